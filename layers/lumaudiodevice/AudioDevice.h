@@ -1,0 +1,76 @@
+/// Audio devices, their ports and streams, and a device that is driven by hand.
+#pragma once
+
+#include "vidavad/RefCounting.h"
+#include "zodedezezuriz/Audio.h"
+
+#include <boost/function.hpp>
+
+#include <cstdint>
+#include <vector>
+
+namespace lumaudiodevice {
+
+class DeviceClass : public vidavad::utility::RefCountedObject {
+public:
+    void SetStartInputOnDeviceCreation(bool);
+};
+
+class Device : public vidavad::utility::RefCountedObject {
+public:
+    virtual float GetSampleRate() const = 0;
+    virtual bool IsSymmetrical() const = 0;  // input and output in one cycle
+};
+
+class DevicePort : public vidavad::utility::RefCountedObject {
+public:
+    virtual std::uint32_t GetPortID() const = 0;
+    virtual int GetNumChannels() const = 0;
+    virtual const zodedezezuriz::ChannelMap& GetChannelMap() const = 0;
+};
+
+struct WriteRegion {
+    float* samples = nullptr;
+    std::uint32_t length = 0;
+};
+
+class AudioDeviceStream : public vidavad::utility::RefCountedObject {
+public:
+    virtual std::uint32_t GetNumChannels() const = 0;
+    virtual const zodedezezuriz::ChannelMap& GetChannelMap() const = 0;
+    virtual bool IsResampling() const = 0;
+    // output
+    virtual void GetWriteRegions(std::uint32_t inChannel, std::uint32_t inSamples, WriteRegion (&outRegions)[2]) = 0;
+    virtual bool IsChannelWritten(std::uint32_t inChannel) const = 0;  // in this cycle
+    virtual void SetChannelWritten(std::uint32_t inChannel) = 0;
+    virtual void Restart() = 0;
+    virtual void WriteBuffer(float* const* inChannels, std::uint32_t inChannelCount,
+                             std::uint32_t inSamples) = 0;  // when it resamples
+                                                            // input
+    virtual void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) = 0;
+    virtual std::int32_t GetNumSamplesAvailable() const = 0;
+    // both
+    virtual void Advance(std::uint32_t inSamples) = 0;
+};
+
+void Initialize(int, int);  // (16, 8192): 8192 is the largest cycle
+void Shutdown();
+std::vector<std::uint32_t> GetDeviceClassList();                             // may be empty
+boost::intrusive_ptr<DeviceClass> GetDeviceClass(std::uint32_t inID);        // null when unknown
+boost::intrusive_ptr<Device> GetCurrentDevice();                             // null when none
+boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput);  // null when unknown
+
+// what the device renderer runs in each cycle, and a device for tests and for machines without sound
+using CycleFunction = boost::function<void(std::uint32_t inSamples)>;
+void SetCycleFunction(CycleFunction);  // returns when the old one no longer runs
+struct ManualDeviceOptions {
+    float sampleRate = 48000.0f;
+    zodedezezuriz::AudioChannelLayout inputLayout, outputLayout;
+    bool symmetrical = true, resamples = false;
+};
+void UseManualDevice(const ManualDeviceOptions&);
+void RunManualCycle(std::uint32_t inSamples, const float* const* inInput,
+                    float* const* outOutput);  // on the calling thread
+void UseNoDevice();
+
+}  // namespace lumaudiodevice

@@ -1,0 +1,52 @@
+/// Time stamps, recycled memory, random numbers and facts about the machine.
+#pragma once
+
+#include "vidavad/Types.h"
+
+#include <boost/function.hpp>
+#include <boost/shared_ptr.hpp>
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace vidavad::utility {
+
+struct HighPrecisionTime {
+    static std::uint64_t GetCurrentTime();  // time stamp
+    static std::uint64_t GetCurrentTimeInNanos();
+    static double ConvertTimeStampToSeconds(std::uint64_t inStampOrDifference);
+    static std::uint64_t AbsoluteHostDeltaToNanos(std::uint64_t inDifference);
+    static double ConvertNanosToSeconds(std::uint64_t inNanos);
+};
+
+class RecycledMemory {
+public:
+    static boost::shared_ptr<RecycledMemory> Create(std::size_t inSize);        // exactly this size
+    static boost::shared_ptr<RecycledMemory> CreateView(                        // first inSize bytes
+        const boost::shared_ptr<RecycledMemory>& inOwner, std::size_t inSize);  // keeps inOwner alive
+    void* GetData() const;
+    std::size_t GetSize() const;
+};
+
+struct MemoryRecycler {
+    static void* Allocate(std::size_t inSize, std::size_t& outActual);  // outActual >= inSize
+    static void Recycle(void* inBlock, std::size_t inActual);
+    static void PurgeBytes(std::size_t inBytes);
+    using AllocateFunction = void* (*)(std::size_t, std::size_t&);
+    static void SetAllocateForTest(AllocateFunction);
+};
+
+unsigned CPUCount();  // at least 1
+
+int Rand();                      // 0 to 32767, state per thread, no lock
+void SeedRand(unsigned inSeed);  // restarts the calling thread's sequence
+
+class InitializerRegistrar {  // records only; nothing goes through it
+public:
+    InitializerRegistrar(const char* inName, std::uint32_t inContextFlags, boost::function<void()> inStart,
+                         boost::function<void()> inStop, boost::function<bool()> inCheck,
+                         std::vector<UTF8String> inDependencies);
+};
+
+}  // namespace vidavad::utility
