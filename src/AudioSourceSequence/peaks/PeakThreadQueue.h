@@ -1,0 +1,20 @@
+#pragma once
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+namespace vtb {
+class AudioSourceSequence;
+}
+
+/// Scans the overviews of documents in the background, one document at a time. Any thread may call these.
+namespace vtb::pk::PeakThreadQueue {
+
+void Initialize();
+void Terminate();
+/// Moves the document to the end of the line. A notified scan tells the main thread when it starts and ends.
+void Queue(boost::intrusive_ptr<AudioSourceSequence> inDocument, bool inNotify);
+void SetHighPriority(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
+/// Drops the notified scans that have not begun and stops the one that runs.
+void CancelAllRescan();
+
+}  // namespace vtb::pk::PeakThreadQueue
