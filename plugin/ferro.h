@@ -101,7 +101,8 @@ enum VideoFrameFlag : std::uint32_t {
     kVideoFrameFlag_XRGB = 64  // the requested pixel type is kVideoPixelType_XRGB_4444_8u
 };
 
-/// Kinds of metadata resources, as id texts. A generic resource holds whole chunks of the file, headers included.
+/// Kinds of metadata resources, as id texts. A generic resource is one whole chunk of the file, its
+/// 8-byte header included.
 inline constexpr const char* kMetadataType_GenericAiff = "FBB4209D-D2CA-4EE9-A569-B9EB30D33B81";
 inline constexpr const char* kMetadataType_GenericWave = "D3F80001-8DFA-4E93-B85C-B94A96522E45";
 inline constexpr const char* kMetadataType_Xmp = "0D2AE778-D75A-41EA-8B43-55E42F73BA5B";
