@@ -17,6 +17,10 @@
 
 namespace zedevirav {
 
+/// One change of a render graph, in up to three phases: on the posting thread, which builds what the render side
+/// needs; on the render side, which only takes it over; and back on the control side, which frees what was replaced.
+/// kGoOn sends it on to the next phase, and from the control phase back to the render side; kFinished ends it.
+/// No phase waits, for phases of different threads would wait for each other.
 class RealtimeMessage : public vidavad::utility::RefCountedObject {
 public:
     enum Result : std::int32_t { kGoOn = 0, kFinished = 1 };
@@ -30,8 +34,10 @@ protected:
 private:
     friend class RealtimeMessageQueue;
     std::atomic<RealtimeMessage*> mNext{nullptr};  // link of the one queue it waits in
+    bool mFinished = false;                        // on its way back only to be released
 };
 
+/// Several messages that take effect in the same render cycle. A member that has finished never runs again.
 class RealtimeMultiMessage : public RealtimeMessage {
 public:
     explicit RealtimeMultiMessage(std::size_t inExpected = 0);         // only reserves
@@ -46,6 +52,7 @@ private:
         boost::intrusive_ptr<RealtimeMessage> message;
         bool finished = false;
     };
+    Result ExecuteMembers(Result (RealtimeMessage::*inPhase)());
     std::vector<Member> mMembers;
 };
 
@@ -57,6 +64,12 @@ public:
     virtual void Clear() = 0;
 };
 
+/// Carries messages to the render side and back, each phase in posting order. It has no bound, so no change is ever
+/// lost.
+///
+/// Any thread posts. One render side pumps; it never waits, locks or allocates, and no message is released there.
+/// Control sides pump one after the other. While processing is off, their pump also runs the waiting render phases, so
+/// that a graph is complete before its first block. No lock is held while a message is posted.
 class RealtimeMessageQueue : public RealtimeMessageQueueControlInterface, public vidavad::utility::RefCountedObject {
 public:
     explicit RealtimeMessageQueue(std::size_t inCapacity);  // a hint
@@ -66,16 +79,19 @@ public:
     static void PostOrExecuteIfNull(const boost::intrusive_ptr<RealtimeMessageQueue>& inQueue,
                                     boost::intrusive_ptr<RealtimeMessage> inMessage,
                                     bool inFlag);  // the flag is unused
-    void PumpFromControlThread();
-    void PumpFromRealtimeThread();
+    void PumpFromControlThread();                  // each waiting control phase once; then releases what is finished
+    void PumpFromRealtimeThread();                 // the render phases that wait now, each once
     void SetProcessing(bool);
     bool GetProcessing() const;  // false at first
+    /// Drops what waits, without running it. Until the render side pumps again, a posted message runs all its phases
+    /// at once: components may hold the queue of a renderer that is gone. Not from a render phase.
     void Clear() override;
     void SetControlThreadID(std::uint32_t);  // stored only
     std::uint32_t GetControlThreadID() const;
     void SetDescription(const vidavad::UTF16String&);  // for debug pages
-    std::size_t GetSize() const;                       // all waiting messages
-    std::size_t GetRealtimeQueueSize() const;          // those that wait for the render side
+    vidavad::UTF16String GetDescription() const;
+    std::size_t GetSize() const;               // all waiting messages
+    std::size_t GetRealtimeQueueSize() const;  // those that wait for the render side
     std::size_t GetRealtimeQueueCapacity() const;
 
 private:
@@ -83,7 +99,8 @@ private:
     std::unique_ptr<Impl> mImpl;
 };
 
-class DeferredFunctionMessage : public RealtimeMessage {  // the render phase calls the function
+/// Calls a function on the render side.
+class DeferredFunctionMessage : public RealtimeMessage {
 public:
     explicit DeferredFunctionMessage(boost::function<void()> inFunction);
     Result ExecuteOnRealtimeThread() override;
@@ -92,6 +109,8 @@ private:
     boost::function<void()> mFunction;
 };
 
+/// Takes a message through one queue into another, behind everything that the first got before. The message's render
+/// and control phases run where those of the target run.
 class PostMessageToQueueMessage : public RealtimeMessage {
 public:
     PostMessageToQueueMessage(boost::intrusive_ptr<RealtimeMessage> inMessage,
@@ -103,10 +122,13 @@ private:
     boost::intrusive_ptr<RealtimeMessageQueueControlInterface> mTarget;
 };
 
+/// Work that the player hands to the main thread.
 struct MainThread {
+    /// Runs the function at once on the main thread, or when there is no main loop; else posts it. Never waits.
     static void CallFunction(boost::function<void()> inFunction);
-    static void PassThrough(
-        vidavad::threads::Gate& inGate);  // waits, and runs functions given to CallFunction meanwhile
+    /// Waits until the gate is open. On the main thread it meanwhile runs the functions given to CallFunction, and
+    /// nothing else: the thread that will open the gate may wait for one of them.
+    static void PassThrough(vidavad::threads::Gate& inGate);
 };
 
 }  // namespace zedevirav
