@@ -20,6 +20,9 @@ struct Clock {
     static bool WaitUntil(std::condition_variable& ioCondition, std::unique_lock<std::mutex>& ioLock,
                           Nanoseconds inDeadline);
 
+    /// The moment that is so many milliseconds from now.
+    static Nanoseconds After(std::uint32_t inMilliseconds) { return Now() + Nanoseconds(inMilliseconds) * 1'000'000; }
+
     /// For tests: stops the clock at its present time; false lets real time go on from there.
     static void SetManual(bool inManual);
     /// For tests: moves the manual clock and wakes every timed wait.

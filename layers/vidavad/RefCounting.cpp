@@ -12,8 +12,12 @@ bool RefCountedObject::TryAddRef() const {
     return false;
 }
 
-void* SmallBlockAllocator::Allocate(std::size_t inSize) { return ::operator new(inSize); }
+void* SmallBlockAllocator::Allocate(std::size_t inSize) {
+    return ::operator new(inSize);
+}
 
-void SmallBlockAllocator::Dispose(void* inBlock, std::size_t inSize) { ::operator delete(inBlock, inSize); }
+void SmallBlockAllocator::Dispose(void* inBlock, std::size_t inSize) {
+    ::operator delete(inBlock, inSize);
+}
 
 }  // namespace vidavad::utility

@@ -54,7 +54,8 @@ public:
     static Guid StringToGUID(const UTF8String&);
     UTF16String AsString() const;  // 36 characters
     UTF8String AsUTF8String() const;
-    static Guid FromFileBytes(const std::uint8_t (&inBytes)[16]);  // three little-endian fields (u32, u16, u16), then eight bytes
+    static Guid FromFileBytes(
+        const std::uint8_t (&inBytes)[16]);  // three little-endian fields (u32, u16, u16), then eight bytes
     void AsFileBytes(std::uint8_t (&outBytes)[16]) const;
     constexpr bool IsNull() const { return *this == Guid(); }
     auto operator<=>(const Guid&) const = default;  // field order, as the text sorts
