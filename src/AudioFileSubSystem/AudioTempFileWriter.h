@@ -1,0 +1,22 @@
+#pragma once
+
+#include "AudioFileSubSystem/FileReader.h"
+#include "vidavad/FileSupport.h"
+
+namespace vtb {
+
+/// Writes the bytes of a file as they shall lie on the disk. Makes a missing file; keeps the contents of one that is
+/// there. The constructor throws when it cannot.
+class AudioTempFileWriter : public FileWriter {
+public:
+    explicit AudioTempFileWriter(const vidavad::UTF16String& inPath);
+
+    /// A gap before the position is filled with zeros.
+    bool WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes) override;
+
+private:
+    vidavad::filesupport::File mFile;
+    vidavad::filesupport::OPlatformByteStream mStream;
+};
+
+}  // namespace vtb

@@ -1,0 +1,36 @@
+/// Conversion between interleaved frames, as files hold them, and one buffer for each channel.
+///
+/// The interleaved side holds inFrames frames of inChannels samples of the file's type. The buffers hold 32-bit floats,
+/// for the Native functions samples of the file's type; inOffset is the index of the first sample in every buffer.
+///
+/// With as many buffers as channels each goes to its own. One file channel feeds every buffer, and with fewer buffers
+/// than file channels buffer 0 feeds every channel. Otherwise many become one: with inSelect the one at inChannelIndex,
+/// else the mean of all. Reading then fills buffer 0 only. Floats in a file are not clipped; other types are, and cut
+/// toward zero.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace vtb::afs {
+
+using DeInterleaveFunction = void(void* inFile, const std::vector<float*>& outBuffers, std::uint64_t inFrames,
+                                  std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
+                                  bool inSelect);
+using DeInterleaveNativeFunction = void(void* inFile, const std::vector<void*>& outBuffers, std::uint64_t inFrames,
+                                        std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
+                                        bool inSelect);
+using InterleaveFunction = void(void* outFile, const std::vector<float*>& inBuffers, std::uint64_t inFrames,
+                                std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
+                                bool inSelect);
+using InterleaveNativeFunction = void(void* outFile, const std::vector<void*>& inBuffers, std::uint64_t inFrames,
+                                      std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
+                                      bool inSelect);
+
+DeInterleaveFunction DeInterleave8Bit, DeInterleave16Bit, DeInterleave24Bit, DeInterleave32BitFloat;
+DeInterleaveNativeFunction DeInterleaveNative8Bit, DeInterleaveNative16Bit, DeInterleaveNative24Bit,
+    DeInterleaveNative32BitFloat;
+InterleaveFunction Interleave8Bit, Interleave16Bit, Interleave24Bit, Interleave32BitFloat;
+InterleaveNativeFunction InterleaveNative8Bit, InterleaveNative16Bit, InterleaveNative24Bit, InterleaveNative32BitFloat;
+
+}  // namespace vtb::afs
