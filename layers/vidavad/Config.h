@@ -19,6 +19,9 @@ private:
     UTF8String mText;
 };
 
+/// Texts of the form "$$$/Module/Area/Key=Default text". The dictionary is looked up under what stands between "$$$"
+/// and the first "="; without an entry the default is used. "#{U+00B0}" stands for a character.
+/// Set the dictionary before anything else: several callers keep a text for the life of the process.
 class Localizer {
 public:
     static Localizer& Get();
@@ -47,6 +50,7 @@ UTF16String ZString(const char* inZString, const A&... inArgs)  // first argumen
 }  // namespace vidavad
 
 namespace vidavad::utility {
+/// Thrown when a caller broke a function's contract; going on could run over memory that does not exist.
 class contract_violation : public config::lum_exception {
     using lum_exception::lum_exception;
 };
@@ -54,7 +58,9 @@ class contract_violation : public config::lum_exception {
 void ReportContractViolation(const char* inCondition, const char* inFile, const char* inFunction, int inLine);
 }  // namespace vidavad::utility
 namespace vidavad::utility::exceptions {
-// false when a machine fault ended the call; thrown exceptions pass through
+/// For calls into plug-ins. False when a machine fault ended the call; thrown exceptions pass through.
+/// After a fault no destructor between the fault and this call has run, so inFunction holds no locks and no objects of
+/// ours. outCode names the fault: -1073741819 for an access violation.
 bool CallGuardingMachineFaults(void (*inFunction)(void*), void* inContext, std::int32_t& outCode);
 }  // namespace vidavad::utility::exceptions
 #define VIDAVAD_INPUT_CONTRACT(cond)                                                                   \

@@ -14,9 +14,10 @@ namespace vidavad::debug {
 
 void Trace(const UTF8String& inText);  // written as it stands; any thread
 bool TraceEnabled(const char* inCategory, int inLevel, bool inUseDefault = true);
-std::uint32_t TraceChangeCount();                               // atomic read, no lock
-void SetTraceLevel(const UTF8String& inCategory, int inLevel);  // enabled up to this level
-void SetTraceSink(boost::function<void(const UTF8String&)>);    // else standard error
+std::uint32_t TraceChangeCount();  // atomic read, no lock
+/// Enables a category up to this level. The empty category sets the default, which serves those without their own.
+void SetTraceLevel(const UTF8String& inCategory, int inLevel);
+void SetTraceSink(boost::function<void(const UTF8String&)>);  // else standard error
 
 class TraceSite {  // the cached question and the line
 public:
@@ -38,6 +39,9 @@ public:
     void RemoveEntry(const UTF8String& inKey);
 };
 
+/// Pages of text about the engine's inner state, written when somebody looks. inEnabled hears true when the page is
+/// first looked at, and false when it goes away after that. A writer may take its owner's lock, so unregister without
+/// holding it.
 using DebugMonitorWriter = boost::function<void(UTF16StringStream&)>;
 void RegisterDebugMonitorCallback(const UTF8String& inName, DebugMonitorWriter inWriter,
                                   boost::function<void(bool)> inEnabled = {});
@@ -53,8 +57,9 @@ bool IsDebuggerAttached();
 struct AssertReport {
     UTF8String condition, message, file, function;
     int line;
+    bool& quiet;  // set by a handler that wants to hear no more of this check
 };
-void SetAssertHandler(boost::function<bool(const AssertReport&)>);  // for tests and the host
+void SetAssertHandler(boost::function<bool(const AssertReport&)>);  // for tests and the host; else a trace line
 
 class UsageLogger {
 public:
@@ -64,7 +69,7 @@ public:
     static void Set(std::shared_ptr<UsageLogger>);
 };
 
-class ProfileDataLog;
+class ProfileDataLog;  // run times under one name, shown on the debug page "CodeProfiler"; lives as long as the process
 struct CodeProfilerManager {
     static constexpr std::uint32_t kDefaultVolume = 1;
     static ProfileDataLog* CreateNewProfileDataLog(const char* inName, std::uint32_t inVolume = kDefaultVolume);
