@@ -1,0 +1,36 @@
+#pragma once
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+namespace vtb {
+
+class AsyncOperation;
+
+/// The three queues on which the engine's operations run. Any thread may call them.
+///
+/// A queue holds an operation until its end has been told on the main thread; only then does the next one take its
+/// place. Before Initialize and after Terminate operations are accepted and wait.
+namespace AsyncQueueManager {
+
+enum QueueType {
+    General = 0,  // processing, on as many threads as Initialize allows
+    IOBound = 1,  // one thread
+    Preview = 2,  // one thread; a new preview replaces all older ones
+};
+
+void Initialize(unsigned inMaxThreadCount);
+void Terminate();
+
+unsigned GetRecommendedMaxThreadCount();
+unsigned GetCurrentThreadCount();
+
+void Queue(boost::intrusive_ptr<AsyncOperation> inOperation, QueueType inQueue);
+/// Withdraws an operation that waits, and asks one that runs to end. True when it was running.
+bool Cancel(boost::intrusive_ptr<AsyncOperation> inOperation);
+/// Ends the operation now and tells nobody. Its place stays free until the next operation is queued or ends.
+bool EmergencyAbort(boost::intrusive_ptr<AsyncOperation> inOperation);  // always false
+/// Lets a waiting operation start next.
+void SetHighPriority(boost::intrusive_ptr<AsyncOperation> inOperation);
+
+}  // namespace AsyncQueueManager
+}  // namespace vtb
