@@ -1,0 +1,57 @@
+/// The block record and the flag words that the parts of the audio file system share.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+namespace vtb::afs {
+
+/// Index of a record of the block table. 0 is no block and ends every list.
+using BlockIndex = std::uint32_t;
+constexpr BlockIndex kNoBlock = 0;
+
+/// Index of a backing file in the source list.
+using SourceIndex = std::uint32_t;
+constexpr SourceIndex kNoSource = 0xFFFFFFFF;
+constexpr SourceIndex kMaxSources = 6144;
+
+/// What a source answers when it has no position to hand out.
+constexpr std::uint32_t kNoSourceBlock = 0xFFFFFFFF;
+
+enum BlockFlags : std::uint32_t {
+    kBlock_Committed = 1,  // the bytes lie where nothing may be overwritten: a write first moves the block
+    kBlock_Free = 2,       // on the list of records without storage
+    kBlock_InUse = 4,      // handed out
+    kBlock_Null = 8        // silence without storage
+};
+
+/// One block of a virtual audio file, or an entry of a free list. It belongs to whoever holds its index; only the
+/// flags are also read by others, which count the blocks in use.
+struct VirtualAudioBlock {
+    std::uint32_t byteCount = 0;    // bytes of valid data
+    std::uint32_t sourceBlock = 0;  // position in the source; of a null block the request that its storage is made with
+    SourceIndex sourceIndex = 0;
+    std::atomic<std::uint32_t> flags{0};
+    BlockIndex next = kNoBlock;
+
+    bool Is(BlockFlags inFlag) const { return (flags.load(std::memory_order_relaxed) & inFlag) != 0; }
+};
+
+/// Flags of a source. The low bits and kSource_Direct are also what a virtual audio file asks its storage with.
+enum SourceFlags : std::uint32_t {
+    kSource_MayUseFirstDrive = 1,
+    kSource_MayUseSecondDrive = 2,
+    kSource_TempFile = 4,          // temporary block file
+    kSource_ReopenTempFile = 8,    // opened with a new temp writer and reader
+    kSource_OnFirstDrive = 0x100,  // temporary file of the first, second, third temp drive
+    kSource_OnSecondDrive = 0x200,
+    kSource_OnThirdDrive = 0x400,
+    kSource_OnAnyTempDrive = 0x700,
+    kSource_FixedSize = 0x800,
+    kSource_Direct = 0x1000,  // written in place
+    kSource_OpenLater = 0x2000,
+    kSource_ReadOnly = 0x4000,
+    kSource_Closed = 0x8000  // a free place in the source list
+};
+
+}  // namespace vtb::afs

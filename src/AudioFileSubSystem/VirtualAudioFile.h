@@ -1,0 +1,154 @@
+#pragma once
+
+#include "AudioFileSubSystem/AudioFileTypes.h"
+#include "vidavad/RefCounting.h"
+#include "vidavad/Types.h"
+#include "zodedezezuriz/Audio.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace vidavad::proplist {
+class PropList;
+}
+
+namespace vtb {
+class SemiPersistentFileToken;
+}
+
+namespace vtb::afs {
+
+class AudioFileCache;
+class AudioFileSystem;
+
+/// Flags of the channel reads and writes.
+enum ChannelIOFlags : std::uint32_t {
+    kChannelIO_WriteThrough = 4,     // the bytes are on disk when the call returns
+    kChannelIO_SelectChannel = 1024  // one channel of the file, instead of a mix of all
+};
+
+/// The audio of one recording, rendering or opened file: interleaved samples of one format, stored as a list of blocks
+/// over temporary files or over a file used in place. Every byte goes through the file's own block cache.
+///
+/// Any thread may use it; its lock is held for a whole read or write, and the locks of the cache and of the audio file
+/// system are taken inside. The last reference closes the file and gives its blocks back.
+class VirtualAudioFile : public vidavad::utility::RefCountedObject {
+public:
+    // ---- Made, opened and closed by the audio file system
+    VirtualAudioFile(std::int32_t inDriveKind, bool inDirect);
+    ~VirtualAudioFile() override;
+    VirtualAudioFile(const VirtualAudioFile&) = delete;
+    VirtualAudioFile& operator=(const VirtualAudioFile&) = delete;
+
+    bool Create();  // with its first, still empty block
+    /// Maps the first inLength bytes of a source onto new blocks.
+    bool Open(const vidavad::UTF16String& inName, SourceIndex inSource, std::int64_t inLength);
+    bool Copy(const boost::intrusive_ptr<VirtualAudioFile>& inSource, std::int64_t inStart, std::int64_t inLength);
+
+    // ---- Channels. Positions and counts are sample frames; buffer i holds the frames of one channel.
+    /// What lies outside the file reads as silence; the float form fills in the library's low-level noise.
+    bool ReadChannels(std::int64_t inStartFrame, std::int64_t inFrameCount, const std::vector<float*>& inBuffers,
+                      std::uint32_t inFlags, std::uint64_t inChannelIndex);
+    bool ReadChannelsNative(std::int64_t inStartFrame, std::int64_t inFrameCount, const std::vector<void*>& inBuffers,
+                            std::uint32_t inFlags, std::uint64_t inChannelIndex);
+    /// False when not everything could be stored; what was stored before stays.
+    bool WriteChannels(std::int64_t inStartFrame, std::int64_t inFrameCount, const std::vector<float*>& inBuffers,
+                       std::uint32_t inFlags, std::uint64_t inChannelIndex);
+    bool WriteChannelsNative(std::int64_t inStartFrame, std::int64_t inFrameCount, const std::vector<void*>& inBuffers,
+                             std::uint32_t inFlags, std::uint64_t inChannelIndex);
+
+    // ---- Format and identity
+    /// A format without channels becomes mono, one without a sample rate 48000 Hz.
+    std::uint32_t SetFormat(const zodedezezuriz::AudioFormat& inFormat);
+    const zodedezezuriz::AudioFormat& GetFormat() const { return mFormat; }
+    std::uint32_t GetAttributes(std::uint64_t& outChannels, std::uint32_t& outBitsPerSample) const;
+    std::uint32_t GetAlign() const { return mFrameAlignment; }  // bytes of a sample frame
+    std::int64_t GetLength() const { return mLength; }          // bytes
+    std::int64_t GetSampleCount() const;                        // frames
+    std::int64_t GetUniqueID() const { return mUniqueID; }
+    vidavad::UTF16String GetVirtualFilename() const;
+    void ClearFileName();
+    std::uint32_t GetAudioSourceFlags() const { return mAudioSourceFlags; }
+    std::int32_t GetAudioSourceIndex() const { return mAudioSourceIndex; }
+    boost::intrusive_ptr<AudioFileCache> GetAudioFileCache() const;
+    /// A file that is written in real time is never made to wait for the disk.
+    void SetIsHighPriorityWrite(bool inIsHighPriority) { mIsHighPriorityWrite = inIsHighPriority; }
+
+    // ---- End of writing
+    /// With inCommit the blocks are final: a later write moves a block before it changes it.
+    void EndWrite(bool inCommit);
+    void FlushWrittenDataToDisk();
+    void UpdateLengthToMaxAvailable();
+
+    // ---- Quiet: the file on disk is let go, reads give silence, writes fail
+    void Quiet();
+    void UnQuiet();
+    bool IsQuiet() const { return mIsQuiet; }
+
+    // ---- The file on disk goes with its last user
+    void SetAutoDeleteFileOnDisk(bool inAutoDelete);
+    bool IsSetToAutoDeleteFileOnDisk() const;
+
+    // ---- Serialised form; the blocks themselves are in the recovery files
+    void SerializeOut(vidavad::proplist::PropList& outList) const;
+    bool SerializeIn(const vidavad::proplist::PropList& inList);
+    static bool GetUniqueIDFromSerializedData(const vidavad::proplist::PropList& inList, std::int64_t& outID);
+
+    // ---- Bytes
+    /// Past the end the file grows by silence. Returns the position reached.
+    std::uint64_t Seek(std::int64_t inPosition, bool inFromStart);
+    std::uint32_t SeekRead(std::int64_t inPosition, std::uint32_t inCount, void* outBytes, std::uint32_t = 0);
+    std::uint32_t SeekWrite(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes, bool inWriteThrough);
+
+    // ---- Blocks
+    BlockIndex GetBlockBegin() const { return mBlockListStart; }
+    BlockIndex GetBlockEnd() const { return kNoBlock; }
+    BlockIndex GetBlockListStartIdx() const { return mBlockListStart; }
+    void SetBlockListStartIdx(BlockIndex inBlock);
+    BlockIndex GetCurrentBlock() const;
+    bool IsCurrentBlockValid() const { return GetCurrentBlock() != kNoBlock; }
+    void AddBlock(BlockIndex inPrevious, BlockIndex inNext);
+    void PrimeStartingBlock();
+    void ResetCurrentBlock();
+    void ResetCachedBlock();
+    void ResetLoadedBlocks();
+    std::uint32_t ReadBlock(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset, std::uint32_t inCount);
+    std::uint32_t WriteBlock(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset, std::uint32_t inCount,
+                             bool inIsNewBlock);
+    std::uint32_t WriteBlockThrough(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
+                                    std::uint32_t inCount, bool inIsNewBlock);
+    bool FillBlock(BlockIndex inBlock, unsigned char inValue, std::uint32_t inOffset, std::uint32_t inCount);
+    /// Moves a committed block to storage that may be written. False, with the block as it was, when it cannot.
+    bool FlushBlock(BlockIndex inBlock);
+    bool NullToReal(BlockIndex inBlock, SourceIndex inDirectSource);
+
+private:
+    friend class AudioFileSystem;
+
+    const boost::intrusive_ptr<AudioFileSystem> mSystem;  // that made it; null when none ran
+    const std::uint32_t mBlockSize;
+
+    mutable std::recursive_mutex mMutex;  // guards everything below
+    std::atomic<std::int64_t> mLength{0};
+    vidavad::UTF16String mVirtualFilename;
+    std::atomic<BlockIndex> mBlockListStart{kNoBlock};
+    std::atomic<std::int64_t> mUniqueID;
+    std::unique_ptr<unsigned char[]> mBlockBuffer;  // the bytes of mLoadedBlock
+    BlockIndex mLoadedBlock = kNoBlock;
+    boost::intrusive_ptr<AudioFileCache> mCache;
+    std::vector<BlockIndex> mBlocks;  // the list's first records, as far as they were walked
+    std::int64_t mPosition = 0;
+    std::uint32_t mAudioSourceFlags;
+    std::atomic<std::uint32_t> mFrameAlignment;
+    SourceIndex mDirectSourceIndex = kNoSource;
+    zodedezezuriz::AudioFormat mFormat;
+    std::int32_t mAudioSourceIndex = -1;
+    std::atomic<bool> mIsHighPriorityWrite{false};
+    std::atomic<bool> mIsQuiet{false};
+    boost::intrusive_ptr<SemiPersistentFileToken> mAutoDeleteToken;
+};
+
+}  // namespace vtb::afs
