@@ -1,0 +1,34 @@
+#pragma once
+
+#include "MixingEngine/AudioComponent.h"
+
+namespace vtb {
+
+/// Fits the channels of a clip to the clip's output: pans mono and stereo, folds 5.1 down, orders 5.1 by labels, and
+/// copies everything else channel by channel.
+class AudioChannelMapComponent : public AudioComponent {
+public:
+    using Ptr = boost::intrusive_ptr<AudioChannelMapComponent>;
+
+    explicit AudioChannelMapComponent(const zodedezezuriz::AudioFormat& inFormat);
+    void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);
+
+    bool CanDoInplace() const override;
+    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
+               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
+    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
+                        std::int64_t inSequencePosition) override;
+    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                 std::int64_t inSequencePosition) override;
+
+private:
+    virtual double GetPan() const;
+    virtual void SetPan(double inPan);
+
+    zodedezezuriz::AudioFormat mOutputFormat;
+    float mAppliedPan = 0.0f;  ///< the gains belong to it
+    float mLeftGain = 1.0f;
+    float mRightGain = 1.0f;
+};
+
+}  // namespace vtb

@@ -1,0 +1,142 @@
+#pragma once
+
+#include "MixingEngine/AudioComponent.h"
+
+#include <boost/signals2.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <memory>
+
+namespace vtb {
+
+class AudioBufferCache;
+class AudioInputComponent;
+class AudioLevelMeterComponent;
+
+/// Runs member components in series inside a small channel strip: input and output gain, a dry/wet mix against the
+/// input delayed by the members' latency, a bypass, and level meters while somebody wants them.
+///
+/// The members of a running group are exchanged by a LoadEffectListMessage. The control side works with the list as
+/// last posted, the render side with the one that has reached it.
+class AudioComponentGroup : public AudioComponent {
+public:
+    using Ptr = boost::intrusive_ptr<AudioComponentGroup>;
+    using ComponentList = std::list<AudioComponent::Ptr>;
+    class LoadEffectListMessage;
+    class ReferenceMeterMessage;
+
+    explicit AudioComponentGroup(const zodedezezuriz::AudioFormat& inFormat);
+    ~AudioComponentGroup() override;
+    /// Shares the members of the other group.
+    void Copy(Ptr inOther);
+
+    void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
+    vidavad::UTF16String GetCompID() const override;
+    void Stop() override;
+    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
+               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
+    std::int64_t GetInitialDelay() const override;
+    bool CanDoInplace() const override;
+    void SetProcSize(std::int64_t inSamples) override;
+    bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
+    void SetBypass(bool inBypass) override;
+    bool GetBypass() const override;
+    void SetProcessBypass(bool inProcessWhenBypassed) override;
+    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
+                        std::int64_t inSequencePosition) override;
+    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                 std::int64_t inSequencePosition) override;
+    std::int64_t GetBlockSizeForSlicing(std::int64_t inCount) const override;
+
+    // Members
+    /// Does nothing on a running group, which takes a new list by message.
+    void LoadEffectList(const ComponentList& inComponents);
+    /// To be posted once, to the queue of the graph that runs the group.
+    boost::intrusive_ptr<LoadEffectListMessage> CreateLoadEffectListMessage(const ComponentList& inComponents);
+    bool Empty() const { return mMembers.empty(); }
+
+    // Gain stages. inRelease: the user lets go of the control.
+    boost::intrusive_ptr<AudioInputComponent> GetInputComponent() const;
+    boost::intrusive_ptr<AudioInputComponent> GetOutputComponent() const;
+    void SetInputGain(float inGain, bool inRelease);
+    void SetOutputGain(float inGain, bool inRelease);
+    float GetInputGain() const;
+    float GetOutputGain() const;
+
+    /// Leaves out gain stages, mix and (unless bypassed effects are processed) meters.
+    void SetGroupControlBypass(bool inBypass) { mGroupControlBypass = inBypass; }
+    bool GetGroupControlBypass() const { return mGroupControlBypass; }
+    void SetMetersBypass(bool inBypass) { mMetersBypass = inBypass; }
+    bool GetMetersBypass() const { return mMetersBypass; }
+
+    // Meters: there is a pair while anybody refers to it.
+    void InitMeters(std::int32_t inHistoryLength);
+    void ReferenceMeters();
+    void UnreferenceMeters();
+    void ResetMeters();
+    bool GetInputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
+    bool GetOutputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
+    void SetMeterOffset(std::int64_t inSamples) { mMeterOffset = inSamples; }
+
+private:
+    struct Chain;
+    struct Meters;
+    struct Block;
+
+    void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
+    void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
+    void OnAudioComponentLatencyChanged();
+    boost::intrusive_ptr<AudioLevelMeterComponent> CreateMeter() const;
+    void MixDryAndWetToOutput(std::int64_t inCount, AudioBuffer* inBuffer, AudioBuffer* inWet,
+                              AudioBuffer* outBuffer) const;
+
+    std::map<AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
+    ComponentList mMembers;    ///< as last posted
+    RenderSlot<Chain> mChain;  ///< the members and the delayed input that belongs to them
+    RenderSlot<Meters> mMeters;
+    std::unique_ptr<AudioBuffer> mScratch;
+    std::int64_t mBypassReleaseCountdown = 0;  ///< samples still taken from the delayed input; render side
+    std::atomic<bool> mGroupControlBypass{true};
+    std::atomic<bool> mMetersBypass{true};
+    boost::intrusive_ptr<AudioInputComponent> mInputComponent;
+    boost::intrusive_ptr<AudioInputComponent> mOutputComponent;
+    std::int32_t mMeterReferences = 0;
+    std::int32_t mMeterHistoryLength = 0;
+    std::atomic<std::int64_t> mMeterOffset{0};
+};
+
+/// Exchanges the members of a group in one render cycle. Made by CreateLoadEffectListMessage, posted once.
+class AudioComponentGroup::LoadEffectListMessage : public zedevirav::RealtimeMessage {
+public:
+    /// Added and removed components, and the change of the group's latency.
+    using EffectsAddedRemovedSignal =
+        boost::signals2::signal<void(const ComponentList&, const ComponentList&, std::int64_t)>;
+
+    LoadEffectListMessage(AudioComponentGroup& inGroup, const ComponentList& inComponents);
+    ~LoadEffectListMessage() override;
+    /// Raised once, on the control thread, when the exchange is complete.
+    boost::signals2::connection ConnectEffectsAddedRemoved(const EffectsAddedRemovedSignal::slot_type& inSlot);
+
+    Result ExecuteOnPost() override;
+    Result ExecuteOnRealtimeThread() override;
+    Result ExecuteOnControlThread() override;
+
+private:
+    void AddOrKeep(const AudioComponent::Ptr& inComponent, std::int64_t inSideChainDelay, bool inRunning);
+
+    EffectsAddedRemovedSignal mEffectsAddedRemoved;
+    Ptr mGroup;
+    ComponentList mRequested;
+    ComponentList mAdded;
+    ComponentList mRemoved;
+    std::int64_t mOldLatency = 0;
+    std::int64_t mNewLatency = 0;
+    boost::intrusive_ptr<zedevirav::RealtimeMessage> mChainExchange;
+    std::map<AudioComponent::Ptr, boost::intrusive_ptr<lumaudiofilterhost::DelayLine>> mSideChainLines;
+};
+
+}  // namespace vtb

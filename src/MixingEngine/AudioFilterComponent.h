@@ -1,0 +1,98 @@
+#pragma once
+
+#include "lumaudiofilterhost/AudioFilter.h"
+#include "lumaudiofilters/AudioFilters.h"
+#include "MixingEngine/AudioComponent.h"
+#include "MixingEngine/AudioParameterNormalizer.h"
+
+#include <boost/signals2.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace vtb {
+
+class AudioRenderTrack;
+
+/// Hosts one effect. The effect's parameters are the component's, already normalized; a dry signal delayed by the
+/// effect's latency stands in while it is bypassed or outside the processing region.
+class AudioFilterComponent : public AudioComponent, public lumaudiofilters::AudioParamInterface {
+public:
+    using Ptr = boost::intrusive_ptr<AudioFilterComponent>;
+
+    explicit AudioFilterComponent(const zodedezezuriz::AudioFormat& inFormat);
+    ~AudioFilterComponent() override;
+    void Copy(Ptr inOther);
+    /// Null removes the effect. The old one is suspended as soon as the render side has let go of it.
+    void SetVtComponent(boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inFilter);
+    boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetAudioFilter() const;
+    void SetDestTrack(AudioRenderTrack* inTrack);
+
+    vidavad::UTF16String GetCompID() const override;
+    vidavad::UTF16String GetDisplayName() const override;
+    void Stop() override;
+    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
+               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
+    std::int64_t GetInitialDelay() const override;
+    bool CanDoInplace() const override;
+    void SetProcSize(std::int64_t inSamples) override;
+    bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
+    void SetParam(std::uint32_t inIndex, float inValue) override;
+    float GetParam(std::uint32_t inIndex) const override;
+    void SetFreeze(bool inFreeze) override;
+    void SetBypass(bool inBypass) override;
+    void StartLoadingSettings() override;
+    void FinishLoadingSettings(bool inFlag) override;
+    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
+                        std::int64_t inSequencePosition) override;
+    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                 std::int64_t inSequencePosition) override;
+    virtual void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);
+    virtual vidavad::UTF16String GetParameterString(std::uint32_t inIndex) const;
+    bool GetKeyFrameParameter(unsigned inIndex, float& outValue) override;
+
+protected:
+    void OnKeyframesChanged(std::uint32_t inIndex) override;
+
+private:
+    struct Host;
+
+    void ConnectFilter(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inFilter);
+    void DisconnectFilter();
+    void UpdateParameterInfoFromComponent(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inFilter,
+                                          bool inForce);
+    void OnAudioFilterLatencyChanged();
+    void OnAudioFilterTargetFormatChanged();
+    void OnParameterPropertiesChanged();
+    void OnAutomatedParameterChange(int inIndex, float inValue);
+    void OnEditingStateChanged(int inIndex, bool inEditing);
+
+    std::unique_ptr<AudioTrackOutput> mTrackOutput;
+    RenderSlot<Host> mHost;  ///< the effect with its dry signal and channel pointers
+    std::vector<boost::signals2::scoped_connection> mFilterConnections;
+    std::atomic<std::int64_t> mBypassCountdown{0};  ///< samples until a bypass switch takes effect
+    std::int64_t mFilterLatency = 0;
+    std::atomic<std::int64_t> mReportedLatency{0};  ///< 0 while frozen
+};
+
+/// Hands every conversion to the effect's description of the parameter.
+class AudioFilterComponentParameterNormalizer : public AudioParameterNormalizer {
+public:
+    explicit AudioFilterComponentParameterNormalizer(
+        boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> inInfo);
+    float GetNormalizedValue(float inValue) const override;
+    float GetOriginalValue(float inNormalized) const override;
+    float GetTooltipValue(float inNormalized) const override;
+    float GetNormalizedValueFromTooltipValue(float inTooltipValue) const override;
+    bool SupportsStringForArbitraryValues() const override;
+    vidavad::UTF16String GetTooltipString(float inNormalized) const override;
+    vidavad::UTF16String GetUnitLabel() const override;
+
+private:
+    boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> mInfo;
+};
+
+}  // namespace vtb

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "MixingEngine/AudioComponent.h"
+
+namespace vtb {
+
+/// A gain stage with a polarity switch. Component groups own one at either end.
+class AudioInputComponent : public AudioComponent {
+public:
+    using Ptr = boost::intrusive_ptr<AudioInputComponent>;
+    static constexpr std::uint32_t kGain = 0;
+    static constexpr std::uint32_t kPolarity = 1;  ///< exactly 1 inverts
+
+    explicit AudioInputComponent(const zodedezezuriz::AudioFormat& inFormat);
+    void Copy(Ptr inOther);
+
+    bool CanDoInplace() const override;
+    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
+               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
+    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
+                        std::int64_t inSequencePosition) override;
+    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                 std::int64_t inSequencePosition) override;
+
+private:
+    float mLastGain = 1.0f;
+};
+
+}  // namespace vtb
