@@ -102,12 +102,21 @@ TEST(ExecutorThreads, AReleasedExecutorStillRunsWhatIsDueAndForgetsTheRest) {
     executor->CallAsynchronously([&] { go.PassThrough(-1); });
     for (int i = 0; i < 10; ++i) executor->CallAsynchronously([&ran] { ++ran; });
     executor->CallAsynchronously([] { FAIL(); }, 3'600'000);
-    // The last reference may end inside one of its own functions.
-    executor->CallAsynchronously([own = executor] {});
     executor.reset();
     go.Open();
     WaitForReleasedExecutors();
     EXPECT_EQ(ran, 10);
+}
+
+TEST(ExecutorThreads, TheLastReferenceMayEndInsideOneOfItsOwnFunctions) {
+    for (int i = 0; i < 100; ++i) {
+        Gate gone(false);
+        std::shared_ptr<AsyncExecutor> executor = CreateSubExecutor(CreateIOBoundExecutor(), 1);
+        executor->CallAsynchronously([open = OpenAtEnd(gone), own = executor] {});
+        executor.reset();
+        gone.PassThrough(-1);
+    }
+    WaitForReleasedExecutors();
 }
 
 TEST(ExecutorThreads, DelayedFunctionsRunWhenTheClockComesToThem) {

@@ -1,0 +1,18 @@
+/// Brings the engine's services up and down in their one order.
+#pragma once
+
+namespace vtb {
+
+/// The application makes one, calls Initialize once on its user-interface thread, whose event loop the engine adopts,
+/// and Terminate on the same thread before it unloads the library or ends. A service that cannot start reports
+/// through its own means.
+class Initializer {
+public:
+    void Initialize();
+    void Terminate();
+
+private:
+    bool mInitialized = false;
+};
+
+}  // namespace vtb

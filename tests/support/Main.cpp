@@ -1,0 +1,11 @@
+/// The main function of every test program.
+#include "vidavad/Executors.h"
+
+#include <gmock/gmock.h>
+
+int main(int inCount, char** inArguments) {
+    ::testing::InitGoogleMock(&inCount, inArguments);
+    const int result = RUN_ALL_TESTS();
+    vidavad::threads::WaitForReleasedExecutors();
+    return result;
+}

@@ -1,0 +1,34 @@
+/// The application's part in a test: the calling thread becomes the main thread and its loop turns when the test says.
+#pragma once
+
+#include "vidavad/Executors.h"
+
+#include <memory>
+
+namespace test {
+
+class MainLoop {
+public:
+    MainLoop() : mLoop(vidavad::threads::AdaptCurrentEventLoopAsExecutor(true)) {}
+
+    /// Runs everything that is due.
+    void Pump() { mLoop->RunPending(); }
+
+    /// Turns the loop until the condition holds, whichever thread makes it true.
+    template <class Condition>
+    void PumpUntil(Condition inCondition) {
+        while (!inCondition()) {
+            WaitForWork();
+            Pump();
+        }
+    }
+
+    vidavad::threads::EventLoopAdaptor& Executor() { return *mLoop; }
+
+private:
+    void WaitForWork();
+
+    const std::shared_ptr<vidavad::threads::EventLoopAdaptor> mLoop;
+};
+
+}  // namespace test
