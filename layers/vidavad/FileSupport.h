@@ -32,7 +32,7 @@ public:
     void Create(bool inEmptyExisting = false);  // makes it when missing
     void Delete();
     void Rename(const UTF16String& inNewName);  // within its folder; this object follows
-    void Replace(const File& inTarget);         // takes the target's place in one step
+    void Replace(const File& inTarget);         // takes the target's place in one step; this object follows
     std::int64_t Size() const;
     boost::posix_time::ptime Modified() const;  // UTC, microseconds
     bool IsReadOnly() const;                    // no write bit set
@@ -67,12 +67,14 @@ private:
     UTF16String mPath;
 };
 
+/// A folder that is missing beside the program is looked for in the folder "vtbackend" beside the library.
 namespace commondirs {
 Dir UserCacheDir();  // $XDG_CACHE_HOME or ~/.cache
 Dir PluginsDir();    // AppDir/Plug-Ins
 Dir ResourcesDir();  // AppDir/Resources
 enum Kind { kAppDir, kUserCacheDir, kPluginsDir, kResourcesDir };
-void Set(Kind, const Dir&);  // for the host and the tests
+Dir Get(Kind);
+void Set(Kind, const Dir&);  // for the host and the tests; an empty one takes it back
 }  // namespace commondirs
 
 enum : std::uint32_t { kOpen_Exclusive = 1, kOpen_Shared = 2 };
@@ -108,7 +110,8 @@ private:
     int mDescriptor = -1;
 };
 
-class BufferedByteStream {  // not owning
+/// Gathers small writes, and hands them on in whole blocks of the file. Doesn't own the stream.
+class BufferedByteStream {
 public:
     BufferedByteStream(OPlatformByteStream&, std::size_t inBufferSize, std::size_t inBlockSize);
     ~BufferedByteStream();  // flushes, never throws
@@ -116,16 +119,33 @@ public:
     std::int64_t CurPos() const;
     void CurPos(std::int64_t inPosition);
     void Flush();
+
+private:
+    std::size_t WholeBlocks() const;
+    void WriteOut(std::size_t inCount);
+
+    OPlatformByteStream& mStream;
+    const std::size_t mBlockSize;
+    std::vector<char> mBuffer;
+    std::size_t mFilled = 0;
+    std::int64_t mStart;  // position in the file of the first byte held
 };
 
 class SafeSave {
 public:
     explicit SafeSave(const File& inTarget);
+    SafeSave(const SafeSave&) = delete;
+    SafeSave& operator=(const SafeSave&) = delete;
     ~SafeSave();                      // not committed: removes the temporary file
     const File& GetTempFile() const;  // in the target's folder, free name, not yet made
     void Commit();                    // puts it in place of the target
+private:
+    File mTarget, mTemporary;
+    bool mCommitted = false;
 };
 
+/// Paths are bytes to the system. Those that are not UTF-8 become lone surrogates and back, so every name survives;
+/// everything that hands a path to the system goes through these two.
 UTF8String ToNativePath(const UTF16String&);
 UTF16String FromNativePath(const UTF8String&);
 
@@ -143,7 +163,8 @@ struct FileUtils {
         std::uint64_t size, free;
         bool isRemote;
     };
-    static Volume GetVolume(const UTF16String& inPath);                     // mount point, statvfs, statfs
-    static void SetVolumeQuery(std::function<Volume(const UTF16String&)>);  // for tests
+    static Volume GetVolume(const UTF16String& inPath);                     // root with a separator at its end
+    static Volume GetRealVolume(const UTF16String& inPath);                 // what the system says
+    static void SetVolumeQuery(std::function<Volume(const UTF16String&)>);  // stands in for the system; empty: none
 };
 }  // namespace vidavad::utility

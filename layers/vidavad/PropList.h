@@ -12,6 +12,9 @@
 
 namespace vidavad::proplist {
 
+/// One entry a key: a value or a list. Keys are whole strings, no character in them has a meaning. Types are strict: an
+/// int32 read as a double is missing. A pointer to a list inside stays good until its entry is removed or replaced, or
+/// the whole list cleared or assigned.
 class PropList {
 public:
     PropList();
@@ -64,17 +67,20 @@ public:
     PropList* NewSubList(const UTF8String& inKey);  // the existing one, else a new one; never null
 
     bool operator==(const PropList&) const;  // same keys and values, order does not count
+
+    struct Impl;  // for the stored forms
 private:
-    struct Impl;
-    std::unique_ptr<Impl> mImpl;
+    std::unique_ptr<Impl> mImpl;  // none while the list is empty
 };
 
 namespace utils {
 void WriteRatio64(PropList&, const UTF8String& inKey, const boost::rational<std::int64_t>&);
 bool ReadRatio64(const PropList&, const UTF8String& inKey, boost::rational<std::int64_t>& outValue);
-bool LoadPropList(const UTF16String& inPath, PropList& outList, bool inThrowOnError = false);  // meaning of the bool
+/// The XML form. A file that can't be read whole leaves outList as it was, and gives false or a file_exception.
+bool LoadPropList(const UTF16String& inPath, PropList& outList, bool inThrowOnError = false);
 bool LoadPropList(const filesupport::File&, PropList& outList, bool inThrowOnError = false);
-void SavePropList(const filesupport::File&, const PropList&);  // throws file_exception
+/// Writes the file itself, not a copy beside it; throws file_exception.
+void SavePropList(const filesupport::File&, const PropList&);
 }  // namespace utils
 
 // The JSON form.
