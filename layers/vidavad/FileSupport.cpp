@@ -452,6 +452,9 @@ void OPlatformByteStream::WriteBlock(const void* inBytes, std::uint64_t inCount)
 std::int64_t OPlatformByteStream::Length() const {
     return StreamLength(mDescriptor);
 }
+void OPlatformByteStream::SetLength(std::int64_t inLength) {
+    if (::ftruncate(mDescriptor, inLength) != 0) Fail("cannot cut a file", errno);
+}
 std::int64_t OPlatformByteStream::CurPos() const {
     return SeekStream(mDescriptor, 0, SEEK_CUR);
 }

@@ -103,6 +103,7 @@ public:
     OPlatformByteStream& operator=(const OPlatformByteStream&) = delete;
     void WriteBlock(const void* inBytes, std::uint64_t inCount);
     std::int64_t Length() const;
+    void SetLength(std::int64_t inLength);  // cuts the file, or lengthens it with zeros
     std::int64_t CurPos() const;
     void CurPos(std::int64_t inPosition);  // may lie past the end
     void Close();                          // reports what close reports

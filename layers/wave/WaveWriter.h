@@ -53,18 +53,19 @@ public:
     /// Writes sample bytes as they are to be stored; the offset counts from the first sample.
     bool WriteDataBytes(std::int64_t inOffset, std::uint32_t inCount, const void* inBytes, WaveWriteError& outError);
 
-    /// Appends a chunk. Data written after it goes into a "data" chunk of its own.
+    /// Appends a chunk. In a file that may become RF64 no samples can follow it, since its 64-bit data size stands for
+    /// all "data" chunks.
     bool WriteChunk(std::uint32_t inId, std::span<const std::uint8_t> inBytes, WaveWriteError& outError);
 
     /// Brings the sizes in the file up to what was written so far, so that another handle can read it all. The data
     /// goes on where it was.
     bool UpdateHeader(WaveWriteError& outError);
 
-    /// Cuts the samples to so many bytes, and the file behind them. Only while nothing but samples follows the format.
-    bool CutData(std::int64_t inLength, WaveWriteError& outError);
+    /// Drops the samples from this offset on. Only while nothing but samples follows the format.
+    void CutData(std::int64_t inOffset);
 
     /// Writes the last sizes and closes the file.
-    bool Finish(std::uint64_t inSampleCount, WaveWriteError& outError);
+    bool Finish(WaveWriteError& outError);
 
 private:
     struct DataChunk {
@@ -72,11 +73,27 @@ private:
         std::int64_t firstOffset;  // of its first byte among all sample bytes
     };
 
-    WaveWriter();
+    WaveWriter(const vidavad::UTF16String& inPath, const WaveWriteSettings& inSettings);
+    bool Allows(WaveWriteOptions inOption) const { return (mOptions & inOption) != 0; }
+    bool AcceptsData(std::int64_t inOffset, std::int64_t inEnd) const;
+    bool FitsOpenChunk(std::int64_t inEnd) const;
+    void OpenDataChunk();
+    void CloseDataChunk();
+    void WriteDataSize();
+    void WriteSamples(std::int64_t inOffset, std::int64_t inCount, const void* inBytes);
+    void SetDataEnd(std::int64_t inEnd);
+    void AppendChunk(std::uint32_t inId, std::span<const std::uint8_t> inBytes);
+    void WriteFileHeader();
+    void WriteAt(std::int64_t inPosition, const void* inBytes, std::int64_t inCount);
 
-    std::unique_ptr<vidavad::filesupport::OPlatformByteStream> mFile;
+    std::unique_ptr<vidavad::filesupport::OPlatformByteStream> mFile;   // null once finished
     std::unique_ptr<vidavad::filesupport::BufferedByteStream> mStream;  // over mFile
+    const std::uint32_t mOptions;
+    const std::uint32_t mFrameBytes;
+    std::int64_t mFileEnd = 0;
+    std::int64_t mDataEnd = 0;  // sample bytes in the file
     std::vector<DataChunk> mDataChunks;
+    bool mDataOpen = false;  // the last data chunk ends the file and may grow
 };
 
 }  // namespace wave

@@ -1,7 +1,5 @@
 #include "zedevirav/RealtimeMessage.h"
 
-#include "support/RenderSide.h"
-
 #include <gtest/gtest.h>
 
 #include <string>
@@ -92,10 +90,7 @@ TEST_F(RealtimeMessages, AreNeverLostHoweverManyWait) {
         mQueue->Post(new DeferredFunctionMessage([&effects, i] { effects += effects == i; }));
     }
     EXPECT_EQ(mQueue->GetRealtimeQueueSize(), 50000u);
-    {
-        const test::RenderSide guard;
-        mQueue->PumpFromRealtimeThread();
-    }
+    mQueue->PumpFromRealtimeThread();
     EXPECT_EQ(effects, 50000);
 }
 
