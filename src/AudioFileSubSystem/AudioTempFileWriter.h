@@ -11,11 +11,10 @@ class AudioTempFileWriter : public FileWriter {
 public:
     explicit AudioTempFileWriter(const vidavad::UTF16String& inPath);
 
-    /// A gap before the position is filled with zeros.
+    /// A gap before the position reads as zeros.
     bool WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes) override;
 
 private:
-    vidavad::filesupport::File mFile;
     vidavad::filesupport::OPlatformByteStream mStream;
 };
 

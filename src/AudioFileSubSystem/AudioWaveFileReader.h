@@ -2,7 +2,6 @@
 
 #include "AudioFileSubSystem/FileReader.h"
 #include "vidavad/Types.h"
-#include "zodedezezuriz/Audio.h"
 
 #include <memory>
 
@@ -15,7 +14,7 @@ namespace vtb {
 /// Reads the samples of a WAVE or RF64 file. The file is opened on first use.
 class AudioWaveFileReader : public FileReader {
 public:
-    AudioWaveFileReader(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
+    explicit AudioWaveFileReader(const vidavad::UTF16String& inPath);
     ~AudioWaveFileReader() override;
 
     /// Bytes of audio in whole frames; 0 when the file cannot be opened.
@@ -29,8 +28,7 @@ public:
 private:
     bool DoOpenWaveFile();
 
-    vidavad::UTF16String mPath;
-    zodedezezuriz::AudioFormat mFormat;
+    const vidavad::UTF16String mPath;
     std::unique_ptr<wave::WaveReader> mWave;  // null while closed
 };
 

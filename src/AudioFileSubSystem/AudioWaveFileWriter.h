@@ -23,7 +23,7 @@ public:
     /// What lies past the final length is not written and counts as accepted.
     bool WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes) override;
     void SetFinalLength(std::int64_t inLength) override;
-    /// Cuts the file to the final length and closes it.
+    /// Cuts the file to the final length and closes it. Throws when the disk does not take its last sizes.
     void EndWrite() override;
 
 private:

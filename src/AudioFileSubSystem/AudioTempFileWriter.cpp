@@ -1,0 +1,34 @@
+#include "AudioFileSubSystem/AudioTempFileWriter.h"
+
+#include "vidavad/Debug.h"
+
+namespace vtb {
+
+using vidavad::filesupport::File;
+
+namespace {
+
+File MadeWhenMissing(const vidavad::UTF16String& inPath) {
+    File file(inPath);
+    file.Create();
+    return file;
+}
+
+}  // namespace
+
+AudioTempFileWriter::AudioTempFileWriter(const vidavad::UTF16String& inPath) : mStream(MadeWhenMissing(inPath)) {}
+
+bool AudioTempFileWriter::WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes) {
+    static std::atomic<vidavad::debug::ProfileDataLog*> log{nullptr};
+    const vidavad::debug::CodeProfilerScope scope(log, "AudioTempFileWriter::WriteAudioDataBytes");
+    if (inPosition < 0) return false;
+    try {
+        mStream.CurPos(inPosition);
+        mStream.WriteBlock(inBytes, inCount);
+        return true;
+    } catch (const vidavad::filesupport::file_exception&) {
+        return false;
+    }
+}
+
+}  // namespace vtb
