@@ -1,46 +1,45 @@
-/// Speed and memory as ratios to a baseline from the same run.
+/// Speed and memory as ratios to a baseline from the same run, since machines differ and are noisy.
 ///
-///     static const benchmarks::Comparison kCopy("PropList.CopyToBuild", 3.0, [] {
-///         auto list = std::make_shared<PropList>(Build());
-///         return benchmarks::Pair{[=] { Copy(*list); }, [] { Build(); }};
+///     static const benchmarks::Comparison kCopy("PropertyList: copying to building", 3.0, [] {
+///         const auto list = std::make_shared<PropList>(Build());
+///         return benchmarks::Pair{.subject = [=] { Copy(*list); }, .baseline = [] { Build(); }};
 ///     });
 ///
-/// Each file registers its comparisons. The program runs those whose names contain its argument and ends with 0 when
-/// every ratio was met.
+/// Every source file of this folder registers its comparisons so. The program runs those whose names contain its
+/// argument, and ends with 0 when each ratio was met.
 #pragma once
 
 #include <functional>
 #include <string>
+#include <variant>
 
 namespace benchmarks {
 
-/// The two sides of a comparison. A side does its work once for each call and is timed as a whole.
+/// Both sides of a comparison of times. They take turns, and the fastest call of each counts.
 struct Pair {
     std::function<void()> subject;
     std::function<void()> baseline;
-    double subjectWork = 1;  // divides the time of its side: items in a call, when the sides differ in size
+    double subjectWork = 1;  // the time of a call is divided by this, for sides that differ in size
     double baselineWork = 1;
 };
 
-/// Prepares both sides; what they share lives in what it captures.
-using Setup = std::function<Pair()>;
-
-/// A comparison of figures that are not times, such as bytes: subject and baseline, measured once.
+/// Both sides of a comparison of anything else, bytes for example.
 struct Figures {
     double subject;
     double baseline;
 };
 
-class Comparison {
-public:
-    Comparison(std::string inName, double inAllowedRatio, Setup inSetup);
-    Comparison(std::string inName, double inAllowedRatio, std::function<Figures()> inMeasure);
+struct Comparison {
+    using Sides = std::variant<Pair, Figures>;
+
+    /// inPrepare is called when the comparison's turn comes. What both sides share lives in what they capture.
+    Comparison(std::string inName, double inAllowedRatio, std::function<Sides()> inPrepare);
 };
 
-/// Keeps the compiler from dropping a result.
+/// Makes the compiler compute a value that nobody uses.
 template <class T>
 void Keep(const T& inValue) {
-    asm volatile("" : : "r,m"(inValue) : "memory");
+    asm volatile("" : : "m"(inValue) : "memory");
 }
 
 }  // namespace benchmarks

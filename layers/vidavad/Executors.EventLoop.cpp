@@ -37,6 +37,11 @@ public:
         return inOwner == kProcess || std::ranges::count(mOpen, inOwner) > 0;
     }
 
+    bool HasOwner() {
+        const std::lock_guard lock(mLock);
+        return !mOpen.empty();
+    }
+
     /// Ends posting for this owner; what it posted still runs.
     void Release(WorkQueue::Owner inOwner) {
         const std::lock_guard lock(mLock);
@@ -178,6 +183,10 @@ std::shared_ptr<EventLoopAdaptor> AdaptCurrentEventLoopAsExecutor(bool inIsMainT
 
 bool CurrentThreadIsMainThread() {
     return MainLoop()->IsCallingThread();
+}
+
+bool HasMainLoop() {
+    return MainLoop()->HasOwner();
 }
 
 void AsyncCallFromMainThread(Function inFunction, std::uint32_t inDelay) {

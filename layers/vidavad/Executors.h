@@ -42,6 +42,7 @@ public:
 std::shared_ptr<EventLoopAdaptor> AdaptCurrentEventLoopAsExecutor(bool inIsMainThread);
 
 bool CurrentThreadIsMainThread();
+bool HasMainLoop();  // an adaptor of the main thread's loop is open, so somebody runs it
 void AsyncCallFromMainThread(Function inFunction, std::uint32_t inDelay = 0);  // always posts; ms
 
 }  // namespace vidavad::threads

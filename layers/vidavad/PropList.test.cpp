@@ -150,15 +150,13 @@ TEST(PropList, ADamagedFileLeavesTheListAsItWas) {
         EXPECT_NE(text.find(inFrom), std::string::npos) << inFrom;
         return text.replace(text.find(inFrom), inFrom.size(), inTo);
     };
-    std::string deep = "<proplist version=\"1\">", end = "</proplist>";
-    for (int i = 0; i < 100000; ++i) {
-        deep += "<list key=\"k\">";
-        end = "</list>" + end;
-    }
+    std::string deep = "<proplist version=\"1\">";
+    for (int i = 0; i < 100000; ++i) deep += "<list key=\"k\">";
+    for (int i = 0; i < 100000; ++i) deep += "</list>";
     std::vector<std::string> damaged = {"",
                                         "\xFF\xFE",
                                         "<html/>",
-                                        deep + end,
+                                        deep + "</proplist>",
                                         with("version=\"1\">", "version=\"9\">"),
                                         with("key=\"u16\"", "kez=\"u16\""),
                                         with(">65535<", ">65536<"),

@@ -1,5 +1,7 @@
 #include "zedevirav/RealtimeMessage.h"
 
+#include "support/RenderSide.h"
+
 #include <gtest/gtest.h>
 
 #include <string>
@@ -90,7 +92,10 @@ TEST_F(RealtimeMessages, AreNeverLostHoweverManyWait) {
         mQueue->Post(new DeferredFunctionMessage([&effects, i] { effects += effects == i; }));
     }
     EXPECT_EQ(mQueue->GetRealtimeQueueSize(), 50000u);
-    mQueue->PumpFromRealtimeThread();
+    {
+        const test::RenderSide guard;
+        mQueue->PumpFromRealtimeThread();
+    }
     EXPECT_EQ(effects, 50000);
 }
 
