@@ -159,6 +159,36 @@ WaveOpenResult ReadWaveChunks(IPlatformByteStream& inFile, std::vector<WaveChunk
     }
 }
 
+const char* DescribeWaveOpenResult(WaveOpenResult inResult) {
+    switch (inResult) {
+        case kWaveOpen_Success:
+            return "";
+        case kWaveOpen_FileMissing:
+            return "The file does not exist.";
+        case kWaveOpen_NotWave:
+            return "The file is not a WAVE or RF64 file.";
+        case kWaveOpen_ReadError:
+            return "The file could not be read.";
+        case kWaveOpen_FormatMissing:
+            return "The file is damaged: it does not say which audio format it has.";
+        case kWaveOpen_FormatTooLarge:
+        case kWaveOpen_FormatUnreadable:
+            return "The file is damaged: its audio format cannot be read.";
+        case kWaveOpen_ADPCM:
+        case kWaveOpen_IMAADPCM:
+            return "The file is compressed as ADPCM, which is not supported.";
+        case kWaveOpen_ALaw:
+            return "The file is compressed as A-law, which is not supported.";
+        case kWaveOpen_MuLaw:
+            return "The file is compressed as mu-law, which is not supported.";
+        case kWaveOpen_GSM610:
+            return "The file is compressed as GSM 6.10, which is not supported.";
+        case kWaveOpen_UnsupportedTag:
+            break;
+    }
+    return "The audio format of the file is not supported.";
+}
+
 WaveReader::WaveReader() = default;
 WaveReader::~WaveReader() = default;
 
@@ -211,6 +241,10 @@ void WaveReader::ChooseEncoding() {
         }
     }
     if (mFormat.bytesPerSample == 0) mFormat.bytesPerSample = mFormat.bitsPerSample / 8;
+}
+
+std::uint64_t WaveReader::GetDataPosition() const {
+    return mDataChunks.empty() ? 0 : mDataChunks.front().position;
 }
 
 std::int64_t WaveReader::GetSampleCount() const {

@@ -30,6 +30,9 @@ enum WaveOpenResult : int {
     kWaveOpen_GSM610 = 14
 };
 
+/// Why a file was refused, as a sentence in English.
+const char* DescribeWaveOpenResult(WaveOpenResult inResult);
+
 struct WaveChunk {
     std::uint32_t id = 0;
     std::uint64_t size = 0;      // never more than the file holds
@@ -61,6 +64,7 @@ public:
 
     /// The chunks that carry neither format nor samples nor padding, in file order.
     const std::vector<WaveChunk>& GetChunks() const { return mChunks; }
+    std::uint64_t GetDataPosition() const;  // of the first sample in the file; 0 without samples
     bool ReadChunk(const WaveChunk& inChunk, std::vector<std::uint8_t>& outBytes);
 
     /// Reads sample bytes as stored; the offset counts from the first sample. False when the range is not all there.

@@ -22,7 +22,7 @@ public:
     /// Beyond the end it reads zero bytes.
     bool ReadBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const;
     /// Over what is there, or on from its end.
-    bool WriteBytes(std::int64_t inOffset, std::int64_t inCount, void* inBytes);
+    bool WriteBytes(std::int64_t inOffset, std::int64_t inCount, const void* inBytes);
 
 private:
     boost::intrusive_ptr<VirtualAudioFile> mFile;  // null until Initialize

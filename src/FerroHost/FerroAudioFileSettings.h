@@ -57,8 +57,8 @@ public:
     const FerroPrivateSettings& GetOriginalMediaPrivateSettings() const { return mOriginalMediaPrivateSettings; }
     void SetOriginalMediaPrivateSettings(const FerroPrivateSettings& i) { mOriginalMediaPrivateSettings = i; }
 
-    void GetMetadata(MetadataList& outMetadata) const { outMetadata = mMetadata; }
-    void SetMetadata(const MetadataList& inMetadata) { mMetadata = inMetadata; }
+    void GetMetadata(MetadataList& outMetadata) const;
+    void SetMetadata(const MetadataList& inMetadata);
 
     std::int64_t GetSampleCount() const { return mSampleCount; }  // frames
     void SetSampleCount(std::int64_t inCount) { mSampleCount = inCount; }

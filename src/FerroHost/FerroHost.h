@@ -16,6 +16,7 @@
 
 namespace vtb {
 
+class FerroAudioWriter;
 class FerroFileWrapper;
 class FerroReader;
 
@@ -78,6 +79,8 @@ public:
 
 private:
     FerroHost();
+    boost::intrusive_ptr<FerroAudioWriter> MakeTrialWriter(const FerroHandlerID& inHandlerID);
+
     class Impl;
     std::unique_ptr<Impl> mImpl;
 };

@@ -4,6 +4,7 @@
 #include "FerroHost/MediaReader.h"
 
 #include <memory>
+#include <optional>
 
 namespace vtb {
 
@@ -59,6 +60,11 @@ public:
     bool Close() override;
 
 private:
+    /// Asks the plug-in, and the user when it wants that, what is needed to open the file. A value ends the open.
+    std::optional<int> PreOpen(const vidavad::UTF16String& inPath, ExtendedErrorInfo& outError,
+                               boost::intrusive_ptr<FerroAudioFileSettings>& ioSettings, void* inParentWindow,
+                               FerroReaderOpenOptions& ioOptions);
+
     class Impl;
     std::unique_ptr<Impl> mImpl;
 };

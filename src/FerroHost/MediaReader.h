@@ -30,7 +30,8 @@ public:
         kExtendedError_LengthChanged = 1,  // read, but the file is longer or shorter than was said
         kExtendedError_Failed = 2
     };
-    using VideoFrameReadCallback = boost::function<void(int, zedevirav::VideoFrame*)>;  // frame number, frame
+    /// The frame's number, and the frame, or null when it could not be read.
+    using VideoFrameReadCallback = boost::function<void(int, zedevirav::VideoFrame*)>;
 
     virtual boost::signals2::connection ConnectMediaChanged(
         const boost::signals2::signal<void()>::slot_type& inSlot) = 0;

@@ -50,8 +50,8 @@ public:
     bool Close() override;
 
 private:
-    MedioraMediaReader();
     class Impl;
+    explicit MedioraMediaReader(std::unique_ptr<Impl> inImpl);
     std::unique_ptr<Impl> mImpl;
 };
 

@@ -1,0 +1,433 @@
+#include "FerroHost/FerroReader.h"
+
+#include "core/ExtendedErrorInfo.h"
+#include "core/VideoFormat.h"
+#include "FerroHost/FerroAudioFileSettings.h"
+#include "FerroHost/FerroPlugin.h"
+#include "FerroHost/FerroReaderOpenOptions.h"
+#include "FerroHost/FerroSessionState.h"
+#include "PlayerSupport/VideoFrameContent.h"
+#include "plugin/ferro.h"
+#include "vidavad/Config.h"
+#include "vidavad/FileSupport.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <new>
+
+using namespace vidavad;
+using namespace zodedezezuriz;
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int64_t kMaxRawFrames = 0x7FFFFFFF;
+constexpr RenderQuality kNormalQuality{3};
+
+/// Copies one sample of a fixed size from each frame, whatever the alignment.
+template <std::size_t kSize>
+void CopyChannel(const std::byte* inFrames, std::size_t inFrameSize, std::size_t inFrameCount, std::byte* outSamples) {
+    for (std::size_t i = 0; i < inFrameCount; ++i)
+        std::memcpy(outSamples + i * kSize, inFrames + i * inFrameSize, kSize);
+}
+
+using ChannelCopier = void (*)(const std::byte*, std::size_t, std::size_t, std::byte*);
+
+ChannelCopier SelectChannelCopier(std::size_t inBytesPerSample) {
+    switch (inBytesPerSample) {
+        case 1:
+            return CopyChannel<1>;
+        case 2:
+            return CopyChannel<2>;
+        case 3:
+            return CopyChannel<3>;
+        default:
+            return CopyChannel<4>;
+    }
+}
+
+/// Splits interleaved frames into one buffer a channel. All channels of a stretch that fits the cache go before the
+/// next stretch, so the frames come from memory once and not once a channel.
+void SplitChannels(const std::byte* inFrames, std::size_t inFrameCount, std::size_t inBytesPerSample,
+                   std::size_t inChannelCount, const std::vector<void*>& outChannels) {
+    constexpr std::size_t kTileBytes = 16384;
+    const std::size_t frameSize = inBytesPerSample * inChannelCount;
+    const std::size_t tileFrames = std::max<std::size_t>(kTileBytes / frameSize, 64);
+    const std::size_t channels = std::min(inChannelCount, outChannels.size());
+    const ChannelCopier copy = SelectChannelCopier(inBytesPerSample);
+    for (std::size_t frame = 0; frame < inFrameCount; frame += tileFrames) {
+        const std::size_t count = std::min(tileFrames, inFrameCount - frame);
+        for (std::size_t channel = 0; channel < channels; ++channel) {
+            if (!outChannels[channel]) continue;
+            copy(inFrames + frame * frameSize + channel * inBytesPerSample, frameSize, count,
+                 static_cast<std::byte*>(outChannels[channel]) + frame * inBytesPerSample);
+        }
+    }
+}
+
+/// Callers take the buffers as filled: what the plug-in did not deliver must not be what was in them before.
+void SilenceTail(const std::vector<void*>& outChannels, std::int64_t inDelivered, std::int64_t inCount,
+                 AudioSampleType inType) {
+    if (inDelivered >= inCount) return;
+    const std::size_t sampleSize = GetBytesPerSample(inType);
+    const int silence = inType == kAudioSampleType_UInt8 ? 0x80 : 0;
+    for (void* channel : outChannels)
+        if (channel)
+            std::memset(static_cast<std::byte*>(channel) + static_cast<std::size_t>(inDelivered) * sampleSize, silence,
+                        static_cast<std::size_t>(inCount - inDelivered) * sampleSize);
+}
+
+std::uint32_t FrameFlags(RenderQuality inQuality, const VideoFormat& inRequested) {
+    std::uint32_t flags = 0;
+    if (inQuality == 1 || inQuality == 2) flags = ferro::kVideoFrameFlag_Draft;
+    if (inQuality == 4 || inQuality == 5) flags = ferro::kVideoFrameFlag_HighQuality;
+    if (inRequested.GetFerroPixelType() == ferro::kVideoPixelType_XRGB_4444_8u) flags |= ferro::kVideoFrameFlag_XRGB;
+    return flags;
+}
+
+}  // namespace
+
+class FerroReader::Impl {
+public:
+    using Session = boost::intrusive_ptr<FerroSessionState>;
+    using Settings = boost::intrusive_ptr<FerroAudioFileSettings>;
+
+    explicit Impl(boost::intrusive_ptr<FerroPlugin> inPlugIn) : mPlugIn(std::move(inPlugIn)) {}
+
+    /// What the plug-in said when it opened the file; without a session when none is open.
+    FerroOpenResult GetOpenResult() const {
+        std::lock_guard lock(mMutex);
+        return mOpenResult;
+    }
+    Session GetSession() const {
+        std::lock_guard lock(mMutex);
+        return mOpenResult.session;
+    }
+    bool HasFlag(std::uint32_t inFlag) const {
+        std::lock_guard lock(mMutex);
+        return (mOpenResult.formatFlags & inFlag) != 0;
+    }
+
+    /// Calls inFunction with the session of the open file while nobody else talks to the plug-in about it. False when
+    /// there is no file, or it was closed while this thread waited.
+    template <class Function>
+    bool CallWithSession(Function inFunction) const {
+        const Session session = GetSession();
+        if (!session) return false;
+        std::lock_guard lock(session->GetMutex());
+        return session == GetSession() && inFunction(session);
+    }
+
+    const AudioFormat& GetFormat() const { return mSettings ? mSettings->GetAudioFormat() : mNoFormat; }
+    bool ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const;
+    ExtendedError ReadSamples(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
+                              std::int64_t& outRead) const;
+    ExtendedError ReadRawChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
+                                  std::int64_t& outRead) const;
+
+    void BeginOpen();
+    int OpenFile(const UTF16String& inPath, ExtendedErrorInfo& outError);
+    bool CloseAll();
+
+    const boost::intrusive_ptr<FerroPlugin> mPlugIn;
+    boost::signals2::signal<void()> mMediaChanged;
+    std::atomic<std::uint32_t> mVideoFrameCount{0};
+    std::atomic<int> mRequestedDecimation{0};
+    std::atomic<RenderQuality> mVideoQuality{kNormalQuality};
+    VideoFormat mRequestedVideoFormat;  // of the thread that reads video
+
+    // Changed by Initialize alone.
+    Settings mSettings;
+    VideoFormat mVideoFormat;
+    UTF16String mVideoFormatDescription;
+    UTF16String mTitle;
+
+private:
+    bool CloseSession(const Session& inSession);
+    void Reset();
+
+    const AudioFormat mNoFormat;
+    mutable std::mutex mMutex;  // guards what follows; taken after a session's mutex, never held during a plug-in call
+    FerroOpenResult mOpenResult;
+    std::vector<Session> mReplacedSessions;  // of files open before, through which metadata is still read
+};
+
+void FerroReader::Impl::Reset() {
+    mOpenResult = {};
+    mVideoFrameCount = 0;
+    mRequestedDecimation = 0;
+    mVideoQuality = kNormalQuality;
+}
+
+void FerroReader::Impl::BeginOpen() {
+    std::lock_guard lock(mMutex);
+    if (mOpenResult.session && mOpenResult.session->IsValid()) mReplacedSessions.push_back(mOpenResult.session);
+    Reset();
+}
+
+int FerroReader::Impl::OpenFile(const UTF16String& inPath, ExtendedErrorInfo& outError) {
+    FerroOpenResult opened;
+    if (const int result = mPlugIn->OpenForRead(inPath, opened, outError, mSettings)) return result;
+    {
+        std::lock_guard lock(mMutex);
+        mOpenResult = opened;
+    }
+    // Without the session's mutex: the plug-in may read metadata that it announces here.
+    FerroVideoStreamInfo video;
+    if (const int result = mPlugIn->GetVideoFormat(opened.session, mSettings, video)) {
+        outError.SetErrorCode(result);
+        outError.SetErrorText(
+            ZString("$$$/VtBackEnd/FerroHost/GetSettingsError=Error reading format and settings information from the "
+                    "file.  This file cannot be read."));
+        return result;
+    }
+    mVideoFrameCount = video.frameCount;
+    mVideoFormat = mRequestedVideoFormat = video.format;
+    mVideoFormatDescription = video.description;
+    return 0;
+}
+
+bool FerroReader::Impl::CloseAll() {
+    std::vector<Session> sessions;
+    {
+        std::lock_guard lock(mMutex);
+        sessions.swap(mReplacedSessions);
+        if (mOpenResult.session) sessions.push_back(mOpenResult.session);
+    }
+    bool closed = true;
+    for (const Session& session : sessions) closed &= CloseSession(session);
+    return closed;
+}
+
+/// The plug-in frees the session data, so nobody may get through to it any more once the mutex is released.
+bool FerroReader::Impl::CloseSession(const Session& inSession) {
+    std::lock_guard sessionLock(inSession->GetMutex());
+    if (!inSession->IsValid()) return true;
+    const bool closed = mPlugIn->Close(inSession);
+    inSession->Invalidate();
+    std::lock_guard lock(mMutex);
+    if (mOpenResult.session == inSession) Reset();
+    return closed;
+}
+
+bool FerroReader::Impl::ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const {
+    return CallWithSession([&](const Session& inSession) {
+        return inSession->IsValid() && mPlugIn->ReadSamplesRaw(inSession, inOffset, inCount, outBytes);
+    });
+}
+
+MediaReader::ExtendedError FerroReader::Impl::ReadSamples(std::int64_t inStart, std::int64_t inCount,
+                                                          const std::vector<void*>& outChannels,
+                                                          std::int64_t& outRead) const {
+    outRead = 0;
+    const AudioSampleType type = GetFormat().GetSampleType();
+    std::int64_t newSampleCount = 0;
+    const bool succeeded = CallWithSession([&](const Session& inSession) {
+        return mPlugIn->ReadSamples(inSession, inStart, inCount, outChannels,
+                                    static_cast<std::int32_t>(GetBytesPerSample(type)), outRead, newSampleCount);
+    });
+    if (!succeeded) return kExtendedError_Failed;
+
+    outRead = std::clamp<std::int64_t>(outRead, 0, std::max<std::int64_t>(inCount, 0));
+    SilenceTail(outChannels, outRead, inCount, type);
+    if (newSampleCount != 0) {
+        mSettings->SetSampleCount(newSampleCount);
+        return kExtendedError_LengthChanged;
+    }
+    // Who reads until the end of the file hears of it here.
+    const bool atEnd = outRead == 0 && inCount > 0 && HasFlag(ferro::kFormatFlag_ConformUntilEndOfFile);
+    return atEnd ? kExtendedError_LengthChanged : kExtendedError_Success;
+}
+
+MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inStart, std::int64_t inCount,
+                                                              const std::vector<void*>& outChannels,
+                                                              std::int64_t& outRead) const {
+    if (inCount > kMaxRawFrames) return kExtendedError_Failed;
+    outRead = 0;
+    const std::size_t sampleSize = GetBytesPerSample(GetFormat().GetSampleType());
+    const auto frameSize = static_cast<std::int64_t>(GetFormat().GetSampleAlignment());
+    const std::int64_t byteCount = inCount * frameSize;
+    if (byteCount < 1) return kExtendedError_Failed;
+
+    const std::unique_ptr<std::byte[]> frames(new (std::nothrow) std::byte[static_cast<std::size_t>(byteCount)]);
+    if (!frames || !ReadRaw(inStart * frameSize, byteCount, frames.get())) return kExtendedError_Failed;
+    SplitChannels(frames.get(), static_cast<std::size_t>(inCount), sampleSize, GetFormat().GetChannelCount(),
+                  outChannels);
+    outRead = inCount;
+    return kExtendedError_Success;
+}
+
+FerroReader::FerroReader(boost::intrusive_ptr<FerroPlugin> inPlugIn)
+    : mImpl(std::make_unique<Impl>(std::move(inPlugIn))) {}
+
+FerroReader::~FerroReader() {
+    mImpl->CloseAll();
+}
+
+int FerroReader::Initialize(const UTF16String& inPath, ExtendedErrorInfo& outError,
+                            boost::intrusive_ptr<FerroAudioFileSettings>& ioSettings, void* inParentWindow,
+                            FerroReaderOpenOptions& ioOptions) {
+    mImpl->BeginOpen();
+    mImpl->mTitle = filesupport::File(inPath).GetName();
+    if (ioSettings && !ioSettings->GetPrivateSettings().GetSerialized().empty()) {
+        mImpl->mSettings = ioSettings;
+    } else if (const auto result = PreOpen(inPath, outError, ioSettings, inParentWindow, ioOptions)) {
+        return *result;
+    }
+    ioSettings.reset();
+    const int result = mImpl->OpenFile(inPath, outError);
+    if (result == 0) ioSettings = mImpl->mSettings;
+    return result;
+}
+
+std::optional<int> FerroReader::PreOpen(const UTF16String& inPath, ExtendedErrorInfo& outError,
+                                        boost::intrusive_ptr<FerroAudioFileSettings>& ioSettings, void* inParentWindow,
+                                        FerroReaderOpenOptions& ioOptions) {
+    FerroPreOpenResult preOpen;
+    if (const int result = mImpl->mPlugIn->PreOpenForRead(inPath, preOpen)) return result;
+    if (!preOpen.requiresUserInteraction) return {};
+    if (!ioOptions.allowDialogs) {
+        outError.SetErrorCode(ferro::kFerroInterfaceReturnCode_GeneralError);
+        outError.SetErrorText(
+            ZString("$$$/VtBackEnd/FerroHost/AllowDialogsDuringOpen=This file requires user interaction in order to "
+                    "open successfully."));
+        return ferro::kFerroInterfaceReturnCode_GeneralError;
+    }
+    ioOptions.cancelled = false;
+    bool cancelled = true;
+    // A plug-in without the dialog is still asked to open the file.
+    if (!RunImportSettingsDialog(inPath, mImpl->mSettings, ioSettings, inParentWindow, cancelled)) return {};
+    mImpl->mSettings = ioSettings;
+    ioOptions.privateSettings = ioSettings->GetPrivateSettings().GetSerialized();
+    ioOptions.cancelled = cancelled;
+    return cancelled ? std::optional(0) : std::nullopt;
+}
+
+bool FerroReader::RunImportSettingsDialog(const UTF16String& inPath,
+                                          boost::intrusive_ptr<FerroAudioFileSettings> inSettings,
+                                          boost::intrusive_ptr<FerroAudioFileSettings>& outSettings,
+                                          void* inParentWindow, bool& outCancelled) const {
+    return mImpl->mPlugIn &&
+           mImpl->mPlugIn->RunImportSettingsDialog(inPath, inSettings, outSettings, inParentWindow, outCancelled);
+}
+
+bool FerroReader::ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) {
+    return mImpl->ReadRaw(inOffset, inCount, outBytes);
+}
+
+boost::signals2::connection FerroReader::ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) {
+    return mImpl->mMediaChanged.connect(inSlot);
+}
+
+UTF16String FerroReader::GetTitle() {
+    return mImpl->mTitle;
+}
+
+const AudioFormat& FerroReader::GetFormat() const {
+    return mImpl->GetFormat();
+}
+
+std::int64_t FerroReader::GetSampleCount() const {
+    return mImpl->mSettings ? mImpl->mSettings->GetSampleCount() : 0;
+}
+
+int FerroReader::GetBitRate() const {
+    return mImpl->GetOpenResult().bitRate;
+}
+
+UTF16String FerroReader::GetFormatName() {
+    const FerroInfo& info = mImpl->mPlugIn->GetInfo();
+    return info.importFileTypes.empty() ? info.name : info.importFileTypes.front().title;
+}
+
+UTF16String FerroReader::GetFormatDescription() {
+    return mImpl->GetOpenResult().formatDescription;
+}
+
+bool FerroReader::IsMediaPending(float*) const {
+    return false;
+}
+
+MediaReader::ExtendedError FerroReader::ReadChannels(std::int64_t inStart, std::int64_t inCount,
+                                                     const std::vector<void*>& outChannels, std::int64_t& outRead) {
+    return mImpl->HasFlag(ferro::kFormatFlag_RawSamples)
+               ? mImpl->ReadRawChannels(inStart, inCount, outChannels, outRead)
+               : mImpl->ReadSamples(inStart, inCount, outChannels, outRead);
+}
+
+bool FerroReader::CanReadRawSampleBytes(bool& outRealTime) const {
+    const FerroOpenResult opened = mImpl->GetOpenResult();
+    const bool isOpen = opened.session && opened.session->IsValid();
+    outRealTime = isOpen && (opened.formatFlags & ferro::kFormatFlag_RawSamplesInRealTime);
+    return isOpen && (opened.formatFlags & ferro::kFormatFlag_RawSamples);
+}
+
+bool FerroReader::ConformUntilEndOfFile() const {
+    return mImpl->HasFlag(ferro::kFormatFlag_ConformUntilEndOfFile);
+}
+
+bool FerroReader::DoNotUseXmpHandler() const {
+    return mImpl->HasFlag(ferro::kFormatFlag_DoNotUseXmpHandler);
+}
+
+void FerroReader::CloseAudio() {
+    mImpl->CallWithSession([this](const Impl::Session& inSession) {
+        mImpl->mPlugIn->CloseAudio(inSession);
+        return true;
+    });
+}
+
+int FerroReader::GetVideoFrameCount() const {
+    return static_cast<int>(mImpl->mVideoFrameCount);
+}
+
+const VideoFormat& FerroReader::GetVideoFormat() const {
+    return mImpl->mVideoFormat;
+}
+
+boost::rational<std::int64_t> FerroReader::GetEmbeddedTimecodeStartTime() {
+    return 0;
+}
+
+void FerroReader::SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) {
+    mImpl->mRequestedVideoFormat = inFormat;
+    mImpl->mRequestedDecimation = inDecimation;
+}
+
+const VideoFormat& FerroReader::GetRequestedVideoFormat(int* outDecimation) const {
+    if (outDecimation) *outDecimation = mImpl->mRequestedDecimation;
+    return mImpl->mRequestedVideoFormat;
+}
+
+UTF16String FerroReader::GetVideoFormatDescription() {
+    return mImpl->mVideoFormatDescription;
+}
+
+void FerroReader::SetVideoQuality(RenderQuality inQuality) {
+    mImpl->mVideoQuality = inQuality;
+}
+
+RenderQuality FerroReader::GetVideoQuality() {
+    return mImpl->mVideoQuality;
+}
+
+bool FerroReader::ReadVideoFrame(int inFrame, VideoFrameContent* outContent) {
+    return mImpl->CallWithSession([&](const Impl::Session& inSession) {
+        constexpr std::uint32_t kFirstStream = 0;
+        const VideoFormat& format = outContent->GetVideoFormat();
+        return mImpl->mPlugIn->ReadVideoFrame(inSession, kFirstStream, static_cast<std::uint32_t>(inFrame), &format,
+                                              FrameFlags(mImpl->mVideoQuality, mImpl->mRequestedVideoFormat),
+                                              outContent->GetVideoFrameBaseAddress());
+    });
+}
+
+void FerroReader::CloseVideo() {}
+
+bool FerroReader::Close() {
+    return mImpl->CloseAll();
+}
+
+}  // namespace vtb
