@@ -6,14 +6,20 @@
 
 #include <boost/function.hpp>
 
+#include <atomic>
 #include <cstdint>
 #include <vector>
 
 namespace lumaudiodevice {
 
+/// One way to reach devices, and the settings that its devices are made with. Any thread may call it.
 class DeviceClass : public vidavad::utility::RefCountedObject {
 public:
-    void SetStartInputOnDeviceCreation(bool);
+    void SetStartInputOnDeviceCreation(bool inStart) { mStartInputOnDeviceCreation = inStart; }
+    bool GetStartInputOnDeviceCreation() const { return mStartInputOnDeviceCreation; }
+
+private:
+    std::atomic<bool> mStartInputOnDeviceCreation{false};
 };
 
 class Device : public vidavad::utility::RefCountedObject {
@@ -53,6 +59,7 @@ public:
     virtual void Advance(std::uint32_t inSamples) = 0;
 };
 
+// Between Initialize and Shutdown there is a list of device classes; both may be repeated.
 void Initialize(int, int);  // (16, 8192): 8192 is the largest cycle
 void Shutdown();
 std::vector<std::uint32_t> GetDeviceClassList();                             // may be empty

@@ -3,7 +3,10 @@
 
 #include "zedevirav/Streams.h"
 
+#include <atomic>
+#include <cstdint>
 #include <memory>
+#include <mutex>
 
 namespace lumaudiodevice {
 class AudioDeviceStream;
@@ -58,6 +61,14 @@ public:
     void SetPosition(std::int64_t);
     void SetSpeed(float);
     void SetSelection(std::int64_t inStart, std::int64_t inEnd);
+
+private:
+    enum class Transport { kStopped, kPlaying, kRecording, kScrubbing };
+
+    // The control side writes these, every thread may ask.
+    std::atomic<Transport> mTransport{Transport::kStopped};
+    std::atomic<bool> mPaused{false}, mMonitoring{false};
+    std::atomic<std::int64_t> mSelectionStart{0}, mSelectionEnd{0}, mPosition{0};
 };
 
 class AudioDeviceRenderer {
@@ -73,6 +84,12 @@ public:
     void ConnectToPlayer(std::shared_ptr<Player>);                                   // empty: none
     boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream> GetInputStream() const;  // null without a device
     boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream> GetOutputStream() const;
+
+private:
+    AudioDeviceRenderer() = default;
+
+    mutable std::mutex mLock;  // guards the pointer; the player is released outside it
+    std::shared_ptr<Player> mPlayer;
 };
 
 }  // namespace zedevirav
