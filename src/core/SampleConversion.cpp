@@ -15,45 +15,63 @@ namespace vtb::HWY_NAMESPACE {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
-// A kernel converts kLanes samples: four, or one where the processor has no vectors.
-using Floats = HWY_CAPPED(float, 4);
+// A kernel converts kLanes samples: as many as fit one vector, but one by one on a processor without vectors.
+#if HWY_TARGET == HWY_SCALAR
+constexpr std::int64_t kLanes = 1;
+#elif HWY_MAX_BYTES == 32 || HWY_MAX_BYTES == 64
+constexpr std::int64_t kLanes = 8;
+#else
+constexpr std::int64_t kLanes = 4;
+#endif
+using Floats = hn::FixedTag<float, kLanes>;
 using Ints = hn::Rebind<std::int32_t, Floats>;
-constexpr std::int64_t kLanes = HWY_MIN(4, HWY_LANES(float));
-constexpr std::int64_t kSpareSamples = 2;  // must follow in the buffer: see LoadInt24
 
 #if HWY_TARGET == HWY_SCALAR
 
-HWY_INLINE hn::Vec<Ints> LoadInt24(const std::uint8_t* inBytes) {
+HWY_INLINE hn::Vec<Ints> LoadInt24(Ints, const std::uint8_t* inBytes) {
     const std::uint32_t upperBytes =
         std::uint32_t(inBytes[0]) << 8 | std::uint32_t(inBytes[1]) << 16 | std::uint32_t(inBytes[2]) << 24;
     return hn::Set(Ints(), static_cast<std::int32_t>(upperBytes) >> 8);
 }
 
-HWY_INLINE void StoreInt24(hn::Vec<Ints> inSteps, std::uint8_t* outBytes) {
+HWY_INLINE void StoreInt24(Ints, hn::Vec<Ints> inSteps, std::uint8_t* outBytes) {
     for (int i = 0; i < 3; ++i) outBytes[i] = static_cast<std::uint8_t>(hn::GetLane(inSteps) >> (8 * i));
 }
 
 #else
 
 // Four samples are twelve bytes, but these touch the four that follow too.
+using FourInts = hn::FixedTag<std::int32_t, 4>;
 using Bytes = hn::FixedTag<std::uint8_t, 16>;
 
-HWY_INLINE hn::Vec<Ints> LoadInt24(const std::uint8_t* inBytes) {
+HWY_INLINE hn::Vec<FourInts> LoadInt24(FourInts inTag, const std::uint8_t* inBytes) {
     // Into the upper three bytes, from where a shift brings them down with their sign.
     alignas(16) static constexpr std::uint8_t kUpperBytes[16] = {0x80, 0, 1, 2, 0x80, 3, 4,  5,
                                                                  0x80, 6, 7, 8, 0x80, 9, 10, 11};
     const auto bytes = hn::TableLookupBytesOr0(hn::LoadU(Bytes(), inBytes), hn::Load(Bytes(), kUpperBytes));
-    return hn::ShiftRight<8>(hn::BitCast(Ints(), bytes));
+    return hn::ShiftRight<8>(hn::BitCast(inTag, bytes));
 }
 
-HWY_INLINE void StoreInt24(hn::Vec<Ints> inSteps, std::uint8_t* outBytes) {
+HWY_INLINE void StoreInt24(FourInts, hn::Vec<FourInts> inSteps, std::uint8_t* outBytes) {
     alignas(16) static constexpr std::uint8_t kLowerBytes[16] = {0,  1,  2,  4,  5,    6,    8,    9,
                                                                  10, 12, 13, 14, 0x80, 0x80, 0x80, 0x80};
     const auto bytes = hn::TableLookupBytesOr0(hn::BitCast(Bytes(), inSteps), hn::Load(Bytes(), kLowerBytes));
     hn::StoreU(bytes, Bytes(), outBytes);
 }
 
+template <class EightInts>
+HWY_INLINE hn::Vec<EightInts> LoadInt24(EightInts inTag, const std::uint8_t* inBytes) {
+    return hn::Combine(inTag, LoadInt24(FourInts(), inBytes + 12), LoadInt24(FourInts(), inBytes));
+}
+
+template <class EightInts>
+HWY_INLINE void StoreInt24(EightInts, hn::Vec<EightInts> inSteps, std::uint8_t* outBytes) {
+    StoreInt24(FourInts(), hn::LowerHalf(inSteps), outBytes);
+    StoreInt24(FourInts(), hn::UpperHalf(FourInts(), inSteps), outBytes + 12);
+}
+
 #endif
+constexpr std::int64_t kSpareSamples = 2;  // cover the four bytes behind the last
 
 /// From -1 to 1 to whole numbers with inScale steps a unit: clipped, cut toward zero, 0 for NaN.
 HWY_INLINE hn::Vec<Ints> ToSteps(const std::uint8_t* inFloats, float inScale) {
@@ -90,7 +108,7 @@ struct FromInt16 {
 struct FromInt24 {
     static constexpr int kSourceSize = 3, kDestinationSize = 4;
     HWY_INLINE static void Convert(const std::uint8_t* inSource, std::uint8_t* outDestination) {
-        StoreScaled(LoadInt24(inSource), 1.0f / 8388608, outDestination);
+        StoreScaled(LoadInt24(Ints(), inSource), 1.0f / 8388608, outDestination);
     }
 };
 
@@ -115,7 +133,7 @@ struct ToInt16 {
 struct ToInt24 {
     static constexpr int kSourceSize = 4, kDestinationSize = 3;
     HWY_INLINE static void Convert(const std::uint8_t* inSource, std::uint8_t* outDestination) {
-        StoreInt24(ToSteps(inSource, 8388608), outDestination);
+        StoreInt24(Ints(), ToSteps(inSource, 8388608), outDestination);
     }
 };
 
@@ -130,7 +148,7 @@ HWY_INLINE void ConvertAll(const void* inSource, void* outDestination, std::int6
     }
     while (inCount > 0) {
         const std::int64_t count = std::min(inCount, kLanes);
-        std::uint8_t lastSource[16] = {}, lastDestination[16];
+        std::uint8_t lastSource[4 * (kLanes + kSpareSamples)] = {}, lastDestination[sizeof lastSource];
         std::memcpy(lastSource, source, static_cast<std::size_t>(count * Kernel::kSourceSize));
         Kernel::Convert(lastSource, lastDestination);
         std::memcpy(destination, lastDestination, static_cast<std::size_t>(count * Kernel::kDestinationSize));
