@@ -1,22 +1,32 @@
-/// Vector kernels. Source and target may be one array; a count of 0 touches nothing.
+/// Vector kernels. Source and target may be one array; a count of 0 touches nothing. Results are the same on every
+/// machine, whatever instructions it has.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
+#include <type_traits>
 
 namespace vuridevideraz {
 
 namespace utility {  // count first, then source, then destination
 template <class T>
-void Copy(std::size_t inCount, const T* inSource, T* outTarget);
+requires std::is_trivially_copyable_v<T>
+void Copy(std::size_t inCount, const T* inSource, T* outTarget) {  // the two may overlap
+    if (inCount > 0) std::memmove(outTarget, inSource, inCount * sizeof(T));
+}
 template <class T>
-void Zero(std::size_t inCount, T* outTarget);
+requires std::is_arithmetic_v<T>
+void Zero(std::size_t inCount, T* outTarget) {
+    if (inCount > 0) std::memset(outTarget, 0, inCount * sizeof(T));
+}
 void Set(std::size_t inCount, float inValue, float* outTarget);
 void Add_InPlace(std::size_t inCount, const float* inSource, float* ioTarget);  // target += source
 void MulConstant(std::size_t inCount, const float* inSource, float inFactor, float* outTarget);
-void MulConstant_InPlace(std::size_t inCount, float* ioSamples, float inFactor);  // this order in
+void MulConstant_InPlace(std::size_t inCount, float* ioSamples, float inFactor);
 void AddConstantProduct(std::size_t inCount, const float* inSource, float inFactor,
                         float* ioTarget);  // target += source x factor
+// NaN is left out. Without a number the minimum is FLT_MAX, the maximum -FLT_MAX, and the largest magnitude 0.
 void MinMax(std::size_t inCount, const float* inSource, float& outMinimum, float& outMaximum);
 float MinMax(std::size_t inCount, const float* inSource);  // the largest magnitude
 float* Malloc_Float(std::size_t inCount);                  // 64-byte aligned, null when it fails
