@@ -36,7 +36,7 @@ public:
     void SetDataSize(std::int64_t inFrames) { mDataSize = inFrames; }
     std::int64_t GetOffset() const { return mOffset; }  // where reading starts in each channel
     void SetOffset(std::int64_t inFrames) { mOffset = inFrames; }
-    std::uint64_t GetChannelCount() const { return mChannelCount; }
+    std::uint64_t GetChannelCount() const { return mFormat.GetChannelCount(); }
     const zodedezezuriz::AudioFormat& GetWaveFormat() const { return mFormat; }
 
     void FillZero();
@@ -46,8 +46,10 @@ public:
     void FlipData();                                               // the last frame held comes first
 
 protected:
+    /// For a derived buffer that keeps more frames of a channel than it takes at once, and hands out none by itself.
+    AudioBuffer(std::int64_t inBufferSize, const zodedezezuriz::AudioFormat& inFormat, std::int64_t inFramesPerChannel);
     std::uint64_t GetAudioFormatChannelCount() const { return mFormat.GetChannelCount(); }
-    /// Replaces the storage by zeros. Does nothing more when there would be none.
+    /// Gives a buffer without storage that many zeros a channel, or none.
     void AllocateChannels(std::int64_t inFramesPerChannel);
     bool IsAllocated() const { return mSamples != nullptr; }
 
@@ -56,14 +58,12 @@ protected:
     std::vector<float*> mChannels;  // into mSamples
 
 private:
-    friend class AudioBufferCache;
     struct FreeSamples {
         void operator()(float* inSamples) const;
     };
 
     std::int64_t mOffset = 0;
     zodedezezuriz::AudioFormat mFormat;
-    std::uint64_t mChannelCount;
     std::unique_ptr<float[], FreeSamples> mSamples;
     std::size_t mSampleCount = 0;
     mutable std::vector<float*> mOutputPointers;  // what GetBufferPtr hands out

@@ -38,7 +38,7 @@ public:
     float** GetDelayedOutput(std::int64_t inCount) const { return GetDelayedOutput(inCount, mDelay); }
 
 private:
-    void AllocateRing();
+    bool AllocateRing();
     void CopyIn(const float* const* inChannels, std::uint64_t inChannelCount, std::int64_t inFrom,
                 std::int64_t inCount);
 

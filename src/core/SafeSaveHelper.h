@@ -24,6 +24,7 @@ private:
     vidavad::filesupport::File mWriteFile;  // the target itself when it is new
     bool mUsesSideFile = false;
     bool mPending = true;
+    bool mIsInPlace = false;  // the target is whole; nothing touches it any more
 };
 
 }  // namespace vtb::utility
