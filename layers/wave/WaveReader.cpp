@@ -252,13 +252,10 @@ std::int64_t WaveReader::GetSampleCount() const {
     return static_cast<std::int64_t>(mDataBytes / GetChannelCount() / mFormat.bytesPerSample);
 }
 
-bool WaveReader::ReadChunk(const WaveChunk& inChunk, std::vector<std::uint8_t>& outBytes) {
-    try {
-        outBytes.resize(inChunk.size);
-    } catch (const std::exception&) {
-        return false;
-    }
-    return ReadAt(inChunk.position, outBytes.data(), outBytes.size());
+bool WaveReader::ReadChunkBytes(const WaveChunk& inChunk, std::uint64_t inOffset, std::uint64_t inCount,
+                                void* outBytes) {
+    const bool isInside = inOffset <= inChunk.size && inCount <= inChunk.size - inOffset;
+    return isInside && ReadAt(inChunk.position + inOffset, outBytes, inCount);
 }
 
 bool WaveReader::ReadDataBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) {

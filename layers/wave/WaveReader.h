@@ -65,7 +65,7 @@ public:
     /// The chunks that carry neither format nor samples nor padding, in file order.
     const std::vector<WaveChunk>& GetChunks() const { return mChunks; }
     std::uint64_t GetDataPosition() const;  // of the first sample in the file; 0 without samples
-    bool ReadChunk(const WaveChunk& inChunk, std::vector<std::uint8_t>& outBytes);
+    bool ReadChunkBytes(const WaveChunk& inChunk, std::uint64_t inOffset, std::uint64_t inCount, void* outBytes);
 
     /// Reads sample bytes as stored; the offset counts from the first sample. False when the range is not all there.
     bool ReadDataBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes);

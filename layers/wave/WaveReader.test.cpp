@@ -75,8 +75,10 @@ TEST_F(WaveReading, JoinsAllDataChunksAndListsTheOthers) {
 
     ASSERT_EQ(reader->GetChunks().size(), 2u);
     EXPECT_EQ(reader->GetChunks()[0].id, MakeChunkId("LIST"));
-    EXPECT_TRUE(reader->ReadChunk(reader->GetChunks()[1], bytes));
-    EXPECT_EQ(bytes, (Bytes{9, 9, 9}));
+    bytes.resize(2);
+    EXPECT_TRUE(reader->ReadChunkBytes(reader->GetChunks()[1], 1, 2, bytes.data()));
+    EXPECT_EQ(bytes, (Bytes{9, 9}));
+    EXPECT_FALSE(reader->ReadChunkBytes(reader->GetChunks()[1], 2, 2, bytes.data()));
 }
 
 Bytes MakeLongSizes(std::uint64_t inDataSize, std::uint32_t inTableLength, const Bytes& inTable) {

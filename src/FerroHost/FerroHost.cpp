@@ -21,10 +21,10 @@ namespace {
 constexpr std::int32_t kNoHandlerErrorCode = -1;
 
 /// Opens a file that the audio file system used in place before a crash.
-afs::ReopenedMediaFile ReopenMediaFile(const UTF16String& inPath) {
+afs::ReopenedMediaFile ReopenMediaFile(FerroHost& inHost, const UTF16String& inPath) {
     for (const int handler : {FerroHost::kNativePlugin_Wave, FerroHost::kNativePlugin_Aiff}) {
         FerroFileWrapper file;
-        if (!FerroHost::Instance().OpenFile(inPath, FerroHost::GetNativeHandlerID(handler), file)) continue;
+        if (!inHost.OpenFile(inPath, FerroHost::GetNativeHandlerID(handler), file)) continue;
         const boost::intrusive_ptr<MediaReader> reader = file.GetMediaReader();
         bool realTime = false;
         if (reader->CanReadRawSampleBytes(realTime))
@@ -54,7 +54,8 @@ bool FerroHost::Initialize(const std::vector<FerroInfo>* inCachedInfo,
     if (inProgress) inProgress(ZString("$$$/VtBackEnd/FerroHost/InitStart=Ferro"));
     mImpl->mCallback = std::move(inCallback);
     mImpl->Initialize(inCachedInfo ? *inCachedInfo : std::vector<FerroInfo>(), inProgress);
-    afs::AudioFileSystem::SetMediaFileOpener(&ReopenMediaFile);
+    afs::AudioFileSystem::SetMediaFileOpener(
+        [this](const UTF16String& inPath) { return ReopenMediaFile(*this, inPath); });
     if (endTrace.Enabled()) endTrace.Write("FERRO Host initialization sequence complete.");
     if (inProgress) inProgress(ZString("$$$/VtBackEnd/FerroHost/InitEnd=Ferro"));
     return true;

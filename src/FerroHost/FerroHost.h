@@ -34,6 +34,7 @@ public:
     };
 
     static FerroHost& Instance();
+    FerroHost();  // a host of its own, for tests
     ~FerroHost();
 
     /// Finds the plug-ins. Those with a record in inCachedInfo are loaded when they are first needed, all others now.
@@ -78,7 +79,6 @@ public:
     void* GetModalDialogParentForRaw() const;
 
 private:
-    FerroHost();
     boost::intrusive_ptr<FerroAudioWriter> MakeTrialWriter(const FerroHandlerID& inHandlerID);
 
     class Impl;

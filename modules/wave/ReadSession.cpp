@@ -1,0 +1,132 @@
+#include "ReadSession.h"
+
+#include "MetadataChunk.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <string>
+
+using namespace ferro;
+
+namespace wave_format {
+
+namespace {
+
+std::u16string Widen(const char* inText) {
+    return {inText, inText + std::strlen(inText)};
+}
+
+std::int32_t GetBitRate(const wave::WaveReader& inFile) {
+    const std::uint64_t bits =
+        std::uint64_t{8} * inFile.GetBytesPerSample() * inFile.GetChannelCount() * inFile.GetSampleRate();
+    return static_cast<std::int32_t>(std::min<std::uint64_t>(bits, std::numeric_limits<std::int32_t>::max()));
+}
+
+void WriteHeader(const wave::WaveChunk& inChunk, std::uint8_t (&outHeader)[kChunkHeaderSize]) {
+    for (std::uint32_t i = 0; i < 4; ++i) {
+        outHeader[i] = static_cast<std::uint8_t>(inChunk.id >> 8 * i);
+        outHeader[4 + i] = static_cast<std::uint8_t>(inChunk.size >> 8 * i);
+    }
+}
+
+}  // namespace
+
+ReadSession::ReadSession(std::unique_ptr<wave::WaveReader> inFile, wave::WaveSampleConverter inConverter)
+    : mFile(std::move(inFile)), mConverter(inConverter), mLayout(FindSampleLayout(*mFile)) {}
+
+std::int32_t ReadSession::Open(FerroOpenInterface& ioFile) {
+    wave::WaveOpenResult result;
+    std::uint16_t tag = 0;
+    auto file = wave::WaveReader::Open(ioFile.GetFilePath(), result, tag);
+    const auto converter =
+        file ? wave::SelectWaveSampleConverter(file->GetBytesPerSample(), file->GetFormat().bitsPerSample,
+                                               file->GetSampleEncoding())
+             : nullptr;
+    if (!converter) {
+        if (file) result = wave::kWaveOpen_UnsupportedTag;
+        ioFile.GetErrorInterface()->SetErrorText(Widen(wave::DescribeWaveOpenResult(result)).c_str());
+        return kFerroInterfaceReturnCode_CorruptOrUnsupported;
+    }
+    const std::int32_t bitRate = GetBitRate(*file);
+    auto* session = new ReadSession(std::move(file), converter);
+    const bool isRaw = session->mLayout != nullptr;
+    ioFile.SetFormatFlags(isRaw ? kFormatFlag_RawSamples | kFormatFlag_RawSamplesInRealTime : 0);
+    ioFile.SetFormatDescription(isRaw ? session->mLayout->name : u"Converted to 32-bit floating point");
+    ioFile.SetBitRate(bitRate);
+    ioFile.SetSessionData(session);
+    return kFerroInterfaceReturnCode_Success;
+}
+
+std::int32_t ReadSession::DescribeFormat(FerroFormatInterface& outFormat) {
+    outFormat.SetFormatID(u"WAVE");
+    outFormat.SetSampleRate(static_cast<std::int32_t>(mFile->GetSampleRate()));
+    outFormat.SetSampleType(mLayout ? mLayout->type : kAudioSampleType_Float32);
+    outFormat.SetChannelCount(mFile->GetChannelCount());
+    std::uint64_t channel = 0;
+    for (const auto label : mFile->GetFormat().channelLabels) outFormat.SetChannelDescription(channel++, label);
+    outFormat.SetSampleCount(mFile->GetSampleCount());
+    AnnounceMetadata(outFormat);
+    return kFerroInterfaceReturnCode_Success;
+}
+
+void ReadSession::AnnounceMetadata(FerroFormatInterface& outFormat) {
+    std::uint64_t cookie = 0;
+    for (const wave::WaveChunk& chunk : mFile->GetChunks()) {
+        const bool isXmp = chunk.id == kXmpChunk;
+        outFormat.AddMetadataResource(cookie++, isXmp ? kMetadataType_Xmp : kMetadataType_GenericWave,
+                                      isXmp ? chunk.size : chunk.size + kChunkHeaderSize,
+                                      chunk.position < mFile->GetDataPosition() ? kBeforeSamples : kBehindSamples);
+    }
+}
+
+std::int32_t ReadSession::ReadSamples(FerroReadSamplesInterface& ioRead) {
+    constexpr std::int64_t kFramesPerStep = 4096;
+    if (mLayout) return kFerroInterfaceReturnCode_UnsupportedCommand;  // the host reads the bytes
+    const std::int64_t start = ioRead.GetStartSample(), frameSize = GetFrameSize();
+    if (start < 0) return kFerroInterfaceReturnCode_ParameterOutOfRange;
+    const std::int64_t count = std::clamp<std::int64_t>(mFile->GetSampleCount() - start, 0,
+                                                        std::max<std::int64_t>(ioRead.GetSampleCount(), 0));
+    mFrames.resize(static_cast<std::size_t>(kFramesPerStep * frameSize));
+    for (std::int64_t done = 0; done < count;) {
+        const std::int64_t step = std::min(kFramesPerStep, count - done);
+        if (!mFile->ReadDataBytes((start + done) * frameSize, step * frameSize, mFrames.data()))
+            return kFerroInterfaceReturnCode_GeneralError;
+        for (std::uint32_t channel = 0; channel < mFile->GetChannelCount(); ++channel) {
+            auto* samples = static_cast<float*>(ioRead.GetChannelBuffer(static_cast<std::int32_t>(channel)));
+            if (samples)
+                mConverter(mFrames.data() + channel * mFile->GetBytesPerSample(), mFile->GetChannelCount(),
+                           static_cast<std::uint64_t>(step), samples + done);
+        }
+        done += step;
+    }
+    ioRead.SetSamplesRead(count);
+    return kFerroInterfaceReturnCode_Success;
+}
+
+std::int32_t ReadSession::ReadSamplesRaw(FerroReadSamplesRawInterface& ioRead) {
+    return mFile->ReadDataBytes(ioRead.GetByteOffset(), ioRead.GetByteCount(), ioRead.GetBuffer())
+               ? kFerroInterfaceReturnCode_Success
+               : kFerroInterfaceReturnCode_GeneralError;
+}
+
+std::int32_t ReadSession::ReadMetadata(FerroReadMetadataInterface& ioRead) {
+    const std::uint64_t cookie = ioRead.GetResourceCookie();
+    if (cookie >= mFile->GetChunks().size()) return kFerroInterfaceReturnCode_NoSuchItem;
+    if (ioRead.GetOffset() < 0 || ioRead.GetSize() < 0) return kFerroInterfaceReturnCode_ParameterOutOfRange;
+
+    const wave::WaveChunk& chunk = mFile->GetChunks()[cookie];
+    auto offset = static_cast<std::uint64_t>(ioRead.GetOffset()), count = static_cast<std::uint64_t>(ioRead.GetSize());
+    auto* bytes = static_cast<std::uint8_t*>(ioRead.GetBuffer());
+    if (chunk.id != kXmpChunk) {
+        std::uint8_t header[kChunkHeaderSize];
+        WriteHeader(chunk, header);
+        for (; count > 0 && offset < kChunkHeaderSize; --count) *bytes++ = header[offset++];
+        offset -= kChunkHeaderSize;
+    }
+    return count == 0 || mFile->ReadChunkBytes(chunk, offset, count, bytes)
+               ? kFerroInterfaceReturnCode_Success
+               : kFerroInterfaceReturnCode_ParameterOutOfRange;
+}
+
+}  // namespace wave_format

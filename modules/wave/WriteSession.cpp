@@ -1,0 +1,173 @@
+#include "WriteSession.h"
+
+#include "MetadataChunk.h"
+#include "vidavad/FileSupport.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+using namespace ferro;
+
+namespace wave_format {
+
+namespace {
+
+constexpr std::uint64_t kMaxChannels = 32;
+
+wave::WaveWriteSettings DescribeFile(FerroFormatInterface& inFormat, const SampleLayout& inLayout) {
+    wave::WaveWriteSettings settings;
+    settings.sampleRate = static_cast<std::uint32_t>(inFormat.GetSampleRate());
+    settings.channels = static_cast<std::uint32_t>(inFormat.GetChannelCount());
+    settings.bytesPerSample = inLayout.bytes;
+    settings.bitsPerSample = inLayout.bits;
+    settings.encoding = inLayout.encoding;
+    settings.options = wave::kWaveWrite_AllowRF64;
+    for (std::uint32_t i = 0; i < settings.channels; ++i)
+        settings.channelLayout.emplace_back(
+            static_cast<zodedezezuriz::AudioChannelLabel>(inFormat.GetChannelDescription(i)));
+    return settings;
+}
+
+/// Chunks that the writer itself makes; a second one would spoil the file.
+bool BelongsToWriter(std::uint32_t inId) {
+    constexpr std::array kOwn{wave::MakeChunkId("fmt "), wave::MakeChunkId("data"), wave::MakeChunkId("ds64"),
+                              wave::MakeChunkId("JUNK")};
+    return std::find(kOwn.begin(), kOwn.end(), inId) != kOwn.end();
+}
+
+std::uint32_t ReadId(const std::vector<std::uint8_t>& inBytes) {
+    std::uint32_t id = 0;
+    for (int i = 3; i >= 0; --i) id = id << 8 | inBytes[static_cast<std::size_t>(i)];
+    return id;
+}
+
+bool ReadItem(FerroFormatInterface& inFormat, std::int32_t inIndex, std::vector<std::uint8_t>& outBytes) {
+    constexpr std::size_t kMaxReadSize = 0x7FFFFFF;  // the host refuses more at a time
+    for (std::size_t offset = 0; offset < outBytes.size(); offset += kMaxReadSize) {
+        const std::size_t count = std::min(kMaxReadSize, outBytes.size() - offset);
+        if (!inFormat.ReadMetadataResource(inIndex, outBytes.data() + offset, static_cast<std::int64_t>(offset),
+                                           static_cast<std::int64_t>(count)))
+            return false;
+    }
+    return true;
+}
+
+std::int32_t Refuse(FerroErrorInterface& outError, const char16_t* inReason) {
+    outError.SetErrorText(inReason);
+    return kFerroInterfaceReturnCode_GeneralError;
+}
+
+}  // namespace
+
+std::int32_t WriteSession::AdjustSettings(FerroFormatInterface& ioFormat, bool inKeepRateAndChannels) {
+    const std::uint64_t channels = std::clamp<std::uint64_t>(ioFormat.GetChannelCount(), 1, kMaxChannels);
+    const std::int32_t rate = std::max(ioFormat.GetSampleRate(), 1);
+    const bool isOtherAudio = channels != ioFormat.GetChannelCount() || rate != ioFormat.GetSampleRate();
+    if (isOtherAudio && inKeepRateAndChannels) return kFerroInterfaceReturnCode_ParameterOutOfRange;
+    const bool isOtherType = !FindSampleLayout(ioFormat.GetSampleType());
+    if (isOtherType) ioFormat.SetSampleType(kAudioSampleType_Float32);
+    if (isOtherAudio) {
+        ioFormat.SetChannelCount(channels);
+        ioFormat.SetSampleRate(rate);
+    }
+    return isOtherType || isOtherAudio ? kFerroInterfaceReturnCode_SettingsAdjusted : kFerroInterfaceReturnCode_Success;
+}
+
+std::int32_t WriteSession::Start(FerroWriteStartInterface& ioFile) {
+    FerroFormatInterface& format = *ioFile.GetFormatInterface();
+    const SampleLayout* layout = FindSampleLayout(format.GetSampleType());
+    if (!layout || format.GetSampleRate() < 1 || format.GetChannelCount() < 1 ||
+        format.GetChannelCount() > kMaxChannels)
+        return Refuse(*ioFile.GetErrorInterface(), u"WAVE files cannot hold audio of this format.");
+
+    std::unique_ptr<WriteSession> session(
+        new WriteSession(ioFile.GetFilePath(), *layout, static_cast<std::uint32_t>(format.GetChannelCount())));
+    if (!session->TakeMetadata(format))
+        return Refuse(*ioFile.GetErrorInterface(), u"The metadata for the file could not be read.");
+    wave::WaveWriteError error;
+    session->mWriter = wave::WaveWriter::Create(session->mPath, DescribeFile(format, *layout), error);
+    if (!session->mWriter || !session->WriteChunks(session->mChunksBefore))
+        return Refuse(*ioFile.GetErrorInterface(), u"The file could not be written.");
+
+    ioFile.SetFormatFlags(kFormatFlag_RawSamples | kFormatFlag_RawSamplesInRealTime);
+    ioFile.SetFormatDescription(layout->name);
+    ioFile.SetSessionData(session.release());
+    return kFerroInterfaceReturnCode_Success;
+}
+
+/// All of it at the start: the file that it comes from may be closed before this one is finished.
+bool WriteSession::TakeMetadata(FerroFormatInterface& inFormat) {
+    for (std::int32_t i = 0; i < inFormat.GetMetadataResourceCount(); ++i) {
+        char type[64];
+        FerroStringBuffer typeText;
+        typeText.data = type;
+        typeText.capacity = sizeof type;
+        std::uint64_t size = 0;
+        double hint = kBehindSamples;
+        inFormat.GetMetadataResourceInfo(i, &typeText, &size, &hint);
+        const bool isXmp = std::strcmp(type, kMetadataType_Xmp) == 0;
+        if (!isXmp && std::strcmp(type, kMetadataType_GenericWave) != 0) continue;  // of another kind of file
+        if (size <= (isXmp ? 0 : kChunkHeaderSize)) continue;
+
+        Chunk chunk{kXmpChunk, std::vector<std::uint8_t>(size)};
+        if (!ReadItem(inFormat, i, chunk.bytes)) return false;
+        if (!isXmp) {
+            chunk.id = ReadId(chunk.bytes);
+            chunk.bytes.erase(chunk.bytes.begin(), chunk.bytes.begin() + kChunkHeaderSize);
+        }
+        if (BelongsToWriter(chunk.id)) continue;
+        (hint < kBehindSamples ? mChunksBefore : mChunksBehind).push_back(std::move(chunk));
+    }
+    return true;
+}
+
+bool WriteSession::WriteChunks(const std::vector<Chunk>& inChunks) {
+    wave::WaveWriteError error;
+    return std::all_of(inChunks.begin(), inChunks.end(),
+                       [&](const Chunk& inChunk) { return mWriter->WriteChunk(inChunk.id, inChunk.bytes, error); });
+}
+
+std::int32_t WriteSession::WriteSamples(FerroWriteSamplesInterface& inBlock) {
+    constexpr std::int64_t kFramesPerStep = 4096;
+    const std::int64_t frameSize = std::int64_t{mChannels} * mLayout.bytes;
+    const std::int64_t start = inBlock.GetStartSample(), count = inBlock.GetSampleCount();
+    wave::WaveWriteError error;
+    for (std::int64_t done = 0; done < count; done += kFramesPerStep) {
+        const std::int64_t step = std::min(kFramesPerStep, count - done);
+        Interleave(inBlock, done, static_cast<std::size_t>(step));
+        if (!mWriter->WriteDataBytes((start + done) * frameSize, static_cast<std::uint32_t>(step * frameSize),
+                                     mFrames.data(), error))
+            return kFerroInterfaceReturnCode_GeneralError;
+    }
+    // Others may read the file while it is written.
+    return mWriter->UpdateHeader(error) ? kFerroInterfaceReturnCode_Success : kFerroInterfaceReturnCode_GeneralError;
+}
+
+void WriteSession::Interleave(FerroWriteSamplesInterface& inBlock, std::int64_t inStart, std::size_t inFrames) {
+    const std::size_t sampleSize = mLayout.bytes, frameSize = mChannels * sampleSize;
+    // A channel without a buffer is silent.
+    mFrames.assign(inFrames * frameSize, mLayout.type == kAudioSampleType_UInt8 ? 0x80 : 0);
+    for (std::uint32_t channel = 0; channel < mChannels; ++channel) {
+        const auto* buffer =
+            static_cast<const std::uint8_t*>(inBlock.GetChannelBuffer(static_cast<std::int32_t>(channel)));
+        if (!buffer) continue;
+        const std::uint8_t* from = buffer + static_cast<std::size_t>(inStart) * sampleSize;
+        std::uint8_t* to = mFrames.data() + channel * sampleSize;
+        for (std::size_t i = 0; i < inFrames; ++i, from += sampleSize, to += frameSize)
+            std::memcpy(to, from, sampleSize);
+    }
+}
+
+std::int32_t WriteSession::Finish(FerroWriteFinishInterface& inFinish) {
+    if (inFinish.GetAbandoned()) {
+        mWriter.reset();
+        vidavad::filesupport::File(mPath).Delete();
+        return kFerroInterfaceReturnCode_Success;
+    }
+    wave::WaveWriteError error;
+    if (WriteChunks(mChunksBehind) && mWriter->Finish(error)) return kFerroInterfaceReturnCode_Success;
+    return Refuse(*inFinish.GetErrorInterface(), u"The file could not be written to its end.");
+}
+
+}  // namespace wave_format

@@ -1,0 +1,34 @@
+/// A plug-ins folder of its own for one test, with the format plug-ins that the test puts there.
+#pragma once
+
+#include "support/FerroScript.h"
+#include "support/TempFolder.h"
+#include "vidavad/FileSupport.h"
+
+#include <list>
+#include <memory>
+
+namespace test {
+
+class FormatFolder {
+public:
+    FormatFolder();
+    ~FormatFolder();
+
+    /// A copy of the scripted plug-in as inTitle.ferro. Its script lives as long as this folder, whoever unloads it.
+    FerroScript& AddScripted(const std::string& inTitle);
+    /// The engine's own plug-in for WAVE files.
+    void AddWave();
+    std::filesystem::path GetModulePath(const std::string& inTitle) const;
+
+private:
+    struct Unload {
+        void operator()(void* inModule) const;
+    };
+
+    const TempFolder mFolder;
+    const vidavad::filesupport::Dir mPluginsDirBefore;
+    std::list<std::unique_ptr<void, Unload>> mModules;
+};
+
+}  // namespace test
