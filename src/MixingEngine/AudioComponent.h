@@ -109,7 +109,7 @@ public:
     void ProcessBlockInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                              std::int64_t inSequencePosition, bool inSlice);
     std::size_t Render_GetChannelCount() const { return mChannelCount; }
-    const ParameterRenderData& Render_GetParameterRenderData(std::uint32_t inIndex) const;
+    const ParameterRenderData& Render_GetParameterRenderData(std::uint32_t inIndex) const;  ///< index below the count
 
     // Keyframes and listeners
     void SetMessageQueue(boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue);
@@ -146,16 +146,17 @@ public:
 
     // Side chain: a delay line that the source's render track writes and the component reads.
     std::uint32_t GetSideChainChannelCount() const { return mSideChainChannelCount; }
-    /// A line for a running component. It counts as this component's delay at once, and must be taken to the render
-    /// side with SwapSideChainDelayLine.
     boost::intrusive_ptr<lumaudiofilterhost::DelayLine> CreateSideChainDelayLine(std::int64_t inDelay) const;
-    boost::intrusive_ptr<lumaudiofilterhost::DelayLine> SwapSideChainDelayLine(
+    /// Replaces the line on the control side, and returns the message that takes the new one to the render side.
+    boost::intrusive_ptr<zedevirav::RealtimeMessage> SwapSideChainDelayLine(
         boost::intrusive_ptr<lumaudiofilterhost::DelayLine> inLine);
     void WriteToSideChain(float** inChannels, std::int64_t inCount);  ///< render side
-    void SetSideChainDelay(std::int64_t inDelay);                     ///< only while not busy
+    void SetSideChainDelay(std::int64_t inDelay);
     std::int64_t GetSideChainDelay() const;
     void ClearSideChainDelay();
-    lumaudiofilterhost::DelayLine* GetSideChainBuffer() const;  ///< render side; may be null
+    lumaudiofilterhost::DelayLine* GetSideChainBuffer() const {
+        return mSideChain.Get();
+    }  ///< render side; may be null
 
 protected:
     virtual void OnKeyframesChanged(std::uint32_t inIndex);
@@ -172,6 +173,18 @@ protected:
                        std::int64_t inPosition, std::int64_t inSequencePosition);
     void ProcessSlicedInPlace(AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t inSliceSize,
                               std::int64_t inPosition, std::int64_t inSequencePosition);
+    /// Replaces an object that the render side uses: at once while the component is not busy, else by a message.
+    /// inRetire gets the old object when the render side has let go of it.
+    template <class T>
+    void ReplaceForRenderSide(RenderSlot<T>& ioSlot, boost::intrusive_ptr<T> inNew,
+                              typename RenderSlot<T>::Retire inRetire = {}) {
+        if (mBusy) {
+            zedevirav::RealtimeMessageQueue::PostOrExecuteIfNull(
+                mMessageQueue, ioSlot.CreateExchangeMessage(this, std::move(inNew), std::move(inRetire)), true);
+        } else if (const boost::intrusive_ptr<T> old = ioSlot.Install(std::move(inNew)); old && inRetire) {
+            inRetire(*old);
+        }
+    }
     bool IsBypassedOrFrozen() const { return mBypassedOrFrozen; }
     bool IsAutomationRendering() const { return mAutomationRendering; }
     bool ShouldProcessWhenBypassed() const { return mProcessWhenBypassed; }
@@ -191,12 +204,13 @@ private:
 
     void HookupParameterChangedConnections();
     void OnKeyframesContainerChanged(std::uint32_t inIndex, bool inDefaultValueOnly);
+    boost::intrusive_ptr<RenderParameters> CreateRenderParameters() const;
     void BuildReadAutomationIndexes(std::vector<std::uint32_t>& outIndexes) const;
     void BuildWriteAutomationIndexes(std::vector<std::uint32_t>& outIndexes) const;
-    void InstallRenderParameters(boost::intrusive_ptr<RenderParameters> inParameters);
-    void PrepareAutomation(std::int64_t inLength);
+    bool PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLength);
     void EnsureTimerConnected();
     void OnUITimerTick();
+    void PublishParameterChange(std::uint32_t inIndex, ParameterChangedEntry& ioEntry) const;
 
     // Written by the control side; the render side reads them.
     std::atomic<bool> mBusy{false};
@@ -216,7 +230,7 @@ private:
     std::atomic<std::int64_t> mLoopBackTo{0};
     std::atomic<std::int64_t> mProcessingInTime{-1};  ///< -1: no region
     std::atomic<std::int64_t> mProcessingOutTime{-1};
-    std::int64_t mAutomationRenderStart = 0;
+    std::int64_t mAutomationRenderStart = 0;  ///< where the recording begins that Stop commits
     zodedezezuriz::AudioFormat mAudioFormat;
     std::size_t mChannelCount;
     vidavad::utility::Guid mGuid;

@@ -12,6 +12,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -83,7 +84,7 @@ public:
     bool EnvelopeHasSetKeyframes() const;
     AutomationMode GetAutomationMode() const { return mMode; }
     /// Takes effect with the next pass or the next change of the envelope.
-    void SetAutomationMode(AutomationMode inMode) { mMode = inMode; }
+    void SetAutomationMode(AutomationMode inMode);
 
     // One pass: init, then an update for every block and a jump where playback jumps, then commit and reset.
     void AutomationRenderInit(std::uint32_t inBlockSize, float inAutomatchTime, bool inLinearPointThinning,
@@ -106,54 +107,67 @@ public:
 
 private:
     friend class UpdateRenderDataMessage;
+    friend class AudioComponent;
 
-    /// One of the two copies of the value. The value is shared with the control side, the rest is the render side's.
+    /// One of the two copies of the value, with its reference and its glide back to the envelope.
     struct Control {
         std::atomic<float> value{0.0f};
         std::atomic<float> reference{0.0f};
-        std::atomic<std::uint32_t> state{0};
-        float remaining = 0.0f, step = 0.0f, weight = 0.0f, start = 0.0f;  ///< the glide back to the envelope
+        std::atomic<std::uint32_t> state{kAutomationStateRead};
         float blockCount = 0.0f;                                           ///< length of a glide in blocks
+        float remaining = 0.0f, step = 0.0f, weight = 0.0f, start = 0.0f;  ///< of the running glide
 
+        void Copy(const Control& inOther);
         bool IsUntouched() const { return value == reference; }
-        bool Follow(float inEnvelopeValue);
-        bool Glide(float inEnvelopeValue);
-        void StartGlide(std::uint32_t inState);
-        void SetBoth(float inValue);
+        /// Takes a value from the envelope, unless the user has set one since.
+        void Follow(float inValue);
+        void TakeAsReference() { reference = value.load(); }
+        void StartGlide();
+        bool Glide(float inEnvelopeValue);  ///< true while there is more to come
     };
 
-    /// Control side: the next snapshot of the envelope, for the render side to install.
-    boost::intrusive_ptr<vtc::KeyframeRenderData> CreateRenderData() const;
-    void Render_SetKeyframeRenderData(vtc::KeyframeRenderData* inOld, vtc::KeyframeRenderData* inNew);
-    float GetValueInternal(std::int64_t inPosition) const;
+    using RenderDataExchange = RenderSlot<vtc::KeyframeRenderData>::Exchange;
+
+    /// Takes a new snapshot of the envelope for both sides. Only while the render side does not use the parameter.
+    boost::intrusive_ptr<vtc::KeyframeRenderData> RefreshRenderData();
+    /// Installs a snapshot that came by a message.
+    void Render_SetKeyframeRenderData(RenderDataExchange& ioExchange);
+    float GetValueInternal(std::int64_t inPosition) const { return mRenderData.Get()->GetValue(inPosition); }
     bool IsStateForWrite() const { return mUIOverride; }
-    bool IsCommitted() const;
-    bool IsRecordingState() const;
+    bool IsWriteMode() const;
+    bool CanBeWritten() const;
+    bool IsRecordedState() const;
+
     bool CalculateAutomationStates();
     void SetAutomationStates(std::uint32_t inState);
     void SetAutomationStateForUI(std::uint32_t inState);
-    void UpdateControlForUI(std::int64_t inPosition);
-    void UpdateTouch(float inEnvelopeValue, std::int64_t inUIPosition);
-    void DetectTouchForUI(std::int64_t inUIPosition);
-    void EndHold(float inEnvelopeValue, std::int64_t inUIPosition, std::uint32_t inGlideState,
-                 std::uint32_t inFollowState);
+    void UpdateControlForUI(std::int64_t inPosition, bool inTouched);
+    void UpdateControlForRender(float inEnvelopeValue, std::int64_t inUIPosition, bool inTouched);
+    void EndHold(float inEnvelopeValue, std::int64_t inUIPosition);
+    void SetTouchStateForUI(std::uint32_t inState, std::int64_t inPosition);
+    void GlideTouchForUI(float inEnvelopeValue, std::int64_t inPosition);
+
+    std::size_t GetGlideBlocks() const;
     void UpdateReadOnly();
-    void MergePass(AutomationRecording::Pass& ioPass);
+    bool ChangesAnything(const AutomationRecording::Pass& inPass) const;
+    void MergeTouch(const AutomationRecording::Touch& inTouch, float inValueAtPassEnd);
 
     SafeDuringWriteSignal mSafeDuringWriteChanged;
-    std::atomic<std::uint32_t> mBlockSize{0};
-    std::atomic<std::uint32_t> mSampleRate{0};
     std::atomic<bool> mAutomatable{false};
     std::atomic<bool> mExposed{true};
     std::atomic<bool> mStarted{false};  ///< a pass is running
     std::atomic<bool> mSafeDuringWrite{false};
     std::atomic<bool> mFrozen{false};
     std::atomic<bool> mEditing{false};
+    bool mJumped = false;  ///< since the last update
+
+    // How a pass is recorded; set when it begins
+    std::uint32_t mBlockSize = 0;
+    std::uint32_t mSampleRate = 0;
     float mAutomatchTime = 1.0f;  ///< seconds
     bool mLinearPointThinning = true;
     bool mMinimumTimeIntervalThinning = true;
     std::uint32_t mMinimumTimeInterval = 30;  ///< milliseconds
-    bool mJumped = false;                     ///< since the last update
 
     Control mRender;
     Control mUI;

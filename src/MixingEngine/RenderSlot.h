@@ -14,61 +14,82 @@ namespace vtb {
 /// One object that the control side can replace while the render side is using it.
 ///
 /// The control side sees the newest object at once. The render side gets it either at once, while it does not use the
-/// owner (Install), or by a message (CreateExchangeMessage); the old object lives until that message is back on the
-/// control thread, so the render side never frees it. A message that is overtaken by an Install does nothing.
+/// owner (Install), or by a message (CreateExchangeMessage, or an Exchange inside another message). The old object
+/// lives until that message is released on the control thread, so the render side never frees it. A message that is
+/// overtaken by an Install changes nothing.
 template <class T>
 class RenderSlot {
 public:
     using Pointer = boost::intrusive_ptr<T>;
-    using Message = boost::intrusive_ptr<zedevirav::RealtimeMessage>;
+    using Owner = boost::intrusive_ptr<const vidavad::utility::RefCountedInterface>;
+    using Retire = boost::function<void(T&)>;
+
+    RenderSlot() = default;
+    RenderSlot(const RenderSlot&) = delete;
+    RenderSlot& operator=(const RenderSlot&) = delete;
 
     /// The object of the render side; valid for the current block.
     T* Get() const { return mRender.load(std::memory_order_acquire); }
     /// The object of the control side.
     const Pointer& GetLatest() const { return mLatest; }
 
-    /// Replaces the object for both sides. Only while the render side does not use the owner.
-    void Install(Pointer inNew) {
+    /// Replaces the object for both sides and returns the old one. Only while the render side does not use the owner.
+    Pointer Install(Pointer inNew) {
         mRender.store(inNew.get(), std::memory_order_release);
         mLatest.swap(inNew);
+        return inNew;
     }
 
-    /// Replaces the object for the control side and returns the message that takes it to the render side; it must be
-    /// posted. inOwner keeps this slot alive while the message travels. inRetire gets the old object on the control
-    /// thread, when the render side has let go of it.
-    Message CreateExchangeMessage(boost::intrusive_ptr<const vidavad::utility::RefCountedInterface> inOwner,
-                                  Pointer inNew, boost::function<void(T&)> inRetire = {}) {
-        Message message(new ExchangeMessage(*this, std::move(inOwner), mLatest, inNew, std::move(inRetire)));
-        mLatest.swap(inNew);
-        return message;
+    /// One replacement on its way: made on the control side, where it counts at once, run on the render side, and
+    /// released on the control side again. inOwner keeps the slot alive meanwhile; null where the caller sees to that.
+    class Exchange {
+    public:
+        Exchange(RenderSlot& ioSlot, Owner inOwner, Pointer inNew)
+            : mOwner(std::move(inOwner)), mSlot(ioSlot), mOld(ioSlot.mLatest), mNew(std::move(inNew)) {
+            mSlot.mLatest = mNew;
+        }
+        // A queue that is cleared drops its messages; nobody renders then, but the slot must not keep the old object.
+        ~Exchange() { Run(); }
+        Exchange(const Exchange&) = delete;
+        Exchange& operator=(const Exchange&) = delete;
+
+        void Run() {
+            if (std::exchange(mHasRun, true)) return;
+            T* expected = mOld.get();
+            mSlot.mRender.compare_exchange_strong(expected, mNew.get(), std::memory_order_acq_rel);
+        }
+        const Pointer& GetOld() const { return mOld; }
+
+    private:
+        Owner mOwner;
+        RenderSlot& mSlot;
+        Pointer mOld, mNew;
+        bool mHasRun = false;
+    };
+
+    /// A message that only makes one exchange. inRetire gets the old object when the render side has let go of it.
+    boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateExchangeMessage(Owner inOwner, Pointer inNew,
+                                                                           Retire inRetire = {}) {
+        return new ExchangeMessage(*this, std::move(inOwner), std::move(inNew), std::move(inRetire));
     }
 
 private:
     class ExchangeMessage : public zedevirav::RealtimeMessage {
     public:
-        ExchangeMessage(RenderSlot& ioSlot, boost::intrusive_ptr<const vidavad::utility::RefCountedInterface> inOwner,
-                        Pointer inOld, Pointer inNew, boost::function<void(T&)> inRetire)
-            : mSlot(ioSlot),
-              mOwner(std::move(inOwner)),
-              mOld(std::move(inOld)),
-              mNew(std::move(inNew)),
-              mRetire(std::move(inRetire)) {}
-
-        Result ExecuteOnRealtimeThread() override {
-            T* expected = mOld.get();
-            mSlot.mRender.compare_exchange_strong(expected, mNew.get(), std::memory_order_acq_rel);
-            return kGoOn;
+        ExchangeMessage(RenderSlot& ioSlot, Owner inOwner, Pointer inNew, Retire inRetire)
+            : mExchange(ioSlot, std::move(inOwner), std::move(inNew)), mRetire(std::move(inRetire)) {}
+        ~ExchangeMessage() override {
+            mExchange.Run();
+            if (mRetire && mExchange.GetOld()) mRetire(*mExchange.GetOld());
         }
-        Result ExecuteOnControlThread() override {
-            if (mOld && mRetire) mRetire(*mOld);
+        Result ExecuteOnRealtimeThread() override {
+            mExchange.Run();
             return kFinished;
         }
 
     private:
-        RenderSlot& mSlot;
-        boost::intrusive_ptr<const vidavad::utility::RefCountedInterface> mOwner;
-        Pointer mOld, mNew;
-        boost::function<void(T&)> mRetire;
+        Exchange mExchange;
+        Retire mRetire;
     };
 
     std::atomic<T*> mRender{nullptr};
