@@ -90,3 +90,8 @@ private:
 };
 
 }  // namespace vidavad::debug
+
+/// Records the run time of the rest of the block under a name. Once a block.
+#define VIDAVAD_PROFILE_SCOPE(name)                                     \
+    static std::atomic<::vidavad::debug::ProfileDataLog*> profileLog{}; \
+    const ::vidavad::debug::CodeProfilerScope profileScope(profileLog, name)

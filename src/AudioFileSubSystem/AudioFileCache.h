@@ -2,10 +2,10 @@
 
 #include "AudioFileSubSystem/CacheBlock.h"
 
-#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <mutex>
+#include <vector>
 
 namespace zodedezezuriz {
 class AudioFormat;
@@ -40,10 +40,10 @@ public:
     void Service();  // on the cache thread
     void SetFormat(const zodedezezuriz::AudioFormat& inFormat);
 
-    /// Some bytes could not be written and are only in memory.
-    bool HasFailedWrites() const { return mHasFailedWrites; }
-    /// Drops what the cache holds of a block without writing it: its bytes live elsewhere now.
-    void ForgetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex);
+    /// Tries again what could not be written before. False when some bytes are still only in memory.
+    bool WriteFailedBlocks();
+    /// The bytes of a block live elsewhere now: its copy here need not be written.
+    void MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex);
 
 private:
     using Entry = boost::intrusive_ptr<CacheBlockAccessor>;  // from the manager: dropping it returns the block
@@ -51,14 +51,16 @@ private:
     using Lock = std::unique_lock<std::mutex>;
     enum class Keep { kNothing, kRecent };
 
-    boost::intrusive_ptr<CacheBlock> FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex,
-                                               bool& outWantsWriteBack) const;
+    boost::intrusive_ptr<CacheBlock> FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
+    void AskForWriteBack() const;
     Entry TakeIdleOldest(Entries& ioEntries) const;
-    Entry TakeWrittenBlock(Lock& ioLock, bool inMayWait);
-    bool WriteBack(Lock& ioLock, Keep inKeep);
+    void WaitForOldestWrite(Lock& ioLock);
+    bool Fill(CacheBlock& ioBlock, std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
+              bool inForWrite);
+    std::vector<boost::intrusive_ptr<CacheBlock>> CollectDirty(Keep inKeep);
+    bool WriteBack(Lock inLock, Keep inKeep);
     static void Trim(Entries& ioEntries, std::size_t inKeep);
-    void WriteAndDrop(Entries& ioEntries, bool inForce);
-    void TrimLists();
+    static void WriteAndDrop(Entries& ioEntries, bool inForce);
 
     const boost::intrusive_ptr<AudioFileSystem> mSystem;
 
@@ -68,7 +70,6 @@ private:
     std::uint32_t mWorkingSet = 4;     // blocks that the largest usual request touches
 
     std::mutex mWriteBackMutex;  // held for a whole pass
-    std::atomic<bool> mHasFailedWrites{false};
 };
 
 }  // namespace vtb::afs

@@ -2,6 +2,7 @@
 
 #include "AudioFileSubSystem/AudioFileTypes.h"
 #include "AudioFileSubSystem/BlockTable.h"
+#include "AudioFileSubSystem/TransferRate.h"
 #include "vidavad/RefCounting.h"
 #include "vidavad/Types.h"
 #include "zodedezezuriz/Audio.h"
@@ -172,7 +173,27 @@ private:
     private:
         AudioFileSystem& mSystem;
     };
-    using FiringFunction = void (AudioFileSystem::*)();
+    using FiringFunction = boost::function<void(AudioFileSystem*)>;
+
+    /// A shared buffer, or null, that goes back at the end.
+    class ScSharedBuffer {
+    public:
+        explicit ScSharedBuffer(AudioFileSystem* inSystem)
+            : mSystem(inSystem), mBytes(inSystem ? inSystem->GetSharedBufferImpl() : nullptr) {}
+        ~ScSharedBuffer() {
+            if (mBytes) mSystem->ReleaseSharedBufferImpl(mBytes);
+        }
+        ScSharedBuffer(const ScSharedBuffer&) = delete;
+        ScSharedBuffer& operator=(const ScSharedBuffer&) = delete;
+
+        unsigned char* Get() const { return mBytes; }
+
+    private:
+        AudioFileSystem* const mSystem;
+        unsigned char* const mBytes;
+    };
+
+    void Fire(const FiringFunction& inFiring, bool inAlwaysPost);
 
     AudioFileSystem();
     static boost::intrusive_ptr<AudioFileSystem> Current();
@@ -186,6 +207,7 @@ private:
     bool InitializeInstance(std::uint32_t inCacheSizeInK, const vidavad::UTF16String& inPrefix);
     bool TerminateInstance();
     void DeleteTempFiles();
+    void DeleteLeftoverFiles();
     FilePtr AudioFileCreateImpl(std::int32_t inDriveKind, bool inDirect);
     FilePtr AudioFileCreateByCopyImpl(const FilePtr& inSource, std::int64_t inStart, std::int64_t inLength);
     FilePtr AudioFileCreateFromSerializedImpl(const vidavad::proplist::PropList& inList);
@@ -193,10 +215,15 @@ private:
                               boost::intrusive_ptr<FileReader> inReader);
     FilePtr AudioFileOpenWaveImpl(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat,
                                   bool inExisting);
-    void AddToOpenFiles(const FilePtr& inFile);
+    FilePtr AddToOpenFiles(FilePtr inFile);
     template <class Predicate>
     FilePtr FindOpenFile(Predicate inMatches);
+    std::vector<FilePtr> GetOpenFiles();
     bool CloseAudioFileImpl(VirtualAudioFile* inFile);
+    void GiveBlocksBack(const std::vector<BlockIndex>& inBlocks);
+    /// Closes a source that no block refers to any more, unless it is a temporary file.
+    void CloseSourceIfUnused(SourceIndex inIndex);
+    boost::intrusive_ptr<AudioFileSource> FindSourceInPlace(VirtualAudioFile* inFile);
     bool QuietAudioFileImpl(VirtualAudioFile* inFile);
     bool UnquietAudioFileImpl(VirtualAudioFile* inFile);
     bool FlushByFilenameImpl(const vidavad::UTF16String& inName);
@@ -206,18 +233,30 @@ private:
     void SignalingTempDirSpaceWarningImpl(bool inFirstLow, bool inSecondLow);
     void SignalingDirectWriteLowSpaceWarningImpl();
     void SignalingDirectWriteOutOfSpaceImpl();
-    /// Runs inFiring on the main thread once the block list is free. Call it with the list held.
-    void NoteSignal(boost::function<void()> inFiring);
+    /// Calls inFiring on the main thread once the block list is free. Note a signal with the list held.
+    void NoteSignal(FiringFunction inFiring);
 
     // AudioFileSystem.Blocks.cpp
+    struct Storage {  // a block's place in a source
+        SourceIndex sourceIndex = kNoSource;
+        std::uint32_t sourceBlock = kNoSourceBlock;
+    };
     BlockIndex GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWithStorage);
     BlockIndex GetAFreeWriteBlockExImpl(std::uint32_t inFlags, SourceIndex inTarget);
     BlockIndex GetANullBlockImpl(std::uint32_t inFlags, bool inWithStorageLater);
     void ReturnBlockToListEmptyImpl(BlockIndex inBlock);
     void ReturnBlockToListValidImpl(BlockIndex inBlock);
     VirtualAudioBlock* GetBlockPtrFromIndexImpl(BlockIndex inBlock);
+    // With the block list held, down to the next gap:
     bool AllocateMoreVABlocks(bool inRecordChanges);
     BlockIndex GetFreeListFrontBlockIndex();
+    BlockIndex TakeEmptyBlock(std::uint32_t inFlags, const Storage& inStorage);
+    BlockIndex TakeValidBlock(std::uint32_t inSourceFlags);
+    BlockIndex TakeBlockOnAnyDrive(std::uint32_t inFlags);
+    bool TakeStorage(std::uint32_t inKind, Storage& outStorage);
+    bool TakeStorageForFirstDrive(Storage& outStorage);
+    bool HasRoomForDirectWrite(const AudioFileSource& inTarget);
+
     unsigned char* GetSharedBufferImpl();
     void ReleaseSharedBufferImpl(unsigned char* inBuffer);
     void MakeSharedBuffers();
@@ -251,12 +290,20 @@ private:
     // AudioFileSystem.Recovery.cpp
     void RecordBlock(BlockIndex inBlock);
     void RecordListHeads();
+    /// Gives the blocks of a list that came back after a crash to the file that asks for them; to one file only.
+    std::vector<BlockIndex> ClaimRestoredBlocks(BlockIndex inStart);
     void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex, bool inWriteNow);
+    /// False, with everything as it was, when the files do not describe a whole system.
     bool SetupTempDirsFromRecovery();
+    void RestoreSources(const vidavad::proplist::PropList& inFileList);
+    void RestoreSource(SourceIndex inIndex, const vidavad::proplist::PropList& inEntry);
+    void RestoreBlockTable();
+    void ReserveRestoredPositions();
 
     // Set at the start, or guarded by itself.
     vidavad::UTF16String mTempFileNamePrefix;
     std::atomic<bool> mIsReady{false};  // temp directories are set up
+    TransferRate mReadRate, mWriteRate;
     BlockTable mBlockTable;
     const std::unique_ptr<FileSystemSerializer> mSerializer;
     Signal mNoEnoughTempDirSpace, mFileIOError, mDirectWriteLowSpace, mDirectWriteOutOfSpace;
@@ -265,9 +312,10 @@ private:
     /// Guards the free lists, the temp drives and slots, and the choice between them.
     std::recursive_mutex mBlockListMutex;
     std::uint32_t mBlockListDepth = 0;
-    std::vector<boost::function<void()>> mNotedSignals;
-    BlockIndex mValidListHead = kNoBlock;  // records that keep a position in a temporary file
-    BlockIndex mEmptyListHead = kNoBlock;  // records without storage
+    std::vector<FiringFunction> mNotedSignals;
+    BlockIndex mValidListHead = kNoBlock;  // see FreeListHeads
+    BlockIndex mEmptyListHead = kNoBlock;
+    std::vector<bool> mUnclaimedBlocks;  // came back after a crash, and no file has asked for them yet
     std::uint32_t mDirectWritesSinceSpaceCheck = 32;
     std::array<TempDrive, 4> mTempDrives;
     std::uint32_t mTempDriveCount = 0;
@@ -289,6 +337,7 @@ private:
     /// Plain pointers, so that a file ends with its last user. A look-up takes a reference only while there is one.
     std::mutex mOpenFilesMutex;
     std::vector<VirtualAudioFile*> mOpenFiles;
+    std::mutex mRestoreMutex;  // one file at a time comes back from its serialised form
 
     std::mutex mSharedBuffersMutex;
     std::condition_variable mSharedBufferReleased;

@@ -37,6 +37,12 @@ struct VirtualAudioBlock {
     bool Is(BlockFlags inFlag) const { return (flags.load(std::memory_order_relaxed) & inFlag) != 0; }
 };
 
+/// Where the two lists of unused records begin.
+struct FreeListHeads {
+    BlockIndex valid = kNoBlock;  // records that keep a position in a temporary file
+    BlockIndex empty = kNoBlock;  // records without storage
+};
+
 /// Flags of a source. The low bits and kSource_Direct are also what a virtual audio file asks its storage with.
 enum SourceFlags : std::uint32_t {
     kSource_MayUseFirstDrive = 1,

@@ -45,14 +45,14 @@ public:
     /// Clears the dirty mark only when the source took the block.
     bool WriteBlockToDisk();
 
-    void BeginUse() { ++mUseCount; }
-    void EndUse();
-    /// Until the block is clean and idle or a write of it failed, but at most for inMilliseconds.
-    void WaitUntilWritten(std::uint32_t inMilliseconds);
-
-private:
+    /// Nothing is to be gained from waiting for it: it is clean and idle, or the disk refused it.
     bool IsSettled() const { return (!mIsDirty && !IsInUse()) || mHasFailedWrite; }
 
+    void BeginUse() { ++mUseCount; }
+    void EndUse();
+    void WaitUntilSettled(std::uint32_t inMilliseconds);  // may return early
+
+private:
     const std::uint32_t mSize;
     const std::unique_ptr<unsigned char[]> mData;
     std::recursive_mutex mDataMutex;  // guards mData and mSource
@@ -61,8 +61,8 @@ private:
     std::atomic<bool> mIsDirty{false};
     std::atomic<bool> mHasFailedWrite{false};
     std::atomic<std::int32_t> mUseCount{0};
-    std::mutex mWrittenMutex;
-    std::condition_variable mWritten;
+    std::mutex mSettledMutex;
+    std::condition_variable mSettled;
 };
 
 /// The handle through which a block travels. Releasing it gives the block back to where it came from.

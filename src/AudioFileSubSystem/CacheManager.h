@@ -1,6 +1,7 @@
 #pragma once
 
 #include "AudioFileSubSystem/CacheBlock.h"
+#include "vidavad/Types.h"
 
 #include <boost/signals2/signal.hpp>
 
@@ -41,6 +42,7 @@ public:
     void RegisterCache(AudioFileCache* inCache);
     void UnregisterCache(AudioFileCache* inCache);  // waits for the cache thread to be done with it
     void SetCacheRequest();                         // wakes the cache thread
+    bool IsRunning() const { return mIsRunning; }
 
     boost::signals2::signal<void()>& GetCacheOverloadSignal() { return mOverload; }
     void GetCacheBlockStatsData(int& outBlocks, int& outFreeBlocks);
@@ -63,15 +65,18 @@ private:
     CacheManager() = default;
     BlockPtr GetCacheBlock();
     BlockPtr TakeFromPool();
-    BlockPtr TakeFromGrownPool(bool inOnlyBelowCeiling);
+    BlockPtr TakeFromPoolOrGrow(bool inOnlyBelowCeiling);
     void ReleaseCacheBlock(const BlockPtr& inBlock);
     static bool ReleaseCacheBlock_Static(const BlockPtr& inBlock);
-    /// True when the ceiling was in the way; the caller raises the signal after the pool lock.
+    /// True when the growth would pass the ceiling; the caller signals that after it has released the pool.
     bool GrowCacheSize(bool inOnlyBelowCeiling);
-    void FillPool(std::uint32_t inBlocks);
+    void MakePool();
+    void AddBlocks(std::uint32_t inCount);
     void AskCachesToFree(bool inAggressively);
     void CacheServices();
+    void ServeCaches();
     static void SignalCacheOverload_UIThread();
+    void WriteThreadPage(vidavad::UTF16StringStream& outPage);
 
     /// Held for a whole service pass, and before the registry is changed.
     std::recursive_mutex mServiceMutex;
@@ -88,7 +93,7 @@ private:
     std::mutex mRequestMutex;
     std::condition_variable mRequested, mEnded;
     bool mHasRequest = false;
-    bool mIsRunning = false;
+    std::atomic<bool> mIsRunning{false};
     bool mHasServiceEnded = true;
     std::shared_ptr<vidavad::threads::AsyncExecutor> mCacheThread;
 

@@ -8,7 +8,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <utility>
+#include <optional>
 #include <vector>
 
 namespace vidavad::filesupport {
@@ -34,10 +34,7 @@ class RecoveryFileWriter;
 /// Changes of blocks are collected and written about a second later, on a thread of their own. Any thread may call it.
 class FileSystemSerializer {
 public:
-    struct ListHeads {
-        BlockIndex valid = kNoBlock;
-        BlockIndex empty = kNoBlock;
-    };
+    using Record = std::array<std::uint32_t, 5>;  // in the order of the file
 
     FileSystemSerializer();
     ~FileSystemSerializer();
@@ -63,18 +60,17 @@ public:
     const vidavad::proplist::PropList* GetRecoveredSettingsData() const;
     std::uint32_t GetRecoveredBlockCount() const;
     /// Into the first records of the table, which must have room. False when the file could not be read.
-    bool ReadRecoveredBlocks(BlockTable& ioTable) const;
-    ListHeads ReadRecoveredListHeads() const;
+    bool ReadRecoveredBlocks(const BlockTable& inTable) const;
+    FreeListHeads ReadRecoveredListHeads() const;
 
     static std::vector<vidavad::UTF16String> GetRecoveryFilePaths(const vidavad::UTF16String& inFolder);
     static bool HasRecoveryFiles(const vidavad::UTF16String& inFolder);
+    static std::unique_ptr<RecoveryFileReader> ReadFileList(const vidavad::UTF16String& inFolder);  // null without one
 
 private:
-    using Record = std::array<std::uint32_t, 5>;  // in the order of the file
-
-    static Record MakeRecord(const VirtualAudioBlock& inBlock);
     void SetUp(bool inKeepBlocks);
-    void ScheduleFlush();
+    void StopFlushing();
+    void ScheduleFlush(std::unique_lock<std::recursive_mutex> inLock);
     void FlushBlockList();
     void WriteChanges();
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
@@ -84,12 +80,11 @@ private:
     std::unique_ptr<vidavad::filesupport::OPlatformByteStream> mRawStream;
     std::unique_ptr<vidavad::filesupport::BufferedByteStream> mBufferedStream;
     std::map<BlockIndex, Record> mChangedBlocks;
-    std::unique_ptr<ListHeads> mChangedHeads;
+    std::optional<FreeListHeads> mChangedHeads;
     std::unique_ptr<RecoveryFileWriter> mFileListWriter, mSettingsWriter;
     std::unique_ptr<RecoveryFileReader> mFileListReader, mSettingsReader;
     std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;
     bool mIsFlushPending = false;
-    bool mIsTerminated = false;
 };
 
 }  // namespace vtb::afs

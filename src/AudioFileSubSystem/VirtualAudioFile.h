@@ -113,7 +113,6 @@ public:
     void AddBlock(BlockIndex inPrevious, BlockIndex inNext);
     void PrimeStartingBlock();
     void ResetCurrentBlock();
-    void ResetCachedBlock();
     void ResetLoadedBlocks();
     std::uint32_t ReadBlock(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset, std::uint32_t inCount);
     std::uint32_t WriteBlock(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset, std::uint32_t inCount,
@@ -128,24 +127,61 @@ public:
 private:
     friend class AudioFileSystem;
 
+    std::uint32_t OffsetInBlock() const { return static_cast<std::uint32_t>(mPosition % mBlockSize); }
+    VirtualAudioBlock* GetRecord(BlockIndex inBlock) const;
+    void FollowLinks(BlockIndex inBlock);
+
+    SourceIndex GetDirectTarget() const;
+    bool AppendBlock();
+    void Append(BlockIndex inBlock);
+    bool Extend(std::int64_t inLength);
+    bool ExtendBlock(BlockIndex inBlock, std::int64_t inCount);
+    bool AppendSilentBlock();
+    bool PrepareForWrite(BlockIndex inBlock);
+    std::uint32_t WritePiece(const void* inBytes, std::uint32_t inCount, bool inWriteThrough);
+    std::uint32_t ReadPiece(void* outBytes, std::uint32_t inCount, bool inIsLast);
+    std::uint32_t ReadOrFill(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset, std::uint32_t inCount);
+    unsigned char GetSilentByte() const;
+    void FillSilence(void* outBytes, std::uint32_t inCount) const;
+
+    bool MoveBlock(BlockIndex inBlock);
+    void TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage);
+    void ForgetSourceWithLastBlock(SourceIndex inSource);
+    void ForgetSource();
+    /// Every block that lies in a file of the user. False when one could not be moved.
+    bool MoveToTempStorage();
+    void CommitBlocks();
+    /// A source without a writer takes no more bytes: what lies in it is final.
+    void CommitBlocksWithoutWriter();
+    std::int64_t GetLengthInSource(SourceIndex inSource) const;
+
+    template <class Sample, class Kernel, class Filler>
+    bool ReadFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
+                    std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel, Filler inFill);
+    template <class Sample, class Kernel>
+    bool WriteFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
+                     std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel);
+
     const boost::intrusive_ptr<AudioFileSystem> mSystem;  // that made it; null when none ran
     const std::uint32_t mBlockSize;
 
+    mutable std::mutex mNameMutex;  // its own, since files are looked for by name while others are being written
+    vidavad::UTF16String mVirtualFilename;
+
     mutable std::recursive_mutex mMutex;  // guards everything below
     std::atomic<std::int64_t> mLength{0};
-    vidavad::UTF16String mVirtualFilename;
     std::atomic<BlockIndex> mBlockListStart{kNoBlock};
     std::atomic<std::int64_t> mUniqueID;
     std::unique_ptr<unsigned char[]> mBlockBuffer;  // the bytes of mLoadedBlock
     BlockIndex mLoadedBlock = kNoBlock;
     boost::intrusive_ptr<AudioFileCache> mCache;
-    std::vector<BlockIndex> mBlocks;  // the list's first records, as far as they were walked
+    std::vector<BlockIndex> mBlocks;  // the whole list: all but the last are full, so a position gives its block
     std::int64_t mPosition = 0;
     std::uint32_t mAudioSourceFlags;
     std::atomic<std::uint32_t> mFrameAlignment;
     SourceIndex mDirectSourceIndex = kNoSource;
     zodedezezuriz::AudioFormat mFormat;
-    std::int32_t mAudioSourceIndex = -1;
+    std::atomic<std::int32_t> mAudioSourceIndex{-1};
     std::atomic<bool> mIsHighPriorityWrite{false};
     std::atomic<bool> mIsQuiet{false};
     boost::intrusive_ptr<SemiPersistentFileToken> mAutoDeleteToken;

@@ -1,0 +1,310 @@
+#include "AudioFileSubSystem/FileSystemSerializer.h"
+
+#include "AudioFileSubSystem/BlockTable.h"
+#include "AudioFileSubSystem/RecoveryFileReader.h"
+#include "AudioFileSubSystem/RecoveryFileWriter.h"
+#include "core/AppConstants.h"
+#include "core/FileUtils.h"
+#include "vidavad/Debug.h"
+#include "vidavad/Executors.h"
+#include "vidavad/FileSupport.h"
+#include "vidavad/Text.h"
+
+#include <algorithm>
+#include <utility>
+
+// The block table file; every field is a 32-bit little-endian word:
+//
+//      0  head of the list of valid records     4  head of the list of empty records
+//      8  record 0:  source index | source block | byte count | flags | next
+//     28  record 1:  ...
+//
+// The number of records is what the file has room for.
+namespace vtb::afs {
+
+using vidavad::filesupport::Dir;
+using vidavad::filesupport::File;
+
+namespace {
+
+constexpr char kStatusPage[] = "vtb.FileSystemSerializer";
+constexpr std::uint32_t kFlushDelayInMilliseconds = 1000;
+constexpr std::int64_t kHeaderSize = 8;
+
+vidavad::UTF16String MakeName(const char16_t* inTemplate) {
+    return vidavad::utility::ReplaceInString(inTemplate, AppConstants::GetAppName(),
+                                             AppConstants::GetMajorVersion(AppConstants::kVersionType_Number));
+}
+
+File GetBlockTableFile(const vidavad::UTF16String& inFolder) {
+    static const vidavad::UTF16String name = MakeName(u"@0@1BlockRecovery");
+    return File(Dir(inFolder), name);
+}
+
+File GetFileListFile(const vidavad::UTF16String& inFolder) {
+    static const vidavad::UTF16String name = MakeName(u"@0@1FileRecovery.xml");
+    return File(Dir(inFolder), name);
+}
+
+File GetSettingsFile(const vidavad::UTF16String& inFolder) {
+    static const vidavad::UTF16String name = MakeName(u"@0@1SettingsRecovery.xml");
+    return File(Dir(inFolder), name);
+}
+
+FileSystemSerializer::Record MakeRecord(const VirtualAudioBlock& inBlock) {
+    return {inBlock.sourceIndex, inBlock.sourceBlock, inBlock.byteCount, inBlock.flags, inBlock.next};
+}
+
+constexpr std::int64_t kRecordSize = sizeof(FileSystemSerializer::Record);
+
+std::int64_t GetOffset(BlockIndex inBlock) {
+    return kHeaderSize + kRecordSize * inBlock;
+}
+
+}  // namespace
+
+FileSystemSerializer::FileSystemSerializer() {
+    vidavad::debug::RegisterDebugMonitorCallback(
+        kStatusPage, [this](vidavad::UTF16StringStream& outPage) { WriteStatusPage(outPage); });
+}
+
+FileSystemSerializer::~FileSystemSerializer() {
+    StopFlushing();
+}
+
+void FileSystemSerializer::Initialize(const vidavad::UTF16String& inFolder) {
+    StopFlushing();
+    const std::lock_guard lock(mMutex);
+    mFolder = inFolder;
+    SetUp(false);
+}
+
+void FileSystemSerializer::InitializeForRecovery(const vidavad::UTF16String& inFolder) {
+    StopFlushing();
+    const std::lock_guard lock(mMutex);
+    mFolder = inFolder;
+    mFileListReader = ReadFileList(mFolder);
+    const File settings = GetSettingsFile(mFolder);
+    if (settings.Exists()) mSettingsReader = std::make_unique<RecoveryFileReader>(settings);
+    SetUp(true);
+}
+
+void FileSystemSerializer::SetUp(bool inKeepBlocks) {
+    constexpr std::size_t kBufferSize = 65536, kBlockSize = 4096;
+    mFlushExecutor = vidavad::threads::CreateIOBoundExecutor();
+    mBufferedStream.reset();
+    mRawStream.reset();
+    mChangedBlocks.clear();
+    mChangedHeads.reset();
+    try {
+        File blocks = GetBlockTableFile(mFolder);
+        blocks.Create(!inKeepBlocks);
+        mRawStream = std::make_unique<vidavad::filesupport::OPlatformByteStream>(blocks);
+        mBufferedStream =
+            std::make_unique<vidavad::filesupport::BufferedByteStream>(*mRawStream, kBufferSize, kBlockSize);
+    } catch (const vidavad::filesupport::file_exception&) {
+        mRawStream.reset();  // the system works on without recovery
+    }
+    mFileListWriter = std::make_unique<RecoveryFileWriter>(GetFileListFile(mFolder), u"FileSystemFileList");
+    mSettingsWriter = std::make_unique<RecoveryFileWriter>(GetSettingsFile(mFolder), u"FileSystemSettings");
+}
+
+/// The executor goes without our lock, since a flush that runs on it takes the lock.
+void FileSystemSerializer::StopFlushing() {
+    std::shared_ptr<vidavad::threads::AsyncExecutor> executor;
+    {
+        const std::lock_guard lock(mMutex);
+        executor = std::move(mFlushExecutor);
+        mIsFlushPending = false;
+    }
+    if (!executor) return;
+    executor->Terminate();
+    executor->WaitUntilDrained();
+}
+
+void FileSystemSerializer::Terminate() {
+    vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
+    StopFlushing();
+    const std::lock_guard lock(mMutex);
+    if (!mFileListWriter) return;
+    mChangedBlocks.clear();
+    mChangedHeads.reset();
+    mBufferedStream.reset();
+    mRawStream.reset();
+    for (const vidavad::UTF16String& path : GetRecoveryFilePaths(mFolder)) fileutils::DeleteAFile(File(path));
+}
+
+// ---- Blocks
+
+void FileSystemSerializer::UpdateBlock(BlockIndex inIndex, const VirtualAudioBlock& inBlock) {
+    VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::UpdateBlock");
+    std::unique_lock lock(mMutex);
+    if (!mBufferedStream) return;
+    mChangedBlocks[inIndex] = MakeRecord(inBlock);
+    ScheduleFlush(std::move(lock));
+}
+
+void FileSystemSerializer::UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable) {
+    std::vector<Record> records;
+    records.reserve(inEnd - inFirst);
+    for (BlockIndex i = inFirst; i < inEnd; ++i) records.push_back(MakeRecord(inTable.At(i)));
+    const std::lock_guard lock(mMutex);
+    if (!mBufferedStream) return;
+    try {
+        mBufferedStream->CurPos(GetOffset(inFirst));
+        mBufferedStream->WriteBlock(records.data(), records.size() * sizeof(Record));
+        mChangedBlocks.erase(mChangedBlocks.lower_bound(inFirst), mChangedBlocks.lower_bound(inEnd));
+    } catch (const vidavad::filesupport::file_exception&) {
+        for (BlockIndex i = inFirst; i < inEnd; ++i) mChangedBlocks[i] = records[i - inFirst];
+    }
+}
+
+void FileSystemSerializer::UpdateBlockListIndexes(BlockIndex inValidHead, BlockIndex inEmptyHead) {
+    VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::UpdateBlockListIndexes");
+    std::unique_lock lock(mMutex);
+    if (!mBufferedStream) return;
+    mChangedHeads = FreeListHeads{inValidHead, inEmptyHead};
+    ScheduleFlush(std::move(lock));
+}
+
+void FileSystemSerializer::ScheduleFlush(std::unique_lock<std::recursive_mutex> inLock) {
+    if (std::exchange(mIsFlushPending, true)) return;
+    const auto executor = mFlushExecutor;
+    inLock.unlock();
+    if (executor) executor->CallAsynchronously([this] { FlushBlockList(); }, kFlushDelayInMilliseconds);
+}
+
+void FileSystemSerializer::FlushBlockList() {
+    VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::FlushBlockList");
+    const std::lock_guard lock(mMutex);
+    if (!std::exchange(mIsFlushPending, false) || !mBufferedStream) return;
+    try {
+        WriteChanges();
+        mChangedBlocks.clear();
+        mChangedHeads.reset();
+    } catch (const vidavad::filesupport::file_exception&) {
+        // The changes stay for the next flush.
+    }
+}
+
+void FileSystemSerializer::WriteChanges() {
+    for (const auto& [index, record] : mChangedBlocks) {
+        // Moving the stream empties its buffer, and neighbours change together.
+        if (mBufferedStream->CurPos() != GetOffset(index)) mBufferedStream->CurPos(GetOffset(index));
+        mBufferedStream->WriteBlock(record.data(), sizeof(Record));
+    }
+    if (mChangedHeads) {
+        mBufferedStream->CurPos(0);
+        mBufferedStream->WriteBlock(&*mChangedHeads, sizeof(FreeListHeads));
+    }
+    mBufferedStream->Flush();
+}
+
+std::uint32_t FileSystemSerializer::GetRecoveredBlockCount() const {
+    const std::lock_guard lock(mMutex);
+    const File file = GetBlockTableFile(mFolder);
+    if (!file.Exists()) return 0;
+    const std::int64_t count = std::max<std::int64_t>(file.Size() - kHeaderSize, 0) / kRecordSize;
+    return static_cast<std::uint32_t>(std::min<std::int64_t>(count, kNoSourceBlock));
+}
+
+bool FileSystemSerializer::ReadRecoveredBlocks(const BlockTable& inTable) const {
+    const std::lock_guard lock(mMutex);
+    const std::uint32_t count = std::min(GetRecoveredBlockCount(), inTable.GetCount());
+    try {
+        vidavad::filesupport::IPlatformByteStream stream(GetBlockTableFile(mFolder));
+        stream.CurPos(kHeaderSize);
+        std::vector<Record> records(std::min(count, BlockTable::GetChunkSize()));
+        for (BlockIndex first = 0; first < count; first += static_cast<std::uint32_t>(records.size())) {
+            records.resize(std::min<std::size_t>(records.size(), count - first));
+            stream.ReadBlock(records.data(), records.size() * sizeof(Record));
+            for (std::size_t i = 0; i < records.size(); ++i) {
+                VirtualAudioBlock& block = inTable.At(first + static_cast<BlockIndex>(i));
+                block.sourceIndex = records[i][0];
+                block.sourceBlock = records[i][1];
+                block.byteCount = records[i][2];
+                block.flags = records[i][3];
+                block.next = records[i][4];
+            }
+        }
+        return true;
+    } catch (const vidavad::filesupport::file_exception&) {
+        return false;
+    }
+}
+
+FreeListHeads FileSystemSerializer::ReadRecoveredListHeads() const {
+    const std::lock_guard lock(mMutex);
+    FreeListHeads heads;
+    try {
+        vidavad::filesupport::IPlatformByteStream(GetBlockTableFile(mFolder)).ReadBlock(&heads, sizeof(heads));
+    } catch (const vidavad::filesupport::file_exception&) {
+        return {};
+    }
+    return heads;
+}
+
+// ---- Sources and settings
+
+vidavad::proplist::PropList* FileSystemSerializer::GetFileListRecoveryData() {
+    const std::lock_guard lock(mMutex);
+    return mFileListWriter ? mFileListWriter->GetRecoveryPropList(false) : nullptr;
+}
+
+vidavad::proplist::PropList* FileSystemSerializer::GetSettingsRecoveryData() {
+    const std::lock_guard lock(mMutex);
+    return mSettingsWriter ? mSettingsWriter->GetRecoveryPropList(true) : nullptr;
+}
+
+bool FileSystemSerializer::WriteFileListRecovery() {
+    const std::lock_guard lock(mMutex);
+    return mFileListWriter && mFileListWriter->WriteRecoveryDataToFile();
+}
+
+bool FileSystemSerializer::WriteSettingsRecovery() {
+    const std::lock_guard lock(mMutex);
+    return mSettingsWriter && mSettingsWriter->WriteRecoveryDataToFile();
+}
+
+const vidavad::proplist::PropList* FileSystemSerializer::GetRecoveredFileListData() const {
+    const std::lock_guard lock(mMutex);
+    return mFileListReader ? mFileListReader->GetRecoveryPropList() : nullptr;
+}
+
+const vidavad::proplist::PropList* FileSystemSerializer::GetRecoveredSettingsData() const {
+    const std::lock_guard lock(mMutex);
+    return mSettingsReader ? mSettingsReader->GetRecoveryPropList() : nullptr;
+}
+
+// ---- Folders
+
+std::vector<vidavad::UTF16String> FileSystemSerializer::GetRecoveryFilePaths(const vidavad::UTF16String& inFolder) {
+    std::vector<vidavad::UTF16String> paths;
+    for (const File& file : {GetBlockTableFile(inFolder), GetSettingsFile(inFolder), GetFileListFile(inFolder)})
+        if (file.Exists()) paths.push_back(file.FullPath());
+    return paths;
+}
+
+bool FileSystemSerializer::HasRecoveryFiles(const vidavad::UTF16String& inFolder) {
+    return GetRecoveryFilePaths(inFolder).size() == 3;
+}
+
+std::unique_ptr<RecoveryFileReader> FileSystemSerializer::ReadFileList(const vidavad::UTF16String& inFolder) {
+    const File file = GetFileListFile(inFolder);
+    return file.Exists() ? std::make_unique<RecoveryFileReader>(file) : nullptr;
+}
+
+void FileSystemSerializer::WriteStatusPage(vidavad::UTF16StringStream& outPage) {
+    const auto text = [](bool inValue) { return inValue ? u"True" : u"False"; };
+    const std::lock_guard lock(mMutex);
+    outPage << u"Is Set to Flush:  " << text(mIsFlushPending) << u"\r\n";
+    if (mFlushExecutor) {
+        outPage << u"Flush Executor Thread Count:  " << mFlushExecutor->GetThreadCount() << u"\r\n";
+        outPage << u"Flush Executor Terminated:  " << text(mFlushExecutor->IsTerminated()) << u"\r\n";
+    }
+    if (mRawStream)
+        outPage << u"Raw Byte Stream Position:  " << mRawStream->CurPos() << u" / " << mRawStream->Length() << u"\r\n";
+    if (mBufferedStream) outPage << u"Buffered Byte Stream Position:  " << mBufferedStream->CurPos() << u"\r\n";
+}
+
+}  // namespace vtb::afs

@@ -1,0 +1,154 @@
+// Channels in and out: pieces of at most a block go through a shared buffer, where the kernels take them apart or put
+// them together.
+#include "AudioFileSubSystem/VirtualAudioFile.h"
+#include "AudioFileSubSystem/AudioFileSystem.h"
+#include "AudioFileSubSystem/InterleaveUtils.h"
+#include "core/SilenceUtils.h"
+#include "vidavad/Debug.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+namespace vtb::afs {
+
+namespace {
+
+struct Kernels {
+    DeInterleaveFunction* read;
+    DeInterleaveNativeFunction* readNative;
+    InterleaveFunction* write;
+    InterleaveNativeFunction* writeNative;
+};
+
+/// Null for a type that no file has; such a file has no frames either.
+const Kernels* FindKernels(zodedezezuriz::AudioSampleType inType) {
+    static constexpr Kernels k8Bit{DeInterleave8Bit, DeInterleaveNative8Bit, Interleave8Bit, InterleaveNative8Bit};
+    static constexpr Kernels k16Bit{DeInterleave16Bit, DeInterleaveNative16Bit, Interleave16Bit, InterleaveNative16Bit};
+    static constexpr Kernels k24Bit{DeInterleave24Bit, DeInterleaveNative24Bit, Interleave24Bit, InterleaveNative24Bit};
+    static constexpr Kernels kFloat{DeInterleave32BitFloat, DeInterleaveNative32BitFloat, Interleave32BitFloat,
+                                    InterleaveNative32BitFloat};
+    switch (inType) {
+        case zodedezezuriz::kAudioSampleType_UInt8:
+            return &k8Bit;
+        case zodedezezuriz::kAudioSampleType_Int16:
+            return &k16Bit;
+        case zodedezezuriz::kAudioSampleType_Int24:
+            return &k24Bit;
+        case zodedezezuriz::kAudioSampleType_Float32:
+            return &kFloat;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+template <class Sample, class Kernel, class Filler>
+bool VirtualAudioFile::ReadFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
+                                  std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel, Filler inFill) {
+    const auto fill = [&](std::int64_t inFrom, std::int64_t inEnd) {
+        for (Sample* buffer : inBuffers)
+            if (buffer && inFrom < inEnd) inFill(buffer, inFrom, inEnd - inFrom);
+    };
+    const std::int64_t alignment = mFrameAlignment;
+    const std::int64_t first = std::max<std::int64_t>(inStart, 0);
+    // The frames [begin, end) of the buffers lie in the file.
+    const std::int64_t begin = inStart < 0 ? (inStart < -inCount ? inCount : -inStart) : 0;
+    const std::int64_t end = begin + std::clamp<std::int64_t>(GetSampleCount() - first, 0, inCount - begin);
+    fill(0, begin);
+    if (mIsQuiet || begin == end) {
+        fill(begin, inCount);
+        return true;
+    }
+    if (alignment > mBlockSize) return false;
+    const AudioFileSystem::ScSharedBuffer piece(mSystem.get());
+    if (!piece.Get()) return false;
+
+    std::int64_t done = begin;
+    while (done < end) {
+        const std::int64_t frames = std::min(mBlockSize / alignment, end - done);
+        const auto bytes = static_cast<std::uint32_t>(frames * alignment);
+        const std::int64_t position = (first + done - begin) * alignment;
+        const std::int64_t read = SeekRead(position, bytes, piece.Get()) / alignment;
+        inKernel(piece.Get(), inBuffers, read, done, mFormat.GetChannelCount(), inChannelIndex,
+                 (inFlags & kChannelIO_SelectChannel) != 0);
+        done += read;
+        if (read != frames) break;
+    }
+    fill(done, inCount);
+    return done == end;
+}
+
+template <class Sample, class Kernel>
+bool VirtualAudioFile::WriteFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
+                                   std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel) {
+    const std::int64_t alignment = mFrameAlignment;
+    if (mIsQuiet || alignment == 0 || alignment > mBlockSize || inBuffers.empty()) return false;
+    if (inCount < 1 || inStart <= -inCount) return true;  // frames before the file are dropped
+    const std::int64_t first = std::max<std::int64_t>(inStart, 0);
+    std::int64_t done = std::max<std::int64_t>(-inStart, 0);
+    if (first > std::numeric_limits<std::int64_t>::max() / alignment - inCount) return false;
+    const AudioFileSystem::ScSharedBuffer piece(mSystem.get());
+    if (!piece.Get()) return false;
+
+    const std::uint64_t channels = mFormat.GetChannelCount();
+    const bool leavesGaps = inBuffers.size() > channels && channels > 1;  // only one channel is written then
+    for (std::int64_t position = first * alignment; done < inCount;) {
+        const std::int64_t frames = std::min(mBlockSize / alignment, inCount - done);
+        const auto bytes = static_cast<std::uint32_t>(frames * alignment);
+        if (leavesGaps) std::memset(piece.Get(), GetSilentByte(), bytes);
+        inKernel(piece.Get(), inBuffers, frames, done, channels, inChannelIndex,
+                 (inFlags & kChannelIO_SelectChannel) != 0);
+        if (SeekWrite(position, bytes, piece.Get(), (inFlags & kChannelIO_WriteThrough) != 0) != bytes) return false;
+        position += bytes;
+        done += frames;
+    }
+    return true;
+}
+
+bool VirtualAudioFile::ReadChannels(std::int64_t inStartFrame, std::int64_t inFrameCount,
+                                    const std::vector<float*>& inBuffers, std::uint32_t inFlags,
+                                    std::uint64_t inChannelIndex) {
+    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::ReadChannels");
+    const std::lock_guard lock(mMutex);
+    if (inFrameCount < 1) return mIsQuiet;
+    const Kernels* kernels = FindKernels(mFormat.GetSampleType());
+    return ReadFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex, kernels ? kernels->read : nullptr,
+                      [](float* outSamples, std::int64_t inFrom, std::int64_t inCount) {
+                          SilenceUtils::FillBufferWithNoise(outSamples + inFrom, inCount, false);
+                      });
+}
+
+bool VirtualAudioFile::ReadChannelsNative(std::int64_t inStartFrame, std::int64_t inFrameCount,
+                                          const std::vector<void*>& inBuffers, std::uint32_t inFlags,
+                                          std::uint64_t inChannelIndex) {
+    const std::lock_guard lock(mMutex);
+    if (inFrameCount < 1) return true;
+    const Kernels* kernels = FindKernels(mFormat.GetSampleType());
+    const std::size_t width = zodedezezuriz::GetBytesPerSample(mFormat.GetSampleType());
+    return ReadFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex,
+                      kernels ? kernels->readNative : nullptr,
+                      [width](void* outSamples, std::int64_t inFrom, std::int64_t inCount) {
+                          std::memset(static_cast<unsigned char*>(outSamples) + inFrom * width, 0, inCount * width);
+                      });
+}
+
+bool VirtualAudioFile::WriteChannels(std::int64_t inStartFrame, std::int64_t inFrameCount,
+                                     const std::vector<float*>& inBuffers, std::uint32_t inFlags,
+                                     std::uint64_t inChannelIndex) {
+    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteChannels");
+    const std::lock_guard lock(mMutex);
+    const Kernels* kernels = FindKernels(mFormat.GetSampleType());
+    return kernels && WriteFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex, kernels->write);
+}
+
+bool VirtualAudioFile::WriteChannelsNative(std::int64_t inStartFrame, std::int64_t inFrameCount,
+                                           const std::vector<void*>& inBuffers, std::uint32_t inFlags,
+                                           std::uint64_t inChannelIndex) {
+    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteChannelsNative");
+    const std::lock_guard lock(mMutex);
+    const Kernels* kernels = FindKernels(mFormat.GetSampleType());
+    return kernels && WriteFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex, kernels->writeNative);
+}
+
+}  // namespace vtb::afs

@@ -1,0 +1,627 @@
+#include "AudioFileSubSystem/VirtualAudioFile.h"
+
+#include "AudioFileSubSystem/AudioFileCache.h"
+#include "AudioFileSubSystem/AudioFileSource.h"
+#include "AudioFileSubSystem/AudioFileSystem.h"
+#include "AudioFileSubSystem/SemiPersistentFileManager.h"
+#include "core/AudioFormatSerialization.h"
+#include "core/PerformanceSettings.h"
+#include "core/SilenceUtils.h"
+#include "vidavad/Debug.h"
+#include "vidavad/PropList.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <utility>
+
+namespace vtb::afs {
+
+namespace {
+
+std::uint32_t MakeAudioSourceFlags(std::int32_t inDriveKind, bool inDirect) {
+    if (inDriveKind == 1 || inDriveKind == 2) return static_cast<std::uint32_t>(inDriveKind);
+    return inDirect ? kSource_Direct | kSource_MayUseFirstDrive : kSource_MayUseFirstDrive | kSource_MayUseSecondDrive;
+}
+
+}  // namespace
+
+VirtualAudioFile::VirtualAudioFile(std::int32_t inDriveKind, bool inDirect)
+    : mSystem(AudioFileSystem::Current()),
+      mBlockSize(perf::GetAFSBlockSize()),
+      mUniqueID(reinterpret_cast<std::intptr_t>(this)),
+      mBlockBuffer(new unsigned char[mBlockSize]),
+      mCache(new AudioFileCache(mSystem)),
+      mAudioSourceFlags(MakeAudioSourceFlags(inDriveKind, inDirect)),
+      mFrameAlignment(8) {}
+
+VirtualAudioFile::~VirtualAudioFile() {
+    mCache.reset();  // writes what is dirty, while the blocks are still ours
+    AudioFileSystem::CloseAudioFile(this);
+    mAutoDeleteToken.reset();
+}
+
+bool VirtualAudioFile::Create() {
+    const std::lock_guard lock(mMutex);
+    mIsQuiet = false;
+    if (mBlocks.empty()) AppendBlock();
+    mLoadedBlock = kNoBlock;
+    return true;
+}
+
+bool VirtualAudioFile::Open(const vidavad::UTF16String& inName, SourceIndex inSource, std::int64_t inLength) {
+    const std::lock_guard lock(mMutex);
+    const auto source = mSystem ? mSystem->GetAudioFileSourceImpl(inSource) : nullptr;
+    if (!source) return false;
+    mIsQuiet = false;
+    mDirectSourceIndex = (mAudioSourceFlags & kSource_Direct) != 0 ? inSource : kNoSource;
+    mAudioSourceIndex = static_cast<std::int32_t>(inSource);
+    mPosition = 0;
+    mLoadedBlock = kNoBlock;
+    {
+        const std::lock_guard name(mNameMutex);
+        mVirtualFilename = inName;
+    }
+    const bool isWrittenInPlace = GetDirectTarget() != kNoSource;
+    for (std::int64_t rest = inLength; rest > 0; rest -= mBlockSize) {
+        const BlockIndex index = mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, false);
+        if (index == kNoBlock) return false;
+        const std::uint32_t sourceBlock = source->TakeLastSourceFileBlock();
+        if (sourceBlock == kNoSourceBlock) {
+            mSystem->GiveBlocksBack({index});
+            return false;
+        }
+        VirtualAudioBlock& block = *GetRecord(index);
+        block.sourceIndex = inSource;
+        block.sourceBlock = sourceBlock;
+        block.byteCount = static_cast<std::uint32_t>(std::min<std::int64_t>(rest, mBlockSize));
+        if (isWrittenInPlace) block.flags &= ~kBlock_Committed;
+        mSystem->RecordBlock(index);
+        Append(index);
+        mLength += block.byteCount;
+    }
+    return true;
+}
+
+bool VirtualAudioFile::Copy(const boost::intrusive_ptr<VirtualAudioFile>& inSource, std::int64_t inStart,
+                            std::int64_t inLength) {
+    const std::lock_guard lock(mMutex);
+    if (mIsQuiet || inStart < 0 || inLength < 0 || inStart > inSource->GetLength()) return false;
+    SetFormat(inSource->GetFormat());
+    const std::unique_ptr<unsigned char[]> piece(new unsigned char[mBlockSize]);
+    const std::int64_t length = std::min(inLength, inSource->GetLength() - inStart);
+    for (std::int64_t done = 0; done < length;) {
+        const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(mBlockSize, length - done));
+        if (inSource->SeekRead(inStart + done, count, piece.get()) != count) return false;
+        if (SeekWrite(done, count, piece.get(), false) != count) return false;
+        done += count;
+    }
+    return true;
+}
+
+// ---- Format and identity
+
+std::uint32_t VirtualAudioFile::SetFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    constexpr std::int32_t kDefaultSampleRate = 48000;
+    const std::lock_guard lock(mMutex);
+    mFormat = inFormat;
+    if (mFormat.GetChannelCount() == 0) mFormat.SetChannelLayout(zodedezezuriz::CreateMonoChannelLayout());
+    if (mFormat.GetSampleRate() == 0) mFormat.SetSampleRate(kDefaultSampleRate);
+    mFrameAlignment = mFormat.GetSampleAlignment();
+    mCache->SetFormat(mFormat);
+    return 0;
+}
+
+std::uint32_t VirtualAudioFile::GetAttributes(std::uint64_t& outChannels, std::uint32_t& outBitsPerSample) const {
+    outChannels = mFormat.GetChannelCount();
+    outBitsPerSample = 8 * zodedezezuriz::GetBytesPerSample(mFormat.GetSampleType());
+    return 0;
+}
+
+std::int64_t VirtualAudioFile::GetSampleCount() const {
+    const std::uint32_t alignment = mFrameAlignment;
+    return alignment == 0 ? 0 : mLength / alignment;
+}
+
+vidavad::UTF16String VirtualAudioFile::GetVirtualFilename() const {
+    const std::lock_guard lock(mNameMutex);
+    return mVirtualFilename;
+}
+
+void VirtualAudioFile::ClearFileName() {
+    const std::lock_guard lock(mNameMutex);
+    mVirtualFilename.clear();
+}
+
+boost::intrusive_ptr<AudioFileCache> VirtualAudioFile::GetAudioFileCache() const {
+    return mCache;
+}
+
+// ---- Bytes
+
+std::uint64_t VirtualAudioFile::Seek(std::int64_t inPosition, bool) {
+    const std::lock_guard lock(mMutex);
+    const std::int64_t target = std::max<std::int64_t>(inPosition, 0);
+    if (target > mLength) Extend(target);
+    mPosition = std::min<std::int64_t>(target, mLength);
+    return static_cast<std::uint64_t>(mPosition);
+}
+
+std::uint32_t VirtualAudioFile::SeekRead(std::int64_t inPosition, std::uint32_t inCount, void* outBytes,
+                                         std::uint32_t) {
+    const std::lock_guard lock(mMutex);
+    if (inCount == 0 || inPosition >= mLength) return 0;
+    Seek(inPosition, false);
+    const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(inCount, mLength - mPosition));
+    std::uint32_t done = 0;
+    while (done < count) {
+        const std::uint32_t rest = count - done;
+        const std::uint32_t piece = std::min(rest, mBlockSize - OffsetInBlock());
+        if (ReadPiece(static_cast<unsigned char*>(outBytes) + done, piece, piece == rest) != piece) break;
+        mPosition += piece;
+        done += piece;
+    }
+    return done;
+}
+
+/// From the current block. Where a request ends the next one usually begins: that block is kept.
+std::uint32_t VirtualAudioFile::ReadPiece(void* outBytes, std::uint32_t inCount, bool inIsLast) {
+    const BlockIndex block = GetCurrentBlock();
+    const std::uint32_t offset = OffsetInBlock();
+    if (block != mLoadedBlock) {
+        if (!inIsLast || inCount == mBlockSize) return ReadOrFill(block, outBytes, offset, inCount);
+        mLoadedBlock = kNoBlock;
+        if (ReadOrFill(block, mBlockBuffer.get(), 0, mBlockSize) != mBlockSize) return 0;
+        mLoadedBlock = block;
+    }
+    std::memcpy(outBytes, mBlockBuffer.get() + offset, inCount);
+    return inCount;
+}
+
+std::uint32_t VirtualAudioFile::ReadOrFill(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset,
+                                           std::uint32_t inCount) {
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || !block->Is(kBlock_Null)) return ReadBlock(inBlock, outBytes, inOffset, inCount);
+    FillSilence(outBytes, inCount);
+    return inCount;
+}
+
+unsigned char VirtualAudioFile::GetSilentByte() const {
+    return mFormat.GetSampleType() == zodedezezuriz::kAudioSampleType_UInt8 ? 0x80 : 0;
+}
+
+void VirtualAudioFile::FillSilence(void* outBytes, std::uint32_t inCount) const {
+    if (mFormat.GetSampleType() == zodedezezuriz::kAudioSampleType_Float32)
+        SilenceUtils::FillBufferWithNoise(static_cast<float*>(outBytes), inCount / sizeof(float), false);
+    else
+        std::memset(outBytes, GetSilentByte(), inCount);
+}
+
+std::uint32_t VirtualAudioFile::SeekWrite(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes,
+                                          bool inWriteThrough) {
+    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::SeekWrite");
+    const std::lock_guard lock(mMutex);
+    if (inCount == 0 || !mCache->WriteFailedBlocks()) return 0;
+    mLoadedBlock = kNoBlock;
+    if (mBlocks.empty() && !AppendBlock()) return 0;
+    const std::int64_t start = std::max<std::int64_t>(inPosition, 0);
+    if (static_cast<std::int64_t>(Seek(start, false)) != start) return 0;
+
+    std::uint32_t done = 0;
+    while (done < inCount) {
+        if (mPosition / mBlockSize == static_cast<std::int64_t>(mBlocks.size()) && !AppendBlock()) break;
+        const std::uint32_t piece = std::min(inCount - done, mBlockSize - OffsetInBlock());
+        const std::uint32_t written =
+            WritePiece(static_cast<const unsigned char*>(inBytes) + done, piece, inWriteThrough);
+        done += written;
+        if (written != piece) break;
+    }
+    return done;
+}
+
+/// Into the current block, over what it holds and on from there.
+std::uint32_t VirtualAudioFile::WritePiece(const void* inBytes, std::uint32_t inCount, bool inWriteThrough) {
+    const BlockIndex index = GetCurrentBlock();
+    if (!PrepareForWrite(index)) return 0;
+    VirtualAudioBlock& block = *GetRecord(index);
+    const std::uint32_t offset = OffsetInBlock();
+    const bool replacesAll = offset == 0 && inCount >= block.byteCount;
+    const std::uint32_t written = inWriteThrough ? WriteBlockThrough(index, inBytes, offset, inCount, replacesAll)
+                                                 : WriteBlock(index, inBytes, offset, inCount, replacesAll);
+    mPosition += written;
+    mLength = std::max<std::int64_t>(mLength, mPosition);
+    if (offset + written > block.byteCount) {
+        block.byteCount = offset + written;
+        mSystem->RecordBlock(index);
+    }
+    return written;
+}
+
+bool VirtualAudioFile::PrepareForWrite(BlockIndex inBlock) {
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block) return false;
+    return block->Is(kBlock_Null) ? NullToReal(inBlock, GetDirectTarget()) : FlushBlock(inBlock);
+}
+
+/// Adds silence up to the length; false when there is no room for all of it.
+bool VirtualAudioFile::Extend(std::int64_t inLength) {
+    constexpr std::int64_t kLongestGap = std::int64_t{1} << 40;  // a stray position must not use up the block table
+    if (mBlocks.empty() || inLength - mLength > kLongestGap) return false;
+    while (mLength < inLength) {
+        const auto block = static_cast<std::size_t>(mLength / mBlockSize);
+        if (block == mBlocks.size() && !AppendSilentBlock()) return false;
+        if (!ExtendBlock(mBlocks[block], inLength - mLength)) return false;
+    }
+    return true;
+}
+
+/// On from the end of the file, as far as the block reaches.
+bool VirtualAudioFile::ExtendBlock(BlockIndex inBlock, std::int64_t inCount) {
+    VirtualAudioBlock& block = *GetRecord(inBlock);
+    const auto offset = static_cast<std::uint32_t>(mLength % mBlockSize);
+    const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(inCount, mBlockSize - offset));
+    if (!block.Is(kBlock_Null) && !(FlushBlock(inBlock) && FillBlock(inBlock, GetSilentByte(), offset, count)))
+        return false;
+    if (mLoadedBlock == inBlock) mLoadedBlock = kNoBlock;
+    block.byteCount = std::max(block.byteCount, offset + count);
+    mLength += count;
+    mSystem->RecordBlock(inBlock);
+    return true;
+}
+
+/// Silence takes no storage, except in a file written in place, where others count on every byte.
+bool VirtualAudioFile::AppendSilentBlock() {
+    if (GetDirectTarget() != kNoSource) return AppendBlock();
+    const BlockIndex index = mSystem->GetANullBlockImpl(mAudioSourceFlags, true);
+    if (index != kNoBlock) Append(index);
+    return index != kNoBlock;
+}
+
+// ---- Blocks
+
+VirtualAudioBlock* VirtualAudioFile::GetRecord(BlockIndex inBlock) const {
+    return mSystem ? mSystem->mBlockTable.Find(inBlock) : nullptr;
+}
+
+BlockIndex VirtualAudioFile::GetCurrentBlock() const {
+    const std::lock_guard lock(mMutex);
+    if (mBlocks.empty()) return kNoBlock;
+    return mBlocks[std::min(static_cast<std::size_t>(mPosition / mBlockSize), mBlocks.size() - 1)];
+}
+
+void VirtualAudioFile::SetBlockListStartIdx(BlockIndex inBlock) {
+    const std::lock_guard lock(mMutex);
+    mBlocks.clear();
+    mBlockListStart = inBlock;
+    FollowLinks(inBlock);
+}
+
+void VirtualAudioFile::FollowLinks(BlockIndex inBlock) {
+    for (const VirtualAudioBlock* block = GetRecord(inBlock); block && block->Is(kBlock_InUse);
+         inBlock = block->next, block = GetRecord(inBlock))
+        mBlocks.push_back(inBlock);
+}
+
+void VirtualAudioFile::AddBlock(BlockIndex inPrevious, BlockIndex inNext) {
+    const std::lock_guard lock(mMutex);
+    VirtualAudioBlock* previous = GetRecord(inPrevious);
+    if (!previous) return;
+    previous->next = inNext;
+    mSystem->RecordBlock(inPrevious);
+    mBlocks.erase(std::find(mBlocks.rbegin(), mBlocks.rend(), inPrevious).base(), mBlocks.end());
+    FollowLinks(inNext);
+}
+
+void VirtualAudioFile::Append(BlockIndex inBlock) {
+    if (!mBlocks.empty()) return AddBlock(mBlocks.back(), inBlock);
+    mBlockListStart = inBlock;
+    mBlocks.push_back(inBlock);
+}
+
+/// The file that new blocks go to, when there is one and it still takes them.
+SourceIndex VirtualAudioFile::GetDirectTarget() const {
+    if (mDirectSourceIndex == kNoSource) return kNoSource;
+    const auto source = mSystem->GetAudioFileSourceImpl(mDirectSourceIndex);
+    return source && source->HasWriter() ? mDirectSourceIndex : kNoSource;
+}
+
+bool VirtualAudioFile::AppendBlock() {
+    const BlockIndex index =
+        mSystem ? mSystem->GetAFreeWriteBlockExImpl(mAudioSourceFlags, GetDirectTarget()) : kNoBlock;
+    if (index != kNoBlock) Append(index);
+    return index != kNoBlock;
+}
+
+void VirtualAudioFile::PrimeStartingBlock() {
+    const std::lock_guard lock(mMutex);
+    if (mBlocks.empty() && !mIsQuiet) AppendBlock();
+}
+
+void VirtualAudioFile::ResetCurrentBlock() {
+    const std::lock_guard lock(mMutex);
+    mPosition = 0;
+}
+
+void VirtualAudioFile::ResetLoadedBlocks() {
+    const std::lock_guard lock(mMutex);
+    mLoadedBlock = kNoBlock;
+}
+
+std::uint32_t VirtualAudioFile::ReadBlock(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset,
+                                          std::uint32_t inCount) {
+    const std::lock_guard lock(mMutex);
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block) return 0;
+    const auto accessor = mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, false, false, false, false);
+    if (!accessor) return 0;
+    (*accessor)->ReadData(outBytes, inOffset, inCount);
+    return inCount;
+}
+
+std::uint32_t VirtualAudioFile::WriteBlock(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
+                                           std::uint32_t inCount, bool inIsNewBlock) {
+    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlock");
+    const std::lock_guard lock(mMutex);
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block) return 0;
+    const auto accessor = mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, inIsNewBlock, false, true,
+                                                   mIsHighPriorityWrite);
+    if (!accessor) return 0;
+    (*accessor)->WriteData(inBytes, inOffset, inCount);
+    (*accessor)->SetDirty(true);
+    static vidavad::debug::TraceSite trace("Write File", 6);
+    if (trace.Enabled())
+        trace.Write(std::to_string(block->sourceBlock) + "  " + std::to_string(inOffset) + "  " +
+                    std::to_string(inCount));
+    return inCount;
+}
+
+std::uint32_t VirtualAudioFile::WriteBlockThrough(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
+                                                  std::uint32_t inCount, bool inIsNewBlock) {
+    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlockThrough");
+    const std::lock_guard lock(mMutex);
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block) return 0;
+    const auto accessor = mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, inIsNewBlock, true, true,
+                                                   mIsHighPriorityWrite);
+    if (!accessor) return 0;
+    (*accessor)->WriteData(inBytes, inOffset, inCount);
+    return accessor->Release() ? inCount : 0;
+}
+
+bool VirtualAudioFile::FillBlock(BlockIndex inBlock, unsigned char inValue, std::uint32_t inOffset,
+                                 std::uint32_t inCount) {
+    const std::lock_guard lock(mMutex);
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block) return false;
+    const bool replacesAll = inOffset == 0 && inCount >= std::max(block->byteCount, 1u);
+    const auto accessor =
+        mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, replacesAll, false, true, false);
+    if (!accessor) return false;
+    (*accessor)->FillData(inValue, inOffset, inCount);
+    (*accessor)->SetDirty(true);
+    return true;
+}
+
+bool VirtualAudioFile::NullToReal(BlockIndex inBlock, SourceIndex inDirectSource) {
+    const std::lock_guard lock(mMutex);
+    VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || !block->Is(kBlock_Null)) return false;
+    const BlockIndex storage = mSystem->GetAFreeWriteBlockExImpl(block->sourceBlock, inDirectSource);
+    if (storage == kNoBlock) return false;
+    const bool isFilled = FillBlock(storage, GetSilentByte(), 0, mBlockSize);
+    if (isFilled) TakeOverStorage(inBlock, storage);
+    mSystem->GiveBlocksBack({storage});
+    return isFilled;
+}
+
+bool VirtualAudioFile::FlushBlock(BlockIndex inBlock) {
+    const std::lock_guard lock(mMutex);
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || block->Is(kBlock_Free) || !block->Is(kBlock_InUse)) return false;
+    if (block->Is(kBlock_Null) || !block->Is(kBlock_Committed)) return true;
+    return MoveBlock(inBlock);
+}
+
+/// Copies the block into temporary storage, and only then lets go of its old place.
+bool VirtualAudioFile::MoveBlock(BlockIndex inBlock) {
+    const VirtualAudioBlock& block = *GetRecord(inBlock);
+    const std::uint32_t count = block.byteCount;
+    mLoadedBlock = kNoBlock;
+    if (ReadBlock(inBlock, mBlockBuffer.get(), 0, count) != count) return false;
+    const BlockIndex storage = mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, true);
+    if (storage == kNoBlock) return false;
+    const bool isWritten = WriteBlock(storage, mBlockBuffer.get(), 0, count, true) == count;
+    if (isWritten) {
+        mCache->MarkClean(block.sourceBlock, block.sourceIndex);
+        ForgetSourceWithLastBlock(block.sourceIndex);
+        TakeOverStorage(inBlock, storage);
+    }
+    mSystem->GiveBlocksBack({storage});
+    return isWritten;
+}
+
+/// A source closes with its last block, and its index then goes to the next file that is opened.
+void VirtualAudioFile::ForgetSourceWithLastBlock(SourceIndex inSource) {
+    const auto source = mSystem->GetAudioFileSourceImpl(inSource);
+    if (static_cast<std::int32_t>(inSource) == mAudioSourceIndex && source->GetReferencedBlocks() <= 1) ForgetSource();
+}
+
+void VirtualAudioFile::ForgetSource() {
+    mDirectSourceIndex = kNoSource;
+    mAudioSourceIndex = -1;
+}
+
+/// The two records change places in their files; the other one then holds what the block had.
+void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage) {
+    VirtualAudioBlock& block = *GetRecord(inBlock);
+    VirtualAudioBlock& storage = *GetRecord(inStorage);
+    std::swap(block.sourceIndex, storage.sourceIndex);
+    std::swap(block.sourceBlock, storage.sourceBlock);
+    storage.flags = block.flags.load();
+    block.flags = kBlock_InUse;
+    mSystem->RecordBlock(inBlock);
+}
+
+bool VirtualAudioFile::MoveToTempStorage() {
+    const std::lock_guard lock(mMutex);
+    for (const BlockIndex index : mBlocks) {
+        const VirtualAudioBlock& block = *GetRecord(index);
+        const auto source = block.Is(kBlock_Null) ? nullptr : mSystem->GetAudioFileSourceImpl(block.sourceIndex);
+        if (source && (source->GetFlags() & kSource_OnAnyTempDrive) == 0 && !MoveBlock(index)) return false;
+    }
+    ForgetSource();
+    ClearFileName();
+    return true;
+}
+
+// ---- End of writing, quiet
+
+void VirtualAudioFile::EndWrite(bool inCommit) {
+    mIsHighPriorityWrite = false;
+    const std::lock_guard lock(mMutex);
+    const auto source =
+        mAudioSourceIndex >= 0 ? mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(mAudioSourceIndex)) : nullptr;
+    if (!source) return;
+    const std::int64_t length = GetLengthInSource(static_cast<SourceIndex>(mAudioSourceIndex));
+    source->SetFinalLength(length);
+    // What the disk refused stays in memory and is tried again: the source must keep its writer for it.
+    if (!mCache->FlushDirtyBlocks()) return;
+    mCache->ReleaseSomeBlocks(false);
+    source->EndWrite(inCommit, length);
+    if (inCommit) CommitBlocks();
+    CommitBlocksWithoutWriter();
+}
+
+std::int64_t VirtualAudioFile::GetLengthInSource(SourceIndex inSource) const {
+    std::int64_t length = 0;
+    for (const BlockIndex index : mBlocks) {
+        const VirtualAudioBlock& block = *GetRecord(index);
+        if (!block.Is(kBlock_Null) && block.sourceIndex == inSource) length += block.byteCount;
+    }
+    return length;
+}
+
+void VirtualAudioFile::CommitBlocks() {
+    for (const BlockIndex index : mBlocks) {
+        VirtualAudioBlock& block = *GetRecord(index);
+        if (block.Is(kBlock_Null) || block.Is(kBlock_Committed)) continue;
+        block.flags |= kBlock_Committed;
+        mSystem->RecordBlock(index);
+    }
+}
+
+void VirtualAudioFile::CommitBlocksWithoutWriter() {
+    if (mAudioSourceIndex < 0) return;
+    const auto source = mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(mAudioSourceIndex));
+    if (source && !source->HasWriter()) CommitBlocks();
+}
+
+void VirtualAudioFile::FlushWrittenDataToDisk() {
+    mCache->FlushDirtyBlocks();
+    mCache->ReleaseSomeBlocks(false);
+}
+
+void VirtualAudioFile::UpdateLengthToMaxAvailable() {
+    const std::lock_guard lock(mMutex);
+    std::int64_t length = 0;
+    for (const BlockIndex index : mBlocks) length += GetRecord(index)->byteCount;
+    mLength = length;
+}
+
+void VirtualAudioFile::Quiet() {
+    const std::lock_guard lock(mMutex);
+    if (mIsQuiet) return;
+    mIsQuiet = true;
+    mCache->FlushDirtyBlocks();
+    mCache->ReleaseAllBlocks(false);
+    mLoadedBlock = kNoBlock;
+    AudioFileSystem::QuietAudioFile(this);
+}
+
+void VirtualAudioFile::UnQuiet() {
+    const std::lock_guard lock(mMutex);
+    if (!mIsQuiet) return;
+    AudioFileSystem::UnquietAudioFile(this);
+    CommitBlocksWithoutWriter();
+    mIsQuiet = false;
+}
+
+void VirtualAudioFile::SetAutoDeleteFileOnDisk(bool inAutoDelete) {
+    const std::lock_guard lock(mMutex);
+    const vidavad::UTF16String name = GetVirtualFilename();
+    if (inAutoDelete) {
+        if (!mAutoDeleteToken && !name.empty())
+            mAutoDeleteToken = SemiPersistentFileManager::GetInstance().GetTokenForTempRender(name);
+    } else if (mAutoDeleteToken) {
+        SemiPersistentFileManager::GetInstance().NotifyTempRenderShouldStay(name);
+        mAutoDeleteToken.reset();
+    }
+}
+
+bool VirtualAudioFile::IsSetToAutoDeleteFileOnDisk() const {
+    const std::lock_guard lock(mMutex);
+    return mAutoDeleteToken != nullptr;
+}
+
+// ---- Serialised form
+
+void VirtualAudioFile::SerializeOut(vidavad::proplist::PropList& outList) const {
+    const std::lock_guard lock(mMutex);
+    outList.SetValue("Length", mLength.load());
+    outList.SetValue("VirtualFileName", GetVirtualFilename());
+    outList.SetValue("BlockListStartIdx", mBlockListStart.load());
+    outList.SetValue("UniqueID", mUniqueID.load());
+    outList.SetValue("AudioSourceFlags", mAudioSourceFlags);
+    outList.SetValue("AudioSourceDirect", static_cast<std::int32_t>(mDirectSourceIndex));
+    outList.SetValue("AudioSourceIndex", mAudioSourceIndex.load());
+    AudioFormat_SerializeOut(mFormat, *outList.NewSubList("AudioFormat"));
+}
+
+bool VirtualAudioFile::GetUniqueIDFromSerializedData(const vidavad::proplist::PropList& inList, std::int64_t& outID) {
+    return inList.GetValue("UniqueID", outID);
+}
+
+bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
+    std::int64_t length = 0, id = 0;
+    vidavad::UTF16String name;
+    BlockIndex start = kNoBlock;
+    std::uint32_t flags = 0;
+    std::int32_t directSource = -1, audioSource = -1;
+    zodedezezuriz::AudioFormat format;
+    const vidavad::proplist::PropList* formatList = inList.GetSubList("AudioFormat");
+    if (!mSystem || !formatList || !inList.GetValue("Length", length) || !inList.GetValue("VirtualFileName", name) ||
+        !inList.GetValue("BlockListStartIdx", start) || !inList.GetValue("UniqueID", id) ||
+        !inList.GetValue("AudioSourceFlags", flags) || !inList.GetValue("AudioSourceDirect", directSource) ||
+        !inList.GetValue("AudioSourceIndex", audioSource))
+        return false;
+
+    const std::lock_guard lock(mMutex);
+    std::vector<BlockIndex> blocks = mSystem->ClaimRestoredBlocks(start);
+    if (start != kNoBlock && blocks.empty()) return false;
+    mSystem->GiveBlocksBack(std::exchange(mBlocks, std::move(blocks)));
+    mBlockListStart = start;
+    UpdateLengthToMaxAvailable();
+    mLength = std::clamp<std::int64_t>(length, 0, mLength);
+    {
+        const std::lock_guard nameLock(mNameMutex);
+        mVirtualFilename = name;
+    }
+    mUniqueID = id;
+    mAudioSourceFlags = flags;
+    mPosition = 0;
+    mLoadedBlock = kNoBlock;
+    AudioFormat_SerializeIn(*formatList, format);
+    SetFormat(format);
+
+    const auto source = mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(audioSource));
+    const bool isInPlace = source && (source->GetFlags() & kSource_OnAnyTempDrive) == 0;
+    if (isInPlace) {
+        mDirectSourceIndex = static_cast<SourceIndex>(directSource);
+        mAudioSourceIndex = audioSource;
+    }
+    CommitBlocksWithoutWriter();
+    return !source || source->GetTotalSize() > 0;
+}
+
+}  // namespace vtb::afs
