@@ -1,0 +1,17 @@
+#include "core/DirtyState.h"
+
+#include "vidavad/System.h"
+
+namespace vtb {
+
+void DirtyState::MakeDirty() {
+    if (!mDirty) Set(true);
+}
+
+void DirtyState::Set(bool inDirty) {
+    mDirtyTimeStamp = inDirty ? vidavad::utility::HighPrecisionTime::GetCurrentTime() : kClean;
+    mDirty = inDirty;
+    if (!mSuspendChangedSignal) mChanged(inDirty);
+}
+
+}  // namespace vtb
