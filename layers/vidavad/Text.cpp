@@ -27,17 +27,16 @@ bool IsLowSurrogate(char32_t inUnit) {
     return inUnit >= 0xDC00 && inUnit < 0xE000;
 }
 
-/// How many units at the start are ASCII, in whole groups of eight: the part that needs no decoding.
-template <class Unit>
-std::size_t LeadingAscii(const Unit* inText, std::size_t inLength) {
-    constexpr std::size_t kGroup = 8;
-    std::size_t done = 0;
-    for (; done + kGroup <= inLength; done += kGroup) {
-        std::uint32_t bits = 0;
-        for (std::size_t i = 0; i < kGroup; ++i) bits |= static_cast<std::make_unsigned_t<Unit>>(inText[done + i]);
-        if (bits >= 0x80) break;
-    }
-    return done;
+// ASCII needs no decoding, so it moves in groups. Their fixed size lets the compiler use vectors.
+constexpr std::ptrdiff_t kGroup = 32;
+
+template <class In, class Out>
+bool CopyAsciiGroup(const In* __restrict inText, Out* __restrict outText) {
+    std::make_unsigned_t<In> bits = 0;
+    for (std::ptrdiff_t i = 0; i < kGroup; ++i) bits |= static_cast<std::make_unsigned_t<In>>(inText[i]);
+    if (bits >= 0x80) return false;
+    for (std::ptrdiff_t i = 0; i < kGroup; ++i) outText[i] = static_cast<Out>(inText[i]);
+    return true;
 }
 
 char32_t DecodeUTF16(const char16_t*& ioText, const char16_t* inEnd) {
@@ -101,40 +100,40 @@ char16_t* EncodeUTF16(char32_t inCharacter, char16_t* outText) {
     return outText;
 }
 
-/// Room for the UTF-8 form: exact but for surrogate pairs, which are counted with two bytes too many.
-std::size_t RoomForUTF8(const UTF16String& inText) {
-    std::size_t room = inText.size();
-    for (const char16_t unit : inText) room += (unit >= 0x80) + (unit >= 0x800);
-    return room;
-}
+/// Goes through a small buffer, so that the result is neither filled beforehand nor much larger than it needs to be.
+template <class Out, auto Decode, auto Encode, class In>
+std::basic_string<Out> Transcode(const std::basic_string<In>& inText) {
+    constexpr std::ptrdiff_t kGroupsPerStep = 32;
+    constexpr std::ptrdiff_t kMostForGroup = 3 * (kGroup + 3);  // its last character may end behind it
+    Out buffer[kGroupsPerStep * kMostForGroup];
 
-template <class In, class Out, class Decode, class Encode>
-Out* Transcode(const In* inText, const In* inEnd, Out* outText, Decode inDecode, Encode inEncode) {
-    while (inText != inEnd) {
-        const std::size_t ascii = LeadingAscii(inText, static_cast<std::size_t>(inEnd - inText));
-        outText = std::copy_n(inText, ascii, outText);
-        inText += ascii;
-        // Then one character at a time up to the next chance for a group.
-        for (int i = 0; i < 8 && inText != inEnd; ++i) outText = inEncode(inDecode(inText, inEnd), outText);
+    std::basic_string<Out> result;
+    result.reserve(inText.size());
+    const In* text = inText.data();
+    const In* const end = text + inText.size();
+    while (text < end) {
+        Out* written = buffer;
+        for (std::ptrdiff_t i = 0; i < kGroupsPerStep && text < end; ++i) {
+            if (end - text >= kGroup && CopyAsciiGroup(text, written)) {
+                text += kGroup;
+                written += kGroup;
+                continue;
+            }
+            const In* const groupEnd = text + std::min(kGroup, end - text);
+            while (text < groupEnd) written = Encode(Decode(text, end), written);
+        }
+        result.append(buffer, written);
     }
-    return outText;
+    return result;
 }
 
 }  // namespace
 
 UTF8String UTF16to8(const UTF16String& inText) {
-    UTF8String result(RoomForUTF8(inText), '\0');
-    const char* end = Transcode(inText.data(), inText.data() + inText.size(), result.data(), DecodeUTF16, EncodeUTF8);
-    result.resize(static_cast<std::size_t>(end - result.data()));
-    return result;
+    return Transcode<char, DecodeUTF16, EncodeUTF8>(inText);
 }
-
 UTF16String UTF8to16(const UTF8String& inText) {
-    UTF16String result(inText.size(), u'\0');  // no character takes more units than it had bytes
-    const char16_t* end =
-        Transcode(inText.data(), inText.data() + inText.size(), result.data(), DecodeUTF8, EncodeUTF16);
-    result.resize(static_cast<std::size_t>(end - result.data()));
-    return result;
+    return Transcode<char16_t, DecodeUTF8, EncodeUTF16>(inText);
 }
 
 UTF16String AsciiToUTF16(const UTF8String& inText) {
