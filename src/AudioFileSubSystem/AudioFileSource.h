@@ -20,9 +20,9 @@ namespace vtb::afs {
 /// One backing file of the audio file system: a temporary block file, a WAVE file written or read in place, or another
 /// file behind a reader. It hands out block numbers, counts the blocks that refer to it, and moves whole blocks.
 ///
-/// Any thread may call it. The source lock is held during I/O; handing out a block number takes only the reference
-/// lock, and flags and sizes are read without any, so that finding storage never waits for a disk. Order: source lock,
-/// then reference lock.
+/// Any thread may call it. The source lock is held during I/O. Handing out a block number and asking for the name take
+/// only the reference lock, and flags and sizes none, so that finding storage never waits for a disk. Order: source
+/// lock, then reference lock.
 class AudioFileSource : public vidavad::utility::RefCountedObject {
 public:
     explicit AudioFileSource(std::uint32_t inFlags);  // of SourceFlags
@@ -61,34 +61,43 @@ public:
     bool HasWriter() const;
     std::uint32_t GetReferencedBlocks() const { return mReferencedBlocks; }
     void SetReferencedBlocks(std::uint32_t inCount);
-    void SetFirstFreeBlock(std::uint32_t inBlock);
+    void SetFirstFreeBlock(std::uint32_t inBlock);  // the next one to hand out
     std::int64_t GetTotalSize() const { return mTotalSize; }
     void SetTotalSize(std::int64_t inSize) { mTotalSize = inSize; }
 
 private:
-    bool OpenRawFile(const vidavad::UTF16String& inName, std::uint32_t inFlags,
-                     boost::intrusive_ptr<FileReader> inReader);
+    struct OpenedFile {
+        boost::intrusive_ptr<FileReader> reader;
+        boost::intrusive_ptr<FileWriter> writer;
+        bool readOnly = false;
+    };
+
+    static OpenedFile OpenFile(const vidavad::UTF16String& inName, std::uint32_t inFlags,
+                               boost::intrusive_ptr<FileReader> inReader);
+    void StartOver(const vidavad::UTF16String& inName, std::uint32_t inFlags);
     bool OpenNowIfLater();
-    void ResetCounters();
+    void CloseFile();
+    bool ReOpenReader();
     std::uint32_t ReadData(void* outBytes, std::int64_t inPosition, std::uint32_t inCount);
     std::uint32_t WriteData(const void* inBytes, std::int64_t inPosition, std::uint32_t inCount);
-    bool WriteWholeBlock(std::uint32_t inBlock, const void* inBytes, std::uint32_t inBlockSize);
-    void ReOpenReader();
+    bool FillUpToAndWrite(std::uint32_t inBlock, const void* inBytes, std::uint32_t inBlockSize);
 
-    mutable std::recursive_mutex mSourceLock;     // guards all but the atomics
-    mutable std::recursive_mutex mReferenceLock;  // guards changes of the two counters
-    std::atomic<std::int64_t> mTotalSize{0};      // bytes; grows with every write past it
-    std::atomic<std::uint32_t> mReferencedBlocks{0};
-    std::uint32_t mFirstFreeBlock = 0;
-    std::atomic<std::uint32_t> mFlags;
-    vidavad::UTF16String mFileName;
+    mutable std::mutex mSourceLock;  // guards the reader, the writer and what belongs to them
     boost::intrusive_ptr<FileReader> mReader;
     boost::intrusive_ptr<FileWriter> mWriter;
-    std::atomic<bool> mOpenLater{false};
-    bool mWrittenWave = false;  // this source made the WAVE file that it writes
-    bool mReaderStale = false;  // the file grew since the reader looked at its sizes
+    bool mIsNewWave = false;    // this source made the WAVE file that it writes
+    bool mReaderStale = false;  // the file changed since the reader looked at its sizes
     bool mQuiet = false;
     bool mWriteFailed = false;  // the failure has been signalled; the next success clears it
+
+    mutable std::mutex mReferenceLock;  // guards the name and changes of the two counters
+    vidavad::UTF16String mFileName;
+    std::uint32_t mFirstFreeBlock = 0;
+    std::atomic<std::uint32_t> mReferencedBlocks{0};
+
+    std::atomic<std::uint32_t> mFlags;
+    std::atomic<std::int64_t> mTotalSize{0};  // bytes; grows with every write past it
+    std::atomic<bool> mOpenLater{false};
 };
 
 }  // namespace vtb::afs

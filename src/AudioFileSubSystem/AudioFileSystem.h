@@ -67,8 +67,8 @@ using MediaFileOpener = std::function<ReopenedMediaFile(const vidavad::UTF16Stri
 /// failure value when there is none. A virtual audio file keeps the instance that made it, so one that is released
 /// after Terminate finds a stopped system instead of a new one's blocks.
 ///
-/// Locks, in the order in which they are taken: a file's, its cache's, the source list, the block list, the block
-/// table. Signals are raised on the main thread and never under one of ours (see ScBlockListLock).
+/// Locks, in the order in which they are taken: a file's, its cache's, the block list, the source list, a source's.
+/// Signals are raised on the main thread and never under one of ours (see ScBlockListLock).
 class AudioFileSystem : public vidavad::utility::RefCountedObject {
 public:
     using FilePtr = boost::intrusive_ptr<VirtualAudioFile>;
@@ -270,9 +270,16 @@ private:
     std::int64_t GetAudioFileSystemFreeSpaceInKImpl();
     std::int64_t GetAudioFileSystemUsedSpaceInKImpl();
     std::int64_t MaxSizeAllTempFilesImpl();
-    /// A slot of the drive inKind (1, 2, 3) with room for inBytes. Call it with the block list held.
+    // With the block list held, down to the next gap:
+    void ChooseTempDrives(const std::array<vidavad::UTF16String, 3>& inFolders, std::uint32_t inKeepFreeFirstInK,
+                          std::uint32_t inKeepFreeOthersInK);
+    void MakeTempFileSlots(std::array<std::int64_t, 3> inDriveSizesInK);
+    void AddTempFileSlot(std::int32_t inDrive);
+    /// Finds the temporary file of a slot of the drive inKind (1, 2, 3) with room for more than inBytes.
     bool EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inBytes, SourceIndex* outSource);
-    void ReCalculateMaxTempFileSizes(std::int32_t inDrive);  // with the block list held
+    bool HasRoom(const TempFileSlot& inSlot, std::int64_t inBytes) const;
+    void ReCalculateMaxTempFileSizes(std::int32_t inDrive);
+    void NoteSpaceWarning(bool inFirstLow, bool inSecondLow);
     void SerializeOutGeneralSettings(vidavad::proplist::PropList& outList);
 
     // AudioFileSystem.Sources.cpp
