@@ -206,9 +206,16 @@ PropList ToList(const Json& inObject) {
         } else if (!MakeValue(type->second, value) || !ReadAs(json, value)) {
             throw BadJson("\"" + name + "\" is not of its type");
         }
-        PropList::Impl::Set(list, name.starts_with("$$") ? name.substr(1) : name, std::move(value));
+        PropList::Impl::Of(list).Set(name.starts_with("$$") ? name.substr(1) : name, std::move(value));
     }
     return list;
+}
+
+void RefuseDeepNesting(const Json& inJson, int inDepth) {
+    if (inDepth > kDeepestNesting) throw BadJson("JSON nested too deeply");
+    for (const auto& inner : inJson) {
+        if (inner.is_structured()) RefuseDeepNesting(inner, inDepth + 1);
+    }
 }
 
 }  // namespace
@@ -229,12 +236,10 @@ UTF16String JSONValue::GetJSONString(bool inPretty) const {
 }
 
 JSONValue JSONParse(const UTF16String& inText) {
-    const auto refuseDeepNesting = [](int inDepth, Json::parse_event_t, Json&) {
-        if (inDepth > kDeepestNesting) throw BadJson("JSON nested too deeply");
-        return true;
-    };
+    const auto json = std::make_shared<const Json>(Json::parse(utility::UTF16to8(inText)));
+    RefuseDeepNesting(*json, 0);
     JSONValue value;
-    value.mImpl = std::make_shared<const Json>(Json::parse(utility::UTF16to8(inText), refuseDeepNesting));
+    value.mImpl = json;
     return value;
 }
 

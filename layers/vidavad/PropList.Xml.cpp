@@ -200,7 +200,7 @@ void ReadEntries(pugi::xml_node inParent, int inDepth, PropList& ioList) {
         const auto key = ReadKey(element);
         if (ioList.HasValue(key)) ReportDamage("a key that stands twice: " + key);
         std::visit(ValueReader{element, inDepth}, value);
-        PropList::Impl::Set(ioList, key, std::move(value));
+        PropList::Impl::Of(ioList).Set(key, std::move(value));
     }
 }
 

@@ -17,26 +17,57 @@ bool MakeValue(std::string_view inTypeName, Value& outValue) {
     return true;
 }
 
-const PropList::Impl::Entries& PropList::Impl::Of(const PropList& inList) {
+Entries::Position Entries::Locate(const UTF8String& inKey) {
+    if (mIndex.empty()) {
+        return std::find_if(mEntries.begin(), mEntries.end(),
+                            [&](const Entry& inEntry) { return inEntry.key == inKey; });
+    }
+    const auto indexed = mIndex.find(inKey);
+    return indexed == mIndex.end() ? mEntries.end() : indexed->second;
+}
+
+const Value* Entries::Find(const UTF8String& inKey) const {
+    const auto position = const_cast<Entries*>(this)->Locate(inKey);
+    return position == mEntries.end() ? nullptr : &position->value;
+}
+
+void Entries::Set(const UTF8String& inKey, Value inValue) {
+    const auto position = Locate(inKey);
+    if (position != mEntries.end()) {
+        position->value = std::move(inValue);
+        return;
+    }
+    mEntries.push_back({inKey, std::move(inValue)});
+    if (mIndex.empty()) {
+        IndexWhenLong();
+    } else {
+        mIndex.emplace(mEntries.back().key, std::prev(mEntries.end()));
+    }
+}
+
+bool Entries::Remove(const UTF8String& inKey) {
+    const auto position = Locate(inKey);
+    if (position == mEntries.end()) return false;
+    mIndex.erase(position->key);
+    mEntries.erase(position);
+    return true;
+}
+
+void Entries::IndexWhenLong() {
+    constexpr std::size_t kLongestWithoutIndex = 16;
+    if (mEntries.size() <= kLongestWithoutIndex) return;
+    for (auto position = mEntries.begin(); position != mEntries.end(); ++position)
+        mIndex.emplace(position->key, position);
+}
+
+const Entries& PropList::Impl::Of(const PropList& inList) {
     static const Entries* const kNone = new Entries;
     return inList.mImpl ? inList.mImpl->entries : *kNone;
 }
 
-const Value* PropList::Impl::Find(const PropList& inList, const UTF8String& inKey) {
-    const auto& byKey = Of(inList).get<1>();
-    const auto entry = byKey.find(inKey);
-    return entry == byKey.end() ? nullptr : &entry->value;
-}
-
-void PropList::Impl::Set(PropList& ioList, const UTF8String& inKey, Value inValue) {
+Entries& PropList::Impl::Of(PropList& ioList) {
     if (!ioList.mImpl) ioList.mImpl = std::make_unique<Impl>();
-    auto& byKey = ioList.mImpl->entries.get<1>();
-    const auto entry = byKey.find(inKey);
-    if (entry == byKey.end()) {
-        ioList.mImpl->entries.push_back({inKey, std::move(inValue)});
-    } else {
-        byKey.modify(entry, [&](Entry& ioEntry) { ioEntry.value = std::move(inValue); });
-    }
+    return ioList.mImpl->entries;
 }
 
 PropList::PropList() = default;
@@ -50,7 +81,7 @@ PropList& PropList::operator=(PropList inOther) {
 }
 
 bool PropList::IsEmpty() const {
-    return Impl::Of(*this).empty();
+    return Impl::Of(*this).size() == 0;
 }
 
 void PropList::Clear() {
@@ -64,15 +95,15 @@ std::vector<UTF8String> PropList::GetKeys() const {
 }
 
 bool PropList::HasValue(const UTF8String& inKey) const {
-    return Impl::Find(*this, inKey) != nullptr;
+    return Impl::Of(*this).Find(inKey) != nullptr;
 }
 
 bool PropList::RemoveValue(const UTF8String& inKey) {
-    return mImpl && mImpl->entries.get<1>().erase(inKey) > 0;
+    return mImpl && mImpl->entries.Remove(inKey);
 }
 
 const PropList* PropList::GetSubList(const UTF8String& inKey) const {
-    const auto* value = Impl::Find(*this, inKey);
+    const auto* value = Impl::Of(*this).Find(inKey);
     const auto* subList = value ? std::get_if<SubList>(value) : nullptr;
     return subList ? subList->list.get() : nullptr;
 }
@@ -83,14 +114,14 @@ PropList* PropList::GetSubList(const UTF8String& inKey) {
 
 PropList* PropList::NewSubList(const UTF8String& inKey) {
     if (auto* existing = GetSubList(inKey)) return existing;
-    Impl::Set(*this, inKey, SubList());
+    Impl::Of(*this).Set(inKey, SubList());
     return GetSubList(inKey);
 }
 
 bool PropList::operator==(const PropList& inOther) const {
     const auto& entries = Impl::Of(*this);
     return entries.size() == Impl::Of(inOther).size() && std::all_of(entries.begin(), entries.end(), [&](auto& entry) {
-               const auto* other = Impl::Find(inOther, entry.key);
+               const auto* other = Impl::Of(inOther).Find(entry.key);
                return other && *other == entry.value;
            });
 }
@@ -115,10 +146,10 @@ bool Read(const Value* inValue, T& outValue) {
 
 #define VIDAVAD_PROPLIST_TYPE(Type, Argument)                                \
     bool PropList::GetValue(const UTF8String& inKey, Type& outValue) const { \
-        return Read(Impl::Find(*this, inKey), outValue);                     \
+        return Read(Impl::Of(*this).Find(inKey), outValue);                  \
     }                                                                        \
     void PropList::SetValue(const UTF8String& inKey, Argument inValue) {     \
-        Impl::Set(*this, inKey, inValue);                                    \
+        Impl::Of(*this).Set(inKey, inValue);                                 \
     }
 
 VIDAVAD_PROPLIST_TYPE(bool, bool)

@@ -49,6 +49,7 @@ std::string ReadText(const UTF16String& inPath) {
 }
 
 void WriteText(const UTF16String& inPath, const std::string& inText) {
+    std::filesystem::remove(inPath);  // some file systems bring a file to disk when it is written over
     std::ofstream(std::filesystem::path(inPath)) << inText;
 }
 

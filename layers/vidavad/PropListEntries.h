@@ -3,13 +3,10 @@
 
 #include "vidavad/PropList.h"
 
-#include <boost/multi_index/hashed_index.hpp>
-#include <boost/multi_index/member.hpp>
-#include <boost/multi_index/sequenced_index.hpp>
-#include <boost/multi_index_container.hpp>
-
 #include <array>
+#include <list>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <variant>
 
@@ -49,18 +46,37 @@ struct Entry {
     Value value;
 };
 
+/// In the order in which their keys were first set. Documents hold many short lists and a few very long ones: only
+/// these pay for an index.
+class Entries {
+public:
+    Entries() = default;
+    Entries(const Entries& inOther) : mEntries(inOther.mEntries) { IndexWhenLong(); }
+    Entries& operator=(const Entries&) = delete;
+
+    auto begin() const { return mEntries.begin(); }
+    auto end() const { return mEntries.end(); }
+    std::size_t size() const { return mEntries.size(); }
+
+    const Value* Find(const UTF8String& inKey) const;  // null when the key is missing
+    void Set(const UTF8String& inKey, Value inValue);
+    bool Remove(const UTF8String& inKey);
+
+private:
+    using Position = std::list<Entry>::iterator;
+    Position Locate(const UTF8String& inKey);
+    void IndexWhenLong();
+
+    std::list<Entry> mEntries;
+    std::unordered_map<std::string_view, Position> mIndex;  // empty, or with every entry
+};
+
 struct PropList::Impl {
-    using Entries = boost::multi_index_container<
-        Entry, boost::multi_index::indexed_by<
-                   boost::multi_index::sequenced<>,
-                   boost::multi_index::hashed_unique<boost::multi_index::member<Entry, UTF8String, &Entry::key>>>>;
     Entries entries;
 
-    /// The entries of a list, in the order in which their keys were first set.
+    // The entries of any list, for the stored forms.
     static const Entries& Of(const PropList& inList);
-    /// Null when the key is missing.
-    static const Value* Find(const PropList& inList, const UTF8String& inKey);
-    static void Set(PropList& ioList, const UTF8String& inKey, Value inValue);
+    static Entries& Of(PropList& ioList);
 };
 
 /// The outside world may nest lists no deeper: conversions follow the nesting on the stack.

@@ -170,7 +170,7 @@ void Magnitude(std::size_t inCount, const float* inPairs, float* outTarget) {
 
 std::uint8_t* Malloc_Byte(std::size_t inCount) {
     constexpr std::size_t kAlignment = 64;
-    if (inCount > std::numeric_limits<std::size_t>::max() - kAlignment) return nullptr;
+    if (inCount > std::numeric_limits<std::ptrdiff_t>::max() - kAlignment) return nullptr;  // no array is larger
     const std::size_t size = (inCount / kAlignment + 1) * kAlignment;  // the system wants whole multiples
     return static_cast<std::uint8_t*>(std::aligned_alloc(kAlignment, size));
 }

@@ -2,6 +2,7 @@
 
 #include "core/SafeSaveHelper.h"
 
+#include <algorithm>
 #include <stdexcept>
 #include <string_view>
 
@@ -18,22 +19,36 @@ constexpr char kSeparator = '\t', kQuote = '"', kEscape = '\\';
 /// the second character of an escape can be the first of such a pair.
 class LineReader {
 public:
-    Record Read(std::string_view inLine) {
+    /// The column count is a guess.
+    LineReader(std::string_view inLine, std::size_t inColumns) : mLine(inLine) { mRecord.reserve(inColumns); }
+
+    Record Read() {
         mRecord.emplace_back();
-        for (std::size_t i = 0; i < inLine.size(); ++i) {
-            const bool isPair = inLine[i] == kQuote && i + 1 < inLine.size() && inLine[i + 1] == kQuote;
-            if (isPair) {
-                Take(kEscape);
-                ++i;
+        for (TakePlainText(); !mLine.empty(); TakePlainText()) {
+            if (mLine.starts_with("\"\"")) {
+                TakeCharacter(kEscape);
+                mLine.remove_prefix(1);
             }
-            Take(inLine[i]);
+            TakeCharacter(mLine.front());
+            mLine.remove_prefix(1);
         }
         if (mIsEscaped) throw std::runtime_error("a line ends within an escape");
         return std::move(mRecord);
     }
 
 private:
-    void Take(char inCharacter) {
+    static bool HasMeaning(char inCharacter) {
+        return inCharacter == kSeparator || inCharacter == kQuote || inCharacter == kEscape;
+    }
+
+    void TakePlainText() {
+        if (mIsEscaped) return;
+        const auto end = std::find_if(mLine.begin(), mLine.end(), HasMeaning);
+        mRecord.back().append(mLine.begin(), end);
+        mLine.remove_prefix(static_cast<std::size_t>(end - mLine.begin()));
+    }
+
+    void TakeCharacter(char inCharacter) {
         if (mIsEscaped) {
             TakeEscaped(inCharacter);
         } else if (inCharacter == kEscape) {
@@ -54,6 +69,7 @@ private:
         mIsEscaped = false;
     }
 
+    std::string_view mLine;  // what is left of it
     Record mRecord;
     bool mIsQuoted = false, mIsEscaped = false;
 };
@@ -126,9 +142,11 @@ bool ParseDocumentFromFile(const File& inFile, Document& outDocument) {
         std::string_view text = contents;
         if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
         outDocument.clear();
+        std::size_t columns = 0;
         while (!text.empty()) {
             const auto line = TakeLine(text);
-            if (!line.empty()) outDocument.push_back(LineReader().Read(line));
+            if (!line.empty()) outDocument.push_back(LineReader(line, columns).Read());
+            if (!outDocument.empty()) columns = outDocument.back().size();
         }
         return true;
     } catch (const std::exception&) {
