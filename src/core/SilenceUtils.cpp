@@ -1,5 +1,6 @@
 #include "core/SilenceUtils.h"
 
+#include "core/DebugFlags.h"
 #include "dsp/Samples.h"
 #include "vidavad/Debug.h"
 #include "vidavad/System.h"
@@ -60,8 +61,8 @@ bool Initialize() {
         MakeNoise(noise, dsp::WhiteNoise());
         vectors::Free(sNoise.exchange(noise));
     }
-    sUseTrueSilence = vidavad::debug::DebugDatabase::Instance().GetEntry(
-                          "vtb.SilenceUtils.UseTrueSilenceInsteadOfNoise", "false") == "true";
+    sUseTrueSilence = GetDebugDatabaseFlag(vidavad::debug::DebugDatabase::Instance(),
+                                           "vtb.SilenceUtils.UseTrueSilenceInsteadOfNoise", false);
     return noise != nullptr;
 }
 
