@@ -23,8 +23,7 @@ using OperationPtr = boost::intrusive_ptr<AsyncOperation>;
 using Executor = vidavad::threads::AsyncThreadedSubExecutor;
 using vidavad::UTF16StringStream;
 
-/// mutex guards the members that are not atomic. Nothing of an operation is called under it, but for the getters that
-/// the debug page shows.
+/// mutex guards the members that are not atomic. Nothing of an operation is called under it but its getters.
 struct OperationQueue {
     explicit OperationQueue(const char* inPageName) : pageName(inPageName) {}
 
@@ -73,8 +72,7 @@ void OnFinished(OperationPtr inOperation) {
 /// What the executor runs. Thrown away at shut-down instead, the operation ends as cancelled.
 class Start {
 public:
-    Start(OperationQueue& ioQueue, OperationPtr inOperation, boost::signals2::connection inFinished)
-        : mQueue(ioQueue), mOperation(std::move(inOperation)), mFinished(std::move(inFinished)) {
+    Start(OperationQueue& ioQueue, OperationPtr inOperation) : mQueue(ioQueue), mOperation(std::move(inOperation)) {
         ++mQueue.starts;
     }
     ~Start() {
@@ -84,23 +82,31 @@ public:
     Start(const Start&) = delete;
     Start& operator=(const Start&) = delete;
 
-    void Run() {
-        const OperationPtr operation = std::exchange(mOperation, nullptr);
-        operation->ProcessStart(false);
-        // Silenced by its owner, it never tells its end, and its place would stay taken.
-        if (!mFinished.connected()) RemoveRunning(operation);
-    }
+    void Run() { std::exchange(mOperation, nullptr)->ProcessStart(false); }
 
 private:
     OperationQueue& mQueue;
     OperationPtr mOperation;
-    const boost::signals2::connection mFinished;
 };
+
+/// Takes out the operations that have ended. Those that were silenced never say so themselves.
+std::vector<OperationPtr> TakeEnded(std::set<OperationPtr>& ioRunning) {
+    std::vector<OperationPtr> ended;
+    for (auto place = ioRunning.begin(); place != ioRunning.end();) {
+        if ((*place)->GetOperationStatus() > AsyncOperation::Processing)
+            ended.push_back(std::move(ioRunning.extract(place++).value()));
+        else
+            ++place;
+    }
+    return ended;
+}
 
 /// Moves the next operation into a free place. False when there is none, or no place.
 bool TakeNext(OperationQueue& ioQueue, OperationPtr& outOperation, std::shared_ptr<Executor>& outExecutor) {
+    std::vector<OperationPtr> ended;  // released after the lock
     const std::lock_guard lock(ioQueue.mutex);
     if (!ioQueue.executor || ioQueue.pending.empty()) return false;
+    ended = TakeEnded(ioQueue.running);
     if (ioQueue.running.size() >= ioQueue.executor->GetThreadCount()) return false;
     outExecutor = ioQueue.executor;
     outOperation = std::move(ioQueue.pending.front());
@@ -113,10 +119,8 @@ void StartNext(OperationQueue& ioQueue) {
     OperationPtr operation;
     std::shared_ptr<Executor> executor;
     while (TakeNext(ioQueue, operation, executor)) {
-        const boost::signals2::connection finished = operation->ConnectToProcessingFinishedSignal(&OnFinished, 0);
-        if (finished.connected()) {
-            executor->CallAsynchronously(
-                [start = std::make_shared<Start>(ioQueue, operation, finished)] { start->Run(); });
+        if (operation->ConnectToProcessingFinishedSignal(&OnFinished, 0).connected()) {
+            executor->CallAsynchronously([start = std::make_shared<Start>(ioQueue, operation)] { start->Run(); });
             return;
         }
         RemoveRunning(operation);  // it has ended already: no end will ever free its place
