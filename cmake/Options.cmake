@@ -12,9 +12,10 @@ option(VT_WERROR "Treat compiler warnings as errors" OFF)
 option(VT_BENCHMARKS "Build the benchmark program" ON)
 set(VT_SANITIZER "" CACHE STRING "Sanitizers of the whole build: empty, 'address,undefined' or 'thread'")
 
+# Set so that a file compiled in one checkout is found again in every other, and preprocessed once instead of twice.
 find_program(CCACHE ccache)
 if(CCACHE)
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1 ${CCACHE})
 endif()
 
 find_package(Threads REQUIRED)
