@@ -1,0 +1,56 @@
+#include "start/Initializer.h"
+
+#include "AsyncOperations/AsyncQueueManager.h"
+#include "core/DebugFlags.h"
+#include "core/SilenceUtils.h"
+#include "core/ThreadUtils.h"
+#include "lumaudiodevice/AudioDevice.h"
+#include "vidavad/Debug.h"
+#include "vidavad/System.h"
+#include "vtc/AudioComponents.h"
+#include "zedevirav/Player.h"
+
+namespace vtb {
+
+namespace {
+
+const vidavad::utility::InitializerRegistrar kRegistration("VtBackend", 4, {}, {}, {},
+                                                           std::vector<vidavad::UTF8String>(16));
+
+// What the outside libraries take at their start.
+constexpr int kDeviceLibraryArgument = 16, kLargestDeviceCycle = 8192, kPlayerThreadPriority = 5;
+
+void StartInputWithDevices() {
+    const auto& settings = vidavad::debug::DebugDatabase::Instance();
+    if (!GetDebugDatabaseFlag(settings, "AudioIO.StartInputOnDeviceCreation", true)) return;
+    for (const std::uint32_t id : lumaudiodevice::GetDeviceClassList())
+        if (const auto deviceClass = lumaudiodevice::GetDeviceClass(id))
+            deviceClass->SetStartInputOnDeviceCreation(true);
+}
+
+}  // namespace
+
+void Initializer::Initialize() {
+    vtc::Initialize();
+    SilenceUtils::Initialize();  // before any document can ask for silence
+    lumaudiodevice::Initialize(kDeviceLibraryArgument, kLargestDeviceCycle);
+    StartInputWithDevices();
+    zedevirav::AudioDeviceRenderer::Initialize();
+    ThreadUtils::Initialize();
+    zedevirav::Player::Initialize(kPlayerThreadPriority);
+    mInitialized = true;
+}
+
+void Initializer::Terminate() {
+    ThreadUtils::Terminate();
+    AsyncQueueManager::Terminate();
+    zedevirav::AudioDeviceRenderer::Terminate();
+    lumaudiodevice::Shutdown();
+    zedevirav::Player::Terminate();
+    SilenceUtils::Terminate();
+    vtc::Terminate();
+    vidavad::threads::WaitForReleasedExecutors();
+    mInitialized = false;
+}
+
+}  // namespace vtb
