@@ -1,5 +1,7 @@
 #include "AudioSourceSequence/AudioSourceBlock.h"
 
+#include "AudioFileSubSystem/VirtualAudioFile.h"
+
 #include <boost/make_shared.hpp>
 
 namespace vtb {
