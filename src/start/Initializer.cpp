@@ -1,6 +1,7 @@
 #include "start/Initializer.h"
 
 #include "AsyncOperations/AsyncQueueManager.h"
+#include "AudioFileSubSystem/AudioFileSystem.h"
 #include "core/DebugFlags.h"
 #include "core/SilenceUtils.h"
 #include "core/ThreadUtils.h"
@@ -37,6 +38,7 @@ void Initializer::Initialize() {
     StartInputWithDevices();
     zedevirav::AudioDeviceRenderer::Initialize();
     ThreadUtils::Initialize();
+    afs::AudioFileSystem::Initialize();
     zedevirav::Player::Initialize(kPlayerThreadPriority);
     mInitialized = true;
 }
@@ -47,6 +49,7 @@ void Initializer::Terminate() {
     zedevirav::AudioDeviceRenderer::Terminate();
     lumaudiodevice::Shutdown();
     zedevirav::Player::Terminate();
+    afs::AudioFileSystem::Terminate();
     SilenceUtils::Terminate();
     vtc::Terminate();
     vidavad::threads::WaitForReleasedExecutors();
