@@ -1,1 +1,19 @@
+# The library with its headers and format plug-ins, and the two ways to find them: find_package(vtbackend) and
+# pkg-config vtbackend.
+include(CMakePackageConfigHelpers)
 
+set(headers ${CMAKE_INSTALL_INCLUDEDIR}/vtbackend)
+set(package ${CMAKE_INSTALL_LIBDIR}/cmake/vtbackend)
+
+install(TARGETS vtbackend EXPORT vtbackend INCLUDES DESTINATION ${headers})
+install(DIRECTORY layers/ src/ DESTINATION ${headers} FILES_MATCHING PATTERN *.h)
+install(FILES plugin/ferro.h DESTINATION ${headers}/plugin)
+install(TARGETS Wave_format LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}/vtbackend/Plug-Ins/Ferro)
+install(EXPORT vtbackend NAMESPACE vtbackend:: FILE vtbackendTargets.cmake DESTINATION ${package})
+
+configure_package_config_file(cmake/vtbackendConfig.cmake.in vtbackendConfig.cmake INSTALL_DESTINATION ${package})
+write_basic_package_version_file(vtbackendConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+configure_file(cmake/vtbackend.pc.in vtbackend.pc @ONLY)
+install(FILES ${PROJECT_BINARY_DIR}/vtbackendConfig.cmake ${PROJECT_BINARY_DIR}/vtbackendConfigVersion.cmake
+        DESTINATION ${package})
+install(FILES ${PROJECT_BINARY_DIR}/vtbackend.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
