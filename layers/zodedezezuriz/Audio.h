@@ -60,6 +60,7 @@ public:
     virtual ~AudioFormat() = default;
     AudioFormat(const AudioFormat&) = default;
     AudioFormat& operator=(const AudioFormat&) = default;
+    bool operator==(const AudioFormat&) const = default;  // rate, sample type and labels
     static AudioFormat CreateDefaultAudioFormat(std::uint64_t inChannelCount, std::int32_t inSampleRate);
     static AudioFormat CreateAudioFormat(const AudioChannelLayout&, std::int32_t inSampleRate);
 

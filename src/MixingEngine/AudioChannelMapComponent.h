@@ -11,7 +11,8 @@ public:
     using Ptr = boost::intrusive_ptr<AudioChannelMapComponent>;
 
     explicit AudioChannelMapComponent(const zodedezezuriz::AudioFormat& inFormat);
-    void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);
+    void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);  ///< only while not busy
+    std::uint64_t GetOutputChannelCount() const { return mOutputFormat.GetChannelCount(); }
 
     bool CanDoInplace() const override;
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
@@ -22,13 +23,26 @@ public:
                  std::int64_t inSequencePosition) override;
 
 private:
+    enum Parameter : std::uint32_t { kUnused, kLeftGain, kRightGain, kPan, kParameterCount };
+    struct Gains {
+        float left = 1.0f, right = 1.0f;
+    };
+    struct Block;
+
     virtual double GetPan() const;
     virtual void SetPan(double inPan);
 
+    Gains ComputeGains(float inPan) const;
+    void PanToStereo(const Block& inBlock);
+    void FoldStereo(const Block& inBlock);
+    void MapSurround(const Block& inBlock) const;
+    void PlaceInCentre(const Block& inBlock) const;
+    void CopyInOrder(const Block& inBlock) const;
+    Gains MovePan(float inPan);
+
     zodedezezuriz::AudioFormat mOutputFormat;
-    float mAppliedPan = 0.0f;  ///< the gains belong to it
-    float mLeftGain = 1.0f;
-    float mRightGain = 1.0f;
+    float mAppliedPan = 0.0f;  ///< mGains belong to it
+    Gains mGains;
 };
 
 }  // namespace vtb

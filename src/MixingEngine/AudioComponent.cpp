@@ -438,6 +438,11 @@ float AudioComponent::Render_GetParameterValueAt(std::uint32_t inIndex, std::int
     return data.reading && !data.overridingRead ? data.renderData->GetValue(inPosition) : data.currentValue;
 }
 
+AudioParameterList* AudioComponent::Render_GetAudioParameterList() const {
+    const RenderParameters* parameters = mRenderParameters.Get();
+    return parameters ? parameters->list.get() : nullptr;
+}
+
 bool AudioComponent::SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) {
     for (const auto* indexes : {GetReadAutomationIndexes(), GetWriteAutomationIndexes()}) {
         if (!indexes) continue;
@@ -451,6 +456,17 @@ bool AudioComponent::SetOffset(std::int64_t inPosition, std::int64_t inSequenceP
 }
 
 // ---- Processing
+
+bool AudioComponent::Render_PrepareBlock(std::int64_t inPosition, const AudioBuffer& inBuffer,
+                                         std::int64_t inSequencePosition) {
+    if (mBypassedOrFrozen) return false;
+    if (mAutomationRendering) SetOffset(inPosition, inSequencePosition);
+    return inBuffer.GetDataSize() != 0;
+}
+
+std::size_t AudioComponent::Render_GetChannelCountIn(const AudioBuffer& inBuffer) const {
+    return std::min<std::size_t>(mChannelCount, inBuffer.GetChannelCount());
+}
 
 std::int64_t AudioComponent::GetBlockSizeForSlicing(std::int64_t inCount) const {
     const RenderParameters* parameters = mRenderParameters.Get();
@@ -490,6 +506,8 @@ void AudioComponent::ProcessSliced(AudioBuffer* inBuffer, AudioBuffer* outBuffer
     }
     inBuffer->SetOffset(inOffset);
     outBuffer->SetOffset(outOffset);
+    // Every slice has set the length of its own.
+    if (outBuffer->GetDataSize() != 0) outBuffer->SetDataSize(inCount);
 }
 
 void AudioComponent::ProcessSlicedInPlace(AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t inSliceSize,

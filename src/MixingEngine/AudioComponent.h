@@ -190,6 +190,13 @@ protected:
     bool ShouldProcessWhenBypassed() const { return mProcessWhenBypassed; }
 
     // Render side
+    /// The first steps of most in-place components: false while the component is switched off or the block is empty;
+    /// otherwise the automated controls stand at the block's position.
+    bool Render_PrepareBlock(std::int64_t inPosition, const AudioBuffer& inBuffer, std::int64_t inSequencePosition);
+    /// The component's channels that the buffer has.
+    std::size_t Render_GetChannelCountIn(const AudioBuffer& inBuffer) const;
+    /// The parameters of the render side, which a busy component may have replaced already; null without any.
+    AudioParameterList* Render_GetAudioParameterList() const;
     /// Parameters whose keyframes are read, and those that may be written; null for none.
     const std::vector<std::uint32_t>* GetReadAutomationIndexes() const;
     const std::vector<std::uint32_t>* GetWriteAutomationIndexes() const;

@@ -26,8 +26,6 @@ public:
 
     void SetProcSize(std::int64_t inSamples) override;
     bool CanDoInplace() const override;
-    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
-               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
@@ -37,6 +35,7 @@ private:
     struct Fade;
 
     void InstallFade();
+    void Silence(AudioBuffer& ioBuffer, std::int64_t inCount) const;
 
     FadeParameters mParameters;
     RenderSlot<Fade> mFade;  ///< the parameters with a gain for each sample of a block

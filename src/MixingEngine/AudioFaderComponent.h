@@ -35,7 +35,10 @@ protected:
     void AudioParameterListChanged() override;
 
 private:
-    float GetGainAt(std::int64_t inPosition) const;
+    bool ReadsVolumeKeyframes() const { return Render_GetParameterRenderData(kVolume).reading; }
+    float GetLinearValueAt(std::uint32_t inIndex, std::int64_t inPosition) const;
+    void RampInSteps(std::int64_t inPosition, AudioBuffer& ioBuffer, std::int64_t inCount,
+                     std::int64_t inSequencePosition, float inStaticGain);
 
     float mLastGain = 1.0f;
     std::atomic<std::int64_t> mAutomationBlockSize{0};

@@ -59,22 +59,33 @@ protected:
 
 private:
     struct Host;
+    struct Block;
+    using FilterPtr = boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>;
 
-    void ConnectFilter(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inFilter);
+    // Control side
+    boost::intrusive_ptr<Host> PrepareHost(const FilterPtr& inFilter) const;
+    void ConnectFilter(const FilterPtr& inFilter);
     void DisconnectFilter();
-    void UpdateParameterInfoFromComponent(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inFilter,
-                                          bool inForce);
-    void OnAudioFilterLatencyChanged();
+    void UpdateParameterInfoFromComponent(const FilterPtr& inFilter, bool inForce);
+    void UpdateReportedLatency();
     void OnAudioFilterTargetFormatChanged();
-    void OnParameterPropertiesChanged();
     void OnAutomatedParameterChange(int inIndex, float inValue);
     void OnEditingStateChanged(int inIndex, bool inEditing);
 
-    std::unique_ptr<AudioTrackOutput> mTrackOutput;
-    RenderSlot<Host> mHost;  ///< the effect with its dry signal and channel pointers
+    // Render side
+    /// The inputs of the effect: those of the component, followed by the side chain when there is one.
+    float* const* AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount) const;
+    bool IsOutsideRegion(std::int64_t inSequencePosition, std::int64_t inCount) const;
+    void ProcessAlways(const Block& inBlock, bool inDry) const;
+    void ProcessActive(const Block& inBlock);
+    void ProcessDry(const Block& inBlock);
+    void CountDownBypass(std::int64_t inCount);
+
+    std::unique_ptr<AudioTrackOutput> mTrackOutput;  ///< set up by the owner; processing never touches it
+    RenderSlot<Host> mHost;                          ///< null without an effect
     std::vector<boost::signals2::scoped_connection> mFilterConnections;
-    std::atomic<std::int64_t> mBypassCountdown{0};  ///< samples until a bypass switch takes effect
-    std::int64_t mFilterLatency = 0;
+    std::atomic<std::int64_t> mBypassCountdown{0};  ///< samples until a bypass switch is heard
+    std::int64_t mFilterLatency = 0;                ///< as of the last installation or start
     std::atomic<std::int64_t> mReportedLatency{0};  ///< 0 while frozen
 };
 

@@ -1,10 +1,12 @@
 #pragma once
 
 #include "MixingEngine/AudioMeterComponentBase.h"
+#include "MixingEngine/MeterHistory.h"
 
+#include <array>
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
-#include <vector>
 
 namespace vtb {
 
@@ -19,7 +21,7 @@ public:
     void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int32_t inHistoryLength);
     void SetEnabled(bool inEnabled) { mEnabled = inEnabled; }
     void SetPhaseMeterChannelIndexes(std::int32_t inFirst, std::int32_t inSecond);
-    /// -1 to 1; 0 when nothing is known for the position.
+    /// -1 to 1, the mean of the last reads; 0 when nothing is known for the position.
     float GetPhaseMeterValue(std::int64_t inPosition);
 
     void Reset() override;
@@ -27,25 +29,24 @@ public:
     void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) override;
 
 private:
-    struct PhaseSlot {
-        std::atomic<std::int64_t> start{0}, end{0};
-        std::atomic<float> value{0.0f};
-    };
-    struct Sums {
+    static constexpr std::size_t kSmoothedReads = 9;
+    struct Sums {  // of the current window
         double a = 0.0, b = 0.0, aa = 0.0, bb = 0.0, ab = 0.0;
+        std::int64_t count = 0;
     };
 
-    bool FindPhaseSlot(std::int64_t inPosition, std::int32_t& outIndex) const;
-    void ScanPhase(float** inChannels, std::int64_t inOffset, std::int64_t inCount, std::atomic<float>& outValue);
+    void ScanPhase(float** inChannels, std::int64_t inOffset, std::int64_t inCount);
+    float GetCorrelation() const;
 
-    std::vector<PhaseSlot> mSlots;
-    std::atomic<std::int32_t> mWriteSlot{0};
-    std::atomic<std::int32_t> mLastReadSlot{-1};
-    Sums mSums;  ///< of the current window
-    std::uint32_t mSamplesInWindow = 0;
-    std::vector<float> mSmoothing;  ///< the last reads
-    std::size_t mSmoothingPosition = 0;
-    double mSmoothingSum = 0.0;
+    MeterHistory<std::atomic<float>> mHistory;
+    Sums mSums;
+    std::int64_t mWindowStart = 0;  ///< where the current window begins, in the direction of playback
+
+    // Reader
+    std::array<float, kSmoothedReads> mReads{};
+    std::size_t mReadPosition = 0;
+    double mReadSum = 0.0;
+
     std::atomic<std::int32_t> mFirstChannel{0};
     std::atomic<std::int32_t> mSecondChannel{0};
     std::atomic<bool> mEnabled{false};

@@ -1,0 +1,39 @@
+#include "MixingEngine/AudioMeterComponentBase.h"
+
+#include "core/AudioBuffer.h"
+#include "MixingEngine/RenderingContext.h"
+
+namespace vtb {
+
+AudioMeterComponentBase::AudioMeterComponentBase(const zodedezezuriz::AudioFormat& inFormat)
+    : AudioComponent(inFormat) {}
+
+bool AudioMeterComponentBase::CanDoInplace() const {
+    return true;
+}
+float AudioMeterComponentBase::GetParam(std::uint32_t) const {
+    return 0.0f;
+}
+
+void AudioMeterComponentBase::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
+                                    bool inRenderAutomation, bool inOnlyWhenReading,
+                                    boost::intrusive_ptr<RenderingContext> inContext) {
+    AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, std::move(inContext));
+    Reset();
+}
+
+void AudioMeterComponentBase::Reset() {
+    mSpeed = 1.0f;
+}
+void AudioMeterComponentBase::SetSpeed(float inSpeed) {
+    mSpeed = inSpeed;
+}
+
+void AudioMeterComponentBase::ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
+                                             std::int64_t) {
+    Process(inPosition, ioBuffer->GetDataSize() == 0 ? nullptr : ioBuffer->GetBufferPtr(), inCount);
+}
+
+void AudioMeterComponentBase::Process(std::int64_t, AudioBuffer*, AudioBuffer*, std::int64_t, std::int64_t) {}
+
+}  // namespace vtb

@@ -1,0 +1,60 @@
+#include "support/TestFilter.h"
+
+#include "lumaudiofilterhost/AudioFilterFactory.h"
+#include "lumaudiofilters/EffectParameter.h"
+
+namespace test {
+
+TestFilter::TestFilter(std::int64_t inLatency, std::uint32_t inParameters)
+    : mLatency(inLatency), mParameters(inParameters) {
+    for (auto& parameter : mParameters) parameter = 1.0f;
+}
+
+TestFilter::Installation::Installation(std::int64_t inLatency, std::uint32_t inParameters) {
+    lumaudiofilterhost::AudioFilterFactory::GetInstance().Register(kID, u"Test Filter", [=] {
+        return boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>(new TestFilter(inLatency, inParameters));
+    });
+}
+
+TestFilter::Installation::~Installation() {
+    lumaudiofilterhost::AudioFilterFactory::GetInstance().Register(kID, {}, {});
+}
+
+void TestFilter::SetLatency(std::int64_t inSamples) {
+    mLatency = inSamples;
+    SendLatencyChanged();
+}
+
+void TestFilter::SetParameterCount(std::uint32_t inCount) {
+    std::vector<std::atomic<float>>(inCount).swap(mParameters);
+    for (auto& parameter : mParameters) parameter = 1.0f;
+    SendParameterPropertiesChanged();
+}
+
+void TestFilter::Resume() {
+    mMainChannels = GetNumberOfInputChannels();
+    mSideChannels = GetSideChainTargetBusChannelCount();
+    mDelay = new lumaudiofilterhost::DelayLine(GetBlockSize(), mLatency, mMainChannels);
+    AudioFilter::Resume();
+}
+
+boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> TestFilter::GetParameterInfo(
+    std::uint32_t inIndex) const {
+    if (inIndex >= mParameters.size()) return nullptr;
+    return new lumaudiofilters::EffectParameter(u"Gain", u"", 0.0f, 1.0f, 1.0f);
+}
+
+void TestFilter::ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+                                    std::uint64_t&) {
+    ++mProcessedBlocks;
+    mDelay->WriteData(inChannels, inCount);
+    float** delayed = mDelay->GetDelayedOutput(inCount);
+    for (std::uint32_t c = 0; c < mMainChannels; ++c)
+        for (std::int32_t i = 0; i < inCount; ++i) {
+            float sample = delayed[c][i] * mParameters[0];
+            for (std::uint32_t s = 0; s < mSideChannels; ++s) sample += inChannels[mMainChannels + s][i];
+            outChannels[c][i] = sample;
+        }
+}
+
+}  // namespace test

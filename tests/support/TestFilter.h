@@ -1,0 +1,54 @@
+/// An effect for tests: passes its input on with the latency, the number of parameters and the side chain that the test
+/// asks for.
+#pragma once
+
+#include "lumaudiofilterhost/AudioFilter.h"
+#include "lumaudiofilterhost/DelayLine.h"
+
+#include <atomic>
+#include <vector>
+
+namespace test {
+
+/// Parameter 0 is its gain. Everything that comes in by the side chain is added to every channel.
+class TestFilter : public lumaudiofilterhost::AudioFilter {
+public:
+    using Ptr = boost::intrusive_ptr<TestFilter>;
+    static constexpr const char16_t* kID = u"Test.Filter";
+
+    explicit TestFilter(std::int64_t inLatency = 0, std::uint32_t inParameters = 1);
+    /// While it lives, racks and clones can make the effect by its id.
+    class Installation {
+    public:
+        explicit Installation(std::int64_t inLatency = 0, std::uint32_t inParameters = 1);
+        ~Installation();
+    };
+
+    void SetLatency(std::int64_t inSamples);  // from the next Resume
+    void SetParameterCount(std::uint32_t inCount);
+    void Automate(std::uint32_t inIndex, float inValue) {  // in the effect's own editor
+        SetParameter(inIndex, inValue);
+        SendAutomatedParameterChange(static_cast<int>(inIndex), inValue);
+    }
+    int GetProcessedBlocks() const { return mProcessedBlocks; }
+
+    vidavad::UTF16String GetID() const override { return kID; }
+    vidavad::UTF16String GetDisplayName() const override { return u"Test Filter"; }
+    void Resume() override;
+    std::int64_t GetInitialDelay() const override { return mLatency; }
+    std::uint32_t GetParameterCount() const override { return static_cast<std::uint32_t>(mParameters.size()); }
+    float GetParameter(std::uint32_t inIndex) const override { return mParameters[inIndex]; }
+    void SetParameter(std::uint32_t inIndex, float inValue) override { mParameters[inIndex] = inValue; }
+    boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> GetParameterInfo(std::uint32_t) const override;
+    bool CanUseSideChaining() const override { return true; }
+    void ProcessWithMapping(float* const*, float* const*, std::int32_t, std::uint64_t&) override;
+
+private:
+    std::int64_t mLatency;
+    std::vector<std::atomic<float>> mParameters;
+    std::uint32_t mMainChannels = 0, mSideChannels = 0;
+    boost::intrusive_ptr<lumaudiofilterhost::DelayLine> mDelay;
+    std::atomic<int> mProcessedBlocks{0};
+};
+
+}  // namespace test
