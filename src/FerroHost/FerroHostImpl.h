@@ -43,9 +43,9 @@ private:
     void PutInfo(const FerroInfo& inInfo);
 
     std::list<PlugIn> mPlugIns;
-    std::vector<FerroInfo> mInfo;                     // one for each plug-in, loaded or only known
+    std::vector<FerroInfo> mInfo;                                       // one for each plug-in, loaded or only known
     std::map<vidavad::UTF16String, vidavad::UTF16String> mModuleFiles;  // title and path
-    std::set<vidavad::UTF16String> mFailedModules;             // titles; not tried again before the next Initialize
+    std::set<vidavad::UTF16String> mFailedModules;  // titles; not tried again before the next Initialize
 };
 
 }  // namespace vtb

@@ -119,6 +119,41 @@ boost::intrusive_ptr<FerroPlugin> FerroPlugin::Load(const UTF16String& inModuleP
     return plugIn;
 }
 
+UTF16String FerroPlugin::GetReturnCodeText(std::int32_t inCode) {
+    switch (inCode) {
+        case kFerroInterfaceReturnCode_Success:
+            return ZString("$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_Success=No Error");
+        case kFerroInterfaceReturnCode_GeneralError:
+            return ZString("$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_GeneralError=General FERRO Error");
+        case kFerroInterfaceReturnCode_UnknownCommand:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_UnknownCommand=The plug-in does not know about "
+                "the given command");
+        case kFerroInterfaceReturnCode_UnsupportedCommand:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_UnsupportedCommand=The plug-in does not support "
+                "the given command");
+        case kFerroInterfaceReturnCode_CorruptOrUnsupported:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_CorruptOrUnsupported=The file is either corrupt "
+                "or using an unsupported format");
+        case kFerroInterfaceReturnCode_NoSuchItem:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_NoSuchItem=A request was given for an unknown "
+                "item");
+        case kFerroInterfaceReturnCode_ParameterOutOfRange:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_ParameterOutOfRange=A size or other parameter is "
+                "beyond a valid range");
+        case kFerroInterfaceReturnCode_PlugInException:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_PlugInException=The plug-in generated an "
+                "exception");
+        default:
+            return ZString("$$$/VtBackEnd/FerroPlugIn/Unknown=Unknown FERRO plug-in error");
+    }
+}
+
 FerroPlugin::FerroPlugin() : mImpl(std::make_unique<Impl>()) {}
 
 FerroPlugin::~FerroPlugin() {

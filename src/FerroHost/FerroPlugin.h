@@ -70,6 +70,10 @@ public:
     void Shutdown();
     const FerroInfo& GetInfo() const;
 
+    /// What a return code means, in words for the user: the error record of a failed open has the code, and a text of
+    /// its own only when the plug-in gave one.
+    static vidavad::UTF16String GetReturnCodeText(std::int32_t inCode);
+
     // Reading. The int results are return codes of the interface, 0 for success.
     std::int32_t PreOpenForRead(const vidavad::UTF16String& inPath, FerroPreOpenResult& outResult) const;
     bool RunImportSettingsDialog(const vidavad::UTF16String& inPath, Settings inSettings, Settings& outSettings,

@@ -133,6 +133,11 @@ TEST_F(FerroPluginTest, AFailedOpenAlwaysLeavesAReason) {
     EXPECT_EQ(error.GetErrorText(), u"too old");
     EXPECT_EQ(error.GetFlags(), 0);
     EXPECT_FALSE(result.session);
+
+    script.answers[5] = [](void*, void*) -> std::int32_t { throw std::runtime_error("broken"); };
+    EXPECT_EQ(plugIn->OpenForRead(u"file", result, error, {}), -7);
+    EXPECT_EQ(error.GetHandlerID(), plugIn->GetInfo().id);
+    EXPECT_EQ(FerroPlugin::GetReturnCodeText(error.GetErrorCode()), u"The plug-in generated an exception");
 }
 
 /// Runs inBody inside the plug-in, on the format interface of the command that asks for the file's format.

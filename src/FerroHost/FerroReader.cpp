@@ -28,10 +28,20 @@ constexpr std::int64_t kMaxRawFrames = 0x7FFFFFFF;
 constexpr RenderQuality kNormalQuality{3};
 
 /// Copies one sample of a fixed size from each frame, whatever the alignment.
+/// Three bytes move as four, in one step instead of two: the next sample covers the one too many. The last samples are
+/// copied exactly, since nothing may lie behind them.
 template <std::size_t kSize>
 void CopyChannel(const std::byte* inFrames, std::size_t inFrameSize, std::size_t inFrameCount, std::byte* outSamples) {
-    for (std::size_t i = 0; i < inFrameCount; ++i)
-        std::memcpy(outSamples + i * kSize, inFrames + i * inFrameSize, kSize);
+    constexpr std::size_t kMoved = kSize == 3 ? 4 : kSize, kGroup = 4;
+    const std::byte* const end = outSamples + inFrameCount * kSize;
+    while (end - outSamples > static_cast<std::ptrdiff_t>(kGroup * kSize)) {
+#pragma GCC unroll 4
+        for (std::size_t i = 0; i < kGroup; ++i)
+            std::memcpy(outSamples + i * kSize, inFrames + i * inFrameSize, kMoved);
+        outSamples += kGroup * kSize;
+        inFrames += kGroup * inFrameSize;
+    }
+    for (; outSamples != end; outSamples += kSize, inFrames += inFrameSize) std::memcpy(outSamples, inFrames, kSize);
 }
 
 using ChannelCopier = void (*)(const std::byte*, std::size_t, std::size_t, std::byte*);
