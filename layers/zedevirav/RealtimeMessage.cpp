@@ -107,13 +107,13 @@ struct RealtimeMessageQueue::Impl {
         RealtimeMessage* mFirst = nullptr;
     };
 
-    /// One direction of the queue: any thread pushes, any thread takes all at once, and nobody waits.
+    /// One direction of the queue: any thread pushes, one at a time takes all that is there, and nobody waits.
     class Lane {
     public:
         ~Lane() { TakeAll(); }
 
         void Push(MessagePtr inMessage) {
-            mSize.fetch_add(1, std::memory_order_relaxed);
+            mPushed.fetch_add(1, std::memory_order_relaxed);
             RealtimeMessage* const message = inMessage.detach();
             RealtimeMessage* newest = mNewest.load(std::memory_order_relaxed);
             do {
@@ -132,15 +132,18 @@ struct RealtimeMessageQueue::Impl {
                 next = message->mNext.load(std::memory_order_relaxed);
                 batch.PushFront(std::move(message));
             }
-            mSize.fetch_sub(count, std::memory_order_relaxed);
+            mTaken.store(mTaken.load(std::memory_order_relaxed) + count, std::memory_order_release);
             return batch;
         }
 
-        std::size_t GetSize() const { return mSize.load(std::memory_order_relaxed); }
+        std::size_t GetSize() const {
+            const std::size_t taken = mTaken.load(std::memory_order_acquire);  // first, so that it is never the larger
+            return mPushed.load(std::memory_order_relaxed) - taken;
+        }
 
     private:
         std::atomic<RealtimeMessage*> mNewest{nullptr};
-        std::atomic<std::size_t> mSize{0};
+        std::atomic<std::size_t> mPushed{0}, mTaken{0};
     };
 
     /// The right to run render phases, for one thread at a time.
