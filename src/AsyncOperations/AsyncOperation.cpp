@@ -124,7 +124,7 @@ void AsyncOperation::Cancel() {
 void AsyncOperation::EmergencyAbort() {
     mAborted = true;
     // A cancelled operation that is just telling its listeners tells them all.
-    if (!(mCancelRequested && mInNotification)) {
+    if (!mCancelRequested || mNotifications == 0) {
         Silence(mProcessingStarted);
         Silence(mProcessingFinished);
     }
@@ -227,22 +227,17 @@ void AsyncOperation::NotifyProcessFinished() {
 }
 
 void AsyncOperation::Notify(Signal& ioSignal) {
-    /// Lets nobody hear twice, also when a slot throws.
     struct Notification {
-        explicit Notification(AsyncOperation& ioOperation, Signal& inSignal)
-            : wasInNotification(ioOperation.mInNotification.exchange(true)),
-              operation(ioOperation),
-              lock(inSignal.mutex),
-              signal(inSignal.signal) {}
-        ~Notification() {
-            signal.disconnect_all_slots();
-            operation.mInNotification = wasInNotification;
-        }
-        const bool wasInNotification;
-        AsyncOperation& operation;
-        const std::lock_guard<std::recursive_mutex> lock;
+        std::atomic<int>& count;
         ProcessingSignal& signal;
-    } notification(*this, ioSignal);
+        ~Notification() {  // also when a slot throws: nobody hears twice
+            signal.disconnect_all_slots();
+            --count;
+        }
+    };
+    ++mNotifications;
+    const std::lock_guard lock(ioSignal.mutex);
+    const Notification notification{mNotifications, ioSignal.signal};
     ioSignal.signal(Ptr(this));
 }
 

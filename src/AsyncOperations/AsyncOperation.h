@@ -108,8 +108,8 @@ private:
     AsyncOperationStatus RunBody(AsyncOperationError& outError);
     void WaitForBody();
 
-    std::atomic<bool> mAborted{false};         // a body that has not begun never will
-    std::atomic<bool> mInNotification{false};  // the start or the end is being told
+    std::atomic<bool> mAborted{false};   // a body that has not begun never will
+    std::atomic<int> mNotifications{0};  // how often the start or the end is being told just now
     std::atomic<bool> mIsCancelableFromUI{true};
     std::atomic<bool> mIsBlockingContent{true};
     const vidavad::UTF16String mGeneralDescription;

@@ -255,7 +255,7 @@ private:
     }
 
     void Hear(std::atomic<int>& ioCount) {
-        mFaults += !vtb::ThreadUtils::IsCallingThreadUIThread();
+        mFaults += vtb::ThreadUtils::GetUIThreadExecutor() && !vtb::ThreadUtils::IsCallingThreadUIThread();
         ++ioCount;
     }
 
@@ -324,15 +324,18 @@ TEST_F(AsyncQueueManagerStormThreads, LoseNoOperationAndTellNoneTwiceWhateverHap
 }
 
 TEST_F(AsyncQueueManagerStormThreads, EndWhatHasStartedWhenTheyAreStoppedAtAnyMoment) {
-    for (int moment = 0; moment < 5; ++moment) {
+    for (int moment = 0; moment < 6; ++moment) {
         const auto storm = std::make_unique<Storm>();
         storm->Begin();
         mMainLoop.PumpUntil([&] { return storm->CountEnded() > moment * 150; });
+        const bool isWholeLibraryStopped = moment % 2 != 0;
+        if (isWholeLibraryStopped) vtb::ThreadUtils::Terminate();
         Terminate();
         mMainLoop.PumpUntil([&] { return storm->IsOver(); });
         mMainLoop.Pump();
         storm->Check(false);
 
+        if (isWholeLibraryStopped) vtb::ThreadUtils::Initialize();
         Initialize(2);  // and none is lost: those that waited run now
         FinishAll(*storm);
         storm->Check(true);
