@@ -22,6 +22,47 @@ constexpr int kSpaceTests = 101;
 
 }  // namespace
 
+BlockIndex AudioFileSystem::GetAFreeBlockEx(std::uint32_t inFlags, bool inWithStorage) {
+    return Forward(kNoBlock, [&](AudioFileSystem& s) { return s.GetAFreeBlockExImpl(inFlags, inWithStorage); });
+}
+
+BlockIndex AudioFileSystem::GetAFreeWriteBlockEx(std::uint32_t inFlags, SourceIndex inTarget) {
+    return Forward(kNoBlock, [&](AudioFileSystem& s) { return s.GetAFreeWriteBlockExImpl(inFlags, inTarget); });
+}
+
+BlockIndex AudioFileSystem::GetANullBlock(std::uint32_t inFlags, bool inWithStorageLater) {
+    return Forward(kNoBlock, [&](AudioFileSystem& s) { return s.GetANullBlockImpl(inFlags, inWithStorageLater); });
+}
+
+void AudioFileSystem::ReturnBlockToListEmpty(BlockIndex inBlock) {
+    const auto system = Current();
+    if (system && system->mBlockTable.Find(inBlock)) system->ReturnBlockToListEmptyImpl(inBlock);
+}
+
+void AudioFileSystem::ReturnBlockToListValid(BlockIndex inBlock) {
+    const auto system = Current();
+    if (system && system->mBlockTable.Find(inBlock)) system->ReturnBlockToListValidImpl(inBlock);
+}
+
+VirtualAudioBlock* AudioFileSystem::GetBlockPtrFromIndex(BlockIndex inBlock) {
+    const auto system = Current();
+    return system ? system->GetBlockPtrFromIndexImpl(inBlock) : nullptr;
+}
+
+std::uint32_t AudioFileSystem::GetNumAllocatedVABlocks() {
+    return Forward(0u, [](AudioFileSystem& s) { return s.mBlockTable.GetCount(); });
+}
+
+unsigned char* AudioFileSystem::GetSharedBuffer() {
+    const auto system = Current();
+    return system ? system->GetSharedBufferImpl() : nullptr;
+}
+
+void AudioFileSystem::ReleaseSharedBuffer(unsigned char* inBuffer) {
+    const auto system = Current();
+    if (system && inBuffer) system->ReleaseSharedBufferImpl(inBuffer);
+}
+
 bool AudioFileSystem::AllocateMoreVABlocks(bool inRecordChanges) {
     const BlockIndex oldCount = mBlockTable.GetCount();
     if (!mBlockTable.Grow()) return false;

@@ -193,6 +193,7 @@ bool AudioFileSystem::SetupTempDirsFromRecovery() {
     mFirstSecondDriveSlot = firstSecondDriveSlot;
     mReRouteDrive = reRouteDrive;
     mTempRoutingCounter = routingCounter;
+    *mSerializer->GetFileListRecoveryData() = *files;  // it is written again and again from here on, always whole
     RestoreSources(*files);
     ReCalculateMaxTempFileSizes(kAllDrives);
     mIsReady = true;

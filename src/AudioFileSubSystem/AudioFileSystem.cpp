@@ -417,17 +417,22 @@ void AudioFileSystem::GiveBlocksBack(const std::vector<BlockIndex>& inBlocks) {
 void AudioFileSystem::CloseSourceIfUnused(SourceIndex inIndex) {
     constexpr std::uint32_t kStays = kSource_OnAnyTempDrive | kSource_Closed;
     const auto source = GetAudioFileSourceImpl(inIndex);
-    if (source && (source->GetFlags() & kStays) == 0 && source->GetReferencedBlocks() == 0) AudioSourceClose(inIndex);
+    if (!source || (source->GetFlags() & kStays) != 0 || source->GetReferencedBlocks() > 0) return;
+    mSerializer->FlushBlockList();  // after a crash no record may tell of a source that the file list has not
+    AudioSourceClose(inIndex);
+}
+
+boost::intrusive_ptr<AudioFileSource> AudioFileSystem::FindSourceInPlace(BlockIndex inBlock) const {
+    const VirtualAudioBlock& block = mBlockTable.At(inBlock);
+    auto source = block.Is(kBlock_Null) ? nullptr : GetAudioFileSourceImpl(block.sourceIndex);
+    const bool isInPlace = source && (source->GetFlags() & kSource_OnAnyTempDrive) == 0;
+    return isInPlace ? source : nullptr;
 }
 
 /// The file of the user that inFile reads from. A temporary file is shared by many and never quieted.
-boost::intrusive_ptr<AudioFileSource> AudioFileSystem::FindSourceInPlace(VirtualAudioFile* inFile) {
-    for (const BlockIndex index : inFile->mBlocks) {
-        const VirtualAudioBlock& block = mBlockTable.At(index);
-        if (block.Is(kBlock_Null)) continue;
-        auto source = GetAudioFileSourceImpl(block.sourceIndex);
-        if (source && (source->GetFlags() & kSource_OnAnyTempDrive) == 0) return source;
-    }
+boost::intrusive_ptr<AudioFileSource> AudioFileSystem::FindSourceInPlace(const VirtualAudioFile& inFile) const {
+    for (const BlockIndex block : inFile.mBlocks)
+        if (auto source = FindSourceInPlace(block)) return source;
     return {};
 }
 
@@ -435,7 +440,7 @@ bool AudioFileSystem::QuietAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
     if (!mIsReady || inFile->mBlocks.empty()) return false;
     const std::lock_guard lock(mSourceListMutex);
-    if (const auto source = FindSourceInPlace(inFile)) source->Quiet();
+    if (const auto source = FindSourceInPlace(*inFile)) source->Quiet();
     return true;
 }
 
@@ -443,7 +448,7 @@ bool AudioFileSystem::UnquietAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
     if (!mIsReady || inFile->mBlocks.empty()) return false;
     const std::lock_guard lock(mSourceListMutex);
-    if (const auto source = FindSourceInPlace(inFile)) source->Unquiet();
+    if (const auto source = FindSourceInPlace(*inFile)) source->Unquiet();
     return true;
 }
 
@@ -457,6 +462,7 @@ bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {
         if (reads && !file->IsQuiet()) areMoved &= file->MoveToTempStorage();
     }
     if (hasSource) CloseSourceIfUnused(source);
+    mSerializer->FlushBlockList();  // the caller replaces the file now
     return areMoved;
 }
 

@@ -159,6 +159,7 @@ private:
     friend class AudioFileCache;
     friend class VirtualAudioFile;
 
+    static constexpr std::uint32_t kMaxTempDrives = 4;
     static constexpr std::uint32_t kMaxTempFileSlots = 128;
     static constexpr std::int32_t kAllDrives = 99;
 
@@ -223,7 +224,9 @@ private:
     void GiveBlocksBack(const std::vector<BlockIndex>& inBlocks);
     /// Closes a source that no block refers to any more, unless it is a temporary file.
     void CloseSourceIfUnused(SourceIndex inIndex);
-    boost::intrusive_ptr<AudioFileSource> FindSourceInPlace(VirtualAudioFile* inFile);
+    /// The file of the user that the block lies in; null for temporary storage and silence.
+    boost::intrusive_ptr<AudioFileSource> FindSourceInPlace(BlockIndex inBlock) const;
+    boost::intrusive_ptr<AudioFileSource> FindSourceInPlace(const VirtualAudioFile& inFile) const;
     bool QuietAudioFileImpl(VirtualAudioFile* inFile);
     bool UnquietAudioFileImpl(VirtualAudioFile* inFile);
     bool FlushByFilenameImpl(const vidavad::UTF16String& inName);
@@ -324,7 +327,7 @@ private:
     BlockIndex mEmptyListHead = kNoBlock;
     std::vector<bool> mUnclaimedBlocks;  // came back after a crash, and no file has asked for them yet
     std::uint32_t mDirectWritesSinceSpaceCheck = 32;
-    std::array<TempDrive, 4> mTempDrives;
+    std::array<TempDrive, kMaxTempDrives> mTempDrives;
     std::uint32_t mTempDriveCount = 0;
     std::array<TempFileSlot, kMaxTempFileSlots> mTempFileSlots;
     std::uint32_t mTempFileSlotCount = 0;

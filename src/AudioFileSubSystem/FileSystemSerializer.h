@@ -51,6 +51,8 @@ public:
     void UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable);  // a whole run at once
     void UpdateBlockListIndexes(BlockIndex inValidHead, BlockIndex inEmptyHead);
 
+    void FlushBlockList();  // what was collected, now
+
     vidavad::proplist::PropList* GetFileListRecoveryData();  // null without files
     vidavad::proplist::PropList* GetSettingsRecoveryData();  // emptied; null without files
     bool WriteFileListRecovery();
@@ -71,7 +73,6 @@ private:
     void SetUp(bool inKeepBlocks);
     void StopFlushing();
     void ScheduleFlush(std::unique_lock<std::recursive_mutex> inLock);
-    void FlushBlockList();
     void WriteChanges();
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
 

@@ -201,7 +201,7 @@ std::uint32_t VirtualAudioFile::SeekWrite(std::int64_t inPosition, std::uint32_t
                                           bool inWriteThrough) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::SeekWrite");
     const std::lock_guard lock(mMutex);
-    if (inCount == 0 || !mCache->WriteFailedBlocks()) return 0;
+    if (inCount == 0 || !mSystem || !mSystem->mIsReady || !mCache->WriteFailedBlocks()) return 0;
     mLoadedBlock = kNoBlock;
     if (mBlocks.empty() && !AppendBlock()) return 0;
     const std::int64_t start = std::max<std::int64_t>(inPosition, 0);
@@ -405,14 +405,11 @@ bool VirtualAudioFile::FillBlock(BlockIndex inBlock, unsigned char inValue, std:
 
 bool VirtualAudioFile::NullToReal(BlockIndex inBlock, SourceIndex inDirectSource) {
     const std::lock_guard lock(mMutex);
-    VirtualAudioBlock* block = GetRecord(inBlock);
+    const VirtualAudioBlock* block = GetRecord(inBlock);
     if (!block || !block->Is(kBlock_Null)) return false;
-    const BlockIndex storage = mSystem->GetAFreeWriteBlockExImpl(block->sourceBlock, inDirectSource);
-    if (storage == kNoBlock) return false;
-    const bool isFilled = FillBlock(storage, GetSilentByte(), 0, mBlockSize);
-    if (isFilled) TakeOverStorage(inBlock, storage);
-    mSystem->GiveBlocksBack({storage});
-    return isFilled;
+    mLoadedBlock = kNoBlock;
+    std::memset(mBlockBuffer.get(), GetSilentByte(), mBlockSize);
+    return MoveBufferTo(mSystem->GetAFreeWriteBlockExImpl(block->sourceBlock, inDirectSource), inBlock, mBlockSize);
 }
 
 bool VirtualAudioFile::FlushBlock(BlockIndex inBlock) {
@@ -423,21 +420,26 @@ bool VirtualAudioFile::FlushBlock(BlockIndex inBlock) {
     return MoveBlock(inBlock);
 }
 
-/// Copies the block into temporary storage, and only then lets go of its old place.
+/// Into temporary storage.
 bool VirtualAudioFile::MoveBlock(BlockIndex inBlock) {
-    const VirtualAudioBlock& block = *GetRecord(inBlock);
-    const std::uint32_t count = block.byteCount;
+    const std::uint32_t count = GetRecord(inBlock)->byteCount;
     mLoadedBlock = kNoBlock;
-    if (ReadBlock(inBlock, mBlockBuffer.get(), 0, count) != count) return false;
-    const BlockIndex storage = mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, true);
-    if (storage == kNoBlock) return false;
-    const bool isWritten = WriteBlock(storage, mBlockBuffer.get(), 0, count, true) == count;
-    if (isWritten) {
-        mCache->MarkClean(block.sourceBlock, block.sourceIndex);
-        ForgetSourceWithLastBlock(block.sourceIndex);
-        TakeOverStorage(inBlock, storage);
+    return ReadBlock(inBlock, mBlockBuffer.get(), 0, count) == count &&
+           MoveBufferTo(mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, true), inBlock, count);
+}
+
+/// Gives the block new storage with the bytes of the block buffer in it. They are written at once: after a crash the
+/// block's record may be all that tells of them.
+bool VirtualAudioFile::MoveBufferTo(BlockIndex inStorage, BlockIndex inBlock, std::uint32_t inCount) {
+    if (inStorage == kNoBlock) return false;
+    const bool isWritten = WriteBlockThrough(inStorage, mBlockBuffer.get(), 0, inCount, true) == inCount;
+    if (isWritten) TakeOverStorage(inBlock, inStorage);
+    const VirtualAudioBlock& rest = *GetRecord(inStorage);
+    if (!rest.Is(kBlock_Null)) {
+        mCache->MarkClean(rest.sourceBlock, rest.sourceIndex);  // the place may soon be another file's
+        ForgetSourceWithLastBlock(rest.sourceIndex);
     }
-    mSystem->GiveBlocksBack({storage});
+    mSystem->GiveBlocksBack({inStorage});
     return isWritten;
 }
 
@@ -466,9 +468,7 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
 bool VirtualAudioFile::MoveToTempStorage() {
     const std::lock_guard lock(mMutex);
     for (const BlockIndex index : mBlocks) {
-        const VirtualAudioBlock& block = *GetRecord(index);
-        const auto source = block.Is(kBlock_Null) ? nullptr : mSystem->GetAudioFileSourceImpl(block.sourceIndex);
-        if (source && (source->GetFlags() & kSource_OnAnyTempDrive) == 0 && !MoveBlock(index)) return false;
+        if (mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
     }
     ForgetSource();
     ClearFileName();
@@ -502,10 +502,11 @@ std::int64_t VirtualAudioFile::GetLengthInSource(SourceIndex inSource) const {
     return length;
 }
 
+/// Only those that lie in a file of the user; temporary storage is ours to write over.
 void VirtualAudioFile::CommitBlocks() {
     for (const BlockIndex index : mBlocks) {
         VirtualAudioBlock& block = *GetRecord(index);
-        if (block.Is(kBlock_Null) || block.Is(kBlock_Committed)) continue;
+        if (block.Is(kBlock_Committed) || !mSystem->FindSourceInPlace(index)) continue;
         block.flags |= kBlock_Committed;
         mSystem->RecordBlock(index);
     }
@@ -614,14 +615,15 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     AudioFormat_SerializeIn(*formatList, format);
     SetFormat(format);
 
+    // The source may be gone since its last block was moved, and a temporary file is never a file's own.
     const auto source = mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(audioSource));
-    const bool isInPlace = source && (source->GetFlags() & kSource_OnAnyTempDrive) == 0;
-    if (isInPlace) {
+    const bool isOpen = source && (source->GetFlags() & kSource_Closed) == 0;
+    if (isOpen && (source->GetFlags() & kSource_OnAnyTempDrive) == 0) {
         mDirectSourceIndex = static_cast<SourceIndex>(directSource);
         mAudioSourceIndex = audioSource;
     }
     CommitBlocksWithoutWriter();
-    return !source || source->GetTotalSize() > 0;
+    return !isOpen || source->GetTotalSize() > 0;
 }
 
 }  // namespace vtb::afs

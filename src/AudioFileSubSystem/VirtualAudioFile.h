@@ -145,6 +145,7 @@ private:
     void FillSilence(void* outBytes, std::uint32_t inCount) const;
 
     bool MoveBlock(BlockIndex inBlock);
+    bool MoveBufferTo(BlockIndex inStorage, BlockIndex inBlock, std::uint32_t inCount);
     void TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage);
     void ForgetSourceWithLastBlock(SourceIndex inSource);
     void ForgetSource();

@@ -1,0 +1,29 @@
+#include "support/AudioStore.h"
+
+#include "core/ThreadUtils.h"
+
+namespace test {
+
+AudioStore::AudioStore(Setup inSetup) : mVolume(TempDir()) {
+    std::filesystem::create_directory(mFolder.Path() / "temp");
+    std::filesystem::create_directory(mFolder.Path() / "recovery");
+    vtb::ThreadUtils::Initialize();
+    vtb::afs::AudioFileSystem::Initialize();
+    if (inSetup == Setup::kTempDirs) vtb::afs::AudioFileSystem::SetupTempDirs(TempDir(), {}, {}, RecoveryDir(), false);
+}
+
+AudioStore::~AudioStore() {
+    vtb::afs::AudioFileSystem::Terminate();
+    vtb::ThreadUtils::Terminate();
+}
+
+void AudioStore::SetFree(std::uint64_t inBytes) {
+    mVolume.SetFree(inBytes);
+    vtb::afs::AudioFileSystem::GetAudioFileSystemFreeSpaceInK();  // measures the drives
+}
+
+void AudioStore::Pump() {
+    vtb::ThreadUtils::FlushUIThreadExecutor();
+}
+
+}  // namespace test

@@ -1,0 +1,39 @@
+/// A running audio file system over fresh folders: the temp folder is a volume whose free space the test sets, and the
+/// calling thread is the main thread.
+///
+///     test::AudioStore store;
+///     const auto file = AudioFileSystem::AudioFileCreateNormal(48000, zodedezezuriz::CreateStereoChannelLayout());
+#pragma once
+
+#include "AudioFileSubSystem/AudioFileSystem.h"
+#include "support/TempFolder.h"
+#include "support/TestVolume.h"
+
+namespace test {
+
+class AudioStore {
+public:
+    enum class Setup { kTempDirs, kNone };  // kNone: the test calls SetupTempDirs itself
+
+    explicit AudioStore(Setup inSetup = Setup::kTempDirs);
+    ~AudioStore();
+    AudioStore(const AudioStore&) = delete;
+    AudioStore& operator=(const AudioStore&) = delete;
+
+    /// Runs what was posted to the main thread: signals, for example.
+    void Pump();
+
+    const TempFolder& Folder() const { return mFolder; }
+    std::u16string TempDir() const { return mFolder / "temp"; }
+    std::u16string RecoveryDir() const { return mFolder / "recovery"; }
+
+    static constexpr std::uint64_t kPlenty = std::uint64_t{1} << 40;
+    /// Of the temp folder's volume; the file system notices at once.
+    void SetFree(std::uint64_t inBytes);
+
+private:
+    TempFolder mFolder;
+    TestVolume mVolume;
+};
+
+}  // namespace test

@@ -1,0 +1,76 @@
+#include "support/ChildProcess.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <vector>
+
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace test {
+
+namespace {
+
+constexpr char kArgument[] = "TEST_CHILD_ARGUMENT";
+constexpr int kStepPipe = 3;  // in the child
+
+}  // namespace
+
+ChildProcess::ChildProcess(const std::string& inArgument) {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) throw std::runtime_error("no pipe for the child process");
+    mSteps = ends[0];
+
+    const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
+    std::string program = "/proc/self/exe";
+    std::string filter = std::string("--gtest_filter=") + test.test_suite_name() + "." + test.name();
+    std::string argument = std::string(kArgument) + "=" + inArgument;
+    char* arguments[] = {program.data(), filter.data(), nullptr};
+    std::vector<char*> environment{argument.data()};
+    for (char** entry = environ; *entry; ++entry) environment.push_back(*entry);
+    environment.push_back(nullptr);
+
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, ends[1], kStepPipe);
+    const int error = posix_spawn(&mProcess, program.c_str(), &actions, nullptr, arguments, environment.data());
+    posix_spawn_file_actions_destroy(&actions);
+    close(ends[1]);
+    if (error != 0) throw std::runtime_error("the child process could not be started");
+}
+
+ChildProcess::~ChildProcess() {
+    Kill();
+    close(mSteps);
+}
+
+bool ChildProcess::HearStep() {
+    char step;
+    return read(mSteps, &step, 1) == 1;
+}
+
+void ChildProcess::Kill() {
+    if (mProcess < 0) return;
+    kill(mProcess, SIGKILL);
+    waitpid(mProcess, nullptr, 0);
+    mProcess = -1;
+}
+
+bool ChildProcess::IsInside() {
+    return std::getenv(kArgument) != nullptr;
+}
+
+std::string ChildProcess::Argument() {
+    return std::getenv(kArgument);
+}
+
+void ChildProcess::TellStep() {
+    fcntl(kStepPipe, F_SETFL, O_NONBLOCK);
+    [[maybe_unused]] const auto written = write(kStepPipe, "s", 1);
+}
+
+}  // namespace test
