@@ -1,0 +1,79 @@
+#include "AudioFileSubSystem/AudioFileSystem.h"
+#include "AudioFileSubSystem/VirtualAudioFile.h"
+#include "core/PerformanceSettings.h"
+#include "support/AudioStore.h"
+
+#include <gtest/gtest.h>
+
+#include <sys/resource.h>
+#include <csignal>
+
+namespace {
+
+using namespace vtb::afs;
+
+/// While it lives no file can grow, whatever its volume says about its free space.
+class FullDisk {
+public:
+    FullDisk() {
+        std::signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &mLimit);
+        const rlimit none{0, mLimit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &none);
+    }
+    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &mLimit); }
+
+private:
+    rlimit mLimit;
+};
+
+/// Mono audio, one block at a time.
+class Recording {
+public:
+    bool Write(int inBlock, std::uint32_t inFlags) {
+        std::vector<float> samples(mFrames, static_cast<float>(inBlock + 1));
+        return mFile->WriteChannels(inBlock * mFrames, mFrames, {samples.data()}, inFlags, 0);
+    }
+    float Read(int inBlock) {
+        std::vector<float> samples(mFrames);
+        const bool isRead = mFile->ReadChannels(inBlock * mFrames, mFrames, {samples.data()}, 0, 0);
+        return isRead && samples.front() == samples.back() ? samples.front() : -1;
+    }
+    VirtualAudioFile& File() { return *mFile; }
+
+private:
+    const std::int64_t mFrames = vtb::perf::GetAFSBlockSize() / sizeof(float);
+    const boost::intrusive_ptr<VirtualAudioFile> mFile =
+        AudioFileSystem::AudioFileCreateNormal(48000, zodedezezuriz::CreateMonoChannelLayout());
+};
+
+TEST(FullDisk, IsReportedLosesNothingAndWorksAgainWithRoom) {
+    test::AudioStore store;
+    int errors = 0;
+    AudioFileSystem::GetFileIOErrorSignal().connect([&](AudioFileSystem*) { ++errors; });
+    Recording recording;
+    ASSERT_TRUE(recording.Write(0, kChannelIO_WriteThrough));
+    bool isCachedWritten, isThroughWritten;
+    {
+        const FullDisk disk;
+        isCachedWritten = recording.Write(1, 0);
+        recording.File().FlushWrittenDataToDisk();
+        isThroughWritten = recording.Write(2, kChannelIO_WriteThrough);
+        store.Pump();
+    }
+    EXPECT_TRUE(isCachedWritten);
+    EXPECT_FALSE(isThroughWritten);
+    EXPECT_EQ(errors, 1);
+    EXPECT_EQ(recording.Read(0), 1);
+    EXPECT_EQ(recording.Read(1), 2);
+
+    EXPECT_TRUE(recording.Write(2, kChannelIO_WriteThrough));
+    recording.File().FlushWrittenDataToDisk();
+    recording.File().Quiet();  // lets go of what is in memory
+    recording.File().UnQuiet();
+    for (int block = 0; block < 3; ++block) EXPECT_EQ(recording.Read(block), block + 1);
+    store.Pump();
+    EXPECT_EQ(errors, 1);
+}
+
+}  // namespace
