@@ -2,30 +2,13 @@
 #include "AudioFileSubSystem/VirtualAudioFile.h"
 #include "core/PerformanceSettings.h"
 #include "support/AudioStore.h"
+#include "support/FullDisk.h"
 
 #include <gtest/gtest.h>
-
-#include <sys/resource.h>
-#include <csignal>
 
 namespace {
 
 using namespace vtb::afs;
-
-/// While it lives no file can grow, whatever its volume says about its free space.
-class FullDisk {
-public:
-    FullDisk() {
-        std::signal(SIGXFSZ, SIG_IGN);
-        getrlimit(RLIMIT_FSIZE, &mLimit);
-        const rlimit none{0, mLimit.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &none);
-    }
-    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &mLimit); }
-
-private:
-    rlimit mLimit;
-};
 
 /// Mono audio, one block at a time.
 class Recording {
@@ -55,7 +38,7 @@ TEST(FullDisk, IsReportedLosesNothingAndWorksAgainWithRoom) {
     ASSERT_TRUE(recording.Write(0, kChannelIO_WriteThrough));
     bool isCachedWritten, isThroughWritten;
     {
-        const FullDisk disk;
+        const test::FullDisk disk(0);
         isCachedWritten = recording.Write(1, 0);
         recording.File().FlushWrittenDataToDisk();
         isThroughWritten = recording.Write(2, kChannelIO_WriteThrough);

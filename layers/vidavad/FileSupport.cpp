@@ -512,7 +512,12 @@ std::size_t BufferedByteStream::WholeBlocks() const {
 
 void BufferedByteStream::WriteOut(std::size_t inCount) {
     const auto held = std::exchange(mFilled, 0);  // after a failure nothing is written twice
-    mStream.WriteBlock(mBuffer.data(), inCount);
+    try {
+        mStream.WriteBlock(mBuffer.data(), inCount);
+    } catch (const file_exception&) {
+        mStream.CurPos(mStart);  // a full disk takes a part of them, and the next write belongs here
+        throw;
+    }
     mStart += static_cast<std::int64_t>(inCount);
     std::copy(mBuffer.begin() + static_cast<std::ptrdiff_t>(inCount),
               mBuffer.begin() + static_cast<std::ptrdiff_t>(held), mBuffer.begin());

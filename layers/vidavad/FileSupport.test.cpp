@@ -1,5 +1,6 @@
 #include "vidavad/FileSupport.h"
 
+#include "support/FullDisk.h"
 #include "support/TempFolder.h"
 #include "support/TestVolume.h"
 
@@ -165,6 +166,23 @@ TEST(FileSupport, ABufferedStreamWritesWhatWentIntoIt) {
     }
     expected.replace(2, 2, "##");
     EXPECT_EQ(Read(file), expected);
+}
+
+TEST(FileSupport, ABufferedStreamKeepsItsPlaceWhenTheDiskIsFull) {
+    test::TempFolder folder;
+    File file(folder / "data");
+    file.Create();
+    OPlatformByteStream out(file);
+    BufferedByteStream buffered(out, 10, 1);
+    {
+        const test::FullDisk disk(3);
+        buffered.WriteBlock("lost", 4);
+        EXPECT_THROW(buffered.Flush(), file_exception);
+        EXPECT_EQ(buffered.CurPos(), 0);
+    }
+    buffered.WriteBlock("again", 5);
+    buffered.Flush();
+    EXPECT_EQ(Read(file), "again");
 }
 
 TEST(FileSupport, ASafeSaveReplacesItsTargetOnlyWhenCommitted) {

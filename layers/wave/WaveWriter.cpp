@@ -10,11 +10,9 @@ namespace wave {
 
 namespace {
 
-using vidavad::filesupport::BufferedByteStream;
 using vidavad::filesupport::File;
 using vidavad::filesupport::OPlatformByteStream;
 
-constexpr std::size_t kBufferSize = 32768, kFileBlockSize = 4096;
 constexpr std::int64_t kChunkHeaderSize = 8;  // id, size
 constexpr std::int64_t k4GiB = std::int64_t{1} << 32;
 
@@ -82,11 +80,9 @@ WaveWriter::WaveWriter(const vidavad::UTF16String& inPath, const WaveWriteSettin
     if (file.Exists()) file.Delete();
     file.Create();
     mFile = std::make_unique<OPlatformByteStream>(file);
-    mStream = std::make_unique<BufferedByteStream>(*mFile, kBufferSize, kFileBlockSize);
     WriteFileHeader();
-    mFileEnd = mStream->CurPos();
+    mFileEnd = mFile->CurPos();
     AppendChunk(MakeChunkId("fmt "), MakeFormatChunk(inSettings));
-    mStream->Flush();
 }
 
 WaveWriter::~WaveWriter() = default;
@@ -106,7 +102,7 @@ bool WaveWriter::WriteDataBytes(std::int64_t inOffset, std::uint32_t inCount, co
 }
 
 bool WaveWriter::AcceptsData(std::int64_t inOffset, std::int64_t inEnd) const {
-    if (!mStream || inOffset < 0) return false;
+    if (!mFile || inOffset < 0) return false;
     if (inOffset != mDataEnd && !Allows(kWaveWrite_RandomAccess)) return false;
     if (inEnd <= mDataEnd) return true;
     if (Allows(kWaveWrite_AllowRF64)) return mDataOpen || mDataChunks.empty();
@@ -166,7 +162,7 @@ void WaveWriter::SetDataEnd(std::int64_t inEnd) {
 }
 
 bool WaveWriter::WriteChunk(std::uint32_t inId, std::span<const std::uint8_t> inBytes, WaveWriteError& outError) {
-    if (!mStream || inBytes.size() >= static_cast<std::size_t>(k4GiB)) {
+    if (!mFile || inBytes.size() >= static_cast<std::size_t>(k4GiB)) {
         outError = kWaveWrite_OutOfOrder;
         return false;
     }
@@ -188,14 +184,13 @@ void WaveWriter::AppendChunk(std::uint32_t inId, std::span<const std::uint8_t> i
 }
 
 bool WaveWriter::UpdateHeader(WaveWriteError& outError) {
-    if (!mStream) {
+    if (!mFile) {
         outError = kWaveWrite_OutOfOrder;
         return false;
     }
     return Try(outError, kWaveWrite_IOError, [&] {
         if (mDataOpen) WriteDataSize();
         WriteFileHeader();
-        mStream->Flush();
     });
 }
 
@@ -206,7 +201,7 @@ void WaveWriter::CutData(std::int64_t inOffset) {
 }
 
 bool WaveWriter::Finish(WaveWriteError& outError) {
-    if (!mStream) {
+    if (!mFile) {
         outError = kWaveWrite_OutOfOrder;
         return false;
     }
@@ -214,11 +209,9 @@ bool WaveWriter::Finish(WaveWriteError& outError) {
         if (mDataChunks.empty()) OpenDataChunk();  // other programs refuse a file without one
         CloseDataChunk();
         WriteFileHeader();
-        mStream->Flush();
         mFile->SetLength(mFileEnd);  // behind it lie cut samples, or those of a write that failed
         mFile->Close();
     });
-    mStream.reset();
     mFile.reset();
     return finished;
 }
@@ -251,8 +244,8 @@ void WaveWriter::WriteFileHeader() {
 }
 
 void WaveWriter::WriteAt(std::int64_t inPosition, const void* inBytes, std::int64_t inCount) {
-    if (mStream->CurPos() != inPosition) mStream->CurPos(inPosition);
-    mStream->WriteBlock(inBytes, static_cast<std::uint64_t>(inCount));
+    mFile->CurPos(inPosition);
+    mFile->WriteBlock(inBytes, static_cast<std::uint64_t>(inCount));
 }
 
 }  // namespace wave

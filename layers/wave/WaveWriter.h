@@ -10,9 +10,8 @@
 #include <vector>
 
 namespace vidavad::filesupport {
-class BufferedByteStream;
 class OPlatformByteStream;
-}  // namespace vidavad::filesupport
+}
 
 namespace wave {
 
@@ -86,8 +85,7 @@ private:
     void WriteFileHeader();
     void WriteAt(std::int64_t inPosition, const void* inBytes, std::int64_t inCount);
 
-    std::unique_ptr<vidavad::filesupport::OPlatformByteStream> mFile;   // null once finished
-    std::unique_ptr<vidavad::filesupport::BufferedByteStream> mStream;  // over mFile
+    std::unique_ptr<vidavad::filesupport::OPlatformByteStream> mFile;  // null once finished
     const std::uint32_t mOptions;
     const std::uint32_t mFrameBytes;
     std::int64_t mFileEnd = 0;

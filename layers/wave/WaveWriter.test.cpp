@@ -1,5 +1,6 @@
 #include "wave/WaveWriter.h"
 
+#include "support/FullDisk.h"
 #include "support/TempFolder.h"
 #include "support/WaveFile.h"
 #include "wave/WaveReader.h"
@@ -116,6 +117,20 @@ TEST_F(WaveWriting, GoesOnInASecondChunkWhereRF64IsNotAllowed) {
     ASSERT_TRUE(writer->Finish(mError));
     EXPECT_EQ(Open()->GetSampleCount(), k4GiB / 4 + 2);
     EXPECT_EQ(Read(k4GiB - 12, 12), (Bytes{'A', 'B', 'C', 'D', 'E', 'F', 'G', 'H', 'i', 'j', 'k', 'l'}));
+}
+
+TEST_F(WaveWriting, WritesAgainWhatAFullDiskTookInPart) {
+    const auto writer = Create(kWaveWrite_AllowRF64 | kWaveWrite_RandomAccess);
+    const Bytes block(60000, 7);
+    for (const std::uint64_t room : {0, 100, 10000}) {
+        const FullDisk disk(room);
+        EXPECT_FALSE(writer->WriteDataBytes(0, 60000, block.data(), mError));
+        EXPECT_EQ(mError, kWaveWrite_IOError);
+        EXPECT_EQ(Open()->GetSampleCount(), 0);
+    }
+    ASSERT_TRUE(writer->WriteDataBytes(0, 60000, block.data(), mError));
+    ASSERT_TRUE(writer->Finish(mError));
+    EXPECT_EQ(Read(0, 60000), block);
 }
 
 TEST_F(WaveWriting, DropsWhatLiesBehindTheCut) {

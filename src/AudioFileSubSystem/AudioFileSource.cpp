@@ -221,8 +221,7 @@ bool AudioFileSource::FillUpToAndWrite(std::uint32_t inBlock, const void* inByte
 }
 
 std::uint32_t AudioFileSource::ReadData(void* outBytes, std::int64_t inPosition, std::uint32_t inCount) {
-    static std::atomic<vidavad::debug::ProfileDataLog*> log{nullptr};
-    const vidavad::debug::CodeProfilerScope scope(log, "AudioFileSource::ReadData");
+    VIDAVAD_PROFILE_SCOPE("AudioFileSource::ReadData");
     if (mQuiet || !mReader || inPosition >= mTotalSize) return 0;
     if (mReaderStale && !ReOpenReader()) return 0;
     try {
@@ -233,8 +232,7 @@ std::uint32_t AudioFileSource::ReadData(void* outBytes, std::int64_t inPosition,
 }
 
 std::uint32_t AudioFileSource::WriteData(const void* inBytes, std::int64_t inPosition, std::uint32_t inCount) {
-    static std::atomic<vidavad::debug::ProfileDataLog*> log{nullptr};
-    const vidavad::debug::CodeProfilerScope scope(log, "AudioFileSource::WriteData");
+    VIDAVAD_PROFILE_SCOPE("AudioFileSource::WriteData");
     if (mQuiet || !OpenNowIfLater() || !mWriter) return 0;
     const std::int64_t end = inPosition + inCount;
     if ((mFlags & kSource_FixedSize) && end > mTotalSize) return 0;

@@ -19,8 +19,7 @@ File MadeWhenMissing(const vidavad::UTF16String& inPath) {
 AudioTempFileWriter::AudioTempFileWriter(const vidavad::UTF16String& inPath) : mStream(MadeWhenMissing(inPath)) {}
 
 bool AudioTempFileWriter::WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes) {
-    static std::atomic<vidavad::debug::ProfileDataLog*> log{nullptr};
-    const vidavad::debug::CodeProfilerScope scope(log, "AudioTempFileWriter::WriteAudioDataBytes");
+    VIDAVAD_PROFILE_SCOPE("AudioTempFileWriter::WriteAudioDataBytes");
     if (inPosition < 0) return false;
     try {
         mStream.CurPos(inPosition);

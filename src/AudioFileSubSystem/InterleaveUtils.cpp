@@ -130,6 +130,14 @@ void Convert(const From* inSamples, std::size_t inCount, To* outSamples) {
     }
 }
 
+template <class Type, class Sample>
+void FillSilence(std::size_t inCount, Sample* outSamples) {
+    const float zero = 0;
+    Sample silence;
+    Convert<Type>(&zero, 1, &silence);
+    std::fill_n(outSamples, inCount, silence);
+}
+
 /// Calls inFunction with the first frame and the count of every piece that fits on the stack.
 template <class Function>
 void ForEachPiece(std::size_t inFrames, std::size_t inMostFrames, Function inFunction) {
@@ -218,10 +226,9 @@ void DeInterleave(const typename Type::Element* inFile, const Channels& outBuffe
         for (std::size_t i = 0; i < buffers; ++i) Convert<Type>(inFile, inFrames, outBuffers[i]);
     } else if (inChannels <= buffers) {
         ReadAllChannels<Type, Sample>(inFile, inChannels, inFrames, outBuffers);
-        const float zero = 0;
-        Sample silence;
-        Convert<Type>(&zero, 1, &silence);
-        for (std::size_t i = inChannels; i < buffers; ++i) std::fill_n(outBuffers[i], inFrames, silence);
+        for (std::size_t i = inChannels; i < buffers; ++i) FillSilence<Type>(inFrames, outBuffers[i]);
+    } else if (inSelect && inChannelIndex >= inChannels) {
+        FillSilence<Type>(inFrames, outBuffers[0]);
     } else if (inSelect) {
         ReadChannel<Type>(inFile, inChannels, inChannelIndex, inFrames, outBuffers[0]);
     } else {
@@ -246,7 +253,7 @@ void Interleave(typename Type::Element* outFile, const Channels& inBuffers, std:
     } else if (buffers < inChannels) {
         for (std::size_t i = 0; i < inChannels; ++i) WriteChannel<Type>(inBuffers[0], inChannels, i, inFrames, outFile);
     } else if (inSelect) {
-        WriteChannel<Type>(inBuffers[inBufferIndex], inChannels, 0, inFrames, outFile);
+        if (inBufferIndex < buffers) WriteChannel<Type>(inBuffers[inBufferIndex], inChannels, 0, inFrames, outFile);
     } else {
         Mix(
             buffers, inFrames,

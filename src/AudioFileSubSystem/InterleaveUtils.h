@@ -3,10 +3,13 @@
 /// The interleaved side holds inFrames frames of inChannels samples of the file's type. The buffers hold 32-bit floats,
 /// for the Native functions samples of the file's type; inOffset is the index of the first sample in every buffer.
 ///
-/// With as many buffers as channels each goes to its own. One file channel feeds every buffer, and with fewer buffers
-/// than file channels buffer 0 feeds every channel. Otherwise many become one: with inSelect the one at inChannelIndex,
-/// else the mean of all. Reading then fills buffer 0 only. Floats in a file are not clipped; other types are, and cut
-/// toward zero.
+/// With as many buffers as channels each goes to its own.
+/// Reading: one file channel feeds every buffer; with more buffers than channels the last ones are silent. With more
+/// channels than buffers only buffer 0 is filled: with inSelect from channel inChannelIndex, else with the mean of all.
+/// Writing: with fewer buffers than channels buffer 0 feeds every channel. With more buffers than channels, channel 0
+/// gets buffer inChannelIndex with inSelect, and the others stay as they are; else every channel gets the mean of all.
+///
+/// Floats in a file are not clipped; other types are, and cut toward zero.
 #pragma once
 
 #include <cstdint>

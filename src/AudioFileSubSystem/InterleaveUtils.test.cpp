@@ -78,6 +78,7 @@ TEST(Interleaving, ReadsIntoAnotherNumberOfBuffers) {
     const std::vector<std::int16_t> stereo{16384, -16384, 16384, 16384};
     EXPECT_EQ(Read(stereo, 2, 1, 0, false), (Buffers{{0.0f, 0.5f}}));
     EXPECT_EQ(Read(stereo, 2, 1, 1, true), (Buffers{{-0.5f, 0.5f}}));
+    EXPECT_EQ(Read(stereo, 2, 1, 2, true), (Buffers{{0.0f, 0.0f}}));
     EXPECT_EQ(Read(stereo, 1, 2, 1, true), (Buffers{{0.5f, -0.5f, 0.5f, 0.5f}, {0.5f, -0.5f, 0.5f, 0.5f}}));
     EXPECT_EQ(Read(stereo, 2, 3, 0, false), (Buffers{{0.5f, 0.5f}, {-0.5f, 0.5f}, {0.0f, 0.0f}}));
     // More channels than buffers fill the first buffer only.
@@ -97,6 +98,7 @@ TEST(Interleaving, WritesAnotherNumberOfBuffers) {
     EXPECT_EQ(Write({{0.5f, 0.25f}, {0.0f, 0.75f}}, 1, 1, true), (File{0, 24576}));
     EXPECT_EQ(Write({{0.5f, 0.25f}}, 3, 0, false), (File{16384, 16384, 16384, 8192, 8192, 8192}));
     EXPECT_EQ(Write({{0.5f}, {0.25f}, {0.75f}}, 2, 2, true), (File{24576, 99}));
+    EXPECT_EQ(Write({{0.5f}, {0.25f}, {0.75f}}, 2, 3, true), (File{99, 99}));
     EXPECT_EQ(Write({{0.5f}, {0.25f}, {0.75f}}, 2, 2, false), (File{16384, 16384}));
 }
 
