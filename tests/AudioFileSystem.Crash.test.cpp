@@ -3,10 +3,9 @@
 #include "AudioFileSubSystem/AudioFileSystem.h"
 #include "AudioFileSubSystem/VirtualAudioFile.h"
 #include "core/ThreadUtils.h"
+#include "support/AudioStore.h"
 #include "support/ChildProcess.h"
-#include "support/ManualClock.h"
 #include "support/TempFolder.h"
-#include "vidavad/Debug.h"
 #include "vidavad/FileSupport.h"
 #include "vidavad/PropList.h"
 #include "vidavad/Text.h"
@@ -15,7 +14,6 @@
 
 #include <algorithm>
 #include <random>
-#include <thread>
 
 using namespace vtb::afs;
 using vidavad::UTF16String;
@@ -114,10 +112,7 @@ public:
             entry.SetValue("From", mTakes[i].from);
             mTakes[i].file->SerializeOut(*entry.NewSubList("File"));
         }
-        while (IsFlushPending()) {
-            mClock.Advance(std::chrono::seconds(1));
-            std::this_thread::yield();
-        }
+        test::FlushRecoveryFiles(mClock);
         vidavad::filesupport::SafeSave save(GetSession());
         vidavad::proplist::utils::SavePropList(save.GetTempFile(), session);
         save.Commit();
@@ -127,12 +122,6 @@ public:
 
 private:
     vidavad::filesupport::File GetSession() const { return vidavad::filesupport::File(mFolder + u"/session.xml"); }
-
-    static bool IsFlushPending() {
-        vidavad::UTF16StringStream page;
-        vidavad::debug::WriteDebugMonitorPage("vtb.FileSystemSerializer", page);
-        return page.str().starts_with(u"Is Set to Flush:  True");
-    }
 
     void Open(const vidavad::filesupport::File& inSession) {
         PropList session;

@@ -51,30 +51,6 @@ std::vector<std::uint32_t> ReadWords(const std::u16string& inPath) {
     return words;
 }
 
-/// A system that ends without having stopped: its files stay.
-class CrashedStore {
-public:
-    CrashedStore() : mStore(std::make_unique<test::AudioStore>()) {}
-
-    void FlushRecords() {
-        while (GetPage().starts_with(u"Is Set to Flush:  True")) {
-            mClock.Advance(std::chrono::seconds(1));
-            std::this_thread::yield();
-        }
-    }
-    test::AudioStore& Store() { return *mStore; }
-
-    /// What a crash now would leave behind, in a folder of its own.
-    void CopyTo(const test::TempFolder& inFolder) {
-        FlushRecords();
-        std::filesystem::copy(mStore->Folder().Path(), inFolder.Path(), std::filesystem::copy_options::recursive);
-    }
-
-private:
-    test::ManualClock mClock;
-    std::unique_ptr<test::AudioStore> mStore;
-};
-
 }  // namespace
 
 TEST(FileSystemSerializer, ManyChangesAreWrittenAtOnceAndInTheFilesOwnOrder) {
@@ -141,15 +117,15 @@ TEST(RecoveryFile, OnlyOneWithItsTokenIsRead) {
 }
 
 TEST(Recovery, AFolderTellsWhatACrashLeftInIt) {
-    CrashedStore crashed;
-    const std::u16string folder = crashed.Store().RecoveryDir();
+    test::AudioStore store;
+    const std::u16string folder = store.RecoveryDir();
     EXPECT_TRUE(AudioFileSystem::DoesFolderHaveValidRecoveryData(folder));
     std::vector<std::u16string> paths;
     AudioFileSystem::GetReferencedRecoveryFiles(folder, paths);
     ASSERT_GT(paths.size(), 3u);
     EXPECT_EQ(paths[0], BlockTablePath(folder));
     EXPECT_EQ(paths[1], SettingsPath(folder));
-    EXPECT_TRUE(paths[3].starts_with(crashed.Store().TempDir()));
+    EXPECT_TRUE(paths[3].starts_with(store.TempDir()));
     File(paths[1]).Delete();
     EXPECT_FALSE(AudioFileSystem::DoesFolderHaveValidRecoveryData(folder));
 }

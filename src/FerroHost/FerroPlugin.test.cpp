@@ -8,6 +8,8 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/mman.h>
+
 #include <fstream>
 #include <stdexcept>
 
@@ -78,13 +80,15 @@ TEST_F(FerroPluginTest, ExceptionsAndCrashesEndTheCallAndAreTraced) {
     const Session session(new FerroSessionState(nullptr));
 
     script.answers[7] = [](void*, void*) -> std::int32_t { throw std::runtime_error("no more samples"); };
-    script.answers[8] = [](void*, void*) -> std::int32_t { return *static_cast<volatile std::int32_t*>(nullptr); };
+    void* const forbidden = ::mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    script.answers[8] = [=](void*, void*) -> std::int32_t { return *static_cast<volatile std::int32_t*>(forbidden); };
     script.answers[12] = [](void*, void*) -> std::int32_t { throw 5; };
     std::int64_t read = 99, newCount = 0;
     EXPECT_FALSE(plugIn->ReadSamples(session, 0, 10, {}, 2, read, newCount));
     EXPECT_EQ(read, 0);
     for (int again = 0; again < 2; ++again) EXPECT_FALSE(plugIn->ReadSamplesRaw(session, 0, 10, nullptr));
     EXPECT_FALSE(plugIn->Close(session));
+    ::munmap(forbidden, 4096);
     debug::SetTraceLevel("FerroPlugin", 0);
     debug::SetTraceSink({});
 

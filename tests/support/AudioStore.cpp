@@ -1,8 +1,23 @@
 #include "support/AudioStore.h"
 
 #include "core/ThreadUtils.h"
+#include "vidavad/Debug.h"
+
+#include <thread>
 
 namespace test {
+
+void FlushRecoveryFiles(ManualClock& ioClock) {
+    const auto isPending = [] {
+        vidavad::UTF16StringStream page;
+        vidavad::debug::WriteDebugMonitorPage("vtb.FileSystemSerializer", page);
+        return page.str().starts_with(u"Is Set to Flush:  True");
+    };
+    while (isPending()) {
+        ioClock.Advance(std::chrono::seconds(1));
+        std::this_thread::yield();
+    }
+}
 
 AudioStore::AudioStore(Setup inSetup) : mVolume(TempDir()) {
     std::filesystem::create_directory(mFolder.Path() / "temp");

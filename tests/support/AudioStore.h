@@ -6,10 +6,14 @@
 #pragma once
 
 #include "AudioFileSubSystem/AudioFileSystem.h"
+#include "support/ManualClock.h"
 #include "support/TempFolder.h"
 #include "support/TestVolume.h"
 
 namespace test {
+
+/// Lets the clock run until the recovery files tell of every change made so far.
+void FlushRecoveryFiles(ManualClock& ioClock);
 
 class AudioStore {
 public:
