@@ -464,6 +464,12 @@ bool AudioComponent::Render_PrepareBlock(std::int64_t inPosition, const AudioBuf
     return inBuffer.GetDataSize() != 0;
 }
 
+bool AudioComponent::Render_IsOutsideRegion(std::int64_t inSequencePosition, std::int64_t inCount) const {
+    const std::int64_t in = mProcessingInTime, out = mProcessingOutTime;
+    if (!mRespectProcessingRegion || in == -1 || out == -1 || out <= in) return false;
+    return inSequencePosition + inCount < in || inSequencePosition > out;
+}
+
 std::size_t AudioComponent::Render_GetChannelCountIn(const AudioBuffer& inBuffer) const {
     return std::min<std::size_t>(mChannelCount, inBuffer.GetChannelCount());
 }

@@ -193,6 +193,8 @@ protected:
     /// The first steps of most in-place components: false while the component is switched off or the block is empty;
     /// otherwise the automated controls stand at the block's position.
     bool Render_PrepareBlock(std::int64_t inPosition, const AudioBuffer& inBuffer, std::int64_t inSequencePosition);
+    /// Whether a block lies wholly outside the processing region; one that touches its edge does not.
+    bool Render_IsOutsideRegion(std::int64_t inSequencePosition, std::int64_t inCount) const;
     /// The component's channels that the buffer has.
     std::size_t Render_GetChannelCountIn(const AudioBuffer& inBuffer) const;
     /// The parameters of the render side, which a busy component may have replaced already; null without any.

@@ -10,6 +10,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <vector>
 
 namespace vtb {
 
@@ -20,14 +21,16 @@ class AudioLevelMeterComponent;
 /// Runs member components in series inside a small channel strip: input and output gain, a dry/wet mix against the
 /// input delayed by the members' latency, a bypass, and level meters while somebody wants them.
 ///
-/// The members of a running group are exchanged by a LoadEffectListMessage. The control side works with the list as
-/// last posted, the render side with the one that has reached it.
+/// The members of a running group are exchanged by a LoadEffectListMessage. The control side works with the list, the
+/// latency and the delays as last posted, the render side with those that have reached it.
 class AudioComponentGroup : public AudioComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioComponentGroup>;
     using ComponentList = std::list<AudioComponent::Ptr>;
     class LoadEffectListMessage;
-    class ReferenceMeterMessage;
+
+    static constexpr std::uint32_t kBypass = 0;     ///< 0.5 or more is bypassed
+    static constexpr std::uint32_t kDryAmount = 1;  ///< share of the delayed input, 0 to 1
 
     explicit AudioComponentGroup(const zodedezezuriz::AudioFormat& inFormat);
     ~AudioComponentGroup() override;
@@ -57,7 +60,7 @@ public:
     void LoadEffectList(const ComponentList& inComponents);
     /// To be posted once, to the queue of the graph that runs the group.
     boost::intrusive_ptr<LoadEffectListMessage> CreateLoadEffectListMessage(const ComponentList& inComponents);
-    bool Empty() const { return mMembers.empty(); }
+    bool Empty() const;
 
     // Gain stages. inRelease: the user lets go of the control.
     boost::intrusive_ptr<AudioInputComponent> GetInputComponent() const;
@@ -74,7 +77,7 @@ public:
     bool GetMetersBypass() const { return mMetersBypass; }
 
     // Meters: there is a pair while anybody refers to it.
-    void InitMeters(std::int32_t inHistoryLength);
+    void InitMeters(std::int32_t inHistoryLength);  ///< samples; 0 for the default
     void ReferenceMeters();
     void UnreferenceMeters();
     void ResetMeters();
@@ -87,36 +90,63 @@ private:
     struct Meters;
     struct Block;
 
+    // Control side
+    const ComponentList& GetMembers() const;
+    boost::intrusive_ptr<Chain> CreateChain(const ComponentList& inMembers, std::int64_t inLatency) const;
     void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
-    void OnAudioComponentLatencyChanged();
-    boost::intrusive_ptr<AudioLevelMeterComponent> CreateMeter() const;
-    void MixDryAndWetToOutput(std::int64_t inCount, AudioBuffer* inBuffer, AudioBuffer* inWet,
-                              AudioBuffer* outBuffer) const;
+    void OnAudioComponentLatencyChanged() { SendLatencyChanged(); }
+    void StartLikeThis(AudioComponent& ioComponent);
+    boost::intrusive_ptr<AudioLevelMeterComponent> CreateMeter();
+    void InstallMeters(bool inWanted);
 
-    std::map<AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
-    ComponentList mMembers;    ///< as last posted
-    RenderSlot<Chain> mChain;  ///< the members and the delayed input that belongs to them
-    RenderSlot<Meters> mMeters;
+    // Render side
+    std::int64_t WrapIntoRun(std::int64_t inPosition) const;
+    void ProcessAlways(Block& ioBlock);
+    void ProcessUnlessBypassed(Block& ioBlock);
+    void RunStage(AudioInputComponent& ioStage, AudioBuffer* ioBuffer, std::int64_t inPosition,
+                  const Block& inBlock) const;
+    void RunMeter(boost::intrusive_ptr<AudioLevelMeterComponent> Meters::*inMeter, AudioBuffer* inBuffer,
+                  std::int64_t inPosition, const Block& inBlock) const;
+    AudioBuffer* RunMembers(Block& ioBlock);
+    /// Brings what the members made into the output, mixed with the delayed input.
+    void FinishMembers(const Block& inBlock, AudioBuffer* inWet) const;
+    void CopyDelayedInput(const Block& inBlock) const;
+    void CopyChannels(const Block& inBlock, float* const* inSource) const;
+    std::size_t GetSharedChannelCount(const Block& inBlock) const;
+
+    std::map<const AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
+    RenderSlot<Chain> mChain;    ///< never null
+    RenderSlot<Meters> mMeters;  ///< null while nobody wants them
     std::unique_ptr<AudioBuffer> mScratch;
-    std::int64_t mBypassReleaseCountdown = 0;  ///< samples still taken from the delayed input; render side
-    std::atomic<bool> mGroupControlBypass{true};
-    std::atomic<bool> mMetersBypass{true};
     boost::intrusive_ptr<AudioInputComponent> mInputComponent;
     boost::intrusive_ptr<AudioInputComponent> mOutputComponent;
+    std::atomic<bool> mGroupControlBypass{true};
+    std::atomic<bool> mMetersBypass{true};
+    std::atomic<std::int64_t> mMeterOffset{0};
     std::int32_t mMeterReferences = 0;
     std::int32_t mMeterHistoryLength = 0;
-    std::atomic<std::int64_t> mMeterOffset{0};
+
+    // Render side
+    bool mWasDry = false;
+    std::int64_t mBypassReleaseCountdown = 0;  ///< samples still taken from the delayed input
 };
 
-/// Exchanges the members of a group in one render cycle. Made by CreateLoadEffectListMessage, posted once.
+/// The members with the delayed input that belongs to their latency. Exchanged as a whole; lists of equal latency share
+/// the delayed input, so that it goes on without a gap.
+struct AudioComponentGroup::Chain : vidavad::utility::RefCountedObject {
+    ComponentList members;
+    std::shared_ptr<AudioBufferCache> dryDelay;
+};
+
+/// Exchanges the members of a group, its latency and the delays that depend on it in one render cycle.
 class AudioComponentGroup::LoadEffectListMessage : public zedevirav::RealtimeMessage {
 public:
     /// Added and removed components, and the change of the group's latency.
     using EffectsAddedRemovedSignal =
         boost::signals2::signal<void(const ComponentList&, const ComponentList&, std::int64_t)>;
 
-    LoadEffectListMessage(AudioComponentGroup& inGroup, const ComponentList& inComponents);
+    LoadEffectListMessage(Ptr inGroup, const ComponentList& inComponents);
     ~LoadEffectListMessage() override;
     /// Raised once, on the control thread, when the exchange is complete.
     boost::signals2::connection ConnectEffectsAddedRemoved(const EffectsAddedRemovedSignal::slot_type& inSlot);
@@ -126,17 +156,18 @@ public:
     Result ExecuteOnControlThread() override;
 
 private:
-    void AddOrKeep(const AudioComponent::Ptr& inComponent, std::int64_t inSideChainDelay, bool inRunning);
+    void RemoveMembers();
+    void AddOrKeepMember(const AudioComponent::Ptr& inComponent, std::int64_t inLatencyBefore);
+    void StopRemoved();
 
     EffectsAddedRemovedSignal mEffectsAddedRemoved;
-    Ptr mGroup;
-    ComponentList mRequested;
+    const Ptr mGroup;
+    const ComponentList mRequested;
     ComponentList mAdded;
     ComponentList mRemoved;
-    std::int64_t mOldLatency = 0;
-    std::int64_t mNewLatency = 0;
-    boost::intrusive_ptr<zedevirav::RealtimeMessage> mChainExchange;
-    std::map<AudioComponent::Ptr, boost::intrusive_ptr<lumaudiofilterhost::DelayLine>> mSideChainLines;
+    std::int64_t mLatencyChange = 0;
+    std::unique_ptr<RenderSlot<Chain>::Exchange> mChainExchange;
+    std::vector<boost::intrusive_ptr<zedevirav::RealtimeMessage>> mSideChainExchanges;
 };
 
 }  // namespace vtb

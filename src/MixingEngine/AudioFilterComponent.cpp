@@ -370,7 +370,7 @@ void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffe
     }
     const Block block = {*host,      *inBuffer, in, out, channelCount, AddSideChain(*host, in, inCount),
                          inPosition, inCount};
-    const bool dry = AudioComponent::GetBypass() || IsOutsideRegion(inSequencePosition, inCount);
+    const bool dry = AudioComponent::GetBypass() || Render_IsOutsideRegion(inSequencePosition, inCount);
     if (ShouldProcessWhenBypassed())
         ProcessAlways(block, dry);
     else if (dry)
@@ -389,13 +389,6 @@ float* const* AudioFilterComponent::AddSideChain(Host& ioHost, float** inChannel
     for (std::size_t c = 0; c < sideChainCount; ++c)
         ioHost.channels[mainCount + c] = fed ? fed[c] : ioHost.silence.data();
     return ioHost.channels.data();
-}
-
-// A block that touches the region's edge is inside.
-bool AudioFilterComponent::IsOutsideRegion(std::int64_t inSequencePosition, std::int64_t inCount) const {
-    const std::int64_t in = GetProcessingInTime(), out = GetProcessingOutTime();
-    if (!GetRespectProcessingRegion() || in == -1 || out == -1 || out <= in) return false;
-    return inSequencePosition + inCount < in || inSequencePosition > out;
 }
 
 void AudioFilterComponent::ProcessAlways(const Block& inBlock, bool inDry) const {

@@ -75,7 +75,6 @@ private:
     // Render side
     /// The inputs of the effect: those of the component, followed by the side chain when there is one.
     float* const* AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount) const;
-    bool IsOutsideRegion(std::int64_t inSequencePosition, std::int64_t inCount) const;
     void ProcessAlways(const Block& inBlock, bool inDry) const;
     void ProcessActive(const Block& inBlock);
     void ProcessDry(const Block& inBlock);
