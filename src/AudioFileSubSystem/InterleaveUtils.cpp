@@ -62,18 +62,28 @@ std::size_t FramesInSquares(std::size_t inChannels, std::size_t inFrames) {
     return inFrames <= spare ? 0 : (inFrames - spare) / kFramesOfSquares * kFramesOfSquares;
 }
 
-/// Calls inMove (first frame, frames, first channel, channels, pointers to these) for every run and group of channels.
-/// The last group comes first: what joining leaves behind its channels is written over by the next.
+/// A run of frames of neighbouring channels.
+template <class Sample>
+struct Group {
+    std::size_t firstFrame, frames;
+    std::size_t firstChannel, channels;
+    Sample* buffers[kSquare<Sample>];  // one for each channel, at the first frame
+};
+
+/// The last group of a run comes first: what joining leaves behind its channels is written over by the next.
 template <class Sample, class Channels, class Move>
 void ForEachGroup(std::size_t inFrames, std::size_t inChannels, const Channels& inBuffers, Move inMove) {
-    const std::size_t lastGroup = (inChannels - 1) / kSquare<Sample> * kSquare<Sample>;
+    const std::size_t lastGroup = (inChannels - 1) / kSquare<Sample>;
     for (std::size_t frame = 0; frame < inFrames; frame += kFramesPerRun) {
-        for (std::size_t first = lastGroup + kSquare<Sample>; first > 0;) {
-            first -= kSquare<Sample>;
-            const std::size_t count = std::min(kSquare<Sample>, inChannels - first);
-            Sample* channels[kSquare<Sample>];
-            for (std::size_t i = 0; i < count; ++i) channels[i] = inBuffers[first + i] + frame;
-            inMove(frame, std::min(kFramesPerRun, inFrames - frame), first, channels, count);
+        for (std::size_t i = 0; i <= lastGroup; ++i) {
+            const std::size_t first = (lastGroup - i) * kSquare<Sample>;
+            Group<Sample> group{frame,
+                                std::min(kFramesPerRun, inFrames - frame),
+                                first,
+                                std::min(kSquare<Sample>, inChannels - first),
+                                {}};
+            for (std::size_t c = 0; c < group.channels; ++c) group.buffers[c] = inBuffers[first + c] + frame;
+            inMove(group);
         }
     }
 }
@@ -83,12 +93,10 @@ void Split(const Sample* inFile, std::size_t inChannels, std::size_t inFrames, c
     std::size_t done = 0;
     if constexpr (!std::is_same_v<Sample, ThreeBytes>) {
         done = FramesInSquares<Sample>(inChannels, inFrames);
-        ForEachGroup<Sample>(done, inChannels, outBuffers,
-                             [&](std::size_t inFrame, std::size_t inCount, std::size_t inFirst, Sample* const* inGroup,
-                                 std::size_t inGroupSize) {
-                                 SplitSquares(inFile + inFrame * inChannels + inFirst, inChannels, inCount, inGroup,
-                                              inGroupSize);
-                             });
+        ForEachGroup<Sample>(done, inChannels, outBuffers, [&](const Group<Sample>& inGroup) {
+            SplitSquares(inFile + inGroup.firstFrame * inChannels + inGroup.firstChannel, inChannels, inGroup.frames,
+                         inGroup.buffers, inGroup.channels);
+        });
     }
     for (std::size_t channel = 0; channel < inChannels; ++channel) {
         Sample* buffer = outBuffers[channel];
@@ -101,12 +109,10 @@ void Join(const Channels& inBuffers, std::size_t inChannels, std::size_t inFrame
     std::size_t done = 0;
     if constexpr (!std::is_same_v<Sample, ThreeBytes>) {
         done = FramesInSquares<Sample>(inChannels, inFrames);
-        ForEachGroup<Sample>(done, inChannels, inBuffers,
-                             [&](std::size_t inFrame, std::size_t inCount, std::size_t inFirst, Sample* const* inGroup,
-                                 std::size_t inGroupSize) {
-                                 JoinSquares(inGroup, inGroupSize, inCount, outFile + inFrame * inChannels + inFirst,
-                                             inChannels);
-                             });
+        ForEachGroup<Sample>(done, inChannels, inBuffers, [&](const Group<Sample>& inGroup) {
+            JoinSquares(inGroup.buffers, inGroup.channels, inGroup.frames,
+                        outFile + inGroup.firstFrame * inChannels + inGroup.firstChannel, inChannels);
+        });
     }
     for (std::size_t channel = 0; channel < inChannels; ++channel) {
         const Sample* buffer = inBuffers[channel];
@@ -269,103 +275,22 @@ void Interleave(typename Type::Element* outFile, const Channels& inBuffers, std:
 
 }  // namespace
 
-void DeInterleave8Bit(void* ioFile, const std::vector<float*>& ioBuffers, std::uint64_t inFrames, std::int64_t inOffset,
-                      std::uint64_t inChannels, std::uint64_t inChannelIndex, bool inSelect) {
-    DeInterleave<UInt8, float>(static_cast<UInt8::Element*>(ioFile), Buffers<float, float*>(ioBuffers, inOffset),
-                               inFrames, inChannels, inChannelIndex, inSelect);
-}
-void DeInterleaveNative8Bit(void* ioFile, const std::vector<void*>& ioBuffers, std::uint64_t inFrames,
-                            std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                            bool inSelect) {
-    DeInterleave<UInt8, UInt8::Element>(static_cast<UInt8::Element*>(ioFile),
-                                        Buffers<UInt8::Element, void*>(ioBuffers, inOffset), inFrames, inChannels,
-                                        inChannelIndex, inSelect);
-}
-void Interleave8Bit(void* ioFile, const std::vector<float*>& ioBuffers, std::uint64_t inFrames, std::int64_t inOffset,
-                    std::uint64_t inChannels, std::uint64_t inChannelIndex, bool inSelect) {
-    Interleave<UInt8, float>(static_cast<UInt8::Element*>(ioFile), Buffers<float, float*>(ioBuffers, inOffset),
-                             inFrames, inChannels, inChannelIndex, inSelect);
-}
-void InterleaveNative8Bit(void* ioFile, const std::vector<void*>& ioBuffers, std::uint64_t inFrames,
-                          std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                          bool inSelect) {
-    Interleave<UInt8, UInt8::Element>(static_cast<UInt8::Element*>(ioFile),
-                                      Buffers<UInt8::Element, void*>(ioBuffers, inOffset), inFrames, inChannels,
-                                      inChannelIndex, inSelect);
-}
-void DeInterleave16Bit(void* ioFile, const std::vector<float*>& ioBuffers, std::uint64_t inFrames,
-                       std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex, bool inSelect) {
-    DeInterleave<Int16, float>(static_cast<Int16::Element*>(ioFile), Buffers<float, float*>(ioBuffers, inOffset),
-                               inFrames, inChannels, inChannelIndex, inSelect);
-}
-void DeInterleaveNative16Bit(void* ioFile, const std::vector<void*>& ioBuffers, std::uint64_t inFrames,
-                             std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                             bool inSelect) {
-    DeInterleave<Int16, Int16::Element>(static_cast<Int16::Element*>(ioFile),
-                                        Buffers<Int16::Element, void*>(ioBuffers, inOffset), inFrames, inChannels,
-                                        inChannelIndex, inSelect);
-}
-void Interleave16Bit(void* ioFile, const std::vector<float*>& ioBuffers, std::uint64_t inFrames, std::int64_t inOffset,
-                     std::uint64_t inChannels, std::uint64_t inChannelIndex, bool inSelect) {
-    Interleave<Int16, float>(static_cast<Int16::Element*>(ioFile), Buffers<float, float*>(ioBuffers, inOffset),
-                             inFrames, inChannels, inChannelIndex, inSelect);
-}
-void InterleaveNative16Bit(void* ioFile, const std::vector<void*>& ioBuffers, std::uint64_t inFrames,
-                           std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                           bool inSelect) {
-    Interleave<Int16, Int16::Element>(static_cast<Int16::Element*>(ioFile),
-                                      Buffers<Int16::Element, void*>(ioBuffers, inOffset), inFrames, inChannels,
-                                      inChannelIndex, inSelect);
-}
-void DeInterleave24Bit(void* ioFile, const std::vector<float*>& ioBuffers, std::uint64_t inFrames,
-                       std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex, bool inSelect) {
-    DeInterleave<Int24, float>(static_cast<Int24::Element*>(ioFile), Buffers<float, float*>(ioBuffers, inOffset),
-                               inFrames, inChannels, inChannelIndex, inSelect);
-}
-void DeInterleaveNative24Bit(void* ioFile, const std::vector<void*>& ioBuffers, std::uint64_t inFrames,
-                             std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                             bool inSelect) {
-    DeInterleave<Int24, Int24::Element>(static_cast<Int24::Element*>(ioFile),
-                                        Buffers<Int24::Element, void*>(ioBuffers, inOffset), inFrames, inChannels,
-                                        inChannelIndex, inSelect);
-}
-void Interleave24Bit(void* ioFile, const std::vector<float*>& ioBuffers, std::uint64_t inFrames, std::int64_t inOffset,
-                     std::uint64_t inChannels, std::uint64_t inChannelIndex, bool inSelect) {
-    Interleave<Int24, float>(static_cast<Int24::Element*>(ioFile), Buffers<float, float*>(ioBuffers, inOffset),
-                             inFrames, inChannels, inChannelIndex, inSelect);
-}
-void InterleaveNative24Bit(void* ioFile, const std::vector<void*>& ioBuffers, std::uint64_t inFrames,
-                           std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                           bool inSelect) {
-    Interleave<Int24, Int24::Element>(static_cast<Int24::Element*>(ioFile),
-                                      Buffers<Int24::Element, void*>(ioBuffers, inOffset), inFrames, inChannels,
-                                      inChannelIndex, inSelect);
-}
-void DeInterleave32BitFloat(void* ioFile, const std::vector<float*>& ioBuffers, std::uint64_t inFrames,
-                            std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                            bool inSelect) {
-    DeInterleave<Float32, float>(static_cast<Float32::Element*>(ioFile), Buffers<float, float*>(ioBuffers, inOffset),
-                                 inFrames, inChannels, inChannelIndex, inSelect);
-}
-void DeInterleaveNative32BitFloat(void* ioFile, const std::vector<void*>& ioBuffers, std::uint64_t inFrames,
-                                  std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                                  bool inSelect) {
-    DeInterleave<Float32, Float32::Element>(static_cast<Float32::Element*>(ioFile),
-                                            Buffers<Float32::Element, void*>(ioBuffers, inOffset), inFrames, inChannels,
-                                            inChannelIndex, inSelect);
-}
-void Interleave32BitFloat(void* ioFile, const std::vector<float*>& ioBuffers, std::uint64_t inFrames,
-                          std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                          bool inSelect) {
-    Interleave<Float32, float>(static_cast<Float32::Element*>(ioFile), Buffers<float, float*>(ioBuffers, inOffset),
-                               inFrames, inChannels, inChannelIndex, inSelect);
-}
-void InterleaveNative32BitFloat(void* ioFile, const std::vector<void*>& ioBuffers, std::uint64_t inFrames,
-                                std::int64_t inOffset, std::uint64_t inChannels, std::uint64_t inChannelIndex,
-                                bool inSelect) {
-    Interleave<Float32, Float32::Element>(static_cast<Float32::Element*>(ioFile),
-                                          Buffers<Float32::Element, void*>(ioBuffers, inOffset), inFrames, inChannels,
-                                          inChannelIndex, inSelect);
-}
+// The four functions of one sample type.
+#define VTB_AFS_KERNEL(Function, Kernel, Type, Sample, Pointer)                                                       \
+    void Function(void* ioFile, const std::vector<Pointer>& ioBuffers, std::uint64_t inFrames, std::int64_t inOffset, \
+                  std::uint64_t inChannels, std::uint64_t inChannelIndex, bool inSelect) {                            \
+        Kernel<Type, Sample>(static_cast<Type::Element*>(ioFile), Buffers<Sample, Pointer>(ioBuffers, inOffset),      \
+                             inFrames, inChannels, inChannelIndex, inSelect);                                         \
+    }
+#define VTB_AFS_KERNELS(Name, Type)                                                    \
+    VTB_AFS_KERNEL(DeInterleave##Name, DeInterleave, Type, float, float*)              \
+    VTB_AFS_KERNEL(DeInterleaveNative##Name, DeInterleave, Type, Type::Element, void*) \
+    VTB_AFS_KERNEL(Interleave##Name, Interleave, Type, float, float*)                  \
+    VTB_AFS_KERNEL(InterleaveNative##Name, Interleave, Type, Type::Element, void*)
+
+VTB_AFS_KERNELS(8Bit, UInt8)
+VTB_AFS_KERNELS(16Bit, Int16)
+VTB_AFS_KERNELS(24Bit, Int24)
+VTB_AFS_KERNELS(32BitFloat, Float32)
 
 }  // namespace vtb::afs
