@@ -219,14 +219,12 @@ public:
     std::uint32_t GetLimit() const { return mLimit; }
 
     void Post(Function& ioFunction, std::uint32_t inDelay) {
-        std::shared_ptr<AsyncExecutor> parent;
         {
             const std::lock_guard lock(mLock);
             if (mClosed) return;
             mQueue.Push(std::move(ioFunction), inDelay);
-            parent = mParent;
         }
-        PostTurn(*parent, inDelay);
+        PostTurn(inDelay);
     }
 
     bool IsTerminated() {
@@ -236,28 +234,25 @@ public:
 
     void Terminate() {
         std::vector<WorkQueue::Work> dropped;
-        std::shared_ptr<AsyncExecutor> parent;
-        const std::lock_guard lock(mLock);
+        std::unique_lock lock(mLock);
         mClosed = true;
         dropped = mQueue.TakeAll();
-        parent = TakeParentWhenDone();
         mDrained.notify_all();
+        LetGoWhenDone(lock);
     }
 
     void Release() {
-        std::shared_ptr<AsyncExecutor> parent;
-        const std::lock_guard lock(mLock);
+        std::unique_lock lock(mLock);
         mClosed = mReleased = true;
         if (!IsDone()) Released::Instance().Add(shared_from_this());
-        parent = TakeParentWhenDone();
+        LetGoWhenDone(lock);
     }
 
     void Hurry() override {
         std::vector<WorkQueue::Work> dropped;
-        std::shared_ptr<AsyncExecutor> parent;
-        const std::lock_guard lock(mLock);
+        std::unique_lock lock(mLock);
         dropped = mParent && OnlyCallerCanRun() ? mQueue.TakeAll() : mQueue.TakeLater();
-        parent = TakeParentWhenDone();
+        LetGoWhenDone(lock);
     }
 
     void WaitUntilDrained() {
@@ -282,38 +277,43 @@ private:
         std::shared_ptr<SubQueue> mQueue;
     };
 
-    void PostTurn(AsyncExecutor& ioParent, std::uint32_t inDelay) {
-        ioParent.CallAsynchronously([turn = std::make_shared<Turn>(shared_from_this())] { turn->Take(); }, inDelay);
+    /// Called without the lock. The parent is there as long as the caller holds the executor or mPosting counts it.
+    void PostTurn(std::uint32_t inDelay) {
+        mParent->CallAsynchronously([turn = std::make_shared<Turn>(shared_from_this())] { turn->Take(); }, inDelay);
     }
 
     void RunNext() {
-        std::shared_ptr<AsyncExecutor> parent;
-        bool hasMore;
-        {
-            std::unique_lock lock(mLock);
-            if (mRunning == mLimit || !mQueue.HasDue()) return;
-            Function function = mQueue.TakeNext().function;
-            ++mRunning;
+        std::unique_lock lock(mLock);
+        if (mRunning == mLimit || !mQueue.HasDue()) return;
+        Function function = mQueue.TakeNext().function;
+        ++mRunning;
+        lock.unlock();
+        Run::Call(std::move(function), this);
+        lock.lock();
+        --mRunning;
+        mDrained.notify_all();
+        if (mQueue.HasDue()) {
+            ++mPosting;
             lock.unlock();
-            Run::Call(std::move(function), this);
+            PostTurn(0);
             lock.lock();
-            --mRunning;
-            mDrained.notify_all();
-            hasMore = mQueue.HasDue();
-            parent = hasMore ? mParent : TakeParentWhenDone();
+            --mPosting;
         }
-        if (hasMore) PostTurn(*parent, 0);
+        LetGoWhenDone(lock);
     }
 
     bool OnlyCallerCanRun() const { return mParent->GetThreadCount() == 1 && mParent->IsCallingThread(); }
-    bool IsDone() const { return mQueue.IsEmpty() && mRunning == 0; }
+    bool IsDone() const { return mQueue.IsEmpty() && mRunning == 0 && mPosting == 0; }
 
-    /// A released queue lets go of its parent after its last function, on every path that can be the last one.
-    /// The caller drops the result outside the lock.
-    std::shared_ptr<AsyncExecutor> TakeParentWhenDone() {
-        if (!mReleased || !IsDone()) return nullptr;
+    /// Lets a released queue release its parent after the last function. Called at the end of whatever can be the last
+    /// step; gives the lock back then. Only after the parent is the queue itself struck off, so that
+    /// WaitForReleasedExecutors never finds neither of them.
+    void LetGoWhenDone(std::unique_lock<std::mutex>& ioLock) {
+        if (!mReleased || !IsDone() || !mParent) return;
+        std::shared_ptr<AsyncExecutor> parent = std::move(mParent);
+        ioLock.unlock();
+        parent.reset();
         Released::Instance().Remove(this);
-        return std::move(mParent);
     }
 
     const std::uint32_t mLimit;
@@ -321,7 +321,7 @@ private:
     std::condition_variable mDrained;
     WorkQueue mQueue;
     std::shared_ptr<AsyncExecutor> mParent;
-    std::uint32_t mRunning = 0;
+    std::uint32_t mRunning = 0, mPosting = 0;
     bool mClosed = false, mReleased = false;
 };
 
