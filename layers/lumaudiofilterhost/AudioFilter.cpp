@@ -156,6 +156,7 @@ bool AudioFilter::LoadSettings(const PresetData& inPreset) {
     const std::vector<float> values = inPreset.GetParameterList();
     const std::uint32_t count = std::min(GetParameterCount(), static_cast<std::uint32_t>(values.size()));
     for (std::uint32_t i = 0; i < count; ++i) SetParameter(i, values[i]);
+    SendParameterPropertiesChanged();  // the host reads the values anew
     return true;
 }
 

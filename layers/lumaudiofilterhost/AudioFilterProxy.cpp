@@ -124,6 +124,7 @@ bool AudioFilterProxy::LoadSettings(const PresetData& inPreset) {
         if (i < values.size()) mParameters[i].value = values[i];
         mParameters[i].changed = false;
     }
+    SendParameterPropertiesChanged();
     return true;
 }
 

@@ -19,6 +19,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -163,6 +164,26 @@ public:
     boost::signals2::connection ConnectRackPowerChanged(const PlainSignal::slot_type& inSlot);
 
 private:
+    AudioFilterComponent::Ptr CreateVtComponent(const FilterPtr& inEffect) const;
+    void RebuildEffectGroup();
+    /// Null when no effect is in it.
+    GroupPtr GetGroupOrNull() const { return mComponents.empty() ? nullptr : mGroup; }
+    void UpdateGroupControlBypass();
+    void OnEffectsAddedRemovedFromComponentGroup(const ComponentList& inRemoved, std::int64_t inLatencyChange);
+    void OnChannelMapChanged(const FilterPtr& inEffect);
+    void MakeDirtyIfHeard();
+    static bool IsRenderable(const AudioFilterComponent::Ptr& inComponent);
+    static void TurnIntoZombie(AudioFilterComponent& ioComponent);
+    static void WakeZombie(AudioFilterComponent& ioComponent);
+    static bool MoveEffectImpl(SlotMap& ioSlots, std::uint32_t inFrom, std::int32_t inTo, bool inTakeSlotBelow);
+    static bool MoveEffectInDirection(SlotMap& ioSlots, std::uint32_t inFrom, std::uint32_t inTo, bool inUp);
+
+    void SaveSlot(std::uint32_t inSlot, vidavad::proplist::PropList& outEntry) const;
+    std::optional<SlotInfo> LoadSlot(const vidavad::proplist::PropList& inEntry);
+    bool LoadRackControls(const vidavad::proplist::PropList& inSettings);
+    SlotInfo CloneSlot(const SlotInfo& inSlot, bool inProxies) const;
+    void UpdateAudioComponentGroupAfterCopy(const AudioComponentGroup& inSource);
+
     zodedezezuriz::AudioFormat mFormat;
     lumaudiofilterhost::IAudioFilterHost* mFilterHost = nullptr;
     boost::intrusive_ptr<DirtyState> mPreRenderDirtyState;
