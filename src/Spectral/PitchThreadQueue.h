@@ -1,0 +1,20 @@
+#pragma once
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+namespace vtb {
+class AudioSourceSequence;
+}
+
+/// Scans the pitch curves of documents in the background, one document at a time. Any thread may call these.
+namespace vtb::pitch::PitchThreadQueue {
+
+void Initialize();
+/// Stops the running scan and waits for its end.
+void Terminate();
+/// Moves the document to the end of the line; a scan of it that runs is stopped, and comes again in turn.
+void Queue(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
+/// Drops the documents in line and stops the running scan.
+void CancelAll();
+
+}  // namespace vtb::pitch::PitchThreadQueue

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "Spectral/SpectralDataRequest.h"
+#include "vidavad/RefCounting.h"
+#include "vidavad/Text.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+#include <boost/thread/condition_variable.hpp>
+#include <boost/thread/mutex.hpp>
+
+#include <cstdint>
+#include <list>
+#include <memory>
+
+namespace vidavad::threads {
+class AsyncThreadedSubExecutor;
+}
+
+namespace vtb::spectral {
+
+/// The queue of spectral requests of all documents, and the one worker that serves it. Its rules keep the queue short
+/// while somebody scrolls and zooms: what is covered is dropped, and a computation that the view has left is cancelled.
+///
+/// Any thread may call it. mLock guards everything below it and is never held while a request is computed, or let go:
+/// the last reference to a closed document may be in one.
+class SpectralDataManager : public vidavad::utility::RefCountedObject {
+public:
+    static SpectralDataManager& GetInstance();
+
+    /// Requests that were posted before wait for it.
+    void Initialize();
+    /// Drops the queue, cancels the running request and waits for the worker.
+    void Terminate();
+
+    void PostRequest(const SpectralDataRequest::Ptr& inRequest, bool inFullResolution);
+    void RemoveRequestFromQueue(const vidavad::utility::Guid& inID);
+    /// Queued and running requests of a document; without one, of all.
+    void CancelCurrentRequest(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
+
+private:
+    using Queue = std::list<SpectralDataRequest::Ptr>;
+
+    SpectralDataManager();
+    ~SpectralDataManager() override;
+
+    static void ReorderQueue(Queue& ioQueue, const SpectralDataRequest& inRequest, Queue& outRemoved, bool& outEnqueue);
+    void OnDebugMonitorCallback(vidavad::UTF16StringStream& ioPage) const;
+
+    SpectralDataRequest::Ptr GetCurrentRequest() const;
+    void EnqueueRequest(const SpectralDataRequest::Ptr& inRequest);
+    template <class Predicate>
+    void RemoveRequestsIf(const Predicate& inPredicate);
+    Queue GetPendingRequests() const;
+
+    void SpectralWorkerLoop();
+    void StopSpectralWorker();
+
+    mutable boost::mutex mLock;
+    Queue mQueue;  // oldest first
+    std::shared_ptr<vidavad::threads::AsyncThreadedSubExecutor> mExecutor;
+    bool mRunning = true;
+    bool mStopped = false;  // the worker has left its loop
+    boost::condition_variable mWorkerStopped;
+    boost::condition_variable mWork;
+    SpectralDataRequest::Ptr mCurrent;
+};
+
+/// For views that are zoomed out: the document's own columns, coarse at first.
+void PostFullResolutionRequest(const boost::intrusive_ptr<AudioSourceSequence>& inDocument, double inStart,
+                               double inEnd, std::uint32_t inColumnCount, std::uint32_t inValuesPerColumn,
+                               FFTWindowType inWindow, const SpectralDataCache::Ptr& inCache);
+/// For views that are zoomed in: a column for each pixel.
+SpectralDataRequest::Ptr PostDisplayRequest(const boost::intrusive_ptr<AudioSourceSequence>& inDocument, double inStart,
+                                            double inEnd, std::uint32_t inColumnCount, std::uint32_t inValuesPerColumn,
+                                            FFTWindowType inWindow, const SpectralDataCache::Ptr& inCache);
+void RemoveSpectralRequest(const vidavad::utility::Guid& inID);
+void CancelCurrentSpectralRequest(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
+
+}  // namespace vtb::spectral
