@@ -6,6 +6,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <mutex>
 
 namespace vidavad::config {
@@ -160,6 +161,27 @@ void OnFault(int inSignal, siginfo_t* inInfo, void* inContext) {
     siglongjmp(Guard::sInnermost->wayBack, static_cast<int>(fault) + 1);
 }
 
+/// Room for the handler when the thread's own stack is full. A stack that somebody else provided is left in place.
+class SignalStack {
+public:
+    SignalStack() {
+        stack_t present{};
+        sigaltstack(nullptr, &present);
+        if (!(present.ss_flags & SS_DISABLE)) return;
+        mMemory = std::make_unique<char[]>(kSize);
+        const stack_t own{mMemory.get(), 0, kSize};
+        sigaltstack(&own, nullptr);
+    }
+    ~SignalStack() {
+        const stack_t none{nullptr, SS_DISABLE, 0};
+        if (mMemory) sigaltstack(&none, nullptr);
+    }
+
+private:
+    static constexpr std::size_t kSize = 65536;
+    std::unique_ptr<char[]> mMemory;
+};
+
 void InstallHandlers() {
     struct sigaction action {};
     action.sa_sigaction = OnFault;
@@ -173,6 +195,7 @@ void InstallHandlers() {
 bool CallGuardingMachineFaults(void (*inFunction)(void*), void* inContext, std::int32_t& outCode) {
     static std::once_flag sInstalled;
     std::call_once(sInstalled, InstallHandlers);
+    static thread_local SignalStack sSignalStack;
 
     Guard guard;
     if (const int fault = sigsetjmp(guard.wayBack, 0)) {

@@ -6,6 +6,8 @@
 
 #include <sys/mman.h>
 
+#include <thread>
+
 using namespace vidavad;
 
 TEST(Config, TextsComeFromTheDictionaryOrTheirDefault) {
@@ -41,6 +43,15 @@ void RunIllegalInstruction(void*) {
 void Throw(void*) {
     throw 5;
 }
+/// Ends only when it finds a zero, and there is none.
+int CallItselfForEver(const volatile char* inBytes) {
+    volatile char bytes[1024];
+    bytes[0] = inBytes[0];
+    return bytes[0] == 0 ? 0 : CallItselfForEver(bytes) + bytes[0];
+}
+void OverflowTheStack(void*) {
+    CallItselfForEver("x");
+}
 
 void FaultInsideAndGoOn(void* inPage) {
     std::int32_t code = 0;
@@ -60,6 +71,8 @@ TEST(Config, AFaultInAPlugInEndsOnlyTheCall) {
         EXPECT_THROW(CallGuardingMachineFaults(Throw, nullptr, code), int);
         EXPECT_FALSE(CallGuardingMachineFaults(RunIllegalInstruction, nullptr, code));
         EXPECT_EQ(code, -1073741795);
+        std::thread([&] { EXPECT_FALSE(CallGuardingMachineFaults(OverflowTheStack, nullptr, code)); }).join();
+        EXPECT_EQ(code, -1073741819);
         code = 0;
     }
     munmap(page, 4096);

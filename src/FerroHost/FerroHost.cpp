@@ -53,10 +53,11 @@ bool FerroHost::Initialize(const std::vector<FerroInfo>* inCachedInfo,
     if (startTrace.Enabled()) startTrace.Write("FERRO Host initialization sequence started...");
     if (inProgress) inProgress(ZString("$$$/VtBackEnd/FerroHost/InitStart=Ferro"));
     mImpl->mCallback = std::move(inCallback);
-    mImpl->Initialize(inCachedInfo ? *inCachedInfo : std::vector<FerroInfo>(), inProgress);
+    const bool hasLoaded = mImpl->FindPlugIns(inCachedInfo ? *inCachedInfo : std::vector<FerroInfo>(), inProgress);
     afs::AudioFileSystem::SetMediaFileOpener(
         [this](const UTF16String& inPath) { return ReopenMediaFile(*this, inPath); });
     if (endTrace.Enabled()) endTrace.Write("FERRO Host initialization sequence complete.");
+    if (hasLoaded) mImpl->mPluginLoaded(Guid());
     if (inProgress) inProgress(ZString("$$$/VtBackEnd/FerroHost/InitEnd=Ferro"));
     return true;
 }

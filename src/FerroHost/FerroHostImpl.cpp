@@ -29,8 +29,8 @@ FerroInfo DescribeImporterHost() {
 
 }  // namespace
 
-void FerroHost::Impl::Initialize(const std::vector<FerroInfo>& inCachedInfo,
-                                 const boost::function<void(const UTF16String&)>& inProgress) {
+bool FerroHost::Impl::FindPlugIns(const std::vector<FerroInfo>& inCachedInfo,
+                                  const boost::function<void(const UTF16String&)>& inProgress) {
     static debug::TraceSite skipTrace("VtLog.Plug-in", 6);
     UnloadAll();
     mFailedModules.clear();
@@ -54,7 +54,7 @@ void FerroHost::Impl::Initialize(const std::vector<FerroInfo>& inCachedInfo,
     const FerroInfo importerHost = DescribeImporterHost();
     std::erase_if(mInfo, [&](const FerroInfo& i) { return i.id == importerHost.id; });
     mInfo.push_back(importerHost);
-    if (hasLoaded) mPluginLoaded(Guid());
+    return hasLoaded;
 }
 
 void FerroHost::Impl::PutInfo(const FerroInfo& inInfo) {

@@ -17,8 +17,9 @@ class FerroHost::Impl {
 public:
     using PlugIn = boost::intrusive_ptr<FerroPlugin>;
 
-    void Initialize(const std::vector<FerroInfo>& inCachedInfo,
-                    const boost::function<void(const vidavad::UTF16String&)>& inProgress);
+    /// True when modules were loaded, not only found.
+    bool FindPlugIns(const std::vector<FerroInfo>& inCachedInfo,
+                     const boost::function<void(const vidavad::UTF16String&)>& inProgress);
     void UnloadAll();
     PlugIn FindOrLoad(const vidavad::utility::Guid& inID);
     void GetPlugInInfo(std::vector<FerroInfo>& outInfo) const;
