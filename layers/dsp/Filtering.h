@@ -1,9 +1,12 @@
 /// Resampling, linear-phase filtering, dither and repair.
 #pragma once
 
+#include "vuridevideraz/Transform.h"
+
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 namespace dsp {
 
@@ -19,15 +22,34 @@ public:
     std::int32_t Process(const float* inSamples, float* outSamples, std::int32_t inFrames);  // frames written
 };
 
-class FFTFilt {  // one channel, linear phase
+/// A linear-phase filter of one channel. Its edges are 6 dB down, and everything comes out later by the latency.
+class FFTFilt {
 public:
-    void SetNoiseFloor(double inDecibels);
-    void SetFilterOrder(std::uint32_t);
+    void SetNoiseFloor(double inDecibels);                       // how far down what is filtered out lies
+    void SetFilterOrder(std::uint32_t);                          // 64 to 32768: the higher, the steeper
     void SetLowPassCutoff(double);                               // fraction of the sample rate
     void SetBandPassCutoffs(double inLow, double inHigh, bool);  // fractions; false
-    void Initialize();
+    void Initialize();                                           // takes the settings, from silence
     std::int32_t GetLatency() const;
     std::int32_t Process(const float* inSamples, float* outSamples, std::int32_t inFrames);  // inFrames; also in place
+
+private:
+    using Transform = vuridevideraz::transform::FFTImpl<vuridevideraz::FFTState_Float, float>;
+
+    std::uint32_t GetTapCount() const { return (mOrder - 1) | 1; }
+    std::vector<float> DesignTaps() const;
+    void FilterBlock(const float* inSamples, float* outSamples, std::size_t inFrames);
+
+    double mNoiseFloor = 120.0;
+    std::uint32_t mOrder = 1024;
+    double mLowCutoff = 0.0;
+    double mHighCutoff = 0.5;
+
+    std::unique_ptr<Transform> mTransform;
+    std::vector<float> mResponse;  // spectrum of the taps
+    std::vector<float> mFrame;     // the last samples, as many as there are taps but one, then the new ones
+    std::vector<float> mSpectrum;
+    std::vector<float> mFiltered;
 };
 
 enum DitherPDF : std::int32_t {};       // 1 triangular
@@ -62,6 +84,7 @@ public:
                    float inProgressBase, float inProgressSpan, const std::atomic<bool>* inCancel);
 };
 
-void GetFFTWindow(double* outWindow, std::uint32_t inLength, double, int, double);  // 1.0, 8453, 140.0
+/// A Kaiser window whose side lobes lie inAttenuation dB down, inPeak high in the middle and nowhere 0.
+void GetFFTWindow(double* outWindow, std::uint32_t inLength, double inPeak, int inType, double inAttenuation);
 
 }  // namespace dsp
