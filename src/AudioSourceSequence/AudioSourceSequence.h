@@ -3,6 +3,8 @@
 #include "AudioSourceSequence/AudioSequence.h"
 #include "AudioSourceSequence/AudioSourceChannel.h"
 #include "AudioSourceSequence/ChannelSelection.h"
+#include "AudioSourceSequence/ScanProgress.h"
+#include "Spectral/FFTWindowType.h"
 #include "vidavad/Locks.h"
 #include "vidavad/PropList.h"
 #include "vidavad/Text.h"
@@ -17,7 +19,9 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
+#include <mutex>
 #include <set>
 #include <vector>
 
@@ -30,10 +34,10 @@ namespace vtb {
 namespace spectral {
 class BitMask;
 class SpectralDataCache;
-enum FFTWindowType : std::int32_t;
 }  // namespace spectral
 class AudioComponent;
 class AudioFadeComponent;
+class AudioFilterComponent;
 class AudioFilterComponentRack;
 class AudioSpectralMuteComponent;
 struct FadeParameters;
@@ -46,8 +50,8 @@ struct FadeParameters;
 /// to edit), then the channels' own locks. Every signal is raised after the locks are released; one that is due on the
 /// main thread runs there at once, or is posted to it.
 ///
-/// Sources: construction, channels and copies in AudioSourceSequence.cpp, and one file a topic: .Edits, .Reading,
-/// .Recording, .Components, .Peaks, .PeakFile, .Pitch, .Spectral.
+/// Sources: construction and channels in AudioSourceSequence.cpp, and one file a topic: .Copies (factories, copies and
+/// formats), .Edits, .Reading, .Recording, .Components, .Peaks, .PeakFile, .Pitch, .Spectral.
 class AudioSourceSequence : public AudioSequence {
 public:
     using Ptr = boost::intrusive_ptr<AudioSourceSequence>;
@@ -81,8 +85,8 @@ public:
 
     void Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
               bool inCopyMainComponent);
-    /// Leaves the document as it was when the audio does not fit the format.
-    void SetNewFormat(const zodedezezuriz::AudioFormat& inFormat, const AudioSelection& inAudio);
+    /// False, with the document as it was, when the audio does not fit the format.
+    bool SetNewFormat(const zodedezezuriz::AudioFormat& inFormat, const AudioSelection& inAudio);
     void SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout);  // relabels, moves no audio
     void SerializeOut(vidavad::proplist::PropList& outList) const;
 
@@ -108,7 +112,8 @@ public:
     bool ReplaceAudio(const AudioSelection& inSelection);  // overwrites in place
     bool ReplaceAudio(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection);
     bool ReplaceAudio(const AudioSource::Ptr& inSource, std::int64_t inStart);
-    bool RemoveAudio(AudioSourceChannelGroup& ioChannels, std::int64_t inStart, std::int64_t inEnd, bool inRipple);
+    bool RemoveAudio(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inEnd,
+                     bool inRipple);
     bool RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple);  // without ripple: silence
     bool AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
     bool Trim(std::int64_t inAmount);  // off the end
@@ -132,7 +137,7 @@ public:
     boost::signals2::connection ConnectRecordingDataAdded(const RecordingSignal::slot_type& inSlot);
     /// Mode 1 moves the start, 2 the end, 3 the start with the selection collapsed onto it. The end is inclusive.
     bool FindZeroCrossingAdjust(bool inForward, int inMode, std::int64_t& ioStart, std::int64_t& ioEnd,
-                                AudioSourceChannelGroup& inChannels) const;
+                                const AudioSourceChannelGroup& inChannels) const;
 
     // Components, on the main thread.
     boost::intrusive_ptr<AudioComponent> GetAmplifyComponent();
@@ -163,13 +168,15 @@ public:
     static void GeneratePeakData(const Ptr& inDocument, std::int64_t inStart, std::int64_t inLength, bool inNotify);
     void TryRescanPeak(bool inNotify);
     void RescanPeakForCrashRecovery();
-    void StopGeneratePeakData() { mStopPeaks = true; }
+    void StopGeneratePeakData() { mStopPeaks = true; }  // until the next request
     void StopReGeneratePeakData() { mStopRegeneration = true; }
+    /// For the peak queue: the document's scan was called off before it began.
+    void ForgetPeakRequests();
     void SetHighPriority();
     static void NotifyPeakGenerationStarted(const Ptr& inDocument);
     static void NotifyPeakGenerationFinished(const Ptr& inDocument);
     bool IsGeneratingPeaks() const override { return mGeneratingPeaks; }
-    unsigned GetPeakProgress() const override { return static_cast<unsigned>(mPeakProgress.load()); }
+    unsigned GetPeakProgress() const override { return mPeakProgress.GetPercent(); }
     vidavad::UTF16String GetPeakProgressText() const;
     double GetTimeLeftForPeakGenerationInSeconds() const;  // -1 when unknown
 
@@ -187,7 +194,7 @@ public:
     void SetPitchCorrectRefChannel(unsigned inChannel, bool inRescan);
     static void NotifyPitchProfileScanStarted(const Ptr& inDocument);
     static void NotifyPitchProfileScanFinished(const Ptr& inDocument);
-    unsigned GetPitchProfileProgress() const { return static_cast<unsigned>(mPitchProgress.load()); }
+    unsigned GetPitchProfileProgress() const { return mPitchProgress.GetPercent(); }
     vidavad::UTF16String GetPitchProfileProgressText() const;
     double GetTimeLeftForScanningPitchProfileInSeconds() const;
 
@@ -219,40 +226,78 @@ private:
         std::int64_t removed = 0;
         std::int64_t inserted = 0;
     };
+    using ReadLock = boost::shared_lock<boost::shared_mutex>;  // never twice on one thread: an edit may wait between
+    /// Keeps everybody else out.
+    class EditLock {
+    public:
+        explicit EditLock(const AudioSourceSequence& inDocument)
+            : mStructure(inDocument.mStructureMutex), mChannels(inDocument.mChannelMapLock) {}
 
+    private:
+        std::unique_lock<boost::recursive_mutex> mStructure;
+        std::unique_lock<boost::shared_mutex> mChannels;
+    };
+
+    AudioSourceSequence();
+    /// One empty channel for each position of the layout.
     AudioSourceSequence(const vidavad::UTF16String& inName, const zodedezezuriz::AudioFormat& inFormat,
                         bool inCreateComponents);
-    explicit AudioSourceSequence(const vidavad::UTF16String& inName);
 
-    // Edits, called with both locks held. They raise nothing.
+    void SetFormat(const zodedezezuriz::AudioFormat& inFormat);
+    static ChannelMap CreateEmptyChannels(const zodedezezuriz::AudioFormat& inFormat);
+    /// Keeps the listed channels, as 0, 1, 2 and so on; an absent one leaves a gap when asked to.
+    void KeepChannels(const std::vector<std::uint64_t>& inChannels, bool inLeaveGaps);
+
+    /// Runs an edit with the locks held, and announces it when it has succeeded.
+    bool Edit(const std::function<bool(Change& outChange)>& inEdit);
     void MarkEdited();
-    bool ReplaceAudioPrivate(const AudioSelection& inSelection, Change& outChange);
-    bool ReplaceAudioPrivate(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection,
-                             Change& outChange);
-    bool AddSilencePrivate(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
-    void ExtendSilence(std::int64_t inEnd);
-    void PadSilence();
-    void RefreshSpectralCache(std::int64_t inStart, std::int64_t inEnd);
     void NotifyAudioChanged(const Change& inChange);
     void NotifyFormatChanged(const zodedezezuriz::AudioFormat& inOld, const zodedezezuriz::AudioFormat& inNew);
 
+    // Steps of the edits, called with the locks held.
+    static bool IsInsertable(const AudioSelection& inSelection, const ChannelMap& inChannels);
+    bool ReplaceAudioPrivate(const AudioSelection& inSelection, Change& outChange);
+    bool ReplaceAudioPrivate(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection,
+                             Change& outChange);
+    bool RemoveAudioPrivate(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inEnd,
+                            bool inRipple, Change& outChange);
+    bool AddSilencePrivate(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
+    std::int64_t FillGapBefore(std::int64_t inPosition);
+    void ExtendSilence(std::int64_t inEnd);
+    void PadSilence();
+    void RefreshSpectralCache(std::int64_t inStart, std::int64_t inEnd);
+    void ResetSpectralCache();
+
     void CreateComponents(const zodedezezuriz::AudioFormat& inFormat);
+    void SetComponentFormat(const zodedezezuriz::AudioFormat& inFormat);
+    void CopyMainComponent(const AudioSourceSequence& inSource);
     void EnsureAmplifyComponentIsCreated();
     void EnsureAudioFilterComponentRackIsCreated();
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> CreateAmplifyEffect() const;
 
     bool LoadPeakFile(const vidavad::UTF16String& inAudioPath);
+    bool ReadPeaks(const vidavad::filesupport::File& inFile);
+    bool HasWholeOverview() const;  // with mChannelMapLock held
+    void QueueAnnouncedScan();
     void GeneratePeakDataImpl(std::int64_t inStart, std::int64_t inLength, bool inNotify);
-    void CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify);
+    /// False when the new overview was not taken, or is not complete.
+    bool CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify);
     void NotifyPeakGenerationStartedImpl();
     void NotifyPeakGenerationFinishedImpl();
     void ScanPitchProfileImpl();
+    void ReadPitchProfile();
+    void SetPitchSetting(unsigned& ioSetting, unsigned inValue, bool inRescan);
     void NotifyPitchProfileScanStartedImpl();
     void NotifyPitchProfileScanFinishedImpl();
     void EnsureSpectralCacheIsCreated();
+    bool GetFullResolutionColumns(double inStart, double inEnd, unsigned inColumns,
+                                  const std::vector<std::uint16_t*>& outColumns);
+    bool GetDisplayColumns(double inStart, double inEnd, unsigned inColumns,
+                           const std::vector<std::uint16_t*>& outColumns);
     void NotifySpectralDataUpdateImpl(double inStart, double inLength);
+    void SetMutedRange(std::int64_t inStart, std::int64_t inEnd);
 
-    ChannelMap mChannels;  // a key is the channel's position in the document
+    ChannelMap mChannels;                         // a key is the channel's position in the document
     mutable boost::shared_mutex mChannelMapLock;  // guards the map and the block maps of the channels
     mutable boost::recursive_mutex mStructureMutex;
     std::atomic<bool> mOffline{false};
@@ -260,20 +305,19 @@ private:
     RecordingSignal mRecordingDataAdded;
 
     // The overview. Flags are polled by the scan between blocks.
-    vidavad::UTF16String mPeakFilePath;
-    std::atomic<bool> mChanged{false};  // the peak file no longer fits
+    vidavad::UTF16String mPeakFilePath;  // guarded by mStructureMutex
+    std::atomic<bool> mChanged{false};   // the peak file no longer fits
     std::atomic<bool> mGeneratingPeaks{false};
-    std::atomic<float> mPeakProgress{0.0f};
-    std::atomic<std::uint64_t> mPeakStartTime{0};  // time stamp, 0 before the first run
+    std::atomic<bool> mIsFinishDue{false};  // the end of the next scan is to be told, whichever kind it is
+    ScanProgress mPeakProgress;
     std::atomic<std::uint32_t> mRescanRequests{0};
     vidavad::threads::Gate mPeakGate{true};  // closed while a scan runs; the destructor waits for it
     std::atomic<bool> mStopPeaks{false};
-    std::atomic<bool> mRegenerating{false};
     std::atomic<bool> mStopRegeneration{false};
     vidavad::UTF16String mPeakProgressText;
 
     // Components.
-    boost::intrusive_ptr<AudioComponent> mAmplifyComponent;
+    boost::intrusive_ptr<AudioFilterComponent> mAmplifyComponent;
     boost::intrusive_ptr<AudioFadeComponent> mFadeComponent;
     boost::intrusive_ptr<AudioSpectralMuteComponent> mSpectralMuteComponent;
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> mPreviewComponent;
@@ -282,32 +326,32 @@ private:
     boost::intrusive_ptr<AudioComponent> mAudioComponent;
     ComponentChangedSignal mAudioComponentChanged;
 
-    // The pitch curve. A running scan holds mPitchMutex; readers only try it.
+    // The pitch curve. A running scan holds mPitchMutex, which guards the profile and the settings; who reads the
+    // profile only tries it.
     mutable boost::recursive_mutex mPitchMutex;
     std::vector<float> mPitchProfile;  // one period in samples for each engine block
     std::atomic<bool> mPitchProfileStale{false};
-    KeyframeSet mPitchCorrection;
     unsigned mPitchBlockSize = 0;
     unsigned mPitchFFTSize = 1024;
     unsigned mPitchReferenceChannel = 0;
     std::atomic<bool> mStopPitchScan{false};
+    std::atomic<int> mPitchSettingsWaiting{0};  // setters that wait for mPitchMutex; a scan ends for them
     std::atomic<bool> mScanningPitch{false};
-    std::atomic<float> mPitchProgress{0.0f};
-    std::atomic<std::uint64_t> mPitchStartTime{0};
+    ScanProgress mPitchProgress;
     vidavad::UTF16String mPitchProgressText;
+    mutable std::mutex mPitchCorrectionMutex;
+    KeyframeSet mPitchCorrection;
 
-    // The spectral view.
-    struct FullResolutionRequest {
-        double start = 0.0;
-        double end = 0.0;
-        unsigned columns = 0;  // 0: none
-    };
-    unsigned mSpectralFFTSize = 512;  // also the values of a column
-    spectral::FFTWindowType mSpectralWindow = static_cast<spectral::FFTWindowType>(5);
+    // The spectral view, on the main thread. Edits on other threads use the cache, which is made under
+    // mChannelMapLock, and forget the last request.
+    std::atomic<unsigned> mSpectralFFTSize{512};  // also the values of a column
+    spectral::FFTWindowType mSpectralWindow = spectral::kFFTWindowType_BlackmanHarris;
     double mSpectralValue = 1.0;
     boost::intrusive_ptr<spectral::SpectralDataCache> mSpectralCache;
     std::atomic<bool> mPurgeSpectralCache{false};
-    FullResolutionRequest mLastFullResolutionRequest;
+    double mLastFullResolutionStart = 0.0;
+    double mLastFullResolutionEnd = 0.0;
+    std::atomic<unsigned> mLastFullResolutionColumns{0};  // 0: no last request
     vidavad::utility::Guid mLastDisplayRequest;
     bool mPlayOnlySelectedFrequencies = false;
     boost::signals2::signal<void()> mSpecEditRangeChanged;

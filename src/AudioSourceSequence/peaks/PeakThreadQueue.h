@@ -13,6 +13,7 @@ void Initialize();
 void Terminate();
 /// Moves the document to the end of the line. A notified scan tells the main thread when it starts and ends.
 void Queue(boost::intrusive_ptr<AudioSourceSequence> inDocument, bool inNotify);
+bool IsPending(const AudioSourceSequence* inDocument);  // in line, and not running yet
 void SetHighPriority(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
 /// Drops the notified scans that have not begun and stops the one that runs.
 void CancelAllRescan();
