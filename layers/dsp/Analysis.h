@@ -82,19 +82,37 @@ protected:
     std::vector<float> mValues;
     Ratio mContentStartTime, mDuration, mIntegrationSize;
 };
+/// Follows the pitch of one channel: the period in samples for each block of a quarter of the FFT size, 0 where nothing
+/// has a pitch between 50 and 1500 Hz.
 class PitchCorrectDSP {
 public:
+    PitchCorrectDSP();
+    ~PitchCorrectDSP();
     void SetChannels(int);
     void SetSampleRate(int);
     void SetDuration(std::int64_t);
     void SetParameter(int inIndex, float inValue);  // 1 FFT size (1024 to 4096), 0 reference channel
     void Resume();
-    bool Initialize(bool, bool);    // (true, false)
+    bool Initialize(bool, bool);    // (true, false); takes the settings over
     unsigned GetBlockSize() const;  // samples per profile value, never 0 after Initialize
-    void ProcessProfile(const float* const* inChannels, int inCount, bool);  // false
+    void ProcessProfile(const float* const* inChannels, int inCount, bool);  // false; any count
     void ProcessFinished();
     void GetPitchProfile(std::vector<float>& outProfile);
     void Suspend();
+
+private:
+    class PeriodFinder;
+    void AnalyzeBlocks();
+
+    int mChannelCount = 1, mSampleRate = 48000;
+    int mReferenceChannel = 0;  // one that does not exist stands for the first
+    unsigned mFFTSize = 1024;
+    std::int64_t mDuration = 0;
+
+    std::unique_ptr<PeriodFinder> mFinder;  // while it runs
+    std::vector<float> mSamples;            // from the start of the next block's window on
+    std::int64_t mReceived = 0;
+    std::vector<float> mProfile;
 };
 class DSPAnalyzer {  // slots in this order
 public:
