@@ -9,9 +9,8 @@
 #include <charconv>
 #include <cmath>
 #include <cstdio>
-#include <cstring>
 #include <mutex>
-#include <optional>
+#include <string_view>
 #include <unordered_set>
 
 namespace vidavad::utility {
@@ -359,9 +358,8 @@ UTF8String NumberPart(const UTF16String& inText) {
 
 /// from_chars also takes "inf" and "nan", which are words and not numbers here.
 bool StartsWithDigits(const UTF8String& inText) {
-    const std::size_t first = inText.find_first_not_of(inText.starts_with('-') ? "-" : "");
-    if (first == UTF8String::npos) return false;
-    const std::size_t digit = inText[first] == '.' ? first + 1 : first;
+    std::size_t digit = inText.starts_with('-') ? 1 : 0;
+    if (inText.compare(digit, 1, ".") == 0) ++digit;
     return digit < inText.size() && inText[digit] >= '0' && inText[digit] <= '9';
 }
 

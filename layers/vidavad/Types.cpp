@@ -9,10 +9,9 @@ namespace vidavad {
 namespace {
 
 template <class T>
-void AppendInteger(UTF16String& ioText, T inValue) {
+UTF16String IntegerText(T inValue) {
     char digits[24];
-    const auto end = std::to_chars(digits, digits + sizeof digits, inValue);
-    ioText.append(digits, end.ptr);
+    return UTF16String(digits, std::to_chars(digits, digits + sizeof digits, inValue).ptr);
 }
 
 }  // namespace
@@ -40,20 +39,16 @@ UTF16StringStream& UTF16StringStream::operator<<(bool inValue) {
 }
 
 UTF16StringStream& UTF16StringStream::operator<<(std::int32_t inValue) {
-    AppendInteger(mText, inValue);
-    return *this;
+    return *this << IntegerText(inValue);
 }
 UTF16StringStream& UTF16StringStream::operator<<(std::uint32_t inValue) {
-    AppendInteger(mText, inValue);
-    return *this;
+    return *this << IntegerText(inValue);
 }
 UTF16StringStream& UTF16StringStream::operator<<(std::int64_t inValue) {
-    AppendInteger(mText, inValue);
-    return *this;
+    return *this << IntegerText(inValue);
 }
 UTF16StringStream& UTF16StringStream::operator<<(std::uint64_t inValue) {
-    AppendInteger(mText, inValue);
-    return *this;
+    return *this << IntegerText(inValue);
 }
 
 UTF16StringStream& UTF16StringStream::operator<<(double inValue) {

@@ -11,7 +11,7 @@ namespace vidavad {
 using UTF8String = std::string;
 using UTF16String = std::u16string;
 
-// Text stream of the debug-monitor pages. Not a std::ostream .
+// Text stream of the debug-monitor pages. A std::basic_ostream<char16_t> fails at the first number: it has no facets.
 class UTF16StringStream {
 public:
     UTF16StringStream& operator<<(const UTF16String&);

@@ -9,7 +9,9 @@ namespace vtb {
 using PlayerPtr = std::shared_ptr<zedevirav::Player>;
 
 ScMonitoringSetReset::ScMonitoringSetReset(PlayerPtr inPlayer, bool inMonitoring)
-    : mPlayer(std::move(inPlayer)), mMonitoring(inMonitoring), mFoundMonitoring(mPlayer->IsInputMonitoring()) {
+    : mPlayer(std::move(inPlayer)),
+      mMonitoring(inMonitoring),
+      mFoundMonitoring(mPlayer ? mPlayer->IsInputMonitoring() : inMonitoring) {
     if (mFoundMonitoring != mMonitoring) mPlayer->SetInputMonitoring(mMonitoring);
 }
 
@@ -19,9 +21,9 @@ ScMonitoringSetReset::~ScMonitoringSetReset() {
 
 ScPlayerPauseUnpause::ScPlayerPauseUnpause(PlayerPtr inPlayer)
     : mPlayer(std::move(inPlayer)),
-      mWasRunning(mPlayer->IsPlaying() && !mPlayer->IsPaused()),
-      mWasMonitoring(mPlayer->IsInputMonitoring()) {
-    if (mPlayer->IsRecording()) {
+      mWasRunning(mPlayer && mPlayer->IsPlaying() && !mPlayer->IsPaused()),
+      mWasMonitoring(mPlayer && mPlayer->IsInputMonitoring()) {
+    if (mPlayer && mPlayer->IsRecording()) {
         mPlayer->StopSynchronous(true, true);
         mWasRunning = false;
         mWasMonitoring = false;

@@ -1,4 +1,5 @@
-/// What a player is doing, and guards that hold it still while a document changes.
+/// What a player is doing, and guards that hold it still while a document changes. Without a player the guards do
+/// nothing.
 #pragma once
 
 #include "vidavad/RefCounting.h"

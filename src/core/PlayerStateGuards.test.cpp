@@ -87,5 +87,7 @@ TEST(PlayerStateGuards, StatesAreToldApart) {
     EXPECT_TRUE(IsPlayerRecordPaused(player));
     player->paused = false;
     EXPECT_TRUE(IsPlayerRecording(player));
+    ScPlayerPauseUnpause noPause{{}};
+    ScMonitoringSetReset noMonitoring({}, true);
     EXPECT_FALSE(IsPlayerPaused({}) || IsPlayerPlaying({}) || IsPlayerStopped({}) || IsPlayerScrubbing({}));
 }
