@@ -1,10 +1,10 @@
 #pragma once
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
-#include <boost/thread/mutex.hpp>
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 #include <vector>
 
 namespace vtb {
@@ -18,8 +18,8 @@ class AudioSourceChannel;
 /// Splits the audio of one channel into what a selection in time and frequency holds, and the rest. Both always add up
 /// to the channel's audio. Without a range everything is selected; outside the range everything is rest.
 ///
-/// Any thread may call it. mLock guards everything below it, except for the range's length; the channel's own lock is
-/// taken under it, so nobody calls the reader with that lock held.
+/// Any thread may call it. mLock guards everything below it. The channel's own lock is taken under it, so nobody may
+/// call the reader with that one held.
 class SpecReader {
 public:
     SpecReader();
@@ -28,7 +28,7 @@ public:
     void SetSampleRate(std::uint32_t inRate);
     void SetRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency, double inHighFrequency);
     void SetBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask);  // null: the whole band
-    bool ClearRange();                                                       // true when there was one; never waits
+    bool ClearRange() { return mRangeLength.exchange(0) != 0; }              // true when there was one; never waits
     bool HasRange() const { return mRangeLength != 0; }
 
     /// Either buffer may be null.
@@ -36,14 +36,28 @@ public:
                        const boost::intrusive_ptr<AudioSourceChannel>& inChannel);
 
 private:
+    /// Where the next samples of a read go. A null buffer is left out.
+    struct Target {
+        float* selected;
+        float* rest;
+    };
+
+    static void ReadOutside(std::int64_t inStart, std::int64_t inCount, Target& ioTarget,
+                            const AudioSourceChannel& inChannel);
+
+    // Called with the lock held.
+    void ReadRange(std::int64_t inStart, std::int64_t inCount, Target& ioTarget, const AudioSourceChannel& inChannel);
+    void ReadBlock(std::int64_t inStart, std::size_t inCount, Target& ioTarget, const AudioSourceChannel& inChannel);
+    void Prime(std::int64_t inPosition, const AudioSourceChannel& inChannel);
+
     std::atomic<std::int64_t> mRangeLength{0};  // 0: no range
 
-    boost::mutex mLock;
+    std::mutex mLock;
     std::int64_t mRangeStart = 0;
-    std::int64_t mLastPosition = -1;  // up to here the editor has given output; -1: prime it anew
+    std::int64_t mLastPosition = -1;  // up to here the editor has given output; -1: it must be primed
     boost::intrusive_ptr<spectral::SpecEdit> mEditor;
-    std::vector<float> mPriming;
-    std::vector<float> mWork;
+    std::vector<float> mInput;  // the unedited samples from mLastPosition on, as many as the editor lags behind
+    std::vector<float> mEdited;
 };
 
 }  // namespace vtb

@@ -44,8 +44,8 @@ public:
 
 private:
     std::size_t GetCellCount() const { return std::size_t(mWidth) * mHeight; }
-    void KeepBand(double inLow, double inHigh, double inOtherLow, double inOtherHigh);
-    void KeepCells(double inLow, double inHigh, double inOtherLow, double inOtherHigh, const BitMask& inOther);
+    void KeepBand(double inFirst, double inLast);
+    void KeepCells(double inFirst, double inLast, const BitMask& inOther);
 
     std::uint32_t mMappingMode = kMappingMode_Linear;
     std::uint32_t mUserValue = 0;

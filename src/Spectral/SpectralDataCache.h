@@ -4,11 +4,11 @@
 #include "vidavad/RefCounting.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
-#include <boost/thread/mutex.hpp>
 
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 namespace vtb::spectral {
@@ -36,14 +36,14 @@ public:
 
     static Ptr Create();
 
-    void SetFFTSize(std::uint32_t inValuesPerColumn);  // N, at least 1
+    void SetFFTSize(std::uint32_t inValuesPerColumn);  // N; 0 is ignored
     void SetWindowType(FFTWindowType inType);          // the cache only notices that it changed
     void SetDimensions(std::uint64_t inChannelCount, std::int64_t inLength);
     /// Frees all columns and forgets the channels; SetDimensions brings them back.
     void Clear();
     /// Forgets the columns that were computed from these samples.
     void InvalidateRange(std::int64_t inStart, std::int64_t inEnd);
-    /// Moves with everything that makes computed columns wrong: InvalidateRange, Clear and new dimensions or settings.
+    /// Moves with everything that makes computed columns wrong: InvalidateRange, Clear, new dimensions or settings.
     std::uint64_t GetChangeCount() const;
 
     // The full-resolution table.
@@ -54,8 +54,12 @@ public:
     void SetColumn(std::uint32_t inIndex, std::uint32_t inChannel, const float* inValues, const Origin& inOrigin);
 
     // The display ring. Times are in samples; column k begins at k x width.
-    /// Makes the ring span these columns. Returns their width, or 0 when the cache is not laid out as inOrigin says.
-    double SetDisplayRange(double inStart, double inEnd, std::uint32_t inCount, const Origin& inOrigin);
+    struct DisplayGrid {
+        std::int64_t first = 0;  // index of the column at the range's start
+        double width = 0.0;      // 0: the cache has another layout than the caller
+    };
+    /// Makes the ring span these columns.
+    DisplayGrid SetDisplayRange(double inStart, double inEnd, std::uint32_t inCount, const Origin& inOrigin);
     /// inValues: N values a channel, channel after channel.
     void SetDisplayColumn(double inTime, const std::uint16_t* inValues, const Origin& inOrigin);
     /// Missing columns read as zeros; then it gives false and the stretch to ask for.
@@ -69,7 +73,7 @@ private:
     /// The display columns of one channel, in one piece.
     struct Ring {
         std::vector<std::uint16_t> values;
-        std::vector<std::uint8_t> valid;
+        std::vector<std::uint8_t> valid;  // a flag for each slot
     };
 
     SpectralDataCache() = default;
@@ -77,16 +81,20 @@ private:
     // Called with the lock held.
     void ClearImpl();
     void LayOut(std::uint64_t inChannelCount);
-    std::uint64_t CountColumns() const;
+    std::size_t CountColumns() const;
     bool HasLayout(const Origin& inOrigin) const;
+    bool IsCurrent(const Origin& inOrigin) const;
+    const std::uint16_t* FindColumn(const Table& inTable, std::uint32_t inIndex) const;
     bool MatchesWidth(double inStep) const;
-    std::int64_t GetDisplayIndex(double inTime) const;
-    std::uint32_t GetSlot(std::int64_t inDisplayIndex) const;
+    std::int64_t GetDisplayEnd() const { return mDisplayOrigin + mCapacity; }
+    std::size_t GetSlot(std::int64_t inDisplayIndex) const;
     void InvalidateDisplay(std::int64_t inFirst, std::int64_t inEnd);
     void Regrid(double inStart, double inStep, std::uint32_t inCount);
     void Scroll(std::int64_t inFirst, std::uint32_t inCount);
+    bool ReadRing(const Ring& inRing, double inStart, double inEnd, std::uint32_t inCount, std::uint16_t* outColumns,
+                  double& ioMissingStart, double& ioMissingEnd) const;
 
-    mutable boost::mutex mLock;
+    mutable std::mutex mLock;
     std::uint32_t mValuesPerColumn = 512;
     FFTWindowType mWindowType = kFFTWindowType_BlackmanHarris;
     std::uint64_t mChangeCount = 0;
@@ -98,7 +106,7 @@ private:
     std::vector<Ring> mRings;
     std::int64_t mDisplayOrigin = 0;  // index of the first column; the ring spans mCapacity from there
     std::uint32_t mCapacity = 0;      // 0 until the first view
-    std::uint32_t mStartSlot = 0;     // holds the origin column
+    std::size_t mStartSlot = 0;       // holds the first column
     double mColumnWidth = 1.0;
 };
 

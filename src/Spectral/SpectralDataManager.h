@@ -5,12 +5,12 @@
 #include "vidavad/Text.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
-#include <boost/thread/condition_variable.hpp>
-#include <boost/thread/mutex.hpp>
 
+#include <condition_variable>
 #include <cstdint>
 #include <list>
 #include <memory>
+#include <mutex>
 
 namespace vidavad::threads {
 class AsyncThreadedSubExecutor;
@@ -21,13 +21,13 @@ namespace vtb::spectral {
 /// The queue of spectral requests of all documents, and the one worker that serves it. Its rules keep the queue short
 /// while somebody scrolls and zooms: what is covered is dropped, and a computation that the view has left is cancelled.
 ///
-/// Any thread may call it. mLock guards everything below it and is never held while a request is computed, or let go:
-/// the last reference to a closed document may be in one.
+/// Any thread may call it. mLock guards everything below it. It is not held while a request is computed, nor while one
+/// is let go: the last reference to a closed document may be in it.
 class SpectralDataManager : public vidavad::utility::RefCountedObject {
 public:
     static SpectralDataManager& GetInstance();
 
-    /// Requests that were posted before wait for it.
+    /// Requests that were posted before it are served now.
     void Initialize();
     /// Drops the queue, cancels the running request and waits for the worker.
     void Terminate();
@@ -38,31 +38,31 @@ public:
     void CancelCurrentRequest(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
 
 private:
-    using Queue = std::list<SpectralDataRequest::Ptr>;
+    using Queue = std::list<SpectralDataRequest::Ptr>;  // oldest first
 
     SpectralDataManager();
     ~SpectralDataManager() override;
 
-    static void ReorderQueue(Queue& ioQueue, const SpectralDataRequest& inRequest, Queue& outRemoved, bool& outEnqueue);
+    bool ReorderQueue(const SpectralDataRequest& inRequest, Queue& outRemoved);
     void OnDebugMonitorCallback(vidavad::UTF16StringStream& ioPage) const;
 
     SpectralDataRequest::Ptr GetCurrentRequest() const;
     void EnqueueRequest(const SpectralDataRequest::Ptr& inRequest);
+    void ReplaceRequests(const SpectralDataRequest::Ptr& inCurrent, const SpectralDataRequest::Ptr& inRequest);
     template <class Predicate>
     void RemoveRequestsIf(const Predicate& inPredicate);
-    Queue GetPendingRequests() const;
 
     void SpectralWorkerLoop();
-    void StopSpectralWorker();
+    bool WaitForRequest();
+    void ProcessCurrentRequest();
 
-    mutable boost::mutex mLock;
-    Queue mQueue;  // oldest first
-    std::shared_ptr<vidavad::threads::AsyncThreadedSubExecutor> mExecutor;
-    bool mRunning = true;
-    bool mStopped = false;  // the worker has left its loop
-    boost::condition_variable mWorkerStopped;
-    boost::condition_variable mWork;
+    mutable std::mutex mLock;
+    Queue mQueue;
     SpectralDataRequest::Ptr mCurrent;
+    std::shared_ptr<vidavad::threads::AsyncThreadedSubExecutor> mExecutor;  // between Initialize and Terminate
+    bool mRunning = true;                                                   // the worker goes on
+    bool mStopped = false;                                                  // the worker has ended
+    std::condition_variable mWork;
 };
 
 /// For views that are zoomed out: the document's own columns, coarse at first.

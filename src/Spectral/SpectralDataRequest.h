@@ -27,8 +27,11 @@ public:
               std::uint32_t inColumnCount, std::uint32_t inValuesPerColumn, FFTWindowType inWindow,
               const SpectralDataCache::Ptr& inCache);
 
-    void Cancel() { mCancelled.fetch_add(1); }
-    bool IsCancelled() const { return mCancelled.load() != 0; }
+    void Cancel() { ++mCancelled; }
+    bool IsCancelled() const { return mCancelled != 0; }
+    /// Asks for a notice at the end even when nothing new was computed, because a view waits for this request instead
+    /// of one of its own. False when the last notice is out, or none will come.
+    bool PromiseNotice();
 
     vidavad::utility::Guid GetID() const { return mID; }
     const boost::intrusive_ptr<AudioSourceSequence>& GetDocument() const { return mDocument; }
@@ -38,14 +41,18 @@ public:
     std::uint32_t GetValuesPerColumn() const { return mValuesPerColumn; }
     double GetColumnDuration() const { return (mEnd - mStart) / mColumnCount; }
 
-    /// On the spectral worker.
+    /// On the spectral worker, once.
     void ProcessSpectralRequest();
 
 private:
-    class Columns;
+    enum class LastNotice { kIfNew, kPromised, kSent };
+    class Spectra;
+    struct Pass;
 
-    void ComputeDisplayColumns(Columns& ioColumns, double inStep);
-    void ComputeFullResolutionColumns(Columns& ioColumns, double inStep);
+    void ComputeDisplayColumns(Spectra& ioSpectra);
+    void ComputeFullResolutionColumns(Spectra& ioSpectra);
+    bool ComputePass(Spectra& ioSpectra, Pass& ioPass);
+    bool TakePromise() { return mLastNotice.exchange(LastNotice::kSent) == LastNotice::kPromised; }
     void Notify(double inStart, double inLength) const;
 
     vidavad::utility::Guid mID;
@@ -57,6 +64,7 @@ private:
     FFTUtils mTransform;
     SpectralDataCache::Ptr mCache;
     std::atomic<std::uint32_t> mCancelled{0};
+    std::atomic<LastNotice> mLastNotice{LastNotice::kIfNew};
 };
 
 }  // namespace vtb::spectral
