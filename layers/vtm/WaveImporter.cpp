@@ -25,12 +25,10 @@ AudioFormat DescribeAudio(const wave::WaveReader& inFile) {
 /// Any thread may read.
 class WaveImporterReader final : public ImporterHostReader {
 public:
-    WaveImporterReader(const UTF16String& inPath, std::unique_ptr<wave::WaveReader> inFile,
-                       wave::WaveSampleConverter inConverter)
+    WaveImporterReader(const UTF16String& inPath, std::unique_ptr<wave::WaveReader> inFile)
         : mTitle(filesupport::File(inPath).GetName()),
           mFormat(DescribeAudio(*inFile)),
           mSampleCount(inFile->GetSampleCount()),
-          mConverter(inConverter),
           mFile(std::move(inFile)) {}
 
     UTF16String GetTitle() const override { return mTitle; }
@@ -47,7 +45,10 @@ public:
     }
     bool IsMediaPending(float*) override { return false; }
     bool ReadAudio(std::int64_t inStart, std::int64_t inCount, const std::vector<float*>& outChannels,
-                   std::int64_t& outRead) override;
+                   std::int64_t& outRead) override {
+        std::lock_guard lock(mMutex);
+        return mFile && mFile->ReadFloats(inStart, inCount, outChannels, outRead);
+    }
     void CloseAudio() override {
         std::lock_guard lock(mMutex);
         mFile.reset();
@@ -78,36 +79,11 @@ private:
     const UTF16String mTitle;
     const AudioFormat mFormat;
     const std::int64_t mSampleCount;
-    const wave::WaveSampleConverter mConverter;
     boost::signals2::signal<void()> mMediaChanged;  // never raised: the file does not change
 
-    std::mutex mMutex;  // guards what follows
-    std::unique_ptr<wave::WaveReader> mFile;
-    std::vector<std::uint8_t> mFrames;
+    std::mutex mMutex;                        // guards what follows
+    std::unique_ptr<wave::WaveReader> mFile;  // null once closed
 };
-
-bool WaveImporterReader::ReadAudio(std::int64_t inStart, std::int64_t inCount, const std::vector<float*>& outChannels,
-                                   std::int64_t& outRead) {
-    constexpr std::int64_t kFramesPerRead = 4096;
-    std::lock_guard lock(mMutex);
-    if (!mFile || inStart < 0 || inCount < 0) return false;
-    const std::int64_t sampleSize = mFile->GetBytesPerSample(), channelCount = mFile->GetChannelCount();
-    const std::int64_t available = std::clamp<std::int64_t>(mSampleCount - inStart, 0, inCount);
-    const std::size_t channels = std::min(outChannels.size(), static_cast<std::size_t>(channelCount));
-    mFrames.resize(static_cast<std::size_t>(kFramesPerRead * channelCount * sampleSize));
-    for (outRead = 0; outRead < available;) {
-        const std::int64_t count = std::min(kFramesPerRead, available - outRead);
-        const std::int64_t frameSize = channelCount * sampleSize;
-        if (!mFile->ReadDataBytes((inStart + outRead) * frameSize, count * frameSize, mFrames.data())) return false;
-        for (std::size_t i = 0; i < channels; ++i)
-            if (outChannels[i])
-                mConverter(mFrames.data() + i * static_cast<std::size_t>(sampleSize),
-                           static_cast<std::uint64_t>(channelCount), static_cast<std::uint64_t>(count),
-                           outChannels[i] + outRead);
-        outRead += count;
-    }
-    return true;
-}
 
 }  // namespace
 
@@ -122,11 +98,7 @@ boost::shared_ptr<ImporterHostReader> WaveImporter::OpenFile(const UTF16String& 
     wave::WaveOpenResult result;
     std::uint16_t tag = 0;
     auto file = wave::WaveReader::Open(inPath, result, tag);
-    const auto converter =
-        file ? wave::SelectWaveSampleConverter(file->GetBytesPerSample(), file->GetFormat().bitsPerSample,
-                                               file->GetSampleEncoding())
-             : nullptr;
-    if (converter) return boost::make_shared<WaveImporterReader>(inPath, std::move(file), converter);
+    if (file && file->CanReadFloats()) return boost::make_shared<WaveImporterReader>(inPath, std::move(file));
     outError = -1;
     outErrorText = utility::AsciiToUTF16(wave::DescribeWaveOpenResult(file ? wave::kWaveOpen_UnsupportedTag : result));
     return {};

@@ -281,6 +281,29 @@ bool WaveReader::ReadDataBytes(std::int64_t inOffset, std::int64_t inCount, void
     return remaining == 0;
 }
 
+bool WaveReader::ReadFloats(std::int64_t inStart, std::int64_t inCount, const std::vector<float*>& outChannels,
+                            std::int64_t& outRead) {
+    constexpr std::int64_t kFramesPerStep = 4096;
+    outRead = 0;
+    const WaveSampleConverter convert = SelectConverter();
+    if (!convert || inStart < 0) return false;
+    const std::int64_t frameSize = std::int64_t{GetBytesPerSample()} * GetChannelCount();
+    const std::int64_t end =
+        std::clamp<std::int64_t>(GetSampleCount() - inStart, 0, std::max<std::int64_t>(inCount, 0));
+    const std::size_t channels = std::min<std::size_t>(outChannels.size(), GetChannelCount());
+    mFrames.resize(static_cast<std::size_t>(std::min(end, kFramesPerStep) * frameSize));
+    while (outRead < end) {
+        const std::int64_t count = std::min(kFramesPerStep, end - outRead);
+        if (!ReadDataBytes((inStart + outRead) * frameSize, count * frameSize, mFrames.data())) return false;
+        for (std::size_t channel = 0; channel < channels; ++channel)
+            if (outChannels[channel])
+                convert(mFrames.data() + channel * GetBytesPerSample(), GetChannelCount(),
+                        static_cast<std::uint64_t>(count), outChannels[channel] + outRead);
+        outRead += count;
+    }
+    return true;
+}
+
 bool WaveReader::ReadAt(std::uint64_t inPosition, void* outBytes, std::uint64_t inCount) {
     try {
         const auto position = static_cast<std::int64_t>(inPosition);

@@ -70,11 +70,20 @@ public:
     /// Reads sample bytes as stored; the offset counts from the first sample. False when the range is not all there.
     bool ReadDataBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes);
 
+    /// Reads frames as floats into one buffer a channel; a null buffer is not wanted. At the end of the file it reads
+    /// fewer. False when reading fails, or the samples are of a kind without a conversion.
+    bool ReadFloats(std::int64_t inStart, std::int64_t inCount, const std::vector<float*>& outChannels,
+                    std::int64_t& outRead);
+    bool CanReadFloats() const { return SelectConverter() != nullptr; }
+
 private:
     WaveReader();
     WaveOpenResult Load(const vidavad::UTF16String& inPath);
     void SortChunks(const std::vector<WaveChunk>& inChunks);
     void ChooseEncoding();
+    WaveSampleConverter SelectConverter() const {
+        return SelectWaveSampleConverter(mFormat.bytesPerSample, mFormat.bitsPerSample, mEncoding);
+    }
     bool ReadAt(std::uint64_t inPosition, void* outBytes, std::uint64_t inCount);
 
     std::unique_ptr<vidavad::filesupport::IPlatformByteStream> mStream;
@@ -83,6 +92,7 @@ private:
     std::vector<WaveChunk> mDataChunks;
     std::vector<WaveChunk> mChunks;
     std::uint64_t mDataBytes = 0;
+    std::vector<std::uint8_t> mFrames;  // read to be converted
 };
 
 }  // namespace wave

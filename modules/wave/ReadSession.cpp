@@ -32,24 +32,20 @@ void WriteHeader(const wave::WaveChunk& inChunk, std::uint8_t (&outHeader)[kChun
 
 }  // namespace
 
-ReadSession::ReadSession(std::unique_ptr<wave::WaveReader> inFile, wave::WaveSampleConverter inConverter)
-    : mFile(std::move(inFile)), mConverter(inConverter), mLayout(FindSampleLayout(*mFile)) {}
+ReadSession::ReadSession(std::unique_ptr<wave::WaveReader> inFile)
+    : mFile(std::move(inFile)), mLayout(FindSampleLayout(*mFile)) {}
 
 std::int32_t ReadSession::Open(FerroOpenInterface& ioFile) {
     wave::WaveOpenResult result;
     std::uint16_t tag = 0;
     auto file = wave::WaveReader::Open(ioFile.GetFilePath(), result, tag);
-    const auto converter =
-        file ? wave::SelectWaveSampleConverter(file->GetBytesPerSample(), file->GetFormat().bitsPerSample,
-                                               file->GetSampleEncoding())
-             : nullptr;
-    if (!converter) {
+    if (!file || !file->CanReadFloats()) {
         if (file) result = wave::kWaveOpen_UnsupportedTag;
         ioFile.GetErrorInterface()->SetErrorText(Widen(wave::DescribeWaveOpenResult(result)).c_str());
         return kFerroInterfaceReturnCode_CorruptOrUnsupported;
     }
     const std::int32_t bitRate = GetBitRate(*file);
-    auto* session = new ReadSession(std::move(file), converter);
+    auto* session = new ReadSession(std::move(file));
     const bool isRaw = session->mLayout != nullptr;
     ioFile.SetFormatFlags(isRaw ? kFormatFlag_RawSamples | kFormatFlag_RawSamplesInRealTime : 0);
     ioFile.SetFormatDescription(isRaw ? session->mLayout->name : u"Converted to 32-bit floating point");
@@ -81,26 +77,14 @@ void ReadSession::AnnounceMetadata(FerroFormatInterface& outFormat) {
 }
 
 std::int32_t ReadSession::ReadSamples(FerroReadSamplesInterface& ioRead) {
-    constexpr std::int64_t kFramesPerStep = 4096;
     if (mLayout) return kFerroInterfaceReturnCode_UnsupportedCommand;  // the host reads the bytes
-    const std::int64_t start = ioRead.GetStartSample(), frameSize = GetFrameSize();
-    if (start < 0) return kFerroInterfaceReturnCode_ParameterOutOfRange;
-    const std::int64_t count = std::clamp<std::int64_t>(mFile->GetSampleCount() - start, 0,
-                                                        std::max<std::int64_t>(ioRead.GetSampleCount(), 0));
-    mFrames.resize(static_cast<std::size_t>(kFramesPerStep * frameSize));
-    for (std::int64_t done = 0; done < count;) {
-        const std::int64_t step = std::min(kFramesPerStep, count - done);
-        if (!mFile->ReadDataBytes((start + done) * frameSize, step * frameSize, mFrames.data()))
-            return kFerroInterfaceReturnCode_GeneralError;
-        for (std::uint32_t channel = 0; channel < mFile->GetChannelCount(); ++channel) {
-            auto* samples = static_cast<float*>(ioRead.GetChannelBuffer(static_cast<std::int32_t>(channel)));
-            if (samples)
-                mConverter(mFrames.data() + channel * mFile->GetBytesPerSample(), mFile->GetChannelCount(),
-                           static_cast<std::uint64_t>(step), samples + done);
-        }
-        done += step;
-    }
-    ioRead.SetSamplesRead(count);
+    std::vector<float*> channels;
+    for (std::uint32_t i = 0; i < mFile->GetChannelCount(); ++i)
+        channels.push_back(static_cast<float*>(ioRead.GetChannelBuffer(static_cast<std::int32_t>(i))));
+    std::int64_t read = 0;
+    if (!mFile->ReadFloats(ioRead.GetStartSample(), ioRead.GetSampleCount(), channels, read))
+        return kFerroInterfaceReturnCode_GeneralError;
+    ioRead.SetSamplesRead(read);
     return kFerroInterfaceReturnCode_Success;
 }
 

@@ -6,7 +6,6 @@
 #include "wave/WaveReader.h"
 
 #include <memory>
-#include <vector>
 
 namespace wave_format {
 
@@ -22,14 +21,11 @@ public:
     std::int32_t ReadMetadata(ferro::FerroReadMetadataInterface& ioRead);
 
 private:
-    ReadSession(std::unique_ptr<wave::WaveReader> inFile, wave::WaveSampleConverter inConverter);
+    explicit ReadSession(std::unique_ptr<wave::WaveReader> inFile);
     void AnnounceMetadata(ferro::FerroFormatInterface& outFormat);
-    std::uint32_t GetFrameSize() const { return mFile->GetChannelCount() * mFile->GetBytesPerSample(); }
 
     const std::unique_ptr<wave::WaveReader> mFile;
-    const wave::WaveSampleConverter mConverter;
     const SampleLayout* const mLayout;  // null when samples are converted
-    std::vector<std::uint8_t> mFrames;
 };
 
 }  // namespace wave_format
