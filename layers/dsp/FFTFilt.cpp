@@ -12,13 +12,21 @@ namespace {
 
 constexpr std::uint32_t kSmallestOrder = 64, kLargestOrder = 32768;
 
+/// The modified Bessel function I0 by its series; the standard library's takes ten times as long.
+double GetBesselI0(double inValue) {
+    const double square = inValue * inValue / 4.0;
+    double sum = 1.0, term = 1.0;
+    for (double i = 1.0; term > sum * 1e-17; ++i) sum += term *= square / (i * i);
+    return sum;
+}
+
 /// A window whose side lobes lie so many decibels down, over positions from -1 to 1.
 class KaiserWindow {
 public:
-    explicit KaiserWindow(double inAttenuation) : mBeta(GetBeta(inAttenuation)), mPeak(std::cyl_bessel_i(0.0, mBeta)) {}
+    explicit KaiserWindow(double inAttenuation) : mBeta(GetBeta(inAttenuation)), mPeak(GetBesselI0(mBeta)) {}
 
     double operator()(double inPosition) const {
-        return std::cyl_bessel_i(0.0, mBeta * std::sqrt(std::max(0.0, 1.0 - inPosition * inPosition))) / mPeak;
+        return GetBesselI0(mBeta * std::sqrt(std::max(0.0, 1.0 - inPosition * inPosition))) / mPeak;
     }
 
 private:
