@@ -112,7 +112,7 @@ public:
     const ParameterRenderData& Render_GetParameterRenderData(std::uint32_t inIndex) const;  ///< index below the count
 
     // Keyframes and listeners
-    void SetMessageQueue(boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue);
+    virtual void SetMessageQueue(boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue);
     bool HasAutomatedParameters() const;
     void GetKeyframes(KeyframeContainerMap& outKeyframes, bool inAutomatableOnly) const;
     void GetAllNonEmptyKeyframes(KeyframeContainerMap& outKeyframes) const;

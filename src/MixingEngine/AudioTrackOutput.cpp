@@ -9,12 +9,16 @@ namespace vtb {
 
 namespace {
 constexpr std::int64_t kSmallestBufferSize = 4;
-}
+constexpr int kMostRampsInABlock = 2;  // where a punch range begins and where it ends
+}  // namespace
+
+class AudioTrackOutput::DelayLine : public vidavad::utility::RefCountedObject, public AudioBufferCache {
+public:
+    using AudioBufferCache::AudioBufferCache;
+};
 
 class AudioTrackOutput::SetAudioFormatMessage : public zedevirav::RealtimeMessage {
 public:
-    using Owner = boost::intrusive_ptr<const vidavad::utility::RefCountedInterface>;
-
     SetAudioFormatMessage(AudioTrackOutput& ioOutput, Owner inOwner, const zodedezezuriz::AudioFormat& inFormat,
                           bool inRebuildDelayLine)
         : mOwner(std::move(inOwner)), mOutput(ioOutput), mFormat(inFormat), mRebuildDelayLine(inRebuildDelayLine) {}
@@ -22,11 +26,11 @@ public:
     Result ExecuteOnPost() override {
         const bool changes = !(mFormat == mOutput.mFormat);
         if (changes) mOutput.mFormat = mFormat;
-        if (mRebuildDelayLine) mDelayLine = mOutput.CreateDelayLineForCurrentSettings();
-        return changes || mRebuildDelayLine ? kGoOn : kFinished;
+        if (mRebuildDelayLine) mDelayLine = mOutput.RenewDelayLine(mOwner);
+        return changes || mDelayLine ? kGoOn : kFinished;
     }
     Result ExecuteOnRealtimeThread() override {
-        if (mDelayLine) mDelayLine = mOutput.SwapDelayLine(std::move(mDelayLine));  // freed with the message
+        if (mDelayLine) mDelayLine->Run();
         return kFinished;
     }
 
@@ -35,13 +39,11 @@ private:
     AudioTrackOutput& mOutput;
     const zodedezezuriz::AudioFormat mFormat;
     const bool mRebuildDelayLine;
-    std::unique_ptr<AudioBufferCache> mDelayLine;
+    std::unique_ptr<DelayLineExchange> mDelayLine;
 };
 
 class AudioTrackOutput::SetDestTrackMessage : public zedevirav::RealtimeMessage {
 public:
-    using Owner = boost::intrusive_ptr<const vidavad::utility::RefCountedInterface>;
-
     SetDestTrackMessage(AudioTrackOutput& ioOutput, Owner inOwner, AudioRenderTrack* inTrack)
         : mOwner(std::move(inOwner)), mOutput(ioOutput), mTrack(inTrack) {}
 
@@ -60,8 +62,9 @@ private:
 };
 
 AudioTrackOutput::AudioTrackOutput()
-    : mFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 44100)),
-      mDelayLine(std::make_unique<AudioBufferCache>(kSmallestBufferSize, 0, mFormat)) {}
+    : mFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 44100)), mGate(kMostRampsInABlock) {
+    RebuildDelayLine();
+}
 
 AudioTrackOutput::~AudioTrackOutput() = default;
 
@@ -70,8 +73,8 @@ void AudioTrackOutput::SetDestTrack(AudioRenderTrack* inTrack) {
     mDestTrackRender = inTrack;
 }
 
-std::unique_ptr<AudioBufferCache> AudioTrackOutput::CreateDelayLineForCurrentSettings() const {
-    auto line = std::make_unique<AudioBufferCache>(mDelayLineBufferSize, mDelay, mFormat);
+AudioTrackOutput::DelayLinePtr AudioTrackOutput::CreateDelayLineForCurrentSettings() const {
+    DelayLinePtr line(new DelayLine(mDelayLineBufferSize, mDelay, mFormat));
     line->SetSumChannels(mSumDelayChannels);
     line->SetDelayCapacity(mDelayCapacity);
     line->SetDelay(mDelay);
@@ -79,9 +82,22 @@ std::unique_ptr<AudioBufferCache> AudioTrackOutput::CreateDelayLineForCurrentSet
     return line;
 }
 
+std::unique_ptr<AudioTrackOutput::DelayLineExchange> AudioTrackOutput::RenewDelayLine(Owner inOwner) {
+    const DelayLine& newest = *mDelayLine.GetLatest();
+    if (newest.GetDelay() == mDelay && newest.GetBufferSize() == mDelayLineBufferSize &&
+        newest.GetChannelCount() == mFormat.GetChannelCount() && newest.GetSumChannels() == mSumDelayChannels)
+        return nullptr;
+    return std::make_unique<DelayLineExchange>(mDelayLine, std::move(inOwner), CreateDelayLineForCurrentSettings());
+}
+
+AudioTrackOutput::DelayLinePtr AudioTrackOutput::SwapDelayLine(DelayLinePtr inLine) {
+    return mDelayLine.Install(std::move(inLine));
+}
+
 void AudioTrackOutput::RebuildDelayLine() {
-    mDelayLine = std::make_unique<AudioBufferCache>(kSmallestBufferSize, 0, mFormat);
-    mDelayLine->SetSumChannels(mSumDelayChannels);
+    const DelayLinePtr line(new DelayLine(kSmallestBufferSize, 0, mFormat));
+    line->SetSumChannels(mSumDelayChannels);
+    mDelayLine.Install(line);
     mDelayLineBufferSize = kSmallestBufferSize;
 }
 
@@ -96,32 +112,29 @@ boost::intrusive_ptr<AudioComponent> AudioTrackOutput::GetSideChainComponent() c
 }
 
 boost::intrusive_ptr<zedevirav::RealtimeMessage> AudioTrackOutput::CreateSetAudioFormatMessage(
-    const zodedezezuriz::AudioFormat& inFormat, bool inRebuildDelayLine,
-    boost::intrusive_ptr<const vidavad::utility::RefCountedInterface> inOwner) {
+    const zodedezezuriz::AudioFormat& inFormat, bool inRebuildDelayLine, Owner inOwner) {
     return new SetAudioFormatMessage(*this, std::move(inOwner), inFormat, inRebuildDelayLine);
 }
 
-boost::intrusive_ptr<zedevirav::RealtimeMessage> AudioTrackOutput::CreateSetDestTrackMessage(
-    AudioRenderTrack* inTrack, boost::intrusive_ptr<const vidavad::utility::RefCountedInterface> inOwner) {
+boost::intrusive_ptr<zedevirav::RealtimeMessage> AudioTrackOutput::CreateSetDestTrackMessage(AudioRenderTrack* inTrack,
+                                                                                             Owner inOwner) {
     return new SetDestTrackMessage(*this, std::move(inOwner), inTrack);
 }
 
 void AudioTrackOutput::WriteDataToDelayLine(AudioBuffer* inBuffer) {
-    mDelayLine->WriteData(inBuffer);
+    mDelayLine.Get()->WriteData(inBuffer);
 }
 float** AudioTrackOutput::GetDelayedOutput(std::int64_t inCount) {
-    return mDelayLine->GetDelayedOutput(inCount);
+    return mDelayLine.Get()->GetDelayedOutput(inCount);
 }
 void AudioTrackOutput::SetDelay_Render(std::int64_t inSamples) {
-    mDelayLine->SetDelay(inSamples);
+    mDelayLine.Get()->SetDelay(inSamples);
 }
 void AudioTrackOutput::ResetDelayLine(bool inClear) {
-    mDelayLine->Reset(inClear);
+    mDelayLine.Get()->Reset(inClear);
 }
-
-std::unique_ptr<AudioBufferCache> AudioTrackOutput::SwapDelayLine(std::unique_ptr<AudioBufferCache> inLine) {
-    mDelayLine.swap(inLine);
-    return inLine;
+void AudioTrackOutput::AssignDelayLine(AudioBufferCache** outLine) const {
+    *outLine = mDelayLine.Get();
 }
 
 }  // namespace vtb

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "dsp/Samples.h"
+#include "MixingEngine/RenderSlot.h"
 #include "vidavad/RefCounting.h"
 #include "zedevirav/RealtimeMessage.h"
 #include "zodedezezuriz/Audio.h"
@@ -25,6 +27,11 @@ class AudioRenderTrack;
 /// renderer that owns the tracks clears them before a track goes.
 class AudioTrackOutput {
 public:
+    using Owner = boost::intrusive_ptr<const vidavad::utility::RefCountedInterface>;
+    class DelayLine;
+    using DelayLinePtr = boost::intrusive_ptr<DelayLine>;
+    using DelayLineExchange = RenderSlot<DelayLine>::Exchange;
+
     AudioTrackOutput();
     ~AudioTrackOutput();
     AudioTrackOutput(const AudioTrackOutput&) = delete;
@@ -47,7 +54,12 @@ public:
     void SetDelayLineBufferSize(std::int64_t inSamples) { mDelayLineBufferSize = inSamples; }
     std::int64_t GetDelayLineBufferSize() const { return mDelayLineBufferSize; }
     void SetSumDelayChannels(bool inSum) { mSumDelayChannels = inSum; }
-    std::unique_ptr<AudioBufferCache> CreateDelayLineForCurrentSettings() const;
+    DelayLinePtr CreateDelayLineForCurrentSettings() const;
+    /// A line for the current settings on its way to the render side; null while the newest line already has them. An
+    /// exchange that runs after a later SwapDelayLine changes nothing.
+    std::unique_ptr<DelayLineExchange> RenewDelayLine(Owner inOwner);
+    /// Installs a line at once and returns the previous one; only where the render side does not reach this output.
+    DelayLinePtr SwapDelayLine(DelayLinePtr inLine);
     /// Starts over with a line for blocks of 4 samples; only where the render side does not reach this output.
     void RebuildDelayLine();
     void SetSideChainComponent(boost::intrusive_ptr<AudioComponent> inComponent);
@@ -55,19 +67,18 @@ public:
     /// inOwner, the component that embeds this output, lives as long as the message; it may be null where the caller
     /// sees to that.
     boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateSetAudioFormatMessage(
-        const zodedezezuriz::AudioFormat& inFormat, bool inRebuildDelayLine,
-        boost::intrusive_ptr<const vidavad::utility::RefCountedInterface> inOwner = {});
-    boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateSetDestTrackMessage(
-        AudioRenderTrack* inTrack, boost::intrusive_ptr<const vidavad::utility::RefCountedInterface> inOwner = {});
+        const zodedezezuriz::AudioFormat& inFormat, bool inRebuildDelayLine, Owner inOwner = {});
+    boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateSetDestTrackMessage(AudioRenderTrack* inTrack,
+                                                                               Owner inOwner = {});
 
     // Render side
     void WriteDataToDelayLine(AudioBuffer* inBuffer);
     float** GetDelayedOutput(std::int64_t inCount);
     void SetDelay_Render(std::int64_t inSamples);
     void ResetDelayLine(bool inClear);
-    /// The caller frees the previous line on the control side.
-    std::unique_ptr<AudioBufferCache> SwapDelayLine(std::unique_ptr<AudioBufferCache> inLine);
-    void AssignDelayLine(AudioBufferCache** outLine) const { *outLine = mDelayLine.get(); }
+    void AssignDelayLine(AudioBufferCache** outLine) const;
+    /// Fades this output where its track starts or stops being heard.
+    dsp::GainTransition& GetGate() { return mGate; }
 
 private:
     class SetAudioFormatMessage;
@@ -81,7 +92,8 @@ private:
     bool mSumDelayChannels = false;
     std::atomic<bool> mPreFader{false};
     std::atomic<AudioRenderTrack*> mDestTrackRender{nullptr};
-    std::unique_ptr<AudioBufferCache> mDelayLine;
+    RenderSlot<DelayLine> mDelayLine;  ///< never null
+    dsp::GainTransition mGate;
     boost::intrusive_ptr<AudioComponent> mSideChainComponent;
 };
 
