@@ -382,10 +382,10 @@ std::int64_t StreamLength(int inDescriptor) {
     return status.st_size;
 }
 
-std::int64_t SeekStream(int inDescriptor, std::int64_t inOffset, int inFrom) {
-    const auto position = ::lseek(inDescriptor, inOffset, inFrom);
-    if (position < 0) Fail("cannot move in a file", errno);
-    return position;
+/// Streams keep their own positions: moving one costs no call of the system.
+std::int64_t CheckPosition(std::int64_t inPosition) {
+    if (inPosition < 0) Fail("cannot move in a file", EINVAL);
+    return inPosition;
 }
 
 void CloseStream(int& ioDescriptor) {
@@ -407,11 +407,12 @@ IPlatformByteStream::~IPlatformByteStream() {
 void IPlatformByteStream::ReadBlock(void* outBytes, std::uint64_t inCount) {
     auto* bytes = static_cast<char*>(outBytes);
     while (inCount > 0) {
-        const auto count = ::read(mDescriptor, bytes, std::min(inCount, kMostBytesPerCall));
+        const auto count = ::pread(mDescriptor, bytes, std::min(inCount, kMostBytesPerCall), mPosition);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) Fail("cannot read a file", errno);
         if (count == 0) Fail("a file ends too early", ENODATA);
         bytes += count;
+        mPosition += count;
         inCount -= static_cast<std::uint64_t>(count);
     }
 }
@@ -420,10 +421,10 @@ std::int64_t IPlatformByteStream::Length() const {
     return StreamLength(mDescriptor);
 }
 std::int64_t IPlatformByteStream::CurPos() const {
-    return SeekStream(mDescriptor, 0, SEEK_CUR);
+    return mPosition;
 }
 void IPlatformByteStream::CurPos(std::int64_t inPosition) {
-    SeekStream(mDescriptor, inPosition, SEEK_SET);
+    mPosition = CheckPosition(inPosition);
 }
 void IPlatformByteStream::Close() {
     CloseStream(mDescriptor);
@@ -441,10 +442,11 @@ OPlatformByteStream::~OPlatformByteStream() {
 void OPlatformByteStream::WriteBlock(const void* inBytes, std::uint64_t inCount) {
     const auto* bytes = static_cast<const char*>(inBytes);
     while (inCount > 0) {
-        const auto count = ::write(mDescriptor, bytes, std::min(inCount, kMostBytesPerCall));
+        const auto count = ::pwrite(mDescriptor, bytes, std::min(inCount, kMostBytesPerCall), mPosition);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) Fail("cannot write a file", errno);
         bytes += count;
+        mPosition += count;
         inCount -= static_cast<std::uint64_t>(count);
     }
 }
@@ -456,10 +458,10 @@ void OPlatformByteStream::SetLength(std::int64_t inLength) {
     if (::ftruncate(mDescriptor, inLength) != 0) Fail("cannot cut a file", errno);
 }
 std::int64_t OPlatformByteStream::CurPos() const {
-    return SeekStream(mDescriptor, 0, SEEK_CUR);
+    return mPosition;
 }
 void OPlatformByteStream::CurPos(std::int64_t inPosition) {
-    SeekStream(mDescriptor, inPosition, SEEK_SET);
+    mPosition = CheckPosition(inPosition);
 }
 void OPlatformByteStream::Close() {
     CloseStream(mDescriptor);

@@ -93,6 +93,7 @@ public:
 
 private:
     int mDescriptor = -1;
+    std::int64_t mPosition = 0;
 };
 
 class OPlatformByteStream {  // O for output
@@ -109,6 +110,7 @@ public:
     void Close();                          // reports what close reports
 private:
     int mDescriptor = -1;
+    std::int64_t mPosition = 0;
 };
 
 /// Gathers small writes, and hands them on in whole blocks of the file. Doesn't own the stream.

@@ -2,6 +2,7 @@
 
 #include "AudioFileSubSystem/AudioFileSource.h"
 #include "AudioFileSubSystem/AudioFileSystem.h"
+#include "AudioFileSubSystem/AudioFileTypes.h"
 #include "AudioFileSubSystem/CacheManager.h"
 #include "core/PerformanceSettings.h"
 #include "vidavad/Debug.h"
@@ -59,11 +60,13 @@ BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inS
     if (!inForWrite) mReleasePasses = 0;
     BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
     if (!block) {
-        AskForWriteBack();
+        if (inHighPriority) AskForWriteBack();
         Entry entry = TakeIdleOldest(mReadEntries);
         if (!entry) entry = TakeIdleOldest(mWriteEntries);
         if (!entry && !inHighPriority && mWriteEntries.size() > 2 * mWorkingSet) {
-            WaitForOldestWrite(lock);
+            // Far ahead of the disk: write a batch ourselves, or wait for the one that the cache thread is writing.
+            WriteBack(std::move(lock), Keep::kRecent);
+            lock = Lock(mMutex);
             entry = TakeIdleOldest(mWriteEntries);
         }
         if (!entry) {
@@ -90,7 +93,8 @@ BlockPtr AudioFileCache::FindBlock(std::uint32_t inBlockNumber, std::uint32_t in
     return {};
 }
 
-/// The cache thread comes by twice a second; it comes at once when more than a working set is dirty.
+/// The cache thread comes by twice a second. For a file that must not wait it comes at once when more than a working set
+/// is dirty; others write in batches of their own, which costs less than two threads passing blocks back and forth.
 void AudioFileCache::AskForWriteBack() const {
     const auto dirty =
         std::count_if(mWriteEntries.begin(), mWriteEntries.end(), [](const Entry& e) { return (*e)->IsDirty(); });
@@ -104,26 +108,11 @@ AudioFileCache::Entry AudioFileCache::TakeIdleOldest(Entries& ioEntries) const {
     return entry;
 }
 
-/// Slows a caller down to the speed of the disk. Ends when the oldest block is written, refused by its source or no
-/// longer ours, and when the cache thread has stopped.
-void AudioFileCache::WaitForOldestWrite(Lock& ioLock) {
-    constexpr std::uint32_t kStepInMilliseconds = 50;
-    const BlockPtr oldest = mWriteEntries.front()->GetBlock();
-    CacheManager& manager = CacheManager::GetInstance();
-    while (!mWriteEntries.empty() && mWriteEntries.front()->GetBlock() == oldest && !oldest->IsSettled() &&
-           manager.IsRunning()) {
-        ioLock.unlock();
-        manager.SetCacheRequest();
-        oldest->WaitUntilSettled(kStepInMilliseconds);
-        ioLock.lock();
-    }
-}
-
 /// False leaves nothing in the cache: the buffer may still hold another file's audio.
 bool AudioFileCache::Fill(CacheBlock& ioBlock, std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
                           bool inForWrite) {
     boost::intrusive_ptr<AudioFileSource> source = mSystem ? mSystem->GetAudioFileSourceImpl(inSourceIndex) : nullptr;
-    if (!source) return false;
+    if (!source || (source->GetFlags() & kSource_Closed) != 0) return false;
     ioBlock.Assign(std::move(source), inBlockNumber, inSourceIndex);
     if (inNoLoad) {
         ioBlock.ZeroData();

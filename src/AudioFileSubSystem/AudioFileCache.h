@@ -54,7 +54,6 @@ private:
     boost::intrusive_ptr<CacheBlock> FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
     void AskForWriteBack() const;
     Entry TakeIdleOldest(Entries& ioEntries) const;
-    void WaitForOldestWrite(Lock& ioLock);
     bool Fill(CacheBlock& ioBlock, std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
               bool inForWrite);
     std::vector<boost::intrusive_ptr<CacheBlock>> CollectDirty(Keep inKeep);

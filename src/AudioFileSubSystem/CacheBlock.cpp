@@ -2,7 +2,6 @@
 
 #include "AudioFileSubSystem/AudioFileSource.h"
 #include "AudioFileSubSystem/CacheManager.h"
-#include "vidavad/Clock.h"
 #include "vidavad/Debug.h"
 
 #include <cstring>
@@ -65,20 +64,6 @@ bool CacheBlock::WriteBlockToDisk() {
     if (isWritten) mIsDirty = false;
     mHasFailedWrite = !isWritten;
     return isWritten;
-}
-
-void CacheBlock::EndUse() {
-    {
-        const std::lock_guard lock(mSettledMutex);
-        --mUseCount;
-    }
-    mSettled.notify_all();
-}
-
-void CacheBlock::WaitUntilSettled(std::uint32_t inMilliseconds) {
-    using vidavad::threads::Clock;
-    std::unique_lock lock(mSettledMutex);
-    if (!IsSettled()) Clock::WaitUntil(mSettled, lock, Clock::After(inMilliseconds));
 }
 
 CacheBlockAccessor::CacheBlockAccessor(boost::intrusive_ptr<CacheBlock> inBlock, ReleaseFunction inRelease)

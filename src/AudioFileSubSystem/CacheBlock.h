@@ -3,7 +3,6 @@
 #include "vidavad/RefCounting.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -26,6 +25,12 @@ public:
     void FillData(unsigned char inValue, std::uint32_t inOffset, std::uint32_t inCount);
     void ZeroData(std::uint32_t inOffset, std::uint32_t inCount);
     void ZeroData();
+    /// Calls inUse with the whole buffer, which nobody else touches meanwhile.
+    template <class Use>
+    void UseData(Use inUse) {
+        const std::lock_guard lock(mDataMutex);
+        inUse(mData.get());
+    }
 
     std::uint32_t GetSize() const { return mSize; }
     std::uint32_t GetSourceIndex() const { return static_cast<std::uint32_t>(mKey.load() >> 32); }
@@ -45,12 +50,8 @@ public:
     /// Clears the dirty mark only when the source took the block.
     bool WriteBlockToDisk();
 
-    /// Nothing is to be gained from waiting for it: it is clean and idle, or the disk refused it.
-    bool IsSettled() const { return (!mIsDirty && !IsInUse()) || mHasFailedWrite; }
-
     void BeginUse() { ++mUseCount; }
-    void EndUse();
-    void WaitUntilSettled(std::uint32_t inMilliseconds);  // may return early
+    void EndUse() { --mUseCount; }
 
 private:
     const std::uint32_t mSize;
@@ -61,8 +62,6 @@ private:
     std::atomic<bool> mIsDirty{false};
     std::atomic<bool> mHasFailedWrite{false};
     std::atomic<std::int32_t> mUseCount{0};
-    std::mutex mSettledMutex;
-    std::condition_variable mSettled;
 };
 
 /// The handle through which a block travels. Releasing it gives the block back to where it came from.

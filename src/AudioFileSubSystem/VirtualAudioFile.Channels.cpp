@@ -1,13 +1,14 @@
-// Channels in and out: pieces of at most a block go through a shared buffer, where the kernels take them apart or put
-// them together.
+// Channels in and out: the kernels take frames apart and put them together right in the cached blocks.
 #include "AudioFileSubSystem/VirtualAudioFile.h"
 #include "AudioFileSubSystem/AudioFileSystem.h"
+#include "AudioFileSubSystem/CacheBlock.h"
 #include "AudioFileSubSystem/InterleaveUtils.h"
 #include "core/SilenceUtils.h"
 #include "vidavad/Debug.h"
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <limits>
 
 namespace vtb::afs {
@@ -61,22 +62,40 @@ bool VirtualAudioFile::ReadFrames(std::int64_t inStart, std::int64_t inCount, co
         return true;
     }
     if (alignment > mBlockSize) return false;
-    const AudioFileSystem::ScSharedBuffer piece(mSystem.get());
-    if (!piece.Get()) return false;
 
+    const auto convert = [&](void* inFrames, std::int64_t inFrameCount, std::int64_t inOffset) {
+        inKernel(inFrames, inBuffers, inFrameCount, inOffset, mFormat.GetChannelCount(), inChannelIndex,
+                 (inFlags & kChannelIO_SelectChannel) != 0);
+    };
     std::int64_t done = begin;
     while (done < end) {
-        const std::int64_t frames = std::min(mBlockSize / alignment, end - done);
-        const auto bytes = static_cast<std::uint32_t>(frames * alignment);
-        const std::int64_t position = (first + done - begin) * alignment;
-        const std::int64_t read = SeekRead(position, bytes, piece.Get()) / alignment;
-        inKernel(piece.Get(), inBuffers, read, done, mFormat.GetChannelCount(), inChannelIndex,
-                 (inFlags & kChannelIO_SelectChannel) != 0);
-        done += read;
-        if (read != frames) break;
+        const std::int64_t frames = ReadPieceOfFrames((first + done - begin) * alignment, end - done, done, convert);
+        if (frames == 0) break;
+        done += frames;
     }
     fill(done, inCount);
     return done == end;
+}
+
+/// The frames that lie whole in one block are taken straight from the cache. One that two blocks share, and silence,
+/// goes through a shared buffer. Returns how many frames were read.
+template <class Convert>
+std::int64_t VirtualAudioFile::ReadPieceOfFrames(std::int64_t inPosition, std::int64_t inFrames, std::int64_t inOffset,
+                                                 Convert inConvert) {
+    const std::int64_t alignment = mFrameAlignment;
+    Seek(inPosition, false);
+    const std::int64_t whole = std::min((mBlockSize - OffsetInBlock()) / alignment, inFrames);
+    if (whole > 0 && !GetRecord(GetCurrentBlock())->Is(kBlock_Null)) {
+        const auto block = GetBlockForReading(GetCurrentBlock());
+        if (!block) return 0;
+        (*block)->UseData([&](unsigned char* inData) { inConvert(inData + OffsetInBlock(), whole, inOffset); });
+        return whole;
+    }
+    const AudioFileSystem::ScSharedBuffer buffer(mSystem.get());
+    const auto bytes = static_cast<std::uint32_t>(std::max<std::int64_t>(whole, 1) * alignment);
+    if (!buffer.Get() || SeekRead(inPosition, bytes, buffer.Get()) != bytes) return 0;
+    inConvert(buffer.Get(), bytes / alignment, inOffset);
+    return bytes / alignment;
 }
 
 template <class Sample, class Kernel>
@@ -86,21 +105,29 @@ bool VirtualAudioFile::WriteFrames(std::int64_t inStart, std::int64_t inCount, c
     if (mIsQuiet || alignment == 0 || alignment > mBlockSize || inBuffers.empty()) return false;
     if (inCount < 1 || inStart <= -inCount) return true;  // frames before the file are dropped
     const std::int64_t first = std::max<std::int64_t>(inStart, 0);
-    std::int64_t done = std::max<std::int64_t>(-inStart, 0);
     if (first > std::numeric_limits<std::int64_t>::max() / alignment - inCount) return false;
-    const AudioFileSystem::ScSharedBuffer piece(mSystem.get());
-    if (!piece.Get()) return false;
+    if (!SeekForWrite(first * alignment)) return false;
 
     const std::uint64_t channels = mFormat.GetChannelCount();
     const bool leavesGaps = inBuffers.size() > channels && channels > 1;  // only one channel is written then
-    for (std::int64_t position = first * alignment; done < inCount;) {
-        const std::int64_t frames = std::min(mBlockSize / alignment, inCount - done);
+    const bool isWrittenThrough = (inFlags & kChannelIO_WriteThrough) != 0;
+    for (std::int64_t done = std::max<std::int64_t>(-inStart, 0); done < inCount;) {
+        const std::int64_t whole = std::min((mBlockSize - OffsetInBlock()) / alignment, inCount - done);
+        const std::int64_t frames = std::max<std::int64_t>(whole, 1);
         const auto bytes = static_cast<std::uint32_t>(frames * alignment);
-        if (leavesGaps) std::memset(piece.Get(), GetSilentByte(), bytes);
-        inKernel(piece.Get(), inBuffers, frames, done, channels, inChannelIndex,
-                 (inFlags & kChannelIO_SelectChannel) != 0);
-        if (SeekWrite(position, bytes, piece.Get(), (inFlags & kChannelIO_WriteThrough) != 0) != bytes) return false;
-        position += bytes;
+        const auto convert = [&](unsigned char* outBytes) {
+            if (leavesGaps) std::memset(outBytes, GetSilentByte(), bytes);
+            inKernel(outBytes, inBuffers, frames, done, channels, inChannelIndex,
+                     (inFlags & kChannelIO_SelectChannel) != 0);
+        };
+        if (whole > 0) {
+            if (!WritePiece(bytes, isWrittenThrough, std::ref(convert))) return false;
+        } else {  // a frame that two blocks share
+            const AudioFileSystem::ScSharedBuffer buffer(mSystem.get());
+            if (!buffer.Get()) return false;
+            convert(buffer.Get());
+            if (SeekWrite(mPosition, bytes, buffer.Get(), isWrittenThrough) != bytes) return false;
+        }
         done += frames;
     }
     return true;

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <string>
 #include <utility>
 
@@ -201,40 +202,45 @@ std::uint32_t VirtualAudioFile::SeekWrite(std::int64_t inPosition, std::uint32_t
                                           bool inWriteThrough) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::SeekWrite");
     const std::lock_guard lock(mMutex);
-    if (inCount == 0 || !mSystem || !mSystem->mIsReady || !mCache->WriteFailedBlocks()) return 0;
-    mLoadedBlock = kNoBlock;
-    if (mBlocks.empty() && !AppendBlock()) return 0;
-    const std::int64_t start = std::max<std::int64_t>(inPosition, 0);
-    if (static_cast<std::int64_t>(Seek(start, false)) != start) return 0;
-
+    if (inCount == 0 || !SeekForWrite(inPosition)) return 0;
     std::uint32_t done = 0;
     while (done < inCount) {
-        if (mPosition / mBlockSize == static_cast<std::int64_t>(mBlocks.size()) && !AppendBlock()) break;
         const std::uint32_t piece = std::min(inCount - done, mBlockSize - OffsetInBlock());
-        const std::uint32_t written =
-            WritePiece(static_cast<const unsigned char*>(inBytes) + done, piece, inWriteThrough);
-        done += written;
-        if (written != piece) break;
+        const auto copy = [&](unsigned char* outBytes) {
+            std::memcpy(outBytes, static_cast<const unsigned char*>(inBytes) + done, piece);
+        };
+        if (!WritePiece(piece, inWriteThrough, std::ref(copy))) break;
+        done += piece;
     }
     return done;
 }
 
-/// Into the current block, over what it holds and on from there.
-std::uint32_t VirtualAudioFile::WritePiece(const void* inBytes, std::uint32_t inCount, bool inWriteThrough) {
+/// False when the position could not be reached; a write there would land elsewhere.
+bool VirtualAudioFile::SeekForWrite(std::int64_t inPosition) {
+    if (!mSystem || !mSystem->mIsReady || (mBlocks.empty() && !AppendBlock())) return false;
+    mLoadedBlock = kNoBlock;
+    const std::int64_t position = std::max<std::int64_t>(inPosition, 0);
+    return static_cast<std::int64_t>(Seek(position, false)) == position;
+}
+
+/// Into the current block, over what it holds and on from there. Nothing new is taken while the disk refuses what was
+/// written before.
+bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, const Fill& inFill) {
+    const bool isAtEnd = mPosition / mBlockSize == static_cast<std::int64_t>(mBlocks.size());
+    if (!mCache->WriteFailedBlocks() || (isAtEnd && !AppendBlock())) return false;
     const BlockIndex index = GetCurrentBlock();
-    if (!PrepareForWrite(index)) return 0;
+    if (!PrepareForWrite(index)) return false;
     VirtualAudioBlock& block = *GetRecord(index);
-    const std::uint32_t offset = OffsetInBlock();
+    const std::uint32_t offset = OffsetInBlock(), end = offset + inCount;
     const bool replacesAll = offset == 0 && inCount >= block.byteCount;
-    const std::uint32_t written = inWriteThrough ? WriteBlockThrough(index, inBytes, offset, inCount, replacesAll)
-                                                 : WriteBlock(index, inBytes, offset, inCount, replacesAll);
-    mPosition += written;
+    if (!FillPartOfBlock(index, offset, replacesAll, inWriteThrough, inFill)) return false;
+    mPosition += inCount;
     mLength = std::max<std::int64_t>(mLength, mPosition);
-    if (offset + written > block.byteCount) {
-        block.byteCount = offset + written;
+    if (end > block.byteCount) {
+        block.byteCount = end;
         mSystem->RecordBlock(index);
     }
-    return written;
+    return true;
 }
 
 bool VirtualAudioFile::PrepareForWrite(BlockIndex inBlock) {
@@ -347,31 +353,45 @@ void VirtualAudioFile::ResetLoadedBlocks() {
     mLoadedBlock = kNoBlock;
 }
 
+boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForReading(BlockIndex inBlock) {
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || block->Is(kBlock_Null)) return {};
+    return mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, false, false, false, false);
+}
+
 std::uint32_t VirtualAudioFile::ReadBlock(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset,
                                           std::uint32_t inCount) {
     const std::lock_guard lock(mMutex);
-    const VirtualAudioBlock* block = GetRecord(inBlock);
-    if (!block) return 0;
-    const auto accessor = mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, false, false, false, false);
+    const auto accessor = GetBlockForReading(inBlock);
     if (!accessor) return 0;
     (*accessor)->ReadData(outBytes, inOffset, inCount);
     return inCount;
+}
+
+/// inFill puts the new bytes into the cached block, from inOffset on. False when there was no block to be had, or when
+/// it should have reached the disk and did not.
+bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, bool inReplacesAll,
+                                       bool inWriteThrough, const Fill& inFill) {
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block) return false;
+    const auto accessor = mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, inReplacesAll,
+                                                   inWriteThrough, true, mIsHighPriorityWrite);
+    if (!accessor) return false;
+    (*accessor)->UseData([&](unsigned char* ioData) { inFill(ioData + inOffset); });
+    if (inWriteThrough) return accessor->Release();
+    (*accessor)->SetDirty(true);
+    return true;
 }
 
 std::uint32_t VirtualAudioFile::WriteBlock(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
                                            std::uint32_t inCount, bool inIsNewBlock) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlock");
     const std::lock_guard lock(mMutex);
-    const VirtualAudioBlock* block = GetRecord(inBlock);
-    if (!block) return 0;
-    const auto accessor = mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, inIsNewBlock, false, true,
-                                                   mIsHighPriorityWrite);
-    if (!accessor) return 0;
-    (*accessor)->WriteData(inBytes, inOffset, inCount);
-    (*accessor)->SetDirty(true);
+    const auto copy = [&](unsigned char* outBytes) { std::memcpy(outBytes, inBytes, inCount); };
+    if (!FillPartOfBlock(inBlock, inOffset, inIsNewBlock, false, std::ref(copy))) return 0;
     static vidavad::debug::TraceSite trace("Write File", 6);
     if (trace.Enabled())
-        trace.Write(std::to_string(block->sourceBlock) + "  " + std::to_string(inOffset) + "  " +
+        trace.Write(std::to_string(GetRecord(inBlock)->sourceBlock) + "  " + std::to_string(inOffset) + "  " +
                     std::to_string(inCount));
     return inCount;
 }
@@ -380,27 +400,17 @@ std::uint32_t VirtualAudioFile::WriteBlockThrough(BlockIndex inBlock, const void
                                                   std::uint32_t inCount, bool inIsNewBlock) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlockThrough");
     const std::lock_guard lock(mMutex);
-    const VirtualAudioBlock* block = GetRecord(inBlock);
-    if (!block) return 0;
-    const auto accessor = mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, inIsNewBlock, true, true,
-                                                   mIsHighPriorityWrite);
-    if (!accessor) return 0;
-    (*accessor)->WriteData(inBytes, inOffset, inCount);
-    return accessor->Release() ? inCount : 0;
+    const auto copy = [&](unsigned char* outBytes) { std::memcpy(outBytes, inBytes, inCount); };
+    return FillPartOfBlock(inBlock, inOffset, inIsNewBlock, true, std::ref(copy)) ? inCount : 0;
 }
 
 bool VirtualAudioFile::FillBlock(BlockIndex inBlock, unsigned char inValue, std::uint32_t inOffset,
                                  std::uint32_t inCount) {
     const std::lock_guard lock(mMutex);
     const VirtualAudioBlock* block = GetRecord(inBlock);
-    if (!block) return false;
-    const bool replacesAll = inOffset == 0 && inCount >= std::max(block->byteCount, 1u);
-    const auto accessor =
-        mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, replacesAll, false, true, false);
-    if (!accessor) return false;
-    (*accessor)->FillData(inValue, inOffset, inCount);
-    (*accessor)->SetDirty(true);
-    return true;
+    const bool replacesAll = block && inOffset == 0 && inCount >= block->byteCount;
+    const auto fill = [&](unsigned char* outBytes) { std::memset(outBytes, inValue, inCount); };
+    return FillPartOfBlock(inBlock, inOffset, replacesAll, false, std::ref(fill));
 }
 
 bool VirtualAudioFile::NullToReal(BlockIndex inBlock, SourceIndex inDirectSource) {

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -23,6 +24,7 @@ namespace vtb::afs {
 
 class AudioFileCache;
 class AudioFileSystem;
+class CacheBlockAccessor;
 
 /// Flags of the channel reads and writes.
 enum ChannelIOFlags : std::uint32_t {
@@ -138,7 +140,12 @@ private:
     bool ExtendBlock(BlockIndex inBlock, std::int64_t inCount);
     bool AppendSilentBlock();
     bool PrepareForWrite(BlockIndex inBlock);
-    std::uint32_t WritePiece(const void* inBytes, std::uint32_t inCount, bool inWriteThrough);
+    using Fill = std::function<void(unsigned char* outBytes)>;
+    bool SeekForWrite(std::int64_t inPosition);
+    bool WritePiece(std::uint32_t inCount, bool inWriteThrough, const Fill& inFill);
+    bool FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, bool inReplacesAll, bool inWriteThrough,
+                         const Fill& inFill);
+    boost::intrusive_ptr<CacheBlockAccessor> GetBlockForReading(BlockIndex inBlock);
     std::uint32_t ReadPiece(void* outBytes, std::uint32_t inCount, bool inIsLast);
     std::uint32_t ReadOrFill(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset, std::uint32_t inCount);
     unsigned char GetSilentByte() const;
@@ -159,6 +166,9 @@ private:
     template <class Sample, class Kernel, class Filler>
     bool ReadFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
                     std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel, Filler inFill);
+    template <class Convert>
+    std::int64_t ReadPieceOfFrames(std::int64_t inPosition, std::int64_t inFrames, std::int64_t inOffset,
+                                   Convert inConvert);
     template <class Sample, class Kernel>
     bool WriteFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
                      std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel);

@@ -1,0 +1,201 @@
+// Stored audio beside one thread that does the same conversion with plain reads and writes, without a sync.
+#include "AudioFileSubSystem/AudioFileSystem.h"
+
+#include "AudioFileSubSystem/FileReader.h"
+#include "AudioFileSubSystem/InterleaveUtils.h"
+#include "AudioFileSubSystem/VirtualAudioFile.h"
+#include "core/PerformanceSettings.h"
+#include "Harness.h"
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <random>
+
+#include <fcntl.h>
+#include <malloc.h>
+#include <unistd.h>
+
+using namespace vtb::afs;
+using zodedezezuriz::AudioFormat;
+
+namespace {
+
+constexpr std::int64_t kHour = 3600 * 48000;  // frames
+constexpr std::int64_t kRequest = 65536;      // frames that operations ask for at once
+
+/// A running audio file system in a folder that goes with it.
+struct Store {
+    Store() {
+        std::filesystem::create_directory(folder);
+        AudioFileSystem::Initialize();
+        AudioFileSystem::SetupTempDirs(folder.u16string(), {}, {}, {}, false);
+    }
+    ~Store() {
+        AudioFileSystem::Terminate();
+        std::filesystem::remove_all(folder);
+    }
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("vt-benchmark-" + std::to_string(getpid()));
+};
+
+struct PlainFile {
+    explicit PlainFile(const std::filesystem::path& inPath)
+        : descriptor(open(inPath.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {}
+    ~PlainFile() { close(descriptor); }
+    const int descriptor;
+};
+
+struct Stereo {
+    std::vector<float> left = std::vector<float>(kRequest, 0.25f), right = std::vector<float>(kRequest, -0.25f);
+    std::vector<float*> channels{left.data(), right.data()};
+};
+
+/// What both sides of a comparison work with. The members end in reverse order: files before the store.
+struct HourOfStereo {
+    Store store;
+    PlainFile plain{store.folder / "plain"};
+    Stereo audio;
+    std::vector<float> block = std::vector<float>(vtb::perf::GetAFSBlockSize() / sizeof(float));
+    AudioFileSystem::FilePtr file;
+
+    void Write() {
+        file = AudioFileSystem::AudioFileCreateNormal(48000, zodedezezuriz::CreateStereoChannelLayout());
+        for (std::int64_t frame = 0; frame < kHour; frame += kRequest)
+            file->WriteChannels(frame, std::min(kRequest, kHour - frame), audio.channels, 0, 0);
+        file->FlushWrittenDataToDisk();
+    }
+    void Read() {
+        for (std::int64_t frame = 0; frame < kHour; frame += kRequest)
+            file->ReadChannels(frame, std::min(kRequest, kHour - frame), audio.channels, 0, 0);
+    }
+    /// Calls inMove(frames in this block, frames into the request, byte position) for the whole hour.
+    template <class Move>
+    void ForEachBlock(Move inMove) {
+        const std::int64_t blockFrames = static_cast<std::int64_t>(block.size() / 2);
+        for (std::int64_t frame = 0; frame < kHour; frame += blockFrames)
+            inMove(std::min(blockFrames, kHour - frame), frame % (kRequest - blockFrames), frame * 8);
+    }
+    void WritePlainly() {
+        ForEachBlock([this](std::int64_t inFrames, std::int64_t inOffset, std::int64_t inPosition) {
+            Interleave32BitFloat(block.data(), audio.channels, inFrames, inOffset, 2, 0, false);
+            benchmarks::Keep(pwrite(plain.descriptor, block.data(), inFrames * 8, inPosition));
+        });
+    }
+    void ReadPlainly() {
+        ForEachBlock([this](std::int64_t inFrames, std::int64_t inOffset, std::int64_t inPosition) {
+            benchmarks::Keep(pread(plain.descriptor, block.data(), inFrames * 8, inPosition));
+            DeInterleave32BitFloat(block.data(), audio.channels, inFrames, inOffset, 2, 0, false);
+        });
+    }
+};
+
+const benchmarks::Comparison kWrite("Stored audio: writing an hour to plain writes", 1.5, [] {
+    const auto hour = std::make_shared<HourOfStereo>();
+    return benchmarks::Pair{[=] { hour->Write(); }, [=] { hour->WritePlainly(); }};
+});
+
+const benchmarks::Comparison kRead("Stored audio: reading an hour to plain reads", 1.5, [] {
+    const auto hour = std::make_shared<HourOfStereo>();
+    hour->Write();
+    hour->WritePlainly();
+    return benchmarks::Pair{[=] { hour->Read(); }, [=] { hour->ReadPlainly(); }};
+});
+
+const benchmarks::Comparison kCachedRead("Stored audio: reading again to deinterleaving in memory", 1.5, [] {
+    constexpr std::int64_t kFrames = 49152;
+    const auto hour = std::make_shared<HourOfStereo>();
+    hour->Write();
+    const auto frames = std::make_shared<std::vector<float>>(2 * kFrames);
+    return benchmarks::Pair{[=] {
+                                for (int i = 0; i < 100; ++i)
+                                    hour->file->ReadChannels(0, kFrames, hour->audio.channels, 0, 0);
+                            },
+                            [=] {
+                                for (int i = 0; i < 100; ++i)
+                                    DeInterleave32BitFloat(frames->data(), hour->audio.channels, kFrames, 0, 2, 0,
+                                                           false);
+                            }};
+});
+
+/// Short reads all over a long file of 16-bit mono.
+struct RandomReads {
+    static constexpr int kReads = 100000;
+    static constexpr std::int64_t kFrames = 1024;
+
+    explicit RandomReads(std::int64_t inHours) : frames(inHours * kHour) {
+        const std::filesystem::path path = store.folder / "long";
+        PlainFile(path).descriptor;
+        std::filesystem::resize_file(path, frames * 2);
+        plain = std::make_unique<PlainFile>(path);
+        file = AudioFileSystem::AudioFileOpen(path.u16string(), frames * 2, 0, nullptr);
+        AudioFormat format = AudioFormat::CreateDefaultAudioFormat(1, 48000);
+        format.SetSampleType(zodedezezuriz::kAudioSampleType_Int16);
+        file->SetFormat(format);
+    }
+    template <class Read>
+    void ForEachPlace(Read inRead) const {
+        std::mt19937_64 random(1);
+        for (int i = 0; i < kReads; ++i) inRead(static_cast<std::int64_t>(random() % (frames - kFrames)));
+    }
+    void Read() {
+        ForEachPlace([this](std::int64_t inFrame) { file->ReadChannels(inFrame, kFrames, audio.channels, 0, 0); });
+    }
+    void ReadPlainly() {
+        const std::int64_t size = vtb::perf::GetAFSBlockSize();
+        ForEachPlace([&](std::int64_t inFrame) {
+            for (std::int64_t i = inFrame * 2 / size; i * size < (inFrame + kFrames) * 2; ++i)
+                benchmarks::Keep(pread(plain->descriptor, block.data(), size, i * size));
+        });
+    }
+    /// Time to that of the plain reads, undisturbed.
+    double MeasureRatio() {
+        const auto measure = [](auto inWork) {
+            const auto start = std::chrono::steady_clock::now();
+            inWork();
+            return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        };
+        double subject = 1e9, baseline = 1e9;
+        for (int turn = 0; turn < 5; ++turn) {
+            subject = std::min(subject, measure([this] { Read(); }));
+            baseline = std::min(baseline, measure([this] { ReadPlainly(); }));
+        }
+        return subject / baseline;
+    }
+
+    const std::int64_t frames;
+    Store store;
+    std::unique_ptr<PlainFile> plain;
+    std::vector<char> block = std::vector<char>(vtb::perf::GetAFSBlockSize());
+    std::vector<float> samples = std::vector<float>(kFrames);
+    struct {
+        std::vector<float*> channels;
+    } audio{{samples.data()}};
+    AudioFileSystem::FilePtr file;
+};
+
+const benchmarks::Comparison kRandomReads("Stored audio: short reads in ten hours to plain reads", 2.0, [] {
+    const auto reads = std::make_shared<RandomReads>(10);
+    return benchmarks::Pair{[=] { reads->Read(); }, [=] { reads->ReadPlainly(); }};
+});
+
+const benchmarks::Comparison kLongFile("Stored audio: short reads in ten hours to those in one", 1.1, [] {
+    const double ten = RandomReads(10).MeasureRatio();
+    return benchmarks::Figures{ten, RandomReads(1).MeasureRatio()};
+});
+
+const benchmarks::Comparison kMemory("Stored audio: memory for an hour to the cache's ceiling", 1.0, [] {
+    constexpr double kCeiling = 268435456, kBytesForEachBlock = 64;
+    const auto getUsed = [] {
+        const auto info = mallinfo2();
+        return static_cast<double>(info.uordblks + info.hblkhd);
+    };
+    const double before = getUsed();
+    HourOfStereo hour;
+    hour.Write();
+    hour.Read();
+    return benchmarks::Figures{getUsed() - before,
+                               kCeiling + kBytesForEachBlock * AudioFileSystem::GetNumAllocatedVABlocks()};
+});
+
+}  // namespace
