@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <string>
 
 namespace vtb::spectral {
 
@@ -36,7 +37,7 @@ void WriteRequest(vidavad::UTF16StringStream& ioPage, const SpectralDataRequest&
            << vidavad::utility::NumberToString(inRequest.GetEndTime() / sampleRate) << "]\r\n";
 }
 
-bool CanBeWritten(const SpectralDataRequest* inRequest) {
+bool CanBeWritten(const SpectralDataRequest::Ptr& inRequest) {
     return inRequest && inRequest->GetDocument() && inRequest->GetDocument()->GetSampleRate() != 0;
 }
 
@@ -69,6 +70,10 @@ void SpectralDataManager::Initialize() {
 
 void SpectralDataManager::Terminate() {
     CancelCurrentRequest(nullptr);
+    StopSpectralWorker();
+}
+
+void SpectralDataManager::StopSpectralWorker() {
     std::shared_ptr<vidavad::threads::AsyncThreadedSubExecutor> executor;
     {
         const std::lock_guard lock(mLock);
@@ -112,6 +117,11 @@ void SpectralDataManager::ProcessCurrentRequest() {
 SpectralDataRequest::Ptr SpectralDataManager::GetCurrentRequest() const {
     const std::lock_guard lock(mLock);
     return mCurrent;
+}
+
+SpectralDataManager::Queue SpectralDataManager::GetPendingRequests() const {
+    const std::lock_guard lock(mLock);
+    return mQueue;
 }
 
 // The queue.
@@ -202,31 +212,31 @@ void SpectralDataManager::CancelCurrentRequest(const boost::intrusive_ptr<AudioS
 // The debug page.
 
 void SpectralDataManager::OnDebugMonitorCallback(vidavad::UTF16StringStream& ioPage) const {
-    Queue pending;  // copies, so that the last references go after the lock
-    SpectralDataRequest::Ptr current;
-    const std::lock_guard lock(mLock);
-    pending = mQueue;
-    current = mCurrent;
-    if (mExecutor) {
-        ioPage << "Thread Count:  " << static_cast<std::int32_t>(mExecutor->GetThreadCount()) << "\r\n"
-               << "Terminated:  " << ToText(mExecutor->IsTerminated()) << "\r\n"
-               << "Request Process Enabled:  " << ToText(mRunning) << "\r\n"
-               << "Request Process Stopped:  " << ToText(mStopped) << "\r\n";
-    }
+    WriteWorkerState(ioPage);
     ioPage << "Current Operation:\r\n";
-    if (CanBeWritten(current.get())) {
+    if (const SpectralDataRequest::Ptr current = GetCurrentRequest(); CanBeWritten(current)) {
         ioPage << "\t";
         WriteRequest(ioPage, *current);
     }
+    const Queue pending = GetPendingRequests();
     ioPage << "Pending Operations:  " << static_cast<std::uint64_t>(pending.size()) << "\r\n";
     constexpr std::int32_t kListed = 11;
     std::int32_t number = 0;
     for (const SpectralDataRequest::Ptr& request : pending) {
         if (++number > kListed) break;
-        if (!CanBeWritten(request.get())) continue;
+        if (!CanBeWritten(request)) continue;
         ioPage << "\t[" << number << "] ";
         WriteRequest(ioPage, *request);
     }
+}
+
+void SpectralDataManager::WriteWorkerState(vidavad::UTF16StringStream& ioPage) const {
+    const std::lock_guard lock(mLock);
+    if (!mExecutor) return;
+    ioPage << "Thread Count:  " << static_cast<std::int32_t>(mExecutor->GetThreadCount()) << "\r\n"
+           << "Terminated:  " << ToText(mExecutor->IsTerminated()) << "\r\n"
+           << "Request Process Enabled:  " << ToText(mRunning) << "\r\n"
+           << "Request Process Stopped:  " << ToText(mStopped) << "\r\n";
 }
 
 // What documents call.

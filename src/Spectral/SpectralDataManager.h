@@ -45,8 +45,10 @@ private:
 
     bool ReorderQueue(const SpectralDataRequest& inRequest, Queue& outRemoved);
     void OnDebugMonitorCallback(vidavad::UTF16StringStream& ioPage) const;
+    void WriteWorkerState(vidavad::UTF16StringStream& ioPage) const;
 
     SpectralDataRequest::Ptr GetCurrentRequest() const;
+    Queue GetPendingRequests() const;
     void EnqueueRequest(const SpectralDataRequest::Ptr& inRequest);
     void ReplaceRequests(const SpectralDataRequest::Ptr& inCurrent, const SpectralDataRequest::Ptr& inRequest);
     template <class Predicate>
@@ -55,6 +57,7 @@ private:
     void SpectralWorkerLoop();
     bool WaitForRequest();
     void ProcessCurrentRequest();
+    void StopSpectralWorker();
 
     mutable std::mutex mLock;
     Queue mQueue;

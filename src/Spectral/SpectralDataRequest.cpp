@@ -185,9 +185,11 @@ bool SpectralDataRequest::ComputePass(Spectra& ioSpectra, Pass& ioPass) {
 }
 
 void SpectralDataRequest::Notify(double inStart, double inLength) const {
-    ThreadUtils::CallFunctionOnUIThread([document = mDocument, inStart, inLength] {
+    const auto notify = [document = mDocument, inStart, inLength] {
         AudioSourceSequence::NotifySpectralDataUpdate(document, inStart, inLength);
-    });
+    };
+    constexpr bool kAlwaysPost = true;  // while the engine stops, nobody listens
+    ThreadUtils::CallFunctionOnUIThread(notify, kAlwaysPost);
 }
 
 }  // namespace vtb::spectral

@@ -2,6 +2,8 @@
 
 #include "AsyncOperations/AsyncQueueManager.h"
 #include "AudioFileSubSystem/AudioFileSystem.h"
+#include "Spectral/PitchThreadQueue.h"
+#include "Spectral/SpectralDataManager.h"
 #include "core/DebugFlags.h"
 #include "core/SilenceUtils.h"
 #include "core/ThreadUtils.h"
@@ -40,6 +42,8 @@ void Initializer::Initialize() {
     ThreadUtils::Initialize();
     afs::AudioFileSystem::Initialize();
     zedevirav::Player::Initialize(kPlayerThreadPriority);
+    spectral::SpectralDataManager::GetInstance().Initialize();
+    pitch::PitchThreadQueue::Initialize();
     mInitialized = true;
 }
 
@@ -48,6 +52,8 @@ void Initializer::Terminate() {
     AsyncQueueManager::Terminate();
     zedevirav::AudioDeviceRenderer::Terminate();
     lumaudiodevice::Shutdown();
+    spectral::SpectralDataManager::GetInstance().Terminate();
+    pitch::PitchThreadQueue::Terminate();
     zedevirav::Player::Terminate();
     afs::AudioFileSystem::Terminate();
     SilenceUtils::Terminate();
