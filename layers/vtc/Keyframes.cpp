@@ -110,16 +110,13 @@ void KeyframeContainer::RemoveKeyframes(std::int64_t inFrom, std::int64_t inTo, 
     if (inNotify) SendKeyframesChangedSignal(false);
 }
 
-void KeyframeContainer::ReplaceKeyframes(std::int64_t inFrom, std::int64_t inTo, const KeyframeList& inKeyframes) {
+void KeyframeContainer::ReplaceKeyframes(std::int64_t inFrom, std::int64_t inTo, KeyframeList inKeyframes) {
     std::lock_guard lock(mMutex);
     const auto first = FindFrom(inFrom);
     const auto last = std::max(first, FindFrom(inTo));
-    KeyframeList result;
-    result.reserve(mKeyframes.size() + inKeyframes.size());
-    result.insert(result.end(), mKeyframes.begin(), first);
-    result.insert(result.end(), inKeyframes.begin(), inKeyframes.end());
-    result.insert(result.end(), last, mKeyframes.end());
-    mKeyframes.swap(result);
+    inKeyframes.insert(inKeyframes.begin(), mKeyframes.begin(), first);
+    inKeyframes.insert(inKeyframes.end(), last, mKeyframes.end());
+    mKeyframes.swap(inKeyframes);
     ChangedLocked();
 }
 

@@ -95,7 +95,7 @@ public:
     void GetKeyframes(KeyframeSet& outKeyframes) const;  // replaces the set's contents
     void SetKeyframes(const KeyframeSet&, bool inNotify);
     /// Exchanges everything in [from, to) for other keyframes in one go. No signal.
-    void ReplaceKeyframes(std::int64_t inFrom, std::int64_t inTo, const KeyframeList& inKeyframes);
+    void ReplaceKeyframes(std::int64_t inFrom, std::int64_t inTo, KeyframeList inKeyframes);
     boost::intrusive_ptr<KeyframeRenderData> CreateRenderData() const;
     bool CanShowSplines() const;  // enough keyframes for a smooth line to differ from a straight one
     bool AreSplinesEnabled() const;

@@ -46,6 +46,7 @@ void AudioComponentGroup::LoadEffectListMessage::RemoveMembers() {
     for (const AudioComponent::Ptr& member : mGroup->GetMembers()) {
         if (Contains(mRequested, member)) continue;
         mRemoved.push_back(member);
+        mGroup->mLeaving[member.get()] = this;
         mGroup->DisconnectComponentLatencyChanged(member);
     }
 }
@@ -53,6 +54,7 @@ void AudioComponentGroup::LoadEffectListMessage::RemoveMembers() {
 void AudioComponentGroup::LoadEffectListMessage::AddOrKeepMember(const AudioComponent::Ptr& inComponent,
                                                                  std::int64_t inLatencyBefore) {
     const bool isMember = Contains(mGroup->GetMembers(), inComponent);
+    mGroup->mLeaving.erase(inComponent.get());
     if (!isMember) mGroup->ConnectComponentLatencyChanged(inComponent);
     // One that is still busy was taken out by a message that is on its way: the render side may be inside it.
     if (isMember || inComponent->IsBusy()) {
@@ -80,9 +82,15 @@ zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::E
     return kFinished;
 }
 
-// A component that a later message has put back goes on, and was never removed for anybody.
+// A component that a later message has put back goes on, and was never removed for anybody; if it has left again since,
+// the render side may still be inside it, and the message that it left with will stop it.
 void AudioComponentGroup::LoadEffectListMessage::StopRemoved() {
-    std::erase_if(mRemoved, [&](const auto& component) { return Contains(mGroup->GetMembers(), component); });
+    std::erase_if(mRemoved, [&](const AudioComponent::Ptr& component) {
+        const auto leaving = mGroup->mLeaving.find(component.get());
+        if (leaving == mGroup->mLeaving.end() || leaving->second != this) return true;
+        mGroup->mLeaving.erase(leaving);
+        return false;
+    });
     for (const AudioComponent::Ptr& component : mRemoved)
         if (component->IsBusy()) component->Stop();
 }

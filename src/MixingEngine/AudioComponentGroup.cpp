@@ -147,6 +147,7 @@ void AudioComponentGroup::LoadEffectList(const ComponentList& inComponents) {
     mLatencyConnections.clear();
     std::int64_t latency = 0;
     for (const AudioComponent::Ptr& member : members) {
+        mLeaving.erase(member.get());
         member->SetProcSize(GetProcSize());
         latency += member->GetInitialDelay();
         ConnectComponentLatencyChanged(member);

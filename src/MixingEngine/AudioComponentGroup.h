@@ -116,6 +116,8 @@ private:
     std::size_t GetSharedChannelCount(const Block& inBlock) const;
 
     std::map<const AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
+    /// Which message stops a component that has left; none while a later message has put it back.
+    std::map<const AudioComponent*, const LoadEffectListMessage*> mLeaving;
     RenderSlot<Chain> mChain;    ///< never null
     RenderSlot<Meters> mMeters;  ///< null while nobody wants them
     std::unique_ptr<AudioBuffer> mScratch;

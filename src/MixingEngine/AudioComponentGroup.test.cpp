@@ -195,6 +195,22 @@ TEST_F(RunningGroup, AComponentPutBackInTimeNeverLeaves) {
     EXPECT_EQ(Render(), 256.0f);
 }
 
+TEST_F(RunningGroup, AComponentThatLeavesTwiceIsStoppedWhenTheRenderSideHasLetGo) {
+    const auto filter = MakeFilter(0, 0.5f);
+    mGroup->LoadEffectList({filter});
+    Start();
+    Post({});
+    Render();
+    Post({filter});
+    Render();
+    Post({});
+    mQueue->PumpFromControlThread();
+    EXPECT_FALSE(GetFilter(filter).IsSuspended()) << "only the first message has come back";
+    Render();
+    mQueue->PumpFromControlThread();
+    EXPECT_TRUE(GetFilter(filter).IsSuspended());
+}
+
 TEST_F(RunningGroup, SideChainsFollowTheLatencyInFrontOfThem) {
     const auto first = MakeFilter(kBlock), second = MakeFilter(0);
     GetFilter(second).SetSideChainTargetBus(

@@ -137,8 +137,8 @@ void AudioFilterComponent::SetVtComponent(FilterPtr inFilter) {
         ConnectFilter(inFilter);
     }
     OnAudioFilterTargetFormatChanged();  // of the previous effect; owners write the new one's side chain themselves
-    ReplaceForRenderSide(mHost, std::move(host), [inFilter](Host& ioOld) {
-        if (ioOld.filter != inFilter) SuspendFilter(*ioOld.filter);
+    ReplaceForRenderSide(mHost, std::move(host), [this](Host& ioOld) {
+        if (ioOld.filter != GetAudioFilter()) SuspendFilter(*ioOld.filter);
     });
     SetParamInterface(inFilter, this);
     UpdateReportedLatency();

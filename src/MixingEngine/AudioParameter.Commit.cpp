@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace vtb {
 
@@ -13,62 +14,111 @@ namespace {
 constexpr float kOnTheLine = 0.01f;         // how far a point may lie from a straight line and still be left out
 constexpr float kUsualHoldSeconds = 0.03f;  // between the end of a value and the next one, without interval thinning
 
-std::int64_t GetMinimumGap(std::uint32_t inMilliseconds, std::uint32_t inSampleRate) {
-    return static_cast<std::int64_t>(static_cast<float>(inMilliseconds) * 0.001f * static_cast<float>(inSampleRate));
-}
-
-/// Appends in ascending order; a later value at the same position replaces the earlier one.
-void AddPoint(KeyframeList& ioPoints, float inValue, std::int64_t inPosition) {
-    if (!ioPoints.empty() && ioPoints.back().position >= inPosition)
-        ioPoints.back().value = inValue;
-    else
-        ioPoints.push_back({inValue, inPosition});
-}
-
-/// Turns recorded values into steps: each value holds until shortly before the next one.
-KeyframeList BuildSteps(const std::vector<AutomationRecording::Point>& inRecorded, float inStartValue,
-                        std::int64_t inStart, std::int64_t inHoldGap) {
-    KeyframeList points;
-    float value = inStartValue;
-    std::int64_t last = inStart;
-    const auto holdUntil = [&](std::int64_t inPosition) {
-        const std::int64_t position = inPosition - inHoldGap;
-        if (position > last && position >= 0) AddPoint(points, value, position);
+/// Turns the recorded values of one touch into few keyframes, one after the other, without lists in between: a ride of
+/// ten minutes has 50,000 of them.
+///
+/// Values become steps, each of which holds until shortly before the next one. Points near the straight line between
+/// their neighbours are left out, then those that follow the one before too closely; the last one always stays.
+class KeyframeWriter {
+public:
+    struct Thinning {
+        bool linear;
+        bool interval;
+        std::int64_t minimumGap;
+        std::int64_t holdGap;
     };
-    for (const AutomationRecording::Point& point : inRecorded) {
-        if (point.value == value) continue;
-        holdUntil(point.position);
-        AddPoint(points, point.value, point.position);
-        value = point.value;
-        last = point.position;
-    }
-    if (!inRecorded.empty()) holdUntil(inRecorded.back().position);
-    return points;
-}
 
-/// Drops points near the straight line between the last kept one and the next; corners of level stretches stay.
-KeyframeList ThinLinearPoints(const KeyframeList& inPoints) {
-    if (inPoints.size() <= 2) return inPoints;
-    KeyframeList kept = {inPoints.front()};
-    for (std::size_t i = 1; i + 1 < inPoints.size(); ++i) {
-        const auto &anchor = kept.back(), &point = inPoints[i], &next = inPoints[i + 1];
-        const float part =
-            static_cast<float>(point.position - anchor.position) / static_cast<float>(next.position - anchor.position);
-        const float line = anchor.value + (next.value - anchor.value) * part;
-        const bool isCorner = (point.value == anchor.value) != (point.value == next.value);
-        if (std::fabs(line - point.value) > kOnTheLine || isCorner) kept.push_back(point);
+    KeyframeWriter(const Thinning& inThinning, float inStartValue, std::int64_t inStart, std::int64_t inEnd,
+                   std::size_t inPointCount)
+        : mThinning(inThinning), mValue(inStartValue), mLastChange(inStart) {
+        const auto intervals = static_cast<std::size_t>((inEnd - inStart) / (inThinning.minimumGap + 1));
+        mKeyframes.reserve(std::min(2 * inPointCount, intervals) + kEnds);
+        mKeyframes.push_back({inStartValue, inStart});
     }
-    kept.push_back(inPoints.back());
-    return kept;
-}
 
-KeyframeList ThinByInterval(const KeyframeList& inPoints, std::int64_t inMinimumGap) {
-    if (inPoints.size() <= 1) return inPoints;
-    KeyframeList kept = {inPoints.front()};
-    for (std::size_t i = 1; i < inPoints.size(); ++i)
-        if (i + 1 == inPoints.size() || inPoints[i].position - kept.back().position > inMinimumGap)
-            kept.push_back(inPoints[i]);
-    return kept;
+    void AddValue(float inValue, std::int64_t inPosition) {
+        if (inValue == mValue) return;
+        HoldUntil(inPosition);
+        AddPoint(inValue, inPosition);
+        mValue = inValue;
+        mLastChange = inPosition;
+    }
+
+    KeyframeList Finish(std::int64_t inLastPosition) {
+        HoldUntil(inLastPosition);
+        if (mNewest) ThinByLine(*mNewest);
+        if (mCandidate) ThinByInterval(*mCandidate);
+        if (mSkipped) Keep(*mSkipped);
+        return std::move(mKeyframes);
+    }
+
+private:
+    using Point = vtc::KeyframeBase<float>;
+    static constexpr std::size_t kEnds = 4;  // beside the points that the thinning lets through
+
+    void HoldUntil(std::int64_t inPosition) {
+        const std::int64_t position = inPosition - mThinning.holdGap;
+        if (position > mLastChange && position >= 0) AddPoint(mValue, position);
+    }
+
+    // A later value at the same position replaces the earlier one.
+    void AddPoint(float inValue, std::int64_t inPosition) {
+        if (mNewest && mNewest->position < inPosition) ThinByLine(*mNewest);
+        mNewest = Point{inValue, std::max(inPosition, mNewest ? mNewest->position : inPosition)};
+    }
+
+    // The corners of level stretches lie on the line, but are needed.
+    void ThinByLine(const Point& inNext) {
+        if (!mThinning.linear || !mAnchor) {
+            mAnchor = inNext;
+            return ThinByInterval(inNext);
+        }
+        if (mCandidate) {
+            const float part = static_cast<float>(mCandidate->position - mAnchor->position) /
+                               static_cast<float>(inNext.position - mAnchor->position);
+            const float line = mAnchor->value + (inNext.value - mAnchor->value) * part;
+            const bool isCorner = (mCandidate->value == mAnchor->value) != (mCandidate->value == inNext.value);
+            if (std::fabs(line - mCandidate->value) > kOnTheLine || isCorner) {
+                mAnchor = mCandidate;
+                ThinByInterval(*mCandidate);
+            }
+        }
+        mCandidate = inNext;
+    }
+
+    void ThinByInterval(const Point& inPoint) {
+        mSkipped.reset();
+        if (!mThinning.interval || !mHasPoints || inPoint.position - mKeyframes.back().position > mThinning.minimumGap)
+            Keep(inPoint);
+        else
+            mSkipped = inPoint;
+    }
+
+    void Keep(const Point& inPoint) {
+        mHasPoints = true;
+        if (mKeyframes.back().position == inPoint.position)
+            mKeyframes.back().value = inPoint.value;
+        else
+            mKeyframes.push_back(inPoint);
+    }
+
+    const Thinning mThinning;
+    float mValue;
+    std::int64_t mLastChange;
+    std::optional<Point> mNewest;     // its value may still be replaced
+    std::optional<Point> mAnchor;     // the last point that stayed on the line's account
+    std::optional<Point> mCandidate;  // stays or goes when the next one is known
+    std::optional<Point> mSkipped;    // stays if it is the last
+    bool mHasPoints = false;          // beside the start
+    KeyframeList mKeyframes;
+};
+
+KeyframeWriter::Thinning MakeThinning(bool inLinear, bool inInterval, std::uint32_t inMilliseconds,
+                                      std::uint32_t inSampleRate) {
+    const float rate = static_cast<float>(inSampleRate);
+    const auto minimumGap = static_cast<std::int64_t>(static_cast<float>(inMilliseconds) * 0.001f * rate);
+    return {inLinear, inInterval, minimumGap,
+            inInterval ? minimumGap + 1 : static_cast<std::int64_t>(rate * kUsualHoldSeconds)};
 }
 
 }  // namespace
@@ -111,15 +161,15 @@ void AudioParameter::MergeEndedPasses() {
 bool AudioParameter::ChangesAnything(const AutomationRecording::Pass& inPass) const {
     if (!mKeyframes->IsEmpty()) return true;
     const float defaultValue = mKeyframes->GetDefaultValue();
+    bool changes = false;
     for (const AutomationRecording::Touch& touch : inPass.touches)
-        for (const AutomationRecording::Point& point : touch.points)
-            if (point.value != defaultValue) return true;
-    return false;
+        touch.ForEachPoint([&](float inValue, std::int64_t) { changes |= inValue != defaultValue; });
+    return changes;
 }
 
 // Cuts the touched stretch out of the envelope, with a block on either side, and joins the recorded values to the rest.
 void AudioParameter::MergeTouch(const AutomationRecording::Touch& inTouch, float inValueAtPassEnd) {
-    if (inTouch.points.empty()) return;
+    if (inTouch.pointCount == 0) return;
     const std::int64_t start = std::max<std::int64_t>(0, inTouch.start - mBlockSize);
     const std::int64_t end = inTouch.end + mBlockSize;
     const float startValue = mKeyframes->GetValue(start);
@@ -127,19 +177,18 @@ void AudioParameter::MergeTouch(const AutomationRecording::Touch& inTouch, float
     const bool goesOn = mKeyframes->GetLastKeyframe(&lastKeyframe, nullptr) && lastKeyframe >= end;
     const float endValue = inTouch.open && !goesOn ? inValueAtPassEnd : mKeyframes->GetValue(end);
 
-    const std::int64_t minimumGap = GetMinimumGap(mMinimumTimeInterval, mSampleRate);
-    const std::int64_t holdGap = mMinimumTimeIntervalThinning
-                                     ? minimumGap + 1
-                                     : static_cast<std::int64_t>(static_cast<float>(mSampleRate) * kUsualHoldSeconds);
-    KeyframeList points = BuildSteps(inTouch.points, startValue, start, holdGap);
-    if (mLinearPointThinning) points = ThinLinearPoints(points);
-    if (mMinimumTimeIntervalThinning) points = ThinByInterval(points, minimumGap);
-
-    KeyframeList keyframes = {{startValue, start}};
-    for (const auto& point : points) AddPoint(keyframes, point.value, point.position);
-    const bool meetsEnd = endValue == inTouch.points.back().value;
-    if (!meetsEnd) AddPoint(keyframes, endValue, end);
-    mKeyframes->ReplaceKeyframes(start, meetsEnd ? end : end + 1, keyframes);
+    KeyframeWriter writer(
+        MakeThinning(mLinearPointThinning, mMinimumTimeIntervalThinning, mMinimumTimeInterval, mSampleRate), startValue,
+        start, end, inTouch.pointCount);
+    std::int64_t lastPosition = start;
+    inTouch.ForEachPoint([&](float inValue, std::int64_t inPosition) {
+        writer.AddValue(inValue, inPosition);
+        lastPosition = inPosition;
+    });
+    KeyframeList keyframes = writer.Finish(lastPosition);
+    const bool meetsEnd = endValue == inTouch.lastValue;
+    if (!meetsEnd) keyframes.push_back({endValue, end});
+    mKeyframes->ReplaceKeyframes(start, meetsEnd ? end : end + 1, std::move(keyframes));
 }
 
 }  // namespace vtb

@@ -6,9 +6,9 @@
 namespace vtb {
 
 namespace {
-constexpr std::size_t kFirstBlockLength = 32;   // enough until the user moves the control
-constexpr std::size_t kEventsAroundGlide = 32;  // what a change can add beside the glide that follows it
-constexpr std::size_t kLongestGlide = 65536;    // blocks; a longer one is recorded as far as there is room
+constexpr std::size_t kFirstBlockLength = 32;    // enough until the user moves the control
+constexpr std::size_t kEventsAroundGlide = 224;  // what changes can add beside the glide that follows them
+constexpr std::size_t kLongestGlide = 65536;     // blocks; a longer one is recorded as far as there is room
 }  // namespace
 
 AutomationRecording::~AutomationRecording() {
@@ -18,7 +18,8 @@ AutomationRecording::~AutomationRecording() {
 void AutomationRecording::Start(std::size_t inGlideBlocks) {
     Release();
     mBlockLength = std::min(inGlideBlocks, kLongestGlide) + kEventsAroundGlide;
-    mReading = mWriting = new Block(kFirstBlockLength);
+    mReading = std::make_shared<Block>(kFirstBlockLength);
+    mWriting = mReading.get();
     mRead = 0;
     mPass = {};
     mPassHasEvents = mRunOpen = false;
@@ -28,10 +29,7 @@ void AutomationRecording::Start(std::size_t inGlideBlocks) {
 void AutomationRecording::Release() {
     mStarted = false;
     delete mSpare.exchange(nullptr);
-    while (mReading) {
-        Block* next = mReading->next;
-        delete std::exchange(mReading, next);
-    }
+    while (mReading) mReading.reset(mReading->next.load());
     mWriting = nullptr;
 }
 
@@ -57,7 +55,7 @@ void AutomationRecording::Append(const Event& inEvent) {
 }
 
 void AutomationRecording::CloseRun() {
-    if (std::exchange(mRunOpen, false) && mRun.position != mRunStart) Append({mRun.position, mRun.value, Kind::kValue});
+    if (std::exchange(mRunOpen, false) && mRunEnd != mRunStart) Append({mRunEnd, mRunValue, Kind::kValue});
 }
 
 void AutomationRecording::AddToTouchPattern(std::int64_t inPosition) {
@@ -68,14 +66,14 @@ void AutomationRecording::AddToTouchPattern(std::int64_t inPosition) {
 
 void AutomationRecording::AddToWriteCache(float inValue, std::int64_t inPosition) {
     if (!mStarted) return;
-    if (mRunOpen && mRun.value == inValue) {
-        mRun.position = inPosition;
+    if (mRunOpen && mRunValue == inValue) {
+        mRunEnd = inPosition;
         return;
     }
     CloseRun();
     Append({inPosition, inValue, Kind::kValue});
-    mRun = {inValue, inPosition};
-    mRunStart = inPosition;
+    mRunValue = inValue;
+    mRunStart = mRunEnd = inPosition;
     mRunOpen = true;
 }
 
@@ -94,14 +92,22 @@ void AutomationRecording::DropPass() {
     mPassHasEvents = false;
 }
 
+void AutomationRecording::Touch::AddPoint(const std::shared_ptr<const Block>& inBlock, std::size_t inIndex) {
+    if (mParts.empty() || mParts.back().block != inBlock) mParts.push_back({inBlock, inIndex, inIndex});
+    mParts.back().end = inIndex + 1;
+    ++pointCount;
+    lastValue = inBlock->events[inIndex].value;
+    end = inBlock->events[inIndex].position;
+}
+
 std::vector<AutomationRecording::Pass> AutomationRecording::TakeEndedPasses() {
     std::vector<Pass> passes;
     while (mReading) {
         Block* next = mReading->next.load(std::memory_order_acquire);  // before the count: a block with a next is full
         const std::size_t count = mReading->count.load(std::memory_order_acquire);
-        for (; mRead < count; ++mRead) Read(mReading->events[mRead], passes);
+        for (; mRead < count; ++mRead) ReadEvent(passes);
         if (!next) break;
-        delete std::exchange(mReading, next);
+        mReading.reset(next);
         mRead = 0;
     }
     if (mReading && 2 * mRead > mReading->events.size())
@@ -109,24 +115,23 @@ std::vector<AutomationRecording::Pass> AutomationRecording::TakeEndedPasses() {
     return passes;
 }
 
-void AutomationRecording::Read(const Event& inEvent, std::vector<Pass>& ioPasses) {
-    const bool touching = !mPass.touches.empty() && mPass.touches.back().open;
-    switch (inEvent.kind) {
+void AutomationRecording::ReadEvent(std::vector<Pass>& ioPasses) {
+    const Event& event = mReading->events[mRead];
+    Touch* touch = mPass.touches.empty() || !mPass.touches.back().open ? nullptr : &mPass.touches.back();
+    switch (event.kind) {
         case Kind::kTouch:
-            if (touching) {
-                mPass.touches.back().end = inEvent.position;
-                mPass.touches.back().open = false;
+            if (touch) {
+                touch->end = event.position;
+                touch->open = false;
             } else {
-                mPass.touches.push_back({inEvent.position, inEvent.position, true, {}});
+                mPass.touches.emplace_back(event.position);
             }
             break;
         case Kind::kValue:
-            if (!touching) break;
-            mPass.touches.back().points.push_back({inEvent.value, inEvent.position});
-            mPass.touches.back().end = inEvent.position;
+            if (touch) touch->AddPoint(mReading, mRead);
             break;
         case Kind::kPassEnd:
-            mPass.endValue = inEvent.value;
+            mPass.endValue = event.value;
             ioPasses.push_back(std::exchange(mPass, {}));
             break;
         case Kind::kPassDropped:

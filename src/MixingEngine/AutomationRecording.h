@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 namespace vtb {
@@ -12,16 +13,48 @@ namespace vtb {
 /// The render side writes it and the control side takes finished passes out, without a lock. The render side never
 /// allocates: before every change that it may have to record, the control side puts a spare block of memory aside.
 class AutomationRecording {
-public:
-    struct Point {
-        float value;  ///< normalized
+    enum class Kind : std::uint32_t { kTouch, kValue, kPassEnd, kPassDropped };
+    struct Event {
         std::int64_t position;
+        float value;
+        Kind kind;
     };
-    struct Touch {
-        std::int64_t start = 0;
-        std::int64_t end = 0;
-        bool open = true;           ///< still held when the pass ended; its end is the last point then
-        std::vector<Point> points;  ///< a run of equal values is kept as its first and last point
+    struct Block {
+        explicit Block(std::size_t inLength) : events(inLength) {}
+        std::vector<Event> events;
+        std::atomic<std::size_t> count{0};
+        std::atomic<Block*> next{nullptr};
+    };
+
+public:
+    /// One touch. Its points stay where the render side has put them.
+    class Touch {
+    public:
+        explicit Touch(std::int64_t inStart) : start(inStart), end(inStart) {}
+
+        std::int64_t start;
+        std::int64_t end;  ///< the last point's while it is open
+        bool open = true;  ///< still held when the pass ended
+        std::size_t pointCount = 0;
+        float lastValue = 0.0f;
+
+        /// Calls inFunction(value, position). Of a run of equal values only the first and the last point are there.
+        template <class Function>
+        void ForEachPoint(Function inFunction) const {
+            for (const Part& part : mParts)
+                for (std::size_t i = part.first; i < part.end; ++i)
+                    inFunction(part.block->events[i].value, part.block->events[i].position);
+        }
+
+    private:
+        friend class AutomationRecording;
+        struct Part {
+            std::shared_ptr<const Block> block;
+            std::size_t first, end;
+        };
+        void AddPoint(const std::shared_ptr<const Block>& inBlock, std::size_t inIndex);
+
+        std::vector<Part> mParts;
     };
     struct Pass {
         std::vector<Touch> touches;
@@ -52,38 +85,25 @@ public:
     void DropPass();
 
 private:
-    enum class Kind : std::uint32_t { kTouch, kValue, kPassEnd, kPassDropped };
-    struct Event {
-        std::int64_t position;
-        float value;
-        Kind kind;
-    };
-    struct Block {
-        explicit Block(std::size_t inLength) : events(inLength) {}
-        std::vector<Event> events;
-        std::atomic<std::size_t> count{0};
-        std::atomic<Block*> next{nullptr};
-    };
-
     void Append(const Event& inEvent);
     void CloseRun();
-    void Read(const Event& inEvent, std::vector<Pass>& ioPasses);
+    void ReadEvent(std::vector<Pass>& ioPasses);
 
     std::atomic<bool> mStarted{false};
     std::size_t mBlockLength = 0;
     std::atomic<Block*> mSpare{nullptr};  ///< made by the control side, taken by the render side
 
     // Control side
-    Block* mReading = nullptr;  ///< the oldest block that is left
-    std::size_t mRead = 0;      ///< events taken out of it
-    Pass mPass;                 ///< being put together
+    std::shared_ptr<Block> mReading;  ///< the oldest block that is left; those behind it are reached through it
+    std::size_t mRead = 0;            ///< events taken out of it
+    Pass mPass;                       ///< being put together
 
     // Render side
     Block* mWriting = nullptr;
     bool mPassHasEvents = false;
     bool mRunOpen = false;  ///< the last value may go on
-    Point mRun{};           ///< its newest point
-    std::int64_t mRunStart = 0;
+    float mRunValue = 0.0f;
+    std::int64_t mRunStart = 0, mRunEnd = 0;
 };
 
 }  // namespace vtb
