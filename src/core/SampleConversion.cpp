@@ -244,5 +244,10 @@ void ConvertBufferFromFloats(const float* inFloats, void* outDestination, std::i
     }
 }
 
+void FillWithSilence(void* outSamples, std::int64_t inCount, AudioSampleType inType) {
+    const int silence = inType == kAudioSampleType_UInt8 ? 0x80 : 0;
+    if (inCount > 0) std::memset(outSamples, silence, static_cast<std::size_t>(inCount) * GetBytesPerSample(inType));
+}
+
 }  // namespace vtb
 #endif  // HWY_ONCE

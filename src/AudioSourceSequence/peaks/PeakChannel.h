@@ -18,7 +18,8 @@ namespace vtb::pk {
 class PeakChannel : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<PeakChannel>;
-    /// Stretches of samples whose peaks are only roughly right after an edit: redraw, or recalculate from the audio.
+    /// Stretches of samples whose peaks are only roughly right after an edit, because peaks were cut there: redraw, or
+    /// recalculate from the audio. Cut silence stays exact and is left out, for it can be hours long.
     using Ranges = std::vector<vidavad::value_range<std::int64_t>>;
 
     PeakChannel();
@@ -50,7 +51,9 @@ public:
                      bool inLoop, std::int64_t inLoopLength) const;
 
 private:
-    vidavad::value_range<std::int64_t> GetInvalidationRange(std::int64_t inPosition, bool inBefore, bool inAfter) const;
+    // Called with the lock held.
+    void Put(const PeakData::Ptr& inData);
+    void AddInvalidationRange(std::int64_t inPosition, Ranges& ioRanges) const;
 
     PeakData::Ptr mData;
     mutable vidavad::threads::RecursiveMutex mMutex;

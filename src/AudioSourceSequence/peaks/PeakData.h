@@ -1,5 +1,7 @@
 #pragma once
 
+#include "AudioSourceSequence/ChunkedRun.h"
+#include "AudioSourceSequence/peaks/PeakChunk.h"
 #include "vidavad/FileSupport.h"
 #include "vidavad/RefCounting.h"
 
@@ -8,120 +10,110 @@
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
-#include <type_traits>
+#include <utility>
 #include <vector>
 
 namespace vtb::pk {
 
-/// The smallest and largest sample of a stretch.
-struct PeakDatum {
-    float minimum = 0.0f;
-    float maximum = 0.0f;
-    bool operator==(const PeakDatum&) const = default;
-};
+class PeakData;
 
-/// Peaks of equal width: peak k covers [start + k * samplesPerPeak, start + (k + 1) * samplesPerPeak).
-struct PeakDataSegment {
-    std::int64_t start = 0;
-    std::int64_t samplesPerPeak = 0;
-    std::vector<PeakDatum> values;
-    std::int64_t GetEnd() const { return start + static_cast<std::int64_t>(values.size()) * samplesPerPeak; }
-};
-
-/// Walks over all peaks in the order of the samples, across segments.
-template <bool IsConst>
-class PeakDataIteratorBase {
+/// Walks over all peaks in the order of the samples. Peaks are read only: the chunks know their extremes. Good until
+/// the next edit.
+class PeakDataIterator {
 public:
-    using SegmentIterator = std::conditional_t<IsConst, std::vector<PeakDataSegment>::const_iterator,
-                                               std::vector<PeakDataSegment>::iterator>;
-    using SegmentVector = std::conditional_t<IsConst, const std::vector<PeakDataSegment>, std::vector<PeakDataSegment>>;
     using iterator_category = std::bidirectional_iterator_tag;
     using difference_type = std::ptrdiff_t;
     using value_type = PeakDatum;
-    using reference = std::conditional_t<IsConst, const PeakDatum&, PeakDatum&>;
-    using pointer = std::conditional_t<IsConst, const PeakDatum*, PeakDatum*>;
+    using reference = const PeakDatum&;
+    using pointer = const PeakDatum*;
 
-    PeakDataIteratorBase() = default;
-    PeakDataIteratorBase(SegmentVector& inSegments, SegmentIterator inSegment, std::size_t inIndex);
-    operator PeakDataIteratorBase<true>() const;
+    PeakDataIterator() = default;
 
-    PeakDataIteratorBase& operator++();
-    PeakDataIteratorBase operator++(int);
-    PeakDataIteratorBase& operator--();
-    PeakDataIteratorBase operator--(int);
-    PeakDataIteratorBase& operator+=(difference_type inCount);
-    PeakDataIteratorBase& operator-=(difference_type inCount) { return *this += -inCount; }
-    PeakDataIteratorBase operator+(difference_type inCount) const { return PeakDataIteratorBase(*this) += inCount; }
-    PeakDataIteratorBase operator-(difference_type inCount) const { return PeakDataIteratorBase(*this) -= inCount; }
-    reference operator*() const { return mSegment->values[mIndex]; }
+    PeakDataIterator& operator++() { return *this += 1; }
+    PeakDataIterator& operator--() { return *this -= 1; }
+    PeakDataIterator operator++(int) { return std::exchange(*this, *this + 1); }
+    PeakDataIterator operator--(int) { return std::exchange(*this, *this - 1); }
+    PeakDataIterator& operator+=(difference_type inCount);
+    PeakDataIterator& operator-=(difference_type inCount) { return *this += -inCount; }
+    PeakDataIterator operator+(difference_type inCount) const { return PeakDataIterator(*this) += inCount; }
+    PeakDataIterator operator-(difference_type inCount) const { return PeakDataIterator(*this) -= inCount; }
+    reference operator*() const;
     pointer operator->() const { return &**this; }
-    bool operator==(const PeakDataIteratorBase& r) const { return mSegment == r.mSegment && mIndex == r.mIndex; }
+    bool operator==(const PeakDataIterator&) const = default;
 
-    std::int64_t GetStartOffset() const;
-    std::int64_t GetEndOffset() const;
+    std::int64_t GetStartOffset() const { return GetSpan().start; }
+    std::int64_t GetEndOffset() const { return GetSpan().end; }
+    PeakSpan GetSpan() const;
 
 private:
     friend class PeakData;
-    template <bool>
-    friend class PeakDataIteratorBase;
+    PeakDataIterator(const PeakData& inData, std::size_t inPlace, std::size_t inPeak)
+        : mData(&inData), mPlace(inPlace), mPeak(inPeak) {}
 
-    SegmentIterator mBegin{};
-    SegmentIterator mEnd{};
-    SegmentIterator mSegment{};  // mEnd and index 0 at the end
-    std::size_t mIndex = 0;
+    const PeakData* mData = nullptr;
+    std::size_t mPlace = 0;  // behind the last chunk at the end
+    std::size_t mPeak = 0;   // in the chunk
 };
-using PeakDataIterator = PeakDataIteratorBase<false>;
-using PeakDataConstIterator = PeakDataIteratorBase<true>;
 
-/// The overview of one stretch of a channel: segments of peaks that follow each other without gaps. An edit moves, cuts
-/// and inserts peaks instead of reading the audio again; a cut inside a peak makes two narrower ones of its value.
+/// The overview of one stretch of a channel: peaks that follow each other without gaps. An edit moves, cuts and inserts
+/// peaks instead of reading the audio again; a cut inside a peak makes two narrower ones of its value. Copies share
+/// what they have in common.
+///
+/// Peaks made from audio cover 128 samples, or what was left of it; wider ones are silence.
 ///
 /// Not locked: its peak channel guards it.
 class PeakData : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<PeakData>;
 
-    explicit PeakData(std::int64_t inStartOffset = 0);
+    explicit PeakData(std::int64_t inStartOffset = 0) : mStartOffset(inStartOffset) {}
     PeakData(const PeakData&) = default;
     ~PeakData() override;
 
     std::int64_t GetStartOffset() const { return mStartOffset; }
-    std::int64_t GetEndOffset() const;
-    void SetStartOffset(std::int64_t inOffset);  // moves the whole run
-    std::size_t size() const;                    // peaks, not segments
-    bool empty() const { return mSegments.empty(); }
-    void Clear();  // the start offset stays
+    std::int64_t GetEndOffset() const { return mStartOffset + mRun.GetLength(); }
+    void SetStartOffset(std::int64_t inOffset) { mStartOffset = inOffset; }  // moves the whole run
+    std::size_t size() const;                                                // peaks, not segments
+    bool empty() const { return mRun.IsEmpty(); }
+    void Clear() { mRun = {}; }  // the start offset stays
 
-    PeakDataIterator begin();
-    PeakDataIterator end();
-    PeakDataConstIterator begin() const;
-    PeakDataConstIterator end() const;
+    PeakDataIterator begin() const { return {*this, 0, 0}; }
+    PeakDataIterator end() const { return {*this, mRun.GetPlaces().size(), 0}; }
     /// The peak that covers the position; end() outside.
-    PeakDataIterator Find(std::int64_t inPosition);
-    PeakDataConstIterator Find(std::int64_t inPosition) const;
+    PeakDataIterator Find(std::int64_t inPosition) const;
 
-    /// inStart is the present end.
-    void Append(std::int64_t inStart, std::int64_t inSamplesPerPeak, std::vector<PeakDatum> inValues);
-    /// Makes the position the start of a segment; the cut stays until the next other change.
+    /// inStart is the present end; anywhere else nothing happens.
+    void Append(std::int64_t inStart, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues);
+    /// A peak that covers the position and begins before it becomes two.
     void Split(std::int64_t inPosition);
-    Ptr GetRange(PeakDataConstIterator inFirst, PeakDataConstIterator inLast) const;
-    /// Both at segment starts. With inKeepFollowingPositions the peaks before the gap move right instead.
-    void RippleDelete(PeakDataIterator inFirst, PeakDataIterator inLast, bool inKeepFollowingPositions);
+    /// The peaks from inFirst up to inLast, where they are.
+    Ptr GetRange(const PeakDataIterator& inFirst, const PeakDataIterator& inLast) const;
+    /// What follows moves left. With inKeepFollowingPositions what comes before moves right instead.
+    void RippleDelete(const PeakDataIterator& inFirst, const PeakDataIterator& inLast, bool inKeepFollowingPositions);
+    /// At the other's start offset; what follows moves right.
     void Insert(const Ptr& inOther);
     /// Only inside the existing range.
     void Overwrite(const Ptr& inOther);
-    void Zero(PeakDataIterator inFirst, PeakDataIterator inLast);
+    /// The peaks become silence.
+    void Zero(const PeakDataIterator& inFirst, const PeakDataIterator& inLast);
+
+    /// Folds the peaks from ioPeak on that start at or before inPosition into ioExtremes, and moves ioPeak behind them.
+    void Fold(PeakDataIterator& ioPeak, std::int64_t inPosition, PeakDatum& ioExtremes) const;
 
     void WriteToStream(vidavad::filesupport::OPlatformByteStream& ioStream) const;
-    /// Throws file_exception for a damaged stream.
+    /// The start offset stays. A damaged stream gives a file_exception, and leaves the peaks as they were.
     void LoadFromStream(vidavad::filesupport::IPlatformByteStream& ioStream);
 
 private:
-    void FixStartOffsets();
-    void Consolidate();
+    friend class PeakDataIterator;
+    using Run = ChunkedRun<PeakChunk>;
+
+    static void Append(Run& ioRun, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues);
+    std::int64_t GetRunPosition(const PeakDataIterator& inPeak) const;
+    std::vector<PeakDataSegment> GetSegments() const;
 
     std::int64_t mStartOffset;
-    std::vector<PeakDataSegment> mSegments;
+    Run mRun;
 };
 
 }  // namespace vtb::pk

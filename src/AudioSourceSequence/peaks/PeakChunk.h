@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace vtb::pk {
+
+/// The smallest and largest sample of a stretch.
+struct PeakDatum {
+    float minimum = 0.0f;
+    float maximum = 0.0f;
+    bool operator==(const PeakDatum&) const = default;
+};
+
+/// So many peaks of equal width that follow each other.
+struct PeakDataSegment {
+    std::int64_t samplesPerPeak = 0;
+    std::uint32_t count = 0;
+};
+
+/// The samples [start, end) that a peak stands for.
+struct PeakSpan {
+    std::int64_t start = 0;
+    std::int64_t end = 0;
+};
+
+/// Up to a few hundred peaks; positions count from its start.
+class PeakChunk {
+public:
+    using Summary = PeakDatum;
+
+    PeakChunk(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount);
+
+    std::size_t GetCount() const { return mValues.size(); }
+    std::int64_t GetLength() const { return mLength; }
+    Summary GetSummary() const { return GetExtremes(0, mValues.size()); }
+    PeakChunk Cut(std::int64_t inStart, std::int64_t inEnd) const;
+    PeakChunk Join(const PeakChunk& inNext) const;
+
+    const std::vector<PeakDataSegment>& GetSegments() const { return mSegments; }
+    const std::vector<PeakDatum>& GetValues() const { return mValues; }
+    PeakDatum GetExtremes(std::size_t inFirst, std::size_t inEnd) const;
+    PeakSpan GetSpan(std::size_t inPeak) const;
+    std::size_t Find(std::int64_t inPosition) const;
+
+private:
+    PeakChunk() = default;
+    void Add(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount);
+    void AddPart(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::int64_t inStart, std::int64_t inEnd);
+
+    std::vector<PeakDatum> mValues;
+    std::vector<PeakDataSegment> mSegments;  // neighbours differ in width
+    std::int64_t mLength = 0;
+};
+
+}  // namespace vtb::pk
