@@ -52,28 +52,56 @@ private:
     std::vector<float> mFiltered;
 };
 
-enum DitherPDF : std::int32_t {};       // 1 triangular
+enum DitherPDF : std::int32_t {};       // 1 triangular, else rectangular
 enum DitherShaping : std::int32_t {};   // 0 and -1 none; others shape
 enum DitherAdaptive : std::int32_t {};  // 1, 2 adaptive; others off
+/// Rounds samples to the steps of an integer type, with noise that keeps the error from following the signal. Results
+/// stay below full scale, so a conversion that cuts toward zero gets them exactly.
+///
+/// Shaping moves the noise above the crossover, until it is as loud there as the boost allows or as low beneath as the
+/// cut allows. When adaptive, the boost also stays below the signal. Setters take effect with the next Process.
 class Dither {
 public:
     void SetDitherToBits(int);  // 8, 16, 24; 25 and more: samples pass unchanged
     void SetNumChannels(int);
-    void SetSymmetric(bool);
+    void SetSymmetric(bool);  // to the nearest step instead of the next lower one
     void SetSampleRate(float);
     void SetDitheringType(DitherPDF, DitherShaping, DitherAdaptive);
-    void SetCrossoverHz(double);
-    void SetBoostBy(double);
+    void SetCrossoverHz(double);  // 0: a quarter of the sample rate
+    void SetBoostBy(double);      // decibels, as the cut
     void SetCutBy(double);
-    void SetStrength(double);
-    void SetAdaptiveParams(double inNoiseBelowSignal, double inMaxSafeLevel);
-    double GetBoostBy() const;
-    double GetCutBy() const;
-    double GetStrength() const;
+    void SetStrength(double);                                                  // of the shaping, 0 to 1
+    void SetAdaptiveParams(double inNoiseBelowSignal, double inMaxSafeLevel);  // decibels
+    double GetBoostBy() const { return mBoost; }
+    double GetCutBy() const { return mCut; }
+    double GetStrength() const { return mStrength; }
     void Initialize();
-    bool IsInitialized() const;
-    void SetLastFrame();
+    bool IsInitialized() const { return !mChannels.empty(); }
+    void SetLastFrame();  // the next Process ends the signal
     void Process(const float* const* inChannels, float* const* outChannels, std::int32_t inFrames);  // also in place
+
+private:
+    struct Channel {
+        std::uint32_t random;
+        double error = 0;     // of the last sample, in steps
+        double feedback = 0;  // what shaping added to it
+    };
+    struct Shape {
+        double pole, zero;
+    };
+
+    double GetAllowedBoost(const float* inSamples, std::int32_t inFrames) const;
+    Shape GetShape(double inBoost) const;
+    void ProcessChannel(Channel& ioChannel, const float* inSamples, float* outSamples, std::int32_t inFrames) const;
+
+    int mBits = 16, mChannelCount = 1;
+    bool mIsSymmetric = true, mIsLastFrame = false;
+    double mSampleRate = 0, mCrossover = 0, mBoost = 24, mCut = 24, mStrength = 1;
+    double mNoiseBelowSignal = 10, mMaxSafeLevel = 20;
+    DitherPDF mPDF{1};
+    DitherShaping mShaping{};
+    DitherAdaptive mAdaptive{};
+    std::vector<Channel> mChannels;  // empty until Initialize
 };
 
 class CFillIn {

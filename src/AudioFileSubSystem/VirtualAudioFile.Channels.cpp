@@ -3,7 +3,6 @@
 #include "AudioFileSubSystem/AudioFileSystem.h"
 #include "AudioFileSubSystem/CacheBlock.h"
 #include "AudioFileSubSystem/InterleaveUtils.h"
-#include "core/SampleConversion.h"
 #include "core/SilenceUtils.h"
 #include "vidavad/Debug.h"
 
@@ -153,12 +152,11 @@ bool VirtualAudioFile::ReadChannelsNative(std::int64_t inStartFrame, std::int64_
     const std::lock_guard lock(mMutex);
     if (inFrameCount < 1) return true;
     const Kernels* kernels = FindKernels(mFormat.GetSampleType());
-    const zodedezezuriz::AudioSampleType type = mFormat.GetSampleType();
-    const std::size_t width = zodedezezuriz::GetBytesPerSample(type);
+    const std::size_t width = zodedezezuriz::GetBytesPerSample(mFormat.GetSampleType());
     return ReadFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex,
                       kernels ? kernels->readNative : nullptr,
-                      [=](void* outSamples, std::int64_t inFrom, std::int64_t inCount) {
-                          FillWithSilence(static_cast<unsigned char*>(outSamples) + inFrom * width, inCount, type);
+                      [width](void* outSamples, std::int64_t inFrom, std::int64_t inCount) {
+                          std::memset(static_cast<unsigned char*>(outSamples) + inFrom * width, 0, inCount * width);
                       });
 }
 

@@ -3,6 +3,7 @@
 #include "AudioSourceSequence/AudioSourceBlock.h"
 #include "AudioSourceSequence/ChannelSelection.h"
 #include "AudioSourceSequence/peaks/PeakChannel.h"
+#include "AudioSourceSequence/PieceTable.h"
 #include "vidavad/Locks.h"
 #include "vidavad/PropList.h"
 #include "vidavad/RefCounting.h"
@@ -11,6 +12,7 @@
 #include <boost/shared_ptr.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -32,15 +34,13 @@ class SpecReader;
 /// One channel of a waveform document: its audio as a piece table of blocks over shared sources, with its overview.
 /// An edit replaces blocks and never touches samples.
 ///
-/// The blocks are keyed by their start times, do not overlap, and hold at least one sample each. Neighbours are never
-/// merged.
+/// The blocks do not overlap, hold at least one sample each, and are never merged.
 ///
 /// Any thread may call it. mMutex guards everything below it; it is taken after the document's locks and before the
 /// peak channel's.
 class AudioSourceChannel : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioSourceChannel>;
-    using BlockIterator = AudioSourceBlockMap::const_iterator;
 
     static Ptr Create(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
     static Ptr CreateByCopy(const Ptr& inOther);
@@ -113,22 +113,32 @@ public:
 private:
     AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
 
-    BlockIterator BlockBegin() const { return mBlocks.begin(); }
-    BlockIterator BlockEnd() const { return mBlocks.end(); }
+    /// At least inCount samples, good until the thread asks again.
+    static float* GetScratch(std::int64_t inCount);
+
+    // Called with the lock held.
+    bool PutPieces(std::int64_t inStart, std::int64_t inLength, const std::vector<Piece>& inPieces, bool inOverwrite);
+    bool PutAudio(std::int64_t inStart, std::int64_t inEnd, const std::vector<Piece>& inPieces,
+                  const pk::PeakData::Ptr& inPeaks, bool inOverwrite);
+    void PadPeaks(std::int64_t inEnd);
     void UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges);
+    void ReadLoop(std::int64_t inStart, std::int64_t inCount, float* outSamples) const;
+    bool MeasurePixels(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,
+                       bool inLoop) const;
+
     SpecReader& ValidateSpecReader();
 
     const std::uint64_t mIndex;
-    zodedezezuriz::AudioChannelLabel mLabel;
-    int mSampleRate;
-    AudioSourceBlockMap mBlocks;
-    pk::PeakChannel::Ptr mPeaks;
-    mutable vidavad::threads::RecursiveMutex mMutex;
+    std::atomic<zodedezezuriz::AudioChannelLabel> mLabel;
+    std::atomic<int> mSampleRate;
+    std::atomic<bool> mInverseFrequency{false};
     boost::intrusive_ptr<AudioFilterComponent> mEffectComponent;
     boost::intrusive_ptr<AudioMuteComponent> mMuteComponent;
+
+    mutable vidavad::threads::RecursiveMutex mMutex;
+    PieceTable mPieces;
+    pk::PeakChannel::Ptr mPeaks;              // never null
     std::unique_ptr<SpecReader> mSpecReader;  // made on first use; called without mMutex, because it reads this channel
-    std::vector<float> mScratch;
-    bool mInverseFrequency = false;
 };
 
 }  // namespace vtb

@@ -15,6 +15,7 @@ namespace vtb {
 /// change once they are made: copies of a run share them.
 ///
 /// A chunk is made once, and has
+///     kMaxItems                     two neighbours together hold more, so chunks stay at least half full
 ///     GetCount(), GetLength()       its items, and what they cover together
 ///     Summary, GetSummary()         what is kept beside it, for readers that can do without its items
 ///     Cut(start, end)               a part of it; items that stick out are cut too
@@ -24,9 +25,6 @@ namespace vtb {
 template <class Chunk>
 class ChunkedRun {
 public:
-    /// Two neighbours together hold more than this, so the chunks stay at least half full.
-    static constexpr std::size_t kMaxItems = 256;
-
     struct Place {
         std::int64_t start;
         typename Chunk::Summary summary;
@@ -53,8 +51,8 @@ public:
     template <class Make>
     void Append(std::size_t inCount, const Make& inMake) {
         for (std::size_t done = 0; done < inCount;) {
-            const std::size_t used = mPlaces.empty() ? 0 : mPlaces.back().chunk->GetCount() % kMaxItems;
-            const std::size_t count = std::min(kMaxItems - used, inCount - done);
+            const std::size_t used = mPlaces.empty() ? 0 : mPlaces.back().chunk->GetCount() % Chunk::kMaxItems;
+            const std::size_t count = std::min(Chunk::kMaxItems - used, inCount - done);
             Add(std::make_shared<const Chunk>(inMake(done, count)));
             done += count;
         }
@@ -87,7 +85,7 @@ public:
 
 private:
     void Add(std::shared_ptr<const Chunk> inChunk) {
-        if (!mPlaces.empty() && mPlaces.back().chunk->GetCount() + inChunk->GetCount() <= kMaxItems) {
+        if (!mPlaces.empty() && mPlaces.back().chunk->GetCount() + inChunk->GetCount() <= Chunk::kMaxItems) {
             inChunk = std::make_shared<const Chunk>(mPlaces.back().chunk->Join(*inChunk));
             mPlaces.pop_back();
         }

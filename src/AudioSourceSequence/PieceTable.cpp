@@ -70,15 +70,12 @@ void PieceTable::Remove(std::int64_t inStart, std::int64_t inEnd) {
         mRun.Replace(GetLength() - mRun.GetPlaces().back().chunk->GetPieces().back().length, GetLength(), {});
 }
 
-bool PieceTable::Extend(std::int64_t inStart, std::int64_t inCount) {
-    Piece longer;
+Piece PieceTable::GetPiece(std::int64_t inStart) const {
+    Piece found;
     ForEach(inStart, inStart + 1, [&](std::int64_t inPieceStart, const Piece& inPiece) {
-        if (inPieceStart == inStart) longer = inPiece;
+        if (inPieceStart == inStart) found = inPiece;
     });
-    if (!longer.source) return false;
-    longer.length += inCount;
-    Overwrite(inStart, {longer});
-    return true;
+    return found;
 }
 
 }  // namespace vtb

@@ -18,6 +18,7 @@ struct Piece {
 
 class PieceChunk {
 public:
+    static constexpr std::size_t kMaxItems = 64;  // each costs a reference to its source when it is copied
     /// The pieces that are no gaps.
     using Summary = std::size_t;
 
@@ -46,9 +47,8 @@ public:
     void Insert(std::int64_t inStart, const std::vector<Piece>& inPieces);  // what follows moves
     void Overwrite(std::int64_t inStart, const std::vector<Piece>& inPieces);
     void Remove(std::int64_t inStart, std::int64_t inEnd);  // what follows moves
-    /// The piece that starts at inStart takes inCount more samples of its source, over what follows. False when there
-    /// is no such piece.
-    bool Extend(std::int64_t inStart, std::int64_t inCount);
+    /// The piece that starts there, else an empty one.
+    Piece GetPiece(std::int64_t inStart) const;
 
     /// Calls inFunction(start, piece) for every piece, gap or not, that touches [inStart, inEnd).
     template <class Function>

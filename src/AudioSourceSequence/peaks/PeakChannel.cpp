@@ -143,8 +143,8 @@ void PeakChannel::LoadFromStream(vidavad::filesupport::IPlatformByteStream& ioSt
     mData->LoadFromStream(ioStream);
 }
 
-void PeakChannel::AddAudioData(std::int64_t inStart, std::int64_t inCount, const float* inSamples) {
-    if (inCount < 1) return;
+PeakChannel::Ranges PeakChannel::AddAudioData(std::int64_t inStart, std::int64_t inCount, const float* inSamples) {
+    if (inCount < 1) return {};
     std::vector<PeakDatum> peaks;
     const std::int64_t whole = inCount / kBlockSize * kBlockSize;
     peaks.reserve(static_cast<std::size_t>(whole / kBlockSize));
@@ -155,22 +155,31 @@ void PeakChannel::AddAudioData(std::int64_t inStart, std::int64_t inCount, const
     if (whole < inCount)
         data->Append(inStart + whole, inCount - whole, {MeasurePeak(inSamples + whole, inCount - whole)});
     const ScLocker lock(mMutex, "vtb::pk::PeakChannel::AddAudioData");
-    Put(data);
+    return Put(data);
 }
 
-void PeakChannel::AddSilentAudioData(std::int64_t inStart, std::int64_t inCount) {
-    if (inCount < 1) return;
+PeakChannel::Ranges PeakChannel::AddSilentAudioData(std::int64_t inStart, std::int64_t inCount) {
+    if (inCount < 1) return {};
     const PeakData::Ptr data = new PeakData(inStart);
     data->Append(inStart, inCount, {PeakDatum()});
     const ScLocker lock(mMutex, "vtb::pk::PeakChannel::AddSilentAudioData");
-    Put(data);
+    return Put(data);
 }
 
-void PeakChannel::Put(const PeakData::Ptr& inData) {
-    if (inData->GetStartOffset() == mData->GetEndOffset())
+/// Returns what is left of the peaks that were cut.
+PeakChannel::Ranges PeakChannel::Put(const PeakData::Ptr& inData) {
+    const std::int64_t start = inData->GetStartOffset(), end = inData->GetEndOffset();
+    if (start == mData->GetEndOffset()) {
         mData->Insert(inData);
-    else
-        mData->Overwrite(inData);
+        return {};
+    }
+    if (start < mData->GetStartOffset() || end > mData->GetEndOffset()) return {};
+    Ranges ranges;
+    const PeakSpan first = mData->Find(start).GetSpan(), last = mData->Find(end - 1).GetSpan();
+    if (first.start < start && !IsWide(first)) ranges.emplace_back(first.start, start);
+    if (last.end > end && !IsWide(last)) ranges.emplace_back(end, last.end);
+    mData->Overwrite(inData);
+    return ranges;
 }
 
 PeakChannel::Ranges PeakChannel::DeletePeak(std::int64_t inStart, std::int64_t inLength) {
@@ -209,7 +218,7 @@ PeakChannel::Ranges PeakChannel::ZeroPeak(std::int64_t inStart, std::int64_t inL
     return ranges;
 }
 
-/// The peaks that meet at the position, unless they are silence.
+/// The peaks that meet at the position, unless they are silence. Ranges do not overlap.
 void PeakChannel::AddInvalidationRange(std::int64_t inPosition, Ranges& ioRanges) const {
     vidavad::value_range range(inPosition, inPosition);
     const PeakDataIterator after = mData->Find(inPosition);
@@ -218,7 +227,11 @@ void PeakChannel::AddInvalidationRange(std::int64_t inPosition, Ranges& ioRanges
         if (!IsWide(before)) range.start = before.start;
     }
     if (after != mData->end() && !IsWide(after.GetSpan())) range.end = after.GetEndOffset();
-    if (range.start < range.end) ioRanges.push_back(range);
+    if (range.start >= range.end) return;
+    if (!ioRanges.empty() && range.start < ioRanges.back().end)
+        ioRanges.back().end = range.end;
+    else
+        ioRanges.push_back(range);
 }
 
 PeakData::Ptr PeakChannel::GetRange(std::int64_t inStart, std::int64_t inLength) const {

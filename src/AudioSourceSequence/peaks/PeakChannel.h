@@ -37,9 +37,9 @@ public:
     void WriteToStream(vidavad::filesupport::OPlatformByteStream& ioStream) const;
     void LoadFromStream(vidavad::filesupport::IPlatformByteStream& ioStream);
 
-    /// At the present end the peaks are appended; before it they replace what is there; past it nothing happens.
-    void AddAudioData(std::int64_t inStart, std::int64_t inCount, const float* inSamples);
-    void AddSilentAudioData(std::int64_t inStart, std::int64_t inCount);
+    // At the present end the peaks are appended; before it they replace what is there; past it nothing happens.
+    Ranges AddAudioData(std::int64_t inStart, std::int64_t inCount, const float* inSamples);
+    Ranges AddSilentAudioData(std::int64_t inStart, std::int64_t inCount);
 
     Ranges DeletePeak(std::int64_t inStart, std::int64_t inLength);
     Ranges InsertPeak(const PeakData::Ptr& inOther);
@@ -52,7 +52,7 @@ public:
 
 private:
     // Called with the lock held.
-    void Put(const PeakData::Ptr& inData);
+    Ranges Put(const PeakData::Ptr& inData);
     void AddInvalidationRange(std::int64_t inPosition, Ranges& ioRanges) const;
 
     PeakData::Ptr mData;

@@ -28,6 +28,7 @@ struct PeakSpan {
 /// Up to a few hundred peaks; positions count from its start.
 class PeakChunk {
 public:
+    static constexpr std::size_t kMaxItems = 256;
     using Summary = PeakDatum;
 
     PeakChunk(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount);
