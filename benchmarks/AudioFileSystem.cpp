@@ -4,6 +4,7 @@
 #include "AudioFileSubSystem/FileReader.h"
 #include "AudioFileSubSystem/InterleaveUtils.h"
 #include "AudioFileSubSystem/VirtualAudioFile.h"
+#include "AudioStore.h"
 #include "core/PerformanceSettings.h"
 #include "Harness.h"
 
@@ -24,21 +25,6 @@ namespace {
 constexpr std::int64_t kHour = 3600 * 48000;  // frames
 constexpr std::int64_t kRequest = 65536;      // frames that operations ask for at once
 
-/// A running audio file system in a folder that goes with it.
-struct Store {
-    Store() {
-        std::filesystem::create_directory(folder);
-        AudioFileSystem::Initialize();
-        AudioFileSystem::SetupTempDirs(folder.u16string(), {}, {}, {}, false);
-    }
-    ~Store() {
-        AudioFileSystem::Terminate();
-        std::filesystem::remove_all(folder);
-    }
-    const std::filesystem::path folder =
-        std::filesystem::temp_directory_path() / ("vt-benchmark-" + std::to_string(getpid()));
-};
-
 struct PlainFile {
     explicit PlainFile(const std::filesystem::path& inPath)
         : descriptor(open(inPath.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {}
@@ -53,7 +39,7 @@ struct Stereo {
 
 /// What both sides of a comparison work with. The members end in reverse order: files before the store.
 struct HourOfStereo {
-    Store store;
+    benchmarks::AudioStore store;
     PlainFile plain{store.folder / "plain"};
     Stereo audio;
     std::vector<float> block = std::vector<float>(vtb::perf::GetAFSBlockSize() / sizeof(float));
@@ -164,7 +150,7 @@ struct RandomReads {
     }
 
     const std::int64_t frames;
-    Store store;
+    benchmarks::AudioStore store;
     std::unique_ptr<PlainFile> plain;
     std::vector<char> block = std::vector<char>(vtb::perf::GetAFSBlockSize());
     std::vector<float> samples = std::vector<float>(kFrames);

@@ -71,7 +71,7 @@ public:
 
         const std::int64_t offset = begin < mPlaces.size() ? mPlaces[begin].start : 0;
         for (Place& place : changed.mPlaces) place.start += offset;
-        for (std::size_t i = end; i < mPlaces.size(); ++i) mPlaces[i].start += added;
+        for (std::size_t i = end; added != 0 && i < mPlaces.size(); ++i) mPlaces[i].start += added;
         Exchange(begin, end, std::move(changed.mPlaces));
     }
 

@@ -6,12 +6,10 @@
 namespace vtb {
 
 PieceChunk::PieceChunk(std::vector<Piece> inPieces) : mPieces(std::move(inPieces)) {
-    for (const Piece& piece : mPieces) mLength += piece.length;
-}
-
-PieceChunk::Summary PieceChunk::GetSummary() const {
-    return static_cast<std::size_t>(
-        std::count_if(mPieces.begin(), mPieces.end(), [](const Piece& inPiece) { return inPiece.source != nullptr; }));
+    for (const Piece& piece : mPieces) {
+        mLength += piece.length;
+        mBlockCount += piece.source != nullptr;
+    }
 }
 
 PieceChunk PieceChunk::Cut(std::int64_t inStart, std::int64_t inEnd) const {

@@ -26,7 +26,7 @@ public:
 
     std::size_t GetCount() const { return mPieces.size(); }
     std::int64_t GetLength() const { return mLength; }
-    Summary GetSummary() const;
+    Summary GetSummary() const { return mBlockCount; }
     PieceChunk Cut(std::int64_t inStart, std::int64_t inEnd) const;
     PieceChunk Join(const PieceChunk& inNext) const;
     const std::vector<Piece>& GetPieces() const { return mPieces; }
@@ -34,6 +34,7 @@ public:
 private:
     std::vector<Piece> mPieces;
     std::int64_t mLength = 0;
+    std::size_t mBlockCount = 0;
 };
 
 /// The audio of a channel from position 0 on. It ends with a piece that has a source, and pieces are never merged.

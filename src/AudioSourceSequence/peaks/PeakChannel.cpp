@@ -185,10 +185,7 @@ PeakChannel::Ranges PeakChannel::Put(const PeakData::Ptr& inData) {
 PeakChannel::Ranges PeakChannel::DeletePeak(std::int64_t inStart, std::int64_t inLength) {
     const ScLocker lock(mMutex, "vtb::pk::PeakChannel::DeletePeak");
     if (inStart < mData->GetStartOffset() || inStart >= mData->GetEndOffset() || inLength < 1) return {};
-    const std::int64_t end = inStart + std::min(inLength, mData->GetEndOffset() - inStart);
-    mData->Split(inStart);
-    mData->Split(end);
-    mData->RippleDelete(mData->Find(inStart), mData->Find(end), false);
+    mData->RippleDelete(inStart, inStart + std::min(inLength, mData->GetEndOffset() - inStart), false);
     Ranges ranges;
     AddInvalidationRange(inStart, ranges);
     return ranges;
@@ -209,9 +206,7 @@ PeakChannel::Ranges PeakChannel::ZeroPeak(std::int64_t inStart, std::int64_t inL
     const std::int64_t start = std::max(inStart, mData->GetStartOffset());
     const std::int64_t end = std::min(inStart + inLength, mData->GetEndOffset());
     if (start >= end) return {};
-    mData->Split(start);
-    mData->Split(end);
-    mData->Zero(mData->Find(start), mData->Find(end));
+    mData->Zero(start, end);
     Ranges ranges;
     AddInvalidationRange(start, ranges);
     AddInvalidationRange(end, ranges);
@@ -236,15 +231,8 @@ void PeakChannel::AddInvalidationRange(std::int64_t inPosition, Ranges& ioRanges
 
 PeakData::Ptr PeakChannel::GetRange(std::int64_t inStart, std::int64_t inLength) const {
     const ScLocker lock(mMutex, "vtb::pk::PeakChannel::GetRange");
-    const PeakDataIterator first = mData->Find(inStart);
-    if (first == mData->end() || inLength < 1) return new PeakData(inStart);
-    const std::int64_t end = inStart + std::min(inLength, mData->GetEndOffset() - inStart);
-    const PeakData::Ptr range = mData->GetRange(first, mData->Find(end - 1) + 1);
-    range->Split(inStart);
-    range->RippleDelete(range->begin(), range->Find(inStart), true);
-    range->Split(end);
-    range->RippleDelete(range->Find(end), range->end(), false);
-    return range;
+    if (inStart < mData->GetStartOffset() || inStart >= mData->GetEndOffset()) return new PeakData(inStart);
+    return mData->GetRange(inStart, inStart + std::min(inLength, mData->GetEndOffset() - inStart));
 }
 
 bool PeakChannel::GetPeakData(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs,

@@ -9,6 +9,7 @@ namespace vtb::pk {
 PeakChunk::PeakChunk(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount) {
     mValues.reserve(inCount);
     Add(inSamplesPerPeak, inValues, inCount);
+    Finish();
 }
 
 void PeakChunk::Add(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount) {
@@ -18,6 +19,12 @@ void PeakChunk::Add(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, st
     mSegments.back().count += static_cast<std::uint32_t>(inCount);
     mValues.insert(mValues.end(), inValues, inValues + inCount);
     mLength += inSamplesPerPeak * static_cast<std::int64_t>(inCount);
+}
+
+void PeakChunk::Finish() {
+    mValues.shrink_to_fit();
+    mSegments.shrink_to_fit();
+    mExtremes = GetExtremes(0, mValues.size());
 }
 
 /// Adds what lies in [inStart, inEnd) of a segment, which is not empty; positions count from its start.
@@ -42,8 +49,7 @@ PeakChunk PeakChunk::Cut(std::int64_t inStart, std::int64_t inEnd) const {
         values += segment.count;
         position += length;
     }
-    part.mValues.shrink_to_fit();
-    part.mSegments.shrink_to_fit();
+    part.Finish();
     return part;
 }
 
@@ -58,6 +64,7 @@ PeakChunk PeakChunk::Join(const PeakChunk& inNext) const {
             values += segment.count;
         }
     }
+    joined.Finish();
     return joined;
 }
 

@@ -35,7 +35,7 @@ public:
 
     std::size_t GetCount() const { return mValues.size(); }
     std::int64_t GetLength() const { return mLength; }
-    Summary GetSummary() const { return GetExtremes(0, mValues.size()); }
+    const Summary& GetSummary() const { return mExtremes; }
     PeakChunk Cut(std::int64_t inStart, std::int64_t inEnd) const;
     PeakChunk Join(const PeakChunk& inNext) const;
 
@@ -48,11 +48,13 @@ public:
 private:
     PeakChunk() = default;
     void Add(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount);
+    void Finish();
     void AddPart(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::int64_t inStart, std::int64_t inEnd);
 
     std::vector<PeakDatum> mValues;
     std::vector<PeakDataSegment> mSegments;  // neighbours differ in width
     std::int64_t mLength = 0;
+    PeakDatum mExtremes;
 };
 
 }  // namespace vtb::pk

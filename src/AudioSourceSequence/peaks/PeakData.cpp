@@ -48,9 +48,9 @@ PeakDataIterator PeakData::Find(std::int64_t inPosition) const {
     return {*this, i, place.chunk->Find(position - place.start)};
 }
 
-/// Where the peak begins, counted from the first one.
-std::int64_t PeakData::GetRunPosition(const PeakDataIterator& inPeak) const {
-    return inPeak == end() ? mRun.GetLength() : inPeak.GetStartOffset() - mStartOffset;
+/// Counted from the first peak, and cut to what there is.
+std::int64_t PeakData::ToRunPosition(std::int64_t inPosition) const {
+    return std::clamp(inPosition, GetStartOffset(), GetEndOffset()) - mStartOffset;
 }
 
 void PeakData::Append(Run& ioRun, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues) {
@@ -64,27 +64,34 @@ void PeakData::Append(std::int64_t inStart, std::int64_t inSamplesPerPeak, const
 }
 
 void PeakData::Split(std::int64_t inPosition) {
-    const std::int64_t position = inPosition - mStartOffset;
-    if (position >= 0 && position <= mRun.GetLength()) mRun.Replace(position, position, {});
+    const std::int64_t position = ToRunPosition(inPosition);
+    mRun.Replace(position, position, {});
 }
 
-PeakData::Ptr PeakData::GetRange(const PeakDataIterator& inFirst, const PeakDataIterator& inLast) const {
-    const std::int64_t start = GetRunPosition(inFirst);
+PeakData::Ptr PeakData::GetRange(std::int64_t inStart, std::int64_t inEnd) const {
+    const std::int64_t start = ToRunPosition(inStart);
     const Ptr range = new PeakData(mStartOffset + start);
-    range->mRun = mRun.Copy(start, GetRunPosition(inLast));
+    range->mRun = mRun.Copy(start, ToRunPosition(inEnd));
     return range;
 }
 
-void PeakData::RippleDelete(const PeakDataIterator& inFirst, const PeakDataIterator& inLast,
-                            bool inKeepFollowingPositions) {
-    const std::int64_t start = GetRunPosition(inFirst), end = GetRunPosition(inLast);
+void PeakData::RippleDelete(std::int64_t inStart, std::int64_t inEnd, bool inKeepFollowingPositions) {
+    const std::int64_t start = ToRunPosition(inStart), end = ToRunPosition(inEnd);
     if (start >= end) return;
     mRun.Replace(start, end, {});
     if (inKeepFollowingPositions) mStartOffset += end - start;
 }
 
+void PeakData::Zero(std::int64_t inStart, std::int64_t inEnd) {
+    const std::int64_t start = ToRunPosition(inStart), end = ToRunPosition(inEnd);
+    if (start >= end) return;
+    Run silence;
+    Append(silence, end - start, {PeakDatum()});
+    mRun.Replace(start, end, silence);
+}
+
 void PeakData::Insert(const Ptr& inOther) {
-    const std::int64_t position = std::clamp<std::int64_t>(inOther->mStartOffset - mStartOffset, 0, mRun.GetLength());
+    const std::int64_t position = ToRunPosition(inOther->mStartOffset);
     mRun.Replace(position, position, inOther->mRun);
 }
 
@@ -94,14 +101,6 @@ void PeakData::Overwrite(const Ptr& inOther) {
         return;
     }
     mRun.Replace(inOther->GetStartOffset() - mStartOffset, inOther->GetEndOffset() - mStartOffset, inOther->mRun);
-}
-
-void PeakData::Zero(const PeakDataIterator& inFirst, const PeakDataIterator& inLast) {
-    const std::int64_t start = GetRunPosition(inFirst), end = GetRunPosition(inLast);
-    if (start >= end) return;
-    Run silence;
-    Append(silence, end - start, {PeakDatum()});
-    mRun.Replace(start, end, silence);
 }
 
 void PeakData::Fold(PeakDataIterator& ioPeak, std::int64_t inPosition, PeakDatum& ioExtremes) const {

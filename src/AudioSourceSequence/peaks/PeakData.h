@@ -86,16 +86,17 @@ public:
     void Append(std::int64_t inStart, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues);
     /// A peak that covers the position and begins before it becomes two.
     void Split(std::int64_t inPosition);
-    /// The peaks from inFirst up to inLast, where they are.
-    Ptr GetRange(const PeakDataIterator& inFirst, const PeakDataIterator& inLast) const;
+
+    // What lies in [inStart, inEnd); peaks that stick out are cut.
+    Ptr GetRange(std::int64_t inStart, std::int64_t inEnd) const;
     /// What follows moves left. With inKeepFollowingPositions what comes before moves right instead.
-    void RippleDelete(const PeakDataIterator& inFirst, const PeakDataIterator& inLast, bool inKeepFollowingPositions);
+    void RippleDelete(std::int64_t inStart, std::int64_t inEnd, bool inKeepFollowingPositions);
+    void Zero(std::int64_t inStart, std::int64_t inEnd);  // one peak of silence
+
     /// At the other's start offset; what follows moves right.
     void Insert(const Ptr& inOther);
     /// Only inside the existing range.
     void Overwrite(const Ptr& inOther);
-    /// The peaks become silence.
-    void Zero(const PeakDataIterator& inFirst, const PeakDataIterator& inLast);
 
     /// Folds the peaks from ioPeak on that start at or before inPosition into ioExtremes, and moves ioPeak behind them.
     void Fold(PeakDataIterator& ioPeak, std::int64_t inPosition, PeakDatum& ioExtremes) const;
@@ -109,7 +110,7 @@ private:
     using Run = ChunkedRun<PeakChunk>;
 
     static void Append(Run& ioRun, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues);
-    std::int64_t GetRunPosition(const PeakDataIterator& inPeak) const;
+    std::int64_t ToRunPosition(std::int64_t inPosition) const;
     std::vector<PeakDataSegment> GetSegments() const;
 
     std::int64_t mStartOffset;

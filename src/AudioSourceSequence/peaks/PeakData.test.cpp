@@ -55,10 +55,8 @@ TEST(PeakData, EditsMoveAndCutPeaks) {
         {"split between", [](auto& d) { d.Split(228); }, {{100, 228, 1}, {228, 356, 2}}},
         {"split outside", [](auto& d) { d.Split(500); }, {{100, 228, 1}, {228, 356, 2}}},
         {"move", [](auto& d) { d.SetStartOffset(0); }, {{0, 128, 1}, {128, 256, 2}}},
-        {"delete", [](auto& d) { d.RippleDelete(d.begin(), d.Find(228), false); }, {{100, 228, 2}}},
-        {"delete, keeping what follows",
-         [](auto& d) { d.RippleDelete(d.begin(), d.Find(228), true); },
-         {{228, 356, 2}}},
+        {"delete", [](auto& d) { d.RippleDelete(0, 228, false); }, {{100, 228, 2}}},
+        {"delete, keeping what follows", [](auto& d) { d.RippleDelete(100, 228, true); }, {{228, 356, 2}}},
         {"insert",
          [](auto& d) { d.Insert(MakeData(150, 10, 1, 9)); },
          {{100, 150, 1}, {150, 160, 9}, {160, 238, 1}, {238, 366, 2}}},
@@ -69,7 +67,7 @@ TEST(PeakData, EditsMoveAndCutPeaks) {
          [](auto& d) { d.Overwrite(MakeData(200, 157, 1, 8)); },
          {{100, 228, 1}, {228, 356, 2}}},
         {"overwrite with nothing", [](auto& d) { d.Overwrite({}); }, {{100, 228, 1}, {228, 356, 2}}},
-        {"zero", [](auto& d) { d.Zero(d.Find(300), d.end()); }, {{100, 228, 1}, {228, 356, 0}}},
+        {"zero", [](auto& d) { d.Zero(300, 500); }, {{100, 228, 1}, {228, 300, 2}, {300, 356, 0}}},
         {"append away from the end", [](auto& d) { d.Append(355, 10, MakeValues(1)); }, {{100, 228, 1}, {228, 356, 2}}},
     };
     for (const Case& c : cases) {
@@ -102,7 +100,7 @@ TEST(PeakData, FindsAndWalksAcrossChunks) {
 TEST(PeakData, CopiesDoNotFollowTheirOriginal) {
     const auto data = MakeData(0, 128, 1000, 1);
     const PeakData::Ptr copy = new PeakData(*data);
-    data->Zero(data->begin(), data->end());
+    data->Zero(0, 128'000);
     EXPECT_EQ(copy->size(), 1000u);
     EXPECT_EQ((copy->begin() + 999)->maximum, 1000);
 }

@@ -1,0 +1,170 @@
+#include "AudioStore.h"
+#include "Harness.h"
+
+#include "AudioFileSubSystem/VirtualAudioFile.h"
+#include "AudioSourceSequence/AudioSourceChannel.h"
+
+#include <malloc.h>
+
+#include <algorithm>
+#include <memory>
+#include <random>
+#include <string>
+#include <vector>
+
+namespace {
+
+using vtb::AudioSourceBlock;
+using vtb::AudioSourceChannel;
+using vtb::pk::PeakChannel;
+
+constexpr std::int64_t kSecond = 48'000, kMinute = 60 * kSecond, kHour = 60 * kMinute;
+
+std::vector<float> MakeAudio(std::int64_t inFrames) {
+    std::vector<float> audio(static_cast<std::size_t>(inFrames));
+    std::mt19937 random;
+    for (float& sample : audio) sample = static_cast<float>(random()) * 0x1p-31f - 1;
+    return audio;
+}
+
+/// The two channels of a document with their overview. It plays a file several times, so that ten hours fit on the
+/// disk.
+class Stereo {
+public:
+    Stereo(std::int64_t inFileLength, std::int64_t inTimes) {
+        const auto file =
+            vtb::afs::AudioFileSystem::AudioFileCreateNormal(kSecond, zodedezezuriz::CreateStereoChannelLayout());
+        std::vector<float> left = MakeAudio(kMinute), right = left;
+        for (std::int64_t start = 0; start < inFileLength; start += kMinute)
+            file->WriteChannels(start, kMinute, {left.data(), right.data()}, 0, 0);
+        for (std::uint64_t i = 0; i < 2; ++i) {
+            const auto source = vtb::AudioSource::Create(file, i);
+            mChannels.push_back(AudioSourceChannel::Create(i, zodedezezuriz::kAudioChannelLabel_Discrete, kSecond));
+            for (std::int64_t start = 0; start < inTimes * inFileLength; start += inFileLength)
+                mChannels.back()->AddAudioSourceBlock(AudioSourceBlock::Create(start, start + inFileLength, 0, source),
+                                                      true);
+            mChannels.back()->RecalcPeakData(nullptr, 0, inTimes * inFileLength, nullptr);
+        }
+    }
+    Stereo(const Stereo& inOther) {
+        for (const auto& channel : inOther.mChannels) mChannels.push_back(AudioSourceChannel::CreateByCopy(channel));
+    }
+
+    void Read() const {
+        constexpr std::int64_t kBlock = 1 << 16;
+        std::vector<float> block(kBlock);
+        for (std::int64_t start = 0; start < mChannels[0]->GetDuration(); start += kBlock) {
+            for (const auto& channel : mChannels) channel->GetAudioData(start, kBlock, block.data(), false);
+            benchmarks::Keep(block);
+        }
+    }
+    /// 10,000 random cuts of up to ten seconds, each pasted elsewhere.
+    void CutAndPaste() {
+        const std::int64_t duration = mChannels[0]->GetDuration();
+        std::mt19937_64 random;
+        for (int i = 0; i < 10'000; ++i) {
+            const auto length = static_cast<std::int64_t>(1 + random() % (10 * kSecond));
+            const auto from = static_cast<std::int64_t>(random() % static_cast<std::uint64_t>(duration - length));
+            const auto to = static_cast<std::int64_t>(random() % static_cast<std::uint64_t>(duration - length));
+            for (const auto& channel : mChannels) {
+                vtb::AudioSelection part{{0, channel->CopyAllBlocksInTimeRangeExact(from, from + length)}};
+                channel->RemoveAudio(from, from + length, true);
+                SetStartOffsetOfSelection(part, to);
+                channel->AddAudioSourceBlocks(part[0], false);
+            }
+        }
+    }
+    const AudioSourceChannel& GetChannel() const { return *mChannels[0]; }
+
+private:
+    std::vector<AudioSourceChannel::Ptr> mChannels;
+};
+
+/// The store outlives what lies in it.
+struct StoredStereo {
+    StoredStereo(std::int64_t inFileLength, std::int64_t inTimes) : audio(inFileLength, inTimes) {}
+    const benchmarks::AudioStore store;
+    const Stereo audio;
+};
+
+const benchmarks::Comparison kCuts("Hour of stereo: 10,000 cuts, pasted elsewhere, to reading it once", 10.0, [] {
+    const auto hour = std::make_shared<StoredStereo>(kHour, 1);
+    return benchmarks::Pair{.subject = [=] { Stereo(hour->audio).CutAndPaste(); },
+                            .baseline = [=] { hour->audio.Read(); }};
+});
+
+const benchmarks::Comparison kReading("Hour of stereo: reading it after 10,000 cuts to before", 3.5, [] {
+    const auto hour = std::make_shared<StoredStereo>(kHour, 1);
+    const auto cut = std::make_shared<Stereo>(hour->audio);
+    cut->CutAndPaste();
+    return benchmarks::Pair{.subject = [=] { cut->Read(); }, .baseline = [=] { hour->audio.Read(); }};
+});
+
+const benchmarks::Comparison kPasting("Channel of 20,000 blocks: pasting 1,000 more to copying them", 3.0, [] {
+    const auto source = vtb::CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
+    const auto channel = AudioSourceChannel::Create(0, zodedezezuriz::kAudioChannelLabel_Left, kSecond);
+    for (std::int64_t i = 0; i < 20'000; ++i)
+        channel->AddAudioSourceBlock(AudioSourceBlock::Create(100 * i, 100 * (i + 1), 0, source), true);
+    return benchmarks::Pair{
+        .subject =
+            [=] {
+                const auto copy = AudioSourceChannel::CreateByCopy(channel);
+                for (std::int64_t i = 0; i < 1000; ++i)
+                    copy->AddAudioSourceBlock(
+                        AudioSourceBlock::Create(1'000'000 + 100 * i, 1'000'100 + 100 * i, 0, source), false);
+                benchmarks::Keep(copy);
+            },
+        .baseline = [=] { benchmarks::Keep(channel->CopyAllBlocksInTimeRange(0, channel->GetDuration())); }};
+});
+
+/// Bytes for each 128 samples of an hour that comes in buffers of inFrames.
+benchmarks::Figures MeasurePeaks(std::int64_t inFrames) {
+    const auto used = [] {
+        const auto memory = ::mallinfo2();
+        return static_cast<double>(memory.uordblks + memory.hblkhd);
+    };
+    const std::vector<float> audio = MakeAudio(inFrames);
+    const double before = used();
+    const PeakChannel::Ptr peaks = new PeakChannel;
+    for (std::int64_t start = 0; start < kHour; start += inFrames)
+        peaks->AddAudioData(start, std::min(inFrames, kHour - start), audio.data());
+    return {.subject = used() - before, .baseline = static_cast<double>(kHour) / PeakChannel::GetPeakBlockSize()};
+}
+
+const benchmarks::Comparison kPeakBytes("Peaks: bytes for 128 samples", 9.0, [] { return MeasurePeaks(1 << 16); });
+const benchmarks::Comparison kRecordedPeakBytes("Peaks: bytes for 128 samples, recorded in buffers of 480", 20.0,
+                                                [] { return MeasurePeaks(480); });
+
+/// The zooms: two samples a pixel, the last without peaks, the first with, those that cut the most chunks, and all.
+const std::vector<benchmarks::Comparison> kDrawing = [] {
+    std::vector<benchmarks::Comparison> comparisons;
+    for (const std::int64_t hours : {1, 10}) {
+        for (const std::int64_t samplesPerPixel : {std::int64_t{2}, std::int64_t{127}, std::int64_t{128},
+                                                   std::int64_t{30'000}, std::int64_t{50'000}, hours * kHour / 2000}) {
+            comparisons.emplace_back("Drawing 2,000 pixels of " + std::to_string(samplesPerPixel) + " samples out of " +
+                                         std::to_string(hours) + " h to reading 256,000 samples",
+                                     10.0, [=] {
+                                         const auto stereo = std::make_shared<StoredStereo>(10 * kMinute, 6 * hours);
+                                         return benchmarks::Pair{.subject =
+                                                                     [=] {
+                                                                         std::vector<float> pairs(2 * 2000);
+                                                                         stereo->audio.GetChannel().GetPeakData(
+                                                                             0, static_cast<double>(samplesPerPixel),
+                                                                             2000, pairs.data(), 1.0f, false);
+                                                                         benchmarks::Keep(pairs);
+                                                                     },
+                                                                 .baseline =
+                                                                     [=] {
+                                                                         std::vector<float> samples(256'000);
+                                                                         stereo->audio.GetChannel().GetAudioData(
+                                                                             kMinute, std::ssize(samples),
+                                                                             samples.data(), false);
+                                                                         benchmarks::Keep(samples);
+                                                                     }};
+                                     });
+        }
+    }
+    return comparisons;
+}();
+
+}  // namespace
