@@ -2,6 +2,7 @@
 
 #include "core/ExtendedErrorInfo.h"
 #include "core/VideoFormat.h"
+#include "FerroHost/ChannelSplitter.h"
 #include "FerroHost/FerroAudioFileSettings.h"
 #include "FerroHost/FerroPlugin.h"
 #include "FerroHost/FerroReaderOpenOptions.h"
@@ -26,57 +27,6 @@ namespace {
 
 constexpr std::int64_t kMaxRawFrames = 0x7FFFFFFF;
 constexpr RenderQuality kNormalQuality{3};
-
-/// Copies one sample of a fixed size from each frame, whatever the alignment.
-/// Three bytes move as four, in one step instead of two: the next sample covers the one too many. The last samples are
-/// copied exactly, since nothing may lie behind them.
-template <std::size_t kSize>
-void CopyChannel(const std::byte* inFrames, std::size_t inFrameSize, std::size_t inFrameCount, std::byte* outSamples) {
-    constexpr std::size_t kMoved = kSize == 3 ? 4 : kSize, kGroup = 4;
-    const std::byte* const end = outSamples + inFrameCount * kSize;
-    while (end - outSamples > static_cast<std::ptrdiff_t>(kGroup * kSize)) {
-#pragma GCC unroll 4
-        for (std::size_t i = 0; i < kGroup; ++i)
-            std::memcpy(outSamples + i * kSize, inFrames + i * inFrameSize, kMoved);
-        outSamples += kGroup * kSize;
-        inFrames += kGroup * inFrameSize;
-    }
-    for (; outSamples != end; outSamples += kSize, inFrames += inFrameSize) std::memcpy(outSamples, inFrames, kSize);
-}
-
-using ChannelCopier = void (*)(const std::byte*, std::size_t, std::size_t, std::byte*);
-
-ChannelCopier SelectChannelCopier(std::size_t inBytesPerSample) {
-    switch (inBytesPerSample) {
-        case 1:
-            return CopyChannel<1>;
-        case 2:
-            return CopyChannel<2>;
-        case 3:
-            return CopyChannel<3>;
-        default:
-            return CopyChannel<4>;
-    }
-}
-
-/// Splits interleaved frames into one buffer a channel. All channels of a stretch that fits the cache go before the
-/// next stretch, so the frames come from memory once and not once a channel.
-void SplitChannels(const std::byte* inFrames, std::size_t inFrameCount, std::size_t inBytesPerSample,
-                   std::size_t inChannelCount, const std::vector<void*>& outChannels) {
-    constexpr std::size_t kTileBytes = 16384;
-    const std::size_t frameSize = inBytesPerSample * inChannelCount;
-    const std::size_t tileFrames = std::max<std::size_t>(kTileBytes / frameSize, 64);
-    const std::size_t channels = std::min(inChannelCount, outChannels.size());
-    const ChannelCopier copy = SelectChannelCopier(inBytesPerSample);
-    for (std::size_t frame = 0; frame < inFrameCount; frame += tileFrames) {
-        const std::size_t count = std::min(tileFrames, inFrameCount - frame);
-        for (std::size_t channel = 0; channel < channels; ++channel) {
-            if (!outChannels[channel]) continue;
-            copy(inFrames + frame * frameSize + channel * inBytesPerSample, frameSize, count,
-                 static_cast<std::byte*>(outChannels[channel]) + frame * inBytesPerSample);
-        }
-    }
-}
 
 /// Callers take the buffers as filled: what the plug-in did not deliver must not be what was in them before.
 void SilenceTail(const std::vector<void*>& outChannels, std::int64_t inDelivered, std::int64_t inCount,
