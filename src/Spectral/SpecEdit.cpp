@@ -121,7 +121,7 @@ void SpecEdit::MaskWork::MakeWindows(std::size_t inOverlap, int inExponent) {
     std::transform(mAnalysisWindow.begin(), mAnalysisWindow.end(), mInverseWindow.begin(),
                    [](double inValue) { return inValue > kSmallest ? 1.0 / inValue : 0.0; });
 
-    // Shorter than the frame by ten samples a hop, because a frame's last samples are the least exact.
+    // Ten samples a hop shorter than the frame.
     const std::size_t length =
         std::max(std::min<std::size_t>(mHop, 4), std::max<std::size_t>(mHop, 11) - 10) * inOverlap;
     mSynthesisWindow.resize(length);
@@ -283,10 +283,9 @@ double SpecEdit::MaskWork::GetGain(const Column& inColumn, std::size_t inBin) co
 /// Adds the frame and gives the samples that no later frame touches.
 void SpecEdit::MaskWork::AddFrame(const std::vector<double>& inFrame, float* outSamples) {
     for (std::size_t i = 0; i < mSum.size(); ++i) mSum[i] += inFrame[i] * mSynthesisWindow[i];
-    const std::size_t ready = std::min(mHop, mSum.size());
-    std::copy_n(mSum.begin(), ready, outSamples);
-    std::copy(mSum.begin() + static_cast<std::ptrdiff_t>(ready), mSum.end(), mSum.begin());
-    std::fill(mSum.end() - static_cast<std::ptrdiff_t>(ready), mSum.end(), 0.0);
+    std::copy_n(mSum.begin(), mHop, outSamples);
+    std::copy(mSum.begin() + static_cast<std::ptrdiff_t>(mHop), mSum.end(), mSum.begin());
+    std::fill(mSum.end() - static_cast<std::ptrdiff_t>(mHop), mSum.end(), 0.0);
 }
 
 SpecEdit::SpecEdit() {
