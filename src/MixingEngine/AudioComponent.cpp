@@ -253,6 +253,11 @@ void AudioComponent::Stop() {
     if (const auto& parameters = mRenderParameters.GetLatest()) parameters->indexed = false;
 }
 
+void AudioComponent::StartLikeThis(AudioComponent& ioComponent) const {
+    ioComponent.SetMessageQueue(mMessageQueue);
+    ioComponent.Start(mCurrentPosition, mEndOffset, mLoopBackTo, mAutomationWasStarted, false, mRenderingContext);
+}
+
 void AudioComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
     if (const RenderParameters* parameters = mRenderParameters.Get())
         parameters->list->PositionJumped(inStart, inEnd, static_cast<std::uint32_t>(mAudioFormat.GetSampleRate()));

@@ -168,6 +168,8 @@ protected:
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const { return mMessageQueue; }
     boost::intrusive_ptr<RenderingContext> GetRenderingContext() const;
     void SetCurrentPosition(std::int64_t inPosition) { mCurrentPosition = inPosition; }
+    /// For a component that joins a running one: it goes on from the current position.
+    void StartLikeThis(AudioComponent& ioComponent) const;
     std::int64_t GetMaximumRenderBlockSize(bool inSliced, std::int64_t inCount) const;
     void ProcessSliced(AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount, std::int64_t inSliceSize,
                        std::int64_t inPosition, std::int64_t inSequencePosition);

@@ -1,5 +1,9 @@
 #include "MixingEngine/AudioComponentFactory.h"
 
+#include "MixingEngine/AudioMonoTo51PannerComponent.h"
+#include "MixingEngine/AudioStereoPannerComponent.h"
+#include "MixingEngine/AudioStereoTo51PannerComponent.h"
+
 namespace vtb {
 
 AudioComponentFactory& AudioComponentFactory::GetInstance() {
@@ -15,6 +19,19 @@ AudioComponent::Ptr AudioComponentFactory::CreateAudioComp(const vidavad::UTF16S
                                                            const zodedezezuriz::AudioFormat& inFormat) const {
     const auto found = mFunctions.find(inCompID);
     return found == mFunctions.end() ? nullptr : found->second(inFormat);
+}
+
+AudioComponent::Ptr AudioComponentFactory::CreatePannerComp(std::uint64_t inSourceChannels,
+                                                            std::uint64_t inDestinationChannels,
+                                                            const zodedezezuriz::AudioFormat& inFormat) const {
+    const bool goesToStereo = inSourceChannels <= 2 && inDestinationChannels == 2;
+    const bool foldsStereo = inSourceChannels == 2 && inDestinationChannels == 1;
+    if (goesToStereo || foldsStereo) return CreateComponent<AudioStereoPannerComponent>(inFormat);
+    if (inDestinationChannels == 6) {
+        if (inSourceChannels == 2) return CreateComponent<AudioStereoTo51PannerComponent>(inFormat);
+        if (inSourceChannels == 1) return CreateComponent<AudioMonoTo51PannerComponent>(inFormat);
+    }
+    return CreateComponent<AudioOutputComponent>(inFormat);
 }
 
 AudioComponentRegistrar::AudioComponentRegistrar(const vidavad::UTF16String& inCompID,

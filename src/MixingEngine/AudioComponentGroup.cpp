@@ -288,18 +288,24 @@ void AudioComponentGroup::Start(std::int64_t inStart, std::int64_t inEnd, std::i
     mBypassReleaseCountdown = 0;
 }
 
+void AudioComponentGroup::StartFrozenMembers() {
+    if (!IsBusy() || !GetFreeze()) return;
+    std::int64_t latency = 0;
+    for (const AudioComponent::Ptr& member : GetMembers()) {
+        if (!member->IsBusy()) StartLikeThis(*member);
+        if (member->GetSideChainChannelCount() != 0) member->SetSideChainDelay(latency);
+        latency += member->GetInitialDelay();
+    }
+    if (latency == AudioComponent::GetInitialDelay()) return;
+    SetInitialDelay(latency);
+    ReplaceForRenderSide(mChain, CreateChain(GetMembers(), latency));
+}
+
 void AudioComponentGroup::Stop() {
     for (const AudioComponent::Ptr& member : GetMembers()) member->Stop();
     mInputComponent->Stop();
     mOutputComponent->Stop();
     AudioComponent::Stop();
-}
-
-// For a component that joins the running group.
-void AudioComponentGroup::StartLikeThis(AudioComponent& ioComponent) {
-    ioComponent.SetMessageQueue(GetMessageQueue());
-    ioComponent.Start(GetCurrentPosition(), GetEndOffset(), GetLoopBackTo(), GetAutomationWasStarted(), false,
-                      GetRenderingContext());
 }
 
 // ---- Render side

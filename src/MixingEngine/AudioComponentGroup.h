@@ -61,6 +61,8 @@ public:
     /// To be posted once, to the queue of the graph that runs the group.
     boost::intrusive_ptr<LoadEffectListMessage> CreateLoadEffectListMessage(const ComponentList& inComponents);
     bool Empty() const;
+    /// Before a running group is unfrozen: one that was frozen when it started has left its members alone.
+    void StartFrozenMembers();
 
     // Gain stages. inRelease: the user lets go of the control.
     boost::intrusive_ptr<AudioInputComponent> GetInputComponent() const;
@@ -96,7 +98,6 @@ private:
     void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void OnAudioComponentLatencyChanged() { SendLatencyChanged(); }
-    void StartLikeThis(AudioComponent& ioComponent);
     boost::intrusive_ptr<AudioLevelMeterComponent> CreateMeter();
     void InstallMeters(bool inWanted);
 

@@ -1,15 +1,14 @@
 #pragma once
 
-#include "MixingEngine/AudioComponent.h"
-#include "MixingEngine/AudioTrackOutput.h"
+#include "MixingEngine/AudioMonoTapComponent.h"
 
-#include <cstdint>
+#include <vector>
 
 namespace vtb {
 
 /// Sends the track of one document channel back to the main track: to the channel with its label, or mixed down with
-/// fixed weights where the main track has fewer channels. A tap: the track's own chain goes on unchanged.
-class AudioMergeMonoComponent : public AudioComponent {
+/// fixed weights where the main track has fewer channels.
+class AudioMergeMonoComponent : public AudioMonoTapComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioMergeMonoComponent>;
 
@@ -17,19 +16,16 @@ public:
     AudioMergeMonoComponent(const zodedezezuriz::AudioFormat& inFormat,
                             const zodedezezuriz::AudioFormat& inSourceFormat,
                             const zodedezezuriz::AudioFormat& inDestinationFormat, std::uint32_t inChannelIndex);
-    void SetDestTrack(AudioRenderTrack* inTrack) { mTrackOutput.SetDestTrack(inTrack); }
-
-    AudioTrackOutput* HasTrackOutput() override;
-    bool CanDoInplace() const override;
-    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
-                        std::int64_t inSequencePosition) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
 
 private:
-    AudioTrackOutput mTrackOutput;
-    std::uint64_t mTargets = 0;  ///< a bit for each destination channel that gets the signal
-    float mGain = 1.0f;
+    void SpreadUp(const zodedezezuriz::AudioFormat& inDestinationFormat, std::uint64_t inSourceChannels,
+                  std::uint32_t inChannelIndex);
+    void MixDown(std::uint64_t inSourceChannels, std::uint32_t inChannelIndex);
+    void SetGain(std::uint64_t inChannel, float inGain);
+
+    std::vector<float> mGains;  ///< by channel of the main track; 0 for silence
 };
 
 }  // namespace vtb

@@ -4,10 +4,13 @@
 #include "MixingEngine/SpeakerLayout.h"
 
 #include <array>
-#include <cstddef>
 #include <cstdint>
+#include <optional>
+#include <vector>
 
 namespace vtb {
+
+class AudioParameterNormalizer;
 
 /// Places a mono source on the 5.1 speaker circle; the base of the panner for stereo sources too.
 ///
@@ -27,7 +30,7 @@ public:
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
-    AudioOutputComponent::Ptr Clone() const override;
+    AudioOutputComponent::Ptr Clone() override;
 
     void SetSurroundRadAngle(float inAngle, bool inRelease) override;
     void SetSurroundRadius(float inRadius, bool inRelease) override;
@@ -48,18 +51,21 @@ public:
     bool GetSurroundSpeakerEnable(zodedezezuriz::AudioChannelLabel inLabel) const override;
 
 protected:
-    using Volumes = std::array<float, kSpeakerCount>;
     /// Where the source stands, from the parameters of either side.
     struct Placement {
         float angle = 0.0f, radius = 0.0f, centerLevel = 0.0f, lfeLevel = 0.0f, spread = 0.0f;
+        std::uint32_t enabledSpeakers = 0;  ///< a bit for each
         bool operator==(const Placement&) const = default;
     };
-    struct Gains {
-        Volumes target{}, current{};  ///< current: at the end of the last block
+    struct Control {
+        const char* name;
+        boost::intrusive_ptr<AudioParameterNormalizer> normalizer;
+        float value;
     };
 
-    /// Leaves the parameters to the derived class. The switches follow each other: enable, then solo, by speaker.
-    AudioMonoTo51PannerComponent(const zodedezezuriz::AudioFormat& inFormat, std::uint32_t inFirstSwitch);
+    /// For panners of wider sources and with more controls. inNames: of the four controls above.
+    AudioMonoTo51PannerComponent(const zodedezezuriz::AudioFormat& inFormat, std::uint32_t inSourceChannels,
+                                 const std::array<const char*, 4>& inNames, const std::vector<Control>& inMoreControls);
 
     void UpdateSurroundSpeakerVolumes(std::uint32_t inChannel, float* outVolumes) override;
     void Render_UpdateSurroundSpeakerVolumes(std::int64_t inPosition, std::uint32_t inChannel,
@@ -68,29 +74,34 @@ protected:
 
     virtual Placement GetPlacement() const;
     virtual Placement Render_GetPlacement(std::int64_t inPosition) const;
-    virtual void ComputeVolumes(const Placement& inPlacement, std::uint32_t inChannel, float* outVolumes) const;
+    virtual void UpdateSurroundSpeakerVolumes(const Placement& inPlacement, std::uint32_t inChannel,
+                                              float* outVolumes) const;
     /// Moves the power of speakers that are switched off to the others.
-    void UpdateVolumeForSpeakerEnable(float* ioVolumes) const;
-    static void UpdateLFEVolume(float* ioVolumes, float inLevel);
-
-    /// False when nothing is to be written for a block; otherwise the target volumes are those of the position.
-    bool Render_PrepareVolumes(std::int64_t inPosition, const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
-                               std::int64_t inSequencePosition);
-    /// The level that a soloed speaker plays its source with.
-    float Render_GetSoloLevel(int inSpeaker, std::int64_t inPosition) const;
-    void SetPlacementParameter(std::uint32_t inIndex, float inValue, bool inRelease);
-    void CopyPannerTo(AudioMonoTo51PannerComponent& outClone) const;
-
-    std::array<Gains, 2> mGains;  ///< render side, by source channel
+    static void UpdateVolumeForSpeakerEnable(std::uint32_t inEnabledSpeakers, float* ioVolumes);
+    /// The gain that every source channel gets besides its speaker volumes, or instead of them on a soloed speaker.
+    virtual float Render_GetSourceGain() const;
+    virtual float Render_GetSoloGain() const;
+    void SetControl(std::uint32_t inIndex, float inValue, bool inRelease);
 
 private:
-    std::uint8_t GetEnabledSpeakers() const;
+    using Volumes = std::array<float, kSpeakerCount>;
 
-    const std::uint32_t mFirstSwitch;
-    std::array<Volumes, 2> mShownVolumes{};  ///< control side, by source channel
+    std::uint32_t GetEnableIndex(int inSpeaker) const { return mFirstSwitch + static_cast<std::uint32_t>(inSpeaker); }
+    std::uint32_t GetSoloIndex(int inSpeaker) const { return GetEnableIndex(inSpeaker) + kSpeakerCount; }
+    std::uint32_t GetEnabledSpeakers() const;
+    void Render_Pan(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount);
+    void Render_Solo(int inSpeaker, std::int64_t inPosition, const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
+                     std::int64_t inCount) const;
+
+    const std::uint32_t mSourceChannels;
+    const std::uint32_t mFirstSwitch;  ///< parameter index: enable for each speaker, then solo for each
+    // By source channel
+    std::array<Volumes, 2> mShownVolumes{};
     bool mShownVolumesDirty = true;
-    Placement mLastPlacement;  ///< render side, as the switches: what the target volumes were computed for
-    std::uint8_t mLastEnabledSpeakers = 0;
+    // Render side
+    std::array<Volumes, 2> mTargetVolumes{};
+    std::array<Volumes, 2> mCurrentVolumes{};  ///< where the last block ended
+    std::optional<Placement> mLastPlacement;   ///< of the target volumes
 };
 
 }  // namespace vtb

@@ -5,6 +5,7 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <array>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -30,8 +31,6 @@ public:
 
     vidavad::UTF16String GetCompID() const override;
     vidavad::UTF16String GetDisplayName() const override;
-    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
-               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     AudioTrackOutput* HasTrackOutput() override;
     bool CanDoInplace() const override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
@@ -44,7 +43,7 @@ public:
     virtual double GetPan() const;
     virtual void SetPan(double inPan);
     /// A component of the same kind with the same settings and routing.
-    virtual Ptr Clone() const;
+    virtual Ptr Clone();
     virtual void SetSumToMono(bool inSum);
     virtual bool GetSumToMono() const;
     virtual MessagePtr CreateSetDestTrackMessage(AudioRenderTrack* inTrack);
@@ -65,25 +64,39 @@ public:
     }
 
 protected:
-    /// What every clone takes over: the base's settings and parameters, bus, destination, format and pre-fader flag.
-    void CopyRoutingTo(AudioOutputComponent& outClone) const;
+    enum class Mix { kReplace, kAdd };
+    struct Gain {  ///< moves evenly over a block; the next one begins at its end
+        float start, end;
+    };
 
-    // Render side
+    /// What every clone takes over: settings and parameters, bus, destination, format and pre-fader flag.
+    void CopyRoutingTo(AudioOutputComponent& outClone);
+
+    // Render side. Channels that a buffer lacks are left out: a new format can come before the wider buffers.
     std::size_t Render_GetDestinationChannelCount() const;
-    /// Copies channels one to one, and clears what else the destination has.
-    void Render_CopyChannels(std::size_t inSourceChannels, std::size_t inDestinationChannels, AudioBuffer& inBuffer,
-                             AudioBuffer& outBuffer, std::int64_t inCount) const;
-    /// A delay line that makes mono adds up every channel of the buffer, also those that this stage has not written.
-    void Render_ClearUnusedChannels(AudioBuffer& outBuffer, std::int64_t inCount) const;
+    /// The channel of a 5.1 destination that feeds a speaker.
+    std::size_t Render_GetSpeakerChannel(int inSpeaker) const;
+    float Render_GetOriginalValueAt(std::uint32_t inIndex, std::int64_t inPosition) const;
+    static void Render_MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& outBuffer,
+                                  std::size_t inTarget, std::int64_t inCount, Gain inGain, Mix inMix = Mix::kReplace);
+    static void Render_ClearChannels(AudioBuffer& outBuffer, std::size_t inFirst, std::size_t inEnd,
+                                     std::int64_t inCount);
+    /// Copies channels by position, and clears what else the destination has.
+    static void Render_CopyChannels(std::size_t inSourceChannels, std::size_t inTargetChannels,
+                                    const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount);
+    /// To be called last: the delay line to a mono destination adds up all channels of the buffer, and those behind
+    /// inWritten hold what another component left there.
+    void Render_PrepareForSumming(AudioBuffer& outBuffer, std::size_t inWritten, std::int64_t inCount) const;
 
 private:
     class SetBusIDMessage;
     class SetOutputFormatMessage;
     struct Destination;
 
-    void UpdateSumming(const zodedezezuriz::AudioFormat& inFormat);
-    void Render_Mix51(const Destination& inDestination, AudioBuffer& inBuffer, AudioBuffer& outBuffer,
-                      std::int64_t inCount) const;
+    void SetDestinationFormat(const zodedezezuriz::AudioFormat& inFormat);
+    std::size_t Render_Adapt(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount) const;
+    std::size_t Render_Adapt51(const std::array<std::size_t, 6>& inSpeakers, const AudioBuffer& inBuffer,
+                               AudioBuffer& outBuffer, std::int64_t inCount) const;
 
     AudioTrackOutput mTrackOutput;
     std::int32_t mBusID = 0;

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "core/AudioBuffer.h"
 #include "core/InputMonitoringMode.h"
 #include "MixingEngine/AudioComponent.h"
 #include "MixingEngine/AudioLatencyChangedMixin.h"
+#include "MixingEngine/PaddedChannels.h"
 #include "MixingEngine/RenderSlot.h"
 #include "vidavad/RefCounting.h"
 #include "zedevirav/RealtimeMessage.h"
@@ -16,6 +18,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <vector>
 
 namespace dsp {
 class GainTransition;
@@ -23,7 +26,6 @@ class GainTransition;
 
 namespace vtb {
 
-class AudioBuffer;
 class AudioBufferCache;
 class AudioContentWriter;
 class AudioLevelMeterComponent;
@@ -71,7 +73,7 @@ public:
 
     // Control side
     /// Outputs and sends in the order of the chain.
-    virtual const OutputList& GetDependents() const;
+    virtual OutputList GetDependents() const;
     /// Takes the destination away from every output of this track, or from those that lead to a track.
     void RemoveDestinationTracks();
     void RemoveTrackFromOutputs(Ptr inTrack);
@@ -199,27 +201,31 @@ private:
 
     // Control side
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const;
+    /// Of the control list, with the work buffers of the newest chain.
     boost::intrusive_ptr<Chain> CreateChain() const;
-    void UpdateOutputs();
-    boost::intrusive_ptr<WorkBuffers> CreateWorkBuffers(std::int64_t inSamples) const;
-    bool UpdateBufferFormat();
+    /// Takes over the widest format among the outputs of a chain.
+    void UpdateWidestOutputFormat(const Chain& inChain);
+    zodedezezuriz::AudioFormat GetNeededBufferFormat() const;
     std::int64_t CalculateOutputDelay(DelayFunction inProcessDelay, DelayMap& ioTotals) const;
     std::int64_t CalculateTotal(DelayFunction inProcessDelay, DelayMap& ioTotals) const;
-    void ConnectComponentLatencyChanged(AudioComponent::Ptr inComponent);
-    void DisconnectComponentLatencyChanged(AudioComponent::Ptr inComponent);
+    void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
+    void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void OnAudioComponentLatencyChanged();
     /// The gain that an output has at a position before any ramp.
     float GetInitialGain(InputMonitoringMode inMode, std::int64_t inPosition) const;
 
     // Render side
     void SetTrackFreeze(bool inFreeze, bool inKeepFader);
-    static void SetComponentFreeze(AudioComponent& ioComponent, bool inFreeze, bool inKeepFader);
+    /// Mute and output stay live on a frozen track, and the fader when it is kept.
+    void ApplyFreeze(AudioComponent& ioComponent) const;
     std::int64_t GetComponentPosition(std::int64_t inPosition, std::int64_t inDelay) const;
+    void Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount) const;
     void RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const;
-    void SendSilenceWhereNothingWasWritten(std::int64_t inCount);
-    void FeedSideChains(std::int64_t inCount);
-    void FeedDestinations(std::int64_t inCount);
-    AudioTrackOutput* FindMainOutput() const;
+    static void WriteMissingSilence(Chain& ioChain, std::int64_t inCount);
+    static float** GetDelayedOutput(Chain& ioChain, const Stage& inStage, std::size_t inChannelCount,
+                                    std::int64_t inCount);
+    static void FeedSideChains(Chain& ioChain, std::int64_t inCount);
+    static void FeedDestinations(Chain& ioChain, std::int64_t inCount);
 
     const boost::intrusive_ptr<RenderingContext> mContext;
     const zodedezezuriz::AudioFormat mTrackFormat;
@@ -229,7 +235,6 @@ private:
     zodedezezuriz::AudioFormat mOutputFormat;
     zodedezezuriz::AudioFormat mBufferFormat;
     ComponentList mComponents;
-    OutputList mOutputs;
     std::map<const AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
     std::int64_t mProcessDelay = 0, mOutputDelay = 0;  ///< as last posted
     InputMonitoringMode mMonitoringMode = kInputMonitoringMode_None;
@@ -257,6 +262,32 @@ private:
     bool mFreeze = false, mFreezeKeepsFader = false;
     bool mFillingInitialDelay = false;
     MeterPtr mMeterRender;
+};
+
+/// One component of the chain as the render side runs it, with the output that it had when the chain was posted.
+struct AudioRenderTrack::Stage {
+    AudioComponent::Ptr component;
+    AudioTrackOutput* output = nullptr;  ///< null without one
+    AudioComponent::Ptr outputOwner;     ///< embeds the output: the component, or the output stage of a send
+    AudioComponent::Ptr sideChain;       ///< takes the output instead of a track
+    bool isSend = false;
+    bool isWritten = false;  ///< render side: the output has got its block of this cycle
+};
+
+/// A block goes through the chain in these two.
+struct AudioRenderTrack::WorkBuffers : vidavad::utility::RefCountedObject {
+    WorkBuffers(std::int64_t inSamples, const zodedezezuriz::AudioFormat& inFormat)
+        : input(inSamples, inFormat), output(inSamples, inFormat), padding(inSamples) {}
+
+    AudioBuffer input, output;
+    PaddedChannels padding;
+};
+
+/// All that the render side runs for a block. Exchanged whole; chains share the work buffers while these are wide
+/// enough.
+struct AudioRenderTrack::Chain : vidavad::utility::RefCountedObject {
+    std::vector<Stage> stages;
+    boost::intrusive_ptr<WorkBuffers> buffers;
 };
 
 }  // namespace vtb

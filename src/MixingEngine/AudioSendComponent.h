@@ -30,6 +30,8 @@ public:
     void SetPrePost(bool inPreFader);
     const zodedezezuriz::AudioFormat& GetOutputFormat() const { return mOutputFormat; }
     AudioOutputComponent::Ptr GetOutputComponent() const { return mOutputComponent; }  ///< null while unassigned
+    /// The output stage that the render side has, or gets with the messages posted so far.
+    AudioOutputComponent::Ptr GetPostedOutputComponent() const;
     AudioComponent::Ptr GetSideChainComponent() const { return mSideChainComponent; }
     void SetSideChainComponent(AudioComponent::Ptr inComponent);
     /// Makes the output stage that the destination's format needs, or keeps the one that fits.
@@ -43,7 +45,7 @@ public:
     void Stop() override;
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
-    /// Of the output stage that the render side has, or gets with the messages posted so far.
+    /// Of the posted output stage.
     AudioTrackOutput* HasTrackOutput() override;
     bool CanDoInplace() const override;
     void SetProcSize(std::int64_t inSamples) override;
@@ -63,6 +65,7 @@ private:
     /// The output stage with what the render side needs to know of it; immutable.
     struct Stage;
 
+    void MakeOutputComponent();
     boost::intrusive_ptr<Stage> CreateStage() const;
     void InstallStageWhileIdle();
 

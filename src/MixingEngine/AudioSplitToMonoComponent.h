@@ -1,30 +1,20 @@
 #pragma once
 
-#include "MixingEngine/AudioComponent.h"
-#include "MixingEngine/AudioTrackOutput.h"
-
-#include <cstdint>
+#include "MixingEngine/AudioMonoTapComponent.h"
 
 namespace vtb {
 
-/// Sends one channel of a document to a mono track of its own. A tap: the track's own chain goes on unchanged.
-class AudioSplitToMonoComponent : public AudioComponent {
+/// Sends one channel of a document to its mono track.
+class AudioSplitToMonoComponent : public AudioMonoTapComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioSplitToMonoComponent>;
 
     AudioSplitToMonoComponent(const zodedezezuriz::AudioFormat& inFormat,
                               const zodedezezuriz::AudioFormat& inDestinationFormat, std::uint32_t inChannelIndex);
-    void SetDestTrack(AudioRenderTrack* inTrack) { mTrackOutput.SetDestTrack(inTrack); }
-
-    AudioTrackOutput* HasTrackOutput() override;
-    bool CanDoInplace() const override;
-    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
-                        std::int64_t inSequencePosition) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
 
 private:
-    AudioTrackOutput mTrackOutput;
     const std::uint32_t mChannelIndex;
 };
 

@@ -22,7 +22,7 @@ public:
                  std::int64_t inSequencePosition) override;
     double GetPan() const override;
     void SetPan(double inPan) override;
-    AudioOutputComponent::Ptr Clone() const override;
+    AudioOutputComponent::Ptr Clone() override;
     /// For a mono destination: the panner itself adds both channels up, instead of the delay line behind it.
     virtual void SetSumDown(bool inSum);
     bool GetSumDown() const { return mSumDown; }
@@ -41,10 +41,11 @@ private:
 
     Setting Render_GetSetting(float inPan) const;
     static Gains ComputeGains(const Setting& inSetting);
+    std::size_t Render_Pan(float inPan, const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount);
 
     std::atomic<bool> mSumDown{false};
-    Setting mLastSetting;  ///< render side, as mGains: where the last block ended
-    Gains mGains;
+    Setting mLastSetting;  ///< render side, as mLastGains: where the last block ended
+    Gains mLastGains;
 };
 
 }  // namespace vtb

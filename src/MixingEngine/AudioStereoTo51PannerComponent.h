@@ -14,16 +14,18 @@ public:
 
     vidavad::UTF16String GetCompID() const override;
     vidavad::UTF16String GetDisplayName() const override;
-    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
-                 std::int64_t inSequencePosition) override;
-    AudioOutputComponent::Ptr Clone() const override;
+    AudioOutputComponent::Ptr Clone() override;
     void SetSurroundSpread(float inSpread, bool inRelease) override;
     float GetSurroundSpread() const override;
 
 protected:
     Placement GetPlacement() const override;
     Placement Render_GetPlacement(std::int64_t inPosition) const override;
-    void ComputeVolumes(const Placement& inPlacement, std::uint32_t inChannel, float* outVolumes) const override;
+    using AudioMonoTo51PannerComponent::UpdateSurroundSpeakerVolumes;
+    void UpdateSurroundSpeakerVolumes(const Placement& inPlacement, std::uint32_t inChannel,
+                                      float* outVolumes) const override;
+    float Render_GetSourceGain() const override;
+    float Render_GetSoloGain() const override;
 };
 
 }  // namespace vtb

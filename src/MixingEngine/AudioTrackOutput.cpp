@@ -1,6 +1,5 @@
 #include "MixingEngine/AudioTrackOutput.h"
 
-#include "core/AudioBufferCache.h"
 #include "MixingEngine/AudioComponent.h"
 
 #include <utility>
@@ -11,11 +10,6 @@ namespace {
 constexpr std::int64_t kSmallestBufferSize = 4;
 constexpr int kMostRampsInABlock = 2;  // where a punch range begins and where it ends
 }  // namespace
-
-class AudioTrackOutput::DelayLine : public vidavad::utility::RefCountedObject, public AudioBufferCache {
-public:
-    using AudioBufferCache::AudioBufferCache;
-};
 
 class AudioTrackOutput::SetAudioFormatMessage : public zedevirav::RealtimeMessage {
 public:

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/AudioBufferCache.h"
 #include "dsp/Samples.h"
 #include "MixingEngine/RenderSlot.h"
 #include "vidavad/RefCounting.h"
@@ -14,8 +15,6 @@
 
 namespace vtb {
 
-class AudioBuffer;
-class AudioBufferCache;
 class AudioComponent;
 class AudioRenderTrack;
 
@@ -95,6 +94,11 @@ private:
     RenderSlot<DelayLine> mDelayLine;  ///< never null
     dsp::GainTransition mGate;
     boost::intrusive_ptr<AudioComponent> mSideChainComponent;
+};
+
+class AudioTrackOutput::DelayLine : public vidavad::utility::RefCountedObject, public AudioBufferCache {
+public:
+    using AudioBufferCache::AudioBufferCache;
 };
 
 }  // namespace vtb

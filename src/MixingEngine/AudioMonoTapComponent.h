@@ -1,0 +1,29 @@
+#pragma once
+
+#include "MixingEngine/AudioComponent.h"
+#include "MixingEngine/AudioTrackOutput.h"
+
+#include <cstdint>
+
+namespace vtb {
+
+/// The ways between the main track of a waveform document and the mono tracks on which its channels are processed.
+/// Taps: the chain that they stand in goes on unchanged, their result only leaves through their output.
+class AudioMonoTapComponent : public AudioComponent {
+public:
+    AudioTrackOutput* HasTrackOutput() override;
+    bool CanDoInplace() const override;
+    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
+                        std::int64_t inSequencePosition) override;
+    /// Set-up: the render side does not run the component yet.
+    void SetDestTrack(AudioRenderTrack* inTrack) { mTrackOutput.SetDestTrack(inTrack); }
+
+protected:
+    AudioMonoTapComponent(const zodedezezuriz::AudioFormat& inFormat,
+                          const zodedezezuriz::AudioFormat& inDestinationFormat);
+
+private:
+    AudioTrackOutput mTrackOutput;
+};
+
+}  // namespace vtb
