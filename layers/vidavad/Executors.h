@@ -1,4 +1,4 @@
-/// Executors and the main loop.
+/// Executors, which run posted functions on threads of their own, and the main loop.
 #pragma once
 
 #include <boost/function.hpp>
@@ -10,39 +10,65 @@ namespace vidavad::threads {
 
 using Function = boost::function<void()>;
 
+/// Runs posted functions in the order in which they are due, those due together in the order of posting. Any thread may
+/// call it.
+///
+/// A function that will not run is destroyed at once and outside all locks, so a guard inside it can tell a waiter,
+/// whichever way it ends. What a function throws is traced and goes no further.
+///
+/// The last reference may be released anywhere, its own functions included: that never waits, and what was posted
+/// still runs.
 class AsyncExecutor {
 public:
     virtual ~AsyncExecutor() = default;
-    virtual void CallAsynchronously(Function inFunction, std::uint32_t inDelay = 0) = 0;  // ms; returns at once
+    virtual void CallAsynchronously(Function inFunction, std::uint32_t inDelay = 0) = 0;  // milliseconds; never waits
     virtual std::uint32_t GetThreadCount() const = 0;
-    virtual bool IsCallingThread() const = 0;  // caller runs on this executor
+    virtual bool IsCallingThread() const = 0;  // whether the caller runs on this executor
     virtual bool IsTerminated() const = 0;
-    virtual void Terminate() = 0;  // never waits
+    /// Drops what has not started and what is posted from now on. Never waits: what runs goes on.
+    virtual void Terminate() = 0;
+    /// Returns when nothing runs or is due, and at once on the executor's own thread.
     virtual void WaitUntilDrained() = 0;
 };
 class AsyncThreadedExecutor : public AsyncExecutor {};
 class AsyncThreadedSubExecutor : public AsyncExecutor {};
 
-std::shared_ptr<AsyncThreadedExecutor> CreateCPUBoundExecutor();
-std::shared_ptr<AsyncThreadedExecutor> CreateIOBoundExecutor();
+/// Each executor has threads of its own, started as work comes, so a function may keep its thread for good.
+std::shared_ptr<AsyncThreadedExecutor> CreateCPUBoundExecutor();  // a thread for each processor
+std::shared_ptr<AsyncThreadedExecutor> CreateIOBoundExecutor();   // many, for work that mostly waits
+/// Runs at most so many functions at a time on the threads of its parent, which it keeps alive. With one thread, they
+/// run strictly one after another.
 std::shared_ptr<AsyncThreadedSubExecutor> CreateSubExecutor(std::shared_ptr<AsyncExecutor> inParent,
                                                             std::uint32_t inThreadCount);
-void ExecuteCPUBoundTaskOnAllProcessors(const Function& inTask, std::uint32_t inRuns);  // returns when all runs ended
-void WaitForReleasedExecutors();  // last step of shut-down and of test programs
 
+/// Runs the task so many times, shared out between the caller and the other processors, and returns when all have
+/// ended. The caller takes part, so it works from an executor whose threads are all busy.
+void ExecuteCPUBoundTaskOnAllProcessors(const Function& inTask, std::uint32_t inRuns);
+
+/// The last step of a shut-down and of test programs: waits for what released executors still have to run, and drops
+/// what is due later only.
+void WaitForReleasedExecutors();
+
+/// An executor over the loop of one thread, which the host turns. The main thread's loop belongs to the process and
+/// outlives its adaptors: Terminate closes one adaptor and drops only what was posted through it.
 class EventLoopAdaptor : public AsyncExecutor {
 public:
-    virtual void RunPending() = 0;  // on its own thread: until nothing is due
     enum class Next { kNone, kFunction, kQuit };
-    virtual Next PeekNext() const = 0;          // for vtb::EventLoopSleep
-    virtual void RunNext() = 0;                 // one function
-    virtual void PostQuit() = 0;                // stands for the quit message
-    virtual int GetWakeDescriptor() const = 0;  // readable (eventfd) while work is due
+
+    // These belong to the loop's own thread.
+    virtual void RunPending() = 0;      // until nothing is due
+    virtual Next PeekNext() const = 0;  // the quit mark comes after all functions that are due
+    virtual void RunNext() = 0;         // one function, or takes the quit mark
+
+    virtual void PostQuit() = 0;                // asks whoever turns the loop to end
+    virtual int GetWakeDescriptor() const = 0;  // for poll: readable while something is due; not the caller's to close
 };
+/// The main thread is the one that loaded the library, until another calls this with true.
 std::shared_ptr<EventLoopAdaptor> AdaptCurrentEventLoopAsExecutor(bool inIsMainThread);
 
 bool CurrentThreadIsMainThread();
 bool HasMainLoop();  // an adaptor of the main thread's loop is open, so somebody runs it
-void AsyncCallFromMainThread(Function inFunction, std::uint32_t inDelay = 0);  // always posts; ms
+/// Always posts, also from the main thread, and whether or not there is an adaptor. Milliseconds.
+void AsyncCallFromMainThread(Function inFunction, std::uint32_t inDelay = 0);
 
 }  // namespace vidavad::threads
