@@ -78,6 +78,7 @@ void AudioSourceChannel::Copy(const Ptr& inSource) {
         const ScLocker lock(mMutex, "vtb::AudioSourceChannel::Copy");
         mPieces = std::move(pieces);
         mPeaks = std::move(peaks);
+        RestartSpecReader();
     }
     mSampleRate = inSource->GetSampleRate();
     mInverseFrequency = inSource->IsInverseFrequency();
@@ -122,6 +123,7 @@ bool AudioSourceChannel::PutPieces(std::int64_t inStart, std::int64_t inLength, 
                                    bool inOverwrite) {
     if (std::max(inStart, GetDuration()) + inLength >= kFarthest) return false;
     inOverwrite ? mPieces.Overwrite(inStart, inPieces) : mPieces.Insert(inStart, inPieces);
+    RestartSpecReader();
     return true;
 }
 
@@ -177,6 +179,7 @@ bool AudioSourceChannel::RemoveAudio(std::int64_t inStart, std::int64_t inEnd, b
     const std::int64_t start = std::max<std::int64_t>(inStart, 0);
     if (start >= inEnd) return true;
     mPieces.Remove(start, inEnd);
+    RestartSpecReader();
     UpdatePeakDataRanges(mPeaks->DeletePeak(start, inEnd - start));
     mPeaks->DeletePeak(GetDuration(), kFarthest);  // a gap that was left at the end has gone too
     return true;
@@ -277,6 +280,11 @@ SpecReader& AudioSourceChannel::ValidateSpecReader() {
         mSpecReader->SetSampleRate(static_cast<std::uint32_t>(GetSampleRate()));
     }
     return *mSpecReader;
+}
+
+/// After a change of the pieces, which the reader may be playing.
+void AudioSourceChannel::RestartSpecReader() {
+    if (mSpecReader) mSpecReader->Restart();
 }
 
 void AudioSourceChannel::SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency,

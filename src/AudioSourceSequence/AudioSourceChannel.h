@@ -127,6 +127,7 @@ private:
                        bool inLoop) const;
 
     SpecReader& ValidateSpecReader();
+    void RestartSpecReader();
 
     const std::uint64_t mIndex;
     std::atomic<zodedezezuriz::AudioChannelLabel> mLabel;

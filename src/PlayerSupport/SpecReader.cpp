@@ -78,7 +78,7 @@ void SpecReader::ReadRange(std::int64_t inStart, std::int64_t inCount, Target& i
 
 void SpecReader::ReadBlock(std::int64_t inStart, std::size_t inCount, Target& ioTarget,
                            const AudioSourceChannel& inChannel) {
-    if (mLastPosition != inStart) Prime(inStart, inChannel);
+    if (mMustRestart.exchange(false) || mLastPosition != inStart) Prime(inStart, inChannel);
     const std::size_t latency = mEditor->GetLatency();
     const auto count = static_cast<std::int64_t>(inCount);
     mInput.resize(latency + inCount);

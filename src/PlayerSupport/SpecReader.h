@@ -29,6 +29,7 @@ public:
     void SetRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency, double inHighFrequency);
     void SetBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask);  // null: the whole band
     bool ClearRange() { return mRangeLength.exchange(0) != 0; }              // true when there was one; never waits
+    void Restart() { mMustRestart = true; }  // the channel's audio has changed; never waits
     bool HasRange() const { return mRangeLength != 0; }
 
     /// Either buffer may be null.
@@ -51,6 +52,7 @@ private:
     void Prime(std::int64_t inPosition, const AudioSourceChannel& inChannel);
 
     std::atomic<std::int64_t> mRangeLength{0};  // 0: no range
+    std::atomic<bool> mMustRestart{false};      // what the editor holds is no longer the channel's audio
 
     std::mutex mLock;
     std::int64_t mRangeStart = 0;

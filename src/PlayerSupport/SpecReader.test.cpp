@@ -159,6 +159,17 @@ TEST(SpecReader, AMaskThatComesWhileTheBandPlaysIsHeardFromTheNextReadOn) {
     EXPECT_LT(GetDifference(split.rest.data(), reader.GetSamples().data() + 50000, 10000), 1e-5);
 }
 
+TEST(SpecReader, AnEditAheadOfPlaybackIsHeardAtOnce) {
+    const Reader reader;  // only its channel, which has its own
+    Samples selected(10000), rest(10000);
+    reader.channel->SetSpecEditRange(kRangeStart, kRangeEnd - kRangeStart, kLow, kHigh);
+    reader.channel->GetSpectralAudioData(40000, 10000, selected.data(), rest.data());
+    EXPECT_GT(GetLargest(selected), 0.2);
+    reader.channel->AddSilence(0, kLength, true);
+    reader.channel->GetSpectralAudioData(50000, 10000, selected.data(), rest.data());
+    EXPECT_LT(GetLargest(selected) + GetLargest(rest), 1e-12);
+}
+
 TEST(SpecReaderThreads, TheSelectionChangesWhileItIsRead) {
     Reader reader;
     std::atomic<bool> isDone = false;
