@@ -2,12 +2,13 @@
 
 #include "AsyncOperations/AsyncQueueManager.h"
 #include "AudioFileSubSystem/AudioFileSystem.h"
-#include "Spectral/PitchThreadQueue.h"
-#include "Spectral/SpectralDataManager.h"
+#include "AudioSourceSequence/peaks/PeakThreadQueue.h"
 #include "core/DebugFlags.h"
 #include "core/SilenceUtils.h"
 #include "core/ThreadUtils.h"
 #include "lumaudiodevice/AudioDevice.h"
+#include "Spectral/PitchThreadQueue.h"
+#include "Spectral/SpectralDataManager.h"
 #include "vidavad/Debug.h"
 #include "vidavad/System.h"
 #include "vtc/AudioComponents.h"
@@ -42,6 +43,7 @@ void Initializer::Initialize() {
     ThreadUtils::Initialize();
     afs::AudioFileSystem::Initialize();
     zedevirav::Player::Initialize(kPlayerThreadPriority);
+    pk::PeakThreadQueue::Initialize();
     spectral::SpectralDataManager::GetInstance().Initialize();
     pitch::PitchThreadQueue::Initialize();
     mInitialized = true;
@@ -53,6 +55,7 @@ void Initializer::Terminate() {
     zedevirav::AudioDeviceRenderer::Terminate();
     lumaudiodevice::Shutdown();
     spectral::SpectralDataManager::GetInstance().Terminate();
+    pk::PeakThreadQueue::Terminate();
     pitch::PitchThreadQueue::Terminate();
     zedevirav::Player::Terminate();
     afs::AudioFileSystem::Terminate();

@@ -1,0 +1,238 @@
+#include "support/Documents.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <random>
+
+using namespace vtb;
+using test::Channels;
+using test::Samples;
+using testing::ElementsAre;
+
+namespace {
+
+using Change = std::array<std::int64_t, 3>;
+
+/// What viewers hear of a document's edits.
+class Changes {
+public:
+    explicit Changes(AudioSourceSequence& inDocument)
+        : mConnection(inDocument.ConnectAudioChanged(
+              [this](AudioSequence::Ptr, std::int64_t inPosition, std::int64_t inRemoved, std::int64_t inInserted) {
+                  mChanges.push_back({inPosition, inRemoved, inInserted});
+              })) {}
+    std::vector<Change> Take() { return std::exchange(mChanges, {}); }
+
+private:
+    std::vector<Change> mChanges;
+    boost::signals2::scoped_connection mConnection;
+};
+
+Samples MakeRamp(std::int64_t inCount, float inStart = 0.0f) {
+    Samples samples(static_cast<std::size_t>(inCount));
+    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = inStart + static_cast<float>(i) / 4096.0f;
+    return samples;
+}
+
+void ExpectContents(const AudioSourceSequence& inDocument, const Channels& inExpected) {
+    ASSERT_EQ(inDocument.GetDuration(), static_cast<std::int64_t>(inExpected.front().size()));
+    ASSERT_EQ(test::ReadAll(inDocument), inExpected);
+    for (std::size_t i = 0; i < inExpected.size(); ++i) {
+        ASSERT_EQ(inDocument.GetAudioSourceChannel(i)->GetDuration(), inDocument.GetDuration());
+        ASSERT_TRUE(test::HasPeaksOf(*inDocument.GetAudioSourceChannel(i), inExpected[i])) << "channel " << i;
+    }
+}
+
+/// An array of samples that is edited as the document is.
+class Model {
+public:
+    explicit Model(Channels inChannels) : mChannels(std::move(inChannels)) {}
+    const Channels& Get() const { return mChannels; }
+    std::int64_t GetLength() const { return static_cast<std::int64_t>(mChannels.front().size()); }
+
+    Channels Copy(std::int64_t inStart, std::int64_t inEnd) const {
+        Channels copy;
+        for (const Samples& samples : mChannels) copy.emplace_back(samples.begin() + inStart, samples.begin() + inEnd);
+        return copy;
+    }
+    void Replace(std::int64_t inStart, std::int64_t inEnd, const Channels& inWith) {
+        for (std::size_t i = 0; i < mChannels.size(); ++i) {
+            Samples& samples = mChannels[i];
+            samples.erase(samples.begin() + inStart, samples.begin() + std::min(inEnd, GetLengthOf(samples)));
+            samples.insert(samples.begin() + inStart, inWith[i].begin(), inWith[i].end());
+        }
+    }
+    Channels MakeSilence(std::int64_t inCount) const {
+        return Channels(mChannels.size(), Samples(static_cast<std::size_t>(inCount)));
+    }
+
+private:
+    static std::int64_t GetLengthOf(const Samples& inSamples) { return static_cast<std::int64_t>(inSamples.size()); }
+    Channels mChannels;
+};
+
+TEST(DocumentEdits, AgreeWithAnArrayOfSamplesWhateverTheirOrder) {
+    test::DocumentStore store;
+    Model model({test::MakeNoise(9000, 1), test::MakeNoise(9000, 2)});
+    const auto document = test::MakeDocument(model.Get());
+    std::mt19937 random(5);
+    const auto pick = [&](std::int64_t inFrom, std::int64_t inTo) {
+        return std::uniform_int_distribution<std::int64_t>(inFrom, inTo)(random);
+    };
+    AudioSelection clipboard;
+    Channels copied = model.MakeSilence(0);
+
+    for (int i = 0; i < 12000; ++i) {
+        const std::int64_t length = model.GetLength(), start = pick(0, length), end = pick(start, length);
+        const std::int64_t shortEnd = std::min(end, start + 700);
+        const int kind = static_cast<int>(pick(0, 8));
+        SCOPED_TRACE(testing::Message() << "edit " << i << " of kind " << kind << " at " << start << " to " << end);
+        if (kind == 0 || copied.front().empty()) {
+            ASSERT_TRUE(document->CopyAllBlocksInTimeRange(clipboard, start, end));
+            copied = model.Copy(start, end);
+        } else if (kind <= 3 && length < 20000) {  // paste: insert, replace a range, overwrite in place
+            AudioSelection pasted;
+            CopySelection(clipboard, pasted);
+            SetStartOffsetOfSelection(pasted, start);
+            const auto count = static_cast<std::int64_t>(copied.front().size());
+            const std::int64_t replacedEnd = kind == 1 ? start : kind == 2 ? end : start + count;
+            ASSERT_TRUE(kind == 3 ? document->ReplaceAudio(pasted)
+                                  : document->ReplaceAudio(start, replacedEnd, pasted));
+            model.Replace(start, replacedEnd, copied);
+        } else if (kind == 4 && length < 20000) {
+            ASSERT_TRUE(document->AddSilence(start, shortEnd, false));
+            model.Replace(start, start, model.MakeSilence(shortEnd - start));
+        } else if (kind == 5) {
+            ASSERT_TRUE(document->AddSilence(start, shortEnd, true));
+            model.Replace(start, shortEnd, model.MakeSilence(shortEnd - start));
+        } else if (kind == 6) {
+            ASSERT_TRUE(document->RemoveAudio(start, shortEnd, false));
+            model.Replace(start, shortEnd, model.MakeSilence(shortEnd - start));
+        } else if (kind == 7) {
+            ASSERT_EQ(document->Trim(length - end), end < length);
+            model.Replace(end, length, model.MakeSilence(0));
+        } else if (length > 3000) {
+            ASSERT_TRUE(document->RemoveAudio(start, end, true));
+            model.Replace(start, end, model.MakeSilence(0));
+        }
+        if (model.GetLength() < 500) {  // new audio
+            const Channels audio = {test::MakeNoise(9000, 2 * i + 3u), test::MakeNoise(9000, 2 * i + 4u)};
+            ASSERT_TRUE(document->AddAudio(test::MakeSelection(audio), false));
+            model.Replace(0, 0, audio);
+        }
+        ExpectContents(*document, model.Get());
+        if (HasFatalFailure()) return;
+    }
+}
+
+TEST(DocumentEdits, TellWhatTheyChanged) {
+    test::DocumentStore store;
+    struct Case {
+        const char* name;
+        std::function<bool(AudioSourceSequence&)> edit;
+        std::vector<Change> changes;
+        std::int64_t duration;
+    };
+    const AudioSelection audio = test::MakeSelection({Samples(100, 0.5f), Samples(100, 0.5f)}, 300);
+    const AudioSource::Ptr source = AudioSource::Create(test::MakeAudioFile({Samples(500), Samples(500)}), 0);
+    AudioSelection unequal = audio;
+    unequal[1] = test::MakeSelection({Samples(50)}, 300)[0];
+    AudioSelection unknown = audio;
+    unknown[7] = audio.at(0);
+    const Case cases[] = {
+        {"cut", [](auto& d) { return d.RemoveAudio(100, 300, true); }, {{100, 200, 0}}, 800},
+        {"cut past the end", [](auto& d) { return d.RemoveAudio(900, 1200, true); }, {{900, 100, 0}}, 900},
+        {"mute", [](auto& d) { return d.RemoveAudio(100, 300, false); }, {{100, 200, 200}}, 1000},
+        {"mute past the end", [](auto& d) { return d.RemoveAudio(900, 1200, false); }, {{900, 100, 100}}, 1000},
+        {"cut backwards", [](auto& d) { return d.RemoveAudio(300, 100, true); }, {}, 1000},
+        {"insert silence", [](auto& d) { return d.AddSilence(100, 150, false); }, {{100, 0, 50}}, 1050},
+        {"overwrite with silence", [](auto& d) { return d.AddSilence(950, 1050, true); }, {{950, 50, 100}}, 1050},
+        {"silence behind the end", [](auto& d) { return d.AddSilence(1100, 1200, false); }, {{1000, 0, 200}}, 1200},
+        {"trim", [](auto& d) { return d.Trim(300); }, {{700, 300, 0}}, 700},
+        {"trim nothing", [](auto& d) { return d.Trim(0); }, {}, 1000},
+        {"trim too much", [](auto& d) { return d.Trim(1001); }, {}, 1000},
+        {"insert", [&](auto& d) { return d.AddAudio(audio, false); }, {{0, 0, 100}}, 1100},
+        {"replace what was selected", [&](auto& d) { return d.AddAudio(audio, true); }, {{300, 100, 100}}, 1000},
+        {"replace more", [&](auto& d) { return d.ReplaceAudio(300, 700, audio); }, {{300, 400, 100}}, 700},
+        {"append", [&](auto& d) { return d.ReplaceAudio(1000, 2000, audio); }, {{300, 0, 100}}, 1100},
+        {"overwrite", [&](auto& d) { return d.ReplaceAudio(audio); }, {{300, 100, 100}}, 1000},
+        {"replace with nothing",
+         [&](auto& d) {
+             return d.ReplaceAudio(200, 300, AudioSelection{{0, {}}, {1, {}}});
+         },
+         {{200, 100, 0}},
+         900},
+        {"start behind the end", [&](auto& d) { return d.ReplaceAudio(1001, 1002, audio); }, {}, 1000},
+        {"unequal entries", [&](auto& d) { return d.ReplaceAudio(0, 100, unequal); }, {}, 1000},
+        {"unknown channel", [&](auto& d) { return d.ReplaceAudio(0, 100, unknown); }, {}, 1000},
+        {"unknown channel in place", [&](auto& d) { return d.ReplaceAudio(unknown); }, {}, 1000},
+        {"no audio", [&](auto& d) { return d.AddAudio({}, true); }, {}, 1000},
+        {"too few channels to insert",
+         [&](auto& d) {
+             return d.AddAudio({{0, audio.at(0)}}, false);
+         },
+         {},
+         1000},
+        {"one channel in place",
+         [&](auto& d) {
+             return d.AddAudio({{0, audio.at(0)}}, true);
+         },
+         {{300, 100, 100}},
+         1000},
+        {"a whole file", [&](auto& d) { return d.ReplaceAudio(source, 800); }, {{800, 200, 500}}, 1300},
+        {"a whole file behind the end", [&](auto& d) { return d.ReplaceAudio(source, 2000); }, {{1000, 0, 500}}, 1500},
+        {"no file", [&](auto& d) { return d.ReplaceAudio(AudioSource::Ptr(), 0); }, {}, 1000},
+    };
+    for (const Case& edit : cases) {
+        SCOPED_TRACE(edit.name);
+        const auto document = test::MakeDocument({MakeRamp(1000), MakeRamp(1000)});
+        const Channels before = test::ReadAll(*document);
+        Changes changes(*document);
+        EXPECT_EQ(edit.edit(*document), !edit.changes.empty());
+        EXPECT_EQ(changes.Take(), edit.changes);
+        EXPECT_EQ(document->GetDuration(), edit.duration);
+        for (std::uint64_t i = 0; i < 2; ++i)
+            EXPECT_EQ(document->GetAudioSourceChannel(i)->GetDuration(), edit.duration);
+        if (edit.changes.empty()) {
+            EXPECT_EQ(test::ReadAll(*document), before);
+        }
+    }
+}
+
+TEST(DocumentEdits, OfSomeChannelsKeepAllEquallyLong) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({MakeRamp(1000), MakeRamp(1000, 2.0f)});
+    Changes changes(*document);
+    AudioSourceChannelGroup group;
+    document->GetAudioSourceChannelGroup(std::vector<std::uint64_t>{0}, group);
+    ASSERT_TRUE(document->RemoveAudio(group, 0, 400, true));
+    EXPECT_THAT(changes.Take(), ElementsAre(Change{0, 400, 400}));
+
+    Samples first = MakeRamp(1000);
+    first.erase(first.begin(), first.begin() + 400);
+    first.resize(1000);
+    ExpectContents(*document, {first, MakeRamp(1000, 2.0f)});
+
+    // The layout still counts a channel that was taken out; edits of it pass by the gap.
+    ASSERT_TRUE(document->RemoveAudioSourceChannel(1));
+    document->GetAudioSourceChannelGroup(std::vector<bool>{true, true}, group);
+    EXPECT_EQ(group.at(1), nullptr);
+    EXPECT_TRUE(document->RemoveAudio(group, 0, 400, true));
+    EXPECT_EQ(document->GetDuration(), 600);
+}
+
+TEST(DocumentEdits, OfAnOfflineDocumentMoveItsLengthOnly) {
+    test::DocumentStore store;
+    const auto document =
+        AudioSourceSequence::CreateForOffline(u"Gone", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 48000));
+    EXPECT_TRUE(document->AddSilence(0, 48000, true));
+    EXPECT_EQ(document->GetDuration(), 48000);
+    EXPECT_TRUE(document->AddSilence(0, 1000, false));
+    EXPECT_TRUE(document->RemoveAudio(0, 9000, true));
+    EXPECT_TRUE(document->RemoveAudio(0, 9000, false));
+    EXPECT_EQ(document->GetDuration(), 40000);
+    EXPECT_EQ(document->GetAudioSourceChannel(std::uint64_t{0})->GetNumBlocks(), 0);
+}
+
+}  // namespace

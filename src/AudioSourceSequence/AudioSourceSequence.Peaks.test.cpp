@@ -1,0 +1,167 @@
+#include "AudioSourceSequence/peaks/PeakThreadQueue.h"
+#include "support/Documents.h"
+#include "vidavad/Debug.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
+
+using namespace vtb;
+using test::Channels;
+using test::Samples;
+
+namespace {
+
+/// Holds the peak queue up in a scan of its own document until it is let go.
+class BusyQueue {
+public:
+    BusyQueue() : mDocument(test::MakeDocument({Samples(10)})) {
+        mConnection = mDocument->ConnectPeakGenerationFinishedToQueue([this](AudioSequence::Ptr) {
+            mIsHeld = true;
+            while (!mIsReleased) std::this_thread::yield();
+        });
+        pk::PeakThreadQueue::Queue(mDocument, false);
+        while (!mIsHeld) std::this_thread::yield();
+    }
+    void Release() { mIsReleased = true; }
+    ~BusyQueue() { Release(); }
+
+private:
+    std::atomic<bool> mIsHeld{false}, mIsReleased{false};
+    AudioSourceSequence::Ptr mDocument;
+    boost::signals2::scoped_connection mConnection;
+};
+
+bool HasOverview(const AudioSourceSequence& inDocument) {
+    const Channels audio = test::ReadAll(inDocument);
+    for (std::uint64_t i = 0; i < audio.size(); ++i)
+        if (!test::HasPeaksOf(*inDocument.GetAudioSourceChannel(i), audio[i])) return false;
+    return true;
+}
+
+TEST(PeakQueue, ScansEachDocumentOnceInTheOrderOfTheLastRequests) {
+    test::DocumentStore store;
+    std::vector<AudioSourceSequence::Ptr> documents;
+    std::string order;
+    std::atomic<int> ended{0};
+    for (const char name : {'A', 'B', 'C', 'D'}) {
+        documents.push_back(test::MakeDocument({Samples(100)}));
+        documents.back()->SetName({static_cast<char16_t>(name)});
+        documents.back()->ConnectPeakGenerationFinishedToQueue([&, name](AudioSequence::Ptr) {
+            order += name;
+            ++ended;
+        });
+    }
+    BusyQueue busy;
+    for (const int i : {0, 1, 2, 0, 3}) pk::PeakThreadQueue::Queue(documents[static_cast<std::size_t>(i)], false);
+    documents[3]->SetHighPriority();
+
+    vidavad::UTF16StringStream page;
+    vidavad::debug::WriteDebugMonitorPage("vtb.pk.PeakThreadQueue", page);
+    EXPECT_THAT(std::string(page.str().begin(), page.str().end()),
+                testing::EndsWith("Pending Operations:  4\r\n\t[0] D\r\n\t[1] B\r\n"));
+    busy.Release();
+    store.PumpUntil([&] { return ended == 4; });
+    EXPECT_EQ(order, "DBCA");
+}
+
+TEST(PeakQueue, ForgetsCancelledScans) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(1000)});
+    BusyQueue busy;
+    document->RescanPeakForCrashRecovery();
+    EXPECT_TRUE(document->IsGeneratingPeaks());
+    pk::PeakThreadQueue::CancelAllRescan();
+    EXPECT_FALSE(document->IsGeneratingPeaks());
+    EXPECT_FALSE(pk::PeakThreadQueue::IsPending(document.get()));
+    document->TryRescanPeak(false);
+    EXPECT_TRUE(pk::PeakThreadQueue::IsPending(document.get()));
+}
+
+TEST(PeakScan, RepairsTheOverviewOfAReplacedFile) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(1000, 1)});
+    std::atomic<int> scans{0};
+    document->ConnectPeakGenerationFinishedToQueue([&](AudioSequence::Ptr) { ++scans; });
+    int finished = 0;
+    document->ConnectPeakGenerationFinished([&](AudioSequence::Ptr) { ++finished; });
+    document->ReplaceAudio(AudioSource::Create(test::MakeAudioFile({test::MakeNoise(70000, 2)}), 0), 500);
+    EXPECT_FALSE(HasOverview(*document));
+    document->TryRescanPeak(false);
+    store.PumpUntil([&] { return scans == 1; });
+    EXPECT_TRUE(HasOverview(*document));
+    EXPECT_EQ(finished, 0);  // nobody needs to know
+}
+
+TEST(PeakScan, RepeatsItselfForThoseWhoAskedMeanwhile) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(1000)});
+    std::atomic<int> scans{0};
+    document->ConnectPeakGenerationFinishedToQueue([&](AudioSequence::Ptr) { ++scans; });
+    {
+        BusyQueue busy;
+        for (int i = 0; i < 3; ++i) document->TryRescanPeak(false);
+    }
+    store.PumpUntil([&] { return scans == 2; });
+    document->TryRescanPeak(true);  // a notified scan gives its request back too
+    store.PumpUntil([&] { return scans == 3; });
+    document->TryRescanPeak(false);
+    store.PumpUntil([&] { return scans == 4; });
+}
+
+TEST(PeakScan, ToldTwiceIsTheLatterKindAndStillEnds) {
+    test::DocumentStore store;
+    AudioSourceSequence::Ptr document;
+    {
+        BusyQueue busy;
+        document = AudioSourceSequence::Create(u"", test::MakeAudioFile({test::MakeNoise(1000)}), u"");
+        document->TryRescanPeak(false);  // takes the place of the first scan
+    }
+    store.PumpUntil([&] { return !document->IsGeneratingPeaks(); });
+    EXPECT_TRUE(HasOverview(*document));
+}
+
+/// Both channels carry the same audio, so a reader who sees half an edit sees them differ.
+TEST(PeakScanThreads, ReadersScansAndEditsAgree) {
+    test::DocumentStore store;
+    const Samples audio = test::MakeNoise(200000);
+    const auto document = AudioSourceSequence::Create(u"", test::MakeAudioFile({audio, audio}), u"");
+    std::atomic<bool> isDone{false};
+    std::atomic<int> torn{0};
+    std::vector<std::thread> readers;
+    for (unsigned i = 0; i < 2; ++i) {
+        readers.emplace_back([&, i] {
+            for (std::int64_t position = 1000 * i; !isDone; position = (position + 4999) % 150000) {
+                const Channels read = test::Read(*document, position, 3000);
+                if (read[0] != read[1]) ++torn;
+            }
+        });
+    }
+    std::thread editor([&] {
+        AudioSelection clipboard;
+        for (int i = 0; i < 300; ++i) {
+            const std::int64_t position = i * 7919 % 100000;
+            document->CopyAllBlocksInTimeRange(clipboard, position, position + 5000);
+            document->RemoveAudio(position, position + 5000, true);
+            SetStartOffsetOfSelection(clipboard, (position * 3) % 100000);
+            document->ReplaceAudio(clipboard.begin()->second.startTime, 0, clipboard);
+            if (i % 10 == 0) document->TryRescanPeak(false);
+        }
+        isDone = true;
+    });
+    store.PumpUntil([&] { return isDone.load(); });
+    editor.join();
+    for (std::thread& reader : readers) reader.join();
+    EXPECT_EQ(torn, 0);
+    EXPECT_EQ(document->GetDuration(), 200000);
+    store.PumpUntil([&] { return !document->IsGeneratingPeaks() && HasOverview(*document); });
+}
+
+TEST(PeakScanThreads, ADocumentGoesWhileItIsScanned) {
+    test::DocumentStore store;
+    const auto file = test::MakeAudioFile({test::MakeNoise(300000)});
+    for (int i = 0; i < 20; ++i) AudioSourceSequence::Create(u"", file, u"")->StopGeneratePeakData();
+}
+
+}  // namespace

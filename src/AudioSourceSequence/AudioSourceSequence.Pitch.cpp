@@ -1,0 +1,170 @@
+#include "AudioSourceSequence/AudioSourceSequence.h"
+
+#include "core/ThreadUtils.h"
+#include "dsp/Analysis.h"
+#include "Spectral/PitchThreadQueue.h"
+#include "vidavad/Debug.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int64_t kReadBlock = 2048;
+constexpr unsigned kSmallestFFTSize = 1024, kLargestFFTSize = 4096;
+enum EngineParameter { kEngine_ReferenceChannel = 0, kEngine_FFTSize = 1 };
+
+/// A buffer for each channel, one after the other.
+class ChannelBuffers {
+public:
+    explicit ChannelBuffers(std::uint64_t inChannelCount) : mSamples(inChannelCount * kReadBlock) {
+        for (std::uint64_t i = 0; i < inChannelCount; ++i) mPointers.push_back(&mSamples[i * kReadBlock]);
+    }
+    std::uint64_t GetCount() const { return mPointers.size(); }
+    float* const* Get() const { return mPointers.data(); }
+
+private:
+    std::vector<float> mSamples;  // zeros, should the document have fewer channels than its layout
+    std::vector<float*> mPointers;
+};
+
+}  // namespace
+
+void AudioSourceSequence::ScanPitchProfile(const Ptr& inDocument) {
+    VIDAVAD_PROFILE_SCOPE("AudioSourceSequence::ScanPitchProfile");
+    inDocument->ScanPitchProfileImpl();
+}
+
+void AudioSourceSequence::ScanPitchProfileImpl() {
+    /// The pitch queue goes on when it hears of the end.
+    struct End {
+        AudioSourceSequence& document;
+        ~End() {
+            document.mScanningPitch = false;
+            document.mPitchProgress.Finish();
+            ThreadUtils::CallFunctionOnUIThread(
+                [document = Ptr(&document)] { NotifyPitchProfileScanFinished(document); });
+            document.mPitchProfileScanFinishedToQueue(&document);
+        }
+    };
+    mStopPitchScan = false;
+    mScanningPitch = true;
+    const End end{*this};
+    ThreadUtils::CallFunctionOnUIThread([document = Ptr(this)] { NotifyPitchProfileScanStarted(document); });
+    mPitchProgress.Begin();
+    const std::lock_guard lock(mPitchMutex);
+    ReadPitchProfile();
+}
+
+/// With mPitchMutex held. A scan that is stopped leaves no profile.
+void AudioSourceSequence::ReadPitchProfile() {
+    ChannelBuffers buffers(GetChannelCount());
+    const std::int64_t duration = mDuration;
+    dsp::PitchCorrectDSP engine;
+    engine.SetChannels(static_cast<int>(buffers.GetCount()));
+    engine.SetSampleRate(mSampleRate);
+    engine.SetDuration(duration);
+    engine.SetParameter(kEngine_FFTSize, static_cast<float>(mPitchFFTSize));
+    engine.SetParameter(kEngine_ReferenceChannel, static_cast<float>(mPitchReferenceChannel));
+    engine.Resume();
+    engine.Initialize(true, false);
+    mPitchBlockSize = engine.GetBlockSize();
+    mPitchProfile.clear();
+    if (mPitchBlockSize == 0) return;
+
+    mPitchProfileStale = false;  // before the first read: what is edited from here on makes it stale again
+    const auto isStopped = [&] { return mStopPitchScan || mPitchSettingsWaiting > 0; };
+    const std::int64_t blocks = (duration + mPitchBlockSize - 1) / mPitchBlockSize;
+    for (std::int64_t position = 0, left = blocks * mPitchBlockSize; left > 0 && !isStopped();) {
+        const std::int64_t count = std::min(left, kReadBlock);
+        GetAudioData(position, count, buffers.GetCount(), buffers.Get(), false);
+        engine.ProcessProfile(buffers.Get(), static_cast<int>(count), false);
+        position += count;
+        left -= count;
+        mPitchProgress.Set(position, duration);
+    }
+    engine.ProcessFinished();
+    if (!isStopped()) engine.GetPitchProfile(mPitchProfile);
+    engine.Suspend();
+}
+
+void AudioSourceSequence::GetPitchProfile(KeyframeSet& outKeyframes, bool inScanIfMissing) {
+    const std::unique_lock lock(mPitchMutex, std::try_to_lock);
+    if (!lock) return;
+    if (mPitchProfileStale.exchange(false)) mPitchProfile.clear();
+    if (mPitchProfile.empty()) {
+        if (mDuration > mPitchFFTSize && inScanIfMissing) pitch::PitchThreadQueue::Queue(this);
+        return;
+    }
+    std::int64_t position = 0;
+    for (const float period : mPitchProfile) {
+        vtc::KeyframeBase<float> keyframe;
+        keyframe.position = position;
+        keyframe.value = period == 0.0f ? 0.0f : 2.0f / period;  // the frequency as a part of the highest one
+        if (const auto found = outKeyframes.find(keyframe); found != outKeyframes.end()) {
+            keyframe.hold = found->hold;
+            keyframe.selected = found->selected;
+            outKeyframes.erase(found);
+        }
+        outKeyframes.insert(keyframe);
+        position += mPitchBlockSize;
+    }
+}
+
+void AudioSourceSequence::GetPitchCorrection(KeyframeSet& outKeyframes) const {
+    const std::lock_guard lock(mPitchCorrectionMutex);
+    outKeyframes = mPitchCorrection;
+}
+
+void AudioSourceSequence::SetPitchCorrection(const KeyframeSet& inKeyframes) {
+    const std::lock_guard lock(mPitchCorrectionMutex);
+    if (!inKeyframes.empty()) mPitchCorrection = inKeyframes;
+}
+
+void AudioSourceSequence::SetPitchCorrectFFTSize(unsigned inSize, bool inRescan) {
+    SetPitchSetting(mPitchFFTSize, std::clamp(inSize, kSmallestFFTSize, kLargestFFTSize), inRescan);
+}
+
+void AudioSourceSequence::SetPitchCorrectRefChannel(unsigned inChannel, bool inRescan) {
+    SetPitchSetting(mPitchReferenceChannel, inChannel, inRescan);
+}
+
+/// The main thread alone writes the settings, so it may compare without the mutex.
+void AudioSourceSequence::SetPitchSetting(unsigned& ioSetting, unsigned inValue, bool inRescan) {
+    if (ioSetting == inValue) return;
+    ++mPitchSettingsWaiting;
+    {
+        const std::lock_guard lock(mPitchMutex);
+        --mPitchSettingsWaiting;
+        ioSetting = inValue;
+        mPitchProfile.clear();
+    }
+    if (mDuration >= 1 && inRescan) pitch::PitchThreadQueue::Queue(this);
+}
+
+void AudioSourceSequence::NotifyPitchProfileScanStarted(const Ptr& inDocument) {
+    if (inDocument) inDocument->NotifyPitchProfileScanStartedImpl();
+}
+
+void AudioSourceSequence::NotifyPitchProfileScanStartedImpl() {
+    mPitchProfileScanStarted(this);
+}
+
+void AudioSourceSequence::NotifyPitchProfileScanFinished(const Ptr& inDocument) {
+    if (inDocument) inDocument->NotifyPitchProfileScanFinishedImpl();
+}
+
+void AudioSourceSequence::NotifyPitchProfileScanFinishedImpl() {
+    mPitchProfileScanFinished(this);
+}
+
+vidavad::UTF16String AudioSourceSequence::GetPitchProfileProgressText() const {
+    return mPitchProgressText;
+}
+
+double AudioSourceSequence::GetTimeLeftForScanningPitchProfileInSeconds() const {
+    return mPitchProgress.GetSecondsLeft();
+}
+
+}  // namespace vtb

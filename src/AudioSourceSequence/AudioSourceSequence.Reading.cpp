@@ -1,0 +1,44 @@
+#include "AudioSourceSequence/AudioSourceSequence.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+void AudioSourceSequence::GetAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
+                                       float* const* outBuffers, bool inLoop) const {
+    const ReadLock lock(mChannelMapLock);
+    if (!outBuffers) return;
+    std::uint64_t i = 0;
+    for (const auto& [index, channel] : mChannels) {
+        if (i == inBufferCount) return;
+        if (outBuffers[i]) channel->GetAudioData(inStart, inCount, outBuffers[i], inLoop);
+        ++i;
+    }
+}
+
+bool AudioSourceSequence::GetAudioDataAsync(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
+                                            float* const* outBuffers, bool inLoop) const {
+    GetAudioData(inStart, inCount, inBufferCount, outBuffers, inLoop);
+    return true;
+}
+
+void AudioSourceSequence::GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* const* outBuffers,
+                                              zodedezezuriz::AudioSampleType inType, bool inLoop) const {
+    const ReadLock lock(mChannelMapLock);
+    const std::int64_t duration = mDuration;
+    const std::size_t sampleSize = zodedezezuriz::GetBytesPerSample(inType);
+    const bool isLooping = inLoop && duration > 0;
+    std::int64_t position = isLooping ? (inStart % duration + duration) % duration : inStart;
+    for (std::int64_t done = 0; done < inCount;) {
+        const std::int64_t left = inCount - done, count = isLooping ? std::min(duration - position, left) : left;
+        void* const* buffer = outBuffers;
+        for (const auto& [index, channel] : mChannels) {
+            char* const samples = static_cast<char*>(*buffer++) + static_cast<std::size_t>(done) * sampleSize;
+            channel->GetAudioData_Native(position, count, samples, inType);
+        }
+        done += count;
+        position = 0;
+    }
+}
+
+}  // namespace vtb

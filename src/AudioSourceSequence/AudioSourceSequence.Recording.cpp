@@ -1,0 +1,136 @@
+#include "AudioSourceSequence/AudioSourceSequence.h"
+
+#include "core/ThreadUtils.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+namespace vtb {
+
+namespace {
+
+constexpr int kNotRecorded = -1;
+constexpr std::int64_t kNoBlock = -1;
+
+/// Of the block that starts at the position.
+std::int64_t GetBlockEnd(const AudioSourceChannel& inChannel, std::int64_t inStart) {
+    const auto blocks = inChannel.CopyAllBlocksInTimeRange(inStart, inStart + 1);
+    const auto found = blocks->find(inStart);
+    return found == blocks->end() ? kNoBlock : found->second->GetEndTime();
+}
+
+}  // namespace
+
+bool AudioSourceSequence::ExtendBlocks(const boost::shared_array<int>& inChannelMask, std::int64_t inBlockStart,
+                                       std::int64_t inPosition, std::int64_t inCount, std::int64_t inNewEnd,
+                                       const float* const* inSamples) {
+    const bool isExtended = Edit([&](Change& outChange) {
+        std::vector<std::pair<AudioSourceChannel::Ptr, const float*>> recorded;
+        std::int64_t end = inNewEnd;
+        std::size_t i = 0;
+        for (const auto& [index, channel] : mChannels) {
+            if (inChannelMask[static_cast<std::ptrdiff_t>(i)] != kNotRecorded) {
+                const std::int64_t blockEnd = GetBlockEnd(*channel, inBlockStart);
+                if (blockEnd == kNoBlock) return false;
+                end = std::max(end, blockEnd + inCount);
+                recorded.emplace_back(channel, inSamples[i]);
+            }
+            ++i;
+        }
+
+        const std::int64_t duration = mDuration;
+        if (end > duration) ExtendSilence(end);
+        for (const auto& [channel, samples] : recorded) channel->ExtendBlock(inBlockStart, inCount, samples);
+        RefreshSpectralCache(inPosition, inPosition + inCount);
+        outChange = end > duration ? Change{0, duration, mDuration} : Change{inPosition, inCount, inCount};
+        return true;
+    });
+    if (isExtended) {
+        ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inPosition, inCount] {
+            document->mRecordingDataAdded(document, inPosition, inCount);
+        });
+    }
+    return isExtended;
+}
+
+boost::signals2::connection AudioSourceSequence::ConnectRecordingDataAdded(const RecordingSignal::slot_type& inSlot) {
+    return mRecordingDataAdded.connect(inSlot);
+}
+
+namespace {
+
+enum Mode { kMode_Start = 1, kMode_End = 2, kMode_Collapse = 3 };
+
+constexpr double kQuiet = 0.0001;  // sum of the extremes around a crossing
+constexpr std::int64_t kQuietReach = 3;
+
+bool IsQuietAt(const AudioSourceChannel& inChannel, std::int64_t inPosition) {
+    float minimum = 0.0f, maximum = 0.0f;
+    inChannel.GetMinMaxInRange(inPosition - kQuietReach, inPosition + kQuietReach, minimum, maximum);
+    return std::fabs(minimum) + std::fabs(maximum) < kQuiet;
+}
+
+/// A place where two channels cross zero together, and the crossings that were seen last.
+struct CommonCrossing {
+    std::int64_t position = 0;
+    std::int64_t first = 0, second = 0;
+};
+
+/// Both channels go on from crossing to crossing until these lie close enough together, or one channel is quiet at its
+/// crossing and the other's decides. Without such a place the position stays.
+CommonCrossing FindCommonCrossing(const AudioSourceChannel& inFirst, const AudioSourceChannel& inSecond,
+                                  std::int64_t inPosition, std::int64_t inDuration, bool inForward,
+                                  std::int64_t inLargestDistance) {
+    const std::int64_t step = inForward ? 1 : -1;
+    CommonCrossing found = {inPosition, inPosition, inPosition};
+    for (std::int64_t position = inPosition;;) {
+        const std::int64_t first = inFirst.FindZeroCrossing(position + step, inForward);
+        const std::int64_t second = inSecond.FindZeroCrossing(position + step, inForward);
+        const bool hasMoved = first != position || second != found.second;
+        found.first = first;
+        found.second = second;
+        if (!hasMoved) return found;
+        if (IsQuietAt(inFirst, first)) return {second, first, second};
+        if (IsQuietAt(inSecond, second)) return {first, first, second};
+        if (std::abs(first - second) <= inLargestDistance) return {(first + second) / 2, first, second};
+        position = inForward ? std::max(first, second) : std::min(first, second);
+        if (inForward && position >= inDuration) return found;
+        if (!inForward && position <= 0) return {0, first, second};
+    }
+}
+
+}  // namespace
+
+bool AudioSourceSequence::FindZeroCrossingAdjust(bool inForward, int inMode, std::int64_t& ioStart, std::int64_t& ioEnd,
+                                                 const AudioSourceChannelGroup& inChannels) const {
+    if (inChannels.empty()) return false;
+    const AudioSourceChannel& first = *inChannels.begin()->second;
+    if (inChannels.size() == 1) {
+        const auto find = [&](std::int64_t inPosition) {
+            return first.FindZeroCrossing(inPosition, inForward) + (inForward ? 0 : 1);
+        };
+        if (inMode == kMode_End) {
+            ioEnd = find(inForward ? ioEnd : ioEnd - 1);
+            return true;
+        }
+        const std::int64_t start = find(inForward ? ioStart + 1 : ioStart);
+        ioStart = inMode == kMode_Start ? start : std::max<std::int64_t>(start, 0);
+        if (inMode != kMode_Start) ioEnd = ioStart - 1;
+        return true;
+    }
+
+    const AudioSourceChannel& second = *std::next(inChannels.begin())->second;
+    if (inMode == kMode_End) {
+        const CommonCrossing found = FindCommonCrossing(first, second, ioEnd, mDuration, inForward, inForward ? 3 : 2);
+        const bool isBehindStart = found.position > ioStart && found.first >= ioStart && found.second > ioStart;
+        ioEnd = isBehindStart ? found.position : ioStart - 1;
+    } else if (inMode == kMode_Start || inMode == kMode_Collapse) {
+        const CommonCrossing found = FindCommonCrossing(first, second, ioStart, mDuration, inForward, 3);
+        ioStart = std::max<std::int64_t>(found.position, 0);
+        if (inMode == kMode_Collapse) ioEnd = ioStart - 1;
+    }
+    return true;
+}
+
+}  // namespace vtb

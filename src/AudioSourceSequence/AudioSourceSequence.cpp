@@ -1,0 +1,133 @@
+#include "AudioSourceSequence/AudioSourceSequence.h"
+
+#include "core/ThreadUtils.h"
+#include "MixingEngine/AudioFadeComponent.h"
+#include "MixingEngine/AudioFilterComponentRack.h"
+#include "MixingEngine/AudioMuteComponent.h"
+#include "Spectral/SpectralDataCache.h"
+#include "vidavad/Config.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+AudioSourceSequence::AudioSourceSequence()
+    : mPitchProgressText(
+          vidavad::ZString("$$$/app/asset/ScanningFileProgressDescription=Scanning for pitch display...")) {}
+
+AudioSourceSequence::AudioSourceSequence(const vidavad::UTF16String& inName, const zodedezezuriz::AudioFormat& inFormat,
+                                         bool inCreateComponents)
+    : AudioSourceSequence() {
+    SetName(inName);
+    SetFormat(inFormat);
+    if (inCreateComponents) CreateComponents(inFormat);
+    mChannels = CreateEmptyChannels(inFormat);
+    mChanged = true;
+}
+
+AudioSourceSequence::~AudioSourceSequence() {
+    mStopPeaks = true;
+    mStopRegeneration = true;
+    mStopPitchScan = true;
+    mPeakGate.PassThrough(-1);
+}
+
+void AudioSourceSequence::SetFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    mSampleRate = inFormat.GetSampleRate();
+    mSampleType = inFormat.GetSampleType();
+    mChannelLayout = inFormat.GetChannelLayout();
+}
+
+AudioSourceSequence::ChannelMap AudioSourceSequence::CreateEmptyChannels(const zodedezezuriz::AudioFormat& inFormat) {
+    ChannelMap channels;
+    for (std::uint64_t i = 0; i < inFormat.GetChannelCount(); ++i)
+        channels[i] = AudioSourceChannel::Create(i, inFormat.GetChannelLayout()[i].label, inFormat.GetSampleRate());
+    return channels;
+}
+
+bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& inChannel) {
+    AudioSourceChannel::Ptr replaced = inChannel;  // released after the lock
+    const EditLock lock(*this);
+    MarkEdited();
+    if (!inChannel) return false;
+    std::swap(mChannels[inChannel->GetChannelIndex()], replaced);
+    mChanged = true;
+    UpdateDuration();
+    ResetSpectralCache();
+    return true;
+}
+
+bool AudioSourceSequence::RemoveAudioSourceChannel(int inIndex) {
+    const EditLock lock(*this);
+    MarkEdited();
+    if (mChannels.erase(static_cast<std::uint64_t>(std::int64_t{inIndex})) == 0) return false;
+    UpdateDuration();
+    return true;
+}
+
+AudioSourceChannel::Ptr AudioSourceSequence::GetAudioSourceChannel(std::uint64_t inIndex) const {
+    const auto found = mChannels.find(inIndex);
+    return found == mChannels.end() ? nullptr : found->second;
+}
+
+AudioSourceChannel::Ptr AudioSourceSequence::GetAudioSourceChannel(zodedezezuriz::AudioChannelLabel inLabel) const {
+    const auto found = std::find(mChannelLayout.begin(), mChannelLayout.end(), inLabel);
+    return GetAudioSourceChannel(static_cast<std::uint64_t>(found - mChannelLayout.begin()));
+}
+
+void AudioSourceSequence::GetAudioSourceChannelGroup(const std::vector<std::uint64_t>& inIndices,
+                                                     AudioSourceChannelGroup& outGroup) const {
+    outGroup.clear();
+    for (const std::uint64_t index : inIndices)
+        if (index < GetChannelCount()) outGroup[index] = GetAudioSourceChannel(index);
+}
+
+void AudioSourceSequence::GetAudioSourceChannelGroup(const std::vector<bool>& inMask,
+                                                     AudioSourceChannelGroup& outGroup) const {
+    outGroup.clear();
+    for (std::uint64_t i = 0; i < inMask.size(); ++i)
+        if (inMask[i]) outGroup[i] = GetAudioSourceChannel(i);
+}
+
+void AudioSourceSequence::UpdateDuration() {
+    if (mChannels.empty()) return;
+    std::int64_t duration = 0;
+    for (const auto& [index, channel] : mChannels) duration = std::max(duration, channel->GetDuration());
+    mDuration = duration;
+}
+
+void AudioSourceSequence::SetName(const vidavad::UTF16String& inName) {
+    const std::lock_guard lock(mStructureMutex);
+    mName = inName;
+    if (!inName.empty()) mPeakFilePath = GetPeakFilename(inName);
+}
+
+bool AudioSourceSequence::SetSampleRate(int inRate) {
+    mSampleRate = inRate;
+    if (mEffectsRack) mEffectsRack->SetSampleRate(inRate);
+    return true;
+}
+
+void AudioSourceSequence::SetOffline() {
+    mOffline = true;
+    mOfflineStatusChanged(this, true);
+}
+
+boost::signals2::connection AudioSourceSequence::ConnectOfflineStatusChanged(
+    const OfflineStatusSignal::slot_type& inSlot) {
+    return mOfflineStatusChanged.connect(inSlot);
+}
+
+void AudioSourceSequence::NotifyAudioChanged(const Change& inChange) {
+    ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inChange] {
+        document->mAudioChanged(document, inChange.position, inChange.removed, inChange.inserted);
+    });
+}
+
+void AudioSourceSequence::NotifyFormatChanged(const zodedezezuriz::AudioFormat& inOld,
+                                              const zodedezezuriz::AudioFormat& inNew) {
+    ThreadUtils::CallFunctionOnUIThread(
+        [document = Ptr(this), inOld, inNew] { document->mFormatChanged(document, inOld, inNew); });
+}
+
+}  // namespace vtb
