@@ -365,7 +365,7 @@ void AudioComponentGroup::ProcessAlways(Block& ioBlock) {
     const bool usesStages = !mGroupControlBypass && !ioBlock.bypassed;
     if (usesStages && !ioBlock.outside) RunStage(*mInputComponent, ioBlock.in, WrapIntoRun(ioBlock.position), ioBlock);
     if (!mMetersBypass) RunMeter(&Meters::input, ioBlock.in, WrapIntoRun(ioBlock.position), ioBlock);
-    FinishMembers(ioBlock, RunMembers(ioBlock));
+    MixDryAndWetToOutput(ioBlock, RunMembers(ioBlock));
     if (usesStages) RunStage(*mOutputComponent, ioBlock.out, ioBlock.chainPosition, ioBlock);
     if (ioBlock.IsDry()) CopyDelayedInput(ioBlock);
     if (!mMetersBypass) RunMeter(&Meters::output, ioBlock.out, ioBlock.chainPosition, ioBlock);
@@ -384,7 +384,7 @@ void AudioComponentGroup::ProcessUnlessBypassed(Block& ioBlock) {
     if (!isDry) {
         AudioBuffer* wet = RunMembers(ioBlock);
         outputPosition = std::max(ioBlock.sequencePosition, ioBlock.chainPosition);
-        if (mBypassReleaseCountdown == 0) FinishMembers(ioBlock, wet);
+        if (mBypassReleaseCountdown == 0) MixDryAndWetToOutput(ioBlock, wet);
     }
     const bool isDelayed = isDry || mBypassReleaseCountdown != 0;
     if (isDelayed) CopyDelayedInput(ioBlock);
@@ -421,7 +421,7 @@ AudioBuffer* AudioComponentGroup::RunMembers(Block& ioBlock) {
     return current;
 }
 
-void AudioComponentGroup::FinishMembers(const Block& inBlock, AudioBuffer* inWet) const {
+void AudioComponentGroup::MixDryAndWetToOutput(const Block& inBlock, AudioBuffer* inWet) const {
     inBlock.out->SetDataSize(inBlock.in->GetDataSize() == 0 ? 0 : inBlock.count);
     if (inBlock.out->GetDataSize() == 0) return;
     const bool isMixed = !mGroupControlBypass && inWet != inBlock.in;  // without a member at work there is no mix

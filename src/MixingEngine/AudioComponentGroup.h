@@ -111,7 +111,7 @@ private:
                   std::int64_t inPosition, const Block& inBlock) const;
     AudioBuffer* RunMembers(Block& ioBlock);
     /// Brings what the members made into the output, mixed with the delayed input.
-    void FinishMembers(const Block& inBlock, AudioBuffer* inWet) const;
+    void MixDryAndWetToOutput(const Block& inBlock, AudioBuffer* inWet) const;
     void CopyDelayedInput(const Block& inBlock) const;
     void CopyChannels(const Block& inBlock, float* const* inSource) const;
     std::size_t GetSharedChannelCount(const Block& inBlock) const;
