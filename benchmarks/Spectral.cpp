@@ -1,7 +1,9 @@
+#include "AudioSourceSequence/AudioSourceSequence.h"
 #include "benchmarks/Harness.h"
 #include "Spectral/BitMask.h"
 #include "Spectral/SpecEdit.h"
 #include "Spectral/SpectralDataCache.h"
+#include "Spectral/SpectralDataRequest.h"
 #include "vuridevideraz/Transform.h"
 
 #include <algorithm>
@@ -68,6 +70,42 @@ benchmarks::Comparison Draw(const char* inName, double inRatio, std::uint32_t in
             }};
 }
 
+/// A view of a document of which nothing is computed yet, from the request to the stored columns, beside the bare
+/// transforms of its columns.
+benchmarks::Comparison Scan(const char* inName, std::uint32_t inValues, double inStep) {
+    return {inName, 2.0, [=] {
+                const auto length = static_cast<std::int64_t>(kViewWidth * inStep);
+                const auto samples = std::make_shared<std::vector<float>>(length, 0.1f);
+                const auto document = vtb::AudioSourceSequence::CreateEmpty(
+                    u"", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(kChannels, 48000));
+                for (std::uint32_t i = 0; i < kChannels; ++i)
+                    document->GetAudioSourceChannel(i)->AddAudioSourceBlock(
+                        vtb::AudioSourceBlock::Create(0, length, 0,
+                                                      vtb::CreateRawBufferAudioSource(samples->data(), length)),
+                        false);
+                document->UpdateDuration();
+
+                const auto transform = std::make_shared<transform::FFTImpl<FFTState_Float, float>>();
+                transform->SetSize(2 * inValues);
+                const auto pairs = std::make_shared<std::vector<float>>(2 * inValues + 2);
+                return benchmarks::Pair{.subject =
+                                            [=] {
+                                                const SpectralDataCache::Ptr cache = SpectralDataCache::Create();
+                                                cache->SetFFTSize(inValues);
+                                                cache->SetDimensions(kChannels, length);
+                                                const SpectralDataRequest::Ptr request(new SpectralDataRequest);
+                                                request->Init(document, 0.0, static_cast<double>(length), kViewWidth,
+                                                              inValues, kFFTWindowType_BlackmanHarris, cache);
+                                                request->ProcessSpectralRequest();
+                                            },
+                                        .baseline =
+                                            [=] {
+                                                for (std::uint32_t i = 0; i < kViewWidth * kChannels; ++i)
+                                                    transform->ProcessFwd(samples->data(), pairs->data());
+                                            }};
+            }};
+}
+
 /// A minute under a painted mask, beside the transforms that it takes: two frames there and back for every two hops.
 const benchmarks::Comparison kMaskedEdit("Spectral edit: a masked minute to its bare transforms", 1.6, [] {
     constexpr std::int32_t kLength = 60 * 48000;
@@ -127,6 +165,9 @@ const benchmarks::Comparison kRecording("Spectral cache: 30 s of recording after
 });
 
 const benchmarks::Comparison kComparisons[] = {
+    Scan("Spectrogram: computing it zoomed in to its bare transforms, 512 values", 512, 100.0),
+    Scan("Spectrogram: computing it zoomed out to its bare transforms, 512 values", 512, 3000.0),
+    Scan("Spectrogram: computing it zoomed in to its bare transforms, 4096 values", 4096, 1000.0),
     Draw("Spectrogram: drawing zoomed in to a copy, 512 values", 2.5, 512, &Picture::DrawZoomedIn),
     Draw("Spectrogram: drawing zoomed in to a copy, 2048 values", 2.5, 2048, &Picture::DrawZoomedIn),
     Draw("Spectrogram: drawing zoomed out to a copy, 512 values", 5.0, 512, &Picture::DrawZoomedOut),
