@@ -31,16 +31,6 @@ struct MediaRecovery : testing::Test {
         return CreateVirtualAudioFileFromMediaReader(inPath, file.GetMediaReader());
     }
 
-    /// Ends the audio file system and leaves the recovery files that a crash would have left.
-    void Crash() {
-        test::FlushRecoveryFiles(clock);
-        const std::filesystem::path recovery = store.RecoveryDir(), kept = store.Folder().Path() / "kept";
-        std::filesystem::copy(recovery, kept);
-        AudioFileSystem::Terminate();
-        std::filesystem::copy(kept, recovery, std::filesystem::copy_options::recursive);
-        AudioFileSystem::Initialize();
-    }
-
     test::ManualClock clock;
     test::AudioStore store;
     test::FormatFolder formats;
@@ -80,10 +70,10 @@ TEST_F(MediaRecovery, FilesThatWereReadThroughPlugInsComeBackThroughThem) {
         EXPECT_EQ(otherSamples.size(), 40000u);
         waveFile->SerializeOut(wave);
         otherFile->SerializeOut(other);
-        Crash();
+        store.Crash(clock);
     }
     script.Forget();
-    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(store.TempDir(), {}, {}, store.RecoveryDir(), true));
+    ASSERT_TRUE(store.Recover());
     const auto waveFile = AudioFileSystem::AudioFileCreateFromSerialized(wave);
     const auto otherFile = AudioFileSystem::AudioFileCreateFromSerialized(other);
     ASSERT_TRUE(waveFile && otherFile);

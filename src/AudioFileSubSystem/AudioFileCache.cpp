@@ -93,8 +93,8 @@ BlockPtr AudioFileCache::FindBlock(std::uint32_t inBlockNumber, std::uint32_t in
     return {};
 }
 
-/// The cache thread comes by twice a second. For a file that must not wait it comes at once when more than a working set
-/// is dirty; others write in batches of their own, which costs less than two threads passing blocks back and forth.
+/// The cache thread comes by twice a second. For a file that must not wait it comes at once when more than a working
+/// set is dirty; others write in batches of their own, which costs less than two threads passing blocks back and forth.
 void AudioFileCache::AskForWriteBack() const {
     const auto dirty =
         std::count_if(mWriteEntries.begin(), mWriteEntries.end(), [](const Entry& e) { return (*e)->IsDirty(); });

@@ -90,7 +90,7 @@ VirtualAudioBlock* AudioFileSystem::GetBlockPtrFromIndexImpl(BlockIndex inBlock)
     if (inBlock == kNoBlock) return nullptr;
     if (VirtualAudioBlock* block = mBlockTable.Find(inBlock)) return block;
     const ScBlockListLock lock(*this);
-    const bool isNext = inBlock - mBlockTable.GetCount() < BlockTable::GetChunkSize();
+    const bool isNext = inBlock - mBlockTable.GetCount() < BlockTable::GetVABlockAllocationSize();
     if (isNext) AllocateMoreVABlocks(true);
     return mBlockTable.Find(inBlock);
 }

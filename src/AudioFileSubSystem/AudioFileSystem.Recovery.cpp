@@ -209,6 +209,18 @@ void AudioFileSystem::RestoreSources(const PropList& inFileList) {
         if (entry && vidavad::utility::StringToNumber(number, index) && index < mSources.size())
             RestoreSource(index, *entry);
     }
+    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) RestoreSourceOfSlot(mTempFileSlots[i]);
+}
+
+/// Space is looked for in every slot, also in one whose source could not be read from the list.
+void AudioFileSystem::RestoreSourceOfSlot(const TempFileSlot& inSlot) {
+    if ((mSources[inSlot.sourceIndex]->GetFlags() & kSource_Closed) == 0) return;
+    constexpr std::uint32_t kDriveFlags[] = {kSource_OnFirstDrive, kSource_OnSecondDrive, kSource_OnThirdDrive,
+                                             kSource_OnThirdDrive};
+    PropList entry;
+    entry.SetValue("FileName", inSlot.filePath);
+    entry.SetValue("SourceFlags", kSource_TempFile | kDriveFlags[inSlot.driveIndex]);
+    RestoreSource(inSlot.sourceIndex, entry);
 }
 
 void AudioFileSystem::RestoreSource(SourceIndex inIndex, const PropList& inEntry) {

@@ -307,6 +307,7 @@ private:
     bool SetupTempDirsFromRecovery();
     void RestoreSources(const vidavad::proplist::PropList& inFileList);
     void RestoreSource(SourceIndex inIndex, const vidavad::proplist::PropList& inEntry);
+    void RestoreSourceOfSlot(const TempFileSlot& inSlot);
     void RestoreBlockTable();
     void ReserveRestoredPositions();
 

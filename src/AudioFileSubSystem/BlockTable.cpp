@@ -13,12 +13,12 @@ VirtualAudioBlock* BlockTable::Find(BlockIndex inBlock) const {
 }
 
 VirtualAudioBlock& BlockTable::At(BlockIndex inBlock) const {
-    const std::uint32_t chunkSize = GetChunkSize();
+    const std::uint32_t chunkSize = GetVABlockAllocationSize();
     return mChunks[inBlock / chunkSize].load(std::memory_order_acquire)[inBlock % chunkSize];
 }
 
 bool BlockTable::Grow() {
-    const std::uint32_t chunkSize = GetChunkSize();
+    const std::uint32_t chunkSize = GetVABlockAllocationSize();
     const std::uint32_t count = mCount.load(std::memory_order_relaxed);
     const std::size_t chunk = count / chunkSize;
     if (chunk >= kMaxChunks || count > kNoSourceBlock - chunkSize) return false;
@@ -27,7 +27,7 @@ bool BlockTable::Grow() {
     return true;
 }
 
-std::uint32_t BlockTable::GetChunkSize() {
+std::uint32_t BlockTable::GetVABlockAllocationSize() {
     constexpr double kAddressedByChunk = 17179869184.0;  // 16 GiB
     static const std::uint32_t size = static_cast<std::uint32_t>(kAddressedByChunk / perf::GetAFSBlockSize()) + 1;
     return size;

@@ -26,7 +26,7 @@ public:
     bool Grow();
 
     /// Records in a chunk: as many as it takes to address just over 16 GiB of audio.
-    static std::uint32_t GetChunkSize();
+    static std::uint32_t GetVABlockAllocationSize();
 
 private:
     static constexpr std::size_t kMaxChunks = 16384;

@@ -214,7 +214,7 @@ bool FileSystemSerializer::ReadRecoveredBlocks(const BlockTable& inTable) const 
     try {
         vidavad::filesupport::IPlatformByteStream stream(GetBlockTableFile(mFolder));
         stream.CurPos(kHeaderSize);
-        std::vector<Record> records(std::min(count, BlockTable::GetChunkSize()));
+        std::vector<Record> records(std::min(count, BlockTable::GetVABlockAllocationSize()));
         for (BlockIndex first = 0; first < count; first += static_cast<std::uint32_t>(records.size())) {
             records.resize(std::min<std::size_t>(records.size(), count - first));
             stream.ReadBlock(records.data(), records.size() * sizeof(Record));

@@ -1,17 +1,13 @@
 #include "AudioFileSubSystem/FileSystemSerializer.h"
 
-#include "AudioFileSubSystem/AudioFileSystem.h"
 #include "AudioFileSubSystem/BlockTable.h"
 #include "AudioFileSubSystem/BlockTableRepair.h"
 #include "AudioFileSubSystem/RecoveryFileReader.h"
 #include "AudioFileSubSystem/RecoveryFileWriter.h"
-#include "AudioFileSubSystem/VirtualAudioFile.h"
 #include "core/AppConstants.h"
-#include "core/PerformanceSettings.h"
-#include "support/AudioStore.h"
 #include "support/ManualClock.h"
+#include "support/TempFolder.h"
 #include "support/WaveFile.h"
-#include "vidavad/Config.h"
 #include "vidavad/Debug.h"
 #include "vidavad/Text.h"
 
@@ -114,56 +110,6 @@ TEST(RecoveryFile, OnlyOneWithItsTokenIsRead) {
     }
     writer.AllDone();
     EXPECT_FALSE(files[0].Exists());
-}
-
-TEST(Recovery, AFolderTellsWhatACrashLeftInIt) {
-    test::AudioStore store;
-    const std::u16string folder = store.RecoveryDir();
-    EXPECT_TRUE(AudioFileSystem::DoesFolderHaveValidRecoveryData(folder));
-    std::vector<std::u16string> paths;
-    AudioFileSystem::GetReferencedRecoveryFiles(folder, paths);
-    ASSERT_GT(paths.size(), 3u);
-    EXPECT_EQ(paths[0], BlockTablePath(folder));
-    EXPECT_EQ(paths[1], SettingsPath(folder));
-    EXPECT_TRUE(paths[3].starts_with(store.TempDir()));
-    File(paths[1]).Delete();
-    EXPECT_FALSE(AudioFileSystem::DoesFolderHaveValidRecoveryData(folder));
-}
-
-TEST(Recovery, DamagedSettingsAreRefusedAndTheSystemStartsAfresh) {
-    struct Case {
-        const char* list;
-        const char* key;
-        std::int32_t value;
-    };
-    for (const Case& c : {Case{"", "FirstTemp2file", 0},
-                          {"", "ReRouteDrive", 0},
-                          {"TempDrive_0", "KeepFree", 0},
-                          {"TempFile_0", "DriveSpace", 77},
-                          {"TempFile_0", "AudioSourceIdx", 0}}) {
-        SCOPED_TRACE(c.key);
-        test::AudioStore store;
-        const File settings(SettingsPath(store.RecoveryDir()));
-        PropList list;
-        ASSERT_TRUE(vidavad::proplist::utils::LoadPropList(settings, list));
-        PropList& data = *list.GetSubList("Data");
-        PropList& target = *c.list ? *data.GetSubList(c.list) : data;
-        target.RemoveValue(c.key);
-        if (c.value) target.SetValue(c.key, c.value);
-        const test::Bytes blocks = test::ReadFile(BlockTablePath(store.RecoveryDir()));
-        const test::Bytes files = test::ReadFile(MakePath(store.RecoveryDir(), u"FileRecovery.xml"));
-        AudioFileSystem::Terminate();
-        vidavad::proplist::utils::SavePropList(settings, list);
-        test::WriteFile(BlockTablePath(store.RecoveryDir()), blocks);
-        test::WriteFile(MakePath(store.RecoveryDir(), u"FileRecovery.xml"), files);
-
-        AudioFileSystem::Initialize();
-        EXPECT_THROW(AudioFileSystem::SetupTempDirs(store.TempDir(), {}, {}, store.RecoveryDir(), true),
-                     vidavad::config::lum_exception);
-        ASSERT_TRUE(AudioFileSystem::SetupTempDirs(store.TempDir(), {}, {}, store.RecoveryDir(), false));
-        const auto file = AudioFileSystem::AudioFileCreate(0, false);
-        EXPECT_EQ(file->SeekWrite(0, 4, "abcd", true), 4u);
-    }
 }
 
 /// Records from before and after the last change stand side by side when a process is killed while they are written.

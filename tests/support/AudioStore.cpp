@@ -32,6 +32,20 @@ AudioStore::~AudioStore() {
     vtb::ThreadUtils::Terminate();
 }
 
+void AudioStore::Crash(ManualClock& ioClock) {
+    using std::filesystem::copy_options;
+    FlushRecoveryFiles(ioClock);
+    const TempFolder kept;
+    std::filesystem::copy(mFolder.Path(), kept.Path(), copy_options::recursive);
+    vtb::afs::AudioFileSystem::Terminate();
+    std::filesystem::copy(kept.Path(), mFolder.Path(), copy_options::recursive | copy_options::overwrite_existing);
+    vtb::afs::AudioFileSystem::Initialize();
+}
+
+bool AudioStore::Recover() {
+    return vtb::afs::AudioFileSystem::SetupTempDirs(TempDir(), {}, {}, RecoveryDir(), true);
+}
+
 void AudioStore::SetFree(std::uint64_t inBytes) {
     mVolume.SetFree(inBytes);
     vtb::afs::AudioFileSystem::GetAudioFileSystemFreeSpaceInK();  // measures the drives

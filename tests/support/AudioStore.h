@@ -24,6 +24,10 @@ public:
     AudioStore(const AudioStore&) = delete;
     AudioStore& operator=(const AudioStore&) = delete;
 
+    /// Ends the file system and puts its folders back as a crash would have left them. The next one is not set up yet.
+    void Crash(ManualClock& ioClock);
+    bool Recover();
+
     /// Runs what was posted to the main thread: signals, for example.
     void Pump();
 
