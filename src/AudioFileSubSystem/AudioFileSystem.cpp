@@ -112,6 +112,7 @@ bool AudioFileSystem::TerminateInstance() {
         mOpenFiles.clear();
     }
     const bool wasReady = mIsReady.exchange(false);
+    mHasEnded = true;
     mSharedBufferReleased.notify_all();
     for (const auto& source : mSources) source->Close();
     if (!wasReady) return false;
@@ -375,11 +376,9 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
 
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
-    if (mIsReady) {
-        GiveBlocksBack(std::exchange(inFile->mBlocks, {}));
-        inFile->mBlockListStart = kNoBlock;
-        if (inFile->mAudioSourceIndex >= 0) CloseSourceIfUnused(static_cast<SourceIndex>(inFile->mAudioSourceIndex));
-    }
+    GiveBlocksBack(std::exchange(inFile->mBlocks, {}));
+    inFile->mBlockListStart = kNoBlock;
+    if (inFile->mAudioSourceIndex >= 0) CloseSourceIfUnused(static_cast<SourceIndex>(inFile->mAudioSourceIndex));
     const std::lock_guard lock(mOpenFilesMutex);
     std::erase(mOpenFiles, inFile);
     return mIsReady;

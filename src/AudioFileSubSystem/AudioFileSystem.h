@@ -314,6 +314,7 @@ private:
     // Set at the start, or guarded by itself.
     vidavad::UTF16String mTempFileNamePrefix;
     std::atomic<bool> mIsReady{false};  // temp directories are set up
+    std::atomic<bool> mHasEnded{false};
     TransferRate mReadRate, mWriteRate;
     BlockTable mBlockTable;
     const std::unique_ptr<FileSystemSerializer> mSerializer;

@@ -217,7 +217,7 @@ std::uint32_t VirtualAudioFile::SeekWrite(std::int64_t inPosition, std::uint32_t
 
 /// False when the position could not be reached; a write there would land elsewhere.
 bool VirtualAudioFile::SeekForWrite(std::int64_t inPosition) {
-    if (!mSystem || !mSystem->mIsReady || (mBlocks.empty() && !AppendBlock())) return false;
+    if (!mSystem || mSystem->mHasEnded || (mBlocks.empty() && !AppendBlock())) return false;
     mLoadedBlock = kNoBlock;
     const std::int64_t position = std::max<std::int64_t>(inPosition, 0);
     return static_cast<std::int64_t>(Seek(position, false)) == position;
