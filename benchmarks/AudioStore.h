@@ -14,7 +14,7 @@ struct AudioStore {
     AudioStore() {
         std::filesystem::create_directory(folder);
         vtb::afs::AudioFileSystem::Initialize();
-        vtb::afs::AudioFileSystem::SetupTempDirs(folder.u16string(), {}, {}, {}, false);
+        vtb::afs::AudioFileSystem::SetupTempDirs(folder.u16string(), {}, {}, folder.u16string(), false);
     }
     ~AudioStore() {
         vtb::afs::AudioFileSystem::Terminate();

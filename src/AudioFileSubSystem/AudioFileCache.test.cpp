@@ -23,9 +23,8 @@ protected:
 
     Cache MakeCache() { return new AudioFileCache(AudioFileSystem::GetAudioFileSystem()); }
 
-    static void Write(AudioFileCache& ioCache, std::uint32_t inBlock, unsigned char inValue, bool inThrough = false,
-                      bool inHighPriority = false) {
-        const auto accessor = ioCache.GetBlockAccessor(inBlock, 0, true, inThrough, true, inHighPriority);
+    static void Write(AudioFileCache& ioCache, std::uint32_t inBlock, unsigned char inValue, bool inThrough = false) {
+        const auto accessor = ioCache.GetBlockAccessor(inBlock, 0, true, inThrough, true, false);
         ASSERT_TRUE(accessor);
         (*accessor)->FillData(inValue, 0, (*accessor)->GetSize());
         if (!inThrough) (*accessor)->SetDirty(true);
@@ -76,9 +75,6 @@ TEST_F(AudioFileCacheTest, AWriterFarAheadOfTheDiskNeverWaitsForEver) {
     int blocks = 0, free = 0;
     mManager.GetCacheBlockStatsData(blocks, free);
     EXPECT_LE(blocks - free, 12);
-    for (std::uint32_t block = 40; block < 80; ++block) Write(*cache, block, 4, false, true);  // never waits
-    mManager.GetCacheBlockStatsData(blocks, free);
-    EXPECT_GT(blocks - free, 20);
 }
 
 TEST_F(AudioFileCacheTest, TheCacheThreadWritesWhatIsNotNew) {

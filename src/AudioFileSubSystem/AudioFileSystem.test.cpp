@@ -67,24 +67,21 @@ TEST_F(BlocksTest, RecordsStayWhereTheyAreAndZeroIsNone) {
     EXPECT_EQ(AudioFileSystem::GetANullBlock(3, true), count);  // new records come before the old ones
 }
 
-TEST_F(BlocksTest, AShortFirstDriveSendsTheNextRequestsToTheSecond) {
+TEST_F(BlocksTest, AShortDriveSendsTheNextRequestsToTheOther) {
+    struct Case {
+        std::uint32_t flags;
+        Drive own, other;
+    };
     SetupDrives(2);
-    EXPECT_EQ(TakeFrom(3), kFirst);
-    EXPECT_EQ(TakeFrom(2), kSecond);
-    SetFree(kFirst, 0);
-    EXPECT_EQ(TakeFrom(3), kSecond);
-    SetFree(kFirst, kPlenty);
-    for (int i = 0; i < 511; ++i) ASSERT_EQ(TakeFrom(3), kSecond) << i;
-    EXPECT_EQ(TakeFrom(3), kFirst);
-}
-
-TEST_F(BlocksTest, AShortSecondDriveSendsItsRequestsToTheFirst) {
-    SetupDrives(2);
-    SetFree(kSecond, 0);
-    EXPECT_EQ(TakeFrom(2), kFirst);
-    SetFree(kSecond, kPlenty);
-    for (int i = 0; i < 511; ++i) ASSERT_EQ(TakeFrom(2), kFirst) << i;
-    EXPECT_EQ(TakeFrom(2), kSecond);
+    for (const Case& c : {Case{3, kFirst, kSecond}, {2, kSecond, kFirst}}) {
+        SCOPED_TRACE(c.flags);
+        EXPECT_EQ(TakeFrom(c.flags), c.own);
+        SetFree(c.own, 0);
+        EXPECT_EQ(TakeFrom(c.flags), c.other);
+        SetFree(c.own, kPlenty);
+        for (int i = 0; i < 511; ++i) ASSERT_EQ(TakeFrom(c.flags), c.other) << i;
+        EXPECT_EQ(TakeFrom(c.flags), c.own);
+    }
 }
 
 TEST_F(BlocksTest, TheThirdDriveServesWhenTheOthersAreFull) {

@@ -233,7 +233,9 @@ bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, co
     VirtualAudioBlock& block = *GetRecord(index);
     const std::uint32_t offset = OffsetInBlock(), end = offset + inCount;
     const bool replacesAll = offset == 0 && inCount >= block.byteCount;
-    if (!FillPartOfBlock(index, offset, replacesAll, inWriteThrough, inFill)) return false;
+    if (!(inWriteThrough ? FillPartOfBlockThrough(index, offset, replacesAll, inFill)
+                         : FillPartOfBlock(index, offset, inCount, replacesAll, inFill)))
+        return false;
     mPosition += inCount;
     mLength = std::max<std::int64_t>(mLength, mPosition);
     if (end > block.byteCount) {
@@ -368,40 +370,52 @@ std::uint32_t VirtualAudioFile::ReadBlock(BlockIndex inBlock, void* outBytes, st
     return inCount;
 }
 
-/// inFill puts the new bytes into the cached block, from inOffset on. False when there was no block to be had, or when
-/// it should have reached the disk and did not.
-bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, bool inReplacesAll,
-                                       bool inWriteThrough, const Fill& inFill) {
-    const VirtualAudioBlock* block = GetRecord(inBlock);
-    if (!block) return false;
-    const auto accessor = mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, inReplacesAll,
-                                                   inWriteThrough, true, mIsHighPriorityWrite);
+/// inFill puts the new bytes into the cached block; the cache thread writes it. With inReplacesAll nothing else in the
+/// block counts, so it need not be read first.
+bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount,
+                                       bool inReplacesAll, const Fill& inFill) {
+    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlock");
+    const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, false);
     if (!accessor) return false;
     (*accessor)->UseData([&](unsigned char* ioData) { inFill(ioData + inOffset); });
-    if (inWriteThrough) return accessor->Release();
     (*accessor)->SetDirty(true);
+    static vidavad::debug::TraceSite trace("Write File", 6);
+    if (trace.Enabled())
+        trace.Write(std::to_string((*accessor)->GetBlockNumber()) + "  " + std::to_string(inOffset) + "  " +
+                    std::to_string(inCount));
     return true;
+}
+
+/// The same, but the block is on disk when this returns true.
+bool VirtualAudioFile::FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, bool inReplacesAll,
+                                              const Fill& inFill) {
+    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlockThrough");
+    const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, true);
+    if (!accessor) return false;
+    (*accessor)->UseData([&](unsigned char* ioData) { inFill(ioData + inOffset); });
+    return accessor->Release();
+}
+
+boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForWriting(BlockIndex inBlock, bool inReplacesAll,
+                                                                              bool inWriteThrough) {
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || block->Is(kBlock_Null)) return {};
+    return mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, inReplacesAll, inWriteThrough, true,
+                                    mIsHighPriorityWrite);
 }
 
 std::uint32_t VirtualAudioFile::WriteBlock(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
                                            std::uint32_t inCount, bool inIsNewBlock) {
-    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlock");
     const std::lock_guard lock(mMutex);
     const auto copy = [&](unsigned char* outBytes) { std::memcpy(outBytes, inBytes, inCount); };
-    if (!FillPartOfBlock(inBlock, inOffset, inIsNewBlock, false, std::ref(copy))) return 0;
-    static vidavad::debug::TraceSite trace("Write File", 6);
-    if (trace.Enabled())
-        trace.Write(std::to_string(GetRecord(inBlock)->sourceBlock) + "  " + std::to_string(inOffset) + "  " +
-                    std::to_string(inCount));
-    return inCount;
+    return FillPartOfBlock(inBlock, inOffset, inCount, inIsNewBlock, std::ref(copy)) ? inCount : 0;
 }
 
 std::uint32_t VirtualAudioFile::WriteBlockThrough(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
                                                   std::uint32_t inCount, bool inIsNewBlock) {
-    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlockThrough");
     const std::lock_guard lock(mMutex);
     const auto copy = [&](unsigned char* outBytes) { std::memcpy(outBytes, inBytes, inCount); };
-    return FillPartOfBlock(inBlock, inOffset, inIsNewBlock, true, std::ref(copy)) ? inCount : 0;
+    return FillPartOfBlockThrough(inBlock, inOffset, inIsNewBlock, std::ref(copy)) ? inCount : 0;
 }
 
 bool VirtualAudioFile::FillBlock(BlockIndex inBlock, unsigned char inValue, std::uint32_t inOffset,
@@ -410,7 +424,7 @@ bool VirtualAudioFile::FillBlock(BlockIndex inBlock, unsigned char inValue, std:
     const VirtualAudioBlock* block = GetRecord(inBlock);
     const bool replacesAll = block && inOffset == 0 && inCount >= block->byteCount;
     const auto fill = [&](unsigned char* outBytes) { std::memset(outBytes, inValue, inCount); };
-    return FillPartOfBlock(inBlock, inOffset, replacesAll, false, std::ref(fill));
+    return FillPartOfBlock(inBlock, inOffset, inCount, replacesAll, std::ref(fill));
 }
 
 bool VirtualAudioFile::NullToReal(BlockIndex inBlock, SourceIndex inDirectSource) {

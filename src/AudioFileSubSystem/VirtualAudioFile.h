@@ -143,8 +143,11 @@ private:
     using Fill = std::function<void(unsigned char* outBytes)>;
     bool SeekForWrite(std::int64_t inPosition);
     bool WritePiece(std::uint32_t inCount, bool inWriteThrough, const Fill& inFill);
-    bool FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, bool inReplacesAll, bool inWriteThrough,
+    bool FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount, bool inReplacesAll,
                          const Fill& inFill);
+    bool FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, bool inReplacesAll, const Fill& inFill);
+    boost::intrusive_ptr<CacheBlockAccessor> GetBlockForWriting(BlockIndex inBlock, bool inReplacesAll,
+                                                                bool inWriteThrough);
     boost::intrusive_ptr<CacheBlockAccessor> GetBlockForReading(BlockIndex inBlock);
     std::uint32_t ReadPiece(void* outBytes, std::uint32_t inCount, bool inIsLast);
     std::uint32_t ReadOrFill(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset, std::uint32_t inCount);
