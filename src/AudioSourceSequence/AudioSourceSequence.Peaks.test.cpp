@@ -40,7 +40,7 @@ bool HasOverview(const AudioSourceSequence& inDocument) {
     return true;
 }
 
-TEST(PeakQueue, ScansEachDocumentOnceInTheOrderOfTheLastRequests) {
+TEST(PeakQueueThreads, ScansEachDocumentOnceInTheOrderOfTheLastRequests) {
     test::DocumentStore store;
     std::vector<AudioSourceSequence::Ptr> documents;
     std::string order;
@@ -66,7 +66,7 @@ TEST(PeakQueue, ScansEachDocumentOnceInTheOrderOfTheLastRequests) {
     EXPECT_EQ(order, "DBCA");
 }
 
-TEST(PeakQueue, ForgetsCancelledScans) {
+TEST(PeakQueueThreads, ForgetsCancelledScans) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({test::MakeNoise(1000)});
     BusyQueue busy;
@@ -79,7 +79,7 @@ TEST(PeakQueue, ForgetsCancelledScans) {
     EXPECT_TRUE(pk::PeakThreadQueue::IsPending(document.get()));
 }
 
-TEST(PeakScan, RepairsTheOverviewOfAReplacedFile) {
+TEST(PeakScanThreads, RepairsTheOverviewOfAReplacedFile) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({test::MakeNoise(1000, 1)});
     std::atomic<int> scans{0};
@@ -94,7 +94,7 @@ TEST(PeakScan, RepairsTheOverviewOfAReplacedFile) {
     EXPECT_EQ(finished, 0);  // nobody needs to know
 }
 
-TEST(PeakScan, RepeatsItselfForThoseWhoAskedMeanwhile) {
+TEST(PeakScanThreads, RepeatsItselfForThoseWhoAskedMeanwhile) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({test::MakeNoise(1000)});
     std::atomic<int> scans{0};
@@ -110,7 +110,7 @@ TEST(PeakScan, RepeatsItselfForThoseWhoAskedMeanwhile) {
     store.PumpUntil([&] { return scans == 4; });
 }
 
-TEST(PeakScan, ToldTwiceIsTheLatterKindAndStillEnds) {
+TEST(PeakScanThreads, ToldTwiceIsTheLatterKindAndStillEnds) {
     test::DocumentStore store;
     AudioSourceSequence::Ptr document;
     {

@@ -11,10 +11,10 @@ using KeyframeSet = AudioSourceSequence::KeyframeSet;
 
 namespace {
 
-class DocumentPitch : public testing::Test {
+class DocumentPitchThreads : public testing::Test {
 protected:
-    DocumentPitch() { pitch::PitchThreadQueue::Initialize(); }
-    ~DocumentPitch() override { pitch::PitchThreadQueue::Terminate(); }
+    DocumentPitchThreads() { pitch::PitchThreadQueue::Initialize(); }
+    ~DocumentPitchThreads() override { pitch::PitchThreadQueue::Terminate(); }
 
     static test::Samples MakeTone(double inPitch, std::size_t inCount = 48000) {
         test::Samples samples(inCount);
@@ -34,7 +34,7 @@ protected:
     test::DocumentStore mStore;
 };
 
-TEST_F(DocumentPitch, ShowsTheFrequencyAsAPartOfTheHighest) {
+TEST_F(DocumentPitchThreads, ShowsTheFrequencyAsAPartOfTheHighest) {
     const auto document = test::MakeDocument({MakeTone(480.0)});
     const KeyframeSet keyframes = Scan(*document);
     EXPECT_EQ(keyframes.size(), 188u);  // a quarter of the FFT size each
@@ -44,7 +44,7 @@ TEST_F(DocumentPitch, ShowsTheFrequencyAsAPartOfTheHighest) {
     EXPECT_EQ(document->GetPitchProfileProgress(), 100u);
 }
 
-TEST_F(DocumentPitch, FollowsEditsAndSettings) {
+TEST_F(DocumentPitchThreads, FollowsEditsAndSettings) {
     const auto document = test::MakeDocument({MakeTone(480.0), MakeTone(240.0)});
     Scan(*document);
     document->RemoveAudio(0, 24000, true);
@@ -61,7 +61,7 @@ TEST_F(DocumentPitch, FollowsEditsAndSettings) {
     }
 }
 
-TEST_F(DocumentPitch, IsNotLookedForInWhatIsTooShort) {
+TEST_F(DocumentPitchThreads, IsNotLookedForInWhatIsTooShort) {
     const auto document = test::MakeDocument({MakeTone(480.0, 1024)});
     int started = 0;
     document->ConnectPitchProfileScanStarted([&](AudioSequence::Ptr) { ++started; });
@@ -72,7 +72,7 @@ TEST_F(DocumentPitch, IsNotLookedForInWhatIsTooShort) {
     EXPECT_EQ(started, 0);
 }
 
-TEST_F(DocumentPitch, KeepsTheCorrectionUntilThereIsAnother) {
+TEST_F(DocumentPitchThreads, KeepsTheCorrectionUntilThereIsAnother) {
     const auto document = test::MakeDocument({test::Samples(10)});
     vtc::KeyframeBase<float> keyframe;
     keyframe.value = 0.5f;

@@ -11,13 +11,29 @@ namespace vtb {
 namespace {
 
 constexpr int kNotRecorded = -1;
-constexpr std::int64_t kNoBlock = -1;
 
-/// Of the block that starts at the position.
-std::int64_t GetBlockEnd(const AudioSourceChannel& inChannel, std::int64_t inStart) {
-    const auto blocks = inChannel.CopyAllBlocksInTimeRange(inStart, inStart + 1);
-    const auto found = blocks->find(inStart);
-    return found == blocks->end() ? kNoBlock : found->second->GetEndTime();
+/// A channel with the block that grows.
+struct RecordedChannel {
+    AudioSourceChannel::Ptr channel;
+    const float* samples = nullptr;
+    std::int64_t blockEnd = 0;
+};
+
+/// False when one of them has no block at the position.
+bool FindRecordedChannels(const AudioSourceSequence::ChannelMap& inChannels, const boost::shared_array<int>& inMask,
+                          std::int64_t inBlockStart, const float* const* inSamples,
+                          std::vector<RecordedChannel>& outRecorded) {
+    std::ptrdiff_t i = 0;
+    for (const auto& [index, channel] : inChannels) {
+        if (inMask[i] != kNotRecorded) {
+            const auto blocks = channel->CopyAllBlocksInTimeRange(inBlockStart, inBlockStart + 1);
+            const auto block = blocks->find(inBlockStart);
+            if (block == blocks->end()) return false;
+            outRecorded.push_back({channel, inSamples[i], block->second->GetEndTime()});
+        }
+        ++i;
+    }
+    return true;
 }
 
 }  // namespace
@@ -26,22 +42,16 @@ bool AudioSourceSequence::ExtendBlocks(const boost::shared_array<int>& inChannel
                                        std::int64_t inPosition, std::int64_t inCount, std::int64_t inNewEnd,
                                        const float* const* inSamples) {
     const bool isExtended = Edit([&](Change& outChange) {
-        std::vector<std::pair<AudioSourceChannel::Ptr, const float*>> recorded;
-        std::int64_t end = inNewEnd;
-        std::size_t i = 0;
-        for (const auto& [index, channel] : mChannels) {
-            if (inChannelMask[static_cast<std::ptrdiff_t>(i)] != kNotRecorded) {
-                const std::int64_t blockEnd = GetBlockEnd(*channel, inBlockStart);
-                if (blockEnd == kNoBlock) return false;
-                end = std::max(end, blockEnd + inCount);
-                recorded.emplace_back(channel, inSamples[i]);
-            }
-            ++i;
-        }
-
+        std::vector<RecordedChannel> recorded;
+        if (inCount < 0 || !FindRecordedChannels(mChannels, inChannelMask, inBlockStart, inSamples, recorded))
+            return false;
         const std::int64_t duration = mDuration;
+        std::int64_t end = inNewEnd;
+        for (const auto& [channel, samples, blockEnd] : recorded) {
+            channel->ExtendBlock(inBlockStart, inCount, samples);
+            end = std::max(end, blockEnd + inCount);
+        }
         if (end > duration) ExtendSilence(end);
-        for (const auto& [channel, samples] : recorded) channel->ExtendBlock(inBlockStart, inCount, samples);
         RefreshSpectralCache(inPosition, inPosition + inCount);
         outChange = end > duration ? Change{0, duration, mDuration} : Change{inPosition, inCount, inCount};
         return true;

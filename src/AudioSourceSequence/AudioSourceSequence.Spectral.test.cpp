@@ -10,10 +10,10 @@ using namespace vtb;
 
 namespace {
 
-class DocumentSpectrum : public testing::Test {
+class DocumentSpectrumThreads : public testing::Test {
 protected:
-    DocumentSpectrum() { spectral::SpectralDataManager::GetInstance().Initialize(); }
-    ~DocumentSpectrum() override { spectral::SpectralDataManager::GetInstance().Terminate(); }
+    DocumentSpectrumThreads() { spectral::SpectralDataManager::GetInstance().Initialize(); }
+    ~DocumentSpectrumThreads() override { spectral::SpectralDataManager::GetInstance().Terminate(); }
 
     using Image = std::vector<std::uint16_t>;
 
@@ -42,7 +42,7 @@ protected:
     test::DocumentStore mStore;
 };
 
-TEST_F(DocumentSpectrum, FillsWhatIsShownAndFollowsEdits) {
+TEST_F(DocumentSpectrumThreads, FillsWhatIsShownAndFollowsEdits) {
     const auto document = test::MakeDocument({test::MakeNoise(400000)});
     for (const auto& [start, length, columns] : {std::tuple{0.0, 400000.0, 100u}, {100000.0, 5000.0, 50u}}) {
         EXPECT_FALSE(IsDark(DrawAll(*document, start, length, columns), columns / 2));
@@ -57,7 +57,7 @@ TEST_F(DocumentSpectrum, FillsWhatIsShownAndFollowsEdits) {
     EXPECT_TRUE(IsDark(DrawAll(*document, 0.0, 400000.0, 100), 50));
 }
 
-TEST_F(DocumentSpectrum, RefusesViewsOfNothing) {
+TEST_F(DocumentSpectrumThreads, RefusesViewsOfNothing) {
     const auto document = test::MakeDocument({test::MakeNoise(10000)});
     Image image;
     EXPECT_FALSE(Draw(*document, 0.0, 0.0, 10, image));
@@ -66,7 +66,7 @@ TEST_F(DocumentSpectrum, RefusesViewsOfNothing) {
     EXPECT_FALSE(document->GetSpectralData(0.0, 100.0, 10, 0.0, 0.0, {}));
 }
 
-TEST_F(DocumentSpectrum, KeepsItsAttributes) {
+TEST_F(DocumentSpectrumThreads, KeepsItsAttributes) {
     const auto document = test::MakeDocument({test::MakeNoise(1000)});
     unsigned size = 0;
     spectral::FFTWindowType window{};
@@ -82,7 +82,7 @@ TEST_F(DocumentSpectrum, KeepsItsAttributes) {
     EXPECT_EQ(value, 2.0);
 }
 
-TEST_F(DocumentSpectrum, SelectsInAllChannels) {
+TEST_F(DocumentSpectrumThreads, SelectsInAllChannels) {
     const auto document = test::MakeDocument({test::MakeNoise(1000, 1), test::MakeNoise(1000, 2)});
     int changes = 0;
     document->ConnectSpecEditRangeChanged([&] { ++changes; });

@@ -76,8 +76,7 @@ void WritePage(vidavad::UTF16StringStream& outPage) {
     outPage << "Terminated:  " << (state.executor->IsTerminated() ? "True" : "False") << "\r\n";
     outPage << "Running Operation:\r\n";
     if (const Document& document = state.running.document) {
-        outPage << "\t" << document->GetName() << "\r\n";
-        outPage << "\tProgress:  " << document->GetPeakProgress()
+        outPage << "\t" << document->GetName() << "\tProgress:  " << document->GetPeakProgress()
                 << "%\tRemaining:  " << document->GetTimeLeftForPeakGenerationInSeconds() << "s\r\n";
     }
     outPage << "Pending Operations:  " << std::uint64_t{state.pending.size()} << "\r\n";
