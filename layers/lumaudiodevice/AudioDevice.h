@@ -50,9 +50,9 @@ public:
     virtual bool IsChannelWritten(std::uint32_t inChannel) const = 0;  // in this cycle
     virtual void SetChannelWritten(std::uint32_t inChannel) = 0;
     virtual void Restart() = 0;
-    virtual void WriteBuffer(float* const* inChannels, std::uint32_t inChannelCount,
-                             std::uint32_t inSamples) = 0;  // when it resamples
-                                                            // input
+    // When it resamples: takes a whole cycle and advances.
+    virtual void WriteBuffer(float* const* inChannels, std::uint32_t inChannelCount, std::uint32_t inSamples) = 0;
+    // input
     virtual void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) = 0;
     virtual std::int32_t GetNumSamplesAvailable() const = 0;
     // both
@@ -64,20 +64,29 @@ void Initialize(int, int);  // (16, 8192): 8192 is the largest cycle
 void Shutdown();
 std::vector<std::uint32_t> GetDeviceClassList();                             // may be empty
 boost::intrusive_ptr<DeviceClass> GetDeviceClass(std::uint32_t inID);        // null when unknown
-boost::intrusive_ptr<Device> GetCurrentDevice();                             // null when none
 boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput);  // null when unknown
+// Null when none. Both may be asked within a cycle: they never wait.
+boost::intrusive_ptr<Device> GetCurrentDevice();
+boost::intrusive_ptr<AudioDeviceStream> GetCurrentStream(bool inInput);
 
-// what the device renderer runs in each cycle, and a device for tests and for machines without sound
+// What the device renderer runs in each cycle. Setting it returns when the old one no longer runs, so never from
+// within.
 using CycleFunction = boost::function<void(std::uint32_t inSamples)>;
-void SetCycleFunction(CycleFunction);  // returns when the old one no longer runs
+void SetCycleFunction(CycleFunction);
+
+/// A device for tests and for machines without sound: its time passes when somebody calls RunManualCycle.
+///
+/// Port 1 has all channels of a layout, port 2 only the first, port 3 only the second, and so on. With resamples it
+/// takes whole buffers, as a device of another rate does, and passes them on unchanged.
 struct ManualDeviceOptions {
     float sampleRate = 48000.0f;
     zodedezezuriz::AudioChannelLayout inputLayout, outputLayout;
     bool symmetrical = true, resamples = false;
 };
 void UseManualDevice(const ManualDeviceOptions&);
-void RunManualCycle(std::uint32_t inSamples, const float* const* inInput,
-                    float* const* outOutput);  // on the calling thread
+/// On the calling thread; one pointer a channel, null for silence and for nobody who listens. Longer ones are cut into
+/// cycles of at most 8192 samples.
+void RunManualCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput);
 void UseNoDevice();
 
 }  // namespace lumaudiodevice

@@ -1,5 +1,7 @@
 #include "zedevirav/Player.h"
 
+#include "lumaudiodevice/AudioDevice.h"
+
 #include <utility>
 
 namespace zedevirav {
@@ -115,6 +117,14 @@ std::shared_ptr<Player> AudioDeviceRenderer::GetPlayer() const {
 void AudioDeviceRenderer::ConnectToPlayer(std::shared_ptr<Player> inPlayer) {
     const std::lock_guard lock(mLock);
     mPlayer.swap(inPlayer);
+}
+
+boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream> AudioDeviceRenderer::GetInputStream() const {
+    return lumaudiodevice::GetCurrentStream(true);
+}
+
+boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream> AudioDeviceRenderer::GetOutputStream() const {
+    return lumaudiodevice::GetCurrentStream(false);
 }
 
 }  // namespace zedevirav

@@ -1,13 +1,12 @@
 #pragma once
 
+#include "MixingEngine/PaddedChannels.h"
 #include "vidavad/RefCounting.h"
 #include "zodedezezuriz/Audio.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 #include <boost/smart_ptr/shared_array.hpp>
 
-#include <array>
-#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -30,8 +29,6 @@ class AudioIOPortInfo : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioIOPortInfo>;
     enum PortType : std::int32_t { kPortType_Output = 0, kPortType_Input = 1 };
-    /// Pointers that GetDataPointer always gives, whatever the port's width: a track may be wider than its port.
-    static constexpr std::size_t kWidestTrack = 64;
 
     AudioIOPortInfo(std::uint32_t inPortID, std::uint64_t inChannelCount, std::int64_t inBufferSize, PortType inType,
                     bool inOffline, const zodedezezuriz::AudioFormat& inFormat);
@@ -39,12 +36,12 @@ public:
     AudioIOPortInfo(const AudioIOPortInfo&) = delete;
     AudioIOPortInfo& operator=(const AudioIOPortInfo&) = delete;
 
-    /// Adds the block that lies the line's delay back. Null: silence, unless a track has written already.
+    /// Adds the block that lies the line's delay back. Null: silence, on a device only where nobody has written yet.
     void AddData(const AudioBufferCache* inLine, std::int64_t inCount);
     /// The same with a block of any width: a mono one goes to the port's first two channels, channels that it lacks are
     /// silent.
     void AddDataRaw(float* const* inChannels, std::uint64_t inChannelCount, std::int64_t inCount);
-    /// One pointer for each channel of the port, and silence behind them.
+    /// One pointer for each channel of the port, and silence behind them for tracks that are wider.
     float** GetDataPointer(std::int64_t inOffset);
     /// Reads a block from the device.
     void Prepare(std::int64_t inCount);
@@ -68,12 +65,15 @@ private:
         void operator()(float* inSamples) const;
     };
 
+    void AllocateChannels(std::int64_t inBufferSize);
+
     const std::uint32_t mPortID;
-    const std::uint64_t mChannelCount;
+    const std::uint64_t mChannelCount;  ///< asked for
     std::uint64_t mBufferChannelCount;
-    std::int64_t mBufferSize;
-    std::unique_ptr<float[], FreeSamples> mSamples;  ///< the channels one after the other, and one that stays silent
-    std::array<float*, kWidestTrack> mDataPointers{};
+    std::unique_ptr<float[], FreeSamples> mSamples;
+    std::vector<float*> mChannels;      ///< into mSamples; null when there was no memory
+    std::vector<float*> mDataChannels;  ///< the same, moved by the offset asked for
+    PaddedChannels mDataPointers, mSource;
     bool mDirty = false;
     std::unique_ptr<AudioIOPortInfoImpl> mDevice;  ///< null offline
 };

@@ -18,9 +18,8 @@ public:
 
     /// As many pointers as the reader takes, valid until the next call; null when these are too many. The reader must
     /// not write through them.
-    float** Pad(float** inChannels, std::size_t inChannelCount, std::size_t inReaderChannelCount) {
-        if (!inChannels || inReaderChannelCount <= inChannelCount) return inChannels;
-        if (inReaderChannelCount > kMostChannels) return nullptr;
+    float** Pad(float* const* inChannels, std::size_t inChannelCount, std::size_t inReaderChannelCount) {
+        if (!inChannels || inReaderChannelCount > kMostChannels) return nullptr;
         for (std::size_t c = 0; c < inReaderChannelCount; ++c)
             mPointers[c] = c < inChannelCount ? inChannels[c] : mSilence.data();
         return mPointers.data();
