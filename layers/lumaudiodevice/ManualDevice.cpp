@@ -17,12 +17,18 @@ using zodedezezuriz::ChannelMap;
 namespace {
 
 constexpr std::uint32_t kLongestCycle = 8192;
-constexpr std::uint32_t kPortOfAllChannels = 1;
+constexpr std::uint32_t kDefaultPort = 1;
 
 ChannelMap MakeIdentityMap(const AudioChannelLayout& inLayout) {
     std::vector<int> channels(inLayout.size());
     std::iota(channels.begin(), channels.end(), 0);
     return {channels, inLayout};
+}
+
+/// All speakers that the device knows; else its first two channels are taken for left and right.
+AudioChannelLayout GetDefaultPortLayout(const AudioChannelLayout& inLayout) {
+    if (HasChannelLabeling(inLayout) || inLayout.empty()) return inLayout;
+    return inLayout.size() == 1 ? zodedezezuriz::CreateMonoChannelLayout() : zodedezezuriz::CreateStereoChannelLayout();
 }
 
 /// Samples on their way between the engine and the device, in one ring for each channel. The engine's end and the
@@ -156,9 +162,9 @@ public:
 
     boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput) const {
         const AudioChannelLayout& layout = inInput ? mOptions.inputLayout : mOptions.outputLayout;
-        if (inID < kPortOfAllChannels || inID > kPortOfAllChannels + layout.size()) return nullptr;
-        if (inID == kPortOfAllChannels) return new ManualPort(inID, MakeIdentityMap(layout));
-        const int channel = static_cast<int>(inID - kPortOfAllChannels) - 1;
+        if (inID < kDefaultPort || inID > kDefaultPort + layout.size()) return nullptr;
+        if (inID == kDefaultPort) return new ManualPort(inID, MakeIdentityMap(GetDefaultPortLayout(layout)));
+        const int channel = static_cast<int>(inID - kDefaultPort) - 1;
         return new ManualPort(inID, {{channel}, zodedezezuriz::CreateMonoChannelLayout()});
     }
 

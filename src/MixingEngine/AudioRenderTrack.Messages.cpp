@@ -53,17 +53,19 @@ public:
         mAdded.remove(nullptr);
     }
 
-    // A component that another message has put back meanwhile goes on.
+    // The render side has let go of what was removed. What another message has put back goes on until it is removed
+    // again.
     ~ChangeAudioComponentsMessage() override {
         for (const AudioComponent::Ptr& component : mRemoved) {
-            if (!mWasPosted || Contains(Track().mComponents, component)) continue;
+            const auto leaving = Track().mLeaving.find(component.get());
+            if (leaving == Track().mLeaving.end() || leaving->second != this) continue;
+            Track().mLeaving.erase(leaving);
             component->SetMessageQueue(nullptr);
             if (component->IsBusy()) component->Stop();
         }
     }
 
     Result ExecuteOnPost() override {
-        mWasPosted = true;
         const OutputList outputsBefore = Track().GetDependents();
         ChangeControlList();
         for (const AudioComponent::Ptr& component : mAdded) Join(*component);
@@ -97,12 +99,12 @@ private:
     void ChangeControlList() {
         ComponentList& components = Track().mComponents;
         for (const AudioComponent::Ptr& component : mRemoved) {
-            components.remove(component);
+            if (components.remove(component) != 0) Track().mLeaving[component.get()] = this;
             Track().DisconnectComponentLatencyChanged(component);
         }
         for (const AudioComponent::Ptr& component : mAdded) {
-            components.remove(component);
-            mRemoved.remove(component);  // it is only moved
+            components.remove(component);  // it may only be moved
+            Track().mLeaving.erase(component.get());
         }
         auto place = mAnchor ? std::find(components.begin(), components.end(), mAnchor) : components.end();
         if (place != components.end() && !mInsertBefore) ++place;
@@ -145,7 +147,6 @@ private:
     ComponentList mRemoved, mAdded;
     const AudioComponent::Ptr mAnchor;
     const bool mInsertBefore;
-    bool mWasPosted = false;
     std::vector<std::unique_ptr<AudioTrackOutput::DelayLineExchange>> mDelayLines;
     std::vector<AudioTrackOutput*> mNewOutputs;
     MessagePtr mWidenMore;

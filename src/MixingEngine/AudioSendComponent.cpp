@@ -47,7 +47,10 @@ public:
     ~SetDestinationTrackMessage() override {
         if (!mExchange) return;
         mExchange->Run();
-        if (const auto& old = mExchange->GetOld()) EndRun(*old->component);
+        const auto& old = mExchange->GetOld();
+        if (!old) return;
+        if (old->component->IsBusy()) old->component->Stop();
+        old->component->SetMessageQueue(nullptr);
     }
 
     Result ExecuteOnPost() override {
@@ -67,12 +70,6 @@ public:
     }
 
 private:
-    void EndRun(AudioOutputComponent& ioComponent) const {
-        if (&ioComponent == mSend->mOutputComponent) return;
-        if (ioComponent.IsBusy()) ioComponent.Stop();
-        ioComponent.SetMessageQueue(nullptr);
-    }
-
     const Ptr mSend;
     AudioRenderTrack* const mTrack;
     std::optional<RenderSlot<Stage>::Exchange> mExchange;

@@ -1,0 +1,128 @@
+/// A small render graph that a test drives block by block, as a renderer would.
+#pragma once
+
+#include "core/AudioBufferCache.h"
+#include "dsp/Samples.h"
+#include "lumaudiofilterhost/DelayLine.h"
+#include "MixingEngine/AudioComponentFactory.h"
+#include "MixingEngine/AudioOutputComponent.h"
+#include "MixingEngine/AudioRenderTrack.h"
+#include "MixingEngine/RenderingContext.h"
+#include "support/RenderSide.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <vector>
+
+namespace test {
+
+inline zodedezezuriz::AudioFormat MakeFormat(std::uint64_t inChannels) {
+    return zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(inChannels, 48000);
+}
+
+/// A component that takes its time, and notes what it is asked to do.
+class Latency : public vtb::AudioComponent {
+public:
+    Latency(std::uint64_t inChannels, std::int64_t inSamples)
+        : AudioComponent(MakeFormat(inChannels)),
+          mLine(new lumaudiofilterhost::DelayLine(8192, inSamples, static_cast<std::uint32_t>(inChannels))) {
+        SetInitialDelay(inSamples);
+    }
+    using AudioComponent::SendLatencyChanged;
+    using AudioComponent::SetSideChainChannelCount;
+    bool CanDoInplace() const override { return true; }
+    void Process(std::int64_t, vtb::AudioBuffer*, vtb::AudioBuffer*, std::int64_t, std::int64_t) override {}
+    void ProcessInplace(std::int64_t inPosition, vtb::AudioBuffer* ioBuffer, std::int64_t inCount,
+                        std::int64_t) override {
+        position = inPosition;
+        mLine->WriteData(ioBuffer->GetBufferPtr(), inCount);
+        float** delayed = mLine->GetDelayedOutput(inCount);
+        for (std::uint32_t c = 0; c < mLine->GetChannelCount(); ++c)
+            std::copy_n(delayed[c], inCount, ioBuffer->GetBufferPtr()[c]);
+    }
+
+    std::int64_t position = -1;  // of the last block
+
+private:
+    const boost::intrusive_ptr<lumaudiofilterhost::DelayLine> mLine;
+};
+
+class RenderGraph {
+public:
+    static constexpr std::int64_t kBlock = 256;
+    using TrackPtr = vtb::AudioRenderTrack::Ptr;
+    using OutputPtr = vtb::AudioOutputComponent::Ptr;
+
+    explicit RenderGraph(vtb::RenderingContextID inID = vtb::kRenderingContext_Playback)
+        : context(new vtb::RenderingContext(inID)), queue(context->GetMessageQueue()) {
+        queue->SetProcessing(true);
+    }
+    ~RenderGraph() { queue->Clear(); }
+
+    TrackPtr MakeTrack(std::uint64_t inChannels, std::uint32_t inID = 0) const {
+        const TrackPtr track(new vtb::AudioRenderTrack(MakeFormat(inChannels), context));
+        track->SetTrackID(inID);
+        return track;
+    }
+    /// The stage that leads from a track's channels to those of a destination; null: to a device of that width.
+    static OutputPtr MakeOutput(std::uint64_t inSource, std::uint64_t inTarget, vtb::AudioRenderTrack* inTrack) {
+        const auto component =
+            vtb::AudioComponentFactory::GetInstance().CreatePannerComp(inSource, inTarget, MakeFormat(inSource));
+        const auto output = boost::dynamic_pointer_cast<vtb::AudioOutputComponent>(component);
+        output->SetOutputFormat(MakeFormat(inTarget));
+        output->SetDestTrack(inTrack);
+        return output;
+    }
+    void Add(vtb::AudioRenderTrack& ioTrack, const vtb::AudioRenderTrack::ComponentList& inComponents) const {
+        queue->Post(ioTrack.CreateChangeAudioComponentsMessage({}, inComponents, nullptr, false));
+    }
+    /// Times the outputs of all tracks at once.
+    boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateDelayMessage(
+        std::initializer_list<TrackPtr> inTracks) const {
+        const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage> message(new zedevirav::RealtimeMultiMessage);
+        for (const TrackPtr& track : inTracks) message->AddMessage(track->CreateSetOutputDelayMessage());
+        return message;
+    }
+    void Start(std::initializer_list<TrackPtr> inTracks, std::int64_t inStart = 0) {
+        Pump();
+        for (const TrackPtr& track : inTracks) track->PrepAudioData(inStart, 1 << 30, 0, kBlock, true, false);
+        position = inStart;
+    }
+    void Pump() const {
+        {
+            RenderSide guard;
+            queue->PumpFromRealtimeThread();
+        }
+        queue->PumpFromControlThread();
+    }
+
+    /// Renders the next block of the tracks, which come in the order of their routes. Every channel of the first gets
+    /// the input. Returns what the last one hands out, and nothing when it leads on.
+    std::vector<std::vector<float>> Render(std::initializer_list<TrackPtr> inTracks,
+                                           const std::vector<float>& inInput) {
+        std::vector<float*> input((*inTracks.begin())->GetTrackFormat().GetChannelCount(),
+                                  const_cast<float*>(inInput.data()));
+        vtb::AudioBufferCache* line = nullptr;
+        bool hasOutput = false;
+        {
+            RenderSide guard;
+            queue->PumpFromRealtimeThread();
+            (*inTracks.begin())->AddToAudioInput(input.data(), kBlock, 0);
+            for (const TrackPtr& track : inTracks)
+                hasOutput = track->GetAudioData(position, &line, kBlock, false, false);
+        }
+        position += kBlock;
+        std::vector<std::vector<float>> block;
+        for (std::uint64_t c = 0; hasOutput && c < line->GetChannelCount(); ++c) {
+            const float* samples = line->GetDelayedOutput(kBlock)[c];
+            block.emplace_back(samples, samples + kBlock);
+        }
+        return block;
+    }
+
+    const boost::intrusive_ptr<vtb::RenderingContext> context;
+    const boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> queue;
+    std::int64_t position = 0;
+};
+
+}  // namespace test
