@@ -20,9 +20,10 @@ BitMask::Ptr BitMask::CreateByCopy(const Ptr& inMask) {
 }
 
 void BitMask::Init(std::uint32_t inWidth, std::uint32_t inHeight) {
+    const std::size_t count = std::size_t(inWidth) * inHeight;
+    mCells.reset(count > 0 ? new std::uint8_t[count] : nullptr);  // first: it may not fit into memory
     mWidth = inWidth;
     mHeight = inHeight;
-    mCells.reset(GetCellCount() > 0 ? new std::uint8_t[GetCellCount()] : nullptr);
 }
 
 void BitMask::Clear() {

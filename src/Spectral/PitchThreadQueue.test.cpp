@@ -1,6 +1,7 @@
 #include "Spectral/PitchThreadQueue.h"
 
 #include "support/Documents.h"
+#include "vidavad/Debug.h"
 
 #include <gtest/gtest.h>
 
@@ -24,6 +25,7 @@ protected:
 
     Document MakeDocument(char inName) {
         const Document document = test::MakeDocument({test::MakeNoise(20000)});
+        document->SetName({static_cast<char16_t>(inName)});
         document->ConnectPitchProfileScanFinishedToQueue([this, inName](const AudioSequence::Ptr&) {
             const std::lock_guard lock(mMutex);
             mEnded += inName;
@@ -68,12 +70,19 @@ TEST_F(PitchQueueThreads, AWishForTheDocumentThatIsScannedPutsItBehindTheOthers)
     PitchThreadQueue::Queue(slow);
     PitchThreadQueue::Queue(next);
     mStore.PumpUntil([&] { return slow->IsScanningPitchProfile(); });
+    PitchThreadQueue::Queue(MakeDocument('x'));
+    vidavad::UTF16StringStream page;
+    vidavad::debug::WriteDebugMonitorPage("vtb.pitch.PitchThreadQueue", page);
+    EXPECT_TRUE(
+        page.str().starts_with(u"Thread Count:  1\r\nTerminated:  False\r\nRunning Operation:\r\n\ts\tProgress:  "));
+    EXPECT_TRUE(page.str().ends_with(u"s\r\nPending Operations:  2\r\n\t[1] n\r\n"));  // one for each thread
+
     PitchThreadQueue::Queue(slow);
-    mStore.PumpUntil([&] { return GetEnded() == "sn" && slow->IsScanningPitchProfile(); });
+    mStore.PumpUntil([&] { return GetEnded() == "snx" && slow->IsScanningPitchProfile(); });
     PitchThreadQueue::Queue(next);
     PitchThreadQueue::CancelAll();
-    mStore.PumpUntil([&] { return GetEnded().size() == 3; });
-    EXPECT_EQ("sns", GetEnded());
+    mStore.PumpUntil([&] { return GetEnded().size() == 4; });
+    EXPECT_EQ("snxs", GetEnded());
 }
 
 TEST_F(PitchQueueThreads, StopsAtAnyMoment) {

@@ -328,6 +328,7 @@ void SpecEdit::SetSampleRate(double inRate) {
 }
 
 void SpecEdit::SetFreqRange(double inLow, double inHigh) {
+    if (!std::isfinite(inLow) || !std::isfinite(inHigh)) return;
     mSettings.lowFrequency = inLow;
     mSettings.highFrequency = inHigh;
     CalculateInternals();

@@ -18,15 +18,15 @@ namespace {
 /// Requests that stay: they ask for so many columns behind the document's end that only cancelling ends them soon.
 /// Starts and ends are counted in units of which each holds 400 million columns, and in which the debug page shows
 /// them.
-class SpectralDataQueue : public testing::Test {
+class SpectralQueueThreads : public testing::Test {
 protected:
     static constexpr double kStep = 2500.0, kUnit = 4e8 * kStep;
 
-    SpectralDataQueue() {
+    SpectralQueueThreads() {
         mDocuments[0]->SetName(u"A");
         mDocuments[1]->SetName(u"B");
     }
-    ~SpectralDataQueue() override { GetManager().Terminate(); }
+    ~SpectralQueueThreads() override { GetManager().Terminate(); }
 
     static SpectralDataManager& GetManager() { return SpectralDataManager::GetInstance(); }
 
@@ -81,7 +81,7 @@ protected:
 
 }  // namespace
 
-TEST_F(SpectralDataQueue, KeepsOnlyWhatTheViewsStillNeed) {
+TEST_F(SpectralQueueThreads, KeepsOnlyWhatTheViewsStillNeed) {
     struct Case {
         const char* name;
         std::vector<Wish> queued;
@@ -114,7 +114,7 @@ TEST_F(SpectralDataQueue, KeepsOnlyWhatTheViewsStillNeed) {
     }
 }
 
-TEST_F(SpectralDataQueue, CancelsByDocumentAndByRequest) {
+TEST_F(SpectralQueueThreads, CancelsByDocumentAndByRequest) {
     GetManager().Initialize();
     const auto running = Post({0, 3, 6});
     WaitForRunning("A3-6");
@@ -136,7 +136,7 @@ TEST_F(SpectralDataQueue, CancelsByDocumentAndByRequest) {
     EXPECT_TRUE(again->IsCancelled());
 }
 
-TEST_F(SpectralDataQueue, ThePageCountsAllRequestsAndListsTheFirst) {
+TEST_F(SpectralQueueThreads, ThePageCountsAllRequestsAndListsTheFirst) {
     for (int i = 0; i < 15; ++i) Post({0, 1, 2});  // nobody serves them yet
     vidavad::UTF16StringStream page;
     vidavad::debug::WriteDebugMonitorPage("vtb.spectral.SpectralDataManager", page);
