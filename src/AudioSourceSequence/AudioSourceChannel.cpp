@@ -8,11 +8,13 @@
 
 #include <algorithm>
 #include <limits>
+#include <mutex>
 #include <string>
 
 namespace vtb {
 
 using vidavad::proplist::PropList;
+using zodedezezuriz::AudioFormat;
 using ScLocker = vidavad::threads::RecursiveMutex::ScLocker;
 
 namespace {
@@ -45,11 +47,12 @@ pk::PeakData::Ptr CreateSilentPeaks(std::int64_t inStart, std::int64_t inLength)
 
 AudioSourceChannel::AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel,
                                        int inSampleRate)
-    : mIndex(inIndex), mLabel(inLabel), mSampleRate(inSampleRate), mPeaks(new pk::PeakChannel) {
-    const auto format = zodedezezuriz::AudioFormat::CreateAudioFormat({inLabel}, inSampleRate);
-    mEffectComponent = new AudioFilterComponent(format);
-    mMuteComponent = new AudioMuteComponent(format);
-}
+    : mIndex(inIndex),
+      mEffectComponent(new AudioFilterComponent(AudioFormat::CreateAudioFormat({inLabel}, inSampleRate))),
+      mMuteComponent(new AudioMuteComponent(AudioFormat::CreateAudioFormat({inLabel}, inSampleRate))),
+      mLabel(inLabel),
+      mSampleRate(inSampleRate),
+      mPeaks(new pk::PeakChannel) {}
 
 AudioSourceChannel::~AudioSourceChannel() = default;
 
@@ -82,6 +85,8 @@ void AudioSourceChannel::Copy(const Ptr& inSource) {
     }
     mSampleRate = inSource->GetSampleRate();
     mInverseFrequency = inSource->IsInverseFrequency();
+    static std::mutex sComponents;  // they do not guard their copies
+    const std::lock_guard componentLock(sComponents);
     mMuteComponent->Copy(inSource->mMuteComponent);
 }
 
@@ -162,9 +167,9 @@ bool AudioSourceChannel::AddSilence(std::int64_t inStart, std::int64_t inEnd, bo
 /// Puts in [inStart, inEnd) with its peaks; when these are of another range, they are made from the audio.
 bool AudioSourceChannel::PutAudio(std::int64_t inStart, std::int64_t inEnd, const std::vector<Piece>& inPieces,
                                   const pk::PeakData::Ptr& inPeaks, bool inOverwrite) {
-    PadPeaks(inStart);
+    const bool isScanned = PadPeaks(inStart) || inStart < mPeaks->GetDuration();
     if (!PutPieces(inStart, inEnd - inStart, inPieces, inOverwrite)) return false;
-    if (inStart > mPeaks->GetDuration()) return true;  // the scan has not come so far
+    if (!isScanned) return true;
     if (inOverwrite) mPeaks->DeletePeak(inStart, inEnd - inStart);
     const bool fits = inPeaks && inPeaks->GetStartOffset() == inStart && inPeaks->GetEndOffset() == inEnd;
     const auto ranges = mPeaks->InsertPeak(fits ? inPeaks : CreateSilentPeaks(inStart, inEnd - inStart));
@@ -266,11 +271,13 @@ void AudioSourceChannel::UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inR
     for (const auto& range : inRanges) RecalcPeakData(nullptr, range.start, range.end - range.start, nullptr);
 }
 
-/// Before audio goes in behind the end: what lies between is silence. Peaks that end before the audio are still being
-/// scanned, and are left to the scan.
-void AudioSourceChannel::PadPeaks(std::int64_t inEnd) {
+/// Before audio goes in that reaches beyond the end: peaks of silence up to there. False when the present peaks end
+/// before the audio; then a scan is on its way to it.
+bool AudioSourceChannel::PadPeaks(std::int64_t inEnd) {
     const std::int64_t end = GetDuration();
-    if (mPeaks->GetDuration() == end) mPeaks->AddSilentAudioData(end, inEnd - end);
+    if (mPeaks->GetDuration() != end) return false;
+    mPeaks->AddSilentAudioData(end, inEnd - end);
+    return true;
 }
 
 SpecReader& AudioSourceChannel::ValidateSpecReader() {

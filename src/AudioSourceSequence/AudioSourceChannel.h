@@ -120,7 +120,7 @@ private:
     bool PutPieces(std::int64_t inStart, std::int64_t inLength, const std::vector<Piece>& inPieces, bool inOverwrite);
     bool PutAudio(std::int64_t inStart, std::int64_t inEnd, const std::vector<Piece>& inPieces,
                   const pk::PeakData::Ptr& inPeaks, bool inOverwrite);
-    void PadPeaks(std::int64_t inEnd);
+    bool PadPeaks(std::int64_t inEnd);
     void UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges);
     void ReadLoop(std::int64_t inStart, std::int64_t inCount, float* outSamples) const;
     bool MeasurePixels(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,
@@ -130,11 +130,11 @@ private:
     void RestartSpecReader();
 
     const std::uint64_t mIndex;
+    const boost::intrusive_ptr<AudioFilterComponent> mEffectComponent;
+    const boost::intrusive_ptr<AudioMuteComponent> mMuteComponent;
     std::atomic<zodedezezuriz::AudioChannelLabel> mLabel;
     std::atomic<int> mSampleRate;
     std::atomic<bool> mInverseFrequency{false};
-    boost::intrusive_ptr<AudioFilterComponent> mEffectComponent;
-    boost::intrusive_ptr<AudioMuteComponent> mMuteComponent;
 
     mutable vidavad::threads::RecursiveMutex mMutex;
     PieceTable mPieces;

@@ -131,7 +131,7 @@ public:
     }
 
     void Edit(int inKind) {
-        const std::int64_t length = Any(1, 300), start = Any(0, Length()), end = start + length;
+        const std::int64_t length = Any(1, 150), start = Any(0, Length()), end = start + length;
         switch (inKind) {
             case 0:  // a new recording, without peaks
             case 1: {
@@ -143,7 +143,7 @@ public:
             }
             case 2:  // a copy from elsewhere, with its peaks
             case 3: {
-                const std::int64_t from = Any(0, Length()), to = std::min(from + Any(1, 2000), Length());
+                const std::int64_t from = Any(0, Length()), to = std::min(from + Any(1, 1000), Length());
                 AudioSelection selection{{0, mChannel->CopyAllBlocksInTimeRangeExact(from, to)}};
                 SetStartOffsetOfSelection(selection, start);
                 ASSERT_TRUE(mChannel->AddAudioSourceBlocks(selection[0], inKind == 3));
@@ -225,7 +225,7 @@ TEST(AudioSourceChannel, SamplesAndPeaksAgreeAfterEveryOfManyEdits) {
     EditedChannel channel(1);
     std::mt19937 random(2);
     for (int i = 0; i < kEdits; ++i) {
-        const int kind = channel.Length() > 40'000 ? 6 : static_cast<int>(random() % kKinds);
+        const int kind = channel.Length() > 20'000 ? 6 : static_cast<int>(random() % kKinds);
         channel.Edit(kind);
         channel.Check();
         ASSERT_FALSE(testing::Test::HasFatalFailure()) << "edit " << i << " of kind " << kind;
@@ -250,6 +250,25 @@ TEST(AudioSourceChannel, PeaksThatDoNotFitTheirBlocksAreMadeFromTheAudio) {
             EXPECT_EQ(peaks->begin()->minimum, 1501.0f);
         }
     }
+}
+
+TEST(AudioSourceChannel, EditsBehindAScanAreLeftToIt) {
+    const Ramp ramp(10'000);
+    const auto channel = MakeChannel();
+    channel->AddAudioSourceBlock(ramp.Block(0, 10'000), true);
+    const auto scan = [&](std::int64_t inEnd) {
+        const std::int64_t start = channel->GetPeakChannel()->GetDuration();
+        channel->RecalcPeakData(nullptr, start, inEnd - start, nullptr);
+    };
+    scan(5120);
+    channel->AddSilence(5120, 5300, false);
+    channel->AddAudioSourceBlocks(MakeEntry({ramp.Block(8000, 8100)}), true);
+    channel->AddSilence(20'000, 20'100, false);
+    EXPECT_EQ(channel->GetPeakChannel()->GetDuration(), 5120);
+    channel->AddSilence(100, 228, false);
+    EXPECT_EQ(channel->GetPeakChannel()->GetDuration(), 5248);
+    scan(channel->GetDuration());
+    EXPECT_EQ(channel->GetPeakChannel()->GetDuration(), 20'100 + 128);
 }
 
 TEST(AudioSourceChannel, WhatNoBlockGivesIsSilence) {

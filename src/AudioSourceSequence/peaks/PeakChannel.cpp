@@ -186,19 +186,14 @@ PeakChannel::Ranges PeakChannel::DeletePeak(std::int64_t inStart, std::int64_t i
     const ScLocker lock(mMutex, "vtb::pk::PeakChannel::DeletePeak");
     if (inStart < mData->GetStartOffset() || inStart >= mData->GetEndOffset() || inLength < 1) return {};
     mData->RippleDelete(inStart, inStart + std::min(inLength, mData->GetEndOffset() - inStart), false);
-    Ranges ranges;
-    AddInvalidationRange(inStart, ranges);
-    return ranges;
+    return GetInvalidationRanges(inStart, inStart);
 }
 
 PeakChannel::Ranges PeakChannel::InsertPeak(const PeakData::Ptr& inOther) {
     const ScLocker lock(mMutex, "vtb::pk::PeakChannel::InsertPeak");
     if (!inOther || inOther->empty()) return {};
     mData->Insert(inOther);
-    Ranges ranges;
-    AddInvalidationRange(inOther->GetStartOffset(), ranges);
-    AddInvalidationRange(inOther->GetEndOffset(), ranges);
-    return ranges;
+    return GetInvalidationRanges(inOther->GetStartOffset(), inOther->GetEndOffset());
 }
 
 PeakChannel::Ranges PeakChannel::ZeroPeak(std::int64_t inStart, std::int64_t inLength) {
@@ -207,26 +202,32 @@ PeakChannel::Ranges PeakChannel::ZeroPeak(std::int64_t inStart, std::int64_t inL
     const std::int64_t end = std::min(inStart + inLength, mData->GetEndOffset());
     if (start >= end) return {};
     mData->Zero(start, end);
-    Ranges ranges;
-    AddInvalidationRange(start, ranges);
-    AddInvalidationRange(end, ranges);
-    return ranges;
+    return GetInvalidationRanges(start, end);
 }
 
-/// The peaks that meet at the position, unless they are silence. Ranges do not overlap.
-void PeakChannel::AddInvalidationRange(std::int64_t inPosition, Ranges& ioRanges) const {
-    vidavad::value_range range(inPosition, inPosition);
+/// The peaks that meet at the position, unless they are silence.
+PeakChannel::Range PeakChannel::GetInvalidationRange(std::int64_t inPosition) const {
+    Range range(inPosition, inPosition);
     const PeakDataIterator after = mData->Find(inPosition);
     if (inPosition > mData->GetStartOffset()) {
         const PeakSpan before = (after - 1).GetSpan();
         if (!IsWide(before)) range.start = before.start;
     }
     if (after != mData->end() && !IsWide(after.GetSpan())) range.end = after.GetEndOffset();
-    if (range.start >= range.end) return;
-    if (!ioRanges.empty() && range.start < ioRanges.back().end)
-        ioRanges.back().end = range.end;
-    else
-        ioRanges.push_back(range);
+    return range;
+}
+
+/// Around both positions, as one where they overlap.
+PeakChannel::Ranges PeakChannel::GetInvalidationRanges(std::int64_t inStart, std::int64_t inEnd) const {
+    const auto first = GetInvalidationRange(inStart), second = GetInvalidationRange(inEnd);
+    Ranges ranges;
+    if (second.start < first.end) {
+        ranges.emplace_back(first.start, second.end);
+        return ranges;
+    }
+    for (const auto& range : {first, second})
+        if (range.start < range.end) ranges.push_back(range);
+    return ranges;
 }
 
 PeakData::Ptr PeakChannel::GetRange(std::int64_t inStart, std::int64_t inLength) const {

@@ -20,7 +20,8 @@ public:
     using Ptr = boost::intrusive_ptr<PeakChannel>;
     /// Stretches of samples whose peaks are only roughly right after an edit, because peaks were cut there: redraw, or
     /// recalculate from the audio. Cut silence stays exact and is left out, for it can be hours long.
-    using Ranges = std::vector<vidavad::value_range<std::int64_t>>;
+    using Range = vidavad::value_range<std::int64_t>;
+    using Ranges = std::vector<Range>;
 
     PeakChannel();
     explicit PeakChannel(PeakData::Ptr inData);  // shared, not copied
@@ -53,7 +54,8 @@ public:
 private:
     // Called with the lock held.
     Ranges Put(const PeakData::Ptr& inData);
-    void AddInvalidationRange(std::int64_t inPosition, Ranges& ioRanges) const;
+    Range GetInvalidationRange(std::int64_t inPosition) const;
+    Ranges GetInvalidationRanges(std::int64_t inStart, std::int64_t inEnd) const;
 
     PeakData::Ptr mData;
     mutable vidavad::threads::RecursiveMutex mMutex;
