@@ -130,7 +130,8 @@ void AudioSourceSequence::GetSpectralAudioData(std::int64_t inStart, std::int64_
     const ReadLock lock(mChannelMapLock);
     std::size_t i = 0;
     for (const auto& [index, channel] : mChannels) {
-        channel->GetSpectralAudioData(inStart, inCount, outSelected[i], outRest ? outRest[i] : nullptr);
+        channel->GetSpectralAudioData(inStart, inCount, outSelected ? outSelected[i] : nullptr,
+                                      outRest ? outRest[i] : nullptr);
         ++i;
     }
 }
