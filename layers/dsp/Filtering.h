@@ -10,16 +10,28 @@
 
 namespace dsp {
 
-class Resample {  // one channel
+/// Changes the sample rate of one channel. After GetLatency frames the first output frame lies on the first input
+/// frame; how many frames come out depends only on how many went in, so all channels give the same count.
+class Resample {
 public:
-    void SetSampleRates(double inSource, double inTarget);
-    void SetNoiseFloor(double inDecibels);  // 60 to 150
-    void SetOrder(int);                     // 29 to 249: quality 0 to 100
-    void SetNyquistShift(double);           // 1.0: no pass-band limit of its own
-    bool Initialize();
+    Resample();
+    Resample(Resample&&) noexcept;
+    Resample& operator=(Resample&&) noexcept;
+    ~Resample();
+
+    void SetSampleRates(double inSource, double inTarget);  // whole numbers
+    void SetNoiseFloor(double inDecibels);                  // 60 to 150
+    // The library beneath chooses its filters by the noise floor alone, and its pass band has no limit to shift.
+    void SetOrder(int) {}
+    void SetNyquistShift(double) {}
+    bool Initialize();                                                     // from silence
     std::uint32_t GetOutputBufferSize(std::uint32_t inInputFrames) const;  // most that one Process gives
     std::int32_t GetLatency() const;                                       // output frames
     std::int32_t Process(const float* inSamples, float* outSamples, std::int32_t inFrames);  // frames written
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> mImpl;
 };
 
 /// A linear-phase filter of one channel. Its edges are 6 dB down, and everything comes out later by the latency.
