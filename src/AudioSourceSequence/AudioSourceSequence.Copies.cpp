@@ -202,6 +202,7 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
         SetFormat(inFormat);
         mChannels.swap(channels);
         mDuration = 0;
+        mChanged = true;
         ResetSpectralCache();
         Change inserted;
         ReplaceAudioPrivate(0, 0, inAudio, inserted);

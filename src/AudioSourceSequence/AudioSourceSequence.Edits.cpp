@@ -8,6 +8,12 @@ namespace {
 
 using Range = vidavad::value_range<std::int64_t>;
 
+/// What of the range lies in the document; empty when it runs backwards.
+Range CutRange(std::int64_t inStart, std::int64_t inEnd, std::int64_t inDuration) {
+    const std::int64_t start = std::clamp<std::int64_t>(inStart, 0, inDuration);
+    return {start, std::clamp(inEnd, start, inDuration)};
+}
+
 bool HasBlocks(const AudioSourceChannelSelectionInfo& inInfo) {
     return inInfo.blocks && !inInfo.blocks->empty();
 }
@@ -68,20 +74,22 @@ bool AudioSourceSequence::IsInsertable(const AudioSelection& inSelection, const 
 bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t inEnd,
                                               const AudioSelection& inSelection, Change& outChange) {
     if (inStart > mDuration || !IsInsertable(inSelection, mChannels)) return false;
-    const std::int64_t start = std::max<std::int64_t>(inStart, 0);
-    const std::int64_t removed = std::max<std::int64_t>(std::min<std::int64_t>(inEnd, mDuration) - start, 0);
+    if (inSelection.empty()) return true;
+    const Range replaced = CutRange(inStart, inEnd, mDuration);
+    const std::int64_t removed = replaced.end - replaced.start;
     if (removed > 0)
-        for (const auto& [index, info] : inSelection) mChannels.at(index)->RemoveAudio(start, start + removed, true);
+        for (const auto& [index, info] : inSelection)
+            mChannels.at(index)->RemoveAudio(replaced.start, replaced.end, true);
 
-    Range inserted(start, start);
-    if (!inSelection.empty() && HasBlocks(inSelection.begin()->second)) {
+    Range inserted(replaced.start, replaced.start);
+    if (HasBlocks(inSelection.begin()->second)) {
         inserted = GetBlockRange(*inSelection.begin()->second.blocks);
         inserted.start = FillGapBefore(inserted.start);
         for (const auto& [index, info] : inSelection) mChannels.at(index)->AddAudioSourceBlocks(info, false);
     }
     PadSilence();
     mChanged = true;
-    outChange = {std::min(start, inserted.start), removed, inserted.end - inserted.start};
+    outChange = {std::min(replaced.start, inserted.start), removed, inserted.end - inserted.start};
     RefreshSpectralCache(outChange.position, outChange.inserted == removed ? inserted.end : mDuration.load());
     return true;
 }
@@ -136,21 +144,21 @@ bool AudioSourceSequence::RemoveAudio(std::int64_t inStart, std::int64_t inEnd, 
 bool AudioSourceSequence::RemoveAudioPrivate(const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
                                              std::int64_t inEnd, bool inRipple, Change& outChange) {
     const std::int64_t duration = mDuration;
-    const std::int64_t start = std::clamp<std::int64_t>(inStart, 0, duration);
-    const std::int64_t removed = std::min(inEnd, duration) - start;
-    outChange = {start, 0, 0};
-    if (removed <= 0) return inStart <= inEnd;
+    const Range range = CutRange(inStart, inEnd, duration);
+    const std::int64_t removed = range.end - range.start;
+    outChange = {range.start, 0, 0};
+    if (removed == 0) return inStart <= inEnd;
 
     if (mOffline) {
         if (inRipple) mDuration -= removed;
     } else {
         for (const auto& [index, channel] : inChannels)
-            if (channel) channel->RemoveAudio(start, start + removed, inRipple);
+            if (channel) channel->RemoveAudio(range.start, range.end, inRipple);
         PadSilence();
     }
     mChanged = true;
-    RefreshSpectralCache(start, inRipple ? duration : start + removed);
-    outChange = {start, removed, removed + mDuration - duration};
+    RefreshSpectralCache(range.start, inRipple ? duration : range.end);
+    outChange = {range.start, removed, removed + mDuration - duration};
     return true;
 }
 

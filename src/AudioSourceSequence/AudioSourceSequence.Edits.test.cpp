@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <limits>
 #include <random>
 
 using namespace vtb;
@@ -140,11 +141,14 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
     unequal[1] = test::MakeSelection({Samples(50)}, 300)[0];
     AudioSelection unknown = audio;
     unknown[7] = audio.at(0);
+    constexpr std::int64_t lowest = std::numeric_limits<std::int64_t>::min();
+    constexpr std::int64_t highest = std::numeric_limits<std::int64_t>::max();
     const Case cases[] = {
         {"cut", [](auto& d) { return d.RemoveAudio(100, 300, true); }, {{100, 200, 0}}, 800},
         {"cut past the end", [](auto& d) { return d.RemoveAudio(900, 1200, true); }, {{900, 100, 0}}, 900},
         {"mute", [](auto& d) { return d.RemoveAudio(100, 300, false); }, {{100, 200, 200}}, 1000},
         {"mute past the end", [](auto& d) { return d.RemoveAudio(900, 1200, false); }, {{900, 100, 100}}, 1000},
+        {"cut all and more", [&](auto& d) { return d.RemoveAudio(lowest, highest, true); }, {{0, 1000, 0}}, 0},
         {"cut backwards", [](auto& d) { return d.RemoveAudio(300, 100, true); }, {}, 1000},
         {"insert silence", [](auto& d) { return d.AddSilence(100, 150, false); }, {{100, 0, 50}}, 1050},
         {"overwrite with silence", [](auto& d) { return d.AddSilence(950, 1050, true); }, {{950, 50, 100}}, 1050},
@@ -163,6 +167,7 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
          },
          {{200, 100, 0}},
          900},
+        {"replace in no channel", [](auto& d) { return d.ReplaceAudio(200, 300, {}); }, {{0, 0, 0}}, 1000},
         {"start behind the end", [&](auto& d) { return d.ReplaceAudio(1001, 1002, audio); }, {}, 1000},
         {"unequal entries", [&](auto& d) { return d.ReplaceAudio(0, 100, unequal); }, {}, 1000},
         {"unknown channel", [&](auto& d) { return d.ReplaceAudio(0, 100, unknown); }, {}, 1000},

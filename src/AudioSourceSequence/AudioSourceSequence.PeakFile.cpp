@@ -35,6 +35,25 @@ T Read(vidavad::filesupport::IPlatformByteStream& ioStream) {
     return value;
 }
 
+bool WritePeaks(const File& inTarget, std::int64_t inDuration, const std::vector<pk::PeakChannel>& inChannels) {
+    if (inTarget.Parent().FullPath().size() <= 1) return false;
+    try {
+        vidavad::filesupport::SafeSave save(inTarget);
+        File file = save.GetTempFile();
+        file.Create();
+        vidavad::filesupport::OPlatformByteStream stream(file);
+        Write(stream, kMagic);
+        Write(stream, inDuration);
+        Write(stream, std::uint64_t{inChannels.size()});
+        for (const pk::PeakChannel& channel : inChannels) channel.WriteToStream(stream);
+        stream.Close();
+        save.Commit();
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
 void TraceLoadError(const vidavad::UTF16String& inPath, const file_exception& inError) {
     static vidavad::debug::TraceSite site("vtb.AudioSourceSequence", 0);
     if (site.Enabled()) {
@@ -57,28 +76,21 @@ bool AudioSourceSequence::PeakFileExists(const vidavad::UTF16String& inAudioPath
     return !path.empty() && File(path).Exists();
 }
 
+/// Writes copies of the peaks, which share their memory, so that nobody waits for the disk.
 bool AudioSourceSequence::SavePeakFile(const vidavad::UTF16String& inAudioPath) {
     if (mDuration < kSmallestDuration || !mChanged) return true;
-    const EditLock lock(*this);
-    if (!inAudioPath.empty()) mPeakFilePath = GetPeakFilename(inAudioPath);
-    if (mPeakFilePath.empty()) return false;
-    try {
-        const File target(mPeakFilePath);
-        if (target.Parent().FullPath().size() <= 1) return false;
-        vidavad::filesupport::SafeSave save(target);
-        File file = save.GetTempFile();
-        file.Create();
-        vidavad::filesupport::OPlatformByteStream stream(file);
-        Write(stream, kMagic);
-        Write(stream, mDuration.load());
-        Write(stream, std::uint64_t{mChannels.size()});
-        for (const auto& [index, channel] : mChannels) channel->GetPeakChannel()->WriteToStream(stream);
-        stream.Close();
-        save.Commit();
-        return true;
-    } catch (const std::exception&) {
-        return false;
+    vidavad::UTF16String path;
+    std::int64_t duration = 0;
+    std::vector<pk::PeakChannel> channels;
+    {
+        const EditLock lock(*this);
+        if (!inAudioPath.empty()) mPeakFilePath = GetPeakFilename(inAudioPath);
+        path = mPeakFilePath;
+        duration = mDuration;
+        channels.reserve(mChannels.size());
+        for (const auto& [index, channel] : mChannels) channels.push_back(*channel->GetPeakChannel());
     }
+    return WritePeaks(File(path), duration, channels);
 }
 
 /// Refuses what is older than the audio, or does not fit the document. The channels then have no peaks.

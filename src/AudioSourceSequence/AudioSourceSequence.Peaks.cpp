@@ -43,7 +43,8 @@ void AudioSourceSequence::GeneratePeakDataImpl(std::int64_t inStart, std::int64_
         ForgetPeakRequests();
     else if (mIsFinishDue.exchange(false))
         ThreadUtils::CallFunctionOnUIThread([document = Ptr(this)] { NotifyPeakGenerationFinished(document); });
-    if (!isDone && !mStopPeaks && !pk::PeakThreadQueue::IsPending(this)) TryRescanPeak(false);
+    const bool isCalledOff = mIsPeakScanCancelled.exchange(false) || mStopPeaks;
+    if (!isDone && !isCalledOff && !pk::PeakThreadQueue::IsPending(this)) TryRescanPeak(false);
 }
 
 bool AudioSourceSequence::CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify) {
@@ -60,7 +61,7 @@ bool AudioSourceSequence::CalcPeakData(std::int64_t inStart, std::int64_t inLeng
             targets.push_back({channel, inNotify ? nullptr : pk::CreatePeakChannels(1, inStart).front()});
     }
 
-    const auto isStopped = [&] { return mStopPeaks || (!inNotify && mStopRegeneration); };
+    const auto isStopped = [&] { return mStopPeaks || mIsPeakScanCancelled || (!inNotify && mStopRegeneration); };
     std::vector<float> buffer(static_cast<std::size_t>(std::clamp<std::int64_t>(inLength, 0, kScanBlock)));
     for (std::int64_t done = 0; done < inLength && !isStopped();) {
         const ReadLock lock(mChannelMapLock);
@@ -88,13 +89,18 @@ bool AudioSourceSequence::HasWholeOverview() const {
 }
 
 void AudioSourceSequence::TryRescanPeak(bool inNotify) {
-    mStopPeaks = false;
-    if (++mRescanRequests == 1) pk::PeakThreadQueue::Queue(this, inNotify);
+    if (IsFirstPeakRequest()) pk::PeakThreadQueue::Queue(this, inNotify);
 }
 
 void AudioSourceSequence::RescanPeakForCrashRecovery() {
+    if (IsFirstPeakRequest()) QueueAnnouncedScan();
+}
+
+/// The scan that waits or runs repeats itself for the others.
+bool AudioSourceSequence::IsFirstPeakRequest() {
     mStopPeaks = false;
-    if (++mRescanRequests == 1) QueueAnnouncedScan();
+    mIsPeakScanCancelled = false;
+    return ++mRescanRequests == 1;
 }
 
 /// Everybody who asks is told of the scan from now on, though it may wait in line.

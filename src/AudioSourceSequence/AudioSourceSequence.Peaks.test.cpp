@@ -79,6 +79,20 @@ TEST(PeakQueueThreads, ForgetsCancelledScans) {
     EXPECT_TRUE(pk::PeakThreadQueue::IsPending(document.get()));
 }
 
+TEST(PeakQueueThreads, TellsTheEndOfACancelledScan) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::Samples(1)});
+    document->AddSilence(0, std::int64_t{1} << 50, false);  // would take for ever
+    int started = 0, finished = 0;
+    document->ConnectPeakGenerationStarted([&](AudioSequence::Ptr) { ++started; });
+    document->ConnectPeakGenerationFinished([&](AudioSequence::Ptr) { ++finished; });
+    document->TryRescanPeak(true);
+    store.PumpUntil([&] { return started == 1; });
+    pk::PeakThreadQueue::CancelAllRescan();
+    store.PumpUntil([&] { return finished == 1; });
+    EXPECT_FALSE(document->IsGeneratingPeaks());
+}
+
 TEST(PeakScanThreads, RepairsTheOverviewOfAReplacedFile) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({test::MakeNoise(1000, 1)});

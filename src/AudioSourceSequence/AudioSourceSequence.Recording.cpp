@@ -110,36 +110,47 @@ CommonCrossing FindCommonCrossing(const AudioSourceChannel& inFirst, const Audio
     }
 }
 
+void AdjustToChannel(const AudioSourceChannel& inChannel, bool inForward, int inMode, std::int64_t& ioStart,
+                     std::int64_t& ioEnd) {
+    const auto find = [&](std::int64_t inPosition) {
+        return inChannel.FindZeroCrossing(inPosition, inForward) + (inForward ? 0 : 1);
+    };
+    if (inMode == kMode_End) {
+        ioEnd = find(inForward ? ioEnd : ioEnd - 1);
+        return;
+    }
+    ioStart = find(inForward ? ioStart + 1 : ioStart);
+    if (inMode == kMode_Start) return;
+    ioStart = std::max<std::int64_t>(ioStart, 0);
+    ioEnd = ioStart - 1;
+}
+
+void AdjustToChannels(const AudioSourceChannel& inFirst, const AudioSourceChannel& inSecond, std::int64_t inDuration,
+                      bool inForward, int inMode, std::int64_t& ioStart, std::int64_t& ioEnd) {
+    if (inMode == kMode_End) {
+        const CommonCrossing found =
+            FindCommonCrossing(inFirst, inSecond, ioEnd, inDuration, inForward, inForward ? 3 : 2);
+        const bool isBehindStart = found.position > ioStart && found.first >= ioStart && found.second > ioStart;
+        ioEnd = isBehindStart ? found.position : ioStart - 1;
+    } else if (inMode == kMode_Start || inMode == kMode_Collapse) {
+        const CommonCrossing found = FindCommonCrossing(inFirst, inSecond, ioStart, inDuration, inForward, 3);
+        ioStart = std::max<std::int64_t>(found.position, 0);
+        if (inMode == kMode_Collapse) ioEnd = ioStart - 1;
+    }
+}
+
 }  // namespace
 
 bool AudioSourceSequence::FindZeroCrossingAdjust(bool inForward, int inMode, std::int64_t& ioStart, std::int64_t& ioEnd,
                                                  const AudioSourceChannelGroup& inChannels) const {
-    if (inChannels.empty()) return false;
-    const AudioSourceChannel& first = *inChannels.begin()->second;
-    if (inChannels.size() == 1) {
-        const auto find = [&](std::int64_t inPosition) {
-            return first.FindZeroCrossing(inPosition, inForward) + (inForward ? 0 : 1);
-        };
-        if (inMode == kMode_End) {
-            ioEnd = find(inForward ? ioEnd : ioEnd - 1);
-            return true;
-        }
-        const std::int64_t start = find(inForward ? ioStart + 1 : ioStart);
-        ioStart = inMode == kMode_Start ? start : std::max<std::int64_t>(start, 0);
-        if (inMode != kMode_Start) ioEnd = ioStart - 1;
-        return true;
-    }
-
-    const AudioSourceChannel& second = *std::next(inChannels.begin())->second;
-    if (inMode == kMode_End) {
-        const CommonCrossing found = FindCommonCrossing(first, second, ioEnd, mDuration, inForward, inForward ? 3 : 2);
-        const bool isBehindStart = found.position > ioStart && found.first >= ioStart && found.second > ioStart;
-        ioEnd = isBehindStart ? found.position : ioStart - 1;
-    } else if (inMode == kMode_Start || inMode == kMode_Collapse) {
-        const CommonCrossing found = FindCommonCrossing(first, second, ioStart, mDuration, inForward, 3);
-        ioStart = std::max<std::int64_t>(found.position, 0);
-        if (inMode == kMode_Collapse) ioEnd = ioStart - 1;
-    }
+    std::vector<const AudioSourceChannel*> channels;
+    for (const auto& [index, channel] : inChannels)
+        if (channel) channels.push_back(channel.get());
+    if (channels.empty()) return false;
+    if (channels.size() == 1)
+        AdjustToChannel(*channels[0], inForward, inMode, ioStart, ioEnd);
+    else
+        AdjustToChannels(*channels[0], *channels[1], mDuration, inForward, inMode, ioStart, ioEnd);
     return true;
 }
 

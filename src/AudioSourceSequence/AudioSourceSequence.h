@@ -170,8 +170,9 @@ public:
     void RescanPeakForCrashRecovery();
     void StopGeneratePeakData() { mStopPeaks = true; }  // until the next request
     void StopReGeneratePeakData() { mStopRegeneration = true; }
-    /// For the peak queue: the document's scan was called off before it began.
+    // For the peak queue: the document's scan is called off, before it has begun or while it runs.
     void ForgetPeakRequests();
+    void CancelPeakScan() { mIsPeakScanCancelled = true; }
     void SetHighPriority();
     static void NotifyPeakGenerationStarted(const Ptr& inDocument);
     static void NotifyPeakGenerationFinished(const Ptr& inDocument);
@@ -278,6 +279,7 @@ private:
     bool LoadPeakFile(const vidavad::UTF16String& inAudioPath);
     bool ReadPeaks(const vidavad::filesupport::File& inFile);
     bool HasWholeOverview() const;  // with mChannelMapLock held
+    bool IsFirstPeakRequest();
     void QueueAnnouncedScan();
     void GeneratePeakDataImpl(std::int64_t inStart, std::int64_t inLength, bool inNotify);
     /// False when the new overview was not taken, or is not complete.
@@ -311,8 +313,9 @@ private:
     std::atomic<bool> mIsFinishDue{false};  // the end of the next scan is to be told, whichever kind it is
     ScanProgress mPeakProgress;
     std::atomic<std::uint32_t> mRescanRequests{0};
-    vidavad::threads::Gate mPeakGate{true};  // closed while a scan runs; the destructor waits for it
-    std::atomic<bool> mStopPeaks{false};
+    vidavad::threads::Gate mPeakGate{true};         // closed while a scan runs; the destructor waits for it
+    std::atomic<bool> mStopPeaks{false};            // nobody waits for the overview any more
+    std::atomic<bool> mIsPeakScanCancelled{false};  // its end is told
     std::atomic<bool> mStopRegeneration{false};
     vidavad::UTF16String mPeakProgressText;
 

@@ -155,7 +155,7 @@ void CancelAllRescan() {
             if (entry->notify) dropped.splice(dropped.end(), state.pending, entry);
             entry = next;
         }
-        if (state.running.notify) state.running.document->StopGeneratePeakData();
+        if (state.running.notify) state.running.document->CancelPeakScan();
     }
     for (const Entry& entry : dropped) entry.document->ForgetPeakRequests();
 }
