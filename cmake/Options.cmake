@@ -25,9 +25,8 @@ include(GoogleTest)
 
 # Results are the same on every machine: no contraction into fused operations, NaN tests kept.
 add_compile_options(-Wall -Wextra -Wno-unused-parameter -ffp-contract=off -fno-gnu-unique)
-# The engine uses std::function-free signals throughout; the old placeholders warn in every file that includes them.
+# Boost's own headers use its old placeholders, which would warn in every file.
 add_compile_definitions(BOOST_BIND_GLOBAL_PLACEHOLDERS)
-add_link_options(-Wl,--allow-shlib-undefined)
 if(VT_WERROR)
   add_compile_options(-Werror)
 endif()
