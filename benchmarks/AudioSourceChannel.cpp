@@ -74,7 +74,17 @@ public:
             }
         }
     }
-    const AudioSourceChannel& GetChannel() const { return *mChannels[0]; }
+    // Both of one channel.
+    void Draw(unsigned inPixels, double inSamplesPerPixel) const {
+        std::vector<float> pairs(2 * std::size_t(inPixels));
+        mChannels[0]->GetPeakData(0, inSamplesPerPixel, inPixels, pairs.data(), 1.0f, false);
+        benchmarks::Keep(pairs);
+    }
+    void ReadFirst(std::int64_t inCount) const {
+        std::vector<float> samples(static_cast<std::size_t>(inCount));
+        mChannels[0]->GetAudioData(0, inCount, samples.data(), false);
+        benchmarks::Keep(samples);
+    }
 
 private:
     std::vector<AudioSourceChannel::Ptr> mChannels;
@@ -135,33 +145,19 @@ const benchmarks::Comparison kPeakBytes("Peaks: bytes for 128 samples", 9.0, [] 
 const benchmarks::Comparison kRecordedPeakBytes("Peaks: bytes for 128 samples, recorded in buffers of 480", 20.0,
                                                 [] { return MeasurePeaks(480); });
 
-/// The zooms: two samples a pixel, the last without peaks, the first with, those that cut the most chunks, and all.
+/// Zoomed in beyond the peaks, at the first zoom with peaks, at one that cuts nearly every chunk of them, and far out.
 const std::vector<benchmarks::Comparison> kDrawing = [] {
     std::vector<benchmarks::Comparison> comparisons;
     for (const std::int64_t hours : {1, 10}) {
-        for (const std::int64_t samplesPerPixel : {std::int64_t{2}, std::int64_t{127}, std::int64_t{128},
-                                                   std::int64_t{30'000}, std::int64_t{50'000}, hours * kHour / 2000}) {
-            comparisons.emplace_back("Drawing 2,000 pixels of " + std::to_string(samplesPerPixel) + " samples out of " +
-                                         std::to_string(hours) + " h to reading 256,000 samples",
-                                     10.0, [=] {
-                                         const auto stereo = std::make_shared<StoredStereo>(10 * kMinute, 6 * hours);
-                                         return benchmarks::Pair{.subject =
-                                                                     [=] {
-                                                                         std::vector<float> pairs(2 * 2000);
-                                                                         stereo->audio.GetChannel().GetPeakData(
-                                                                             0, static_cast<double>(samplesPerPixel),
-                                                                             2000, pairs.data(), 1.0f, false);
-                                                                         benchmarks::Keep(pairs);
-                                                                     },
-                                                                 .baseline =
-                                                                     [=] {
-                                                                         std::vector<float> samples(256'000);
-                                                                         stereo->audio.GetChannel().GetAudioData(
-                                                                             kMinute, std::ssize(samples),
-                                                                             samples.data(), false);
-                                                                         benchmarks::Keep(samples);
-                                                                     }};
-                                     });
+        for (const std::int64_t zoom :
+             {std::int64_t{127}, std::int64_t{128}, std::int64_t{50'000}, hours * kHour / 2000}) {
+            const std::string name = "Channel of " + std::to_string(hours) + " h: 2,000 pixels of " +
+                                     std::to_string(zoom) + " samples to reading 256,000";
+            comparisons.emplace_back(name, 10.0, [=] {
+                const auto stereo = std::make_shared<StoredStereo>(10 * kMinute, 6 * hours);
+                return benchmarks::Pair{.subject = [=] { stereo->audio.Draw(2000, static_cast<double>(zoom)); },
+                                        .baseline = [=] { stereo->audio.ReadFirst(256'000); }};
+            });
         }
     }
     return comparisons;

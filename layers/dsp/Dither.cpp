@@ -20,50 +20,12 @@ double NextRandom(std::uint32_t& ioState) {
 
 }  // namespace
 
-void Dither::SetDitherToBits(int inBits) {
-    mBits = inBits;
-}
-void Dither::SetNumChannels(int inCount) {
-    mChannelCount = inCount;
-}
-void Dither::SetSymmetric(bool inSymmetric) {
-    mIsSymmetric = inSymmetric;
-}
-void Dither::SetSampleRate(float inRate) {
-    mSampleRate = inRate;
-}
-void Dither::SetDitheringType(DitherPDF inPDF, DitherShaping inShaping, DitherAdaptive inAdaptive) {
-    mPDF = inPDF;
-    mShaping = inShaping;
-    mAdaptive = inAdaptive;
-}
-void Dither::SetCrossoverHz(double inFrequency) {
-    mCrossover = inFrequency;
-}
-void Dither::SetBoostBy(double inDecibels) {
-    mBoost = inDecibels;
-}
-void Dither::SetCutBy(double inDecibels) {
-    mCut = inDecibels;
-}
-void Dither::SetStrength(double inStrength) {
-    mStrength = inStrength;
-}
-void Dither::SetAdaptiveParams(double inNoiseBelowSignal, double inMaxSafeLevel) {
-    mNoiseBelowSignal = inNoiseBelowSignal;
-    mMaxSafeLevel = inMaxSafeLevel;
-}
-
 void Dither::Initialize() {
     // Every dither has its own noise, so that channels treated one by one do not share theirs.
     static std::atomic<std::uint32_t> sSeed{1};
     mChannels.clear();
     for (int i = 0; i < mChannelCount; ++i) mChannels.push_back({.random = sSeed++ * 2654435761u});
     mIsLastFrame = false;
-}
-
-void Dither::SetLastFrame() {
-    mIsLastFrame = true;
 }
 
 void Dither::Process(const float* const* inChannels, float* const* outChannels, std::int32_t inFrames) {

@@ -74,22 +74,29 @@ enum DitherAdaptive : std::int32_t {};  // 1, 2 adaptive; others off
 /// cut allows. When adaptive, the boost also stays below the signal. Setters take effect with the next Process.
 class Dither {
 public:
-    void SetDitherToBits(int);  // 8, 16, 24; 25 and more: samples pass unchanged
-    void SetNumChannels(int);
-    void SetSymmetric(bool);  // to the nearest step instead of the next lower one
-    void SetSampleRate(float);
-    void SetDitheringType(DitherPDF, DitherShaping, DitherAdaptive);
-    void SetCrossoverHz(double);  // 0: a quarter of the sample rate
-    void SetBoostBy(double);      // decibels, as the cut
-    void SetCutBy(double);
-    void SetStrength(double);                                                  // of the shaping, 0 to 1
-    void SetAdaptiveParams(double inNoiseBelowSignal, double inMaxSafeLevel);  // decibels
+    void SetDitherToBits(int inBits) { mBits = inBits; }  // 8, 16, 24; 25 and more: samples pass unchanged
+    void SetNumChannels(int inCount) { mChannelCount = inCount; }
+    void SetSymmetric(bool inIsSymmetric) { mIsSymmetric = inIsSymmetric; }  // to the nearest step, not the next lower
+    void SetSampleRate(float inRate) { mSampleRate = inRate; }
+    void SetDitheringType(DitherPDF inPDF, DitherShaping inShaping, DitherAdaptive inAdaptive) {
+        mPDF = inPDF;
+        mShaping = inShaping;
+        mAdaptive = inAdaptive;
+    }
+    void SetCrossoverHz(double inFrequency) { mCrossover = inFrequency; }  // 0: a quarter of the sample rate
+    void SetBoostBy(double inDecibels) { mBoost = inDecibels; }
+    void SetCutBy(double inDecibels) { mCut = inDecibels; }
+    void SetStrength(double inStrength) { mStrength = inStrength; }             // of the shaping, 0 to 1
+    void SetAdaptiveParams(double inNoiseBelowSignal, double inMaxSafeLevel) {  // decibels
+        mNoiseBelowSignal = inNoiseBelowSignal;
+        mMaxSafeLevel = inMaxSafeLevel;
+    }
     double GetBoostBy() const { return mBoost; }
     double GetCutBy() const { return mCut; }
     double GetStrength() const { return mStrength; }
     void Initialize();
     bool IsInitialized() const { return !mChannels.empty(); }
-    void SetLastFrame();  // the next Process ends the signal
+    void SetLastFrame() { mIsLastFrame = true; }  // the next Process ends the signal
     void Process(const float* const* inChannels, float* const* outChannels, std::int32_t inFrames);  // also in place
 
 private:

@@ -61,18 +61,22 @@ void AddConstantProductKernel(std::size_t inCount, const float* inSource, float 
 
 void MinMaxKernel(std::size_t inCount, const float* inSource, float* outMinimum, float* outMaximum) {
     const Floats d;
-    auto low = hn::Set(d, FLT_MAX), high = hn::Set(d, -FLT_MAX);
+    const std::size_t lanes = hn::Lanes(d);
+    // Two of each, because every comparison waits for the one before.
+    auto low = hn::Set(d, FLT_MAX), high = hn::Set(d, -FLT_MAX), otherLow = low, otherHigh = high;
+    const auto fold = [d](const float* inSamples, auto& ioLow, auto& ioHigh) HWY_ATTR {
+        const auto samples = hn::LoadU(d, inSamples);
+        ioLow = hn::IfThenElse(hn::Lt(samples, ioLow), samples, ioLow);
+        ioHigh = hn::IfThenElse(hn::Gt(samples, ioHigh), samples, ioHigh);
+    };
     std::size_t i = 0;
-    for (; i + hn::Lanes(d) <= inCount; i += hn::Lanes(d)) {
-        const auto samples = hn::LoadU(d, inSource + i);
-        low = hn::IfThenElse(hn::Lt(samples, low), samples, low);
-        high = hn::IfThenElse(hn::Gt(samples, high), samples, high);
+    for (; i + 2 * lanes <= inCount; i += 2 * lanes) {
+        fold(inSource + i, low, high);
+        fold(inSource + i + lanes, otherLow, otherHigh);
     }
-    HWY_ALIGN float lows[hn::MaxLanes(d)], highs[hn::MaxLanes(d)];
-    hn::Store(low, d, lows);
-    hn::Store(high, d, highs);
-    float minimum = *std::min_element(lows, lows + hn::Lanes(d));
-    float maximum = *std::max_element(highs, highs + hn::Lanes(d));
+    for (; i + lanes <= inCount; i += lanes) fold(inSource + i, low, high);
+    float minimum = hn::GetLane(hn::MinOfLanes(d, hn::Min(low, otherLow)));
+    float maximum = hn::GetLane(hn::MaxOfLanes(d, hn::Max(high, otherHigh)));
     for (; i < inCount; ++i) {
         if (inSource[i] < minimum) minimum = inSource[i];
         if (inSource[i] > maximum) maximum = inSource[i];

@@ -35,7 +35,7 @@ public:
     std::uint64_t GetNumAvailableChannels() const override { return mChannelCount; }
 
     bool GetAudioData(std::int64_t, std::int64_t inCount, float* outSamples) const override {
-        vuridevideraz::utility::Zero(static_cast<std::size_t>(inCount), outSamples);
+        FillWithSilence(outSamples, inCount, zodedezezuriz::kAudioSampleType_Float32);
         return true;
     }
     bool GetAudioData_Native(std::int64_t, std::int64_t inCount, void* outSamples,

@@ -199,7 +199,7 @@ PeakChannel::Ranges PeakChannel::InsertPeak(const PeakData::Ptr& inOther) {
 PeakChannel::Ranges PeakChannel::ZeroPeak(std::int64_t inStart, std::int64_t inLength) {
     const ScLocker lock(mMutex, "vtb::pk::PeakChannel::ZeroPeak");
     const std::int64_t start = std::max(inStart, mData->GetStartOffset());
-    const std::int64_t end = std::min(inStart + inLength, mData->GetEndOffset());
+    const std::int64_t end = inStart + std::min(inLength, mData->GetEndOffset() - inStart);
     if (start >= end) return {};
     mData->Zero(start, end);
     return GetInvalidationRanges(start, end);
