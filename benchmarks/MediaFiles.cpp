@@ -16,7 +16,6 @@
 namespace {
 
 using namespace vtb;
-namespace filesupport = vidavad::filesupport;
 
 constexpr std::uint32_t kRate = 44100, kChannels = 2, kSampleSize = 3, kFrameSize = kChannels * kSampleSize;
 constexpr std::int64_t kFrames = std::int64_t{kRate} * 3600;
@@ -38,8 +37,6 @@ public:
 private:
     Hour() {
         Write();
-        const filesupport::Dir build = filesupport::Dir::AppDir().Parent();
-        filesupport::commondirs::Set(filesupport::commondirs::kPluginsDir, filesupport::Dir(build, u"Plug-Ins"));
         FerroHost::Instance().Initialize(nullptr, {}, {});
         FerroFileWrapper file;
         if (!FerroHost::Instance().OpenFile(mPath.u16string(), FerroHost::GetNativeHandlerID(12), file))

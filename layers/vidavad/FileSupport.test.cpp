@@ -234,6 +234,8 @@ TEST(FileSupport, TheHostSaysWhereCommonFoldersAre) {
     EXPECT_TRUE(Dir::AppDir().Exists());
     const Dir mine(folder.Path().u16string());
     commondirs::Set(commondirs::kAppDir, mine);
+    EXPECT_NE(commondirs::PluginsDir().Parent(), mine) << "the library's own stand in for those that are missing";
+    Dir(mine, u"Plug-Ins").Create();
     EXPECT_EQ(commondirs::PluginsDir(), Dir(mine, u"Plug-Ins"));
     commondirs::Set(commondirs::kPluginsDir, mine);
     EXPECT_EQ(commondirs::PluginsDir(), mine);
