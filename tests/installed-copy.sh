@@ -12,6 +12,7 @@ cmake --install "$build" --prefix "$folder/installed" >/dev/null
 cmake -S "$examples" -B "$folder/cmake" -G Ninja -DCMAKE_PREFIX_PATH="$folder/installed"
 cmake --build "$folder/cmake"
 "$folder/cmake/host"
+"$folder/cmake/edit" "$folder/session"
 
 export PKG_CONFIG_PATH=$(dirname "$(find "$folder/installed" -name vtbackend.pc)")
 libraries=$(pkg-config --variable=libdir vtbackend)

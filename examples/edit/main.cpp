@@ -1,0 +1,187 @@
+/// An editing session: opens a recording, edits it, and writes the result, with a picture of what has become of what.
+///
+///     edit FOLDER [file.wav]
+#include "AudioFileSubSystem/AudioFileSystem.h"
+#include "core/ThreadUtils.h"
+#include "Edits.h"
+#include "FerroHost/FerroHost.h"
+#include "lumaudiofilters/AudioFilters.h"
+#include "lumaudiofilters/ParametricEQ.h"
+#include "Media.h"
+#include "MixingEngine/AudioFadeComponent.h"
+#include "MixingEngine/AudioFilterComponentRack.h"
+#include "Picture.h"
+#include "start/Initializer.h"
+#include "Tune.h"
+
+#include <poll.h>
+
+#include <iomanip>
+#include <iostream>
+#include <stdexcept>
+
+using namespace vtb;
+
+namespace {
+
+constexpr int kNameWidth = 16;  // of the first column
+
+/// The engine's life in an application. Documents are gone before it ends.
+class Engine {
+public:
+    Engine() {
+        const std::string folder = std::filesystem::temp_directory_path().string();
+        mServices.Initialize();
+        afs::AudioFileSystem::SetupTempDirs(vidavad::filesupport::FromNativePath(folder), {}, {}, {}, false);
+        FerroHost::Instance().Initialize(nullptr, {}, {});
+    }
+    ~Engine() {
+        FerroHost::Instance().Terminate();
+        mServices.Terminate();
+    }
+    Engine(const Engine&) = delete;
+    Engine& operator=(const Engine&) = delete;
+
+private:
+    Initializer mServices;
+};
+
+/// Turns the main loop until the overview of a new document is complete.
+void ShowOverviewScan(const Document& inDocument) {
+    auto& loop = *ThreadUtils::GetUIThreadExecutor();
+    std::cout << std::setw(kNameWidth) << "Overview scan";
+    for (unsigned next = 10; inDocument->IsGeneratingPeaks();) {
+        constexpr int kMilliseconds = 10;
+        pollfd wake{loop.GetWakeDescriptor(), POLLIN, 0};
+        ::poll(&wake, 1, kMilliseconds);
+        loop.RunPending();
+        for (; next <= inDocument->GetPeakProgress(); next += 10) std::cout << next << " % " << std::flush;
+    }
+    std::cout << "\n";
+}
+
+/// As over a telephone: nothing below 400 Hz and above 3 kHz.
+void SetUpEqualizer(AudioFilterComponentRack& ioRack) {
+    using EQ = lumaudiofilters::ParametricEQ;
+    ioRack.SetSlotEffect(0, lumaudiofilters::kParametricEQID, true, nullptr);
+    const auto set = [&](std::uint32_t inBand, EQ::BandParameter inParameter, float inValue) {
+        const std::uint32_t index = EQ::GetIndex(inBand, inParameter);
+        ioRack.GetSlotVtComp(0)->SetParam(
+            index, ioRack.GetSlotEffect(0)->GetParameterInfo(index)->GetNormalizedValue(inValue));
+    };
+    set(0, EQ::kType, EQ::kHighPass);
+    set(0, EQ::kFrequency, 400);
+    set(4, EQ::kType, EQ::kLowPass);
+    set(4, EQ::kFrequency, 3000);
+}
+
+/// One edit behind the other, with notes for the picture.
+class Session {
+public:
+    explicit Session(const Document& inDocument) : mDocument(inDocument), mLength(inDocument->GetDuration()) {}
+
+    void Run();
+    const std::vector<Mark>& GetMarks() const { return mMarks; }
+
+private:
+    struct Place {
+        Range original, now;
+    };
+    /// A part of the original, which is 1 long. All edits lie before it, so it has moved by as much as the document has
+    /// grown.
+    Place Find(double inStart, double inEnd) const {
+        const auto length = static_cast<double>(mLength);
+        const Range original(static_cast<std::int64_t>(inStart * length), static_cast<std::int64_t>(inEnd * length));
+        const std::int64_t moved = mDocument->GetDuration() - mLength;
+        return {original, {original.start + moved, original.end + moved}};
+    }
+    std::string GetTime(std::int64_t inSample) const { return FormatTime(inSample, mDocument->GetSampleRate()); }
+    void Note(const char* inName, const char* inColour, Range inOriginal, Range inNow) {
+        mMarks.push_back({inName, inColour, inOriginal, inNow});
+        std::cout << std::left << std::setw(kNameWidth) << inName << GetTime(inOriginal.start) << " to "
+                  << GetTime(inOriginal.end) << ", now " << GetTime(inNow.start) << " to " << GetTime(inNow.end)
+                  << "\n";
+    }
+
+    const Document mDocument;
+    const std::int64_t mLength;
+    std::vector<Mark> mMarks;
+};
+
+void Session::Run() {
+    const Place cut = Find(0.07, 0.15);
+    Cut(mDocument, cut.now);
+    Note("Cut", "#dc2626", cut.original, {cut.now.start, cut.now.start});
+
+    const Place copied = Find(0.22, 0.32), target = Find(0.42, 0.42);
+    const AudioSelection clipboard = Copy(mDocument, copied.now);
+    Paste(mDocument, target.now, clipboard);
+    Note("Copy", "#2563eb", copied.original, {target.now.start, target.now.start + GetSelectionLength(clipboard)});
+
+    const Place gap = Find(0.55, 0.55);
+    const Range silence(gap.now.start, gap.now.start + mLength / 25);
+    InsertSilence(mDocument, silence);
+    Note("Silence", "#475569", gap.original, silence);
+
+    // What is in the rack or set as a fade is only heard while the document plays, until it is processed.
+    const Place call = Find(0.66, 0.78);
+    const auto rack = mDocument->GetAudioFilterComponentRack();
+    SetUpEqualizer(*rack);
+    Paste(mDocument, call.now, Process(mDocument, call.now, *rack->GetAudioComponentGroup()));
+    rack->ClearRack();
+    Note("Equalizer", "#059669", call.original, call.now);
+
+    const Place end = Find(0.88, 1.0);
+    FadeParameters fade;
+    fade.start = end.now.start;
+    fade.end = end.now.end;
+    mDocument->SetFadeParams(fade);
+    Paste(mDocument, end.now, Process(mDocument, end.now, *mDocument->GetAudioFadeComponent()));
+    mDocument->ClearFadeParams();
+    Note("Fade out", "#d97706", end.original, end.now);
+
+    // To undo an edit, keep the audio as it was: a copy shares it.
+    const std::int64_t length = mDocument->GetDuration();
+    const AudioSelection before = Copy(mDocument, {0, length});
+    Cut(mDocument, {length / 2, length});
+    std::cout << std::setw(kNameWidth) << "Cut by mistake" << GetTime(mDocument->GetDuration()) << " left\n";
+    mDocument->ReplaceAudio(0, mDocument->GetDuration(), before);
+    std::cout << std::setw(kNameWidth) << "Undone" << GetTime(mDocument->GetDuration()) << " again\n";
+}
+
+void Edit(const std::filesystem::path& inRecording, const std::filesystem::path& inFolder) {
+    const Document document = OpenWave(inRecording);
+    const std::int64_t length = document->GetDuration();
+    if (length == 0) throw std::runtime_error(inRecording.string() + ": There is no audio in it.");
+    std::cout << std::left << std::setw(kNameWidth) << "Opened" << inRecording.string() << ", "
+              << FormatTime(length, document->GetSampleRate()) << "\n";
+    ShowOverviewScan(document);
+
+    const Document original = AudioSourceSequence::CreateByCopy(document, u"Original", false, false);
+    Session session(document);
+    session.Run();
+
+    const std::filesystem::path audio = inFolder / "edited.wav", picture = inFolder / "edited.svg";
+    WriteWave(document, audio);
+    DrawBeforeAndAfter(original, document, session.GetMarks(), picture);
+    std::cout << "\nListen to " << audio.string() << "\nLook at   " << picture.string() << "\n";
+}
+
+}  // namespace
+
+int main(int inCount, char** inArguments) {
+    if (inCount < 2 || inCount > 3) {
+        std::cerr << "edit FOLDER [file.wav]\n";
+        return 2;
+    }
+    try {
+        const Engine engine;
+        const std::filesystem::path folder = inArguments[1];
+        std::filesystem::create_directories(folder);
+        if (inCount == 2) WriteTune(folder / "tune.wav");
+        Edit(inCount == 2 ? folder / "tune.wav" : std::filesystem::path(inArguments[2]), folder);
+    } catch (const std::exception& error) {
+        std::cerr << error.what() << "\n";
+        return 1;
+    }
+}
