@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 #include <utility>
 
 namespace vtb::afs {
@@ -390,7 +391,8 @@ void AudioFileSystem::GiveBlocksBack(const std::vector<BlockIndex>& inBlocks) {
     std::map<SourceIndex, std::uint32_t> released;
     {
         const ScBlockListLock lock(*this);
-        for (const BlockIndex index : inBlocks) {
+        // Last block first: the next file then gets its storage in the order of the disk.
+        for (const BlockIndex index : inBlocks | std::views::reverse) {
             VirtualAudioBlock& block = mBlockTable.At(index);
             const auto source = block.Is(kBlock_Null) ? nullptr : GetAudioFileSourceImpl(block.sourceIndex);
             const bool isTemporary = source && (source->GetFlags() & kSource_OnAnyTempDrive) != 0;

@@ -37,7 +37,8 @@ VirtualAudioFile::VirtualAudioFile(std::int32_t inDriveKind, bool inDirect)
       mFrameAlignment(8) {}
 
 VirtualAudioFile::~VirtualAudioFile() {
-    mCache.reset();  // writes what is dirty, while the blocks are still ours
+    if (GetDirectTarget() != kNoSource) EndWrite(false);  // the user's file ends where the audio does
+    mCache.reset();                                       // writes what is dirty, while the blocks are still ours
     AudioFileSystem::CloseAudioFile(this);
     mAutoDeleteToken.reset();
 }

@@ -247,6 +247,21 @@ TEST_F(VirtualAudioFileTest, AWaveFileIsWrittenInPlaceAndThenFinal) {
     EXPECT_EQ(test::ReadFile(path), onDisk);
 }
 
+TEST_F(VirtualAudioFileTest, AWaveFileThatIsLetGoWhileItIsWrittenIsWhole) {
+    const std::u16string path = mStore.Folder() / "take.wav";
+    const Bytes audio = MakeBytes(kBlock + 1000);
+    {
+        const auto file =
+            AudioFileSystem::AudioFileOpenWave(path, MakeFormat(1, zodedezezuriz::kAudioSampleType_UInt8), false);
+        ASSERT_EQ(Write(*file, 0, audio), audio.size());
+        file->FlushWrittenDataToDisk();  // in whole blocks
+    }
+    const auto file =
+        AudioFileSystem::AudioFileOpenWave(path, MakeFormat(1, zodedezezuriz::kAudioSampleType_UInt8), true);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(ReadAll(*file), audio);
+}
+
 TEST_F(VirtualAudioFileTest, AFileOnDiskCanBeReplacedAfterItsAudioWasMoved) {
     const Bytes audio = MakeBytes(2 * kBlock + 10);
     const std::u16string path = mStore.Folder() / "open.wav";
