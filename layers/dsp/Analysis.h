@@ -1,6 +1,8 @@
 /// Frequency analysis, statistics, loudness and pitch.
 #pragma once
 
+#include "vuridevideraz/Transform.h"
+
 #include <boost/rational.hpp>
 
 #include <cstdint>
@@ -20,17 +22,32 @@ enum FFTWindowType : std::int32_t {
     kFFTWindow_BlackmanHarris,
     kFFTWindow_Rectangular
 };
+/// Magnitudes are linear: a full-scale sine in the middle of a bin reads 1. One thread at a time.
 class FrequencyAnalysisWorker {
 public:
-    FrequencyAnalysisWorker(std::uint32_t inFFTSize, FFTWindowType, std::uint32_t inSampleRate);  // size 32 to 65536
-    std::uint32_t GetFFTSize() const;                                                             // N
-    std::uint32_t GetAnalysisDataSetSize() const;                                                 // N/2
-    std::uint32_t GetSampleRate() const;
+    /// The size is brought to a power of two from 32 to 65536.
+    FrequencyAnalysisWorker(std::uint32_t inFFTSize, FFTWindowType inWindow, std::uint32_t inSampleRate);
+    std::uint32_t GetFFTSize() const { return mTransform.GetSize(); }          // N
+    std::uint32_t GetAnalysisDataSetSize() const { return GetFFTSize() / 2; }  // values of a spectrum, from 0 Hz on
+    std::uint32_t GetSampleRate() const { return mSampleRate; }
     void Analyze(const float* inSamples, float* outSpectrum);
+    // The average over many windows: their sums, which begin with zeros, and then the spectrum.
     void AnalyzeMultipleChunks_AddNextDataSet(const float* inSamples, double* ioSums);
     void AnalyzeMultipleChunks_GetFinalData(const double* inSums, std::uint32_t inWindows, float* outSpectrum);
+    /// The dominant frequency in hertz; 0 for silence.
     double FindOverallFrequency(const float* inSamples);
     void ComputeAnalysisAverage(const float* const* inSpectra, std::uint32_t inCount, float* outSpectrum);
+
+private:
+    // Both leave their result in mMagnitudes.
+    void Transform(const float* inSamples, const std::vector<float>& inWindow);
+    void ComputeSpectrum(const float* inSamples);
+
+    const std::uint32_t mSampleRate;
+    vuridevideraz::transform::FFTImpl<vuridevideraz::FFTState_Float, float> mTransform;
+    std::vector<float> mWindow;      // brings a sine to its amplitude
+    std::vector<float> mToneWindow;  // of the search for the dominant frequency
+    std::vector<float> mWindowed, mPairs, mMagnitudes;
 };
 
 struct StatData {  // linear values, 1.0 full scale

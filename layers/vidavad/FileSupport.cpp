@@ -1,12 +1,12 @@
 #include "vidavad/FileSupport.h"
 
+#include "vidavad/LibraryFiles.h"
 #include "vidavad/Text.h"
 
 #include <boost/date_time/posix_time/conversion.hpp>
 #include <boost/nowide/utf/utf.hpp>
 
 #include <dirent.h>
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <pwd.h>
@@ -288,13 +288,6 @@ Dir ProgramDir() {
     return File(FromNativePath(path)).Parent();
 }
 
-/// What the library brings along is installed beside it, in a folder of its own.
-Dir LibraryDir() {
-    Dl_info library{};
-    if (!::dladdr(reinterpret_cast<const void*>(&LibraryDir), &library) || !library.dli_fname) return {};
-    return Dir(File(FromNativePath(library.dli_fname)).Parent(), u"vtbackend");
-}
-
 Dir HomeCacheDir() {
     const char* cache = std::getenv("XDG_CACHE_HOME");
     if (cache && cache[0] == '/') return Dir(FromNativePath(cache));
@@ -304,12 +297,6 @@ Dir HomeCacheDir() {
         home = user ? user->pw_dir : "/tmp";
     }
     return Dir(Dir(FromNativePath(home)), u".cache");
-}
-
-Dir BesideProgramOrLibrary(const UTF16String& inName) {
-    const Dir besideProgram(Get(kAppDir), inName);
-    const Dir besideLibrary(LibraryDir(), inName);
-    return !besideProgram.Exists() && besideLibrary.Exists() ? besideLibrary : besideProgram;
 }
 
 }  // namespace
