@@ -107,7 +107,7 @@ AudioComponent::~AudioComponent() {
 void AudioComponent::Copy(Ptr inOther) {
     mInitialDelay = inOther->mInitialDelay.load();
     mAudioFormat = inOther->mAudioFormat;
-    mChannelCount = inOther->mChannelCount;
+    mChannelCount = inOther->mChannelCount.load();
     mCurrentPosition = inOther->mCurrentPosition.load();
     mProcSize = inOther->mProcSize.load();
     mEndOffset = inOther->mEndOffset.load();

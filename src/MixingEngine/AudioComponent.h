@@ -243,7 +243,7 @@ private:
     std::atomic<std::int64_t> mProcessingOutTime{-1};
     std::int64_t mAutomationRenderStart = 0;  ///< where the recording begins that Stop commits
     zodedezezuriz::AudioFormat mAudioFormat;
-    std::size_t mChannelCount;
+    std::atomic<std::size_t> mChannelCount;
     vidavad::utility::Guid mGuid;
 
     boost::intrusive_ptr<AudioParameterList> mParameterList;

@@ -16,8 +16,6 @@ namespace kernels = vuridevideraz::utility;
 
 namespace {
 
-constexpr std::int64_t kFirstBlockSize = 4;
-
 /// The dry amount as a fraction, shown in percent.
 class DryParameterNormalizer : public AudioPanParameterNormalizerImp {
 public:
@@ -53,7 +51,6 @@ struct AudioComponentGroup::Block {
 
 AudioComponentGroup::AudioComponentGroup(const zodedezezuriz::AudioFormat& inFormat)
     : AudioComponent(inFormat),
-      mScratch(std::make_unique<AudioBuffer>(kFirstBlockSize, inFormat)),
       mInputComponent(new AudioInputComponent(inFormat)),
       mOutputComponent(new AudioInputComponent(inFormat)) {
     const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
@@ -80,7 +77,6 @@ void AudioComponentGroup::Copy(Ptr inOther) {
     mOutputComponent->Copy(inOther->mOutputComponent);
     mLatencyConnections.clear();
     mChain.Install(CreateChain(inOther->GetMembers(), AudioComponent::GetInitialDelay()));
-    mScratch = std::make_unique<AudioBuffer>(GetProcSize(), GetAudioFormat());
     for (const AudioComponent::Ptr& member : GetMembers()) ConnectComponentLatencyChanged(member);
 }
 
@@ -90,8 +86,7 @@ vidavad::UTF16String AudioComponentGroup::GetCompID() const {
 
 void AudioComponentGroup::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
     AudioComponent::SetAudioFormat(inFormat);
-    mChain.Install(CreateChain(GetMembers(), GetInitialDelay()));
-    mScratch = std::make_unique<AudioBuffer>(GetProcSize(), inFormat);
+    ReplaceForRenderSide(mChain, CreateChain(GetMembers(), GetInitialDelay()));
     mInputComponent->SetAudioFormat(inFormat);
     mOutputComponent->SetAudioFormat(inFormat);
     if (mMeters.GetLatest()) InstallMeters(true);
@@ -101,7 +96,7 @@ void AudioComponentGroup::SetAudioFormat(const zodedezezuriz::AudioFormat& inFor
 void AudioComponentGroup::SetProcSize(std::int64_t inSamples) {
     AudioComponent::SetProcSize(inSamples);
     mChain.GetLatest()->dryDelay->SetBufferSize(inSamples);
-    mScratch->SetBufferSize(inSamples);
+    mChain.GetLatest()->scratch->SetBufferSize(inSamples);
     for (const AudioComponent::Ptr& member : GetMembers()) member->SetProcSize(inSamples);
     mInputComponent->SetProcSize(inSamples);
     mOutputComponent->SetProcSize(inSamples);
@@ -138,6 +133,7 @@ boost::intrusive_ptr<AudioComponentGroup::Chain> AudioComponentGroup::CreateChai
     boost::intrusive_ptr<Chain> chain(new Chain);
     chain->members = inMembers;
     chain->dryDelay = std::make_shared<AudioBufferCache>(GetProcSize(), inLatency, GetAudioFormat());
+    chain->scratch = std::make_unique<AudioBuffer>(GetProcSize(), GetAudioFormat());
     return chain;
 }
 
@@ -353,8 +349,8 @@ void AudioComponentGroup::Process(std::int64_t inPosition, AudioBuffer* inBuffer
         return;
     }
     SetCurrentPosition(inPosition);
-    if (!hasData) mScratch->FillZero();  // an empty buffer may still hold old samples
-    block.chain.dryDelay->WriteData(hasData ? inBuffer : mScratch.get(), inCount);
+    if (!hasData) block.chain.scratch->FillZero();  // an empty buffer may still hold old samples
+    block.chain.dryDelay->WriteData(hasData ? inBuffer : block.chain.scratch.get(), inCount);
     if (ShouldProcessWhenBypassed())
         ProcessAlways(block);
     else
@@ -413,7 +409,7 @@ AudioBuffer* AudioComponentGroup::RunMembers(Block& ioBlock) {
     for (const AudioComponent::Ptr& member : ioBlock.chain.members) {
         const std::int64_t latency = member->GetInitialDelay();
         if (latency == 0 && member->GetBypass()) continue;
-        AudioBuffer* next = current == ioBlock.out ? mScratch.get() : ioBlock.out;
+        AudioBuffer* next = current == ioBlock.out ? ioBlock.chain.scratch.get() : ioBlock.out;
         member->Process(ioBlock.chainPosition, current, next, ioBlock.count, ioBlock.sequencePosition);
         current = next;
         ioBlock.chainPosition -= latency;
@@ -449,7 +445,8 @@ void AudioComponentGroup::CopyChannels(const Block& inBlock, float* const* inSou
 }
 
 std::size_t AudioComponentGroup::GetSharedChannelCount(const Block& inBlock) const {
-    return std::min(Render_GetChannelCountIn(*inBlock.in), Render_GetChannelCountIn(*inBlock.out));
+    return std::min({Render_GetChannelCountIn(*inBlock.in), Render_GetChannelCountIn(*inBlock.out),
+                     static_cast<std::size_t>(inBlock.chain.dryDelay->GetChannelCount())});
 }
 
 }  // namespace vtb

@@ -121,7 +121,6 @@ private:
     std::map<const AudioComponent*, const LoadEffectListMessage*> mLeaving;
     RenderSlot<Chain> mChain;    ///< never null
     RenderSlot<Meters> mMeters;  ///< null while nobody wants them
-    std::unique_ptr<AudioBuffer> mScratch;
     boost::intrusive_ptr<AudioInputComponent> mInputComponent;
     boost::intrusive_ptr<AudioInputComponent> mOutputComponent;
     std::atomic<bool> mGroupControlBypass{true};
@@ -135,11 +134,12 @@ private:
     std::int64_t mBypassReleaseCountdown = 0;  ///< samples still taken from the delayed input
 };
 
-/// The members with the delayed input that belongs to their latency. Exchanged as a whole; lists of equal latency share
-/// the delayed input, so that it goes on without a gap.
+/// The members with the buffers that they need. Exchanged as a whole; lists of equal latency share the delayed input,
+/// so that it goes on without a gap.
 struct AudioComponentGroup::Chain : vidavad::utility::RefCountedObject {
     ComponentList members;
-    std::shared_ptr<AudioBufferCache> dryDelay;
+    std::shared_ptr<AudioBufferCache> dryDelay;  ///< the input, as late as what the members make of it
+    std::unique_ptr<AudioBuffer> scratch;        ///< takes turns with the output
 };
 
 /// Exchanges the members of a group, its latency and the delays that depend on it in one render cycle.

@@ -40,16 +40,20 @@ struct AudioFilterComponent::Host : vidavad::utility::RefCountedObject {
         : filter(std::move(inFilter)), dryDelay(inBlockSize, inLatency, inFormat) {}
 
     /// An effect that has a side-chain bus when it resumes reads its channels from then on, whether or not one is fed.
-    void PrepareInputs(std::size_t inMainChannels) {
+    void PrepareInputs() {
+        requiredChannels = GetMainChannelCount();
         const std::size_t sideChain = filter->GetSideChainTargetBusChannelCount();
-        channels.assign(sideChain == 0 ? 0 : inMainChannels + sideChain, nullptr);
+        channels.assign(sideChain == 0 ? 0 : GetMainChannelCount() + sideChain, nullptr);
         silence.assign(sideChain == 0 ? 0 : static_cast<std::size_t>(dryDelay.GetBufferSize()), 0.0f);
     }
+
+    std::size_t GetMainChannelCount() const { return dryDelay.GetChannelCount(); }
 
     const FilterPtr filter;
     AudioBufferCache dryDelay;     // the input, to line up with the effect's output
     std::vector<float*> channels;  // main and side-chain inputs together; empty without a side chain
     std::vector<float> silence;    // for a side chain that is not fed
+    std::size_t requiredChannels;  // a running effect still reads as many as when it was resumed
 };
 
 struct AudioFilterComponent::Block {
@@ -123,6 +127,28 @@ void AudioFilterComponent::SetOutputFormat(const zodedezezuriz::AudioFormat& inF
 
 // ---- The effect
 
+void AudioFilterComponent::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    if (inFormat == GetAudioFormat()) return;
+    AudioComponent::SetAudioFormat(inFormat);
+    const FilterPtr filter = GetAudioFilter();
+    if (!filter) return;
+    mFilterFitsFormat = false;
+    if (filter->IsSuspended()) FitFilterToFormat(*filter);
+    const boost::intrusive_ptr<Host> host = PrepareHost(filter);
+    if (!mFilterFitsFormat)  // it waits for the next start
+        host->requiredChannels = std::max(host->requiredChannels, mHost.GetLatest()->requiredChannels);
+    ReplaceForRenderSide(mHost, host);
+}
+
+void AudioFilterComponent::FitFilterToFormat(AudioFilter& ioFilter) {
+    const zodedezezuriz::AudioChannelLayout& layout = GetAudioFormat().GetChannelLayout();
+    SuspendFilter(ioFilter);
+    ioFilter.SetSampleRate(static_cast<float>(GetAudioFormat().GetSampleRate()));
+    ioFilter.RequestIOConfiguration({layout}, {layout});
+    ioFilter.SetChannelMapTargetChannelLayout(layout);
+    mFilterFitsFormat = true;
+}
+
 void AudioFilterComponent::SetVtComponent(FilterPtr inFilter) {
     const FilterPtr previous = GetAudioFilter();
     DisconnectFilter();
@@ -132,6 +158,8 @@ void AudioFilterComponent::SetVtComponent(FilterPtr inFilter) {
         SuspendFilter(*inFilter);
         inFilter->SetSampleRate(static_cast<float>(GetAudioFormat().GetSampleRate()));
         UpdateParameterInfoFromComponent(inFilter, true);
+        // A running component has blocks of its own size; an idle one tells the effect with SetProcSize.
+        if (IsBusy()) inFilter->SetBlockSize(static_cast<std::int32_t>(GetProcSize()));
         host = PrepareHost(inFilter);
         if (IsBusy()) inFilter->Resume();
         ConnectFilter(inFilter);
@@ -144,13 +172,11 @@ void AudioFilterComponent::SetVtComponent(FilterPtr inFilter) {
     UpdateReportedLatency();
 }
 
-// A running component hands the effect blocks of its own size; an idle one tells it with SetProcSize.
 boost::intrusive_ptr<AudioFilterComponent::Host> AudioFilterComponent::PrepareHost(const FilterPtr& inFilter) const {
-    if (IsBusy()) inFilter->SetBlockSize(static_cast<std::int32_t>(GetProcSize()));
     const std::int64_t blockSize =
         std::max({static_cast<std::int64_t>(inFilter->GetBlockSize()), GetProcSize(), kSmallestBlock});
     const boost::intrusive_ptr<Host> host(new Host(inFilter, blockSize, inFilter->GetInitialDelay(), GetAudioFormat()));
-    host->PrepareInputs(Render_GetChannelCount());
+    host->PrepareInputs();
     return host;
 }
 
@@ -315,11 +341,12 @@ void AudioFilterComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::
         filter.SetCurrentDuration(static_cast<double>(right - left));
         filter.SetCurrentOffset(inStart);
         filter.SetRenderingContext(context);
+        if (!mFilterFitsFormat) FitFilterToFormat(filter);
         if (filter.IsSuspended()) filter.Resume();
 
         host->dryDelay.SetDelay(filter.GetInitialDelay());
         host->dryDelay.Reset(true);
-        host->PrepareInputs(Render_GetChannelCount());
+        host->PrepareInputs();
         mHost.Install(host);
     }
     mBypassCountdown = 0;
@@ -364,11 +391,12 @@ void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffe
     float** in = inBuffer->GetBufferPtr();
     float** out = outBuffer->GetBufferPtr();
     Host* host = mHost.Get();
-    if (GetFreeze() || !host) {
+    // While formats change, the buffers may have fewer channels than the effect takes.
+    if (GetFreeze() || !host || channelCount < host->requiredChannels) {
         for (std::size_t c = 0; c < channelCount; ++c) kernels::Copy(static_cast<std::size_t>(inCount), in[c], out[c]);
         return;
     }
-    const Block block = {*host,      *inBuffer, in, out, channelCount, AddSideChain(*host, in, inCount),
+    const Block block = {*host,      *inBuffer, in, out, host->GetMainChannelCount(), AddSideChain(*host, in, inCount),
                          inPosition, inCount};
     const bool dry = AudioComponent::GetBypass() || Render_IsOutsideRegion(inSequencePosition, inCount);
     if (ShouldProcessWhenBypassed())
@@ -381,7 +409,7 @@ void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffe
 
 float* const* AudioFilterComponent::AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount) const {
     if (ioHost.channels.empty()) return inChannels;
-    const std::size_t mainCount = Render_GetChannelCount();
+    const std::size_t mainCount = ioHost.GetMainChannelCount();
     const std::size_t sideChainCount = ioHost.channels.size() - mainCount;
     std::copy_n(inChannels, mainCount, ioHost.channels.begin());
     lumaudiofilterhost::DelayLine* line = GetSideChainBuffer();

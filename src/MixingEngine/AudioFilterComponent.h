@@ -31,6 +31,7 @@ public:
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetAudioFilter() const;
     void SetDestTrack(AudioRenderTrack* inTrack);
 
+    void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
     vidavad::UTF16String GetCompID() const override;
     vidavad::UTF16String GetDisplayName() const override;
     void Stop() override;
@@ -67,6 +68,7 @@ private:
     void ConnectFilter(const FilterPtr& inFilter);
     void DisconnectFilter();
     void UpdateParameterInfoFromComponent(const FilterPtr& inFilter, bool inForce);
+    void FitFilterToFormat(lumaudiofilterhost::AudioFilter& ioFilter);
     void UpdateReportedLatency();
     void OnAudioFilterTargetFormatChanged();
     void OnAutomatedParameterChange(int inIndex, float inValue);
@@ -83,6 +85,7 @@ private:
     std::unique_ptr<AudioTrackOutput> mTrackOutput;  ///< set up by the owner; processing never touches it
     RenderSlot<Host> mHost;                          ///< null without an effect
     std::vector<boost::signals2::scoped_connection> mFilterConnections;
+    bool mFilterFitsFormat = true;                  ///< false: the format changed while the effect was running
     std::atomic<std::int64_t> mBypassCountdown{0};  ///< samples until a bypass switch is heard
     std::int64_t mFilterLatency = 0;                ///< as of the last installation or start
     std::atomic<std::int64_t> mReportedLatency{0};  ///< 0 while frozen

@@ -119,6 +119,22 @@ TEST_F(EffectsRack, MarksPreRenderedAudioAsStaleWithoutAListenerToo) {
     EXPECT_FALSE(dirty->Get()) << "nobody hears the gain of an empty rack";
 }
 
+TEST_F(EffectsRack, EffectsFollowTheFormat) {
+    const auto surround = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, 96000);
+    Fill({2});
+    mRack->SetAudioFormat(surround);
+    const auto group = mRack->GetAudioComponentGroup();
+    group->SetProcSize(kBlock);
+    for (const bool bypass : {false, true}) {
+        mRack->GetSlotVtComp(2)->SetBypass(bypass);
+        group->Start(0, 1 << 20, 0, true, false, nullptr);
+        test::TestBlock in(surround, kBlock), out(surround, kBlock, 9.0f);
+        group->Process(0, &in, &out, kBlock, 0);
+        EXPECT_FLOAT_EQ(out.At(5, 10), bypass ? 1.0f : 0.02f);
+        group->Stop();
+    }
+}
+
 /// The rack of a track that plays: the owner posts the rack's messages.
 class PlayingRack : public EffectsRack {
 protected:

@@ -31,7 +31,9 @@ void AudioMeterComponentBase::SetSpeed(float inSpeed) {
 
 void AudioMeterComponentBase::ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                                              std::int64_t) {
-    Process(inPosition, ioBuffer->GetDataSize() == 0 ? nullptr : ioBuffer->GetBufferPtr(), inCount);
+    // While formats change, the buffer may for a moment have fewer channels than the meter.
+    const bool hasAll = Render_GetChannelCountIn(*ioBuffer) == Render_GetChannelCount();
+    Process(inPosition, hasAll && ioBuffer->GetDataSize() != 0 ? ioBuffer->GetBufferPtr() : nullptr, inCount);
 }
 
 void AudioMeterComponentBase::Process(std::int64_t, AudioBuffer*, AudioBuffer*, std::int64_t, std::int64_t) {}

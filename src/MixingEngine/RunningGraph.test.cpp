@@ -91,7 +91,7 @@ TEST_F(MixingEngineThreads, EverythingMayChangeWhileItPlays) {
     for (int i = 0; i < 3000; ++i) {
         const std::uint32_t slot = pick(6);
         const AudioFilterComponent::Ptr component = mRack->GetSlotVtComp(slot);
-        switch (pick(12)) {
+        switch (pick(13)) {
             case 0:
                 mRack->SetSlotEffect(slot, TestFilter::kID, true, nullptr);
                 break;
@@ -126,6 +126,11 @@ TEST_F(MixingEngineThreads, EverythingMayChangeWhileItPlays) {
             case 8:
                 mRack->SetBypass(pick(4) == 0);
                 break;
+            case 9: {  // the buffers of the graph stay as they are
+                const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(pick(2) == 0 ? 2 : 6, 48000);
+                if (pick(10) == 0) mRack->SetAudioFormat(format);
+                break;
+            }
             default:  // a hand on the controls
                 if (component) component->SetParam(pick(40), static_cast<float>(pick(100)) / 100.0f);
                 mFader->SetParam(0, static_cast<float>(pick(100)) / 100.0f);
