@@ -70,7 +70,7 @@ void AudioLevelMeterComponent::Process(std::int64_t inPosition, float** inChanne
 void AudioLevelMeterComponent::ScanPeaks(float** inChannels, std::int64_t inOffset, std::int64_t inCount,
                                          Peaks& outPeaks) const {
     for (std::size_t c = 0; c < outPeaks.size(); ++c)
-        outPeaks[c] = inChannels ? GetPeak(inChannels[c] + inOffset, inCount) : 0.0f;
+        outPeaks[c].store(inChannels ? GetPeak(inChannels[c] + inOffset, inCount) : 0.0f, std::memory_order_relaxed);
 }
 
 // Two neighbours at the limit are taken for a peak between them that was cut off.

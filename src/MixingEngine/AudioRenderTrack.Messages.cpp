@@ -85,13 +85,14 @@ public:
         for (const auto& line : mDelayLines) line->Run();
         const float gain = Track().GetInitialGain(Track().mMonitoringModeRender, Track().mCurrentRenderPosition);
         for (AudioTrackOutput* output : mNewOutputs) output->GetGate().SetCurrentGain(gain);
-        if (mWidenMore) mWidenMore->ExecuteOnRealtimeThread();
+        mWidenMore->ExecuteOnRealtimeThread();
         return kGoOn;
     }
 
     Result ExecuteOnControlThread() override {
         for (const AudioComponent::Ptr& component : mAdded)
             if (Contains(Track().mComponents, component)) Track().ConnectComponentLatencyChanged(component);
+        mWidenMore->ExecuteOnControlThread();
         return kFinished;
     }
 
@@ -130,8 +131,8 @@ private:
         if (buffers->input.GetChannelCount() >= needed.GetChannelCount()) return;
         track.mBufferFormat = needed;
         buffers = new WorkBuffers(track.mMaxProcessingBlockSize, needed);
-        mWidenMore = track.CreateWidenBuffersMessage(needed);
-        if (mWidenMore) mWidenMore->ExecuteOnPost();
+        mWidenMore->AddMessage(track.CreateWidenBuffersMessage(needed));
+        mWidenMore->ExecuteOnPost();
     }
 
     void PrepareOutputs(const Chain& inChain, const OutputList& inOutputsBefore) {
@@ -149,7 +150,7 @@ private:
     const bool mInsertBefore;
     std::vector<std::unique_ptr<AudioTrackOutput::DelayLineExchange>> mDelayLines;
     std::vector<AudioTrackOutput*> mNewOutputs;
-    MessagePtr mWidenMore;
+    const boost::intrusive_ptr<RealtimeMultiMessage> mWidenMore{new RealtimeMultiMessage};
 };
 
 class AudioRenderTrack::SetInputMonitoringModeMessage : public MessageBase {

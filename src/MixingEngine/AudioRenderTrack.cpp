@@ -64,7 +64,8 @@ AudioRenderTrack::MessagePtr AudioRenderTrack::CreateWidenBuffersMessage(const A
 
 void AudioRenderTrack::PrepAudioData(std::int64_t inStart, std::int64_t inEndOffset, std::int64_t inLoopBackTo,
                                      std::int64_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) {
-    mChain.Install(mChain.GetLatest());
+    mChain.Install(CreateChain());
+    UpdateWidestOutputFormat(*mChain.GetLatest());
     mMaxProcessingBlockSize = inBlockSize;
     mEndOffset = inEndOffset;
     mLoopBackTo = inLoopBackTo;

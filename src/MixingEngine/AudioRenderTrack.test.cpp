@@ -108,8 +108,13 @@ TEST_F(RenderTrack, FeedsSideChainsWithWhatTheControlSidePosted) {
 class ContentTrack : public AudioRenderTrack {
 public:
     using AudioRenderTrack::AudioRenderTrack;
+    std::uint64_t contentWidth = 2;  // render side
 
 protected:
+    MessagePtr CreateWidenBuffersMessage(const zodedezezuriz::AudioFormat& inFormat) override {
+        return new zedevirav::DeferredFunctionMessage(
+            [this, width = inFormat.GetChannelCount()] { contentWidth = width; });
+    }
     bool IsContentTrack() const override { return true; }
     void PrepInputData(std::int64_t, bool) override {}
 };
@@ -124,6 +129,21 @@ TEST_F(RenderTrack, ABlockThatDoesNotRunTheChainIsSilent) {
     EXPECT_EQ(Render({track}, kOnes)[0], kOnes);
     queue->Post(track->CreateArmForRecordMessage(false));
     EXPECT_EQ(Render({track}, kOnes)[0], kNothing) << "not the last block again";
+}
+
+TEST_F(RenderTrack, BuffersGetWiderWithTheFirstSendThatNeedsIt) {
+    const TrackPtr bus = MakeMain(6);
+    const boost::intrusive_ptr<ContentTrack> track(new ContentTrack(MakeFormat(2), context));
+    Add(*track, {MakeOutput(2, 2, nullptr)});
+    Start({track, bus});
+    Render({track}, kOnes);
+    queue->Post(track->CreateAddComponentMessage(MakeSend(bus.get(), 6), nullptr, false));
+    EXPECT_EQ(track->GetBufferFormat(), MakeFormat(6));
+    EXPECT_EQ(track->contentWidth, 2u);
+    const auto played = Render({track, bus}, kOnes);
+    EXPECT_NEAR(played[1][0], 0.70710677f, 1e-5f);
+    EXPECT_EQ(played[5], kNothing);
+    EXPECT_EQ(track->contentWidth, 6u);
 }
 
 // ---- Latency

@@ -39,10 +39,10 @@ public:
     /// Stamps the write slot and publishes it.
     void FinishSlot(std::int64_t inStart, std::int64_t inEnd) {
         Slot& slot = GetWriteSlot();
-        slot.start = inStart;
-        slot.end = inEnd;
-        slot.valid = true;
-        mWriteSlot.store(GetNext(mWriteSlot), std::memory_order_release);
+        slot.start.store(inStart, std::memory_order_relaxed);
+        slot.end.store(inEnd, std::memory_order_relaxed);
+        slot.valid.store(true, std::memory_order_relaxed);
+        mWriteSlot.store(GetNext(mWriteSlot.load(std::memory_order_relaxed)), std::memory_order_release);
     }
 
     // Reader
