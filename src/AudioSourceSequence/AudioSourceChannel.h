@@ -87,7 +87,8 @@ public:
     pk::PeakChannel::Ptr GetPeakChannel() const;
     /// Taken only when it fits: the present one is empty, or as long, or the new one is as long as the audio.
     void SetPeakChannel(const pk::PeakChannel::Ptr& inPeaks);
-    /// Writes the peaks of a range into inTarget, or into the channel's own; a null buffer takes the channel's.
+    /// Writes the peaks of a range into inTarget, or into the channel's own. The buffer holds the range; null takes one
+    /// of the thread's.
     void RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, std::int64_t inStart, std::int64_t inCount,
                         float* ioBuffer);
 

@@ -1,6 +1,7 @@
 #include "AudioSourceSequence/AudioSourceChannel.h"
 
 #include "AudioFileSubSystem/VirtualAudioFile.h"
+#include "core/PerformanceSettings.h"
 #include "core/SampleConversion.h"
 #include "support/AudioStore.h"
 #include "vuridevideraz/Utility.h"
@@ -329,6 +330,19 @@ TEST(AudioSourceChannel, ReadsEveryStoredTypeAsEveryOther) {
                 << stored << " as " << asked;
         }
     }
+}
+
+TEST(AudioSourceChannel, SpectralReadsEndWhereTheyShould) {
+    const std::int64_t count = perf::GetProcessingBlockSize() + 100;
+    Samples samples(static_cast<std::size_t>(count), 0.5f);
+    const auto source = CreateRawBufferAudioSource(samples.data(), count);
+    const auto channel = MakeChannel();
+    channel->AddAudioSourceBlock(AudioSourceBlock::Create(0, count, 0, source), true);
+    std::vector<std::int16_t> selected(samples.size() + 1, -7);
+    channel->GetSpectralAudioData_Native(0, count, selected.data(), zodedezezuriz::kAudioSampleType_Int16);
+    EXPECT_EQ(selected.back(), -7);
+    selected.pop_back();
+    EXPECT_THAT(selected, Each(testing::AllOf(testing::Ge(0x4000 - 2), testing::Le(0x4000 + 2))));
 }
 
 TEST(AudioSourceChannel, FindsZeroCrossings) {

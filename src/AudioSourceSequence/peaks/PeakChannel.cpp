@@ -49,14 +49,15 @@ public:
     /// False when all peaks had been shown before.
     bool Read(double inStart, double inEnd, PeakDatum& outExtremes) {
         outExtremes = {};
-        if (mNext == mData.end()) {
-            if (mHasShown) return false;
+        if (mHasShown) {
+            if (StaysInWidePeak(inStart, inEnd, outExtremes)) return true;
+            if (mNext == mData.end()) return false;
+        } else {
             const std::int64_t position = ToPosition(inStart);
             if (mLoopLength > 0) mOffset = position / mLoopLength * mLoopLength;
             mNext = mData.Find(position - mOffset);
             if (mNext == mData.end()) return true;
         }
-        if (IsInsideShownSilence(inStart, inEnd)) return true;
         outExtremes = *mNext;
         mHasShown = true;
         const std::int64_t end = ToPosition(std::floor(inEnd));
@@ -76,14 +77,17 @@ public:
 
 private:
     /// Silence is one wide peak. Pixels inside it must not look like the sound that follows.
-    bool IsInsideShownSilence(double inStart, double inEnd) const {
-        if (!mHasShown) return false;
-        const auto next = static_cast<double>(mNext.GetStartOffset() + mOffset);
-        if (inEnd > next) return false;
+    bool StaysInWidePeak(double inStart, double inEnd, PeakDatum& outExtremes) const {
         const bool isNewRound = mNext == mData.begin();
-        const PeakSpan shown = (isNewRound ? mData.end() - 1 : mNext - 1).GetSpan();
+        const PeakDataIterator shown = (isNewRound ? mData.end() : mNext) - 1;
         const std::int64_t offset = isNewRound ? mOffset - mLoopLength : mOffset;
-        return IsWide(shown) && inStart >= static_cast<double>(shown.start + offset);
+        const PeakSpan span = shown.GetSpan();
+        if (!IsWide(span) || inStart < static_cast<double>(span.start + offset) ||
+            inEnd > static_cast<double>(span.end + offset)) {
+            return false;
+        }
+        outExtremes = *shown;
+        return true;
     }
 
     const PeakData& mData;
