@@ -105,7 +105,7 @@ bool AudioFileSystem::Terminate() {
 /// What is left is a shell for files that are still held: it refuses everything, and their records stay valid.
 bool AudioFileSystem::TerminateInstance() {
     vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
-    for (const FilePtr& file : GetOpenFiles()) file->FlushWrittenDataToDisk();  // some lie in files of the user
+    for (const FilePtr& file : GetOpenFiles()) file->EndWrite(false);  // some lie in files of the user
     CacheManager::GetInstance().Terminate();
     mSerializer->Terminate();
     {

@@ -10,6 +10,7 @@
 #include <gmock/gmock.h>
 
 #include <limits>
+#include <random>
 
 using namespace vtb::afs;
 using test::operator+;
@@ -169,6 +170,71 @@ TEST_F(VirtualAudioFileTest, WritesGoOverWhatIsThereAndOnFromIt) {
     EXPECT_TRUE(ReadBytes(*file, file->GetLength(), 10).empty());
 }
 
+/// Temporary files and WAVE files in place, through every way in and out, beside plain bytes in memory.
+TEST_F(VirtualAudioFileTest, AnyMixOfOperationsKeepsEveryByte) {
+    struct Pair {
+        AudioFileSystem::FilePtr file;
+        Bytes expected;
+    };
+    std::vector<Pair> pairs;
+    std::mt19937 random(1);
+    const auto pick = [&](std::size_t inBelow) { return static_cast<std::int64_t>(random() % inBelow); };
+    const auto format = MakeFormat(1, zodedezezuriz::kAudioSampleType_UInt8);
+    for (int step = 0; step < 3000; ++step) {
+        SCOPED_TRACE(step);
+        if (pairs.size() < 6) {
+            const std::u16string path = mStore.Folder() / (std::to_string(step) + ".wav");
+            const auto file = pick(3) == 0 ? AudioFileSystem::AudioFileOpenWave(path, format, false) : MakeByteFile();
+            pairs.push_back({file, MakeBytes(100)});
+            Write(*file, 0, pairs.back().expected);
+        }
+        auto& [file, expected] = pairs[static_cast<std::size_t>(pick(pairs.size()))];
+        const std::int64_t position = pick(expected.size()), count = 1 + pick(expected.size() - position);
+        switch (pick(9)) {
+            case 0:
+            case 1: {  // sometimes beyond the end
+                const std::int64_t start = position + pick(2) * pick(150000);
+                const Bytes bytes = MakeBytes(1 + pick(100000), static_cast<unsigned>(step));
+                ASSERT_EQ(Write(*file, start, bytes, pick(4) == 0), bytes.size());
+                expected.resize(std::max(expected.size(), static_cast<std::size_t>(start) + bytes.size()), 0x80);
+                std::copy(bytes.begin(), bytes.end(), expected.begin() + start);
+                break;
+            }
+            case 2: {
+                Bytes bytes(count);
+                ASSERT_TRUE(file->ReadChannelsNative(position, count, {bytes.data()}, 0, 0));
+                ASSERT_EQ(bytes, Slice(expected, position, count));
+                break;
+            }
+            case 3:
+                ASSERT_EQ(ReadBytes(*file, position, count), Slice(expected, position, count));
+                break;
+            case 4:
+                file->EndWrite(pick(2) == 0);
+                break;
+            case 5:
+                file->Quiet();
+                file->UnQuiet();
+                break;
+            case 6:
+                ASSERT_TRUE(AudioFileSystem::FlushByFilename(file->GetVirtualFilename()));
+                break;
+            case 7: {
+                const auto copy = AudioFileSystem::AudioFileCreateByCopy(file, position, count);
+                ASSERT_TRUE(copy);
+                Pair replaced{copy, Slice(expected, position, count)};
+                pairs[static_cast<std::size_t>(pick(pairs.size()))] = std::move(replaced);
+                break;
+            }
+            case 8:
+                pairs.erase(pairs.begin());
+                break;
+        }
+    }
+    pairs.clear();
+    EXPECT_EQ(AudioFileSystem::GetAudioFileSystemUsedSpaceInK(), 0);
+}
+
 TEST_F(VirtualAudioFileTest, AGapIsSilentEvenWhereDeletedAudioLay) {
     struct Case {
         AudioSampleType type;
@@ -247,19 +313,20 @@ TEST_F(VirtualAudioFileTest, AWaveFileIsWrittenInPlaceAndThenFinal) {
     EXPECT_EQ(test::ReadFile(path), onDisk);
 }
 
-TEST_F(VirtualAudioFileTest, AWaveFileThatIsLetGoWhileItIsWrittenIsWhole) {
+TEST_F(VirtualAudioFileTest, AWaveFileThatIsLetGoWhileItIsWrittenEndsWithItsAudio) {
     const std::u16string path = mStore.Folder() / "take.wav";
     const Bytes audio = MakeBytes(kBlock + 1000);
-    {
-        const auto file =
+    for (const bool isSystemEnded : {false, true}) {
+        auto file =
             AudioFileSystem::AudioFileOpenWave(path, MakeFormat(1, zodedezezuriz::kAudioSampleType_UInt8), false);
         ASSERT_EQ(Write(*file, 0, audio), audio.size());
         file->FlushWrittenDataToDisk();  // in whole blocks
+        if (isSystemEnded) AudioFileSystem::Terminate();
+        file.reset();
+        const Bytes onDisk = test::ReadFile(path);
+        ASSERT_GT(onDisk.size(), audio.size());
+        EXPECT_EQ(Slice(onDisk, static_cast<std::int64_t>(onDisk.size() - audio.size()), audio.size()), audio);
     }
-    const auto file =
-        AudioFileSystem::AudioFileOpenWave(path, MakeFormat(1, zodedezezuriz::kAudioSampleType_UInt8), true);
-    ASSERT_TRUE(file);
-    EXPECT_EQ(ReadAll(*file), audio);
 }
 
 TEST_F(VirtualAudioFileTest, AFileOnDiskCanBeReplacedAfterItsAudioWasMoved) {
