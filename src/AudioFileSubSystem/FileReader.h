@@ -12,7 +12,7 @@ namespace vtb {
 class FileReader : public vidavad::utility::RefCountedObject {
 public:
     /// False unless all bytes were read.
-    virtual bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes) { return true; }
+    virtual bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes);
     /// Lets go of the file, so that others may replace it.
     virtual void Quiet() {}
     /// Opens the file again, as it is now.
@@ -23,11 +23,9 @@ public:
 class FileWriter : public vidavad::utility::RefCountedObject {
 public:
     /// False unless all bytes were accepted.
-    virtual bool WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes) {
-        return true;
-    }
+    virtual bool WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes);
     /// No byte from here on belongs to the audio.
-    virtual void SetFinalLength(std::int64_t inLength) {}
+    virtual void SetFinalLength(std::int64_t inLength);
     virtual void EndWrite() {}
 };
 
