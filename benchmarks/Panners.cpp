@@ -77,21 +77,21 @@ const benchmarks::Comparison kStereo("Panner: moving in stereo to a plain gain r
 const benchmarks::Comparison kSurround("Panner: moving in 5.1 to a plain gain ramp on each output", 4.0,
                                        [] { return ComparePanner(6); });
 
-const benchmarks::Comparison kMeter("Level meter: a block to the largest magnitude of each channel", 1.5, [] {
+const benchmarks::Comparison kMeter("Level meter: a block to the extremes of each channel", 1.5, [] {
     const vtb::AudioLevelMeterComponent::Ptr meter(new vtb::AudioLevelMeterComponent(MakeFormat(2)));
     const auto buffers = std::make_shared<Buffers>(2);
-    return benchmarks::Pair{
-        .subject =
-            [=] {
-                for (int block = 0; block < kBlocks; ++block)
-                    meter->ProcessInplace(block * kBlock, &buffers->in, kBlock, block * kBlock);
-            },
-        .baseline =
-            [=] {
-                for (int block = 0; block < kBlocks; ++block)
-                    for (int c = 0; c < 2; ++c)
-                        benchmarks::Keep(vuridevideraz::utility::MinMax(kBlock, buffers->in.GetBufferPtr()[c]));
-            }};
+    const auto measure = [=] {
+        for (int block = 0; block < kBlocks; ++block)
+            meter->ProcessInplace(block * kBlock, &buffers->in, kBlock, block * kBlock);
+    };
+    const auto scan = [=] {
+        for (int i = 0; i < 2 * kBlocks; ++i) {
+            float minimum = 0.0f, maximum = 0.0f;
+            vuridevideraz::utility::MinMax(kBlock, buffers->in.GetBufferPtr()[i % 2], minimum, maximum);
+            benchmarks::Keep(minimum + maximum);
+        }
+    };
+    return benchmarks::Pair{.subject = measure, .baseline = scan};
 });
 
 }  // namespace

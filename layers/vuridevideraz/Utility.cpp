@@ -85,6 +85,26 @@ void MinMaxKernel(std::size_t inCount, const float* inSource, float* outMinimum,
     *outMaximum = maximum;
 }
 
+float PeakKernel(std::size_t inCount, const float* inSource) {
+    const Floats d;
+    const std::size_t lanes = hn::Lanes(d);
+    auto peak = hn::Zero(d), otherPeak = peak;  // two, as above
+    const auto fold = [d](const float* inSamples, auto& ioPeak) HWY_ATTR {
+        const auto magnitudes = hn::Abs(hn::LoadU(d, inSamples));
+        ioPeak = hn::IfThenElse(hn::Gt(magnitudes, ioPeak), magnitudes, ioPeak);
+    };
+    std::size_t i = 0;
+    for (; i + 2 * lanes <= inCount; i += 2 * lanes) {
+        fold(inSource + i, peak);
+        fold(inSource + i + lanes, otherPeak);
+    }
+    for (; i + lanes <= inCount; i += lanes) fold(inSource + i, peak);
+    float result = hn::GetLane(hn::MaxOfLanes(d, hn::Max(peak, otherPeak)));
+    for (; i < inCount; ++i)
+        if (std::fabs(inSource[i]) > result) result = std::fabs(inSource[i]);
+    return result;
+}
+
 void ReverseKernel(std::size_t inCount, float* ioSamples) {
     const Floats d;
     const std::size_t lanes = hn::Lanes(d);
@@ -123,6 +143,7 @@ HWY_EXPORT(MulKernel);
 HWY_EXPORT(MulConstantKernel);
 HWY_EXPORT(AddConstantProductKernel);
 HWY_EXPORT(MinMaxKernel);
+HWY_EXPORT(PeakKernel);
 HWY_EXPORT(ReverseKernel);
 HWY_EXPORT(MagnitudeKernel);
 
@@ -159,9 +180,7 @@ void MinMax(std::size_t inCount, const float* inSource, float& outMinimum, float
 }
 
 float MinMax(std::size_t inCount, const float* inSource) {
-    float minimum = 0, maximum = 0;
-    MinMax(inCount, inSource, minimum, maximum);
-    return maximum < minimum ? 0.0f : std::max(-minimum, maximum);
+    return HWY_DYNAMIC_DISPATCH(PeakKernel)(inCount, inSource);
 }
 
 void Reverse_InPlace(std::size_t inCount, float* ioSamples) {
