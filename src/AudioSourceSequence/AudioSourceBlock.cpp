@@ -60,6 +60,8 @@ AudioSourceBlock::Ptr AudioSourceBlock::CreateFromSerialized(const PropList& inL
         !inList.GetValue("SourceSampleOffset", offset)) {
         return {};
     }
+    for (const std::int64_t number : {start, end, offset})
+        if (number < -kLastPosition || number > kLastPosition) return {};
     const AudioSource::Ptr source = AudioSource::CreateFromSerialized(*sourceList);
     return source ? Create(start, end, offset, source) : Ptr();
 }

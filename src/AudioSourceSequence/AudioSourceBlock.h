@@ -13,6 +13,8 @@
 namespace vtb {
 
 class AudioSourceBlock;
+/// Where audio ends at the latest, so that positions can be added up.
+inline constexpr std::int64_t kLastPosition = std::int64_t{1} << 60;
 /// Blocks by their start times.
 using AudioSourceBlockMap = std::map<std::int64_t, boost::intrusive_ptr<AudioSourceBlock>>;
 /// Block maps by channel number.

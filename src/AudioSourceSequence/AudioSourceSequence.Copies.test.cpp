@@ -6,6 +6,10 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+#include <limits>
+#include <optional>
+
 using namespace vtb;
 using namespace zodedezezuriz;
 using test::Channels;
@@ -190,6 +194,57 @@ TEST(DocumentCopies, ComeBackFromTheirStoredForm) {
         auto partial = list;
         partial.RemoveValue(key);
         EXPECT_EQ(AudioSourceSequence::CreateFromSerialized(partial), nullptr) << key;
+    }
+}
+
+using PropList = vidavad::proplist::PropList;
+
+/// Calls inFunction(list, key) for every value and list, and for what these hold.
+void ForEachEntry(PropList& ioList, const std::function<void(PropList&, const std::string&)>& inFunction) {
+    for (const std::string& key : ioList.GetKeys()) {
+        if (PropList* const inner = ioList.GetSubList(key)) ForEachEntry(*inner, inFunction);
+        inFunction(ioList, key);
+    }
+}
+
+/// Removes the entry, or gives it a number that its type can hold.
+void Damage(PropList& ioList, const std::string& inKey, std::optional<std::int64_t> inNumber) {
+    std::int64_t wide = 0;
+    std::int32_t narrow = 0;
+    if (!inNumber)
+        ioList.RemoveValue(inKey);
+    else if (ioList.GetValue(inKey, wide))
+        ioList.SetValue(inKey, *inNumber);
+    else if (ioList.GetValue(inKey, narrow))
+        ioList.SetValue(inKey, static_cast<std::int32_t>(*inNumber));
+}
+
+TEST(DocumentCopies, DamagedStoredFormsAreRefusedOrCanBeUsed) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument(MakeAudio(2));
+    document->RemoveAudio(100, 200, true);
+    PropList sound;
+    document->SerializeOut(sound);
+    int entries = 0;
+    ForEachEntry(sound, [&](PropList&, const std::string&) { ++entries; });
+    using Limits = std::numeric_limits<std::int64_t>;
+    for (int damaged = 0; damaged < entries; ++damaged) {
+        for (const std::optional<std::int64_t> number :
+             {std::optional<std::int64_t>(), {Limits::min()}, {Limits::max()}, {-1}, {0}, {5000}}) {
+            PropList list = sound;
+            int entry = 0;
+            ForEachEntry(list, [&](PropList& ioInner, const std::string& inKey) {
+                if (entry++ == damaged) Damage(ioInner, inKey, number);
+            });
+            const auto restored = AudioSourceSequence::CreateFromSerialized(list);
+            if (!restored) continue;
+            AudioSelection part;
+            restored->CopyAllBlocksInTimeRange(part, 0, 500);
+            restored->RemoveAudio(50, 300, true);
+            restored->AddSilence(10, 20, false);
+            restored->ReplaceAudio(0, 0, part);
+            test::Read(*restored, restored->GetDuration() - 50, 100);
+        }
     }
 }
 

@@ -174,7 +174,7 @@ bool AudioSourceSequence::AddSilence(std::int64_t inStart, std::int64_t inEnd, b
 
 /// An offline document has nothing but its length.
 bool AudioSourceSequence::AddSilencePrivate(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite) {
-    if (inStart < 0 || inEnd < inStart) return false;
+    if (inStart < 0 || inEnd < inStart || inEnd > kLastPosition - mDuration) return false;
     if (mOffline) {
         mDuration = inEnd - inStart + (inOverwrite ? 0 : mDuration.load());
         return true;

@@ -205,6 +205,35 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
     }
 }
 
+TEST(DocumentEdits, OfAnyRangeKeepChannelsAndOverviewInStep) {
+    test::DocumentStore store;
+    const AudioSelection audio = test::MakeSelection({Samples(10), Samples(10)}, 100);
+    const std::function<void(AudioSourceSequence&, std::int64_t, std::int64_t)> edits[] = {
+        [](auto& d, auto a, auto b) { d.RemoveAudio(a, b, true); },
+        [](auto& d, auto a, auto b) { d.RemoveAudio(a, b, false); },
+        [](auto& d, auto a, auto b) { d.AddSilence(a, b, true); },
+        [](auto& d, auto a, auto b) { d.AddSilence(a, b, false); },
+        [](auto& d, auto a, auto) { d.Trim(a); },
+        [&](auto& d, auto a, auto b) { d.ReplaceAudio(a, b, audio); },
+    };
+    using Limits = std::numeric_limits<std::int64_t>;
+    const std::int64_t positions[] = {Limits::min(), -1, 0, 500, 1000, 5000, Limits::max()};
+    for (const std::int64_t start : positions) {
+        for (const std::int64_t end : positions) {
+            for (const auto& edit : edits) {
+                SCOPED_TRACE(testing::Message() << "edit " << &edit - edits << " of " << start << " to " << end);
+                const auto document = test::MakeDocument({Samples(1000), Samples(1000)});
+                edit(*document, start, end);
+                for (std::uint64_t i = 0; i < 2; ++i) {
+                    const auto channel = document->GetAudioSourceChannel(i);
+                    EXPECT_EQ(channel->GetDuration(), document->GetDuration());
+                    EXPECT_EQ(channel->GetPeakChannel()->GetDuration(), document->GetDuration());
+                }
+            }
+        }
+    }
+}
+
 TEST(DocumentEdits, OfSomeChannelsKeepAllEquallyLong) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({MakeRamp(1000), MakeRamp(1000, 2.0f)});
