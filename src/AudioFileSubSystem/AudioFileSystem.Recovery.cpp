@@ -183,9 +183,12 @@ bool AudioFileSystem::SetupTempDirsFromRecovery() {
         !ReadFourNumbers(*settings, "ReRouteDrive", reRouteDrive))
         return false;
     ReadFourNumbers(*settings, "TempRoutingCounter", routingCounter);
-    for (std::uint32_t& drive : reRouteDrive) drive = std::min(drive, 3u);
+    for (std::uint32_t kind : {1, 2}) {
+        if (reRouteDrive[kind] != 1 && reRouteDrive[kind] != 2) reRouteDrive[kind] = kind;
+    }
 
     const ScBlockListLock lock(*this);
+    if (!LoadBlockTable()) return false;
     mTempDrives = drives;
     mTempDriveCount = driveCount;
     mTempFileSlots = slots;
@@ -255,12 +258,14 @@ void AudioFileSystem::RestoreSource(SourceIndex inIndex, const PropList& inEntry
     AudioSourceReOpen(inIndex, flags | kSource_ReopenTempFile, media.audioBytes, media.reader);
 }
 
+bool AudioFileSystem::LoadBlockTable() {
+    const std::uint32_t count = std::max(mSerializer->GetRecoveredBlockCount(), 1u);
+    while (mBlockTable.GetCount() < count && AllocateMoreVABlocks(false)) continue;
+    return mSerializer->ReadRecoveredBlocks(mBlockTable);
+}
+
 void AudioFileSystem::RestoreBlockTable() {
     const FreeListHeads read = mSerializer->ReadRecoveredListHeads();
-    const std::uint32_t count = mSerializer->GetRecoveredBlockCount();
-    while (mBlockTable.GetCount() < std::max(count, 1u) && AllocateMoreVABlocks(false)) continue;
-    mSerializer->ReadRecoveredBlocks(mBlockTable);
-
     const FreeListHeads heads =
         RepairBlockTable(mBlockTable, read, perf::GetAFSBlockSize(), [this](SourceIndex inIndex) {
             const auto source = GetAudioFileSourceImpl(inIndex);

@@ -308,6 +308,7 @@ private:
     void RestoreSources(const vidavad::proplist::PropList& inFileList);
     void RestoreSource(SourceIndex inIndex, const vidavad::proplist::PropList& inEntry);
     void RestoreSourceOfSlot(const TempFileSlot& inSlot);
+    bool LoadBlockTable();
     void RestoreBlockTable();
     void ReserveRestoredPositions();
 

@@ -19,6 +19,12 @@ void MakeEmpty(VirtualAudioBlock& outBlock) {
     outBlock.flags = kBlock_Free;
 }
 
+/// A place that no temporary file reaches; writing there would fill the file up to it.
+bool IsBeyondAnyTempFile(const VirtualAudioBlock& inBlock, std::uint32_t inBlockSize) {
+    constexpr std::uint64_t kLargestTempFile = 4000000ull * 1024;
+    return std::uint64_t{inBlock.sourceBlock} * inBlockSize > 2 * kLargestTempFile;
+}
+
 /// Neither in use nor empty: it offers a position.
 bool IsValidFree(const VirtualAudioBlock& inBlock) {
     return !inBlock.Is(kBlock_InUse) && !inBlock.Is(kBlock_Free);
@@ -44,7 +50,13 @@ FreeListHeads RepairBlockTable(const BlockTable& inTable, const FreeListHeads& i
     for (BlockIndex i = 1; i < inTable.GetCount(); ++i) {
         VirtualAudioBlock& block = inTable.At(i);
         block.byteCount = block.Is(kBlock_Free) ? 0 : std::min(block.byteCount, inBlockSize);
-        if (block.Is(kBlock_InUse) && !block.Is(kBlock_Null)) taken.insert(GetPlace(block));
+        if (!block.Is(kBlock_InUse) || block.Is(kBlock_Null)) continue;
+        if (inIsTempFile(block.sourceIndex) && IsBeyondAnyTempFile(block, inBlockSize)) {
+            block.flags = kBlock_InUse | kBlock_Null;
+            block.sourceBlock = kSource_MayUseFirstDrive | kSource_MayUseSecondDrive;
+        } else {
+            taken.insert(GetPlace(block));
+        }
     }
     std::uint32_t valid = 0, empty = 0;
     for (BlockIndex i = 1; i < inTable.GetCount(); ++i) {

@@ -210,27 +210,24 @@ std::uint32_t FileSystemSerializer::GetRecoveredBlockCount() const {
 
 bool FileSystemSerializer::ReadRecoveredBlocks(const BlockTable& inTable) const {
     const std::lock_guard lock(mMutex);
-    const std::uint32_t count = std::min(GetRecoveredBlockCount(), inTable.GetCount());
+    std::vector<Record> records(std::min(GetRecoveredBlockCount(), inTable.GetCount()));
+    if (records.empty()) return true;
     try {
         vidavad::filesupport::IPlatformByteStream stream(GetBlockTableFile(mFolder));
         stream.CurPos(kHeaderSize);
-        std::vector<Record> records(std::min(count, BlockTable::GetVABlockAllocationSize()));
-        for (BlockIndex first = 0; first < count; first += static_cast<std::uint32_t>(records.size())) {
-            records.resize(std::min<std::size_t>(records.size(), count - first));
-            stream.ReadBlock(records.data(), records.size() * sizeof(Record));
-            for (std::size_t i = 0; i < records.size(); ++i) {
-                VirtualAudioBlock& block = inTable.At(first + static_cast<BlockIndex>(i));
-                block.sourceIndex = records[i][0];
-                block.sourceBlock = records[i][1];
-                block.byteCount = records[i][2];
-                block.flags = records[i][3];
-                block.next = records[i][4];
-            }
-        }
-        return true;
+        stream.ReadBlock(records.data(), records.size() * sizeof(Record));
     } catch (const vidavad::filesupport::file_exception&) {
         return false;
     }
+    for (std::size_t i = 0; i < records.size(); ++i) {
+        VirtualAudioBlock& block = inTable.At(static_cast<BlockIndex>(i));
+        block.sourceIndex = records[i][0];
+        block.sourceBlock = records[i][1];
+        block.byteCount = records[i][2];
+        block.flags = records[i][3];
+        block.next = records[i][4];
+    }
+    return true;
 }
 
 FreeListHeads FileSystemSerializer::ReadRecoveredListHeads() const {

@@ -61,7 +61,8 @@ public:
     const vidavad::proplist::PropList* GetRecoveredFileListData() const;  // null when there is none
     const vidavad::proplist::PropList* GetRecoveredSettingsData() const;
     std::uint32_t GetRecoveredBlockCount() const;
-    /// Into the first records of the table, which must have room. False when the file could not be read.
+    /// Into the first records of the table, which must have room. False, with the table as it was, when the file could
+    /// not be read.
     bool ReadRecoveredBlocks(const BlockTable& inTable) const;
     FreeListHeads ReadRecoveredListHeads() const;
 

@@ -132,6 +132,7 @@ TEST(BlockTableRepair, TheListsNeverOfferWhatAFileUses) {
         {"a list in a circle", {4, 5}, [&](BlockTable& t) { set(t, 6, kBlock_Free, 0, 5); }},
         {"a position that is also in a file", {4, 5}, [&](BlockTable& t) { set(t, 4, 0, 1, 0); }},
         {"a list beyond the table", {4, 0xFFFFFFF0}, [](BlockTable&) {}},
+        {"a block beyond any file", {4, 5}, [&](BlockTable& t) { set(t, 2, kBlock_InUse, 0xFFFFFFF0, 3); }},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
@@ -153,6 +154,7 @@ TEST(BlockTableRepair, TheListsNeverOfferWhatAFileUses) {
         }
         EXPECT_EQ(found, table.GetCount() - 4);
         EXPECT_EQ(table.At(1).next, 2u);
+        EXPECT_LT(table.At(2).sourceBlock, 4u);
         EXPECT_EQ(table.At(1).byteCount, 61440u);
     }
 }
