@@ -1,5 +1,7 @@
 #include "AsyncOperations/FrequencyAnalysis.h"
 
+#include <iterator>
+
 namespace vtb {
 
 namespace {
@@ -28,25 +30,12 @@ ChannelDataPtr CombineChannels(const FrequencyAnalysisResultData& inResult, dsp:
 }  // namespace
 
 dsp::FFTWindowType GetFAWindowTypeFromVtbWindowWindowType(WindowType inType) {
-    switch (inType) {
-        case kWindowType_Triangular:
-            return dsp::kFFTWindow_Triangular;
-        case kWindowType_Hann:
-            return dsp::kFFTWindow_Hann;
-        case kWindowType_Hamming:
-            return dsp::kFFTWindow_Hamming;
-        case kWindowType_Welch:
-            return dsp::kFFTWindow_Welch;
-        case kWindowType_Blackman:
-            return dsp::kFFTWindow_Blackman;
-        case kWindowType_BlackmanHarris:
-            return dsp::kFFTWindow_BlackmanHarris;
-        case kWindowType_Rectangular:
-            return dsp::kFFTWindow_Rectangular;
-        case kWindowType_Default:
-            break;
-    }
-    return dsp::kFFTWindow_Default;
+    static constexpr dsp::FFTWindowType kWindows[] = {dsp::kFFTWindow_Default,        dsp::kFFTWindow_Triangular,
+                                                      dsp::kFFTWindow_Hann,           dsp::kFFTWindow_Hamming,
+                                                      dsp::kFFTWindow_Welch,          dsp::kFFTWindow_Blackman,
+                                                      dsp::kFFTWindow_BlackmanHarris, dsp::kFFTWindow_Rectangular};
+    const auto index = static_cast<std::size_t>(inType);  // a negative one becomes too large
+    return index < std::size(kWindows) ? kWindows[index] : dsp::kFFTWindow_Default;
 }
 
 FrequencyAnalysisResultData::Ptr DoLiveFrequencyAnalysis(const float* const* inBuffers, std::size_t inChannelCount,

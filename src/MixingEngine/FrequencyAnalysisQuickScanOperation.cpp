@@ -9,6 +9,7 @@ FrequencyAnalysisQuickScanOperation::FrequencyAnalysisQuickScanOperation() : Asy
 void FrequencyAnalysisQuickScanOperation::Initialize(FFTSize inSize, WindowType inWindow, std::uint64_t inChannelCount,
                                                      std::uint32_t inSampleRate, const float* const* inChannels) {
     const auto size = static_cast<std::uint32_t>(GetFFTSizeFromEnum(inSize));
+    if (size == 0) return;  // there is no such size
     mWorker = std::make_unique<dsp::FrequencyAnalysisWorker>(size, GetFAWindowTypeFromVtbWindowWindowType(inWindow),
                                                              inSampleRate);
     mWindow.Init(static_cast<std::uint32_t>(inChannelCount), size);

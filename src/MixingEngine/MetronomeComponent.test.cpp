@@ -127,7 +127,6 @@ protected:
 
     const test::AudioStore mStore;
     const MetronomeComponent::Ptr mMetronome{new MetronomeComponent(kStereo)};
-    std::atomic<bool> mPlaying{true};
 };
 using MetronomeThreads = Metronome;
 
@@ -156,6 +155,22 @@ TEST_F(Metronome, HasThirtySoundsThatDifferToTheEar) {
             spectra.push_back(spectrum);
         }
     }
+}
+
+TEST_F(Metronome, SoundsTheSameAtEverySampleRate) {
+    const auto& native = Sounds().GetNativeSoundSet(kMetronomeSoundType_Beeps);
+    EXPECT_EQ(Sounds().GetSoundSet(kMetronomeSoundType_Beeps, 44100), native);
+    EXPECT_EQ(Sounds().GetSoundSet(kMetronomeSoundType_Beeps, 0), native);
+    for (const std::uint32_t rate : {22050u, 48000u, 192000u}) {
+        const auto converted = Sounds().GetSoundSet(kMetronomeSoundType_Beeps, rate);
+        ASSERT_EQ(converted.size(), 3u) << "without the silent one";
+        const auto& clip = *converted.at(kMetronomeBeatType_Group);
+        EXPECT_NEAR(static_cast<double>(clip.GetDuration()) / rate,
+                    static_cast<double>(native.at(kMetronomeBeatType_Group)->GetDuration()) / 44100, 1e-4);
+        dsp::FrequencyAnalysisWorker worker(4096, dsp::kFFTWindow_Default, rate);
+        EXPECT_NEAR(worker.FindOverallFrequency(clip.GetSamples()), 1318.5, 2.0) << rate;
+    }
+    EXPECT_TRUE(Sounds().GetSoundSet(static_cast<MetronomeSoundType>(10), 48000).empty());
 }
 
 TEST_F(Metronome, ClicksOnlyInPlaybackAtNormalSpeed) {
@@ -219,26 +234,29 @@ TEST_F(Metronome, IsSeenByATapWhereItIsHeard) {
 }
 
 TEST_F(MetronomeThreads, SettingsMayChangeWhileItPlays) {
-    mMetronome->SetMetronomeEnabled(true);
-    std::thread renderer([this] {
-        test::TestBlock block(kStereo, 480);
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 44100);
+    const MetronomeComponent::Ptr metronome(new MetronomeComponent(format));
+    metronome->SetMetronomeEnabled(true);
+    std::atomic<bool> isPlaying{true};
+    std::thread renderer([&] {
+        test::TestBlock block(format, 480);
         test::RenderSide guard;
-        for (std::int64_t position = 0; mPlaying; position += 480) {
-            mMetronome->ProcessInplace(position, &block, 480, position);
+        for (std::int64_t position = 0; isPlaying; position += 480) {
+            metronome->ProcessInplace(position, &block, 480, position);
             for (int i = 0; i < 480; ++i) ASSERT_LE(std::fabs(block.At(0, i)), 1.1f);
         }
     });
-    for (int i = 0; i < 100; ++i) {
-        auto pattern = mMetronome->GetMetronomePatternData();
+    for (int i = 0; i < 1000; ++i) {
+        auto pattern = metronome->GetMetronomePatternData();
         pattern.tempo = 100.0 + i;
         pattern.beats.push_back(kMetronomeBeatType_Group);
-        mMetronome->SetMetronomePatternData(pattern);
-        mMetronome->SetMetronomeSoundType(static_cast<MetronomeSoundType>(i % 10));
+        metronome->SetMetronomePatternData(pattern);
+        metronome->SetMetronomeSoundType(static_cast<MetronomeSoundType>(i % 10));
     }
-    mPlaying = false;
+    isPlaying = false;
     renderer.join();
-    EXPECT_EQ(mMetronome->GetMetronomeSoundType(), kMetronomeSoundType_Tabla);
-    EXPECT_EQ(mMetronome->GetMetronomePatternData().beats.size(), 104u);
+    EXPECT_EQ(metronome->GetMetronomeSoundType(), kMetronomeSoundType_Tabla);
+    EXPECT_EQ(metronome->GetMetronomePatternData().beats.size(), 1004u);
 }
 
 }  // namespace
