@@ -101,7 +101,7 @@ TEST_F(PeakFiles, DamagedAnywhereAreRefusedOrStillFit) {
         getrusage(RUSAGE_SELF, &usage);
         return usage.ru_maxrss;
     };
-    const long memory = getMemory();
+    [[maybe_unused]] const long memory = getMemory();
     const auto expectUsable = [&](const Bytes& inBytes, const std::string& inDamage) {
         test::WriteFile(mPeaks, inBytes);
         const auto document = Open();
@@ -121,7 +121,9 @@ TEST_F(PeakFiles, DamagedAnywhereAreRefusedOrStillFit) {
     for (std::size_t size = 0; size < sound.size(); size += size < 40 ? 1 : 4999)
         expectUsable(Bytes(sound.begin(), sound.begin() + static_cast<std::ptrdiff_t>(size)),
                      "cut to " + std::to_string(size));
+#ifndef __SANITIZE_ADDRESS__                     // which keeps what is freed for a while
     EXPECT_LT(getMemory() - memory, 64 * 1024);  // kilobytes
+#endif
 }
 
 }  // namespace

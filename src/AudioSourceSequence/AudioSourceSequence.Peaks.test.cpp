@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <memory>
 #include <thread>
 
 using namespace vtb;
@@ -17,18 +18,23 @@ namespace {
 class BusyQueue {
 public:
     BusyQueue() : mDocument(test::MakeDocument({Samples(10)})) {
-        mConnection = mDocument->ConnectPeakGenerationFinishedToQueue([this](AudioSequence::Ptr) {
-            mIsHeld = true;
-            while (!mIsReleased) std::this_thread::yield();
+        // The scan may still be on its way out when this object is gone, so it has a share in the marks.
+        mConnection = mDocument->ConnectPeakGenerationFinishedToQueue([marks = mMarks](AudioSequence::Ptr) {
+            marks->isHeld = true;
+            while (!marks->isReleased) std::this_thread::yield();
         });
         pk::PeakThreadQueue::Queue(mDocument, false);
-        while (!mIsHeld) std::this_thread::yield();
+        while (!mMarks->isHeld) std::this_thread::yield();
     }
-    void Release() { mIsReleased = true; }
+    void Release() { mMarks->isReleased = true; }
     ~BusyQueue() { Release(); }
 
 private:
-    std::atomic<bool> mIsHeld{false}, mIsReleased{false};
+    struct Marks {
+        std::atomic<bool> isHeld{false}, isReleased{false};
+    };
+
+    const std::shared_ptr<Marks> mMarks = std::make_shared<Marks>();
     AudioSourceSequence::Ptr mDocument;
     boost::signals2::scoped_connection mConnection;
 };
