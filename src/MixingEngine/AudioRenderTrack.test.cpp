@@ -146,6 +146,17 @@ TEST_F(RenderTrack, BuffersGetWiderWithTheFirstSendThatNeedsIt) {
     EXPECT_EQ(track->contentWidth, 6u);
 }
 
+// A track that is added while others play: its messages wait for the render side, which does not know it yet.
+TEST_F(RenderTrack, PlaysAtOnceThoughItWasPreparedBeforeItsMessagesArrived) {
+    const TrackPtr track = MakeTrack(2);
+    const auto output = MakeOutput(2, 6, nullptr);
+    Add(*track, {output});
+    queue->Post(output->CreateSetOutputFormatMessage(MakeFormat(6)));
+    queue->Post(CreateDelayMessage({track}));
+    track->PrepAudioData(0, 1 << 30, 0, kBlock, true, false);
+    for (int block = 0; block < 2; ++block) EXPECT_NEAR(Render({track}, kOnes)[0][0], 0.70710677f, 1e-5f);
+}
+
 // ---- Latency
 
 TEST_F(RenderTrack, ComponentsGetTheirPlaceInTheLoop) {

@@ -83,6 +83,7 @@ void AudioStereoPannerComponent::Start(std::int64_t inStart, std::int64_t inEnd,
                                 std::move(inContext));
     mLastSetting = Render_GetSetting(GetParam(kPan));
     mLastGains = ComputeGains(mLastSetting);
+    mHasPlayed = false;
 }
 
 AudioStereoPannerComponent::Setting AudioStereoPannerComponent::Render_GetSetting(float inPan) const {
@@ -113,6 +114,8 @@ void AudioStereoPannerComponent::Process(std::int64_t inPosition, AudioBuffer* i
 // Returns the number of channels written.
 std::size_t AudioStereoPannerComponent::Render_Pan(float inPan, const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
                                                    std::int64_t inCount) {
+    // An output that joins while playing is started before it is told all about its route. Only the pan ramps then.
+    if (!std::exchange(mHasPlayed, true)) mLastGains = ComputeGains(Render_GetSetting(mLastSetting.pan));
     const Gains last = mLastGains;
     if (const Setting setting = Render_GetSetting(inPan); !(setting == mLastSetting)) {
         mLastSetting = setting;

@@ -46,6 +46,7 @@ private:
     std::atomic<bool> mSumDown{false};
     Setting mLastSetting;  ///< render side, as mLastGains: where the last block ended
     Gains mLastGains;
+    bool mHasPlayed = false;  ///< in this run
 };
 
 }  // namespace vtb

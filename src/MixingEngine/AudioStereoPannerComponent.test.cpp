@@ -104,6 +104,13 @@ TEST(AudioStereoPanner, ANewDestinationOrScalingCountsWithoutAMoveOfThePan) {
     EXPECT_NEAR(Process(*panner)->At(1, 0), 2 * 0.70710677f, 1e-6f);
 }
 
+TEST(AudioStereoPanner, BeginsAtTheRightLevelWhenItsRouteIsSetAfterTheStart) {
+    const PannerPtr panner = MakePanner(1, 2);
+    Start(*panner);
+    panner->SetUseVolScaling(true);
+    EXPECT_EQ(Process(*panner)->GetChannel(0), std::vector<float>(kBlock, 0.70710677f));
+}
+
 TEST(AudioStereoPanner, LeavesOutChannelsThatTheBufferLacks) {
     const PannerPtr panner = MakePanner(1, 2);
     Start(*panner);
