@@ -106,16 +106,19 @@ public:
     }
     ~ReroutedTrack() { mTrack->Reset(); }
 
+    /// All in one render cycle.
     void Route(std::size_t inOutput, std::size_t inSend) {
         const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage> message(new zedevirav::RealtimeMultiMessage);
-        LeadOutputTo(inOutput, *message);
-        LeadSendTo(inSend, *message);
-        message->AddMessage(CreateDelayMessage({mTrack, mBuses[0], mBuses[1], mBuses[2], mBuses[3]}));
-        message->AddMessage(new zedevirav::DeferredFunctionMessage([=, this] {
-            mHeardOutput = inOutput;
-            mHeardSend = inSend;
-        }));
+        for (const Message& step : MakeSteps(inOutput, inSend)) message->AddMessage(step);
         queue->Post(message);
+    }
+    /// With blocks between the steps, whose levels lie between the old and the new ones.
+    void RouteStepByStep(std::size_t inOutput, std::size_t inSend) {
+        for (const Message& step : MakeSteps(inOutput, inSend)) {
+            queue->Post(step);
+            RenderAndCompare();
+            PumpControlSide();
+        }
     }
     void PumpControlSide() { queue->PumpFromControlThread(); }
 
@@ -139,6 +142,8 @@ public:
     }
 
 private:
+    using Message = boost::intrusive_ptr<zedevirav::RealtimeMessage>;
+
     /// What a bus gets from ones on every channel, panned to the centre.
     float GetExpected(std::size_t inBus, std::size_t inChannel) const {
         const bool isMono = mTrack->GetTrackFormat().GetChannelCount() == 1;
@@ -147,31 +152,41 @@ private:
         return isMono ? (inChannel == 2 ? 1.0f : 0.0f) : (inChannel < 2 ? 0.70710677f : 0.0f);
     }
 
-    void LeadOutputTo(std::size_t inBus, zedevirav::RealtimeMultiMessage& outMessage) {
+    std::vector<Message> MakeSteps(std::size_t inOutput, std::size_t inSend) {
+        std::vector<Message> steps;
+        LeadOutputTo(inOutput, steps);
+        LeadSendTo(inSend, steps);
+        steps.push_back(CreateDelayMessage({mTrack, mBuses[0], mBuses[1], mBuses[2], mBuses[3]}));
+        steps.emplace_back(new zedevirav::DeferredFunctionMessage([=, this] {
+            mHeardOutput = inOutput;
+            mHeardSend = inSend;
+        }));
+        return steps;
+    }
+
+    void LeadOutputTo(std::size_t inBus, std::vector<Message>& outSteps) {
         const AudioRenderTrack::ComponentList before{mOutput};
         const OutputPtr fitting =
             MakeOutput(mTrack->GetTrackFormat().GetChannelCount(), kBuses[inBus], mBuses[inBus].get());
         if (fitting->GetCompID() == mOutput->GetCompID()) {
-            outMessage.AddMessage(mOutput->CreateSetOutputFormatMessage(MakeFormat(kBuses[inBus])));
-            outMessage.AddMessage(mOutput->CreateSetDestTrackMessage(mBuses[inBus].get()));
+            outSteps.push_back(mOutput->CreateSetOutputFormatMessage(MakeFormat(kBuses[inBus])));
+            outSteps.push_back(mOutput->CreateSetDestTrackMessage(mBuses[inBus].get()));
         } else {
             mOutput = fitting;
         }
-        outMessage.AddMessage(mTrack->CreateChangeAudioComponentsMessage(before, {mOutput}, nullptr, false));
+        outSteps.push_back(mTrack->CreateChangeAudioComponentsMessage(before, {mOutput}, nullptr, false));
     }
 
-    void LeadSendTo(std::size_t inBus, zedevirav::RealtimeMultiMessage& outMessage) {
-        AudioRenderTrack* destination = nullptr;
+    void LeadSendTo(std::size_t inBus, std::vector<Message>& outSteps) {
+        AudioRenderTrack::ComponentList added;
         if (inBus == kNone) {
             mSend->RemoveOutputComponent();
         } else {
             mSend->SetOutputFormat(MakeFormat(kBuses[inBus]));
-            destination = mBuses[inBus].get();
+            added.push_back(mSend);
         }
-        outMessage.AddMessage(mSend->CreateSetDestinationTrackMessage(destination));
-        AudioRenderTrack::ComponentList added;
-        if (destination) added.push_back(mSend);
-        outMessage.AddMessage(mTrack->CreateChangeAudioComponentsMessage({mSend}, added, mOutput, true));
+        outSteps.push_back(mSend->CreateSetDestinationTrackMessage(inBus == kNone ? nullptr : mBuses[inBus].get()));
+        outSteps.push_back(mTrack->CreateChangeAudioComponentsMessage({mSend}, added, mOutput, true));
     }
 
     Frame mOnes = Frame(kBlock, 1.0f);
@@ -188,7 +203,10 @@ TEST(Rerouting, EveryBlockComesOutAtTheRightLevel) {
         ReroutedTrack track(channels);
         for (int change = 0; change < 3000; ++change) {
             const std::size_t output = random() % ReroutedTrack::kNone, send = random() % (ReroutedTrack::kNone + 1);
-            track.Route(output, send);
+            if (change % 4 == 0)
+                track.RouteStepByStep(output, send);
+            else
+                track.Route(output, send);
             bool isRight = false;
             {
                 test::RenderSide guard;
