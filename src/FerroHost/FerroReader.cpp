@@ -28,12 +28,16 @@ namespace {
 constexpr std::int64_t kMaxRawFrames = 0x7FFFFFFF;
 constexpr RenderQuality kNormalQuality{3};
 
+int SilenceByte(AudioSampleType inType) {
+    return inType == kAudioSampleType_UInt8 ? 0x80 : 0;
+}
+
 /// Callers take the buffers as filled: what the plug-in did not deliver must not be what was in them before.
 void SilenceTail(const std::vector<void*>& outChannels, std::int64_t inDelivered, std::int64_t inCount,
                  AudioSampleType inType) {
     if (inDelivered >= inCount) return;
     const std::size_t sampleSize = GetBytesPerSample(inType);
-    const int silence = inType == kAudioSampleType_UInt8 ? 0x80 : 0;
+    const int silence = SilenceByte(inType);
     for (void* channel : outChannels)
         if (channel)
             std::memset(static_cast<std::byte*>(channel) + static_cast<std::size_t>(inDelivered) * sampleSize, silence,
@@ -88,7 +92,8 @@ public:
     ExtendedError ReadRawChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
                                   std::int64_t& outRead) const;
 
-    void BeginOpen();
+    /// Leaves the reader without a file. The file stays open until the next CloseAll: metadata is still read from it.
+    void SetFileAside();
     int OpenFile(const UTF16String& inPath, ExtendedErrorInfo& outError);
     bool CloseAll();
 
@@ -122,7 +127,7 @@ void FerroReader::Impl::Reset() {
     mVideoQuality = kNormalQuality;
 }
 
-void FerroReader::Impl::BeginOpen() {
+void FerroReader::Impl::SetFileAside() {
     std::lock_guard lock(mMutex);
     if (mOpenResult.session && mOpenResult.session->IsValid()) mReplacedSessions.push_back(mOpenResult.session);
     Reset();
@@ -138,6 +143,7 @@ int FerroReader::Impl::OpenFile(const UTF16String& inPath, ExtendedErrorInfo& ou
     // Without the session's mutex: the plug-in may read metadata that it announces here.
     FerroVideoStreamInfo video;
     if (const int result = mPlugIn->GetVideoFormat(opened.session, mSettings, video)) {
+        SetFileAside();  // nobody knows how its samples are to be read
         outError.SetErrorCode(result);
         outError.SetErrorText(
             ZString("$$$/VtBackEnd/FerroHost/GetSettingsError=Error reading format and settings information from the "
@@ -213,7 +219,10 @@ MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inSta
     if (byteCount < 1) return kExtendedError_Failed;
 
     const std::unique_ptr<std::byte[]> frames(new (std::nothrow) std::byte[static_cast<std::size_t>(byteCount)]);
-    if (!frames || !ReadRaw(inStart * frameSize, byteCount, frames.get())) return kExtendedError_Failed;
+    if (!frames) return kExtendedError_Failed;
+    // A plug-in cannot say that it delivered less, and what was in memory before is no audio.
+    std::memset(frames.get(), SilenceByte(GetFormat().GetSampleType()), static_cast<std::size_t>(byteCount));
+    if (!ReadRaw(inStart * frameSize, byteCount, frames.get())) return kExtendedError_Failed;
     SplitChannels(frames.get(), static_cast<std::size_t>(inCount), sampleSize, GetFormat().GetChannelCount(),
                   outChannels);
     outRead = inCount;
@@ -230,7 +239,7 @@ FerroReader::~FerroReader() {
 int FerroReader::Initialize(const UTF16String& inPath, ExtendedErrorInfo& outError,
                             boost::intrusive_ptr<FerroAudioFileSettings>& ioSettings, void* inParentWindow,
                             FerroReaderOpenOptions& ioOptions) {
-    mImpl->BeginOpen();
+    mImpl->SetFileAside();
     mImpl->mTitle = filesupport::File(inPath).GetName();
     if (ioSettings && !ioSettings->GetPrivateSettings().GetSerialized().empty()) {
         mImpl->mSettings = ioSettings;

@@ -118,6 +118,31 @@ TEST_F(FerroReaderTest, RawFramesAreSplitIntoChannels) {
     }
 }
 
+TEST_F(FerroReaderTest, RawBytesThatThePlugInLeftOutAreSilence) {
+    script.formatFlags = ferro::kFormatFlag_RawSamples;
+    ASSERT_EQ(Open(), 0);
+    ASSERT_EQ(Read(8), MediaReader::kExtendedError_Success);  // leaves samples behind in memory
+    script.answers[8] = [](void*, void*) { return 0; };
+    EXPECT_EQ(Read(8), MediaReader::kExtendedError_Success);
+    EXPECT_THAT(left, Each(0));
+    EXPECT_THAT(right, Each(0));
+}
+
+TEST_F(FerroReaderTest, AFileWithoutAFormatIsNotRead) {
+    ASSERT_EQ(Open(), 0);
+    script.answers[6] = [](void*, void*) { return -4; };
+    script.formatFlags = ferro::kFormatFlag_RawSamples;
+    EXPECT_EQ(Open(), -4);  // the reader still has the format of the first file
+    script.Forget();
+    bool realTime;
+    EXPECT_FALSE(reader->CanReadRawSampleBytes(realTime));
+    EXPECT_FALSE(reader->ReadRawSampleBytes(0, 8, left.data()));
+    EXPECT_EQ(Read(8), MediaReader::kExtendedError_Failed);
+    EXPECT_THAT(script.GetCommands(), ElementsAre());
+    EXPECT_TRUE(reader->Close());
+    EXPECT_THAT(script.GetCommands(), ElementsAre(12, 12));
+}
+
 TEST_F(FerroReaderTest, ImpossibleRawCountsAreRefused) {
     script.formatFlags = ferro::kFormatFlag_RawSamples;
     ASSERT_EQ(Open(), 0);
