@@ -7,6 +7,7 @@
 #include "FerroHost/MediaReader.h"
 #include "metadata/MetadataResourceBuffer.h"
 #include "support/FormatFolder.h"
+#include "support/FullDisk.h"
 #include "support/WaveFile.h"
 
 #include <gmock/gmock.h>
@@ -148,6 +149,28 @@ TEST_F(WaveFormatTest, AFileIsReadableWhileItIsWrittenAndGoneWhenItIsAbandoned) 
     }
     writer.reset();
     EXPECT_FALSE(std::filesystem::exists(media / "out.wav"));
+}
+
+TEST_F(WaveFormatTest, AFileThatCouldNotBeBegunLeavesNothingBehind) {
+    const Bytes chunk = MakeChunk("bext", Bytes(1000));
+    const boost::intrusive_ptr<MetadataResourceBuffer> bext(
+        new MetadataResourceBuffer(MetadataResource::GetGenericWaveMetadataResourceID(), chunk.data(), chunk.size()));
+    bext->SetLocationHint(0);  // before the samples
+    const Settings settings(new FerroAudioFileSettings);
+    settings->SetAudioFormat(AudioFormat::CreateDefaultAudioFormat(2, 48000));
+    settings->SetMetadata({bext});
+    const auto writer = MakeWriter();
+    writer->Initialize(media / "out.wav", settings);
+    for (const std::uint64_t room : {0, 500}) {  // not even for the header, and for no more than that
+        int result = 0;
+        {
+            const test::FullDisk disk(room);
+            result = writer->Start();
+        }
+        EXPECT_NE(result, 0);
+        EXPECT_EQ(writer->GetExtendedErrorString(), u"The file could not be written.");
+        EXPECT_FALSE(std::filesystem::exists(media / "out.wav"));
+    }
 }
 
 TEST_F(WaveFormatTest, SamplesOfOtherKindsAreReadAsFloats) {

@@ -87,8 +87,10 @@ std::int32_t WriteSession::Start(FerroWriteStartInterface& ioFile) {
         return Refuse(*ioFile.GetErrorInterface(), u"The metadata for the file could not be read.");
     wave::WaveWriteError error;
     session->mWriter = wave::WaveWriter::Create(session->mPath, DescribeFile(format, *layout), error);
-    if (!session->mWriter || !session->WriteChunks(session->mChunksBefore))
+    if (!session->mWriter || !session->WriteChunks(session->mChunksBefore)) {
+        session->Discard();
         return Refuse(*ioFile.GetErrorInterface(), u"The file could not be written.");
+    }
 
     ioFile.SetFormatFlags(kFormatFlag_RawSamples | kFormatFlag_RawSamplesInRealTime);
     ioFile.SetFormatDescription(layout->name);
@@ -120,6 +122,17 @@ bool WriteSession::TakeMetadata(FerroFormatInterface& inFormat) {
         (hint < kBehindSamples ? mChunksBefore : mChunksBehind).push_back(std::move(chunk));
     }
     return true;
+}
+
+/// Without a session nobody else could remove what there is of the file. False when it stays.
+bool WriteSession::Discard() {
+    mWriter.reset();
+    try {
+        vidavad::filesupport::File(mPath).Delete();
+        return true;
+    } catch (const vidavad::filesupport::file_exception&) {
+        return false;
+    }
 }
 
 bool WriteSession::WriteChunks(const std::vector<Chunk>& inChunks) {
@@ -160,11 +173,8 @@ void WriteSession::Interleave(FerroWriteSamplesInterface& inBlock, std::int64_t 
 }
 
 std::int32_t WriteSession::Finish(FerroWriteFinishInterface& inFinish) {
-    if (inFinish.GetAbandoned()) {
-        mWriter.reset();
-        vidavad::filesupport::File(mPath).Delete();
-        return kFerroInterfaceReturnCode_Success;
-    }
+    if (inFinish.GetAbandoned())
+        return Discard() ? kFerroInterfaceReturnCode_Success : kFerroInterfaceReturnCode_GeneralError;
     wave::WaveWriteError error;
     if (WriteChunks(mChunksBehind) && mWriter->Finish(error)) return kFerroInterfaceReturnCode_Success;
     return Refuse(*inFinish.GetErrorInterface(), u"The file could not be written to its end.");

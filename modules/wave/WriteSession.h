@@ -31,6 +31,7 @@ private:
     WriteSession(std::u16string inPath, const SampleLayout& inLayout, std::uint32_t inChannels)
         : mPath(std::move(inPath)), mLayout(inLayout), mChannels(inChannels) {}
     bool TakeMetadata(ferro::FerroFormatInterface& inFormat);
+    bool Discard();
     bool WriteChunks(const std::vector<Chunk>& inChunks);
     void Interleave(ferro::FerroWriteSamplesInterface& inBlock, std::int64_t inStart, std::size_t inFrames);
 
