@@ -265,7 +265,7 @@ void RealtimeMessageQueue::PumpFromControlThread() {
     if (!mImpl->mProcessing) {
         Impl::RenderTurn turn(*mImpl, Impl::RenderTurn::kWait);
         if (!turn) return;  // called from a render phase
-        mImpl->RunRenderPhases();
+        if (!mImpl->mProcessing) mImpl->RunRenderPhases();
     }
     Impl::Batch finished;
     std::lock_guard lock(mImpl->mControlMutex);
@@ -282,6 +282,7 @@ void RealtimeMessageQueue::PumpFromRealtimeThread() {
 }
 
 void RealtimeMessageQueue::SetProcessing(bool inProcessing) {
+    Impl::RenderTurn turn(*mImpl, Impl::RenderTurn::kWait);
     mImpl->mProcessing = inProcessing;
 }
 

@@ -81,6 +81,8 @@ public:
                                     bool inFlag);  // the flag is unused
     void PumpFromControlThread();                  // each waiting control phase once; then releases what is finished
     void PumpFromRealtimeThread();                 // the render phases that wait now, each once
+    /// Returns when no control pump runs render phases any more, so that the first block finds the graph at rest. Not
+    /// for the render side.
     void SetProcessing(bool);
     bool GetProcessing() const;  // false at first
     /// Drops what waits, without running it. Until the render side pumps again, a posted message runs all its phases

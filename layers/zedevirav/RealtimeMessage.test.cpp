@@ -180,6 +180,26 @@ TEST_F(RealtimeMessages, ThatThrowOnTheRenderSideEndThere) {
     EXPECT_EQ(TakeLog(), "ap ar ac a~ ");
 }
 
+TEST(RealtimeMessagesThreads, RenderingStartsAfterThePhasesThatAControlPumpStillRuns) {
+    const QueuePtr queue = new RealtimeMessageQueue(16);
+    for (int round = 0; round < 200; ++round) {
+        int graph = 0;  // changed by render phases and read by the renderer, without locks
+        std::atomic<bool> started{false};
+        for (int i = 0; i < 100; ++i) {
+            queue->Post(new DeferredFunctionMessage([&] {
+                started = true;
+                ++graph;
+            }));
+        }
+        std::thread control([&] { queue->PumpFromControlThread(); });
+        while (!started) std::this_thread::yield();
+        queue->SetProcessing(true);
+        EXPECT_EQ(graph, 100);
+        control.join();
+        queue->SetProcessing(false);
+    }
+}
+
 /// Four threads post while one renders and two pump: what a user does during playback, with an operation beside it.
 TEST(RealtimeMessagesThreads, KeepEachPostersOrderAndAreNeverReleasedOnTheRenderSide) {
     constexpr int kPosters = 4, kMessages = 5000;
