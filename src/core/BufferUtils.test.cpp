@@ -75,6 +75,8 @@ TEST(MemoryRecycler, SamplesStandBehindTheirPointersInOneBlock) {
     EXPECT_EQ(static_cast<void*>(channels[0]), static_cast<void*>(channels + 3));
     EXPECT_TRUE(channels[1] == channels[0] + 5 && channels[2] == channels[0] + 10);
     MemoryRecycler::RecycleMultiChannelAudioBuffer(channels, 3, bytes);
+    for (const std::int64_t count : {std::int64_t{-1}, std::int64_t{1} << 62})  // their bytes wrap to a few
+        EXPECT_THROW(MemoryRecycler::GetMultiChannelAudioBuffer(2, count, bytes), std::exception);
 
     using Recycler = vidavad::utility::MemoryRecycler;
     Recycler::SetAllocateForTest(

@@ -2,6 +2,7 @@
 
 #include "vidavad/System.h"
 
+#include <limits>
 #include <new>
 
 namespace vtb {
@@ -11,7 +12,9 @@ using Recycler = vidavad::utility::MemoryRecycler;
 float** MemoryRecycler::GetMultiChannelAudioBuffer(std::int32_t inChannelCount, std::int64_t inSamplesPerChannel,
                                                    std::size_t& outBytes) {
     const auto channels = static_cast<std::size_t>(inChannelCount < 0 ? 0 : inChannelCount);
-    const auto samples = static_cast<std::size_t>(inSamplesPerChannel);
+    const auto samples = static_cast<std::size_t>(inSamplesPerChannel);  // a negative count is the largest of all
+    const std::size_t bytesPerChannel = std::numeric_limits<std::size_t>::max() / (channels + 1);
+    if (samples > (bytesPerChannel - sizeof(float*)) / sizeof(float)) throw std::bad_alloc();
     void* block = GetVideoFrameBuffer((samples * sizeof(float) + sizeof(float*)) * channels, outBytes);
 
     auto** pointers = static_cast<float**>(block);
