@@ -13,10 +13,8 @@
 #include "vidavad/FileSupport.h"
 
 #include <algorithm>
-#include <cstring>
 #include <memory>
 #include <mutex>
-#include <new>
 
 using namespace vidavad;
 using namespace zodedezezuriz;
@@ -26,9 +24,10 @@ namespace vtb {
 namespace {
 
 constexpr std::int64_t kMaxRawFrames = 0x7FFFFFFF;
+constexpr std::int64_t kRawPieceBytes = 4 << 20;  // whatever the count, no read takes more memory
 constexpr RenderQuality kNormalQuality{3};
 
-int SilenceByte(AudioSampleType inType) {
+std::uint8_t SilenceByte(AudioSampleType inType) {
     return inType == kAudioSampleType_UInt8 ? 0x80 : 0;
 }
 
@@ -37,11 +36,10 @@ void SilenceTail(const std::vector<void*>& outChannels, std::int64_t inDelivered
                  AudioSampleType inType) {
     if (inDelivered >= inCount) return;
     const std::size_t sampleSize = GetBytesPerSample(inType);
-    const int silence = SilenceByte(inType);
     for (void* channel : outChannels)
         if (channel)
-            std::memset(static_cast<std::byte*>(channel) + static_cast<std::size_t>(inDelivered) * sampleSize, silence,
-                        static_cast<std::size_t>(inCount - inDelivered) * sampleSize);
+            std::fill_n(static_cast<std::uint8_t*>(channel) + static_cast<std::size_t>(inDelivered) * sampleSize,
+                        static_cast<std::size_t>(inCount - inDelivered) * sampleSize, SilenceByte(inType));
 }
 
 std::uint32_t FrameFlags(RenderQuality inQuality, const VideoFormat& inRequested) {
@@ -213,18 +211,23 @@ MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inSta
                                                               std::int64_t& outRead) const {
     if (inCount > kMaxRawFrames) return kExtendedError_Failed;
     outRead = 0;
-    const std::size_t sampleSize = GetBytesPerSample(GetFormat().GetSampleType());
+    const AudioSampleType type = GetFormat().GetSampleType();
+    const std::size_t sampleSize = GetBytesPerSample(type);
     const auto frameSize = static_cast<std::int64_t>(GetFormat().GetSampleAlignment());
-    const std::int64_t byteCount = inCount * frameSize;
-    if (byteCount < 1) return kExtendedError_Failed;
+    if (inCount * frameSize < 1) return kExtendedError_Failed;
 
-    const std::unique_ptr<std::byte[]> frames(new (std::nothrow) std::byte[static_cast<std::size_t>(byteCount)]);
-    if (!frames) return kExtendedError_Failed;
-    // A plug-in cannot say that it delivered less, and what was in memory before is no audio.
-    std::memset(frames.get(), SilenceByte(GetFormat().GetSampleType()), static_cast<std::size_t>(byteCount));
-    if (!ReadRaw(inStart * frameSize, byteCount, frames.get())) return kExtendedError_Failed;
-    SplitChannels(frames.get(), static_cast<std::size_t>(inCount), sampleSize, GetFormat().GetChannelCount(),
-                  outChannels);
+    const std::int64_t framesPerPiece = kRawPieceBytes / frameSize;
+    std::vector<void*> channels = outChannels;
+    for (std::int64_t done = 0; done < inCount; done += framesPerPiece) {
+        const std::int64_t count = std::min(framesPerPiece, inCount - done);
+        // A plug-in cannot say that it delivered less, and what was in memory before is no audio.
+        std::vector<std::uint8_t> frames(static_cast<std::size_t>(count * frameSize), SilenceByte(type));
+        if (!ReadRaw((inStart + done) * frameSize, count * frameSize, frames.data())) return kExtendedError_Failed;
+        SplitChannels(frames.data(), static_cast<std::size_t>(count), sampleSize, GetFormat().GetChannelCount(),
+                      channels);
+        for (void*& channel : channels)
+            if (channel) channel = static_cast<std::uint8_t*>(channel) + static_cast<std::size_t>(count) * sampleSize;
+    }
     outRead = inCount;
     return kExtendedError_Success;
 }

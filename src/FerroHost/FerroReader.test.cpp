@@ -98,7 +98,7 @@ TEST_F(FerroReaderTest, RawFramesAreSplitIntoChannels) {
             script.channelCount = channels;
             settings.reset();
             ASSERT_EQ(Open(), 0);
-            constexpr std::int64_t kStart = 11, kCount = 5000;  // more than are split at a time
+            constexpr std::int64_t kStart = 11, kCount = 40000;  // more than are read or split at a time
             const std::size_t size = type == ferro::kAudioSampleType_Float32 ? 4 : type / 10;
             std::vector<std::vector<std::uint8_t>> buffers(channels, std::vector<std::uint8_t>(kCount * size));
             std::vector<void*> pointers;
