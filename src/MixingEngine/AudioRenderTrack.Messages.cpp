@@ -80,7 +80,11 @@ public:
     }
 
     Result ExecuteOnRealtimeThread() override {
-        for (const AudioComponent::Ptr& component : mAdded) Track().ApplyFreeze(*component);
+        for (const AudioComponent::Ptr& component : mAdded) {
+            const bool wasFrozen = component->GetFreeze();
+            Track().ApplyFreeze(*component);
+            mFreezeChanged |= component->GetFreeze() != wasFrozen;
+        }
         InstallChain();
         for (const auto& line : mDelayLines) line->Run();
         const float gain = Track().GetInitialGain(Track().mMonitoringModeRender, Track().mCurrentRenderPosition);
@@ -93,6 +97,7 @@ public:
         for (const AudioComponent::Ptr& component : mAdded)
             if (Contains(Track().mComponents, component)) Track().ConnectComponentLatencyChanged(component);
         mWidenMore->ExecuteOnControlThread();
+        if (mFreezeChanged) Track().CheckProcessDelay();
         return kFinished;
     }
 
@@ -150,6 +155,7 @@ private:
     const bool mInsertBefore;
     std::vector<std::unique_ptr<AudioTrackOutput::DelayLineExchange>> mDelayLines;
     std::vector<AudioTrackOutput*> mNewOutputs;
+    bool mFreezeChanged = false;
     const boost::intrusive_ptr<RealtimeMultiMessage> mWidenMore{new RealtimeMultiMessage};
 };
 
@@ -271,9 +277,8 @@ public:
         Track().SetTrackFreeze(mFreeze, mKeepFader);
         return kGoOn;
     }
-    // Frozen effects take no time. Whoever has timed the outputs since this was posted did not know yet.
     Result ExecuteOnControlThread() override {
-        if (Track().CalculateProcessDelay() != Track().mProcessDelay) Track().OnAudioComponentLatencyChanged();
+        Track().CheckProcessDelay();
         return kFinished;
     }
 

@@ -170,6 +170,10 @@ void AudioRenderTrack::OnAudioComponentLatencyChanged() {
     SendLatencyChanged();
 }
 
+void AudioRenderTrack::CheckProcessDelay() {
+    if (CalculateProcessDelay() != mProcessDelay) SendLatencyChanged();
+}
+
 // ---- Latency
 
 std::int64_t AudioRenderTrack::CalculateProcessDelay() const {

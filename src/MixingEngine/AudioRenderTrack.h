@@ -211,6 +211,9 @@ private:
     void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void OnAudioComponentLatencyChanged();
+    /// Frozen effects take no time, and they are frozen on the render side: whoever has timed the outputs meanwhile did
+    /// not know yet.
+    void CheckProcessDelay();
     /// The gain that an output has at a position before any ramp.
     float GetInitialGain(InputMonitoringMode inMode, std::int64_t inPosition) const;
 

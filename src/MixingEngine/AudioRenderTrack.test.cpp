@@ -25,6 +25,14 @@ using LatencyPtr = boost::intrusive_ptr<Latency>;
 constexpr std::int64_t kBlock = RenderGraph::kBlock;
 const Block kOnes(kBlock, 1.0f), kNothing(kBlock, 0.0f);
 
+AudioComponentGroup::Ptr MakeRack(const AudioFilterComponent::Ptr& inEffect, std::int64_t inLatency) {
+    inEffect->SetVtComponent(new test::TestFilter(inLatency));
+    const AudioComponentGroup::Ptr rack(new AudioComponentGroup(MakeFormat(2)));
+    rack->SetBypass(false);
+    rack->LoadEffectList({inEffect});
+    return rack;
+}
+
 class RenderTrack : public ::testing::Test, protected RenderGraph {
 protected:
     /// A bus or main track that hands its sum out.
@@ -188,11 +196,7 @@ TEST_F(RenderTrack, ComponentsGetTheirPlaceInTheLoop) {
 TEST_F(RenderTrack, AllWaysArriveTogether) {
     const TrackPtr main = MakeMain(2), bus = MakeTrack(2), track = MakeTrack(2);
     const AudioSendComponent::Ptr preFader = MakeSend(main.get(), 2), postFader = MakeSend(bus.get(), 2);
-    const AudioFilterComponent::Ptr effect(new AudioFilterComponent(MakeFormat(2)));
-    effect->SetVtComponent(new test::TestFilter(30));
-    const AudioComponentGroup::Ptr rack(new AudioComponentGroup(MakeFormat(2)));
-    rack->SetBypass(false);
-    rack->LoadEffectList({effect});
+    const AudioComponentGroup::Ptr rack = MakeRack(new AudioFilterComponent(MakeFormat(2)), 30);
     preFader->SetPrePost(true);
     Add(*bus, {new Latency(2, 100), MakeOutput(2, 2, main.get())});
     Add(*track, {preFader, new AudioFaderComponent(MakeFormat(2)), rack, postFader, MakeOutput(2, 2, main.get())});
@@ -373,14 +377,27 @@ TEST_F(RenderTrack, TheMeterMeasuresTheInputWhileThatIsMonitored) {
     EXPECT_EQ(track->GetInputPortID_Render(), 7u);
 }
 
+TEST_F(RenderTrack, ARackThatJoinsAFrozenTrackTakesNoTime) {
+    const TrackPtr track = MakeTrack(2);
+    Add(*track, {MakeOutput(2, 2, nullptr)});
+    queue->Post(track->CreateSetTrackFreezeMessage(true, false));
+    Start({track});
+    int latencyChanges = 0;
+    track->ConnectLatencyChanged([&] { ++latencyChanges; });
+    Add(*track, {MakeRack(new AudioFilterComponent(MakeFormat(2)), 64)});
+    queue->Post(CreateDelayMessage({track}));  // counts the rack, which is not frozen yet
+    Pump();
+    EXPECT_EQ(latencyChanges, 1);
+    queue->Post(CreateDelayMessage({track}));
+    Render({track}, kOnes);
+    EXPECT_EQ(track->GetCurrentRenderPosition(), 0);
+}
+
 TEST_F(RenderTrack, AFrozenTrackKeepsMuteOutputAndFader) {
     const TrackPtr track = MakeTrack(2);
     const AudioFilterComponent::Ptr effect(new AudioFilterComponent(MakeFormat(2)));
-    effect->SetVtComponent(new test::TestFilter(64));
+    const AudioComponentGroup::Ptr rack = MakeRack(effect, 64);
     effect->SetParam(0, 0.5f);
-    const AudioComponentGroup::Ptr rack(new AudioComponentGroup(MakeFormat(2)));
-    rack->SetBypass(false);
-    rack->LoadEffectList({effect});
     const AudioFaderComponent::Ptr fader(new AudioFaderComponent(MakeFormat(2)));
     const AudioMuteComponent::Ptr mute(new AudioMuteComponent(MakeFormat(2)));
     const auto output = MakeOutput(2, 2, nullptr);
