@@ -59,4 +59,26 @@ TEST(FullDisk, IsReportedLosesNothingAndWorksAgainWithRoom) {
     EXPECT_EQ(errors, 1);
 }
 
+TEST(FullDisk, AFileInPlaceTakesMoreAfterItsEndCouldNotBeWritten) {
+    const test::AudioStore store;
+    const std::u16string path = store.Folder() / "take.wav";
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    const std::int64_t frames = vtb::perf::GetAFSBlockSize() / sizeof(float);
+    std::vector<float> samples(frames, 0.5f);
+    auto file = AudioFileSystem::AudioFileOpenWave(path, format, false);
+    ASSERT_TRUE(file->WriteChannels(0, frames, {samples.data()}, 0, 0));
+    {
+        const test::FullDisk disk(0);
+        file->EndWrite(false);
+    }
+    ASSERT_TRUE(file->WriteChannels(frames, frames, {samples.data()}, kChannelIO_WriteThrough, 0));
+    file.reset();
+
+    file = AudioFileSystem::AudioFileOpenWave(path, format, true);
+    ASSERT_EQ(file->GetSampleCount(), 2 * frames);
+    std::vector<float> read(2 * frames);
+    EXPECT_TRUE(file->ReadChannels(0, 2 * frames, {read.data()}, 0, 0));
+    EXPECT_EQ(read, std::vector<float>(2 * frames, 0.5f));
+}
+
 }  // namespace

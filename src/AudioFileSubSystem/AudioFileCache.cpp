@@ -122,12 +122,13 @@ bool AudioFileCache::Fill(CacheBlock& ioBlock, std::uint32_t inBlockNumber, std:
     return ioBlock.LoadBlockFromDisk();
 }
 
-/// Marks them in use, so that nobody else takes or writes them. With kRecent the newest stay, which are likely to be
-/// written again, but never one that somebody may be waiting for.
+/// Marks them in use, so that nobody else takes them. With kRecent the newest stay, which are likely to be written
+/// again, but never one that somebody may be waiting for, and so do those in use. Otherwise these are written too:
+/// whoever asks for a flush counts on the bytes that came before it, also while somebody reads the same block.
 std::vector<BlockPtr> AudioFileCache::CollectDirty(Keep inKeep) {
     std::vector<BlockPtr> blocks;
-    const auto collect = [&blocks](const Entry& inEntry) {
-        if ((*inEntry)->IsInUse()) return;
+    const auto collect = [&](const Entry& inEntry) {
+        if (inKeep == Keep::kRecent && (*inEntry)->IsInUse()) return;
         (*inEntry)->BeginUse();
         blocks.push_back(inEntry->GetBlock());
     };

@@ -33,7 +33,7 @@ public:
     boost::intrusive_ptr<CacheBlock> GetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
                                               bool inForWrite, bool inHighPriority);
 
-    /// Writes every dirty block that is not in use. False when one could not be written; it stays.
+    /// Writes every dirty block. False when one could not be written; it stays.
     bool FlushDirtyBlocks();
     void ReleaseAllBlocks(bool inForce);
     void ReleaseSomeBlocks(bool inAggressively);

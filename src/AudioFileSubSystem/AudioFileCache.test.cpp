@@ -89,6 +89,14 @@ TEST_F(AudioFileCacheTest, TheCacheThreadWritesWhatIsNotNew) {
     EXPECT_EQ(mManager.GetNumWrites(), writes + 4);  // the newest four are still being worked on
 }
 
+TEST_F(AudioFileCacheTest, AFlushAlsoWritesWhatSomebodyIsReading) {
+    const auto cache = MakeCache();
+    Write(*cache, 0, 7);
+    const auto reader = cache->GetBlockAccessor(0, 0, false, false, false, false);
+    EXPECT_TRUE(cache->FlushDirtyBlocks());
+    EXPECT_EQ(OnDisk(0), 7);
+}
+
 TEST_F(AudioFileCacheTest, ADestroyedCacheWritesWhatItHolds) {
     Cache cache = MakeCache();
     Write(*cache, 0, 6);

@@ -377,9 +377,8 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
 
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
-    GiveBlocksBack(std::exchange(inFile->mBlocks, {}));
+    GiveBlocksBack(std::exchange(inFile->mBlocks, {}), static_cast<SourceIndex>(inFile->mAudioSourceIndex));
     inFile->mBlockListStart = kNoBlock;
-    if (inFile->mAudioSourceIndex >= 0) CloseSourceIfUnused(static_cast<SourceIndex>(inFile->mAudioSourceIndex));
     const std::lock_guard lock(mOpenFilesMutex);
     std::erase(mOpenFiles, inFile);
     return mIsReady;
@@ -387,8 +386,9 @@ bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
 
 /// A position in a temporary file is kept for the next block; one in any other file goes with its block, and the last
 /// one of a source takes the source along.
-void AudioFileSystem::GiveBlocksBack(const std::vector<BlockIndex>& inBlocks) {
+void AudioFileSystem::GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, SourceIndex inOwnSource) {
     std::map<SourceIndex, std::uint32_t> released;
+    if (inOwnSource != kNoSource) released[inOwnSource] = 0;
     {
         const ScBlockListLock lock(*this);
         // Last block first: the next file then gets its storage in the order of the disk.
@@ -462,7 +462,6 @@ bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {
                            (hasSource && file->GetAudioSourceIndex() == static_cast<std::int32_t>(source));
         if (reads && !file->IsQuiet()) areMoved &= file->MoveToTempStorage();
     }
-    if (hasSource) CloseSourceIfUnused(source);
     mSerializer->FlushBlockList();  // the caller replaces the file now
     return areMoved;
 }

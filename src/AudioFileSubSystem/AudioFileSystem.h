@@ -221,8 +221,10 @@ private:
     FilePtr FindOpenFile(Predicate inMatches);
     std::vector<FilePtr> GetOpenFiles();
     bool CloseAudioFileImpl(VirtualAudioFile* inFile);
-    void GiveBlocksBack(const std::vector<BlockIndex>& inBlocks);
-    /// Closes a source that no block refers to any more, unless it is a temporary file.
+    /// A file that closes names its source too, which it may have without a block in it.
+    void GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, SourceIndex inOwnSource = kNoSource);
+    /// Closes a source that no block refers to any more, unless it is a temporary file. Only for the file that it was
+    /// opened for, and once: the index then goes to the next file that is opened.
     void CloseSourceIfUnused(SourceIndex inIndex);
     /// The file of the user that the block lies in; null for temporary storage and silence.
     boost::intrusive_ptr<AudioFileSource> FindSourceInPlace(BlockIndex inBlock) const;

@@ -49,7 +49,8 @@ FreeListHeads RepairBlockTable(const BlockTable& inTable, const FreeListHeads& i
     std::unordered_set<std::uint64_t> taken;
     for (BlockIndex i = 1; i < inTable.GetCount(); ++i) {
         VirtualAudioBlock& block = inTable.At(i);
-        block.byteCount = block.Is(kBlock_Free) ? 0 : std::min(block.byteCount, inBlockSize);
+        if (block.Is(kBlock_Free)) MakeEmpty(block);
+        block.byteCount = std::min(block.byteCount, inBlockSize);
         if (!block.Is(kBlock_InUse) || block.Is(kBlock_Null)) continue;
         if (inIsTempFile(block.sourceIndex) && IsBeyondAnyTempFile(block, inBlockSize)) {
             block.flags = kBlock_InUse | kBlock_Null;
@@ -61,7 +62,8 @@ FreeListHeads RepairBlockTable(const BlockTable& inTable, const FreeListHeads& i
     std::uint32_t valid = 0, empty = 0;
     for (BlockIndex i = 1; i < inTable.GetCount(); ++i) {
         VirtualAudioBlock& block = inTable.At(i);
-        if (IsValidFree(block) && (!inIsTempFile(block.sourceIndex) || !taken.insert(GetPlace(block)).second))
+        if (IsValidFree(block) && (!inIsTempFile(block.sourceIndex) || IsBeyondAnyTempFile(block, inBlockSize) ||
+                                   !taken.insert(GetPlace(block)).second))
             MakeEmpty(block);
         valid += IsValidFree(block);
         empty += block.Is(kBlock_Free);

@@ -14,7 +14,8 @@ class AudioFileSource;
 /// One block of a source in memory. It is in at most one cache; idle ones lie in the pool of the cache manager.
 ///
 /// Key, dirty mark and use count can be asked without a lock. Only the cache that holds the block raises the use count
-/// from 0, under its own lock; a block in use is neither written back by a pass, nor reused, nor dropped.
+/// from 0, under its own lock; a block in use is neither reused nor dropped, and only a flush that was asked for writes
+/// it back.
 class CacheBlock : public vidavad::utility::RefCountedObject {
 public:
     explicit CacheBlock(std::uint32_t inSize);

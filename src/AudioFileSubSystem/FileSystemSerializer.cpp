@@ -96,6 +96,7 @@ void FileSystemSerializer::SetUp(bool inKeepBlocks) {
     mRawStream.reset();
     mChangedBlocks.clear();
     mChangedHeads.reset();
+    mIsFlushPending = false;
     try {
         File blocks = GetBlockTableFile(mFolder);
         blocks.Create(!inKeepBlocks);
@@ -176,14 +177,14 @@ void FileSystemSerializer::ScheduleFlush(std::unique_lock<std::recursive_mutex> 
 
 void FileSystemSerializer::FlushBlockList() {
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::FlushBlockList");
-    const std::lock_guard lock(mMutex);
+    std::unique_lock lock(mMutex);
     if (!std::exchange(mIsFlushPending, false) || !mBufferedStream) return;
     try {
         WriteChanges();
         mChangedBlocks.clear();
         mChangedHeads.reset();
     } catch (const vidavad::filesupport::file_exception&) {
-        // The changes stay for the next flush.
+        ScheduleFlush(std::move(lock));  // the changes stay, and nothing else may come that would have them written
     }
 }
 

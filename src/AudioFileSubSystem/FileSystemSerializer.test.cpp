@@ -5,6 +5,7 @@
 #include "AudioFileSubSystem/RecoveryFileReader.h"
 #include "AudioFileSubSystem/RecoveryFileWriter.h"
 #include "core/AppConstants.h"
+#include "support/FullDisk.h"
 #include "support/ManualClock.h"
 #include "support/TempFolder.h"
 #include "support/WaveFile.h"
@@ -84,6 +85,21 @@ TEST(FileSystemSerializer, ManyChangesAreWrittenAtOnceAndInTheFilesOwnOrder) {
     EXPECT_TRUE(FileSystemSerializer::GetRecoveryFilePaths(path).empty());
 }
 
+TEST(FileSystemSerializer, WhatAFullDiskRefusedIsWrittenWithoutAnotherChange) {
+    test::TempFolder folder;
+    test::ManualClock clock;
+    FileSystemSerializer serializer;
+    serializer.Initialize(folder.Path().u16string());
+    serializer.UpdateBlock(3, VirtualAudioBlock());
+    {
+        const test::FullDisk disk(0);
+        serializer.FlushBlockList();
+    }
+    EXPECT_EQ(serializer.GetRecoveredBlockCount(), 0u);
+    serializer.FlushBlockList();
+    EXPECT_EQ(serializer.GetRecoveredBlockCount(), 4u);
+}
+
 TEST(RecoveryFile, OnlyOneWithItsTokenIsRead) {
     test::TempFolder folder;
     RecoveryFileWriter writer(Dir(folder.Path().u16string()), u"Notes");
@@ -133,6 +149,8 @@ TEST(BlockTableRepair, TheListsNeverOfferWhatAFileUses) {
         {"a position that is also in a file", {4, 5}, [&](BlockTable& t) { set(t, 4, 0, 1, 0); }},
         {"a list beyond the table", {4, 0xFFFFFFF0}, [](BlockTable&) {}},
         {"a block beyond any file", {4, 5}, [&](BlockTable& t) { set(t, 2, kBlock_InUse, 0xFFFFFFF0, 3); }},
+        {"a free position beyond any file", {4, 5}, [&](BlockTable& t) { set(t, 4, 0, 0xFFFFFFF0, 0); }},
+        {"free and in use at once", {4, 5}, [&](BlockTable& t) { set(t, 5, kBlock_Free | kBlock_InUse, 1, 6); }},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
@@ -149,8 +167,11 @@ TEST(BlockTableRepair, TheListsNeverOfferWhatAFileUses) {
         const FreeListHeads heads = RepairBlockTable(table, c.heads, 61440, isTemp);
         std::uint32_t found = 0;
         for (const BlockIndex head : {heads.valid, heads.empty}) {
-            for (BlockIndex i = head; i != kNoBlock && found < table.GetCount(); i = table.At(i).next, ++found)
+            for (BlockIndex i = head; i != kNoBlock && found < table.GetCount(); i = table.At(i).next, ++found) {
                 ASSERT_GT(i, 3u);
+                ASSERT_FALSE(table.At(i).Is(kBlock_InUse));
+                ASSERT_LT(table.At(i).sourceBlock, 4u);
+            }
         }
         EXPECT_EQ(found, table.GetCount() - 4);
         EXPECT_EQ(table.At(1).next, 2u);

@@ -495,7 +495,9 @@ bool VirtualAudioFile::MoveToTempStorage() {
     for (const BlockIndex index : mBlocks) {
         if (mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
     }
+    const auto source = static_cast<SourceIndex>(mAudioSourceIndex);
     ForgetSource();
+    mSystem->CloseSourceIfUnused(source);
     ClearFileName();
     return true;
 }
@@ -508,11 +510,11 @@ void VirtualAudioFile::EndWrite(bool inCommit) {
     const auto source =
         mAudioSourceIndex >= 0 ? mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(mAudioSourceIndex)) : nullptr;
     if (!source) return;
-    const std::int64_t length = GetLengthInSource(static_cast<SourceIndex>(mAudioSourceIndex));
-    source->SetFinalLength(length);
-    // What the disk refused stays in memory and is tried again: the source must keep its writer for it.
+    // What the disk refused stays in memory and is tried again: the source must keep its writer for it, and take more.
     if (!mCache->FlushDirtyBlocks()) return;
     mCache->ReleaseSomeBlocks(false);
+    const std::int64_t length = GetLengthInSource(static_cast<SourceIndex>(mAudioSourceIndex));
+    source->SetFinalLength(length);
     source->EndWrite(inCommit, length);
     if (inCommit) CommitBlocks();
     CommitBlocksWithoutWriter();

@@ -375,6 +375,23 @@ TEST_F(VirtualAudioFileTest, AQuietFileLetsGoOfItsFileAndComesBack) {
     EXPECT_EQ(test::ReadFile(path), onDisk);
 }
 
+TEST_F(VirtualAudioFileTest, AQuietFileWithoutAudioKeepsItsPlaceOnDisk) {
+    const auto format = MakeFormat(1, zodedezezuriz::kAudioSampleType_UInt8);
+    const std::u16string path = mStore.Folder() / "first.wav", otherPath = mStore.Folder() / "second.wav";
+    const auto file = AudioFileSystem::AudioFileOpenWave(path, format, false);
+    file->Quiet();
+    EXPECT_TRUE(AudioFileSystem::FlushByFilename(path));
+    file->UnQuiet();
+
+    const auto other = AudioFileSystem::AudioFileOpenWave(otherPath, format, false);
+    ASSERT_EQ(Write(*file, 0, Bytes(1000, 1)), 1000u);
+    ASSERT_EQ(Write(*other, 0, Bytes(500, 2)), 500u);
+    file->EndWrite(true);
+    other->EndWrite(true);
+    for (const auto& [name, audio] : {std::pair(path, Bytes(1000, 1)), std::pair(otherPath, Bytes(500, 2))})
+        EXPECT_EQ(ReadAll(*AudioFileSystem::AudioFileOpenWave(name, format, true)), audio);
+}
+
 TEST_F(VirtualAudioFileTest, AFullVolumeFailsWritesUntilThereIsRoom) {
     int signals = 0;
     AudioFileSystem::GetNoEnoughTempDirSpaceSignal().connect([&](AudioFileSystem*) { ++signals; });

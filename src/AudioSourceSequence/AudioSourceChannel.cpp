@@ -141,13 +141,17 @@ bool AudioSourceChannel::AddAudioSourceBlock(const AudioSourceBlock::Ptr& inBloc
 bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo inInfo, bool inOverwrite) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddAudioSourceBlocks");
     if (!inInfo.blocks) return true;
-    // Blocks that follow each other go in together. The keys of the map may be out of date.
+    // Blocks that follow each other go in together. So do all that are inserted, with the gaps between them: what
+    // follows moves as far as in a channel without gaps. The keys of the map may be out of date.
     for (auto next = inInfo.blocks->begin(); next != inInfo.blocks->end();) {
         const AudioSourceBlock::Ptr first = (next++)->second;
         if (!IsUsable(first)) continue;
         std::vector<Piece> pieces{ToPiece(*first)};
         std::int64_t end = first->GetEndTime();
-        for (; next != inInfo.blocks->end() && IsUsable(next->second) && next->second->GetStartTime() == end; ++next) {
+        for (; next != inInfo.blocks->end() && IsUsable(next->second); ++next) {
+            const std::int64_t gap = next->second->GetStartTime() - end;
+            if (gap < 0 || (gap > 0 && inOverwrite)) break;
+            if (gap > 0) pieces.push_back({gap, 0, nullptr});
             pieces.push_back(ToPiece(*next->second));
             end = next->second->GetEndTime();
         }

@@ -62,12 +62,14 @@ bool AudioSourceSequence::ReplaceAudio(std::int64_t inStart, std::int64_t inEnd,
     return Edit([&](Change& outChange) { return ReplaceAudioPrivate(inStart, inEnd, inSelection, outChange); });
 }
 
-/// All entries name a channel, and their blocks cover the same range, or none has blocks.
+/// All entries name a channel, and their blocks cover the same range, from 0 on, or none has blocks.
 bool AudioSourceSequence::IsInsertable(const AudioSelection& inSelection, const ChannelMap& inChannels) {
     return std::all_of(inSelection.begin(), inSelection.end(), [&](const auto& inEntry) {
         const AudioSourceChannelSelectionInfo &info = inEntry.second, &first = inSelection.begin()->second;
         if (!inChannels.contains(inEntry.first) || HasBlocks(info) != HasBlocks(first)) return false;
-        return !HasBlocks(info) || GetBlockRange(*info.blocks) == GetBlockRange(*first.blocks);
+        if (!HasBlocks(info)) return true;
+        const Range range = GetBlockRange(*info.blocks);
+        return range.start >= 0 && range == GetBlockRange(*first.blocks);
     });
 }
 
@@ -100,6 +102,7 @@ bool AudioSourceSequence::ReplaceAudioPrivate(const AudioSelection& inSelection,
     for (const auto& [index, info] : inSelection) {
         if (!mChannels.contains(index) || !HasBlocks(info)) return false;
         const Range blocks = GetBlockRange(*info.blocks);
+        if (blocks.start < 0) return false;
         const bool isFirst = &info == &inSelection.begin()->second;
         range = isFirst ? blocks : Range(std::min(range.start, blocks.start), std::max(range.end, blocks.end));
     }

@@ -141,6 +141,9 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
     unequal[1] = test::MakeSelection({Samples(50)}, 300)[0];
     AudioSelection unknown = audio;
     unknown[7] = audio.at(0);
+    AudioSelection early;
+    CopySelection(audio, early);
+    SetStartOffsetOfSelection(early, -50);
     constexpr std::int64_t lowest = std::numeric_limits<std::int64_t>::min();
     constexpr std::int64_t highest = std::numeric_limits<std::int64_t>::max();
     const Case cases[] = {
@@ -172,6 +175,8 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
         {"unequal entries", [&](auto& d) { return d.ReplaceAudio(0, 100, unequal); }, {}, 1000},
         {"unknown channel", [&](auto& d) { return d.ReplaceAudio(0, 100, unknown); }, {}, 1000},
         {"unknown channel in place", [&](auto& d) { return d.ReplaceAudio(unknown); }, {}, 1000},
+        {"audio before the start", [&](auto& d) { return d.ReplaceAudio(0, 100, early); }, {}, 1000},
+        {"audio before the start in place", [&](auto& d) { return d.ReplaceAudio(early); }, {}, 1000},
         {"no audio", [&](auto& d) { return d.AddAudio({}, true); }, {}, 1000},
         {"too few channels to insert",
          [&](auto& d) {
@@ -231,6 +236,26 @@ TEST(DocumentEdits, OfAnyRangeKeepChannelsAndOverviewInStep) {
                 }
             }
         }
+    }
+}
+
+TEST(DocumentEdits, InsertAudioWithAHoleAsLongAsItIs) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({MakeRamp(1000), MakeRamp(1000, 2.0f)});
+    AudioSelection added = test::MakeSelection({Samples(100, 0.5f)}, 1000);
+    added[1] = test::MakeSelection({Samples(50, 0.25f)}, 1050)[0];
+    ASSERT_TRUE(document->ReplaceAudio(added));  // nothing lies in the second channel from 1000 to 1050
+    const Channels before = test::ReadAll(*document);
+
+    AudioSelection copied;
+    ASSERT_TRUE(document->CopyAllBlocksInTimeRange(copied, 900, 1100));
+    SetStartOffsetOfSelection(copied, 0);
+    ASSERT_TRUE(document->ReplaceAudio(0, 0, copied));
+    for (std::uint64_t i = 0; i < 2; ++i) {
+        Samples expected(before[i].begin() + 900, before[i].end());
+        expected.insert(expected.end(), before[i].begin(), before[i].end());
+        EXPECT_EQ(test::ReadAll(*document)[i], expected);
+        EXPECT_TRUE(test::HasPeaksOf(*document->GetAudioSourceChannel(i), expected));
     }
 }
 
