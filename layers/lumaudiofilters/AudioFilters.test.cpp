@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 namespace lumaudiofilters {
@@ -97,6 +98,21 @@ TEST(ParametricEQ, BandsActWhereTheyAreSet) {
         SetDisplayed(*filter, ParametricEQ::GetIndex(2, ParametricEQ::kGain), 6.0206f);
         const Audio result = Render(*filter, {MakeSine(c.frequency, 0.25f)});
         EXPECT_NEAR(GetPeak(result[0], 24000) / 0.25f, c.expected, 0.03f) << c.type << " at " << c.frequency;
+    }
+}
+
+TEST(BuiltInEffects, RecoverFromDamagedSamples) {
+    for (const float damage : {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
+        for (const char16_t* id : {kAmplifyID, kParametricEQID, kHardLimiterID}) {
+            const FilterPtr filter = MakeFilter(id, 1);
+            if (id == kParametricEQID) SetDisplayed(*filter, ParametricEQ::GetIndex(2, ParametricEQ::kGain), 6.0f);
+            Audio audio = {MakeSine(1000.0, 0.25f)};
+            audio[0][100] = damage;
+            const Audio result = Render(*filter, audio);
+            EXPECT_TRUE(
+                std::all_of(result[0].begin() + 2000, result[0].end(), [](float s) { return std::isfinite(s); }));
+            EXPECT_GE(GetPeak(result[0], 24000), 0.2f);
+        }
     }
 }
 

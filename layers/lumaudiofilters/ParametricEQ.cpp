@@ -143,7 +143,8 @@ void ParametricEQ::ProcessChannels(const float* const* inChannels, float* const*
                 state.z2 = s.b2 * x - s.a2 * y;
                 out[i] = static_cast<float>(y);
             }
-            if (std::fabs(state.z1) + std::fabs(state.z2) < kSilence) state = {};
+            const double ringing = std::fabs(state.z1) + std::fabs(state.z2);
+            if (ringing < kSilence || !std::isfinite(ringing)) state = {};  // a damaged sample would ring for ever
             mStates[c][band] = state;
         }
     }

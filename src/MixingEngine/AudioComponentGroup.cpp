@@ -70,8 +70,8 @@ AudioComponentGroup::~AudioComponentGroup() = default;
 void AudioComponentGroup::Copy(Ptr inOther) {
     if (inOther == this) return;
     AudioComponent::Copy(inOther);
-    mWasDry = inOther->mWasDry;
-    mBypassReleaseCountdown = inOther->mBypassReleaseCountdown;
+    mWasDry = inOther->mWasDry.load();
+    mBypassReleaseCountdown = inOther->mBypassReleaseCountdown.load();
     mGroupControlBypass = inOther->mGroupControlBypass.load();
     mInputComponent->Copy(inOther->mInputComponent);
     mOutputComponent->Copy(inOther->mOutputComponent);
@@ -317,6 +317,15 @@ bool AudioComponentGroup::SetOffset(std::int64_t inPosition, std::int64_t inSequ
     if (!IsBusy())
         for (const AudioComponent::Ptr& member : GetMembers()) member->SetOffset(inPosition, inSequencePosition);
     return result;
+}
+
+// Members that wait for a frozen group have no pass that could end.
+void AudioComponentGroup::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
+    AudioComponent::PositionJumped(inStart, inEnd);
+    mInputComponent->PositionJumped(inStart, inEnd);
+    mOutputComponent->PositionJumped(inStart, inEnd);
+    for (const AudioComponent::Ptr& member : mChain.Get()->members)
+        if (member->IsBusy()) member->PositionJumped(inStart, inEnd);
 }
 
 std::int64_t AudioComponentGroup::GetBlockSizeForSlicing(std::int64_t inCount) const {

@@ -49,6 +49,7 @@ public:
     void SetBypass(bool inBypass) override;
     bool GetBypass() const override;
     void SetProcessBypass(bool inProcessWhenBypassed) override;
+    void PositionJumped(std::int64_t inStart, std::int64_t inEnd) override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
@@ -129,9 +130,9 @@ private:
     std::int32_t mMeterReferences = 0;
     std::int32_t mMeterHistoryLength = 0;
 
-    // Render side
-    bool mWasDry = false;
-    std::int64_t mBypassReleaseCountdown = 0;  ///< samples still taken from the delayed input
+    // Render side; atomic, because the group may be copied while it plays
+    std::atomic<bool> mWasDry{false};
+    std::atomic<std::int64_t> mBypassReleaseCountdown{0};  ///< samples still taken from the delayed input
 };
 
 /// The members with the buffers that they need. Exchanged as a whole; lists of equal latency share the delayed input,

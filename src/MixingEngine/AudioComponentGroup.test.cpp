@@ -227,6 +227,33 @@ TEST_F(RunningGroup, SideChainsFollowTheLatencyInFrontOfThem) {
     EXPECT_EQ(Render(), 10000.0f) << "input and side chain arrive together";
 }
 
+// Otherwise a control of an effect that is held over the end of a loop is recorded with positions that run backwards.
+TEST_F(RunningGroup, AControlInsideThatIsHeldOverAJumpIsWrittenOnBothSidesOfIt) {
+    const AudioComponent::Ptr filter = MakeFilter(0), stage = mGroup->GetInputComponent();
+    mGroup->LoadEffectList({filter});
+    for (const auto& component : {filter, stage}) component->SetAutomationModeOnAllParameters(kAutomationMode_Touch);
+    Start();
+    while (mPosition < 150 * kBlock) Render();
+    for (const auto& component : {filter, stage}) component->SetParam(0, 0.25f);
+    while (mPosition < 200 * kBlock) Render();
+    {
+        test::RenderSide guard;
+        mGroup->PositionJumped(199 * kBlock, 200 * kBlock - 1);
+    }
+    mPosition = 0;
+    while (mPosition < 50 * kBlock) Render();
+    mGroup->Stop();
+    for (const auto& component : {filter, stage}) {
+        const AudioParameter& volume = *component->GetAudioParameterList()->GetAudioParameter(0);
+        const auto getValue = [&](std::int64_t inBlock) {
+            return volume.GetNormalizer()->GetOriginalValue(volume.GetKeyframeContainer()->GetValue(inBlock * kBlock));
+        };
+        EXPECT_NEAR(getValue(10), 0.25f, 0.001f);
+        EXPECT_NEAR(getValue(100), 1.0f, 0.001f);
+        EXPECT_NEAR(getValue(190), 0.25f, 0.001f);
+    }
+}
+
 TEST_F(RunningGroup, MetersExistWhileSomebodyWantsThem) {
     float values[2] = {};
     mGroup->SetMetersBypass(false);

@@ -30,7 +30,7 @@ AudioFaderComponent::AudioFaderComponent(const zodedezezuriz::AudioFormat& inFor
 
 void AudioFaderComponent::Copy(Ptr inOther) {
     AudioComponent::Copy(inOther);
-    mLastGain = inOther->mLastGain;
+    mLastGain = inOther->mLastGain.load();
     mAutomationBlockSize = inOther->mAutomationBlockSize.load();
 }
 

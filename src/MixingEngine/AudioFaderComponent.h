@@ -40,7 +40,7 @@ private:
     void RampInSteps(std::int64_t inPosition, AudioBuffer& ioBuffer, std::int64_t inCount,
                      std::int64_t inSequencePosition, float inStaticGain);
 
-    float mLastGain = 1.0f;
+    std::atomic<float> mLastGain{1.0f};
     std::atomic<std::int64_t> mAutomationBlockSize{0};
     AudioParameter* mVolume = nullptr;  ///< in the parameter list
     AudioParameter* mStaticGain = nullptr;

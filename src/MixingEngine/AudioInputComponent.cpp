@@ -18,7 +18,7 @@ AudioInputComponent::AudioInputComponent(const zodedezezuriz::AudioFormat& inFor
 
 void AudioInputComponent::Copy(Ptr inOther) {
     AudioComponent::Copy(inOther);
-    mLastGain = inOther->mLastGain;
+    mLastGain = inOther->mLastGain.load();
 }
 
 bool AudioInputComponent::CanDoInplace() const {

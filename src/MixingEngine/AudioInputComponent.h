@@ -2,6 +2,8 @@
 
 #include "MixingEngine/AudioComponent.h"
 
+#include <atomic>
+
 namespace vtb {
 
 /// A gain stage with a polarity switch. Component groups own one at either end.
@@ -23,7 +25,7 @@ public:
                  std::int64_t inSequencePosition) override;
 
 private:
-    float mLastGain = 1.0f;
+    std::atomic<float> mLastGain{1.0f};
 };
 
 }  // namespace vtb

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 
 namespace vtb {
 namespace {
@@ -109,6 +110,25 @@ TEST(AudioPhaseMeterComponent, TellsHowTwoChannelsGoTogether) {
         meter->SetPhaseMeterChannelIndexes(0, 1);
         EXPECT_NEAR(playAndRead(), sign, 0.01f);
     }
+}
+
+TEST(AudioPhaseMeterComponent, RecoversFromADamagedSample) {
+    const AudioPhaseMeterComponent::Ptr meter(new AudioPhaseMeterComponent(kStereo));
+    meter->Start(0, 1 << 20, 0, false, false, nullptr);
+    meter->SetEnabled(true);
+    meter->SetPhaseMeterChannelIndexes(0, 1);
+    test::TestBlock block(kStereo, 1024);
+    for (int i = 0; i < 1024; ++i)
+        block.GetBufferPtr()[0][i] = block.GetBufferPtr()[1][i] = std::sin(static_cast<float>(i) * 0.1f);
+    block.GetBufferPtr()[0][7] = std::numeric_limits<float>::quiet_NaN();
+    meter->ProcessInplace(0, &block, 1024, 0);
+    EXPECT_EQ(meter->GetPhaseMeterValue(0), 0.0f);
+    block.GetBufferPtr()[0][7] = block.GetBufferPtr()[1][7];
+    meter->ProcessInplace(1024, &block, 1024, 1024);
+    meter->ProcessInplace(2048, &block, 1024, 2048);
+    float value = 0.0f;
+    for (int i = 0; i < 9; ++i) value = meter->GetPhaseMeterValue(1500);
+    EXPECT_NEAR(value, 1.0f, 0.01f);
 }
 
 }  // namespace

@@ -61,10 +61,10 @@ private:
         if (position > mLastChange && position >= 0) AddPoint(mValue, position);
     }
 
-    // A later value at the same position replaces the earlier one.
+    // A later value at the same position, or before it, replaces the earlier one.
     void AddPoint(float inValue, std::int64_t inPosition) {
         if (mNewest && mNewest->position < inPosition) ThinByLine(*mNewest);
-        mNewest = Point{inValue, std::max(inPosition, mNewest ? mNewest->position : inPosition)};
+        mNewest = Point{inValue, std::max(inPosition, (mNewest ? *mNewest : mKeyframes.front()).position)};
     }
 
     // The corners of level stretches lie on the line, but are needed.
@@ -176,6 +176,8 @@ void AudioParameter::MergeTouch(const AutomationRecording::Touch& inTouch, float
     std::int64_t lastKeyframe = 0;
     const bool goesOn = mKeyframes->GetLastKeyframe(&lastKeyframe, nullptr) && lastKeyframe >= end;
     const float endValue = inTouch.open && !goesOn ? inValueAtPassEnd : mKeyframes->GetValue(end);
+    vtc::KeyframeBase<float> before;
+    const bool isHeld = goesOn && mKeyframes->GetPrevKeyframe(end + 1, before) && before.hold;
 
     KeyframeWriter writer(
         MakeThinning(mLinearPointThinning, mMinimumTimeIntervalThinning, mMinimumTimeInterval, mSampleRate), startValue,
@@ -186,8 +188,8 @@ void AudioParameter::MergeTouch(const AutomationRecording::Touch& inTouch, float
         lastPosition = inPosition;
     });
     KeyframeList keyframes = writer.Finish(lastPosition);
-    const bool meetsEnd = endValue == inTouch.lastValue;
-    if (!meetsEnd) keyframes.push_back({endValue, end});
+    const bool meetsEnd = endValue == inTouch.lastValue && !isHeld;
+    if (!meetsEnd) keyframes.push_back({endValue, end, isHeld});
     mKeyframes->ReplaceKeyframes(start, meetsEnd ? end : end + 1, std::move(keyframes));
 }
 

@@ -11,11 +11,11 @@ void AudioParameter::Control::Copy(const Control& inOther) {
     value = inOther.value.load();
     reference = inOther.reference.load();
     state = inOther.state.load();
-    blockCount = inOther.blockCount;
-    remaining = inOther.remaining;
-    step = inOther.step;
-    weight = inOther.weight;
-    start = inOther.start;
+    blockCount = inOther.blockCount.load();
+    remaining = inOther.remaining.load();
+    step = inOther.step.load();
+    weight = inOther.weight.load();
+    start = inOther.start.load();
 }
 
 void AudioParameter::Control::Follow(float inValue) {
@@ -25,10 +25,10 @@ void AudioParameter::Control::Follow(float inValue) {
 
 void AudioParameter::Control::StartGlide() {
     TakeAsReference();
-    start = reference;
+    start = reference.load();
     weight = 1.0f;
     step = 1.0f / blockCount;
-    remaining = blockCount;
+    remaining = blockCount.load();
 }
 
 bool AudioParameter::Control::Glide(float inEnvelopeValue) {
@@ -60,7 +60,7 @@ void AudioParameter::Copy(const AudioParameter& inOther) {
     mSafeDuringWrite = inOther.mSafeDuringWrite.load();
     mFrozen = inOther.mFrozen.load();
     mEditing = inOther.mEditing.load();
-    mJumped = inOther.mJumped;
+    mJumped = inOther.mJumped.load();
     mBlockSize = inOther.mBlockSize;
     mSampleRate = inOther.mSampleRate;
     mAutomatchTime = inOther.mAutomatchTime;
@@ -186,7 +186,7 @@ void AudioParameter::AutomationRenderInit(std::uint32_t inBlockSize, float inAut
 }
 
 std::size_t AudioParameter::GetGlideBlocks() const {
-    return static_cast<std::size_t>(std::clamp(std::ceil(mUI.blockCount), 0.0f, 1e6f));
+    return static_cast<std::size_t>(std::clamp(std::ceil(mUI.blockCount.load()), 0.0f, 1e6f));
 }
 
 void AudioParameter::ResetAutomationState() {

@@ -109,13 +109,14 @@ private:
     friend class UpdateRenderDataMessage;
     friend class AudioComponent;
 
-    /// One of the two copies of the value, with its reference and its glide back to the envelope.
+    /// One of the two copies of the value, with its reference and its glide back to the envelope. Atomic throughout:
+    /// the parameter may be copied while it plays.
     struct Control {
         std::atomic<float> value{0.0f};
         std::atomic<float> reference{0.0f};
         std::atomic<std::uint32_t> state{kAutomationStateRead};
-        float blockCount = 0.0f;                                           ///< length of a glide in blocks
-        float remaining = 0.0f, step = 0.0f, weight = 0.0f, start = 0.0f;  ///< of the running glide
+        std::atomic<float> blockCount{0.0f};                                        ///< length of a glide in blocks
+        std::atomic<float> remaining{0.0f}, step{0.0f}, weight{0.0f}, start{0.0f};  ///< of the running glide
 
         void Copy(const Control& inOther);
         bool IsUntouched() const { return value == reference; }
@@ -159,7 +160,7 @@ private:
     std::atomic<bool> mSafeDuringWrite{false};
     std::atomic<bool> mFrozen{false};
     std::atomic<bool> mEditing{false};
-    bool mJumped = false;  ///< since the last update
+    std::atomic<bool> mJumped{false};  ///< since the last update
 
     // How a pass is recorded; set when it begins
     std::uint32_t mBlockSize = 0;

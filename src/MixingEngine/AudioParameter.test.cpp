@@ -92,6 +92,41 @@ TEST_F(AudioParameterPass, ATouchReplacesItsStretchAndNothingElse) {
     for (const auto& c : cases) EXPECT_NEAR(Envelope().GetValue(c.position), c.value, 0.01f) << c.position;
 }
 
+TEST_F(AudioParameterPass, ATouchWithinAStepLeavesTheStepWhereItIs) {
+    SetKeyframes({{0.2f, 0, true}, {0.8f, 480000}});
+    for (const float value : {0.9f, 0.2f}) {  // the second one ends on the value of the step
+        Start(kAutomationMode_Touch);
+        Play(0, 96000);
+        mParameter->SetParameterValue(0.9f);
+        Play(96000, 120000);
+        mParameter->SetParameterValue(value);
+        Play(120000, 144000);
+        mParameter->ControlReleased();
+        Play(144000, 192000);
+        Stop();
+        EXPECT_NEAR(Envelope().GetValue(110000), 0.9f, kTolerance);
+        for (const std::int64_t position : {150000, 300000, 479999})
+            EXPECT_NEAR(Envelope().GetValue(position), 0.2f, kTolerance) << position;
+    }
+}
+
+// While somebody scrubs, the position runs backwards and nobody reports a jump.
+TEST_F(AudioParameterPass, ATouchWhosePositionRunsBackwardsKeepsTheRestOfTheEnvelope) {
+    SetKeyframes({{0.5f, 0}, {0.5f, 96000}, {0.3f, 240000}, {0.3f, 480000}});
+    Start(kAutomationMode_Touch);
+    mParameter->SetParameterValue(0.9f);
+    Play(144000, 192000);
+    mParameter->SetParameterValue(0.7f);
+    Play(48000, 72000);
+    Stop();
+    vtc::KeyframeSet keyframes;
+    Envelope().GetKeyframes(keyframes);
+    for (const auto& keyframe : keyframes)
+        EXPECT_TRUE(Envelope().HasKeyframeAt(keyframe.position)) << keyframe.position << " is out of order";
+    EXPECT_NEAR(Envelope().GetValue(24000), 0.5f, kTolerance);
+    EXPECT_NEAR(Envelope().GetValue(300000), 0.3f, kTolerance);
+}
+
 TEST_F(AudioParameterPass, TouchesOnAnEmptyEnvelopeReturnToTheDefault) {
     mParameter->SetParameterValue(0.5f);
     Start(kAutomationMode_Touch);

@@ -82,7 +82,8 @@ float AudioPhaseMeterComponent::GetCorrelation() const {
     const double spread = (n * mSums.aa - mSums.a * mSums.a) * (n * mSums.bb - mSums.b * mSums.b);
     double scale = std::sqrt(std::max(spread, 0.0));  // rounding can carry it below 0
     if (scale < kNearSilence) scale += kNearSilence;
-    return static_cast<float>((n * mSums.ab - mSums.a * mSums.b) / scale);
+    const double correlation = (n * mSums.ab - mSums.a * mSums.b) / scale;
+    return std::isfinite(correlation) ? static_cast<float>(correlation) : 0.0f;  // a damaged sample tells nothing
 }
 
 float AudioPhaseMeterComponent::GetPhaseMeterValue(std::int64_t inPosition) {

@@ -231,6 +231,11 @@ bool AudioSendComponent::SetOffset(std::int64_t inPosition, std::int64_t inSeque
     return result;
 }
 
+void AudioSendComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
+    AudioComponent::PositionJumped(inStart, inEnd);
+    if (const Stage* stage = mStage.Get()) stage->component->PositionJumped(inStart, inEnd);
+}
+
 void AudioSendComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
                                  std::int64_t inCount, std::int64_t inSequencePosition) {
     SetCurrentPosition(inPosition);

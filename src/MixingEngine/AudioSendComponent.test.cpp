@@ -1,5 +1,6 @@
 #include "MixingEngine/AudioSendComponent.h"
 
+#include "MixingEngine/AudioParameterList.h"
 #include "support/RenderGraph.h"
 #include "support/TestBlock.h"
 
@@ -61,6 +62,20 @@ TEST(AudioSend, KeepsTheOutputStageThatFits) {
     EXPECT_EQ(copy->GetIndex(), 3u);
     EXPECT_TRUE(copy->GetPrePost());
     EXPECT_NEAR(copy->GetParam(AudioSendComponent::kLevel), 1.0f, 1e-5f);
+}
+
+TEST(AudioSend, AJumpEndsTheWritingOfItsPanToo) {
+    const SendPtr send = MakeSend(2, 1.0f);
+    send->SetOutputFormat(MakeFormat(2));
+    send->SetAutomationModeOnAllParameters(kAutomationMode_Write);
+    send->Start(0, 48000, 0, true, false, nullptr);
+    Process(*send);
+    send->PositionJumped(0, 3);
+    for (const AudioComponent::Ptr& component :
+         {AudioComponent::Ptr(send), AudioComponent::Ptr(send->GetOutputComponent())})
+        EXPECT_EQ(component->GetAudioParameterList()->GetAutomationMode(0), kAutomationMode_Touch)
+            << "written once, then only where the user touches it";
+    send->Stop();
 }
 
 TEST(AudioSend, LevelAndPowerDecideWhatGoesOut) {

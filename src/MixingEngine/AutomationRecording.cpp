@@ -97,7 +97,7 @@ void AutomationRecording::Touch::AddPoint(const std::shared_ptr<const Block>& in
     mParts.back().end = inIndex + 1;
     ++pointCount;
     lastValue = inBlock->events[inIndex].value;
-    end = inBlock->events[inIndex].position;
+    end = std::max(end, inBlock->events[inIndex].position);
 }
 
 std::vector<AutomationRecording::Pass> AutomationRecording::TakeEndedPasses() {
@@ -121,7 +121,7 @@ void AutomationRecording::ReadEvent(std::vector<Pass>& ioPasses) {
     switch (event.kind) {
         case Kind::kTouch:
             if (touch) {
-                touch->end = event.position;
+                touch->end = std::max(touch->end, event.position);
                 touch->open = false;
             } else {
                 mPass.touches.emplace_back(event.position);

@@ -33,7 +33,7 @@ public:
         explicit Touch(std::int64_t inStart) : start(inStart), end(inStart) {}
 
         std::int64_t start;
-        std::int64_t end;  ///< the last point's while it is open
+        std::int64_t end;  ///< no point lies behind it, though scrubbing can carry them backwards
         bool open = true;  ///< still held when the pass ended
         std::size_t pointCount = 0;
         float lastValue = 0.0f;

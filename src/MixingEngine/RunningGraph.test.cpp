@@ -91,7 +91,7 @@ TEST_F(MixingEngineThreads, EverythingMayChangeWhileItPlays) {
     for (int i = 0; i < 3000; ++i) {
         const std::uint32_t slot = pick(6);
         const AudioFilterComponent::Ptr component = mRack->GetSlotVtComp(slot);
-        switch (pick(13)) {
+        switch (pick(14)) {
             case 0:
                 mRack->SetSlotEffect(slot, TestFilter::kID, true, nullptr);
                 break;
@@ -129,6 +129,13 @@ TEST_F(MixingEngineThreads, EverythingMayChangeWhileItPlays) {
             case 9: {  // the buffers of the graph stay as they are
                 const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(pick(2) == 0 ? 2 : 6, 48000);
                 if (pick(10) == 0) mRack->SetAudioFormat(format);
+                break;
+            }
+            case 10: {  // as for a mixdown that begins meanwhile
+                const AudioFaderComponent::Ptr fader(new AudioFaderComponent(kStereo));
+                fader->Copy(mFader);
+                const AudioComponentGroup::Ptr group(new AudioComponentGroup(kStereo));
+                group->Copy(mRack->GetAudioComponentGroup());
                 break;
             }
             default:  // a hand on the controls
