@@ -68,7 +68,7 @@ using MediaFileOpener = std::function<ReopenedMediaFile(const vidavad::UTF16Stri
 /// after Terminate finds a stopped system instead of a new one's blocks.
 ///
 /// Locks, in the order in which they are taken: a file's, its cache's, the block list, the source list, a source's.
-/// Signals are raised on the main thread and never under one of ours (see ScBlockListLock).
+/// Signals are raised on the main thread, and never under the last three (see ScBlockListLock).
 class AudioFileSystem : public vidavad::utility::RefCountedObject {
 public:
     using FilePtr = boost::intrusive_ptr<VirtualAudioFile>;

@@ -561,6 +561,7 @@ void VirtualAudioFile::Quiet() {
     const std::lock_guard lock(mMutex);
     if (mIsQuiet) return;
     mIsQuiet = true;
+    if (!mBlocks.empty() && GetDirectTarget() != kNoSource) EndWrite(false);  // its source comes back without a writer
     mCache->FlushDirtyBlocks();
     mCache->ReleaseAllBlocks(false);
     mLoadedBlock = kNoBlock;

@@ -9,6 +9,7 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <limits>
 #include <random>
 
@@ -316,13 +317,17 @@ TEST_F(VirtualAudioFileTest, AWaveFileIsWrittenInPlaceAndThenFinal) {
 TEST_F(VirtualAudioFileTest, AWaveFileThatIsLetGoWhileItIsWrittenEndsWithItsAudio) {
     const std::u16string path = mStore.Folder() / "take.wav";
     const Bytes audio = MakeBytes(kBlock + 1000);
-    for (const bool isSystemEnded : {false, true}) {
+    const std::function<void(AudioFileSystem::FilePtr&)> ways[] = {
+        [](auto& ioFile) { ioFile->Quiet(); },
+        [](auto& ioFile) { ioFile.reset(); },
+        [](auto&) { AudioFileSystem::Terminate(); },
+    };
+    for (const auto& letGo : ways) {
         auto file =
             AudioFileSystem::AudioFileOpenWave(path, MakeFormat(1, zodedezezuriz::kAudioSampleType_UInt8), false);
         ASSERT_EQ(Write(*file, 0, audio), audio.size());
         file->FlushWrittenDataToDisk();  // in whole blocks
-        if (isSystemEnded) AudioFileSystem::Terminate();
-        file.reset();
+        letGo(file);
         const Bytes onDisk = test::ReadFile(path);
         ASSERT_GT(onDisk.size(), audio.size());
         EXPECT_EQ(Slice(onDisk, static_cast<std::int64_t>(onDisk.size() - audio.size()), audio.size()), audio);

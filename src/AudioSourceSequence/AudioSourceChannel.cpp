@@ -37,6 +37,10 @@ Piece ToPiece(const AudioSourceBlock& inBlock) {
     return {inBlock.GetLength(), inBlock.GetSourceSampleOffset(), inBlock.GetAudioSource()};
 }
 
+AudioSource::Ptr CreateSilence() {
+    return CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
+}
+
 pk::PeakData::Ptr CreateSilentPeaks(std::int64_t inStart, std::int64_t inLength) {
     const pk::PeakData::Ptr peaks = new pk::PeakData(inStart);
     peaks->Append(inStart, inLength, {pk::PeakDatum()});
@@ -141,8 +145,8 @@ bool AudioSourceChannel::AddAudioSourceBlock(const AudioSourceBlock::Ptr& inBloc
 bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo inInfo, bool inOverwrite) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddAudioSourceBlocks");
     if (!inInfo.blocks) return true;
-    // Blocks that follow each other go in together. So do all that are inserted, with the gaps between them: what
-    // follows moves as far as in a channel without gaps. The keys of the map may be out of date.
+    // Blocks that follow each other go in together. So do all that are inserted, with silence for the gaps between
+    // them: what follows moves as far as in a channel without gaps. The keys of the map may be out of date.
     for (auto next = inInfo.blocks->begin(); next != inInfo.blocks->end();) {
         const AudioSourceBlock::Ptr first = (next++)->second;
         if (!IsUsable(first)) continue;
@@ -151,7 +155,7 @@ bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo in
         for (; next != inInfo.blocks->end() && IsUsable(next->second); ++next) {
             const std::int64_t gap = next->second->GetStartTime() - end;
             if (gap < 0 || (gap > 0 && inOverwrite)) break;
-            if (gap > 0) pieces.push_back({gap, 0, nullptr});
+            if (gap > 0) pieces.push_back({gap, 0, CreateSilence()});
             pieces.push_back(ToPiece(*next->second));
             end = next->second->GetEndTime();
         }
@@ -162,8 +166,7 @@ bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo in
 
 bool AudioSourceChannel::AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddSilence");
-    const AudioSourceBlock::Ptr silence = AudioSourceBlock::Create(
-        inStart, inEnd, 0, CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0));
+    const AudioSourceBlock::Ptr silence = AudioSourceBlock::Create(inStart, inEnd, 0, CreateSilence());
     return IsUsable(silence) &&
            PutAudio(inStart, inEnd, {ToPiece(*silence)}, CreateSilentPeaks(inStart, inEnd - inStart), inOverwrite);
 }

@@ -106,7 +106,7 @@ bool AudioSourceSequence::ReplaceAudioPrivate(const AudioSelection& inSelection,
         const bool isFirst = &info == &inSelection.begin()->second;
         range = isFirst ? blocks : Range(std::min(range.start, blocks.start), std::max(range.end, blocks.end));
     }
-    FillGapBefore(range.start);
+    ExtendSilence(range.end);  // first: entries may leave gaps behind the end, and no channel may have a hole
     for (const auto& [index, info] : inSelection) mChannels.at(index)->AddAudioSourceBlocks(info, true);
     PadSilence();
     mChanged = true;

@@ -239,18 +239,24 @@ TEST(DocumentEdits, OfAnyRangeKeepChannelsAndOverviewInStep) {
     }
 }
 
-TEST(DocumentEdits, InsertAudioWithAHoleAsLongAsItIs) {
+TEST(DocumentEdits, LeaveNoHoleThatLaterOnesWouldStumbleOver) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({MakeRamp(1000), MakeRamp(1000, 2.0f)});
     AudioSelection added = test::MakeSelection({Samples(100, 0.5f)}, 1000);
     added[1] = test::MakeSelection({Samples(50, 0.25f)}, 1050)[0];
-    ASSERT_TRUE(document->ReplaceAudio(added));  // nothing lies in the second channel from 1000 to 1050
+    ASSERT_TRUE(document->ReplaceAudio(added));  // the second channel gets nothing from 1000 to 1050
     const Channels before = test::ReadAll(*document);
 
     AudioSelection copied;
+    ASSERT_TRUE(document->CopyAllBlocksInTimeRange(copied, 1000, 1080));
+    EXPECT_TRUE(document->ReplaceAudio(1000, 1080, copied));
+    EXPECT_EQ(test::ReadAll(*document), before);
+
     ASSERT_TRUE(document->CopyAllBlocksInTimeRange(copied, 900, 1100));
+    copied[1].blocks->erase(1000);
     SetStartOffsetOfSelection(copied, 0);
     ASSERT_TRUE(document->ReplaceAudio(0, 0, copied));
+    EXPECT_EQ(document->GetAudioSourceChannel(1)->CopyAllBlocksInTimeRange(100, 101)->size(), 1u);
     for (std::uint64_t i = 0; i < 2; ++i) {
         Samples expected(before[i].begin() + 900, before[i].end());
         expected.insert(expected.end(), before[i].begin(), before[i].end());
