@@ -220,13 +220,18 @@ void AudioOutputComponent::Render_PrepareForSumming(AudioBuffer& outBuffer, std:
         Render_ClearChannels(outBuffer, inWritten, outBuffer.GetChannelCount(), inCount);
 }
 
+void AudioOutputComponent::Render_PassThrough(const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
+                                              std::int64_t inCount) const {
+    const std::size_t ownChannels = Render_GetChannelCountIn(inBuffer);
+    Render_CopyChannels(ownChannels, std::max(ownChannels, Render_GetDestinationChannelCount()), inBuffer, outBuffer,
+                        inCount);
+    Render_PrepareForSumming(outBuffer, ownChannels, inCount);
+}
+
 void AudioOutputComponent::Process(std::int64_t, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                                    std::int64_t) {
-    std::size_t written = Render_GetChannelCountIn(*inBuffer);
-    if (IsBypassedOrFrozen())
-        Render_CopyChannels(written, written, *inBuffer, *outBuffer, inCount);
-    else
-        written = inBuffer->GetDataSize() == 0 ? 0 : Render_Adapt(*inBuffer, *outBuffer, inCount);
+    if (IsBypassedOrFrozen()) return Render_PassThrough(*inBuffer, *outBuffer, inCount);
+    const std::size_t written = inBuffer->GetDataSize() == 0 ? 0 : Render_Adapt(*inBuffer, *outBuffer, inCount);
     if (written == 0) return outBuffer->SetDataSize(0);
     Render_PrepareForSumming(*outBuffer, written, inCount);
 }

@@ -84,6 +84,8 @@ protected:
     /// Copies channels by position, and clears what else the destination has.
     static void Render_CopyChannels(std::size_t inSourceChannels, std::size_t inTargetChannels,
                                     const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount);
+    /// What a bypassed stage does: its own channels, and silence in the others of the destination.
+    void Render_PassThrough(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount) const;
     /// To be called last: the delay line to a mono destination adds up all channels of the buffer, and those behind
     /// inWritten hold what another component left there.
     void Render_PrepareForSumming(AudioBuffer& outBuffer, std::size_t inWritten, std::int64_t inCount) const;

@@ -64,6 +64,7 @@ TEST(AudioOutputComponent, AdaptsItsChannelsToTheDestination) {
         std::uint64_t source, target;
         std::vector<float> frame;
     } cases[] = {{1, 1, {1.0f}},
+                 {1, 2, {1.0f, 1.0f}},
                  {6, 1, {k * 1, k * 2, 3, 0, k * 5, k * 6}},  // added up by the delay line
                  {6, 2, {k * 5 + 1 + k * 3, k * 6 + 2 + k * 3, kStale, kStale, kStale, kStale}},
                  {6, 6, {1, 2, 3, 4, 5, 6}},
@@ -78,6 +79,7 @@ TEST(AudioOutputComponent, AdaptsItsChannelsToTheDestination) {
         const auto bypassed = Process(*stage, c.target);
         EXPECT_EQ(bypassed[0], 1.0f);
         EXPECT_EQ(bypassed[c.source - 1], static_cast<float>(c.source)) << "straight through";
+        for (std::size_t i = c.source; i < c.target; ++i) EXPECT_EQ(bypassed[i], 0.0f) << "nobody wrote there";
     }
 }
 

@@ -327,7 +327,9 @@ void AudioRenderTrack::RampGate(dsp::GainTransition& ioGate, std::int64_t inPosi
     if (punchIn == punchOut)
         return rampTo(inPosition,
                       mMonitorInputOnly ? IsHeard(mode, InputMonitoringMode::kState_MonitorInputOnly) : hearsRecording);
-    if (inPosition >= punchIn && inPosition < punchOut) rampTo(inPosition, hearsRecording);
+    // Outside too: a loop or a jump leaves the range without passing its end.
+    const bool isInPunchRange = inPosition >= punchIn && inPosition < punchOut;
+    rampTo(inPosition, !isInPunchRange || hearsRecording);
     if (punchIn >= inPosition && punchIn < end) rampTo(punchIn, hearsRecording);
     if (punchOut >= inPosition && punchOut < end) rampTo(punchOut, true);
 }

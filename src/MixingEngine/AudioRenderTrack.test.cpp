@@ -262,6 +262,11 @@ TEST_F(RenderTrack, EveryOutputFadesWhereThePunchRangeBegins) {
     EXPECT_EQ(back[10], 0.0f);
     EXPECT_EQ(back[10 + 128], 1.0f);
 
+    position = 2 * kBlock;
+    Render({track}, kOnes);
+    position = 0;
+    EXPECT_EQ(Render({track}, kOnes)[0][128], 1.0f) << "the loop ended within the range";
+
     for (const auto& [start, gain] : {std::pair{0, 1.0f}, {kBlock + 100, 0.0f}, {4 * kBlock, 1.0f}}) {
         Start({track, bus}, start);
         EXPECT_EQ(Render({track}, kOnes)[0][0], gain) << start;

@@ -100,14 +100,10 @@ AudioStereoPannerComponent::Gains AudioStereoPannerComponent::ComputeGains(const
 
 void AudioStereoPannerComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
                                          std::int64_t inCount, std::int64_t inSequencePosition) {
-    std::size_t written = Render_GetChannelCountIn(*inBuffer);
-    if (IsBypassedOrFrozen()) {
-        Render_CopyChannels(written, written, *inBuffer, *outBuffer, inCount);
-    } else {
-        if (IsAutomationRendering()) SetOffset(inPosition, inSequencePosition);
-        if (inBuffer->GetDataSize() == 0) return outBuffer->SetDataSize(0);
-        written = Render_Pan(Render_GetOriginalValueAt(kPan, inPosition), *inBuffer, *outBuffer, inCount);
-    }
+    if (IsBypassedOrFrozen()) return Render_PassThrough(*inBuffer, *outBuffer, inCount);
+    if (IsAutomationRendering()) SetOffset(inPosition, inSequencePosition);
+    if (inBuffer->GetDataSize() == 0) return outBuffer->SetDataSize(0);
+    const std::size_t written = Render_Pan(Render_GetOriginalValueAt(kPan, inPosition), *inBuffer, *outBuffer, inCount);
     Render_PrepareForSumming(*outBuffer, written, inCount);
 }
 

@@ -8,7 +8,7 @@ namespace vtb {
 
 namespace {
 constexpr std::int64_t kSmallestBufferSize = 4;
-constexpr int kMostRampsInABlock = 2;  // where a punch range begins and where it ends
+constexpr int kMostRampsInABlock = 3;  // at its start, where a punch range begins and where it ends
 }  // namespace
 
 class AudioTrackOutput::SetAudioFormatMessage : public zedevirav::RealtimeMessage {
