@@ -33,6 +33,12 @@ public:
     /// True once the job has run.
     using Ticket = std::shared_ptr<bool>;
 
+    PostedJobs() = default;
+    PostedJobs(const PostedJobs&) = delete;
+    PostedJobs& operator=(const PostedJobs&) = delete;
+    /// The work uses what its poster holds, also when the poster leaves by an exception.
+    ~PostedJobs() { WaitForAll(); }
+
     Ticket Post(const std::function<void()>& inWork) {
         {
             const std::lock_guard lock(mState->mutex);
