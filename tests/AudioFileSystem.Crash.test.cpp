@@ -164,7 +164,7 @@ void WorkUntilKilled(const UTF16String& inFolder) {
             host.Add(static_cast<std::uint32_t>(random()), pick(3) == 0);
         else if (kind == 1)
             host.Cut(pick(host.GetCount()));
-        else if (kind == 2 || host.GetCount() > kTakes)
+        else if (host.GetCount() > 1 && (kind == 2 || host.GetCount() > kTakes))  // something must be there to be lost
             host.Delete(pick(host.GetCount()));
         else if (kind == 3)
             host.Save();
