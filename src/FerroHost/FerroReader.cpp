@@ -24,7 +24,7 @@ namespace vtb {
 namespace {
 
 constexpr std::int64_t kMaxRawFrames = 0x7FFFFFFF;
-constexpr std::int64_t kRawPieceBytes = 4 << 20;  // whatever the count, no read takes more memory
+constexpr std::int64_t kRawPieceBytes = 256 << 10;  // stays in the processor's cache on its way into the channels
 constexpr RenderQuality kNormalQuality{3};
 
 std::uint8_t SilenceByte(AudioSampleType inType) {
@@ -216,12 +216,13 @@ MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inSta
     const auto frameSize = static_cast<std::int64_t>(GetFormat().GetSampleAlignment());
     if (inCount * frameSize < 1) return kExtendedError_Failed;
 
-    const std::int64_t framesPerPiece = kRawPieceBytes / frameSize;
+    const std::int64_t framesPerPiece = std::max<std::int64_t>(kRawPieceBytes / frameSize, 1);
     std::vector<void*> channels = outChannels;
+    std::vector<std::uint8_t> frames;
     for (std::int64_t done = 0; done < inCount; done += framesPerPiece) {
         const std::int64_t count = std::min(framesPerPiece, inCount - done);
         // A plug-in cannot say that it delivered less, and what was in memory before is no audio.
-        std::vector<std::uint8_t> frames(static_cast<std::size_t>(count * frameSize), SilenceByte(type));
+        frames.assign(static_cast<std::size_t>(count * frameSize), SilenceByte(type));
         if (!ReadRaw((inStart + done) * frameSize, count * frameSize, frames.data())) return kExtendedError_Failed;
         SplitChannels(frames.data(), static_cast<std::size_t>(count), sampleSize, GetFormat().GetChannelCount(),
                       channels);
