@@ -97,6 +97,7 @@ AudioComponent::AudioComponent(const zodedezezuriz::AudioFormat& inFormat)
     : mProcessWhenBypassed(perf::GetShouldProcessEffectsWhenBypassed()),
       mAudioFormat(inFormat),
       mChannelCount(inFormat.GetChannelCount()),
+      mSampleRate(static_cast<std::uint32_t>(inFormat.GetSampleRate())),
       mGuid(vidavad::utility::Guid::CreateUnique()) {}
 
 AudioComponent::~AudioComponent() {
@@ -108,6 +109,7 @@ void AudioComponent::Copy(Ptr inOther) {
     mInitialDelay = inOther->mInitialDelay.load();
     mAudioFormat = inOther->mAudioFormat;
     mChannelCount = inOther->mChannelCount.load();
+    mSampleRate = inOther->mSampleRate.load();
     mCurrentPosition = inOther->mCurrentPosition.load();
     mProcSize = inOther->mProcSize.load();
     mEndOffset = inOther->mEndOffset.load();
@@ -129,6 +131,7 @@ void AudioComponent::Copy(Ptr inOther) {
 void AudioComponent::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
     mAudioFormat = inFormat;
     mChannelCount = inFormat.GetChannelCount();
+    mSampleRate = static_cast<std::uint32_t>(inFormat.GetSampleRate());
 }
 
 void AudioComponent::SetGuid(const vidavad::utility::Guid& inGuid) {
@@ -236,8 +239,7 @@ bool AudioComponent::PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLe
         return false;
     }
     mParameterList->AutomationRenderInit(static_cast<std::uint32_t>(mProcSize), sAutomatchTime, sLinearPointThinning,
-                                         sMinimumTimeIntervalThinning, sMinimumTimeInterval, inLength,
-                                         static_cast<std::uint32_t>(mAudioFormat.GetSampleRate()));
+                                         sMinimumTimeIntervalThinning, sMinimumTimeInterval, inLength, mSampleRate);
     mAutomationWasStarted = true;
     return true;
 }
@@ -245,8 +247,7 @@ bool AudioComponent::PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLe
 void AudioComponent::Stop() {
     mBusy = false;
     if (mAutomationWasStarted.exchange(false) && mParameterList) {
-        mParameterList->CommitRecordedKeyframes(mAutomationRenderStart, mCurrentPosition,
-                                                static_cast<std::uint32_t>(mAudioFormat.GetSampleRate()));
+        mParameterList->CommitRecordedKeyframes(mAutomationRenderStart, mCurrentPosition, mSampleRate);
         mParameterList->ResetAutomationState();
     }
     mRenderingContext.reset();
@@ -260,7 +261,7 @@ void AudioComponent::StartLikeThis(AudioComponent& ioComponent) const {
 
 void AudioComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
     if (const RenderParameters* parameters = mRenderParameters.Get())
-        parameters->list->PositionJumped(inStart, inEnd, static_cast<std::uint32_t>(mAudioFormat.GetSampleRate()));
+        parameters->list->PositionJumped(inStart, inEnd, mSampleRate);
 }
 
 // ---- Parameters, control side

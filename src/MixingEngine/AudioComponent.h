@@ -243,7 +243,8 @@ private:
     std::atomic<std::int64_t> mProcessingOutTime{-1};
     std::int64_t mAutomationRenderStart = 0;  ///< where the recording begins that Stop commits
     zodedezezuriz::AudioFormat mAudioFormat;
-    std::atomic<std::size_t> mChannelCount;
+    std::atomic<std::size_t> mChannelCount;  ///< of the format, for the render side, as the next
+    std::atomic<std::uint32_t> mSampleRate;
     vidavad::utility::Guid mGuid;
 
     boost::intrusive_ptr<AudioParameterList> mParameterList;
