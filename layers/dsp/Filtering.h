@@ -19,11 +19,8 @@ public:
     Resample& operator=(Resample&&) noexcept;
     ~Resample();
 
-    void SetSampleRates(double inSource, double inTarget);  // whole numbers
-    void SetNoiseFloor(double inDecibels);                  // 60 to 150
-    // The library beneath chooses its filters by the noise floor alone, and its pass band has no limit to shift.
-    void SetOrder(int) {}
-    void SetNyquistShift(double) {}
+    void SetSampleRates(double inSource, double inTarget);                 // whole numbers
+    void SetNoiseFloor(double inDecibels);                                 // 60 to 150
     bool Initialize();                                                     // from silence
     std::uint32_t GetOutputBufferSize(std::uint32_t inInputFrames) const;  // most that one Process gives
     std::int32_t GetLatency() const;                                       // output frames

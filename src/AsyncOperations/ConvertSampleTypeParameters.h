@@ -15,7 +15,7 @@ struct ConvertSampleTypeParameters {
     zodedezezuriz::AudioChannelLayout channelLayout = zodedezezuriz::CreateStereoChannelLayout();
     double firstMixLevel = 1.0;  // percent, of the first and second channel where their number changes
     double secondMixLevel = 1.0;
-    double quality = 0.5;  // percent
+    double quality = 0.5;  // percent; the higher, the steeper the anti-alias filter
     bool antiAlias = true;
     bool dither = true;
     std::int32_t ditherPDF = 1;

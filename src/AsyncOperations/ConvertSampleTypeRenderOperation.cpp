@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -72,17 +73,9 @@ private:
 };
 
 dsp::Resample MakeResampler(const ConvertSampleTypeParameters& inParameters, int inSourceRate, double inNoiseFloor) {
-    const double ratio = static_cast<double>(inParameters.sampleRate) / inSourceRate;
-    const int order = 29 - static_cast<int>(inParameters.quality / -100.0 * 220.0);
-    double nyquistShift = 1.0;
-    if (inParameters.antiAlias && ratio > 1.0) nyquistShift = std::max(-0.65, 1.20545 - order / (3.9 / (ratio - 1.0)));
-    if (inParameters.antiAlias && ratio < 1.0) nyquistShift = std::max(0.0, 1.0 - (1.0 - ratio) * order / 6.7);
-
     dsp::Resample resampler;
     resampler.SetSampleRates(inSourceRate, inParameters.sampleRate);
     resampler.SetNoiseFloor(inNoiseFloor);
-    resampler.SetOrder(order);
-    resampler.SetNyquistShift(nyquistShift);
     resampler.Initialize();
     return resampler;
 }

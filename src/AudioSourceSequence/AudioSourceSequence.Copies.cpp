@@ -82,7 +82,8 @@ AudioSourceSequence::Ptr AudioSourceSequence::Create(const vidavad::UTF16String&
     AudioSelection numbered;
     for (auto& [index, info] : copy) numbered.emplace(numbered.size(), std::move(info));
     const Ptr document = new AudioSourceSequence(inName, format, true);
-    document->AddAudio(numbered, false);
+    // Inserting wants the same span in every channel; put in place, a shorter one is padded and nothing is lost.
+    if (!document->AddAudio(numbered, false)) document->ReplaceAudio(numbered);
     return document;
 }
 

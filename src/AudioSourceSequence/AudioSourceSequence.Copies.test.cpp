@@ -59,6 +59,19 @@ TEST(DocumentCopies, TakeASelectionFromItsStart) {
     EXPECT_EQ(nothing->GetChannelCount(), 0u);
 }
 
+TEST(DocumentCopies, TakeChannelsOfUnequalLengths) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(2);
+    AudioSelection selection = test::MakeSelection({audio[0]});
+    selection.emplace(1, test::MakeSelection({Samples(audio[1].begin(), audio[1].begin() + 400)})[0]);
+    const auto document = AudioSourceSequence::Create(u"Clip", selection, kAudioSampleType_Float32);
+    ASSERT_EQ(document->GetDuration(), 1000);
+    const Channels read = test::ReadAll(*document);
+    EXPECT_EQ(read[0], audio[0]);
+    EXPECT_TRUE(std::equal(audio[1].begin(), audio[1].begin() + 400, read[1].begin()));
+    EXPECT_EQ(read[1].back(), 0.0f);
+}
+
 TEST(DocumentCopies, KeepTheSampleTypeThatTheirBlocksAllow) {
     test::DocumentStore store;
     const auto create = [](AudioSelection inSelection, AudioSampleType inRequested) {
