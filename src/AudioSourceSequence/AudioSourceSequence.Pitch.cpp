@@ -57,10 +57,18 @@ void AudioSourceSequence::ScanPitchProfileImpl() {
     ReadPitchProfile();
 }
 
+/// The duration that a new profile covers. An edit that runs is waited for; what is edited from here on makes the
+/// profile stale again.
+std::int64_t AudioSourceSequence::BeginPitchProfile() {
+    const ReadLock lock(mChannelMapLock);
+    mPitchProfileStale = false;
+    return mDuration;
+}
+
 /// With mPitchMutex held. A scan that is stopped leaves no profile.
 void AudioSourceSequence::ReadPitchProfile() {
     ChannelBuffers buffers(GetChannelCount());
-    const std::int64_t duration = mDuration;
+    const std::int64_t duration = BeginPitchProfile();
     dsp::PitchCorrectDSP engine;
     engine.SetChannels(static_cast<int>(buffers.GetCount()));
     engine.SetSampleRate(mSampleRate);
@@ -73,7 +81,6 @@ void AudioSourceSequence::ReadPitchProfile() {
     mPitchProfile.clear();
     if (mPitchBlockSize == 0) return;
 
-    mPitchProfileStale = false;  // before the first read: what is edited from here on makes it stale again
     const auto isStopped = [&] { return mStopPitchScan || mPitchSettingsWaiting > 0; };
     const std::int64_t blocks = (duration + mPitchBlockSize - 1) / mPitchBlockSize;
     for (std::int64_t position = 0, left = blocks * mPitchBlockSize; left > 0 && !isStopped();) {

@@ -61,6 +61,17 @@ TEST_F(DocumentPitchThreads, FollowsEditsAndSettings) {
     }
 }
 
+/// Each cut meets the beginning of a scan at another moment.
+TEST_F(DocumentPitchThreads, AScanThatBeginsDuringAnEditIsNotKept) {
+    const auto document = test::MakeDocument({MakeTone(480.0, 96 * 256)});
+    for (std::int64_t left = 95; left >= 8; --left) {
+        pitch::PitchThreadQueue::Queue(document);
+        for (std::int64_t spin = left * 100; spin > 0; --spin) std::atomic_signal_fence(std::memory_order_seq_cst);
+        document->RemoveAudio(0, 256, true);
+        ASSERT_EQ(Scan(*document).size(), std::size_t(left));
+    }
+}
+
 TEST_F(DocumentPitchThreads, IsNotLookedForInWhatIsTooShort) {
     const auto document = test::MakeDocument({MakeTone(480.0, 1024)});
     int started = 0;

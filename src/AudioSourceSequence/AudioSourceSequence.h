@@ -287,6 +287,7 @@ private:
     void NotifyPeakGenerationStartedImpl();
     void NotifyPeakGenerationFinishedImpl();
     void ScanPitchProfileImpl();
+    std::int64_t BeginPitchProfile();
     void ReadPitchProfile();
     void SetPitchSetting(unsigned& ioSetting, unsigned inValue, bool inRescan);
     void NotifyPitchProfileScanStartedImpl();
