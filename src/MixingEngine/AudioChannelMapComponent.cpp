@@ -75,9 +75,6 @@ AudioChannelMapComponent::AudioChannelMapComponent(const AudioFormat& inFormat)
 void AudioChannelMapComponent::SetOutputFormat(const AudioFormat& inFormat) {
     mOutputFormat = inFormat;
 }
-bool AudioChannelMapComponent::CanDoInplace() const {
-    return false;
-}
 
 double AudioChannelMapComponent::GetPan() const {
     return GetAudioFormat().GetChannelCount() == 2 ? GetParam(kPan) : 0.5;
@@ -106,8 +103,6 @@ void AudioChannelMapComponent::Start(std::int64_t inStart, std::int64_t inEnd, s
     mAppliedPan = GetParam(kPan);
     mGains = ComputeGains(mAppliedPan);
 }
-
-void AudioChannelMapComponent::ProcessInplace(std::int64_t, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 void AudioChannelMapComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
                                        std::int64_t inCount, std::int64_t inSequencePosition) {

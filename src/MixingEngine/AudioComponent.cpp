@@ -8,6 +8,7 @@
 #include "MixingEngine/RenderingContext.h"
 
 #include <algorithm>
+#include <mutex>
 
 namespace vtb {
 
@@ -48,6 +49,25 @@ struct AudioComponent::RenderParameters : vidavad::utility::RefCountedObject {
 struct AudioComponent::ParameterChangedEntry {
     ParameterChangedSignal signal;
     float lastValue = 0.0f;  // as last told to the listeners
+};
+
+/// Leads the timer to the component. Its last reference may go on any thread while a tick begins on the main thread.
+class AudioComponent::TimerLink {
+public:
+    explicit TimerLink(AudioComponent& ioComponent) : mComponent(&ioComponent) {}
+
+    Ptr GetComponent() const {
+        std::lock_guard lock(mMutex);
+        return mComponent && mComponent->TryAddRef() ? Ptr(mComponent, false) : nullptr;
+    }
+    void Cut() {
+        std::lock_guard lock(mMutex);
+        mComponent = nullptr;
+    }
+
+private:
+    mutable std::mutex mMutex;
+    AudioComponent* mComponent;
 };
 
 /// Takes a new value or envelope of one parameter to the render side. It refers to the parameters, never to the
@@ -101,6 +121,7 @@ AudioComponent::AudioComponent(const zodedezezuriz::AudioFormat& inFormat)
       mGuid(vidavad::utility::Guid::CreateUnique()) {}
 
 AudioComponent::~AudioComponent() {
+    if (mTimerLink) mTimerLink->Cut();
     mTimerConnection.disconnect();
     mKeyframesChangedConnection.disconnect();
 }
@@ -320,6 +341,7 @@ void AudioComponent::OnKeyframesContainerChanged(std::uint32_t inIndex, bool inD
 }
 
 void AudioComponent::SetMessageQueue(boost::intrusive_ptr<RealtimeMessageQueue> inQueue) {
+    if (inQueue == mMessageQueue) return;  // the render side may be reading it
     mMessageQueue = std::move(inQueue);
     if (!mParameterList) return;
     mParameterList->SetMessageQueue(mMessageQueue);
@@ -394,12 +416,14 @@ boost::signals2::connection AudioComponent::ConnectParameterChanged(std::uint32_
 }
 
 void AudioComponent::EnsureTimerConnected() {
-    if (!mTimerConnection.connected()) mTimerConnection = ComponentUITimer::Get().Connect([this] { OnUITimerTick(); });
+    if (mTimerConnection.connected()) return;
+    if (!mTimerLink) mTimerLink = std::make_shared<TimerLink>(*this);
+    mTimerConnection = ComponentUITimer::Get().Connect([link = mTimerLink] {
+        if (const Ptr component = link->GetComponent()) component->OnUITimerTick();
+    });
 }
 
 void AudioComponent::OnUITimerTick() {
-    if (!TryAddRef()) return;
-    const Ptr self(this, false);  // a listener may let go of the component
     if (mParameterList) {
         const auto entries = mParameterChanged;  // listeners connect and disconnect
         for (const auto& [index, entry] : entries) {
@@ -462,6 +486,8 @@ bool AudioComponent::SetOffset(std::int64_t inPosition, std::int64_t inSequenceP
 }
 
 // ---- Processing
+
+void AudioComponent::ProcessInplace(std::int64_t, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 bool AudioComponent::Render_PrepareBlock(std::int64_t inPosition, const AudioBuffer& inBuffer,
                                          std::int64_t inSequencePosition) {

@@ -97,9 +97,9 @@ public:
     /// Playback has jumped. Render side.
     virtual void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
 
-    // Processing. Render side.
+    // Processing. Render side. Components that work in place derive from AudioInplaceComponent.
     virtual void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
-                                std::int64_t inSequencePosition) = 0;
+                                std::int64_t inSequencePosition);  ///< nothing; chains ask CanDoInplace first
     virtual void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                          std::int64_t inSequencePosition) = 0;
     /// The longest stretch over which automated values may stand still.
@@ -212,6 +212,7 @@ private:
     friend class UpdateRenderDataMessage;
     struct RenderParameters;
     struct ParameterChangedEntry;
+    class TimerLink;
 
     void HookupParameterChangedConnections();
     void OnKeyframesContainerChanged(std::uint32_t inIndex, bool inDefaultValueOnly);
@@ -254,6 +255,7 @@ private:
 
     std::map<std::uint32_t, std::shared_ptr<ParameterChangedEntry>> mParameterChanged;  ///< main thread only
     boost::signals2::connection mTimerConnection;
+    std::shared_ptr<TimerLink> mTimerLink;  ///< null until somebody listens
     boost::signals2::connection mKeyframesChangedConnection;
     boost::intrusive_ptr<RenderingContext> mRenderingContext;
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;

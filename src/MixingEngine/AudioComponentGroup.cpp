@@ -341,8 +341,6 @@ std::int64_t AudioComponentGroup::WrapIntoRun(std::int64_t inPosition) const {
     return length > 0 && inPosition - start >= length ? start + (inPosition - start) % length : inPosition;
 }
 
-void AudioComponentGroup::ProcessInplace(std::int64_t, AudioBuffer*, std::int64_t, std::int64_t) {}
-
 void AudioComponentGroup::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
                                   std::int64_t inCount, std::int64_t inSequencePosition) {
     SetOffset(inPosition, inSequencePosition);

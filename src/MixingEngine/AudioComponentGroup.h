@@ -50,8 +50,6 @@ public:
     bool GetBypass() const override;
     void SetProcessBypass(bool inProcessWhenBypassed) override;
     void PositionJumped(std::int64_t inStart, std::int64_t inEnd) override;
-    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
-                        std::int64_t inSequencePosition) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
     std::int64_t GetBlockSizeForSlicing(std::int64_t inCount) const override;

@@ -26,7 +26,7 @@ struct AudioFadeComponent::Fade : vidavad::utility::RefCountedObject {
     std::vector<float> gains;  // room for one block
 };
 
-AudioFadeComponent::AudioFadeComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioComponent(inFormat) {
+AudioFadeComponent::AudioFadeComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
     const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
     parameters->Init(0);
     SetAudioParameterList(parameters);
@@ -60,10 +60,6 @@ void AudioFadeComponent::SetProcSize(std::int64_t inSamples) {
     const bool changes = inSamples != GetProcSize();
     AudioComponent::SetProcSize(inSamples);
     if (changes) InstallFade();
-}
-
-bool AudioFadeComponent::CanDoInplace() const {
-    return true;
 }
 
 bool AudioFadeComponent::ComputeFadeGainAt(std::int64_t inPosition, float& outGain) const {
@@ -111,8 +107,6 @@ void AudioFadeComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* io
 void AudioFadeComponent::Silence(AudioBuffer& ioBuffer, std::int64_t inCount) const {
     SilenceUtils::FillBuffersWithNoise(ioBuffer.GetBufferPtr(), Render_GetChannelCountIn(ioBuffer), inCount, 0, false);
 }
-
-void AudioFadeComponent::Process(std::int64_t, AudioBuffer*, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 AudioFadeComponent::Ptr GetActiveFadeComponentAtSampleIndex(const std::vector<AudioFadeComponent::Ptr>& inFades,
                                                             std::int64_t inSample) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "MixingEngine/AudioComponent.h"
+#include "MixingEngine/AudioInplaceComponent.h"
 #include "MixingEngine/FadeParameters.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -11,7 +11,7 @@
 namespace vtb {
 
 /// Applies one fade in or out while audio passes.
-class AudioFadeComponent : public AudioComponent {
+class AudioFadeComponent : public AudioInplaceComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioFadeComponent>;
 
@@ -25,11 +25,8 @@ public:
     bool ComputeFadeGainAt(std::int64_t inPosition, float& outGain) const;
 
     void SetProcSize(std::int64_t inSamples) override;
-    bool CanDoInplace() const override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
-    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
-                 std::int64_t inSequencePosition) override;
 
 private:
     struct Fade;

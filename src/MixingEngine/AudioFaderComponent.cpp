@@ -15,7 +15,7 @@ constexpr const char16_t* kComponentID = u"Velto.Fader";
 const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioFaderComponent>);
 }  // namespace
 
-AudioFaderComponent::AudioFaderComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioComponent(inFormat) {
+AudioFaderComponent::AudioFaderComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
     const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
     parameters->Init(2);
     parameters->SetParameterName(kVolume, u"volume");
@@ -39,9 +39,6 @@ vidavad::UTF16String AudioFaderComponent::GetCompID() const {
 }
 vidavad::UTF16String AudioFaderComponent::GetDisplayName() const {
     return u"volume";
-}
-bool AudioFaderComponent::CanDoInplace() const {
-    return true;
 }
 
 void AudioFaderComponent::AudioParameterListChanged() {
@@ -90,7 +87,5 @@ void AudioFaderComponent::RampInSteps(std::int64_t inPosition, AudioBuffer& ioBu
         mLastGain = gain;
     }
 }
-
-void AudioFaderComponent::Process(std::int64_t, AudioBuffer*, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 }  // namespace vtb

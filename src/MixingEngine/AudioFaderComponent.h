@@ -1,6 +1,6 @@
 #pragma once
 
-#include "MixingEngine/AudioComponent.h"
+#include "MixingEngine/AudioInplaceComponent.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -10,7 +10,7 @@
 namespace vtb {
 
 /// The volume of a track or clip: an automated fader and a static gain, both in linear gains at the interface.
-class AudioFaderComponent : public AudioComponent {
+class AudioFaderComponent : public AudioInplaceComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioFaderComponent>;
     static constexpr std::uint32_t kVolume = 0;
@@ -23,13 +23,10 @@ public:
 
     vidavad::UTF16String GetCompID() const override;
     vidavad::UTF16String GetDisplayName() const override;
-    bool CanDoInplace() const override;
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
-    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
-                 std::int64_t inSequencePosition) override;
 
 protected:
     void AudioParameterListChanged() override;

@@ -273,9 +273,6 @@ vidavad::UTF16String AudioFilterComponent::GetDisplayName() const {
 std::int64_t AudioFilterComponent::GetInitialDelay() const {
     return mReportedLatency;
 }
-bool AudioFilterComponent::CanDoInplace() const {
-    return false;
-}
 
 void AudioFilterComponent::SetProcSize(std::int64_t inSamples) {
     AudioComponent::SetProcSize(inSamples);
@@ -377,8 +374,6 @@ bool AudioFilterComponent::SetOffset(std::int64_t inPosition, std::int64_t inSeq
                 push(index, Render_GetParameterRenderData(index).currentValue);
     return result;
 }
-
-void AudioFilterComponent::ProcessInplace(std::int64_t, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
                                    std::int64_t inCount, std::int64_t inSequencePosition) {

@@ -38,7 +38,6 @@ public:
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     std::int64_t GetInitialDelay() const override;
-    bool CanDoInplace() const override;
     void SetProcSize(std::int64_t inSamples) override;
     bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
     void SetParam(std::uint32_t inIndex, float inValue) override;
@@ -47,8 +46,6 @@ public:
     void SetBypass(bool inBypass) override;
     void StartLoadingSettings() override;
     void FinishLoadingSettings(bool inFlag) override;
-    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
-                        std::int64_t inSequencePosition) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
     virtual void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);

@@ -7,7 +7,7 @@
 
 namespace vtb {
 
-AudioInputComponent::AudioInputComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioComponent(inFormat) {
+AudioInputComponent::AudioInputComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
     const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
     parameters->Init(2);
     parameters->SetAutomation(kGain, true);
@@ -19,10 +19,6 @@ AudioInputComponent::AudioInputComponent(const zodedezezuriz::AudioFormat& inFor
 void AudioInputComponent::Copy(Ptr inOther) {
     AudioComponent::Copy(inOther);
     mLastGain = inOther->mLastGain.load();
-}
-
-bool AudioInputComponent::CanDoInplace() const {
-    return true;
 }
 
 void AudioInputComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
@@ -54,7 +50,5 @@ void AudioInputComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* i
     }
     mLastGain = gain;
 }
-
-void AudioInputComponent::Process(std::int64_t, AudioBuffer*, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 }  // namespace vtb

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "MixingEngine/AudioComponent.h"
+#include "MixingEngine/AudioInplaceComponent.h"
 
 #include <atomic>
 
 namespace vtb {
 
 /// A gain stage with a polarity switch. Component groups own one at either end.
-class AudioInputComponent : public AudioComponent {
+class AudioInputComponent : public AudioInplaceComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioInputComponent>;
     static constexpr std::uint32_t kGain = 0;
@@ -16,13 +16,10 @@ public:
     explicit AudioInputComponent(const zodedezezuriz::AudioFormat& inFormat);
     void Copy(Ptr inOther);
 
-    bool CanDoInplace() const override;
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
-    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
-                 std::int64_t inSequencePosition) override;
 
 private:
     std::atomic<float> mLastGain{1.0f};

@@ -5,7 +5,8 @@
 
 namespace vtb {
 
-AudioInvertComponent::AudioInvertComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioComponent(inFormat) {
+AudioInvertComponent::AudioInvertComponent(const zodedezezuriz::AudioFormat& inFormat)
+    : AudioInplaceComponent(inFormat) {
     const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
     parameters->Init(0);
     SetAudioParameterList(parameters);
@@ -14,17 +15,11 @@ AudioInvertComponent::AudioInvertComponent(const zodedezezuriz::AudioFormat& inF
 vidavad::UTF16String AudioInvertComponent::GetCompID() const {
     return u"Velto.Invert";
 }
-bool AudioInvertComponent::CanDoInplace() const {
-    return true;
-}
-
 void AudioInvertComponent::ProcessInplace(std::int64_t, AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t) {
     if (IsBypassedOrFrozen() || ioBuffer->GetDataSize() == 0) return;
     float** channels = ioBuffer->GetBufferPtr();
     for (std::size_t c = 0; c < Render_GetChannelCountIn(*ioBuffer); ++c)
         for (std::int64_t i = 0; i < inCount; ++i) channels[c][i] = -channels[c][i];
 }
-
-void AudioInvertComponent::Process(std::int64_t, AudioBuffer*, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 }  // namespace vtb

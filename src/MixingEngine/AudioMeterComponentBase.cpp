@@ -6,11 +6,8 @@
 namespace vtb {
 
 AudioMeterComponentBase::AudioMeterComponentBase(const zodedezezuriz::AudioFormat& inFormat)
-    : AudioComponent(inFormat) {}
+    : AudioInplaceComponent(inFormat) {}
 
-bool AudioMeterComponentBase::CanDoInplace() const {
-    return true;
-}
 float AudioMeterComponentBase::GetParam(std::uint32_t) const {
     return 0.0f;
 }
@@ -35,7 +32,5 @@ void AudioMeterComponentBase::ProcessInplace(std::int64_t inPosition, AudioBuffe
     const bool hasAll = Render_GetChannelCountIn(*ioBuffer) == Render_GetChannelCount();
     Process(inPosition, hasAll && ioBuffer->GetDataSize() != 0 ? ioBuffer->GetBufferPtr() : nullptr, inCount);
 }
-
-void AudioMeterComponentBase::Process(std::int64_t, AudioBuffer*, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 }  // namespace vtb

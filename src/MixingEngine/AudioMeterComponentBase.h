@@ -1,6 +1,6 @@
 #pragma once
 
-#include "MixingEngine/AudioComponent.h"
+#include "MixingEngine/AudioInplaceComponent.h"
 
 #include <atomic>
 #include <cstdint>
@@ -9,18 +9,15 @@ namespace vtb {
 
 /// A tap that records what passes, stamped with timeline positions, so that the user interface can ask for the level of
 /// the sample that is heard now. The render side writes, one reader on the main thread reads; neither waits.
-class AudioMeterComponentBase : public AudioComponent {
+class AudioMeterComponentBase : public AudioInplaceComponent {
 public:
     explicit AudioMeterComponentBase(const zodedezezuriz::AudioFormat& inFormat);
 
-    bool CanDoInplace() const override;
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     float GetParam(std::uint32_t inIndex) const override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
-    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
-                 std::int64_t inSequencePosition) override;
 
     virtual void Reset();
     /// Playback speed; negative when the timeline runs backwards.

@@ -14,7 +14,7 @@ constexpr const char16_t* kComponentID = u"Velto.Mute";
 const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioMuteComponent>);
 }  // namespace
 
-AudioMuteComponent::AudioMuteComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioComponent(inFormat) {
+AudioMuteComponent::AudioMuteComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
     const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
     parameters->Init(2);
     parameters->SetParameterName(kMute, u"mute");
@@ -34,12 +34,6 @@ vidavad::UTF16String AudioMuteComponent::GetCompID() const {
 vidavad::UTF16String AudioMuteComponent::GetDisplayName() const {
     return u"Mute";
 }
-bool AudioMuteComponent::CanDoInplace() const {
-    return true;
-}
-void AudioMuteComponent::AudioParameterListChanged() {
-    AudioComponent::AudioParameterListChanged();
-}
 
 void AudioMuteComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                                         std::int64_t inSequencePosition) {
@@ -57,8 +51,6 @@ void AudioMuteComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* io
     else
         SilenceUtils::FillBuffersWithNoise(channels, channelCount, inCount, 0, false);
 }
-
-void AudioMuteComponent::Process(std::int64_t, AudioBuffer*, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 void AudioSpectralMuteComponent::Copy(Ptr inOther) {
     AudioMuteComponent::Copy(inOther);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "MixingEngine/AudioComponent.h"
+#include "MixingEngine/AudioInplaceComponent.h"
 
 #include <atomic>
 #include <cstdint>
@@ -8,7 +8,7 @@
 namespace vtb {
 
 /// Silences a block while its owner is muted, by the user or because others are soloed.
-class AudioMuteComponent : public AudioComponent {
+class AudioMuteComponent : public AudioInplaceComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioMuteComponent>;
     static constexpr std::uint32_t kMuting = 0;  ///< 1 while solo silences the owner
@@ -21,14 +21,8 @@ public:
 
     vidavad::UTF16String GetCompID() const override;
     vidavad::UTF16String GetDisplayName() const override;
-    bool CanDoInplace() const override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
-    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
-                 std::int64_t inSequencePosition) override;
-
-protected:
-    void AudioParameterListChanged() override;
 
 private:
     std::atomic<std::int32_t> mChannelIndex{-1};
