@@ -1,6 +1,7 @@
 #include "FerroHost/FerroReader.h"
 
 #include "core/ExtendedErrorInfo.h"
+#include "core/SampleConversion.h"
 #include "core/VideoFormat.h"
 #include "FerroHost/ChannelSplitter.h"
 #include "FerroHost/FerroAudioFileSettings.h"
@@ -27,19 +28,13 @@ constexpr std::int64_t kMaxRawFrames = 0x7FFFFFFF;
 constexpr std::int64_t kRawPieceBytes = 256 << 10;  // stays in the processor's cache on its way into the channels
 constexpr RenderQuality kNormalQuality{3};
 
-std::uint8_t SilenceByte(AudioSampleType inType) {
-    return inType == kAudioSampleType_UInt8 ? 0x80 : 0;
-}
-
 /// Callers take the buffers as filled: what the plug-in did not deliver must not be what was in them before.
 void SilenceTail(const std::vector<void*>& outChannels, std::int64_t inDelivered, std::int64_t inCount,
                  AudioSampleType inType) {
     if (inDelivered >= inCount) return;
-    const std::size_t sampleSize = GetBytesPerSample(inType);
+    const std::size_t delivered = static_cast<std::size_t>(inDelivered) * GetBytesPerSample(inType);
     for (void* channel : outChannels)
-        if (channel)
-            std::fill_n(static_cast<std::uint8_t*>(channel) + static_cast<std::size_t>(inDelivered) * sampleSize,
-                        static_cast<std::size_t>(inCount - inDelivered) * sampleSize, SilenceByte(inType));
+        if (channel) FillWithSilence(static_cast<std::uint8_t*>(channel) + delivered, inCount - inDelivered, inType);
 }
 
 std::uint32_t FrameFlags(RenderQuality inQuality, const VideoFormat& inRequested) {
@@ -83,10 +78,16 @@ public:
         return session == GetSession() && inFunction(session);
     }
 
-    const AudioFormat& GetFormat() const { return mSettings ? mSettings->GetAudioFormat() : mNoFormat; }
+    /// Also notes what they say of the audio: the application gets the same object, and changes it for an export while
+    /// the file is still read.
+    void TakeSettings(const Settings& inSettings) {
+        mSettings = inSettings;
+        mFormat = inSettings->GetAudioFormat();
+        mSampleCount = inSettings->GetSampleCount();
+    }
     bool ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const;
     ExtendedError ReadSamples(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
-                              std::int64_t& outRead) const;
+                              std::int64_t& outRead);
     ExtendedError ReadRawChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
                                   std::int64_t& outRead) const;
 
@@ -97,6 +98,7 @@ public:
 
     const boost::intrusive_ptr<FerroPlugin> mPlugIn;
     boost::signals2::signal<void()> mMediaChanged;
+    std::atomic<std::int64_t> mSampleCount{0};
     std::atomic<std::uint32_t> mVideoFrameCount{0};
     std::atomic<int> mRequestedDecimation{0};
     std::atomic<RenderQuality> mVideoQuality{kNormalQuality};
@@ -104,6 +106,7 @@ public:
 
     // Changed by Initialize alone.
     Settings mSettings;
+    AudioFormat mFormat;
     VideoFormat mVideoFormat;
     UTF16String mVideoFormatDescription;
     UTF16String mTitle;
@@ -112,7 +115,6 @@ private:
     bool CloseSession(const Session& inSession);
     void Reset();
 
-    const AudioFormat mNoFormat;
     mutable std::mutex mMutex;  // guards what follows; taken after a session's mutex, never held during a plug-in call
     FerroOpenResult mOpenResult;
     std::vector<Session> mReplacedSessions;  // of files open before, through which metadata is still read
@@ -134,23 +136,24 @@ void FerroReader::Impl::SetFileAside() {
 int FerroReader::Impl::OpenFile(const UTF16String& inPath, ExtendedErrorInfo& outError) {
     FerroOpenResult opened;
     if (const int result = mPlugIn->OpenForRead(inPath, opened, outError, mSettings)) return result;
-    {
-        std::lock_guard lock(mMutex);
-        mOpenResult = opened;
-    }
-    // Without the session's mutex: the plug-in may read metadata that it announces here.
+    // Without the session's mutex: the plug-in may read metadata that it announces here. Nobody else has the session
+    // yet.
+    Settings settings;
     FerroVideoStreamInfo video;
-    if (const int result = mPlugIn->GetVideoFormat(opened.session, mSettings, video)) {
-        SetFileAside();  // nobody knows how its samples are to be read
+    if (const int result = mPlugIn->GetVideoFormat(opened.session, settings, video)) {
+        CloseSession(opened.session);  // nobody knows how its samples are to be read
         outError.SetErrorCode(result);
         outError.SetErrorText(
             ZString("$$$/VtBackEnd/FerroHost/GetSettingsError=Error reading format and settings information from the "
                     "file.  This file cannot be read."));
         return result;
     }
+    TakeSettings(settings);
     mVideoFrameCount = video.frameCount;
     mVideoFormat = mRequestedVideoFormat = video.format;
     mVideoFormatDescription = video.description;
+    std::lock_guard lock(mMutex);
+    mOpenResult = opened;
     return 0;
 }
 
@@ -185,9 +188,9 @@ bool FerroReader::Impl::ReadRaw(std::int64_t inOffset, std::int64_t inCount, voi
 
 MediaReader::ExtendedError FerroReader::Impl::ReadSamples(std::int64_t inStart, std::int64_t inCount,
                                                           const std::vector<void*>& outChannels,
-                                                          std::int64_t& outRead) const {
+                                                          std::int64_t& outRead) {
     outRead = 0;
-    const AudioSampleType type = GetFormat().GetSampleType();
+    const AudioSampleType type = mFormat.GetSampleType();
     std::int64_t newSampleCount = 0;
     const bool succeeded = CallWithSession([&](const Session& inSession) {
         return mPlugIn->ReadSamples(inSession, inStart, inCount, outChannels,
@@ -199,6 +202,7 @@ MediaReader::ExtendedError FerroReader::Impl::ReadSamples(std::int64_t inStart, 
     SilenceTail(outChannels, outRead, inCount, type);
     if (newSampleCount != 0) {
         mSettings->SetSampleCount(newSampleCount);
+        mSampleCount = newSampleCount;
         return kExtendedError_LengthChanged;
     }
     // Who reads until the end of the file hears of it here.
@@ -211,21 +215,22 @@ MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inSta
                                                               std::int64_t& outRead) const {
     if (inCount > kMaxRawFrames) return kExtendedError_Failed;
     outRead = 0;
-    const AudioSampleType type = GetFormat().GetSampleType();
+    const AudioSampleType type = mFormat.GetSampleType();
     const std::size_t sampleSize = GetBytesPerSample(type);
-    const auto frameSize = static_cast<std::int64_t>(GetFormat().GetSampleAlignment());
-    if (inCount * frameSize < 1) return kExtendedError_Failed;
+    const auto channelCount = static_cast<std::int64_t>(mFormat.GetChannelCount());
+    const auto frameSize = static_cast<std::int64_t>(mFormat.GetSampleAlignment());
+    if (inCount < 1 || frameSize == 0) return kExtendedError_Failed;
 
-    const std::int64_t framesPerPiece = std::max<std::int64_t>(kRawPieceBytes / frameSize, 1);
+    const std::int64_t framesPerPiece = std::clamp<std::int64_t>(kRawPieceBytes / frameSize, 1, inCount);
+    const auto frames =
+        std::make_unique_for_overwrite<std::uint8_t[]>(static_cast<std::size_t>(framesPerPiece * frameSize));
     std::vector<void*> channels = outChannels;
-    std::vector<std::uint8_t> frames;
     for (std::int64_t done = 0; done < inCount; done += framesPerPiece) {
         const std::int64_t count = std::min(framesPerPiece, inCount - done);
         // A plug-in cannot say that it delivered less, and what was in memory before is no audio.
-        frames.assign(static_cast<std::size_t>(count * frameSize), SilenceByte(type));
-        if (!ReadRaw((inStart + done) * frameSize, count * frameSize, frames.data())) return kExtendedError_Failed;
-        SplitChannels(frames.data(), static_cast<std::size_t>(count), sampleSize, GetFormat().GetChannelCount(),
-                      channels);
+        FillWithSilence(frames.get(), count * channelCount, type);
+        if (!ReadRaw((inStart + done) * frameSize, count * frameSize, frames.get())) return kExtendedError_Failed;
+        SplitChannels(frames.get(), static_cast<std::size_t>(count), sampleSize, mFormat.GetChannelCount(), channels);
         for (void*& channel : channels)
             if (channel) channel = static_cast<std::uint8_t*>(channel) + static_cast<std::size_t>(count) * sampleSize;
     }
@@ -246,7 +251,7 @@ int FerroReader::Initialize(const UTF16String& inPath, ExtendedErrorInfo& outErr
     mImpl->SetFileAside();
     mImpl->mTitle = filesupport::File(inPath).GetName();
     if (ioSettings && !ioSettings->GetPrivateSettings().GetSerialized().empty()) {
-        mImpl->mSettings = ioSettings;
+        mImpl->TakeSettings(ioSettings);
     } else if (const auto result = PreOpen(inPath, outError, ioSettings, inParentWindow, ioOptions)) {
         return *result;
     }
@@ -273,7 +278,7 @@ std::optional<int> FerroReader::PreOpen(const UTF16String& inPath, ExtendedError
     bool cancelled = true;
     // A plug-in without the dialog is still asked to open the file.
     if (!RunImportSettingsDialog(inPath, mImpl->mSettings, ioSettings, inParentWindow, cancelled)) return {};
-    mImpl->mSettings = ioSettings;
+    mImpl->TakeSettings(ioSettings);
     ioOptions.privateSettings = ioSettings->GetPrivateSettings().GetSerialized();
     ioOptions.cancelled = cancelled;
     return cancelled ? std::optional(0) : std::nullopt;
@@ -300,11 +305,11 @@ UTF16String FerroReader::GetTitle() {
 }
 
 const AudioFormat& FerroReader::GetFormat() const {
-    return mImpl->GetFormat();
+    return mImpl->mFormat;
 }
 
 std::int64_t FerroReader::GetSampleCount() const {
-    return mImpl->mSettings ? mImpl->mSettings->GetSampleCount() : 0;
+    return mImpl->mSampleCount;
 }
 
 int FerroReader::GetBitRate() const {

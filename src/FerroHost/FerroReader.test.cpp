@@ -60,6 +60,23 @@ TEST_F(FerroReaderTest, ReadsSamplesOfEachChannel) {
     EXPECT_THAT(right, ElementsAre(1000, 1001, 1002, 77, 77, 77, 77, 77));
 }
 
+/// The settings of an opened file are also those that an export begins with.
+TEST_F(FerroReaderTest, SettingsChangedForAnExportLeaveTheReadingAlone) {
+    for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{ferro::kFormatFlag_RawSamples}}) {
+        script.formatFlags = flags;
+        settings.reset();
+        ASSERT_EQ(Open(), 0);
+        settings->SetAudioFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 96000));  // of floats
+        settings->SetSampleCount(5);
+        left.assign(8, 77);
+        EXPECT_EQ(Read(4), MediaReader::kExtendedError_Success);
+        EXPECT_THAT(left, ElementsAre(0, 1, 2, 3, 77, 77, 77, 77));
+        EXPECT_THAT(right, ElementsAre(1000, 1001, 1002, 1003, 77, 77, 77, 77));
+        EXPECT_EQ(reader->GetFormat().GetChannelCount(), 2u);
+        EXPECT_EQ(reader->GetSampleCount(), 10000);
+    }
+}
+
 TEST_F(FerroReaderTest, WhatWasNotDeliveredIsSilence) {
     struct Case {
         std::int64_t delivered, newSampleCount, expectedRead;
@@ -132,7 +149,9 @@ TEST_F(FerroReaderTest, AFileWithoutAFormatIsNotRead) {
     ASSERT_EQ(Open(), 0);
     script.answers[6] = [](void*, void*) { return -4; };
     script.formatFlags = ferro::kFormatFlag_RawSamples;
+    script.Forget();
     EXPECT_EQ(Open(), -4);  // the reader still has the format of the first file
+    EXPECT_THAT(script.GetCommands(), ElementsAre(3, 5, 6, 12));
     script.Forget();
     bool realTime;
     EXPECT_FALSE(reader->CanReadRawSampleBytes(realTime));
@@ -140,7 +159,7 @@ TEST_F(FerroReaderTest, AFileWithoutAFormatIsNotRead) {
     EXPECT_EQ(Read(8), MediaReader::kExtendedError_Failed);
     EXPECT_THAT(script.GetCommands(), ElementsAre());
     EXPECT_TRUE(reader->Close());
-    EXPECT_THAT(script.GetCommands(), ElementsAre(12, 12));
+    EXPECT_THAT(script.GetCommands(), ElementsAre(12));
 }
 
 TEST_F(FerroReaderTest, ImpossibleRawCountsAreRefused) {
