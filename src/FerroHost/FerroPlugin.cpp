@@ -53,25 +53,43 @@ bool IsUsable(const FerroInfo& inInfo) {
 
 }  // namespace
 
-std::int32_t FerroPlugin::Impl::CallPlugIn(FerroInterfaceCommand inCommand, const Session& inSession,
-                                           void* inInterface) const {
+void FerroPlugin::Impl::SetModule(Module inModule) {
+    std::lock_guard lock(mMutex);
+    mModule = std::move(inModule);
+}
+
+FerroPlugin::Impl::Module FerroPlugin::Impl::GetModule() const {
+    std::lock_guard lock(mMutex);
+    return mModule;
+}
+
+void FerroPlugin::Impl::Shutdown() {
+    Module module;
+    {
+        std::lock_guard lock(mMutex);
+        std::swap(module, mModule);
+    }
+    CallPlugIn(module, kFerroInterfaceCommand_Shutdown, {}, nullptr);
+}
+
+std::int32_t FerroPlugin::Impl::CallPlugIn(const Module& inModule, FerroInterfaceCommand inCommand,
+                                           const Session& inSession, void* inInterface) const {
     static debug::TraceSite trace("FerroPlugin", 5);
-    const boost::intrusive_ptr<ModuleWrapper> module = mModule;  // keeps the code loaded while it runs
-    if (!module) return kFerroInterfaceReturnCode_GeneralError;
+    if (!inModule.library) return kFerroInterfaceReturnCode_GeneralError;
 
     void* const sessionData = inSession ? inSession->GetSessionData() : nullptr;
-    const std::int32_t result = CallPlugInMachineExceptionGuarded(inCommand, sessionData, inInterface);
+    const std::int32_t result =
+        CallPlugInMachineExceptionGuarded(inModule.entryPoint, inCommand, sessionData, inInterface);
     if (result == kFerroInterfaceReturnCode_PlugInException && trace.Enabled())
         trace.Write("Caught Ferro Plug-In Exception when calling command: " + std::to_string(inCommand));
     return result;
 }
 
-std::int32_t FerroPlugin::Impl::CallPlugInMachineExceptionGuarded(FerroInterfaceCommand inCommand, void* inSessionData,
+std::int32_t FerroPlugin::Impl::CallPlugInMachineExceptionGuarded(FerroInterfaceFunction inEntryPoint,
+                                                                  FerroInterfaceCommand inCommand, void* inSessionData,
                                                                   void* inInterface) const {
     static debug::TraceSite thrownTrace("FerroPlugin", 5), machineTrace("FerroPlugin", 5);
-    if (!mEntryPoint) return kFerroInterfaceReturnCode_GeneralError;
-
-    EntryPointCall call{mEntryPoint, inCommand, inSessionData, inInterface};
+    EntryPointCall call{inEntryPoint, inCommand, inSessionData, inInterface};
     std::int32_t faultCode = 0;
     bool returned = false;
     try {
@@ -101,8 +119,7 @@ boost::intrusive_ptr<FerroPlugin> FerroPlugin::Load(const UTF16String& inModuleP
     // From here on the plug-in is told to shut down, also when it is refused: the release does it.
     boost::intrusive_ptr plugIn(new FerroPlugin);
     Impl& impl = *plugIn->mImpl;
-    impl.mModule = std::move(module);
-    impl.mEntryPoint = entryPoint;
+    impl.SetModule({std::move(module), entryPoint});
 
     FerroInfo info;
     const filesupport::File file(inModulePath);
@@ -161,9 +178,7 @@ FerroPlugin::~FerroPlugin() {
 }
 
 void FerroPlugin::Shutdown() {
-    if (mImpl->IsLoaded()) mImpl->CallPlugIn(kFerroInterfaceCommand_Shutdown, {});
-    mImpl->mEntryPoint = nullptr;
-    mImpl->mModule.reset();
+    mImpl->Shutdown();
 }
 
 const FerroInfo& FerroPlugin::GetInfo() const {

@@ -12,6 +12,7 @@
 
 #include <fstream>
 #include <stdexcept>
+#include <thread>
 
 using namespace vtb;
 using namespace vidavad;
@@ -115,6 +116,18 @@ TEST_F(FerroPluginTest, AfterShutdownNothingIsSent) {
     EXPECT_FALSE(plugIn->RunImportSettingsDialog(u"", {}, settings, nullptr, cancelled));
     EXPECT_THAT(script.GetCommands(), ElementsAre());
     EXPECT_EQ(plugIn->GetInfo().name, u"Scripted");
+}
+
+TEST_F(FerroPluginTest, ThreadsMayStillReadWhenTheHostShutsDown) {
+    for (int round = 0; round < 20; ++round) {
+        const auto plugIn = Load();
+        std::thread reader([&] {
+            while (plugIn->ReadSamplesRaw({}, 0, 0, nullptr)) {
+            }
+        });
+        plugIn->Shutdown();
+        reader.join();
+    }
 }
 
 TEST_F(FerroPluginTest, AFailedOpenAlwaysLeavesAReason) {
