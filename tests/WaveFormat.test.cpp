@@ -78,16 +78,17 @@ TEST_F(WaveFormatTest, WhatGoesInComesOutBitForBit) {
     // A source whose chunks lie on both sides of its samples, the odd one with its pad byte.
     test::WriteFile(media / "source.wav",
                     test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + MakeChunk("bext", {'o', 'l', 'd'}) +
-                                   MakeChunk("data", {1, 2, 3, 4}) + MakeChunk("cue ", Bytes(28)) +
-                                   MakeChunk("_PMX", {'<', 'x', '>'})));
+                                   MakeChunk("fact", {2, 0, 0, 0}) + MakeChunk("data", {1, 2, 3, 4}) +
+                                   MakeChunk("cue ", Bytes(28)) + MakeChunk("_PMX", {'<', 'x', '>'})));
     FerroFileWrapper source;
     ASSERT_TRUE(Open(media / "source.wav", source));
     Settings sourceSettings;
     source.GetSettings(sourceSettings);
-    const std::vector<std::string> sourceItems = ListMetadata(sourceSettings);
-    ASSERT_EQ(sourceItems.size(), 3u);
-    EXPECT_EQ(sourceItems[0], std::string("bext\3\0\0\0old", 11));
-    EXPECT_EQ(sourceItems[2], "<x>");
+    std::vector<std::string> items = ListMetadata(sourceSettings);
+    ASSERT_EQ(items.size(), 4u);
+    EXPECT_EQ(items[0], std::string("bext\3\0\0\0old", 11));
+    EXPECT_EQ(items[3], "<x>");
+    items.erase(items.begin() + 1);  // the sample count, which is no longer right in a copy
 
     for (const auto type :
          {kAudioSampleType_UInt8, kAudioSampleType_Int16, kAudioSampleType_Int24, kAudioSampleType_Float32}) {
@@ -124,7 +125,7 @@ TEST_F(WaveFormatTest, WhatGoesInComesOutBitForBit) {
 
             Settings copySettings;
             copy.GetSettings(copySettings);
-            EXPECT_EQ(ListMetadata(copySettings), sourceItems);
+            EXPECT_EQ(ListMetadata(copySettings), items);
             FerroAudioFileSettings::MetadataList metadata;
             copySettings->GetMetadata(metadata);
             EXPECT_LT(metadata.front()->GetLocationHint(), metadata.back()->GetLocationHint());
@@ -174,18 +175,27 @@ TEST_F(WaveFormatTest, AFileThatCouldNotBeBegunLeavesNothingBehind) {
 }
 
 TEST_F(WaveFormatTest, SamplesOfOtherKindsAreReadAsFloats) {
-    // 32-bit integers: half of full scale, and its negative.
+    // 32-bit integers: half of full scale, its negative, and a quarter.
     test::WriteFile(media / "a.wav", test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 32) +
-                                                    MakeChunk("data", {0, 0, 0, 0x40, 0, 0, 0, 0xC0})));
+                                                    MakeChunk("data", {0, 0, 0, 0x40, 0, 0, 0, 0xC0, 0, 0, 0, 0x20})));
     FerroFileWrapper file;
     ASSERT_TRUE(Open(media / "a.wav", file));
     const auto reader = file.GetMediaReader();
     EXPECT_EQ(reader->GetFormat().GetSampleType(), kAudioSampleType_Float32);
-    std::vector<float> samples(4, 9);
+    const float expected[3] = {0.5f, -0.5f, 0.25f};
+    std::vector<float> samples(3, 9);
     std::int64_t read = 0;
-    EXPECT_EQ(reader->ReadChannels(0, 4, {samples.data()}, read), 0);
-    EXPECT_EQ(read, 2);
-    EXPECT_THAT(samples, testing::ElementsAre(0.5f, -0.5f, 0, 0));
+    EXPECT_EQ(reader->ReadChannels(0, 3, {samples.data()}, read), 0);
+    EXPECT_THAT(samples, testing::ElementsAreArray(expected));
+
+    // A document that keeps the file open in place reads bytes, and its blocks end anywhere.
+    bool realTime = false;
+    EXPECT_TRUE(reader->CanReadRawSampleBytes(realTime));
+    std::uint8_t bytes[sizeof expected];
+    EXPECT_TRUE(reader->ReadRawSampleBytes(0, 7, bytes));
+    EXPECT_TRUE(reader->ReadRawSampleBytes(7, 5, bytes + 7));
+    EXPECT_EQ(std::memcmp(bytes, expected, sizeof expected), 0);
+    EXPECT_FALSE(reader->ReadRawSampleBytes(7, 6, bytes));
 }
 
 TEST_F(WaveFormatTest, DamagedFilesAreRefusedWithTheirReasonOrReadAsFarAsTheyAreSound) {

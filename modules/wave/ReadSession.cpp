@@ -46,9 +46,8 @@ std::int32_t ReadSession::Open(FerroOpenInterface& ioFile) {
     }
     const std::int32_t bitRate = GetBitRate(*file);
     auto* session = new ReadSession(std::move(file));
-    const bool isRaw = session->mLayout != nullptr;
-    ioFile.SetFormatFlags(isRaw ? kFormatFlag_RawSamples | kFormatFlag_RawSamplesInRealTime : 0);
-    ioFile.SetFormatDescription(isRaw ? session->mLayout->name : u"Converted to 32-bit floating point");
+    ioFile.SetFormatFlags(kFormatFlag_RawSamples | kFormatFlag_RawSamplesInRealTime);
+    ioFile.SetFormatDescription(session->mLayout ? session->mLayout->name : u"Converted to 32-bit floating point");
     ioFile.SetBitRate(bitRate);
     ioFile.SetSessionData(session);
     return kFerroInterfaceReturnCode_Success;
@@ -76,22 +75,30 @@ void ReadSession::AnnounceMetadata(FerroFormatInterface& outFormat) {
     }
 }
 
-std::int32_t ReadSession::ReadSamples(FerroReadSamplesInterface& ioRead) {
-    if (mLayout) return kFerroInterfaceReturnCode_UnsupportedCommand;  // the host reads the bytes
-    std::vector<float*> channels;
-    for (std::uint32_t i = 0; i < mFile->GetChannelCount(); ++i)
-        channels.push_back(static_cast<float*>(ioRead.GetChannelBuffer(static_cast<std::int32_t>(i))));
-    std::int64_t read = 0;
-    if (!mFile->ReadFloats(ioRead.GetStartSample(), ioRead.GetSampleCount(), channels, read))
-        return kFerroInterfaceReturnCode_GeneralError;
-    ioRead.SetSamplesRead(read);
-    return kFerroInterfaceReturnCode_Success;
+std::int32_t ReadSession::ReadSamplesRaw(FerroReadSamplesRawInterface& ioRead) {
+    const std::int64_t offset = ioRead.GetByteOffset(), count = ioRead.GetByteCount();
+    const bool isRead = mLayout ? mFile->ReadDataBytes(offset, count, ioRead.GetBuffer())
+                                : ReadConverted(offset, count, ioRead.GetBuffer());
+    return isRead ? kFerroInterfaceReturnCode_Success : kFerroInterfaceReturnCode_GeneralError;
 }
 
-std::int32_t ReadSession::ReadSamplesRaw(FerroReadSamplesRawInterface& ioRead) {
-    return mFile->ReadDataBytes(ioRead.GetByteOffset(), ioRead.GetByteCount(), ioRead.GetBuffer())
-               ? kFerroInterfaceReturnCode_Success
-               : kFerroInterfaceReturnCode_GeneralError;
+/// As if the file held floats. The range may begin and end within one.
+bool ReadSession::ReadConverted(std::int64_t inOffset, std::int64_t inCount, void* outBytes) {
+    constexpr std::int64_t kFloatSize = sizeof(float);
+    const std::int64_t length = mFile->GetSampleCount() * mFile->GetChannelCount() * kFloatSize;
+    if (inOffset < 0 || inCount < 0 || inCount > length || inOffset > length - inCount) return false;
+
+    const std::int64_t first = inOffset / kFloatSize, end = (inOffset + inCount + kFloatSize - 1) / kFloatSize;
+    const std::int64_t sampleSize = mFile->GetBytesPerSample();
+    mStored.resize(static_cast<std::size_t>((end - first) * sampleSize));
+    mConverted.resize(static_cast<std::size_t>(end - first));
+    if (!mFile->ReadDataBytes(first * sampleSize, (end - first) * sampleSize, mStored.data())) return false;
+    constexpr std::uint64_t kEverySample = 1;
+    SelectWaveSampleConverter(mFile->GetBytesPerSample(), mFile->GetFormat().bitsPerSample, mFile->GetSampleEncoding())(
+        mStored.data(), kEverySample, mConverted.size(), mConverted.data());
+    std::memcpy(outBytes, reinterpret_cast<const std::uint8_t*>(mConverted.data()) + inOffset % kFloatSize,
+                static_cast<std::size_t>(inCount));
+    return true;
 }
 
 std::int32_t ReadSession::ReadMetadata(FerroReadMetadataInterface& ioRead) {

@@ -73,8 +73,6 @@ std::int32_t AnswerReading(std::int32_t inCommand, ReadSession* inSession, void*
     switch (inCommand) {
         case kFerroInterfaceCommand_GetVideoFormat:
             return inSession->DescribeFormat(As<FerroFormatInterface>(inInterface));
-        case kFerroInterfaceCommand_ReadSamples:
-            return inSession->ReadSamples(As<FerroReadSamplesInterface>(inInterface));
         case kFerroInterfaceCommand_ReadSamplesRaw:
             return inSession->ReadSamplesRaw(As<FerroReadSamplesRawInterface>(inInterface));
         case kFerroInterfaceCommand_ReadMetadata:

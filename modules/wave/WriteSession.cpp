@@ -29,11 +29,12 @@ wave::WaveWriteSettings DescribeFile(FerroFormatInterface& inFormat, const Sampl
     return settings;
 }
 
-/// Chunks that the writer itself makes; a second one would spoil the file.
-bool BelongsToWriter(std::uint32_t inId) {
-    constexpr std::array kOwn{wave::MakeChunkId("fmt "), wave::MakeChunkId("data"), wave::MakeChunkId("ds64"),
-                              wave::MakeChunkId("JUNK")};
-    return std::find(kOwn.begin(), kOwn.end(), inId) != kOwn.end();
+/// Chunks that the writer itself makes, of which a second one would spoil the file, and the sample count, which is that
+/// of the file that the metadata comes from.
+bool IsLeftOut(std::uint32_t inId) {
+    constexpr std::array kIds{wave::MakeChunkId("fmt "), wave::MakeChunkId("data"), wave::MakeChunkId("ds64"),
+                              wave::MakeChunkId("JUNK"), wave::MakeChunkId("fact")};
+    return std::find(kIds.begin(), kIds.end(), inId) != kIds.end();
 }
 
 std::uint32_t ReadId(const std::vector<std::uint8_t>& inBytes) {
@@ -118,7 +119,7 @@ bool WriteSession::TakeMetadata(FerroFormatInterface& inFormat) {
             chunk.id = ReadId(chunk.bytes);
             chunk.bytes.erase(chunk.bytes.begin(), chunk.bytes.begin() + kChunkHeaderSize);
         }
-        if (BelongsToWriter(chunk.id)) continue;
+        if (IsLeftOut(chunk.id)) continue;
         (hint < kBehindSamples ? mChunksBefore : mChunksBehind).push_back(std::move(chunk));
     }
     return true;
