@@ -72,11 +72,20 @@ private:
     const std::shared_ptr<State> mState = std::make_shared<State>();
 };
 
+[[noreturn]] void RefuseSampleRates(int inSource, int inTarget) {
+    const auto toText = [](int inRate) { return vidavad::utility::AsciiToUTF16(std::to_string(inRate)); };
+    throw AsyncOperationException(
+        {AsyncOperationError::kGenericFailure,
+         vidavad::ZString(
+             "$$$/VtBackEnd/ConvertSampleType/SampleRateError=Audio of @0 Hz cannot be converted to @1 Hz.",
+             toText(inSource), toText(inTarget))});
+}
+
 dsp::Resample MakeResampler(const ConvertSampleTypeParameters& inParameters, int inSourceRate, double inNoiseFloor) {
     dsp::Resample resampler;
     resampler.SetSampleRates(inSourceRate, inParameters.sampleRate);
     resampler.SetNoiseFloor(inNoiseFloor);
-    resampler.Initialize();
+    if (!resampler.Initialize()) RefuseSampleRates(inSourceRate, inParameters.sampleRate);
     return resampler;
 }
 
@@ -156,6 +165,7 @@ private:
 
     void PrepareChannels() {
         mChannels.resize(mFewerChannels);
+        if (mParameters.sampleRate < 1) RefuseSampleRates(mSourceRate, mParameters.sampleRate);
         if (mParameters.sampleRate == mSourceRate) return;
         const double noiseFloor = std::min(kMaximumNoiseFloor, (mParameters.bitDepth + 2) * kDecibelsPerBit);
         for (Channel& channel : mChannels) {
@@ -166,7 +176,7 @@ private:
 
     void PrepareBuffers() {
         const auto channels = static_cast<std::uint32_t>(std::max(mSourceLayout.size(), mTargetLayout.size()));
-        mInputBlock = std::min<std::int64_t>(perf::GetProcessingBlockSize(), mOperation.mSourceLength);
+        mInputBlock = std::min<std::int64_t>(std::max(perf::GetProcessingBlockSize(), 1u), mOperation.mSourceLength);
         const auto input = static_cast<std::uint32_t>(mInputBlock);
         const std::uint32_t output = IsResampling() ? mChannels.front().resampler->GetOutputBufferSize(input) : input;
         mInput.Init(channels, input);
@@ -286,7 +296,7 @@ private:
 
     bool Write(const ChannelBuffers& inChannels, std::int64_t inCount) {
         afs::VirtualAudioFile& file = *mOperation.mOutputFile;
-        const AudioSampleType type = mOperation.mFormat.GetSampleType();
+        const AudioSampleType type = file.GetFormat().GetSampleType();  // of a given file, its own
         const bool staysAsItIs = !mDither && mOperation.mSourceFormat.GetSampleType() == type;
         if (staysAsItIs || type == zodedezezuriz::kAudioSampleType_Float32)
             return file.WriteChannels(mWritePosition, inCount, inChannels, 0, 0);

@@ -89,6 +89,36 @@ TEST(ConvertSampleType, OnlyAnEqualFormatWithoutDitherNeedsNothing) {
     EXPECT_TRUE(parameters.DoesSequenceNeedConversion(*document));
 }
 
+TEST(ConvertSampleType, WritesTheTypeOfTheFileThatItIsGiven) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({Samples(1000, 0.25f)});
+    ConvertSampleTypeParameters parameters;  // to 16 bits
+    parameters.channelLayout = CreateMonoChannelLayout();
+    parameters.sampleRate = kSourceRate;
+    for (const AudioSampleType type : {kAudioSampleType_UInt8, kAudioSampleType_Int24, kAudioSampleType_Float32}) {
+        AudioFormat format = AudioFormat::CreateDefaultAudioFormat(1, kSourceRate);
+        format.SetSampleType(type);
+        const auto file = afs::AudioFileSystem::AudioFileCreate(0, false);
+        file->SetFormat(format);
+        ASSERT_EQ(Convert(document, parameters, file)->GetOperationStatus(), AsyncOperation::Completed);
+        Samples samples(1000);
+        ASSERT_TRUE(file->ReadChannels(0, 1000, {samples.data()}, 0, 0));
+        for (const float sample : samples) ASSERT_NEAR(sample, 0.25f, 0.01f) << type;
+    }
+}
+
+TEST(ConvertSampleType, FailsBetweenRatesThatAreNone) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({Samples(1000)});
+    ConvertSampleTypeParameters parameters;
+    for (const auto& [source, target] : {std::pair{48000, 0}, {48000, -1}, {0, 48000}, {0, 0}}) {
+        document->SetSampleRate(source);
+        parameters.sampleRate = target;
+        const auto operation = Convert(document, parameters);
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed) << source << " to " << target;
+    }
+}
+
 TEST(ConvertSampleType, FailsWhenTheResultCannotBeStored) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({Samples(1000)});

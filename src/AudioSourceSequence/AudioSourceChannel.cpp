@@ -41,6 +41,11 @@ AudioSource::Ptr CreateSilence() {
     return CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
 }
 
+/// Nothing else is endless.
+bool IsSilence(const AudioSource& inSource) {
+    return inSource.GetSampleCount() == std::numeric_limits<std::int64_t>::max();
+}
+
 pk::PeakData::Ptr CreateSilentPeaks(std::int64_t inStart, std::int64_t inLength) {
     const pk::PeakData::Ptr peaks = new pk::PeakData(inStart);
     peaks->Append(inStart, inLength, {pk::PeakDatum()});
@@ -169,6 +174,17 @@ bool AudioSourceChannel::AddSilence(std::int64_t inStart, std::int64_t inEnd, bo
     const AudioSourceBlock::Ptr silence = AudioSourceBlock::Create(inStart, inEnd, 0, CreateSilence());
     return IsUsable(silence) &&
            PutAudio(inStart, inEnd, {ToPiece(*silence)}, CreateSilentPeaks(inStart, inEnd - inStart), inOverwrite);
+}
+
+void AudioSourceChannel::ExtendSilence(std::int64_t inEnd) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ExtendSilence");
+    const std::int64_t end = GetDuration();
+    if (inEnd <= end) return;
+    std::int64_t start = end;
+    mPieces.ForEach(end - 1, end, [&](std::int64_t inPieceStart, const Piece& inPiece) {
+        if (IsSilence(*inPiece.source)) start = inPieceStart;
+    });
+    AddSilence(start, inEnd, true);
 }
 
 /// Puts in [inStart, inEnd) with its peaks; when these are of another range, they are made from the audio.

@@ -63,6 +63,8 @@ public:
     bool AddAudioSourceBlock(const AudioSourceBlock::Ptr& inBlock, bool inOverwrite);
     bool AddAudioSourceBlocks(AudioSourceChannelSelectionInfo inInfo, bool inOverwrite);
     bool AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
+    /// Pads up to inEnd. Silence at the end grows, so a channel beside a recording needs no block for each buffer.
+    void ExtendSilence(std::int64_t inEnd);
     bool RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple);  // without ripple: silence
     bool Trim(std::int64_t inAmount);                                           // off the end
     /// Recording: the block that starts at inBlockStart grows by inCount samples. False when there is none.

@@ -241,8 +241,12 @@ void AudioSourceSequence::SerializeOut(vidavad::proplist::PropList& outList) con
     outList.SetValue("Name", GetName());
     AudioFormat_SerializeOut(GetAudioFormat(), *outList.NewSubList("Format"));
     const std::lock_guard lock(mChannelMapLock);
-    std::uint64_t number = 0;
-    for (const auto& [index, channel] : mChannels) channel->SerializeOut(*outList.NewSubList(GetChannelKey(number++)));
+    std::int32_t number = 0;
+    for (const auto& [index, channel] : mChannels) {
+        vidavad::proplist::PropList& list = *outList.NewSubList(GetChannelKey(static_cast<std::uint64_t>(number)));
+        channel->SerializeOut(list);
+        list.SetValue("ChannelIndex", number++);  // its own is that of the document from which it was copied
+    }
 }
 
 AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const vidavad::proplist::PropList& inList) {

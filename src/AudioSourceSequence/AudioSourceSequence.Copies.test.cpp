@@ -210,6 +210,19 @@ TEST(DocumentCopies, ComeBackFromTheirStoredForm) {
     }
 }
 
+TEST(DocumentCopies, OfSomeChannelsComeBackFromTheirStoredFormToo) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(3);
+    const auto source = test::MakeDocument(audio);
+    for (const std::vector<std::uint64_t>& channels : {std::vector<std::uint64_t>{2}, {1, 1}, {2, 0}}) {
+        vidavad::proplist::PropList list;
+        AudioSourceSequence::CreateByCopy(source, channels)->SerializeOut(list);
+        Channels expected;
+        for (const std::uint64_t channel : channels) expected.push_back(audio[channel]);
+        EXPECT_EQ(test::ReadAll(*AudioSourceSequence::CreateFromSerialized(list)), expected);
+    }
+}
+
 using PropList = vidavad::proplist::PropList;
 
 /// Calls inFunction(list, key) for every value and list, and for what these hold.

@@ -117,9 +117,9 @@ bool AudioSourceSequence::ReplaceAudioPrivate(const AudioSelection& inSelection,
 
 bool AudioSourceSequence::ReplaceAudio(const AudioSource::Ptr& inSource, std::int64_t inStart) {
     return Edit([&](Change& outChange) {
-        if (!inSource) return false;
         const std::int64_t start = std::clamp<std::int64_t>(inStart, 0, mDuration);
-        const std::int64_t count = inSource->GetSampleCount();
+        const std::int64_t count = inSource ? inSource->GetSampleCount() : 0;
+        if (!inSource || count > kLastPosition - start) return false;  // silence has no end
         outChange = {start, mDuration - start, count};
         for (std::uint64_t i = 0; i < inSource->GetNumAvailableChannels(); ++i) {
             const AudioSourceChannel::Ptr channel = GetAudioSourceChannel(i);
@@ -198,8 +198,7 @@ std::int64_t AudioSourceSequence::FillGapBefore(std::int64_t inPosition) {
 }
 
 void AudioSourceSequence::ExtendSilence(std::int64_t inEnd) {
-    for (const auto& [index, channel] : mChannels)
-        if (channel->GetDuration() < inEnd) channel->AddSilence(channel->GetDuration(), inEnd, false);
+    for (const auto& [index, channel] : mChannels) channel->ExtendSilence(inEnd);
     UpdateDuration();
 }
 
@@ -245,7 +244,7 @@ AudioSelection AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(
     if (!inBlocks || inBlocks->size() != inPeaks.size()) return selection;
     auto peaks = inPeaks.begin();
     for (const auto& [index, blocks] : *inBlocks) {
-        const std::uint64_t channel = selection.size();
+        const auto channel = static_cast<std::uint64_t>(index);
         AudioSourceChannelSelectionInfo& info = selection[channel];
         info.blocks = blocks;
         const Range range = HasBlocks(info) ? GetBlockRange(*blocks) : Range();

@@ -192,6 +192,12 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
          1000},
         {"a whole file", [&](auto& d) { return d.ReplaceAudio(source, 800); }, {{800, 200, 500}}, 1300},
         {"a whole file behind the end", [&](auto& d) { return d.ReplaceAudio(source, 2000); }, {{1000, 0, 500}}, 1500},
+        {"silence without end",
+         [](auto& d) {
+             return d.ReplaceAudio(CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 2, 0), 500);
+         },
+         {},
+         1000},
         {"no file", [&](auto& d) { return d.ReplaceAudio(AudioSource::Ptr(), 0); }, {}, 1000},
     };
     for (const Case& edit : cases) {

@@ -1,5 +1,8 @@
 #include "AudioSourceSequence/AudioSourceSequence.h"
 
+#include "core/SampleConversion.h"
+#include "core/SilenceUtils.h"
+
 #include <algorithm>
 
 namespace vtb {
@@ -14,6 +17,9 @@ void AudioSourceSequence::GetAudioData(std::int64_t inStart, std::int64_t inCoun
         if (outBuffers[i]) channel->GetAudioData(inStart, inCount, outBuffers[i], inLoop);
         ++i;
     }
+    // The layout still counts channels that were taken out.
+    for (; i < std::min(inBufferCount, GetChannelCount()); ++i)
+        if (outBuffers[i]) SilenceUtils::FillBufferWithNoise(outBuffers[i], inCount, false);
 }
 
 bool AudioSourceSequence::GetAudioDataAsync(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
@@ -31,10 +37,13 @@ void AudioSourceSequence::GetAudioData_Native(std::int64_t inStart, std::int64_t
     std::int64_t position = isLooping ? (inStart % duration + duration) % duration : inStart;
     for (std::int64_t done = 0; done < inCount;) {
         const std::int64_t left = inCount - done, count = isLooping ? std::min(duration - position, left) : left;
-        void* const* buffer = outBuffers;
-        for (const auto& [index, channel] : mChannels) {
-            char* const samples = static_cast<char*>(*buffer++) + static_cast<std::size_t>(done) * sampleSize;
-            channel->GetAudioData_Native(position, count, samples, inType);
+        auto channel = mChannels.begin();
+        for (std::uint64_t i = 0; i < GetChannelCount(); ++i) {
+            char* const samples = static_cast<char*>(outBuffers[i]) + static_cast<std::size_t>(done) * sampleSize;
+            if (channel == mChannels.end())
+                FillWithSilence(samples, count, inType);
+            else
+                (channel++)->second->GetAudioData_Native(position, count, samples, inType);
         }
         done += count;
         position = 0;

@@ -95,8 +95,9 @@ CommonCrossing FindCommonCrossing(const AudioSourceChannel& inFirst, const Audio
     const std::int64_t step = inForward ? 1 : -1;
     CommonCrossing found = {inPosition, inPosition, inPosition};
     for (std::int64_t position = inPosition;;) {
-        const std::int64_t first = inFirst.FindZeroCrossing(position + step, inForward);
-        const std::int64_t second = inSecond.FindZeroCrossing(position + step, inForward);
+        const std::int64_t next = position + step;
+        const std::int64_t first = inFirst.FindZeroCrossing(next, inForward);
+        const std::int64_t second = inSecond.FindZeroCrossing(next, inForward);
         const bool hasMoved = first != position || second != found.second;
         found.first = first;
         found.second = second;
@@ -104,6 +105,7 @@ CommonCrossing FindCommonCrossing(const AudioSourceChannel& inFirst, const Audio
         if (IsQuietAt(inFirst, first)) return {second, first, second};
         if (IsQuietAt(inSecond, second)) return {first, first, second};
         if (std::abs(first - second) <= inLargestDistance) return {(first + second) / 2, first, second};
+        if (first == next || second == next) return found;  // one stays on its side of zero for long
         position = inForward ? std::max(first, second) : std::min(first, second);
         if (inForward && position >= inDuration) return found;
         if (!inForward && position <= 0) return {0, first, second};

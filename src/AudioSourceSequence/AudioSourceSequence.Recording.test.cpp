@@ -68,15 +68,30 @@ TEST(DocumentRecording, GrowsWithWhatArrives) {
     EXPECT_TRUE(recording.document->Trim(1000));
 }
 
+TEST(DocumentRecording, PadsTheOtherChannelsWithOneSilence) {
+    test::DocumentStore store;
+    const Recording recording = StartRecording(1000);
+    const auto other = recording.document->GetAudioSourceChannel(std::uint64_t{1});
+    other->Trim(100);
+    for (std::int64_t done = 100; done < 4900; done += 480) {
+        const float* samples[] = {&recording.audio[0][static_cast<std::size_t>(done)], nullptr};
+        ASSERT_TRUE(recording.document->ExtendBlocks(MakeMask(0, -1), 1000, 1000 + done, 480, 0, samples));
+    }
+    EXPECT_EQ(other->GetNumBlocks(), 2);
+    Samples expected(1000, 0.5f);
+    expected.resize(5900);
+    EXPECT_EQ(test::ReadAll(*recording.document)[1], expected);
+    EXPECT_TRUE(test::HasPeaksOf(*other, expected));
+}
+
 TEST(DocumentRecording, GrowsInAllChannelsOrInNone) {
     test::DocumentStore store;
     const Recording recording = StartRecording(800);
-    ASSERT_TRUE(recording.document->GetAudioSourceChannel(std::uint64_t{1})->RemoveAudio(800, 801, false));
+    ASSERT_TRUE(recording.document->GetAudioSourceChannel(std::uint64_t{1})->RemoveAudio(799, 801, false));
     const Channels before = test::ReadAll(*recording.document);
     const float* samples[] = {recording.audio[0].data(), recording.audio[1].data()};
-    EXPECT_FALSE(recording.document->ExtendBlocks(MakeMask(0, 1), 800, 900, 480, 0, samples) &&
-                 recording.document->ExtendBlocks(MakeMask(0, 1), 799, 900, 480, 0, samples));
-    EXPECT_FALSE(recording.document->ExtendBlocks(MakeMask(0, 1), 799, 900, 480, 0, samples));
+    EXPECT_FALSE(recording.document->ExtendBlocks(MakeMask(0, 1), 800, 900, 480, 0, samples));  // none in the second
+    EXPECT_EQ(test::ReadAll(*recording.document), before);
 }
 
 /// Crosses zero between inCrossing - 1 and inCrossing, and every 100 samples from there.
@@ -109,6 +124,22 @@ TEST(DocumentZeroCrossings, MoveTheEdgesOfASelection) {
         EXPECT_TRUE(document->FindZeroCrossingAdjust(c.forward, c.mode, start, end, group));
         EXPECT_EQ(start, c.start);
         EXPECT_EQ(end, c.end);
+    }
+}
+
+TEST(DocumentZeroCrossings, LeaveAnEdgeWhereOneChannelNeverCrosses) {
+    test::DocumentStore store;
+    Samples wave;
+    for (int i = 0; i < 10; ++i) wave.insert(wave.end(), 1000, i % 2 ? 0.5f : -0.5f);
+    const auto document = test::MakeDocument({Samples(wave.size(), 0.01f), wave});  // an input with an offset
+    const AudioSourceChannelGroup channels(document->ChannelBegin(), document->ChannelEnd());
+    for (const bool forward : {true, false}) {
+        for (const int mode : {1, 2}) {
+            std::int64_t start = 4500, end = 5500;
+            document->FindZeroCrossingAdjust(forward, mode, start, end, channels);
+            EXPECT_EQ(start, 4500) << mode;
+            EXPECT_EQ(end, 5500) << mode;
+        }
     }
 }
 

@@ -92,6 +92,28 @@ TEST(Document, ReadsIntoTheBuffersThatItGets) {
     EXPECT_EQ(buffers[2], Samples(10, 9.0f));
 }
 
+TEST(Document, ReadsAsManyChannelsAsItsLayoutCounts) {
+    test::DocumentStore store;
+    const Samples left(1000, 0.25f), right(1000, 0.5f);
+    const auto read = [](const AudioSourceSequence& inDocument, bool inNative) {
+        Channels buffers(2, Samples(10, 9.0f));
+        float* const pointers[] = {buffers[0].data(), buffers[1].data()};
+        void* const native[] = {pointers[0], pointers[1]};
+        if (inNative)
+            inDocument.GetAudioData_Native(0, 10, native, zodedezezuriz::kAudioSampleType_Float32, false);
+        else
+            inDocument.GetAudioData(0, 10, inDocument.GetChannelCount(), pointers, false);
+        return std::pair(buffers[0][5], buffers[1][5]);
+    };
+    for (const bool native : {false, true}) {
+        const auto relabelled = test::MakeDocument({left, right}), cut = test::MakeDocument({left, right});
+        relabelled->SetChannelLayout({zodedezezuriz::kAudioChannelLabel_Center});
+        EXPECT_EQ(read(*relabelled, native), std::pair(0.25f, 9.0f));  // its callers have one buffer
+        cut->RemoveAudioSourceChannel(0);
+        EXPECT_EQ(read(*cut, native), std::pair(0.5f, 0.0f));  // and here two
+    }
+}
+
 TEST(Document, LoopsNativeReads) {
     test::DocumentStore store;
     const Channels audio = {test::MakeNoise(1000, 1), test::MakeNoise(1000, 2)};

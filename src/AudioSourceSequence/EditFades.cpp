@@ -19,7 +19,7 @@ using Input = boost::intrusive_ptr<BasicIAudioInterface>;
 using Output = boost::intrusive_ptr<BasicOAudioInterface>;
 
 std::int64_t GetBlockSize(std::int64_t inLength) {
-    return std::min<std::int64_t>(inLength, perf::GetProcessingBlockSize());
+    return std::min<std::int64_t>(inLength, std::max(perf::GetProcessingBlockSize(), 1u));
 }
 
 dsp::AudioBuffer MakeBuffer(std::uint64_t inChannels, std::int64_t inFrames) {
@@ -28,12 +28,11 @@ dsp::AudioBuffer MakeBuffer(std::uint64_t inChannels, std::int64_t inFrames) {
 
 /// Renders a piece for [inStart, inStart + inLength) of the document into a file of its own.
 template <class Render>
-AudioSelection RenderPiece(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength,
-                           Render inRender) {
+AudioSelection RenderPiece(const AudioSourceSequence& inDocument, const AudioSourceChannelGroup& inChannels,
+                           std::int64_t inStart, std::int64_t inLength, Render inRender) {
     if (inChannels.empty()) return {};
-    const int sampleRate = inChannels.begin()->second->GetSampleRate();
-    const auto file =
-        afs::AudioFileSystem::AudioFileCreateNormal(sampleRate, GetChannelLayoutFromChannelGroup(inChannels));
+    const auto file = afs::AudioFileSystem::AudioFileCreateNormal(inDocument.GetSampleRate(),
+                                                                  GetChannelLayoutFromChannelGroup(inChannels));
     if (!file) return {};
     const auto peaks = pk::CreatePeakChannels(inChannels.size(), inStart);
     if (!inRender(Output(new TypicalAudioDestination(file, peaks, inStart)))) return {};
@@ -109,18 +108,19 @@ EdgePieces CreateFadesForReplaceAudio(const AudioSourceSequence::Ptr& inDocument
     const Input newAudio = new AudioSourceSequenceInterface(
         AudioSourceSequence::Create({}, inNewAudio, zodedezezuriz::kAudioSampleType_Float32), 0);
     if (hasStartEdge) {
-        pieces.first = RenderPiece(channels, inStart, fade, [&](const Output& inOutput) {
+        pieces.first = RenderPiece(*inDocument, channels, inStart, fade, [&](const Output& inOutput) {
             return inDocument->GetDuration() - inStart >= fade
                        ? CrossfadeAudio(document, inStart, newAudio, 0, inOutput, 0, fade)
                        : FadeAudio(newAudio, 0, inOutput, 0, fade, false);
         });
     }
     if (hasEndEdge) {
-        pieces.second = RenderPiece(channels, inStart + inNewLength - fade, fade, [&](const Output& inOutput) {
-            return oldEnd >= fade
-                       ? CrossfadeAudio(newAudio, inNewLength - fade, document, oldEnd - fade, inOutput, 0, fade)
-                       : FadeAudio(newAudio, inNewLength - fade, inOutput, 0, fade, true);
-        });
+        pieces.second =
+            RenderPiece(*inDocument, channels, inStart + inNewLength - fade, fade, [&](const Output& inOutput) {
+                return oldEnd >= fade
+                           ? CrossfadeAudio(newAudio, inNewLength - fade, document, oldEnd - fade, inOutput, 0, fade)
+                           : FadeAudio(newAudio, inNewLength - fade, inOutput, 0, fade, true);
+            });
     }
     return pieces;
 }
@@ -133,7 +133,7 @@ AudioSelection CreateFadesForRippleDelete(const AudioSourceSequence::Ptr& inDocu
     if (fade < 1) return {};
     const std::int64_t start = inPosition - fade / 2;
     const Input document = new AudioSourceChannelGroupInterface(inChannels, 0);
-    return RenderPiece(inChannels, start, fade, [&](const Output& inOutput) {
+    return RenderPiece(*inDocument, inChannels, start, fade, [&](const Output& inOutput) {
         return CrossfadeAudio(document, start, document, start + inDeletedLength, inOutput, 0, fade);
     });
 }
@@ -150,14 +150,14 @@ EdgePieces CreateFadesForSilenceOperation(const AudioSourceSequence::Ptr& inDocu
     const std::int64_t endFade = oldEnd != duration ? std::min(oldEnd, fade) : 0;
     const Input document = new AudioSourceChannelGroupInterface(inChannels, 0);
     if (startFade >= 2) {
-        pieces.first = RenderPiece(inChannels, inStart, startFade, [&](const Output& inOutput) {
+        pieces.first = RenderPiece(*inDocument, inChannels, inStart, startFade, [&](const Output& inOutput) {
             return FadeAudio(document, inStart, inOutput, 0, startFade, true);
         });
     }
     if (endFade >= 2) {
-        pieces.second = RenderPiece(inChannels, inStart + inNewLength - endFade, endFade, [&](const Output& inOutput) {
-            return FadeAudio(document, oldEnd - endFade, inOutput, 0, endFade, false);
-        });
+        pieces.second = RenderPiece(
+            *inDocument, inChannels, inStart + inNewLength - endFade, endFade,
+            [&](const Output& inOutput) { return FadeAudio(document, oldEnd - endFade, inOutput, 0, endFade, false); });
     }
     return pieces;
 }
