@@ -115,10 +115,14 @@ void AsyncOperation::Cancel() {
     mCancelRequested = true;
     {
         const std::lock_guard lock(mStateMutex);
-        if (mStatus != NotStarted) return;
+        // Its start can only be told yet because of an earlier cancel, which goes on to tell the end.
+        if (mStatus != NotStarted || mNotifications > 0) return;
     }
     CallOnUIThread([self = Ptr(this)] { self->NotifyProcessStarting(); });
-    CallOnUIThread([self = Ptr(this)] { ProcessFinish(self, Canceled, {}); });
+    CallOnUIThread([self = Ptr(this)] {
+        // A worker may have taken it up and come to an end of its own.
+        if (self->mStatus <= Processing) ProcessFinish(self, Canceled, {});
+    });
 }
 
 void AsyncOperation::EmergencyAbort() {
@@ -235,8 +239,9 @@ void AsyncOperation::Notify(Signal& ioSignal) {
             --count;
         }
     };
-    ++mNotifications;
     const std::lock_guard lock(ioSignal.mutex);
+    if (std::exchange(ioSignal.told, true)) return;
+    ++mNotifications;
     const Notification notification{mNotifications, ioSignal.signal};
     ioSignal.signal(Ptr(this));
 }
@@ -263,7 +268,8 @@ boost::signals2::connection AsyncOperation::Connect(Signal& ioSignal, AsyncOpera
         const std::lock_guard state(mStateMutex);
         if (mStatus > inLastStatus) return {};
         const std::unique_lock signal(ioSignal.mutex, std::try_to_lock);
-        if (signal) return ioSignal.signal.connect(inGroup, inSlot);
+        if (!signal) continue;
+        return ioSignal.told ? boost::signals2::connection() : ioSignal.signal.connect(inGroup, inSlot);
     }
 }
 

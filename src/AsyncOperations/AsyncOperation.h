@@ -59,6 +59,7 @@ public:
     virtual void Cancel();
     /// Silences the operation and returns when its body no longer runs and never will. Listeners do not hear its end.
     virtual void EmergencyAbort();
+    bool IsAborted() const { return mAborted; }
 
     /// Runs the operation on the calling worker. The end is told on the main thread, before this returns when
     /// inWaitForFinish is set.
@@ -94,6 +95,7 @@ private:
     struct Signal {
         std::recursive_mutex mutex;  // held while slots are connected or run
         ProcessingSignal signal;
+        bool told = false;  // a slot may bring on the next notification, by a cancel or by turning the main loop
     };
 
     boost::signals2::connection Connect(Signal& ioSignal, AsyncOperationStatus inLastStatus,

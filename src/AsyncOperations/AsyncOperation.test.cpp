@@ -149,6 +149,23 @@ TEST_F(AsyncOperationThreads, CancelledBeforeItsStartItEndsWithoutRunning) {
     EXPECT_FALSE(operation->ConnectToProcessingStartedSignal([](AsyncOperation::Ptr) {}, 0).connected());
 }
 
+/// A listener of the start may cancel too, or turn the main loop, as a dialog does.
+TEST_F(AsyncOperationThreads, NobodyHearsTwiceWhateverItsListenersDo) {
+    const TestOperation::Ptr waiting = new TestOperation;
+    waiting->ConnectToProcessingStartedSignal([](AsyncOperation::Ptr o) { o->Cancel(); }, -1);
+    Listen(*waiting);
+    waiting->Cancel();
+    EXPECT_EQ(TakeHeard(), "started 0 finished 3 ");
+
+    const TestOperation::Ptr starting = new TestOperation;
+    Listen(*starting);
+    starting->ConnectToProcessingStartedSignal([&](AsyncOperation::Ptr) { mMainLoop.Pump(); }, 1);
+    std::thread([&] { starting->Cancel(); }).join();
+    std::thread([&] { starting->Cancel(); }).join();
+    mMainLoop.Pump();
+    EXPECT_EQ(TakeHeard(), "started 0 finished 3 ");
+}
+
 TEST_F(AsyncOperationThreads, CancelledWhileAWorkerStartsItItsBodySeesTheRequestAndNobodyHearsTwice) {
     bool sawRequest = false;
     const TestOperation::Ptr operation = new TestOperation([&](TestOperation& o) { sawRequest = o.SetProgress(1.0f); });

@@ -89,11 +89,11 @@ private:
     OperationPtr mOperation;
 };
 
-/// Takes out the operations that have ended. Those that were silenced never say so themselves.
+/// Takes out the operations that have ended or were silenced. Those never say so themselves.
 std::vector<OperationPtr> TakeEnded(std::set<OperationPtr>& ioRunning) {
     std::vector<OperationPtr> ended;
     for (auto place = ioRunning.begin(); place != ioRunning.end();) {
-        if ((*place)->GetOperationStatus() > AsyncOperation::Processing)
+        if ((*place)->IsAborted() || (*place)->GetOperationStatus() > AsyncOperation::Processing)
             ended.push_back(std::move(ioRunning.extract(place++).value()));
         else
             ++place;

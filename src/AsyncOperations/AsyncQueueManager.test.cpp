@@ -127,7 +127,6 @@ TEST_F(AsyncQueueManagerThreads, LoseNoPlaceToOperationsThatWillNeverTellTheirEn
     AwaitRunning("C");
 
     c->EmergencyAbort();  // by its owner, who does not know of the queue
-    mMainLoop.PumpUntil([&] { return c->GetOperationStatus() == AsyncOperation::Canceled; });
     QueueNew('D', IOBound);
     AwaitRunning("D");
 }
