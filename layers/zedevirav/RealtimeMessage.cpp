@@ -108,6 +108,8 @@ struct RealtimeMessageQueue::Impl {
     };
 
     /// One direction of the queue: any thread pushes, one at a time takes all that is there, and nobody waits.
+    /// Pushing and taking have one order with all changes of mCleared: either Clear finds the message, or who posted it
+    /// finds the queue cleared.
     class Lane {
     public:
         ~Lane() { TakeAll(); }
@@ -119,13 +121,13 @@ struct RealtimeMessageQueue::Impl {
             do {
                 message->mNext.store(newest, std::memory_order_relaxed);
             } while (
-                !mNewest.compare_exchange_weak(newest, message, std::memory_order_release, std::memory_order_relaxed));
+                !mNewest.compare_exchange_weak(newest, message, std::memory_order_seq_cst, std::memory_order_relaxed));
         }
 
         /// The oldest message comes first.
         Batch TakeAll() {
             Batch batch;
-            if (!mNewest.load(std::memory_order_relaxed)) return batch;
+            if (!mNewest.load(std::memory_order_seq_cst)) return batch;
             std::size_t count = 0;
             for (RealtimeMessage* next = mNewest.exchange(nullptr, std::memory_order_acquire); next; ++count) {
                 MessagePtr message(next, false);
@@ -178,7 +180,7 @@ struct RealtimeMessageQueue::Impl {
 
     void RunRenderPhases();
     void RunControlPhases(Batch& outFinished);
-    bool RunAtOnceWhenCleared(RealtimeMessage& ioMessage);
+    bool HasNoRenderSide() const { return !mProcessing || mCleared; }
 
     const std::size_t mCapacity;
     Lane mToRenderSide;
@@ -228,23 +230,13 @@ void RealtimeMessageQueue::Impl::RunControlPhases(Batch& outFinished) {
     }
 }
 
-bool RealtimeMessageQueue::Impl::RunAtOnceWhenCleared(RealtimeMessage& ioMessage) {
-    if (!mCleared) return false;
-    {
-        RenderTurn turn(*this, RenderTurn::kWait);
-        if (!mCleared) return false;
-        if (ExecuteRenderPhase(ioMessage) == RealtimeMessage::kFinished) return true;
-    }
-    ioMessage.ExecuteOnControlThread();
-    return true;
-}
-
 RealtimeMessageQueue::RealtimeMessageQueue(std::size_t inCapacity) : mImpl(std::make_unique<Impl>(inCapacity)) {}
 RealtimeMessageQueue::~RealtimeMessageQueue() = default;
 
 void RealtimeMessageQueue::Post(MessagePtr inMessage) {
     if (!inMessage || inMessage->ExecuteOnPost() == RealtimeMessage::kFinished) return;
-    if (!mImpl->RunAtOnceWhenCleared(*inMessage)) mImpl->mToRenderSide.Push(std::move(inMessage));
+    mImpl->mToRenderSide.Push(std::move(inMessage));
+    if (mImpl->mCleared) PumpFromControlThread();  // nobody else will come for it
 }
 
 void RealtimeMessageQueue::Enqueue(MessagePtr inMessage) {
@@ -262,10 +254,10 @@ void RealtimeMessageQueue::PostOrExecuteIfNull(const boost::intrusive_ptr<Realti
 }
 
 void RealtimeMessageQueue::PumpFromControlThread() {
-    if (!mImpl->mProcessing) {
+    if (mImpl->HasNoRenderSide()) {
         Impl::RenderTurn turn(*mImpl, Impl::RenderTurn::kWait);
         if (!turn) return;  // called from a render phase
-        if (!mImpl->mProcessing) mImpl->RunRenderPhases();
+        if (mImpl->HasNoRenderSide()) mImpl->RunRenderPhases();
     }
     Impl::Batch finished;
     std::lock_guard lock(mImpl->mControlMutex);

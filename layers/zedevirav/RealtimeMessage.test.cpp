@@ -200,6 +200,22 @@ TEST(RealtimeMessagesThreads, RenderingStartsAfterThePhasesThatAControlPumpStill
     }
 }
 
+/// An effect is turned while the renderer that it belonged to goes away. A message that stayed behind would keep the
+/// effect for good.
+TEST(RealtimeMessagesThreads, PostedWhileTheQueueIsClearedDoNotStayBehind) {
+    for (int round = 0; round < 100; ++round) {
+        const QueuePtr queue = new RealtimeMessageQueue(16);
+        std::atomic<int> posted{0};
+        std::thread user([&] {
+            for (; posted < 300; ++posted) queue->Post(new DeferredFunctionMessage([] {}));
+        });
+        while (posted < round) std::this_thread::yield();
+        queue->Clear();
+        user.join();
+        ASSERT_EQ(queue->GetSize(), 0u);
+    }
+}
+
 /// Four threads post while one renders and two pump: what a user does during playback, with an operation beside it.
 TEST(RealtimeMessagesThreads, KeepEachPostersOrderAndAreNeverReleasedOnTheRenderSide) {
     constexpr int kPosters = 4, kMessages = 5000;
