@@ -153,28 +153,31 @@ void SpectralDataManager::PostRequest(const SpectralDataRequest::Ptr& inRequest,
         const std::lock_guard lock(mLock);
         isNeeded = ReorderQueue(*inRequest, removed);
     }
+    if (!removed.empty()) inRequest->PromiseNotice();  // those may have promised one
     if (isNeeded) EnqueueRequest(inRequest);
 }
 
-/// The view has zoomed out: nothing that it asked for before is of use.
+/// The view has zoomed out: nothing that it asked for before is of use. But the running request may just have computed
+/// the very columns that the new one wants, and will not say so any more.
 void SpectralDataManager::ReplaceRequests(const SpectralDataRequest::Ptr& inCurrent,
                                           const SpectralDataRequest::Ptr& inRequest) {
     RemoveRequestsIf(
         [&](const SpectralDataRequest& inQueued) { return inQueued.GetDocument() == inRequest->GetDocument(); });
     inCurrent->Cancel();
+    inRequest->PromiseNotice();
     EnqueueRequest(inRequest);
 }
 
 /// Takes out what the request covers. False, and nothing changed, when it is covered itself. Called with the lock held.
 bool SpectralDataManager::ReorderQueue(const SpectralDataRequest& inRequest, Queue& outRemoved) {
-    Queue kept;
+    Queue kept, covered;
     for (const SpectralDataRequest::Ptr& queued : mQueue) {
         const bool isSameDocument = queued->GetDocument() == inRequest.GetDocument();
         if (isSameDocument && Covers(*queued, inRequest) && queued->PromiseNotice()) return false;
-        if (!isSameDocument || !Covers(inRequest, *queued)) kept.push_back(queued);
+        (isSameDocument && Covers(inRequest, *queued) ? covered : kept).push_back(queued);
     }
-    outRemoved.swap(mQueue);
     mQueue.swap(kept);
+    outRemoved.swap(covered);
     return true;
 }
 

@@ -29,8 +29,8 @@ public:
 
     void Cancel() { ++mCancelled; }
     bool IsCancelled() const { return mCancelled != 0; }
-    /// Asks for a notice at the end even when nothing new was computed, because a view waits for this request instead
-    /// of one of its own. False when the last notice is out, or none will come.
+    /// Asks for a notice at the end even when nothing new was computed, because a view waits for this request in place
+    /// of another. False when the last notice is out, or none will come.
     bool PromiseNotice();
 
     vidavad::utility::Guid GetID() const { return mID; }

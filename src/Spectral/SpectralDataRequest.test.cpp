@@ -105,6 +105,19 @@ protected:
     SpectrogramThreads() { SpectralDataManager::GetInstance().Initialize(); }
     ~SpectrogramThreads() override { SpectralDataManager::GetInstance().Terminate(); }
 
+    /// Returns when the worker looks for columns far behind the document's end.
+    SpectralDataRequest::Ptr RunEndlessRequest(const Document& inDocument) {
+        const SpectralDataRequest::Ptr endless(new SpectralDataRequest);
+        endless->Init(inDocument, 0.0, 1e12, 400000000, 512, kFFTWindowType_Hann, SpectralDataCache::Create());
+        SpectralDataManager::GetInstance().PostRequest(endless, true);
+        mStore.PumpUntil([] {
+            vidavad::UTF16StringStream page;
+            vidavad::debug::WriteDebugMonitorPage("vtb.spectral.SpectralDataManager", page);
+            return page.str().find(u"Current Operation:\r\n\t") != std::u16string::npos;
+        });
+        return endless;
+    }
+
     test::DocumentStore mStore;
 };
 
@@ -214,22 +227,26 @@ TEST_F(SpectrogramThreads, AViewWhoseWishWasRefusedHearsWhenToAskAgain) {
     view.Show(0.0, 3000.0, 30);
     mStore.PumpUntil([&] { return view.IsComplete(); });
 
-    const SpectralDataRequest::Ptr endless(new SpectralDataRequest);  // looks for columns far behind the end
-    endless->Init(test::MakeDocument({test::MakeNoise(1000)}), 0.0, 1e12, 400000000, 512, kFFTWindowType_Hann,
-                  SpectralDataCache::Create());
-    SpectralDataManager::GetInstance().PostRequest(endless, true);
-    const auto isRunning = [] {
-        vidavad::UTF16StringStream page;
-        vidavad::debug::WriteDebugMonitorPage("vtb.spectral.SpectralDataManager", page);
-        return page.str().find(u"Current Operation:\r\n\t") != std::u16string::npos;
-    };
-    mStore.PumpUntil(isRunning);
-
+    const auto endless = RunEndlessRequest(test::MakeDocument({test::MakeNoise(1000)}));
     view.Show(3000.0, 3000.0, 29);  // all there, so what is asked for in vain has nothing to compute
     EXPECT_TRUE(view.IsComplete());
     view.Show(30000.0, 10.0, 50);  // refused, because the last wish covers it
     endless->Cancel();
     mStore.PumpUntil([&] { return view.IsComplete(); });
+}
+
+TEST_F(SpectrogramThreads, AViewHearsThatItsColumnsAreThereAlsoWhenItsWishCutShortWhatBroughtThem) {
+    const Document document = test::MakeDocument({test::MakeNoise(100000)});
+    const SpectralDataCache::Ptr cache = SpectralDataCache::Create();
+    cache->SetDimensions(1, 100000);
+    RunEndlessRequest(document);
+    const SpectralDataRequest::Ptr last(new SpectralDataRequest);
+    last->Init(document, 0.0, 90000.0, 30, 512, kFFTWindowType_Hann, cache);
+    last->ProcessSpectralRequest();  // brings them between the view's look and its wish
+    mStore.Pump();
+    View view(document);
+    PostFullResolutionRequest(document, 0.0, 90000.0, 30, 512, kFFTWindowType_Hann, cache);
+    mStore.PumpUntil([&] { return !view.mNotices.empty(); });
 }
 
 TEST_F(SpectrogramThreads, ShowsTheSoundThatIsThereHoweverItWasEditedScrolledAndZoomed) {
