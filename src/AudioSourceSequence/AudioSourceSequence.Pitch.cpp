@@ -31,12 +31,12 @@ private:
 
 }  // namespace
 
-void AudioSourceSequence::ScanPitchProfile(const Ptr& inDocument) {
+void AudioSourceSequence::ScanPitchProfile(const Ptr& inDocument, unsigned inStopCount) {
     VIDAVAD_PROFILE_SCOPE("AudioSourceSequence::ScanPitchProfile");
-    inDocument->ScanPitchProfileImpl();
+    inDocument->ScanPitchProfileImpl(inStopCount);
 }
 
-void AudioSourceSequence::ScanPitchProfileImpl() {
+void AudioSourceSequence::ScanPitchProfileImpl(unsigned inStopCount) {
     /// The pitch queue goes on when it hears of the end.
     struct End {
         AudioSourceSequence& document;
@@ -48,13 +48,12 @@ void AudioSourceSequence::ScanPitchProfileImpl() {
             document.mPitchProfileScanFinishedToQueue(&document);
         }
     };
-    mStopPitchScan = false;
     mScanningPitch = true;
     const End end{*this};
     ThreadUtils::CallFunctionOnUIThread([document = Ptr(this)] { NotifyPitchProfileScanStarted(document); });
     mPitchProgress.Begin();
     const std::lock_guard lock(mPitchMutex);
-    ReadPitchProfile();
+    ReadPitchProfile(inStopCount);
 }
 
 /// The duration that a new profile covers. An edit that runs is waited for; what is edited from here on makes the
@@ -66,7 +65,7 @@ std::int64_t AudioSourceSequence::BeginPitchProfile() {
 }
 
 /// With mPitchMutex held. A scan that is stopped leaves no profile.
-void AudioSourceSequence::ReadPitchProfile() {
+void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
     ChannelBuffers buffers(GetChannelCount());
     const std::int64_t duration = BeginPitchProfile();
     dsp::PitchCorrectDSP engine;
@@ -81,7 +80,7 @@ void AudioSourceSequence::ReadPitchProfile() {
     mPitchProfile.clear();
     if (mPitchBlockSize == 0) return;
 
-    const auto isStopped = [&] { return mStopPitchScan || mPitchSettingsWaiting > 0; };
+    const auto isStopped = [&] { return mPitchScanStops != inStopCount || mPitchSettingsWaiting > 0; };
     const std::int64_t blocks = (duration + mPitchBlockSize - 1) / mPitchBlockSize;
     for (std::int64_t position = 0, left = blocks * mPitchBlockSize; left > 0 && !isStopped();) {
         const std::int64_t count = std::min(left, kReadBlock);

@@ -28,7 +28,7 @@ AudioSourceSequence::AudioSourceSequence(const vidavad::UTF16String& inName, con
 AudioSourceSequence::~AudioSourceSequence() {
     mStopPeaks = true;
     mStopRegeneration = true;
-    mStopPitchScan = true;
+    StopScanPitchProfile();
     mPeakGate.PassThrough(-1);
 }
 

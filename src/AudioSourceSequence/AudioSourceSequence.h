@@ -182,9 +182,13 @@ public:
     double GetTimeLeftForPeakGenerationInSeconds() const;  // -1 when unknown
 
     // The pitch curve and its correction.
-    /// The pitch queue's job.
-    static void ScanPitchProfile(const Ptr& inDocument);
-    void StopScanPitchProfile() { mStopPitchScan = true; }
+    /// The pitch queue's job. With the count of stops at an earlier time, it heeds those that came since then.
+    static void ScanPitchProfile(const Ptr& inDocument) {
+        ScanPitchProfile(inDocument, inDocument->CountPitchScanStops());
+    }
+    static void ScanPitchProfile(const Ptr& inDocument, unsigned inStopCount);
+    void StopScanPitchProfile() { ++mPitchScanStops; }
+    unsigned CountPitchScanStops() const { return mPitchScanStops; }
     bool IsScanningPitchProfile() const { return mScanningPitch; }
     bool IsPitchCorrectActive() const { return mScanningPitch; }
     /// Leaves outKeyframes alone while a scan runs.
@@ -286,9 +290,9 @@ private:
     bool CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify);
     void NotifyPeakGenerationStartedImpl();
     void NotifyPeakGenerationFinishedImpl();
-    void ScanPitchProfileImpl();
+    void ScanPitchProfileImpl(unsigned inStopCount);
     std::int64_t BeginPitchProfile();
-    void ReadPitchProfile();
+    void ReadPitchProfile(unsigned inStopCount);
     void SetPitchSetting(unsigned& ioSetting, unsigned inValue, bool inRescan);
     void NotifyPitchProfileScanStartedImpl();
     void NotifyPitchProfileScanFinishedImpl();
@@ -338,7 +342,7 @@ private:
     unsigned mPitchBlockSize = 0;
     unsigned mPitchFFTSize = 1024;
     unsigned mPitchReferenceChannel = 0;
-    std::atomic<bool> mStopPitchScan{false};
+    std::atomic<unsigned> mPitchScanStops{0};
     std::atomic<int> mPitchSettingsWaiting{0};  // setters that wait for mPitchMutex; a scan ends for them
     std::atomic<bool> mScanningPitch{false};
     ScanProgress mPitchProgress;

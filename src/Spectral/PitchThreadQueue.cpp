@@ -6,7 +6,6 @@
 
 #include <boost/signals2/connection.hpp>
 
-#include <chrono>
 #include <condition_variable>
 #include <list>
 #include <memory>
@@ -28,13 +27,13 @@ struct State {
     std::list<Document> pending;  // oldest first
     Document current;
     boost::signals2::connection finished;  // to the current document's end
-    bool isStopAsked = false;              // of the current scan
     std::condition_variable ended;
 };
 
+/// Never destroyed: documents left at the end would be released after what they need.
 State& GetState() {
-    static State state;
-    return state;
+    static auto* const state = new State;
+    return *state;
 }
 
 void StartNext();
@@ -55,17 +54,11 @@ void OnScanFinished(const Document& inDocument) {
     StartNext();
 }
 
-/// The executor's job. A scan begins by forgetting earlier requests to stop, so the queue remembers them itself.
-void RunScan(const Document& inDocument) {
-    State& state = GetState();
-    bool isStopAsked = false;
-    {
-        const std::lock_guard lock(state.mutex);
-        isStopAsked = state.isStopAsked;
-    }
-    if (isStopAsked) return OnScanFinished(inDocument);
+/// The executor's job. Whoever has stopped the scan since it was posted has stopped it for good.
+void RunScan(const Document& inDocument, unsigned inStopCount) {
+    if (inDocument->CountPitchScanStops() != inStopCount) return OnScanFinished(inDocument);
     try {
-        AudioSourceSequence::ScanPitchProfile(inDocument);
+        AudioSourceSequence::ScanPitchProfile(inDocument, inStopCount);
     } catch (...) {
         OnScanFinished(inDocument);
         throw;  // the executor reports it
@@ -78,18 +71,16 @@ void StartNext() {
     if (!state.executor || state.current || state.pending.empty()) return;
     state.current = std::move(state.pending.front());
     state.pending.pop_front();
-    state.isStopAsked = false;
     state.finished = state.current->ConnectPitchProfileScanFinishedToQueue([](const AudioSequence::Ptr& inDocument) {
         OnScanFinished(static_cast<AudioSourceSequence*>(inDocument.get()));
     });
-    state.executor->CallAsynchronously([document = state.current] { RunScan(document); });
+    state.executor->CallAsynchronously(
+        [document = state.current, stops = state.current->CountPitchScanStops()] { RunScan(document, stops); });
 }
 
 /// Called with the lock held.
-void StopCurrent(State& ioState) {
-    if (!ioState.current) return;
-    ioState.isStopAsked = true;
-    ioState.current->StopScanPitchProfile();
+void StopCurrent(const State& inState) {
+    if (inState.current) inState.current->StopScanPitchProfile();
 }
 
 void WritePage(vidavad::UTF16StringStream& ioPage) {
@@ -134,10 +125,8 @@ void Terminate() {
         std::unique_lock lock(state.mutex);
         dropped.swap(state.pending);
         executor.swap(state.executor);  // nothing new starts
-        // Asked again until it is heard: the scan may just be about to begin.
-        constexpr std::chrono::milliseconds kPatience(10);
-        do StopCurrent(state);
-        while (!state.ended.wait_for(lock, kPatience, [&] { return !state.current; }));
+        StopCurrent(state);
+        state.ended.wait(lock, [&] { return !state.current; });
     }
     if (!executor) return;
     executor->Terminate();
