@@ -53,5 +53,6 @@ function(vt_add_tests target)
   string(REPLACE "/" "_" target ${target})
   add_executable(${target} ${ARGN})
   target_link_libraries(${target} PRIVATE vtbackend test_support)
-  gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)
+  # Both limits are for tests that hang: a busy machine may be many times slower than usual.
+  gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 PROPERTIES TIMEOUT 600)
 endfunction()

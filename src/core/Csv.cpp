@@ -129,7 +129,9 @@ bool WriteDocumentToFile(const File& inFile, const Document& inDocument) {
         OPlatformByteStream stream(save.GetWriteFile());
         stream.WriteBlock(text.data(), text.size());
         stream.Close();
-        return save.AllDone(true);
+        if (save.AllDone(true)) return true;
+        save.AllDone(false);  // nobody else knows of the side file
+        return false;
     } catch (const std::exception&) {
         return false;
     }

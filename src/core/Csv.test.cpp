@@ -85,5 +85,6 @@ TEST_F(Csv, AMissingFileAndAProtectedOneChangeNothing) {
     std::filesystem::permissions(mPath, std::filesystem::perms(0444));
     EXPECT_FALSE(WriteDocumentToFile(mFile, document));
     EXPECT_EQ(Text(), "precious");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(mFolder.Path()), {}), 1) << "a side file is left";
     EXPECT_FALSE(WriteDocumentToFile(File(mFolder / "no/such"), document));
 }

@@ -1,8 +1,10 @@
 #include "core/ThreadUtils.h"
 
 #include "vidavad/Locks.h"
+#include "vidavad/WorkQueue.h"
 
 #include <mutex>
+#include <utility>
 #include <vector>
 
 namespace vtb::ThreadUtils {
@@ -50,6 +52,22 @@ private:
     std::vector<std::shared_ptr<EventLoopAdaptor>> mKept;
 };
 
+/// A function that runs in any case. When the shut-down closes the loop between the decision to post it and its turn,
+/// it runs where the loop throws it away: callers may wait for it.
+class CertainCall {
+public:
+    explicit CertainCall(Function inFunction) : mFunction(std::move(inFunction)) {}
+    ~CertainCall() {
+        if (mFunction) vidavad::threads::Run::Call(std::move(mFunction), this);
+    }
+    CertainCall(const CertainCall&) = delete;
+    CertainCall& operator=(const CertainCall&) = delete;
+    void Make() { std::exchange(mFunction, {})(); }
+
+private:
+    Function mFunction;
+};
+
 std::shared_ptr<EventLoopAdaptor> GetUIThread() {
     return Executors::Instance().Get(&Executors::mUIThread);
 }
@@ -61,6 +79,12 @@ void SetUIThread(std::shared_ptr<EventLoopAdaptor> inAdaptor) {
 
 void Post(std::shared_ptr<AsyncThreadedExecutor> Executors::*inMember, const Function& inFunction) {
     if (const auto executor = Executors::Instance().Get(inMember)) executor->CallAsynchronously(inFunction);
+}
+
+/// Waits until the functions have ended, since what they use may be stopped next. Those that begin later, from a caller
+/// that is just about to post, are rare enough for the end of the shut-down to wait for them.
+void Release(std::shared_ptr<AsyncThreadedExecutor> Executors::*inMember) {
+    if (const auto executor = Executors::Instance().Exchange(inMember, {})) executor->WaitUntilDrained();
 }
 
 std::uint32_t CountThreads(std::shared_ptr<AsyncThreadedExecutor> Executors::*inMember) {
@@ -81,12 +105,11 @@ void Initialize() {
 }
 
 void Terminate() {
-    auto& executors = Executors::Instance();
     FlushUIThreadExecutor();
-    SetUIThread(nullptr);
-    executors.Exchange(&Executors::mCPUBound, {});
-    executors.Exchange(&Executors::mIOBound, {});
-    executors.mMainThreadID = 0;
+    SetUIThread(nullptr);  // first: nobody below waits for this thread any more
+    Release(&Executors::mCPUBound);
+    Release(&Executors::mIOBound);
+    Executors::Instance().mMainThreadID = 0;
 }
 
 void CallAsynchronously(const Function& inFunction) {
@@ -99,10 +122,13 @@ void CallIOAsynchronously(const Function& inFunction) {
 
 void CallFunctionOnUIThread(const Function& inFunction, bool inAlwaysPost) {
     const auto executor = GetUIThread();
-    if (!inAlwaysPost && (!executor || executor->IsCallingThread()))
+    if (inAlwaysPost) {
+        if (executor) executor->CallAsynchronously(inFunction);
+    } else if (!executor || executor->IsCallingThread()) {
         inFunction();
-    else if (executor)
-        executor->CallAsynchronously(inFunction);
+    } else {
+        executor->CallAsynchronously([call = std::make_shared<CertainCall>(inFunction)] { call->Make(); });
+    }
 }
 
 bool IsCallingThreadUIThread() {

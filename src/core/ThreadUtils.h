@@ -17,16 +17,17 @@ using Function = boost::function<void()>;
 /// Initialize and Terminate belong to the user-interface thread. Everything else may be called from any thread at any
 /// time; before Initialize and after Terminate there are no executors.
 void Initialize();
-/// On the user-interface thread, runs what is pending on it first.
+/// On the user-interface thread, runs what is pending on it first. Returns when the functions that were posted to the
+/// other threads have ended.
 void Terminate();
 
 /// These drop the function when there is no executor.
 void CallAsynchronously(const Function& inFunction);
 void CallIOAsynchronously(const Function& inFunction);
 
-/// Runs the function at once on the user-interface thread, and without executors on any thread; posts it otherwise.
-/// With inAlwaysPost it only ever runs from the event loop, after the caller has returned there, and without
-/// executors not at all.
+/// Runs the function at once on the user-interface thread, and without executors on any thread; posts it otherwise. It
+/// runs also when the shut-down meets it on its way. With inAlwaysPost it only ever runs from the event loop, after the
+/// caller has returned there, and without executors not at all.
 void CallFunctionOnUIThread(const Function& inFunction, bool inAlwaysPost = false);
 
 bool IsCallingThreadUIThread();

@@ -73,6 +73,36 @@ TEST_F(ThreadUtilsThreads, WithoutExecutorsCallsRunHereOrNowhere) {
     EXPECT_EQ(ThreadUtils::GetIOBoundExecutorThreadCount(), 0u);
 }
 
+TEST_F(ThreadUtilsThreads, WhatWasPostedHasEndedWhenTheShutDownGoesOn) {
+    std::atomic<int> ended = 0;
+    const auto workUntil = [&](std::uint32_t (*inCountThreads)()) {
+        return [&ended, inCountThreads] {
+            while (inCountThreads() > 0) std::this_thread::yield();
+            for (int i = 0; i < 1000; ++i) std::this_thread::yield();  // and some more
+            ++ended;
+        };
+    };
+    ThreadUtils::CallAsynchronously(workUntil(&ThreadUtils::GetCPUBoundExecutorThreadCount));
+    ThreadUtils::CallIOAsynchronously(workUntil(&ThreadUtils::GetIOBoundExecutorThreadCount));
+    ThreadUtils::Terminate();
+    EXPECT_EQ(ended, 2);
+}
+
+TEST_F(ThreadUtilsThreads, ACallRunsAlsoWhenTheLoopIsClosedOnItsWay) {
+    using Next = vidavad::threads::EventLoopAdaptor::Next;
+    auto* const executor = ThreadUtils::GetUIThreadExecutor();
+    Gate before(false), after(false);
+    std::thread worker([&] {
+        ThreadUtils::CallFunctionOnUIThread([&] { before.Open(); });
+        before.PassThrough(-1);
+        ThreadUtils::CallFunctionOnUIThread([&] { after.Open(); });
+        after.PassThrough(-1);
+    });
+    while (executor->PeekNext() == Next::kNone) std::this_thread::yield();
+    executor->Terminate();
+    worker.join();
+}
+
 TEST_F(ThreadUtilsThreads, CallsMayMeetTheShutDown) {
     std::atomic<bool> stop = false;
     std::atomic<int> rounds = 0;

@@ -59,9 +59,9 @@ void Initializer::Terminate() {
     pitch::PitchThreadQueue::Terminate();
     zedevirav::Player::Terminate();
     afs::AudioFileSystem::Terminate();
+    vidavad::threads::WaitForReleasedExecutors();  // from here on no thread of ours can ask for silence
     SilenceUtils::Terminate();
     vtc::Terminate();
-    vidavad::threads::WaitForReleasedExecutors();
     mInitialized = false;
 }
 
