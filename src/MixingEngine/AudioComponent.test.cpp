@@ -109,6 +109,29 @@ TEST(AudioComponent, ValuesAndKeyframesReachTheRenderSideByMessages) {
     component->Stop();
 }
 
+// Both arrive before the next block, as when the automation of a loop's last round is merged.
+TEST(AudioComponent, AControlTakenWhileItsEnvelopeChangesIsHeld) {
+    const boost::intrusive_ptr<RenderingContext> context(new RenderingContext(kRenderingContext_Offline));
+    const RecorderPtr component(new Recorder);
+    component->SetAutomationModeOnAllParameters(kAutomationMode_Touch);
+    component->SetMessageQueue(context->GetMessageQueue());
+    component->SetProcSize(64);
+    component->Start(0, 1 << 20, 0, true, false, context);
+    test::TestBlock block(kStereo, 64);
+    const auto render = [&](std::int64_t inPosition) {
+        test::RenderSide guard;
+        context->GetMessageQueue()->PumpFromRealtimeThread();
+        component->ProcessInplace(inPosition, &block, 64, inPosition);
+        return component->mValue;
+    };
+    EXPECT_EQ(render(0), 0.0f);
+    component->SetParam(0, 0.75f);
+    component->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(100000, 0.25f, false, true);
+    render(64);
+    EXPECT_EQ(render(128), 0.75f);
+    component->Stop();
+}
+
 // The component goes while a change of one of its parameters is still on its way.
 TEST(AudioComponent, MessagesOutliveTheirComponent) {
     const boost::intrusive_ptr<RenderingContext> context(new RenderingContext(kRenderingContext_Offline));

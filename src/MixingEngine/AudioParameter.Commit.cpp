@@ -142,6 +142,11 @@ std::unique_ptr<vtc::KeyframeSet> AudioParameter::DetachPreviousKeyframes() {
 }
 
 void AudioParameter::MergeEndedPasses() {
+    if (!MergeIntoEnvelope()) return;
+    ThreadUtils::CallFunctionOnUIThread([keyframes = mKeyframes] { keyframes->SendKeyframesChangedSignal(true); });
+}
+
+bool AudioParameter::MergeIntoEnvelope() {
     std::lock_guard lock(mMergeMutex);
     bool changed = false;
     for (const AutomationRecording::Pass& pass : mRecording.TakeEndedPasses()) {
@@ -149,12 +154,12 @@ void AudioParameter::MergeEndedPasses() {
         for (const AutomationRecording::Touch& touch : pass.touches) MergeTouch(touch, pass.endValue);
         changed = true;
     }
-    if (!changed) return;
+    if (!changed) return false;
     std::int64_t first = 0;
     float firstValue = 0.0f;
     if (mKeyframes->GetFirstKeyframe(&first, &firstValue) && first > 0)
         mKeyframes->InsertKeyframe(0, firstValue, false, false);  // a written envelope begins at 0
-    ThreadUtils::CallFunctionOnUIThread([keyframes = mKeyframes] { keyframes->SendKeyframesChangedSignal(true); });
+    return true;
 }
 
 // A control that only ever had its default value leaves an empty envelope empty.

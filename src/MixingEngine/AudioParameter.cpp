@@ -19,8 +19,8 @@ void AudioParameter::Control::Copy(const Control& inOther) {
 }
 
 void AudioParameter::Control::Follow(float inValue) {
-    float untouched = reference;
-    if (value.compare_exchange_strong(untouched, inValue)) reference = inValue;
+    float current = value;  // a zero may differ from the reference in its sign
+    if (current == reference && value.compare_exchange_strong(current, inValue)) reference = inValue;
 }
 
 void AudioParameter::Control::StartGlide() {
@@ -179,7 +179,8 @@ void AudioParameter::AutomationRenderInit(std::uint32_t inBlockSize, float inAut
         static_cast<float>(inSampleRate) * inAutomatchTime / static_cast<float>(inBlockSize);
     mStarted = true;
 
-    if (CalculateAutomationStates() && mAutomatable)
+    CalculateAutomationStates();
+    if (mAutomatable && IsWriteMode() && !mSafeDuringWrite)
         mRecording.Start(GetGlideBlocks());
     else
         mRecording.Release();
@@ -208,33 +209,28 @@ void AudioParameter::SetAutomationStateForUI(std::uint32_t inState) {
     mUIOverride = (kUserSetStates >> inState & 1) != 0;
 }
 
-// True when this pass records.
-bool AudioParameter::CalculateAutomationStates() {
+std::uint32_t AudioParameter::GetFirstAutomationState() const {
     const AutomationMode mode = mMode;
-    const bool hasKeyframes = mRenderData.Get()->HasKeyframes();
-    if (mode == kAutomationMode_Off && hasKeyframes) {
-        SetAutomationStates(kAutomationStateIsFree);
-        return false;
-    }
-    if (mode > kAutomationMode_Touch) return false;
+    if (mode == kAutomationMode_Touch) return kAutomationStateWillTouch;
+    if (IsWriteMode() && !mSafeDuringWrite)
+        return mode == kAutomationMode_Write ? kAutomationStateWillWrite : kAutomationStateWillLatch;
+    if (!mRenderData.Get()->HasKeyframes()) return kAutomationStateReadNoKeyframes;
+    return mode == kAutomationMode_Off ? kAutomationStateIsFree : kAutomationStateWillOverrideRead;
+}
 
-    mUI.value = mRender.value.load();
-    mUI.TakeAsReference();
-    mRender.TakeAsReference();
-    if (mode == kAutomationMode_Touch) {
-        SetAutomationStates(kAutomationStateWillTouch);
-        return !mSafeDuringWrite;
+void AudioParameter::CalculateAutomationStates() {
+    if (mMode > kAutomationMode_Touch) return;
+    const std::uint32_t state = GetFirstAutomationState();
+    if (state != kAutomationStateIsFree) {
+        mUI.value = mRender.value.load();
+        mUI.TakeAsReference();
+        mRender.TakeAsReference();
     }
-    if (IsWriteMode() && !mSafeDuringWrite) {
-        SetAutomationStates(mode == kAutomationMode_Write ? kAutomationStateWillWrite : kAutomationStateWillLatch);
-        return true;
-    }
-    SetAutomationStates(hasKeyframes ? kAutomationStateWillOverrideRead : kAutomationStateReadNoKeyframes);
-    return false;
+    SetAutomationStates(state);
 }
 
 // A snapshot that arrives while the user holds the control, or while a finished touch waits to be merged, must not
-// begin the pass anew.
+// begin the pass anew. Nor need it where nothing has begun: a value that the user has just set would be overlooked.
 void AudioParameter::Render_SetKeyframeRenderData(RenderDataExchange& ioExchange) {
     ioExchange.Run();
     const AutomationMode mode = mMode;
@@ -244,7 +240,8 @@ void AudioParameter::Render_SetKeyframeRenderData(RenderDataExchange& ioExchange
     if (mode == kAutomationMode_Touch && (state == kAutomationStateIsTouching || state == kAutomationStateWasTouching ||
                                           state == kAutomationStateIsAutomatchingTouch))
         return;
-    CalculateAutomationStates();
+    const std::uint32_t first = GetFirstAutomationState();
+    if (state != first || mUI.state != first) CalculateAutomationStates();
 }
 
 void AudioParameter::UpdateControl(const std::int64_t& inRenderPosition, const std::int64_t& inUIPosition) {
@@ -435,8 +432,7 @@ bool AudioParameter::PositionJumped(const std::int64_t&, const std::int64_t&, st
             break;
         case kAutomationStateWasTouching:
         case kAutomationStateIsAutomatchingTouch:
-            mRender.state = kAutomationStateWillTouch;
-            mRender.TakeAsReference();
+            mRender.state = kAutomationStateWillTouch;  // a value set since the last block still begins a touch
             break;
         case kAutomationStateIsWriting:
             mRender.state = kAutomationStateWillTouch;

@@ -139,7 +139,9 @@ private:
     bool CanBeWritten() const;
     bool IsRecordedState() const;
 
-    bool CalculateAutomationStates();
+    /// The state in which a pass begins, given the mode and the envelope.
+    std::uint32_t GetFirstAutomationState() const;
+    void CalculateAutomationStates();
     void SetAutomationStates(std::uint32_t inState);
     void SetAutomationStateForUI(std::uint32_t inState);
     void UpdateControlForUI(std::int64_t inPosition, bool inTouched);
@@ -150,6 +152,7 @@ private:
 
     std::size_t GetGlideBlocks() const;
     void UpdateReadOnly();
+    bool MergeIntoEnvelope();  ///< false when that changes nothing
     bool ChangesAnything(const AutomationRecording::Pass& inPass) const;
     void MergeTouch(const AutomationRecording::Touch& inTouch, float inValueAtPassEnd);
 

@@ -63,6 +63,42 @@ TEST_F(AudioParameterPass, FollowsTheEnvelopeUntilTheUserHoldsTheControl) {
     EXPECT_NEAR(Envelope().GetValue(24000), 0.5f, kTolerance) << "reading writes nothing";
 }
 
+// Its sign says nothing, but made the control look set by hand for good.
+TEST_F(AudioParameterPass, AZeroWithASignStillFollowsTheEnvelope) {
+    SetKeyframes({{0.0f, 0}, {0.0f, 24000}, {1.0f, 48000}});
+    Start(kAutomationMode_Read);
+    Play(0, 12000);
+    mParameter->SetParameterValue(-0.0f);
+    Play(12000, 48000);
+    EXPECT_NEAR(GetValue(), 1.0f, 0.03f);
+}
+
+TEST_F(AudioParameterPass, AControlSetJustBeforeAJumpIsHeldBehindIt) {
+    SetKeyframes({{0.5f, 0}});
+    Start(kAutomationMode_Touch);
+    mParameter->SetParameterValue(0.9f);
+    Play(0, 48000);
+    mParameter->ControlReleased();
+    Play(48000, 96000);
+    mParameter->SetParameterValue(0.1f);
+    mParameter->PositionJumped(0, 96000, kRate);
+    Play(0, 48000);
+    EXPECT_EQ(GetValue(), 0.1f);
+    Stop();
+    EXPECT_NEAR(Envelope().GetValue(24000), 0.1f, kTolerance);
+}
+
+// As a host may do that stops playback when the automation of a pass has arrived.
+TEST_F(AudioParameterPass, WhoHearsOfWrittenAutomationMayEndThePass) {
+    Envelope().ConnectKeyframesChanged([&](auto, bool) { Stop(); });
+    Start(kAutomationMode_Write);
+    mParameter->SetParameterValue(0.5f);
+    Play(0, 48000);
+    mParameter->PositionJumped(0, 48000, kRate);
+    mParameter->MergeEndedPasses();
+    EXPECT_NEAR(Envelope().GetValue(24000), 0.5f, kTolerance);
+}
+
 TEST_F(AudioParameterPass, ModeOffLeavesTheValueAlone) {
     SetKeyframes({{0.2f, 0}});
     Start(kAutomationMode_Off);
