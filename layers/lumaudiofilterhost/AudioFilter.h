@@ -125,10 +125,10 @@ public:
     void SetChannelMapTargetChannelLayout(const zodedezezuriz::AudioChannelLayout&);
     void SetUseChannelMap(bool);
     bool GetUseChannelMap() const;  // false at first
-    bool IsChannelMapDefault(int inDirection) const;
-    bool SaveChannelMapSettings(vidavad::proplist::PropList&) const;
+    virtual bool IsChannelMapDefault(int inDirection) const;
+    virtual bool SaveChannelMapSettings(vidavad::proplist::PropList&) const;
     /// False, and nothing changed, when the maps do not fit the buses.
-    bool LoadChannelMapSettings(const vidavad::proplist::PropList&, bool inNotify = true);
+    virtual bool LoadChannelMapSettings(const vidavad::proplist::PropList&, bool inNotify = true);
 
     virtual bool CanUseSideChaining() const;
     virtual zodedezezuriz::AudioBusDescription GetSideChainTargetBus() const;  // empty layout: none
@@ -146,6 +146,7 @@ protected:
     static constexpr std::uint32_t kMaxMappedChannels = 64;  // as many as there are silent flags
 
     float GetSampleRate() const { return mSampleRate; }
+    const zodedezezuriz::AudioChannelLayout& GetChannelMapTargetChannelLayout() const { return mTargetLayout; }
     std::int64_t GetCurrentOffset() const { return mCurrentOffset; }
     double GetSelectionLeft() const { return mSelectionLeft; }
     bool IsOffline() const { return mRenderingContext == 0; }

@@ -31,6 +31,7 @@ void AudioFilterProxy::TakeOverState(const AudioFilter& inEffect) {
     PresetData preset(mSettings);
     inEffect.SaveSettings(preset);
     const auto* otherProxy = dynamic_cast<const AudioFilterProxy*>(&inEffect);
+    if (otherProxy) mSavedChannelMaps = otherProxy->mSavedChannelMaps;
     for (std::uint32_t i = 0; i < mParameters.size(); ++i) {
         mParameters[i].value = inEffect.GetParameter(i);
         mParameters[i].info = inEffect.GetParameterInfo(i);
@@ -42,7 +43,14 @@ boost::intrusive_ptr<AudioFilter> AudioFilterProxy::CreateAudioFilterFromZombieS
     boost::intrusive_ptr<AudioFilter> effect = utility::CreateAudioFilter(mID);
     if (!effect) return nullptr;
     effect->SetAudioFilterHost(mHost);
-    if (mHasBuses) effect->CopyConfiguration(*this);
+    if (mHasBuses) {
+        effect->CopyConfiguration(*this);
+    } else if (!mSavedChannelMaps.IsEmpty()) {
+        const zodedezezuriz::AudioChannelLayout& layout = GetChannelMapTargetChannelLayout();
+        effect->RequestIOConfiguration({layout}, {layout});
+        effect->SetChannelMapTargetChannelLayout(layout);
+        effect->LoadChannelMapSettings(mSavedChannelMaps);
+    }
 
     effect->StartLoadingSettings();
     const bool loaded = effect->LoadSettings(PresetData(mSettings));
@@ -132,6 +140,22 @@ bool AudioFilterProxy::LoadSettings(const PresetData& inPreset) {
 bool AudioFilterProxy::SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) {
     if (!mHasBuses || !AudioFilter::SetBusConfiguration(inInputs, inOutputs)) return false;
     mPassedChannels = std::min(GetNumberOfInputChannels(), GetNumberOfOutputChannels());
+    return true;
+}
+
+bool AudioFilterProxy::IsChannelMapDefault(int inDirection) const {
+    return mHasBuses ? AudioFilter::IsChannelMapDefault(inDirection) : mSavedChannelMaps.IsEmpty();
+}
+
+bool AudioFilterProxy::SaveChannelMapSettings(vidavad::proplist::PropList& outList) const {
+    if (mHasBuses) return AudioFilter::SaveChannelMapSettings(outList);
+    outList = mSavedChannelMaps;
+    return true;
+}
+
+bool AudioFilterProxy::LoadChannelMapSettings(const vidavad::proplist::PropList& inList, bool inNotify) {
+    if (mHasBuses) return AudioFilter::LoadChannelMapSettings(inList, inNotify);
+    mSavedChannelMaps = inList;
     return true;
 }
 

@@ -11,7 +11,8 @@
 namespace lumaudiofilterhost {
 
 /// Keeps everything an effect is set to and passes audio through. The form made from an id alone, for an effect that is
-/// not installed, has no buses: a rack saves it unchanged and leaves it out of the graph.
+/// not installed, has no buses: a rack saves it unchanged and leaves it out of the graph. Its channel maps are kept as
+/// they were saved, since nobody knows what they must fit.
 class AudioFilterProxy : public AudioFilter {
 public:
     explicit AudioFilterProxy(const boost::intrusive_ptr<AudioFilter>& inEffect);
@@ -33,6 +34,9 @@ public:
     bool LoadSettings(const PresetData&) override;
     bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) override;
     bool CanUseSideChaining() const override;
+    bool IsChannelMapDefault(int inDirection) const override;
+    bool SaveChannelMapSettings(vidavad::proplist::PropList&) const override;
+    bool LoadChannelMapSettings(const vidavad::proplist::PropList&, bool inNotify) override;
 
 private:
     struct Parameter {
@@ -48,7 +52,8 @@ private:
     vidavad::UTF16String mDisplayName;
     IAudioFilterHost* mHost = nullptr;
     std::vector<Parameter> mParameters;
-    vidavad::proplist::PropList mSettings;  // as given by the effect or a preset
+    vidavad::proplist::PropList mSettings;          // as given by the effect or a preset
+    vidavad::proplist::PropList mSavedChannelMaps;  // only without buses
     std::atomic<std::uint32_t> mPassedChannels{0};
     bool mHasBuses;
     bool mCanUseSideChaining = false;

@@ -47,9 +47,8 @@ void MultiChannelAudioFilterBase::Resume() {
 }
 
 bool MultiChannelAudioFilterBase::SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) {
-    if (!AudioFilter::SetBusConfiguration(inInputs, inOutputs)) return false;
+    if (!IsSuspended() || !AudioFilter::SetBusConfiguration(inInputs, inOutputs)) return false;
     mChannels = std::min(GetNumberOfInputChannels(), GetNumberOfOutputChannels());
-    if (!IsSuspended()) Reset();
     return true;
 }
 

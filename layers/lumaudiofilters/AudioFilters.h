@@ -30,7 +30,7 @@ public:
     vidavad::UTF16String GetDisplayName() const override;
     void SetBlockSize(std::int32_t) override;
     void Resume() override;
-    bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) override;
+    bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) override;  // only while suspended
     void ProcessWithMapping(float* const*, float* const*, std::int32_t, std::uint64_t&) override;
     std::uint32_t GetParameterCount() const override;
     float GetParameter(std::uint32_t) const override;

@@ -160,6 +160,18 @@ TEST(ChannelMaps, LeadBusChannelsToTheCallersChannels) {
     EXPECT_EQ(other->GetChannelMap(AudioFilter::kInput)[0], 5);
 }
 
+// The render side may be inside it.
+TEST(BuiltInEffects, KeepTheirChannelsWhileTheyRun) {
+    for (const char16_t* id : {kAmplifyID, kParametricEQID, kHardLimiterID}) {
+        const FilterPtr filter = MakeFilter(id);
+        const auto surround = zodedezezuriz::CreateBroadcast51ChannelLayout();
+        EXPECT_FALSE(filter->RequestIOConfiguration({surround}, {surround}));
+        EXPECT_EQ(filter->GetNumberOfInputChannels(), 2u);
+        filter->Suspend();
+        EXPECT_TRUE(filter->RequestIOConfiguration({surround}, {surround}));
+    }
+}
+
 TEST(Proxy, GivesTheEffectBackAsItWas) {
     const FilterPtr filter = MakeFilter(kParametricEQID, 6);
     filter->SetParameter(3, 0.8f);

@@ -257,6 +257,8 @@ void AudioFilterComponentRack::SetSlotInfos(const SlotMap& inSlots) {
     if (&inSlots != &mSlots) mSlots = inSlots;
     mComponents.clear();
     for (auto& [slot, info] : mSlots) {
+        // It may come from the time before a change of format.
+        if (info.component) info.component->SetAudioFormat(mGroup->GetAudioFormat());
         const FilterPtr effect = info.component ? info.component->GetAudioFilter() : nullptr;
         if (effect && effect->IsSuspended()) {
             effect->SetAudioFilterHost(mFilterHost);

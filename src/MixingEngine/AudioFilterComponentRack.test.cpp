@@ -1,6 +1,7 @@
 #include "MixingEngine/AudioFilterComponentRack.h"
 
 #include "core/DirtyState.h"
+#include "lumaudiofilterhost/AudioFilterFactory.h"
 #include "lumaudiofilterhost/AudioFilterProxy.h"
 #include "lumaudiofilters/AudioFilters.h"
 #include "MixingEngine/AudioParameterList.h"
@@ -133,6 +134,22 @@ TEST_F(EffectsRack, EffectsFollowTheFormat) {
         EXPECT_FLOAT_EQ(out.At(5, 10), bypass ? 1.0f : 0.02f);
         group->Stop();
     }
+}
+
+TEST_F(EffectsRack, AnEffectThatComesBackTakesTheFormatThatTheRackHasNow) {
+    const auto surround = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, 96000);
+    Fill({2});
+    const auto removed = mRack->GetSlotInfo(2);
+    mRack->RemoveSlotEffect(2, nullptr, false);
+    mRack->SetAudioFormat(surround);
+    mRack->SetSlotInfo(2, removed, true, nullptr);
+    const auto group = mRack->GetAudioComponentGroup();
+    group->SetProcSize(kBlock);
+    group->Start(0, 1 << 20, 0, true, false, nullptr);
+    test::TestBlock in(surround, kBlock), out(surround, kBlock, 9.0f);
+    group->Process(0, &in, &out, kBlock, 0);
+    EXPECT_EQ(out.GetFrame(10), std::vector<float>(6, 0.02f));
+    group->Stop();
 }
 
 /// The rack of a track that plays: the owner posts the rack's messages.
@@ -285,14 +302,23 @@ TEST_F(EffectsRack, DamagedSettingsLeaveItCleared) {
 
 TEST_F(EffectsRack, EffectsThatAreNotInstalledAreKept) {
     Fill({4});
+    mRack->GetSlotEffect(4)->SetChannelMap(zodedezezuriz::ChannelMap({1, 0}, kStereo.GetChannelLayout()), 0);
     PropList saved = Save(*mRack);
     GetEntry(saved, "SlotNumber_5").SetValue("EffectID", u"Missing");
     PresetData(*GetEntry(saved, "SlotNumber_5").GetSubList("EffectSettings")).GetCustomData()->SetValue("Own", 7);
+    ASSERT_TRUE(GetEntry(saved, "SlotNumber_5").GetSubList("ChannelMaps"));
     ASSERT_TRUE(Load(*mRack, saved));
     EXPECT_FALSE(mRack->IsSlotActive(4)) << "it cannot be rendered";
     EXPECT_TRUE(Save(*mRack) == saved);
     mRack->SetSlotInfos({{4, mRack->GetSlotInfo(4)}});
     EXPECT_TRUE(Save(*mRack->Clone(false)) == Save(*mRack));
+
+    auto& factory = lumaudiofilterhost::AudioFilterFactory::GetInstance();
+    factory.Register(u"Missing", u"Missing", [] { return TestFilter::Ptr(new TestFilter); });
+    mRack->AwakeFromZombieState();
+    factory.Register(u"Missing", {}, {});
+    EXPECT_FALSE(mRack->GetSlotEffect(4)->IsProxy());
+    EXPECT_EQ(mRack->GetSlotEffect(4)->GetChannelMap(0)[0], 1) << "installed later, it is as it was saved";
 }
 
 TEST_F(EffectsRack, OldIdsLoadTheirSuccessors) {
