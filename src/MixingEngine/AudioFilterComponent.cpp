@@ -169,7 +169,7 @@ void AudioFilterComponent::SetVtComponent(FilterPtr inFilter) {
         if (ioOld.filter != GetAudioFilter()) SuspendFilter(*ioOld.filter);
     });
     SetParamInterface(inFilter, this);
-    UpdateReportedLatency();
+    UpdateLatency();
 }
 
 boost::intrusive_ptr<AudioFilterComponent::Host> AudioFilterComponent::PrepareHost(const FilterPtr& inFilter) const {
@@ -180,13 +180,9 @@ boost::intrusive_ptr<AudioFilterComponent::Host> AudioFilterComponent::PrepareHo
     return host;
 }
 
-void AudioFilterComponent::UpdateReportedLatency() {
-    const FilterPtr filter = GetAudioFilter();
-    if (filter) {
-        mFilterLatency = mHost.GetLatest()->dryDelay.GetDelay();
-        SetInitialDelay(mFilterLatency);
-    }
-    mReportedLatency = filter && !GetFreeze() ? mFilterLatency : 0;
+void AudioFilterComponent::UpdateLatency() {
+    const boost::intrusive_ptr<Host>& host = mHost.GetLatest();
+    mFilterLatency = host ? host->dryDelay.GetDelay() : 0;
 }
 
 void AudioFilterComponent::ConnectFilter(const FilterPtr& inFilter) {
@@ -271,7 +267,7 @@ vidavad::UTF16String AudioFilterComponent::GetDisplayName() const {
 }
 
 std::int64_t AudioFilterComponent::GetInitialDelay() const {
-    return mReportedLatency;
+    return GetFreeze() ? 0 : mFilterLatency.load();
 }
 
 void AudioFilterComponent::SetProcSize(std::int64_t inSamples) {
@@ -305,11 +301,6 @@ void AudioFilterComponent::StartLoadingSettings() {
 
 void AudioFilterComponent::FinishLoadingSettings(bool inFlag) {
     if (const FilterPtr filter = GetAudioFilter()) filter->FinishLoadingSettings(inFlag);
-}
-
-void AudioFilterComponent::SetFreeze(bool inFreeze) {
-    AudioComponent::SetFreeze(inFreeze);
-    mReportedLatency = GetAudioFilter() && !inFreeze ? mFilterLatency : 0;
 }
 
 // A second switch while the first is not heard yet takes effect at once.
@@ -347,7 +338,8 @@ void AudioFilterComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::
         mHost.Install(host);
     }
     mBypassCountdown = 0;
-    UpdateReportedLatency();
+    mWasOutsideRegion = false;
+    UpdateLatency();
 }
 
 void AudioFilterComponent::Stop() {
@@ -393,7 +385,11 @@ void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffe
     }
     const Block block = {*host,      *inBuffer, in, out, host->GetMainChannelCount(), AddSideChain(*host, in, inCount),
                          inPosition, inCount};
-    const bool dry = AudioComponent::GetBypass() || Render_IsOutsideRegion(inSequencePosition, inCount);
+    const bool isOutside = Render_IsOutsideRegion(inSequencePosition, inCount);
+    if (std::exchange(mWasOutsideRegion, isOutside) != isOutside) mBypassCountdown = GetInitialDelay();
+    if (ShouldProcessWhenBypassed() || GetInitialDelay() != 0) block.WriteDry();
+
+    const bool dry = isOutside || AudioComponent::GetBypass();
     if (ShouldProcessWhenBypassed())
         ProcessAlways(block, dry);
     else if (dry)
@@ -415,7 +411,6 @@ float* const* AudioFilterComponent::AddSideChain(Host& ioHost, float** inChannel
 }
 
 void AudioFilterComponent::ProcessAlways(const Block& inBlock, bool inDry) const {
-    inBlock.WriteDry();
     const std::uint64_t silent = inBlock.RunFilter();
     if (inDry)
         inBlock.CopyDelayed(0);
@@ -427,7 +422,6 @@ void AudioFilterComponent::ProcessAlways(const Block& inBlock, bool inDry) const
 void AudioFilterComponent::ProcessActive(const Block& inBlock) {
     const std::uint64_t silent = inBlock.RunFilter();
     if (mBypassCountdown > 0) {
-        inBlock.WriteDry();
         inBlock.CopyDelayed(silent);
         CountDownBypass(inBlock.count);
     }
@@ -436,8 +430,7 @@ void AudioFilterComponent::ProcessActive(const Block& inBlock) {
 
 // Just switched off, the effect goes on until the delayed input has caught up.
 void AudioFilterComponent::ProcessDry(const Block& inBlock) {
-    if (mReportedLatency == 0) return inBlock.Copy(inBlock.in);
-    inBlock.WriteDry();
+    if (GetInitialDelay() == 0) return inBlock.Copy(inBlock.in);
     if (mBypassCountdown <= 0) return inBlock.CopyDelayed(0);
     inBlock.Clear(inBlock.RunFilter());
     CountDownBypass(inBlock.count);

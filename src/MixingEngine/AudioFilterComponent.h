@@ -18,7 +18,8 @@ namespace vtb {
 class AudioRenderTrack;
 
 /// Hosts one effect. The effect's parameters are the component's, already normalized; a dry signal delayed by the
-/// effect's latency stands in while it is bypassed or outside the processing region.
+/// effect's latency stands in while it is bypassed or outside the processing region. Every switch between the two is
+/// heard where it was made, so it takes the effect's latency to come out.
 class AudioFilterComponent : public AudioComponent, public lumaudiofilters::AudioParamInterface {
 public:
     using Ptr = boost::intrusive_ptr<AudioFilterComponent>;
@@ -42,7 +43,6 @@ public:
     bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
     void SetParam(std::uint32_t inIndex, float inValue) override;
     float GetParam(std::uint32_t inIndex) const override;
-    void SetFreeze(bool inFreeze) override;
     void SetBypass(bool inBypass) override;
     void StartLoadingSettings() override;
     void FinishLoadingSettings(bool inFlag) override;
@@ -66,7 +66,7 @@ private:
     void DisconnectFilter();
     void UpdateParameterInfoFromComponent(const FilterPtr& inFilter, bool inForce);
     void FitFilterToFormat(lumaudiofilterhost::AudioFilter& ioFilter);
-    void UpdateReportedLatency();
+    void UpdateLatency();
     void OnAudioFilterTargetFormatChanged();
     void OnAutomatedParameterChange(int inIndex, float inValue);
     void OnEditingStateChanged(int inIndex, bool inEditing);
@@ -83,9 +83,9 @@ private:
     RenderSlot<Host> mHost;                          ///< null without an effect
     std::vector<boost::signals2::scoped_connection> mFilterConnections;
     bool mFilterFitsFormat = true;                  ///< false: the format changed while the effect was running
-    std::atomic<std::int64_t> mBypassCountdown{0};  ///< samples until a bypass switch is heard
-    std::int64_t mFilterLatency = 0;                ///< as of the last installation or start
-    std::atomic<std::int64_t> mReportedLatency{0};  ///< 0 while frozen
+    std::atomic<std::int64_t> mBypassCountdown{0};  ///< samples until a switch between effect and input is heard
+    std::atomic<std::int64_t> mFilterLatency{0};    ///< as of the last installation or start
+    bool mWasOutsideRegion = false;                 ///< render side: the last block
 };
 
 /// Hands every conversion to the effect's description of the parameter.
