@@ -234,7 +234,7 @@ boost::intrusive_ptr<AudioLevelMeterComponent> AudioComponentGroup::CreateMeter(
 }
 
 void AudioComponentGroup::ResetMeters() {
-    if (const auto& meters = mMeters.GetLatest()) {
+    if (const Meters* meters = mMeters.Get()) {
         meters->input->Reset();
         meters->output->Reset();
     }

@@ -59,7 +59,7 @@ public:
     void LoadEffectList(const ComponentList& inComponents);
     /// To be posted once, to the queue of the graph that runs the group.
     boost::intrusive_ptr<LoadEffectListMessage> CreateLoadEffectListMessage(const ComponentList& inComponents);
-    bool Empty() const;
+    bool Empty() const;  ///< as last posted; the render side asks CanDoInplace
     /// Before a running group is unfrozen: one that was frozen when it started has left its members alone.
     void StartFrozenMembers();
 
@@ -81,7 +81,7 @@ public:
     void InitMeters(std::int32_t inHistoryLength);  ///< samples; 0 for the default
     void ReferenceMeters();
     void UnreferenceMeters();
-    void ResetMeters();
+    void ResetMeters();  ///< the render side too
     bool GetInputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
     bool GetOutputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
     void SetMeterOffset(std::int64_t inSamples) { mMeterOffset = inSamples; }

@@ -50,7 +50,6 @@ void AudioLevelMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFor
 void AudioLevelMeterComponent::Reset() {
     AudioMeterComponentBase::Reset();
     mHistory.Reset();
-    std::fill(mLastValues.begin(), mLastValues.end(), 0.0f);
 }
 
 void AudioLevelMeterComponent::Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) {

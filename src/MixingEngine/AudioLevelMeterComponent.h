@@ -37,7 +37,7 @@ private:
 
     float mClipThreshold = 1.0f;
     MeterHistory<Peaks> mHistory;
-    std::vector<float> mLastValues;  ///< of the last read
+    std::vector<float> mLastValues;  ///< of the last read; only the reader touches them
     std::atomic<bool> mInitialised{false};
     std::atomic<bool> mDetectInterSampleClipping{true};
 };

@@ -66,6 +66,7 @@ private:
                 position = 0;
                 mRack->GetAudioComponentGroup()->PositionJumped(kLoop - kBlock, kLoop);
                 mFader->PositionJumped(kLoop - kBlock, kLoop);
+                mRack->GetAudioComponentGroup()->ResetMeters();
             }
             mQueue->PumpFromRealtimeThread();
             for (int c = 0; c < 2; ++c) std::fill_n(in.GetBufferPtr()[c], kBlock, 1.0f);
