@@ -17,12 +17,13 @@ bool FerroErrorHandler::HasError() {
 }
 
 void FerroErrorHandler::AddWarning(const char16_t* inText) {
+    mReturnedWarnings.clear();
     mRecord.AddWarning(TextOrEmpty(inText), false);
 }
 
 const char16_t* FerroErrorHandler::GetWarning(std::int32_t inIndex) {
     const std::size_t index = inIndex < 0 ? mRecord.GetWarningCount() : static_cast<std::size_t>(inIndex);
-    return mReturnedWarnings.insert_or_assign(inIndex, mRecord.GetWarningText(index)).first->second.c_str();
+    return mReturnedWarnings.try_emplace(inIndex, mRecord.GetWarningText(index)).first->second.c_str();
 }
 
 std::uint64_t FerroErrorHandler::GetWarningCount() {

@@ -22,7 +22,7 @@ public:
 
 private:
     ExtendedErrorInfo mRecord;
-    std::map<std::int32_t, vidavad::UTF16String> mReturnedWarnings;  // the plug-in points into them
+    std::map<std::int32_t, vidavad::UTF16String> mReturnedWarnings;  // the plug-in points into them until a change
 };
 
 }  // namespace vtb

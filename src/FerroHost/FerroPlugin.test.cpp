@@ -260,13 +260,15 @@ TEST_F(FerroPluginTest, TextsStayUntilTheyAreChanged) {
     const auto plugIn = Load();
     DescribeFormat(script, *plugIn, [](ferro::FerroFormatInterface& ioFormat) {
         ferro::FerroErrorInterface& errors = *ioFormat.GetErrorInterface();
-        errors.AddWarning(u"first");
+        EXPECT_EQ(errors.GetWarning(1), std::u16string());
+        errors.AddWarning(u"the first of two warnings");
         errors.AddWarning(u"second");
         const char16_t* first = errors.GetWarning(0);
         const char16_t* second = errors.GetWarning(1);
         EXPECT_EQ(errors.GetWarning(2), std::u16string());
         EXPECT_EQ(errors.GetWarning(-1), std::u16string());
-        EXPECT_EQ(first, std::u16string(u"first"));
+        EXPECT_EQ(errors.GetWarning(0), first);  // asking again leaves the text where it is
+        EXPECT_EQ(first, std::u16string(u"the first of two warnings"));
         EXPECT_EQ(second, std::u16string(u"second"));
         EXPECT_EQ(errors.GetWarningCount(), 2u);
         EXPECT_FALSE(errors.HasError());
