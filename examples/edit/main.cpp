@@ -32,8 +32,8 @@ public:
     Engine() {
         const std::string folder = std::filesystem::temp_directory_path().string();
         mServices.Initialize();
-        afs::AudioFileSystem::SetupTempDirs(vidavad::filesupport::FromNativePath(folder), {}, {}, {}, false);
         FerroHost::Instance().Initialize(nullptr, {}, {});
+        afs::AudioFileSystem::SetupTempDirs(vidavad::filesupport::FromNativePath(folder), {}, {}, {}, false);
     }
     ~Engine() {
         FerroHost::Instance().Terminate();

@@ -38,6 +38,7 @@ public:
     ~FerroHost();
 
     /// Finds the plug-ins. Those with a record in inCachedInfo are loaded when they are first needed, all others now.
+    /// To be called before AudioFileSystem::SetupTempDirs: files that a crash left open are opened again through them.
     /// inProgress hears what is being loaded; the last argument is only kept.
     bool Initialize(const std::vector<FerroInfo>* inCachedInfo,
                     boost::function<void(const vidavad::UTF16String&)> inProgress,
