@@ -146,7 +146,7 @@ public:
     }
 
     void Run() {
-        const std::int64_t framesInAll = mFramesToRead;
+        const std::int64_t framesInAll = mFramesToRead + mInputLatency;
         while (mFramesToRead > 0 && mFramesToWrite > 0 && !mOperation.mCancelRequested) {
             ConvertBlock();
             mOperation.SetProgress(static_cast<float>(mReadPosition) * 100.0f / static_cast<float>(framesInAll));

@@ -27,6 +27,7 @@ boost::intrusive_ptr<ConvertSampleTypeRenderOperation> Convert(const AudioSource
                                                                const afs::AudioFileSystem::FilePtr& inFile = {}) {
     const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> operation =
         new ConvertSampleTypeRenderOperation(u"", u"", u"", inDocument, inParameters, false, inFile);
+    operation->ConnectToProgressChangedSignal([](float inPercent, bool) { EXPECT_LE(inPercent, 100.0f); });
     operation->ProcessStart(true);
     return operation;
 }

@@ -191,21 +191,20 @@ bool AudioSourceSequence::AddSilencePrivate(std::int64_t inStart, std::int64_t i
 
 /// What begins behind the end is joined to it by silence. Returns where the change then begins.
 std::int64_t AudioSourceSequence::FillGapBefore(std::int64_t inPosition) {
-    UpdateDuration();
-    const std::int64_t end = mDuration;
+    const std::int64_t end = GetLongestChannel();
     ExtendSilence(inPosition);
     return std::min(inPosition, end);
 }
 
 void AudioSourceSequence::ExtendSilence(std::int64_t inEnd) {
     for (const auto& [index, channel] : mChannels) channel->ExtendSilence(inEnd);
-    UpdateDuration();
 }
 
-/// Makes all channels as long as the longest.
+/// Ends an edit: makes all channels as long as the longest. The duration, which players read at any time, changes only
+/// here.
 void AudioSourceSequence::PadSilence() {
+    ExtendSilence(GetLongestChannel());
     UpdateDuration();
-    ExtendSilence(mDuration);
 }
 
 bool AudioSourceSequence::Trim(std::int64_t inAmount) {

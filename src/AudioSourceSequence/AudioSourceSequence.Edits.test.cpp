@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 #include <random>
+#include <set>
 
 using namespace vtb;
 using test::Channels;
@@ -291,6 +292,33 @@ TEST(DocumentEdits, OfSomeChannelsKeepAllEquallyLong) {
     EXPECT_EQ(group.at(1), nullptr);
     EXPECT_TRUE(document->RemoveAudio(group, 0, 400, true));
     EXPECT_EQ(document->GetDuration(), 600);
+}
+
+/// Tells how long its document is whenever its samples are read.
+class WatchingSource : public AudioSource {
+public:
+    explicit WatchingSource(const AudioSourceSequence& inDocument) : AudioSource({}, 0), mDocument(inDocument) {}
+    std::int64_t GetSampleCount() const override { return 1000; }
+    bool GetAudioData(std::int64_t, std::int64_t inCount, float* outSamples) const override {
+        std::fill_n(outSamples, inCount, 0.5f);
+        mSeen.insert(mDocument.GetDuration());
+        return true;
+    }
+    const std::set<std::int64_t>& GetSeen() const { return mSeen; }
+
+private:
+    const AudioSourceSequence& mDocument;
+    mutable std::set<std::int64_t> mSeen;
+};
+
+TEST(DocumentEdits, NeverShowTheLengthOfHalfAnEdit) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({MakeRamp(1000)});
+    const boost::intrusive_ptr<WatchingSource> source(new WatchingSource(*document));
+    AudioSelection result;  // without peaks, so the edit reads its audio
+    result[0].blocks.reset(new AudioSourceBlockMap{{0, AudioSourceBlock::Create(0, 1000, 0, source)}});
+    ASSERT_TRUE(document->ReplaceAudio(0, 1000, result));  // a player that saw no length would stop
+    EXPECT_THAT(source->GetSeen(), ElementsAre(1000));
 }
 
 TEST(DocumentEdits, OfAnOfflineDocumentMoveItsLengthOnly) {

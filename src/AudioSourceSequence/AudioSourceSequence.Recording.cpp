@@ -52,6 +52,7 @@ bool AudioSourceSequence::ExtendBlocks(const boost::shared_array<int>& inChannel
             end = std::max(end, blockEnd + inCount);
         }
         if (end > duration) ExtendSilence(end);
+        UpdateDuration();
         RefreshSpectralCache(inPosition, inPosition + inCount);
         outChange = end > duration ? Change{0, duration, mDuration} : Change{inPosition, inCount, inCount};
         return true;

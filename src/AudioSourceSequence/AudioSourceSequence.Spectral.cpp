@@ -130,6 +130,8 @@ void AudioSourceSequence::GetSpectralAudioData(std::int64_t inStart, std::int64_
     const ReadLock lock(mChannelMapLock);
     std::size_t i = 0;
     for (const auto& [index, channel] : mChannels) {
+        if (i == GetChannelCount())
+            break;  // a shorter layout leaves channels, but its readers have no buffers for them
         channel->GetSpectralAudioData(inStart, inCount, outSelected ? outSelected[i] : nullptr,
                                       outRest ? outRest[i] : nullptr);
         ++i;
@@ -140,8 +142,11 @@ void AudioSourceSequence::GetSpectralAudioData_Native(std::int64_t inStart, std:
                                                       void* const* outSelected,
                                                       zodedezezuriz::AudioSampleType inType) const {
     const ReadLock lock(mChannelMapLock);
-    for (const auto& [index, channel] : mChannels)
-        channel->GetSpectralAudioData_Native(inStart, inCount, *outSelected++, inType);
+    std::size_t i = 0;
+    for (const auto& [index, channel] : mChannels) {
+        if (i == GetChannelCount()) break;
+        channel->GetSpectralAudioData_Native(inStart, inCount, outSelected[i++], inType);
+    }
 }
 
 void AudioSourceSequence::SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency,

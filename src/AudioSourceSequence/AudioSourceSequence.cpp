@@ -89,11 +89,14 @@ void AudioSourceSequence::GetAudioSourceChannelGroup(const std::vector<bool>& in
         if (inMask[i]) outGroup[i] = GetAudioSourceChannel(i);
 }
 
-void AudioSourceSequence::UpdateDuration() {
-    if (mChannels.empty()) return;
+std::int64_t AudioSourceSequence::GetLongestChannel() const {
     std::int64_t duration = 0;
     for (const auto& [index, channel] : mChannels) duration = std::max(duration, channel->GetDuration());
-    mDuration = duration;
+    return duration;
+}
+
+void AudioSourceSequence::UpdateDuration() {
+    if (!mChannels.empty()) mDuration = GetLongestChannel();
 }
 
 void AudioSourceSequence::SetName(const vidavad::UTF16String& inName) {

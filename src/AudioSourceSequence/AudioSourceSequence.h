@@ -267,6 +267,7 @@ private:
     bool RemoveAudioPrivate(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inEnd,
                             bool inRipple, Change& outChange);
     bool AddSilencePrivate(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
+    std::int64_t GetLongestChannel() const;
     std::int64_t FillGapBefore(std::int64_t inPosition);
     void ExtendSilence(std::int64_t inEnd);
     void PadSilence();

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+
 using namespace vtb;
 using test::Channels;
 using test::Samples;
@@ -94,24 +96,39 @@ TEST(Document, ReadsIntoTheBuffersThatItGets) {
 
 TEST(Document, ReadsAsManyChannelsAsItsLayoutCounts) {
     test::DocumentStore store;
-    const Samples left(1000, 0.25f), right(1000, 0.5f);
-    const auto read = [](const AudioSourceSequence& inDocument, bool inNative) {
-        Channels buffers(2, Samples(10, 9.0f));
-        float* const pointers[] = {buffers[0].data(), buffers[1].data()};
-        void* const native[] = {pointers[0], pointers[1]};
-        if (inNative)
-            inDocument.GetAudioData_Native(0, 10, native, zodedezezuriz::kAudioSampleType_Float32, false);
-        else
-            inDocument.GetAudioData(0, 10, inDocument.GetChannelCount(), pointers, false);
-        return std::pair(buffers[0][5], buffers[1][5]);
+    Channels buffers;
+    std::vector<float*> floats;
+    std::vector<void*> native;
+    constexpr auto kFloat = zodedezezuriz::kAudioSampleType_Float32;
+    const std::function<void(AudioSourceSequence&)> reads[] = {
+        [&](auto& d) { d.GetAudioData(0, 10, d.GetChannelCount(), floats.data(), false); },
+        [&](auto& d) { d.GetAudioData_Native(0, 10, native.data(), kFloat, false); },
+        [&](auto& d) { d.GetSpectralAudioData(0, 10, floats.data(), nullptr); },
+        [&](auto& d) { d.GetSpectralAudioData_Native(0, 10, native.data(), kFloat); },
     };
-    for (const bool native : {false, true}) {
-        const auto relabelled = test::MakeDocument({left, right}), cut = test::MakeDocument({left, right});
-        relabelled->SetChannelLayout({zodedezezuriz::kAudioChannelLabel_Center});
-        EXPECT_EQ(read(*relabelled, native), std::pair(0.25f, 9.0f));  // its callers have one buffer
-        cut->RemoveAudioSourceChannel(0);
-        EXPECT_EQ(read(*cut, native), std::pair(0.5f, 0.0f));  // and here two
+    const auto document = test::MakeDocument({Samples(1000, 0.25f), Samples(1000, 0.5f)});
+    document->SetChannelLayout({zodedezezuriz::kAudioChannelLabel_Center});
+    for (const auto& read : reads) {
+        buffers.assign(2, Samples(10, 9.0f));
+        floats = {buffers[0].data(), buffers[1].data()};
+        native = {buffers[0].data(), buffers[1].data()};
+        read(*document);
+        EXPECT_EQ(buffers, (Channels{Samples(10, 0.25f), Samples(10, 9.0f)})) << "read " << &read - reads;
     }
+}
+
+TEST(Document, ReadsSilenceForAChannelThatWasTakenOut) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({Samples(1000, 0.25f), Samples(1000, 0.5f)});
+    document->RemoveAudioSourceChannel(0);
+    Channels buffers(2, Samples(10, 9.0f));
+    float* const floats[] = {buffers[0].data(), buffers[1].data()};
+    void* const native[] = {buffers[0].data(), buffers[1].data()};
+    document->GetAudioData(0, 10, 2, floats, false);
+    EXPECT_EQ(buffers, (Channels{Samples(10, 0.5f), Samples(10)}));
+    buffers[1].assign(10, 9.0f);
+    document->GetAudioData_Native(0, 10, native, zodedezezuriz::kAudioSampleType_Float32, false);
+    EXPECT_EQ(buffers, (Channels{Samples(10, 0.5f), Samples(10)}));
 }
 
 TEST(Document, LoopsNativeReads) {
