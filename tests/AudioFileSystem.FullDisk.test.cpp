@@ -6,6 +6,9 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <string>
+
 namespace {
 
 using namespace vtb::afs;
@@ -57,6 +60,44 @@ TEST(FullDisk, IsReportedLosesNothingAndWorksAgainWithRoom) {
     for (int block = 0; block < 3; ++block) EXPECT_EQ(recording.Read(block), block + 1);
     store.Pump();
     EXPECT_EQ(errors, 1);
+}
+
+TEST(FullDisk, AFileInPlaceIsWholeAfterWhateverCouldNotBeDone) {
+    const std::uint32_t block = vtb::perf::GetAFSBlockSize();
+    const struct {
+        const char* name;
+        std::uint64_t room;  // in any one file
+        std::function<void(VirtualAudioFile&, const std::u16string&)> work;
+    } cases[] = {
+        {"it went quiet with bytes that were not written yet", 0,
+         [](VirtualAudioFile& ioFile, const std::u16string&) {
+             ioFile.Quiet();
+             ioFile.UnQuiet();
+         }},
+        {"only its first block could be moved", block,
+         [](VirtualAudioFile&, const std::u16string& inPath) {
+             EXPECT_FALSE(AudioFileSystem::FlushByFilename(inPath));
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const test::AudioStore store;
+        const std::u16string path = store.Folder() / "take.wav";
+        const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+        const auto file = AudioFileSystem::AudioFileOpenWave(path, format, false);
+        std::string audio(3 * block, 'a'), read;
+        ASSERT_EQ(file->SeekWrite(0, 3 * block, audio.data(), false), 3 * block);
+        {
+            const test::FullDisk disk(c.room);
+            c.work(*file, path);
+        }
+        audio += std::string(block, 'b');
+        EXPECT_EQ(file->SeekWrite(3 * block, block, audio.data() + 3 * block, false), block);
+        file->EndWrite(true);
+        read.resize(audio.size());
+        EXPECT_EQ(file->SeekRead(0, 4 * block, read.data()), 4 * block);
+        EXPECT_TRUE(read == audio);
+    }
 }
 
 TEST(FullDisk, AFileInPlaceTakesMoreAfterItsEndCouldNotBeWritten) {

@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <filesystem>
 #include <thread>
 
 using namespace vtb::afs;
@@ -87,6 +89,27 @@ TEST(AudioFileSystemThreads, OneFileServesReadersWhileItGrows) {
         }
     });
     EXPECT_EQ(file->GetSampleCount(), 11 * kFrames);
+}
+
+TEST(AudioFileSystemThreads, AFileEndsWithItsOwnerWhoeverLooksForOthers) {
+    test::AudioStore store;
+    const std::u16string path = store.Folder() / "take.wav";
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    std::atomic<bool> isDone{false};
+    std::thread seeker([&] {
+        while (!isDone) AudioFileSystem::FindVirtualAudioFileFromFilename(u"another file");
+    });
+    std::vector<std::uintmax_t> sizes;
+    for (int round = 0; round < 50; ++round) {
+        auto file = AudioFileSystem::AudioFileOpenWave(path, format, false);
+        EXPECT_EQ(file->SeekWrite(0, 4, "take", true), 4u);  // as a whole block, which is cut at the end
+        file.reset();
+        sizes.push_back(std::filesystem::file_size(std::filesystem::path(path)));
+    }
+    isDone = true;
+    seeker.join();
+    EXPECT_EQ(sizes, std::vector(sizes.size(), sizes.front()));
+    EXPECT_LT(sizes.front(), 1000u);
 }
 
 /// More dirty blocks than the pool holds at first: every cache is asked for memory while others write.

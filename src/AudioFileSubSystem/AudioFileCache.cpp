@@ -225,6 +225,12 @@ bool AudioFileCache::WriteFailedBlocks() {
     return true;
 }
 
+bool AudioFileCache::IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+    const Lock lock(mMutex);
+    const BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
+    return block && block->IsDirty();
+}
+
 void AudioFileCache::MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) {
     const Lock lock(mMutex);
     const std::lock_guard writeBack(mWriteBackMutex);  // a pass that has it must be done before its place is reused

@@ -42,6 +42,7 @@ public:
 
     /// Tries again what could not be written before. False when some bytes are still only in memory.
     bool WriteFailedBlocks();
+    bool IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
     /// The bytes of a block live elsewhere now: its copy here need not be written.
     void MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex);
 

@@ -105,7 +105,8 @@ bool AudioFileSystem::Terminate() {
 /// What is left is a shell for files that are still held: it refuses everything, and their records stay valid.
 bool AudioFileSystem::TerminateInstance() {
     vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
-    for (const FilePtr& file : GetOpenFiles()) file->EndWrite(false);  // some lie in files of the user
+    const auto isAny = [](const VirtualAudioFile&) { return true; };
+    for (const FilePtr& file : FindOpenFiles(isAny)) file->EndWrite(false);  // some lie in files of the user
     CacheManager::GetInstance().Terminate();
     mSerializer->Terminate();
     {
@@ -114,6 +115,7 @@ bool AudioFileSystem::TerminateInstance() {
     }
     const bool wasReady = mIsReady.exchange(false);
     mHasEnded = true;
+    { const std::lock_guard lock(mSharedBuffersMutex); }  // whoever still found it ready waits by now, and is woken
     mSharedBufferReleased.notify_all();
     for (const auto& source : mSources) source->Close();
     if (!wasReady) return false;
@@ -305,20 +307,20 @@ AudioFileSystem::FilePtr AudioFileSystem::AddToOpenFiles(FilePtr inFile) {
     return inFile;
 }
 
-std::vector<AudioFileSystem::FilePtr> AudioFileSystem::GetOpenFiles() {
+/// Takes no reference of the others: whoever lets go of a file counts on it being ended, not held by a search.
+template <class Predicate>
+std::vector<AudioFileSystem::FilePtr> AudioFileSystem::FindOpenFiles(Predicate inMatches) {
     const std::lock_guard lock(mOpenFilesMutex);
     std::vector<FilePtr> files;
     for (VirtualAudioFile* file : mOpenFiles)
-        if (file->TryAddRef()) files.emplace_back(file, false);
+        if (inMatches(*file) && file->TryAddRef()) files.emplace_back(file, false);
     return files;
 }
 
 template <class Predicate>
 AudioFileSystem::FilePtr AudioFileSystem::FindOpenFile(Predicate inMatches) {
-    // References go after the mutex: the last one closes its file, which takes it again.
-    for (const FilePtr& file : GetOpenFiles())
-        if (inMatches(*file)) return file;
-    return {};
+    const std::vector<FilePtr> files = FindOpenFiles(inMatches);
+    return files.empty() ? FilePtr() : files.front();
 }
 
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateImpl(std::int32_t inDriveKind, bool inDirect) {
@@ -456,12 +458,13 @@ bool AudioFileSystem::UnquietAudioFileImpl(VirtualAudioFile* inFile) {
 bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {
     SourceIndex source = kNoSource;
     const bool hasSource = FindAudioSourceByFilenameImpl(inName, source);
+    const auto reads = [&](const VirtualAudioFile& inFile) {
+        return (!inName.empty() && inFile.GetVirtualFilename() == inName) ||
+               (hasSource && inFile.GetAudioSourceIndex() == static_cast<std::int32_t>(source));
+    };
     bool areMoved = true;
-    for (const FilePtr& file : GetOpenFiles()) {
-        const bool reads = (!inName.empty() && file->GetVirtualFilename() == inName) ||
-                           (hasSource && file->GetAudioSourceIndex() == static_cast<std::int32_t>(source));
-        if (reads && !file->IsQuiet()) areMoved &= file->MoveToTempStorage();
-    }
+    for (const FilePtr& file : FindOpenFiles(reads))
+        if (!file->IsQuiet()) areMoved &= file->MoveToTempStorage();
     mSerializer->FlushBlockList();  // the caller replaces the file now
     return areMoved;
 }

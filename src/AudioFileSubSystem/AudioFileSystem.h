@@ -217,9 +217,11 @@ private:
     FilePtr AudioFileOpenWaveImpl(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat,
                                   bool inExisting);
     FilePtr AddToOpenFiles(FilePtr inFile);
+    /// inMatches must not take a file's lock.
+    template <class Predicate>
+    std::vector<FilePtr> FindOpenFiles(Predicate inMatches);
     template <class Predicate>
     FilePtr FindOpenFile(Predicate inMatches);
-    std::vector<FilePtr> GetOpenFiles();
     bool CloseAudioFileImpl(VirtualAudioFile* inFile);
     /// A file that closes names its source too, which it may have without a block in it.
     void GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, SourceIndex inOwnSource = kNoSource);

@@ -57,11 +57,10 @@ bool VirtualAudioFile::ReadFrames(std::int64_t inStart, std::int64_t inCount, co
     const std::int64_t begin = inStart < 0 ? (inStart < -inCount ? inCount : -inStart) : 0;
     const std::int64_t end = begin + std::clamp<std::int64_t>(GetSampleCount() - first, 0, inCount - begin);
     fill(0, begin);
-    if (mIsQuiet || begin == end) {
+    if (mIsQuiet || begin == end || alignment > mBlockSize) {
         fill(begin, inCount);
-        return true;
+        return mIsQuiet || begin == end;
     }
-    if (alignment > mBlockSize) return false;
 
     const auto convert = [&](void* inFrames, std::int64_t inFrameCount, std::int64_t inOffset) {
         inKernel(inFrames, inBuffers, inFrameCount, inOffset, mFormat.GetChannelCount(), inChannelIndex,

@@ -130,7 +130,9 @@ vidavad::UTF16String VirtualAudioFile::GetVirtualFilename() const {
     return mVirtualFilename;
 }
 
+/// Another file may take that place on disk, and must not be deleted as if it were ours.
 void VirtualAudioFile::ClearFileName() {
+    SetAutoDeleteFileOnDisk(false);
     const std::lock_guard lock(mNameMutex);
     mVirtualFilename.clear();
 }
@@ -228,7 +230,7 @@ bool VirtualAudioFile::SeekForWrite(std::int64_t inPosition) {
 /// written before.
 bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, const Fill& inFill) {
     const bool isAtEnd = mPosition / mBlockSize == static_cast<std::int64_t>(mBlocks.size());
-    if (!mCache->WriteFailedBlocks() || (isAtEnd && !AppendBlock())) return false;
+    if (!WriteFailedBlocks() || (isAtEnd && !AppendBlock())) return false;
     const BlockIndex index = GetCurrentBlock();
     if (!PrepareForWrite(index)) return false;
     VirtualAudioBlock& block = *GetRecord(index);
@@ -244,6 +246,19 @@ bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, co
         mSystem->RecordBlock(index);
     }
     return true;
+}
+
+/// A file in place that went quiet on a full disk came back without a writer: what the disk refused moves to temporary
+/// storage.
+bool VirtualAudioFile::WriteFailedBlocks() {
+    if (mCache->WriteFailedBlocks()) return true;
+    if (mDirectSourceIndex == kNoSource || GetDirectTarget() != kNoSource) return false;
+    for (const BlockIndex index : mBlocks) {
+        const VirtualAudioBlock& block = *GetRecord(index);
+        const bool isUnwritten = !block.Is(kBlock_Null) && mCache->IsDirty(block.sourceBlock, block.sourceIndex);
+        if (isUnwritten && mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
+    }
+    return mCache->WriteFailedBlocks();
 }
 
 bool VirtualAudioFile::PrepareForWrite(BlockIndex inBlock) {
@@ -520,11 +535,13 @@ void VirtualAudioFile::EndWrite(bool inCommit) {
     CommitBlocksWithoutWriter();
 }
 
+/// Up to the end of the last block there. Blocks before it may have been moved away.
 std::int64_t VirtualAudioFile::GetLengthInSource(SourceIndex inSource) const {
     std::int64_t length = 0;
     for (const BlockIndex index : mBlocks) {
         const VirtualAudioBlock& block = *GetRecord(index);
-        if (!block.Is(kBlock_Null) && block.sourceIndex == inSource) length += block.byteCount;
+        if (!block.Is(kBlock_Null) && block.sourceIndex == inSource)
+            length = std::max(length, std::int64_t{block.sourceBlock} * mBlockSize + block.byteCount);
     }
     return length;
 }

@@ -143,6 +143,7 @@ private:
     using Fill = std::function<void(unsigned char* outBytes)>;
     bool SeekForWrite(std::int64_t inPosition);
     bool WritePiece(std::uint32_t inCount, bool inWriteThrough, const Fill& inFill);
+    bool WriteFailedBlocks();
     bool FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount, bool inReplacesAll,
                          const Fill& inFill);
     bool FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, bool inReplacesAll, const Fill& inFill);

@@ -9,6 +9,7 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <functional>
 #include <limits>
 #include <random>
@@ -141,6 +142,10 @@ TEST_F(VirtualAudioFileTest, AnUnusableFormatGivesSilenceAndStoresNothing) {
 
     const auto wide = MakeFile(MakeFormat(20000));  // a frame is larger than a block
     EXPECT_FALSE(wide->WriteChannels(0, 100, std::vector<float*>(20000, samples.data()), 0, 0));
+    Write(*wide, 0, Bytes(200000, 1));
+    samples.assign(100, 1);
+    EXPECT_FALSE(wide->ReadChannels(0, 100, {samples.data()}, 0, 0));
+    EXPECT_THAT(samples, Each(testing::FloatNear(0, 1e-9f)));
 }
 
 TEST_F(VirtualAudioFileTest, MoreBuffersThanChannelsLeaveNoneOfAnotherFilesBytes) {
@@ -353,6 +358,25 @@ TEST_F(VirtualAudioFileTest, AFileOnDiskCanBeReplacedAfterItsAudioWasMoved) {
     test::WriteFile(path, Bytes(10, 0));
     EXPECT_EQ(ReadAll(*file), audio);
     EXPECT_FALSE(AudioFileSystem::FindVirtualAudioFileFromFilename(path));
+}
+
+TEST_F(VirtualAudioFileTest, ATempRenderGoesWithItsUserButNotWhatWasSavedInItsPlace) {
+    const std::u16string path = mStore.Folder() / "render.wav";
+    const Bytes saved = MakeBytes(10);
+    for (const bool isSavedOver : {false, true}) {
+        auto file =
+            AudioFileSystem::AudioFileOpenWave(path, MakeFormat(1, zodedezezuriz::kAudioSampleType_UInt8), false);
+        Write(*file, 0, MakeBytes(1000));
+        file->EndWrite(true);
+        file->SetAutoDeleteFileOnDisk(true);
+        if (isSavedOver) {
+            ASSERT_TRUE(AudioFileSystem::FlushByFilename(path));
+            test::WriteFile(path, saved);
+        }
+        file.reset();
+        ASSERT_EQ(std::filesystem::exists(std::filesystem::path(path)), isSavedOver);
+    }
+    EXPECT_EQ(test::ReadFile(path), saved);
 }
 
 TEST_F(VirtualAudioFileTest, AQuietFileLetsGoOfItsFileAndComesBack) {
