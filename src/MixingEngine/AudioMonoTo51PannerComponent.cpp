@@ -94,7 +94,6 @@ AudioOutputComponent::Ptr AudioMonoTo51PannerComponent::Clone() {
 void AudioMonoTo51PannerComponent::SetControl(std::uint32_t inIndex, float inValue, bool inRelease) {
     SetParam(inIndex, inValue);
     if (inRelease) GetAudioParameterList()->GetAudioParameter(inIndex)->ControlReleased();
-    mShownVolumesDirty = true;
 }
 
 void AudioMonoTo51PannerComponent::SetSurroundRadAngle(float inAngle, bool inRelease) {
@@ -116,7 +115,7 @@ void AudioMonoTo51PannerComponent::SetSurroundLFELevel(float inLevel, bool inRel
 void AudioMonoTo51PannerComponent::SetSurroundSpread(float, bool) {}
 
 void AudioMonoTo51PannerComponent::SetSurroundSpeakerSolo(AudioChannelLabel inLabel) {
-    if (const int soloed = FindSpeaker(GetSurroundSoloSpeaker()); soloed != kSpeakerCount)
+    if (const int soloed = FindSoloedSpeaker(*GetAudioParameterList()); soloed != kSpeakerCount)
         SetParam(GetSoloIndex(soloed), 0.0f);
     if (const int speaker = FindSpeaker(inLabel); speaker != kSpeakerCount) SetParam(GetSoloIndex(speaker), 1.0f);
 }
@@ -146,20 +145,24 @@ float AudioMonoTo51PannerComponent::GetSurroundField() const {
 }
 
 AudioChannelLabel AudioMonoTo51PannerComponent::GetSurroundSoloSpeaker() const {
-    for (int speaker = 0; speaker < kSpeakerCount; ++speaker)
-        if (GetParam(GetSoloIndex(speaker)) > 0.5f) return GetSpeakerLabelByIndex(speaker);
-    return zodedezezuriz::kAudioChannelLabel_Discrete;
+    return GetSpeakerLabelByIndex(FindSoloedSpeaker(*GetAudioParameterList()));
 }
 
 bool AudioMonoTo51PannerComponent::GetSurroundSpeakerEnable(AudioChannelLabel inLabel) const {
-    return (GetEnabledSpeakers() >> FindSpeaker(inLabel) & 1) != 0;
+    return (GetEnabledSpeakers(*GetAudioParameterList()) >> FindSpeaker(inLabel) & 1) != 0;
 }
 
-std::uint32_t AudioMonoTo51PannerComponent::GetEnabledSpeakers() const {
+std::uint32_t AudioMonoTo51PannerComponent::GetEnabledSpeakers(const AudioParameterList& inParameters) const {
     std::uint32_t enabled = 0;
     for (int speaker = 0; speaker < kSpeakerCount; ++speaker)
-        if (GetParam(GetEnableIndex(speaker)) >= 0.5f) enabled |= 1u << speaker;
+        if (inParameters.GetParameterValue(GetEnableIndex(speaker)) >= 0.5f) enabled |= 1u << speaker;
     return enabled;
+}
+
+int AudioMonoTo51PannerComponent::FindSoloedSpeaker(const AudioParameterList& inParameters) const {
+    int speaker = 0;
+    while (speaker < kSpeakerCount && !(inParameters.GetParameterValue(GetSoloIndex(speaker)) > 0.5f)) ++speaker;
+    return speaker;
 }
 
 float AudioMonoTo51PannerComponent::GetSpeakerVolume(AudioChannelLabel inLabel, bool inDecibels) {
@@ -168,9 +171,11 @@ float AudioMonoTo51PannerComponent::GetSpeakerVolume(AudioChannelLabel inLabel, 
         return soloed == zodedezezuriz::kAudioChannelLabel_Center ? GetSurroundCenterLevel() : 1.0f;
     }
     const std::size_t sources = std::min<std::size_t>(GetAudioFormat().GetChannelCount(), mShownVolumes.size());
-    if (std::exchange(mShownVolumesDirty, false))
+    if (const Placement placement = GetPlacement(); mShownPlacement != placement) {  // automation moves it too
+        mShownPlacement = placement;
         for (std::uint32_t source = 0; source < sources; ++source)
-            UpdateSurroundSpeakerVolumes(source, mShownVolumes[source].data());
+            UpdateSurroundSpeakerVolumes(placement, source, mShownVolumes[source].data());
+    }
 
     const int speaker = FindSpeaker(inLabel);
     float power = 0.0f;
@@ -186,8 +191,12 @@ float AudioMonoTo51PannerComponent::GetSpeakerVolume(AudioChannelLabel inLabel, 
 // ---- Speaker volumes
 
 AudioMonoTo51PannerComponent::Placement AudioMonoTo51PannerComponent::GetPlacement() const {
-    return {GetParam(kAngle),    GetParam(kRadius), GetParam(kCenterLevel), GetParam(kLFELevel), 0.0f,
-            GetEnabledSpeakers()};
+    return {GetParam(kAngle),
+            GetParam(kRadius),
+            GetParam(kCenterLevel),
+            GetParam(kLFELevel),
+            0.0f,
+            GetEnabledSpeakers(*GetAudioParameterList())};
 }
 
 AudioMonoTo51PannerComponent::Placement AudioMonoTo51PannerComponent::Render_GetPlacement(
@@ -197,7 +206,7 @@ AudioMonoTo51PannerComponent::Placement AudioMonoTo51PannerComponent::Render_Get
             Render_GetOriginalValueAt(kCenterLevel, inPosition),
             Render_GetOriginalValueAt(kLFELevel, inPosition),
             0.0f,
-            GetEnabledSpeakers()};
+            GetEnabledSpeakers(*Render_GetAudioParameterList())};
 }
 
 void AudioMonoTo51PannerComponent::UpdateSurroundSpeakerVolumes(const Placement& inPlacement, std::uint32_t,
@@ -271,7 +280,7 @@ void AudioMonoTo51PannerComponent::Process(std::int64_t inPosition, AudioBuffer*
         for (std::uint32_t source = 0; source < mSourceChannels; ++source)
             Render_UpdateSurroundSpeakerVolumes(inPosition, source, mTargetVolumes[source].data());
 
-    if (const int soloed = FindSpeaker(GetSurroundSoloSpeaker()); soloed != kSpeakerCount)
+    if (const int soloed = FindSoloedSpeaker(*Render_GetAudioParameterList()); soloed != kSpeakerCount)
         Render_Solo(soloed, inPosition, *inBuffer, *outBuffer, inCount);
     else
         Render_Pan(*inBuffer, *outBuffer, inCount);

@@ -88,16 +88,18 @@ private:
 
     std::uint32_t GetEnableIndex(int inSpeaker) const { return mFirstSwitch + static_cast<std::uint32_t>(inSpeaker); }
     std::uint32_t GetSoloIndex(int inSpeaker) const { return GetEnableIndex(inSpeaker) + kSpeakerCount; }
-    std::uint32_t GetEnabledSpeakers() const;
+    // Switches take effect at once, so both sides ask for their current values, each in its own list.
+    std::uint32_t GetEnabledSpeakers(const AudioParameterList& inParameters) const;
+    int FindSoloedSpeaker(const AudioParameterList& inParameters) const;  ///< the number of speakers when there is none
     void Render_Pan(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount);
     void Render_Solo(int inSpeaker, std::int64_t inPosition, const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
                      std::int64_t inCount) const;
 
     const std::uint32_t mSourceChannels;
     const std::uint32_t mFirstSwitch;  ///< parameter index: enable for each speaker, then solo for each
-    // By source channel
+    // By source channel, each with what the volumes were computed for
     std::array<Volumes, 2> mShownVolumes{};
-    bool mShownVolumesDirty = true;
+    std::optional<Placement> mShownPlacement;
     // Render side
     std::array<Volumes, 2> mTargetVolumes{};
     std::array<Volumes, 2> mCurrentVolumes{};  ///< where the last block ended

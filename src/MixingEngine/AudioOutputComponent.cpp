@@ -38,12 +38,15 @@ std::optional<SpeakerChannels> FindSpeakerChannels(const AudioFormat& inFormat) 
 
 }  // namespace
 
-struct AudioOutputComponent::Destination : vidavad::utility::RefCountedObject {
-    explicit Destination(const AudioFormat& inFormat)
-        : channelCount(inFormat.GetChannelCount()),
-          speakers(FindSpeakerChannels(inFormat).value_or(SpeakerChannels{0, 1, 2, 3, 4, 5})) {}
+/// What the render side knows of the formats on both sides of the stage.
+struct AudioOutputComponent::Route : vidavad::utility::RefCountedObject {
+    Route(const AudioFormat& inSource, const AudioFormat& inDestination)
+        : sourceSpeakers(FindSpeakerChannels(inSource)),
+          channelCount(inDestination.GetChannelCount()),
+          speakers(FindSpeakerChannels(inDestination).value_or(SpeakerChannels{0, 1, 2, 3, 4, 5})) {}
 
-    const std::size_t channelCount;
+    const std::optional<SpeakerChannels> sourceSpeakers;
+    const std::size_t channelCount;  // of the destination, as the next
     const SpeakerChannels speakers;
 };
 
@@ -71,20 +74,20 @@ public:
     Result ExecuteOnPost() override {
         if (!(mFormat == mComponent->mDestinationFormat)) {
             mComponent->SetDestinationFormat(mFormat);
-            mDestination.emplace(mComponent->mDestination, mComponent, new Destination(mFormat));
+            mRoute.emplace(mComponent->mRoute, mComponent, new Route(mComponent->GetAudioFormat(), mFormat));
         }
         const Result result = RealtimeMultiMessage::ExecuteOnPost();
-        return mDestination ? kGoOn : result;
+        return mRoute ? kGoOn : result;
     }
     Result ExecuteOnRealtimeThread() override {
-        if (mDestination) mDestination->Run();
+        if (mRoute) mRoute->Run();
         return RealtimeMultiMessage::ExecuteOnRealtimeThread();
     }
 
 private:
     const Ptr mComponent;
     const AudioFormat mFormat;
-    std::optional<RenderSlot<Destination>::Exchange> mDestination;
+    std::optional<RenderSlot<Route>::Exchange> mRoute;
 };
 
 AudioOutputComponent::AudioOutputComponent(const AudioFormat& inFormat) : AudioComponent(inFormat) {
@@ -123,6 +126,11 @@ bool AudioOutputComponent::GetSumToMono() const {
 
 // ---- Routing
 
+void AudioOutputComponent::SetAudioFormat(const AudioFormat& inFormat) {
+    AudioComponent::SetAudioFormat(inFormat);
+    ReplaceForRenderSide(mRoute, boost::intrusive_ptr<Route>(new Route(inFormat, mDestinationFormat)));
+}
+
 void AudioOutputComponent::SetOutputFormat(const AudioFormat& inFormat) {
     if (IsBusy())
         return RealtimeMessageQueue::PostOrExecuteIfNull(GetMessageQueue(), CreateSetOutputFormatMessage(inFormat),
@@ -130,7 +138,7 @@ void AudioOutputComponent::SetOutputFormat(const AudioFormat& inFormat) {
     mTrackOutput.SetAudioFormat(inFormat);
     SetDestinationFormat(inFormat);
     mTrackOutput.RebuildDelayLine();
-    mDestination.Install(new Destination(inFormat));
+    mRoute.Install(new Route(GetAudioFormat(), inFormat));
 }
 
 // The delay line makes mono of what this stage writes for each of its channels.
@@ -168,11 +176,11 @@ void AudioOutputComponent::CopyRoutingTo(AudioOutputComponent& outClone) {
 // ---- Render side
 
 std::size_t AudioOutputComponent::Render_GetDestinationChannelCount() const {
-    return mDestination.Get()->channelCount;
+    return mRoute.Get()->channelCount;
 }
 
 std::size_t AudioOutputComponent::Render_GetSpeakerChannel(int inSpeaker) const {
-    return mDestination.Get()->speakers[static_cast<std::size_t>(inSpeaker)];
+    return mRoute.Get()->speakers[static_cast<std::size_t>(inSpeaker)];
 }
 
 float AudioOutputComponent::Render_GetOriginalValueAt(std::uint32_t inIndex, std::int64_t inPosition) const {
@@ -242,9 +250,8 @@ std::size_t AudioOutputComponent::Render_Adapt(const AudioBuffer& inBuffer, Audi
     const std::size_t ownChannels = Render_GetChannelCountIn(inBuffer);
     const std::size_t targetChannels = Render_GetDestinationChannelCount();
     if (ownChannels == 1 && targetChannels != 1) return 0;  // takes a panner
-    if (ownChannels == kSpeakerCount)
-        if (const auto speakers = FindSpeakerChannels(GetAudioFormat()))
-            return Render_Adapt51(*speakers, inBuffer, outBuffer, inCount);
+    if (const auto& speakers = mRoute.Get()->sourceSpeakers; speakers && ownChannels == kSpeakerCount)
+        return Render_Adapt51(*speakers, inBuffer, outBuffer, inCount);
     Render_CopyChannels(ownChannels, targetChannels, inBuffer, outBuffer, inCount);
     return targetChannels;
 }

@@ -29,6 +29,7 @@ public:
     explicit AudioOutputComponent(const zodedezezuriz::AudioFormat& inFormat);
     ~AudioOutputComponent() override;
 
+    void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
     vidavad::UTF16String GetCompID() const override;
     vidavad::UTF16String GetDisplayName() const override;
     AudioTrackOutput* HasTrackOutput() override;
@@ -93,7 +94,7 @@ protected:
 private:
     class SetBusIDMessage;
     class SetOutputFormatMessage;
-    struct Destination;
+    struct Route;
 
     void SetDestinationFormat(const zodedezezuriz::AudioFormat& inFormat);
     std::size_t Render_Adapt(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount) const;
@@ -105,7 +106,7 @@ private:
     std::atomic<bool> mUseVolumeScaling{false};
     std::atomic<bool> mSumToMono{false};
     zodedezezuriz::AudioFormat mDestinationFormat;
-    RenderSlot<Destination> mDestination;  ///< never null
+    RenderSlot<Route> mRoute;  ///< never null
 };
 
 }  // namespace vtb

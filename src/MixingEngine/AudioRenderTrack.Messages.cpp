@@ -60,8 +60,8 @@ public:
             const auto leaving = Track().mLeaving.find(component.get());
             if (leaving == Track().mLeaving.end() || leaving->second != this) continue;
             Track().mLeaving.erase(leaving);
-            component->SetMessageQueue(nullptr);
             if (component->IsBusy()) component->Stop();
+            component->SetMessageQueue(nullptr);  // at rest, so that changes still on their way cannot meet later ones
         }
     }
 
@@ -82,12 +82,12 @@ public:
     Result ExecuteOnRealtimeThread() override {
         for (const AudioComponent::Ptr& component : mAdded) {
             const bool wasFrozen = component->GetFreeze();
-            Track().ApplyFreeze(*component);
+            ApplyFreeze(Track().mFreezeRender, *component);
             mFreezeChanged |= component->GetFreeze() != wasFrozen;
         }
         InstallChain();
         for (const auto& line : mDelayLines) line->Run();
-        const float gain = Track().GetInitialGain(Track().mMonitoringModeRender, Track().mCurrentRenderPosition);
+        const float gain = Track().GetOutputGain(Track().mMonitoringModeRender, Track().mCurrentRenderPosition);
         for (AudioTrackOutput* output : mNewOutputs) output->GetGate().SetCurrentGain(gain);
         mWidenMore->ExecuteOnRealtimeThread();
         return kGoOn;
@@ -120,6 +120,10 @@ private:
     void Join(AudioComponent& ioComponent) {
         const AudioRenderTrack& track = Track();
         ioComponent.SetMessageQueue(track.GetMessageQueue());
+        if (ioComponent.IsBusy())
+            track.StartFrozenMembers(ioComponent);
+        else
+            ApplyFreeze(track.mFreeze, ioComponent);
         if (track.mRendering && !ioComponent.IsBusy()) {
             ioComponent.SetProcSize(track.mMaxProcessingBlockSize);
             ioComponent.Start(track.mCurrentRenderPosition, track.mEndOffset, track.mLoopBackTo,
@@ -264,17 +268,15 @@ private:
 
 class AudioRenderTrack::SetTrackFreezeMessage : public MessageBase {
 public:
-    SetTrackFreezeMessage(Ptr inTrack, bool inFreeze, bool inKeepFader)
-        : MessageBase(std::move(inTrack)), mFreeze(inFreeze), mKeepFader(inKeepFader) {}
+    SetTrackFreezeMessage(Ptr inTrack, Freeze inFreeze) : MessageBase(std::move(inTrack)), mFreeze(inFreeze) {}
 
     Result ExecuteOnPost() override {
-        if (!mFreeze && Track().mRendering)
-            for (const AudioComponent::Ptr& component : Track().mComponents)
-                if (auto* group = dynamic_cast<AudioComponentGroup*>(component.get())) group->StartFrozenMembers();
+        Track().mFreeze = mFreeze;
+        for (const AudioComponent::Ptr& component : Track().mComponents) Track().StartFrozenMembers(*component);
         return kGoOn;
     }
     Result ExecuteOnRealtimeThread() override {
-        Track().SetTrackFreeze(mFreeze, mKeepFader);
+        Track().SetTrackFreeze(mFreeze);
         return kGoOn;
     }
     Result ExecuteOnControlThread() override {
@@ -283,7 +285,7 @@ public:
     }
 
 private:
-    const bool mFreeze, mKeepFader;
+    const Freeze mFreeze;
 };
 
 namespace {
@@ -375,7 +377,7 @@ AudioRenderTrack::MessagePtr AudioRenderTrack::CreateSetOutputPortMessage(std::u
     return new SetPortMessage(this, mOutputPort, inPort);
 }
 AudioRenderTrack::MessagePtr AudioRenderTrack::CreateSetTrackFreezeMessage(bool inFreeze, bool inKeepFader) {
-    return new SetTrackFreezeMessage(this, inFreeze, inKeepFader);
+    return new SetTrackFreezeMessage(this, {inFreeze, inKeepFader});
 }
 AudioRenderTrack::MessagePtr AudioRenderTrack::CreateSetOutputDelayMessage() {
     return new SetOutputDelayMessage(this);

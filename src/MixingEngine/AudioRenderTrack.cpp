@@ -3,6 +3,7 @@
 #include "core/AudioBufferCache.h"
 #include "dsp/Samples.h"
 #include "lumaudiofilterhost/DelayLine.h"
+#include "MixingEngine/AudioComponentGroup.h"
 #include "MixingEngine/AudioFaderComponent.h"
 #include "MixingEngine/AudioLevelMeterComponent.h"
 #include "MixingEngine/AudioMuteComponent.h"
@@ -20,10 +21,6 @@ using zodedezezuriz::AudioFormat;
 namespace {
 
 constexpr std::int64_t kFirstBufferSize = 16;  // until the block size is known
-
-bool IsHeard(InputMonitoringMode inMode, InputMonitoringMode::State inState) {
-    return inMode.GetType() == InputMonitoringMode::kType_Audio && inMode.AppliesToState(inState);
-}
 
 }  // namespace
 
@@ -72,13 +69,14 @@ void AudioRenderTrack::PrepAudioData(std::int64_t inStart, std::int64_t inEndOff
     mCurrentRenderPosition = inStart;
     SetBufferSize(inBlockSize);
     for (const AudioComponent::Ptr& component : mComponents) {
+        ApplyFreeze(mFreeze, *component);  // the message that does so may still be on its way
         component->SetProcSize(inBlockSize);
         component->Start(inStart, inEndOffset, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, mContext);
     }
     for (AudioTrackOutput* output : GetDependents()) {
         output->SetDelayLineBufferSize(inBlockSize);
         output->SwapDelayLine(output->CreateDelayLineForCurrentSettings());
-        output->GetGate().SetCurrentGain(GetInitialGain(mMonitoringMode, inStart));
+        output->GetGate().SetCurrentGain(GetOutputGain(mMonitoringMode, inStart));
     }
     if (mMeter) mMeter->Reset();
     mRendering = true;
@@ -107,15 +105,17 @@ AudioFormat AudioRenderTrack::GetNeededBufferFormat() const {
     return mWidestOutputFormat.GetChannelCount() > mTrackFormat.GetChannelCount() ? mWidestOutputFormat : mTrackFormat;
 }
 
-float AudioRenderTrack::GetInitialGain(InputMonitoringMode inMode, std::int64_t inPosition) const {
+// While something is recorded, the track is heard as its input is monitored; with a punch range, only there. A loop or
+// a jump may leave the range without passing its end.
+float AudioRenderTrack::GetOutputGain(InputMonitoringMode inMode, std::int64_t inPosition) const {
+    const bool monitorsOnly = mMonitorInputOnly;
+    if (inMode.GetType() == InputMonitoringMode::kType_Meters && monitorsOnly) return 0.0f;
     const std::int64_t punchIn = mPunchInTime, punchOut = mPunchOutTime;
-    const bool isOutsidePunchRange = punchIn != punchOut && (inPosition < punchIn || inPosition >= punchOut);
-    if (!mRecording || isOutsidePunchRange) return 1.0f;
-    const bool monitorsOnly = mMonitorInputOnly && punchIn == punchOut;
-    return IsHeard(inMode,
-                   monitorsOnly ? InputMonitoringMode::kState_MonitorInputOnly : InputMonitoringMode::kState_Recording)
-               ? 1.0f
-               : 0.0f;
+    const bool hasPunchRange = punchIn != punchOut;
+    if (!mRecording || (hasPunchRange && (inPosition < punchIn || inPosition >= punchOut))) return 1.0f;
+    const auto state = monitorsOnly && !hasPunchRange ? InputMonitoringMode::kState_MonitorInputOnly
+                                                      : InputMonitoringMode::kState_Recording;
+    return inMode.GetType() == InputMonitoringMode::kType_Audio && inMode.AppliesToState(state) ? 1.0f : 0.0f;
 }
 
 // ---- Chain and outputs, control side
@@ -168,6 +168,11 @@ void AudioRenderTrack::DisconnectComponentLatencyChanged(const AudioComponent::P
 }
 void AudioRenderTrack::OnAudioComponentLatencyChanged() {
     SendLatencyChanged();
+}
+
+void AudioRenderTrack::StartFrozenMembers(AudioComponent& ioComponent) const {
+    auto* group = dynamic_cast<AudioComponentGroup*>(&ioComponent);
+    if (group && !mFreeze.isFrozen) group->StartFrozenMembers();
 }
 
 void AudioRenderTrack::CheckProcessDelay() {
@@ -315,23 +320,9 @@ void AudioRenderTrack::Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t i
 }
 
 void AudioRenderTrack::RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const {
-    const InputMonitoringMode mode = mMonitoringModeRender;
-    const auto rampTo = [&](std::int64_t inTime, bool inHeard) {
-        ioGate.RampTo(inTime - inPosition, kFadeDuration, inHeard ? 1.0f : 0.0f);
-    };
-    if (mode.GetType() == InputMonitoringMode::kType_Meters && mMonitorInputOnly) return rampTo(inPosition, false);
-    if (!mRecording) return rampTo(inPosition, true);
-
-    const std::int64_t punchIn = mPunchInTime, punchOut = mPunchOutTime, end = inPosition + inCount;
-    const bool hearsRecording = IsHeard(mode, InputMonitoringMode::kState_Recording);
-    if (punchIn == punchOut)
-        return rampTo(inPosition,
-                      mMonitorInputOnly ? IsHeard(mode, InputMonitoringMode::kState_MonitorInputOnly) : hearsRecording);
-    // Outside too: a loop or a jump leaves the range without passing its end.
-    const bool isInPunchRange = inPosition >= punchIn && inPosition < punchOut;
-    rampTo(inPosition, !isInPunchRange || hearsRecording);
-    if (punchIn >= inPosition && punchIn < end) rampTo(punchIn, hearsRecording);
-    if (punchOut >= inPosition && punchOut < end) rampTo(punchOut, true);
+    for (const std::int64_t time : {inPosition, mPunchInTime.load(), mPunchOutTime.load()})
+        if (time >= inPosition && time < inPosition + inCount)
+            ioGate.RampTo(time - inPosition, kFadeDuration, GetOutputGain(mMonitoringModeRender, time));
 }
 
 // An output that got nothing would give its last block again.
@@ -417,17 +408,16 @@ void AudioRenderTrack::ResetMeter(float inSpeed) {
     mMeterRender->SetSpeed(inSpeed);
 }
 
-void AudioRenderTrack::SetTrackFreeze(bool inFreeze, bool inKeepFader) {
-    mFreeze = inFreeze;
-    mFreezeKeepsFader = inKeepFader;
-    for (const Stage& stage : mChain.Get()->stages) ApplyFreeze(*stage.component);
+void AudioRenderTrack::SetTrackFreeze(Freeze inFreeze) {
+    mFreezeRender = inFreeze;
+    for (const Stage& stage : mChain.Get()->stages) ApplyFreeze(inFreeze, *stage.component);
 }
 
-void AudioRenderTrack::ApplyFreeze(AudioComponent& ioComponent) const {
+void AudioRenderTrack::ApplyFreeze(Freeze inFreeze, AudioComponent& ioComponent) {
     if (dynamic_cast<const AudioOutputComponent*>(&ioComponent)) return;
     const bool staysLive = dynamic_cast<const AudioMuteComponent*>(&ioComponent) ||
-                           (mFreezeKeepsFader && dynamic_cast<const AudioFaderComponent*>(&ioComponent));
-    ioComponent.SetFreeze(mFreeze && !staysLive);
+                           (inFreeze.keepsFader && dynamic_cast<const AudioFaderComponent*>(&ioComponent));
+    ioComponent.SetFreeze(inFreeze.isFrozen && !staysLive);
 }
 
 }  // namespace vtb

@@ -192,6 +192,10 @@ private:
     struct WorkBuffers;
     struct Chain;
     struct Stage;
+    struct Freeze {
+        bool isFrozen = false;
+        bool keepsFader = false;  ///< live
+    };
     struct Port {
         std::uint32_t control = kNoPort;
         std::atomic<std::uint32_t> render{kNoPort};
@@ -211,16 +215,18 @@ private:
     void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void OnAudioComponentLatencyChanged();
+    /// A group that was started frozen has left its members at rest. To be called before the render side unfreezes it.
+    void StartFrozenMembers(AudioComponent& ioComponent) const;
     /// Frozen effects take no time, and they are frozen on the render side: whoever has timed the outputs meanwhile did
     /// not know yet.
     void CheckProcessDelay();
-    /// The gain that an output has at a position before any ramp.
-    float GetInitialGain(InputMonitoringMode inMode, std::int64_t inPosition) const;
+    /// The gain that the outputs have at a position, apart from the ramps to it.
+    float GetOutputGain(InputMonitoringMode inMode, std::int64_t inPosition) const;
 
     // Render side
-    void SetTrackFreeze(bool inFreeze, bool inKeepFader);
-    /// Mute and output stay live on a frozen track, and the fader when it is kept.
-    void ApplyFreeze(AudioComponent& ioComponent) const;
+    void SetTrackFreeze(Freeze inFreeze);
+    /// Mute and output stay live on a frozen track, and the fader when it is kept. Either side.
+    static void ApplyFreeze(Freeze inFreeze, AudioComponent& ioComponent);
     std::int64_t GetComponentPosition(std::int64_t inPosition, std::int64_t inDelay) const;
     void Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount) const;
     void RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const;
@@ -242,6 +248,7 @@ private:
     std::map<const AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
     std::int64_t mProcessDelay = 0, mOutputDelay = 0;  ///< as last posted
     InputMonitoringMode mMonitoringMode = kInputMonitoringMode_None;
+    Freeze mFreeze;  ///< as last posted
     bool mMeterIsLast = true;
     MeterPtr mMeter;
     std::uint32_t mTrackID = 0;
@@ -263,7 +270,7 @@ private:
     // Render side
     std::int64_t mProcessDelayRender = 0, mOutputDelayRender = 0;
     InputMonitoringMode mMonitoringModeRender = kInputMonitoringMode_None;
-    bool mFreeze = false, mFreezeKeepsFader = false;
+    Freeze mFreezeRender;
     bool mFillingInitialDelay = false;
     MeterPtr mMeterRender;
 };

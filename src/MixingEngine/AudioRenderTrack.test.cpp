@@ -7,6 +7,7 @@
 #include "MixingEngine/AudioMuteComponent.h"
 #include "MixingEngine/AudioSendComponent.h"
 #include "support/RenderGraph.h"
+#include "support/TestBlock.h"
 #include "support/TestFilter.h"
 
 #include <gtest/gtest.h>
@@ -165,6 +166,19 @@ TEST_F(RenderTrack, PlaysAtOnceThoughItWasPreparedBeforeItsMessagesArrived) {
     for (int block = 0; block < 2; ++block) EXPECT_NEAR(Render({track}, kOnes)[0][0], 0.70710677f, 1e-5f);
 }
 
+TEST_F(RenderTrack, ASendWithoutADestinationIsSilentUntilItLeaves) {
+    const TrackPtr track = MakeTrack(2), bus = MakeMain(2);
+    const AudioSendComponent::Ptr send = MakeSend(bus.get(), 2);
+    Add(*track, {send, MakeOutput(2, 2, nullptr)});
+    Start({track, bus});
+    Render({track}, kOnes);
+    EXPECT_NEAR(Render({bus}, kNothing)[0][0], 1.0f, 1e-5f);
+    send->RemoveOutputComponent();
+    queue->Post(send->CreateSetDestinationTrackMessage(nullptr));
+    Render({track}, kOnes);
+    EXPECT_EQ(Render({bus}, kNothing)[0], kNothing);
+}
+
 // ---- Latency
 
 TEST_F(RenderTrack, ComponentsGetTheirPlaceInTheLoop) {
@@ -273,6 +287,15 @@ TEST_F(RenderTrack, EveryOutputFadesWhereThePunchRangeBegins) {
     }
 }
 
+TEST_F(RenderTrack, NothingOfAnInputIsHeardThatOnlyTheMetersShow) {
+    const TrackPtr track = MakeTrack(2);
+    Add(*track, {MakeOutput(2, 2, nullptr)});
+    queue->Post(track->CreateSetInputMonitoringModeMessage(kInputMonitoringMode_Meters, false));
+    queue->Post(track->CreateSetMonitorInputOnlyMessage(true));
+    Start({track});
+    EXPECT_EQ(Render({track}, kOnes)[0], kNothing);
+}
+
 TEST_F(RenderTrack, AnOutputThatJoinsIsAsLoudAsTheOthers) {
     const TrackPtr track = MakeTrack(2);
     const auto output = MakeOutput(2, 2, nullptr);
@@ -343,6 +366,22 @@ TEST_F(RenderTrack, AComponentThatComesBackAtOnceGoesOn) {
     EXPECT_FALSE(effect->IsBusy());
 }
 
+TEST_F(RenderTrack, AComponentThatHasLeftObeysItsControlsAtOnce) {
+    const AudioFaderComponent::Ptr fader(new AudioFaderComponent(MakeFormat(2)));
+    const TrackPtr track = MakeTrack(2);
+    Add(*track, {fader});
+    Start({track});
+    queue->Post(track->CreateRemoveComponentMessage(fader));
+    queue->PumpFromRealtimeThread();
+    fader->SetParam(AudioFaderComponent::kVolume, 0.25f);  // its message waits for the next block
+    queue->PumpFromControlThread();
+    fader->SetParam(AudioFaderComponent::kVolume, 0.5f);
+    queue->PumpFromRealtimeThread();
+    test::TestBlock first(MakeFormat(2), kBlock), second(MakeFormat(2), kBlock);
+    for (test::TestBlock* block : {&first, &second}) fader->ProcessInplace(0, block, kBlock, 0);
+    EXPECT_NEAR(second.At(0, 0), 0.5f, 1e-5f);
+}
+
 TEST_F(RenderTrack, TheMeterMeasuresTheInputWhileThatIsMonitored) {
     const AudioLevelMeterComponent::Ptr meter(new AudioLevelMeterComponent(MakeFormat(2)));
     const auto half = [&] {  // a component that halves, so that the meter tells where it stands
@@ -387,15 +426,40 @@ TEST_F(RenderTrack, ARackThatJoinsAFrozenTrackTakesNoTime) {
     Add(*track, {MakeOutput(2, 2, nullptr)});
     queue->Post(track->CreateSetTrackFreezeMessage(true, false));
     Start({track});
-    int latencyChanges = 0;
-    track->ConnectLatencyChanged([&] { ++latencyChanges; });
     Add(*track, {MakeRack(new AudioFilterComponent(MakeFormat(2)), 64)});
-    queue->Post(CreateDelayMessage({track}));  // counts the rack, which is not frozen yet
-    Pump();
-    EXPECT_EQ(latencyChanges, 1);
     queue->Post(CreateDelayMessage({track}));
     Render({track}, kOnes);
     EXPECT_EQ(track->GetCurrentRenderPosition(), 0);
+}
+
+TEST_F(RenderTrack, EffectsPlayWhenTheTrackIsUnfrozenJustBeforeTheStart) {
+    const TrackPtr track = MakeTrack(2);
+    const AudioFilterComponent::Ptr effect(new AudioFilterComponent(MakeFormat(2)));
+    queue->Post(track->CreateSetTrackFreezeMessage(true, false));
+    Add(*track, {MakeRack(effect, 0)});
+    Pump();
+    queue->Post(track->CreateSetTrackFreezeMessage(false, false));
+    track->PrepAudioData(0, 1 << 30, 0, kBlock, true, false);
+    EXPECT_TRUE(effect->IsBusy());
+}
+
+TEST_F(RenderTrack, ARackThatWasAwayWhileItsTrackWasUnfrozenPlaysItsEffects) {
+    for (const bool hasLeft : {true, false}) {  // or is on its way
+        const TrackPtr track = MakeTrack(2);
+        const AudioFilterComponent::Ptr effect(new AudioFilterComponent(MakeFormat(2)));
+        const AudioComponentGroup::Ptr rack = MakeRack(effect, 0);
+        effect->SetParam(0, 0.5f);
+        queue->Post(track->CreateSetTrackFreezeMessage(true, false));
+        Add(*track, {rack, MakeOutput(2, 2, nullptr)});
+        Start({track});
+        queue->Post(track->CreateRemoveComponentMessage(rack));
+        if (hasLeft) Pump();
+        queue->Post(track->CreateSetTrackFreezeMessage(false, false));
+        queue->Post(track->CreateAddComponentMessage(rack, nullptr, false));
+        EXPECT_TRUE(effect->IsBusy()) << hasLeft;
+        Pump();
+        EXPECT_FALSE(rack->GetFreeze());
+    }
 }
 
 TEST_F(RenderTrack, AFrozenTrackKeepsMuteOutputAndFader) {

@@ -241,7 +241,7 @@ void AudioSendComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer,
     SetCurrentPosition(inPosition);
     if (IsAutomationRendering()) SetOffset(inPosition, inSequencePosition);
     const Stage* stage = mStage.Get();
-    if (!stage) return;
+    if (!stage) return outBuffer->SetDataSize(0);  // nothing of what was left in the buffer goes out
     const AudioParameterList& parameters = *Render_GetAudioParameterList();
     if (!(parameters.GetParameterValue(kPower) > 0.5f))
         return SilenceUtils::FillBuffersWithNoise(outBuffer->GetBufferPtr(), outBuffer->GetChannelCount(), inCount, 0,

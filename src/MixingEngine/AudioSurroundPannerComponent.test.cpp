@@ -1,6 +1,8 @@
 #include "MixingEngine/AudioSurroundPannerComponent.h"
 
 #include "MixingEngine/AudioComponentFactory.h"
+#include "MixingEngine/AudioMonoTo51PannerComponent.h"
+#include "MixingEngine/AudioParameterList.h"
 #include "MixingEngine/RenderingContext.h"
 #include "MixingEngine/SpeakerLayout.h"
 #include "support/RenderSide.h"
@@ -129,6 +131,13 @@ TEST(AudioSurroundPanner, ShowsTheVolumeOfEachSpeaker) {
     EXPECT_TRUE(panner->GetSurroundSpeakerEnable(kAudioChannelLabel_Right));
     EXPECT_NEAR(panner->GetSurroundSpread(), kPi / 6, 1e-5f);
     EXPECT_NEAR(panner->GetSpeakerVolume(kAudioChannelLabel_Right, false), kHalf, 1e-4f);
+
+    auto keyframes = panner->GetAudioParameterList()->GetKeyframeContainer(AudioMonoTo51PannerComponent::kAngle);
+    keyframes->InsertKeyframe(0, 0.25f, false, true);  // behind the listener
+    panner->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    Start(*panner);
+    Process(*panner);
+    EXPECT_NEAR(panner->GetSpeakerVolume(kAudioChannelLabel_Right, false), 0.0f, 1e-4f) << "follows automation";
 }
 
 TEST(AudioSurroundPanner, AClonePlaysFromItsFirstBlockWhereTheOriginalStands) {
