@@ -10,14 +10,16 @@
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 
 namespace vtb {
 
 /// What every audio document has, whatever its kind: an identity, a name, a format, a length, and the signals by which
 /// viewers, renderers, players and operations follow it.
 ///
-/// The main thread writes the fields; anyone may read them. Signals whose names end in "ToQueue" are raised on the
-/// worker that did the work, all others on the main thread.
+/// The main thread writes the fields; anyone may read them, but the reference that GetChannelLayout gives is for the
+/// main thread. Signals whose names end in "ToQueue" are raised on the worker that did the work, all others on the main
+/// thread.
 class AudioSequence : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioSequence>;
@@ -30,13 +32,13 @@ public:
 
     ~AudioSequence() override;
 
-    virtual std::uint64_t GetChannelCount() const { return mChannelLayout.size(); }
+    virtual std::uint64_t GetChannelCount() const { return mChannelCount; }
     virtual const zodedezezuriz::AudioChannelLayout& GetChannelLayout() const { return mChannelLayout; }
     virtual int GetSampleRate() const { return mSampleRate; }
     virtual zodedezezuriz::AudioSampleType GetSampleType() const { return mSampleType; }
     virtual void SetSampleType(zodedezezuriz::AudioSampleType inType) { mSampleType = inType; }
     virtual std::int64_t GetDuration() const { return mDuration; }
-    virtual vidavad::UTF16String GetName() const { return mName; }
+    virtual vidavad::UTF16String GetName() const;
     virtual bool IsGeneratingPeaks() const { return false; }
     virtual unsigned GetPeakProgress() const { return 0; }  // percent
 
@@ -58,10 +60,11 @@ public:
 protected:
     AudioSequence();
 
-    vidavad::UTF16String mName;
-    zodedezezuriz::AudioChannelLayout mChannelLayout;
-    int mSampleRate = 0;
-    zodedezezuriz::AudioSampleType mSampleType = zodedezezuriz::kAudioSampleType_Float32;
+    void StoreName(const vidavad::UTF16String& inName);
+    void StoreChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout);
+
+    std::atomic<int> mSampleRate{0};
+    std::atomic<zodedezezuriz::AudioSampleType> mSampleType{zodedezezuriz::kAudioSampleType_Float32};
     std::atomic<std::int64_t> mDuration{0};
 
     AudioChangedSignal mAudioChanged;
@@ -76,6 +79,10 @@ protected:
 
 private:
     const vidavad::utility::Guid mID;
+    std::atomic<std::uint64_t> mChannelCount{0};
+    mutable std::mutex mMutex;  // guards what follows against readers on other threads
+    vidavad::UTF16String mName;
+    zodedezezuriz::AudioChannelLayout mChannelLayout;
 };
 
 }  // namespace vtb

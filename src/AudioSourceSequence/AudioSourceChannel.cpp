@@ -304,11 +304,14 @@ bool AudioSourceChannel::PadPeaks(std::int64_t inEnd) {
 }
 
 SpecReader& AudioSourceChannel::ValidateSpecReader() {
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ValidateSpecReader");
-    if (!mSpecReader) {
-        mSpecReader = std::make_unique<SpecReader>();
-        mSpecReader->SetSampleRate(static_cast<std::uint32_t>(GetSampleRate()));
+    {
+        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ValidateSpecReader");
+        if (mSpecReader) return *mSpecReader;
     }
+    auto reader = std::make_unique<SpecReader>();
+    reader->SetSampleRate(static_cast<std::uint32_t>(GetSampleRate()));
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ValidateSpecReader");
+    if (!mSpecReader) mSpecReader = std::move(reader);  // else another thread was faster
     return *mSpecReader;
 }
 

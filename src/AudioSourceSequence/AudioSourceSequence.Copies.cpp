@@ -45,14 +45,14 @@ AudioSourceSequence::Ptr AudioSourceSequence::Create(const vidavad::UTF16String&
                                                      const vidavad::UTF16String& inDisplayName) {
     if (!inFile) {
         const Ptr document = new AudioSourceSequence;
-        document->mName = inName;
+        document->StoreName(inName);
         document->mSampleRate = GetDefaultFormat().GetSampleRate();
         document->CreateComponents(GetDefaultFormat());
         return document;
     }
 
     const Ptr document = new AudioSourceSequence({}, inFile->GetFormat(), true);
-    document->mName = inName;
+    document->StoreName(inName);
     const std::int64_t count = inFile->GetSampleCount();
     for (const auto& [index, channel] : document->mChannels)
         channel->AddAudioSourceBlock(AudioSourceBlock::Create(0, count, 0, AudioSource::Create(inFile, index)), false);
@@ -60,7 +60,7 @@ AudioSourceSequence::Ptr AudioSourceSequence::Create(const vidavad::UTF16String&
     if (!document->LoadPeakFile(inFile->GetVirtualFilename())) {
         document->mPeakProgressText =
             vidavad::ZString("$$$/app/asset/ReadingFileProgressDescription=Reading @0...", inDisplayName);
-        document->QueueAnnouncedScan();
+        document->RequestAnnouncedScan();
     }
     return document;
 }
@@ -128,10 +128,10 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateByCopy(const Ptr& inSource,
     const Ptr document = CreateByCopy(inSource, {}, true, false);
     document->KeepChannels(AudioSourceChannelGroupToChannelIndexVector(inChannels), true);
     if (!inKeepLabels && (inChannels.size() == 1 || inChannels.size() == 2)) {
-        document->mChannelLayout = inChannels.size() == 1 ? zodedezezuriz::CreateMonoChannelLayout()
-                                                          : zodedezezuriz::CreateStereoChannelLayout();
+        document->StoreChannelLayout(inChannels.size() == 1 ? zodedezezuriz::CreateMonoChannelLayout()
+                                                            : zodedezezuriz::CreateStereoChannelLayout());
         for (const auto& [index, channel] : document->mChannels)
-            channel->SetChannelLabel(document->mChannelLayout[index].label);
+            channel->SetChannelLabel(document->GetChannelLayout()[index].label);
     }
     document->SetComponentFormat(document->GetAudioFormat());
     return document;
@@ -141,7 +141,7 @@ void AudioSourceSequence::KeepChannels(const std::vector<std::uint64_t>& inChann
     const EditLock lock(*this);
     ChannelMap all;
     all.swap(mChannels);
-    mChannelLayout.clear();
+    zodedezezuriz::AudioChannelLayout layout;
     std::uint64_t next = 0;
     for (const std::uint64_t index : inChannels) {
         const auto found = all.find(index);
@@ -152,8 +152,9 @@ void AudioSourceSequence::KeepChannels(const std::vector<std::uint64_t>& inChann
         const bool isTaken = std::any_of(mChannels.begin(), mChannels.end(),
                                          [&](const auto& inEntry) { return inEntry.second == found->second; });
         mChannels[next++] = isTaken ? AudioSourceChannel::CreateByCopy(found->second) : found->second;
-        mChannelLayout.emplace_back(found->second->GetChannelLabel());
+        layout.emplace_back(found->second->GetChannelLabel());
     }
+    StoreChannelLayout(layout);
     UpdateDuration();
 }
 
@@ -178,7 +179,7 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
         const EditLock lock(*this);
         MarkEdited();
         change = {0, mDuration, duration};
-        mName = inName.empty() ? inSource->GetName() : inName;
+        StoreName(inName.empty() ? inSource->GetName() : inName);
         SetFormat(format);
         mDuration = duration;
         mChannels.swap(channels);
@@ -227,7 +228,7 @@ void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayo
             channel->SetChannelLabel(inLayout[i].label);
             layout.push_back(inLayout[i]);
         }
-        mChannelLayout = layout;
+        StoreChannelLayout(layout);
     }
     CreateComponents(GetAudioFormat());
     NotifyFormatChanged(oldFormat, GetAudioFormat());

@@ -88,7 +88,9 @@ bool AudioSourceSequence::SavePeakFile(const vidavad::UTF16String& inAudioPath) 
         path = mPeakFilePath;
         duration = mDuration;
         channels.reserve(mChannels.size());
-        for (const auto& [index, channel] : mChannels) channels.push_back(*channel->GetPeakChannel());
+        // Without its peaks the file is refused later. Outdated ones would be taken for those of the audio.
+        for (const auto& [index, channel] : mChannels)
+            channels.push_back(mRescanRequests == 0 ? *channel->GetPeakChannel() : pk::PeakChannel());
     }
     return WritePeaks(File(path), duration, channels);
 }

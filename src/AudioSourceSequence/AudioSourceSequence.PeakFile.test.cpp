@@ -93,6 +93,17 @@ TEST_F(PeakFiles, OfAnUnfinishedScanAreScannedAgain) {
     ExpectWholeOverview(*document);
 }
 
+TEST_F(PeakFiles, OfAudioThatWasReplacedMeanwhileAreScannedAgain) {
+    const auto document = OpenAndScan();
+    pk::PeakThreadQueue::Terminate();  // the scan waits
+    document->ReplaceAudio(AudioSource::Create(test::MakeAudioFile({test::MakeNoise(1000)}), 0), 500);
+    document->TryRescanPeak(false);
+    EXPECT_TRUE(document->SavePeakFile(u""));
+    EXPECT_TRUE(Open()->IsGeneratingPeaks());
+    pk::PeakThreadQueue::Initialize();
+    mStore.PumpUntil([&] { return !pk::PeakThreadQueue::IsPending(document.get()); });
+}
+
 TEST_F(PeakFiles, DamagedAnywhereAreRefusedOrStillFit) {
     OpenAndScan()->SavePeakFile(u"");
     const Bytes sound = test::ReadFile(mPeaks);

@@ -1,7 +1,6 @@
 #include "AudioSourceSequence/AudioSourceSequence.h"
 
 #include "AudioSourceSequence/peaks/PeakThreadQueue.h"
-#include "core/ThreadUtils.h"
 #include "vidavad/Debug.h"
 
 #include <algorithm>
@@ -25,6 +24,10 @@ void AudioSourceSequence::GeneratePeakDataImpl(std::int64_t inStart, std::int64_
     struct End {
         AudioSourceSequence& document;
         ~End() {
+            if (document.mStopPeaks)
+                document.ForgetPeakRequests();
+            else if (document.mIsFinishDue.exchange(false))
+                document.PostNotice(NotifyPeakGenerationFinished);
             document.mPeakGate.Open();
             document.mPeakGenerationFinishedToQueue(&document);
         }
@@ -35,19 +38,15 @@ void AudioSourceSequence::GeneratePeakDataImpl(std::int64_t inStart, std::int64_
     mStopRegeneration = false;
     if (inNotify && !mStopPeaks) {
         mIsFinishDue = true;
-        ThreadUtils::CallFunctionOnUIThread([document = Ptr(this)] { NotifyPeakGenerationStarted(document); });
+        // Once the scan is stopped, its end is not told either.
+        PostNotice([](const Ptr& inDocument) {
+            if (!inDocument->mStopPeaks) NotifyPeakGenerationStarted(inDocument);
+        });
     }
-
-    const bool isDone = CalcPeakData(inStart, inLength, inNotify);
-    if (mStopPeaks)
-        ForgetPeakRequests();
-    else if (mIsFinishDue.exchange(false))
-        ThreadUtils::CallFunctionOnUIThread([document = Ptr(this)] { NotifyPeakGenerationFinished(document); });
-    const bool isCalledOff = mIsPeakScanCancelled.exchange(false) || mStopPeaks;
-    if (!isDone && !isCalledOff && !pk::PeakThreadQueue::IsPending(this)) TryRescanPeak(false);
+    CalcPeakData(inStart, inLength, inNotify);
 }
 
-bool AudioSourceSequence::CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify) {
+void AudioSourceSequence::CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify) {
     /// A first scan writes into the overview itself, which fills before the user's eyes. Later ones replace it at the
     /// end, unless an edit came between.
     struct Target {
@@ -58,10 +57,12 @@ bool AudioSourceSequence::CalcPeakData(std::int64_t inStart, std::int64_t inLeng
     {
         const ReadLock lock(mChannelMapLock);
         for (const auto& [index, channel] : mChannels)
-            targets.push_back({channel, inNotify ? nullptr : pk::CreatePeakChannels(1, inStart).front()});
+            targets.push_back({channel, inNotify ? nullptr : pk::CreatePeakChannels(1, 0).front()});
     }
 
-    const auto isStopped = [&] { return mStopPeaks || mIsPeakScanCancelled || (!inNotify && mStopRegeneration); };
+    const auto isStopped = [&] {
+        return mStopPeaks || pk::PeakThreadQueue::IsCancelled() || (!inNotify && mStopRegeneration);
+    };
     std::vector<float> buffer(static_cast<std::size_t>(std::clamp<std::int64_t>(inLength, 0, kScanBlock)));
     for (std::int64_t done = 0; done < inLength && !isStopped();) {
         const ReadLock lock(mChannelMapLock);
@@ -74,12 +75,18 @@ bool AudioSourceSequence::CalcPeakData(std::int64_t inStart, std::int64_t inLeng
         mPeakProgress.Set(done, inLength);
     }
 
+    // The edits wait until it is settled whether the overview is up to date.
     const std::lock_guard lock(mChannelMapLock);
-    const bool isOvertaken =
-        mRescanRequests.exchange(0) > 1;  // by requests that relied on this scan's repeating itself
-    if (!inNotify && !isOvertaken && !isStopped())
+    const bool isAskedAgain = mRescanRequests.exchange(0) > 1;  // they rely on this scan's repeating itself
+    if (!inNotify && !isAskedAgain && !isStopped())
         for (const auto& [channel, peaks] : targets) channel->SetPeakChannel(peaks);
-    return !isOvertaken && HasWholeOverview();
+    const bool isOvertaken = (!inNotify && mStopRegeneration) || inStart + inLength < mDuration || !HasWholeOverview();
+    if (isAskedAgain || (isOvertaken && !pk::PeakThreadQueue::IsCancelled())) RepeatPeakScan();
+}
+
+void AudioSourceSequence::RepeatPeakScan() {
+    if (mStopPeaks || pk::PeakThreadQueue::IsPending(this)) return;
+    if (++mRescanRequests == 1) pk::PeakThreadQueue::Queue(this, false);
 }
 
 bool AudioSourceSequence::HasWholeOverview() const {
@@ -93,21 +100,21 @@ void AudioSourceSequence::TryRescanPeak(bool inNotify) {
 }
 
 void AudioSourceSequence::RescanPeakForCrashRecovery() {
-    if (IsFirstPeakRequest()) QueueAnnouncedScan();
+    RequestAnnouncedScan();
+}
+
+/// Everybody who asks is told of the scan from now on, though it may wait in line.
+void AudioSourceSequence::RequestAnnouncedScan() {
+    if (!IsFirstPeakRequest()) return;
+    mGeneratingPeaks = true;
+    mIsFinishDue = true;
+    pk::PeakThreadQueue::Queue(this, true);
 }
 
 /// The scan that waits or runs repeats itself for the others.
 bool AudioSourceSequence::IsFirstPeakRequest() {
     mStopPeaks = false;
-    mIsPeakScanCancelled = false;
     return ++mRescanRequests == 1;
-}
-
-/// Everybody who asks is told of the scan from now on, though it may wait in line.
-void AudioSourceSequence::QueueAnnouncedScan() {
-    mGeneratingPeaks = true;
-    mIsFinishDue = true;
-    pk::PeakThreadQueue::Queue(this, true);
 }
 
 void AudioSourceSequence::ForgetPeakRequests() {

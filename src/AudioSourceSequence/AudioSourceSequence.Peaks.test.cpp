@@ -39,6 +39,37 @@ private:
     boost::signals2::scoped_connection mConnection;
 };
 
+/// Samples whose first reader is held up until the test lets it go.
+class HeldSource : public AudioSource {
+public:
+    explicit HeldSource(Samples inSamples) : HeldSource(std::make_shared<State>(std::move(inSamples))) {}
+
+    void AwaitReader() const {
+        while (!mState->isRead) std::this_thread::yield();
+    }
+    void LetReaderGo() const { mState->isReleased = true; }
+
+    Ptr Copy(std::uint64_t) const override { return new HeldSource(mState); }
+    std::int64_t GetSampleCount() const override { return static_cast<std::int64_t>(mState->samples.size()); }
+    std::uint64_t GetNumAvailableChannels() const override { return 1; }
+    bool GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples) const override {
+        mState->isRead = true;
+        while (!mState->isReleased) std::this_thread::yield();
+        std::copy_n(mState->samples.begin() + inStart, inCount, outSamples);
+        return true;
+    }
+
+private:
+    struct State {
+        explicit State(Samples inSamples) : samples(std::move(inSamples)) {}
+        const Samples samples;
+        std::atomic<bool> isRead{false}, isReleased{false};
+    };
+    explicit HeldSource(std::shared_ptr<State> inState) : AudioSource({}, 0), mState(std::move(inState)) {}
+
+    const std::shared_ptr<State> mState;
+};
+
 bool HasOverview(const AudioSourceSequence& inDocument) {
     const Channels audio = test::ReadAll(inDocument);
     for (std::uint64_t i = 0; i < audio.size(); ++i)
@@ -136,10 +167,42 @@ TEST(PeakScanThreads, ToldTwiceIsTheLatterKindAndStillEnds) {
     {
         BusyQueue busy;
         document = AudioSourceSequence::Create(u"", test::MakeAudioFile({test::MakeNoise(1000)}), u"");
-        document->TryRescanPeak(false);  // takes the place of the first scan
+        pk::PeakThreadQueue::Queue(document, false);  // takes the place of the first scan
     }
     store.PumpUntil([&] { return !document->IsGeneratingPeaks(); });
     EXPECT_TRUE(HasOverview(*document));
+}
+
+TEST(PeakScanThreads, BeginsAgainWhenAnEditOvertakesIt) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(1000, 1)});
+    std::atomic<bool> isDone{false};
+    document->ConnectPeakGenerationFinishedToQueue(
+        [&](AudioSequence::Ptr) { isDone = !pk::PeakThreadQueue::IsPending(document.get()); });
+    const boost::intrusive_ptr<HeldSource> source = new HeldSource(test::MakeNoise(1000, 2));
+    document->ReplaceAudio(source, 0);
+    document->TryRescanPeak(false);
+    source->AwaitReader();
+    document->StopReGeneratePeakData();  // as every edit does
+    source->LetReaderGo();
+    store.PumpUntil([&] { return isDone.load(); });
+    EXPECT_TRUE(HasOverview(*document));
+}
+
+TEST(PeakScanThreads, IsNotAnnouncedAfterItWasStopped) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(1000)});
+    std::atomic<bool> isDone{false};
+    document->ConnectPeakGenerationFinishedToQueue([&](AudioSequence::Ptr) { isDone = true; });
+    const boost::intrusive_ptr<HeldSource> source = new HeldSource(Samples(1000));
+    document->ReplaceAudio(source, 0);
+    document->TryRescanPeak(true);
+    source->AwaitReader();
+    document->StopGeneratePeakData();
+    source->LetReaderGo();
+    while (!isDone) std::this_thread::yield();
+    store.Pump();
+    EXPECT_FALSE(document->IsGeneratingPeaks());
 }
 
 /// Both channels carry the same audio, so a reader who sees half an edit sees them differ.

@@ -1,6 +1,5 @@
 #include "AudioSourceSequence/AudioSourceSequence.h"
 
-#include "core/ThreadUtils.h"
 #include "dsp/Analysis.h"
 #include "Spectral/PitchThreadQueue.h"
 #include "vidavad/Debug.h"
@@ -43,14 +42,13 @@ void AudioSourceSequence::ScanPitchProfileImpl(unsigned inStopCount) {
         ~End() {
             document.mScanningPitch = false;
             document.mPitchProgress.Finish();
-            ThreadUtils::CallFunctionOnUIThread(
-                [document = Ptr(&document)] { NotifyPitchProfileScanFinished(document); });
+            document.PostNotice(NotifyPitchProfileScanFinished);
             document.mPitchProfileScanFinishedToQueue(&document);
         }
     };
     mScanningPitch = true;
     const End end{*this};
-    ThreadUtils::CallFunctionOnUIThread([document = Ptr(this)] { NotifyPitchProfileScanStarted(document); });
+    PostNotice(NotifyPitchProfileScanStarted);
     mPitchProgress.Begin();
     const std::lock_guard lock(mPitchMutex);
     ReadPitchProfile(inStopCount);
@@ -80,7 +78,9 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
     mPitchProfile.clear();
     if (mPitchBlockSize == 0) return;
 
-    const auto isStopped = [&] { return mPitchScanStops != inStopCount || mPitchSettingsWaiting > 0; };
+    const auto isStopped = [&] {
+        return mPitchScanStops != inStopCount || mPitchSettingsWaiting > 0 || pitch::PitchThreadQueue::IsCancelled();
+    };
     const std::int64_t blocks = (duration + mPitchBlockSize - 1) / mPitchBlockSize;
     for (std::int64_t position = 0, left = blocks * mPitchBlockSize; left > 0 && !isStopped();) {
         const std::int64_t count = std::min(left, kReadBlock);

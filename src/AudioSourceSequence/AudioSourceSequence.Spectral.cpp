@@ -49,12 +49,9 @@ void AudioSourceSequence::RefreshSpectralCache(std::int64_t inStart, std::int64_
     mSpectralCache->InvalidateRange(inStart - margin, inEnd + margin);
 }
 
-/// With the locks held.
+/// With the locks held. The cache keeps its channels: a view that reads it meanwhile must not find it complete.
 void AudioSourceSequence::ResetSpectralCache() {
-    mLastFullResolutionColumns = 0;
-    if (!mSpectralCache) return;
-    mSpectralCache->Clear();
-    mSpectralCache->SetDimensions(GetChannelCount(), mDuration);
+    RefreshSpectralCache(0, kLastPosition);
 }
 
 bool AudioSourceSequence::GetSpectralData(double inStart, double inLength, unsigned inColumns, double, double,
@@ -151,15 +148,21 @@ void AudioSourceSequence::GetSpectralAudioData_Native(std::int64_t inStart, std:
 
 void AudioSourceSequence::SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency,
                                            double inHighFrequency) {
-    for (const auto& [index, channel] : mChannels)
-        channel->SetSpecEditRange(inStart, inLength, inLowFrequency, inHighFrequency);
+    {
+        const ReadLock lock(mChannelMapLock);
+        for (const auto& [index, channel] : mChannels)
+            channel->SetSpecEditRange(inStart, inLength, inLowFrequency, inHighFrequency);
+    }
     SetMutedRange(inStart, inStart + inLength);
     mSpecEditRangeChanged();
 }
 
 void AudioSourceSequence::ClearSpecEditRange() {
     bool hadRange = false;
-    for (const auto& [index, channel] : mChannels) hadRange |= channel->ClearSpecEditRange();
+    {
+        const ReadLock lock(mChannelMapLock);
+        for (const auto& [index, channel] : mChannels) hadRange |= channel->ClearSpecEditRange();
+    }
     SetMutedRange(0, 0);
     if (hadRange) mSpecEditRangeChanged();
 }
@@ -171,15 +174,18 @@ void AudioSourceSequence::SetMutedRange(std::int64_t inStart, std::int64_t inEnd
 }
 
 void AudioSourceSequence::SetSpecEditBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask) {
+    const ReadLock lock(mChannelMapLock);
     for (const auto& [index, channel] : mChannels) channel->SetSpecEditBitMask(inMask);
 }
 
 bool AudioSourceSequence::HasValidSpectralSelection() const {
+    const ReadLock lock(mChannelMapLock);
     return std::any_of(mChannels.begin(), mChannels.end(),
                        [](const auto& inEntry) { return inEntry.second->HasValidSpectralSelection(); });
 }
 
 void AudioSourceSequence::SetInverseFrequencies(bool inInverse) {
+    const ReadLock lock(mChannelMapLock);
     for (const auto& [index, channel] : mChannels) channel->SetInverseFrequency(inInverse);
 }
 

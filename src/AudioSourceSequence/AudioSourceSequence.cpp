@@ -35,7 +35,7 @@ AudioSourceSequence::~AudioSourceSequence() {
 void AudioSourceSequence::SetFormat(const zodedezezuriz::AudioFormat& inFormat) {
     mSampleRate = inFormat.GetSampleRate();
     mSampleType = inFormat.GetSampleType();
-    mChannelLayout = inFormat.GetChannelLayout();
+    StoreChannelLayout(inFormat.GetChannelLayout());
 }
 
 AudioSourceSequence::ChannelMap AudioSourceSequence::CreateEmptyChannels(const zodedezezuriz::AudioFormat& inFormat) {
@@ -71,8 +71,9 @@ AudioSourceChannel::Ptr AudioSourceSequence::GetAudioSourceChannel(std::uint64_t
 }
 
 AudioSourceChannel::Ptr AudioSourceSequence::GetAudioSourceChannel(zodedezezuriz::AudioChannelLabel inLabel) const {
-    const auto found = std::find(mChannelLayout.begin(), mChannelLayout.end(), inLabel);
-    return GetAudioSourceChannel(static_cast<std::uint64_t>(found - mChannelLayout.begin()));
+    const zodedezezuriz::AudioChannelLayout& layout = GetChannelLayout();
+    const auto found = std::find(layout.begin(), layout.end(), inLabel);
+    return GetAudioSourceChannel(static_cast<std::uint64_t>(found - layout.begin()));
 }
 
 void AudioSourceSequence::GetAudioSourceChannelGroup(const std::vector<std::uint64_t>& inIndices,
@@ -101,7 +102,7 @@ void AudioSourceSequence::UpdateDuration() {
 
 void AudioSourceSequence::SetName(const vidavad::UTF16String& inName) {
     const std::lock_guard lock(mStructureMutex);
-    mName = inName;
+    StoreName(inName);
     if (!inName.empty()) mPeakFilePath = GetPeakFilename(inName);
 }
 
@@ -119,6 +120,12 @@ void AudioSourceSequence::SetOffline() {
 boost::signals2::connection AudioSourceSequence::ConnectOfflineStatusChanged(
     const OfflineStatusSignal::slot_type& inSlot) {
     return mOfflineStatusChanged.connect(inSlot);
+}
+
+/// From a scan, to the main thread.
+void AudioSourceSequence::PostNotice(void (*inNotify)(const Ptr& inDocument)) {
+    constexpr bool kAlwaysPost = true;  // while the engine stops, nobody listens
+    ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inNotify] { inNotify(document); }, kAlwaysPost);
 }
 
 void AudioSourceSequence::NotifyAudioChanged(const Change& inChange) {

@@ -168,11 +168,9 @@ public:
     static void GeneratePeakData(const Ptr& inDocument, std::int64_t inStart, std::int64_t inLength, bool inNotify);
     void TryRescanPeak(bool inNotify);
     void RescanPeakForCrashRecovery();
-    void StopGeneratePeakData() { mStopPeaks = true; }  // until the next request
-    void StopReGeneratePeakData() { mStopRegeneration = true; }
-    // For the peak queue: the document's scan is called off, before it has begun or while it runs.
-    void ForgetPeakRequests();
-    void CancelPeakScan() { mIsPeakScanCancelled = true; }
+    void StopGeneratePeakData() { mStopPeaks = true; }           // until the next request
+    void StopReGeneratePeakData() { mStopRegeneration = true; }  // it begins anew
+    void ForgetPeakRequests();                                   // for the peak queue: there will be no scan
     void SetHighPriority();
     static void NotifyPeakGenerationStarted(const Ptr& inDocument);
     static void NotifyPeakGenerationFinished(const Ptr& inDocument);
@@ -256,6 +254,7 @@ private:
     /// Runs an edit with the locks held, and announces it when it has succeeded.
     bool Edit(const std::function<bool(Change& outChange)>& inEdit);
     void MarkEdited();
+    void PostNotice(void (*inNotify)(const Ptr& inDocument));
     void NotifyAudioChanged(const Change& inChange);
     void NotifyFormatChanged(const zodedezezuriz::AudioFormat& inOld, const zodedezezuriz::AudioFormat& inNew);
 
@@ -285,10 +284,10 @@ private:
     bool ReadPeaks(const vidavad::filesupport::File& inFile);
     bool HasWholeOverview() const;  // with mChannelMapLock held
     bool IsFirstPeakRequest();
-    void QueueAnnouncedScan();
+    void RequestAnnouncedScan();
     void GeneratePeakDataImpl(std::int64_t inStart, std::int64_t inLength, bool inNotify);
-    /// False when the new overview was not taken, or is not complete.
-    bool CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify);
+    void CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify);
+    void RepeatPeakScan();
     void NotifyPeakGenerationStartedImpl();
     void NotifyPeakGenerationFinishedImpl();
     void ScanPitchProfileImpl(unsigned inStopCount);
@@ -318,10 +317,9 @@ private:
     std::atomic<bool> mGeneratingPeaks{false};
     std::atomic<bool> mIsFinishDue{false};  // the end of the next scan is to be told, whichever kind it is
     ScanProgress mPeakProgress;
-    std::atomic<std::uint32_t> mRescanRequests{0};
+    std::atomic<std::uint32_t> mRescanRequests{0};  // not 0 until a scan has brought the overview up to date
     vidavad::threads::Gate mPeakGate{true};         // closed while a scan runs; the destructor waits for it
     std::atomic<bool> mStopPeaks{false};            // nobody waits for the overview any more
-    std::atomic<bool> mIsPeakScanCancelled{false};  // its end is told
     std::atomic<bool> mStopRegeneration{false};
     vidavad::UTF16String mPeakProgressText;
 

@@ -16,5 +16,6 @@ void Terminate();
 void Queue(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
 /// Drops the documents in line and stops the running scan.
 void CancelAll();
+bool IsCancelled();  // for the scan that runs, which asks between blocks
 
 }  // namespace vtb::pitch::PitchThreadQueue

@@ -17,5 +17,6 @@ bool IsPending(const AudioSourceSequence* inDocument);  // in line, and not runn
 void SetHighPriority(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
 /// Drops the notified scans that have not begun and stops the one that runs.
 void CancelAllRescan();
+bool IsCancelled();  // for the scan that runs, which asks between blocks
 
 }  // namespace vtb::pk::PeakThreadQueue
