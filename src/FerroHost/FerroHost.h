@@ -20,8 +20,8 @@ class FerroAudioWriter;
 class FerroFileWrapper;
 class FerroReader;
 
-/// One for the process. The application calls Initialize at start-up and Terminate at shut-down, when nobody else uses
-/// the host; everything else may come from any thread. Work is done on the calling thread.
+/// One for the process. The application calls Initialize at start-up, when nobody else uses the host, and Terminate at
+/// shut-down; everything else may come from any thread. Work is done on the calling thread.
 class FerroHost {
 public:
     /// Handlers known by index. Only the importer host is built in, the others are the plug-ins that report these ids.

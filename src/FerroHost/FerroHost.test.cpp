@@ -9,7 +9,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <fstream>
+#include <thread>
 
 using namespace vtb;
 using namespace vidavad;
@@ -85,6 +87,19 @@ TEST_F(FerroHostTest, APlugInWithARememberedRecordIsLoadedWhenItIsNeeded) {
     host.Terminate();
     EXPECT_EQ(script.GetCommands().back(), 2);
     EXPECT_TRUE(Open(script));  // a later open loads it again
+}
+
+TEST_F(FerroHostTest, ThreadsMayStillOpenFilesWhenTheHostTerminates) {
+    test::FerroScript& script = folder.AddScripted("A");
+    host.Initialize(nullptr, {}, {});
+    std::atomic<bool> isDone = false;
+    std::thread opener([&] {
+        for (int i = 0; i < 50; ++i) Open(script);
+        isDone = true;
+    });
+    while (!isDone) host.Terminate();
+    opener.join();
+    EXPECT_TRUE(Open(script));
 }
 
 TEST_F(FerroHostTest, AModuleThatFailedIsTriedAgainAtTheNextStart) {

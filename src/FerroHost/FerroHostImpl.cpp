@@ -67,8 +67,12 @@ void FerroHost::Impl::PutInfo(const FerroInfo& inInfo) {
 }
 
 void FerroHost::Impl::UnloadAll() {
-    for (const PlugIn& plugIn : mPlugIns) plugIn->Shutdown();
-    mPlugIns.clear();
+    std::list<PlugIn> plugIns;
+    {
+        threads::RecursiveMutex::ScLocker lock(mLock, "vtb::FerroHost::Impl::UnloadAll");
+        plugIns.swap(mPlugIns);
+    }
+    for (const PlugIn& plugIn : plugIns) plugIn->Shutdown();
 }
 
 FerroHost::Impl::PlugIn FerroHost::Impl::LoadModule(const UTF16String& inTitle, const UTF16String& inPath) {

@@ -34,7 +34,7 @@ public:
         return info != mInfo.end() && inFunction(*info);
     }
 
-    mutable vidavad::threads::RecursiveMutex mLock;  // guards everything but the signal
+    mutable vidavad::threads::RecursiveMutex mLock;  // guards everything but the signal; FindPlugIns runs alone
     boost::function<void*()> mModalDialogParentGetter;
     boost::function<bool(const vidavad::UTF8String&)> mCallback;
     boost::signals2::signal<void(const vidavad::utility::Guid&)> mPluginLoaded;
