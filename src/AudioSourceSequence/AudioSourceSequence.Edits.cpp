@@ -77,7 +77,8 @@ bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t
                                               const AudioSelection& inSelection, Change& outChange) {
     if (inStart > mDuration || !IsInsertable(inSelection, mChannels)) return false;
     if (inSelection.empty()) return true;
-    const Range replaced = CutRange(inStart, inEnd, mDuration);
+    const std::int64_t duration = mDuration;
+    const Range replaced = CutRange(inStart, inEnd, duration);
     const std::int64_t removed = replaced.end - replaced.start;
     if (removed > 0)
         for (const auto& [index, info] : inSelection)
@@ -91,8 +92,10 @@ bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t
     }
     PadSilence();
     mChanged = true;
-    outChange = {std::min(replaced.start, inserted.start), removed, inserted.end - inserted.start};
-    RefreshSpectralCache(outChange.position, outChange.inserted == removed ? inserted.end : mDuration.load());
+    // Channels that take no part keep their length, and then so may the document.
+    outChange = {std::min(replaced.start, inserted.start), removed, removed + mDuration - duration};
+    const bool isAsLong = inserted.end - inserted.start == removed;
+    RefreshSpectralCache(outChange.position, isAsLong ? inserted.end : mDuration.load());
     return true;
 }
 

@@ -163,6 +163,12 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
         {"insert", [&](auto& d) { return d.AddAudio(audio, false); }, {{0, 0, 100}}, 1100},
         {"replace what was selected", [&](auto& d) { return d.AddAudio(audio, true); }, {{300, 100, 100}}, 1000},
         {"replace more", [&](auto& d) { return d.ReplaceAudio(300, 700, audio); }, {{300, 400, 100}}, 700},
+        {"replace in one channel",
+         [&](auto& d) {
+             return d.ReplaceAudio(300, 700, {{0, audio.at(0)}});
+         },
+         {{300, 400, 400}},
+         1000},
         {"append", [&](auto& d) { return d.ReplaceAudio(1000, 2000, audio); }, {{300, 0, 100}}, 1100},
         {"overwrite", [&](auto& d) { return d.ReplaceAudio(audio); }, {{300, 100, 100}}, 1000},
         {"replace with nothing",
