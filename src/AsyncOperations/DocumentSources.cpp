@@ -40,7 +40,7 @@ bool AudioSourceSequenceInterface::GetAudio(float** outBuffers, std::uint64_t in
 
 AudioSourceChannelGroupInterface::AudioSourceChannelGroupInterface(const AudioSourceChannelGroup& inChannels,
                                                                    std::int64_t inStartOffset)
-    : mChannels(inChannels), mStartOffset(inStartOffset) {}
+    : mChannels(OmitAbsentChannels(inChannels)), mStartOffset(inStartOffset) {}
 
 AudioSourceChannelGroupInterface::~AudioSourceChannelGroupInterface() = default;
 
@@ -132,7 +132,7 @@ void AudioSourceSequenceSpectralInterface::ReadSpectralAudio(std::int64_t inStar
 
 AudioSourceChannelGroupSpectralInterface::AudioSourceChannelGroupSpectralInterface(
     const AudioSourceChannelGroup& inChannels, std::int64_t inStartOffset, bool inCacheOutside)
-    : SpectralAudioInterface(inStartOffset, inCacheOutside), mChannels(inChannels) {}
+    : SpectralAudioInterface(inStartOffset, inCacheOutside), mChannels(OmitAbsentChannels(inChannels)) {}
 
 AudioSourceChannelGroupSpectralInterface::~AudioSourceChannelGroupSpectralInterface() = default;
 

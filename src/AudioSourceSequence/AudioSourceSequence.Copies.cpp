@@ -238,10 +238,10 @@ void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayo
 // goes to the index that it holds itself.
 
 void AudioSourceSequence::SerializeOut(vidavad::proplist::PropList& outList) const {
+    const std::lock_guard lock(mChannelMapLock);
     outList.Clear();
     outList.SetValue("Name", GetName());
     AudioFormat_SerializeOut(GetAudioFormat(), *outList.NewSubList("Format"));
-    const std::lock_guard lock(mChannelMapLock);
     std::int32_t number = 0;
     for (const auto& [index, channel] : mChannels) {
         vidavad::proplist::PropList& list = *outList.NewSubList(GetChannelKey(static_cast<std::uint64_t>(number)));

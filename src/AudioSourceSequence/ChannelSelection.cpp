@@ -116,6 +116,11 @@ void MapSelectionToChannelGroup(const AudioSourceChannelGroup& inGroup, AudioSel
     inByLabel ? MapByLabel(inGroup, ioSelection) : MapByPosition(inGroup, ioSelection);
 }
 
+AudioSourceChannelGroup OmitAbsentChannels(AudioSourceChannelGroup inGroup) {
+    std::erase_if(inGroup, [](const auto& inMember) { return !inMember.second; });
+    return inGroup;
+}
+
 std::vector<std::uint64_t> AudioSourceChannelGroupToChannelIndexVector(const AudioSourceChannelGroup& inGroup) {
     std::vector<std::uint64_t> indices;
     for (const auto& [index, channel] : inGroup) indices.push_back(index);

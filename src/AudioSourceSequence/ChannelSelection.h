@@ -27,7 +27,7 @@ struct AudioSourceChannelSelectionInfo {
 
 /// How audio travels between documents, operations, recording and undo snapshots: by channel index.
 using AudioSelection = std::map<std::uint64_t, AudioSourceChannelSelectionInfo>;
-/// Some of a document's channels, by channel index.
+/// Some of a document's channels, by channel index. One that was taken out of the document is null.
 using AudioSourceChannelGroup = std::map<std::uint64_t, boost::intrusive_ptr<AudioSourceChannel>>;
 
 /// From the earliest start to the latest end.
@@ -42,6 +42,7 @@ zodedezezuriz::AudioChannelLayout GetChannelLayoutFromChannelGroup(const AudioSo
 void ReorderSelectionToNewLayout(AudioSelection& ioSelection, const zodedezezuriz::AudioChannelLayout& inLayout);
 /// Puts the entries under the group's channel indices, by label or by position.
 void MapSelectionToChannelGroup(const AudioSourceChannelGroup& inGroup, AudioSelection& ioSelection, bool inByLabel);
+AudioSourceChannelGroup OmitAbsentChannels(AudioSourceChannelGroup inGroup);
 std::vector<std::uint64_t> AudioSourceChannelGroupToChannelIndexVector(const AudioSourceChannelGroup& inGroup);
 
 }  // namespace vtb

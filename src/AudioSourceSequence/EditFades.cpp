@@ -51,8 +51,7 @@ AudioSourceChannelGroup GetChannelsOfSelection(const AudioSourceSequence& inDocu
     for (const auto& [index, entry] : inSelection) indices.push_back(index);
     AudioSourceChannelGroup channels;
     inDocument.GetAudioSourceChannelGroup(indices, channels);
-    std::erase_if(channels, [](const auto& inMember) { return !inMember.second; });
-    return channels;
+    return OmitAbsentChannels(channels);
 }
 
 }  // namespace
@@ -132,8 +131,9 @@ AudioSelection CreateFadesForRippleDelete(const AudioSourceSequence::Ptr& inDocu
         {inDocument->GetDuration() - inPosition - inDeletedLength, 2 * inPosition, inDeletedLength, inMaximumFade});
     if (fade < 1) return {};
     const std::int64_t start = inPosition - fade / 2;
-    const Input document = new AudioSourceChannelGroupInterface(inChannels, 0);
-    return RenderPiece(*inDocument, inChannels, start, fade, [&](const Output& inOutput) {
+    const AudioSourceChannelGroup channels = OmitAbsentChannels(inChannels);
+    const Input document = new AudioSourceChannelGroupInterface(channels, 0);
+    return RenderPiece(*inDocument, channels, start, fade, [&](const Output& inOutput) {
         return CrossfadeAudio(document, start, document, start + inDeletedLength, inOutput, 0, fade);
     });
 }
@@ -148,15 +148,16 @@ EdgePieces CreateFadesForSilenceOperation(const AudioSourceSequence::Ptr& inDocu
     const std::int64_t fade = std::min((inNewLength + 1) / 2, inMaximumFade);
     const std::int64_t startFade = inStart != 0 ? std::min(duration - inStart, fade) : 0;
     const std::int64_t endFade = oldEnd != duration ? std::min(oldEnd, fade) : 0;
-    const Input document = new AudioSourceChannelGroupInterface(inChannels, 0);
+    const AudioSourceChannelGroup channels = OmitAbsentChannels(inChannels);
+    const Input document = new AudioSourceChannelGroupInterface(channels, 0);
     if (startFade >= 2) {
-        pieces.first = RenderPiece(*inDocument, inChannels, inStart, startFade, [&](const Output& inOutput) {
+        pieces.first = RenderPiece(*inDocument, channels, inStart, startFade, [&](const Output& inOutput) {
             return FadeAudio(document, inStart, inOutput, 0, startFade, true);
         });
     }
     if (endFade >= 2) {
         pieces.second = RenderPiece(
-            *inDocument, inChannels, inStart + inNewLength - endFade, endFade,
+            *inDocument, channels, inStart + inNewLength - endFade, endFade,
             [&](const Output& inOutput) { return FadeAudio(document, oldEnd - endFade, inOutput, 0, endFade, false); });
     }
     return pieces;

@@ -75,6 +75,16 @@ TEST(EditFades, SilenceBeginsAndEndsSoftly) {
     EXPECT_EQ(in.back(), kOld);
 }
 
+TEST(EditFades, AChannelThatWasTakenOutIsLeftOut) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({Samples(1000, kOld), Samples(1000, kOld)});
+    document->RemoveAudioSourceChannel(0);
+    AudioSourceChannelGroup selected;
+    document->GetAudioSourceChannelGroup(std::vector<bool>{true, true}, selected);
+    EXPECT_EQ(CreateFadesForRippleDelete(document, selected, 300, 200, 100).size(), 1u);
+    EXPECT_EQ(CreateFadesForSilenceOperation(document, selected, 300, 200, 200, 100).second.size(), 1u);
+}
+
 TEST(EditFades, AFadeThatIsNotWholeIsReported) {
     const boost::intrusive_ptr<MemoryAudio> stereo = new MemoryAudio(2, 1000), mono = new MemoryAudio(1, 1000);
     EXPECT_FALSE(FadeAudio(stereo, 0, mono, 0, 100, true));
