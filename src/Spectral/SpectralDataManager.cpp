@@ -54,6 +54,7 @@ SpectralDataManager::SpectralDataManager() {
 }
 
 SpectralDataManager::~SpectralDataManager() {
+    Terminate();  // a program may end without stopping the engine; its worker must not sleep in what is destroyed here
     vidavad::debug::UnregisterDebugMonitorCallback(kPageName);
 }
 

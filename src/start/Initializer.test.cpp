@@ -3,12 +3,15 @@
 #include "core/SilenceUtils.h"
 #include "core/ThreadUtils.h"
 #include "lumaudiodevice/AudioDevice.h"
+#include "support/ChildProcess.h"
 #include "support/MainLoop.h"
 #include "vidavad/Debug.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstdlib>
+#include <thread>
 
 using namespace vtb;
 
@@ -26,6 +29,16 @@ TEST(InitializerThreads, TheLibraryStartsAndStopsWithoutTheApplicationsOwnQueues
         EXPECT_EQ(ThreadUtils::GetCPUBoundExecutorThreadCount(), 0u);
         EXPECT_TRUE(lumaudiodevice::GetDeviceClassList().empty());
     }
+}
+
+TEST(InitializerThreads, AProgramThatForgetsToStopTheLibraryStillEnds) {
+    if (test::ChildProcess::IsInside()) {
+        Initializer().Initialize();
+        for (int i = 0; i < 10000; ++i) std::this_thread::yield();  // until the workers wait for work
+        std::exit(0);
+    }
+    test::ChildProcess child("");
+    EXPECT_FALSE(child.HearStep());  // returns when the child has ended
 }
 
 TEST(Initializer, InputStartsWithTheDeviceUnlessTheSettingSaysOtherwise) {
