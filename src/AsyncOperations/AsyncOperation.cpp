@@ -21,31 +21,16 @@ using Function = boost::function<void()>;
 constexpr std::uint32_t kThrownObjectCode = 0xE06D7363;  // stands for every exception that is none of ours
 constexpr float kReportedProgressStep = 0.05f;           // percent
 
-/// A call that is made in any case: where the main loop throws it away, at shut-down, it is made there and then.
-class CertainCall {
-public:
-    explicit CertainCall(Function inFunction) : mFunction(std::move(inFunction)) {}
-    ~CertainCall() { Make(); }
-    CertainCall(const CertainCall&) = delete;
-    CertainCall& operator=(const CertainCall&) = delete;
-
-    void Make() {
-        if (mFunction) std::exchange(mFunction, {})();
-    }
-
-private:
-    Function mFunction;
-};
-
-void CallOnUIThread(const Function& inFunction) {
-    ThreadUtils::CallFunctionOnUIThread([call = std::make_shared<CertainCall>(inFunction)] { call->Make(); });
-}
-
+/// Where the main loop throws the call away, at shut-down, it is made here.
 void CallOnUIThreadAndWait(const Function& inFunction) {
-    CertainCall call(inFunction);
-    const Function make = [&] { call.Make(); };
+    bool isMade = false;
+    const Function make = [&] {
+        isMade = true;
+        inFunction();
+    };
     vidavad::threads::Gate gate(false);
     ThreadUtils::SynchronousWrapper(make, gate).Execute(ThreadUtils::GetUIThreadExecutor());
+    if (!isMade) inFunction();
 }
 
 }  // namespace
@@ -118,8 +103,8 @@ void AsyncOperation::Cancel() {
         // Its start can only be told yet because of an earlier cancel, which goes on to tell the end.
         if (mStatus != NotStarted || mNotifications > 0) return;
     }
-    CallOnUIThread([self = Ptr(this)] { self->NotifyProcessStarting(); });
-    CallOnUIThread([self = Ptr(this)] {
+    ThreadUtils::CallFunctionOnUIThread([self = Ptr(this)] { self->NotifyProcessStarting(); });
+    ThreadUtils::CallFunctionOnUIThread([self = Ptr(this)] {
         // A worker may have taken it up and come to an end of its own.
         if (self->mStatus <= Processing) ProcessFinish(self, Canceled, {});
     });
@@ -172,7 +157,7 @@ void AsyncOperation::ProcessStart(bool inWaitForFinish) {
     if (inWaitForFinish)
         CallOnUIThreadAndWait(finish);
     else
-        CallOnUIThread(finish);
+        ThreadUtils::CallFunctionOnUIThread(finish);
 }
 
 AsyncOperation::AsyncOperationStatus AsyncOperation::RunBody(AsyncOperationError& outError) {

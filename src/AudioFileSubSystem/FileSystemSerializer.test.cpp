@@ -128,6 +128,15 @@ TEST(RecoveryFile, OnlyOneWithItsTokenIsRead) {
     EXPECT_FALSE(files[0].Exists());
 }
 
+TEST(RecoveryFile, OneThatCannotBeReplacedLeavesNothingBesideIt) {
+    test::TempFolder folder;
+    RecoveryFileWriter writer(File(folder / "notes.xml"), u"Notes");
+    ASSERT_TRUE(writer.WriteRecoveryDataToFile());
+    std::filesystem::permissions(folder.Path() / "notes.xml", std::filesystem::perms(0444));
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(writer.WriteRecoveryDataToFile());
+    EXPECT_EQ(Dir(folder.Path().u16string()).GetFiles().size(), 1u);
+}
+
 /// Records from before and after the last change stand side by side when a process is killed while they are written.
 TEST(BlockTableRepair, TheListsNeverOfferWhatAFileUses) {
     const auto isTemp = [](SourceIndex inSource) { return inSource == 0; };

@@ -49,7 +49,9 @@ bool RecoveryFileWriter::WriteRecoveryDataToFile() {
     try {
         utility::SafeSaveHelper save{File(mPath)};
         vidavad::proplist::utils::SavePropList(save.GetWriteFile(), mRoot);
-        return save.AllDone(true);
+        if (save.AllDone(true)) return true;
+        save.AllDone(false);  // else every further try would leave one more side file
+        return false;
     } catch (const vidavad::filesupport::file_exception&) {
         return false;
     }
