@@ -187,7 +187,7 @@ struct RealtimeMessageQueue::Impl {
     Lane mToControlSide;
     std::atomic<std::thread::id> mRenderTurnOwner{};
     std::atomic<bool> mProcessing{false};
-    std::atomic<bool> mCleared{false};  // and not pumped by the render side since; changes with the render turn
+    std::atomic<bool> mCleared{false};  // and no render side since; changes with the render turn
     std::atomic<std::uint32_t> mControlThreadID{0};
 
     std::recursive_mutex mControlMutex;  // one control pump at a time; taken before the render turn
@@ -276,6 +276,7 @@ void RealtimeMessageQueue::PumpFromRealtimeThread() {
 void RealtimeMessageQueue::SetProcessing(bool inProcessing) {
     Impl::RenderTurn turn(*mImpl, Impl::RenderTurn::kWait);
     mImpl->mProcessing = inProcessing;
+    if (inProcessing) mImpl->mCleared = false;
 }
 
 bool RealtimeMessageQueue::GetProcessing() const {

@@ -85,8 +85,8 @@ public:
     /// for the render side.
     void SetProcessing(bool);
     bool GetProcessing() const;  // false at first
-    /// Drops what waits, without running it. Until the render side pumps again, a posted message runs all its phases
-    /// at once: components may hold the queue of a renderer that is gone. Not from a render phase.
+    /// Drops what waits, without running it. Until processing is on or the render side pumps again, a posted message
+    /// runs all its phases at once: components may hold the queue of a renderer that is gone. Not from a render phase.
     void Clear() override;
     void SetControlThreadID(std::uint32_t);  // stored only
     std::uint32_t GetControlThreadID() const;

@@ -124,7 +124,7 @@ TEST_F(RealtimeMessages, RunAtOnceWithoutAQueueAndAfterTheRendererIsGone) {
     RealtimeMessageQueue::PostOrExecuteIfNull(mQueue, Message('c', LoggedMessage::kSecondControl), true);
     EXPECT_EQ(TakeLog(), "cp cr cc c~ ");
 
-    mQueue->PumpFromRealtimeThread();  // the stream starts again
+    mQueue->SetProcessing(true);  // the stream starts again
     mQueue->Post(Message('d'));
     EXPECT_EQ(TakeLog(), "dp ");
 }
@@ -203,17 +203,20 @@ TEST(RealtimeMessagesThreads, RenderingStartsAfterThePhasesThatAControlPumpStill
 /// An effect is turned while the renderer that it belonged to goes away. A message that stayed behind would keep the
 /// effect for good.
 TEST(RealtimeMessagesThreads, PostedWhileTheQueueIsClearedDoNotStayBehind) {
-    for (int round = 0; round < 100; ++round) {
-        const QueuePtr queue = new RealtimeMessageQueue(16);
-        std::atomic<int> posted{0};
-        std::thread user([&] {
-            for (; posted < 300; ++posted) queue->Post(new DeferredFunctionMessage([] {}));
-        });
-        while (posted < round) std::this_thread::yield();
+    std::vector<QueuePtr> queues;
+    for (int i = 0; i < 100; ++i) queues.push_back(new RealtimeMessageQueue(16));
+    std::atomic<std::size_t> used{0}, cleared{0};
+    std::thread user([&] {
+        for (const QueuePtr& queue : queues)
+            for (++used; cleared < used;) queue->Post(new DeferredFunctionMessage([] {}));
+    });
+    for (const QueuePtr& queue : queues) {
+        while (used == cleared) std::this_thread::yield();
         queue->Clear();
-        user.join();
-        ASSERT_EQ(queue->GetSize(), 0u);
+        ++cleared;
     }
+    user.join();
+    for (const QueuePtr& queue : queues) EXPECT_EQ(queue->GetSize(), 0u);
 }
 
 /// Four threads post while one renders and two pump: what a user does during playback, with an operation beside it.
