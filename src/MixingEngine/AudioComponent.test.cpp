@@ -130,6 +130,7 @@ TEST(AudioComponent, AControlTakenWhileItsEnvelopeChangesIsHeld) {
     render(64);
     EXPECT_EQ(render(128), 0.75f);
     component->Stop();
+    context->GetMessageQueue()->Clear();
 }
 
 // The component goes while a change of one of its parameters is still on its way.

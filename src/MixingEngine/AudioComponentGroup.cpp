@@ -292,9 +292,9 @@ void AudioComponentGroup::StartFrozenMembers() {
         if (member->GetSideChainChannelCount() != 0) member->SetSideChainDelay(latency);
         latency += member->GetInitialDelay();
     }
-    if (latency == AudioComponent::GetInitialDelay()) return;
     SetInitialDelay(latency);
-    ReplaceForRenderSide(mChain, CreateChain(GetMembers(), latency));
+    if (latency != mChain.GetLatest()->dryDelay->GetDelay())
+        ReplaceForRenderSide(mChain, CreateChain(GetMembers(), latency));
 }
 
 void AudioComponentGroup::Stop() {

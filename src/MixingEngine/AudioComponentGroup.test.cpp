@@ -292,6 +292,19 @@ TEST_F(RunningGroup, TheFormatReachesEveryStage) {
     EXPECT_EQ(Render(), 0.0f);
 }
 
+TEST_F(RunningGroup, AChangeOfFormatWhileFrozenLosesNoDelay) {
+    mGroup->LoadEffectList({MakeFilter(kBlock, 0.5f)});
+    mGroup->SetParam(AudioComponentGroup::kDryAmount, 1.0f);
+    Start();
+    mGroup->SetFreeze(true);
+    mGroup->SetAudioFormat(kStereo);
+    Render();
+    mGroup->StartFrozenMembers();
+    mGroup->SetFreeze(false);
+    for (int i = 0; i < 2; ++i) Render();
+    EXPECT_EQ(Render(), 512.0f);
+}
+
 TEST_F(RunningGroup, OutsideTheProcessingRegionTheInputPasses) {
     mGroup->LoadEffectList({MakeFilter(0, 0.5f)});
     mGroup->SetProcessingRegion(512, 1000);

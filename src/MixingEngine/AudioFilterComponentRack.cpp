@@ -258,7 +258,7 @@ void AudioFilterComponentRack::SetSlotInfos(const SlotMap& inSlots) {
     mComponents.clear();
     for (auto& [slot, info] : mSlots) {
         // It may come from the time before a change of format.
-        if (info.component) info.component->SetAudioFormat(mGroup->GetAudioFormat());
+        if (info.component) info.component->SetAudioFormat(mFormat);
         const FilterPtr effect = info.component ? info.component->GetAudioFilter() : nullptr;
         if (effect && effect->IsSuspended()) {
             effect->SetAudioFilterHost(mFilterHost);
@@ -291,8 +291,8 @@ void AudioFilterComponentRack::RebuildEffectGroup() {
     } else if (!mGroup->IsBusy()) {
         mGroup->LoadEffectList(mComponents);
         UpdateGroupControlBypass();
-        mPreRenderDirtyState->MakeDirty();  // no message will come back to do it
     }
+    mPreRenderDirtyState->MakeDirty();  // at once, for not every change has a message that comes back
 }
 
 void AudioFilterComponentRack::OnEffectsAddedRemovedFromComponentGroup(const ComponentList& inRemoved,

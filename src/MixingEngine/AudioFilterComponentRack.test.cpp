@@ -12,6 +12,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <limits>
+
 namespace vtb {
 namespace {
 
@@ -150,6 +153,9 @@ TEST_F(EffectsRack, AnEffectThatComesBackTakesTheFormatThatTheRackHasNow) {
     group->Process(0, &in, &out, kBlock, 0);
     EXPECT_EQ(out.GetFrame(10), std::vector<float>(6, 0.02f));
     group->Stop();
+    mRack->SetSampleRate(44100);
+    Fill({3});
+    EXPECT_EQ(mRack->GetSlotVtComp(3)->GetAudioFormat().GetSampleRate(), 44100);
 }
 
 /// The rack of a track that plays: the owner posts the rack's messages.
@@ -226,6 +232,16 @@ TEST_F(PlayingRack, AnEffectPutBackBeforeTheNextBlockPlaysOn) {
     EXPECT_FLOAT_EQ(Render(), 0.05f);
 }
 
+TEST_F(PlayingRack, PreRenderedAudioIsStaleAlsoWhenPlaybackGoesBeforeTheMessageIsBack) {
+    Fill({5});
+    Render();
+    Pump();
+    mRack->GetPreRenderDirtyState()->Set(false);
+    mRack->MoveEffect(5, 3, false);
+    mQueue->Clear();
+    EXPECT_TRUE(mRack->GetPreRenderDirtyState()->Get());
+}
+
 TEST_F(PlayingRack, MayGoWhileItsMessagesTravel) {
     AudioFilterComponentRack::Ptr rack(new AudioFilterComponentRack(kStereo));
     rack->ConnectRequestAudioComponentsChange([this](auto, auto, auto inMessage) { mQueue->Post(inMessage); });
@@ -298,6 +314,41 @@ TEST_F(EffectsRack, DamagedSettingsLeaveItCleared) {
         EXPECT_FALSE(Load(*mRack, damaged)) << c.what;
         EXPECT_EQ(mRack->HasSlotEffects(), c.keepsEffects) << c.what;
     }
+}
+
+TEST_F(EffectsRack, DamagedControlsDoNoHarmToTheAudio) {
+    for (const char* key : {"RackInputGain", "RackOutputGain", "RackWetDryMix"}) {
+        for (const float value : {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
+            Fill({0});
+            PropList saved = Save(*mRack);
+            PresetData(saved).GetCustomData()->SetValue(key, value);
+            Load(*mRack, saved);
+            const auto group = mRack->GetAudioComponentGroup();
+            group->SetProcSize(kBlock);
+            group->Start(0, 1 << 20, 0, true, false, nullptr);
+            test::TestBlock in(kStereo, kBlock), out(kStereo, kBlock);
+            group->Process(0, &in, &out, kBlock, 0);
+            EXPECT_TRUE(std::isfinite(out.At(0, 10))) << key << " " << value;
+            group->Stop();
+        }
+    }
+}
+
+/// Has channel maps that it cannot save.
+class ForgetfulFilter : public TestFilter {
+public:
+    bool SaveChannelMapSettings(PropList&) const override { return false; }
+};
+
+TEST_F(EffectsRack, AnEffectThatCannotSaveItsChannelMapsCostsNoOther) {
+    Fill({0, 1});
+    auto info = mRack->GetSlotInfo(0);
+    const TestFilter::Ptr forgetful(new ForgetfulFilter);
+    forgetful->SetChannelMap(zodedezezuriz::ChannelMap({1, 0}, kStereo.GetChannelLayout()), 0);
+    info.component->SetVtComponent(forgetful);
+    const AudioFilterComponentRack::Ptr other(new AudioFilterComponentRack(kStereo));
+    EXPECT_TRUE(Load(*other, Save(*mRack)));
+    EXPECT_TRUE(other->GetSlotEffect(0) && other->GetSlotEffect(1));
 }
 
 TEST_F(EffectsRack, EffectsThatAreNotInstalledAreKept) {

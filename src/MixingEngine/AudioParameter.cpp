@@ -91,6 +91,7 @@ float AudioParameter::GetParameterValue() const {
 
 void AudioParameter::SetParameterValue(float inValue) {
     const float value = mNormalizer ? mNormalizer->GetNormalizedValue(inValue) : inValue;
+    if (std::isnan(value)) return;  // of damaged settings; it would go through every mix behind it
     const bool isRecorded = mRecording.IsStarted() && IsWriteMode() && CanBeWritten() &&
                             (mUIOverride || mUI.state == kAutomationStateWasTouching);
     mRecording.EnsureRoom();
