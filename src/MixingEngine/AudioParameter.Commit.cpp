@@ -2,7 +2,7 @@
 #include "core/ThreadUtils.h"
 
 #include <algorithm>
-#include <cmath>
+#include <limits>
 #include <optional>
 
 namespace vtb {
@@ -11,14 +11,15 @@ using vtc::KeyframeList;
 
 namespace {
 
-constexpr float kOnTheLine = 0.01f;         // how far a point may lie from a straight line and still be left out
+constexpr double kOnTheLine = 0.01;  // how far a point may lie from a straight line and still be left out
+constexpr double kAnySlope = std::numeric_limits<double>::infinity();
 constexpr float kUsualHoldSeconds = 0.03f;  // between the end of a value and the next one, without interval thinning
 
 /// Turns the recorded values of one touch into few keyframes, one after the other, without lists in between: a ride of
 /// ten minutes has 50,000 of them.
 ///
-/// Values become steps, each of which holds until shortly before the next one. Points near the straight line between
-/// their neighbours are left out, then those that follow the one before too closely; the last one always stays.
+/// Values become steps, each of which holds until shortly before the next one. Points that a straight line between the
+/// others passes closely are left out, then those that follow the one before too soon and do not last.
 class KeyframeWriter {
 public:
     struct Thinning {
@@ -74,19 +75,32 @@ private:
             return ThinByInterval(inNext);
         }
         if (mCandidate) {
-            const float part = static_cast<float>(mCandidate->position - mAnchor->position) /
-                               static_cast<float>(inNext.position - mAnchor->position);
-            const float line = mAnchor->value + (inNext.value - mAnchor->value) * part;
+            NarrowSlopes(*mCandidate);
+            const double slope = GetSlope(inNext);
             const bool isCorner = (mCandidate->value == mAnchor->value) != (mCandidate->value == inNext.value);
-            if (std::fabs(line - mCandidate->value) > kOnTheLine || isCorner) {
+            if (slope < mLowestSlope || slope > mHighestSlope || isCorner) {
                 mAnchor = mCandidate;
+                mLowestSlope = -kAnySlope;
+                mHighestSlope = kAnySlope;
                 ThinByInterval(*mCandidate);
             }
         }
         mCandidate = inNext;
     }
 
+    double GetSlope(const Point& inPoint) const {
+        return (double{inPoint.value} - mAnchor->value) / static_cast<double>(inPoint.position - mAnchor->position);
+    }
+    void NarrowSlopes(const Point& inPoint) {
+        const double slope = GetSlope(inPoint);
+        const double reach = kOnTheLine / static_cast<double>(inPoint.position - mAnchor->position);
+        mLowestSlope = std::max(mLowestSlope, slope - reach);
+        mHighestSlope = std::min(mHighestSlope, slope + reach);
+    }
+
     void ThinByInterval(const Point& inPoint) {
+        // A value that lasts is needed, however soon it came: without it a long line would lead past it.
+        if (mSkipped && inPoint.position - mSkipped->position > mThinning.minimumGap) Keep(*mSkipped);
         mSkipped.reset();
         if (!mThinning.interval || !mHasPoints || inPoint.position - mKeyframes.back().position > mThinning.minimumGap)
             Keep(inPoint);
@@ -105,10 +119,12 @@ private:
     const Thinning mThinning;
     float mValue;
     std::int64_t mLastChange;
-    std::optional<Point> mNewest;     // its value may still be replaced
-    std::optional<Point> mAnchor;     // the last point that stayed on the line's account
+    std::optional<Point> mNewest;  // its value may still be replaced
+    std::optional<Point> mAnchor;  // the last point that stayed on the line's account
+    // Of the lines from there that pass every point left out since: a slow ride strays from one little by little.
+    double mLowestSlope = -kAnySlope, mHighestSlope = kAnySlope;
     std::optional<Point> mCandidate;  // stays or goes when the next one is known
-    std::optional<Point> mSkipped;    // stays if it is the last
+    std::optional<Point> mSkipped;    // stays if it lasts, or is the last
     bool mHasPoints = false;          // beside the start
     KeyframeList mKeyframes;
 };

@@ -289,6 +289,39 @@ TEST_F(AudioParameterPass, AJumpKeepsWhatWasRecordedAndTheHeldControl) {
     EXPECT_NEAR(Envelope().GetValue(30000), 0.5f, kTolerance);
 }
 
+// Between two blocks it hardly moves, so no point of it lies far from its neighbours.
+TEST_F(AudioParameterPass, ASlowRideKeepsItsShapeInFewKeyframes) {
+    constexpr int kBlocks = 2000;
+    const auto getValue = [](int inBlock) {
+        return 0.1f + 0.8f * std::sin(static_cast<float>(inBlock) * 3.14159f / kBlocks);
+    };
+    Start(kAutomationMode_Touch);
+    for (int i = 0; i < kBlocks; ++i) {
+        mParameter->SetParameterValue(getValue(i));
+        Play(i * kBlock, (i + 1) * kBlock);
+    }
+    Stop();
+    for (int i = 0; i < kBlocks; i += 50) EXPECT_NEAR(Envelope().GetValue(i * kBlock), getValue(i), 0.011f) << i;
+    vtc::KeyframeSet keyframes;
+    Envelope().GetKeyframes(keyframes);
+    EXPECT_LT(keyframes.size(), 20u);
+}
+
+TEST_F(AudioParameterPass, AValueThatLastsIsWrittenHoweverSoonItCameAfterAnother) {
+    SetKeyframes({{0.5f, 0}, {0.5f, 480000}});
+    Start(kAutomationMode_Touch);
+    Play(0, 48000);
+    mParameter->SetParameterValue(0.9f);
+    Play(48000, 48000 + kBlock);
+    mParameter->SetParameterValue(0.3f);
+    Play(48000 + kBlock, 240000);
+    mParameter->SetParameterValue(0.7f);
+    Play(240000, 288000);
+    Stop();
+    for (const std::int64_t position : {60000, 144000, 230000})
+        EXPECT_NEAR(Envelope().GetValue(position), 0.3f, kTolerance) << position;
+}
+
 TEST_F(AudioParameterPass, LongRidesAreRecordedWithoutHelpOfTheRenderSide) {
     Start(kAutomationMode_Touch, 1.0f);
     std::mt19937 random(1);
