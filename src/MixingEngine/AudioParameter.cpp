@@ -180,7 +180,7 @@ void AudioParameter::AutomationRenderInit(std::uint32_t inBlockSize, float inAut
         static_cast<float>(inSampleRate) * inAutomatchTime / static_cast<float>(inBlockSize);
     mStarted = true;
 
-    CalculateAutomationStates();
+    CalculateAutomationStates(*mRenderData.GetLatest());
     if (mAutomatable && IsWriteMode() && !mSafeDuringWrite)
         mRecording.Start(GetGlideBlocks());
     else
@@ -210,18 +210,18 @@ void AudioParameter::SetAutomationStateForUI(std::uint32_t inState) {
     mUIOverride = (kUserSetStates >> inState & 1) != 0;
 }
 
-std::uint32_t AudioParameter::GetFirstAutomationState() const {
+std::uint32_t AudioParameter::GetFirstAutomationState(const vtc::KeyframeRenderData& inEnvelope) const {
     const AutomationMode mode = mMode;
     if (mode == kAutomationMode_Touch) return kAutomationStateWillTouch;
     if (IsWriteMode() && !mSafeDuringWrite)
         return mode == kAutomationMode_Write ? kAutomationStateWillWrite : kAutomationStateWillLatch;
-    if (!mRenderData.Get()->HasKeyframes()) return kAutomationStateReadNoKeyframes;
+    if (!inEnvelope.HasKeyframes()) return kAutomationStateReadNoKeyframes;
     return mode == kAutomationMode_Off ? kAutomationStateIsFree : kAutomationStateWillOverrideRead;
 }
 
-void AudioParameter::CalculateAutomationStates() {
+void AudioParameter::CalculateAutomationStates(const vtc::KeyframeRenderData& inEnvelope) {
     if (mMode > kAutomationMode_Touch) return;
-    const std::uint32_t state = GetFirstAutomationState();
+    const std::uint32_t state = GetFirstAutomationState(inEnvelope);
     if (state != kAutomationStateIsFree) {
         mUI.value = mRender.value.load();
         mUI.TakeAsReference();
@@ -233,7 +233,7 @@ void AudioParameter::CalculateAutomationStates() {
 // A snapshot that arrives while the user holds the control, or while a finished touch waits to be merged, must not
 // begin the pass anew. Nor need it where nothing has begun: a value that the user has just set would be overlooked.
 void AudioParameter::Render_SetKeyframeRenderData(RenderDataExchange& ioExchange) {
-    ioExchange.Run();
+    if (!ioExchange.Run()) return;  // another run has begun since, perhaps just now
     const AutomationMode mode = mMode;
     const std::uint32_t state = mRender.state;
     if (mode == kAutomationMode_Write) return;
@@ -241,8 +241,9 @@ void AudioParameter::Render_SetKeyframeRenderData(RenderDataExchange& ioExchange
     if (mode == kAutomationMode_Touch && (state == kAutomationStateIsTouching || state == kAutomationStateWasTouching ||
                                           state == kAutomationStateIsAutomatchingTouch))
         return;
-    const std::uint32_t first = GetFirstAutomationState();
-    if (state != first || mUI.state != first) CalculateAutomationStates();
+    const vtc::KeyframeRenderData& envelope = *ioExchange.GetNew();
+    const std::uint32_t first = GetFirstAutomationState(envelope);
+    if (state != first || mUI.state != first) CalculateAutomationStates(envelope);
 }
 
 void AudioParameter::UpdateControl(const std::int64_t& inRenderPosition, const std::int64_t& inUIPosition) {

@@ -140,8 +140,8 @@ private:
     bool IsRecordedState() const;
 
     /// The state in which a pass begins, given the mode and the envelope.
-    std::uint32_t GetFirstAutomationState() const;
-    void CalculateAutomationStates();
+    std::uint32_t GetFirstAutomationState(const vtc::KeyframeRenderData& inEnvelope) const;
+    void CalculateAutomationStates(const vtc::KeyframeRenderData& inEnvelope);
     void SetAutomationStates(std::uint32_t inState);
     void SetAutomationStateForUI(std::uint32_t inState);
     void UpdateControlForUI(std::int64_t inPosition, bool inTouched);

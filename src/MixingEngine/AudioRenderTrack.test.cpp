@@ -5,6 +5,7 @@
 #include "MixingEngine/AudioFilterComponent.h"
 #include "MixingEngine/AudioLevelMeterComponent.h"
 #include "MixingEngine/AudioMuteComponent.h"
+#include "MixingEngine/AudioParameterList.h"
 #include "MixingEngine/AudioSendComponent.h"
 #include "support/RenderGraph.h"
 #include "support/TestBlock.h"
@@ -12,7 +13,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <numeric>
+#include <random>
+#include <thread>
 
 namespace vtb {
 namespace {
@@ -493,6 +497,68 @@ TEST_F(RenderTrack, AFrozenTrackKeepsMuteOutputAndFader) {
     Pump();
     EXPECT_TRUE(fader->GetFreeze());
     EXPECT_EQ(latencyChanges, 1) << "no pass has counted the rack meanwhile";
+}
+
+// ---- On two threads
+
+using RenderTrackThreads = RenderTrack;
+
+TEST_F(RenderTrackThreads, AChainThatChangedInEveryWaySoundsAsItShould) {
+    const TrackPtr main = MakeMain(2), track = MakeTrack(2);
+    const AudioComponentGroup::Ptr rack = MakeRack(new AudioFilterComponent(MakeFormat(2)), 30);
+    const AudioFaderComponent::Ptr fader(new AudioFaderComponent(MakeFormat(2)));
+    const AudioSendComponent::Ptr send = MakeSend(main.get(), 2);
+    const AudioRenderTrack::ComponentList chain{rack, fader, send};
+    const auto output = MakeOutput(2, 2, main.get());
+    Add(*track, chain);
+    Add(*track, {output});
+    Start({track, main});
+
+    std::atomic<bool> ends{false};
+    std::atomic<int> blocks{0};
+    std::thread device([&] {
+        while (!ends) {
+            Render({track, main}, kOnes);
+            if (++blocks % 20 == 0) track->PositionJumped(position - kBlock, position);
+        }
+    });
+    std::minstd_rand random(1);
+    for (int change = 0; change < 10000; ++change) {
+        const AudioComponent::Ptr component = *std::next(chain.begin(), random() % 3);
+        switch (random() % 6) {
+            case 0:
+                queue->Post(track->CreateRemoveComponentMessage(component));
+                break;
+            case 1:
+                queue->Post(track->CreateChangeAudioComponentsMessage({component}, {component}, output, true));
+                break;
+            case 2:
+                queue->Post(track->CreateSetTrackFreezeMessage(random() % 2 == 0, false));
+                break;
+            case 3:
+                component->SetAutomationModeOnAllParameters(static_cast<AutomationMode>(random() % 5));
+                break;
+            case 4:
+                component->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(random() % 9999, 0.3f,
+                                                                                            false, true);
+                break;
+            default:
+                component->SetParam(0, 0.7f);
+        }
+        if (change % 8 == 0) queue->PumpFromControlThread();
+        for (const int before = blocks; change % 64 == 0 && blocks == before;) std::this_thread::yield();
+    }
+    ends = true;
+    device.join();
+
+    queue->Post(track->CreateSetTrackFreezeMessage(false, false));
+    queue->Post(track->CreateChangeAudioComponentsMessage(chain, chain, output, true));
+    for (const AudioComponent::Ptr& component : chain) component->SetAutomationModeOnAllParameters(kAutomationMode_Off);
+    rack->SetBypass(false);
+    fader->SetParam(AudioFaderComponent::kVolume, 0.5f);
+    send->SetParam(AudioSendComponent::kPower, 1.0f);
+    for (int block = 0; block < 3; ++block) Render({track, main}, kOnes);
+    EXPECT_NEAR(Render({track, main}, kOnes)[0][0], 0.5f + 0.5f, 1e-5f) << "by the output and by the send";
 }
 
 }  // namespace

@@ -53,12 +53,15 @@ public:
         Exchange(const Exchange&) = delete;
         Exchange& operator=(const Exchange&) = delete;
 
-        void Run() {
-            if (std::exchange(mHasRun, true)) return;
+        /// False when there is nothing to do, because it has run or an Install has overtaken it. The slot may then hold
+        /// an object that the control side is just about to free.
+        bool Run() {
+            if (std::exchange(mHasRun, true)) return false;
             T* expected = mOld.get();
-            mSlot.mRender.compare_exchange_strong(expected, mNew.get(), std::memory_order_acq_rel);
+            return mSlot.mRender.compare_exchange_strong(expected, mNew.get(), std::memory_order_acq_rel);
         }
         const Pointer& GetOld() const { return mOld; }
+        const Pointer& GetNew() const { return mNew; }
 
     private:
         Owner mOwner;
