@@ -1,5 +1,6 @@
 #include "AudioSourceSequence/AudioSourceChannel.h"
 
+#include "core/ThreadUtils.h"
 #include "MixingEngine/AudioFilterComponent.h"
 #include "MixingEngine/AudioMuteComponent.h"
 #include "PlayerSupport/SpecReader.h"
@@ -63,7 +64,9 @@ AudioSourceChannel::AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::Aud
       mSampleRate(inSampleRate),
       mPeaks(new pk::PeakChannel) {}
 
-AudioSourceChannel::~AudioSourceChannel() = default;
+AudioSourceChannel::~AudioSourceChannel() {
+    ThreadUtils::ReleaseOnUIThread(mEffectComponent, mMuteComponent);
+}
 
 AudioSourceChannel::Ptr AudioSourceChannel::Create(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel,
                                                    int inSampleRate) {

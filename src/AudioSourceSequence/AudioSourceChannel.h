@@ -133,8 +133,8 @@ private:
     void RestartSpecReader();
 
     const std::uint64_t mIndex;
-    const boost::intrusive_ptr<AudioFilterComponent> mEffectComponent;
-    const boost::intrusive_ptr<AudioMuteComponent> mMuteComponent;
+    boost::intrusive_ptr<AudioFilterComponent> mEffectComponent;  // both stay the same
+    boost::intrusive_ptr<AudioMuteComponent> mMuteComponent;
     std::atomic<zodedezezuriz::AudioChannelLabel> mLabel;
     std::atomic<int> mSampleRate;
     std::atomic<bool> mInverseFrequency{false};

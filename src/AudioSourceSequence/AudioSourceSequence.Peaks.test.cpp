@@ -1,4 +1,6 @@
 #include "AudioSourceSequence/peaks/PeakThreadQueue.h"
+#include "core/ThreadUtils.h"
+#include "MixingEngine/AudioComponent.h"
 #include "support/Documents.h"
 #include "vidavad/Debug.h"
 
@@ -239,6 +241,26 @@ TEST(PeakScanThreads, ReadersScansAndEditsAgree) {
     EXPECT_EQ(torn, 0);
     EXPECT_EQ(document->GetDuration(), 200000);
     store.PumpUntil([&] { return !document->IsGeneratingPeaks() && HasOverview(*document); });
+}
+
+/// What a listener holds goes with the effect that it listens to.
+TEST(PeakScanThreads, ADocumentThatEndsWithItsScanLeavesItsEffectsToTheMainThread) {
+    test::DocumentStore store;
+    std::atomic<bool> isGone{false};
+    const boost::intrusive_ptr<HeldSource> source = new HeldSource(Samples(1000));
+    {
+        const std::shared_ptr<void> listener(nullptr, [&](void*) {
+            EXPECT_TRUE(ThreadUtils::IsCallingThreadUIThread());
+            isGone = true;
+        });
+        const auto document = test::MakeDocument({Samples(1000)});
+        document->GetAmplifyComponent()->ConnectParameterChanged(0, [listener](std::uint32_t, float) {});
+        document->ReplaceAudio(source, 0);
+        document->TryRescanPeak(false);
+        source->AwaitReader();
+    }
+    source->LetReaderGo();
+    store.PumpUntil([&] { return isGone.load(); });
 }
 
 TEST(PeakScanThreads, ADocumentGoesWhileItIsScanned) {

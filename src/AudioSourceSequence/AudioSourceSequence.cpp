@@ -30,6 +30,8 @@ AudioSourceSequence::~AudioSourceSequence() {
     mStopRegeneration = true;
     StopScanPitchProfile();
     mPeakGate.PassThrough(-1);
+    ThreadUtils::ReleaseOnUIThread(mAmplifyComponent, mFadeComponent, mSpectralMuteComponent, mPreviewComponent,
+                                   mPreviewProcessComponent, mEffectsRack, mAudioComponent);
 }
 
 void AudioSourceSequence::SetFormat(const zodedezezuriz::AudioFormat& inFormat) {

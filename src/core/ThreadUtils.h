@@ -5,6 +5,9 @@
 #include "vidavad/Executors.h"
 
 #include <cstdint>
+#include <memory>
+#include <tuple>
+#include <utility>
 
 namespace vidavad::threads {
 class Gate;
@@ -29,6 +32,14 @@ void CallIOAsynchronously(const Function& inFunction);
 /// runs also when the shut-down meets it on its way. With inAlwaysPost it only ever runs from the event loop, after the
 /// caller has returned there, and without executors not at all.
 void CallFunctionOnUIThread(const Function& inFunction, bool inAlwaysPost = false);
+
+/// Takes the pointers over and lets go of the objects on the user-interface thread. For what belongs there, in the
+/// destructor of what may end on any thread.
+template <class... Pointers>
+void ReleaseOnUIThread(Pointers&... ioPointers) {
+    const auto taken = std::make_shared<std::tuple<Pointers...>>(std::move(ioPointers)...);
+    CallFunctionOnUIThread([taken] { *taken = std::tuple<Pointers...>(); });
+}
 
 bool IsCallingThreadUIThread();
 bool CurrentThreadIDIsMainThreadID();
