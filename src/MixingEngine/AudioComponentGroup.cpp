@@ -329,7 +329,9 @@ void AudioComponentGroup::PositionJumped(std::int64_t inStart, std::int64_t inEn
 }
 
 std::int64_t AudioComponentGroup::GetBlockSizeForSlicing(std::int64_t inCount) const {
-    std::int64_t size = AudioComponent::GetBlockSizeForSlicing(inCount);
+    std::int64_t size =
+        std::min({AudioComponent::GetBlockSizeForSlicing(inCount), mInputComponent->GetBlockSizeForSlicing(inCount),
+                  mOutputComponent->GetBlockSizeForSlicing(inCount)});
     for (const AudioComponent::Ptr& member : mChain.Get()->members)
         size = std::min(size, member->GetBlockSizeForSlicing(inCount));
     return size;

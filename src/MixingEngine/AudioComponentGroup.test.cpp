@@ -292,6 +292,17 @@ TEST_F(RunningGroup, TheFormatReachesEveryStage) {
     EXPECT_EQ(Render(), 0.0f);
 }
 
+// Otherwise a mixdown in long blocks would follow them late.
+TEST_F(RunningGroup, AutomatedGainsAreRenderedInSlices) {
+    EXPECT_EQ(mGroup->GetBlockSizeForSlicing(kBlock), kBlock);
+    for (const auto& stage : {mGroup->GetInputComponent(), mGroup->GetOutputComponent()}) {
+        const auto keyframes = stage->GetAudioParameterList()->GetKeyframeContainer(AudioInputComponent::kGain);
+        keyframes->InsertKeyframe(0, 0.5f, false, true);
+        EXPECT_EQ(mGroup->GetBlockSizeForSlicing(kBlock), 64);
+        keyframes->RemoveKeyframeAt(0);
+    }
+}
+
 TEST_F(RunningGroup, AChangeOfFormatWhileFrozenLosesNoDelay) {
     mGroup->LoadEffectList({MakeFilter(kBlock, 0.5f)});
     mGroup->SetParam(AudioComponentGroup::kDryAmount, 1.0f);
