@@ -169,6 +169,8 @@ void AudioFilterComponentRack::SetSlotInfo(std::uint32_t inSlot, const SlotInfo&
     const bool isFirst = !HasSlotEffects();
     const bool oldPower = IsSlotPowered(inSlot);
     mSlots[inSlot] = info;
+    // The rack may have been switched on or off since the effect was in it.
+    if (info.component && info.component->GetBypass() == info.power) info.component->SetBypass(!info.power);
     if (inWake && info.component && IsProxy(*info.component)) WakeZombie(*info.component);
     SetSlotInfos(mSlots);
     if (isFirst) SetBypass(false);

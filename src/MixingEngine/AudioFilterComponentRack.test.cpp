@@ -94,6 +94,19 @@ TEST_F(EffectsRack, MovesPushTheOthersAside) {
     }
 }
 
+TEST_F(EffectsRack, AnEffectThatComesBackIsHeardWhenItsPowerIsOn) {
+    Fill({0, 1});
+    mRack->SetBypass(true);
+    mRack->SetSlotPower(0, false);
+    mRack->SetSlotPower(0, true);
+    const auto removed = mRack->GetSlotInfo(0);
+    mRack->RemoveSlotEffect(0, nullptr, false);
+    mRack->SetBypass(false);
+    mRack->SetSlotInfo(0, removed, true, nullptr);
+    EXPECT_TRUE(mRack->IsSlotPowered(0));
+    EXPECT_FALSE(mRack->GetSlotVtComp(0)->GetBypass());
+}
+
 TEST_F(EffectsRack, IgnoresSlotsThatItDoesNotHave) {
     Fill({0});
     const auto info = mRack->GetSlotInfo(0);
