@@ -1,8 +1,10 @@
 #include "AudioFileSubSystem/AudioFileSystem.h"
+#include "AudioFileSubSystem/AudioFileCache.h"
 #include "AudioFileSubSystem/VirtualAudioFile.h"
 #include "core/PerformanceSettings.h"
 #include "support/AudioStore.h"
 #include "support/FullDisk.h"
+#include "support/WaveFile.h"
 
 #include <gtest/gtest.h>
 
@@ -12,6 +14,7 @@
 namespace {
 
 using namespace vtb::afs;
+using test::operator+;
 
 /// Mono audio, one block at a time.
 class Recording {
@@ -91,6 +94,8 @@ TEST(FullDisk, AFileInPlaceIsWholeAfterWhateverCouldNotBeDone) {
             const test::FullDisk disk(c.room);
             c.work(*file, path);
         }
+        file->FlushWrittenDataToDisk();
+        EXPECT_TRUE(file->GetAudioFileCache()->FlushDirtyBlocks());  // nothing is left in memory alone
         audio += std::string(block, 'b');
         EXPECT_EQ(file->SeekWrite(3 * block, block, audio.data() + 3 * block, false), block);
         file->EndWrite(true);
@@ -98,6 +103,30 @@ TEST(FullDisk, AFileInPlaceIsWholeAfterWhateverCouldNotBeDone) {
         EXPECT_EQ(file->SeekRead(0, 4 * block, read.data()), 4 * block);
         EXPECT_TRUE(read == audio);
     }
+}
+
+/// The recovery files say where every block lies. While they cannot be written they tell of a file that was let go, and
+/// no other may take its place among the sources: after a crash its audio would be heard instead.
+TEST(FullDisk, AFileThatTheRecoveryFilesTellOfKeepsItsPlace) {
+    test::ManualClock clock;
+    const test::AudioStore store;
+    const std::uint32_t block = vtb::perf::GetAFSBlockSize();
+    for (std::uint32_t i = 0; i < block / 10; ++i) AudioFileSystem::GetANullBlock(3, true);  // records fill that much
+    const auto open = [&](const char* inName) {
+        test::WriteFile(store.Folder() / inName, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 8) +
+                                                                test::MakeChunk("data", test::Bytes(1000, 1))));
+        return AudioFileSystem::AudioFileOpenWave(store.Folder() / inName, {}, true);
+    };
+    const auto first = open("first.wav");
+    const std::int32_t place = first->GetAudioSourceIndex();
+    test::FlushRecoveryFiles(clock);
+    {
+        const test::FullDisk disk(block);
+        EXPECT_EQ(first->SeekWrite(0, 1, "x", false), 1u);  // moves its audio to temporary storage
+        EXPECT_EQ(first->GetAudioSourceIndex(), -1);
+        EXPECT_NE(open("second.wav")->GetAudioSourceIndex(), place);
+    }
+    EXPECT_EQ(open("third.wav")->GetAudioSourceIndex(), place);
 }
 
 TEST(FullDisk, AFileInPlaceTakesMoreAfterItsEndCouldNotBeWritten) {

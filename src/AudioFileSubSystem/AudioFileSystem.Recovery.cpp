@@ -116,10 +116,12 @@ void AudioFileSystem::UpdateRecoveryFileForBlockChange(BlockIndex inBlock) {
 
 void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex, bool inWriteNow) {
     const std::lock_guard lock(mSourceListMutex);
-    PropList* files = mSerializer->GetFileListRecoveryData();
-    if (!files || inIndex >= mSources.size()) return;
+    if (inIndex >= mSources.size()) return;
     const std::string key = kFileKey + std::to_string(inIndex);
     const UTF16String name = mSources[inIndex]->GetFileName();
+    const auto listLock = mSerializer->LockLists();
+    PropList* files = mSerializer->GetFileListRecoveryData();
+    if (!files) return;
     bool isChanged = true;
     if (name.empty()) {
         isChanged = files->RemoveValue(key);

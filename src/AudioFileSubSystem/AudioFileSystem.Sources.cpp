@@ -2,8 +2,10 @@
 #include "AudioFileSubSystem/AudioFileSystem.h"
 #include "AudioFileSubSystem/AudioFileSource.h"
 #include "AudioFileSubSystem/FileReader.h"
+#include "AudioFileSubSystem/FileSystemSerializer.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb::afs {
 
@@ -27,6 +29,7 @@ SourceIndex AudioFileSystem::AudioSourceOpen(const vidavad::UTF16String& inPath,
                                              bool inRecordRecovery) {
     if ((inFlags & kSource_TempFile) && (inFlags & kSource_ReadOnly)) return kNoSource;
     const std::lock_guard lock(mSourceListMutex);  // until it is open, or the next one takes the same place
+    CloseUnusedSources();
     const SourceIndex index = FindFreePlace(mSources);
     if (index == kNoSource || !mSources[index]->Open(inPath, inFlags, std::move(inReader))) return kNoSource;
     mSources[index]->SetTotalSize(inTotalSize);
@@ -38,6 +41,7 @@ SourceIndex AudioFileSystem::AudioSourceOpenWave(const vidavad::UTF16String& inP
                                                  const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength,
                                                  bool inExisting) {
     const std::lock_guard lock(mSourceListMutex);
+    CloseUnusedSources();
     const SourceIndex index = FindFreePlace(mSources);
     if (index == kNoSource || !mSources[index]->OpenWave(inPath, inFlags, inFormat, outLength, inExisting))
         return kNoSource;
@@ -60,6 +64,13 @@ std::uint32_t AudioFileSystem::AudioSourceClose(SourceIndex inIndex) {
     mSources[inIndex]->Close();
     UpdateRecoveryOfAudioFileSource(inIndex, true);
     return 0;
+}
+
+/// The next file that is opened takes their places. After a crash a record from before would then give the blocks of
+/// one file to another, so on a full disk they wait.
+void AudioFileSystem::CloseUnusedSources() {
+    if (mUnusedSources.empty() || !mSerializer->FlushBlockList()) return;
+    for (const SourceIndex index : std::exchange(mUnusedSources, {})) AudioSourceClose(index);
 }
 
 boost::intrusive_ptr<AudioFileSource> AudioFileSystem::GetAudioFileSource(SourceIndex inIndex) {

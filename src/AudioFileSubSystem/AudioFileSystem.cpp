@@ -421,8 +421,9 @@ void AudioFileSystem::CloseSourceIfUnused(SourceIndex inIndex) {
     constexpr std::uint32_t kStays = kSource_OnAnyTempDrive | kSource_Closed;
     const auto source = GetAudioFileSourceImpl(inIndex);
     if (!source || (source->GetFlags() & kStays) != 0 || source->GetReferencedBlocks() > 0) return;
-    mSerializer->FlushBlockList();  // after a crash no record may tell of a source that the file list has not
-    AudioSourceClose(inIndex);
+    const std::lock_guard lock(mSourceListMutex);
+    mUnusedSources.insert(inIndex);
+    CloseUnusedSources();
 }
 
 boost::intrusive_ptr<AudioFileSource> AudioFileSystem::FindSourceInPlace(BlockIndex inBlock) const {

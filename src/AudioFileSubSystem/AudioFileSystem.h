@@ -17,6 +17,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <vector>
 
 namespace vidavad::proplist {
@@ -298,6 +299,7 @@ private:
     std::uint32_t AudioSourceReOpen(SourceIndex inIndex, std::uint32_t inFlags, std::int64_t inTotalSize,
                                     boost::intrusive_ptr<FileReader> inReader);
     std::uint32_t AudioSourceClose(SourceIndex inIndex);
+    void CloseUnusedSources();
     boost::intrusive_ptr<AudioFileSource> GetAudioFileSourceImpl(SourceIndex inIndex) const;
     bool FindAudioSourceByFilenameImpl(const vidavad::UTF16String& inName, SourceIndex& outIndex);
 
@@ -350,6 +352,7 @@ private:
     /// Guards which places of the list are taken. Its length never changes, so looking one up takes no lock.
     std::recursive_mutex mSourceListMutex;
     std::vector<boost::intrusive_ptr<AudioFileSource>> mSources;
+    std::set<SourceIndex> mUnusedSources;  // to be closed once no block record on disk tells of them
 
     /// Plain pointers, so that a file ends with its last user. A look-up takes a reference only while there is one.
     std::mutex mOpenFilesMutex;

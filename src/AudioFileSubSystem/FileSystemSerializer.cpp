@@ -96,7 +96,7 @@ void FileSystemSerializer::SetUp(bool inKeepBlocks) {
     mRawStream.reset();
     mChangedBlocks.clear();
     mChangedHeads.reset();
-    mIsFlushPending = false;
+    mIsFlushPending = mOwesFileList = mOwesSettings = false;
     try {
         File blocks = GetBlockTableFile(mFolder);
         blocks.Create(!inKeepBlocks);
@@ -175,16 +175,19 @@ void FileSystemSerializer::ScheduleFlush(std::unique_lock<std::recursive_mutex> 
     if (executor) executor->CallAsynchronously([this] { FlushBlockList(); }, kFlushDelayInMilliseconds);
 }
 
-void FileSystemSerializer::FlushBlockList() {
+bool FileSystemSerializer::FlushBlockList() {
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::FlushBlockList");
     std::unique_lock lock(mMutex);
-    if (!std::exchange(mIsFlushPending, false) || !mBufferedStream) return;
+    if (!std::exchange(mIsFlushPending, false) || !mBufferedStream) return true;
+    if (!WriteOwedLists()) return false;  // first: the blocks tell of sources in them
     try {
         WriteChanges();
         mChangedBlocks.clear();
         mChangedHeads.reset();
+        return true;
     } catch (const vidavad::filesupport::file_exception&) {
         ScheduleFlush(std::move(lock));  // the changes stay, and nothing else may come that would have them written
+        return false;
     }
 }
 
@@ -256,12 +259,25 @@ vidavad::proplist::PropList* FileSystemSerializer::GetSettingsRecoveryData() {
 
 bool FileSystemSerializer::WriteFileListRecovery() {
     const std::lock_guard lock(mMutex);
-    return mFileListWriter && mFileListWriter->WriteRecoveryDataToFile();
+    return WriteList(mFileListWriter.get(), mOwesFileList);
 }
 
 bool FileSystemSerializer::WriteSettingsRecovery() {
     const std::lock_guard lock(mMutex);
-    return mSettingsWriter && mSettingsWriter->WriteRecoveryDataToFile();
+    return WriteList(mSettingsWriter.get(), mOwesSettings);
+}
+
+/// What the disk refuses is written with the next flush.
+bool FileSystemSerializer::WriteList(RecoveryFileWriter* inWriter, bool& outIsOwed) {
+    if (!inWriter) return false;
+    outIsOwed = !inWriter->WriteRecoveryDataToFile();
+    if (!outIsOwed) return true;
+    ScheduleFlush(std::unique_lock(mMutex));
+    return false;
+}
+
+bool FileSystemSerializer::WriteOwedLists() {
+    return (!mOwesFileList || WriteFileListRecovery()) && (!mOwesSettings || WriteSettingsRecovery());
 }
 
 const vidavad::proplist::PropList* FileSystemSerializer::GetRecoveredFileListData() const {

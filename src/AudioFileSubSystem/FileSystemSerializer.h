@@ -51,8 +51,10 @@ public:
     void UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable);  // a whole run at once
     void UpdateBlockListIndexes(BlockIndex inValidHead, BlockIndex inEmptyHead);
 
-    void FlushBlockList();  // what was collected, now
+    bool FlushBlockList();  // what was collected, now; false when the disk did not take it, which is tried again
 
+    /// Held while the data of a list is changed: a flush may be writing it.
+    std::unique_lock<std::recursive_mutex> LockLists() const { return std::unique_lock(mMutex); }
     vidavad::proplist::PropList* GetFileListRecoveryData();  // null without files
     vidavad::proplist::PropList* GetSettingsRecoveryData();  // emptied; null without files
     bool WriteFileListRecovery();
@@ -73,6 +75,8 @@ public:
 private:
     void SetUp(bool inKeepBlocks);
     void StopFlushing();
+    bool WriteList(RecoveryFileWriter* inWriter, bool& outIsOwed);
+    bool WriteOwedLists();
     void ScheduleFlush(std::unique_lock<std::recursive_mutex> inLock);
     void WriteChanges();
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
@@ -87,6 +91,7 @@ private:
     std::unique_ptr<RecoveryFileReader> mFileListReader, mSettingsReader;
     std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;
     bool mIsFlushPending = false;
+    bool mOwesFileList = false, mOwesSettings = false;  // the disk refused them
 };
 
 }  // namespace vtb::afs

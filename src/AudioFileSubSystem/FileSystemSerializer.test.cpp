@@ -90,14 +90,17 @@ TEST(FileSystemSerializer, WhatAFullDiskRefusedIsWrittenWithoutAnotherChange) {
     test::ManualClock clock;
     FileSystemSerializer serializer;
     serializer.Initialize(folder.Path().u16string());
-    serializer.UpdateBlock(3, VirtualAudioBlock());
     {
         const test::FullDisk disk(0);
-        serializer.FlushBlockList();
+        EXPECT_FALSE(serializer.WriteFileListRecovery());
+        EXPECT_FALSE(serializer.WriteSettingsRecovery());
+        serializer.UpdateBlock(3, VirtualAudioBlock());
+        EXPECT_FALSE(serializer.FlushBlockList());
     }
     EXPECT_EQ(serializer.GetRecoveredBlockCount(), 0u);
-    serializer.FlushBlockList();
+    EXPECT_TRUE(serializer.FlushBlockList());
     EXPECT_EQ(serializer.GetRecoveredBlockCount(), 4u);
+    EXPECT_TRUE(FileSystemSerializer::HasRecoveryFiles(folder.Path().u16string()));
 }
 
 TEST(RecoveryFile, OnlyOneWithItsTokenIsRead) {

@@ -563,7 +563,10 @@ void VirtualAudioFile::CommitBlocksWithoutWriter() {
 }
 
 void VirtualAudioFile::FlushWrittenDataToDisk() {
-    mCache->FlushDirtyBlocks();
+    if (!mCache->FlushDirtyBlocks()) {
+        const std::lock_guard lock(mMutex);
+        WriteFailedBlocks();
+    }
     mCache->ReleaseSomeBlocks(false);
 }
 
