@@ -96,12 +96,11 @@ private:
                      std::int64_t inCount) const;
 
     const std::uint32_t mSourceChannels;
-    const std::uint32_t mFirstSwitch;  ///< parameter index: enable for each speaker, then solo for each
-    // By source channel, each with what the volumes were computed for
-    std::array<Volumes, 2> mShownVolumes{};
-    std::optional<Placement> mShownPlacement;
+    const std::uint32_t mFirstSwitch;          ///< parameter index: enable for each speaker, then solo for each
+    std::array<Volumes, 2> mShownVolumes{};    ///< by source channel
+    std::optional<Placement> mShownPlacement;  ///< of these volumes
     // Render side
-    std::array<Volumes, 2> mTargetVolumes{};
+    std::array<Volumes, 2> mTargetVolumes{};   ///< by source channel, as the next
     std::array<Volumes, 2> mCurrentVolumes{};  ///< where the last block ended
     std::optional<Placement> mLastPlacement;   ///< of the target volumes
 };

@@ -231,6 +231,13 @@ bool AudioSendComponent::SetOffset(std::int64_t inPosition, std::int64_t inSeque
     return result;
 }
 
+// The panner may be automated though the send is not.
+std::int64_t AudioSendComponent::GetBlockSizeForSlicing(std::int64_t inCount) const {
+    const std::int64_t size = AudioComponent::GetBlockSizeForSlicing(inCount);
+    const Stage* stage = mStage.Get();
+    return stage ? std::min(size, stage->component->GetBlockSizeForSlicing(inCount)) : size;
+}
+
 void AudioSendComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
     AudioComponent::PositionJumped(inStart, inEnd);
     if (const Stage* stage = mStage.Get()) stage->component->PositionJumped(inStart, inEnd);

@@ -50,6 +50,7 @@ public:
     bool CanDoInplace() const override;
     void SetProcSize(std::int64_t inSamples) override;
     bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
+    std::int64_t GetBlockSizeForSlicing(std::int64_t inCount) const override;
     void PositionJumped(std::int64_t inStart, std::int64_t inEnd) override;
     void SetBypass(bool inBypass) override;
     bool GetBypass() const override;

@@ -78,6 +78,23 @@ TEST(AudioSend, AJumpEndsTheWritingOfItsPanToo) {
     send->Stop();
 }
 
+TEST(AudioSend, ALongBlockOfAMixdownFollowsTheAutomatedPan) {
+    constexpr std::int64_t kLength = 8192;
+    const SendPtr send = MakeSend(1, 1.0f);
+    send->SetOutputFormat(MakeFormat(2));
+    const auto pan = send->GetOutputComponent()->GetAudioParameterList()->GetKeyframeContainer(0);
+    pan->InsertKeyframe(0, 0.0f, false, true);
+    pan->InsertKeyframe(kLength / 2, 1.0f, false, true);  // full left
+    pan->InsertKeyframe(kLength, 0.0f, false, true);
+    send->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    send->Start(0, kLength, 0, true, false, nullptr);
+    TestBlock in(MakeFormat(1), kLength, 1.0f), out(MakeFormat(2), kLength, 99.0f);
+    send->ProcessBlock(0, &in, &out, kLength, 0, true);
+    EXPECT_LT(out.At(1, kLength / 2), 0.1f);
+    EXPECT_GT(out.At(1, kLength - 1), 1.3f);
+    send->Stop();
+}
+
 TEST(AudioSend, LevelAndPowerDecideWhatGoesOut) {
     const SendPtr send(new AudioSendComponent(MakeFormat(2), 0));
     EXPECT_TRUE(send->GetBypass());
