@@ -175,6 +175,7 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
         inCopyEffectsRack && inSource->mEffectsRack ? inSource->mEffectsRack->Clone(false) : nullptr;
 
     Change change;
+    bool hasOverview = false;
     {
         const EditLock lock(*this);
         MarkEdited();
@@ -185,7 +186,9 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
         mChannels.swap(channels);
         mChanged = true;
         ResetSpectralCache();
+        hasOverview = HasWholeOverview();
     }
+    if (!hasOverview) RequestAnnouncedScan();  // the one that still runs for the source does nothing for us
     CreateComponents(AudioFormat::CreateDefaultAudioFormat(format.GetChannelCount(), format.GetSampleRate()));
     mEffectsRack = rack;
     if (inCopyMainComponent) CopyMainComponent(*inSource);

@@ -175,6 +175,20 @@ TEST(PeakScanThreads, ToldTwiceIsTheLatterKindAndStillEnds) {
     EXPECT_TRUE(HasOverview(*document));
 }
 
+TEST(PeakScanThreads, ACopyMadeBeforeTheOverviewIsThereGetsItsOwn) {
+    test::DocumentStore store;
+    AudioSourceSequence::Ptr document, copy;
+    {
+        BusyQueue busy;
+        document = AudioSourceSequence::Create(u"", test::MakeAudioFile({test::MakeNoise(1000)}), u"");
+        copy = AudioSourceSequence::CreateByCopy(document, u"", false, false);
+        EXPECT_TRUE(copy->IsGeneratingPeaks());
+    }
+    store.PumpUntil([&] { return !document->IsGeneratingPeaks() && !copy->IsGeneratingPeaks(); });
+    EXPECT_TRUE(HasOverview(*copy));
+    EXPECT_FALSE(AudioSourceSequence::CreateByCopy(document, u"", false, false)->IsGeneratingPeaks());
+}
+
 TEST(PeakScanThreads, BeginsAgainWhenAnEditOvertakesIt) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({test::MakeNoise(1000, 1)});
