@@ -130,7 +130,16 @@ float AudioParameterList::GetParameterValue(std::uint32_t inIndex) const {
 }
 
 void AudioParameterList::SetParameterValue(std::uint32_t inIndex, float inValue) {
-    if (inIndex < mParameters.size()) mParameters[inIndex]->SetParameterValue(inValue);
+    if (inIndex >= mParameters.size()) return;
+    AudioParameter& parameter = *mParameters[inIndex];
+    const vtc::KeyframeContainer& keyframes = *parameter.GetKeyframeContainer();
+    const float value = parameter.Render_GetParameterValue(), defaultValue = keyframes.GetDefaultValue();
+    parameter.SetParameterValue(inValue);
+    // A new default takes the value to the render side. Automation that is off now may have left the value elsewhere.
+    const bool isToldByDefault = keyframes.GetDefaultValue() != defaultValue;
+    if (parameter.GetAutomationMode() == kAutomationMode_Off && !isToldByDefault &&
+        parameter.Render_GetParameterValue() != value)
+        OnKeyframesChanged(inIndex, true);
 }
 
 void AudioParameterList::SetParameterNormalizer(std::uint32_t inIndex,
