@@ -69,7 +69,6 @@ void AudioRenderTrack::PrepAudioData(std::int64_t inStart, std::int64_t inEndOff
     mCurrentRenderPosition = inStart;
     SetBufferSize(inBlockSize);
     for (const AudioComponent::Ptr& component : mComponents) {
-        ApplyFreeze(mFreeze, *component);  // the message that does so may still be on its way
         component->SetProcSize(inBlockSize);
         component->Start(inStart, inEndOffset, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, mContext);
     }

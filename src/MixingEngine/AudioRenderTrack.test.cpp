@@ -436,15 +436,16 @@ TEST_F(RenderTrack, ARackThatJoinsAFrozenTrackTakesNoTime) {
     EXPECT_EQ(track->GetCurrentRenderPosition(), 0);
 }
 
-TEST_F(RenderTrack, EffectsPlayWhenTheTrackIsUnfrozenJustBeforeTheStart) {
+// As for a file that takes the place of a track's clips, while its fader goes on to work.
+TEST_F(RenderTrack, AComponentThatWasFrozenByItselfRestsForTheWholeRun) {
     const TrackPtr track = MakeTrack(2);
-    const AudioFilterComponent::Ptr effect(new AudioFilterComponent(MakeFormat(2)));
-    queue->Post(track->CreateSetTrackFreezeMessage(true, false));
-    Add(*track, {MakeRack(effect, 0)});
+    const AudioFaderComponent::Ptr fader(new AudioFaderComponent(MakeFormat(2)));
+    fader->SetParam(AudioFaderComponent::kVolume, 0.5f);
+    Add(*track, {fader, MakeOutput(2, 2, nullptr)});
     Pump();
-    queue->Post(track->CreateSetTrackFreezeMessage(false, false));
-    track->PrepAudioData(0, 1 << 30, 0, kBlock, true, false);
-    EXPECT_TRUE(effect->IsBusy());
+    fader->SetFreeze(true);
+    Start({track});
+    EXPECT_EQ(Render({track}, kOnes)[0], kOnes);
 }
 
 TEST_F(RenderTrack, ARackThatWasAwayWhileItsTrackWasUnfrozenPlaysItsEffects) {
