@@ -1,5 +1,6 @@
 #include "AudioSourceSequence/AudioSourceSequence.h"
 
+#include "core/SampleConversion.h"
 #include "MixingEngine/AudioMuteComponent.h"
 #include "Spectral/SpectralDataCache.h"
 #include "Spectral/SpectralDataManager.h"
@@ -125,13 +126,16 @@ void AudioSourceSequence::NotifySpectralDataUpdateImpl(double inStart, double in
 void AudioSourceSequence::GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, float* const* outSelected,
                                                float* const* outRest) {
     const ReadLock lock(mChannelMapLock);
-    std::size_t i = 0;
-    for (const auto& [index, channel] : mChannels) {
-        if (i == GetChannelCount())
-            break;  // a shorter layout leaves channels, but its readers have no buffers for them
-        channel->GetSpectralAudioData(inStart, inCount, outSelected ? outSelected[i] : nullptr,
-                                      outRest ? outRest[i] : nullptr);
-        ++i;
+    auto channel = mChannels.begin();
+    for (std::uint64_t i = 0; i < GetChannelCount(); ++i) {
+        float* const selected = outSelected ? outSelected[i] : nullptr;
+        float* const rest = outRest ? outRest[i] : nullptr;
+        if (channel != mChannels.end()) {
+            (channel++)->second->GetSpectralAudioData(inStart, inCount, selected, rest);
+            continue;
+        }
+        if (selected) std::fill_n(selected, inCount, 0.0f);
+        if (rest) std::fill_n(rest, inCount, 0.0f);
     }
 }
 
@@ -139,10 +143,12 @@ void AudioSourceSequence::GetSpectralAudioData_Native(std::int64_t inStart, std:
                                                       void* const* outSelected,
                                                       zodedezezuriz::AudioSampleType inType) const {
     const ReadLock lock(mChannelMapLock);
-    std::size_t i = 0;
-    for (const auto& [index, channel] : mChannels) {
-        if (i == GetChannelCount()) break;
-        channel->GetSpectralAudioData_Native(inStart, inCount, outSelected[i++], inType);
+    auto channel = mChannels.begin();
+    for (std::uint64_t i = 0; i < GetChannelCount(); ++i) {
+        if (channel == mChannels.end())
+            FillWithSilence(outSelected[i], inCount, inType);
+        else
+            (channel++)->second->GetSpectralAudioData_Native(inStart, inCount, outSelected[i], inType);
     }
 }
 

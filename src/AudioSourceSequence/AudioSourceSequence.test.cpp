@@ -106,29 +106,19 @@ TEST(Document, ReadsAsManyChannelsAsItsLayoutCounts) {
         [&](auto& d) { d.GetSpectralAudioData(0, 10, floats.data(), nullptr); },
         [&](auto& d) { d.GetSpectralAudioData_Native(0, 10, native.data(), kFloat); },
     };
-    const auto document = test::MakeDocument({Samples(1000, 0.25f), Samples(1000, 0.5f)});
-    document->SetChannelLayout({zodedezezuriz::kAudioChannelLabel_Center});
-    for (const auto& read : reads) {
-        buffers.assign(2, Samples(10, 9.0f));
-        floats = {buffers[0].data(), buffers[1].data()};
-        native = {buffers[0].data(), buffers[1].data()};
-        read(*document);
-        EXPECT_EQ(buffers, (Channels{Samples(10, 0.25f), Samples(10, 9.0f)})) << "read " << &read - reads;
+    const auto shorter = test::MakeDocument({Samples(1000, 0.25f), Samples(1000, 0.5f)});
+    shorter->SetChannelLayout({zodedezezuriz::kAudioChannelLabel_Center});
+    const auto bereft = test::MakeDocument({Samples(1000, 0.5f), Samples(1000, 0.25f)});
+    bereft->RemoveAudioSourceChannel(0);
+    for (const auto& [document, second] : {std::pair{shorter, 9.0f}, {bereft, 0.0f}}) {
+        for (const auto& read : reads) {
+            buffers.assign(2, Samples(10, 9.0f));
+            floats = {buffers[0].data(), buffers[1].data()};
+            native = {buffers[0].data(), buffers[1].data()};
+            read(*document);
+            EXPECT_EQ(buffers, (Channels{Samples(10, 0.25f), Samples(10, second)})) << "read " << &read - reads;
+        }
     }
-}
-
-TEST(Document, ReadsSilenceForAChannelThatWasTakenOut) {
-    test::DocumentStore store;
-    const auto document = test::MakeDocument({Samples(1000, 0.25f), Samples(1000, 0.5f)});
-    document->RemoveAudioSourceChannel(0);
-    Channels buffers(2, Samples(10, 9.0f));
-    float* const floats[] = {buffers[0].data(), buffers[1].data()};
-    void* const native[] = {buffers[0].data(), buffers[1].data()};
-    document->GetAudioData(0, 10, 2, floats, false);
-    EXPECT_EQ(buffers, (Channels{Samples(10, 0.5f), Samples(10)}));
-    buffers[1].assign(10, 9.0f);
-    document->GetAudioData_Native(0, 10, native, zodedezezuriz::kAudioSampleType_Float32, false);
-    EXPECT_EQ(buffers, (Channels{Samples(10, 0.5f), Samples(10)}));
 }
 
 TEST(Document, LoopsNativeReads) {
