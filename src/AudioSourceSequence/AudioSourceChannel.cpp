@@ -293,6 +293,13 @@ void AudioSourceChannel::RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, st
     }
 }
 
+bool AudioSourceChannel::CompletePeakData(std::int64_t inCount, float* ioBuffer) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::CompletePeakData");
+    const std::int64_t end = mPeaks->GetDuration(), missing = GetDuration() - end;
+    RecalcPeakData(nullptr, end, std::min(inCount, missing), ioBuffer);
+    return missing <= inCount;
+}
+
 void AudioSourceChannel::UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges) {
     for (const auto& range : inRanges) RecalcPeakData(nullptr, range.start, range.end - range.start, nullptr);
 }

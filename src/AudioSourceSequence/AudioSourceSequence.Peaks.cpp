@@ -11,6 +11,26 @@ namespace {
 
 constexpr std::int64_t kScanBlock = 49152;  // a whole number of peaks
 
+/// A channel, and the peaks that are to replace its own. Without these the scan writes into its own.
+struct Target {
+    AudioSourceChannel::Ptr channel;
+    pk::PeakChannel::Ptr peaks;
+};
+
+void ScanBlock(const std::vector<Target>& inTargets, std::int64_t inStart, std::int64_t inCount, float* ioBuffer) {
+    for (const auto& [channel, peaks] : inTargets) {
+        const std::int64_t count = std::min(inCount, channel->GetDuration() - inStart);
+        if (count > 0) channel->RecalcPeakData(peaks, inStart, count, ioBuffer);
+    }
+}
+
+/// Scans one block of what edits have left without peaks, or recordings have added. True when that was all.
+bool CompletePeaks(const std::vector<Target>& inTargets, float* ioBuffer) {
+    bool isWhole = true;
+    for (const Target& target : inTargets) isWhole &= target.channel->CompletePeakData(kScanBlock, ioBuffer);
+    return isWhole;
+}
+
 }  // namespace
 
 void AudioSourceSequence::GeneratePeakData(const Ptr& inDocument, std::int64_t inStart, std::int64_t inLength,
@@ -46,41 +66,42 @@ void AudioSourceSequence::GeneratePeakDataImpl(std::int64_t inStart, std::int64_
     CalcPeakData(inStart, inLength, inNotify);
 }
 
+/// A notified scan writes into the overview itself, which fills before the user's eyes. Others replace it at the end,
+/// unless an edit came between.
 void AudioSourceSequence::CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify) {
-    /// A first scan writes into the overview itself, which fills before the user's eyes. Later ones replace it at the
-    /// end, unless an edit came between.
-    struct Target {
-        AudioSourceChannel::Ptr channel;
-        pk::PeakChannel::Ptr peaks;
-    };
     std::vector<Target> targets;
+    bool isFirst = inNotify;  // there were no peaks that an edit could have moved away from the scan
     {
         const ReadLock lock(mChannelMapLock);
-        for (const auto& [index, channel] : mChannels)
+        for (const auto& [index, channel] : mChannels) {
             targets.push_back({channel, inNotify ? nullptr : pk::CreatePeakChannels(1, 0).front()});
+            isFirst = isFirst && channel->GetPeakChannel()->GetDuration() == 0;
+        }
     }
 
     const auto isStopped = [&] {
         return mStopPeaks || pk::PeakThreadQueue::IsCancelled() || (!inNotify && mStopRegeneration);
     };
-    std::vector<float> buffer(static_cast<std::size_t>(std::clamp<std::int64_t>(inLength, 0, kScanBlock)));
+    std::vector<float> buffer(kScanBlock);
     for (std::int64_t done = 0; done < inLength && !isStopped();) {
         const ReadLock lock(mChannelMapLock);
-        const std::int64_t count = std::min(kScanBlock, inLength - done), start = inStart + done;
-        for (const auto& [channel, peaks] : targets) {
-            const std::int64_t audio = std::min(count, channel->GetDuration() - start);
-            if (audio > 0) channel->RecalcPeakData(peaks, start, audio, buffer.data());
-        }
+        const std::int64_t count = std::min(kScanBlock, inLength - done);
+        ScanBlock(targets, inStart + done, count, buffer.data());
         done += count;
         mPeakProgress.Set(done, inLength);
+    }
+    for (bool isWhole = !inNotify; !isWhole && !isStopped();) {
+        const ReadLock lock(mChannelMapLock);
+        isWhole = CompletePeaks(targets, buffer.data());
     }
 
     // The edits wait until it is settled whether the overview is up to date.
     const std::lock_guard lock(mChannelMapLock);
+    if (inNotify && !isStopped()) CompletePeaks(targets, buffer.data());
     const bool isAskedAgain = mRescanRequests.exchange(0) > 1;  // they rely on this scan's repeating itself
     if (!inNotify && !isAskedAgain && !isStopped())
         for (const auto& [channel, peaks] : targets) channel->SetPeakChannel(peaks);
-    const bool isOvertaken = (!inNotify && mStopRegeneration) || inStart + inLength < mDuration || !HasWholeOverview();
+    const bool isOvertaken = (!isFirst && (mStopRegeneration || inStart + inLength < mDuration)) || !HasWholeOverview();
     if (isAskedAgain || (isOvertaken && !pk::PeakThreadQueue::IsCancelled())) RepeatPeakScan();
 }
 

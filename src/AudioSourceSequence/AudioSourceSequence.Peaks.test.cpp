@@ -205,6 +205,31 @@ TEST(PeakScanThreads, BeginsAgainWhenAnEditOvertakesIt) {
     EXPECT_TRUE(HasOverview(*document));
 }
 
+/// As when somebody cuts or records into a long file that has just been opened.
+TEST(PeakScanThreads, TheFirstOneIsWholeWhateverIsEditedMeanwhile) {
+    test::DocumentStore store;
+    const boost::intrusive_ptr<HeldSource> beginning = new HeldSource(test::MakeNoise(1000));
+    const auto document =
+        AudioSourceSequence::CreateEmpty(u"", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000));
+    const AudioSourceChannel::Ptr channel = document->GetAudioSourceChannel(0);
+    channel->AddAudioSourceBlock(AudioSourceBlock::Create(0, 1000, 0, beginning), false);
+    const AudioSource::Ptr silence = CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
+    channel->AddAudioSourceBlock(AudioSourceBlock::Create(1000, 20000000, 0, silence), false);
+    document->UpdateDuration();
+    document->RescanPeakForCrashRecovery();
+    beginning->AwaitReader();
+    const boost::intrusive_ptr<HeldSource> other = new HeldSource(Samples(1));
+    const auto next = test::MakeDocument({Samples(1)});  // keeps the queue from scanning the first one twice
+    next->ReplaceAudio(other, 0);
+    next->TryRescanPeak(false);
+
+    beginning->LetReaderGo();
+    document->RemoveAudio(100, 200, true);
+    store.PumpUntil([&] { return !document->IsGeneratingPeaks(); });
+    EXPECT_EQ(channel->GetPeakChannel()->GetDuration(), channel->GetDuration());
+    other->LetReaderGo();
+}
+
 TEST(PeakScanThreads, IsNotAnnouncedAfterItWasStopped) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({test::MakeNoise(1000)});

@@ -64,6 +64,7 @@ std::int64_t AudioSourceSequence::BeginPitchProfile() {
 
 /// With mPitchMutex held. A scan that is stopped leaves no profile.
 void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
+    mPitchProfile.clear();
     ChannelBuffers buffers(GetChannelCount());
     const std::int64_t duration = BeginPitchProfile();
     dsp::PitchCorrectDSP engine;
@@ -75,7 +76,6 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
     engine.Resume();
     engine.Initialize(true, false);
     mPitchBlockSize = engine.GetBlockSize();
-    mPitchProfile.clear();
     if (mPitchBlockSize == 0) return;
 
     const auto isStopped = [&] {
