@@ -154,6 +154,7 @@ void FileSystemSerializer::UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, co
     try {
         mBufferedStream->CurPos(GetOffset(inFirst));
         mBufferedStream->WriteBlock(records.data(), records.size() * sizeof(Record));
+        mBufferedStream->Flush();  // what stays in the buffer is lost when a later write fails
         mChangedBlocks.erase(mChangedBlocks.lower_bound(inFirst), mChangedBlocks.lower_bound(inEnd));
     } catch (const vidavad::filesupport::file_exception&) {
         for (BlockIndex i = inFirst; i < inEnd; ++i) mChangedBlocks[i] = records[i - inFirst];

@@ -90,16 +90,20 @@ TEST(FileSystemSerializer, WhatAFullDiskRefusedIsWrittenWithoutAnotherChange) {
     test::ManualClock clock;
     FileSystemSerializer serializer;
     serializer.Initialize(folder.Path().u16string());
+    BlockTable table;
+    ASSERT_TRUE(table.Grow());
+    const std::uint32_t count = table.GetCount();
+    serializer.UpdateBlocks(0, count, table);
     {
         const test::FullDisk disk(0);
         EXPECT_FALSE(serializer.WriteFileListRecovery());
         EXPECT_FALSE(serializer.WriteSettingsRecovery());
-        serializer.UpdateBlock(3, VirtualAudioBlock());
+        serializer.UpdateBlock(count, VirtualAudioBlock());
         EXPECT_FALSE(serializer.FlushBlockList());
     }
-    EXPECT_EQ(serializer.GetRecoveredBlockCount(), 0u);
+    EXPECT_EQ(serializer.GetRecoveredBlockCount(), count);
     EXPECT_TRUE(serializer.FlushBlockList());
-    EXPECT_EQ(serializer.GetRecoveredBlockCount(), 4u);
+    EXPECT_EQ(serializer.GetRecoveredBlockCount(), count + 1);
     EXPECT_TRUE(FileSystemSerializer::HasRecoveryFiles(folder.Path().u16string()));
 }
 
