@@ -221,6 +221,7 @@ void AudioFilterComponent::UpdateParameterInfoFromComponent(const FilterPtr& inF
         parameter.SetAutomatable(info->IsAutomatable());
         parameter.SetName(info->GetName());
         parameter.SetParameterValue(inFilter->GetParameter(i));
+        if (!parameter.IsEditing()) parameter.ControlReleased();  // a preset sets a control, but does not hold it
     }
     list->UpdateExposedParameters();
     if (isNew) SetAudioParameterList(list);

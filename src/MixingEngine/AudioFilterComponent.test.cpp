@@ -142,6 +142,23 @@ TEST_F(RunningFilter, ParametersTravelBothWays) {
     EXPECT_EQ(Render(), 768.0f);
 }
 
+TEST_F(RunningFilter, AutomationGoesOnAfterAPresetWasLoaded) {
+    const TestFilter::Ptr filter(new TestFilter);
+    mComponent->SetVtComponent(filter);
+    mComponent->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    Start();
+    Render();
+    vidavad::proplist::PropList settings;
+    lumaudiofilterhost::PresetData preset(settings);
+    filter->SaveSettings(preset);
+    preset.SetParameterList({1.0f});
+    filter->LoadSettings(preset);
+    EXPECT_EQ(filter->GetParameter(0), 1.0f);
+    while (mPosition < 2 * kStereo.GetSampleRate()) Render();
+    EXPECT_FLOAT_EQ(filter->GetParameter(0), 0.5f);
+}
+
 TEST_F(RunningFilter, TheSideChainReachesTheEffectInTime) {
     const TestFilter::Ptr filter(new TestFilter);
     mComponent->SetVtComponent(filter);

@@ -182,13 +182,14 @@ bool AudioFilterComponentRack::LoadRackControls(const PropList& inSettings) {
     if (!inSettings.GetValue(kRackPower, power)) return false;
     SetBypass(!power);
     mRackPowerChanged();
+    // Set and let go: a preset that is loaded while playing must not hold the controls against their automation.
     float value = 1.0f;
     if (!inSettings.GetValue(kInputGain, value)) return false;
-    SetEffectGroupInputGain(value, false);
+    SetEffectGroupInputGain(value, true);
     if (!inSettings.GetValue(kOutputGain, value)) return false;
-    SetEffectGroupOutputGain(value, false);
+    SetEffectGroupOutputGain(value, true);
     if (!inSettings.GetValue(kMix, value)) return false;
-    SetEffectGroupDryWetMix(value, false);
+    SetEffectGroupDryWetMix(value, true);
     return true;
 }
 

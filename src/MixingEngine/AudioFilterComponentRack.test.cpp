@@ -4,6 +4,7 @@
 #include "lumaudiofilterhost/AudioFilterFactory.h"
 #include "lumaudiofilterhost/AudioFilterProxy.h"
 #include "lumaudiofilters/AudioFilters.h"
+#include "MixingEngine/AudioInputComponent.h"
 #include "MixingEngine/AudioParameterList.h"
 #include "MixingEngine/RenderingContext.h"
 #include "support/RenderSide.h"
@@ -301,6 +302,20 @@ TEST_F(EffectsRack, SettingsComeBackAsTheyWere) {
     EXPECT_FALSE(other->HasSlotEffects());
     EXPECT_TRUE(other->GetBypass());
     EXPECT_FALSE(other->HasDefaultSettings()) << "it has slots";
+}
+
+TEST_F(PlayingRack, AutomationGoesOnAfterAPresetWasLoaded) {
+    const PropList preset = Save(*mRack);
+    mRack->SetAutomationMode(kAutomationMode_Read);
+    const auto stage = mRack->GetAudioComponentGroup()->GetInputComponent();
+    stage->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+    Render();
+    const float automated = mRack->GetEffectGroupInputGain();
+    EXPECT_LT(automated, 0.9f);
+    ASSERT_TRUE(Load(*mRack, preset));
+    EXPECT_EQ(mRack->GetEffectGroupInputGain(), 1.0f);
+    while (mPosition < 2 * kStereo.GetSampleRate()) Render();
+    EXPECT_EQ(mRack->GetEffectGroupInputGain(), automated);
 }
 
 TEST_F(EffectsRack, DamagedSettingsLeaveItCleared) {
