@@ -133,12 +133,11 @@ void AudioParameterList::SetParameterValue(std::uint32_t inIndex, float inValue)
     if (inIndex >= mParameters.size()) return;
     AudioParameter& parameter = *mParameters[inIndex];
     const vtc::KeyframeContainer& keyframes = *parameter.GetKeyframeContainer();
-    const float value = parameter.Render_GetParameterValue(), defaultValue = keyframes.GetDefaultValue();
+    const float defaultValue = keyframes.GetDefaultValue();
     parameter.SetParameterValue(inValue);
-    // A new default takes the value to the render side. Automation that is off now may have left the value elsewhere.
-    const bool isToldByDefault = keyframes.GetDefaultValue() != defaultValue;
-    if (parameter.GetAutomationMode() == kAutomationMode_Off && !isToldByDefault &&
-        parameter.Render_GetParameterValue() != value)
+    // A new default takes the value to the render side. With the old one it must be told too: automation that is off by
+    // now may have left it elsewhere.
+    if (parameter.GetAutomationMode() == kAutomationMode_Off && keyframes.GetDefaultValue() == defaultValue)
         OnKeyframesChanged(inIndex, true);
 }
 
