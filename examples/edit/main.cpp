@@ -36,8 +36,8 @@ public:
         afs::AudioFileSystem::SetupTempDirs(vidavad::filesupport::FromNativePath(folder), {}, {}, {}, false);
     }
     ~Engine() {
-        FerroHost::Instance().Terminate();
         mServices.Terminate();
+        FerroHost::Instance().Terminate();  // until then, scans in the background read through the plug-ins
     }
     Engine(const Engine&) = delete;
     Engine& operator=(const Engine&) = delete;

@@ -43,6 +43,8 @@ public:
     bool Initialize(const std::vector<FerroInfo>* inCachedInfo,
                     boost::function<void(const vidavad::UTF16String&)> inProgress,
                     boost::function<bool(const vidavad::UTF8String&)> inCallback);
+    /// To be called after Initializer::Terminate: work in the background may have files open until then. What is still
+    /// open now can be neither read nor closed any more.
     void Terminate();
 
     /// Raised, with the null id, when plug-ins were loaded. A lazy load raises it with the host's lock held: the slot
