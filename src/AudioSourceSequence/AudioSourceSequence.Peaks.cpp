@@ -40,13 +40,14 @@ void AudioSourceSequence::GeneratePeakData(const Ptr& inDocument, std::int64_t i
 }
 
 void AudioSourceSequence::GeneratePeakDataImpl(std::int64_t inStart, std::int64_t inLength, bool inNotify) {
-    /// Whoever waits for the end of the scan must hear of it however it ends.
+    /// Whoever waits for the end of the scan must hear of it however it ends. When it is about to repeat itself, they
+    /// wait for the last run, for only that leaves an overview to be shown.
     struct End {
         AudioSourceSequence& document;
         ~End() {
             if (document.mStopPeaks)
                 document.ForgetPeakRequests();
-            else if (document.mIsFinishDue.exchange(false))
+            else if (!pk::PeakThreadQueue::IsPending(&document) && document.mIsFinishDue.exchange(false))
                 document.PostNotice(NotifyPeakGenerationFinished);
             document.mPeakGate.Open();
             document.mPeakGenerationFinishedToQueue(&document);

@@ -175,6 +175,33 @@ TEST(PeakScanThreads, ToldTwiceIsTheLatterKindAndStillEnds) {
     EXPECT_TRUE(HasOverview(*document));
 }
 
+TEST(PeakScanThreads, TellsItsEndWhenItNeedsNoRepetition) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(1000, 1)});
+    const boost::intrusive_ptr<HeldSource> source = new HeldSource(test::MakeNoise(2000, 2));
+    document->ReplaceAudio(source, 0);
+    int finished = 0;
+    document->ConnectPeakGenerationFinished([&](AudioSequence::Ptr) { ++finished; });
+    std::atomic<int> scans{0};
+    std::atomic<bool> isReleased{false};
+    document->ConnectPeakGenerationFinishedToQueue([&](AudioSequence::Ptr) {
+        ++scans;
+        while (!isReleased) std::this_thread::yield();
+    });
+    document->TryRescanPeak(true);
+    source->AwaitReader();
+    document->TryRescanPeak(false);  // something has changed meanwhile
+    source->LetReaderGo();
+    store.PumpUntil([&] { return scans == 1; });
+    store.Pump();
+    EXPECT_EQ(finished, 0);
+    EXPECT_TRUE(document->IsGeneratingPeaks());
+    isReleased = true;
+    store.PumpUntil([&] { return finished == 1; });
+    EXPECT_FALSE(document->IsGeneratingPeaks());
+    EXPECT_TRUE(HasOverview(*document));
+}
+
 TEST(PeakScanThreads, ACopyMadeBeforeTheOverviewIsThereGetsItsOwn) {
     test::DocumentStore store;
     AudioSourceSequence::Ptr document, copy;
