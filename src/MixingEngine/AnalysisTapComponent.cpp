@@ -28,14 +28,12 @@ private:
     std::atomic<std::uint64_t>& mChanges;
 };
 
-AnalysisTapComponent::AnalysisTapComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioComponent(inFormat) {
+AnalysisTapComponent::AnalysisTapComponent(const zodedezezuriz::AudioFormat& inFormat)
+    : AudioInplaceComponent(inFormat) {
     mHistory.Init(GetHistoryChannelCount(),
                   kSeconds * static_cast<std::uint32_t>(inFormat.GetSampleRate()) + kLargestWindow);
 }
 
-bool AnalysisTapComponent::CanDoInplace() const {
-    return true;
-}
 float AnalysisTapComponent::GetParam(std::uint32_t) const {
     return 0.0f;
 }
@@ -58,8 +56,6 @@ void AnalysisTapComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* 
     if (ioBuffer->GetDataSize() != 0 && ioBuffer->GetChannelCount() >= GetHistoryChannelCount())
         Process(inPosition, ioBuffer->GetBufferPtr(), inCount);
 }
-
-void AnalysisTapComponent::Process(std::int64_t, AudioBuffer*, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 void AnalysisTapComponent::Process(std::int64_t inPosition, const float* const* inChannels, std::int64_t inCount) {
     const std::unique_lock lock(mHistoryLock, std::try_to_lock);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "dsp/Samples.h"
-#include "MixingEngine/AudioComponent.h"
+#include "MixingEngine/AudioInplaceComponent.h"
 
 #include <atomic>
 #include <cstdint>
@@ -14,16 +14,14 @@ namespace vtb {
 /// look at the audio around the sample that is heard now. It changes nothing.
 ///
 /// The render side writes and never waits. Requests come from one thread, the main thread as a rule.
-class AnalysisTapComponent : public AudioComponent {
+class AnalysisTapComponent : public AudioInplaceComponent {
 public:
     explicit AnalysisTapComponent(const zodedezezuriz::AudioFormat& inFormat);
 
-    bool CanDoInplace() const override;
     float GetParam(std::uint32_t inIndex) const override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
-    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
-                 std::int64_t inSequencePosition) override;
+    using AudioInplaceComponent::Process;
     /// The same as ProcessInplace, for bare channels.
     void Process(std::int64_t inPosition, const float* const* inChannels, std::int64_t inCount);
 

@@ -20,9 +20,5 @@ AudioMonoTapComponent::AudioMonoTapComponent(const zodedezezuriz::AudioFormat& i
 AudioTrackOutput* AudioMonoTapComponent::HasTrackOutput() {
     return &mTrackOutput;
 }
-bool AudioMonoTapComponent::CanDoInplace() const {
-    return false;
-}
-void AudioMonoTapComponent::ProcessInplace(std::int64_t, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 }  // namespace vtb

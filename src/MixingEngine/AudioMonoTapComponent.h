@@ -12,9 +12,6 @@ namespace vtb {
 class AudioMonoTapComponent : public AudioComponent {
 public:
     AudioTrackOutput* HasTrackOutput() override;
-    bool CanDoInplace() const override;
-    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
-                        std::int64_t inSequencePosition) override;
     /// Set-up: the render side does not run the component yet.
     void SetDestTrack(AudioRenderTrack* inTrack) { mTrackOutput.SetDestTrack(inTrack); }
 

@@ -109,10 +109,6 @@ vidavad::UTF16String AudioOutputComponent::GetDisplayName() const {
 AudioTrackOutput* AudioOutputComponent::HasTrackOutput() {
     return &mTrackOutput;
 }
-bool AudioOutputComponent::CanDoInplace() const {
-    return false;
-}
-void AudioOutputComponent::ProcessInplace(std::int64_t, AudioBuffer*, std::int64_t, std::int64_t) {}
 double AudioOutputComponent::GetPan() const {
     return 0.0;
 }

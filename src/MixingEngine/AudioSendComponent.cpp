@@ -103,10 +103,6 @@ void AudioSendComponent::Copy(Ptr inOther) {
 vidavad::UTF16String AudioSendComponent::GetCompID() const {
     return u"Velto.Send";
 }
-bool AudioSendComponent::CanDoInplace() const {
-    return false;
-}
-void AudioSendComponent::ProcessInplace(std::int64_t, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 // ---- Routing
 

@@ -47,7 +47,6 @@ public:
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     /// Of the posted output stage.
     AudioTrackOutput* HasTrackOutput() override;
-    bool CanDoInplace() const override;
     void SetProcSize(std::int64_t inSamples) override;
     bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
     std::int64_t GetBlockSizeForSlicing(std::int64_t inCount) const override;
@@ -56,8 +55,6 @@ public:
     bool GetBypass() const override;
     void SetAutomationModeOnAllParameters(AutomationMode inMode) override;
     void SetMessageQueue(boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue) override;
-    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
-                        std::int64_t inSequencePosition) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
 

@@ -49,11 +49,6 @@ void AudioSpectralComponent::PrepareRun() {
     SetInitialDelay(mEditors.front().GetLatency() + mPrimingLeft);
 }
 
-bool AudioSpectralComponent::CanDoInplace() const {
-    return false;
-}
-void AudioSpectralComponent::ProcessInplace(std::int64_t, AudioBuffer*, std::int64_t, std::int64_t) {}
-
 void AudioSpectralComponent::Process(std::int64_t, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                                      std::int64_t) {
     if (IsBypassedOrFrozen() || inBuffer->GetDataSize() == 0) return;

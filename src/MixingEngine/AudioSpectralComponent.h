@@ -23,9 +23,6 @@ public:
 
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
-    bool CanDoInplace() const override;
-    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
-                        std::int64_t inSequencePosition) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
 

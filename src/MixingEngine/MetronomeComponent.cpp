@@ -10,7 +10,7 @@
 namespace vtb {
 
 MetronomeComponent::MetronomeComponent(const zodedezezuriz::AudioFormat& inFormat)
-    : AudioComponent(inFormat), mSequencer(new MetronomeSequencer) {
+    : AudioInplaceComponent(inFormat), mSequencer(new MetronomeSequencer) {
     MetronomePatternData& pattern = mSequencer->Pattern();
     pattern.sampleRate = static_cast<std::uint32_t>(inFormat.GetSampleRate());
     MetronomeUtils::GetDefaultPatternForTempo(static_cast<int>(pattern.beatsPerBar), static_cast<int>(pattern.beatUnit),
@@ -20,9 +20,6 @@ MetronomeComponent::MetronomeComponent(const zodedezezuriz::AudioFormat& inForma
 
 vidavad::UTF16String MetronomeComponent::GetCompID() const {
     return u"Velto.Metronome";
-}
-bool MetronomeComponent::CanDoInplace() const {
-    return true;
 }
 float MetronomeComponent::GetParam(std::uint32_t) const {
     return 0.0f;
@@ -62,8 +59,6 @@ void MetronomeComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* io
     if (ioBuffer->GetDataSize() != 0)
         Render(inPosition, ioBuffer->GetBufferPtr(), Render_GetChannelCountIn(*ioBuffer), inCount);
 }
-
-void MetronomeComponent::Process(std::int64_t, AudioBuffer*, AudioBuffer*, std::int64_t, std::int64_t) {}
 
 void MetronomeComponent::Process(std::int64_t inPosition, float* const* outChannels, std::int64_t inCount) {
     Render(inPosition, outChannels, Render_GetChannelCount(), inCount);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "MixingEngine/AudioComponent.h"
+#include "MixingEngine/AudioInplaceComponent.h"
 #include "MixingEngine/MetronomeSequencer.h"
 
 #include <atomic>
@@ -11,7 +11,7 @@ namespace vtb {
 
 /// The source of the metronome track: while switched on, it writes clicks into the block whenever the timeline plays at
 /// normal speed. Its settings last for its life and count from the next block on.
-class MetronomeComponent : public AudioComponent {
+class MetronomeComponent : public AudioInplaceComponent {
 public:
     using Ptr = boost::intrusive_ptr<MetronomeComponent>;
 
@@ -31,12 +31,10 @@ public:
     /// Does not begin a run of the base: the component never follows automation and is never busy.
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inScrubbing, boost::intrusive_ptr<RenderingContext> inContext) override;
-    bool CanDoInplace() const override;
     float GetParam(std::uint32_t inIndex) const override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
-    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
-                 std::int64_t inSequencePosition) override;
+    using AudioInplaceComponent::Process;
     /// The same as ProcessInplace, for as many bare channels as the component has.
     void Process(std::int64_t inPosition, float* const* outChannels, std::int64_t inCount);
 
