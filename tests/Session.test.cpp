@@ -1,0 +1,137 @@
+// Whole editing sessions. Each document has plain arrays beside it that get the same edits, and must hold the same
+// audio after whatever happens to the files below it.
+#include "AudioSourceSequence/AudioSourceSequence.h"
+#include "FerroHost/FerroFileWrapper.h"
+#include "FerroHost/FerroHost.h"
+#include "FerroHost/MedioraMediaReader.h"
+#include "support/Documents.h"
+#include "support/FormatFolder.h"
+#include "support/WaveFile.h"
+#include "vidavad/PropList.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+using namespace vtb;
+using afs::AudioFileSystem;
+using test::Bytes;
+using test::Channels;
+using test::Samples;
+using test::operator+;
+
+namespace {
+
+struct Take {
+    AudioSourceSequence::Ptr document;
+    Channels audio;
+};
+
+class Session : public testing::TestWithParam<unsigned> {
+protected:
+    Session() {
+        mFormats.AddWave();
+        mHost.Initialize(nullptr, {}, {});
+    }
+    ~Session() override { mHost.Terminate(); }
+
+    std::int64_t Pick(std::int64_t inBelow) {
+        return std::uniform_int_distribution<std::int64_t>(0, inBelow - 1)(mRandom);
+    }
+
+    /// Writes a stereo file of 16 bits, and opens it in place.
+    Take RecordAndOpen(const std::u16string& inPath) {
+        Channels audio(2, Samples(static_cast<std::size_t>(1 + Pick(70000))));
+        Bytes data;
+        for (std::size_t i = 0; i < audio[0].size(); ++i) {
+            for (Samples& samples : audio) {
+                const std::int64_t value = Pick(65536) - 32768;
+                samples[i] = static_cast<float>(value) / 32768.0f;
+                test::Append(data, static_cast<std::uint64_t>(value), 2);
+            }
+        }
+        test::WriteFile(inPath, test::MakeWave(test::MakeFormatChunk(1, 2, 48000, 16) + test::MakeChunk("data", data)));
+        FerroFileWrapper file;
+        EXPECT_TRUE(mHost.OpenFile(inPath, FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave), file));
+        const auto source = CreateVirtualAudioFileFromMediaReader(inPath, file.GetMediaReader());
+        return {AudioSourceSequence::Create(u"Take", source, u""), std::move(audio)};
+    }
+
+    /// Cuts, copies, pastes or inserts silence somewhere; all takes share one clipboard.
+    void Edit(Take& ioTake) {
+        const auto length = static_cast<std::int64_t>(ioTake.audio[0].size());
+        const std::int64_t start = Pick(length + 1), end = start + Pick(length - start + 1);
+        const std::int64_t kind = Pick(4);
+        if (kind == 0 && start < end) {
+            ioTake.document->CopyAllBlocksInTimeRange(mClipboard, start, end);
+            mCopied.clear();
+            for (const Samples& samples : ioTake.audio)
+                mCopied.emplace_back(samples.begin() + start, samples.begin() + end);
+        } else if (kind == 1 && !mCopied.empty()) {
+            AudioSelection audio;
+            CopySelection(mClipboard, audio);
+            SetStartOffsetOfSelection(audio, start);
+            EXPECT_TRUE(ioTake.document->ReplaceAudio(start, end, audio));
+            Replace(ioTake, start, end, mCopied);
+        } else if (kind == 2) {
+            EXPECT_TRUE(ioTake.document->AddSilence(start, start + 1000, false));
+            Replace(ioTake, start, start, Channels(2, Samples(1000)));
+        } else if (kind == 3) {
+            EXPECT_TRUE(ioTake.document->RemoveAudio(start, end, true));
+            Replace(ioTake, start, end, Channels(2));
+        }
+    }
+    static void Replace(Take& ioTake, std::int64_t inStart, std::int64_t inEnd, const Channels& inAudio) {
+        for (std::size_t i = 0; i < 2; ++i) {
+            Samples& samples = ioTake.audio[i];
+            samples.erase(samples.begin() + inStart, samples.begin() + inEnd);
+            samples.insert(samples.begin() + inStart, inAudio[i].begin(), inAudio[i].end());
+        }
+    }
+
+    void Check(const Take& inTake) {
+        mStore.PumpUntil([&] { return !inTake.document->IsGeneratingPeaks(); });
+        EXPECT_TRUE(test::ReadAll(*inTake.document) == inTake.audio);
+        for (std::uint64_t i = 0; i < 2; ++i)
+            EXPECT_TRUE(test::HasPeaksOf(*inTake.document->GetAudioSourceChannel(i), inTake.audio[i]));
+    }
+
+    std::mt19937 mRandom{GetParam()};
+    test::ManualClock mClock;
+    test::DocumentStore mStore;
+    test::FormatFolder mFormats;
+    FerroHost mHost;
+    AudioSelection mClipboard;
+    Channels mCopied;
+};
+
+TEST_P(Session, KeepsItsAudioWhenAFileIsReplacedAndAfterACrash) {
+    const std::u16string path = mStore.Folder() / "take.wav";
+    std::vector<Take> takes{RecordAndOpen(path), RecordAndOpen(mStore.Folder() / "other.wav")};
+    const auto work = [&] {
+        for (int i = 0; i < 30; ++i) Edit(takes[static_cast<std::size_t>(Pick(std::ssize(takes)))]);
+        for (const Take& take : takes) Check(take);
+    };
+    work();
+    ASSERT_TRUE(AudioFileSystem::FlushByFilename(path));
+    takes.push_back(RecordAndOpen(path));  // over what the first take, and what was copied from it, read until now
+    work();
+
+    std::vector<vidavad::proplist::PropList> saved(takes.size());
+    for (std::size_t i = 0; i < takes.size(); ++i) takes[i].document->SerializeOut(saved[i]);
+    mStore.Crash(mClock);
+    mClipboard.clear();
+    ASSERT_TRUE(mStore.Recover());
+    for (std::size_t i = 0; i < takes.size(); ++i) {
+        takes[i].document = AudioSourceSequence::CreateFromSerialized(saved[i]);
+        ASSERT_TRUE(takes[i].document);
+        takes[i].document->RescanPeakForCrashRecovery();
+        Check(takes[i]);
+    }
+    mCopied.clear();
+    work();
+}
+
+INSTANTIATE_TEST_SUITE_P(Seeds, Session, testing::Range(1u, 6u));
+
+}  // namespace
