@@ -55,22 +55,23 @@ TEST(AudioFaderComponent, RampsFromKeyframeToKeyframeInSteps) {
     for (const auto& [sample, gain] : expected) EXPECT_NEAR(block.At(0, sample), gain, 1e-4f) << sample;
 }
 
-TEST(AudioFaderComponent, GoesBackToItsFirstVolumeAfterTheAutomationWasSwitchedOff) {
-    const AudioFaderComponent::Ptr fader(new AudioFaderComponent(kStereo));
-    fader->SetProcSize(100);
-    fader->SetAutomationModeOnAllParameters(kAutomationMode_Read);
-    fader->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
-    for (const AutomationMode mode : {kAutomationMode_Read, kAutomationMode_Off}) {
-        fader->SetAutomationModeOnAllParameters(mode);
-        fader->Start(0, 1000, 0, true, false, nullptr);
-        test::TestBlock block(kStereo, 100, 1.0f);
-        EXPECT_LT(Process(*fader, block).At(0, 99), 0.9f);
-        if (mode == kAutomationMode_Read) fader->Stop();
+TEST(AudioFaderComponent, GoesBackToItsFirstVolumeWhereTheAutomationNoLongerPlays) {
+    for (const AutomationMode mode : {kAutomationMode_Off, kAutomationMode_Touch}) {
+        const AudioFaderComponent::Ptr fader(new AudioFaderComponent(kStereo));
+        fader->SetProcSize(100);
+        fader->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+        for (const AutomationMode current : {kAutomationMode_Read, mode}) {
+            fader->SetAutomationModeOnAllParameters(current);
+            fader->Start(0, 1000, 0, current == kAutomationMode_Read, false, nullptr);
+            test::TestBlock block(kStereo, 100, 1.0f);
+            EXPECT_LT(Process(*fader, block).At(0, 99), 0.9f);
+            if (current == kAutomationMode_Read) fader->Stop();
+        }
+        fader->SetParam(AudioFaderComponent::kVolume, 1.0f);  // as it was before there were keyframes
+        test::TestBlock ramp(kStereo, 100, 1.0f), after(kStereo, 100, 1.0f);
+        Process(*fader, ramp);
+        EXPECT_NEAR(Process(*fader, after).At(0, 0), 1.0f, 1e-4f) << mode;
     }
-    fader->SetParam(AudioFaderComponent::kVolume, 1.0f);  // as it was before there were keyframes
-    test::TestBlock ramp(kStereo, 100, 1.0f), after(kStereo, 100, 1.0f);
-    Process(*fader, ramp);
-    EXPECT_NEAR(Process(*fader, after).At(0, 0), 1.0f, 1e-4f);
 }
 
 TEST(AudioInputComponent, AppliesGainAndPolarity) {

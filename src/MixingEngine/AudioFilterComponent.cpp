@@ -339,7 +339,6 @@ void AudioFilterComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::
         mHost.Install(host);
     }
     mBypassCountdown = 0;
-    mWasOutsideRegion = false;
     UpdateLatency();
 }
 
@@ -386,11 +385,8 @@ void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffe
     }
     const Block block = {*host,      *inBuffer, in, out, host->GetMainChannelCount(), AddSideChain(*host, in, inCount),
                          inPosition, inCount};
-    const bool isOutside = Render_IsOutsideRegion(inSequencePosition, inCount);
-    if (std::exchange(mWasOutsideRegion, isOutside) != isOutside) mBypassCountdown = GetInitialDelay();
     if (ShouldProcessWhenBypassed() || GetInitialDelay() != 0) block.WriteDry();
-
-    const bool dry = isOutside || AudioComponent::GetBypass();
+    const bool dry = AudioComponent::GetBypass() || Render_IsOutsideRegion(inSequencePosition, inCount);
     if (ShouldProcessWhenBypassed())
         ProcessAlways(block, dry);
     else if (dry)
@@ -429,11 +425,16 @@ void AudioFilterComponent::ProcessActive(const Block& inBlock) {
     inBlock.Clear(silent);
 }
 
-// Just switched off, the effect goes on until the delayed input has caught up.
+// Just switched off, the effect goes on until the delayed input has caught up. Outside the region it goes on unheard:
+// it has to know the audio before the region when that begins.
 void AudioFilterComponent::ProcessDry(const Block& inBlock) {
     if (GetInitialDelay() == 0) return inBlock.Copy(inBlock.in);
-    if (mBypassCountdown <= 0) return inBlock.CopyDelayed(0);
-    inBlock.Clear(inBlock.RunFilter());
+    const bool isBypassed = AudioComponent::GetBypass(), isSwitching = mBypassCountdown > 0;
+    const std::uint64_t silent = isSwitching || !isBypassed ? inBlock.RunFilter() : 0;
+    if (isSwitching && isBypassed)
+        inBlock.Clear(silent);
+    else
+        inBlock.CopyDelayed(0);
     CountDownBypass(inBlock.count);
 }
 

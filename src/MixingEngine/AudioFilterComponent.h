@@ -18,8 +18,8 @@ namespace vtb {
 class AudioRenderTrack;
 
 /// Hosts one effect. The effect's parameters are the component's, already normalized; a dry signal delayed by the
-/// effect's latency stands in while it is bypassed or outside the processing region. Every switch between the two is
-/// heard where it was made, so it takes the effect's latency to come out.
+/// effect's latency stands in while it is bypassed or outside the processing region. A bypass is heard where it was
+/// switched, so it takes the effect's latency to come out; the region is one of the audio that comes out now.
 class AudioFilterComponent : public AudioComponent, public lumaudiofilters::AudioParamInterface {
 public:
     using Ptr = boost::intrusive_ptr<AudioFilterComponent>;
@@ -83,9 +83,8 @@ private:
     RenderSlot<Host> mHost;                          ///< null without an effect
     std::vector<boost::signals2::scoped_connection> mFilterConnections;
     bool mFilterFitsFormat = true;                  ///< false: the format changed while the effect was running
-    std::atomic<std::int64_t> mBypassCountdown{0};  ///< samples until a switch between effect and input is heard
+    std::atomic<std::int64_t> mBypassCountdown{0};  ///< samples until a bypass switch is heard
     std::atomic<std::int64_t> mFilterLatency{0};    ///< as of the last installation or start
-    bool mWasOutsideRegion = false;                 ///< render side: the last block
 };
 
 /// Hands every conversion to the effect's description of the parameter.

@@ -91,18 +91,6 @@ TEST_F(RunningFilter, OutsideTheProcessingRegionTheInputPasses) {
     for (float value : expected) EXPECT_EQ(Render(), value) << "a block that touches the region's edge is inside";
 }
 
-// As for a preview of an effect on a selection: what is in it is heard with the effect, everything else without.
-TEST_F(RunningFilter, TheEdgesOfTheProcessingRegionAreHeardInTimeWithTheLatency) {
-    const TestFilter::Ptr filter(new TestFilter(kBlock));
-    filter->SetParameter(0, 0.5f);
-    mComponent->SetVtComponent(filter);
-    mComponent->SetProcessingRegion(1600, 2000);
-    Start();
-    mPosition = 1024;
-    const float expected[] = {0.0f, 1024.0f, 1280.0f, 768.0f, 896.0f, 2048.0f, 2304.0f};
-    for (float value : expected) EXPECT_EQ(Render(), value);
-}
-
 TEST_F(RunningFilter, EffectsAreReplacedWhileItPlays) {
     const TestFilter::Ptr first(new TestFilter(0, 3)), second(new TestFilter(kBlock, 1000));
     second->SetParameter(0, 0.25f);

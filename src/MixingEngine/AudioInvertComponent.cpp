@@ -15,6 +15,7 @@ AudioInvertComponent::AudioInvertComponent(const zodedezezuriz::AudioFormat& inF
 vidavad::UTF16String AudioInvertComponent::GetCompID() const {
     return u"Velto.Invert";
 }
+
 void AudioInvertComponent::ProcessInplace(std::int64_t, AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t) {
     if (IsBypassedOrFrozen() || ioBuffer->GetDataSize() == 0) return;
     float** channels = ioBuffer->GetBufferPtr();

@@ -131,14 +131,12 @@ float AudioParameterList::GetParameterValue(std::uint32_t inIndex) const {
 
 void AudioParameterList::SetParameterValue(std::uint32_t inIndex, float inValue) {
     if (inIndex >= mParameters.size()) return;
-    AudioParameter& parameter = *mParameters[inIndex];
-    const vtc::KeyframeContainer& keyframes = *parameter.GetKeyframeContainer();
+    const vtc::KeyframeContainer& keyframes = *mParameters[inIndex]->GetKeyframeContainer();
     const float defaultValue = keyframes.GetDefaultValue();
-    parameter.SetParameterValue(inValue);
-    // A new default takes the value to the render side. With the old one it must be told too: automation that is off by
-    // now may have left it elsewhere.
-    if (parameter.GetAutomationMode() == kAutomationMode_Off && keyframes.GetDefaultValue() == defaultValue)
-        OnKeyframesChanged(inIndex, true);
+    mParameters[inIndex]->SetParameterValue(inValue);
+    // A new default takes the value to the render side. With the old one it must be told too: automation that no longer
+    // plays may have left it elsewhere.
+    if (keyframes.GetDefaultValue() == defaultValue) OnKeyframesChanged(inIndex, true);
 }
 
 void AudioParameterList::SetParameterNormalizer(std::uint32_t inIndex,

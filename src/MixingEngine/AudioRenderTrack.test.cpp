@@ -314,6 +314,25 @@ TEST_F(RenderTrack, AnOutputThatJoinsIsAsLoudAsTheOthers) {
     EXPECT_NEAR(Render({track}, kOnes)[0][64], 0.5f, 1e-5f);
 }
 
+// As for a preview of an effect on a selection: what is in it is heard with the effect, everything else without.
+TEST_F(RenderTrack, AnEffectIsHeardWhereTheProcessingRegionIsThoughItTakesTime) {
+    const TrackPtr track = MakeTrack(2);
+    const AudioFilterComponent::Ptr effect(new AudioFilterComponent(MakeFormat(2)));
+    effect->SetVtComponent(new test::TestFilter(2 * kBlock));
+    effect->SetParam(0, 0.5f);
+    Add(*track, {effect, MakeOutput(2, 2, nullptr)});
+    queue->Post(CreateDelayMessage({track}));
+    Start({track});
+    track->SetComponentsProcessingRegion(3 * kBlock + 1, 5 * kBlock - 1);
+    position = -2 * kBlock;
+    for (int block = -2; block < 0; ++block) Render({track}, Block(kBlock, static_cast<float>(block + 3)));
+    const float gains[] = {1.0f, 1.0f, 1.0f, 0.5f, 0.5f, 1.0f, 1.0f};
+    for (int block = 0; block < 7; ++block)  // the input comes as early as the track asks for it
+        EXPECT_EQ(Render({track}, Block(kBlock, static_cast<float>(block + 3)))[0][0],
+                  static_cast<float>(block + 1) * gains[block])
+            << block;
+}
+
 // ---- Messages
 
 std::vector<std::int64_t> GetOrder(AudioRenderTrack& ioTrack, std::initializer_list<LatencyPtr> inComponents) {
