@@ -120,10 +120,7 @@ private:
     void Join(AudioComponent& ioComponent) {
         const AudioRenderTrack& track = Track();
         ioComponent.SetMessageQueue(track.GetMessageQueue());
-        if (ioComponent.IsBusy())
-            track.StartFrozenMembers(ioComponent);
-        else
-            ApplyFreeze(track.mFreeze, ioComponent);
+        track.PrepareFreeze(ioComponent);
         if (track.mRendering && !ioComponent.IsBusy()) {
             ioComponent.SetProcSize(track.mMaxProcessingBlockSize);
             ioComponent.Start(track.mCurrentRenderPosition, track.mEndOffset, track.mLoopBackTo,
@@ -272,7 +269,7 @@ public:
 
     Result ExecuteOnPost() override {
         Track().mFreeze = mFreeze;
-        for (const AudioComponent::Ptr& component : Track().mComponents) Track().StartFrozenMembers(*component);
+        for (const AudioComponent::Ptr& component : Track().mComponents) Track().PrepareFreeze(*component);
         return kGoOn;
     }
     Result ExecuteOnRealtimeThread() override {

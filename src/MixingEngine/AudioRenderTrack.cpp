@@ -169,7 +169,8 @@ void AudioRenderTrack::OnAudioComponentLatencyChanged() {
     SendLatencyChanged();
 }
 
-void AudioRenderTrack::StartFrozenMembers(AudioComponent& ioComponent) const {
+void AudioRenderTrack::PrepareFreeze(AudioComponent& ioComponent) const {
+    if (!ioComponent.IsBusy()) return ApplyFreeze(mFreeze, ioComponent);
     auto* group = dynamic_cast<AudioComponentGroup*>(&ioComponent);
     if (group && !mFreeze.isFrozen) group->StartFrozenMembers();
 }

@@ -215,8 +215,9 @@ private:
     void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void OnAudioComponentLatencyChanged();
-    /// A group that was started frozen has left its members at rest. To be called before the render side unfreezes it.
-    void StartFrozenMembers(AudioComponent& ioComponent) const;
+    /// Before the render side freezes or unfreezes a component. One at rest follows at once, for it may start before
+    /// the message arrives. A group that was started frozen has left its members at rest.
+    void PrepareFreeze(AudioComponent& ioComponent) const;
     /// Frozen effects take no time, and they are frozen on the render side: whoever has timed the outputs meanwhile did
     /// not know yet.
     void CheckProcessDelay();

@@ -467,6 +467,19 @@ TEST_F(RenderTrack, AComponentThatWasFrozenByItselfRestsForTheWholeRun) {
     EXPECT_EQ(Render({track}, kOnes)[0], kOnes);
 }
 
+TEST_F(RenderTrack, ATrackThatIsUnfrozenJustBeforeItStartsPlaysItsEffects) {
+    const TrackPtr track = MakeTrack(2);
+    const AudioFilterComponent::Ptr effect(new AudioFilterComponent(MakeFormat(2)));
+    Add(*track, {MakeRack(effect, 0), MakeOutput(2, 2, nullptr)});
+    effect->SetParam(0, 0.5f);
+    queue->Post(track->CreateSetTrackFreezeMessage(true, false));
+    Pump();
+    queue->Post(track->CreateSetTrackFreezeMessage(false, false));
+    track->PrepAudioData(0, 1 << 30, 0, kBlock, true, false);
+    EXPECT_TRUE(effect->IsBusy());
+    EXPECT_EQ(Render({track}, kOnes)[0][0], 0.5f);
+}
+
 TEST_F(RenderTrack, ARackThatWasAwayWhileItsTrackWasUnfrozenPlaysItsEffects) {
     for (const bool hasLeft : {true, false}) {  // or is on its way
         const TrackPtr track = MakeTrack(2);
