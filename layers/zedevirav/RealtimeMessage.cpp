@@ -210,13 +210,16 @@ RealtimeMessage::Result ExecuteRenderPhase(RealtimeMessage& ioMessage) noexcept 
 
 }  // namespace
 
-/// Needs the render turn.
+/// Needs the render turn. What the phases themselves post waits for the next turn, unless the queue is cleared: then
+/// nobody else will come for it.
 void RealtimeMessageQueue::Impl::RunRenderPhases() {
-    Batch batch = mToRenderSide.TakeAll();
-    while (MessagePtr message = batch.PopFront()) {
-        message->mFinished = ExecuteRenderPhase(*message) == RealtimeMessage::kFinished;
-        mToControlSide.Push(std::move(message));
-    }
+    do {
+        Batch batch = mToRenderSide.TakeAll();
+        while (MessagePtr message = batch.PopFront()) {
+            message->mFinished = ExecuteRenderPhase(*message) == RealtimeMessage::kFinished;
+            mToControlSide.Push(std::move(message));
+        }
+    } while (mCleared && mToRenderSide.GetSize() > 0);
 }
 
 /// Needs the control mutex. The finished messages are released by the caller without it.

@@ -123,6 +123,8 @@ TEST_F(RealtimeMessages, RunAtOnceWithoutAQueueAndAfterTheRendererIsGone) {
     EXPECT_EQ(TakeLog(), "bp b~ ");
     RealtimeMessageQueue::PostOrExecuteIfNull(mQueue, Message('c', LoggedMessage::kSecondControl), true);
     EXPECT_EQ(TakeLog(), "cp cr cc c~ ");
+    mQueue->Post(new DeferredFunctionMessage([&] { mQueue->Post(Message('e')); }));
+    EXPECT_EQ(TakeLog(), "ep er ec e~ ");
 
     mQueue->SetProcessing(true);  // the stream starts again
     mQueue->Post(Message('d'));
