@@ -206,11 +206,14 @@ TEST(RealtimeMessagesThreads, RenderingStartsAfterThePhasesThatAControlPumpStill
 /// effect for good.
 TEST(RealtimeMessagesThreads, PostedWhileTheQueueIsClearedDoNotStayBehind) {
     std::vector<QueuePtr> queues;
-    for (int i = 0; i < 100; ++i) queues.push_back(new RealtimeMessageQueue(16));
+    for (int i = 0; i < 300; ++i) queues.push_back(new RealtimeMessageQueue(16));
     std::atomic<std::size_t> used{0}, cleared{0};
     std::thread user([&] {
-        for (const QueuePtr& queue : queues)
-            for (++used; cleared < used;) queue->Post(new DeferredFunctionMessage([] {}));
+        for (const QueuePtr& queue : queues) {
+            ++used;
+            for (int i = 0; i < 1000 && cleared < used; ++i) queue->Post(new DeferredFunctionMessage([] {}));
+            while (cleared < used) std::this_thread::yield();
+        }
     });
     for (const QueuePtr& queue : queues) {
         while (used == cleared) std::this_thread::yield();
