@@ -119,7 +119,7 @@ void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex, bool 
     if (inIndex >= mSources.size()) return;
     const std::string key = kFileKey + std::to_string(inIndex);
     const UTF16String name = mSources[inIndex]->GetFileName();
-    const auto listLock = mSerializer->LockLists();
+    auto listLock = mSerializer->LockLists();
     PropList* files = mSerializer->GetFileListRecoveryData();
     if (!files) return;
     bool isChanged = true;
@@ -131,6 +131,7 @@ void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex, bool 
         entry.SetValue("FileName", name);
         entry.SetValue("SourceFlags", mSources[inIndex]->GetFlags());
     }
+    listLock.unlock();
     if (inWriteNow && isChanged) mSerializer->WriteFileListRecovery();
 }
 

@@ -96,7 +96,7 @@ void FileSystemSerializer::SetUp(bool inKeepBlocks) {
     mRawStream.reset();
     mChangedBlocks.clear();
     mChangedHeads.reset();
-    mIsFlushPending = mOwesFileList = mOwesSettings = false;
+    mIsFlushPending = mIsFlushPosted = mOwesFileList = mOwesSettings = false;
     try {
         File blocks = GetBlockTableFile(mFolder);
         blocks.Create(!inKeepBlocks);
@@ -169,40 +169,50 @@ void FileSystemSerializer::UpdateBlockListIndexes(BlockIndex inValidHead, BlockI
     ScheduleFlush(std::move(lock));
 }
 
+/// One posted flush at a time: on a full disk every call of FlushBlockList comes here again.
 void FileSystemSerializer::ScheduleFlush(std::unique_lock<std::recursive_mutex> inLock) {
-    if (std::exchange(mIsFlushPending, true)) return;
+    mIsFlushPending = true;
+    if (std::exchange(mIsFlushPosted, true)) return;
     const auto executor = mFlushExecutor;
     inLock.unlock();
-    if (executor) executor->CallAsynchronously([this] { FlushBlockList(); }, kFlushDelayInMilliseconds);
+    if (executor) executor->CallAsynchronously([this] { RunPostedFlush(); }, kFlushDelayInMilliseconds);
+}
+
+void FileSystemSerializer::RunPostedFlush() {
+    {
+        const std::lock_guard lock(mMutex);
+        mIsFlushPosted = false;
+    }
+    FlushBlockList();
 }
 
 bool FileSystemSerializer::FlushBlockList() {
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::FlushBlockList");
     std::unique_lock lock(mMutex);
     if (!std::exchange(mIsFlushPending, false) || !mBufferedStream) return true;
-    if (!WriteOwedLists()) return false;  // first: the blocks tell of sources in them
-    try {
-        WriteChanges();
-        mChangedBlocks.clear();
-        mChangedHeads.reset();
-        return true;
-    } catch (const vidavad::filesupport::file_exception&) {
-        ScheduleFlush(std::move(lock));  // the changes stay, and nothing else may come that would have them written
-        return false;
-    }
+    if (WriteOwedLists() && WriteChanges()) return true;  // the lists first: the blocks tell of sources in them
+    ScheduleFlush(std::move(lock));  // what is left stays, and nothing else may come that would have it written
+    return false;
 }
 
-void FileSystemSerializer::WriteChanges() {
-    for (const auto& [index, record] : mChangedBlocks) {
-        // Moving the stream empties its buffer, and neighbours change together.
-        if (mBufferedStream->CurPos() != GetOffset(index)) mBufferedStream->CurPos(GetOffset(index));
-        mBufferedStream->WriteBlock(record.data(), sizeof(Record));
+bool FileSystemSerializer::WriteChanges() {
+    try {
+        for (const auto& [index, record] : mChangedBlocks) {
+            // Moving the stream empties its buffer, and neighbours change together.
+            if (mBufferedStream->CurPos() != GetOffset(index)) mBufferedStream->CurPos(GetOffset(index));
+            mBufferedStream->WriteBlock(record.data(), sizeof(Record));
+        }
+        if (mChangedHeads) {
+            mBufferedStream->CurPos(0);
+            mBufferedStream->WriteBlock(&*mChangedHeads, sizeof(FreeListHeads));
+        }
+        mBufferedStream->Flush();
+    } catch (const vidavad::filesupport::file_exception&) {
+        return false;
     }
-    if (mChangedHeads) {
-        mBufferedStream->CurPos(0);
-        mBufferedStream->WriteBlock(&*mChangedHeads, sizeof(FreeListHeads));
-    }
-    mBufferedStream->Flush();
+    mChangedBlocks.clear();
+    mChangedHeads.reset();
+    return true;
 }
 
 std::uint32_t FileSystemSerializer::GetRecoveredBlockCount() const {
@@ -259,26 +269,27 @@ vidavad::proplist::PropList* FileSystemSerializer::GetSettingsRecoveryData() {
 }
 
 bool FileSystemSerializer::WriteFileListRecovery() {
-    const std::lock_guard lock(mMutex);
-    return WriteList(mFileListWriter.get(), mOwesFileList);
+    return WriteList(mFileListWriter, mOwesFileList);
 }
 
 bool FileSystemSerializer::WriteSettingsRecovery() {
-    const std::lock_guard lock(mMutex);
-    return WriteList(mSettingsWriter.get(), mOwesSettings);
+    return WriteList(mSettingsWriter, mOwesSettings);
 }
 
 /// What the disk refuses is written with the next flush.
-bool FileSystemSerializer::WriteList(RecoveryFileWriter* inWriter, bool& outIsOwed) {
+bool FileSystemSerializer::WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& outIsOwed) {
+    std::unique_lock lock(mMutex);
     if (!inWriter) return false;
     outIsOwed = !inWriter->WriteRecoveryDataToFile();
     if (!outIsOwed) return true;
-    ScheduleFlush(std::unique_lock(mMutex));
+    ScheduleFlush(std::move(lock));
     return false;
 }
 
 bool FileSystemSerializer::WriteOwedLists() {
-    return (!mOwesFileList || WriteFileListRecovery()) && (!mOwesSettings || WriteSettingsRecovery());
+    if (mOwesFileList) mOwesFileList = !mFileListWriter->WriteRecoveryDataToFile();
+    if (mOwesSettings) mOwesSettings = !mSettingsWriter->WriteRecoveryDataToFile();
+    return !mOwesFileList && !mOwesSettings;
 }
 
 const vidavad::proplist::PropList* FileSystemSerializer::GetRecoveredFileListData() const {

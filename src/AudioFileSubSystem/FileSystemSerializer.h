@@ -75,10 +75,11 @@ public:
 private:
     void SetUp(bool inKeepBlocks);
     void StopFlushing();
-    bool WriteList(RecoveryFileWriter* inWriter, bool& outIsOwed);
+    bool WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& outIsOwed);
     bool WriteOwedLists();
     void ScheduleFlush(std::unique_lock<std::recursive_mutex> inLock);
-    void WriteChanges();
+    void RunPostedFlush();
+    bool WriteChanges();
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
 
     mutable std::recursive_mutex mMutex;  // guards everything below
@@ -90,7 +91,7 @@ private:
     std::unique_ptr<RecoveryFileWriter> mFileListWriter, mSettingsWriter;
     std::unique_ptr<RecoveryFileReader> mFileListReader, mSettingsReader;
     std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;
-    bool mIsFlushPending = false;
+    bool mIsFlushPending = false, mIsFlushPosted = false;
     bool mOwesFileList = false, mOwesSettings = false;  // the disk refused them
 };
 

@@ -5,6 +5,7 @@
 #include "AudioFileSubSystem/RecoveryFileReader.h"
 #include "AudioFileSubSystem/RecoveryFileWriter.h"
 #include "core/AppConstants.h"
+#include "support/AudioStore.h"
 #include "support/FullDisk.h"
 #include "support/ManualClock.h"
 #include "support/TempFolder.h"
@@ -102,7 +103,7 @@ TEST(FileSystemSerializer, WhatAFullDiskRefusedIsWrittenWithoutAnotherChange) {
         EXPECT_FALSE(serializer.FlushBlockList());
     }
     EXPECT_EQ(serializer.GetRecoveredBlockCount(), count);
-    EXPECT_TRUE(serializer.FlushBlockList());
+    test::FlushRecoveryFiles(clock);
     EXPECT_EQ(serializer.GetRecoveredBlockCount(), count + 1);
     EXPECT_TRUE(FileSystemSerializer::HasRecoveryFiles(folder.Path().u16string()));
 }
