@@ -229,7 +229,9 @@ bool AudioSourceChannel::ExtendBlock(std::int64_t inBlockStart, std::int64_t inC
     if (end < mPeaks->GetDuration()) PadPeaks(end + inCount);
     block.length += inCount;
     if (!PutPieces(inBlockStart, block.length, {block}, true)) return false;
-    UpdatePeakDataRanges(mPeaks->AddAudioData(end, inCount, inSamples));
+    // A scan that has come as far as into the new samples goes on from there.
+    const std::int64_t scanned = mPeaks->GetDuration() - end;
+    UpdatePeakDataRanges(mPeaks->AddAudioData(end, scanned > 0 ? std::min(inCount, scanned) : inCount, inSamples));
     return true;
 }
 
@@ -293,11 +295,11 @@ void AudioSourceChannel::RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, st
     }
 }
 
-bool AudioSourceChannel::CompletePeakData(std::int64_t inCount, float* ioBuffer) {
+std::int64_t AudioSourceChannel::CompletePeakData(std::int64_t inCount, float* ioBuffer) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::CompletePeakData");
     const std::int64_t end = mPeaks->GetDuration(), missing = GetDuration() - end;
     RecalcPeakData(nullptr, end, std::min(inCount, missing), ioBuffer);
-    return missing <= inCount;
+    return std::max<std::int64_t>(missing - inCount, 0);
 }
 
 void AudioSourceChannel::UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges) {

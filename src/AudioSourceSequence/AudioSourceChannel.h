@@ -93,9 +93,9 @@ public:
     /// of the thread's.
     void RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, std::int64_t inStart, std::int64_t inCount,
                         float* ioBuffer);
-    /// Adds peaks for up to so many samples where the channel's own end before the audio. True when none are missing
-    /// then.
-    bool CompletePeakData(std::int64_t inCount, float* ioBuffer);
+    /// Adds peaks for up to so many samples where the channel's own end before the audio. Returns for how many samples
+    /// they are then still missing.
+    std::int64_t CompletePeakData(std::int64_t inCount, float* ioBuffer);
 
     // The selection in time and frequency.
     void SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency, double inHighFrequency);

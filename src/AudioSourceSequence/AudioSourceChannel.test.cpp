@@ -167,8 +167,16 @@ public:
             case 8:
                 Record(length);
                 break;
+            case 9:
+                mChannel->ExtendSilence(end);
+                mSamples.resize(static_cast<std::size_t>(std::max(end, Length())));
+                break;
         }
     }
+
+    void BeginScan() const { mChannel->GetPeakChannel()->Clear(); }
+    void ScanSome() { mChannel->CompletePeakData(Any(0, 300), nullptr); }
+    void FinishScan() const { EXPECT_EQ(mChannel->CompletePeakData(Length(), nullptr), 0); }
 
     void Check() const {
         ASSERT_EQ(mChannel->GetDuration(), Length());
@@ -221,8 +229,10 @@ private:
 
 }  // namespace
 
+constexpr int kKinds = 10;  // of edits
+
 TEST(AudioSourceChannel, SamplesAndPeaksAgreeAfterEveryOfManyEdits) {
-    constexpr int kKinds = 9, kEdits = 2000 * kKinds;
+    constexpr int kEdits = 2000 * kKinds;
     EditedChannel channel(1);
     std::mt19937 random(2);
     for (int i = 0; i < kEdits; ++i) {
@@ -230,6 +240,21 @@ TEST(AudioSourceChannel, SamplesAndPeaksAgreeAfterEveryOfManyEdits) {
         channel.Edit(kind);
         channel.Check();
         ASSERT_FALSE(testing::Test::HasFatalFailure()) << "edit " << i << " of kind " << kind;
+    }
+}
+
+TEST(AudioSourceChannel, SamplesAndPeaksAgreeAfterAScanWhateverWasEditedMeanwhile) {
+    EditedChannel channel(3);
+    std::mt19937 random(4);
+    for (int scan = 0; scan < 2000; ++scan) {
+        channel.BeginScan();
+        for (int i = 0; i < kKinds; ++i) {
+            channel.ScanSome();
+            channel.Edit(channel.Length() > 3000 ? 6 : static_cast<int>(random() % kKinds));
+        }
+        channel.FinishScan();
+        channel.Check();
+        ASSERT_FALSE(testing::Test::HasFatalFailure()) << "scan " << scan;
     }
 }
 

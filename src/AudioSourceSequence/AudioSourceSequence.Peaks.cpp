@@ -24,11 +24,12 @@ void ScanBlock(const std::vector<Target>& inTargets, std::int64_t inStart, std::
     }
 }
 
-/// Scans one block of what edits have left without peaks, or recordings have added. True when that was all.
-bool CompletePeaks(const std::vector<Target>& inTargets, float* ioBuffer) {
-    bool isWhole = true;
-    for (const Target& target : inTargets) isWhole &= target.channel->CompletePeakData(kScanBlock, ioBuffer);
-    return isWhole;
+/// Scans the next block that has no peaks yet, wherever edits have moved it. Returns how many samples are left.
+std::int64_t CompletePeaks(const std::vector<Target>& inTargets, float* ioBuffer) {
+    std::int64_t left = 0;
+    for (const Target& target : inTargets)
+        left = std::max(left, target.channel->CompletePeakData(kScanBlock, ioBuffer));
+    return left;
 }
 
 }  // namespace
@@ -71,7 +72,7 @@ void AudioSourceSequence::GeneratePeakDataImpl(std::int64_t inStart, std::int64_
 /// unless an edit came between.
 void AudioSourceSequence::CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify) {
     std::vector<Target> targets;
-    bool isFirst = inNotify;  // there were no peaks that an edit could have moved away from the scan
+    bool isFirst = inNotify;  // there are no peaks yet, so every scan of a block begins where they end
     {
         const ReadLock lock(mChannelMapLock);
         for (const auto& [index, channel] : mChannels) {
@@ -84,7 +85,7 @@ void AudioSourceSequence::CalcPeakData(std::int64_t inStart, std::int64_t inLeng
         return mStopPeaks || pk::PeakThreadQueue::IsCancelled() || (!inNotify && mStopRegeneration);
     };
     std::vector<float> buffer(kScanBlock);
-    for (std::int64_t done = 0; done < inLength && !isStopped();) {
+    for (std::int64_t done = isFirst ? inLength : 0; done < inLength && !isStopped();) {
         const ReadLock lock(mChannelMapLock);
         const std::int64_t count = std::min(kScanBlock, inLength - done);
         ScanBlock(targets, inStart + done, count, buffer.data());
@@ -93,7 +94,9 @@ void AudioSourceSequence::CalcPeakData(std::int64_t inStart, std::int64_t inLeng
     }
     for (bool isWhole = !inNotify; !isWhole && !isStopped();) {
         const ReadLock lock(mChannelMapLock);
-        isWhole = CompletePeaks(targets, buffer.data());
+        const std::int64_t left = CompletePeaks(targets, buffer.data()), duration = mDuration;
+        isWhole = left == 0;
+        if (duration > 0) mPeakProgress.Set(std::max<std::int64_t>(duration - left, 0), duration);
     }
 
     // The edits wait until it is settled whether the overview is up to date.

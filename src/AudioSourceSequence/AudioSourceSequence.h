@@ -317,7 +317,7 @@ private:
     std::atomic<bool> mGeneratingPeaks{false};
     std::atomic<bool> mIsFinishDue{false};  // the end of the next scan is to be told, whichever kind it is
     ScanProgress mPeakProgress;
-    std::atomic<std::uint32_t> mRescanRequests{0};  // not 0 until a scan has brought the overview up to date
+    std::atomic<std::uint32_t> mRescanRequests{0};  // not 0 while the overview waits for a scan
     vidavad::threads::Gate mPeakGate{true};         // closed while a scan runs; the destructor waits for it
     std::atomic<bool> mStopPeaks{false};            // nobody waits for the overview any more
     std::atomic<bool> mStopRegeneration{false};

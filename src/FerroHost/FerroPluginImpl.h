@@ -20,7 +20,7 @@ public:
 
     void SetModule(Module inModule);
     bool IsLoaded() const { return GetModule().library != nullptr; }
-    /// Nobody can send a command any more when the plug-in hears of it.
+    /// Commands fail from now on. One that another thread is just sending may still reach the plug-in behind this one.
     void Shutdown();
 
     /// Sends a command and gives the plug-in's return code; GeneralError without a module, PlugInException when the
