@@ -24,7 +24,7 @@ public:
     float* const* Get() const { return mPointers.data(); }
 
 private:
-    std::vector<float> mSamples;  // zeros, should the document have fewer channels than its layout
+    std::vector<float> mSamples;  // zeros, should the document get fewer channels meanwhile
     std::vector<float*> mPointers;
 };
 
@@ -36,7 +36,7 @@ void AudioSourceSequence::ScanPitchProfile(const Ptr& inDocument, unsigned inSto
 }
 
 void AudioSourceSequence::ScanPitchProfileImpl(unsigned inStopCount) {
-    /// The pitch queue goes on when it hears of the end.
+    /// Whoever waits for the end of the scan must hear of it however it ends.
     struct End {
         AudioSourceSequence& document;
         ~End() {
