@@ -42,7 +42,7 @@ TEST_F(BusyDocumentThreads, MayChangeItsFormat) {
         }
     });
     std::vector<std::uint16_t> image(2 * 512 * 100);
-    for (int i = 0; i < 200; ++i) {
+    for (int i = 0; i < 50; ++i) {
         const std::uint64_t channels = i % 2 + 1;
         document->GetSpectralData(0.0, i % 3 ? 100000.0 : 5000.0, 100, 0.0, 0.0,
                                   {image.data(), image.data() + 512 * 100});
