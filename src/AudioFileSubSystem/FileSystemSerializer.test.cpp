@@ -15,7 +15,10 @@
 
 #include <gmock/gmock.h>
 
+#include <csignal>
 #include <thread>
+
+#include <sys/resource.h>
 
 using namespace vtb::afs;
 using vidavad::filesupport::Dir;
@@ -143,6 +146,20 @@ TEST(RecoveryFile, OneThatCannotBeReplacedLeavesNothingBesideIt) {
     std::filesystem::permissions(folder.Path() / "notes.xml", std::filesystem::perms(0444));
     for (int i = 0; i < 2; ++i) EXPECT_FALSE(writer.WriteRecoveryDataToFile());
     EXPECT_EQ(Dir(folder.Path().u16string()).GetFiles().size(), 1u);
+}
+
+TEST(RecoveryFile, ACrashWhileItIsFirstWrittenLeavesNone) {
+    test::TempFolder folder;
+    RecoveryFileWriter writer(File(folder / "notes.xml"), u"Notes");
+    writer.GetRecoveryPropList(false)->SetValue("Text", vidavad::UTF16String(100000, u'x'));
+    const auto writeUntilKilled = [&] {
+        const rlimit limit{10000, 10000};  // a file that grows beyond it ends the process
+        std::signal(SIGXFSZ, SIG_DFL);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        writer.WriteRecoveryDataToFile();
+    };
+    EXPECT_EXIT(writeUntilKilled(), testing::KilledBySignal(SIGXFSZ), "");
+    EXPECT_FALSE(File(folder / "notes.xml").Exists());
 }
 
 /// Records from before and after the last change stand side by side when a process is killed while they are written.

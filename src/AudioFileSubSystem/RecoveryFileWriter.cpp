@@ -3,7 +3,6 @@
 #include "core/AppConstants.h"
 #include "core/FileUtils.h"
 #include "core/PathUtils.h"
-#include "core/SafeSaveHelper.h"
 #include "vidavad/Config.h"
 #include "vidavad/Text.h"
 
@@ -47,11 +46,10 @@ vidavad::proplist::PropList* RecoveryFileWriter::GetRecoveryPropList(bool inClea
 bool RecoveryFileWriter::WriteRecoveryDataToFile() {
     if (!mRoot.GetSubList("Data") || (mPath.empty() && !PickFileName())) return false;
     try {
-        utility::SafeSaveHelper save{File(mPath)};
-        vidavad::proplist::utils::SavePropList(save.GetWriteFile(), mRoot);
-        if (save.AllDone(true)) return true;
-        save.AllDone(false);  // else every further try would leave one more side file
-        return false;
+        vidavad::filesupport::SafeSave save{File(mPath)};  // a new file, too, is there as a whole or not at all
+        vidavad::proplist::utils::SavePropList(save.GetTempFile(), mRoot);
+        save.Commit();
+        return true;
     } catch (const vidavad::filesupport::file_exception&) {
         return false;
     }
