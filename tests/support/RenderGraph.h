@@ -5,6 +5,7 @@
 #include "dsp/Samples.h"
 #include "lumaudiofilterhost/DelayLine.h"
 #include "MixingEngine/AudioComponentFactory.h"
+#include "MixingEngine/AudioInplaceComponent.h"
 #include "MixingEngine/AudioOutputComponent.h"
 #include "MixingEngine/AudioRenderTrack.h"
 #include "MixingEngine/RenderingContext.h"
@@ -21,17 +22,15 @@ inline zodedezezuriz::AudioFormat MakeFormat(std::uint64_t inChannels) {
 }
 
 /// A component that takes its time, and notes what it is asked to do.
-class Latency : public vtb::AudioComponent {
+class Latency : public vtb::AudioInplaceComponent {
 public:
     Latency(std::uint64_t inChannels, std::int64_t inSamples)
-        : AudioComponent(MakeFormat(inChannels)),
+        : AudioInplaceComponent(MakeFormat(inChannels)),
           mLine(new lumaudiofilterhost::DelayLine(8192, inSamples, static_cast<std::uint32_t>(inChannels))) {
         SetInitialDelay(inSamples);
     }
     using AudioComponent::SendLatencyChanged;
     using AudioComponent::SetSideChainChannelCount;
-    bool CanDoInplace() const override { return true; }
-    void Process(std::int64_t, vtb::AudioBuffer*, vtb::AudioBuffer*, std::int64_t, std::int64_t) override {}
     void ProcessInplace(std::int64_t inPosition, vtb::AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t) override {
         position = inPosition;
