@@ -33,7 +33,6 @@ protected:
         mFormats.AddWave();
         mHost.Initialize(nullptr, {}, {});
     }
-    ~Session() override { mHost.Terminate(); }
 
     std::int64_t Pick(std::int64_t inBelow) {
         return std::uniform_int_distribution<std::int64_t>(0, inBelow - 1)(mRandom);
@@ -96,11 +95,16 @@ protected:
             EXPECT_TRUE(test::HasPeaksOf(*inTake.document->GetAudioSourceChannel(i), inTake.audio[i]));
     }
 
+    /// Ends after the store: until then, work in the background may have files open.
+    struct Host : FerroHost {
+        ~Host() { Terminate(); }
+    };
+
     std::mt19937 mRandom{GetParam()};
     test::ManualClock mClock;
-    test::DocumentStore mStore;
     test::FormatFolder mFormats;
-    FerroHost mHost;
+    Host mHost;
+    test::DocumentStore mStore;
     AudioSelection mClipboard;
     Channels mCopied;
 };
