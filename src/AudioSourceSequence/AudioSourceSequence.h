@@ -4,6 +4,7 @@
 #include "AudioSourceSequence/AudioSourceChannel.h"
 #include "AudioSourceSequence/ChannelSelection.h"
 #include "AudioSourceSequence/ScanProgress.h"
+#include "core/FairSharedMutex.h"
 #include "Spectral/FFTWindowType.h"
 #include "vidavad/Locks.h"
 #include "vidavad/PropList.h"
@@ -14,8 +15,8 @@
 #include <boost/shared_array.hpp>
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
+#include <boost/thread/lock_types.hpp>
 #include <boost/thread/recursive_mutex.hpp>
-#include <boost/thread/shared_mutex.hpp>
 
 #include <atomic>
 #include <cstdint>
@@ -229,7 +230,7 @@ private:
         std::int64_t removed = 0;
         std::int64_t inserted = 0;
     };
-    using ReadLock = boost::shared_lock<boost::shared_mutex>;  // never twice on one thread: an edit may wait between
+    using ReadLock = boost::shared_lock<FairSharedMutex>;  // never twice on one thread: an edit may wait between
     /// Keeps everybody else out.
     class EditLock {
     public:
@@ -238,7 +239,7 @@ private:
 
     private:
         std::unique_lock<boost::recursive_mutex> mStructure;
-        std::unique_lock<boost::shared_mutex> mChannels;
+        std::unique_lock<FairSharedMutex> mChannels;
     };
 
     AudioSourceSequence();
@@ -304,8 +305,8 @@ private:
     void NotifySpectralDataUpdateImpl(double inStart, double inLength);
     void SetMutedRange(std::int64_t inStart, std::int64_t inEnd);
 
-    ChannelMap mChannels;                         // a key is the channel's position in the document
-    mutable boost::shared_mutex mChannelMapLock;  // guards the map and the block maps of the channels
+    ChannelMap mChannels;                     // a key is the channel's position in the document
+    mutable FairSharedMutex mChannelMapLock;  // guards the map and the block maps of the channels
     mutable boost::recursive_mutex mStructureMutex;
     std::atomic<bool> mOffline{false};
     OfflineStatusSignal mOfflineStatusChanged;
