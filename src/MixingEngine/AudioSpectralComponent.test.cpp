@@ -15,7 +15,8 @@ namespace {
 const auto kStereo = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 48000);
 
 /// A low tone on the left channel and a high one on the right.
-std::vector<std::vector<float>> Render(AudioSpectralComponent& ioComponent, std::int64_t inCount, std::int64_t inBlock) {
+std::vector<std::vector<float>> Render(AudioSpectralComponent& ioComponent, std::int64_t inCount,
+                                       std::int64_t inBlock) {
     ioComponent.Start(0, inCount, 0, false, false, nullptr);
     std::vector<std::vector<float>> output(2);
     for (std::int64_t position = 0; position < inCount; position += inBlock) {

@@ -89,8 +89,7 @@ void PlaceArc(double inAngle, double inWidth, Volumes& ioVolumes) {
     for (RingPosition from = first; from != last; ++from) {
         const RingPosition to = std::next(from);
         const double start = std::max(low, from->angle), end = std::min(high, to->angle);
-        if (start < end)
-            PanBetweenSpeakerPair(*from, *to, (start + end) / 2.0, (end - start) / inWidth, ioVolumes);
+        if (start < end) PanBetweenSpeakerPair(*from, *to, (start + end) / 2.0, (end - start) / inWidth, ioVolumes);
     }
 }
 

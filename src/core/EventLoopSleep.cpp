@@ -13,7 +13,8 @@ static constexpr std::int32_t kSliceMilliseconds = 5;
 
 void EventLoopSleep::Sleep(std::uint32_t inMilliseconds) {
     const Clock::Nanoseconds end = Clock::After(inMilliseconds);
-    EventLoopAdaptor* const loop = ThreadUtils::IsCallingThreadUIThread() ? ThreadUtils::GetUIThreadExecutor() : nullptr;
+    EventLoopAdaptor* const loop =
+        ThreadUtils::IsCallingThreadUIThread() ? ThreadUtils::GetUIThreadExecutor() : nullptr;
     do {
         const auto next = loop ? loop->PeekNext() : EventLoopAdaptor::Next::kNone;
         if (next == EventLoopAdaptor::Next::kQuit) return;

@@ -16,8 +16,8 @@ void ConvertBufferFromFloats(const float* inFloats, void* outDestination, std::i
 /// Writes the zero of the type, which is 128 for 8 bits.
 void FillWithSilence(void* outSamples, std::int64_t inCount, zodedezezuriz::AudioSampleType inType);
 
-/// The conversions for one type each. Full scale is -1 to 1. To integers, values are clipped and cut toward zero, and NaN is
-/// silence; floats are copied as they are.
+/// The conversions for one type each. Full scale is -1 to 1. To integers, values are clipped and cut toward zero, and
+/// NaN is silence; floats are copied as they are.
 void ConvertUInt8ToFloats(const void* inSource, float* outFloats, std::int64_t inCount);
 void ConvertInt16ToFloats(const void* inSource, float* outFloats, std::int64_t inCount);
 void ConvertInt24ToFloats(const void* inSource, float* outFloats, std::int64_t inCount);
