@@ -161,7 +161,7 @@ private:
         std::optional<dsp::FFTFilt> filter;
     };
 
-    bool IsDownsampling() const { return mParameters.antiAlias && mParameters.sampleRate < mSourceRate; }
+    bool IsDownsampling() const { return mParameters.sampleRate < mSourceRate; }
 
     void PrepareChannels() {
         mChannels.resize(mFewerChannels);

@@ -11,7 +11,7 @@ namespace vtb {
 /// Positions count from the first byte of the audio. Calls come one at a time; any of them may throw.
 class FileReader : public vidavad::utility::RefCountedObject {
 public:
-    /// False unless all bytes were read.
+    /// False unless all bytes were read. The base has none to read, and succeeds.
     virtual bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes);
     /// Lets go of the file, so that others may replace it.
     virtual void Quiet() {}
@@ -22,7 +22,7 @@ public:
 /// Positions count from the first byte of the audio. Calls come one at a time; any of them may throw.
 class FileWriter : public vidavad::utility::RefCountedObject {
 public:
-    /// False unless all bytes were accepted.
+    /// False unless all bytes were accepted. The base takes them and keeps none.
     virtual bool WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes);
     /// No byte from here on belongs to the audio.
     virtual void SetFinalLength(std::int64_t inLength);

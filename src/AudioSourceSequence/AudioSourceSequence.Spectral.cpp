@@ -134,8 +134,8 @@ void AudioSourceSequence::GetSpectralAudioData(std::int64_t inStart, std::int64_
             (channel++)->second->GetSpectralAudioData(inStart, inCount, selected, rest);
             continue;
         }
-        if (selected) std::fill_n(selected, inCount, 0.0f);
-        if (rest) std::fill_n(rest, inCount, 0.0f);
+        for (float* const samples : {selected, rest})
+            if (samples) FillWithSilence(samples, inCount, zodedezezuriz::kAudioSampleType_Float32);
     }
 }
 
