@@ -1,12 +1,12 @@
 // Stored audio beside one thread that does the same conversion with plain reads and writes, without a sync.
-#include "AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 
-#include "AudioFileSubSystem/FileReader.h"
-#include "AudioFileSubSystem/InterleaveUtils.h"
-#include "AudioFileSubSystem/VirtualAudioFile.h"
 #include "AudioStore.h"
-#include "core/PerformanceSettings.h"
 #include "Harness.h"
+#include "vtbackend/AudioFileSubSystem/FileReader.h"
+#include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/PerformanceSettings.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,8 +1,8 @@
 #include "AudioStore.h"
 #include "Harness.h"
 
-#include "AudioFileSubSystem/VirtualAudioFile.h"
-#include "AudioSourceSequence/AudioSourceChannel.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 
 #include <malloc.h>
 

@@ -1,8 +1,8 @@
 #include "AudioStore.h"
 #include "Harness.h"
 
-#include "AudioFileSubSystem/VirtualAudioFile.h"
-#include "AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
 #include <memory>
 #include <random>

@@ -1,7 +1,7 @@
 /// A running audio file system in a folder that goes with it.
 #pragma once
 
-#include "AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 
 #include <filesystem>
 #include <string>

@@ -1,7 +1,7 @@
 #include "Harness.h"
 
-#include "core/AudioBufferCache.h"
-#include "core/Csv.h"
+#include "vtbackend/core/AudioBufferCache.h"
+#include "vtbackend/core/Csv.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -1,6 +1,6 @@
 #include "Harness.h"
 
-#include "vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Executors.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,6 +1,6 @@
 #include "Harness.h"
 
-#include "AudioFileSubSystem/InterleaveUtils.h"
+#include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
 
 #include <cstring>
 #include <memory>

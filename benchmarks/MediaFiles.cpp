@@ -1,12 +1,12 @@
 // One hour of 24-bit stereo: what host and format plug-in add to reading the file.
-#include "core/SampleConversion.h"
-#include "FerroHost/FerroFileWrapper.h"
-#include "FerroHost/FerroHost.h"
-#include "FerroHost/MediaReader.h"
 #include "Harness.h"
-#include "vidavad/FileSupport.h"
-#include "wave/WaveReader.h"
-#include "wave/WaveWriter.h"
+#include "vtbackend/core/SampleConversion.h"
+#include "vtbackend/FerroHost/FerroFileWrapper.h"
+#include "vtbackend/FerroHost/FerroHost.h"
+#include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/wave/WaveReader.h"
+#include "vtbackend/layers/wave/WaveWriter.h"
 
 #include <filesystem>
 #include <fstream>

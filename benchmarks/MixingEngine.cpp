@@ -1,12 +1,12 @@
 #include "Harness.h"
 
-#include "core/AudioBuffer.h"
-#include "lumaudiofilterhost/AudioFilterFactory.h"
-#include "lumaudiofilters/ParametricEQ.h"
-#include "MixingEngine/AudioComponentGroup.h"
-#include "MixingEngine/AudioFilterComponent.h"
-#include "MixingEngine/AudioParameterList.h"
-#include "MixingEngine/RenderingContext.h"
+#include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
+#include "vtbackend/layers/lumaudiofilters/ParametricEQ.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 
 #include <algorithm>
 #include <chrono>

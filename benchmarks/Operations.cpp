@@ -1,9 +1,9 @@
 #include "Harness.h"
 
-#include "AsyncOperations/AsyncOperation.h"
-#include "AsyncOperations/AsyncQueueManager.h"
-#include "core/ThreadUtils.h"
-#include "zedevirav/RealtimeMessage.h"
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 
 #include <boost/lockfree/queue.hpp>
 

@@ -1,12 +1,12 @@
 #include "Harness.h"
 
-#include "core/AudioBuffer.h"
-#include "MixingEngine/AudioComponentFactory.h"
-#include "MixingEngine/AudioLevelMeterComponent.h"
-#include "MixingEngine/AudioOutputComponent.h"
-#include "MixingEngine/AudioParameterList.h"
-#include "MixingEngine/RenderingContext.h"
-#include "vuridevideraz/Utility.h"
+#include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
+#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 
 #include <algorithm>
 #include <memory>

@@ -1,6 +1,6 @@
 #include "Harness.h"
 
-#include "vidavad/PropList.h"
+#include "vtbackend/layers/vidavad/PropList.h"
 
 #include <cstdio>
 #include <filesystem>

@@ -1,4 +1,4 @@
-#include "core/SampleConversion.h"
+#include "vtbackend/core/SampleConversion.h"
 
 #include "benchmarks/Harness.h"
 

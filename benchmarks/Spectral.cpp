@@ -1,10 +1,10 @@
-#include "AudioSourceSequence/AudioSourceSequence.h"
 #include "benchmarks/Harness.h"
-#include "Spectral/BitMask.h"
-#include "Spectral/SpecEdit.h"
-#include "Spectral/SpectralDataCache.h"
-#include "Spectral/SpectralDataRequest.h"
-#include "vuridevideraz/Transform.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/vuridevideraz/Transform.h"
+#include "vtbackend/Spectral/BitMask.h"
+#include "vtbackend/Spectral/SpecEdit.h"
+#include "vtbackend/Spectral/SpectralDataCache.h"
+#include "vtbackend/Spectral/SpectralDataRequest.h"
 
 #include <algorithm>
 #include <cstring>

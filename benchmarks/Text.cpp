@@ -1,4 +1,4 @@
-#include "vidavad/Text.h"
+#include "vtbackend/layers/vidavad/Text.h"
 
 #include "benchmarks/Harness.h"
 

@@ -2,12 +2,9 @@
 # pkg-config vtbackend.
 include(CMakePackageConfigHelpers)
 
-set(headers ${CMAKE_INSTALL_INCLUDEDIR}/vtbackend)
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/vtbackend)
 
-install(TARGETS vtbackend EXPORT vtbackend INCLUDES DESTINATION ${headers})
-install(DIRECTORY layers/ src/ DESTINATION ${headers} FILES_MATCHING PATTERN *.h)
-install(FILES plugin/ferro.h DESTINATION ${headers}/plugin)
+install(TARGETS vtbackend EXPORT vtbackend FILE_SET HEADERS)
 install(TARGETS Wave_format LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}/vtbackend/Plug-Ins/Ferro)
 install(EXPORT vtbackend NAMESPACE vtbackend:: FILE vtbackendTargets.cmake DESTINATION ${package})
 

@@ -1,9 +1,9 @@
 /// The least that an application does with the engine: start it on the main thread, turn the main loop, stop it.
-#include "core/AppConstants.h"
-#include "core/ThreadUtils.h"
-#include "lumaudiodevice/AudioDevice.h"
-#include "start/Initializer.h"
-#include "vidavad/Text.h"
+#include "vtbackend/core/AppConstants.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/start/Initializer.h"
 
 #include <poll.h>
 

@@ -5,8 +5,8 @@
 // Every sound is something struck: tones that die away, each at its own pace, and a burst of noise. The first sound of
 // a set stands for the first beat of a bar, the second for other accents, the third for the beats between.
 
-#include "vidavad/FileSupport.h"
-#include "wave/WaveWriter.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/wave/WaveWriter.h"
 
 #include <algorithm>
 #include <cmath>

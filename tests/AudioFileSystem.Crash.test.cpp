@@ -1,14 +1,14 @@
 // Recordings after a crash. A child process works like a host: it records, cuts and deletes, and now and then notes in
 // a session which files there are. It is killed somewhere on its way; the next one goes on from what it finds.
-#include "AudioFileSubSystem/AudioFileSystem.h"
-#include "AudioFileSubSystem/VirtualAudioFile.h"
-#include "core/ThreadUtils.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "support/AudioStore.h"
 #include "support/ChildProcess.h"
 #include "support/TempFolder.h"
-#include "vidavad/FileSupport.h"
-#include "vidavad/PropList.h"
-#include "vidavad/Text.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/layers/vidavad/Text.h"
 
 #include <gtest/gtest.h>
 

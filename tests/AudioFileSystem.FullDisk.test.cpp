@@ -1,10 +1,10 @@
-#include "AudioFileSubSystem/AudioFileSystem.h"
-#include "AudioFileSubSystem/AudioFileCache.h"
-#include "AudioFileSubSystem/VirtualAudioFile.h"
-#include "core/PerformanceSettings.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "support/AudioStore.h"
 #include "support/FullDisk.h"
 #include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/PerformanceSettings.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
 // The audio file system under many threads at once. Run it under the thread sanitizer.
-#include "AudioFileSubSystem/AudioFileSystem.h"
-#include "AudioFileSubSystem/CacheManager.h"
-#include "AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "support/AudioStore.h"
-#include "vidavad/Debug.h"
-#include "vidavad/PropList.h"
+#include "vtbackend/AudioFileSubSystem/CacheManager.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
-#include "AudioFileSubSystem/AudioFileSystem.h"
-#include "AudioFileSubSystem/VirtualAudioFile.h"
 #include "support/AudioStore.h"
 #include "support/WaveFile.h"
-#include "wave/WaveReader.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/layers/wave/WaveReader.h"
 
 #include <gtest/gtest.h>
 

@@ -1,14 +1,14 @@
 // After a crash, media files that a document read in place are opened again by the format plug-ins.
-#include "AudioFileSubSystem/AudioFileSystem.h"
-#include "AudioFileSubSystem/VirtualAudioFile.h"
-#include "FerroHost/FerroFileWrapper.h"
-#include "FerroHost/FerroHost.h"
-#include "FerroHost/MediaReader.h"
-#include "FerroHost/MedioraMediaReader.h"
 #include "support/AudioStore.h"
 #include "support/FormatFolder.h"
 #include "support/WaveFile.h"
-#include "vidavad/PropList.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/FerroHost/FerroFileWrapper.h"
+#include "vtbackend/FerroHost/FerroHost.h"
+#include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/FerroHost/MedioraMediaReader.h"
+#include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "support/RenderSide.h"
 
-#include "vidavad/Locks.h"
+#include "vtbackend/layers/vidavad/Locks.h"
 
 #include <gtest/gtest.h>
 

@@ -1,13 +1,13 @@
 // Whole editing sessions. Each document has plain arrays beside it that get the same edits, and must hold the same
 // audio after whatever happens to the files below it.
-#include "AudioSourceSequence/AudioSourceSequence.h"
-#include "FerroHost/FerroFileWrapper.h"
-#include "FerroHost/FerroHost.h"
-#include "FerroHost/MedioraMediaReader.h"
 #include "support/Documents.h"
 #include "support/FormatFolder.h"
 #include "support/WaveFile.h"
-#include "vidavad/PropList.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/FerroHost/FerroFileWrapper.h"
+#include "vtbackend/FerroHost/FerroHost.h"
+#include "vtbackend/FerroHost/MedioraMediaReader.h"
+#include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>
 

@@ -1,14 +1,14 @@
 // WAVE files go in and out through the host and the engine's own format plug-in.
-#include "core/ExtendedErrorInfo.h"
-#include "FerroHost/FerroAudioFileSettings.h"
-#include "FerroHost/FerroAudioWriter.h"
-#include "FerroHost/FerroFileWrapper.h"
-#include "FerroHost/FerroHost.h"
-#include "FerroHost/MediaReader.h"
-#include "metadata/MetadataResourceBuffer.h"
 #include "support/FormatFolder.h"
 #include "support/FullDisk.h"
 #include "support/WaveFile.h"
+#include "vtbackend/core/ExtendedErrorInfo.h"
+#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
+#include "vtbackend/FerroHost/FerroAudioWriter.h"
+#include "vtbackend/FerroHost/FerroFileWrapper.h"
+#include "vtbackend/FerroHost/FerroHost.h"
+#include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/metadata/MetadataResourceBuffer.h"
 
 #include <gmock/gmock.h>
 

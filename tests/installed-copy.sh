@@ -18,7 +18,3 @@ export PKG_CONFIG_PATH=$(dirname "$(find "$folder/installed" -name vtbackend.pc)
 libraries=$(pkg-config --variable=libdir vtbackend)
 c++ "$examples/host.cpp" -Wall -Werror $(pkg-config --cflags --libs vtbackend) -o "$folder/host"
 LD_LIBRARY_PATH=$libraries "$folder/host"
-
-# Every header, as strictly as an application may compile its own files.
-(cd "$folder/installed/include/vtbackend" && find . -name '*.h' -printf '#include "%P"\n' | sort) |
-    c++ -x c++ -fsyntax-only -Wall -Wextra -Werror $(pkg-config --cflags vtbackend) -

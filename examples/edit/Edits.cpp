@@ -1,6 +1,6 @@
 #include "Edits.h"
 
-#include "AudioSourceSequence/EditFades.h"
+#include "vtbackend/AudioSourceSequence/EditFades.h"
 
 using namespace vtb;
 

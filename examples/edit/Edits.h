@@ -2,7 +2,7 @@
 /// clicking.
 #pragma once
 
-#include "AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
 #include <cstdint>
 

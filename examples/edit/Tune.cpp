@@ -1,8 +1,8 @@
 #include "Tune.h"
 
-#include "AudioFileSubSystem/AudioFileSystem.h"
-#include "AudioFileSubSystem/VirtualAudioFile.h"
 #include "Media.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 
 #include <cmath>
 #include <numeric>

@@ -1,18 +1,18 @@
 /// An editing session: opens a recording, edits it, and writes the result, with a picture of what has become of what.
 ///
 ///     edit FOLDER [file.wav]
-#include "AudioFileSubSystem/AudioFileSystem.h"
-#include "core/ThreadUtils.h"
 #include "Edits.h"
-#include "FerroHost/FerroHost.h"
-#include "lumaudiofilters/AudioFilters.h"
-#include "lumaudiofilters/ParametricEQ.h"
 #include "Media.h"
-#include "MixingEngine/AudioFadeComponent.h"
-#include "MixingEngine/AudioFilterComponentRack.h"
 #include "Picture.h"
-#include "start/Initializer.h"
 #include "Tune.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/FerroHost/FerroHost.h"
+#include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
+#include "vtbackend/layers/lumaudiofilters/ParametricEQ.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/start/Initializer.h"
 
 #include <poll.h>
 

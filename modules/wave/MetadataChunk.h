@@ -1,7 +1,7 @@
 /// The items of metadata that a WAVE file carries beside its samples.
 #pragma once
 
-#include "wave/WaveReader.h"
+#include "vtbackend/layers/wave/WaveReader.h"
 
 #include <cstdint>
 

@@ -1,9 +1,9 @@
 /// A WAVE file that is open for reading.
 #pragma once
 
-#include "plugin/ferro.h"
 #include "SampleLayout.h"
-#include "wave/WaveReader.h"
+#include "vtbackend/layers/wave/WaveReader.h"
+#include "vtbackend/plugin/ferro.h"
 
 #include <cstdint>
 #include <memory>

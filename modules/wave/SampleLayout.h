@@ -1,8 +1,8 @@
 /// How the samples of the four sample types lie in a WAVE file.
 #pragma once
 
-#include "plugin/ferro.h"
-#include "wave/WaveReader.h"
+#include "vtbackend/layers/wave/WaveReader.h"
+#include "vtbackend/plugin/ferro.h"
 
 namespace wave_format {
 

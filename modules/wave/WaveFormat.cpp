@@ -1,6 +1,6 @@
 /// The format plug-in for WAVE and RF64 files.
-#include "plugin/ferro.h"
 #include "ReadSession.h"
+#include "vtbackend/plugin/ferro.h"
 #include "WriteSession.h"
 
 #include <memory>

@@ -1,7 +1,7 @@
 #include "WriteSession.h"
 
 #include "MetadataChunk.h"
-#include "vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <algorithm>
 #include <array>

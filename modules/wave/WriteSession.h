@@ -1,9 +1,9 @@
 /// A WAVE file that is being written.
 #pragma once
 
-#include "plugin/ferro.h"
 #include "SampleLayout.h"
-#include "wave/WaveWriter.h"
+#include "vtbackend/layers/wave/WaveWriter.h"
+#include "vtbackend/plugin/ferro.h"
 
 #include <cstdint>
 #include <memory>

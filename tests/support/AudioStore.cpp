@@ -1,7 +1,7 @@
 #include "support/AudioStore.h"
 
-#include "core/ThreadUtils.h"
-#include "vidavad/Debug.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/Debug.h"
 
 #include <thread>
 

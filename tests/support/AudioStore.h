@@ -5,10 +5,10 @@
 ///     const auto file = AudioFileSystem::AudioFileCreateNormal(48000, zodedezezuriz::CreateStereoChannelLayout());
 #pragma once
 
-#include "AudioFileSubSystem/AudioFileSystem.h"
 #include "support/ManualClock.h"
 #include "support/TempFolder.h"
 #include "support/TestVolume.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 
 namespace test {
 

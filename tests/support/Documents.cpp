@@ -1,6 +1,6 @@
 #include "support/Documents.h"
 
-#include "AudioSourceSequence/peaks/PeakThreadQueue.h"
+#include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
 
 #include <algorithm>
 

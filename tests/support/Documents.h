@@ -4,9 +4,9 @@
 ///     const auto document = test::MakeDocument({left, right});
 #pragma once
 
-#include "AudioFileSubSystem/VirtualAudioFile.h"
-#include "AudioSourceSequence/AudioSourceSequence.h"
 #include "support/AudioStore.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
 #include <cstdint>
 #include <thread>

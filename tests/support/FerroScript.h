@@ -1,7 +1,7 @@
 /// What the scripted format plug-in does, and what it was asked. The plug-in has one script, which tests change.
 #pragma once
 
-#include "plugin/ferro.h"
+#include "vtbackend/plugin/ferro.h"
 
 #include <cstdint>
 #include <functional>

@@ -3,7 +3,7 @@
 
 #include "support/FerroScript.h"
 #include "support/TempFolder.h"
-#include "vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <list>
 #include <memory>

@@ -1,5 +1,5 @@
 /// The main function of every test program.
-#include "vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Executors.h"
 
 #include <gmock/gmock.h>
 

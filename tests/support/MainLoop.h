@@ -1,7 +1,7 @@
 /// The application's part in a test: the calling thread becomes the main thread and its loop turns when the test says.
 #pragma once
 
-#include "vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Executors.h"
 
 #include <memory>
 

@@ -1,7 +1,7 @@
 /// Stands still until the test moves it. Time stamps, delayed posts and timed waits follow it while it lives.
 #pragma once
 
-#include "vidavad/Clock.h"
+#include "vtbackend/layers/vidavad/Clock.h"
 
 #include <chrono>
 

@@ -1,15 +1,15 @@
 /// A small render graph that a test drives block by block, as a renderer would.
 #pragma once
 
-#include "core/AudioBufferCache.h"
-#include "dsp/Samples.h"
-#include "lumaudiofilterhost/DelayLine.h"
-#include "MixingEngine/AudioComponentFactory.h"
-#include "MixingEngine/AudioInplaceComponent.h"
-#include "MixingEngine/AudioOutputComponent.h"
-#include "MixingEngine/AudioRenderTrack.h"
-#include "MixingEngine/RenderingContext.h"
 #include "support/RenderSide.h"
+#include "vtbackend/core/AudioBufferCache.h"
+#include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/layers/lumaudiofilterhost/DelayLine.h"
+#include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
+#include "vtbackend/MixingEngine/components/AudioInplaceComponent.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
+#include "vtbackend/MixingEngine/rendering/AudioRenderTrack.h"
 
 #include <algorithm>
 #include <initializer_list>

@@ -1,7 +1,7 @@
 /// A full buffer for tests of render components.
 #pragma once
 
-#include "core/AudioBuffer.h"
+#include "vtbackend/core/AudioBuffer.h"
 
 #include <algorithm>
 #include <cstdint>

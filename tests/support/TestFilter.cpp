@@ -1,7 +1,7 @@
 #include "support/TestFilter.h"
 
-#include "lumaudiofilterhost/AudioFilterFactory.h"
-#include "lumaudiofilters/EffectParameter.h"
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
+#include "vtbackend/layers/lumaudiofilters/EffectParameter.h"
 
 namespace test {
 

@@ -2,8 +2,8 @@
 /// asks for.
 #pragma once
 
-#include "lumaudiofilterhost/AudioFilter.h"
-#include "lumaudiofilterhost/DelayLine.h"
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilter.h"
+#include "vtbackend/layers/lumaudiofilterhost/DelayLine.h"
 
 #include <atomic>
 #include <vector>

@@ -1,7 +1,7 @@
 /// An operation whose body is a function of the test.
 #pragma once
 
-#include "AsyncOperations/AsyncOperation.h"
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
 
 #include <boost/function.hpp>
 

@@ -1,7 +1,7 @@
 /// A volume whose size and free space the test sets. Any thread may ask while the test changes them.
 #pragma once
 
-#include "vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <atomic>
 #include <memory>

@@ -1,8 +1,0 @@
-#include "vtc/AudioComponents.h"
-
-namespace vtc {
-
-void Initialize() {}
-void Terminate() {}
-
-}  // namespace vtc

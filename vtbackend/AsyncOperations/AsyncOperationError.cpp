@@ -1,0 +1,49 @@
+#include "vtbackend/AsyncOperations/AsyncOperationError.h"
+
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Text.h"
+
+#include <cstdio>
+
+namespace vtb {
+
+vidavad::UTF16String AsyncOperationError::GetWarningText(unsigned inIndex) const {
+    return inIndex < mWarnings.size() ? mWarnings[inIndex] : vidavad::UTF16String();
+}
+
+AsyncOperationError CreateTempFileWriteError() {
+    static vidavad::debug::TraceSite trace("VtLog.Error", 5);
+    if (trace.Enabled())
+        trace.Write("An error was encountered in an operation: Unable to write data to the temporary file system.");
+    return {AsyncOperationError::kGenericFailure,
+            vidavad::config::Localizer::Get("$$$/VtBackEnd/AsyncOperation/WriteError=An error was encountered: Unable "
+                                            "to write data to the temporary file system.")};
+}
+
+namespace {
+
+void CreateExceptionError(AsyncOperationError& outError, const char* inZString, std::uint32_t inExceptionCode) {
+    static vidavad::debug::TraceSite trace("AsyncOperation", 5);
+    char code[9];
+    std::snprintf(code, sizeof code, "%08X", unsigned(inExceptionCode));
+    outError = {AsyncOperationError::kGenericFailure,
+                vidavad::ZString(inZString, vidavad::utility::AsciiToUTF16(code))};
+    if (trace.Enabled()) trace.Write(vidavad::utility::UTF16to8(outError.GetErrorText()));
+}
+
+}  // namespace
+
+void CreateMachineExceptionError(AsyncOperationError& outError, std::uint32_t inExceptionCode) {
+    CreateExceptionError(
+        outError, "$$$/VtBackEnd/AsyncOperation/MachineExceptionErrorString=A severe error was encountered (Code @0).",
+        inExceptionCode);
+}
+
+void CreateUnknownExceptionError(AsyncOperationError& outError, std::uint32_t inExceptionCode) {
+    CreateExceptionError(
+        outError, "$$$/VtBackEnd/AsyncOperation/UnknownExceptionErrorString=An unknown exception was caught (Code @0).",
+        inExceptionCode);
+}
+
+}  // namespace vtb

@@ -1,0 +1,249 @@
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
+
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
+#include "vtbackend/AudioFileSubSystem/CacheManager.h"
+#include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <algorithm>
+
+namespace vtb::afs {
+
+namespace {
+
+using BlockPtr = boost::intrusive_ptr<CacheBlock>;
+
+bool EndUse(const BlockPtr& inBlock) {
+    inBlock->EndUse();
+    return true;
+}
+
+bool WriteThroughAndEndUse(const BlockPtr& inBlock) {
+    inBlock->SetDirty(true);
+    const bool isWritten = inBlock->WriteBlockToDisk();
+    inBlock->EndUse();
+    return isWritten;
+}
+
+bool IsIdleAndClean(const CacheBlock& inBlock) {
+    return !inBlock.IsInUse() && !inBlock.IsDirty();
+}
+
+}  // namespace
+
+AudioFileCache::AudioFileCache(boost::intrusive_ptr<AudioFileSystem> inSystem) : mSystem(std::move(inSystem)) {
+    CacheManager::GetInstance().RegisterCache(this);
+}
+
+AudioFileCache::~AudioFileCache() {
+    CacheManager::GetInstance().UnregisterCache(this);  // first: the cache thread may be writing our blocks
+    ReleaseAllBlocks(true);
+}
+
+boost::intrusive_ptr<CacheBlockAccessor> AudioFileCache::GetBlockAccessor(std::uint32_t inBlockNumber,
+                                                                          std::uint32_t inSourceIndex, bool inNoLoad,
+                                                                          bool inWriteThrough, bool inForWrite,
+                                                                          bool inHighPriority) {
+    BlockPtr block = GetBlock(inBlockNumber, inSourceIndex, inNoLoad, inForWrite, inHighPriority);
+    if (!block) return {};
+    return new CacheBlockAccessor(std::move(block), inWriteThrough ? WriteThroughAndEndUse : EndUse);
+}
+
+BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
+                                  bool inForWrite, bool inHighPriority) {
+    VIDAVAD_PROFILE_SCOPE("AudioFileCache::GetBlock");
+
+    Lock lock(mMutex);
+    if (!inForWrite) mReleasePasses = 0;
+    BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
+    if (!block) {
+        if (inHighPriority) AskForWriteBack();
+        Entry entry = TakeIdleOldest(mReadEntries);
+        if (!entry) entry = TakeIdleOldest(mWriteEntries);
+        if (!entry && !inHighPriority && mWriteEntries.size() > 2 * mWorkingSet) {
+            // Far ahead of the disk: write a batch ourselves, or wait for the one that the cache thread is writing.
+            WriteBack(std::move(lock), Keep::kRecent);
+            lock = Lock(mMutex);
+            entry = TakeIdleOldest(mWriteEntries);
+        }
+        if (!entry) {
+            lock.unlock();
+            entry = CacheManager::GetInstance().GetCacheBlockAccessor();
+            lock.lock();
+        }
+        block = FindBlock(inBlockNumber, inSourceIndex);  // somebody may have brought it in while we waited
+        if (!block) {
+            if (!entry || !Fill(**entry, inBlockNumber, inSourceIndex, inNoLoad, inForWrite)) return {};
+            block = entry->GetBlock();
+            (inForWrite ? mWriteEntries : mReadEntries).push_back(std::move(entry));
+        }
+    }
+    block->BeginUse();
+    return block;
+}
+
+BlockPtr AudioFileCache::FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+    for (const Entries* entries : {&mReadEntries, &mWriteEntries}) {
+        for (const Entry& entry : *entries)
+            if ((*entry)->IsBlock(inBlockNumber, inSourceIndex)) return entry->GetBlock();
+    }
+    return {};
+}
+
+/// The cache thread comes by twice a second. For a file that must not wait it comes at once when more than a working
+/// set is dirty; others write in batches of their own, which costs less than two threads passing blocks back and forth.
+void AudioFileCache::AskForWriteBack() const {
+    const auto dirty =
+        std::count_if(mWriteEntries.begin(), mWriteEntries.end(), [](const Entry& e) { return (*e)->IsDirty(); });
+    if (dirty > mWorkingSet) CacheManager::GetInstance().SetCacheRequest();
+}
+
+AudioFileCache::Entry AudioFileCache::TakeIdleOldest(Entries& ioEntries) const {
+    if (ioEntries.size() <= mWorkingSet || !IsIdleAndClean(**ioEntries.front())) return {};
+    Entry entry = std::move(ioEntries.front());
+    ioEntries.pop_front();
+    return entry;
+}
+
+/// False leaves nothing in the cache: the buffer may still hold another file's audio.
+bool AudioFileCache::Fill(CacheBlock& ioBlock, std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
+                          bool inForWrite) {
+    boost::intrusive_ptr<AudioFileSource> source = mSystem ? mSystem->GetAudioFileSourceImpl(inSourceIndex) : nullptr;
+    if (!source || (source->GetFlags() & kSource_Closed) != 0) return false;
+    ioBlock.Assign(std::move(source), inBlockNumber, inSourceIndex);
+    if (inNoLoad) {
+        ioBlock.ZeroData();
+        return true;
+    }
+    if (inForWrite) ++CacheManager::GetInstance().GetCounterForUnexpectedBlockReading();
+    return ioBlock.LoadBlockFromDisk();
+}
+
+/// Marks them in use, so that nobody else takes them. With kRecent the newest stay, which are likely to be written
+/// again, but never one that somebody may be waiting for, and so do those in use. Otherwise these are written too:
+/// whoever asks for a flush counts on the bytes that came before it, also while somebody reads the same block.
+std::vector<BlockPtr> AudioFileCache::CollectDirty(Keep inKeep) {
+    std::vector<BlockPtr> blocks;
+    const auto collect = [&](const Entry& inEntry) {
+        if (inKeep == Keep::kRecent && (*inEntry)->IsInUse()) return;
+        (*inEntry)->BeginUse();
+        blocks.push_back(inEntry->GetBlock());
+    };
+    std::size_t position = 0, dirty = 0;
+    for (auto entry = mWriteEntries.rbegin(); entry != mWriteEntries.rend(); ++entry, ++position) {
+        if (!(**entry)->IsDirty()) continue;
+        const bool isRecent = ++dirty <= mWorkingSet && position < 2 * mWorkingSet;
+        if (inKeep == Keep::kNothing || !isRecent) collect(*entry);
+    }
+    for (const Entry& entry : mReadEntries)
+        if ((*entry)->IsDirty()) collect(entry);
+    // In the order of the file: a source fills the gap before a block that lies past its end.
+    std::sort(blocks.begin(), blocks.end(), [](const BlockPtr& l, const BlockPtr& r) {
+        return std::pair(l->GetSourceIndex(), l->GetBlockNumber()) <
+               std::pair(r->GetSourceIndex(), r->GetBlockNumber());
+    });
+    return blocks;
+}
+
+bool AudioFileCache::WriteBack(Lock inLock, Keep inKeep) {
+    const std::lock_guard writeBack(mWriteBackMutex);
+    const std::vector<BlockPtr> blocks = CollectDirty(inKeep);
+    inLock.unlock();
+    bool areWritten = true;
+    for (const BlockPtr& block : blocks) {
+        areWritten &= block->WriteBlockToDisk();
+        block->EndUse();
+    }
+    return areWritten;
+}
+
+bool AudioFileCache::FlushDirtyBlocks() {
+    return WriteBack(Lock(mMutex), Keep::kNothing);
+}
+
+void AudioFileCache::Service() {
+    VIDAVAD_PROFILE_SCOPE("AudioFileCache::Service");
+    Lock lock(mMutex);
+    if (mReadEntries.empty() && mWriteEntries.empty()) return;
+    WriteBack(std::move(lock), Keep::kRecent);
+    ReleaseSomeBlocks(false);
+}
+
+void AudioFileCache::ReleaseSomeBlocks(bool inAggressively) {
+    constexpr std::uint64_t kPassesUntilReadBlocksGo = 100;
+    VIDAVAD_PROFILE_SCOPE("AudioFileCache::ReleaseSomeBlocks");
+
+    const Lock lock(mMutex, std::try_to_lock);
+    if (!lock || (mReadEntries.empty() && mWriteEntries.empty())) return;
+    ++mReleasePasses;
+    if (inAggressively) {
+        const Lock writeBack(mWriteBackMutex, std::try_to_lock);
+        if (writeBack) {
+            ++CacheManager::GetInstance().GetCounterForAggressivelyFreeBlocks();
+            WriteAndDrop(mReadEntries, false);
+            WriteAndDrop(mWriteEntries, false);
+            return;
+        }
+    }
+    const bool isWriting =
+        std::any_of(mWriteEntries.begin(), mWriteEntries.end(), [](const Entry& e) { return (*e)->IsDirty(); });
+    Trim(mReadEntries, mReleasePasses < kPassesUntilReadBlocksGo ? mWorkingSet + 2 : 0);
+    Trim(mWriteEntries, isWriting ? 2 * mWorkingSet + 1 : 0);
+}
+
+/// Keeps the newest, and of the others those that are still needed.
+void AudioFileCache::Trim(Entries& ioEntries, std::size_t inKeep) {
+    if (ioEntries.size() <= inKeep) return;
+    const auto firstKept = ioEntries.end() - static_cast<std::ptrdiff_t>(inKeep);
+    ioEntries.erase(std::remove_if(ioEntries.begin(), firstKept, [](const Entry& e) { return IsIdleAndClean(**e); }),
+                    firstKept);
+}
+
+void AudioFileCache::ReleaseAllBlocks(bool inForce) {
+    const Lock lock(mMutex);
+    WriteAndDrop(mReadEntries, inForce);
+    WriteAndDrop(mWriteEntries, inForce);
+}
+
+void AudioFileCache::WriteAndDrop(Entries& ioEntries, bool inForce) {
+    std::erase_if(ioEntries, [inForce](const Entry& inEntry) {
+        CacheBlock& block = **inEntry;
+        if (block.IsDirty()) block.WriteBlockToDisk();
+        return inForce || IsIdleAndClean(block);
+    });
+}
+
+bool AudioFileCache::WriteFailedBlocks() {
+    const Lock lock(mMutex);
+    for (const Entries* entries : {&mReadEntries, &mWriteEntries}) {
+        for (const Entry& entry : *entries)
+            if ((*entry)->HasFailedWrite() && (*entry)->IsDirty() && !(*entry)->WriteBlockToDisk()) return false;
+    }
+    return true;
+}
+
+bool AudioFileCache::IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+    const Lock lock(mMutex);
+    const BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
+    return block && block->IsDirty();
+}
+
+void AudioFileCache::MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) {
+    const Lock lock(mMutex);
+    const std::lock_guard writeBack(mWriteBackMutex);  // a pass that has it must be done before its place is reused
+    if (const BlockPtr block = FindBlock(inBlockNumber, inSourceIndex)) block->SetDirty(false);
+}
+
+void AudioFileCache::SetFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    static const std::uint64_t largestRequest =
+        std::max({perf::GetSequenceRendererBlockSize(), perf::GetProcessingBlockSize(), perf::GetConformBlockSize()});
+    static const std::uint64_t blockSize = perf::GetAFSBlockSize();
+    const Lock lock(mMutex);
+    mWorkingSet =
+        static_cast<std::uint32_t>((inFormat.GetSampleAlignment() * largestRequest + blockSize - 1) / blockSize);
+}
+
+}  // namespace vtb::afs

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "vtbackend/AudioFileSubSystem/CacheBlock.h"
+
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <vector>
+
+namespace zodedezezuriz {
+class AudioFormat;
+}
+
+namespace vtb::afs {
+
+class AudioFileSystem;
+
+/// The blocks of one virtual audio file that are in memory: what was read lately, and what was written and still has
+/// to reach the disk. The cache thread writes it back; a writer that runs far ahead of the disk waits.
+///
+/// Any thread may call it. Locks: mMutex, then mWriteBackMutex, then a block's data. mMutex is never held while the
+/// manager looks for memory, because that asks every cache, this one too.
+class AudioFileCache : public vidavad::utility::RefCountedObject {
+public:
+    explicit AudioFileCache(boost::intrusive_ptr<AudioFileSystem> inSystem);
+    ~AudioFileCache() override;  // writes what is dirty
+
+    /// Null when no memory could be had or the source did not deliver. inNoLoad: the caller overwrites the whole block.
+    /// inWriteThrough: releasing the accessor writes the block. inHighPriority: never wait for the disk.
+    boost::intrusive_ptr<CacheBlockAccessor> GetBlockAccessor(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex,
+                                                              bool inNoLoad, bool inWriteThrough, bool inForWrite,
+                                                              bool inHighPriority);
+    boost::intrusive_ptr<CacheBlock> GetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
+                                              bool inForWrite, bool inHighPriority);
+
+    /// Writes every dirty block. False when one could not be written; it stays.
+    bool FlushDirtyBlocks();
+    void ReleaseAllBlocks(bool inForce);
+    void ReleaseSomeBlocks(bool inAggressively);
+    void Service();  // on the cache thread
+    void SetFormat(const zodedezezuriz::AudioFormat& inFormat);
+
+    /// Tries again what could not be written before. False when some bytes are still only in memory.
+    bool WriteFailedBlocks();
+    bool IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
+    /// The bytes of a block live elsewhere now: its copy here need not be written.
+    void MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex);
+
+private:
+    using Entry = boost::intrusive_ptr<CacheBlockAccessor>;  // from the manager: dropping it returns the block
+    using Entries = std::deque<Entry>;                       // oldest first
+    using Lock = std::unique_lock<std::mutex>;
+    enum class Keep { kNothing, kRecent };
+
+    boost::intrusive_ptr<CacheBlock> FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
+    void AskForWriteBack() const;
+    Entry TakeIdleOldest(Entries& ioEntries) const;
+    bool Fill(CacheBlock& ioBlock, std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
+              bool inForWrite);
+    std::vector<boost::intrusive_ptr<CacheBlock>> CollectDirty(Keep inKeep);
+    bool WriteBack(Lock inLock, Keep inKeep);
+    static void Trim(Entries& ioEntries, std::size_t inKeep);
+    static void WriteAndDrop(Entries& ioEntries, bool inForce);
+
+    const boost::intrusive_ptr<AudioFileSystem> mSystem;
+
+    mutable std::mutex mMutex;  // guards the lists and what follows
+    Entries mReadEntries, mWriteEntries;
+    std::uint64_t mReleasePasses = 0;  // since the last read
+    std::uint32_t mWorkingSet = 4;     // blocks that the largest usual request touches
+
+    std::mutex mWriteBackMutex;  // held for a whole pass
+};
+
+}  // namespace vtb::afs

@@ -1,0 +1,103 @@
+#pragma once
+
+#include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/vidavad/Types.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+
+namespace vtb {
+class FileReader;
+class FileWriter;
+}  // namespace vtb
+
+namespace vtb::afs {
+
+/// One backing file of the audio file system: a temporary block file, a WAVE file written or read in place, or another
+/// file behind a reader. It hands out block numbers, counts the blocks that refer to it, and moves whole blocks.
+///
+/// Any thread may call it. The source lock is held during I/O. Handing out a block number and asking for the name take
+/// only the reference lock, and flags and sizes none, so that finding storage never waits for a disk. Order: source
+/// lock, then reference lock.
+class AudioFileSource : public vidavad::utility::RefCountedObject {
+public:
+    explicit AudioFileSource(std::uint32_t inFlags);  // of SourceFlags
+    ~AudioFileSource() override;
+
+    /// A file given with its reader is opened for reading only, unless the flags say that it is written in place.
+    bool Open(const vidavad::UTF16String& inName, std::uint32_t inFlags, boost::intrusive_ptr<FileReader> inReader);
+    /// A new WAVE file replaces one that is there; an existing one is only read, and must be a WAVE file.
+    bool OpenWave(const vidavad::UTF16String& inName, std::uint32_t inFlags, const zodedezezuriz::AudioFormat& inFormat,
+                  std::int64_t& outLength, bool inExisting);
+    /// Binds a file name that is already set to its file again, for reading only or for both.
+    bool ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize, boost::intrusive_ptr<FileReader> inReader);
+    bool Close();
+
+    /// The next block number at the end of the file; kNoSourceBlock when the file cannot be opened.
+    std::uint32_t TakeLastSourceFileBlock();
+    std::uint32_t DecreaseReference(bool inCloseWhenUnused);
+
+    /// Both move one block and return its size, or 0 after a failure, which the audio file system signals.
+    std::uint32_t ReadBlock(std::uint32_t inBlock, void* outBytes);
+    std::uint32_t WriteBlock(std::uint32_t inBlock, const void* inBytes);
+
+    void SetFinalLength(std::int64_t inLength);
+    void EndWrite(bool inReopenForRead, std::int64_t inLength);
+
+    /// Between the two the file may be replaced. The source comes back without a writer.
+    void Quiet();
+    void Unquiet();
+
+    vidavad::UTF16String GetFileName() const;
+    void SetFileName(const vidavad::UTF16String& inName);
+    std::uint32_t GetFlags() const { return mFlags; }
+    void SetFlags(std::uint32_t inFlags) { mFlags = inFlags; }
+    bool GetOpenLater() const { return mOpenLater; }
+    boost::intrusive_ptr<FileReader> GetReader() const;
+    bool HasWriter() const;
+    std::uint32_t GetReferencedBlocks() const { return mReferencedBlocks; }
+    void SetReferencedBlocks(std::uint32_t inCount);
+    void SetFirstFreeBlock(std::uint32_t inBlock);  // the next one to hand out
+    std::int64_t GetTotalSize() const { return mTotalSize; }
+    void SetTotalSize(std::int64_t inSize) { mTotalSize = inSize; }
+
+private:
+    struct OpenedFile {
+        boost::intrusive_ptr<FileReader> reader;
+        boost::intrusive_ptr<FileWriter> writer;
+        bool readOnly = false;
+    };
+
+    static OpenedFile OpenFile(const vidavad::UTF16String& inName, std::uint32_t inFlags,
+                               boost::intrusive_ptr<FileReader> inReader);
+    void StartOver(const vidavad::UTF16String& inName, std::uint32_t inFlags);
+    bool OpenNowIfLater();
+    void CloseFile();
+    bool ReOpenReader();
+    std::uint32_t ReadData(void* outBytes, std::int64_t inPosition, std::uint32_t inCount);
+    std::uint32_t WriteData(const void* inBytes, std::int64_t inPosition, std::uint32_t inCount);
+    bool FillUpToAndWrite(std::uint32_t inBlock, const void* inBytes, std::uint32_t inBlockSize);
+
+    mutable std::mutex mSourceLock;  // guards the reader, the writer and what belongs to them
+    boost::intrusive_ptr<FileReader> mReader;
+    boost::intrusive_ptr<FileWriter> mWriter;
+    bool mIsNewWave = false;    // this source made the WAVE file that it writes
+    bool mReaderStale = false;  // the file changed since the reader looked at its sizes
+    bool mQuiet = false;
+    bool mWriteFailed = false;  // the failure has been signalled; the next success clears it
+
+    mutable std::mutex mReferenceLock;  // guards the name and changes of the two counters
+    vidavad::UTF16String mFileName;
+    std::uint32_t mFirstFreeBlock = 0;
+    std::atomic<std::uint32_t> mReferencedBlocks{0};
+
+    std::atomic<std::uint32_t> mFlags;
+    std::atomic<std::int64_t> mTotalSize{0};  // bytes; grows with every write past it
+    std::atomic<bool> mOpenLater{false};
+};
+
+}  // namespace vtb::afs

@@ -1,0 +1,144 @@
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "support/AudioStore.h"
+#include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+
+using namespace vtb::afs;
+using vidavad::filesupport::File;
+using vidavad::proplist::PropList;
+
+namespace {
+
+class Recovery : public testing::Test {
+protected:
+    enum RecoveryFile { kBlockTable, kSettings, kFileList };
+
+    std::u16string GetPath(RecoveryFile inFile) const {
+        std::vector<std::u16string> paths;
+        AudioFileSystem::GetReferencedRecoveryFiles(mStore.RecoveryDir(), paths);
+        return paths.at(inFile);
+    }
+    template <class Change>
+    void ChangeData(RecoveryFile inFile, Change inChange) {
+        PropList list;
+        ASSERT_TRUE(vidavad::proplist::utils::LoadPropList(File(GetPath(inFile)), list));
+        inChange(*list.GetSubList("Data"));
+        vidavad::proplist::utils::SavePropList(File(GetPath(inFile)), list);
+    }
+
+    AudioFileSystem::FilePtr MakeFile(bool inInPlace, unsigned char inValue) {
+        auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+        format.SetSampleType(zodedezezuriz::kAudioSampleType_UInt8);
+        const auto file = inInPlace ? AudioFileSystem::AudioFileOpenWave(GetWavePath(), format, false)
+                                    : AudioFileSystem::AudioFileCreate(0, false);
+        file->SetFormat(format);
+        const test::Bytes bytes(kBytes, inValue);
+        EXPECT_EQ(file->SeekWrite(0, kBytes, bytes.data(), false), kBytes);
+        file->FlushWrittenDataToDisk();
+        return file;
+    }
+    static bool Holds(const AudioFileSystem::FilePtr& inFile, unsigned char inValue) {
+        test::Bytes bytes(kBytes);
+        return inFile && inFile->SeekRead(0, kBytes, bytes.data()) == kBytes && bytes == test::Bytes(kBytes, inValue);
+    }
+    std::u16string GetWavePath() const { return mStore.Folder() / "take.wav"; }
+
+    static constexpr std::uint32_t kBytes = 100000;  // more than a block
+    test::ManualClock mClock;
+    test::AudioStore mStore;
+};
+
+}  // namespace
+
+TEST_F(Recovery, AFolderTellsWhatACrashLeftInIt) {
+    const std::u16string folder = mStore.RecoveryDir();
+    const auto inPlace = MakeFile(true, 1);
+    EXPECT_TRUE(AudioFileSystem::DoesFolderHaveValidRecoveryData(folder));
+    std::vector<std::u16string> paths;
+    AudioFileSystem::GetReferencedRecoveryFiles(folder, paths);
+    ASSERT_GT(paths.size(), 3u);
+    for (std::size_t i = 0; i < paths.size(); ++i)  // no file of the user
+        EXPECT_TRUE(paths[i].starts_with(i < 3 ? folder : mStore.TempDir()));
+    File(paths[kSettings]).Delete();
+    EXPECT_FALSE(AudioFileSystem::DoesFolderHaveValidRecoveryData(folder));
+}
+
+TEST_F(Recovery, WhatIsWholeComesBackAndDamageStaysBounded) {
+    struct Case {
+        const char* name;
+        bool keepsInPlace;
+        std::function<void()> damage;
+    };
+    const Case cases[] = {
+        {"nothing is damaged", true, [] {}},
+        {"the temporary file is missing in the list", true,
+         [&] { ChangeData(kFileList, [](PropList& ioFiles) { ioFiles.RemoveValue("File_0"); }); }},
+        {"sources that cannot be", true,
+         [&] {
+             ChangeData(kFileList, [](PropList& ioFiles) {
+                 *ioFiles.NewSubList("File_6144") = *ioFiles.GetSubList("File_0");
+                 *ioFiles.NewSubList("File_none") = *ioFiles.GetSubList("File_0");
+             });
+         }},
+        {"the WAVE file is none any more", false,
+         [&] {
+             test::WriteFile(GetWavePath(), {'R', 'I', 'F', 'F', 1, 2, 3, 4});
+         }},
+        {"the last record is torn", true,
+         [&] {
+             auto bytes = test::ReadFile(GetPath(kBlockTable));
+             bytes.resize(bytes.size() - 13);
+             test::WriteFile(GetPath(kBlockTable), bytes);
+         }},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        PropList temporary, inPlace;
+        {
+            const auto first = MakeFile(false, 3), second = MakeFile(true, 4);
+            first->SerializeOut(temporary);
+            second->SerializeOut(inPlace);
+            mStore.Crash(mClock);
+        }
+        c.damage();
+        ASSERT_TRUE(mStore.Recover());
+        const auto written = MakeFile(false, 9);
+        const auto first = AudioFileSystem::AudioFileCreateFromSerialized(temporary);
+        EXPECT_TRUE(Holds(first, 3));
+        EXPECT_EQ(Holds(AudioFileSystem::AudioFileCreateFromSerialized(inPlace), 4), c.keepsInPlace);
+        EXPECT_TRUE(Holds(written, 9));
+        EXPECT_EQ(AudioFileSystem::AudioFileCreateFromSerialized(temporary), first);  // not a second one over it
+    }
+}
+
+TEST_F(Recovery, DamagedSettingsAreRefusedAndTheSystemStartsAfresh) {
+    struct Case {
+        const char* list;
+        const char* key;
+        std::int32_t value;
+    };
+    for (const Case& c : {Case{"", "FirstTemp2file", 0},
+                          {"", "ReRouteDrive", 0},
+                          {"TempDrive_0", "KeepFree", 0},
+                          {"TempFile_0", "DriveSpace", 77},
+                          {"TempFile_0", "AudioSourceIdx", 0}}) {
+        SCOPED_TRACE(c.key);
+        mStore.Crash(mClock);
+        ChangeData(kSettings, [&](PropList& ioSettings) {
+            PropList& list = *c.list ? *ioSettings.GetSubList(c.list) : ioSettings;
+            list.RemoveValue(c.key);
+            if (c.value) list.SetValue(c.key, c.value);
+        });
+        EXPECT_THROW(mStore.Recover(), vidavad::config::lum_exception);
+        ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, mStore.RecoveryDir(), false));
+        EXPECT_TRUE(Holds(MakeFile(false, 5), 5));
+    }
+}

@@ -1,0 +1,293 @@
+// The temp drives, the temporary files spread over them, and the room that is left in these.
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
+#include "vtbackend/AudioFileSubSystem/FileReader.h"
+#include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
+#include "vtbackend/core/PathUtils.h"
+#include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/layers/vidavad/Text.h"
+
+#include <algorithm>
+#include <string>
+
+namespace vtb::afs {
+
+namespace {
+
+using vidavad::UTF16String;
+using vidavad::filesupport::Dir;
+
+constexpr std::int64_t kBytesPerK = 1024;
+constexpr std::uint32_t kKeepFreeInK = 102400;         // 100 MiB of each drive stay untouched
+constexpr std::int64_t kLowSpace = 524288000;          // 500 MiB
+constexpr std::int64_t kLargestTempFileInK = 4000000;  // also: one file for as much of the drive's size
+constexpr std::int32_t kTestsBetweenMeasurements = 32;
+constexpr std::size_t kUsedDrives = 3;
+
+/// 0 when it cannot be read.
+std::int64_t GetDriveSizeInK(const UTF16String& inPath) {
+    try {
+        const auto size = vidavad::utility::FileUtils::GetVolumeSize(pathutils::GetRootPath(inPath));
+        return static_cast<std::int64_t>(size / kBytesPerK);
+    } catch (const vidavad::filesupport::file_exception&) {
+        return 0;
+    }
+}
+
+bool IsSameDrive(const UTF16String& inFirst, const UTF16String& inSecond) {
+    return !inFirst.empty() && !inSecond.empty() && pathutils::GetRootPath(inFirst) == pathutils::GetRootPath(inSecond);
+}
+
+std::int64_t MeasureFreeSpace(const TempDrive& inDrive) {
+    const auto free = static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(inDrive.rootPath));
+    return std::max<std::int64_t>(free - 2 * std::int64_t{perf::GetAFSBlockSize()}, 0);
+}
+
+/// What a slot's file can still take: up to its maximum size, and inside the file where no block lies.
+struct Room {
+    std::int64_t toGrow;
+    std::int64_t inside;  // negative while blocks are handed out that were not written yet
+};
+Room MeasureRoom(const TempFileSlot& inSlot, const AudioFileSource& inSource) {
+    const std::int64_t size = inSource.GetTotalSize();
+    return {std::max<std::int64_t>(inSlot.maxSizeInK * kBytesPerK - size, 0),
+            size - std::int64_t{inSource.GetReferencedBlocks()} * perf::GetAFSBlockSize()};
+}
+
+}  // namespace
+
+bool AudioFileSystem::SetupTempDirs(const UTF16String& inFirst, const UTF16String& inSecond, const UTF16String& inThird,
+                                    const UTF16String& inRecoveryDir, bool inRecover) {
+    return Forward(false, [&](AudioFileSystem& s) {
+        return s.SetupTempDirsImpl(inFirst, inSecond, inThird, inRecoveryDir, inRecover, kKeepFreeInK, kKeepFreeInK);
+    });
+}
+
+bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16String& inSecond,
+                                        const UTF16String& inThird, const UTF16String& inRecoveryDir, bool inRecover,
+                                        std::uint32_t inKeepFreeFirstInK, std::uint32_t inKeepFreeOthersInK) {
+    if (mIsReady) return true;  // audio may lie in the files; other folders are used from the next start on
+    const ScBlockListLock lock(*this);
+    FollowBlockSize();
+    const bool hasRecoveryDir = Dir(inRecoveryDir).Exists() && pathutils::IsDirectoryWritable(inRecoveryDir);
+    if (inRecover) {
+        if (hasRecoveryDir) mSerializer->InitializeForRecovery(inRecoveryDir);
+        if (!SetupTempDirsFromRecovery())
+            throw vidavad::config::lum_exception("Failed to recover temp files from crash");
+    } else {
+        if (hasRecoveryDir) mSerializer->Initialize(inRecoveryDir);
+        ChooseTempDrives({inFirst, inSecond, inThird}, inKeepFreeFirstInK, inKeepFreeOthersInK);
+    }
+    if (mTempFileSlotCount > 0) mSerializer->WriteFileListRecovery();
+
+    mIsReady = true;
+    mTempDirWarningWasRaised = false;
+    if (!inRecover) {
+        mValidListHead = mEmptyListHead = kNoBlock;
+        RecordListHeads();
+        AllocateMoreVABlocks(true);
+        ReCalculateMaxTempFileSizes(kAllDrives);
+        mReRouteDrive = {0, 1, 2, 3};
+        mTempRoutingCounter = {};
+    }
+    if (auto* settings = mSerializer->GetSettingsRecoveryData()) {
+        SerializeOutGeneralSettings(*settings);
+        mSerializer->WriteSettingsRecovery();
+    }
+    return true;
+}
+
+/// Folders on one volume count as one drive, that of the first of them.
+void AudioFileSystem::ChooseTempDrives(const std::array<UTF16String, 3>& inFolders, std::uint32_t inKeepFreeFirstInK,
+                                       std::uint32_t inKeepFreeOthersInK) {
+    if (inFolders[1] == inFolders[0]) inKeepFreeOthersInK = inKeepFreeFirstInK;
+    std::array<std::int64_t, kUsedDrives> sizesInK{};
+    for (std::size_t i = 0; i < kUsedDrives; ++i) {
+        const auto& folder = inFolders[i];
+        const bool isTaken = std::any_of(inFolders.begin(), inFolders.begin() + i,
+                                         [&](const auto& inOther) { return IsSameDrive(folder, inOther); });
+        if (!folder.empty() && !isTaken) sizesInK[i] = GetDriveSizeInK(folder);
+
+        auto& drive = mTempDrives[i] = {};
+        drive.keepFreeInK = i == 0 ? inKeepFreeFirstInK : inKeepFreeOthersInK;
+        if (i > 0 && sizesInK[i] == 0) continue;
+        drive.rootPath = pathutils::GetRootPath(folder);
+        drive.directory = folder;
+        drive.freeSpace = static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(drive.rootPath));
+    }
+    mTempDriveCount = kUsedDrives;
+    MakeTempFileSlots(sizesInK);
+}
+
+/// Drive by drive in turn, so that the files of a small drive do not all come behind those of a large one.
+void AudioFileSystem::MakeTempFileSlots(std::array<std::int64_t, 3> inDriveSizesInK) {
+    mTempFileSlotCount = 0;
+    mFirstSecondDriveSlot = -1;
+    mLastChosenSlot = {};
+    const auto isLeft = [](std::int64_t inSizeInK) { return inSizeInK > 0; };
+    while (std::any_of(inDriveSizesInK.begin(), inDriveSizesInK.end(), isLeft)) {
+        for (std::size_t i = 0; i < kUsedDrives; ++i) {
+            if (inDriveSizesInK[i] == 0) continue;
+            if (mTempFileSlotCount == kMaxTempFileSlots) return;
+            AddTempFileSlot(static_cast<std::int32_t>(i));
+            inDriveSizesInK[i] -= std::min(inDriveSizesInK[i], kLargestTempFileInK);
+        }
+    }
+}
+
+void AudioFileSystem::AddTempFileSlot(std::int32_t inDrive) {
+    const bool isFirst = mTempFileSlotCount == 0;
+    const std::uint32_t flags = kSource_TempFile | (kSource_OnFirstDrive << inDrive);
+    auto& slot = mTempFileSlots[mTempFileSlotCount] = {};
+    slot.directory = mTempDrives[inDrive].directory;
+    slot.filePath = pathutils::AddTrailingSlashIfNeeded(slot.directory) + mTempFileNamePrefix +
+                    vidavad::utility::Guid::CreateUnique().AsString();
+    slot.kind = static_cast<std::uint32_t>(inDrive) + 1;
+    slot.driveIndex = inDrive;
+    // Only the first file is made at once. When that fails it may succeed later; a slot is never without a source.
+    slot.sourceIndex = isFirst ? AudioSourceOpen(slot.filePath, flags, 0, nullptr, false) : kNoSource;
+    if (slot.sourceIndex == kNoSource)
+        slot.sourceIndex = AudioSourceOpen(slot.filePath, flags | kSource_OpenLater, 0, nullptr, false);
+    if (inDrive == 1 && mFirstSecondDriveSlot < 0)
+        mFirstSecondDriveSlot = static_cast<std::int32_t>(mTempFileSlotCount);
+    ++mTempFileSlotCount;
+}
+
+void AudioFileSystem::ReCalculateMaxTempFileSizes(std::int32_t inDrive) {
+    std::array<bool, 4> isLow{};
+    std::array<std::int64_t, 4> availableInK{};
+    for (std::uint32_t i = 0; i < mTempDriveCount; ++i) {
+        auto& drive = mTempDrives[i];
+        if (inDrive == kAllDrives || inDrive == static_cast<std::int32_t>(i)) {
+            drive.freeSpace = MeasureFreeSpace(drive);
+            isLow[i] = drive.freeSpace < kLowSpace && (i == 0 || !drive.rootPath.empty());
+        }
+        availableInK[i] = std::max<std::int64_t>(drive.freeSpace / kBytesPerK - drive.keepFreeInK, 0);
+    }
+    NoteSpaceWarning(isLow[0], isLow[1]);
+
+    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
+        auto& slot = mTempFileSlots[i];
+        const auto source = GetAudioFileSourceImpl(slot.sourceIndex);
+        const std::int64_t sizeInK = source ? source->GetTotalSize() / kBytesPerK : 0;
+        const std::int64_t toGrowInK =
+            std::clamp<std::int64_t>(kLargestTempFileInK - sizeInK, 0, availableInK[slot.driveIndex]);
+        slot.maxSizeInK = sizeInK + toGrowInK;
+        availableInK[slot.driveIndex] -= toGrowInK;
+    }
+}
+
+/// Once until there is space again.
+void AudioFileSystem::NoteSpaceWarning(bool inFirstLow, bool inSecondLow) {
+    const bool isLow = inFirstLow || inSecondLow;
+    if (isLow && mIsReady && !mTempDirWarningWasRaised) {
+        NoteSignal([inFirstLow, inSecondLow](AudioFileSystem* inSystem) {
+            inSystem->SignalingTempDirSpaceWarningImpl(inFirstLow, inSecondLow);
+        });
+        mTempDirWarningWasRaised = true;
+    }
+    if (!isLow) mTempDirWarningWasRaised = false;
+}
+
+bool AudioFileSystem::EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inBytes, SourceIndex* outSource) {
+    if (--mSpaceTestsUntilRecalculation <= 0) {
+        ReCalculateMaxTempFileSizes(kAllDrives);
+        mSpaceTestsUntilRecalculation = kTestsBetweenMeasurements;
+    }
+    // A folder that is gone comes last: its volume may only be away for a moment.
+    std::uint32_t& chosen = mLastChosenSlot[inKind];
+    for (const bool needsFolder : {true, false}) {
+        const std::uint32_t start = needsFolder ? chosen : 0;
+        for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
+            const std::uint32_t index = (start + i) % mTempFileSlotCount;
+            const auto& slot = mTempFileSlots[index];
+            if ((slot.kind & 0xF) != inKind || !HasRoom(slot, inBytes)) continue;
+            if (needsFolder && !Dir(slot.directory).Exists()) continue;
+            chosen = index;
+            *outSource = slot.sourceIndex;
+            return true;
+        }
+    }
+    return false;
+}
+
+bool AudioFileSystem::HasRoom(const TempFileSlot& inSlot, std::int64_t inBytes) const {
+    const auto source = GetAudioFileSourceImpl(inSlot.sourceIndex);
+    if (!source) return false;
+    const Room room = MeasureRoom(inSlot, *source);
+    return room.toGrow + room.inside > inBytes;
+}
+
+std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInK() {
+    return Forward(std::int64_t{0}, [](AudioFileSystem& s) { return s.GetAudioFileSystemFreeSpaceInKImpl(); });
+}
+
+std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInKImpl() {
+    const ScBlockListLock lock(*this);
+    ReCalculateMaxTempFileSizes(kAllDrives);
+    std::int64_t free = 0;
+    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
+        const auto source = GetAudioFileSourceImpl(mTempFileSlots[i].sourceIndex);
+        if (!source) continue;
+        const Room room = MeasureRoom(mTempFileSlots[i], *source);
+        free += room.toGrow + std::max<std::int64_t>(room.inside, 0);
+    }
+    return free / kBytesPerK;
+}
+
+std::int64_t AudioFileSystem::GetAudioFileSystemUsedSpaceInK() {
+    return Forward(std::int64_t{0}, [](AudioFileSystem& s) { return s.GetAudioFileSystemUsedSpaceInKImpl(); });
+}
+
+std::int64_t AudioFileSystem::GetAudioFileSystemUsedSpaceInKImpl() {
+    std::int64_t blocks = 0;
+    const BlockIndex end = mBlockTable.GetCount();
+    for (BlockIndex i = 1; i < end; ++i) blocks += mBlockTable.At(i).flags == kBlock_InUse;
+    return blocks * perf::GetAFSBlockSize() / kBytesPerK;
+}
+
+std::int64_t AudioFileSystem::GetFreeTempSpace(const UTF16String& inPath) {
+    return static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(inPath));
+}
+
+std::int64_t AudioFileSystem::MaxSizeAllTempFiles() {
+    return Forward(std::int64_t{0}, [](AudioFileSystem& s) { return s.MaxSizeAllTempFilesImpl(); });
+}
+
+std::int64_t AudioFileSystem::MaxSizeAllTempFilesImpl() {
+    const ScBlockListLock lock(*this);
+    std::int64_t sizeInK = 0;
+    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) sizeInK += mTempFileSlots[i].maxSizeInK;
+    return sizeInK;
+}
+
+/// The keys are read back after a crash.
+void AudioFileSystem::SerializeOutGeneralSettings(vidavad::proplist::PropList& outList) {
+    outList.Clear();
+    outList.SetValue("ReRouteDrive", std::vector(mReRouteDrive.begin(), mReRouteDrive.end()));
+    outList.SetValue("TempRoutingCounter", std::vector(mTempRoutingCounter.begin(), mTempRoutingCounter.end()));
+    outList.SetValue("FirstTemp2file", mFirstSecondDriveSlot);
+    for (std::uint32_t i = 0; i < mTempDriveCount; ++i) {
+        const auto& drive = mTempDrives[i];
+        auto& list = *outList.NewSubList("TempDrive_" + std::to_string(i));
+        list.SetValue("DriveName", drive.rootPath);
+        list.SetValue("Directory", drive.directory);
+        list.SetValue("KeepFree", drive.keepFreeInK);
+        list.SetValue("EstFreeSpace", drive.freeSpace);
+    }
+    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
+        const auto& slot = mTempFileSlots[i];
+        auto& list = *outList.NewSubList("TempFile_" + std::to_string(i));
+        list.SetValue("MaxTempSize", slot.maxSizeInK);
+        list.SetValue("AudioSourceIdx", slot.sourceIndex);
+        list.SetValue("Directory", slot.directory);
+        list.SetValue("Filename", slot.filePath);
+        list.SetValue("TempDirFlags", slot.kind);
+        list.SetValue("DriveSpace", slot.driveIndex);
+    }
+}
+
+}  // namespace vtb::afs

@@ -1,0 +1,124 @@
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "support/AudioStore.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/PerformanceSettings.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+
+namespace {
+
+using namespace vtb::afs;
+
+constexpr std::uint64_t kK = 1024, kMiB = kK * kK;
+constexpr std::uint64_t kTempFile = 4000000 * kK;  // as much of a drive as one temporary file stands for
+
+/// The drives of the temporary files in the order of their sources: "1", "2", "3".
+std::string GetDrivesOfTempFiles() {
+    std::string drives;
+    for (SourceIndex i = 0; i < kMaxSources; ++i) {
+        const std::uint32_t flags = AudioFileSystem::GetAudioFileSource(i)->GetFlags();
+        if (flags & kSource_OnFirstDrive) drives += '1';
+        if (flags & kSource_OnSecondDrive) drives += '2';
+        if (flags & kSource_OnThirdDrive) drives += '3';
+    }
+    return drives;
+}
+
+std::size_t CountFiles(const std::u16string& inFolder) {
+    const std::filesystem::path folder(inFolder);
+    if (!std::filesystem::exists(folder)) return 0;
+    return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));
+}
+
+TEST(TempDirs, SpreadTemporaryFilesOverTheDrives) {
+    const struct {
+        const char* name;
+        std::uint64_t first, second, third;  // sizes of the volumes; 0: none
+        const char* secondFolder;
+        std::string drives;
+    } cases[] = {
+        {"one large drive", 1000 * kTempFile, 0, 0, "", std::string(128, '1')},
+        {"one small drive", 2 * kTempFile + kK, 0, 0, "", "111"},
+        {"three drives", 2 * kTempFile, 3 * kTempFile, kTempFile, "b", "123122"},
+        {"second folder on the first drive", 2 * kTempFile, 0, kTempFile, "a/below", "131"},
+        {"one folder twice", kTempFile, 0, 0, "a", "1"},
+        {"an empty drive", 0, 0, 0, "", ""},
+    };
+    for (const auto& drives : cases) {
+        SCOPED_TRACE(drives.name);
+        test::AudioStore store(test::AudioStore::Setup::kNone);
+        const auto& folder = store.Folder();
+        for (const char* name : {"a", "b", "c"}) std::filesystem::create_directory(folder.Path() / name);
+        const test::TestVolume a(folder / "a", drives.first), b(folder / "b", drives.second),
+            c(folder / "c", drives.third);
+        const std::string second = drives.secondFolder;
+        ASSERT_TRUE(AudioFileSystem::SetupTempDirs(folder / "a", second.empty() ? u"" : folder / second,
+                                                   drives.third ? folder / "c" : u"", {}, false));
+        EXPECT_EQ(GetDrivesOfTempFiles(), drives.drives);
+        // Only the very first file is made at once.
+        EXPECT_EQ(CountFiles(folder / "a"), drives.drives.empty() ? 0u : 1u);
+        EXPECT_EQ(CountFiles(folder / "b") + CountFiles(folder / "c"), 0u);
+    }
+}
+
+TEST(TempDirs, GiveTheirFilesTheRoomThatIsLeft) {
+    test::AudioStore store(test::AudioStore::Setup::kNone);
+    std::filesystem::create_directory(store.Folder().Path() / "a");
+    test::TestVolume volume(store.Folder() / "a", 3 * kTempFile);
+    AudioFileSystem::SetupTempDirs(store.Folder() / "a", {}, {}, {}, false);
+    const std::uint64_t untouched = 100 * kMiB + 2 * vtb::perf::GetAFSBlockSize();
+
+    EXPECT_EQ(AudioFileSystem::GetAudioFileSystemFreeSpaceInK(),
+              static_cast<std::int64_t>((3 * kTempFile - untouched) / kK));
+    volume.SetFree(kTempFile + untouched + 5 * kMiB);
+    EXPECT_EQ(AudioFileSystem::GetAudioFileSystemFreeSpaceInK(), 4000000 + 5 * 1024);
+    EXPECT_EQ(AudioFileSystem::MaxSizeAllTempFiles(), 4000000 + 5 * 1024);
+    EXPECT_EQ(AudioFileSystem::GetFreeTempSpace(store.Folder() / "a"), std::int64_t(kTempFile + untouched + 5 * kMiB));
+    volume.SetFree(kMiB);
+    EXPECT_EQ(AudioFileSystem::GetAudioFileSystemFreeSpaceInK(), 0);
+}
+
+TEST(TempDirs, WarnOnceUntilThereIsSpaceAgain) {
+    test::AudioStore store(test::AudioStore::Setup::kNone);
+    for (const char* name : {"a", "b"}) std::filesystem::create_directory(store.Folder().Path() / name);
+    test::TestVolume first(store.Folder() / "a"), second(store.Folder() / "b");
+    std::vector<std::pair<bool, bool>> warnings;
+    const auto connection = AudioFileSystem::GetTempDirSpaceWarningSignal().connect(
+        [&](AudioFileSystem*, bool inFirstLow, bool inSecondLow) { warnings.emplace_back(inFirstLow, inSecondLow); });
+    const auto measure = [&](std::uint64_t inFirst, std::uint64_t inSecond) {
+        first.SetFree(inFirst);
+        second.SetFree(inSecond);
+        AudioFileSystem::GetAudioFileSystemFreeSpaceInK();
+        store.Pump();
+        return std::exchange(warnings, {});
+    };
+    using Warnings = std::vector<std::pair<bool, bool>>;
+
+    first.SetFree(400 * kMiB);
+    AudioFileSystem::SetupTempDirs(store.Folder() / "a", store.Folder() / "b", {}, {}, false);
+    store.Pump();
+    EXPECT_EQ(std::exchange(warnings, {}), (Warnings{{true, false}}));
+    EXPECT_EQ(measure(400 * kMiB, kMiB), Warnings{});
+    EXPECT_EQ(measure(600 * kMiB, 600 * kMiB), Warnings{});
+    EXPECT_EQ(measure(600 * kMiB, 400 * kMiB), (Warnings{{false, true}}));
+}
+
+TEST(TempDirs, WorkOnceAMissingFolderIsThere) {
+    test::AudioStore store(test::AudioStore::Setup::kNone);
+    const auto folder = store.Folder() / "later";
+    const test::TestVolume volume(folder, kTempFile);
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(folder, {}, {}, {}, false));
+    EXPECT_EQ(GetDrivesOfTempFiles(), "1");
+    EXPECT_EQ(AudioFileSystem::AudioFileCreate(0, false)->GetBlockBegin(), kNoBlock);
+    std::filesystem::create_directory(std::filesystem::path(folder));
+    const auto file = AudioFileSystem::AudioFileCreate(0, false);
+    EXPECT_NE(file->GetBlockBegin(), kNoBlock);
+    EXPECT_EQ(AudioFileSystem::GetAudioFileSystemUsedSpaceInK(), vtb::perf::GetAFSBlockSize() / 1024);
+}
+
+}  // namespace

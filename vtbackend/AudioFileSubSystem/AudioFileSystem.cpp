@@ -1,0 +1,506 @@
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
+#include "vtbackend/AudioFileSubSystem/CacheManager.h"
+#include "vtbackend/AudioFileSubSystem/FileReader.h"
+#include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/AppConstants.h"
+#include "vtbackend/core/FileUtils.h"
+#include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/layers/vidavad/System.h"
+#include "vtbackend/layers/vidavad/Text.h"
+
+#include <algorithm>
+#include <map>
+#include <ranges>
+#include <utility>
+
+namespace vtb::afs {
+
+namespace {
+
+constexpr char kStatusPage[] = "vtb.AudioFileSystem";
+constexpr std::uint32_t kCacheSizeInK = 8096;
+
+struct Running {
+    std::mutex mutex;
+    boost::intrusive_ptr<AudioFileSystem> system;
+};
+/// Never destroyed: documents may be released while the process ends.
+Running& GetRunning() {
+    static Running& running = *new Running;
+    return running;
+}
+
+/// For callers that ask before Initialize or after Terminate; nothing ever raises it.
+template <class Signal>
+Signal& GetSilentSignal() {
+    static Signal& signal = *new Signal;
+    return signal;
+}
+
+const vidavad::UTF16String& MakeTempFileNamePrefix() {
+    static const vidavad::UTF16String prefix = vidavad::utility::ReplaceInString(
+        u"@0@1Temp", AppConstants::GetAppName(), AppConstants::GetMajorVersion(AppConstants::kVersionType_Number));
+    return prefix;
+}
+
+}  // namespace
+
+// ---- Start and stop
+
+AudioFileSystem::AudioFileSystem() : mSerializer(std::make_unique<FileSystemSerializer>()) {
+    vidavad::debug::RegisterDebugMonitorCallback(
+        kStatusPage, [this](vidavad::UTF16StringStream& outPage) { WriteStatusPage(outPage); });
+}
+
+AudioFileSystem::~AudioFileSystem() = default;
+
+boost::intrusive_ptr<AudioFileSystem> AudioFileSystem::Current() {
+    Running& running = GetRunning();
+    const std::lock_guard lock(running.mutex);
+    return running.system;
+}
+
+AudioFileSystem* AudioFileSystem::GetAudioFileSystem() {
+    return Current().get();
+}
+
+bool AudioFileSystem::Initialize() {
+    Terminate();
+    const boost::intrusive_ptr<AudioFileSystem> system(new AudioFileSystem);
+    if (!system->InitializeInstance(kCacheSizeInK, MakeTempFileNamePrefix())) return false;
+    Running& running = GetRunning();
+    const std::lock_guard lock(running.mutex);
+    running.system = system;
+    return true;
+}
+
+bool AudioFileSystem::InitializeInstance(std::uint32_t inCacheSizeInK, const vidavad::UTF16String& inPrefix) {
+    mTempFileNamePrefix = inPrefix;
+    if (mIsReady) return true;
+    CacheManager::GetInstance().Initialize(inCacheSizeInK);
+    MakeSharedBuffers();
+    mSources.reserve(kMaxSources);
+    for (SourceIndex i = 0; i < kMaxSources; ++i) mSources.emplace_back(new AudioFileSource(kSource_Closed));
+    return true;
+}
+
+bool AudioFileSystem::Terminate() {
+    const boost::intrusive_ptr<AudioFileSystem> system = Current();
+    if (!system) return false;
+    const bool wasReady = system->TerminateInstance();
+    Running& running = GetRunning();
+    const std::lock_guard lock(running.mutex);
+    running.system.reset();
+    return wasReady;
+}
+
+/// What is left is a shell for files that are still held: it refuses everything, and their records stay valid.
+bool AudioFileSystem::TerminateInstance() {
+    vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
+    const auto isAny = [](const VirtualAudioFile&) { return true; };
+    for (const FilePtr& file : FindOpenFiles(isAny)) file->EndWrite(false);  // some lie in files of the user
+    CacheManager::GetInstance().Terminate();
+    mSerializer->Terminate();
+    {
+        const std::lock_guard lock(mOpenFilesMutex);
+        mOpenFiles.clear();
+    }
+    const bool wasReady = mIsReady.exchange(false);
+    mHasEnded = true;
+    { const std::lock_guard lock(mSharedBuffersMutex); }  // whoever still found it ready waits by now, and is woken
+    mSharedBufferReleased.notify_all();
+    for (const auto& source : mSources) source->Close();
+    if (!wasReady) return false;
+    DeleteTempFiles();
+    DeleteLeftoverFiles();
+    return true;
+}
+
+void AudioFileSystem::DeleteTempFiles() {
+    const ScBlockListLock lock(*this);
+    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
+        const vidavad::filesupport::File file(mTempFileSlots[i].filePath);
+        if (file.Exists()) fileutils::DeleteAFile(file);
+    }
+}
+
+void AudioFileSystem::DeleteLeftoverFiles() {
+    const vidavad::filesupport::Dir folder(mTempDrives[0].directory);
+    if (!folder.Exists()) return;
+    for (const auto& file : folder.GetFiles()) {
+        if (!file.GetName().starts_with(u"Vtdx") || file.GetExtension() != u".tmp") continue;
+        const bool success = fileutils::DeleteAFile(file);
+        static bool isQuiet = false;
+        if (!success && !isQuiet) {
+            vidavad::debug::BreakAfterAssertDialog(isQuiet, "success",
+                                                   "AudioFileSystem - could not delete temporary file: " +
+                                                       vidavad::utility::UTF16to8(file.FullPath()) + "\n",
+                                                   __FILE__, __LINE__, "vtb::afs::AudioFileSystem::TerminateInstance");
+        }
+    }
+}
+
+vidavad::UTF16String AudioFileSystem::GetTempFileNamePrefix() {
+    return Forward(vidavad::UTF16String(), [](AudioFileSystem& s) { return s.mTempFileNamePrefix; });
+}
+
+// ---- The block list's lock, and the signals
+
+AudioFileSystem::ScBlockListLock::ScBlockListLock(AudioFileSystem& inSystem) : mSystem(inSystem) {
+    mSystem.mBlockListMutex.lock();
+    ++mSystem.mBlockListDepth;
+}
+
+AudioFileSystem::ScBlockListLock::~ScBlockListLock() {
+    std::vector<FiringFunction> noted;
+    if (--mSystem.mBlockListDepth == 0) noted.swap(mSystem.mNotedSignals);
+    mSystem.mBlockListMutex.unlock();
+    try {
+        for (const FiringFunction& firing : noted) mSystem.Fire(firing, false);
+    } catch (...) {
+        // The trouble of whoever listens must not keep audio from being stored.
+    }
+}
+
+void AudioFileSystem::NoteSignal(FiringFunction inFiring) {
+    mNotedSignals.push_back(std::move(inFiring));
+}
+
+void AudioFileSystem::Fire(const FiringFunction& inFiring, bool inAlwaysPost) {
+    const boost::intrusive_ptr<AudioFileSystem> self(this);
+    ThreadUtils::CallFunctionOnUIThread(
+        [self, inFiring] {
+            if (self->mIsReady) inFiring(self.get());
+        },
+        inAlwaysPost);
+}
+
+void AudioFileSystem::SignalingNoEnoughTempDirSpaceImpl() {
+    mNoEnoughTempDirSpace(this);
+}
+
+void AudioFileSystem::SignalingFileIOErrorImpl() {
+    mFileIOError(this);
+}
+
+void AudioFileSystem::SignalingTempDirSpaceWarningImpl(bool inFirstLow, bool inSecondLow) {
+    mTempDirSpaceWarning(this, inFirstLow, inSecondLow);
+}
+
+void AudioFileSystem::SignalingDirectWriteLowSpaceWarningImpl() {
+    mDirectWriteLowSpace(this);
+}
+
+void AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl() {
+    mDirectWriteOutOfSpace(this);
+}
+
+void AudioFileSystem::SignalingFileIOError() {
+    if (const auto system = Current()) system->Fire(&AudioFileSystem::SignalingFileIOErrorImpl, false);
+}
+
+void AudioFileSystem::PostFileIOError() {
+    if (const auto system = Current()) system->Fire(&AudioFileSystem::SignalingFileIOErrorImpl, true);
+}
+
+void AudioFileSystem::SignalDirectWriteOutOfSpace() {
+    if (const auto system = Current()) system->Fire(&AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl, false);
+}
+
+AudioFileSystem::Signal& AudioFileSystem::GetNoEnoughTempDirSpaceSignal() {
+    const auto system = Current();
+    return system ? system->mNoEnoughTempDirSpace : GetSilentSignal<Signal>();
+}
+
+AudioFileSystem::Signal& AudioFileSystem::GetFileIOErrorSignal() {
+    const auto system = Current();
+    return system ? system->mFileIOError : GetSilentSignal<Signal>();
+}
+
+AudioFileSystem::TempDirSpaceWarningSignal& AudioFileSystem::GetTempDirSpaceWarningSignal() {
+    const auto system = Current();
+    return system ? system->mTempDirSpaceWarning : GetSilentSignal<TempDirSpaceWarningSignal>();
+}
+
+AudioFileSystem::Signal& AudioFileSystem::GetDirectWriteLowSpaceSignal() {
+    const auto system = Current();
+    return system ? system->mDirectWriteLowSpace : GetSilentSignal<Signal>();
+}
+
+AudioFileSystem::Signal& AudioFileSystem::GetDirectWriteOutOfSpaceSignal() {
+    const auto system = Current();
+    return system ? system->mDirectWriteOutOfSpace : GetSilentSignal<Signal>();
+}
+
+// ---- Virtual audio files
+
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreate(std::int32_t inDriveKind, bool inDirect) {
+    return Forward(FilePtr(), [&](AudioFileSystem& s) { return s.AudioFileCreateImpl(inDriveKind, inDirect); });
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateNormal(std::int32_t inSampleRate,
+                                                                const zodedezezuriz::AudioChannelLayout& inLayout) {
+    FilePtr file = AudioFileCreate(0, false);
+    if (file) file->SetFormat(zodedezezuriz::AudioFormat::CreateAudioFormat(inLayout, inSampleRate));
+    return file;
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateByCopy(const FilePtr& inSource, std::int64_t inStart,
+                                                                std::int64_t inLength) {
+    return Forward(FilePtr(),
+                   [&](AudioFileSystem& s) { return s.AudioFileCreateByCopyImpl(inSource, inStart, inLength); });
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateFromSerialized(const vidavad::proplist::PropList& inList) {
+    return Forward(FilePtr(), [&](AudioFileSystem& s) { return s.AudioFileCreateFromSerializedImpl(inList); });
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpen(const vidavad::UTF16String& inPath, std::int64_t inLength,
+                                                        std::uint32_t inDriveKind,
+                                                        boost::intrusive_ptr<FileReader> inReader) {
+    return Forward(FilePtr(), [&](AudioFileSystem& s) {
+        return s.AudioFileOpenImpl(inPath, inLength, inDriveKind, std::move(inReader));
+    });
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWave(const vidavad::UTF16String& inPath,
+                                                            const zodedezezuriz::AudioFormat& inFormat,
+                                                            bool inExisting) {
+    return Forward(FilePtr(),
+                   [&](AudioFileSystem& s) { return s.AudioFileOpenWaveImpl(inPath, inFormat, inExisting); });
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::FindVirtualAudioFileFromFilename(const vidavad::UTF16String& inName) {
+    if (inName.empty()) return {};
+    return Forward(FilePtr(), [&](AudioFileSystem& s) {
+        return s.FindOpenFile([&](const VirtualAudioFile& f) { return f.GetVirtualFilename() == inName; });
+    });
+}
+
+bool AudioFileSystem::CloseAudioFile(VirtualAudioFile* inFile) {
+    return inFile && inFile->mSystem && inFile->mSystem->CloseAudioFileImpl(inFile);
+}
+
+bool AudioFileSystem::QuietAudioFile(VirtualAudioFile* inFile) {
+    return inFile && inFile->mSystem && inFile->mSystem->QuietAudioFileImpl(inFile);
+}
+
+bool AudioFileSystem::UnquietAudioFile(VirtualAudioFile* inFile) {
+    return inFile && inFile->mSystem && inFile->mSystem->UnquietAudioFileImpl(inFile);
+}
+
+bool AudioFileSystem::FlushByFilename(const vidavad::UTF16String& inName) {
+    return Forward(false, [&](AudioFileSystem& s) { return s.FlushByFilenameImpl(inName); });
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::AddToOpenFiles(FilePtr inFile) {
+    const std::lock_guard lock(mOpenFilesMutex);
+    mOpenFiles.push_back(inFile.get());
+    return inFile;
+}
+
+/// Takes no reference of the others: whoever lets go of a file counts on it being ended, not held by a search.
+template <class Predicate>
+std::vector<AudioFileSystem::FilePtr> AudioFileSystem::FindOpenFiles(Predicate inMatches) {
+    const std::lock_guard lock(mOpenFilesMutex);
+    std::vector<FilePtr> files;
+    for (VirtualAudioFile* file : mOpenFiles)
+        if (inMatches(*file) && file->TryAddRef()) files.emplace_back(file, false);
+    return files;
+}
+
+template <class Predicate>
+AudioFileSystem::FilePtr AudioFileSystem::FindOpenFile(Predicate inMatches) {
+    const std::vector<FilePtr> files = FindOpenFiles(inMatches);
+    return files.empty() ? FilePtr() : files.front();
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateImpl(std::int32_t inDriveKind, bool inDirect) {
+    const FilePtr file(new VirtualAudioFile(inDriveKind, inDirect));
+    file->Create();
+    return AddToOpenFiles(file);
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateByCopyImpl(const FilePtr& inSource, std::int64_t inStart,
+                                                                    std::int64_t inLength) {
+    if (!inSource || inLength == 0) return {};
+    const std::uint32_t drives =
+        inSource->GetAudioSourceFlags() & (kSource_MayUseFirstDrive | kSource_MayUseSecondDrive);
+    const FilePtr file(new VirtualAudioFile(static_cast<std::int32_t>(drives), false));
+    return file->Copy(inSource, inStart, inLength) ? AddToOpenFiles(file) : FilePtr();
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateFromSerializedImpl(const vidavad::proplist::PropList& inList) {
+    std::int64_t id = 0;
+    BlockIndex start = kNoBlock;
+    if (!VirtualAudioFile::GetUniqueIDFromSerializedData(inList, id) || !inList.GetValue("BlockListStartIdx", start))
+        return {};
+    // Ids are addresses, so after a restart another file may have the same one. One at a time: a list of blocks
+    // belongs to one file.
+    const std::lock_guard lock(mRestoreMutex);
+    if (FilePtr open = FindOpenFile([id, start](const VirtualAudioFile& f) {
+            return f.GetUniqueID() == id && f.GetBlockListStartIdx() == start;
+        }))
+        return open;
+    const FilePtr file(new VirtualAudioFile(0, false));
+    return file->SerializeIn(inList) ? AddToOpenFiles(file) : FilePtr();
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenImpl(const vidavad::UTF16String& inPath, std::int64_t inLength,
+                                                            std::uint32_t inDriveKind,
+                                                            boost::intrusive_ptr<FileReader> inReader) {
+    constexpr std::uint32_t kInPlace = 0xFFFFFFFF;
+    if (inLength <= 0) return {};
+    const FilePtr file(new VirtualAudioFile(static_cast<std::int32_t>(inDriveKind), inDriveKind == kInPlace));
+    const SourceIndex source =
+        AudioSourceOpen(inPath, file->GetAudioSourceFlags(), inLength, std::move(inReader), true);
+    if (source == kNoSource || !file->Open(inPath, source, inLength)) return {};
+    return AddToOpenFiles(file);
+}
+
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::UTF16String& inPath,
+                                                                const zodedezezuriz::AudioFormat& inFormat,
+                                                                bool inExisting) {
+    const FilePtr file(new VirtualAudioFile(0, true));
+    file->SetFormat(inFormat);
+    std::int64_t length = 0;
+    const SourceIndex source = AudioSourceOpenWave(inPath, file->GetAudioSourceFlags(), inFormat, length, inExisting);
+    if (source == kNoSource || !file->Open(inPath, source, length)) return {};
+    return AddToOpenFiles(file);
+}
+
+bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
+    const std::lock_guard fileLock(inFile->mMutex);
+    GiveBlocksBack(std::exchange(inFile->mBlocks, {}), static_cast<SourceIndex>(inFile->mAudioSourceIndex));
+    inFile->mBlockListStart = kNoBlock;
+    const std::lock_guard lock(mOpenFilesMutex);
+    std::erase(mOpenFiles, inFile);
+    return mIsReady;
+}
+
+/// A position in a temporary file is kept for the next block; one in any other file goes with its block, and the last
+/// one of a source takes the source along.
+void AudioFileSystem::GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, SourceIndex inOwnSource) {
+    std::map<SourceIndex, std::uint32_t> released;
+    if (inOwnSource != kNoSource) released[inOwnSource] = 0;
+    {
+        const ScBlockListLock lock(*this);
+        // Last block first: the next file then gets its storage in the order of the disk.
+        for (const BlockIndex index : inBlocks | std::views::reverse) {
+            VirtualAudioBlock& block = mBlockTable.At(index);
+            const auto source = block.Is(kBlock_Null) ? nullptr : GetAudioFileSourceImpl(block.sourceIndex);
+            const bool isTemporary = source && (source->GetFlags() & kSource_OnAnyTempDrive) != 0;
+            block.byteCount = 0;
+            if (isTemporary) {
+                block.flags = 0;
+                ReturnBlockToListValidImpl(index);
+                continue;
+            }
+            if (source) ++released[block.sourceIndex];
+            block.sourceIndex = block.sourceBlock = 0;
+            block.flags = kBlock_Free;
+            ReturnBlockToListEmptyImpl(index);
+        }
+    }
+    for (const auto& [index, count] : released) {
+        const auto source = GetAudioFileSourceImpl(index);
+        for (std::uint32_t i = 0; i < count; ++i) source->DecreaseReference(false);
+        CloseSourceIfUnused(index);
+    }
+}
+
+void AudioFileSystem::CloseSourceIfUnused(SourceIndex inIndex) {
+    constexpr std::uint32_t kStays = kSource_OnAnyTempDrive | kSource_Closed;
+    const auto source = GetAudioFileSourceImpl(inIndex);
+    if (!source || (source->GetFlags() & kStays) != 0 || source->GetReferencedBlocks() > 0) return;
+    const std::lock_guard lock(mSourceListMutex);
+    mUnusedSources.insert(inIndex);
+    CloseUnusedSources();
+}
+
+boost::intrusive_ptr<AudioFileSource> AudioFileSystem::FindSourceInPlace(BlockIndex inBlock) const {
+    const VirtualAudioBlock& block = mBlockTable.At(inBlock);
+    auto source = block.Is(kBlock_Null) ? nullptr : GetAudioFileSourceImpl(block.sourceIndex);
+    const bool isInPlace = source && (source->GetFlags() & kSource_OnAnyTempDrive) == 0;
+    return isInPlace ? source : nullptr;
+}
+
+/// The file of the user that inFile reads from. A temporary file is shared by many and never quieted.
+boost::intrusive_ptr<AudioFileSource> AudioFileSystem::FindSourceInPlace(const VirtualAudioFile& inFile) const {
+    for (const BlockIndex block : inFile.mBlocks)
+        if (auto source = FindSourceInPlace(block)) return source;
+    return {};
+}
+
+bool AudioFileSystem::QuietAudioFileImpl(VirtualAudioFile* inFile) {
+    const std::lock_guard fileLock(inFile->mMutex);
+    if (!mIsReady || inFile->mBlocks.empty()) return false;
+    const std::lock_guard lock(mSourceListMutex);
+    if (const auto source = FindSourceInPlace(*inFile)) source->Quiet();
+    return true;
+}
+
+bool AudioFileSystem::UnquietAudioFileImpl(VirtualAudioFile* inFile) {
+    const std::lock_guard fileLock(inFile->mMutex);
+    if (!mIsReady || inFile->mBlocks.empty()) return false;
+    const std::lock_guard lock(mSourceListMutex);
+    if (const auto source = FindSourceInPlace(*inFile)) source->Unquiet();
+    return true;
+}
+
+bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {
+    SourceIndex source = kNoSource;
+    const bool hasSource = FindAudioSourceByFilenameImpl(inName, source);
+    const auto reads = [&](const VirtualAudioFile& inFile) {
+        return (!inName.empty() && inFile.GetVirtualFilename() == inName) ||
+               (hasSource && inFile.GetAudioSourceIndex() == static_cast<std::int32_t>(source));
+    };
+    bool areMoved = true;
+    for (const FilePtr& file : FindOpenFiles(reads))
+        if (!file->IsQuiet()) areMoved &= file->MoveToTempStorage();
+    mSerializer->FlushBlockList();  // the caller replaces the file now
+    return areMoved;
+}
+
+// ---- Status page
+
+void AudioFileSystem::WriteStatusPage(vidavad::UTF16StringStream& outPage) {
+    const auto memory = [](double inBytes) { return vidavad::utility::NumberToMemoryString(inBytes, 2, false); };
+    CacheManager& cache = CacheManager::GetInstance();
+    const std::int64_t blockSize = perf::GetAFSBlockSize();
+    const double now = vidavad::utility::HighPrecisionTime::ConvertNanosToSeconds(
+        vidavad::utility::HighPrecisionTime::GetCurrentTimeInNanos());
+    const auto writeTransfers = [&](const char16_t* inTitle, int inBlocks, TransferRate& ioRate) {
+        const std::int64_t bytes = inBlocks * blockSize;
+        outPage << inTitle << inBlocks << u"  (" << memory(static_cast<double>(bytes)) << u")  "
+                << memory(ioRate.Update(bytes, now)) << u"/s\r\n";
+    };
+    int blocks = 0, freeBlocks = 0;
+    cache.GetCacheBlockStatsData(blocks, freeBlocks);
+    const std::uint64_t records = GetNumAllocatedVABlocksNoLock();
+
+    outPage << u"Disk block size:  " << memory(static_cast<double>(blockSize)) << u"\r\n";
+    outPage << u"Allocated disk blocks:  " << records << u"\r\n";
+    outPage << u"Total addressable space:  " << memory(static_cast<double>(blockSize) * static_cast<double>(records))
+            << u"\r\n";
+    writeTransfers(u"Block reads:  ", cache.GetNumReads(), mReadRate);
+    writeTransfers(u"Block writes: ", cache.GetNumWrites(), mWriteRate);
+    outPage << u"Cache blocks.  Total: " << blocks << u"  (" << memory(static_cast<double>(blocks * blockSize))
+            << u")  " << u"  Free: " << freeBlocks << u"\r\n";
+    outPage << u"Times cache manager nonaggressively freed blocks: "
+            << cache.GetNumTimesHadToAskCachesToNonAggressivelyFree() << u"\r\n";
+    outPage << u"Times cache manager aggressively freed blocks: " << cache.GetNumTimesHadToAskCachesToAggressivelyFree()
+            << u"\r\n";
+    outPage << u"Times caches aggressively freed blocks: " << cache.GetNumTimesCachesAggressivelyFreed() << u"\r\n";
+    outPage << u"Unexpected reads when writing to disk: " << cache.GetNumUnexpectedBlockReads() << u"\r\n";
+}
+
+}  // namespace vtb::afs

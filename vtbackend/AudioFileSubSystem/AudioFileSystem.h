@@ -1,0 +1,369 @@
+#pragma once
+
+#include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
+#include "vtbackend/AudioFileSubSystem/BlockTable.h"
+#include "vtbackend/AudioFileSubSystem/TransferRate.h"
+#include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/vidavad/Types.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <boost/function.hpp>
+#include <boost/signals2/signal.hpp>
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <vector>
+
+namespace vidavad::proplist {
+class PropList;
+}
+
+namespace vtb {
+class FileReader;
+class AudioTempFileWriter;
+}  // namespace vtb
+
+namespace vtb::afs {
+
+class AudioFileSource;
+class FileSystemSerializer;
+class VirtualAudioFile;
+
+/// One of the folders that temporary audio may lie in.
+struct TempDrive {
+    vidavad::UTF16String rootPath;
+    vidavad::UTF16String directory;
+    std::uint32_t keepFreeInK = 0;
+    std::int64_t freeSpace = 0;  // bytes, as last measured
+};
+
+/// One temporary block file. Each drive has one for every 4,000,000 KB of its size.
+struct TempFileSlot {
+    std::int64_t maxSizeInK = 0;
+    SourceIndex sourceIndex = 0;
+    vidavad::UTF16String directory;
+    vidavad::UTF16String filePath;
+    std::uint32_t kind = 0;       // drive index + 1
+    std::int32_t driveIndex = 0;  // 0, 1, 2
+};
+
+/// An audio file that was being read in place when the previous run ended, opened again.
+struct ReopenedMediaFile {
+    boost::intrusive_ptr<FileReader> reader;
+    std::int64_t audioBytes = 0;  // frame size times frame count
+};
+/// Answers without a reader when it cannot open the file.
+using MediaFileOpener = std::function<ReopenedMediaFile(const vidavad::UTF16String& inPath)>;
+
+/// The store of all audio of every open document: virtual audio files made of blocks, over temporary files and over
+/// WAVE files that are used in place.
+///
+/// The static members may be called from any thread. They forward to the one running instance and answer with their
+/// failure value when there is none. A virtual audio file keeps the instance that made it, so one that is released
+/// after Terminate finds a stopped system instead of a new one's blocks.
+///
+/// Locks, in the order in which they are taken: a file's, its cache's, the block list, the source list, a source's.
+/// Signals are raised on the main thread, and never under the last three (see ScBlockListLock).
+class AudioFileSystem : public vidavad::utility::RefCountedObject {
+public:
+    using FilePtr = boost::intrusive_ptr<VirtualAudioFile>;
+    using Signal = boost::signals2::signal<void(AudioFileSystem*)>;
+    /// Also: the first drive is low, the second is.
+    using TempDirSpaceWarningSignal = boost::signals2::signal<void(AudioFileSystem*, bool, bool)>;
+
+    // ---- Start and stop, on the main thread
+    static bool Initialize();
+    static bool Terminate();
+    static AudioFileSystem* GetAudioFileSystem();  // null while none runs
+    ~AudioFileSystem() override;
+
+    // ---- Temp directories
+    /// inSecond and inThird may be empty. With inRecover everything comes back from the recovery files that a crash
+    /// left in inRecoveryDir; throws lum_exception when they cannot be used.
+    static bool SetupTempDirs(const vidavad::UTF16String& inFirst, const vidavad::UTF16String& inSecond,
+                              const vidavad::UTF16String& inThird, const vidavad::UTF16String& inRecoveryDir,
+                              bool inRecover);
+    static std::int64_t GetAudioFileSystemFreeSpaceInK();
+    static std::int64_t GetAudioFileSystemUsedSpaceInK();
+    static std::int64_t GetFreeTempSpace(const vidavad::UTF16String& inPath);
+    static std::int64_t MaxSizeAllTempFiles();
+    static vidavad::UTF16String GetTempFileNamePrefix();
+    static void FileSystemSetFreeSizes(std::uint32_t, std::uint32_t) {}  // hosts call it; sizes follow the drives
+
+    // ---- Virtual audio files. Null on failure.
+    static FilePtr AudioFileCreate(std::int32_t inDriveKind, bool inDirect);
+    static FilePtr AudioFileCreateNormal(std::int32_t inSampleRate, const zodedezezuriz::AudioChannelLayout& inLayout);
+    static FilePtr AudioFileCreateByCopy(const FilePtr& inSource, std::int64_t inStart, std::int64_t inLength);
+    static FilePtr AudioFileCreateFromSerialized(const vidavad::proplist::PropList& inList);
+    /// inDriveKind 0xFFFFFFFF: the file is written in place. Any other with a reader: it is only read.
+    static FilePtr AudioFileOpen(const vidavad::UTF16String& inPath, std::int64_t inLength, std::uint32_t inDriveKind,
+                                 boost::intrusive_ptr<FileReader> inReader);
+    /// inExisting false makes a new file and replaces one that is there.
+    static FilePtr AudioFileOpenWave(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat,
+                                     bool inExisting);
+    static bool CloseAudioFile(VirtualAudioFile* inFile);  // for the file's destructor
+    static bool QuietAudioFile(VirtualAudioFile* inFile);
+    static bool UnquietAudioFile(VirtualAudioFile* inFile);
+    static FilePtr FindVirtualAudioFileFromFilename(const vidavad::UTF16String& inName);
+    /// Moves what an open file reads from inName into temporary storage, so that the file on disk can be replaced.
+    /// False, with everything as it was, when some of it could not be moved.
+    static bool FlushByFilename(const vidavad::UTF16String& inName);
+    static bool AudioFileHardFlush() { return true; }
+    static bool IsAudioFileUnFlushable(VirtualAudioFile*, const vidavad::UTF16String&) { return true; }
+    static bool UnFlushAudioFile(VirtualAudioFile*) { return true; }
+
+    // ---- Blocks
+    static BlockIndex GetAFreeBlockEx(std::uint32_t inFlags, bool inWithStorage);
+    static BlockIndex GetAFreeWriteBlockEx(std::uint32_t inFlags, SourceIndex inTarget);
+    static BlockIndex GetANullBlock(std::uint32_t inFlags, bool inWithStorageLater);
+    static void ReturnBlockToListEmpty(BlockIndex inBlock);
+    static void ReturnBlockToListValid(BlockIndex inBlock);
+    static VirtualAudioBlock* GetBlockPtrFromIndex(BlockIndex inBlock);
+    static std::uint32_t GetNumAllocatedVABlocks();
+    std::uint32_t GetNumAllocatedVABlocksNoLock() const { return mBlockTable.GetCount(); }
+    /// One of ten buffers of a block's size; waits for a free one while the temp directories are set up.
+    static unsigned char* GetSharedBuffer();
+    static void ReleaseSharedBuffer(unsigned char* inBuffer);
+
+    // ---- Sources
+    static boost::intrusive_ptr<AudioFileSource> GetAudioFileSource(SourceIndex inIndex);
+
+    // ---- Signals
+    static Signal& GetNoEnoughTempDirSpaceSignal();
+    static Signal& GetFileIOErrorSignal();
+    static TempDirSpaceWarningSignal& GetTempDirSpaceWarningSignal();
+    static Signal& GetDirectWriteLowSpaceSignal();
+    static Signal& GetDirectWriteOutOfSpaceSignal();
+    static void SignalingFileIOError();  // at once on the main thread, else posted
+    static void PostFileIOError();       // always posted: for callers that hold locks
+    static void SignalDirectWriteOutOfSpace();
+
+    // ---- Crash recovery
+    static void UpdateRecoveryFileForBlockChange(BlockIndex inBlock);
+    static bool DoesFolderHaveValidRecoveryData(const vidavad::UTF16String& inFolder);
+    static void GetReferencedRecoveryFiles(const vidavad::UTF16String& inFolder,
+                                           std::vector<vidavad::UTF16String>& outPaths);
+    static FilePtr RecoverAudioFile(const boost::intrusive_ptr<FileReader>& inReader);
+    static bool FlushSystemForRecover(AudioTempFileWriter*, bool) { return true; }
+    static bool FlushAudioFileForRecover(AudioTempFileWriter*, VirtualAudioFile*) { return true; }
+    static bool OutputTempFileInformation(AudioTempFileWriter*) { return true; }
+    /// The media host offers itself here. Without it, and for what it refuses, only WAVE files come back.
+    static void SetMediaFileOpener(MediaFileOpener inOpener);
+
+private:
+    friend class AudioFileCache;
+    friend class VirtualAudioFile;
+
+    static constexpr std::uint32_t kMaxTempDrives = 4;
+    static constexpr std::uint32_t kMaxTempFileSlots = 128;
+    static constexpr std::int32_t kAllDrives = 99;
+
+    /// Holds the block list. Signals noted meanwhile are raised when the outermost holder lets go.
+    class ScBlockListLock {
+    public:
+        explicit ScBlockListLock(AudioFileSystem& inSystem);
+        ~ScBlockListLock();
+        ScBlockListLock(const ScBlockListLock&) = delete;
+        ScBlockListLock& operator=(const ScBlockListLock&) = delete;
+
+    private:
+        AudioFileSystem& mSystem;
+    };
+    using FiringFunction = boost::function<void(AudioFileSystem*)>;
+
+    /// A shared buffer, or null, that goes back at the end.
+    class ScSharedBuffer {
+    public:
+        explicit ScSharedBuffer(AudioFileSystem* inSystem)
+            : mSystem(inSystem), mBytes(inSystem ? inSystem->GetSharedBufferImpl() : nullptr) {}
+        ~ScSharedBuffer() {
+            if (mBytes) mSystem->ReleaseSharedBufferImpl(mBytes);
+        }
+        ScSharedBuffer(const ScSharedBuffer&) = delete;
+        ScSharedBuffer& operator=(const ScSharedBuffer&) = delete;
+
+        unsigned char* Get() const { return mBytes; }
+
+    private:
+        AudioFileSystem* const mSystem;
+        unsigned char* const mBytes;
+    };
+
+    void Fire(const FiringFunction& inFiring, bool inAlwaysPost);
+
+    AudioFileSystem();
+    static boost::intrusive_ptr<AudioFileSystem> Current();
+    template <class Result, class Function>
+    static Result Forward(Result inFailure, Function inFunction) {
+        const auto system = Current();
+        return system ? inFunction(*system) : inFailure;
+    }
+
+    // AudioFileSystem.cpp
+    bool InitializeInstance(std::uint32_t inCacheSizeInK, const vidavad::UTF16String& inPrefix);
+    bool TerminateInstance();
+    void DeleteTempFiles();
+    void DeleteLeftoverFiles();
+    FilePtr AudioFileCreateImpl(std::int32_t inDriveKind, bool inDirect);
+    FilePtr AudioFileCreateByCopyImpl(const FilePtr& inSource, std::int64_t inStart, std::int64_t inLength);
+    FilePtr AudioFileCreateFromSerializedImpl(const vidavad::proplist::PropList& inList);
+    FilePtr AudioFileOpenImpl(const vidavad::UTF16String& inPath, std::int64_t inLength, std::uint32_t inDriveKind,
+                              boost::intrusive_ptr<FileReader> inReader);
+    FilePtr AudioFileOpenWaveImpl(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat,
+                                  bool inExisting);
+    FilePtr AddToOpenFiles(FilePtr inFile);
+    /// inMatches must not take a file's lock.
+    template <class Predicate>
+    std::vector<FilePtr> FindOpenFiles(Predicate inMatches);
+    template <class Predicate>
+    FilePtr FindOpenFile(Predicate inMatches);
+    bool CloseAudioFileImpl(VirtualAudioFile* inFile);
+    /// A file that closes names its source too, which it may have without a block in it.
+    void GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, SourceIndex inOwnSource = kNoSource);
+    /// Closes a source that no block refers to any more, unless it is a temporary file. Only for the file that it was
+    /// opened for, and once: the index then goes to the next file that is opened.
+    void CloseSourceIfUnused(SourceIndex inIndex);
+    /// The file of the user that the block lies in; null for temporary storage and silence.
+    boost::intrusive_ptr<AudioFileSource> FindSourceInPlace(BlockIndex inBlock) const;
+    boost::intrusive_ptr<AudioFileSource> FindSourceInPlace(const VirtualAudioFile& inFile) const;
+    bool QuietAudioFileImpl(VirtualAudioFile* inFile);
+    bool UnquietAudioFileImpl(VirtualAudioFile* inFile);
+    bool FlushByFilenameImpl(const vidavad::UTF16String& inName);
+    void WriteStatusPage(vidavad::UTF16StringStream& outPage);
+    void SignalingNoEnoughTempDirSpaceImpl();
+    void SignalingFileIOErrorImpl();
+    void SignalingTempDirSpaceWarningImpl(bool inFirstLow, bool inSecondLow);
+    void SignalingDirectWriteLowSpaceWarningImpl();
+    void SignalingDirectWriteOutOfSpaceImpl();
+    /// Calls inFiring on the main thread once the block list is free. Note a signal with the list held.
+    void NoteSignal(FiringFunction inFiring);
+
+    // AudioFileSystem.Blocks.cpp
+    struct Storage {  // a block's place in a source
+        SourceIndex sourceIndex = kNoSource;
+        std::uint32_t sourceBlock = kNoSourceBlock;
+    };
+    BlockIndex GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWithStorage);
+    BlockIndex GetAFreeWriteBlockExImpl(std::uint32_t inFlags, SourceIndex inTarget);
+    BlockIndex GetANullBlockImpl(std::uint32_t inFlags, bool inWithStorageLater);
+    void ReturnBlockToListEmptyImpl(BlockIndex inBlock);
+    void ReturnBlockToListValidImpl(BlockIndex inBlock);
+    VirtualAudioBlock* GetBlockPtrFromIndexImpl(BlockIndex inBlock);
+    // With the block list held, down to the next gap:
+    bool AllocateMoreVABlocks(bool inRecordChanges);
+    BlockIndex GetFreeListFrontBlockIndex();
+    BlockIndex TakeEmptyBlock(std::uint32_t inFlags, const Storage& inStorage);
+    BlockIndex TakeValidBlock(std::uint32_t inSourceFlags);
+    BlockIndex TakeBlockOnAnyDrive(std::uint32_t inFlags);
+    bool TakeStorage(std::uint32_t inKind, Storage& outStorage);
+    bool TakeStorageForFirstDrive(Storage& outStorage);
+    bool HasRoomForDirectWrite(const AudioFileSource& inTarget);
+
+    unsigned char* GetSharedBufferImpl();
+    void ReleaseSharedBufferImpl(unsigned char* inBuffer);
+    void MakeSharedBuffers();
+    /// Sizes the shared buffers and the cache anew when the block size changed since they were made.
+    void FollowBlockSize();
+
+    // AudioFileSystem.TempDirs.cpp
+    bool SetupTempDirsImpl(const vidavad::UTF16String& inFirst, const vidavad::UTF16String& inSecond,
+                           const vidavad::UTF16String& inThird, const vidavad::UTF16String& inRecoveryDir,
+                           bool inRecover, std::uint32_t inKeepFreeFirstInK, std::uint32_t inKeepFreeOthersInK);
+    std::int64_t GetAudioFileSystemFreeSpaceInKImpl();
+    std::int64_t GetAudioFileSystemUsedSpaceInKImpl();
+    std::int64_t MaxSizeAllTempFilesImpl();
+    // With the block list held, down to the next gap:
+    void ChooseTempDrives(const std::array<vidavad::UTF16String, 3>& inFolders, std::uint32_t inKeepFreeFirstInK,
+                          std::uint32_t inKeepFreeOthersInK);
+    void MakeTempFileSlots(std::array<std::int64_t, 3> inDriveSizesInK);
+    void AddTempFileSlot(std::int32_t inDrive);
+    /// Finds the temporary file of a slot of the drive inKind (1, 2, 3) with room for more than inBytes.
+    bool EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inBytes, SourceIndex* outSource);
+    bool HasRoom(const TempFileSlot& inSlot, std::int64_t inBytes) const;
+    void ReCalculateMaxTempFileSizes(std::int32_t inDrive);
+    void NoteSpaceWarning(bool inFirstLow, bool inSecondLow);
+    void SerializeOutGeneralSettings(vidavad::proplist::PropList& outList);
+
+    // AudioFileSystem.Sources.cpp
+    SourceIndex AudioSourceOpen(const vidavad::UTF16String& inPath, std::uint32_t inFlags, std::int64_t inTotalSize,
+                                boost::intrusive_ptr<FileReader> inReader, bool inRecordRecovery);
+    SourceIndex AudioSourceOpenWave(const vidavad::UTF16String& inPath, std::uint32_t inFlags,
+                                    const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength,
+                                    bool inExisting);
+    std::uint32_t AudioSourceReOpen(SourceIndex inIndex, std::uint32_t inFlags, std::int64_t inTotalSize,
+                                    boost::intrusive_ptr<FileReader> inReader);
+    std::uint32_t AudioSourceClose(SourceIndex inIndex);
+    void CloseUnusedSources();
+    boost::intrusive_ptr<AudioFileSource> GetAudioFileSourceImpl(SourceIndex inIndex) const;
+    bool FindAudioSourceByFilenameImpl(const vidavad::UTF16String& inName, SourceIndex& outIndex);
+
+    // AudioFileSystem.Recovery.cpp
+    void RecordBlock(BlockIndex inBlock);
+    void RecordListHeads();
+    /// Gives the blocks of a list that came back after a crash to the file that asks for them; to one file only.
+    std::vector<BlockIndex> ClaimRestoredBlocks(BlockIndex inStart);
+    void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex, bool inWriteNow);
+    /// False, with everything as it was, when the files do not describe a whole system.
+    bool SetupTempDirsFromRecovery();
+    void RestoreSources(const vidavad::proplist::PropList& inFileList);
+    void RestoreSource(SourceIndex inIndex, const vidavad::proplist::PropList& inEntry);
+    void RestoreSourceOfSlot(const TempFileSlot& inSlot);
+    bool LoadBlockTable();
+    void RestoreBlockTable();
+    void ReserveRestoredPositions();
+
+    // Set at the start, or guarded by itself.
+    vidavad::UTF16String mTempFileNamePrefix;
+    std::atomic<bool> mIsReady{false};  // temp directories are set up
+    std::atomic<bool> mHasEnded{false};
+    TransferRate mReadRate, mWriteRate;
+    BlockTable mBlockTable;
+    const std::unique_ptr<FileSystemSerializer> mSerializer;
+    Signal mNoEnoughTempDirSpace, mFileIOError, mDirectWriteLowSpace, mDirectWriteOutOfSpace;
+    TempDirSpaceWarningSignal mTempDirSpaceWarning;
+
+    /// Guards the free lists, the temp drives and slots, and the choice between them.
+    std::recursive_mutex mBlockListMutex;
+    std::uint32_t mBlockListDepth = 0;
+    std::vector<FiringFunction> mNotedSignals;
+    BlockIndex mValidListHead = kNoBlock;  // see FreeListHeads
+    BlockIndex mEmptyListHead = kNoBlock;
+    std::vector<bool> mUnclaimedBlocks;  // came back after a crash, and no file has asked for them yet
+    std::uint32_t mDirectWritesSinceSpaceCheck = 32;
+    std::array<TempDrive, kMaxTempDrives> mTempDrives;
+    std::uint32_t mTempDriveCount = 0;
+    std::array<TempFileSlot, kMaxTempFileSlots> mTempFileSlots;
+    std::uint32_t mTempFileSlotCount = 0;
+    std::int32_t mFirstSecondDriveSlot = -1;
+    /// Entry 1 and 2: the drive that files of the first and of the second drive get now, and for how many requests
+    /// more before their own is tried again.
+    std::array<std::uint32_t, 4> mReRouteDrive{0, 1, 2, 3};
+    std::array<std::uint32_t, 4> mTempRoutingCounter{};
+    std::int32_t mSpaceTestsUntilRecalculation = 0;
+    std::array<std::uint32_t, 4> mLastChosenSlot{};  // for each kind
+    bool mTempDirWarningWasRaised = false;
+
+    /// Guards which places of the list are taken. Its length never changes, so looking one up takes no lock.
+    std::recursive_mutex mSourceListMutex;
+    std::vector<boost::intrusive_ptr<AudioFileSource>> mSources;
+    std::set<SourceIndex> mUnusedSources;  // to be closed once no block record on disk tells of them
+
+    /// Plain pointers, so that a file ends with its last user. A look-up takes a reference only while there is one.
+    std::mutex mOpenFilesMutex;
+    std::vector<VirtualAudioFile*> mOpenFiles;
+    std::mutex mRestoreMutex;  // one file at a time comes back from its serialised form
+
+    std::mutex mSharedBuffersMutex;
+    std::condition_variable mSharedBufferReleased;
+    std::uint32_t mSharedBufferSize = 0;
+    std::vector<std::unique_ptr<unsigned char[]>> mSharedBuffers;
+    std::vector<unsigned char*> mFreeSharedBuffers;
+};
+
+}  // namespace vtb::afs

@@ -1,0 +1,28 @@
+#include "vtbackend/AudioFileSubSystem/AudioTempFileReader.h"
+
+#include "vtbackend/layers/vidavad/FileSupport.h"
+
+namespace vtb {
+
+using vidavad::filesupport::File;
+using vidavad::filesupport::IPlatformByteStream;
+
+AudioTempFileReader::AudioTempFileReader(const vidavad::UTF16String& inPath) {
+    const File file(inPath);
+    if (file.Exists()) mStream = std::make_unique<IPlatformByteStream>(file);
+}
+
+AudioTempFileReader::~AudioTempFileReader() = default;
+
+bool AudioTempFileReader::ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes) {
+    if (!mStream || inPosition < 0 || inCount < 0) return false;
+    try {
+        mStream->CurPos(inPosition);
+        mStream->ReadBlock(outBytes, static_cast<std::uint64_t>(inCount));
+        return true;
+    } catch (const vidavad::filesupport::file_exception&) {
+        return false;
+    }
+}
+
+}  // namespace vtb

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "vtbackend/AudioFileSubSystem/FileReader.h"
+#include "vtbackend/layers/vidavad/Types.h"
+
+#include <memory>
+
+namespace wave {
+class WaveReader;
+}
+
+namespace vtb {
+
+/// Reads the samples of a WAVE or RF64 file. The file is opened on first use.
+class AudioWaveFileReader : public FileReader {
+public:
+    explicit AudioWaveFileReader(const vidavad::UTF16String& inPath);
+    ~AudioWaveFileReader() override;
+
+    /// Bytes of audio in whole frames; 0 when the file cannot be opened.
+    std::int64_t GetLength();
+
+    bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes) override;
+    void Quiet() override;
+    /// Throws when the file is missing or no WAVE file.
+    void ReOpenWaveFileForRead() override;
+
+private:
+    bool DoOpenWaveFile();
+
+    const vidavad::UTF16String mPath;
+    std::unique_ptr<wave::WaveReader> mWave;  // null while closed
+};
+
+}  // namespace vtb

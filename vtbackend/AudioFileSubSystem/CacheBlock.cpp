@@ -1,0 +1,81 @@
+#include "vtbackend/AudioFileSubSystem/CacheBlock.h"
+
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
+#include "vtbackend/AudioFileSubSystem/CacheManager.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+
+#include <cstring>
+
+namespace vtb::afs {
+
+CacheBlock::CacheBlock(std::uint32_t inSize) : mSize(inSize), mData(new unsigned char[inSize]) {}
+
+CacheBlock::~CacheBlock() = default;
+
+void CacheBlock::ReadData(void* outBytes, std::uint32_t inOffset, std::uint32_t inCount) {
+    const std::lock_guard lock(mDataMutex);
+    std::memcpy(outBytes, mData.get() + inOffset, inCount);
+}
+
+void CacheBlock::WriteData(const void* inBytes, std::uint32_t inOffset, std::uint32_t inCount) {
+    const std::lock_guard lock(mDataMutex);
+    std::memcpy(mData.get() + inOffset, inBytes, inCount);
+}
+
+void CacheBlock::FillData(unsigned char inValue, std::uint32_t inOffset, std::uint32_t inCount) {
+    const std::lock_guard lock(mDataMutex);
+    std::memset(mData.get() + inOffset, inValue, inCount);
+}
+
+void CacheBlock::ZeroData(std::uint32_t inOffset, std::uint32_t inCount) {
+    FillData(0, inOffset, inCount);
+}
+
+void CacheBlock::ZeroData() {
+    FillData(0, 0, mSize);
+}
+
+bool CacheBlock::IsBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+    return mKey == (std::uint64_t{inSourceIndex} << 32 | inBlockNumber);
+}
+
+void CacheBlock::Assign(boost::intrusive_ptr<AudioFileSource> inSource, std::uint32_t inBlockNumber,
+                        std::uint32_t inSourceIndex) {
+    const std::lock_guard lock(mDataMutex);
+    mSource = std::move(inSource);
+    mKey = std::uint64_t{inSourceIndex} << 32 | inBlockNumber;
+    mUseCount = 0;
+    mIsDirty = false;
+    mHasFailedWrite = false;
+}
+
+bool CacheBlock::LoadBlockFromDisk() {
+    VIDAVAD_PROFILE_SCOPE("CacheBlock::LoadBlockFromDisk");
+    ++CacheManager::GetInstance().GetCounterForNumReads();
+    const std::lock_guard lock(mDataMutex);
+    return mSource && mSource->ReadBlock(GetBlockNumber(), mData.get()) == mSize;
+}
+
+bool CacheBlock::WriteBlockToDisk() {
+    VIDAVAD_PROFILE_SCOPE("CacheBlock::WriteBlockToDisk");
+    ++CacheManager::GetInstance().GetCounterForNumWrites();
+    const std::lock_guard lock(mDataMutex);
+    const bool isWritten = mSource && mSource->WriteBlock(GetBlockNumber(), mData.get()) == mSize;
+    if (isWritten) mIsDirty = false;
+    mHasFailedWrite = !isWritten;
+    return isWritten;
+}
+
+CacheBlockAccessor::CacheBlockAccessor(boost::intrusive_ptr<CacheBlock> inBlock, ReleaseFunction inRelease)
+    : mBlock(std::move(inBlock)), mRelease(inRelease) {}
+
+CacheBlockAccessor::~CacheBlockAccessor() {
+    Release();
+}
+
+bool CacheBlockAccessor::Release() {
+    const boost::intrusive_ptr<CacheBlock> block = std::move(mBlock);
+    return !block || !mRelease || mRelease(block);
+}
+
+}  // namespace vtb::afs

@@ -1,0 +1,208 @@
+#include "vtbackend/AudioFileSubSystem/CacheManager.h"
+
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
+#include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/Clock.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Executors.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace vtb::afs {
+
+using vidavad::threads::Clock;
+
+namespace {
+
+constexpr std::uint32_t kSmallestCacheInK = 8192;
+constexpr std::uint32_t kGrowthInBytes = 8388608;
+constexpr std::uint32_t kCeilingInBytes = 268435456;
+constexpr std::uint32_t kServiceIntervalInMilliseconds = 500;
+constexpr char kThreadPage[] = "vtb.afs.CacheThreadQueue";
+
+}  // namespace
+
+CacheManager& CacheManager::GetInstance() {
+    static CacheManager& instance = *new CacheManager;
+    return instance;
+}
+
+void CacheManager::Initialize(std::uint32_t inSizeInK) {
+    Terminate();
+    mCacheSizeInK = std::max(inSizeInK, kSmallestCacheInK);
+    MakePool();
+    mCacheThread = vidavad::threads::CreateSubExecutor(vidavad::threads::CreateIOBoundExecutor(), 1);
+    vidavad::debug::RegisterDebugMonitorCallback(
+        kThreadPage, [this](vidavad::UTF16StringStream& outPage) { WriteThreadPage(outPage); });
+    {
+        const std::lock_guard lock(mRequestMutex);
+        mIsRunning = true;
+        mHasServiceEnded = false;
+    }
+    mCacheThread->CallAsynchronously([this] { CacheServices(); });
+}
+
+void CacheManager::Terminate() {
+    {
+        std::unique_lock lock(mRequestMutex);
+        mIsRunning = false;
+        mRequested.notify_all();
+        mEnded.wait(lock, [this] { return mHasServiceEnded; });
+    }
+    {
+        const std::lock_guard service(mServiceMutex);
+        const std::unique_lock registry(mRegistryMutex);
+        mRegistry.clear();
+        const std::lock_guard pool(mPoolMutex);
+        mBlockCount -= static_cast<std::uint32_t>(mPool.size());
+        mPool.clear();
+    }
+    if (!mCacheThread) return;
+    vidavad::debug::UnregisterDebugMonitorCallback(kThreadPage);
+    mCacheThread->Terminate();
+    mCacheThread->WaitUntilDrained();
+    mCacheThread.reset();
+}
+
+void CacheManager::FollowBlockSize() {
+    const std::lock_guard lock(mPoolMutex);
+    if (!mIsRunning || mBlockSize == perf::GetAFSBlockSize()) return;
+    mBlockCount -= static_cast<std::uint32_t>(mPool.size());
+    mPool.clear();
+    MakePool();
+}
+
+void CacheManager::MakePool() {
+    const std::lock_guard lock(mPoolMutex);
+    mBlockSize = perf::GetAFSBlockSize();
+    mBlockCeiling = kCeilingInBytes / mBlockSize;
+    AddBlocks(mCacheSizeInK * 1024 / mBlockSize);
+}
+
+void CacheManager::AddBlocks(std::uint32_t inCount) {
+    for (std::uint32_t i = 0; i < inCount; ++i) mPool.emplace_back(new CacheBlock(mBlockSize));
+    mBlockCount += inCount;
+}
+
+boost::intrusive_ptr<CacheBlockAccessor> CacheManager::GetCacheBlockAccessor() {
+    BlockPtr block = GetCacheBlock();
+    if (!block) return {};
+    return new CacheBlockAccessor(std::move(block), ReleaseCacheBlock_Static);
+}
+
+CacheManager::BlockPtr CacheManager::GetCacheBlock() {
+    if (BlockPtr block = TakeFromPool()) return block;
+    ++mNonAggressiveRequests;
+    AskCachesToFree(false);
+    if (BlockPtr block = TakeFromPoolOrGrow(true)) return block;
+    ++mAggressiveRequests;
+    AskCachesToFree(true);
+    return TakeFromPoolOrGrow(false);
+}
+
+CacheManager::BlockPtr CacheManager::TakeFromPool() {
+    const std::lock_guard lock(mPoolMutex);
+    if (mPool.empty()) return {};
+    BlockPtr block = std::move(mPool.front());
+    mPool.pop_front();
+    return block;
+}
+
+CacheManager::BlockPtr CacheManager::TakeFromPoolOrGrow(bool inOnlyBelowCeiling) {
+    BlockPtr block;
+    bool isOverloaded = false;
+    {
+        const std::lock_guard lock(mPoolMutex);
+        if (mPool.empty() && mIsRunning) isOverloaded = GrowCacheSize(inOnlyBelowCeiling);
+        block = TakeFromPool();
+    }
+    if (isOverloaded) ThreadUtils::CallFunctionOnUIThread(&CacheManager::SignalCacheOverload_UIThread, false);
+    return block;
+}
+
+bool CacheManager::GrowCacheSize(bool inOnlyBelowCeiling) {
+    const std::uint32_t step = std::max(kGrowthInBytes / mBlockSize, 1u);
+    const bool passesCeiling = mBlockCount + step > mBlockCeiling;
+    if (!passesCeiling || !inOnlyBelowCeiling) AddBlocks(step);
+    return passesCeiling;
+}
+
+void CacheManager::AskCachesToFree(bool inAggressively) {
+    const std::shared_lock lock(mRegistryMutex);
+    for (AudioFileCache* cache : mRegistry) cache->ReleaseSomeBlocks(inAggressively);
+}
+
+bool CacheManager::ReleaseCacheBlock_Static(const BlockPtr& inBlock) {
+    GetInstance().ReleaseCacheBlock(inBlock);
+    return true;
+}
+
+void CacheManager::ReleaseCacheBlock(const BlockPtr& inBlock) {
+    const std::lock_guard lock(mPoolMutex);
+    if (mIsRunning && inBlock->GetSize() == mBlockSize)
+        mPool.push_back(inBlock);
+    else
+        --mBlockCount;  // lent by an earlier run
+}
+
+void CacheManager::RegisterCache(AudioFileCache* inCache) {
+    const std::unique_lock lock(mRegistryMutex);
+    mRegistry.insert(inCache);
+}
+
+void CacheManager::UnregisterCache(AudioFileCache* inCache) {
+    const std::lock_guard service(mServiceMutex);
+    const std::unique_lock registry(mRegistryMutex);
+    mRegistry.erase(inCache);
+}
+
+void CacheManager::SetCacheRequest() {
+    {
+        const std::lock_guard lock(mRequestMutex);
+        if (mHasRequest) return;
+        mHasRequest = true;
+    }
+    mRequested.notify_all();
+}
+
+void CacheManager::CacheServices() {
+    while (mIsRunning) {
+        ServeCaches();
+        const Clock::Nanoseconds next = Clock::After(kServiceIntervalInMilliseconds);
+        std::unique_lock lock(mRequestMutex);
+        while (!mHasRequest && mIsRunning && Clock::WaitUntil(mRequested, lock, next)) continue;
+        mHasRequest = false;
+    }
+    const std::lock_guard lock(mRequestMutex);
+    mHasServiceEnded = true;
+    mEnded.notify_all();
+}
+
+void CacheManager::ServeCaches() {
+    const std::lock_guard service(mServiceMutex);
+    std::vector<AudioFileCache*> caches;
+    {
+        const std::shared_lock lock(mRegistryMutex);
+        caches.assign(mRegistry.begin(), mRegistry.end());
+    }
+    for (AudioFileCache* cache : caches) cache->Service();
+}
+
+void CacheManager::SignalCacheOverload_UIThread() {
+    GetInstance().mOverload();
+}
+
+void CacheManager::GetCacheBlockStatsData(int& outBlocks, int& outFreeBlocks) {
+    const std::lock_guard lock(mPoolMutex);
+    outBlocks = static_cast<int>(mBlockCount);
+    outFreeBlocks = static_cast<int>(mPool.size());
+}
+
+void CacheManager::WriteThreadPage(vidavad::UTF16StringStream& outPage) {
+    outPage << u"Thread Count:  " << mCacheThread->GetThreadCount() << u"\r\n";
+    outPage << u"Terminated:  " << (mCacheThread->IsTerminated() ? u"True" : u"False") << u"\r\n";
+}
+
+}  // namespace vtb::afs

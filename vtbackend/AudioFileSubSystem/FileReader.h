@@ -1,0 +1,32 @@
+/// The bases of everything that moves the raw bytes of one audio file: the audio file system's own readers and
+/// writers, and those of format plug-ins.
+#pragma once
+
+#include "vtbackend/layers/vidavad/RefCounting.h"
+
+#include <cstdint>
+
+namespace vtb {
+
+/// Positions count from the first byte of the audio. Calls come one at a time; any of them may throw.
+class FileReader : public vidavad::utility::RefCountedObject {
+public:
+    /// False unless all bytes were read. The base has none to read, and succeeds.
+    virtual bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes);
+    /// Lets go of the file, so that others may replace it.
+    virtual void Quiet() {}
+    /// Opens the file again, as it is now.
+    virtual void ReOpenWaveFileForRead() {}
+};
+
+/// Positions count from the first byte of the audio. Calls come one at a time; any of them may throw.
+class FileWriter : public vidavad::utility::RefCountedObject {
+public:
+    /// False unless all bytes were accepted. The base takes them and keeps none.
+    virtual bool WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes);
+    /// No byte from here on belongs to the audio.
+    virtual void SetFinalLength(std::int64_t inLength);
+    virtual void EndWrite() {}
+};
+
+}  // namespace vtb

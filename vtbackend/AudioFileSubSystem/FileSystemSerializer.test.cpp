@@ -1,0 +1,215 @@
+#include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
+
+#include "support/AudioStore.h"
+#include "support/FullDisk.h"
+#include "support/ManualClock.h"
+#include "support/TempFolder.h"
+#include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/BlockTable.h"
+#include "vtbackend/AudioFileSubSystem/BlockTableRepair.h"
+#include "vtbackend/AudioFileSubSystem/RecoveryFileReader.h"
+#include "vtbackend/AudioFileSubSystem/RecoveryFileWriter.h"
+#include "vtbackend/core/AppConstants.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Text.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <thread>
+
+#include <sys/resource.h>
+
+using namespace vtb::afs;
+using vidavad::filesupport::Dir;
+using vidavad::filesupport::File;
+using vidavad::proplist::PropList;
+
+namespace {
+
+std::u16string MakePath(const std::u16string& inFolder, const char16_t* inEnd) {
+    using vtb::AppConstants;
+    return inFolder + u"/" + AppConstants::GetAppName() +
+           AppConstants::GetMajorVersion(AppConstants::kVersionType_Number) + inEnd;
+}
+std::u16string BlockTablePath(const std::u16string& inFolder) {
+    return MakePath(inFolder, u"BlockRecovery");
+}
+std::u16string SettingsPath(const std::u16string& inFolder) {
+    return MakePath(inFolder, u"SettingsRecovery.xml");
+}
+
+std::u16string GetPage() {
+    vidavad::UTF16StringStream page;
+    vidavad::debug::WriteDebugMonitorPage("vtb.FileSystemSerializer", page);
+    return page.str();
+}
+
+std::vector<std::uint32_t> ReadWords(const std::u16string& inPath) {
+    const test::Bytes bytes = test::ReadFile(inPath);
+    std::vector<std::uint32_t> words(bytes.size() / 4);
+    std::memcpy(words.data(), bytes.data(), words.size() * 4);
+    return words;
+}
+
+}  // namespace
+
+TEST(FileSystemSerializer, ManyChangesAreWrittenAtOnceAndInTheFilesOwnOrder) {
+    test::TempFolder folder;
+    test::ManualClock clock;
+    FileSystemSerializer serializer;
+    const std::u16string path = folder.Path().u16string();
+    serializer.Initialize(path);
+    for (std::uint32_t i = 0; i <= 3; ++i) {
+        VirtualAudioBlock block;
+        block.byteCount = 10 + i;
+        block.sourceBlock = 20 + i;
+        block.sourceIndex = 30 + i;
+        block.flags = kBlock_InUse;
+        block.next = i + 1;
+        serializer.UpdateBlock(i, block);
+    }
+    serializer.UpdateBlockListIndexes(7, 9);
+    EXPECT_EQ(File(BlockTablePath(path)).Size(), 0);
+    EXPECT_TRUE(GetPage().starts_with(u"Is Set to Flush:  True\r\nFlush Executor Thread Count:  "));
+    clock.Advance(std::chrono::seconds(1));
+    while (GetPage().starts_with(u"Is Set to Flush:  True")) std::this_thread::yield();
+
+    const auto words = ReadWords(BlockTablePath(path));
+    ASSERT_EQ(words.size(), 2u + 4 * 5);
+    EXPECT_THAT(std::vector(words.begin(), words.begin() + 7), testing::ElementsAre(7, 9, 30, 20, 10, 4, 1));
+
+    auto bytes = test::ReadFile(BlockTablePath(path));
+    bytes.resize(bytes.size() + 7);
+    test::WriteFile(BlockTablePath(path), bytes);
+    EXPECT_EQ(serializer.GetRecoveredBlockCount(), 4u);
+
+    serializer.Terminate();
+    serializer.UpdateBlockListIndexes(1, 1);
+    EXPECT_TRUE(FileSystemSerializer::GetRecoveryFilePaths(path).empty());
+}
+
+TEST(FileSystemSerializer, WhatAFullDiskRefusedIsWrittenWithoutAnotherChange) {
+    test::TempFolder folder;
+    test::ManualClock clock;
+    FileSystemSerializer serializer;
+    serializer.Initialize(folder.Path().u16string());
+    BlockTable table;
+    ASSERT_TRUE(table.Grow());
+    const std::uint32_t count = table.GetCount();
+    serializer.UpdateBlocks(0, count, table);
+    {
+        const test::FullDisk disk(0);
+        EXPECT_FALSE(serializer.WriteFileListRecovery());
+        EXPECT_FALSE(serializer.WriteSettingsRecovery());
+        serializer.UpdateBlock(count, VirtualAudioBlock());
+        EXPECT_FALSE(serializer.FlushBlockList());
+    }
+    EXPECT_EQ(serializer.GetRecoveredBlockCount(), count);
+    test::FlushRecoveryFiles(clock);
+    EXPECT_EQ(serializer.GetRecoveredBlockCount(), count + 1);
+    EXPECT_TRUE(FileSystemSerializer::HasRecoveryFiles(folder.Path().u16string()));
+}
+
+TEST(RecoveryFile, OnlyOneWithItsTokenIsRead) {
+    test::TempFolder folder;
+    RecoveryFileWriter writer(Dir(folder.Path().u16string()), u"Notes");
+    writer.GetRecoveryPropList(false)->SetValue("Answer", std::int32_t{42});
+    ASSERT_TRUE(writer.WriteRecoveryDataToFile());
+    const auto files = Dir(folder.Path().u16string()).GetFiles();
+    ASSERT_EQ(files.size(), 1u);
+    EXPECT_TRUE(RecoveryFileReader::IsRecoveryFile(files[0]));
+    EXPECT_FALSE(RecoveryFileReader::IsRecoveryFile(File(SettingsPath(u"/"))));
+
+    std::int32_t answer = 0;
+    const RecoveryFileReader reader(files[0]);
+    ASSERT_TRUE(reader.GetRecoveryPropList());
+    EXPECT_TRUE(reader.GetRecoveryPropList()->GetValue("Answer", answer));
+    EXPECT_EQ(reader.GetTypeIdentifier(), u"Notes");
+
+    for (const char* token : {"77Token", "77Token77", ""}) {
+        PropList list;
+        vidavad::proplist::utils::LoadPropList(files[0], list);
+        list.SetValue("RecoveryFileToken", token);
+        const File damaged(folder / "damaged.xml");
+        vidavad::proplist::utils::SavePropList(damaged, list);
+        EXPECT_FALSE(RecoveryFileReader(damaged).GetRecoveryPropList());
+    }
+    writer.AllDone();
+    EXPECT_FALSE(files[0].Exists());
+}
+
+TEST(RecoveryFile, OneThatCannotBeReplacedLeavesNothingBesideIt) {
+    test::TempFolder folder;
+    RecoveryFileWriter writer(File(folder / "notes.xml"), u"Notes");
+    ASSERT_TRUE(writer.WriteRecoveryDataToFile());
+    std::filesystem::permissions(folder.Path() / "notes.xml", std::filesystem::perms(0444));
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(writer.WriteRecoveryDataToFile());
+    EXPECT_EQ(Dir(folder.Path().u16string()).GetFiles().size(), 1u);
+}
+
+TEST(RecoveryFile, ACrashWhileItIsFirstWrittenLeavesNone) {
+    test::TempFolder folder;
+    RecoveryFileWriter writer(File(folder / "notes.xml"), u"Notes");
+    writer.GetRecoveryPropList(false)->SetValue("Text", vidavad::UTF16String(100000, u'x'));
+    const auto writeUntilKilled = [&] {
+        const rlimit limit{10000, 10000};  // a file that grows beyond it ends the process
+        std::signal(SIGXFSZ, SIG_DFL);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        writer.WriteRecoveryDataToFile();
+    };
+    EXPECT_EXIT(writeUntilKilled(), testing::KilledBySignal(SIGXFSZ), "");
+    EXPECT_FALSE(File(folder / "notes.xml").Exists());
+}
+
+/// Records from before and after the last change stand side by side when a process is killed while they are written.
+TEST(BlockTableRepair, TheListsNeverOfferWhatAFileUses) {
+    const auto isTemp = [](SourceIndex inSource) { return inSource == 0; };
+    const auto set = [](BlockTable& ioTable, BlockIndex i, std::uint32_t flags, std::uint32_t place, BlockIndex next) {
+        VirtualAudioBlock& block = ioTable.At(i);
+        block.flags = flags;
+        block.sourceBlock = place;
+        block.byteCount = 1000000;
+        block.next = next;
+    };
+    struct Case {
+        const char* name;
+        FreeListHeads heads;
+        std::function<void(BlockTable&)> damage;
+    };
+    const Case cases[] = {
+        {"an old head leads into a file", {4, 2}, [](BlockTable&) {}},
+        {"a list in a circle", {4, 5}, [&](BlockTable& t) { set(t, 6, kBlock_Free, 0, 5); }},
+        {"a position that is also in a file", {4, 5}, [&](BlockTable& t) { set(t, 4, 0, 1, 0); }},
+        {"a list beyond the table", {4, 0xFFFFFFF0}, [](BlockTable&) {}},
+        {"a block beyond any file", {4, 5}, [&](BlockTable& t) { set(t, 2, kBlock_InUse, 0xFFFFFFF0, 3); }},
+        {"a free position beyond any file", {4, 5}, [&](BlockTable& t) { set(t, 4, 0, 0xFFFFFFF0, 0); }},
+        {"free and in use at once", {4, 5}, [&](BlockTable& t) { set(t, 5, kBlock_Free | kBlock_InUse, 1, 6); }},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        BlockTable table;
+        ASSERT_TRUE(table.Grow());
+        set(table, 1, kBlock_InUse, 0, 2);
+        set(table, 2, kBlock_InUse, 1, 3);
+        set(table, 3, kBlock_InUse, 2, 0);
+        set(table, 4, 0, 3, 0);
+        for (BlockIndex i = 5; i < table.GetCount(); ++i)
+            set(table, i, kBlock_Free, 0, i + 1 < table.GetCount() ? i + 1 : 0);
+        c.damage(table);
+
+        const FreeListHeads heads = RepairBlockTable(table, c.heads, 61440, isTemp);
+        std::uint32_t found = 0;
+        for (const BlockIndex head : {heads.valid, heads.empty}) {
+            for (BlockIndex i = head; i != kNoBlock && found < table.GetCount(); i = table.At(i).next, ++found) {
+                ASSERT_GT(i, 3u);
+                ASSERT_FALSE(table.At(i).Is(kBlock_InUse));
+                ASSERT_LT(table.At(i).sourceBlock, 4u);
+            }
+        }
+        EXPECT_EQ(found, table.GetCount() - 4);
+        EXPECT_EQ(table.At(1).next, 2u);
+        EXPECT_LT(table.At(2).sourceBlock, 4u);
+        EXPECT_EQ(table.At(1).byteCount, 61440u);
+    }
+}

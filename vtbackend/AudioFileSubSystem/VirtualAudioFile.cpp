@@ -1,0 +1,677 @@
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/SemiPersistentFileManager.h"
+#include "vtbackend/core/AudioFormatSerialization.h"
+#include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+#include <string>
+#include <utility>
+
+namespace vtb::afs {
+
+namespace {
+
+std::uint32_t MakeAudioSourceFlags(std::int32_t inDriveKind, bool inDirect) {
+    if (inDriveKind == 1 || inDriveKind == 2) return static_cast<std::uint32_t>(inDriveKind);
+    return inDirect ? kSource_Direct | kSource_MayUseFirstDrive : kSource_MayUseFirstDrive | kSource_MayUseSecondDrive;
+}
+
+}  // namespace
+
+VirtualAudioFile::VirtualAudioFile(std::int32_t inDriveKind, bool inDirect)
+    : mSystem(AudioFileSystem::Current()),
+      mBlockSize(perf::GetAFSBlockSize()),
+      mUniqueID(reinterpret_cast<std::intptr_t>(this)),
+      mBlockBuffer(new unsigned char[mBlockSize]),
+      mCache(new AudioFileCache(mSystem)),
+      mAudioSourceFlags(MakeAudioSourceFlags(inDriveKind, inDirect)),
+      mFrameAlignment(8) {}
+
+VirtualAudioFile::~VirtualAudioFile() {
+    if (GetDirectTarget() != kNoSource) EndWrite(false);  // the user's file ends where the audio does
+    mCache.reset();                                       // writes what is dirty, while the blocks are still ours
+    AudioFileSystem::CloseAudioFile(this);
+    mAutoDeleteToken.reset();
+}
+
+bool VirtualAudioFile::Create() {
+    const std::lock_guard lock(mMutex);
+    mIsQuiet = false;
+    if (mBlocks.empty()) AppendBlock();
+    mLoadedBlock = kNoBlock;
+    return true;
+}
+
+bool VirtualAudioFile::Open(const vidavad::UTF16String& inName, SourceIndex inSource, std::int64_t inLength) {
+    const std::lock_guard lock(mMutex);
+    const auto source = mSystem ? mSystem->GetAudioFileSourceImpl(inSource) : nullptr;
+    if (!source) return false;
+    mIsQuiet = false;
+    mDirectSourceIndex = (mAudioSourceFlags & kSource_Direct) != 0 ? inSource : kNoSource;
+    mAudioSourceIndex = static_cast<std::int32_t>(inSource);
+    mPosition = 0;
+    mLoadedBlock = kNoBlock;
+    {
+        const std::lock_guard name(mNameMutex);
+        mVirtualFilename = inName;
+    }
+    const bool isWrittenInPlace = GetDirectTarget() != kNoSource;
+    for (std::int64_t rest = inLength; rest > 0; rest -= mBlockSize) {
+        const BlockIndex index = mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, false);
+        if (index == kNoBlock) return false;
+        const std::uint32_t sourceBlock = source->TakeLastSourceFileBlock();
+        if (sourceBlock == kNoSourceBlock) {
+            mSystem->GiveBlocksBack({index});
+            return false;
+        }
+        VirtualAudioBlock& block = *GetRecord(index);
+        block.sourceIndex = inSource;
+        block.sourceBlock = sourceBlock;
+        block.byteCount = static_cast<std::uint32_t>(std::min<std::int64_t>(rest, mBlockSize));
+        if (isWrittenInPlace) block.flags &= ~kBlock_Committed;
+        mSystem->RecordBlock(index);
+        Append(index);
+        mLength += block.byteCount;
+    }
+    return true;
+}
+
+bool VirtualAudioFile::Copy(const boost::intrusive_ptr<VirtualAudioFile>& inSource, std::int64_t inStart,
+                            std::int64_t inLength) {
+    const std::lock_guard lock(mMutex);
+    if (mIsQuiet || inStart < 0 || inLength < 0 || inStart > inSource->GetLength()) return false;
+    SetFormat(inSource->GetFormat());
+    const std::unique_ptr<unsigned char[]> piece(new unsigned char[mBlockSize]);
+    const std::int64_t length = std::min(inLength, inSource->GetLength() - inStart);
+    for (std::int64_t done = 0; done < length;) {
+        const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(mBlockSize, length - done));
+        if (inSource->SeekRead(inStart + done, count, piece.get()) != count) return false;
+        if (SeekWrite(done, count, piece.get(), false) != count) return false;
+        done += count;
+    }
+    return true;
+}
+
+// ---- Format and identity
+
+std::uint32_t VirtualAudioFile::SetFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    constexpr std::int32_t kDefaultSampleRate = 48000;
+    const std::lock_guard lock(mMutex);
+    mFormat = inFormat;
+    if (mFormat.GetChannelCount() == 0) mFormat.SetChannelLayout(zodedezezuriz::CreateMonoChannelLayout());
+    if (mFormat.GetSampleRate() == 0) mFormat.SetSampleRate(kDefaultSampleRate);
+    mFrameAlignment = mFormat.GetSampleAlignment();
+    mCache->SetFormat(mFormat);
+    return 0;
+}
+
+std::uint32_t VirtualAudioFile::GetAttributes(std::uint64_t& outChannels, std::uint32_t& outBitsPerSample) const {
+    outChannels = mFormat.GetChannelCount();
+    outBitsPerSample = 8 * zodedezezuriz::GetBytesPerSample(mFormat.GetSampleType());
+    return 0;
+}
+
+std::int64_t VirtualAudioFile::GetSampleCount() const {
+    const std::uint32_t alignment = mFrameAlignment;
+    return alignment == 0 ? 0 : mLength / alignment;
+}
+
+vidavad::UTF16String VirtualAudioFile::GetVirtualFilename() const {
+    const std::lock_guard lock(mNameMutex);
+    return mVirtualFilename;
+}
+
+/// Another file may take that place on disk, and must not be deleted as if it were ours.
+void VirtualAudioFile::ClearFileName() {
+    SetAutoDeleteFileOnDisk(false);
+    const std::lock_guard lock(mNameMutex);
+    mVirtualFilename.clear();
+}
+
+boost::intrusive_ptr<AudioFileCache> VirtualAudioFile::GetAudioFileCache() const {
+    return mCache;
+}
+
+// ---- Bytes
+
+std::uint64_t VirtualAudioFile::Seek(std::int64_t inPosition, bool) {
+    const std::lock_guard lock(mMutex);
+    const std::int64_t target = std::max<std::int64_t>(inPosition, 0);
+    if (target > mLength) Extend(target);
+    mPosition = std::min<std::int64_t>(target, mLength);
+    return static_cast<std::uint64_t>(mPosition);
+}
+
+std::uint32_t VirtualAudioFile::SeekRead(std::int64_t inPosition, std::uint32_t inCount, void* outBytes,
+                                         std::uint32_t) {
+    const std::lock_guard lock(mMutex);
+    if (inCount == 0 || inPosition >= mLength) return 0;
+    Seek(inPosition, false);
+    const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(inCount, mLength - mPosition));
+    std::uint32_t done = 0;
+    while (done < count) {
+        const std::uint32_t rest = count - done;
+        const std::uint32_t piece = std::min(rest, mBlockSize - OffsetInBlock());
+        if (ReadPiece(static_cast<unsigned char*>(outBytes) + done, piece, piece == rest) != piece) break;
+        mPosition += piece;
+        done += piece;
+    }
+    return done;
+}
+
+/// From the current block. Where a request ends the next one usually begins: that block is kept.
+std::uint32_t VirtualAudioFile::ReadPiece(void* outBytes, std::uint32_t inCount, bool inIsLast) {
+    const BlockIndex block = GetCurrentBlock();
+    const std::uint32_t offset = OffsetInBlock();
+    if (block != mLoadedBlock) {
+        if (!inIsLast || inCount == mBlockSize) return ReadOrFill(block, outBytes, offset, inCount);
+        mLoadedBlock = kNoBlock;
+        if (ReadOrFill(block, mBlockBuffer.get(), 0, mBlockSize) != mBlockSize) return 0;
+        mLoadedBlock = block;
+    }
+    std::memcpy(outBytes, mBlockBuffer.get() + offset, inCount);
+    return inCount;
+}
+
+std::uint32_t VirtualAudioFile::ReadOrFill(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset,
+                                           std::uint32_t inCount) {
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || !block->Is(kBlock_Null)) return ReadBlock(inBlock, outBytes, inOffset, inCount);
+    FillSilence(outBytes, inCount);
+    return inCount;
+}
+
+unsigned char VirtualAudioFile::GetSilentByte() const {
+    return mFormat.GetSampleType() == zodedezezuriz::kAudioSampleType_UInt8 ? 0x80 : 0;
+}
+
+void VirtualAudioFile::FillSilence(void* outBytes, std::uint32_t inCount) const {
+    if (mFormat.GetSampleType() == zodedezezuriz::kAudioSampleType_Float32)
+        SilenceUtils::FillBufferWithNoise(static_cast<float*>(outBytes), inCount / sizeof(float), false);
+    else
+        std::memset(outBytes, GetSilentByte(), inCount);
+}
+
+std::uint32_t VirtualAudioFile::SeekWrite(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes,
+                                          bool inWriteThrough) {
+    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::SeekWrite");
+    const std::lock_guard lock(mMutex);
+    if (inCount == 0 || !SeekForWrite(inPosition)) return 0;
+    std::uint32_t done = 0;
+    while (done < inCount) {
+        const std::uint32_t piece = std::min(inCount - done, mBlockSize - OffsetInBlock());
+        const auto copy = [&](unsigned char* outBytes) {
+            std::memcpy(outBytes, static_cast<const unsigned char*>(inBytes) + done, piece);
+        };
+        if (!WritePiece(piece, inWriteThrough, std::ref(copy))) break;
+        done += piece;
+    }
+    return done;
+}
+
+/// False when the position could not be reached; a write there would land elsewhere.
+bool VirtualAudioFile::SeekForWrite(std::int64_t inPosition) {
+    if (!mSystem || mSystem->mHasEnded || (mBlocks.empty() && !AppendBlock())) return false;
+    mLoadedBlock = kNoBlock;
+    const std::int64_t position = std::max<std::int64_t>(inPosition, 0);
+    return static_cast<std::int64_t>(Seek(position, false)) == position;
+}
+
+/// Into the current block, over what it holds and on from there. Nothing new is taken while the disk refuses what was
+/// written before.
+bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, const Fill& inFill) {
+    const bool isAtEnd = mPosition / mBlockSize == static_cast<std::int64_t>(mBlocks.size());
+    if (!WriteFailedBlocks() || (isAtEnd && !AppendBlock())) return false;
+    const BlockIndex index = GetCurrentBlock();
+    if (!PrepareForWrite(index)) return false;
+    VirtualAudioBlock& block = *GetRecord(index);
+    const std::uint32_t offset = OffsetInBlock(), end = offset + inCount;
+    const bool replacesAll = offset == 0 && inCount >= block.byteCount;
+    if (!(inWriteThrough ? FillPartOfBlockThrough(index, offset, replacesAll, inFill)
+                         : FillPartOfBlock(index, offset, inCount, replacesAll, inFill)))
+        return false;
+    mPosition += inCount;
+    mLength = std::max<std::int64_t>(mLength, mPosition);
+    if (end > block.byteCount) {
+        block.byteCount = end;
+        mSystem->RecordBlock(index);
+    }
+    return true;
+}
+
+/// A file in place that went quiet on a full disk came back without a writer: what the disk refused moves to temporary
+/// storage.
+bool VirtualAudioFile::WriteFailedBlocks() {
+    if (mCache->WriteFailedBlocks()) return true;
+    if (mDirectSourceIndex == kNoSource || GetDirectTarget() != kNoSource) return false;
+    for (const BlockIndex index : mBlocks) {
+        const VirtualAudioBlock& block = *GetRecord(index);
+        const bool isUnwritten = !block.Is(kBlock_Null) && mCache->IsDirty(block.sourceBlock, block.sourceIndex);
+        if (isUnwritten && mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
+    }
+    return mCache->WriteFailedBlocks();
+}
+
+bool VirtualAudioFile::PrepareForWrite(BlockIndex inBlock) {
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block) return false;
+    return block->Is(kBlock_Null) ? NullToReal(inBlock, GetDirectTarget()) : FlushBlock(inBlock);
+}
+
+/// Adds silence up to the length; false when there is no room for all of it.
+bool VirtualAudioFile::Extend(std::int64_t inLength) {
+    constexpr std::int64_t kLongestGap = std::int64_t{1} << 40;  // a stray position must not use up the block table
+    if (mBlocks.empty() || inLength - mLength > kLongestGap) return false;
+    while (mLength < inLength) {
+        const auto block = static_cast<std::size_t>(mLength / mBlockSize);
+        if (block == mBlocks.size() && !AppendSilentBlock()) return false;
+        if (!ExtendBlock(mBlocks[block], inLength - mLength)) return false;
+    }
+    return true;
+}
+
+/// On from the end of the file, as far as the block reaches.
+bool VirtualAudioFile::ExtendBlock(BlockIndex inBlock, std::int64_t inCount) {
+    VirtualAudioBlock& block = *GetRecord(inBlock);
+    const auto offset = static_cast<std::uint32_t>(mLength % mBlockSize);
+    const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(inCount, mBlockSize - offset));
+    if (!block.Is(kBlock_Null) && !(FlushBlock(inBlock) && FillBlock(inBlock, GetSilentByte(), offset, count)))
+        return false;
+    if (mLoadedBlock == inBlock) mLoadedBlock = kNoBlock;
+    block.byteCount = std::max(block.byteCount, offset + count);
+    mLength += count;
+    mSystem->RecordBlock(inBlock);
+    return true;
+}
+
+/// Silence takes no storage, except in a file written in place, where others count on every byte.
+bool VirtualAudioFile::AppendSilentBlock() {
+    if (GetDirectTarget() != kNoSource) return AppendBlock();
+    const BlockIndex index = mSystem->GetANullBlockImpl(mAudioSourceFlags, true);
+    if (index != kNoBlock) Append(index);
+    return index != kNoBlock;
+}
+
+// ---- Blocks
+
+VirtualAudioBlock* VirtualAudioFile::GetRecord(BlockIndex inBlock) const {
+    return mSystem ? mSystem->mBlockTable.Find(inBlock) : nullptr;
+}
+
+BlockIndex VirtualAudioFile::GetCurrentBlock() const {
+    const std::lock_guard lock(mMutex);
+    if (mBlocks.empty()) return kNoBlock;
+    return mBlocks[std::min(static_cast<std::size_t>(mPosition / mBlockSize), mBlocks.size() - 1)];
+}
+
+void VirtualAudioFile::SetBlockListStartIdx(BlockIndex inBlock) {
+    const std::lock_guard lock(mMutex);
+    mBlocks.clear();
+    mBlockListStart = inBlock;
+    FollowLinks(inBlock);
+}
+
+void VirtualAudioFile::FollowLinks(BlockIndex inBlock) {
+    for (const VirtualAudioBlock* block = GetRecord(inBlock); block && block->Is(kBlock_InUse);
+         inBlock = block->next, block = GetRecord(inBlock))
+        mBlocks.push_back(inBlock);
+}
+
+void VirtualAudioFile::AddBlock(BlockIndex inPrevious, BlockIndex inNext) {
+    const std::lock_guard lock(mMutex);
+    VirtualAudioBlock* previous = GetRecord(inPrevious);
+    if (!previous) return;
+    previous->next = inNext;
+    mSystem->RecordBlock(inPrevious);
+    mBlocks.erase(std::find(mBlocks.rbegin(), mBlocks.rend(), inPrevious).base(), mBlocks.end());
+    FollowLinks(inNext);
+}
+
+void VirtualAudioFile::Append(BlockIndex inBlock) {
+    if (!mBlocks.empty()) return AddBlock(mBlocks.back(), inBlock);
+    mBlockListStart = inBlock;
+    mBlocks.push_back(inBlock);
+}
+
+/// The file that new blocks go to, when there is one and it still takes them.
+SourceIndex VirtualAudioFile::GetDirectTarget() const {
+    if (mDirectSourceIndex == kNoSource) return kNoSource;
+    const auto source = mSystem->GetAudioFileSourceImpl(mDirectSourceIndex);
+    return source && source->HasWriter() ? mDirectSourceIndex : kNoSource;
+}
+
+bool VirtualAudioFile::AppendBlock() {
+    const BlockIndex index =
+        mSystem ? mSystem->GetAFreeWriteBlockExImpl(mAudioSourceFlags, GetDirectTarget()) : kNoBlock;
+    if (index != kNoBlock) Append(index);
+    return index != kNoBlock;
+}
+
+void VirtualAudioFile::PrimeStartingBlock() {
+    const std::lock_guard lock(mMutex);
+    if (mBlocks.empty() && !mIsQuiet) AppendBlock();
+}
+
+void VirtualAudioFile::ResetCurrentBlock() {
+    const std::lock_guard lock(mMutex);
+    mPosition = 0;
+}
+
+void VirtualAudioFile::ResetLoadedBlocks() {
+    const std::lock_guard lock(mMutex);
+    mLoadedBlock = kNoBlock;
+}
+
+boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForReading(BlockIndex inBlock) {
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || block->Is(kBlock_Null)) return {};
+    return mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, false, false, false, false);
+}
+
+std::uint32_t VirtualAudioFile::ReadBlock(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset,
+                                          std::uint32_t inCount) {
+    const std::lock_guard lock(mMutex);
+    const auto accessor = GetBlockForReading(inBlock);
+    if (!accessor) return 0;
+    (*accessor)->ReadData(outBytes, inOffset, inCount);
+    return inCount;
+}
+
+/// inFill puts the new bytes into the cached block; the cache thread writes it. With inReplacesAll nothing else in the
+/// block counts, so it need not be read first.
+bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount,
+                                       bool inReplacesAll, const Fill& inFill) {
+    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlock");
+    const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, false);
+    if (!accessor) return false;
+    (*accessor)->UseData([&](unsigned char* ioData) { inFill(ioData + inOffset); });
+    (*accessor)->SetDirty(true);
+    static vidavad::debug::TraceSite trace("Write File", 6);
+    if (trace.Enabled())
+        trace.Write(std::to_string((*accessor)->GetBlockNumber()) + "  " + std::to_string(inOffset) + "  " +
+                    std::to_string(inCount));
+    return true;
+}
+
+/// The same, but the block is on disk when this returns true.
+bool VirtualAudioFile::FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, bool inReplacesAll,
+                                              const Fill& inFill) {
+    VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlockThrough");
+    const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, true);
+    if (!accessor) return false;
+    (*accessor)->UseData([&](unsigned char* ioData) { inFill(ioData + inOffset); });
+    return accessor->Release();
+}
+
+boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForWriting(BlockIndex inBlock, bool inReplacesAll,
+                                                                              bool inWriteThrough) {
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || block->Is(kBlock_Null)) return {};
+    return mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, inReplacesAll, inWriteThrough, true,
+                                    mIsHighPriorityWrite);
+}
+
+std::uint32_t VirtualAudioFile::WriteBlock(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
+                                           std::uint32_t inCount, bool inIsNewBlock) {
+    const std::lock_guard lock(mMutex);
+    const auto copy = [&](unsigned char* outBytes) { std::memcpy(outBytes, inBytes, inCount); };
+    return FillPartOfBlock(inBlock, inOffset, inCount, inIsNewBlock, std::ref(copy)) ? inCount : 0;
+}
+
+std::uint32_t VirtualAudioFile::WriteBlockThrough(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
+                                                  std::uint32_t inCount, bool inIsNewBlock) {
+    const std::lock_guard lock(mMutex);
+    const auto copy = [&](unsigned char* outBytes) { std::memcpy(outBytes, inBytes, inCount); };
+    return FillPartOfBlockThrough(inBlock, inOffset, inIsNewBlock, std::ref(copy)) ? inCount : 0;
+}
+
+bool VirtualAudioFile::FillBlock(BlockIndex inBlock, unsigned char inValue, std::uint32_t inOffset,
+                                 std::uint32_t inCount) {
+    const std::lock_guard lock(mMutex);
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    const bool replacesAll = block && inOffset == 0 && inCount >= block->byteCount;
+    const auto fill = [&](unsigned char* outBytes) { std::memset(outBytes, inValue, inCount); };
+    return FillPartOfBlock(inBlock, inOffset, inCount, replacesAll, std::ref(fill));
+}
+
+bool VirtualAudioFile::NullToReal(BlockIndex inBlock, SourceIndex inDirectSource) {
+    const std::lock_guard lock(mMutex);
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || !block->Is(kBlock_Null)) return false;
+    mLoadedBlock = kNoBlock;
+    std::memset(mBlockBuffer.get(), GetSilentByte(), mBlockSize);
+    return MoveBufferTo(mSystem->GetAFreeWriteBlockExImpl(block->sourceBlock, inDirectSource), inBlock, mBlockSize);
+}
+
+bool VirtualAudioFile::FlushBlock(BlockIndex inBlock) {
+    const std::lock_guard lock(mMutex);
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || block->Is(kBlock_Free) || !block->Is(kBlock_InUse)) return false;
+    if (block->Is(kBlock_Null) || !block->Is(kBlock_Committed)) return true;
+    return MoveBlock(inBlock);
+}
+
+/// Into temporary storage.
+bool VirtualAudioFile::MoveBlock(BlockIndex inBlock) {
+    const std::uint32_t count = GetRecord(inBlock)->byteCount;
+    mLoadedBlock = kNoBlock;
+    return ReadBlock(inBlock, mBlockBuffer.get(), 0, count) == count &&
+           MoveBufferTo(mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, true), inBlock, count);
+}
+
+/// Gives the block new storage with the bytes of the block buffer in it. They are written at once: after a crash the
+/// block's record may be all that tells of them.
+bool VirtualAudioFile::MoveBufferTo(BlockIndex inStorage, BlockIndex inBlock, std::uint32_t inCount) {
+    if (inStorage == kNoBlock) return false;
+    const bool isWritten = WriteBlockThrough(inStorage, mBlockBuffer.get(), 0, inCount, true) == inCount;
+    if (isWritten) TakeOverStorage(inBlock, inStorage);
+    const VirtualAudioBlock& rest = *GetRecord(inStorage);
+    if (!rest.Is(kBlock_Null)) {
+        mCache->MarkClean(rest.sourceBlock, rest.sourceIndex);  // the place may soon be another file's
+        ForgetSourceWithLastBlock(rest.sourceIndex);
+    }
+    mSystem->GiveBlocksBack({inStorage});
+    return isWritten;
+}
+
+/// A source closes with its last block, and its index then goes to the next file that is opened.
+void VirtualAudioFile::ForgetSourceWithLastBlock(SourceIndex inSource) {
+    const auto source = mSystem->GetAudioFileSourceImpl(inSource);
+    if (static_cast<std::int32_t>(inSource) == mAudioSourceIndex && source->GetReferencedBlocks() <= 1) ForgetSource();
+}
+
+void VirtualAudioFile::ForgetSource() {
+    mDirectSourceIndex = kNoSource;
+    mAudioSourceIndex = -1;
+}
+
+/// The two records change places in their files; the other one then holds what the block had.
+void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage) {
+    VirtualAudioBlock& block = *GetRecord(inBlock);
+    VirtualAudioBlock& storage = *GetRecord(inStorage);
+    std::swap(block.sourceIndex, storage.sourceIndex);
+    std::swap(block.sourceBlock, storage.sourceBlock);
+    storage.flags = block.flags.load();
+    block.flags = kBlock_InUse;
+    mSystem->RecordBlock(inBlock);
+}
+
+bool VirtualAudioFile::MoveToTempStorage() {
+    const std::lock_guard lock(mMutex);
+    for (const BlockIndex index : mBlocks) {
+        if (mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
+    }
+    const auto source = static_cast<SourceIndex>(mAudioSourceIndex);
+    ForgetSource();
+    mSystem->CloseSourceIfUnused(source);
+    ClearFileName();
+    return true;
+}
+
+// ---- End of writing, quiet
+
+void VirtualAudioFile::EndWrite(bool inCommit) {
+    mIsHighPriorityWrite = false;
+    const std::lock_guard lock(mMutex);
+    const auto source =
+        mAudioSourceIndex >= 0 ? mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(mAudioSourceIndex)) : nullptr;
+    if (!source) return;
+    // What the disk refused stays in memory and is tried again: the source must keep its writer for it, and take more.
+    if (!mCache->FlushDirtyBlocks()) return;
+    mCache->ReleaseSomeBlocks(false);
+    const std::int64_t length = GetLengthInSource(static_cast<SourceIndex>(mAudioSourceIndex));
+    source->SetFinalLength(length);
+    source->EndWrite(inCommit, length);
+    if (inCommit) CommitBlocks();
+    CommitBlocksWithoutWriter();
+}
+
+/// Up to the end of the last block there. Blocks before it may have been moved away.
+std::int64_t VirtualAudioFile::GetLengthInSource(SourceIndex inSource) const {
+    std::int64_t length = 0;
+    for (const BlockIndex index : mBlocks) {
+        const VirtualAudioBlock& block = *GetRecord(index);
+        if (!block.Is(kBlock_Null) && block.sourceIndex == inSource)
+            length = std::max(length, std::int64_t{block.sourceBlock} * mBlockSize + block.byteCount);
+    }
+    return length;
+}
+
+/// Only those that lie in a file of the user; temporary storage is ours to write over.
+void VirtualAudioFile::CommitBlocks() {
+    for (const BlockIndex index : mBlocks) {
+        VirtualAudioBlock& block = *GetRecord(index);
+        if (block.Is(kBlock_Committed) || !mSystem->FindSourceInPlace(index)) continue;
+        block.flags |= kBlock_Committed;
+        mSystem->RecordBlock(index);
+    }
+}
+
+void VirtualAudioFile::CommitBlocksWithoutWriter() {
+    if (mAudioSourceIndex < 0) return;
+    const auto source = mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(mAudioSourceIndex));
+    if (source && !source->HasWriter()) CommitBlocks();
+}
+
+void VirtualAudioFile::FlushWrittenDataToDisk() {
+    if (!mCache->FlushDirtyBlocks()) {
+        const std::lock_guard lock(mMutex);
+        WriteFailedBlocks();
+    }
+    mCache->ReleaseSomeBlocks(false);
+}
+
+void VirtualAudioFile::UpdateLengthToMaxAvailable() {
+    const std::lock_guard lock(mMutex);
+    std::int64_t length = 0;
+    for (const BlockIndex index : mBlocks) length += GetRecord(index)->byteCount;
+    mLength = length;
+}
+
+void VirtualAudioFile::Quiet() {
+    const std::lock_guard lock(mMutex);
+    if (mIsQuiet) return;
+    mIsQuiet = true;
+    if (!mBlocks.empty() && GetDirectTarget() != kNoSource) EndWrite(false);  // its source comes back without a writer
+    mCache->FlushDirtyBlocks();
+    mCache->ReleaseAllBlocks(false);
+    mLoadedBlock = kNoBlock;
+    AudioFileSystem::QuietAudioFile(this);
+}
+
+void VirtualAudioFile::UnQuiet() {
+    const std::lock_guard lock(mMutex);
+    if (!mIsQuiet) return;
+    AudioFileSystem::UnquietAudioFile(this);
+    CommitBlocksWithoutWriter();
+    mIsQuiet = false;
+}
+
+void VirtualAudioFile::SetAutoDeleteFileOnDisk(bool inAutoDelete) {
+    const std::lock_guard lock(mMutex);
+    const vidavad::UTF16String name = GetVirtualFilename();
+    if (inAutoDelete) {
+        if (!mAutoDeleteToken && !name.empty())
+            mAutoDeleteToken = SemiPersistentFileManager::GetInstance().GetTokenForTempRender(name);
+    } else if (mAutoDeleteToken) {
+        SemiPersistentFileManager::GetInstance().NotifyTempRenderShouldStay(name);
+        mAutoDeleteToken.reset();
+    }
+}
+
+bool VirtualAudioFile::IsSetToAutoDeleteFileOnDisk() const {
+    const std::lock_guard lock(mMutex);
+    return mAutoDeleteToken != nullptr;
+}
+
+// ---- Serialised form
+
+void VirtualAudioFile::SerializeOut(vidavad::proplist::PropList& outList) const {
+    const std::lock_guard lock(mMutex);
+    outList.SetValue("Length", mLength.load());
+    outList.SetValue("VirtualFileName", GetVirtualFilename());
+    outList.SetValue("BlockListStartIdx", mBlockListStart.load());
+    outList.SetValue("UniqueID", mUniqueID.load());
+    outList.SetValue("AudioSourceFlags", mAudioSourceFlags);
+    outList.SetValue("AudioSourceDirect", static_cast<std::int32_t>(mDirectSourceIndex));
+    outList.SetValue("AudioSourceIndex", mAudioSourceIndex.load());
+    AudioFormat_SerializeOut(mFormat, *outList.NewSubList("AudioFormat"));
+}
+
+bool VirtualAudioFile::GetUniqueIDFromSerializedData(const vidavad::proplist::PropList& inList, std::int64_t& outID) {
+    return inList.GetValue("UniqueID", outID);
+}
+
+bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
+    std::int64_t length = 0, id = 0;
+    vidavad::UTF16String name;
+    BlockIndex start = kNoBlock;
+    std::uint32_t flags = 0;
+    std::int32_t directSource = -1, audioSource = -1;
+    zodedezezuriz::AudioFormat format;
+    const vidavad::proplist::PropList* formatList = inList.GetSubList("AudioFormat");
+    if (!mSystem || !formatList || !inList.GetValue("Length", length) || !inList.GetValue("VirtualFileName", name) ||
+        !inList.GetValue("BlockListStartIdx", start) || !inList.GetValue("UniqueID", id) ||
+        !inList.GetValue("AudioSourceFlags", flags) || !inList.GetValue("AudioSourceDirect", directSource) ||
+        !inList.GetValue("AudioSourceIndex", audioSource))
+        return false;
+
+    const std::lock_guard lock(mMutex);
+    std::vector<BlockIndex> blocks = mSystem->ClaimRestoredBlocks(start);
+    if (start != kNoBlock && blocks.empty()) return false;
+    mSystem->GiveBlocksBack(std::exchange(mBlocks, std::move(blocks)));
+    mBlockListStart = start;
+    UpdateLengthToMaxAvailable();
+    mLength = std::clamp<std::int64_t>(length, 0, mLength);
+    {
+        const std::lock_guard nameLock(mNameMutex);
+        mVirtualFilename = name;
+    }
+    mUniqueID = id;
+    mAudioSourceFlags = flags;
+    mPosition = 0;
+    mLoadedBlock = kNoBlock;
+    AudioFormat_SerializeIn(*formatList, format);
+    SetFormat(format);
+
+    // The source may be gone since its last block was moved, and a temporary file is never a file's own.
+    const auto source = mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(audioSource));
+    const bool isOpen = source && (source->GetFlags() & kSource_Closed) == 0;
+    if (isOpen && (source->GetFlags() & kSource_OnAnyTempDrive) == 0) {
+        mDirectSourceIndex = static_cast<SourceIndex>(directSource);
+        mAudioSourceIndex = audioSource;
+    }
+    CommitBlocksWithoutWriter();
+    return !isOpen || source->GetTotalSize() > 0;
+}
+
+}  // namespace vtb::afs

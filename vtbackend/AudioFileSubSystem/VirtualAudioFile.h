@@ -1,0 +1,205 @@
+#pragma once
+
+#include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
+#include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/vidavad/Types.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace vidavad::proplist {
+class PropList;
+}
+
+namespace vtb {
+class SemiPersistentFileToken;
+}
+
+namespace vtb::afs {
+
+class AudioFileCache;
+class AudioFileSystem;
+class CacheBlockAccessor;
+
+/// Flags of the channel reads and writes.
+enum ChannelIOFlags : std::uint32_t {
+    kChannelIO_WriteThrough = 4,     // the bytes are on disk when the call returns
+    kChannelIO_SelectChannel = 1024  // one channel of the file, instead of a mix of all
+};
+
+/// The audio of one recording, rendering or opened file: interleaved samples of one format, stored as a list of blocks
+/// over temporary files or over a file used in place. Every byte goes through the file's own block cache.
+///
+/// Any thread may use it; its lock is held for a whole read or write, and the locks of the cache and of the audio file
+/// system are taken inside. The last reference closes the file and gives its blocks back.
+class VirtualAudioFile : public vidavad::utility::RefCountedObject {
+public:
+    // ---- Made, opened and closed by the audio file system
+    VirtualAudioFile(std::int32_t inDriveKind, bool inDirect);
+    ~VirtualAudioFile() override;
+    VirtualAudioFile(const VirtualAudioFile&) = delete;
+    VirtualAudioFile& operator=(const VirtualAudioFile&) = delete;
+
+    bool Create();  // with its first, still empty block
+    /// Maps the first inLength bytes of a source onto new blocks.
+    bool Open(const vidavad::UTF16String& inName, SourceIndex inSource, std::int64_t inLength);
+    bool Copy(const boost::intrusive_ptr<VirtualAudioFile>& inSource, std::int64_t inStart, std::int64_t inLength);
+
+    // ---- Channels. Positions and counts are sample frames; buffer i holds the frames of one channel.
+    /// What lies outside the file reads as silence; the float form fills in the library's low-level noise.
+    bool ReadChannels(std::int64_t inStartFrame, std::int64_t inFrameCount, const std::vector<float*>& inBuffers,
+                      std::uint32_t inFlags, std::uint64_t inChannelIndex);
+    bool ReadChannelsNative(std::int64_t inStartFrame, std::int64_t inFrameCount, const std::vector<void*>& inBuffers,
+                            std::uint32_t inFlags, std::uint64_t inChannelIndex);
+    /// False when not everything could be stored; what was stored before stays.
+    bool WriteChannels(std::int64_t inStartFrame, std::int64_t inFrameCount, const std::vector<float*>& inBuffers,
+                       std::uint32_t inFlags, std::uint64_t inChannelIndex);
+    bool WriteChannelsNative(std::int64_t inStartFrame, std::int64_t inFrameCount, const std::vector<void*>& inBuffers,
+                             std::uint32_t inFlags, std::uint64_t inChannelIndex);
+
+    // ---- Format and identity
+    /// A format without channels becomes mono, one without a sample rate 48000 Hz.
+    std::uint32_t SetFormat(const zodedezezuriz::AudioFormat& inFormat);
+    const zodedezezuriz::AudioFormat& GetFormat() const { return mFormat; }
+    std::uint32_t GetAttributes(std::uint64_t& outChannels, std::uint32_t& outBitsPerSample) const;
+    std::uint32_t GetAlign() const { return mFrameAlignment; }  // bytes of a sample frame
+    std::int64_t GetLength() const { return mLength; }          // bytes
+    std::int64_t GetSampleCount() const;                        // frames
+    std::int64_t GetUniqueID() const { return mUniqueID; }
+    vidavad::UTF16String GetVirtualFilename() const;
+    void ClearFileName();
+    std::uint32_t GetAudioSourceFlags() const { return mAudioSourceFlags; }
+    std::int32_t GetAudioSourceIndex() const { return mAudioSourceIndex; }
+    boost::intrusive_ptr<AudioFileCache> GetAudioFileCache() const;
+    /// A file that is written in real time is never made to wait for the disk.
+    void SetIsHighPriorityWrite(bool inIsHighPriority) { mIsHighPriorityWrite = inIsHighPriority; }
+
+    // ---- End of writing
+    /// With inCommit the blocks are final: a later write moves a block before it changes it.
+    void EndWrite(bool inCommit);
+    void FlushWrittenDataToDisk();
+    void UpdateLengthToMaxAvailable();
+
+    // ---- Quiet: the file on disk is let go, reads give silence, writes fail
+    void Quiet();
+    void UnQuiet();
+    bool IsQuiet() const { return mIsQuiet; }
+
+    // ---- The file on disk goes with its last user
+    void SetAutoDeleteFileOnDisk(bool inAutoDelete);
+    bool IsSetToAutoDeleteFileOnDisk() const;
+
+    // ---- Serialised form; the blocks themselves are in the recovery files
+    void SerializeOut(vidavad::proplist::PropList& outList) const;
+    bool SerializeIn(const vidavad::proplist::PropList& inList);
+    static bool GetUniqueIDFromSerializedData(const vidavad::proplist::PropList& inList, std::int64_t& outID);
+
+    // ---- Bytes
+    /// Past the end the file grows by silence. Returns the position reached.
+    std::uint64_t Seek(std::int64_t inPosition, bool inFromStart);
+    std::uint32_t SeekRead(std::int64_t inPosition, std::uint32_t inCount, void* outBytes, std::uint32_t = 0);
+    std::uint32_t SeekWrite(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes, bool inWriteThrough);
+
+    // ---- Blocks
+    BlockIndex GetBlockBegin() const { return mBlockListStart; }
+    BlockIndex GetBlockEnd() const { return kNoBlock; }
+    BlockIndex GetBlockListStartIdx() const { return mBlockListStart; }
+    void SetBlockListStartIdx(BlockIndex inBlock);
+    BlockIndex GetCurrentBlock() const;
+    bool IsCurrentBlockValid() const { return GetCurrentBlock() != kNoBlock; }
+    void AddBlock(BlockIndex inPrevious, BlockIndex inNext);
+    void PrimeStartingBlock();
+    void ResetCurrentBlock();
+    void ResetLoadedBlocks();
+    std::uint32_t ReadBlock(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset, std::uint32_t inCount);
+    std::uint32_t WriteBlock(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset, std::uint32_t inCount,
+                             bool inIsNewBlock);
+    std::uint32_t WriteBlockThrough(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset,
+                                    std::uint32_t inCount, bool inIsNewBlock);
+    bool FillBlock(BlockIndex inBlock, unsigned char inValue, std::uint32_t inOffset, std::uint32_t inCount);
+    /// Moves a committed block to storage that may be written. False, with the block as it was, when it cannot.
+    bool FlushBlock(BlockIndex inBlock);
+    bool NullToReal(BlockIndex inBlock, SourceIndex inDirectSource);
+
+private:
+    friend class AudioFileSystem;
+
+    std::uint32_t OffsetInBlock() const { return static_cast<std::uint32_t>(mPosition % mBlockSize); }
+    VirtualAudioBlock* GetRecord(BlockIndex inBlock) const;
+    void FollowLinks(BlockIndex inBlock);
+
+    SourceIndex GetDirectTarget() const;
+    bool AppendBlock();
+    void Append(BlockIndex inBlock);
+    bool Extend(std::int64_t inLength);
+    bool ExtendBlock(BlockIndex inBlock, std::int64_t inCount);
+    bool AppendSilentBlock();
+    bool PrepareForWrite(BlockIndex inBlock);
+    using Fill = std::function<void(unsigned char* outBytes)>;
+    bool SeekForWrite(std::int64_t inPosition);
+    bool WritePiece(std::uint32_t inCount, bool inWriteThrough, const Fill& inFill);
+    bool WriteFailedBlocks();
+    bool FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount, bool inReplacesAll,
+                         const Fill& inFill);
+    bool FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, bool inReplacesAll, const Fill& inFill);
+    boost::intrusive_ptr<CacheBlockAccessor> GetBlockForWriting(BlockIndex inBlock, bool inReplacesAll,
+                                                                bool inWriteThrough);
+    boost::intrusive_ptr<CacheBlockAccessor> GetBlockForReading(BlockIndex inBlock);
+    std::uint32_t ReadPiece(void* outBytes, std::uint32_t inCount, bool inIsLast);
+    std::uint32_t ReadOrFill(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset, std::uint32_t inCount);
+    unsigned char GetSilentByte() const;
+    void FillSilence(void* outBytes, std::uint32_t inCount) const;
+
+    bool MoveBlock(BlockIndex inBlock);
+    bool MoveBufferTo(BlockIndex inStorage, BlockIndex inBlock, std::uint32_t inCount);
+    void TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage);
+    void ForgetSourceWithLastBlock(SourceIndex inSource);
+    void ForgetSource();
+    /// Every block that lies in a file of the user. False when one could not be moved.
+    bool MoveToTempStorage();
+    void CommitBlocks();
+    /// A source without a writer takes no more bytes: what lies in it is final.
+    void CommitBlocksWithoutWriter();
+    std::int64_t GetLengthInSource(SourceIndex inSource) const;
+
+    template <class Sample, class Kernel, class Filler>
+    bool ReadFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
+                    std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel, Filler inFill);
+    template <class Convert>
+    std::int64_t ReadPieceOfFrames(std::int64_t inPosition, std::int64_t inFrames, std::int64_t inOffset,
+                                   Convert inConvert);
+    template <class Sample, class Kernel>
+    bool WriteFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
+                     std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel);
+
+    const boost::intrusive_ptr<AudioFileSystem> mSystem;  // that made it; null when none ran
+    const std::uint32_t mBlockSize;
+
+    mutable std::mutex mNameMutex;  // its own, since files are looked for by name while others are being written
+    vidavad::UTF16String mVirtualFilename;
+
+    mutable std::recursive_mutex mMutex;  // guards everything below
+    std::atomic<std::int64_t> mLength{0};
+    std::atomic<BlockIndex> mBlockListStart{kNoBlock};
+    std::atomic<std::int64_t> mUniqueID;
+    std::unique_ptr<unsigned char[]> mBlockBuffer;  // the bytes of mLoadedBlock
+    BlockIndex mLoadedBlock = kNoBlock;
+    boost::intrusive_ptr<AudioFileCache> mCache;
+    std::vector<BlockIndex> mBlocks;  // the whole list: all but the last are full, so a position gives its block
+    std::int64_t mPosition = 0;
+    std::uint32_t mAudioSourceFlags;
+    std::atomic<std::uint32_t> mFrameAlignment;
+    SourceIndex mDirectSourceIndex = kNoSource;
+    zodedezezuriz::AudioFormat mFormat;
+    std::atomic<std::int32_t> mAudioSourceIndex{-1};
+    std::atomic<bool> mIsHighPriorityWrite{false};
+    std::atomic<bool> mIsQuiet{false};
+    boost::intrusive_ptr<SemiPersistentFileToken> mAutoDeleteToken;
+};
+
+}  // namespace vtb::afs

@@ -1,0 +1,373 @@
+#include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
+
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
+#include "vtbackend/PlayerSupport/SpecReader.h"
+
+#include <boost/make_shared.hpp>
+
+#include <algorithm>
+#include <limits>
+#include <mutex>
+#include <string>
+
+namespace vtb {
+
+using vidavad::proplist::PropList;
+using zodedezezuriz::AudioFormat;
+using ScLocker = vidavad::threads::RecursiveMutex::ScLocker;
+
+namespace {
+
+constexpr std::int64_t kFarthest = std::numeric_limits<std::int64_t>::max() / 4;  // positions stay below it
+
+// Each piece of audio whose peaks are calculated anew begins on a peak.
+constexpr std::int64_t kPeakPiece = 384 * pk::PeakChannel::GetPeakBlockSize();
+
+std::string BlockKey(std::size_t inIndex) {
+    return "SourceBlocks_" + std::to_string(inIndex);
+}
+
+bool IsUsable(const AudioSourceBlock::Ptr& inBlock) {
+    return inBlock && inBlock->GetAudioSource() && inBlock->GetStartTime() >= 0 && inBlock->GetLength() > 0 &&
+           inBlock->GetEndTime() < kFarthest;
+}
+
+Piece ToPiece(const AudioSourceBlock& inBlock) {
+    return {inBlock.GetLength(), inBlock.GetSourceSampleOffset(), inBlock.GetAudioSource()};
+}
+
+AudioSource::Ptr CreateSilence() {
+    return CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
+}
+
+/// Nothing else is endless.
+bool IsSilence(const AudioSource& inSource) {
+    return inSource.GetSampleCount() == std::numeric_limits<std::int64_t>::max();
+}
+
+pk::PeakData::Ptr CreateSilentPeaks(std::int64_t inStart, std::int64_t inLength) {
+    const pk::PeakData::Ptr peaks = new pk::PeakData(inStart);
+    peaks->Append(inStart, inLength, {pk::PeakDatum()});
+    return peaks;
+}
+
+}  // namespace
+
+AudioSourceChannel::AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel,
+                                       int inSampleRate)
+    : mIndex(inIndex),
+      mEffectComponent(new AudioFilterComponent(AudioFormat::CreateAudioFormat({inLabel}, inSampleRate))),
+      mMuteComponent(new AudioMuteComponent(AudioFormat::CreateAudioFormat({inLabel}, inSampleRate))),
+      mLabel(inLabel),
+      mSampleRate(inSampleRate),
+      mPeaks(new pk::PeakChannel) {}
+
+AudioSourceChannel::~AudioSourceChannel() {
+    ThreadUtils::ReleaseOnUIThread(mEffectComponent, mMuteComponent);
+}
+
+AudioSourceChannel::Ptr AudioSourceChannel::Create(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel,
+                                                   int inSampleRate) {
+    return new AudioSourceChannel(inIndex, inLabel, inSampleRate);
+}
+
+AudioSourceChannel::Ptr AudioSourceChannel::CreateByCopy(const Ptr& inOther) {
+    const Ptr copy = Create(inOther->mIndex, inOther->GetChannelLabel(), inOther->GetSampleRate());
+    copy->Copy(inOther);
+    return copy;
+}
+
+void AudioSourceChannel::Copy(const Ptr& inSource) {
+    if (inSource == this) return;
+    // Never both locks at once: two channels may be copied onto each other.
+    PieceTable pieces;
+    pk::PeakChannel::Ptr peaks;
+    {
+        const ScLocker lock(inSource->mMutex, "vtb::AudioSourceChannel::Copy");
+        pieces = inSource->mPieces;
+        peaks = new pk::PeakChannel(*inSource->mPeaks);
+    }
+    {
+        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::Copy");
+        mPieces = std::move(pieces);
+        mPeaks = std::move(peaks);
+        RestartSpecReader();
+    }
+    mSampleRate = inSource->GetSampleRate();
+    mInverseFrequency = inSource->IsInverseFrequency();
+    static std::mutex sComponents;  // they do not guard their copies
+    const std::lock_guard componentLock(sComponents);
+    mMuteComponent->Copy(inSource->mMuteComponent);
+}
+
+void AudioSourceChannel::SerializeOut(PropList& outList) const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::SerializeOut");
+    outList.Clear();
+    outList.SetValue("ChannelIndex", static_cast<std::int32_t>(mIndex));
+    outList.SetValue("ChannelLabel", static_cast<std::uint32_t>(GetChannelLabel()));
+    outList.SetValue("SampleRate", static_cast<std::int32_t>(GetSampleRate()));
+    const auto blocks = CopyAllBlocksInTimeRange(0, GetDuration());
+    std::size_t index = 0;
+    for (const auto& [start, block] : *blocks) block->SerializeOut(*outList.NewSubList(BlockKey(index++)));
+}
+
+AudioSourceChannel::Ptr AudioSourceChannel::CreateFromSerialized(const PropList& inList) {
+    std::int32_t index = 0, sampleRate = 0;
+    std::uint32_t label = 0;
+    if (!inList.GetValue("ChannelIndex", index) || !inList.GetValue("ChannelLabel", label) ||
+        !inList.GetValue("SampleRate", sampleRate) || index < 0) {
+        return {};
+    }
+    const Ptr channel = Create(static_cast<std::uint64_t>(index), zodedezezuriz::AudioChannelLabel(label), sampleRate);
+    for (std::size_t i = 0; const PropList* list = inList.GetSubList(BlockKey(i)); ++i)
+        if (!channel->AddAudioSourceBlock(AudioSourceBlock::CreateFromSerialized(*list), true)) return {};
+    return channel;
+}
+
+std::int64_t AudioSourceChannel::GetDuration() const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetDuration");
+    return mPieces.GetLength();
+}
+
+int AudioSourceChannel::GetNumBlocks() const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetNumBlocks");
+    return static_cast<int>(mPieces.GetPieceCount());
+}
+
+bool AudioSourceChannel::PutPieces(std::int64_t inStart, std::int64_t inLength, const std::vector<Piece>& inPieces,
+                                   bool inOverwrite) {
+    if (std::max(inStart, GetDuration()) + inLength >= kFarthest) return false;
+    inOverwrite ? mPieces.Overwrite(inStart, inPieces) : mPieces.Insert(inStart, inPieces);
+    RestartSpecReader();
+    return true;
+}
+
+bool AudioSourceChannel::AddAudioSourceBlock(const AudioSourceBlock::Ptr& inBlock, bool inOverwrite) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddAudioSourceBlock");
+    return IsUsable(inBlock) &&
+           PutPieces(inBlock->GetStartTime(), inBlock->GetLength(), {ToPiece(*inBlock)}, inOverwrite);
+}
+
+bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo inInfo, bool inOverwrite) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddAudioSourceBlocks");
+    if (!inInfo.blocks) return true;
+    // Blocks that follow each other go in together. So do all that are inserted, with silence for the gaps between
+    // them: what follows moves as far as in a channel without gaps. The keys of the map may be out of date.
+    for (auto next = inInfo.blocks->begin(); next != inInfo.blocks->end();) {
+        const AudioSourceBlock::Ptr first = (next++)->second;
+        if (!IsUsable(first)) continue;
+        std::vector<Piece> pieces{ToPiece(*first)};
+        std::int64_t end = first->GetEndTime();
+        for (; next != inInfo.blocks->end() && IsUsable(next->second); ++next) {
+            const std::int64_t gap = next->second->GetStartTime() - end;
+            if (gap < 0 || (gap > 0 && inOverwrite)) break;
+            if (gap > 0) pieces.push_back({gap, 0, CreateSilence()});
+            pieces.push_back(ToPiece(*next->second));
+            end = next->second->GetEndTime();
+        }
+        PutAudio(first->GetStartTime(), end, pieces, inInfo.peakData, inOverwrite);
+    }
+    return true;
+}
+
+bool AudioSourceChannel::AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddSilence");
+    const AudioSourceBlock::Ptr silence = AudioSourceBlock::Create(inStart, inEnd, 0, CreateSilence());
+    return IsUsable(silence) &&
+           PutAudio(inStart, inEnd, {ToPiece(*silence)}, CreateSilentPeaks(inStart, inEnd - inStart), inOverwrite);
+}
+
+void AudioSourceChannel::ExtendSilence(std::int64_t inEnd) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ExtendSilence");
+    const std::int64_t end = GetDuration();
+    if (inEnd <= end) return;
+    std::int64_t start = end;
+    mPieces.ForEach(end - 1, end, [&](std::int64_t inPieceStart, const Piece& inPiece) {
+        if (IsSilence(*inPiece.source)) start = inPieceStart;
+    });
+    AddSilence(start, inEnd, true);
+}
+
+/// Puts in [inStart, inEnd) with its peaks; when these are of another range, they are made from the audio.
+bool AudioSourceChannel::PutAudio(std::int64_t inStart, std::int64_t inEnd, const std::vector<Piece>& inPieces,
+                                  const pk::PeakData::Ptr& inPeaks, bool inOverwrite) {
+    const bool isScanned = PadPeaks(inStart) || inStart < mPeaks->GetDuration();
+    if (!PutPieces(inStart, inEnd - inStart, inPieces, inOverwrite)) return false;
+    if (!isScanned) return true;
+    if (inOverwrite) mPeaks->DeletePeak(inStart, inEnd - inStart);
+    const bool fits = inPeaks && inPeaks->GetStartOffset() == inStart && inPeaks->GetEndOffset() == inEnd;
+    const auto ranges = mPeaks->InsertPeak(fits ? inPeaks : CreateSilentPeaks(inStart, inEnd - inStart));
+    if (!fits) RecalcPeakData(nullptr, inStart, inEnd - inStart, nullptr);
+    UpdatePeakDataRanges(ranges);
+    return true;
+}
+
+bool AudioSourceChannel::RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple) {
+    if (!inRipple) return AddSilence(inStart, inEnd, true);
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::RemoveAudio");
+    const std::int64_t start = std::max<std::int64_t>(inStart, 0);
+    if (start >= inEnd) return true;
+    mPieces.Remove(start, inEnd);
+    RestartSpecReader();
+    UpdatePeakDataRanges(mPeaks->DeletePeak(start, inEnd - start));
+    mPeaks->DeletePeak(GetDuration(), kFarthest);  // a gap that was left at the end has gone too
+    return true;
+}
+
+bool AudioSourceChannel::Trim(std::int64_t inAmount) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::Trim");
+    return inAmount < 1 || RemoveAudio(GetDuration() - std::min(inAmount, GetDuration()), GetDuration(), true);
+}
+
+bool AudioSourceChannel::ExtendBlock(std::int64_t inBlockStart, std::int64_t inCount, const float* inSamples) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ExtendBlock");
+    Piece block = mPieces.GetPiece(inBlockStart);
+    if (!block.source || inCount < 0) return false;
+    const std::int64_t end = inBlockStart + block.length;
+    if (end < mPeaks->GetDuration()) PadPeaks(end + inCount);
+    block.length += inCount;
+    if (!PutPieces(inBlockStart, block.length, {block}, true)) return false;
+    // A scan that has come as far as into the new samples goes on from there.
+    const std::int64_t scanned = mPeaks->GetDuration() - end;
+    UpdatePeakDataRanges(mPeaks->AddAudioData(end, scanned > 0 ? std::min(inCount, scanned) : inCount, inSamples));
+    return true;
+}
+
+boost::shared_ptr<AudioSourceBlockMap> AudioSourceChannel::CopyAllBlocksInTimeRange(std::int64_t inStart,
+                                                                                    std::int64_t inEnd) const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::CopyAllBlocksInTimeRange");
+    auto blocks = boost::make_shared<AudioSourceBlockMap>();
+    mPieces.ForEach(inStart, inEnd, [&](std::int64_t inPieceStart, const Piece& inPiece) {
+        if (!inPiece.source) return;
+        blocks->emplace_hint(blocks->end(), inPieceStart,
+                             AudioSourceBlock::Create(inPieceStart, inPieceStart + inPiece.length, inPiece.sourceOffset,
+                                                      inPiece.source));
+    });
+    return blocks;
+}
+
+AudioSourceChannelSelectionInfo AudioSourceChannel::CopyAllBlocksInTimeRangeExact(std::int64_t inStart,
+                                                                                  std::int64_t inEnd) const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::CopyAllBlocksInTimeRangeExact");
+    AudioSourceChannelSelectionInfo info;
+    info.sampleRate = GetSampleRate();
+    info.channelLabel = GetChannelLabel();
+    if (GetDuration() == 0) return info;
+    info.startTime = inStart;
+    info.length = inEnd - inStart;
+    info.peakData = mPeaks->GetRange(inStart, inEnd - inStart);
+    info.blocks = boost::make_shared<AudioSourceBlockMap>();
+    mPieces.ForEach(inStart, inEnd, [&](std::int64_t inPieceStart, const Piece& inPiece) {
+        if (!inPiece.source) return;
+        const std::int64_t start = std::max(inPieceStart, inStart),
+                           end = std::min(inPieceStart + inPiece.length, inEnd);
+        info.blocks->emplace_hint(
+            info.blocks->end(), start,
+            AudioSourceBlock::Create(start, end, inPiece.sourceOffset + start - inPieceStart, inPiece.source));
+    });
+    return info;
+}
+
+pk::PeakChannel::Ptr AudioSourceChannel::GetPeakChannel() const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetPeakChannel");
+    return mPeaks;
+}
+
+void AudioSourceChannel::SetPeakChannel(const pk::PeakChannel::Ptr& inPeaks) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::SetPeakChannel");
+    if (!inPeaks || inPeaks == mPeaks) return;
+    const std::int64_t present = mPeaks->GetDuration(), length = inPeaks->GetDuration();
+    if (present == 0 || length == present || length == GetDuration()) mPeaks = inPeaks;
+}
+
+void AudioSourceChannel::RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, std::int64_t inStart,
+                                        std::int64_t inCount, float* ioBuffer) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::RecalcPeakData");
+    const pk::PeakChannel::Ptr peaks = inTarget ? inTarget : mPeaks;
+    const std::int64_t piece = ioBuffer ? inCount : std::min(inCount, kPeakPiece);
+    float* const samples = ioBuffer ? ioBuffer : GetScratch(piece);
+    for (std::int64_t done = 0; done < inCount; done += piece) {
+        const std::int64_t count = std::min(piece, inCount - done);
+        GetAudioData(inStart + done, count, samples, false);
+        peaks->AddAudioData(inStart + done, count, samples);
+    }
+}
+
+std::int64_t AudioSourceChannel::CompletePeakData(std::int64_t inCount, float* ioBuffer) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::CompletePeakData");
+    const std::int64_t end = mPeaks->GetDuration(), missing = GetDuration() - end;
+    RecalcPeakData(nullptr, end, std::min(inCount, missing), ioBuffer);
+    return std::max<std::int64_t>(missing - inCount, 0);
+}
+
+void AudioSourceChannel::UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges) {
+    for (const auto& range : inRanges) RecalcPeakData(nullptr, range.start, range.end - range.start, nullptr);
+}
+
+/// Before audio goes in that reaches beyond the end: peaks of silence up to there. False when the present peaks end
+/// before the audio; then a scan is on its way to it.
+bool AudioSourceChannel::PadPeaks(std::int64_t inEnd) {
+    const std::int64_t end = GetDuration();
+    if (mPeaks->GetDuration() != end) return false;
+    mPeaks->AddSilentAudioData(end, inEnd - end);
+    return true;
+}
+
+SpecReader& AudioSourceChannel::ValidateSpecReader() {
+    {
+        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ValidateSpecReader");
+        if (mSpecReader) return *mSpecReader;
+    }
+    auto reader = std::make_unique<SpecReader>();
+    reader->SetSampleRate(static_cast<std::uint32_t>(GetSampleRate()));
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ValidateSpecReader");
+    if (!mSpecReader) mSpecReader = std::move(reader);  // else another thread was faster
+    return *mSpecReader;
+}
+
+/// After a change of the pieces, which the reader may be playing.
+void AudioSourceChannel::RestartSpecReader() {
+    if (mSpecReader) mSpecReader->Restart();
+}
+
+void AudioSourceChannel::SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency,
+                                          double inHighFrequency) {
+    ValidateSpecReader().SetRange(inStart, inLength, inLowFrequency, inHighFrequency);
+}
+
+bool AudioSourceChannel::ClearSpecEditRange() {
+    return ValidateSpecReader().ClearRange();
+}
+
+void AudioSourceChannel::SetSpecEditBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask) {
+    ValidateSpecReader().SetBitMask(inMask);
+}
+
+bool AudioSourceChannel::HasValidSpectralSelection() const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::HasValidSpectralSelection");
+    return mSpecReader && mSpecReader->HasRange();
+}
+
+boost::intrusive_ptr<AudioComponent> AudioSourceChannel::GetVtComp() const {
+    return mEffectComponent;
+}
+
+void AudioSourceChannel::SetVtComponent(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect) {
+    mEffectComponent->SetVtComponent(inEffect);
+}
+
+boost::intrusive_ptr<AudioComponent> AudioSourceChannel::GetMuteComp() const {
+    return mMuteComponent;
+}
+
+void AudioSourceChannel::SetMute(bool inMute) {
+    mMuteComponent->SetParam(AudioMuteComponent::kMute, inMute ? 1.0f : 0.0f);
+}
+
+bool AudioSourceChannel::IsMuted() const {
+    return mMuteComponent->GetParam(AudioMuteComponent::kMute) == 1.0f;
+}
+
+}  // namespace vtb

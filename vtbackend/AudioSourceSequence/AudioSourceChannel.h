@@ -1,0 +1,151 @@
+#pragma once
+
+#include "vtbackend/AudioSourceSequence/AudioSourceBlock.h"
+#include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
+#include "vtbackend/AudioSourceSequence/PieceTable.h"
+#include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <boost/shared_ptr.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace lumaudiofilterhost {
+class AudioFilter;
+}
+
+namespace vtb {
+
+namespace spectral {
+class BitMask;
+}
+class AudioComponent;
+class AudioFilterComponent;
+class AudioMuteComponent;
+class SpecReader;
+
+/// One channel of a waveform document: its audio as a piece table of blocks over shared sources, with its overview.
+/// An edit replaces blocks and never touches samples.
+///
+/// The blocks do not overlap, hold at least one sample each, and are never merged.
+///
+/// Any thread may call it. mMutex guards everything below it; it is taken after the document's locks and before the
+/// peak channel's.
+class AudioSourceChannel : public vidavad::utility::RefCountedObject {
+public:
+    using Ptr = boost::intrusive_ptr<AudioSourceChannel>;
+
+    static Ptr Create(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
+    static Ptr CreateByCopy(const Ptr& inOther);
+    /// Null when any of its blocks cannot be restored.
+    static Ptr CreateFromSerialized(const vidavad::proplist::PropList& inList);
+    ~AudioSourceChannel() override;
+
+    /// Takes the other's audio, peaks and mute state; index, label and effect stay.
+    void Copy(const Ptr& inSource);
+    void SerializeOut(vidavad::proplist::PropList& outList) const;
+
+    std::uint64_t GetChannelIndex() const { return mIndex; }
+    zodedezezuriz::AudioChannelLabel GetChannelLabel() const { return mLabel; }
+    void SetChannelLabel(zodedezezuriz::AudioChannelLabel inLabel) { mLabel = inLabel; }
+    int GetSampleRate() const { return mSampleRate; }
+    std::int64_t GetDuration() const;  // end of the last block
+    int GetNumBlocks() const;
+
+    // Edits. Inserting moves what follows; overwriting replaces the range in place.
+    bool AddAudioSourceBlock(const AudioSourceBlock::Ptr& inBlock, bool inOverwrite);
+    bool AddAudioSourceBlocks(AudioSourceChannelSelectionInfo inInfo, bool inOverwrite);
+    bool AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
+    /// Pads up to inEnd. Silence at the end grows, so a channel beside a recording needs no block for each buffer.
+    void ExtendSilence(std::int64_t inEnd);
+    bool RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple);  // without ripple: silence
+    bool Trim(std::int64_t inAmount);                                           // off the end
+    /// Recording: the block that starts at inBlockStart grows by inCount samples. False when there is none.
+    bool ExtendBlock(std::int64_t inBlockStart, std::int64_t inCount, const float* inSamples);
+
+    /// Whole blocks that touch the range.
+    boost::shared_ptr<AudioSourceBlockMap> CopyAllBlocksInTimeRange(std::int64_t inStart, std::int64_t inEnd) const;
+    /// Blocks cut to the range, with its peaks.
+    AudioSourceChannelSelectionInfo CopyAllBlocksInTimeRangeExact(std::int64_t inStart, std::int64_t inEnd) const;
+
+    // Reading. What no block covers, or what cannot be read, is silence.
+    void GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples, bool inLoop) const;
+    void GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSamples,
+                             zodedezezuriz::AudioSampleType inType) const;
+    /// The nearest crossing within 3000 samples; the position itself when there is none.
+    std::int64_t FindZeroCrossing(std::int64_t inPosition, bool inForward) const;
+    void GetMinMaxInRange(std::int64_t inFirst, std::int64_t inLast, float& outMinimum, float& outMaximum) const;
+    /// Writes a pair (maximum, minimum) for each pixel, from the peaks or, zoomed in, from the samples.
+    bool GetPeakData(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,
+                     bool inLoop) const;
+
+    pk::PeakChannel::Ptr GetPeakChannel() const;
+    /// Taken only when it fits: the present one is empty, or as long, or the new one is as long as the audio.
+    void SetPeakChannel(const pk::PeakChannel::Ptr& inPeaks);
+    /// Writes the peaks of a range into inTarget, or into the channel's own. The buffer holds the range; null takes one
+    /// of the thread's.
+    void RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, std::int64_t inStart, std::int64_t inCount,
+                        float* ioBuffer);
+    /// Adds peaks for up to so many samples where the channel's own end before the audio. Returns for how many samples
+    /// they are then still missing.
+    std::int64_t CompletePeakData(std::int64_t inCount, float* ioBuffer);
+
+    // The selection in time and frequency.
+    void SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency, double inHighFrequency);
+    bool ClearSpecEditRange();  // true when there was one
+    void SetSpecEditBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask);
+    bool HasValidSpectralSelection() const;
+    bool IsInverseFrequency() const { return mInverseFrequency; }
+    void SetInverseFrequency(bool inInverse) { mInverseFrequency = inInverse; }
+    /// Splits the audio into the selected part and the rest. outRest may be null.
+    void GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, float* outSelected, float* outRest);
+    void GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSelected,
+                                     zodedezezuriz::AudioSampleType inType);
+
+    // Components.
+    boost::intrusive_ptr<AudioComponent> GetVtComp() const;
+    void SetVtComponent(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect);
+    boost::intrusive_ptr<AudioComponent> GetMuteComp() const;
+    void SetMute(bool inMute);
+    bool IsMuted() const;
+
+private:
+    AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
+
+    /// At least inCount samples, good until the thread asks again.
+    static float* GetScratch(std::int64_t inCount);
+
+    // Called with the lock held.
+    bool PutPieces(std::int64_t inStart, std::int64_t inLength, const std::vector<Piece>& inPieces, bool inOverwrite);
+    bool PutAudio(std::int64_t inStart, std::int64_t inEnd, const std::vector<Piece>& inPieces,
+                  const pk::PeakData::Ptr& inPeaks, bool inOverwrite);
+    bool PadPeaks(std::int64_t inEnd);
+    void UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges);
+    void ReadLoop(std::int64_t inStart, std::int64_t inCount, float* outSamples) const;
+    bool MeasurePixels(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,
+                       bool inLoop) const;
+
+    SpecReader& ValidateSpecReader();
+    void RestartSpecReader();
+
+    const std::uint64_t mIndex;
+    boost::intrusive_ptr<AudioFilterComponent> mEffectComponent;  // both stay the same
+    boost::intrusive_ptr<AudioMuteComponent> mMuteComponent;
+    std::atomic<zodedezezuriz::AudioChannelLabel> mLabel;
+    std::atomic<int> mSampleRate;
+    std::atomic<bool> mInverseFrequency{false};
+
+    mutable vidavad::threads::RecursiveMutex mMutex;
+    PieceTable mPieces;
+    pk::PeakChannel::Ptr mPeaks;              // never null
+    std::unique_ptr<SpecReader> mSpecReader;  // made on first use; called without mMutex, because it reads this channel
+};
+
+}  // namespace vtb

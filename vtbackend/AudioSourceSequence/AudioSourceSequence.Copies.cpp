@@ -1,0 +1,277 @@
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/AudioFormatSerialization.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+using zodedezezuriz::AudioFormat;
+
+namespace {
+
+constexpr int kSampleRateWithoutAudio = 44100;
+
+const AudioFormat& GetDefaultFormat() {
+    static const AudioFormat format = AudioFormat::CreateDefaultAudioFormat(2, 48000);
+    return format;
+}
+
+vidavad::UTF8String GetChannelKey(std::uint64_t inNumber) {
+    return "SourceChannels_" + std::to_string(inNumber);
+}
+
+/// The asked one, unless some block can be kept only as floats.
+zodedezezuriz::AudioSampleType ChooseSampleType(const AudioSelection& inSelection,
+                                                zodedezezuriz::AudioSampleType inRequested) {
+    const auto fits = [&](const auto& inBlock) {
+        const zodedezezuriz::AudioSampleType type = inBlock.second->GetSampleType();
+        return type == inRequested || type == zodedezezuriz::kAudioSampleType_Float32;
+    };
+    const bool allFit = std::all_of(inSelection.begin(), inSelection.end(), [&](const auto& inEntry) {
+        const AudioSourceBlockMap& blocks = *inEntry.second.blocks;
+        return std::all_of(blocks.begin(), blocks.end(), fits);
+    });
+    return allFit ? inRequested : zodedezezuriz::kAudioSampleType_Float32;
+}
+
+}  // namespace
+
+AudioSourceSequence::Ptr AudioSourceSequence::Create(const vidavad::UTF16String& inName,
+                                                     const boost::intrusive_ptr<afs::VirtualAudioFile>& inFile,
+                                                     const vidavad::UTF16String& inDisplayName) {
+    if (!inFile) {
+        const Ptr document = new AudioSourceSequence;
+        document->StoreName(inName);
+        document->mSampleRate = GetDefaultFormat().GetSampleRate();
+        document->CreateComponents(GetDefaultFormat());
+        return document;
+    }
+
+    const Ptr document = new AudioSourceSequence({}, inFile->GetFormat(), true);
+    document->StoreName(inName);
+    const std::int64_t count = inFile->GetSampleCount();
+    for (const auto& [index, channel] : document->mChannels)
+        channel->AddAudioSourceBlock(AudioSourceBlock::Create(0, count, 0, AudioSource::Create(inFile, index)), false);
+    document->UpdateDuration();
+    if (!document->LoadPeakFile(inFile->GetVirtualFilename())) {
+        document->mPeakProgressText =
+            vidavad::ZString("$$$/app/asset/ReadingFileProgressDescription=Reading @0...", inDisplayName);
+        document->RequestAnnouncedScan();
+    }
+    return document;
+}
+
+AudioSourceSequence::Ptr AudioSourceSequence::Create(const vidavad::UTF16String& inName,
+                                                     const AudioSelection& inSelection,
+                                                     zodedezezuriz::AudioSampleType inRequestedType) {
+    AudioSelection copy;
+    CopySelection(inSelection, copy);
+    SetStartOffsetOfSelection(copy, 0);
+
+    AudioFormat format;
+    zodedezezuriz::AudioChannelLayout layout;
+    GetSelectionChannelLayout(copy, layout);
+    format.SetChannelLayout(layout);
+    format.SetSampleRate(copy.empty() ? kSampleRateWithoutAudio : copy.begin()->second.sampleRate);
+    format.SetSampleType(ChooseSampleType(copy, inRequestedType));
+
+    AudioSelection numbered;
+    for (auto& [index, info] : copy) numbered.emplace(numbered.size(), std::move(info));
+    const Ptr document = new AudioSourceSequence(inName, format, true);
+    // Inserting wants the same span in every channel; put in place, a shorter one is padded and nothing is lost.
+    if (!document->AddAudio(numbered, false)) document->ReplaceAudio(numbered);
+    return document;
+}
+
+AudioSourceSequence::Ptr AudioSourceSequence::CreateEmpty(const vidavad::UTF16String& inName,
+                                                          const AudioFormat& inFormat) {
+    return new AudioSourceSequence(inName, inFormat, true);
+}
+
+AudioSourceSequence::Ptr AudioSourceSequence::CreateForOffline(const vidavad::UTF16String& inName,
+                                                               const AudioFormat& inFormat) {
+    const Ptr document = new AudioSourceSequence(inName, inFormat, false);
+    document->SetOffline();
+    return document;
+}
+
+AudioSourceSequence::Ptr AudioSourceSequence::CreateByCopy(const Ptr& inSource, const vidavad::UTF16String& inName,
+                                                           bool inCopyEffectsRack, bool inCopyMainComponent) {
+    const Ptr document = new AudioSourceSequence;
+    document->Copy(inSource, inName, inCopyEffectsRack, inCopyMainComponent);
+    return document;
+}
+
+AudioSourceSequence::Ptr AudioSourceSequence::CreateByCopy(const Ptr& inSource, std::int64_t inStart,
+                                                           std::int64_t inEnd) {
+    const Ptr document = CreateByCopy(inSource, {}, true, false);
+    if (inEnd < document->GetDuration()) document->RemoveAudio(inEnd, document->GetDuration(), true);
+    if (inStart > 0) document->RemoveAudio(0, inStart, true);
+    return document;
+}
+
+AudioSourceSequence::Ptr AudioSourceSequence::CreateByCopy(const Ptr& inSource,
+                                                           const std::vector<std::uint64_t>& inChannels) {
+    const Ptr document = CreateByCopy(inSource, {}, true, false);
+    document->KeepChannels(inChannels, false);
+    document->SetComponentFormat(document->GetAudioFormat());
+    return document;
+}
+
+AudioSourceSequence::Ptr AudioSourceSequence::CreateByCopy(const Ptr& inSource,
+                                                           const AudioSourceChannelGroup& inChannels,
+                                                           bool inKeepLabels) {
+    const Ptr document = CreateByCopy(inSource, {}, true, false);
+    document->KeepChannels(AudioSourceChannelGroupToChannelIndexVector(inChannels), true);
+    if (!inKeepLabels && (inChannels.size() == 1 || inChannels.size() == 2)) {
+        document->StoreChannelLayout(inChannels.size() == 1 ? zodedezezuriz::CreateMonoChannelLayout()
+                                                            : zodedezezuriz::CreateStereoChannelLayout());
+        for (const auto& [index, channel] : document->mChannels)
+            channel->SetChannelLabel(document->GetChannelLayout()[index].label);
+    }
+    document->SetComponentFormat(document->GetAudioFormat());
+    return document;
+}
+
+void AudioSourceSequence::KeepChannels(const std::vector<std::uint64_t>& inChannels, bool inLeaveGaps) {
+    const EditLock lock(*this);
+    ChannelMap all;
+    all.swap(mChannels);
+    zodedezezuriz::AudioChannelLayout layout;
+    std::uint64_t next = 0;
+    for (const std::uint64_t index : inChannels) {
+        const auto found = all.find(index);
+        if (found == all.end()) {
+            if (inLeaveGaps) ++next;
+            continue;
+        }
+        const bool isTaken = std::any_of(mChannels.begin(), mChannels.end(),
+                                         [&](const auto& inEntry) { return inEntry.second == found->second; });
+        mChannels[next++] = isTaken ? AudioSourceChannel::CreateByCopy(found->second) : found->second;
+        layout.emplace_back(found->second->GetChannelLabel());
+    }
+    StoreChannelLayout(layout);
+    UpdateDuration();
+}
+
+void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
+                               bool inCopyMainComponent) {
+    // The two documents are never locked at once, so crossing copies do not wait for each other.
+    ChannelMap channels;
+    AudioFormat format;
+    std::int64_t duration = 0;
+    {
+        const ReadLock lock(inSource->mChannelMapLock);
+        for (const auto& [index, channel] : inSource->mChannels)
+            channels[index] = AudioSourceChannel::CreateByCopy(channel);
+        format = inSource->GetAudioFormat();
+        duration = inSource->GetDuration();
+    }
+    const AudioFilterComponentRack::Ptr rack =
+        inCopyEffectsRack && inSource->mEffectsRack ? inSource->mEffectsRack->Clone(false) : nullptr;
+
+    Change change;
+    bool hasOverview = false;
+    {
+        const EditLock lock(*this);
+        MarkEdited();
+        change = {0, mDuration, duration};
+        StoreName(inName.empty() ? inSource->GetName() : inName);
+        SetFormat(format);
+        mDuration = duration;
+        mChannels.swap(channels);
+        mChanged = true;
+        ResetSpectralCache();
+        hasOverview = HasWholeOverview();
+    }
+    if (!hasOverview) RequestAnnouncedScan();  // the one that still runs for the source does nothing for us
+    CreateComponents(AudioFormat::CreateDefaultAudioFormat(format.GetChannelCount(), format.GetSampleRate()));
+    mEffectsRack = rack;
+    if (inCopyMainComponent) CopyMainComponent(*inSource);
+    NotifyAudioChanged(change);
+}
+
+bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioSelection& inAudio) {
+    ChannelMap channels = CreateEmptyChannels(inFormat);
+    if (!IsInsertable(inAudio, channels)) return false;
+    const AudioFormat oldFormat = GetAudioFormat();
+    Change change;
+    {
+        const EditLock lock(*this);
+        MarkEdited();
+        change.removed = mDuration;
+        SetFormat(inFormat);
+        mChannels.swap(channels);
+        mDuration = 0;
+        mChanged = true;
+        ResetSpectralCache();
+        Change inserted;
+        ReplaceAudioPrivate(0, 0, inAudio, inserted);
+        change.inserted = mDuration;
+    }
+    CreateComponents(inFormat);
+    NotifyFormatChanged(oldFormat, inFormat);
+    NotifyAudioChanged(change);
+    return true;
+}
+
+void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout) {
+    const AudioFormat oldFormat = GetAudioFormat();
+    StopReGeneratePeakData();
+    {
+        const EditLock lock(*this);
+        zodedezezuriz::AudioChannelLayout layout;
+        for (std::uint64_t i = 0; i < std::min<std::uint64_t>(inLayout.size(), GetChannelCount()); ++i) {
+            const AudioSourceChannel::Ptr channel = GetAudioSourceChannel(i);
+            if (!channel) continue;
+            channel->SetChannelLabel(inLayout[i].label);
+            layout.push_back(inLayout[i]);
+        }
+        StoreChannelLayout(layout);
+    }
+    CreateComponents(GetAudioFormat());
+    NotifyFormatChanged(oldFormat, GetAudioFormat());
+}
+
+// The stored form: "Name", "Format", and the channels under "SourceChannels_0", "SourceChannels_1" and so on. A channel
+// goes to the index that it holds itself.
+
+void AudioSourceSequence::SerializeOut(vidavad::proplist::PropList& outList) const {
+    const std::lock_guard lock(mChannelMapLock);
+    outList.Clear();
+    outList.SetValue("Name", GetName());
+    AudioFormat_SerializeOut(GetAudioFormat(), *outList.NewSubList("Format"));
+    std::int32_t number = 0;
+    for (const auto& [index, channel] : mChannels) {
+        vidavad::proplist::PropList& list = *outList.NewSubList(GetChannelKey(static_cast<std::uint64_t>(number)));
+        channel->SerializeOut(list);
+        list.SetValue("ChannelIndex", number++);  // its own is that of the document from which it was copied
+    }
+}
+
+AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const vidavad::proplist::PropList& inList) {
+    vidavad::UTF16String name;
+    const vidavad::proplist::PropList* formatList = inList.GetSubList("Format");
+    if (!inList.GetValue("Name", name) || !formatList) return nullptr;
+    AudioFormat format;
+    AudioFormat_SerializeIn(*formatList, format);
+    const Ptr document = new AudioSourceSequence(name, format, true);
+
+    bool isWhole = true;
+    for (std::uint64_t number = 0;; ++number) {
+        const vidavad::proplist::PropList* channelList = inList.GetSubList(GetChannelKey(number));
+        if (!channelList) break;
+        const AudioSourceChannel::Ptr channel = AudioSourceChannel::CreateFromSerialized(*channelList);
+        if (channel)
+            document->AddAudioSourceChannel(channel);
+        else
+            isWhole = false;
+    }
+    return isWhole ? document : nullptr;
+}
+
+}  // namespace vtb

@@ -1,0 +1,277 @@
+#include "support/Documents.h"
+#include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+
+#include <gmock/gmock.h>
+
+#include <functional>
+#include <limits>
+#include <optional>
+
+using namespace vtb;
+using namespace zodedezezuriz;
+using test::Channels;
+using test::Samples;
+
+namespace {
+
+Channels MakeAudio(std::size_t inChannels, std::int64_t inCount = 1000) {
+    Channels audio;
+    for (unsigned i = 0; i < inChannels; ++i) audio.push_back(test::MakeNoise(inCount, i + 1));
+    return audio;
+}
+
+AudioFormat MakeFormat(std::uint64_t inChannels, int inRate = 48000) {
+    return AudioFormat::CreateDefaultAudioFormat(inChannels, inRate);
+}
+
+AudioChannelLayout GetLabels(const AudioSourceSequence& inDocument) {
+    AudioChannelLayout labels;
+    for (auto channel = inDocument.ChannelBegin(); channel != inDocument.ChannelEnd(); ++channel)
+        labels.emplace_back(channel->second->GetChannelLabel());
+    return labels;
+}
+
+AudioSelection MakeSelectionOfType(AudioSampleType inType) {
+    const auto file = afs::AudioFileSystem::AudioFileCreate(0, false);
+    AudioFormat format = MakeFormat(1);
+    format.SetSampleType(inType);
+    file->SetFormat(format);
+    Samples samples(100, 0.25f);
+    file->WriteChannels(0, 100, {samples.data()}, 0, 0);
+    return AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(
+        AudioSourceBlock::CreateBlocksFromMultiChannelSource(0, 100, 0, file), pk::CreatePeakChannels(1, 0), format);
+}
+
+TEST(DocumentCopies, TakeASelectionFromItsStart) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(2);
+    AudioSelection selection = test::MakeSelection(audio, 5000);
+    selection = {{2, selection[0]}, {5, selection[1]}};
+    const auto document = AudioSourceSequence::Create(u"Clip", selection, kAudioSampleType_Float32);
+    EXPECT_EQ(test::ReadAll(*document), audio);
+    EXPECT_TRUE(test::HasPeaksOf(*document->GetAudioSourceChannel(std::uint64_t{1}), audio[1]));
+
+    const auto nothing = AudioSourceSequence::Create(u"Nothing", AudioSelection(), kAudioSampleType_Int16);
+    EXPECT_EQ(nothing->GetSampleRate(), 44100);
+    EXPECT_EQ(nothing->GetChannelCount(), 0u);
+}
+
+TEST(DocumentCopies, TakeChannelsOfUnequalLengths) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(2);
+    AudioSelection selection = test::MakeSelection({audio[0]});
+    selection.emplace(1, test::MakeSelection({Samples(audio[1].begin(), audio[1].begin() + 400)})[0]);
+    const auto document = AudioSourceSequence::Create(u"Clip", selection, kAudioSampleType_Float32);
+    ASSERT_EQ(document->GetDuration(), 1000);
+    const Channels read = test::ReadAll(*document);
+    EXPECT_EQ(read[0], audio[0]);
+    EXPECT_TRUE(std::equal(audio[1].begin(), audio[1].begin() + 400, read[1].begin()));
+    EXPECT_EQ(read[1].back(), 0.0f);
+}
+
+TEST(DocumentCopies, KeepTheSampleTypeThatTheirBlocksAllow) {
+    test::DocumentStore store;
+    const auto create = [](AudioSelection inSelection, AudioSampleType inRequested) {
+        return AudioSourceSequence::Create(u"", inSelection, inRequested)->GetSampleType();
+    };
+    AudioSelection mixed = MakeSelectionOfType(kAudioSampleType_Int16);
+    mixed[1] = MakeSelectionOfType(kAudioSampleType_Float32)[0];
+    EXPECT_EQ(create(MakeSelectionOfType(kAudioSampleType_Int16), kAudioSampleType_Int24), kAudioSampleType_Float32);
+    EXPECT_EQ(create(MakeSelectionOfType(kAudioSampleType_Int16), kAudioSampleType_Int16), kAudioSampleType_Int16);
+    EXPECT_EQ(create(mixed, kAudioSampleType_Int16), kAudioSampleType_Int16);
+}
+
+TEST(DocumentCopies, ShareAudioAndAreEditedAlone) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(2);
+    const auto source = test::MakeDocument(audio);
+    source->GetAudioFilterComponentRack()->SetSlotEffect(3, lumaudiofilters::kAmplifyID, true, nullptr);
+    const auto copy = AudioSourceSequence::CreateByCopy(source, u"Copy", true, false);
+    EXPECT_EQ(copy->GetName(), u"Copy");
+    EXPECT_NE(copy->GetID(), source->GetID());
+    const auto effect = copy->GetAudioFilterComponentRack()->GetSlotEffect(3);
+    ASSERT_NE(effect, nullptr);
+    EXPECT_NE(effect, source->GetAudioFilterComponentRack()->GetSlotEffect(3));
+    copy->RemoveAudio(0, 900, true);
+    EXPECT_EQ(test::ReadAll(*source), audio);
+
+    std::vector<std::int64_t> change;
+    copy->ConnectAudioChanged([&](auto, auto inPosition, auto inRemoved, auto inInserted) {
+        change = {inPosition, inRemoved, inInserted};
+    });
+    copy->Copy(source, u"", false, false);
+    EXPECT_THAT(change, testing::ElementsAre(0, 100, 1000));
+    EXPECT_EQ(copy->GetName(), source->GetName());
+    copy->Copy(copy, u"", false, false);  // of itself
+    EXPECT_EQ(test::ReadAll(*copy), audio);
+}
+
+TEST(DocumentCopies, TakeARange) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(2);
+    const auto source = test::MakeDocument(audio);
+    for (const auto& [start, end] : {std::pair{100, 200}, {0, 1000}, {900, 5000}, {-5, 10}}) {
+        const auto copy = AudioSourceSequence::CreateByCopy(source, start, end);
+        const int first = std::max(start, 0), last = std::min(end, 1000);
+        EXPECT_EQ(test::ReadAll(*copy), test::Read(*source, first, last - first)) << start << " to " << end;
+        EXPECT_EQ(copy->GetName(), source->GetName());
+    }
+}
+
+TEST(DocumentCopies, TakeSomeChannels) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(4);
+    const auto source = test::MakeDocument(audio);
+    const AudioChannelLayout labels = source->GetChannelLayout();
+
+    const auto second = AudioSourceSequence::CreateByCopy(source, std::vector<std::uint64_t>{1});
+    EXPECT_EQ(test::ReadAll(*second), Channels{audio[1]});
+    EXPECT_EQ(second->GetChannelLayout(), AudioChannelLayout{labels[1]});
+
+    // One channel in two places is two channels, each with an edit of its own.
+    const auto doubled = AudioSourceSequence::CreateByCopy(source, std::vector<std::uint64_t>{3, 9, 3});
+    EXPECT_EQ(test::ReadAll(*doubled), (Channels{audio[3], audio[3]}));
+    doubled->RemoveAudio(0, 100, true);
+    EXPECT_EQ(doubled->GetDuration(), 900);
+    EXPECT_EQ(doubled->GetAudioFadeComponent()->GetAudioFormat().GetChannelCount(), 2u);
+
+    AudioSourceChannelGroup group;
+    source->GetAudioSourceChannelGroup(std::vector<std::uint64_t>{2, 3}, group);
+    const auto stereo = AudioSourceSequence::CreateByCopy(source, group, false);
+    EXPECT_EQ(test::ReadAll(*stereo), (Channels{audio[2], audio[3]}));
+    EXPECT_EQ(stereo->GetChannelLayout(), CreateStereoChannelLayout());
+    EXPECT_EQ(GetLabels(*stereo), CreateStereoChannelLayout());
+    EXPECT_EQ(AudioSourceSequence::CreateByCopy(source, group, true)->GetChannelLayout(),
+              (AudioChannelLayout{labels[2], labels[3]}));
+}
+
+TEST(DocumentCopies, ANewFormatTakesOnlyAudioThatFits) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(2);
+    const auto document = test::MakeDocument(audio);
+    std::vector<std::uint64_t> formats;
+    document->ConnectSequenceFormatChanged([&](auto, const AudioFormat& inOld, const AudioFormat& inNew) {
+        formats = {inOld.GetChannelCount(), inNew.GetChannelCount()};
+    });
+    const auto rack = document->GetAudioFilterComponentRack();
+
+    AudioSelection unequal = test::MakeSelection(MakeAudio(1, 500));
+    unequal[1] = test::MakeSelection(MakeAudio(1, 400))[0];
+    EXPECT_FALSE(document->SetNewFormat(MakeFormat(2, 44100), unequal));
+    EXPECT_FALSE(document->SetNewFormat(MakeFormat(1, 44100), test::MakeSelection(MakeAudio(2, 500))));
+    EXPECT_EQ(test::ReadAll(*document), audio);
+    EXPECT_EQ(document->GetSampleRate(), 48000);
+    EXPECT_TRUE(formats.empty());
+
+    EXPECT_TRUE(document->SetNewFormat(MakeFormat(1, 44100), test::MakeSelection(MakeAudio(1, 500))));
+    EXPECT_EQ(test::ReadAll(*document), MakeAudio(1, 500));
+    EXPECT_EQ(document->GetSampleRate(), 44100);
+    EXPECT_THAT(formats, testing::ElementsAre(2, 1));
+    EXPECT_NE(document->GetAudioFilterComponentRack(), rack);
+}
+
+TEST(DocumentCopies, ALayoutRelabels) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument(MakeAudio(2));
+    document->SetChannelLayout(CreateBroadcast51ChannelLayout());
+    EXPECT_EQ(document->GetChannelLayout(), CreateStereoChannelLayout());
+    document->SetChannelLayout({kAudioChannelLabel_Center});
+    EXPECT_EQ(document->GetChannelLayout(), AudioChannelLayout{kAudioChannelLabel_Center});
+    EXPECT_EQ(GetLabels(*document), (AudioChannelLayout{kAudioChannelLabel_Center, kAudioChannelLabel_Right}));
+}
+
+TEST(DocumentCopies, ComeBackFromTheirStoredForm) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(2);
+    const auto document = test::MakeDocument(audio);
+    document->RemoveAudio(100, 200, true);
+    vidavad::proplist::PropList list;
+    document->SerializeOut(list);
+    const auto restored = AudioSourceSequence::CreateFromSerialized(list);
+    ASSERT_NE(restored, nullptr);
+    EXPECT_EQ(restored->GetName(), document->GetName());
+    EXPECT_EQ(restored->GetAudioFormat(), document->GetAudioFormat());
+    EXPECT_NE(restored->GetID(), document->GetID());
+    EXPECT_EQ(test::ReadAll(*restored), test::ReadAll(*document));
+
+    auto gap = list;
+    gap.RemoveValue("SourceChannels_0");
+    EXPECT_EQ(AudioSourceSequence::CreateFromSerialized(gap)->GetDuration(), 0);  // reads up to the first gap
+    auto damaged = list;
+    damaged.GetSubList("SourceChannels_1")->RemoveValue("ChannelLabel");
+    EXPECT_EQ(AudioSourceSequence::CreateFromSerialized(damaged), nullptr);
+    for (const char* key : {"Name", "Format"}) {
+        auto partial = list;
+        partial.RemoveValue(key);
+        EXPECT_EQ(AudioSourceSequence::CreateFromSerialized(partial), nullptr) << key;
+    }
+}
+
+TEST(DocumentCopies, OfSomeChannelsComeBackFromTheirStoredFormToo) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(3);
+    const auto source = test::MakeDocument(audio);
+    for (const std::vector<std::uint64_t>& channels : {std::vector<std::uint64_t>{2}, {1, 1}, {2, 0}}) {
+        vidavad::proplist::PropList list;
+        AudioSourceSequence::CreateByCopy(source, channels)->SerializeOut(list);
+        Channels expected;
+        for (const std::uint64_t channel : channels) expected.push_back(audio[channel]);
+        EXPECT_EQ(test::ReadAll(*AudioSourceSequence::CreateFromSerialized(list)), expected);
+    }
+}
+
+using PropList = vidavad::proplist::PropList;
+
+/// Calls inFunction(list, key) for every value and list, and for what these hold.
+void ForEachEntry(PropList& ioList, const std::function<void(PropList&, const std::string&)>& inFunction) {
+    for (const std::string& key : ioList.GetKeys()) {
+        if (PropList* const inner = ioList.GetSubList(key)) ForEachEntry(*inner, inFunction);
+        inFunction(ioList, key);
+    }
+}
+
+/// Removes the entry, or gives it a number that its type can hold.
+void Damage(PropList& ioList, const std::string& inKey, std::optional<std::int64_t> inNumber) {
+    std::int64_t wide = 0;
+    std::int32_t narrow = 0;
+    if (!inNumber)
+        ioList.RemoveValue(inKey);
+    else if (ioList.GetValue(inKey, wide))
+        ioList.SetValue(inKey, *inNumber);
+    else if (ioList.GetValue(inKey, narrow))
+        ioList.SetValue(inKey, static_cast<std::int32_t>(*inNumber));
+}
+
+TEST(DocumentCopies, DamagedStoredFormsAreRefusedOrCanBeUsed) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument(MakeAudio(2));
+    document->RemoveAudio(100, 200, true);
+    PropList sound;
+    document->SerializeOut(sound);
+    int entries = 0;
+    ForEachEntry(sound, [&](PropList&, const std::string&) { ++entries; });
+    using Limits = std::numeric_limits<std::int64_t>;
+    for (int damaged = 0; damaged < entries; ++damaged) {
+        for (const std::optional<std::int64_t> number :
+             {std::optional<std::int64_t>(), {Limits::min()}, {Limits::max()}, {-1}, {0}, {5000}}) {
+            PropList list = sound;
+            int entry = 0;
+            ForEachEntry(list, [&](PropList& ioInner, const std::string& inKey) {
+                if (entry++ == damaged) Damage(ioInner, inKey, number);
+            });
+            const auto restored = AudioSourceSequence::CreateFromSerialized(list);
+            if (!restored) continue;
+            AudioSelection part;
+            restored->CopyAllBlocksInTimeRange(part, 0, 500);
+            restored->RemoveAudio(50, 300, true);
+            restored->AddSilence(10, 20, false);
+            restored->ReplaceAudio(0, 0, part);
+            test::Read(*restored, restored->GetDuration() - 50, 100);
+        }
+    }
+}
+
+}  // namespace

@@ -1,0 +1,262 @@
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+namespace {
+
+using Range = vidavad::value_range<std::int64_t>;
+
+/// What of the range lies in the document; empty when it runs backwards.
+Range CutRange(std::int64_t inStart, std::int64_t inEnd, std::int64_t inDuration) {
+    const std::int64_t start = std::clamp<std::int64_t>(inStart, 0, inDuration);
+    return {start, std::clamp(inEnd, start, inDuration)};
+}
+
+bool HasBlocks(const AudioSourceChannelSelectionInfo& inInfo) {
+    return inInfo.blocks && !inInfo.blocks->empty();
+}
+
+/// From the start of the first block to the end of the last one; there is at least one.
+Range GetBlockRange(const AudioSourceBlockMap& inBlocks) {
+    return {inBlocks.begin()->second->GetStartTime(), inBlocks.rbegin()->second->GetEndTime()};
+}
+
+}  // namespace
+
+/// With the locks held: a scan that begins takes its flag back before it first reads, so it sees either the flag or the
+/// edited audio.
+void AudioSourceSequence::MarkEdited() {
+    mStopRegeneration = true;
+    mPitchProfileStale = true;
+}
+
+bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
+    Change change;
+    {
+        const EditLock lock(*this);
+        MarkEdited();
+        if (!inEdit(change)) return false;
+    }
+    NotifyAudioChanged(change);
+    return true;
+}
+
+bool AudioSourceSequence::AddAudio(const AudioSelection& inSelection, bool inReplaceRange) {
+    return Edit([&](Change& outChange) {
+        if (inSelection.empty() || mChannels.empty()) return false;
+        if (inSelection.size() != mChannels.size())
+            return inReplaceRange && ReplaceAudioPrivate(inSelection, outChange);
+        const AudioSourceChannelSelectionInfo& first = inSelection.begin()->second;
+        const Range replaced = inReplaceRange ? Range(first.startTime, first.startTime + first.length) : Range();
+        return ReplaceAudioPrivate(replaced.start, replaced.end, inSelection, outChange);
+    });
+}
+
+bool AudioSourceSequence::ReplaceAudio(const AudioSelection& inSelection) {
+    return Edit([&](Change& outChange) { return ReplaceAudioPrivate(inSelection, outChange); });
+}
+
+bool AudioSourceSequence::ReplaceAudio(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection) {
+    return Edit([&](Change& outChange) { return ReplaceAudioPrivate(inStart, inEnd, inSelection, outChange); });
+}
+
+/// All entries name a channel, and their blocks cover the same range, from 0 on, or none has blocks.
+bool AudioSourceSequence::IsInsertable(const AudioSelection& inSelection, const ChannelMap& inChannels) {
+    return std::all_of(inSelection.begin(), inSelection.end(), [&](const auto& inEntry) {
+        const AudioSourceChannelSelectionInfo &info = inEntry.second, &first = inSelection.begin()->second;
+        if (!inChannels.contains(inEntry.first) || HasBlocks(info) != HasBlocks(first)) return false;
+        if (!HasBlocks(info)) return true;
+        const Range range = GetBlockRange(*info.blocks);
+        return range.start >= 0 && range == GetBlockRange(*first.blocks);
+    });
+}
+
+bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t inEnd,
+                                              const AudioSelection& inSelection, Change& outChange) {
+    if (inStart > mDuration || !IsInsertable(inSelection, mChannels)) return false;
+    if (inSelection.empty()) return true;
+    const std::int64_t duration = mDuration;
+    const Range replaced = CutRange(inStart, inEnd, duration);
+    const std::int64_t removed = replaced.end - replaced.start;
+    if (removed > 0)
+        for (const auto& [index, info] : inSelection)
+            mChannels.at(index)->RemoveAudio(replaced.start, replaced.end, true);
+
+    Range inserted(replaced.start, replaced.start);
+    if (HasBlocks(inSelection.begin()->second)) {
+        inserted = GetBlockRange(*inSelection.begin()->second.blocks);
+        inserted.start = FillGapBefore(inserted.start);
+        for (const auto& [index, info] : inSelection) mChannels.at(index)->AddAudioSourceBlocks(info, false);
+    }
+    PadSilence();
+    mChanged = true;
+    // Channels that take no part keep their length, and then so may the document.
+    outChange = {std::min(replaced.start, inserted.start), removed, removed + mDuration - duration};
+    const bool isAsLong = inserted.end - inserted.start == removed;
+    RefreshSpectralCache(outChange.position, isAsLong ? inserted.end : mDuration.load());
+    return true;
+}
+
+bool AudioSourceSequence::ReplaceAudioPrivate(const AudioSelection& inSelection, Change& outChange) {
+    if (inSelection.empty()) return true;
+    Range range = {};
+    for (const auto& [index, info] : inSelection) {
+        if (!mChannels.contains(index) || !HasBlocks(info)) return false;
+        const Range blocks = GetBlockRange(*info.blocks);
+        if (blocks.start < 0) return false;
+        const bool isFirst = &info == &inSelection.begin()->second;
+        range = isFirst ? blocks : Range(std::min(range.start, blocks.start), std::max(range.end, blocks.end));
+    }
+    ExtendSilence(range.end);  // first: entries may leave gaps behind the end, and no channel may have a hole
+    for (const auto& [index, info] : inSelection) mChannels.at(index)->AddAudioSourceBlocks(info, true);
+    PadSilence();
+    mChanged = true;
+    RefreshSpectralCache(range.start, range.end);
+    outChange = {range.start, range.end - range.start, range.end - range.start};
+    return true;
+}
+
+bool AudioSourceSequence::ReplaceAudio(const AudioSource::Ptr& inSource, std::int64_t inStart) {
+    return Edit([&](Change& outChange) {
+        const std::int64_t start = std::clamp<std::int64_t>(inStart, 0, mDuration);
+        const std::int64_t count = inSource ? inSource->GetSampleCount() : 0;
+        if (!inSource || count > kLastPosition - start) return false;  // silence has no end
+        outChange = {start, mDuration - start, count};
+        for (std::uint64_t i = 0; i < inSource->GetNumAvailableChannels(); ++i) {
+            const AudioSourceChannel::Ptr channel = GetAudioSourceChannel(i);
+            if (!channel) continue;
+            const AudioSource::Ptr source = AudioSource::Create(inSource, i);
+            channel->AddAudioSourceBlock(AudioSourceBlock::Create(start, start + count, 0, source), true);
+        }
+        PadSilence();
+        mChanged = true;
+        RefreshSpectralCache(start, start + count);
+        return true;
+    });
+}
+
+bool AudioSourceSequence::RemoveAudio(const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
+                                      std::int64_t inEnd, bool inRipple) {
+    return Edit([&](Change& outChange) { return RemoveAudioPrivate(inChannels, inStart, inEnd, inRipple, outChange); });
+}
+
+bool AudioSourceSequence::RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple) {
+    return Edit([&](Change& outChange) { return RemoveAudioPrivate(mChannels, inStart, inEnd, inRipple, outChange); });
+}
+
+/// Channels that are not in the group keep their length, and so does then the document: the others are padded.
+bool AudioSourceSequence::RemoveAudioPrivate(const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
+                                             std::int64_t inEnd, bool inRipple, Change& outChange) {
+    const std::int64_t duration = mDuration;
+    const Range range = CutRange(inStart, inEnd, duration);
+    const std::int64_t removed = range.end - range.start;
+    outChange = {range.start, 0, 0};
+    if (removed == 0) return inStart <= inEnd;
+
+    if (mOffline) {
+        if (inRipple) mDuration -= removed;
+    } else {
+        for (const auto& [index, channel] : inChannels)
+            if (channel) channel->RemoveAudio(range.start, range.end, inRipple);
+        PadSilence();
+    }
+    mChanged = true;
+    RefreshSpectralCache(range.start, inRipple ? duration : range.end);
+    outChange = {range.start, removed, removed + mDuration - duration};
+    return true;
+}
+
+bool AudioSourceSequence::AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite) {
+    return Edit([&](Change& outChange) {
+        const std::int64_t duration = mDuration, start = mOffline ? inStart : std::min(inStart, duration);
+        if (!AddSilencePrivate(inStart, inEnd, inOverwrite)) return false;
+        const std::int64_t inserted = inEnd - start;
+        outChange = {start, inserted + duration - mDuration, inserted};
+        return true;
+    });
+}
+
+/// An offline document has nothing but its length.
+bool AudioSourceSequence::AddSilencePrivate(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite) {
+    if (inStart < 0 || inEnd < inStart || inEnd > kLastPosition - mDuration) return false;
+    if (mOffline) {
+        mDuration = inEnd - inStart + (inOverwrite ? 0 : mDuration.load());
+        return true;
+    }
+    FillGapBefore(inStart);
+    for (const auto& [index, channel] : mChannels) channel->AddSilence(inStart, inEnd, inOverwrite);
+    UpdateDuration();
+    RefreshSpectralCache(inStart, inOverwrite ? inEnd : mDuration.load());
+    return true;
+}
+
+/// What begins behind the end is joined to it by silence. Returns where the change then begins.
+std::int64_t AudioSourceSequence::FillGapBefore(std::int64_t inPosition) {
+    const std::int64_t end = GetLongestChannel();
+    ExtendSilence(inPosition);
+    return std::min(inPosition, end);
+}
+
+void AudioSourceSequence::ExtendSilence(std::int64_t inEnd) {
+    for (const auto& [index, channel] : mChannels) channel->ExtendSilence(inEnd);
+}
+
+/// Ends an edit: makes all channels as long as the longest. The duration, which players read at any time, changes only
+/// here.
+void AudioSourceSequence::PadSilence() {
+    ExtendSilence(GetLongestChannel());
+    UpdateDuration();
+}
+
+bool AudioSourceSequence::Trim(std::int64_t inAmount) {
+    if (inAmount < 1) return false;
+    return Edit([&](Change& outChange) {
+        const std::int64_t duration = mDuration, end = duration - inAmount;
+        const bool areEqual = std::all_of(mChannels.begin(), mChannels.end(), [&](const auto& inEntry) {
+            return inEntry.second->GetDuration() == duration;
+        });
+        if (end < 0 || !areEqual) return false;
+        for (const auto& [index, channel] : mChannels) channel->Trim(inAmount);
+        UpdateDuration();
+        RefreshSpectralCache(end, duration);
+        outChange = {end, inAmount, 0};
+        return true;
+    });
+}
+
+bool AudioSourceSequence::CopyAllBlocksInTimeRange(AudioSelection& outSelection, std::int64_t inStart,
+                                                   std::int64_t inEnd) const {
+    outSelection.clear();
+    const ReadLock lock(mChannelMapLock);
+    if (mDuration < 1) return true;
+    for (const auto& [index, channel] : mChannels) {
+        AudioSourceChannelSelectionInfo& info = outSelection[index];
+        info = channel->CopyAllBlocksInTimeRangeExact(inStart, inEnd);
+        info.sampleRate = mSampleRate;
+    }
+    return true;
+}
+
+AudioSelection AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(
+    const boost::shared_ptr<MultiChannelBlockMap>& inBlocks, const std::vector<pk::PeakChannel::Ptr>& inPeaks,
+    const zodedezezuriz::AudioFormat& inFormat) {
+    AudioSelection selection;
+    if (!inBlocks || inBlocks->size() != inPeaks.size()) return selection;
+    auto peaks = inPeaks.begin();
+    for (const auto& [index, blocks] : *inBlocks) {
+        const auto channel = static_cast<std::uint64_t>(index);
+        AudioSourceChannelSelectionInfo& info = selection[channel];
+        info.blocks = blocks;
+        const Range range = HasBlocks(info) ? GetBlockRange(*blocks) : Range();
+        info.startTime = range.start;
+        info.length = range.end - range.start;
+        info.sampleRate = inFormat.GetSampleRate();
+        info.channelLabel = inFormat.GetChannelDescription(channel).label;
+        info.peakData = (*peaks++)->GetRange(info.startTime, info.length);
+    }
+    return selection;
+}
+
+}  // namespace vtb

@@ -1,0 +1,176 @@
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+
+#include "vtbackend/layers/dsp/Analysis.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/Spectral/PitchThreadQueue.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int64_t kReadBlock = 2048;
+constexpr unsigned kSmallestFFTSize = 1024, kLargestFFTSize = 4096;
+enum EngineParameter { kEngine_ReferenceChannel = 0, kEngine_FFTSize = 1 };
+
+/// A buffer for each channel, one after the other.
+class ChannelBuffers {
+public:
+    explicit ChannelBuffers(std::uint64_t inChannelCount) : mSamples(inChannelCount * kReadBlock) {
+        for (std::uint64_t i = 0; i < inChannelCount; ++i) mPointers.push_back(&mSamples[i * kReadBlock]);
+    }
+    std::uint64_t GetCount() const { return mPointers.size(); }
+    float* const* Get() const { return mPointers.data(); }
+
+private:
+    std::vector<float> mSamples;  // zeros, should the document get fewer channels meanwhile
+    std::vector<float*> mPointers;
+};
+
+}  // namespace
+
+void AudioSourceSequence::ScanPitchProfile(const Ptr& inDocument, unsigned inStopCount) {
+    VIDAVAD_PROFILE_SCOPE("AudioSourceSequence::ScanPitchProfile");
+    inDocument->ScanPitchProfileImpl(inStopCount);
+}
+
+void AudioSourceSequence::ScanPitchProfileImpl(unsigned inStopCount) {
+    /// Whoever waits for the end of the scan must hear of it however it ends.
+    struct End {
+        AudioSourceSequence& document;
+        ~End() {
+            document.mScanningPitch = false;
+            document.mPitchProgress.Finish();
+            document.PostNotice(NotifyPitchProfileScanFinished);
+            document.mPitchProfileScanFinishedToQueue(&document);
+        }
+    };
+    mScanningPitch = true;
+    const End end{*this};
+    PostNotice(NotifyPitchProfileScanStarted);
+    mPitchProgress.Begin();
+    const std::lock_guard lock(mPitchMutex);
+    ReadPitchProfile(inStopCount);
+}
+
+/// The duration that a new profile covers. An edit that runs is waited for; what is edited from here on makes the
+/// profile stale again.
+std::int64_t AudioSourceSequence::BeginPitchProfile() {
+    const ReadLock lock(mChannelMapLock);
+    mPitchProfileStale = false;
+    return mDuration;
+}
+
+/// With mPitchMutex held. A scan that is stopped leaves no profile.
+void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
+    mPitchProfile.clear();
+    ChannelBuffers buffers(GetChannelCount());
+    const std::int64_t duration = BeginPitchProfile();
+    dsp::PitchCorrectDSP engine;
+    engine.SetChannels(static_cast<int>(buffers.GetCount()));
+    engine.SetSampleRate(mSampleRate);
+    engine.SetDuration(duration);
+    engine.SetParameter(kEngine_FFTSize, static_cast<float>(mPitchFFTSize));
+    engine.SetParameter(kEngine_ReferenceChannel, static_cast<float>(mPitchReferenceChannel));
+    engine.Resume();
+    engine.Initialize(true, false);
+    mPitchBlockSize = engine.GetBlockSize();
+    if (mPitchBlockSize == 0) return;
+
+    const auto isStopped = [&] {
+        return mPitchScanStops != inStopCount || mPitchSettingsWaiting > 0 || pitch::PitchThreadQueue::IsCancelled();
+    };
+    const std::int64_t blocks = (duration + mPitchBlockSize - 1) / mPitchBlockSize;
+    for (std::int64_t position = 0, left = blocks * mPitchBlockSize; left > 0 && !isStopped();) {
+        const std::int64_t count = std::min(left, kReadBlock);
+        GetAudioData(position, count, buffers.GetCount(), buffers.Get(), false);
+        engine.ProcessProfile(buffers.Get(), static_cast<int>(count), false);
+        position += count;
+        left -= count;
+        mPitchProgress.Set(position, duration);
+    }
+    engine.ProcessFinished();
+    if (!isStopped()) engine.GetPitchProfile(mPitchProfile);
+    engine.Suspend();
+}
+
+void AudioSourceSequence::GetPitchProfile(KeyframeSet& outKeyframes, bool inScanIfMissing) {
+    const std::unique_lock lock(mPitchMutex, std::try_to_lock);
+    if (!lock) return;
+    if (mPitchProfileStale.exchange(false)) mPitchProfile.clear();
+    if (mPitchProfile.empty()) {
+        if (mDuration > mPitchFFTSize && inScanIfMissing) pitch::PitchThreadQueue::Queue(this);
+        return;
+    }
+    std::int64_t position = 0;
+    for (const float period : mPitchProfile) {
+        vtc::KeyframeBase<float> keyframe;
+        keyframe.position = position;
+        keyframe.value = period == 0.0f ? 0.0f : 2.0f / period;  // the frequency as a part of the highest one
+        if (const auto found = outKeyframes.find(keyframe); found != outKeyframes.end()) {
+            keyframe.hold = found->hold;
+            keyframe.selected = found->selected;
+            outKeyframes.erase(found);
+        }
+        outKeyframes.insert(keyframe);
+        position += mPitchBlockSize;
+    }
+}
+
+void AudioSourceSequence::GetPitchCorrection(KeyframeSet& outKeyframes) const {
+    const std::lock_guard lock(mPitchCorrectionMutex);
+    outKeyframes = mPitchCorrection;
+}
+
+void AudioSourceSequence::SetPitchCorrection(const KeyframeSet& inKeyframes) {
+    const std::lock_guard lock(mPitchCorrectionMutex);
+    if (!inKeyframes.empty()) mPitchCorrection = inKeyframes;
+}
+
+void AudioSourceSequence::SetPitchCorrectFFTSize(unsigned inSize, bool inRescan) {
+    SetPitchSetting(mPitchFFTSize, std::clamp(inSize, kSmallestFFTSize, kLargestFFTSize), inRescan);
+}
+
+void AudioSourceSequence::SetPitchCorrectRefChannel(unsigned inChannel, bool inRescan) {
+    SetPitchSetting(mPitchReferenceChannel, inChannel, inRescan);
+}
+
+/// The main thread alone writes the settings, so it may compare without the mutex.
+void AudioSourceSequence::SetPitchSetting(unsigned& ioSetting, unsigned inValue, bool inRescan) {
+    if (ioSetting == inValue) return;
+    ++mPitchSettingsWaiting;
+    {
+        const std::lock_guard lock(mPitchMutex);
+        --mPitchSettingsWaiting;
+        ioSetting = inValue;
+        mPitchProfile.clear();
+    }
+    if (mDuration >= 1 && inRescan) pitch::PitchThreadQueue::Queue(this);
+}
+
+void AudioSourceSequence::NotifyPitchProfileScanStarted(const Ptr& inDocument) {
+    if (inDocument) inDocument->NotifyPitchProfileScanStartedImpl();
+}
+
+void AudioSourceSequence::NotifyPitchProfileScanStartedImpl() {
+    mPitchProfileScanStarted(this);
+}
+
+void AudioSourceSequence::NotifyPitchProfileScanFinished(const Ptr& inDocument) {
+    if (inDocument) inDocument->NotifyPitchProfileScanFinishedImpl();
+}
+
+void AudioSourceSequence::NotifyPitchProfileScanFinishedImpl() {
+    mPitchProfileScanFinished(this);
+}
+
+vidavad::UTF16String AudioSourceSequence::GetPitchProfileProgressText() const {
+    return mPitchProgressText;
+}
+
+double AudioSourceSequence::GetTimeLeftForScanningPitchProfileInSeconds() const {
+    return mPitchProgress.GetSecondsLeft();
+}
+
+}  // namespace vtb

@@ -1,0 +1,160 @@
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+
+#include "vtbackend/core/ThreadUtils.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+namespace vtb {
+
+namespace {
+
+constexpr int kNotRecorded = -1;
+
+/// A channel with the block that grows.
+struct RecordedChannel {
+    AudioSourceChannel::Ptr channel;
+    const float* samples = nullptr;
+    std::int64_t blockEnd = 0;
+};
+
+/// False when one of them has no block at the position.
+bool FindRecordedChannels(const AudioSourceSequence::ChannelMap& inChannels, const boost::shared_array<int>& inMask,
+                          std::int64_t inBlockStart, const float* const* inSamples,
+                          std::vector<RecordedChannel>& outRecorded) {
+    std::ptrdiff_t i = 0;
+    for (const auto& [index, channel] : inChannels) {
+        if (inMask[i] != kNotRecorded) {
+            const auto blocks = channel->CopyAllBlocksInTimeRange(inBlockStart, inBlockStart + 1);
+            const auto block = blocks->find(inBlockStart);
+            if (block == blocks->end()) return false;
+            outRecorded.push_back({channel, inSamples[i], block->second->GetEndTime()});
+        }
+        ++i;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool AudioSourceSequence::ExtendBlocks(const boost::shared_array<int>& inChannelMask, std::int64_t inBlockStart,
+                                       std::int64_t inPosition, std::int64_t inCount, std::int64_t inNewEnd,
+                                       const float* const* inSamples) {
+    const bool isExtended = Edit([&](Change& outChange) {
+        std::vector<RecordedChannel> recorded;
+        if (inCount < 0 || !FindRecordedChannels(mChannels, inChannelMask, inBlockStart, inSamples, recorded))
+            return false;
+        const std::int64_t duration = mDuration;
+        std::int64_t end = inNewEnd;
+        for (const auto& [channel, samples, blockEnd] : recorded) {
+            channel->ExtendBlock(inBlockStart, inCount, samples);
+            end = std::max(end, blockEnd + inCount);
+        }
+        if (end > duration) ExtendSilence(end);
+        UpdateDuration();
+        RefreshSpectralCache(inPosition, inPosition + inCount);
+        outChange = end > duration ? Change{0, duration, mDuration} : Change{inPosition, inCount, inCount};
+        return true;
+    });
+    if (isExtended) {
+        ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inPosition, inCount] {
+            document->mRecordingDataAdded(document, inPosition, inCount);
+        });
+    }
+    return isExtended;
+}
+
+boost::signals2::connection AudioSourceSequence::ConnectRecordingDataAdded(const RecordingSignal::slot_type& inSlot) {
+    return mRecordingDataAdded.connect(inSlot);
+}
+
+namespace {
+
+enum Mode { kMode_Start = 1, kMode_End = 2, kMode_Collapse = 3 };
+
+constexpr double kQuiet = 0.0001;  // sum of the extremes around a crossing
+constexpr std::int64_t kQuietReach = 3;
+
+bool IsQuietAt(const AudioSourceChannel& inChannel, std::int64_t inPosition) {
+    float minimum = 0.0f, maximum = 0.0f;
+    inChannel.GetMinMaxInRange(inPosition - kQuietReach, inPosition + kQuietReach, minimum, maximum);
+    return std::fabs(minimum) + std::fabs(maximum) < kQuiet;
+}
+
+/// A place where two channels cross zero together, and the crossings that were seen last.
+struct CommonCrossing {
+    std::int64_t position = 0;
+    std::int64_t first = 0, second = 0;
+};
+
+/// Both channels go on from crossing to crossing until these lie close enough together, or one channel is quiet at its
+/// crossing and the other's decides. Without such a place the position stays.
+CommonCrossing FindCommonCrossing(const AudioSourceChannel& inFirst, const AudioSourceChannel& inSecond,
+                                  std::int64_t inPosition, std::int64_t inDuration, bool inForward,
+                                  std::int64_t inLargestDistance) {
+    const std::int64_t step = inForward ? 1 : -1;
+    CommonCrossing found = {inPosition, inPosition, inPosition};
+    for (std::int64_t position = inPosition;;) {
+        const std::int64_t next = position + step;
+        const std::int64_t first = inFirst.FindZeroCrossing(next, inForward);
+        const std::int64_t second = inSecond.FindZeroCrossing(next, inForward);
+        const bool hasMoved = first != position || second != found.second;
+        found.first = first;
+        found.second = second;
+        if (!hasMoved) return found;
+        if (IsQuietAt(inFirst, first)) return {second, first, second};
+        if (IsQuietAt(inSecond, second)) return {first, first, second};
+        if (std::abs(first - second) <= inLargestDistance) return {(first + second) / 2, first, second};
+        if (first == next || second == next) return found;  // one stays on its side of zero for long
+        position = inForward ? std::max(first, second) : std::min(first, second);
+        if (inForward && position >= inDuration) return found;
+        if (!inForward && position <= 0) return {0, first, second};
+    }
+}
+
+void AdjustToChannel(const AudioSourceChannel& inChannel, bool inForward, int inMode, std::int64_t& ioStart,
+                     std::int64_t& ioEnd) {
+    const auto find = [&](std::int64_t inPosition) {
+        return inChannel.FindZeroCrossing(inPosition, inForward) + (inForward ? 0 : 1);
+    };
+    if (inMode == kMode_End) {
+        ioEnd = find(inForward ? ioEnd : ioEnd - 1);
+        return;
+    }
+    ioStart = find(inForward ? ioStart + 1 : ioStart);
+    if (inMode == kMode_Start) return;
+    ioStart = std::max<std::int64_t>(ioStart, 0);
+    ioEnd = ioStart - 1;
+}
+
+void AdjustToChannels(const AudioSourceChannel& inFirst, const AudioSourceChannel& inSecond, std::int64_t inDuration,
+                      bool inForward, int inMode, std::int64_t& ioStart, std::int64_t& ioEnd) {
+    if (inMode == kMode_End) {
+        const CommonCrossing found =
+            FindCommonCrossing(inFirst, inSecond, ioEnd, inDuration, inForward, inForward ? 3 : 2);
+        const bool isBehindStart = found.position > ioStart && found.first >= ioStart && found.second > ioStart;
+        ioEnd = isBehindStart ? found.position : ioStart - 1;
+    } else if (inMode == kMode_Start || inMode == kMode_Collapse) {
+        const CommonCrossing found = FindCommonCrossing(inFirst, inSecond, ioStart, inDuration, inForward, 3);
+        ioStart = std::max<std::int64_t>(found.position, 0);
+        if (inMode == kMode_Collapse) ioEnd = ioStart - 1;
+    }
+}
+
+}  // namespace
+
+bool AudioSourceSequence::FindZeroCrossingAdjust(bool inForward, int inMode, std::int64_t& ioStart, std::int64_t& ioEnd,
+                                                 const AudioSourceChannelGroup& inChannels) const {
+    std::vector<const AudioSourceChannel*> channels;
+    for (const auto& [index, channel] : inChannels)
+        if (channel) channels.push_back(channel.get());
+    if (channels.empty()) return false;
+    if (channels.size() == 1)
+        AdjustToChannel(*channels[0], inForward, inMode, ioStart, ioEnd);
+    else
+        AdjustToChannels(*channels[0], *channels[1], mDuration, inForward, inMode, ioStart, ioEnd);
+    return true;
+}
+
+}  // namespace vtb

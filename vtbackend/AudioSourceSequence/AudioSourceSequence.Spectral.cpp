@@ -1,0 +1,209 @@
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+
+#include "vtbackend/core/SampleConversion.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/Spectral/SpectralDataCache.h"
+#include "vtbackend/Spectral/SpectralDataManager.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vtb {
+
+void AudioSourceSequence::GetSpectralAttributes(unsigned* outFFTSize, spectral::FFTWindowType* outWindow,
+                                                double* outValue) const {
+    if (outFFTSize) *outFFTSize = mSpectralFFTSize;
+    if (outWindow) *outWindow = mSpectralWindow;
+    if (outValue) *outValue = mSpectralValue;
+}
+
+void AudioSourceSequence::SetSpectralAttributes(unsigned inFFTSize, spectral::FFTWindowType inWindow, double inValue) {
+    if (inFFTSize == 0 || (inFFTSize == mSpectralFFTSize && inWindow == mSpectralWindow)) return;
+    spectral::CancelCurrentSpectralRequest(this);
+    mSpectralFFTSize = inFFTSize;
+    mSpectralWindow = inWindow;
+    mSpectralValue = inValue;
+    if (mSpectralCache) {
+        mSpectralCache->SetFFTSize(inFFTSize);
+        mSpectralCache->SetWindowType(inWindow);
+    }
+    mLastFullResolutionColumns = 0;
+    mPurgeSpectralCache = false;
+}
+
+void AudioSourceSequence::EnsureSpectralCacheIsCreated() {
+    if (mSpectralCache) return;
+    const auto cache = spectral::SpectralDataCache::Create();
+    cache->SetFFTSize(mSpectralFFTSize);
+    cache->SetWindowType(mSpectralWindow);
+    const ReadLock lock(mChannelMapLock);
+    cache->SetDimensions(GetChannelCount(), mDuration);
+    mSpectralCache = cache;
+}
+
+/// With the locks held: fits the cache to the document and forgets the columns that hear the edited range.
+void AudioSourceSequence::RefreshSpectralCache(std::int64_t inStart, std::int64_t inEnd) {
+    mLastFullResolutionColumns = 0;
+    if (!mSpectralCache) return;
+    const std::int64_t margin = mSpectralFFTSize;
+    mSpectralCache->SetDimensions(GetChannelCount(), mDuration);
+    mSpectralCache->InvalidateRange(inStart - margin, inEnd + margin);
+}
+
+/// With the locks held. The cache keeps its channels: a view that reads it meanwhile must not find it complete.
+void AudioSourceSequence::ResetSpectralCache() {
+    RefreshSpectralCache(0, kLastPosition);
+}
+
+bool AudioSourceSequence::GetSpectralData(double inStart, double inLength, unsigned inColumns, double, double,
+                                          const std::vector<std::uint16_t*>& outColumns) {
+    EnsureSpectralCacheIsCreated();
+    const double start = std::max(inStart, 0.0), end = inStart + inLength;
+    if (!(start < end) || inColumns == 0) return false;
+    if (mPurgeSpectralCache.exchange(false)) {
+        const ReadLock lock(mChannelMapLock);
+        ResetSpectralCache();
+    }
+    if (outColumns.size() < GetChannelCount()) return false;
+    const double samplesPerColumn = (end - start) / inColumns;
+    return samplesPerColumn > static_cast<double>(mSpectralCache->GetSamplesPerColumn() / 2)
+               ? GetFullResolutionColumns(start, end, inColumns, outColumns)
+               : GetDisplayColumns(start, end, inColumns, outColumns);
+}
+
+/// Zoomed out: each column of the view is the stored column at its start. The gaps show what stands left of them until
+/// they are computed.
+bool AudioSourceSequence::GetFullResolutionColumns(double inStart, double inEnd, unsigned inColumns,
+                                                   const std::vector<std::uint16_t*>& outColumns) {
+    const unsigned columnSize = mSpectralFFTSize;
+    const double samplesPerColumn = (inEnd - inStart) / inColumns;
+    const std::int64_t samplesPerStoredColumn = mSpectralCache->GetSamplesPerColumn();
+    bool isNew = inStart != mLastFullResolutionStart || inEnd != mLastFullResolutionEnd ||
+                 inColumns != mLastFullResolutionColumns;
+    bool isComplete = true;
+    std::vector<std::uint16_t*> column = outColumns;
+    for (unsigned i = 0; i < inColumns; ++i) {
+        const auto position = static_cast<std::int64_t>(i * samplesPerColumn + inStart);
+        if (!mSpectralCache->GetColumn(static_cast<std::uint32_t>(position / samplesPerStoredColumn), column)) {
+            isComplete = false;
+            isNew = true;
+            if (i > 0)
+                for (std::uint16_t* values : column) std::copy_n(values - columnSize, columnSize, values);
+        }
+        for (std::uint16_t*& values : column) values += columnSize;
+    }
+    if (isNew) {
+        mLastFullResolutionStart = inStart;
+        mLastFullResolutionEnd = inEnd;
+        mLastFullResolutionColumns = inColumns;
+        spectral::PostFullResolutionRequest(this, inStart, inEnd, inColumns, columnSize, mSpectralWindow,
+                                            mSpectralCache);
+    }
+    return isComplete;
+}
+
+bool AudioSourceSequence::GetDisplayColumns(double inStart, double inEnd, unsigned inColumns,
+                                            const std::vector<std::uint16_t*>& outColumns) {
+    double missingStart = 0.0, missingEnd = 0.0;
+    if (mSpectralCache->GetDisplayColumns(inStart, inEnd, inColumns, outColumns, missingStart, missingEnd)) return true;
+    const double samplesPerColumn = (inEnd - inStart) / inColumns;
+    const auto missing = static_cast<unsigned>((missingEnd - missingStart) / samplesPerColumn + 0.5);
+    spectral::RemoveSpectralRequest(mLastDisplayRequest);
+    mLastDisplayRequest = spectral::PostDisplayRequest(this, missingStart, missingEnd, missing, mSpectralFFTSize,
+                                                       mSpectralWindow, mSpectralCache)
+                              ->GetID();
+    return false;
+}
+
+void AudioSourceSequence::NotifySpectralDataUpdate(const Ptr& inDocument, double inStart, double inLength) {
+    if (inDocument) inDocument->NotifySpectralDataUpdateImpl(inStart, inLength);
+}
+
+void AudioSourceSequence::NotifySpectralDataUpdateImpl(double inStart, double inLength) {
+    mSpectralDataUpdate(this, inStart, inLength);
+}
+
+void AudioSourceSequence::GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, float* const* outSelected,
+                                               float* const* outRest) {
+    const ReadLock lock(mChannelMapLock);
+    auto channel = mChannels.begin();
+    for (std::uint64_t i = 0; i < GetChannelCount(); ++i) {
+        float* const selected = outSelected ? outSelected[i] : nullptr;
+        float* const rest = outRest ? outRest[i] : nullptr;
+        if (channel != mChannels.end()) {
+            (channel++)->second->GetSpectralAudioData(inStart, inCount, selected, rest);
+            continue;
+        }
+        for (float* const samples : {selected, rest})
+            if (samples) FillWithSilence(samples, inCount, zodedezezuriz::kAudioSampleType_Float32);
+    }
+}
+
+void AudioSourceSequence::GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount,
+                                                      void* const* outSelected,
+                                                      zodedezezuriz::AudioSampleType inType) const {
+    const ReadLock lock(mChannelMapLock);
+    auto channel = mChannels.begin();
+    for (std::uint64_t i = 0; i < GetChannelCount(); ++i) {
+        if (channel == mChannels.end())
+            FillWithSilence(outSelected[i], inCount, inType);
+        else
+            (channel++)->second->GetSpectralAudioData_Native(inStart, inCount, outSelected[i], inType);
+    }
+}
+
+void AudioSourceSequence::SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency,
+                                           double inHighFrequency) {
+    {
+        const ReadLock lock(mChannelMapLock);
+        for (const auto& [index, channel] : mChannels)
+            channel->SetSpecEditRange(inStart, inLength, inLowFrequency, inHighFrequency);
+    }
+    SetMutedRange(inStart, inStart + inLength);
+    mSpecEditRangeChanged();
+}
+
+void AudioSourceSequence::ClearSpecEditRange() {
+    bool hadRange = false;
+    {
+        const ReadLock lock(mChannelMapLock);
+        for (const auto& [index, channel] : mChannels) hadRange |= channel->ClearSpecEditRange();
+    }
+    SetMutedRange(0, 0);
+    if (hadRange) mSpecEditRangeChanged();
+}
+
+void AudioSourceSequence::SetMutedRange(std::int64_t inStart, std::int64_t inEnd) {
+    if (!mSpectralMuteComponent) return;
+    mSpectralMuteComponent->SetSelectionStart(inStart);
+    mSpectralMuteComponent->SetSelectionEnd(inEnd);
+}
+
+void AudioSourceSequence::SetSpecEditBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask) {
+    const ReadLock lock(mChannelMapLock);
+    for (const auto& [index, channel] : mChannels) channel->SetSpecEditBitMask(inMask);
+}
+
+bool AudioSourceSequence::HasValidSpectralSelection() const {
+    const ReadLock lock(mChannelMapLock);
+    return std::any_of(mChannels.begin(), mChannels.end(),
+                       [](const auto& inEntry) { return inEntry.second->HasValidSpectralSelection(); });
+}
+
+void AudioSourceSequence::SetInverseFrequencies(bool inInverse) {
+    const ReadLock lock(mChannelMapLock);
+    for (const auto& [index, channel] : mChannels) channel->SetInverseFrequency(inInverse);
+}
+
+void AudioSourceSequence::SetPlayOnlySelectedFrequencies(bool inOnly) {
+    if (inOnly == mPlayOnlySelectedFrequencies) return;
+    mPlayOnlySelectedFrequencies = inOnly;
+    if (mSpectralMuteComponent) mSpectralMuteComponent->SetParam(AudioMuteComponent::kMute, inOnly ? 1.0f : 0.0f);
+}
+
+boost::signals2::connection AudioSourceSequence::ConnectSpecEditRangeChanged(
+    const boost::signals2::signal<void()>::slot_type& inSlot) {
+    return mSpecEditRangeChanged.connect(inSlot);
+}
+
+}  // namespace vtb

@@ -1,0 +1,101 @@
+#include "support/Documents.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/Spectral/SpectralDataManager.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+using namespace vtb;
+
+namespace {
+
+class DocumentSpectrumThreads : public testing::Test {
+protected:
+    DocumentSpectrumThreads() { spectral::SpectralDataManager::GetInstance().Initialize(); }
+    ~DocumentSpectrumThreads() override { spectral::SpectralDataManager::GetInstance().Terminate(); }
+
+    using Image = std::vector<std::uint16_t>;
+
+    static bool Draw(AudioSourceSequence& inDocument, double inStart, double inLength, unsigned inColumns,
+                     Image& outImage) {
+        outImage.assign(inColumns * 512, 7);
+        return inDocument.GetSpectralData(inStart, inLength, inColumns, 0.0, 0.0, {outImage.data()});
+    }
+    /// As a viewer does: again whenever columns have been announced.
+    Image DrawAll(AudioSourceSequence& inDocument, double inStart, double inLength, unsigned inColumns) {
+        Image image;
+        bool isDue = true, isComplete = false;
+        const boost::signals2::scoped_connection connection =
+            inDocument.ConnectSpectralDataUpdate([&](AudioSequence::Ptr, double, double) { isDue = true; });
+        mStore.PumpUntil([&] {
+            if (std::exchange(isDue, false)) isComplete = Draw(inDocument, inStart, inLength, inColumns, image);
+            return isComplete;
+        });
+        return image;
+    }
+    static bool IsDark(const Image& inImage, std::size_t inColumn) {
+        const auto column = inImage.begin() + static_cast<std::ptrdiff_t>(inColumn * 512);
+        return std::all_of(column, column + 512, [](std::uint16_t inValue) { return inValue < 1000; });
+    }
+
+    test::DocumentStore mStore;
+};
+
+TEST_F(DocumentSpectrumThreads, FillsWhatIsShownAndFollowsEdits) {
+    const auto document = test::MakeDocument({test::MakeNoise(400000)});
+    for (const auto& [start, length, columns] : {std::tuple{0.0, 400000.0, 100u}, {100000.0, 5000.0, 50u}}) {
+        EXPECT_FALSE(IsDark(DrawAll(*document, start, length, columns), columns / 2));
+        Image image;
+        EXPECT_TRUE(Draw(*document, start, length, columns, image));
+
+        document->PurgeSpectralCache();
+        EXPECT_FALSE(Draw(*document, start, length, columns, image));
+        EXPECT_FALSE(IsDark(DrawAll(*document, start, length, columns), columns / 2));
+    }
+    document->AddSilence(190000, 210000, true);
+    EXPECT_TRUE(IsDark(DrawAll(*document, 0.0, 400000.0, 100), 50));
+}
+
+TEST_F(DocumentSpectrumThreads, RefusesViewsOfNothing) {
+    const auto document = test::MakeDocument({test::MakeNoise(10000)});
+    Image image;
+    EXPECT_FALSE(Draw(*document, 0.0, 0.0, 10, image));
+    EXPECT_FALSE(Draw(*document, -100.0, 50.0, 10, image));
+    EXPECT_FALSE(Draw(*document, 0.0, 100.0, 0, image));
+    EXPECT_FALSE(document->GetSpectralData(0.0, 100.0, 10, 0.0, 0.0, {}));
+}
+
+TEST_F(DocumentSpectrumThreads, KeepsItsAttributes) {
+    const auto document = test::MakeDocument({test::MakeNoise(1000)});
+    unsigned size = 0;
+    spectral::FFTWindowType window{};
+    double value = 0.0;
+    document->SetSpectralAttributes(512, spectral::kFFTWindowType_BlackmanHarris, 9.0);  // nothing but the value is new
+    document->GetSpectralAttributes(&size, nullptr, &value);
+    EXPECT_EQ(size, 512u);
+    EXPECT_EQ(value, 1.0);
+    document->SetSpectralAttributes(1024, spectral::kFFTWindowType_Hann, 2.0);
+    document->GetSpectralAttributes(&size, &window, &value);
+    EXPECT_EQ(size, 1024u);
+    EXPECT_EQ(window, spectral::kFFTWindowType_Hann);
+    EXPECT_EQ(value, 2.0);
+}
+
+TEST_F(DocumentSpectrumThreads, SelectsInAllChannels) {
+    const auto document = test::MakeDocument({test::MakeNoise(1000, 1), test::MakeNoise(1000, 2)});
+    int changes = 0;
+    document->ConnectSpecEditRangeChanged([&] { ++changes; });
+    EXPECT_FALSE(document->HasValidSpectralSelection());
+    document->SetSpecEditRange(100, 200, 500.0, 1000.0);
+    EXPECT_TRUE(document->HasValidSpectralSelection());
+    EXPECT_EQ(document->GetSpectralMuteComponent()->GetSelectionStart(), 100);
+    EXPECT_EQ(document->GetSpectralMuteComponent()->GetSelectionEnd(), 300);
+    document->ClearSpecEditRange();
+    document->ClearSpecEditRange();
+    EXPECT_FALSE(document->HasValidSpectralSelection());
+    EXPECT_EQ(document->GetSpectralMuteComponent()->GetSelectionEnd(), 0);
+    EXPECT_EQ(changes, 2);
+}
+
+}  // namespace

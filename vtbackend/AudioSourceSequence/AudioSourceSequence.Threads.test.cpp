@@ -1,0 +1,62 @@
+#include "support/Documents.h"
+#include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
+#include "vtbackend/Spectral/PitchThreadQueue.h"
+#include "vtbackend/Spectral/SpectralDataManager.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+using namespace vtb;
+using zodedezezuriz::AudioFormat;
+
+namespace {
+
+/// A document with everybody at work on it who runs beside the main thread.
+class BusyDocumentThreads : public testing::Test {
+protected:
+    BusyDocumentThreads() {
+        spectral::SpectralDataManager::GetInstance().Initialize();
+        pitch::PitchThreadQueue::Initialize();
+    }
+    ~BusyDocumentThreads() override {
+        pitch::PitchThreadQueue::Terminate();
+        spectral::SpectralDataManager::GetInstance().Terminate();
+    }
+
+    test::DocumentStore mStore;
+};
+
+TEST_F(BusyDocumentThreads, MayChangeItsFormat) {
+    const AudioSelection mono = test::MakeSelection({test::MakeNoise(100000, 1)});
+    const AudioSelection stereo = test::MakeSelection({test::MakeNoise(100000, 2), test::MakeNoise(100000, 3)});
+    const auto document = AudioSourceSequence::Create(u"", stereo, zodedezezuriz::kAudioSampleType_Float32);
+    std::atomic<bool> isDone{false};
+    std::thread reader([&] {
+        std::vector<float> left(1000), right(1000);
+        float* const buffers[] = {left.data(), right.data()};
+        while (!isDone) {
+            document->GetAudioData(0, 1000, 2, buffers, false);
+            document->GetSpectralAudioData(0, 1000, buffers, nullptr);
+        }
+    });
+    std::vector<std::uint16_t> image(2 * 512 * 100);
+    for (int i = 0; i < 50; ++i) {
+        const std::uint64_t channels = i % 2 + 1;
+        document->GetSpectralData(0.0, i % 3 ? 100000.0 : 5000.0, 100, 0.0, 0.0,
+                                  {image.data(), image.data() + 512 * 100});
+        pitch::PitchThreadQueue::Queue(document);
+        document->TryRescanPeak(i % 3 == 0);
+        document->SetSpecEditRange(100, 500, 100.0, 1000.0);
+        ASSERT_TRUE(document->SetNewFormat(AudioFormat::CreateDefaultAudioFormat(channels, 44100 * (i % 2 + 1)),
+                                           channels == 1 ? mono : stereo));
+        document->SetChannelLayout(document->GetChannelLayout());
+        document->SetName(i % 2 ? u"a rather long name, which is not kept in place" : u"b");
+        mStore.Pump();
+    }
+    isDone = true;
+    reader.join();
+}
+
+}  // namespace

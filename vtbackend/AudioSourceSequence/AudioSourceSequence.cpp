@@ -1,0 +1,145 @@
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/Spectral/SpectralDataCache.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+AudioSourceSequence::AudioSourceSequence()
+    : mPitchProgressText(
+          vidavad::ZString("$$$/app/asset/ScanningFileProgressDescription=Scanning for pitch display...")) {}
+
+AudioSourceSequence::AudioSourceSequence(const vidavad::UTF16String& inName, const zodedezezuriz::AudioFormat& inFormat,
+                                         bool inCreateComponents)
+    : AudioSourceSequence() {
+    SetName(inName);
+    SetFormat(inFormat);
+    if (inCreateComponents) CreateComponents(inFormat);
+    mChannels = CreateEmptyChannels(inFormat);
+    mChanged = true;
+}
+
+AudioSourceSequence::~AudioSourceSequence() {
+    mStopPeaks = true;
+    mStopRegeneration = true;
+    StopScanPitchProfile();
+    mPeakGate.PassThrough(-1);
+    ThreadUtils::ReleaseOnUIThread(mAmplifyComponent, mFadeComponent, mSpectralMuteComponent, mPreviewComponent,
+                                   mPreviewProcessComponent, mEffectsRack, mAudioComponent);
+}
+
+void AudioSourceSequence::SetFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    mSampleRate = inFormat.GetSampleRate();
+    mSampleType = inFormat.GetSampleType();
+    StoreChannelLayout(inFormat.GetChannelLayout());
+}
+
+AudioSourceSequence::ChannelMap AudioSourceSequence::CreateEmptyChannels(const zodedezezuriz::AudioFormat& inFormat) {
+    ChannelMap channels;
+    for (std::uint64_t i = 0; i < inFormat.GetChannelCount(); ++i)
+        channels[i] = AudioSourceChannel::Create(i, inFormat.GetChannelLayout()[i].label, inFormat.GetSampleRate());
+    return channels;
+}
+
+bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& inChannel) {
+    AudioSourceChannel::Ptr replaced = inChannel;  // released after the lock
+    const EditLock lock(*this);
+    MarkEdited();
+    if (!inChannel) return false;
+    std::swap(mChannels[inChannel->GetChannelIndex()], replaced);
+    mChanged = true;
+    UpdateDuration();
+    ResetSpectralCache();
+    return true;
+}
+
+bool AudioSourceSequence::RemoveAudioSourceChannel(int inIndex) {
+    const EditLock lock(*this);
+    MarkEdited();
+    if (mChannels.erase(static_cast<std::uint64_t>(std::int64_t{inIndex})) == 0) return false;
+    UpdateDuration();
+    return true;
+}
+
+AudioSourceChannel::Ptr AudioSourceSequence::GetAudioSourceChannel(std::uint64_t inIndex) const {
+    const auto found = mChannels.find(inIndex);
+    return found == mChannels.end() ? nullptr : found->second;
+}
+
+AudioSourceChannel::Ptr AudioSourceSequence::GetAudioSourceChannel(zodedezezuriz::AudioChannelLabel inLabel) const {
+    const zodedezezuriz::AudioChannelLayout& layout = GetChannelLayout();
+    const auto found = std::find(layout.begin(), layout.end(), inLabel);
+    return GetAudioSourceChannel(static_cast<std::uint64_t>(found - layout.begin()));
+}
+
+void AudioSourceSequence::GetAudioSourceChannelGroup(const std::vector<std::uint64_t>& inIndices,
+                                                     AudioSourceChannelGroup& outGroup) const {
+    outGroup.clear();
+    for (const std::uint64_t index : inIndices)
+        if (index < GetChannelCount()) outGroup[index] = GetAudioSourceChannel(index);
+}
+
+void AudioSourceSequence::GetAudioSourceChannelGroup(const std::vector<bool>& inMask,
+                                                     AudioSourceChannelGroup& outGroup) const {
+    outGroup.clear();
+    for (std::uint64_t i = 0; i < inMask.size(); ++i)
+        if (inMask[i]) outGroup[i] = GetAudioSourceChannel(i);
+}
+
+std::int64_t AudioSourceSequence::GetLongestChannel() const {
+    std::int64_t duration = 0;
+    for (const auto& [index, channel] : mChannels) duration = std::max(duration, channel->GetDuration());
+    return duration;
+}
+
+void AudioSourceSequence::UpdateDuration() {
+    if (!mChannels.empty()) mDuration = GetLongestChannel();
+}
+
+void AudioSourceSequence::SetName(const vidavad::UTF16String& inName) {
+    const std::lock_guard lock(mStructureMutex);
+    StoreName(inName);
+    if (!inName.empty()) mPeakFilePath = GetPeakFilename(inName);
+}
+
+bool AudioSourceSequence::SetSampleRate(int inRate) {
+    mSampleRate = inRate;
+    if (mEffectsRack) mEffectsRack->SetSampleRate(inRate);
+    return true;
+}
+
+void AudioSourceSequence::SetOffline() {
+    mOffline = true;
+    mOfflineStatusChanged(this, true);
+}
+
+boost::signals2::connection AudioSourceSequence::ConnectOfflineStatusChanged(
+    const OfflineStatusSignal::slot_type& inSlot) {
+    return mOfflineStatusChanged.connect(inSlot);
+}
+
+/// From a scan, to the main thread.
+void AudioSourceSequence::PostNotice(void (*inNotify)(const Ptr& inDocument)) {
+    constexpr bool kAlwaysPost = true;  // while the engine stops, nobody listens
+    ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inNotify] { inNotify(document); }, kAlwaysPost);
+}
+
+void AudioSourceSequence::NotifyAudioChanged(const Change& inChange) {
+    ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inChange] {
+        document->mAudioChanged(document, inChange.position, inChange.removed, inChange.inserted);
+    });
+}
+
+void AudioSourceSequence::NotifyFormatChanged(const zodedezezuriz::AudioFormat& inOld,
+                                              const zodedezezuriz::AudioFormat& inNew) {
+    ThreadUtils::CallFunctionOnUIThread(
+        [document = Ptr(this), inOld, inNew] { document->mFormatChanged(document, inOld, inNew); });
+}
+
+}  // namespace vtb

@@ -1,0 +1,368 @@
+#pragma once
+
+#include "vtbackend/AudioSourceSequence/AudioSequence.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
+#include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/AudioSourceSequence/ScanProgress.h"
+#include "vtbackend/core/FairSharedMutex.h"
+#include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/vtc/Keyframes.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+#include "vtbackend/Spectral/FFTWindowType.h"
+
+#include <boost/shared_array.hpp>
+#include <boost/signals2.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+#include <boost/thread/lock_types.hpp>
+#include <boost/thread/recursive_mutex.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <set>
+#include <vector>
+
+namespace lumaudiofilterhost {
+class AudioFilter;
+}
+
+namespace vtb {
+
+namespace spectral {
+class BitMask;
+class SpectralDataCache;
+}  // namespace spectral
+class AudioComponent;
+class AudioFadeComponent;
+class AudioFilterComponent;
+class AudioFilterComponentRack;
+class AudioSpectralMuteComponent;
+struct FadeParameters;
+
+/// The waveform document: the audio of one file, recording, clipboard or result as an ordered set of channels. It never
+/// rewrites samples, it exchanges the blocks of its channels.
+///
+/// The main thread owns it and hears its signals. Operations edit and read it from workers; the peak, pitch and
+/// spectral workers and playback read it. Lock order: mStructureMutex, then mChannelMapLock (shared to read, exclusive
+/// to edit), then the channels' own locks. Every signal is raised after the locks are released; one that is due on the
+/// main thread runs there at once, or is posted to it.
+///
+/// Sources: construction and channels in AudioSourceSequence.cpp, and one file a topic: .Copies (factories, copies and
+/// formats), .Edits, .Reading, .Recording, .Components, .Peaks, .PeakFile, .Pitch, .Spectral.
+class AudioSourceSequence : public AudioSequence {
+public:
+    using Ptr = boost::intrusive_ptr<AudioSourceSequence>;
+    using ChannelMap = std::map<std::uint64_t, AudioSourceChannel::Ptr>;
+    using ChannelIterator = ChannelMap::const_iterator;
+    using KeyframeSet = std::set<vtc::KeyframeBase<float>>;
+    using ComponentChangedSignal = boost::signals2::signal<void(boost::intrusive_ptr<AudioComponent> inNew,
+                                                                boost::intrusive_ptr<AudioComponent> inOld)>;
+    using OfflineStatusSignal = boost::signals2::signal<void(AudioSequence::Ptr, bool)>;
+    using RecordingSignal =
+        boost::signals2::signal<void(AudioSequence::Ptr, std::int64_t inPosition, std::int64_t inCount)>;
+
+    // Factories.
+    /// Over a file. Without a fitting peak file its overview is scanned in the background.
+    static Ptr Create(const vidavad::UTF16String& inName, const boost::intrusive_ptr<afs::VirtualAudioFile>& inFile,
+                      const vidavad::UTF16String& inDisplayName);
+    /// Holds a selection, moved to start at 0. The sample type is the asked one where all blocks allow it, else float.
+    static Ptr Create(const vidavad::UTF16String& inName, const AudioSelection& inSelection,
+                      zodedezezuriz::AudioSampleType inRequestedType);
+    static Ptr CreateEmpty(const vidavad::UTF16String& inName, const zodedezezuriz::AudioFormat& inFormat);
+    /// A placeholder without audio or components.
+    static Ptr CreateForOffline(const vidavad::UTF16String& inName, const zodedezezuriz::AudioFormat& inFormat);
+    static Ptr CreateByCopy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
+                            bool inCopyMainComponent);
+    static Ptr CreateByCopy(const Ptr& inSource, std::int64_t inStart, std::int64_t inEnd);
+    static Ptr CreateByCopy(const Ptr& inSource, const std::vector<std::uint64_t>& inChannels);
+    /// Without inKeepLabels one channel becomes mono and two become stereo.
+    static Ptr CreateByCopy(const Ptr& inSource, const AudioSourceChannelGroup& inChannels, bool inKeepLabels);
+    static Ptr CreateFromSerialized(const vidavad::proplist::PropList& inList);
+    ~AudioSourceSequence() override;
+
+    void Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
+              bool inCopyMainComponent);
+    /// False, with the document as it was, when the audio does not fit the format.
+    bool SetNewFormat(const zodedezezuriz::AudioFormat& inFormat, const AudioSelection& inAudio);
+    void SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout);  // relabels, moves no audio
+    void SerializeOut(vidavad::proplist::PropList& outList) const;
+
+    // Structure.
+    bool AddAudioSourceChannel(const AudioSourceChannel::Ptr& inChannel);
+    bool RemoveAudioSourceChannel(int inIndex);
+    AudioSourceChannel::Ptr GetAudioSourceChannel(std::uint64_t inIndex) const;
+    AudioSourceChannel::Ptr GetAudioSourceChannel(zodedezezuriz::AudioChannelLabel inLabel) const;
+    void GetAudioSourceChannelGroup(const std::vector<std::uint64_t>& inIndices,
+                                    AudioSourceChannelGroup& outGroup) const;
+    void GetAudioSourceChannelGroup(const std::vector<bool>& inMask, AudioSourceChannelGroup& outGroup) const;
+    ChannelIterator ChannelBegin() const { return mChannels.begin(); }  // on the main thread, or under the lock
+    ChannelIterator ChannelEnd() const { return mChannels.end(); }
+    void UpdateDuration();
+    void SetName(const vidavad::UTF16String& inName);
+    bool SetSampleRate(int inRate);
+    void SetOffline();
+    bool IsOffline() const { return mOffline; }
+    boost::signals2::connection ConnectOfflineStatusChanged(const OfflineStatusSignal::slot_type& inSlot);
+
+    // Edits. False, and nothing changed, when the audio does not fit the document or the range.
+    bool AddAudio(const AudioSelection& inSelection, bool inReplaceRange);
+    bool ReplaceAudio(const AudioSelection& inSelection);  // overwrites in place
+    bool ReplaceAudio(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection);
+    bool ReplaceAudio(const AudioSource::Ptr& inSource, std::int64_t inStart);
+    bool RemoveAudio(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inEnd,
+                     bool inRipple);
+    bool RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple);  // without ripple: silence
+    bool AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
+    bool Trim(std::int64_t inAmount);  // off the end
+    bool CopyAllBlocksInTimeRange(AudioSelection& outSelection, std::int64_t inStart, std::int64_t inEnd) const;
+    static AudioSelection CreateAudioSelectionFromBlocksAndPeaks(
+        const boost::shared_ptr<MultiChannelBlockMap>& inBlocks, const std::vector<pk::PeakChannel::Ptr>& inPeaks,
+        const zodedezezuriz::AudioFormat& inFormat);
+
+    // Reading: one buffer a channel, in the order of the channels.
+    void GetAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount, float* const* outBuffers,
+                      bool inLoop) const;
+    bool GetAudioDataAsync(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
+                           float* const* outBuffers, bool inLoop) const;
+    void GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* const* outBuffers,
+                             zodedezezuriz::AudioSampleType inType, bool inLoop) const;
+
+    // Recording and selection edges.
+    /// The blocks at inBlockStart grow in every channel whose mask entry is not -1; the others are padded to inNewEnd.
+    bool ExtendBlocks(const boost::shared_array<int>& inChannelMask, std::int64_t inBlockStart, std::int64_t inPosition,
+                      std::int64_t inCount, std::int64_t inNewEnd, const float* const* inSamples);
+    boost::signals2::connection ConnectRecordingDataAdded(const RecordingSignal::slot_type& inSlot);
+    /// Mode 1 moves the start, 2 the end, 3 the start with the selection collapsed onto it. The end is inclusive.
+    bool FindZeroCrossingAdjust(bool inForward, int inMode, std::int64_t& ioStart, std::int64_t& ioEnd,
+                                const AudioSourceChannelGroup& inChannels) const;
+
+    // Components, on the main thread.
+    boost::intrusive_ptr<AudioComponent> GetAmplifyComponent();
+    /// A new amplify effect with the present gain, for an offline rendering.
+    boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetAmplifyRenderingComponent();
+    double GetMasterGain();  // decibels
+    void SetMasterGain(double inDecibels);
+    boost::intrusive_ptr<AudioFadeComponent> GetAudioFadeComponent() const;
+    FadeParameters GetFadeParams() const;
+    void SetFadeParams(const FadeParameters& inParams);
+    void ClearFadeParams();
+    boost::intrusive_ptr<AudioFilterComponentRack> GetAudioFilterComponentRack();
+    boost::intrusive_ptr<AudioSpectralMuteComponent> GetSpectralMuteComponent() const;
+    boost::intrusive_ptr<AudioComponent> GetAudioComponent() const;
+    void SetAudioComponent(const boost::intrusive_ptr<AudioComponent>& inComponent);
+    boost::signals2::connection ConnectAudioComponentChanged(const ComponentChangedSignal::slot_type& inSlot);
+    boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetVtPreviewComponent() const;
+    void SetVtPreviewComponent(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect);
+    boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetVtPreviewProcessComponent() const;
+    void SetVtPreviewProcessComponent(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect);
+
+    // The overview and its file.
+    static vidavad::UTF16String GetPeakFilename(const vidavad::UTF16String& inAudioPath);
+    /// True also when there was nothing worth saving.
+    bool SavePeakFile(const vidavad::UTF16String& inAudioPath);
+    bool PeakFileExists(const vidavad::UTF16String& inAudioPath) const;
+    /// The peak queue's job.
+    static void GeneratePeakData(const Ptr& inDocument, std::int64_t inStart, std::int64_t inLength, bool inNotify);
+    void TryRescanPeak(bool inNotify);
+    void RescanPeakForCrashRecovery();
+    void StopGeneratePeakData() { mStopPeaks = true; }           // until the next request
+    void StopReGeneratePeakData() { mStopRegeneration = true; }  // it begins anew
+    void ForgetPeakRequests();                                   // for the peak queue: there will be no scan
+    void SetHighPriority();
+    static void NotifyPeakGenerationStarted(const Ptr& inDocument);
+    static void NotifyPeakGenerationFinished(const Ptr& inDocument);
+    bool IsGeneratingPeaks() const override { return mGeneratingPeaks; }
+    unsigned GetPeakProgress() const override { return mPeakProgress.GetPercent(); }
+    vidavad::UTF16String GetPeakProgressText() const;
+    double GetTimeLeftForPeakGenerationInSeconds() const;  // -1 when unknown
+
+    // The pitch curve and its correction.
+    /// The pitch queue's job. With the count of stops at an earlier time, it heeds those that came since then.
+    static void ScanPitchProfile(const Ptr& inDocument) {
+        ScanPitchProfile(inDocument, inDocument->CountPitchScanStops());
+    }
+    static void ScanPitchProfile(const Ptr& inDocument, unsigned inStopCount);
+    void StopScanPitchProfile() { ++mPitchScanStops; }
+    unsigned CountPitchScanStops() const { return mPitchScanStops; }
+    bool IsScanningPitchProfile() const { return mScanningPitch; }
+    bool IsPitchCorrectActive() const { return mScanningPitch; }
+    /// Leaves outKeyframes alone while a scan runs.
+    void GetPitchProfile(KeyframeSet& outKeyframes, bool inScanIfMissing);
+    void GetPitchCorrection(KeyframeSet& outKeyframes) const;
+    void SetPitchCorrection(const KeyframeSet& inKeyframes);
+    void SetPitchCorrectFFTSize(unsigned inSize, bool inRescan);
+    void SetPitchCorrectRefChannel(unsigned inChannel, bool inRescan);
+    static void NotifyPitchProfileScanStarted(const Ptr& inDocument);
+    static void NotifyPitchProfileScanFinished(const Ptr& inDocument);
+    unsigned GetPitchProfileProgress() const { return mPitchProgress.GetPercent(); }
+    vidavad::UTF16String GetPitchProfileProgressText() const;
+    double GetTimeLeftForScanningPitchProfileInSeconds() const;
+
+    // The spectral view and the selection in time and frequency.
+    void GetSpectralAttributes(unsigned* outFFTSize, spectral::FFTWindowType* outWindow, double* outValue) const;
+    void SetSpectralAttributes(unsigned inFFTSize, spectral::FFTWindowType inWindow, double inValue);
+    /// False while columns are missing; they are computed in the background and announced.
+    bool GetSpectralData(double inStart, double inLength, unsigned inColumns, double inUnused1, double inUnused2,
+                         const std::vector<std::uint16_t*>& outColumns);
+    void PurgeSpectralCache() { mPurgeSpectralCache = true; }
+    static void NotifySpectralDataUpdate(const Ptr& inDocument, double inStart, double inLength);
+    void GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, float* const* outSelected,
+                              float* const* outRest);
+    void GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* const* outSelected,
+                                     zodedezezuriz::AudioSampleType inType) const;
+    void SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency, double inHighFrequency);
+    void ClearSpecEditRange();
+    void SetSpecEditBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask);
+    bool HasValidSpectralSelection() const;
+    void SetInverseFrequencies(bool inInverse);
+    void SetPlayOnlySelectedFrequencies(bool inOnly);
+    bool GetPlayOnlySelectedFrequencies() const { return mPlayOnlySelectedFrequencies; }
+    boost::signals2::connection ConnectSpecEditRangeChanged(const boost::signals2::signal<void()>::slot_type& inSlot);
+
+private:
+    /// What an edit did, as the audio-changed signal tells it.
+    struct Change {
+        std::int64_t position = 0;
+        std::int64_t removed = 0;
+        std::int64_t inserted = 0;
+    };
+    using ReadLock = boost::shared_lock<FairSharedMutex>;  // never twice on one thread: an edit may wait between
+    /// Keeps everybody else out.
+    class EditLock {
+    public:
+        explicit EditLock(const AudioSourceSequence& inDocument)
+            : mStructure(inDocument.mStructureMutex), mChannels(inDocument.mChannelMapLock) {}
+
+    private:
+        std::unique_lock<boost::recursive_mutex> mStructure;
+        std::unique_lock<FairSharedMutex> mChannels;
+    };
+
+    AudioSourceSequence();
+    /// One empty channel for each position of the layout.
+    AudioSourceSequence(const vidavad::UTF16String& inName, const zodedezezuriz::AudioFormat& inFormat,
+                        bool inCreateComponents);
+
+    void SetFormat(const zodedezezuriz::AudioFormat& inFormat);
+    static ChannelMap CreateEmptyChannels(const zodedezezuriz::AudioFormat& inFormat);
+    /// Keeps the listed channels, as 0, 1, 2 and so on; an absent one leaves a gap when asked to.
+    void KeepChannels(const std::vector<std::uint64_t>& inChannels, bool inLeaveGaps);
+
+    /// Runs an edit with the locks held, and announces it when it has succeeded.
+    bool Edit(const std::function<bool(Change& outChange)>& inEdit);
+    void MarkEdited();
+    void PostNotice(void (*inNotify)(const Ptr& inDocument));
+    void NotifyAudioChanged(const Change& inChange);
+    void NotifyFormatChanged(const zodedezezuriz::AudioFormat& inOld, const zodedezezuriz::AudioFormat& inNew);
+
+    // Steps of the edits, called with the locks held.
+    static bool IsInsertable(const AudioSelection& inSelection, const ChannelMap& inChannels);
+    bool ReplaceAudioPrivate(const AudioSelection& inSelection, Change& outChange);
+    bool ReplaceAudioPrivate(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection,
+                             Change& outChange);
+    bool RemoveAudioPrivate(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inEnd,
+                            bool inRipple, Change& outChange);
+    bool AddSilencePrivate(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
+    std::int64_t GetLongestChannel() const;
+    std::int64_t FillGapBefore(std::int64_t inPosition);
+    void ExtendSilence(std::int64_t inEnd);
+    void PadSilence();
+    void RefreshSpectralCache(std::int64_t inStart, std::int64_t inEnd);
+    void ResetSpectralCache();
+
+    void CreateComponents(const zodedezezuriz::AudioFormat& inFormat);
+    void SetComponentFormat(const zodedezezuriz::AudioFormat& inFormat);
+    void CopyMainComponent(const AudioSourceSequence& inSource);
+    void EnsureAmplifyComponentIsCreated();
+    void EnsureAudioFilterComponentRackIsCreated();
+    boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> CreateAmplifyEffect() const;
+
+    bool LoadPeakFile(const vidavad::UTF16String& inAudioPath);
+    bool ReadPeaks(const vidavad::filesupport::File& inFile);
+    bool HasWholeOverview() const;  // with mChannelMapLock held
+    bool IsFirstPeakRequest();
+    void RequestAnnouncedScan();
+    void GeneratePeakDataImpl(std::int64_t inStart, std::int64_t inLength, bool inNotify);
+    void CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify);
+    void RepeatPeakScan();
+    void NotifyPeakGenerationStartedImpl();
+    void NotifyPeakGenerationFinishedImpl();
+    void ScanPitchProfileImpl(unsigned inStopCount);
+    std::int64_t BeginPitchProfile();
+    void ReadPitchProfile(unsigned inStopCount);
+    void SetPitchSetting(unsigned& ioSetting, unsigned inValue, bool inRescan);
+    void NotifyPitchProfileScanStartedImpl();
+    void NotifyPitchProfileScanFinishedImpl();
+    void EnsureSpectralCacheIsCreated();
+    bool GetFullResolutionColumns(double inStart, double inEnd, unsigned inColumns,
+                                  const std::vector<std::uint16_t*>& outColumns);
+    bool GetDisplayColumns(double inStart, double inEnd, unsigned inColumns,
+                           const std::vector<std::uint16_t*>& outColumns);
+    void NotifySpectralDataUpdateImpl(double inStart, double inLength);
+    void SetMutedRange(std::int64_t inStart, std::int64_t inEnd);
+
+    ChannelMap mChannels;                     // a key is the channel's position in the document
+    mutable FairSharedMutex mChannelMapLock;  // guards the map and the block maps of the channels
+    mutable boost::recursive_mutex mStructureMutex;
+    std::atomic<bool> mOffline{false};
+    OfflineStatusSignal mOfflineStatusChanged;
+    RecordingSignal mRecordingDataAdded;
+
+    // The overview. Flags are polled by the scan between blocks.
+    vidavad::UTF16String mPeakFilePath;  // guarded by mStructureMutex
+    std::atomic<bool> mChanged{false};   // the peak file no longer fits
+    std::atomic<bool> mGeneratingPeaks{false};
+    std::atomic<bool> mIsFinishDue{false};  // the end of the next scan is to be told, whichever kind it is
+    ScanProgress mPeakProgress;
+    std::atomic<std::uint32_t> mRescanRequests{0};  // not 0 while the overview waits for a scan
+    vidavad::threads::Gate mPeakGate{true};         // closed while a scan runs; the destructor waits for it
+    std::atomic<bool> mStopPeaks{false};            // nobody waits for the overview any more
+    std::atomic<bool> mStopRegeneration{false};
+    vidavad::UTF16String mPeakProgressText;
+
+    // Components.
+    boost::intrusive_ptr<AudioFilterComponent> mAmplifyComponent;
+    boost::intrusive_ptr<AudioFadeComponent> mFadeComponent;
+    boost::intrusive_ptr<AudioSpectralMuteComponent> mSpectralMuteComponent;
+    boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> mPreviewComponent;
+    boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> mPreviewProcessComponent;
+    boost::intrusive_ptr<AudioFilterComponentRack> mEffectsRack;
+    boost::intrusive_ptr<AudioComponent> mAudioComponent;
+    ComponentChangedSignal mAudioComponentChanged;
+
+    // The pitch curve. A running scan holds mPitchMutex, which guards the profile and the settings; who reads the
+    // profile only tries it.
+    mutable boost::recursive_mutex mPitchMutex;
+    std::vector<float> mPitchProfile;  // one period in samples for each engine block
+    std::atomic<bool> mPitchProfileStale{false};
+    unsigned mPitchBlockSize = 0;
+    unsigned mPitchFFTSize = 1024;
+    unsigned mPitchReferenceChannel = 0;
+    std::atomic<unsigned> mPitchScanStops{0};
+    std::atomic<int> mPitchSettingsWaiting{0};  // setters that wait for mPitchMutex; a scan ends for them
+    std::atomic<bool> mScanningPitch{false};
+    ScanProgress mPitchProgress;
+    vidavad::UTF16String mPitchProgressText;
+    mutable std::mutex mPitchCorrectionMutex;
+    KeyframeSet mPitchCorrection;
+
+    // The spectral view, on the main thread. Edits on other threads use the cache, which is made under
+    // mChannelMapLock, and forget the last request.
+    std::atomic<unsigned> mSpectralFFTSize{512};  // also the values of a column
+    spectral::FFTWindowType mSpectralWindow = spectral::kFFTWindowType_BlackmanHarris;
+    double mSpectralValue = 1.0;
+    boost::intrusive_ptr<spectral::SpectralDataCache> mSpectralCache;
+    std::atomic<bool> mPurgeSpectralCache{false};
+    double mLastFullResolutionStart = 0.0;
+    double mLastFullResolutionEnd = 0.0;
+    std::atomic<unsigned> mLastFullResolutionColumns{0};  // 0: no last request
+    vidavad::utility::Guid mLastDisplayRequest;
+    bool mPlayOnlySelectedFrequencies = false;
+    boost::signals2::signal<void()> mSpecEditRangeChanged;
+};
+
+}  // namespace vtb

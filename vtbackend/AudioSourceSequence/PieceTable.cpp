@@ -1,0 +1,79 @@
+#include "vtbackend/AudioSourceSequence/PieceTable.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+PieceChunk::PieceChunk(std::vector<Piece> inPieces) : mPieces(std::move(inPieces)) {
+    for (const Piece& piece : mPieces) {
+        mLength += piece.length;
+        mBlockCount += piece.source != nullptr;
+    }
+}
+
+PieceChunk PieceChunk::Cut(std::int64_t inStart, std::int64_t inEnd) const {
+    std::vector<Piece> pieces;
+    std::int64_t position = 0;
+    for (const Piece& piece : mPieces) {
+        const std::int64_t start = std::max(inStart - position, std::int64_t(0));
+        const std::int64_t end = std::min(inEnd - position, piece.length);
+        if (start < end) pieces.push_back({end - start, piece.sourceOffset + start, piece.source});
+        position += piece.length;
+    }
+    return PieceChunk(std::move(pieces));
+}
+
+PieceChunk PieceChunk::Join(const PieceChunk& inNext) const {
+    std::vector<Piece> pieces;
+    pieces.reserve(GetCount() + inNext.GetCount());
+    pieces.insert(pieces.end(), mPieces.begin(), mPieces.end());
+    pieces.insert(pieces.end(), inNext.mPieces.begin(), inNext.mPieces.end());
+    return PieceChunk(std::move(pieces));
+}
+
+std::size_t PieceTable::GetPieceCount() const {
+    std::size_t count = 0;
+    for (const auto& place : mRun.GetPlaces()) count += place.summary;
+    return count;
+}
+
+PieceTable::Run PieceTable::MakeRun(const std::vector<Piece>& inPieces) {
+    Run run;
+    run.Append(inPieces.size(), [&](std::size_t inFirst, std::size_t inCount) {
+        const auto first = inPieces.begin() + static_cast<std::ptrdiff_t>(inFirst);
+        return PieceChunk({first, first + static_cast<std::ptrdiff_t>(inCount)});
+    });
+    return run;
+}
+
+void PieceTable::Replace(std::int64_t inStart, std::int64_t inRemoved, const Run& inPieces) {
+    if (inStart > GetLength()) mRun.Replace(GetLength(), GetLength(), MakeRun({{inStart - GetLength(), 0, nullptr}}));
+    mRun.Replace(inStart, std::min(inStart + inRemoved, GetLength()), inPieces);
+}
+
+void PieceTable::Insert(std::int64_t inStart, const std::vector<Piece>& inPieces) {
+    Replace(inStart, 0, MakeRun(inPieces));
+}
+
+void PieceTable::Overwrite(std::int64_t inStart, const std::vector<Piece>& inPieces) {
+    const Run pieces = MakeRun(inPieces);
+    Replace(inStart, pieces.GetLength(), pieces);
+}
+
+void PieceTable::Remove(std::int64_t inStart, std::int64_t inEnd) {
+    if (inStart >= GetLength()) return;
+    mRun.Replace(inStart, std::min(inEnd, GetLength()), {});
+    while (!mRun.IsEmpty() && !mRun.GetPlaces().back().chunk->GetPieces().back().source)
+        mRun.Replace(GetLength() - mRun.GetPlaces().back().chunk->GetPieces().back().length, GetLength(), {});
+}
+
+Piece PieceTable::GetPiece(std::int64_t inStart) const {
+    Piece found;
+    ForEach(inStart, inStart + 1, [&](std::int64_t inPieceStart, const Piece& inPiece) {
+        if (inPieceStart == inStart) found = inPiece;
+    });
+    return found;
+}
+
+}  // namespace vtb

@@ -1,0 +1,142 @@
+#include "vtbackend/AudioSourceSequence/ScanQueue.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+void ScanQueue::Initialize() {
+    {
+        const std::lock_guard lock(mMutex);
+        mExecutor = vidavad::threads::CreateSubExecutor(vidavad::threads::CreateIOBoundExecutor(), 1);
+    }
+    vidavad::debug::RegisterDebugMonitorCallback(mPageName,
+                                                 [this](vidavad::UTF16StringStream& ioPage) { WritePage(ioPage); });
+}
+
+void ScanQueue::Terminate() {
+    vidavad::debug::UnregisterDebugMonitorCallback(mPageName);
+    std::shared_ptr<vidavad::threads::AsyncExecutor> executor;
+    {
+        const std::lock_guard lock(mMutex);
+        executor.swap(mExecutor);  // nothing new starts
+        mIsCancelled = true;
+    }
+    if (executor) {
+        executor->Terminate();
+        executor->WaitUntilDrained();
+    }
+    std::list<Entry> dropped;
+    {
+        const std::lock_guard lock(mMutex);
+        dropped.swap(mPending);
+        // A scan that the executor has thrown away did not end itself.
+        if (mRunning.document) dropped.push_back(std::exchange(mRunning, {}));
+        mIsCancelled = false;
+    }
+    for (const Entry& entry : dropped) Forget(*entry.document);
+}
+
+void ScanQueue::Queue(Entry inEntry) {
+    Entry replaced;
+    {
+        const std::lock_guard lock(mMutex);
+        if (const auto found = Find(inEntry.document.get()); found != mPending.end()) {
+            replaced = std::move(*found);
+            mPending.erase(found);
+        }
+        if (mRunning.document == inEntry.document && !mRunning.isFollowed) mIsCancelled = true;
+        mPending.push_back(std::move(inEntry));
+    }
+    StartNext();
+}
+
+void ScanQueue::StartNext() {
+    const std::lock_guard lock(mMutex);
+    if (!mExecutor || mRunning.document || mPending.empty()) return;
+    mRunning = std::move(mPending.front());
+    mPending.pop_front();
+    mExecutor->CallAsynchronously([this, entry = mRunning, job = GetJob(mRunning)] { Run(entry, job); });
+}
+
+/// The executor's job. The next one starts however this one ends.
+void ScanQueue::Run(const Entry& inEntry, const Job& inJob) {
+    struct End {
+        ScanQueue& queue;
+        ~End() { queue.EndRun(); }
+    };
+    const End end{*this};
+    if (mIsCancelled) return ForgetUnlessPending(inEntry);
+    try {
+        inJob();
+    } catch (...) {
+        ForgetUnlessPending(inEntry);
+        throw;  // the executor reports it
+    }
+}
+
+void ScanQueue::ForgetUnlessPending(const Entry& inEntry) {
+    if (!IsPending(inEntry.document.get())) Forget(*inEntry.document);
+}
+
+void ScanQueue::EndRun() {
+    Entry ended;
+    {
+        const std::lock_guard lock(mMutex);
+        std::swap(ended, mRunning);
+        mIsCancelled = false;
+    }
+    StartNext();
+}
+
+std::list<ScanQueue::Entry>::iterator ScanQueue::Find(const AudioSourceSequence* inDocument) {
+    return std::find_if(mPending.begin(), mPending.end(),
+                        [&](const Entry& inEntry) { return inEntry.document == inDocument; });
+}
+
+bool ScanQueue::IsPending(const AudioSourceSequence* inDocument) {
+    const std::lock_guard lock(mMutex);
+    return Find(inDocument) != mPending.end();
+}
+
+void ScanQueue::SetHighPriority(const Document& inDocument) {
+    const std::lock_guard lock(mMutex);
+    const auto found = Find(inDocument.get());
+    if (found != mPending.end()) mPending.splice(mPending.begin(), mPending, found);
+}
+
+void ScanQueue::CancelAll(bool inFollowed) {
+    std::list<Entry> dropped;
+    {
+        const std::lock_guard lock(mMutex);
+        const auto kept = std::stable_partition(mPending.begin(), mPending.end(),
+                                                [&](const Entry& inEntry) { return inEntry.isFollowed != inFollowed; });
+        dropped.splice(dropped.end(), mPending, kept, mPending.end());
+        if (mRunning.document && mRunning.isFollowed == inFollowed) mIsCancelled = true;
+    }
+    for (const Entry& entry : dropped) Forget(*entry.document);
+}
+
+void ScanQueue::WritePage(vidavad::UTF16StringStream& ioPage) {
+    const std::lock_guard lock(mMutex);
+    if (!mExecutor) return;
+    const std::uint32_t threadCount = mExecutor->GetThreadCount();
+    ioPage << "Thread Count:  " << threadCount << "\r\n"
+           << "Terminated:  " << (mExecutor->IsTerminated() ? "True" : "False") << "\r\n"
+           << "Running Operation:\r\n";
+    if (const Document& document = mRunning.document) {
+        ioPage << "\t" << document->GetName() << "\tProgress:  " << GetProgress(*document)
+               << "%\tRemaining:  " << GetSecondsLeft(*document) << "s\r\n";
+    }
+    ioPage << "Pending Operations:  " << std::uint64_t{mPending.size()} << "\r\n";
+    std::uint32_t number = mFirstNumber;
+    for (const Entry& entry : mPending) {
+        if (number > threadCount) break;  // the next ones to start
+        ioPage << "\t[" << number++ << "] " << entry.document->GetName() << "\r\n";
+    }
+}
+
+}  // namespace vtb

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Text.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <mutex>
+
+namespace vtb {
+
+/// Scans documents in the background, one at a time, the latest request last. There is one such queue for each kind of
+/// scan, and it lives as long as the process.
+///
+/// Any thread may call it. The lock is not held while a scan runs, nor while a document is let go, which may be its
+/// end.
+class ScanQueue {
+public:
+    using Document = boost::intrusive_ptr<AudioSourceSequence>;
+    struct Entry {
+        Document document;
+        /// Somebody follows the scan, so it goes on when the document is queued again. Any other begins anew.
+        bool isFollowed = false;
+    };
+
+    ScanQueue(const ScanQueue&) = delete;
+    ScanQueue& operator=(const ScanQueue&) = delete;
+
+    void Initialize();
+    /// Cancels the running scan, waits for its end, and forgets the documents in line.
+    void Terminate();
+    void Queue(Entry inEntry);
+    /// Unless there is no worker yet, a scan runs, or nobody waits.
+    void StartNext();
+    bool IsPending(const AudioSourceSequence* inDocument);  // in line, and not running yet
+    void SetHighPriority(const Document& inDocument);
+    /// Drops the scans of one sort that have not begun, and cancels the one that runs when it is of that sort.
+    void CancelAll(bool inFollowed);
+    /// For the scan that runs, which asks between blocks.
+    bool IsCancelled() const { return mIsCancelled; }
+
+protected:
+    using Job = vidavad::threads::Function;
+
+    /// The page lists the documents in line from inFirstNumber up to the number of threads.
+    ScanQueue(const char* inPageName, std::uint32_t inFirstNumber)
+        : mPageName(inPageName), mFirstNumber(inFirstNumber) {}
+    ~ScanQueue() = default;
+
+private:
+    /// With the lock held: the scan, which heeds whatever is asked of it from now on.
+    virtual Job GetJob(const Entry& inEntry) = 0;
+    /// The document will not be scanned, or not to the end.
+    virtual void Forget(AudioSourceSequence& ioDocument) = 0;
+    virtual unsigned GetProgress(const AudioSourceSequence& inDocument) const = 0;
+    virtual double GetSecondsLeft(const AudioSourceSequence& inDocument) const = 0;
+
+    void Run(const Entry& inEntry, const Job& inJob);
+    void EndRun();
+    void ForgetUnlessPending(const Entry& inEntry);
+    std::list<Entry>::iterator Find(const AudioSourceSequence* inDocument);  // with the lock held
+    void WritePage(vidavad::UTF16StringStream& ioPage);
+
+    const char* const mPageName;
+    const std::uint32_t mFirstNumber;
+    std::atomic<bool> mIsCancelled{false};  // the running scan; written with the lock held
+
+    std::mutex mMutex;                                           // guards what follows
+    std::shared_ptr<vidavad::threads::AsyncExecutor> mExecutor;  // one thread
+    std::list<Entry> mPending;                                   // a document at most once
+    Entry mRunning;
+};
+
+}  // namespace vtb

@@ -1,0 +1,55 @@
+/// Writes one media file through a format plug-in.
+#pragma once
+
+#include "vtbackend/FerroHost/FerroPlugin.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace vtb {
+
+/// Initialize, Start, WriteChannels for one block after the other, Finish. A writer that goes away before Finish
+/// abandons the file. One thread at a time.
+class FerroAudioWriter : public vidavad::utility::RefCountedObject {
+public:
+    enum FerroAudioWriterExtendedError {
+        kFerroAudioWriterExtendedError_NoError = 0,
+        kFerroAudioWriterExtendedError_Failed = 1
+    };
+    enum FixFormatParameter {  // what a plug-in may change in settings that it cannot write
+        kFixFormatParameter_FixAll = 0,
+        kFixFormatParameter_KeepRateAndChannels = 1
+    };
+    using Settings = boost::intrusive_ptr<FerroAudioFileSettings>;
+
+    explicit FerroAudioWriter(boost::intrusive_ptr<FerroPlugin> inPlugIn);
+    ~FerroAudioWriter() override;
+
+    FerroAudioWriterExtendedError Initialize(const vidavad::UTF16String& inPath, Settings inSettings);
+    FerroAudioWriterExtendedError Start();
+    /// One buffer a channel, in the sample type of the settings' format.
+    FerroAudioWriterExtendedError WriteChannels(std::int64_t inStart, std::int64_t inCount,
+                                                const std::vector<void*>& inChannels);
+    FerroAudioWriterExtendedError Finish(bool inComplete = true);
+
+    bool IsWritingRealTimeReadableFormat() const;  // the file can be read while it is written
+    /// The result: the plug-in itself keeps the XMP packet. outAfterStart: the packet is to be written after Start, not
+    /// after Finish.
+    bool DoNotUseXmpHandler(bool& outAfterStart) const;
+    vidavad::UTF16String GetFormatDescription() const;
+    vidavad::UTF16String GetExtendedErrorString() const;  // the plug-in's text on the last call, perhaps empty
+
+    bool GetFactoryDefaultSettings(Settings& outSettings) const;
+    /// True when the settings can be written as they are. outFixedSettings: what the plug-in would write.
+    bool IsSupportedFormat(Settings inSettings, FixFormatParameter inFix, Settings& outFixedSettings) const;
+    bool GetExtendedExportSettingsInfo(Settings inSettings, FerroPlugin::ExtendedExportSettingsInfo& outInfo) const;
+    bool RunExportSettingsDialog(Settings inSettings, Settings& outSettings, void* inParentWindow, bool inFixAll,
+                                 bool& outCancelled) const;
+
+private:
+    class Impl;
+    std::unique_ptr<Impl> mImpl;
+};
+
+}  // namespace vtb

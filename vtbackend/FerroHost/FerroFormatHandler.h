@@ -1,0 +1,89 @@
+/// The settings of one file as a plug-in sees and changes them during one command.
+#pragma once
+
+#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
+#include "vtbackend/FerroHost/FerroErrorHandler.h"
+#include "vtbackend/FerroHost/FerroVideoFormatHandler.h"
+#include "vtbackend/plugin/ferro.h"
+
+#include <vector>
+
+namespace vtb {
+
+class FerroPlugin;
+class FerroSessionState;
+
+/// Works on a copy of the settings; nothing comes back unless the host calls GetSettings after the command.
+class FerroFormatHandler : public ferro::FerroFormatInterface {
+public:
+    /// Settings may be null for new ones. Plug-in and session are for the metadata resources that the plug-in
+    /// announces; without both their bytes cannot be read.
+    explicit FerroFormatHandler(const boost::intrusive_ptr<FerroAudioFileSettings>& inSettings,
+                                boost::intrusive_ptr<FerroPlugin> inPlugIn = {},
+                                boost::intrusive_ptr<FerroSessionState> inSession = {});
+    ~FerroFormatHandler() override;
+
+    /// The settings as the plug-in left them.
+    boost::intrusive_ptr<FerroAudioFileSettings> GetSettings();
+    const FerroVideoFormatHandler& GetVideoFormat() const { return mVideoFormat; }
+
+    ferro::FerroErrorInterface* GetErrorInterface() override;
+    std::int32_t GetSampleRate() override;
+    void SetSampleRate(std::int32_t inRate) override;
+    ferro::AudioSampleType GetSampleType() override;
+    void SetSampleType(ferro::AudioSampleType inType) override;
+    std::uint64_t GetChannelCount() override;
+    void SetChannelCount(std::uint64_t inCount) override;
+    std::uint32_t GetChannelDescription(std::uint64_t inChannel) override;
+    void SetChannelDescription(std::uint64_t inChannel, std::uint32_t inDescription) override;
+    ferro::FerroVideoFormatInterface* GetVideoFormatInterface() override;
+    void SetFormatID(const char16_t* inId) override;
+    const char16_t* GetFormatID() override;
+    const char16_t* GetPrivateSettings() override;
+    void SetPrivateSettings(const char16_t* inSettings) override;
+    void SetExportInfoText(const char* inText) override;
+    const char* GetExportInfoText() override;
+    void SetXmpHandlerId(std::uint32_t inId) override;
+    std::uint32_t GetXmpHandlerId() override;
+    void SetExportInfoValue(std::uint32_t inValue) override;
+    std::uint32_t GetExportInfoValue() override;
+    bool AddMetadataResource(std::uint64_t inCookie, const char* inType, std::uint64_t inSize,
+                             double inLocationHint) override;
+    std::int32_t GetMetadataResourceCount() override;
+    bool GetMetadataResourceInfo(std::int32_t inIndex, ferro::FerroStringBuffer* outType, std::uint64_t* outSize,
+                                 double* outLocationHint) override;
+    bool ReadMetadataResource(std::int32_t inIndex, void* outBytes, std::int64_t inOffset,
+                              std::int64_t inSize) override;
+    void SetSampleCount(std::int64_t inCount) override;
+    std::int64_t GetSampleCount() override;
+    void AddAllowedExtensions(const ferro::FerroStringList* inExtensions) override;
+    const ferro::FerroStringList* GetAllowedExtensions() override;
+    void GetOriginalMediaSettings(const char** outPlugInId, const char16_t** outFormatId,
+                                  const char16_t** outPrivateSettings) override;
+
+private:
+    MetadataResource* FindResource(std::int32_t inIndex) const;
+
+    const boost::intrusive_ptr<FerroPlugin> mPlugIn;
+    const boost::intrusive_ptr<FerroSessionState> mSession;
+    const boost::intrusive_ptr<FerroAudioFileSettings> mSettings;  // this object's own copy
+    zodedezezuriz::AudioFormat mAudioFormat;
+    vidavad::UTF16String mFormatID;
+    FerroPrivateSettings mPrivateSettings;
+    vidavad::UTF8String mExportInfoText;
+    std::uint32_t mXmpHandlerId;
+    std::uint32_t mExportInfoValue = 0;
+    std::vector<boost::intrusive_ptr<MetadataResource>> mMetadata;
+    std::int64_t mSampleCount;
+    ferro::FerroStringListOwner mAllowedExtensions;
+    vidavad::UTF8String mOriginalPlugInId;
+    FerroErrorHandler mErrors;
+    FerroVideoFormatHandler mVideoFormat;
+};
+
+/// The interface of the default-format command.
+class FerroGetDefaultFormatHandler final : public FerroFormatHandler {
+    using FerroFormatHandler::FerroFormatHandler;
+};
+
+}  // namespace vtb

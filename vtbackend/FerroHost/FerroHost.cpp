@@ -1,0 +1,176 @@
+#include "vtbackend/FerroHost/FerroHost.h"
+
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/core/ExtendedErrorInfo.h"
+#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
+#include "vtbackend/FerroHost/FerroFileWrapper.h"
+#include "vtbackend/FerroHost/FerroHostImpl.h"
+#include "vtbackend/FerroHost/FerroReader.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vtcore/Utility.h"
+#include "vtbackend/metadata/XmpMetadata.h"
+
+using namespace vidavad;
+using utility::Guid;
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int32_t kNoHandlerErrorCode = -1;
+
+/// Opens a file that the audio file system used in place before a crash.
+afs::ReopenedMediaFile ReopenMediaFile(FerroHost& inHost, const UTF16String& inPath) {
+    for (const int handler : {FerroHost::kNativePlugin_Wave, FerroHost::kNativePlugin_Aiff}) {
+        FerroFileWrapper file;
+        if (!inHost.OpenFile(inPath, FerroHost::GetNativeHandlerID(handler), file)) continue;
+        const boost::intrusive_ptr<MediaReader> reader = file.GetMediaReader();
+        bool realTime = false;
+        if (reader->CanReadRawSampleBytes(realTime))
+            return {reader, reader->GetFormat().GetSampleAlignment() * reader->GetSampleCount()};
+    }
+    return {};
+}
+
+}  // namespace
+
+FerroHost& FerroHost::Instance() {
+    static FerroHost host;
+    return host;
+}
+
+FerroHost::FerroHost() : mImpl(std::make_unique<Impl>()) {}
+
+FerroHost::~FerroHost() {
+    mImpl->UnloadAll();
+}
+
+bool FerroHost::Initialize(const std::vector<FerroInfo>* inCachedInfo,
+                           boost::function<void(const UTF16String&)> inProgress,
+                           boost::function<bool(const UTF8String&)> inCallback) {
+    static debug::TraceSite startTrace("VtLog.Startup", 5), endTrace("VtLog.Startup", 5);
+    if (startTrace.Enabled()) startTrace.Write("FERRO Host initialization sequence started...");
+    if (inProgress) inProgress(ZString("$$$/VtBackEnd/FerroHost/InitStart=Ferro"));
+    mImpl->mCallback = std::move(inCallback);
+    const bool hasLoaded = mImpl->FindPlugIns(inCachedInfo ? *inCachedInfo : std::vector<FerroInfo>(), inProgress);
+    afs::AudioFileSystem::SetMediaFileOpener(
+        [this](const UTF16String& inPath) { return ReopenMediaFile(*this, inPath); });
+    if (endTrace.Enabled()) endTrace.Write("FERRO Host initialization sequence complete.");
+    if (hasLoaded) mImpl->mPluginLoaded(Guid());
+    if (inProgress) inProgress(ZString("$$$/VtBackEnd/FerroHost/InitEnd=Ferro"));
+    return true;
+}
+
+void FerroHost::Terminate() {
+    afs::AudioFileSystem::SetMediaFileOpener({});
+    mImpl->UnloadAll();
+}
+
+boost::signals2::connection FerroHost::ConnectFerroPluginLoaded(
+    const boost::signals2::signal<void(const Guid&)>::slot_type& inSlot) {
+    return mImpl->mPluginLoaded.connect(inSlot);
+}
+
+filesupport::Dir FerroHost::GetFerroPlugInDir() {
+    return filesupport::Dir(filesupport::commondirs::PluginsDir(), u"Ferro");
+}
+
+UTF16String FerroHost::GetFerroPlugInExtension() {
+    return u".ferro";
+}
+
+Guid FerroHost::GetNativeHandlerID(int inIndex) {
+    return vtcore::utility::GetNativeHandlerID(inIndex);
+}
+
+std::uint32_t FerroHost::GetXmpHandlerIdForPlugin(const Guid& inID) {
+    if (inID == GetNativeHandlerID(kNativePlugin_Wave)) return 0x57415620;       // "WAV "
+    if (inID == GetNativeHandlerID(kNativePlugin_Aiff)) return 0x41494646;       // "AIFF"
+    if (inID == GetNativeHandlerID(kNativePlugin_Mp3)) return 0x4D503320;        // "MP3 "
+    if (inID == GetNativeHandlerID(kNativePlugin_QuickTime)) return 0x4D4F5620;  // "MOV "
+    return XmpMetadata::XmpHandlerIdUnknown();
+}
+
+bool FerroHost::OpenFile(const UTF16String& inPath, const Guid& inID, FerroFileWrapper& outFile) {
+    FerroReaderOpenOptions options;
+    if (!OpenFileWithOptions(inPath, inID, outFile, options)) return false;
+    if (!options.cancelled) return true;
+    ExtendedErrorInfo cancelled;
+    cancelled.SetWasCancelled();
+    outFile.InitFailure(cancelled);
+    return false;
+}
+
+bool FerroHost::OpenFileWithOptions(const UTF16String& inPath, const Guid& inID, FerroFileWrapper& outFile,
+                                    FerroReaderOpenOptions& ioOptions) {
+    ioOptions.cancelled = false;
+    if (inID == GetNativeHandlerID(kNativePlugin_ImporterHost)) {
+        outFile.InitImporterHostRead({inID, {}, {}}, inPath, ioOptions);
+        return outFile.Succeeded();
+    }
+    if (!mImpl->HasInfo()) {
+        outFile.InitFailure({kNoHandlerErrorCode,
+                             ZString("$$$/VtBackEnd/FerroHost/NoPlugIns=There is no installed ferro plug-in to open "
+                                     "this file.")});
+        return false;
+    }
+    const Impl::PlugIn plugIn = mImpl->FindOrLoad(inID);
+    if (!plugIn) {
+        outFile.InitFailure({kNoHandlerErrorCode,
+                             ZString("$$$/VtBackEnd/FerroHost/FindPlugIn=Could not find the specified plug-in to open "
+                                     "this file.")});
+        return false;
+    }
+    outFile.InitFerroRead({inID, plugIn, [this] { return GetModalDialogParentForRaw(); }}, inPath, ioOptions);
+    return outFile.Succeeded();
+}
+
+bool FerroHost::NewFile(const Guid& inID, FerroFileWrapper& outFile) {
+    const Impl::PlugIn plugIn = mImpl->FindOrLoad(inID);
+    if (plugIn) outFile.InitFerroWrite({inID, plugIn, {}});
+    return plugIn != nullptr;
+}
+
+bool FerroHost::ReanimateFile(const UTF16String& inPath, boost::intrusive_ptr<FerroReader> inReader) {
+    if (!inReader) return false;
+    ExtendedErrorInfo error;
+    boost::intrusive_ptr<FerroAudioFileSettings> settings;
+    FerroReaderOpenOptions options;
+    return inReader->Initialize(inPath, error, settings, GetModalDialogParentForRaw(), options) == 0 &&
+           !options.cancelled;
+}
+
+bool FerroHost::DisplayImportFormatOptionsDialog(const UTF16String& inPath, const Guid& inID,
+                                                 UTF16String& ioPrivateSettings) {
+    const Impl::PlugIn plugIn = mImpl->FindOrLoad(inID);
+    if (!plugIn) return false;
+    boost::intrusive_ptr settings(new FerroAudioFileSettings);
+    FerroPrivateSettings privateSettings = settings->GetPrivateSettings();
+    privateSettings.SetSerialized(ioPrivateSettings);
+    settings->SetPrivateSettings(privateSettings);
+
+    boost::intrusive_ptr<FerroAudioFileSettings> chosen;
+    bool cancelled = true;
+    if (!plugIn->RunImportSettingsDialog(inPath, settings, chosen, GetModalDialogParentForRaw(), cancelled) ||
+        cancelled)
+        return false;
+    ioPrivateSettings = chosen->GetPrivateSettings().GetSerialized();
+    return true;
+}
+
+void FerroHost::SetModalDialogParentGetterFunction(const boost::function<void*()>& inGetter) {
+    threads::RecursiveMutex::ScLocker lock(mImpl->mLock, "vtb::FerroHost::SetModalDialogParentGetterFunction");
+    mImpl->mModalDialogParentGetter = inGetter;
+}
+
+void* FerroHost::GetModalDialogParentForRaw() const {
+    boost::function<void*()> getter;
+    {
+        threads::RecursiveMutex::ScLocker lock(mImpl->mLock, "vtb::FerroHost::GetModalDialogParentForRaw");
+        getter = mImpl->mModalDialogParentGetter;
+    }
+    return getter ? getter() : nullptr;
+}
+
+}  // namespace vtb

@@ -1,0 +1,91 @@
+/// The way to media files: finds the format plug-ins, opens files for reading and prepares them for writing.
+#pragma once
+
+#include "vtbackend/FerroHost/FerroInfo.h"
+#include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <boost/function.hpp>
+#include <boost/signals2.hpp>
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace vtb {
+
+class FerroAudioWriter;
+class FerroFileWrapper;
+class FerroReader;
+
+/// One for the process. The application calls Initialize at start-up, when nobody else uses the host, and Terminate at
+/// shut-down; everything else may come from any thread. Work is done on the calling thread.
+class FerroHost {
+public:
+    /// Handlers known by index. Only the importer host is built in, the others are the plug-ins that report these ids.
+    enum NativePlugin {
+        kNativePlugin_Aiff = 0,
+        kNativePlugin_ImporterHost = 5,
+        kNativePlugin_Mp3 = 9,
+        kNativePlugin_QuickTime = 10,
+        kNativePlugin_Wave = 12
+    };
+
+    static FerroHost& Instance();
+    FerroHost();  // a host of its own, for tests
+    ~FerroHost();
+
+    /// Finds the plug-ins. Those with a record in inCachedInfo are loaded when they are first needed, all others now.
+    /// To be called before AudioFileSystem::SetupTempDirs: files that a crash left open are opened again through them.
+    /// inProgress hears what is being loaded; the last argument is only kept.
+    bool Initialize(const std::vector<FerroInfo>* inCachedInfo,
+                    boost::function<void(const vidavad::UTF16String&)> inProgress,
+                    boost::function<bool(const vidavad::UTF8String&)> inCallback);
+    /// To be called after Initializer::Terminate: work in the background may have files open until then. What is still
+    /// open now can be neither read nor closed any more.
+    void Terminate();
+
+    /// Raised, with the null id, when plug-ins were loaded. A lazy load raises it with the host's lock held: the slot
+    /// may call the host, and must not wait for other threads.
+    boost::signals2::connection ConnectFerroPluginLoaded(
+        const boost::signals2::signal<void(const vidavad::utility::Guid&)>::slot_type& inSlot);
+
+    static vidavad::filesupport::Dir GetFerroPlugInDir();
+    static vidavad::UTF16String GetFerroPlugInExtension();
+    static vidavad::utility::Guid GetNativeHandlerID(int inIndex);
+    static std::uint32_t GetXmpHandlerIdForPlugin(const vidavad::utility::Guid& inID);
+
+    // What can be read and written
+    void GetPlugInInfo(std::vector<FerroInfo>& outInfo) const;  // the native importer's record comes last
+    bool IsInstalled(const vidavad::utility::Guid& inID) const;
+    bool GetSimpleFormatName(const vidavad::utility::Guid& inID, vidavad::UTF16String& outName) const;
+    bool CanExport(const FerroHandlerID& inHandlerID) const;
+    bool CanExportWithoutChangingFormat(const FerroHandlerID& inHandlerID, const zodedezezuriz::AudioFormat& inFormat);
+    bool IsExportLossy(const FerroHandlerID& inHandlerID);
+    void GetAllowedExportExtensions(const FerroHandlerID& inHandlerID, const vidavad::UTF16String& inPrivateSettings,
+                                    std::vector<vidavad::UTF16String>& outExtensions);
+
+    // Files
+    bool OpenFile(const vidavad::UTF16String& inPath, const vidavad::utility::Guid& inID, FerroFileWrapper& outFile);
+    /// True also when the user cancelled a dialog: the options then say so, and the reader has no file.
+    bool OpenFileWithOptions(const vidavad::UTF16String& inPath, const vidavad::utility::Guid& inID,
+                             FerroFileWrapper& outFile, FerroReaderOpenOptions& ioOptions);
+    bool NewFile(const vidavad::utility::Guid& inID, FerroFileWrapper& outFile);  // outFile then gives writers
+    bool ReanimateFile(const vidavad::UTF16String& inPath, boost::intrusive_ptr<FerroReader> inReader);
+    bool DisplayImportFormatOptionsDialog(const vidavad::UTF16String& inPath, const vidavad::utility::Guid& inID,
+                                          vidavad::UTF16String& ioPrivateSettings);
+
+    /// Who is asked for the window above which plug-ins open their dialogs. Without it they get none.
+    void SetModalDialogParentGetterFunction(const boost::function<void*()>& inGetter);
+    void* GetModalDialogParentForRaw() const;
+
+private:
+    boost::intrusive_ptr<FerroAudioWriter> MakeTrialWriter(const FerroHandlerID& inHandlerID);
+
+    class Impl;
+    std::unique_ptr<Impl> mImpl;
+};
+
+}  // namespace vtb

@@ -1,0 +1,268 @@
+#include "vtbackend/FerroHost/FerroPlugin.h"
+#include "vtbackend/FerroHost/FerroFormatHandler.h"
+#include "vtbackend/FerroHost/FerroInterfaceValues.h"
+#include "vtbackend/FerroHost/FerroPluginImpl.h"
+#include "vtbackend/FerroHost/FerroSessionState.h"
+
+#include <optional>
+
+using namespace vidavad;
+using namespace ferro;
+
+namespace vtb {
+
+namespace {
+
+constexpr std::uint64_t kDefaultOpenHint = 0x100000;
+
+class FerroPreOpenForReadHandler final : public FerroPreOpenInterface {
+public:
+    explicit FerroPreOpenForReadHandler(const UTF16String& inPath) : mPath(inPath) {}
+    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
+
+    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
+    void SetRequiresUserInteraction(bool inRequired) override { mRequired = inRequired; }
+    bool GetRequiresUserInteraction() override { return mRequired; }
+    const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
+    const char* GetFilePathUTF8() override { return mPath.utf8.c_str(); }
+
+private:
+    const FerroFilePath mPath;
+    FerroErrorHandler mErrors;
+    bool mRequired = false;
+};
+
+class FerroRunImportSettingsDialogHandler final : public FerroRunImportSettingsDialogInterface {
+public:
+    FerroRunImportSettingsDialogHandler(const UTF16String& inPath, const FerroPlugin::Settings& inSettings,
+                                        void* inParentWindow)
+        : mPath(inPath), mFormat(inSettings), mParentWindow(inParentWindow) {}
+    FerroPlugin::Settings GetSettings() { return mFormat.GetSettings(); }
+
+    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
+    const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
+    const char* GetFilePathUTF8() override { return mPath.utf8.c_str(); }
+    FerroFormatInterface* GetFormatInterface() override { return &mFormat; }
+    void* GetParentWindow() override { return mParentWindow; }
+    void SetCancelled(bool inCancelled) override { mCancelled = inCancelled; }
+    bool GetCancelled() override { return mCancelled; }
+
+private:
+    const FerroFilePath mPath;
+    FerroErrorHandler mErrors;
+    FerroFormatHandler mFormat;
+    void* const mParentWindow;
+    bool mCancelled = false;
+};
+
+class FerroOpenHandler final : public FerroOpenInterface {
+public:
+    FerroOpenHandler(const UTF16String& inPath, const FerroPlugin::Settings& inSettings)
+        : mPath(inPath), mFormat(inSettings) {
+        mResult.session = new FerroSessionState(nullptr);
+        mResult.openHint = kDefaultOpenHint;
+    }
+    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
+    const FerroOpenResult& GetResult() const { return mResult; }
+
+    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
+    const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
+    const char* GetFilePathUTF8() override { return mPath.utf8.c_str(); }
+    FerroFormatInterface* GetFormatInterface() override { return &mFormat; }
+    void SetSessionData(void* inData) override { mResult.session->SetSessionData(inData); }
+    void* GetSessionData() override { return mResult.session->GetSessionData(); }
+    void SetFormatFlags(std::uint32_t inFlags) override { mResult.formatFlags = inFlags; }
+    std::uint32_t GetFormatFlags() override { return mResult.formatFlags; }
+    void SetFormatDescription(const char16_t* inText) override { mResult.formatDescription = TextOrEmpty(inText); }
+    const char16_t* GetFormatDescription() override { return mResult.formatDescription.c_str(); }
+    void SetBitRate(std::int32_t inRate) override { mResult.bitRate = inRate; }
+    std::int32_t GetBitRate() override { return mResult.bitRate; }
+    void SetOpenHint(std::uint64_t inHint) override { mResult.openHint = inHint; }
+    std::uint64_t GetOpenHint() override { return mResult.openHint; }
+
+private:
+    const FerroFilePath mPath;
+    FerroErrorHandler mErrors;
+    FerroFormatHandler mFormat;
+    FerroOpenResult mResult;
+};
+
+class FerroReadHandler final : public FerroReadSamplesInterface {
+public:
+    FerroReadHandler(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& inChannels,
+                     std::int32_t inBytesPerSample)
+        : mStart(inStart),
+          mCount(inCount),
+          mChannels(inChannels),
+          mBufferSize(inBytesPerSample * inCount),
+          mSamplesRead(inCount) {}
+    std::int64_t GetSamplesRead() const { return mSamplesRead; }
+    const std::optional<std::int64_t>& GetNewSampleCount() const { return mNewSampleCount; }
+
+    std::int64_t GetStartSample() override { return mStart; }
+    std::int64_t GetSampleCount() override { return mCount; }
+    void* GetChannelBuffer(std::int32_t inChannel) override { return ChannelBuffer(mChannels, inChannel); }
+    std::int64_t GetBufferSize() override { return mBufferSize; }
+    void SetSamplesRead(std::int64_t inCount) override { mSamplesRead = inCount; }
+    void SetNewSampleCount(std::int64_t inCount) override { mNewSampleCount = inCount; }
+
+private:
+    const std::int64_t mStart, mCount;
+    const std::vector<void*>& mChannels;
+    const std::int64_t mBufferSize;
+    std::int64_t mSamplesRead;
+    std::optional<std::int64_t> mNewSampleCount;
+};
+
+class FerroReadRawHandler final : public FerroReadSamplesRawInterface {
+public:
+    FerroReadRawHandler(std::int64_t inOffset, std::int64_t inCount, void* outBytes)
+        : mOffset(inOffset), mCount(inCount), mBytes(outBytes) {}
+
+    std::int64_t GetByteOffset() override { return mOffset; }
+    std::int64_t GetByteCount() override { return mCount; }
+    void* GetBuffer() override { return mBytes; }
+
+private:
+    const std::int64_t mOffset, mCount;
+    void* const mBytes;
+};
+
+class FerroReadVideoFrameHandler final : public FerroReadVideoFrameInterface {
+public:
+    FerroReadVideoFrameHandler(std::uint32_t inStream, std::uint32_t inFrame, const VideoFormat* inFormat,
+                               std::uint32_t inFlags, void* outFrame)
+        : mStream(inStream), mFrame(inFrame), mFormat(inFormat), mFlags(inFlags), mDestination(outFrame) {}
+
+    std::uint32_t GetFrameNumber() override { return mFrame; }
+    std::uint32_t GetStreamIndex() override { return mStream; }
+    FerroVideoFormatInterface* GetVideoFormatInterface() override { return &mFormat; }
+    std::uint32_t GetFrameFlags() override { return mFlags; }
+    void* GetDestination() override { return mDestination; }
+
+private:
+    const std::uint32_t mStream, mFrame;
+    FerroVideoFormatHandler mFormat;
+    const std::uint32_t mFlags;
+    void* const mDestination;
+};
+
+class FerroReadMetadataHandler final : public FerroReadMetadataInterface {
+public:
+    FerroReadMetadataHandler(std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize, void* outBytes)
+        : mCookie(inCookie), mOffset(inOffset), mSize(inSize), mBytes(outBytes) {}
+
+    std::uint64_t GetResourceCookie() override { return mCookie; }
+    std::int64_t GetOffset() override { return mOffset; }
+    std::int64_t GetSize() override { return mSize; }
+    void* GetBuffer() override { return mBytes; }
+
+private:
+    const std::uint64_t mCookie;
+    const std::int64_t mOffset, mSize;
+    void* const mBytes;
+};
+
+/// Gives a failed open something to report when the plug-in said nothing.
+void CompleteError(std::int32_t inResult, ExtendedErrorInfo& ioError) {
+    if (!ioError.HasError()) {
+        ioError.SetErrorCode(inResult);
+        ioError.SetFlags(ioError.GetFlags() | ExtendedErrorInfo::kFlag_Error);
+    } else if (ioError.GetErrorCode() == 0) {
+        ioError.SetErrorCode(inResult);
+    }
+}
+
+}  // namespace
+
+std::int32_t FerroPlugin::PreOpenForRead(const UTF16String& inPath, FerroPreOpenResult& outResult) const {
+    outResult = {};
+    if (!mImpl->IsLoaded()) return kFerroInterfaceReturnCode_GeneralError;
+    FerroPreOpenForReadHandler handler(inPath);
+    const std::int32_t result =
+        mImpl->CallPlugIn<FerroPreOpenInterface>(kFerroInterfaceCommand_PreOpenForRead, {}, handler);
+    if (result == kFerroInterfaceReturnCode_Success)
+        outResult = {handler.GetRequiresUserInteraction(), handler.GetErrors()};
+    return result;
+}
+
+bool FerroPlugin::RunImportSettingsDialog(const UTF16String& inPath, Settings inSettings, Settings& outSettings,
+                                          void* inParentWindow, bool& outCancelled) const {
+    if (!mImpl->IsLoaded()) return false;
+    FerroRunImportSettingsDialogHandler handler(inPath, inSettings, inParentWindow);
+    const std::int32_t result = mImpl->CallPlugIn<FerroRunImportSettingsDialogInterface>(
+        kFerroInterfaceCommand_RunImportSettingsDialog, {}, handler);
+    if (result != kFerroInterfaceReturnCode_Success) return false;
+    outSettings = handler.GetSettings();
+    outCancelled = handler.GetCancelled();
+    return true;
+}
+
+std::int32_t FerroPlugin::OpenForRead(const UTF16String& inPath, FerroOpenResult& outResult,
+                                      ExtendedErrorInfo& outError, Settings inSettings) const {
+    FerroOpenHandler handler(inPath, inSettings);
+    const std::int32_t result = mImpl->CallPlugIn<FerroOpenInterface>(kFerroInterfaceCommand_OpenForRead, {}, handler);
+    outError = handler.GetErrors();
+    outError.SetHandlerID(GetInfo().id);
+    if (result == kFerroInterfaceReturnCode_Success)
+        outResult = handler.GetResult();
+    else
+        CompleteError(result, outError);
+    return result;
+}
+
+std::int32_t FerroPlugin::GetVideoFormat(Session inSession, Settings& outSettings, FerroVideoStreamInfo& outVideo) {
+    if (!mImpl->IsLoaded()) return kFerroInterfaceReturnCode_GeneralError;
+    FerroFormatHandler handler({}, this, inSession);
+    const std::int32_t result =
+        mImpl->CallPlugIn<FerroFormatInterface>(kFerroInterfaceCommand_GetVideoFormat, inSession, handler);
+    if (result != kFerroInterfaceReturnCode_Success) return result;
+    outSettings = handler.GetSettings();
+    outSettings->SetHandlerID({GetInfo().id, outSettings->GetHandlerID().formatID});
+    const auto& streams = handler.GetVideoFormat().GetStreams();
+    if (!streams.empty()) outVideo = {streams[0].format, streams[0].frameCount, streams[0].description};
+    return result;
+}
+
+bool FerroPlugin::ReadSamples(Session inSession, std::int64_t inStart, std::int64_t inCount,
+                              const std::vector<void*>& outChannels, std::int32_t inBytesPerSample,
+                              std::int64_t& outRead, std::int64_t& outNewSampleCount) const {
+    FerroReadHandler handler(inStart, inCount, outChannels, inBytesPerSample);
+    const std::int32_t result =
+        mImpl->CallPlugIn<FerroReadSamplesInterface>(kFerroInterfaceCommand_ReadSamples, inSession, handler);
+    const bool succeeded = result == kFerroInterfaceReturnCode_Success;
+    outRead = succeeded ? handler.GetSamplesRead() : 0;
+    if (succeeded && handler.GetNewSampleCount()) outNewSampleCount = *handler.GetNewSampleCount();
+    return succeeded;
+}
+
+bool FerroPlugin::ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, std::int64_t inByteCount,
+                                 void* outBytes) const {
+    FerroReadRawHandler handler(inByteOffset, inByteCount, outBytes);
+    return mImpl->CallPlugIn<FerroReadSamplesRawInterface>(kFerroInterfaceCommand_ReadSamplesRaw, inSession, handler) ==
+           kFerroInterfaceReturnCode_Success;
+}
+
+bool FerroPlugin::ReadVideoFrame(Session inSession, std::uint32_t inStream, std::uint32_t inFrame,
+                                 const VideoFormat* inFormat, std::uint32_t inFlags, void* outFrame) const {
+    FerroReadVideoFrameHandler handler(inStream, inFrame, inFormat, inFlags, outFrame);
+    return mImpl->CallPlugIn<FerroReadVideoFrameInterface>(kFerroInterfaceCommand_ReadVideoFrame, inSession, handler) ==
+           kFerroInterfaceReturnCode_Success;
+}
+
+bool FerroPlugin::ReadMetadata(Session inSession, std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize,
+                               void* outBytes) const {
+    FerroReadMetadataHandler handler(inCookie, inOffset, inSize, outBytes);
+    return mImpl->CallPlugIn<FerroReadMetadataInterface>(kFerroInterfaceCommand_ReadMetadata, inSession, handler) ==
+           kFerroInterfaceReturnCode_Success;
+}
+
+void FerroPlugin::CloseAudio(Session inSession) const {
+    mImpl->CallPlugIn(kFerroInterfaceCommand_CloseAudio, inSession);
+}
+
+bool FerroPlugin::Close(Session inSession) const {
+    return mImpl->CallPlugIn(kFerroInterfaceCommand_Close, inSession) == kFerroInterfaceReturnCode_Success;
+}
+
+}  // namespace vtb

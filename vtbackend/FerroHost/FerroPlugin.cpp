@@ -1,0 +1,188 @@
+#include "vtbackend/FerroHost/FerroPlugin.h"
+
+#include "vtbackend/FerroHost/FerroGetFerroInfoHandler.h"
+#include "vtbackend/FerroHost/FerroPluginImpl.h"
+#include "vtbackend/FerroHost/FerroSessionState.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/metadata/XmpMetadata.h"
+
+#include <boost/date_time/posix_time/posix_time.hpp>
+
+#include <cxxabi.h>
+#include <optional>
+
+using namespace vidavad;
+using namespace ferro;
+
+namespace vtb {
+
+namespace {
+
+/// Stands in the trace for an exception that is no std::exception.
+constexpr std::int32_t kForeignExceptionCode = -529697949;
+
+/// One call of an entry point. Nothing in it is destroyed when a crash cuts the call short.
+struct EntryPointCall {
+    FerroInterfaceFunction entryPoint;
+    FerroInterfaceCommand command;
+    void* sessionData;
+    void* interface;
+    std::int32_t result = kFerroInterfaceReturnCode_PlugInException;
+    std::optional<UTF8String> thrownText = {};
+
+    static void Run(void* ioCall) { static_cast<EntryPointCall*>(ioCall)->CallPlugInExceptionGuarded(); }
+    void CallPlugInExceptionGuarded() {
+        try {
+            result = entryPoint(command, sessionData, interface);
+        } catch (const std::exception& exception) {
+            thrownText = exception.what();
+        }
+    }
+};
+
+UTF16String ModificationTime(const filesupport::File& inFile) {
+    if (!inFile.Exists()) return {};
+    return utility::AsciiToUTF16(boost::posix_time::to_simple_string(inFile.Modified()));
+}
+
+bool IsUsable(const FerroInfo& inInfo) {
+    return !inInfo.id.IsNull() && (!inInfo.importFileTypes.empty() || !inInfo.exportFileTypes.empty());
+}
+
+}  // namespace
+
+void FerroPlugin::Impl::SetModule(Module inModule) {
+    std::lock_guard lock(mMutex);
+    mModule = std::move(inModule);
+}
+
+FerroPlugin::Impl::Module FerroPlugin::Impl::GetModule() const {
+    std::lock_guard lock(mMutex);
+    return mModule;
+}
+
+void FerroPlugin::Impl::Shutdown() {
+    Module module;
+    {
+        std::lock_guard lock(mMutex);
+        std::swap(module, mModule);
+    }
+    CallPlugIn(module, kFerroInterfaceCommand_Shutdown, {}, nullptr);
+}
+
+std::int32_t FerroPlugin::Impl::CallPlugIn(const Module& inModule, FerroInterfaceCommand inCommand,
+                                           const Session& inSession, void* inInterface) const {
+    static debug::TraceSite trace("FerroPlugin", 5);
+    if (!inModule.library) return kFerroInterfaceReturnCode_GeneralError;
+
+    void* const sessionData = inSession ? inSession->GetSessionData() : nullptr;
+    const std::int32_t result =
+        CallPlugInMachineExceptionGuarded(inModule.entryPoint, inCommand, sessionData, inInterface);
+    if (result == kFerroInterfaceReturnCode_PlugInException && trace.Enabled())
+        trace.Write("Caught Ferro Plug-In Exception when calling command: " + std::to_string(inCommand));
+    return result;
+}
+
+std::int32_t FerroPlugin::Impl::CallPlugInMachineExceptionGuarded(FerroInterfaceFunction inEntryPoint,
+                                                                  FerroInterfaceCommand inCommand, void* inSessionData,
+                                                                  void* inInterface) const {
+    static debug::TraceSite thrownTrace("FerroPlugin", 5), machineTrace("FerroPlugin", 5);
+    EntryPointCall call{inEntryPoint, inCommand, inSessionData, inInterface};
+    std::int32_t faultCode = 0;
+    bool returned = false;
+    try {
+        returned = utility::exceptions::CallGuardingMachineFaults(&EntryPointCall::Run, &call, faultCode);
+    } catch (abi::__forced_unwind&) {
+        throw;  // the thread is being ended, which must not be stopped
+    } catch (...) {
+        faultCode = kForeignExceptionCode;
+    }
+    if (!returned && machineTrace.Enabled())
+        machineTrace.Write("An unknown exception was caught (Code " + std::to_string(faultCode) + ").");
+    if (call.thrownText && thrownTrace.Enabled())
+        thrownTrace.Write("An unknown exception was caught from \"" + utility::UTF16to8(mInfo.name) + "\"\n" +
+                          *call.thrownText);
+    return returned ? call.result : kFerroInterfaceReturnCode_PlugInException;
+}
+
+FerroPlugin::ExtendedExportSettingsInfo::ExtendedExportSettingsInfo()
+    : xmpHandlerId(XmpMetadata::XmpHandlerIdUnknown()) {}
+
+boost::intrusive_ptr<FerroPlugin> FerroPlugin::Load(const UTF16String& inModulePath) {
+    boost::intrusive_ptr<ModuleWrapper> module;
+    if (!ModuleWrapper::Load(inModulePath, module) || !module) return {};
+    const auto entryPoint = reinterpret_cast<FerroInterfaceFunction>(module->GetProcAddress(kFerroInterfaceName));
+    if (!entryPoint) return {};
+
+    // From here on the plug-in is told to shut down, also when it is refused: the release does it.
+    boost::intrusive_ptr plugIn(new FerroPlugin);
+    Impl& impl = *plugIn->mImpl;
+    impl.SetModule({std::move(module), entryPoint});
+
+    FerroInfo info;
+    const filesupport::File file(inModulePath);
+    info.fileTitle = file.GetTitle();
+    info.modificationTime = ModificationTime(file);
+    FerroGetFerroInfoHandler handler(info);
+    const std::int32_t result =
+        impl.CallPlugIn<FerroGetFerroInfoInterface>(kFerroInterfaceCommand_GetInfo, {}, handler);
+    if (result != kFerroInterfaceReturnCode_Success || !IsUsable(info)) return {};
+    impl.mInfo = std::move(info);
+
+    if (handler.GetFirstVersionNumber() != kFerroInterfaceVersion_First) return {};
+    if (impl.CallPlugIn(kFerroInterfaceCommand_Startup, {}) != kFerroInterfaceReturnCode_Success) return {};
+    return plugIn;
+}
+
+UTF16String FerroPlugin::GetReturnCodeText(std::int32_t inCode) {
+    switch (inCode) {
+        case kFerroInterfaceReturnCode_Success:
+            return ZString("$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_Success=No Error");
+        case kFerroInterfaceReturnCode_GeneralError:
+            return ZString("$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_GeneralError=General FERRO Error");
+        case kFerroInterfaceReturnCode_UnknownCommand:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_UnknownCommand=The plug-in does not know about "
+                "the given command");
+        case kFerroInterfaceReturnCode_UnsupportedCommand:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_UnsupportedCommand=The plug-in does not support "
+                "the given command");
+        case kFerroInterfaceReturnCode_CorruptOrUnsupported:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_CorruptOrUnsupported=The file is either corrupt "
+                "or using an unsupported format");
+        case kFerroInterfaceReturnCode_NoSuchItem:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_NoSuchItem=A request was given for an unknown "
+                "item");
+        case kFerroInterfaceReturnCode_ParameterOutOfRange:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_ParameterOutOfRange=A size or other parameter is "
+                "beyond a valid range");
+        case kFerroInterfaceReturnCode_PlugInException:
+            return ZString(
+                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_PlugInException=The plug-in generated an "
+                "exception");
+        default:
+            return ZString("$$$/VtBackEnd/FerroPlugIn/Unknown=Unknown FERRO plug-in error");
+    }
+}
+
+FerroPlugin::FerroPlugin() : mImpl(std::make_unique<Impl>()) {}
+
+FerroPlugin::~FerroPlugin() {
+    Shutdown();
+}
+
+void FerroPlugin::Shutdown() {
+    mImpl->Shutdown();
+}
+
+const FerroInfo& FerroPlugin::GetInfo() const {
+    return mImpl->mInfo;
+}
+
+}  // namespace vtb

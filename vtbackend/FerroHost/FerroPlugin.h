@@ -1,0 +1,116 @@
+/// A loaded format plug-in and the commands that it takes.
+#pragma once
+
+#include "vtbackend/core/ExtendedErrorInfo.h"
+#include "vtbackend/core/VideoFormat.h"
+#include "vtbackend/FerroHost/FerroInfo.h"
+#include "vtbackend/layers/vidavad/RefCounting.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace vtb {
+
+class FerroAudioFileSettings;
+class FerroSessionState;
+
+struct FerroPreOpenResult {
+    bool requiresUserInteraction = false;  // the import settings dialog must come before the open
+    ExtendedErrorInfo error;
+};
+
+struct FerroOpenResult {
+    boost::intrusive_ptr<FerroSessionState> session;
+    std::uint32_t formatFlags = 0;  // of ferro::FormatFlag
+    std::int32_t bitRate = 0;
+    std::uint64_t openHint = 0;  // kept as the plug-in left it
+    vidavad::UTF16String formatDescription;
+};
+
+/// The first video stream of a file.
+struct FerroVideoStreamInfo {
+    VideoFormat format;
+    std::uint32_t frameCount = 0;
+    vidavad::UTF16String description;
+};
+
+/// One module and its entry point. The module stays loaded until Shutdown or the last release.
+///
+/// No call into the plug-in can harm the process: what it throws and most crashes end the call with a failure. Once
+/// the module is gone every command fails without a call.
+///
+/// Any thread may send commands; those on one session are sent by whoever holds the session's mutex. Load and Shutdown
+/// are the host's.
+class FerroPlugin : public vidavad::utility::RefCountedObject {
+public:
+    using Settings = boost::intrusive_ptr<FerroAudioFileSettings>;
+    using Session = boost::intrusive_ptr<FerroSessionState>;
+
+    /// What a plug-in says about given export settings.
+    struct ExtendedExportSettingsInfo {
+        bool supportedUnchanged = false;
+        bool exportInfoFlag = false;
+        bool lossy = true;
+        std::uint64_t exportInfoNumber = 0;
+        vidavad::UTF16String description;
+        vidavad::UTF8String exportInfoText;
+        std::uint32_t xmpHandlerId;
+        std::uint32_t exportInfoValue = 0;
+        std::vector<vidavad::UTF16String> allowedExtensions;
+        ExtendedErrorInfo error;
+        ExtendedExportSettingsInfo();
+    };
+
+    /// Null when the file is no module, or its plug-in is refused: without id or file types, for another version of the
+    /// interface, or failing to start.
+    static boost::intrusive_ptr<FerroPlugin> Load(const vidavad::UTF16String& inModulePath);
+    FerroPlugin();
+    ~FerroPlugin() override;
+    void Shutdown();
+    const FerroInfo& GetInfo() const;
+
+    /// What a return code means, in words for the user: the error record of a failed open has the code, and a text of
+    /// its own only when the plug-in gave one.
+    static vidavad::UTF16String GetReturnCodeText(std::int32_t inCode);
+
+    // Reading. The int results are return codes of the interface, 0 for success.
+    std::int32_t PreOpenForRead(const vidavad::UTF16String& inPath, FerroPreOpenResult& outResult) const;
+    bool RunImportSettingsDialog(const vidavad::UTF16String& inPath, Settings inSettings, Settings& outSettings,
+                                 void* inParentWindow, bool& outCancelled) const;
+    std::int32_t OpenForRead(const vidavad::UTF16String& inPath, FerroOpenResult& outResult,
+                             ExtendedErrorInfo& outError, Settings inSettings) const;
+    /// Delivers the opened file's whole settings, and its first video stream when it has one.
+    std::int32_t GetVideoFormat(Session inSession, Settings& outSettings, FerroVideoStreamInfo& outVideo);
+    /// outNewSampleCount is only set when the plug-in reports a new total.
+    bool ReadSamples(Session inSession, std::int64_t inStart, std::int64_t inCount,
+                     const std::vector<void*>& outChannels, std::int32_t inBytesPerSample, std::int64_t& outRead,
+                     std::int64_t& outNewSampleCount) const;
+    bool ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, std::int64_t inByteCount, void* outBytes) const;
+    bool ReadVideoFrame(Session inSession, std::uint32_t inStream, std::uint32_t inFrame, const VideoFormat* inFormat,
+                        std::uint32_t inFlags, void* outFrame) const;
+    bool ReadMetadata(Session inSession, std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize,
+                      void* outBytes) const;
+    void CloseAudio(Session inSession) const;
+    bool Close(Session inSession) const;
+
+    // Writing
+    bool GetDefaultFormat(Settings& outSettings);
+    /// True also when the plug-in cannot write the settings as they are: outSettings then are what it can write.
+    bool GetExportSettingsInfo(Settings inSettings, std::uint32_t inFixFormatMode, Settings& outSettings,
+                               ExtendedExportSettingsInfo& outInfo) const;
+    bool RunExportSettingsDialog(Settings inSettings, Settings& outSettings, void* inParentWindow, bool inFixAll,
+                                 bool& outCancelled) const;
+    bool WriteStart(const vidavad::UTF16String& inPath, Settings inSettings, Session& outSession,
+                    std::uint32_t& outFormatFlags, vidavad::UTF16String& outFormatDescription,
+                    vidavad::UTF16String& outErrorText) const;
+    bool WriteSamples(Session inSession, Settings inSettings, std::int64_t inStart, std::int64_t inCount,
+                      const std::vector<void*>* inChannels) const;
+    bool WriteFinish(Session inSession, Settings inSettings, bool inAbandon, vidavad::UTF16String& outErrorText) const;
+
+private:
+    class Impl;
+    std::unique_ptr<Impl> mImpl;
+};
+
+}  // namespace vtb

@@ -1,0 +1,411 @@
+#include "vtbackend/FerroHost/FerroReader.h"
+
+#include "vtbackend/core/ExtendedErrorInfo.h"
+#include "vtbackend/core/SampleConversion.h"
+#include "vtbackend/core/VideoFormat.h"
+#include "vtbackend/FerroHost/ChannelSplitter.h"
+#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
+#include "vtbackend/FerroHost/FerroPlugin.h"
+#include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
+#include "vtbackend/FerroHost/FerroSessionState.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/PlayerSupport/VideoFrameContent.h"
+#include "vtbackend/plugin/ferro.h"
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+
+using namespace vidavad;
+using namespace zodedezezuriz;
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int64_t kMaxRawFrames = 0x7FFFFFFF;
+constexpr std::int64_t kRawPieceBytes = 256 << 10;  // stays in the processor's cache on its way into the channels
+constexpr RenderQuality kNormalQuality{3};
+
+/// Callers take the buffers as filled: what the plug-in did not deliver must not be what was in them before.
+void SilenceTail(const std::vector<void*>& outChannels, std::int64_t inDelivered, std::int64_t inCount,
+                 AudioSampleType inType) {
+    if (inDelivered >= inCount) return;
+    const std::size_t delivered = static_cast<std::size_t>(inDelivered) * GetBytesPerSample(inType);
+    for (void* channel : outChannels)
+        if (channel) FillWithSilence(static_cast<std::uint8_t*>(channel) + delivered, inCount - inDelivered, inType);
+}
+
+std::uint32_t FrameFlags(RenderQuality inQuality, const VideoFormat& inRequested) {
+    std::uint32_t flags = 0;
+    if (inQuality == 1 || inQuality == 2) flags = ferro::kVideoFrameFlag_Draft;
+    if (inQuality == 4 || inQuality == 5) flags = ferro::kVideoFrameFlag_HighQuality;
+    if (inRequested.GetFerroPixelType() == ferro::kVideoPixelType_XRGB_4444_8u) flags |= ferro::kVideoFrameFlag_XRGB;
+    return flags;
+}
+
+}  // namespace
+
+class FerroReader::Impl {
+public:
+    using Session = boost::intrusive_ptr<FerroSessionState>;
+    using Settings = boost::intrusive_ptr<FerroAudioFileSettings>;
+
+    explicit Impl(boost::intrusive_ptr<FerroPlugin> inPlugIn) : mPlugIn(std::move(inPlugIn)) {}
+
+    /// What the plug-in said when it opened the file; without a session when none is open.
+    FerroOpenResult GetOpenResult() const {
+        std::lock_guard lock(mMutex);
+        return mOpenResult;
+    }
+    Session GetSession() const {
+        std::lock_guard lock(mMutex);
+        return mOpenResult.session;
+    }
+    bool HasFlag(std::uint32_t inFlag) const {
+        std::lock_guard lock(mMutex);
+        return (mOpenResult.formatFlags & inFlag) != 0;
+    }
+
+    /// Calls inFunction with the session of the open file while nobody else talks to the plug-in about it. False when
+    /// there is no file, or it was closed while this thread waited.
+    template <class Function>
+    bool CallWithSession(Function inFunction) const {
+        const Session session = GetSession();
+        if (!session) return false;
+        std::lock_guard lock(session->GetMutex());
+        return session == GetSession() && inFunction(session);
+    }
+
+    /// Also notes what they say of the audio: the application gets the same object, and changes it for an export while
+    /// the file is still read.
+    void TakeSettings(const Settings& inSettings) {
+        mSettings = inSettings;
+        mFormat = inSettings->GetAudioFormat();
+        mSampleCount = inSettings->GetSampleCount();
+    }
+    bool ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const;
+    ExtendedError ReadSamples(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
+                              std::int64_t& outRead);
+    ExtendedError ReadRawChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
+                                  std::int64_t& outRead) const;
+
+    /// Leaves the reader without a file. The file stays open until the next CloseAll: metadata is still read from it.
+    void SetFileAside();
+    int OpenFile(const UTF16String& inPath, ExtendedErrorInfo& outError);
+    bool CloseAll();
+
+    const boost::intrusive_ptr<FerroPlugin> mPlugIn;
+    boost::signals2::signal<void()> mMediaChanged;
+    std::atomic<std::int64_t> mSampleCount{0};
+    std::atomic<std::uint32_t> mVideoFrameCount{0};
+    std::atomic<int> mRequestedDecimation{0};
+    std::atomic<RenderQuality> mVideoQuality{kNormalQuality};
+    VideoFormat mRequestedVideoFormat;  // of the thread that reads video
+
+    // Changed by Initialize alone.
+    Settings mSettings;
+    AudioFormat mFormat;
+    VideoFormat mVideoFormat;
+    UTF16String mVideoFormatDescription;
+    UTF16String mTitle;
+
+private:
+    bool CloseSession(const Session& inSession);
+    void Reset();
+
+    mutable std::mutex mMutex;  // guards what follows; taken after a session's mutex, never held during a plug-in call
+    FerroOpenResult mOpenResult;
+    std::vector<Session> mReplacedSessions;  // of files open before, through which metadata is still read
+};
+
+void FerroReader::Impl::Reset() {
+    mOpenResult = {};
+    mVideoFrameCount = 0;
+    mRequestedDecimation = 0;
+    mVideoQuality = kNormalQuality;
+}
+
+void FerroReader::Impl::SetFileAside() {
+    std::lock_guard lock(mMutex);
+    if (mOpenResult.session && mOpenResult.session->IsValid()) mReplacedSessions.push_back(mOpenResult.session);
+    Reset();
+}
+
+int FerroReader::Impl::OpenFile(const UTF16String& inPath, ExtendedErrorInfo& outError) {
+    FerroOpenResult opened;
+    if (const int result = mPlugIn->OpenForRead(inPath, opened, outError, mSettings)) return result;
+    // Without the session's mutex: the plug-in may read metadata that it announces here. Nobody else has the session
+    // yet.
+    Settings settings;
+    FerroVideoStreamInfo video;
+    if (const int result = mPlugIn->GetVideoFormat(opened.session, settings, video)) {
+        CloseSession(opened.session);  // nobody knows how its samples are to be read
+        outError.SetErrorCode(result);
+        outError.SetErrorText(
+            ZString("$$$/VtBackEnd/FerroHost/GetSettingsError=Error reading format and settings information from the "
+                    "file.  This file cannot be read."));
+        return result;
+    }
+    TakeSettings(settings);
+    mVideoFrameCount = video.frameCount;
+    mVideoFormat = mRequestedVideoFormat = video.format;
+    mVideoFormatDescription = video.description;
+    std::lock_guard lock(mMutex);
+    mOpenResult = opened;
+    return 0;
+}
+
+bool FerroReader::Impl::CloseAll() {
+    std::vector<Session> sessions;
+    {
+        std::lock_guard lock(mMutex);
+        sessions.swap(mReplacedSessions);
+        if (mOpenResult.session) sessions.push_back(mOpenResult.session);
+    }
+    bool closed = true;
+    for (const Session& session : sessions) closed &= CloseSession(session);
+    return closed;
+}
+
+/// The plug-in frees the session data, so nobody may get through to it any more once the mutex is released.
+bool FerroReader::Impl::CloseSession(const Session& inSession) {
+    std::lock_guard sessionLock(inSession->GetMutex());
+    if (!inSession->IsValid()) return true;
+    const bool closed = mPlugIn->Close(inSession);
+    inSession->Invalidate();
+    std::lock_guard lock(mMutex);
+    if (mOpenResult.session == inSession) Reset();
+    return closed;
+}
+
+bool FerroReader::Impl::ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const {
+    return CallWithSession([&](const Session& inSession) {
+        return inSession->IsValid() && mPlugIn->ReadSamplesRaw(inSession, inOffset, inCount, outBytes);
+    });
+}
+
+MediaReader::ExtendedError FerroReader::Impl::ReadSamples(std::int64_t inStart, std::int64_t inCount,
+                                                          const std::vector<void*>& outChannels,
+                                                          std::int64_t& outRead) {
+    outRead = 0;
+    const AudioSampleType type = mFormat.GetSampleType();
+    std::int64_t newSampleCount = 0;
+    const bool succeeded = CallWithSession([&](const Session& inSession) {
+        return mPlugIn->ReadSamples(inSession, inStart, inCount, outChannels,
+                                    static_cast<std::int32_t>(GetBytesPerSample(type)), outRead, newSampleCount);
+    });
+    if (!succeeded) return kExtendedError_Failed;
+
+    outRead = std::clamp<std::int64_t>(outRead, 0, std::max<std::int64_t>(inCount, 0));
+    SilenceTail(outChannels, outRead, inCount, type);
+    if (newSampleCount != 0) {
+        mSettings->SetSampleCount(newSampleCount);
+        mSampleCount = newSampleCount;
+        return kExtendedError_LengthChanged;
+    }
+    // Who reads until the end of the file hears of it here.
+    const bool atEnd = outRead == 0 && inCount > 0 && HasFlag(ferro::kFormatFlag_ConformUntilEndOfFile);
+    return atEnd ? kExtendedError_LengthChanged : kExtendedError_Success;
+}
+
+MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inStart, std::int64_t inCount,
+                                                              const std::vector<void*>& outChannels,
+                                                              std::int64_t& outRead) const {
+    if (inCount > kMaxRawFrames) return kExtendedError_Failed;
+    outRead = 0;
+    const AudioSampleType type = mFormat.GetSampleType();
+    const std::size_t sampleSize = GetBytesPerSample(type);
+    const auto channelCount = static_cast<std::int64_t>(mFormat.GetChannelCount());
+    const auto frameSize = static_cast<std::int64_t>(mFormat.GetSampleAlignment());
+    if (inCount < 1 || frameSize == 0) return kExtendedError_Failed;
+
+    const std::int64_t framesPerPiece = std::clamp<std::int64_t>(kRawPieceBytes / frameSize, 1, inCount);
+    const auto frames =
+        std::make_unique_for_overwrite<std::uint8_t[]>(static_cast<std::size_t>(framesPerPiece * frameSize));
+    std::vector<void*> channels = outChannels;
+    for (std::int64_t done = 0; done < inCount; done += framesPerPiece) {
+        const std::int64_t count = std::min(framesPerPiece, inCount - done);
+        // A plug-in cannot say that it delivered less, and what was in memory before is no audio.
+        FillWithSilence(frames.get(), count * channelCount, type);
+        if (!ReadRaw((inStart + done) * frameSize, count * frameSize, frames.get())) return kExtendedError_Failed;
+        SplitChannels(frames.get(), static_cast<std::size_t>(count), sampleSize, mFormat.GetChannelCount(), channels);
+        for (void*& channel : channels)
+            if (channel) channel = static_cast<std::uint8_t*>(channel) + static_cast<std::size_t>(count) * sampleSize;
+    }
+    outRead = inCount;
+    return kExtendedError_Success;
+}
+
+FerroReader::FerroReader(boost::intrusive_ptr<FerroPlugin> inPlugIn)
+    : mImpl(std::make_unique<Impl>(std::move(inPlugIn))) {}
+
+FerroReader::~FerroReader() {
+    mImpl->CloseAll();
+}
+
+int FerroReader::Initialize(const UTF16String& inPath, ExtendedErrorInfo& outError,
+                            boost::intrusive_ptr<FerroAudioFileSettings>& ioSettings, void* inParentWindow,
+                            FerroReaderOpenOptions& ioOptions) {
+    mImpl->SetFileAside();
+    mImpl->mTitle = filesupport::File(inPath).GetName();
+    if (ioSettings && !ioSettings->GetPrivateSettings().GetSerialized().empty()) {
+        mImpl->TakeSettings(ioSettings);
+    } else if (const auto result = PreOpen(inPath, outError, ioSettings, inParentWindow, ioOptions)) {
+        return *result;
+    }
+    ioSettings.reset();
+    const int result = mImpl->OpenFile(inPath, outError);
+    if (result == 0) ioSettings = mImpl->mSettings;
+    return result;
+}
+
+std::optional<int> FerroReader::PreOpen(const UTF16String& inPath, ExtendedErrorInfo& outError,
+                                        boost::intrusive_ptr<FerroAudioFileSettings>& ioSettings, void* inParentWindow,
+                                        FerroReaderOpenOptions& ioOptions) {
+    FerroPreOpenResult preOpen;
+    if (const int result = mImpl->mPlugIn->PreOpenForRead(inPath, preOpen)) return result;
+    if (!preOpen.requiresUserInteraction) return {};
+    if (!ioOptions.allowDialogs) {
+        outError.SetErrorCode(ferro::kFerroInterfaceReturnCode_GeneralError);
+        outError.SetErrorText(
+            ZString("$$$/VtBackEnd/FerroHost/AllowDialogsDuringOpen=This file requires user interaction in order to "
+                    "open successfully."));
+        return ferro::kFerroInterfaceReturnCode_GeneralError;
+    }
+    ioOptions.cancelled = false;
+    bool cancelled = true;
+    // A plug-in without the dialog is still asked to open the file.
+    if (!RunImportSettingsDialog(inPath, mImpl->mSettings, ioSettings, inParentWindow, cancelled)) return {};
+    mImpl->TakeSettings(ioSettings);
+    ioOptions.privateSettings = ioSettings->GetPrivateSettings().GetSerialized();
+    ioOptions.cancelled = cancelled;
+    return cancelled ? std::optional(0) : std::nullopt;
+}
+
+bool FerroReader::RunImportSettingsDialog(const UTF16String& inPath,
+                                          boost::intrusive_ptr<FerroAudioFileSettings> inSettings,
+                                          boost::intrusive_ptr<FerroAudioFileSettings>& outSettings,
+                                          void* inParentWindow, bool& outCancelled) const {
+    return mImpl->mPlugIn &&
+           mImpl->mPlugIn->RunImportSettingsDialog(inPath, inSettings, outSettings, inParentWindow, outCancelled);
+}
+
+bool FerroReader::ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) {
+    return mImpl->ReadRaw(inOffset, inCount, outBytes);
+}
+
+boost::signals2::connection FerroReader::ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) {
+    return mImpl->mMediaChanged.connect(inSlot);
+}
+
+UTF16String FerroReader::GetTitle() {
+    return mImpl->mTitle;
+}
+
+const AudioFormat& FerroReader::GetFormat() const {
+    return mImpl->mFormat;
+}
+
+std::int64_t FerroReader::GetSampleCount() const {
+    return mImpl->mSampleCount;
+}
+
+int FerroReader::GetBitRate() const {
+    return mImpl->GetOpenResult().bitRate;
+}
+
+UTF16String FerroReader::GetFormatName() {
+    const FerroInfo& info = mImpl->mPlugIn->GetInfo();
+    return info.importFileTypes.empty() ? info.name : info.importFileTypes.front().title;
+}
+
+UTF16String FerroReader::GetFormatDescription() {
+    return mImpl->GetOpenResult().formatDescription;
+}
+
+bool FerroReader::IsMediaPending(float*) const {
+    return false;
+}
+
+MediaReader::ExtendedError FerroReader::ReadChannels(std::int64_t inStart, std::int64_t inCount,
+                                                     const std::vector<void*>& outChannels, std::int64_t& outRead) {
+    return mImpl->HasFlag(ferro::kFormatFlag_RawSamples)
+               ? mImpl->ReadRawChannels(inStart, inCount, outChannels, outRead)
+               : mImpl->ReadSamples(inStart, inCount, outChannels, outRead);
+}
+
+bool FerroReader::CanReadRawSampleBytes(bool& outRealTime) const {
+    const FerroOpenResult opened = mImpl->GetOpenResult();
+    const bool isOpen = opened.session && opened.session->IsValid();
+    outRealTime = isOpen && (opened.formatFlags & ferro::kFormatFlag_RawSamplesInRealTime);
+    return isOpen && (opened.formatFlags & ferro::kFormatFlag_RawSamples);
+}
+
+bool FerroReader::ConformUntilEndOfFile() const {
+    return mImpl->HasFlag(ferro::kFormatFlag_ConformUntilEndOfFile);
+}
+
+bool FerroReader::DoNotUseXmpHandler() const {
+    return mImpl->HasFlag(ferro::kFormatFlag_DoNotUseXmpHandler);
+}
+
+void FerroReader::CloseAudio() {
+    mImpl->CallWithSession([this](const Impl::Session& inSession) {
+        mImpl->mPlugIn->CloseAudio(inSession);
+        return true;
+    });
+}
+
+int FerroReader::GetVideoFrameCount() const {
+    return static_cast<int>(mImpl->mVideoFrameCount);
+}
+
+const VideoFormat& FerroReader::GetVideoFormat() const {
+    return mImpl->mVideoFormat;
+}
+
+boost::rational<std::int64_t> FerroReader::GetEmbeddedTimecodeStartTime() {
+    return 0;
+}
+
+void FerroReader::SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) {
+    mImpl->mRequestedVideoFormat = inFormat;
+    mImpl->mRequestedDecimation = inDecimation;
+}
+
+const VideoFormat& FerroReader::GetRequestedVideoFormat(int* outDecimation) const {
+    if (outDecimation) *outDecimation = mImpl->mRequestedDecimation;
+    return mImpl->mRequestedVideoFormat;
+}
+
+UTF16String FerroReader::GetVideoFormatDescription() {
+    return mImpl->mVideoFormatDescription;
+}
+
+void FerroReader::SetVideoQuality(RenderQuality inQuality) {
+    mImpl->mVideoQuality = inQuality;
+}
+
+RenderQuality FerroReader::GetVideoQuality() {
+    return mImpl->mVideoQuality;
+}
+
+bool FerroReader::ReadVideoFrame(int inFrame, VideoFrameContent* outContent) {
+    return mImpl->CallWithSession([&](const Impl::Session& inSession) {
+        constexpr std::uint32_t kFirstStream = 0;
+        const VideoFormat& format = outContent->GetVideoFormat();
+        return mImpl->mPlugIn->ReadVideoFrame(inSession, kFirstStream, static_cast<std::uint32_t>(inFrame), &format,
+                                              FrameFlags(mImpl->mVideoQuality, mImpl->mRequestedVideoFormat),
+                                              outContent->GetVideoFrameBaseAddress());
+    });
+}
+
+void FerroReader::CloseVideo() {}
+
+bool FerroReader::Close() {
+    return mImpl->CloseAll();
+}
+
+}  // namespace vtb

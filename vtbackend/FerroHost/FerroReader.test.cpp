@@ -1,0 +1,355 @@
+#include "vtbackend/FerroHost/FerroReader.h"
+
+#include "support/FormatFolder.h"
+#include "vtbackend/core/ExtendedErrorInfo.h"
+#include "vtbackend/core/VideoFormat.h"
+#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
+#include "vtbackend/FerroHost/FerroPlugin.h"
+#include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
+#include "vtbackend/metadata/MetadataResource.h"
+#include "vtbackend/PlayerSupport/VideoFrameContent.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+using namespace vtb;
+using testing::Each;
+using testing::ElementsAre;
+
+namespace {
+
+using Settings = boost::intrusive_ptr<FerroAudioFileSettings>;
+using Samples = std::vector<std::int16_t>;
+
+struct FerroReaderTest : testing::Test {
+    int Open() { return reader->Initialize(u"/folder/take.scr", error, settings, nullptr, options); }
+    MediaReader::ExtendedError Read(std::int64_t inCount) {
+        return reader->ReadChannels(0, inCount, {left.data(), right.data()}, read);
+    }
+    /// Makes the plug-in deliver so many samples, and report a new length unless it is 0.
+    void Deliver(std::int64_t inSamples, std::int64_t inNewSampleCount) {
+        script.answers[7] = [=](void*, void* inInterface) {
+            auto& ioRead = *static_cast<ferro::FerroReadSamplesInterface*>(inInterface);
+            ioRead.SetSamplesRead(inSamples);
+            if (inNewSampleCount != 0) ioRead.SetNewSampleCount(inNewSampleCount);
+            return 0;
+        };
+    }
+
+    test::FormatFolder folder;
+    test::FerroScript& script = folder.AddScripted("A");
+    const boost::intrusive_ptr<FerroPlugin> plugIn = FerroPlugin::Load(folder.GetModulePath("A").u16string());
+    boost::intrusive_ptr<FerroReader> reader{new FerroReader(plugIn)};
+    ExtendedErrorInfo error;
+    Settings settings;
+    FerroReaderOpenOptions options;
+    Samples left = Samples(8, 77), right = Samples(8, 77);
+    std::int64_t read = -5;
+};
+
+TEST_F(FerroReaderTest, ReadsSamplesOfEachChannel) {
+    ASSERT_EQ(Open(), 0);
+    EXPECT_EQ(reader->GetTitle(), u"take.scr");
+    EXPECT_EQ(reader->GetFormatName(), u"Scripted file");
+    EXPECT_EQ(reader->GetSampleCount(), 10000);
+    EXPECT_EQ(settings->GetHandlerID().formatID, u"SCR");
+    EXPECT_EQ(Read(3), MediaReader::kExtendedError_Success);
+    EXPECT_EQ(read, 3);
+    EXPECT_THAT(left, ElementsAre(0, 1, 2, 77, 77, 77, 77, 77));
+    EXPECT_THAT(right, ElementsAre(1000, 1001, 1002, 77, 77, 77, 77, 77));
+}
+
+/// The settings of an opened file are also those that an export begins with.
+TEST_F(FerroReaderTest, SettingsChangedForAnExportLeaveTheReadingAlone) {
+    for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{ferro::kFormatFlag_RawSamples}}) {
+        script.formatFlags = flags;
+        settings.reset();
+        ASSERT_EQ(Open(), 0);
+        settings->SetAudioFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 96000));  // of floats
+        settings->SetSampleCount(5);
+        left.assign(8, 77);
+        EXPECT_EQ(Read(4), MediaReader::kExtendedError_Success);
+        EXPECT_THAT(left, ElementsAre(0, 1, 2, 3, 77, 77, 77, 77));
+        EXPECT_THAT(right, ElementsAre(1000, 1001, 1002, 1003, 77, 77, 77, 77));
+        EXPECT_EQ(reader->GetFormat().GetChannelCount(), 2u);
+        EXPECT_EQ(reader->GetSampleCount(), 10000);
+    }
+}
+
+TEST_F(FerroReaderTest, WhatWasNotDeliveredIsSilence) {
+    struct Case {
+        std::int64_t delivered, newSampleCount, expectedRead;
+        std::uint32_t flags;
+        MediaReader::ExtendedError result;
+    };
+    const Case cases[] = {
+        {5, 0, 5, 0, MediaReader::kExtendedError_Success},
+        {-3, 0, 0, 0, MediaReader::kExtendedError_Success},
+        {900, 0, 8, 0, MediaReader::kExtendedError_Success},
+        {5, 5, 5, 0, MediaReader::kExtendedError_LengthChanged},
+        {5, 0, 5, ferro::kFormatFlag_ConformUntilEndOfFile, MediaReader::kExtendedError_Success},
+        {0, 0, 0, ferro::kFormatFlag_ConformUntilEndOfFile, MediaReader::kExtendedError_LengthChanged}};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.delivered);
+        script.formatFlags = c.flags;
+        ASSERT_EQ(Open(), 0);
+        Deliver(c.delivered, c.newSampleCount);
+        left.assign(8, 77);
+        EXPECT_EQ(Read(8), c.result);
+        EXPECT_EQ(read, c.expectedRead);
+        EXPECT_THAT(Samples(left.begin() + read, left.end()), Each(0));
+        EXPECT_THAT(Samples(left.begin(), left.begin() + read), Each(77));
+        EXPECT_EQ(reader->GetSampleCount(), c.newSampleCount ? c.newSampleCount : script.sampleCount);
+        settings.reset();
+    }
+}
+
+TEST_F(FerroReaderTest, RawFramesAreSplitIntoChannels) {
+    script.formatFlags = ferro::kFormatFlag_RawSamples;
+    for (const auto type : {ferro::kAudioSampleType_UInt8, ferro::kAudioSampleType_Int16, ferro::kAudioSampleType_Int24,
+                            ferro::kAudioSampleType_Float32}) {
+        for (const std::uint64_t channels : {1, 2, 7, 32}) {
+            SCOPED_TRACE(testing::Message() << type << ", channels " << channels);
+            script.sampleType = type;
+            script.channelCount = channels;
+            settings.reset();
+            ASSERT_EQ(Open(), 0);
+            constexpr std::int64_t kStart = 11, kCount = 40000;  // more than are read or split at a time
+            const std::size_t size = type == ferro::kAudioSampleType_Float32 ? 4 : type / 10;
+            std::vector<std::vector<std::uint8_t>> buffers(channels, std::vector<std::uint8_t>(kCount * size));
+            std::vector<void*> pointers;
+            for (auto& buffer : buffers) pointers.push_back(buffer.data());
+            if (channels > 1) pointers[0] = nullptr;  // not wanted
+            ASSERT_EQ(reader->ReadChannels(kStart, kCount, pointers, read), MediaReader::kExtendedError_Success);
+            EXPECT_EQ(read, kCount);
+            for (std::uint64_t channel = channels > 1 ? 1 : 0; channel < channels; ++channel)
+                for (std::int64_t i : {std::int64_t{0}, kCount / 2, kCount - 1}) {
+                    std::uint32_t sample = 0;
+                    for (std::size_t byte = size; byte-- > 0;)
+                        sample = sample << 8 | buffers[channel][static_cast<std::size_t>(i) * size + byte];
+                    const std::uint64_t mask = (std::uint64_t{1} << 8 * size) - 1;
+                    EXPECT_EQ(sample, (1000 * channel + static_cast<std::uint64_t>(kStart + i)) & mask);
+                }
+        }
+    }
+}
+
+TEST_F(FerroReaderTest, RawBytesThatThePlugInLeftOutAreSilence) {
+    script.formatFlags = ferro::kFormatFlag_RawSamples;
+    ASSERT_EQ(Open(), 0);
+    ASSERT_EQ(Read(8), MediaReader::kExtendedError_Success);  // leaves samples behind in memory
+    script.answers[8] = [](void*, void*) { return 0; };
+    EXPECT_EQ(Read(8), MediaReader::kExtendedError_Success);
+    EXPECT_THAT(left, Each(0));
+    EXPECT_THAT(right, Each(0));
+}
+
+TEST_F(FerroReaderTest, AFileWithoutAFormatIsNotRead) {
+    ASSERT_EQ(Open(), 0);
+    script.answers[6] = [](void*, void*) { return -4; };
+    script.formatFlags = ferro::kFormatFlag_RawSamples;
+    script.Forget();
+    EXPECT_EQ(Open(), -4);  // the reader still has the format of the first file
+    EXPECT_THAT(script.GetCommands(), ElementsAre(3, 5, 6, 12));
+    script.Forget();
+    bool realTime;
+    EXPECT_FALSE(reader->CanReadRawSampleBytes(realTime));
+    EXPECT_FALSE(reader->ReadRawSampleBytes(0, 8, left.data()));
+    EXPECT_EQ(Read(8), MediaReader::kExtendedError_Failed);
+    EXPECT_THAT(script.GetCommands(), ElementsAre());
+    EXPECT_TRUE(reader->Close());
+    EXPECT_THAT(script.GetCommands(), ElementsAre(12));
+}
+
+TEST_F(FerroReaderTest, ImpossibleRawCountsAreRefused) {
+    script.formatFlags = ferro::kFormatFlag_RawSamples;
+    ASSERT_EQ(Open(), 0);
+    EXPECT_EQ(Read(0x80000000), MediaReader::kExtendedError_Failed);
+    EXPECT_EQ(read, -5);
+    for (const std::int64_t count : {0, -8}) {
+        read = -5;
+        EXPECT_EQ(Read(count), MediaReader::kExtendedError_Failed);
+        EXPECT_EQ(read, 0);
+    }
+}
+
+TEST_F(FerroReaderTest, WithoutAFileEverythingAnswers) {
+    VideoFrameContent frame;
+    bool realTime = true;
+    EXPECT_EQ(Read(8), MediaReader::kExtendedError_Failed);
+    EXPECT_EQ(read, 0);
+    EXPECT_FALSE(reader->ReadRawSampleBytes(0, 8, left.data()));
+    EXPECT_FALSE(reader->ReadVideoFrame(0, &frame));
+    EXPECT_FALSE(reader->CanReadRawSampleBytes(realTime));
+    EXPECT_FALSE(realTime);
+    EXPECT_EQ(reader->GetFormat().GetChannelCount(), 0u);
+    EXPECT_EQ(reader->GetSampleCount(), 0);
+    reader->CloseAudio();
+    EXPECT_TRUE(reader->Close());
+    EXPECT_THAT(script.GetCommands(), ElementsAre(0, 1));
+}
+
+struct FerroReaderDialogTest : FerroReaderTest {
+    void SetUp() override {
+        script.answers[3] = [](void*, void* inInterface) {
+            static_cast<ferro::FerroPreOpenInterface*>(inInterface)->SetRequiresUserInteraction(true);
+            return 0;
+        };
+        script.answers[4] = [this](void*, void* inInterface) {
+            auto& dialog = *static_cast<ferro::FerroRunImportSettingsDialogInterface*>(inInterface);
+            dialog.GetFormatInterface()->SetPrivateSettings(u"chosen");
+            dialog.SetCancelled(cancels);
+            return dialogResult;
+        };
+    }
+    bool cancels = false;
+    std::int32_t dialogResult = 0;
+};
+
+TEST_F(FerroReaderDialogTest, TheUserChoosesTheSettings) {
+    std::u16string opened;
+    script.answers[5] = [&](void*, void* inInterface) {
+        opened = static_cast<ferro::FerroOpenInterface*>(inInterface)->GetFormatInterface()->GetPrivateSettings();
+        return 0;
+    };
+    EXPECT_EQ(Open(), 0);
+    EXPECT_EQ(opened, u"chosen");
+    EXPECT_EQ(options.privateSettings, u"chosen");
+    EXPECT_FALSE(options.cancelled);
+}
+
+TEST_F(FerroReaderDialogTest, ACancelledDialogOpensNothing) {
+    cancels = true;
+    EXPECT_EQ(Open(), 0);
+    EXPECT_TRUE(options.cancelled);
+    EXPECT_EQ(options.privateSettings, u"chosen");
+    EXPECT_FALSE(reader->ReadRawSampleBytes(0, 8, left.data()));
+    EXPECT_THAT(script.GetCommands(), ElementsAre(0, 1, 3, 4));
+}
+
+TEST_F(FerroReaderDialogTest, AFailedDialogDoesNotStopTheOpen) {
+    cancels = true;
+    dialogResult = -3;
+    EXPECT_EQ(Open(), 0);
+    EXPECT_FALSE(options.cancelled);
+    EXPECT_THAT(script.GetCommands(), ElementsAre(0, 1, 3, 4, 5, 6));
+}
+
+TEST_F(FerroReaderDialogTest, WithoutDialogsTheFileIsRefused) {
+    options.allowDialogs = false;
+    EXPECT_EQ(Open(), -1);
+    EXPECT_EQ(error.GetErrorText(), u"This file requires user interaction in order to open successfully.");
+}
+
+TEST_F(FerroReaderDialogTest, KnownSettingsNeedNoDialog) {
+    FerroPrivateSettings known;
+    known.SetSerialized(u"known");
+    settings = new FerroAudioFileSettings;
+    settings->SetPrivateSettings(known);
+    EXPECT_EQ(Open(), 0);
+    EXPECT_THAT(script.GetCommands(), ElementsAre(0, 1, 5, 6));
+}
+
+TEST_F(FerroReaderTest, AReplacedFileStaysReadableUntilTheReaderCloses) {
+    script.metadata = "0123456789";
+    int sessions[2];
+    int opened = 0;
+    script.answers[5] = [&](void*, void* inInterface) {
+        static_cast<ferro::FerroOpenInterface*>(inInterface)->SetSessionData(&sessions[opened++]);
+        return 0;
+    };
+    ASSERT_EQ(Open(), 0);
+    FerroAudioFileSettings::MetadataList metadata;
+    settings->GetMetadata(metadata);
+    settings.reset();
+    ASSERT_EQ(Open(), 0);
+
+    char bytes[3];
+    EXPECT_TRUE(metadata.front()->ReadBytes(7, 3, bytes));
+    EXPECT_EQ(std::string(bytes, 3), "789");
+    script.Forget();
+    EXPECT_TRUE(reader->Close());
+    EXPECT_TRUE(reader->Close());
+    std::vector<void*> closed;
+    for (const auto& call : script.GetCalls())
+        if (call.command == 12) closed.push_back(call.sessionData);
+    EXPECT_THAT(closed, ElementsAre(&sessions[0], &sessions[1]));
+    EXPECT_FALSE(metadata.front()->ReadBytes(7, 3, bytes));
+}
+
+TEST_F(FerroReaderTest, MetadataIsReadOnlyWithinItsBounds) {
+    script.metadata = "0123456789";
+    ASSERT_EQ(Open(), 0);
+    FerroAudioFileSettings::MetadataList metadata;
+    settings->GetMetadata(metadata);
+    script.Forget();
+    char byte;
+    constexpr std::int64_t kHuge = std::numeric_limits<std::int64_t>::max();
+    const std::pair<std::int64_t, std::int64_t> refused[] = {{0, 0},  {0, 11},    {10, 1},        {-1, 1},
+                                                             {-5, 5}, {kHuge, 1}, {kHuge - 3, 9}, {0, 134217728}};
+    for (const auto& [offset, count] : refused) EXPECT_FALSE(metadata.front()->ReadBytes(offset, count, &byte));
+    EXPECT_THAT(script.GetCommands(), ElementsAre());
+    EXPECT_TRUE(metadata.front()->ReadBytes(9, 1, &byte));
+    EXPECT_EQ(byte, '9');
+}
+
+TEST_F(FerroReaderTest, VideoFramesAreAskedForAsTheReaderWantsThem) {
+    ASSERT_EQ(Open(), 0);
+    VideoFormat format;
+    format.SetSize(4, 2);
+    format.SetPixelType(ferro::kVideoPixelType_XRGB_4444_8u);
+    reader->SetRequestedVideoFormat(format, 0);
+    reader->SetVideoQuality(zodedezezuriz::RenderQuality(1));
+    VideoFrameContent frame;
+    frame.ReserveBuffer(format);
+    script.answers[9] = [&](void*, void* inInterface) {
+        auto& ioRead = *static_cast<ferro::FerroReadVideoFrameInterface*>(inInterface);
+        EXPECT_EQ(ioRead.GetFrameNumber(), 12u);
+        EXPECT_EQ(ioRead.GetFrameFlags(), 0x44u);
+        EXPECT_EQ(ioRead.GetDestination(), frame.GetVideoFrameBaseAddress());
+        EXPECT_EQ(ioRead.GetVideoFormatInterface()->GetWidth(0), 4);
+        return 0;
+    };
+    EXPECT_TRUE(reader->ReadVideoFrame(12, &frame));
+}
+
+/// The plug-in frees its session when the file is closed; nobody may come through with it afterwards.
+TEST_F(FerroReaderTest, ThreadsThatReadWhileTheFileClosesFindItOpenOrNotAtAll) {
+    script.metadata = "0123456789";
+    for (int round = 0; round < 50; ++round) {
+        auto session = std::make_unique<int>(1);
+        script.answers[5] = [&](void*, void* inInterface) {
+            static_cast<ferro::FerroOpenInterface*>(inInterface)->SetSessionData(session.get());
+            return 0;
+        };
+        script.answers[10] = script.answers[7] = [&](void* inSession, void*) {
+            EXPECT_NE(inSession, nullptr);
+            return inSession && *static_cast<int*>(inSession) == 1 ? 0 : -1;
+        };
+        script.answers[12] = [&](void*, void*) {
+            session.reset();
+            return 0;
+        };
+        settings.reset();
+        ASSERT_EQ(Open(), 0);
+        FerroAudioFileSettings::MetadataList metadata;
+        settings->GetMetadata(metadata);
+        std::thread metadataReader([&] {
+            char byte;
+            while (metadata.front()->ReadBytes(0, 1, &byte)) {
+            }
+        });
+        std::thread sampleReader([&] {
+            Samples samples(8);
+            std::int64_t count;
+            while (reader->ReadChannels(0, 8, {samples.data()}, count) == MediaReader::kExtendedError_Success) {
+            }
+        });
+        EXPECT_TRUE(reader->Close());
+        metadataReader.join();
+        sampleReader.join();
+    }
+}
+
+}  // namespace

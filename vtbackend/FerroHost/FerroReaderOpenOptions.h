@@ -1,0 +1,14 @@
+/// How a media file is to be opened, and what became of the dialogs on the way.
+#pragma once
+
+#include "vtbackend/layers/vidavad/Types.h"
+
+namespace vtb {
+
+struct FerroReaderOpenOptions {
+    bool allowDialogs = true;              // the importer may ask the user for its settings
+    bool cancelled = false;                // out: the user cancelled that dialog
+    vidavad::UTF16String privateSettings;  // the importer's settings: in those to open with, out those chosen
+};
+
+}  // namespace vtb

@@ -1,0 +1,31 @@
+/// One file that a format plug-in has open, as the host sees it.
+#pragma once
+
+#include "vtbackend/layers/vidavad/RefCounting.h"
+
+#include <boost/thread/mutex.hpp>
+
+#include <atomic>
+
+namespace vtb {
+
+/// Shared by the file's reader or writer and its metadata resources.
+///
+/// Commands on the session are sent while its mutex is held, so the plug-in sees one at a time; the session data is
+/// the plug-in's own and ends with the command that closes the file.
+class FerroSessionState : public vidavad::utility::RefCountedObject {
+public:
+    explicit FerroSessionState(void* inSessionData) : mSessionData(inSessionData) {}
+
+    void* GetSessionData() const { return mSessionData; }
+    void SetSessionData(void* inSessionData) { mSessionData = inSessionData; }
+    bool IsValid() const { return mSessionData != nullptr; }
+    void Invalidate() { mSessionData = nullptr; }
+    boost::mutex& GetMutex() { return mMutex; }
+
+private:
+    std::atomic<void*> mSessionData;
+    boost::mutex mMutex;
+};
+
+}  // namespace vtb

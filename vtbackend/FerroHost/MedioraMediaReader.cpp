@@ -1,0 +1,246 @@
+#include "vtbackend/FerroHost/MedioraMediaReader.h"
+
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/ExtendedErrorInfo.h"
+#include "vtbackend/core/VideoFormat.h"
+#include "vtbackend/FerroHost/FerroHost.h"
+#include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
+#include "vtbackend/layers/vtm/ImporterHost.h"
+
+using namespace vidavad;
+using namespace zodedezezuriz;
+
+namespace vtb {
+
+namespace {
+
+using MediaChangedSignal = boost::signals2::signal<void()>;
+
+VideoFormat DescribeVideo(const vtm::ImporterHostReader& inEngine) {
+    VideoFormat format;
+    format.SetFrameRate(inEngine.GetVideoFrameRate());
+    format.SetSize(inEngine.GetVideoWidth(), inEngine.GetVideoHeight());
+    format.SetPixelAspectRatio(inEngine.GetPixelAspectRatio());
+    format.SetPixelType(inEngine.GetPixelFormat());
+    const FieldType fields = inEngine.GetFieldType();
+    const bool isInterlaced = fields == FieldType::kUpperFirst || fields == FieldType::kLowerFirst;
+    format.SetFieldType(isInterlaced ? fields : FieldType::kProgressive);
+    return format;
+}
+
+struct Decimation {
+    std::int32_t factor;
+    RenderQuality quality;
+};
+
+Decimation DecodeDecimation(int inWord) {
+    constexpr int kFactorMask = 0xF;
+    constexpr RenderQuality kNormal{3}, kReduced{2};
+    const int factor = inWord & kFactorMask;
+    const bool isReduced = factor == 2 || factor == 4 || factor == 8;
+    return isReduced ? Decimation{factor, kReduced} : Decimation{1, kNormal};
+}
+
+VideoFrameHeader DescribeFrame(const VideoFormat& inFormat, std::int32_t inFactor) {
+    constexpr std::int32_t kUnknownRowBytes = -128;
+    const std::int32_t width = inFormat.GetWidth() / inFactor, height = inFormat.GetHeight() / inFactor;
+    const PixelFormat& pixels = inFormat.GetPixelType();
+    VideoFrameHeader header{};
+    header.pixelFormat = pixels;
+    header.frameRect[2] = header.dataRect[2] = width;
+    header.frameRect[3] = header.dataRect[3] = height;
+    header.rowBytes =
+        IsUncompressedPixelFormat(pixels) ? UncompressedPixelFormatRowBytes(pixels, width) : kUnknownRowBytes;
+    header.aspectNumerator = inFormat.GetPixelAspectRatio().GetNumerator();
+    header.aspectDenominator = inFormat.GetPixelAspectRatio().GetDenominator();
+    header.colorSpace = GetDefaultColorSpace();
+    return header;
+}
+
+}  // namespace
+
+class MedioraMediaReader::Impl {
+public:
+    explicit Impl(boost::shared_ptr<vtm::ImporterHostReader> inEngine)
+        : mEngine(std::move(inEngine)),
+          mAudioFormat(mEngine->GetAudioFormat()),
+          mVideoFormat(DescribeVideo(*mEngine)),
+          mMediaChanged(std::make_shared<MediaChangedSignal>()),
+          // The engine may be raising its signal while this reader goes away, so the slot shares the reader's signal
+          // and knows nothing of the reader.
+          mEngineConnection(mEngine->GetMediaChangedSignal().connect([signal = mMediaChanged] { (*signal)(); })) {}
+
+    const boost::shared_ptr<vtm::ImporterHostReader> mEngine;
+    const AudioFormat mAudioFormat;
+    const VideoFormat mVideoFormat;
+    VideoFormat mRequestedVideoFormat;
+    int mRequestedDecimation = 0;
+    const std::shared_ptr<MediaChangedSignal> mMediaChanged;
+    const boost::signals2::scoped_connection mEngineConnection;
+};
+
+boost::intrusive_ptr<MedioraMediaReader> MedioraMediaReader::Create(const UTF16String& inPath,
+                                                                    ExtendedErrorInfo& outError,
+                                                                    FerroReaderOpenOptions& ioOptions) {
+    UTF8String privateSettings = utility::UTF16to8(ioOptions.privateSettings);
+    int errorCode = 0;
+    UTF16String errorText;
+    std::vector<UTF16String> warnings;
+    auto engine = vtm::ImporterHostWrapper::Instance().OpenFile(inPath, ioOptions.allowDialogs, privateSettings,
+                                                                ioOptions.cancelled, errorCode, errorText, warnings);
+    ioOptions.privateSettings = utility::UTF8to16(privateSettings);
+    for (const UTF16String& warning : warnings) outError.AddWarning(warning, false);
+    if (engine) return new MedioraMediaReader(std::make_unique<Impl>(std::move(engine)));
+
+    outError.SetHandlerID(FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_ImporterHost));
+    outError.SetErrorCode(errorCode);
+    outError.SetErrorText(errorText);
+    if (ioOptions.cancelled) outError.SetWasCancelled();
+    return {};
+}
+
+MedioraMediaReader::MedioraMediaReader(std::unique_ptr<Impl> inImpl) : mImpl(std::move(inImpl)) {
+    MedioraMediaReader::SetRequestedVideoFormat(mImpl->mVideoFormat, 0);
+}
+
+MedioraMediaReader::~MedioraMediaReader() {
+    mImpl->mEngine->Close();
+}
+
+bool MedioraMediaReader::ReadRawSampleBytes(std::int64_t, std::int64_t, void*) {
+    return false;
+}
+
+boost::signals2::connection MedioraMediaReader::ConnectMediaChanged(const MediaChangedSignal::slot_type& inSlot) {
+    return mImpl->mMediaChanged->connect(inSlot);
+}
+
+UTF16String MedioraMediaReader::GetTitle() {
+    return mImpl->mEngine->GetTitle();
+}
+
+const AudioFormat& MedioraMediaReader::GetFormat() const {
+    return mImpl->mAudioFormat;
+}
+
+std::int64_t MedioraMediaReader::GetSampleCount() const {
+    return mImpl->mEngine->GetAudioDuration().ToFrame64(mImpl->mEngine->GetAudioFrameRate());
+}
+
+int MedioraMediaReader::GetBitRate() const {
+    return 0;
+}
+
+UTF16String MedioraMediaReader::GetFormatName() {
+    return mImpl->mEngine->GetFormatName();
+}
+
+UTF16String MedioraMediaReader::GetFormatDescription() {
+    return mImpl->mEngine->GetFormatDescription();
+}
+
+bool MedioraMediaReader::IsMediaPending(float* outProgress) const {
+    return mImpl->mEngine->IsMediaPending(outProgress);
+}
+
+MediaReader::ExtendedError MedioraMediaReader::ReadChannels(std::int64_t inStart, std::int64_t inCount,
+                                                            const std::vector<void*>& outChannels,
+                                                            std::int64_t& outRead) {
+    if (outChannels.empty()) return kExtendedError_Failed;
+    std::vector<float*> channels;
+    for (void* channel : outChannels) channels.push_back(static_cast<float*>(channel));
+    std::int64_t read = 0;
+    if (!mImpl->mEngine->ReadAudio(inStart, inCount, channels, read)) return kExtendedError_Failed;
+    outRead = read;
+    return read < inCount ? kExtendedError_LengthChanged : kExtendedError_Success;
+}
+
+bool MedioraMediaReader::CanReadRawSampleBytes(bool& outRealTime) const {
+    outRealTime = true;
+    return false;
+}
+
+void MedioraMediaReader::CloseAudio() {
+    mImpl->mEngine->CloseAudio();
+}
+
+int MedioraMediaReader::GetVideoFrameCount() const {
+    return mImpl->mEngine->GetVideoDuration().ToFrame32(mImpl->mEngine->GetVideoFrameRate());
+}
+
+const VideoFormat& MedioraMediaReader::GetVideoFormat() const {
+    return mImpl->mVideoFormat;
+}
+
+boost::rational<std::int64_t> MedioraMediaReader::GetEmbeddedTimecodeStartTime() {
+    return TimeToRatioTime(mImpl->mEngine->GetEmbeddedTimecodeStartTime());
+}
+
+bool MedioraMediaReader::SupportsDecimation() const {
+    return true;
+}
+
+void MedioraMediaReader::SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) {
+    mImpl->mRequestedVideoFormat = inFormat;
+    mImpl->mRequestedDecimation = inDecimation;
+    const Decimation decimation = DecodeDecimation(inDecimation);
+    mImpl->mEngine->SetDesiredFrameFormat(DescribeFrame(inFormat, decimation.factor), decimation.quality);
+}
+
+const VideoFormat& MedioraMediaReader::GetRequestedVideoFormat(int* outDecimation) const {
+    if (outDecimation) *outDecimation = mImpl->mRequestedDecimation;
+    return mImpl->mRequestedVideoFormat;
+}
+
+UTF16String MedioraMediaReader::GetVideoFormatDescription() {
+    return mImpl->mEngine->GetVideoFormatDescription();
+}
+
+bool MedioraMediaReader::CanReadVideoAsync() const {
+    return true;
+}
+
+bool MedioraMediaReader::ReadVideoFrameAsync(int inFrame, zedevirav::VideoFrame* outFrame,
+                                             VideoFrameReadCallback inCallback) {
+    const VideoFormat::Rate& rate = mImpl->mVideoFormat.GetFrameRate();
+    if (rate.numerator() == 0) return false;
+    const TickTime time = RatioTimeToTime(VideoFormat::Rate(inFrame) / rate);
+    // The engine reports a result, 0 for success; readers tell which frame it was, without the frame when it failed.
+    return mImpl->mEngine->ReadVideoFrame(
+        time, outFrame, [inFrame, callback = std::move(inCallback)](int inResult, zedevirav::VideoFrame* inDelivered) {
+            callback(inFrame, inResult == 0 ? inDelivered : nullptr);
+        });
+}
+
+std::uint64_t MedioraMediaReader::GetNumPendingVideoReads() const {
+    return static_cast<std::uint64_t>(mImpl->mEngine->GetNumPendingVideoReads());
+}
+
+void MedioraMediaReader::CancelPendingVideoReads() {
+    mImpl->mEngine->CancelPendingVideoReads();
+}
+
+void MedioraMediaReader::CloseVideo() {
+    mImpl->mEngine->CloseVideo();
+}
+
+bool MedioraMediaReader::Close() {
+    return mImpl->mEngine->Close();
+}
+
+boost::intrusive_ptr<afs::VirtualAudioFile> CreateVirtualAudioFileFromMediaReader(
+    const UTF16String& inPath, boost::intrusive_ptr<MediaReader> inReader) {
+    constexpr std::uint32_t kReadInPlace = 0;
+    const AudioFormat format = inReader ? inReader->GetFormat() : AudioFormat();
+    boost::intrusive_ptr<afs::VirtualAudioFile> file;
+    if (inReader) {
+        const std::int64_t byteCount = inReader->GetSampleCount() * format.GetSampleAlignment();
+        file = afs::AudioFileSystem::AudioFileOpen(inPath, byteCount, kReadInPlace, inReader);
+    }
+    if (!file) file = afs::AudioFileSystem::AudioFileCreate(0, false);
+    if (file) file->SetFormat(format);
+    return file;
+}
+
+}  // namespace vtb

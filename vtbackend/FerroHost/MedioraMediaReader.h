@@ -1,0 +1,63 @@
+/// A media file that is open through the media engine's importer.
+#pragma once
+
+#include "vtbackend/FerroHost/MediaReader.h"
+
+#include <memory>
+
+namespace vtb {
+
+namespace afs {
+class VirtualAudioFile;
+}
+class ExtendedErrorInfo;
+struct FerroReaderOpenOptions;
+
+/// Audio comes as 32-bit float whatever the file holds; video frames are read asynchronously only.
+class MedioraMediaReader : public MediaReader {
+public:
+    /// Null when the file could not be opened, with the reason in outError.
+    static boost::intrusive_ptr<MedioraMediaReader> Create(const vidavad::UTF16String& inPath,
+                                                           ExtendedErrorInfo& outError,
+                                                           FerroReaderOpenOptions& ioOptions);
+    ~MedioraMediaReader() override;
+
+    bool ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) override;
+    boost::signals2::connection ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) override;
+    vidavad::UTF16String GetTitle() override;
+    const zodedezezuriz::AudioFormat& GetFormat() const override;
+    std::int64_t GetSampleCount() const override;
+    int GetBitRate() const override;
+    vidavad::UTF16String GetFormatName() override;
+    vidavad::UTF16String GetFormatDescription() override;
+    bool IsMediaPending(float* outProgress) const override;
+    ExtendedError ReadChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
+                               std::int64_t& outRead) override;
+    bool CanReadRawSampleBytes(bool& outRealTime) const override;
+    void CloseAudio() override;
+    int GetVideoFrameCount() const override;
+    const VideoFormat& GetVideoFormat() const override;
+    boost::rational<std::int64_t> GetEmbeddedTimecodeStartTime() override;
+    bool SupportsDecimation() const override;
+    void SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) override;
+    const VideoFormat& GetRequestedVideoFormat(int* outDecimation) const override;
+    vidavad::UTF16String GetVideoFormatDescription() override;
+    bool CanReadVideoAsync() const override;
+    bool ReadVideoFrameAsync(int inFrame, zedevirav::VideoFrame* outFrame, VideoFrameReadCallback inCallback) override;
+    std::uint64_t GetNumPendingVideoReads() const override;
+    void CancelPendingVideoReads() override;
+    void CloseVideo() override;
+    bool Close() override;
+
+private:
+    class Impl;
+    explicit MedioraMediaReader(std::unique_ptr<Impl> inImpl);
+    std::unique_ptr<Impl> mImpl;
+};
+
+/// A virtual audio file whose blocks are read in place, through the reader, which must be able to read raw sample
+/// bytes. An empty temporary file when there is no reader or the file cannot be opened.
+boost::intrusive_ptr<afs::VirtualAudioFile> CreateVirtualAudioFileFromMediaReader(
+    const vidavad::UTF16String& inPath, boost::intrusive_ptr<MediaReader> inReader);
+
+}  // namespace vtb

@@ -1,0 +1,206 @@
+#include "vtbackend/MixingEngine/components/AudioChannelMapComponent.h"
+
+#include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/outputs/PanLaw.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+using zodedezezuriz::AudioChannelLabel;
+using zodedezezuriz::AudioFormat;
+namespace kernels = vuridevideraz::utility;
+
+namespace {
+
+constexpr float kHalfPower = 0.70710677f;
+constexpr float kSqrt2 = 1.4142135f;
+constexpr std::uint64_t kSurroundChannels = 6;
+constexpr AudioChannelLabel kSurroundLabels[] = {
+    zodedezezuriz::kAudioChannelLabel_Left,         zodedezezuriz::kAudioChannelLabel_Right,
+    zodedezezuriz::kAudioChannelLabel_Center,       zodedezezuriz::kAudioChannelLabel_LFE,
+    zodedezezuriz::kAudioChannelLabel_LeftSurround, zodedezezuriz::kAudioChannelLabel_RightSurround};
+
+bool IsSurround(const AudioFormat& inFormat) {
+    return inFormat.GetChannelCount() == kSurroundChannels &&
+           std::all_of(std::begin(kSurroundLabels), std::end(kSurroundLabels),
+                       [&](AudioChannelLabel label) { return inFormat.GetChannelIndex(label) < kSurroundChannels; });
+}
+
+/// inTarget += inSource x a gain that moves from inStart to inEnd over the block; with inReplace it takes the place of
+/// what was there.
+void ApplyRamp(const float* inSource, std::int64_t inCount, float inStart, float inEnd, bool inReplace,
+               float* ioTarget) {
+    const float step = (inEnd - inStart) / static_cast<float>(inCount);
+    for (std::int64_t i = 0; i < inCount; ++i) {
+        const float sample = inSource[i] * (inStart + static_cast<float>(i) * step);
+        ioTarget[i] = inReplace ? sample : ioTarget[i] + sample;
+    }
+}
+
+}  // namespace
+
+struct AudioChannelMapComponent::Block {
+    float** in;
+    float** out;
+    std::uint64_t inChannels, outChannels;
+    std::int64_t count;
+    float pan;
+
+    std::size_t GetCount() const { return static_cast<std::size_t>(count); }
+    void Copy(std::uint64_t inSource, std::uint64_t inTarget) const {
+        kernels::Copy(GetCount(), in[inSource], out[inTarget]);
+    }
+    void SilenceFrom(std::uint64_t inFirst) const {
+        for (std::uint64_t c = inFirst; c < outChannels; ++c) SilenceUtils::FillBufferWithNoise(out[c], count, false);
+    }
+};
+
+AudioChannelMapComponent::AudioChannelMapComponent(const AudioFormat& inFormat)
+    : AudioComponent(inFormat), mOutputFormat(inFormat) {
+    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
+    parameters->Init(kParameterCount);
+    parameters->SetAutomation(kPan, true);
+    parameters->SetParameterNormalizer(kPan, new AudioPanParameterNormalizerImp(-100.0f, 100.0f));
+    parameters->SetParameterValue(kLeftGain, 1.0f);
+    parameters->SetParameterValue(kRightGain, 1.0f);
+    parameters->SetParameterValue(kPan, 0.0f);
+    SetAudioParameterList(parameters);
+}
+
+void AudioChannelMapComponent::SetOutputFormat(const AudioFormat& inFormat) {
+    mOutputFormat = inFormat;
+}
+
+double AudioChannelMapComponent::GetPan() const {
+    return GetAudioFormat().GetChannelCount() == 2 ? GetParam(kPan) : 0.5;
+}
+
+void AudioChannelMapComponent::SetPan(double inPan) {
+    if (GetAudioFormat().GetChannelCount() > 2) return;
+    double left = 1.0, right = 1.0;
+    PanVolToLeftRight(inPan, 0.0, &left, &right);
+    SetParam(kLeftGain, static_cast<float>(left));
+    SetParam(kRightGain, static_cast<float>(right));
+    SetParam(kPan, static_cast<float>(inPan));
+}
+
+AudioChannelMapComponent::Gains AudioChannelMapComponent::ComputeGains(float inPan) const {
+    double left = 1.0, right = 1.0;
+    PanVolToLeftRight(inPan, 0.0, &left, &right);
+    const double scale = mOutputFormat.GetChannelCount() == 1 ? kSqrt2 : 1.0;
+    return {static_cast<float>(left / scale), static_cast<float>(right / scale)};
+}
+
+void AudioChannelMapComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
+                                     bool inRenderAutomation, bool inOnlyWhenReading,
+                                     boost::intrusive_ptr<RenderingContext> inContext) {
+    AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, std::move(inContext));
+    mAppliedPan = GetParam(kPan);
+    mGains = ComputeGains(mAppliedPan);
+}
+
+void AudioChannelMapComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
+                                       std::int64_t inCount, std::int64_t inSequencePosition) {
+    if (IsBypassedOrFrozen()) return;
+    const bool hasData = Render_PrepareBlock(inPosition, *inBuffer, inSequencePosition);
+    outBuffer->SetDataSize(hasData ? inCount : 0);
+    if (!hasData) return;
+
+    const AudioParameter& pan = *Render_GetAudioParameterList()->GetAudioParameter(kPan);
+    const Block block = {inBuffer->GetBufferPtr(),
+                         outBuffer->GetBufferPtr(),
+                         Render_GetChannelCountIn(*inBuffer),
+                         std::min<std::uint64_t>(mOutputFormat.GetChannelCount(), outBuffer->GetChannelCount()),
+                         inCount,
+                         pan.GetNormalizer()->GetOriginalValue(Render_GetParameterValueAt(kPan, inPosition))};
+    const bool isMono = block.inChannels == 1, isStereo = block.inChannels == 2;
+    if ((isMono || isStereo) && block.outChannels == 2)
+        PanToStereo(block);
+    else if (isStereo && block.outChannels == 1)
+        FoldStereo(block);
+    else if (block.inChannels == kSurroundChannels && IsSurround(GetAudioFormat()))
+        MapSurround(block);
+    else if (isMono && block.outChannels == kSurroundChannels)
+        PlaceInCentre(block);
+    else
+        CopyInOrder(block);
+}
+
+// The gains that the block starts from; mGains become those that it ends with.
+AudioChannelMapComponent::Gains AudioChannelMapComponent::MovePan(float inPan) {
+    const Gains previous = mGains;
+    if (inPan != mAppliedPan) {
+        mAppliedPan = inPan;
+        mGains = ComputeGains(inPan);
+    }
+    return previous;
+}
+
+void AudioChannelMapComponent::PanToStereo(const Block& inBlock) {
+    const Gains start = MovePan(inBlock.pan);
+    const auto apply = [&](const float* inSource, float inStart, float inEnd, float* outTarget) {
+        if (inStart != inEnd)
+            ApplyRamp(inSource, inBlock.count, inStart, inEnd, true, outTarget);
+        else if (inEnd != 1.0f)
+            kernels::MulConstant(inBlock.GetCount(), inSource, inEnd, outTarget);
+        else
+            kernels::Copy(inBlock.GetCount(), inSource, outTarget);
+    };
+    apply(inBlock.in[0], start.left, mGains.left, inBlock.out[0]);
+    apply(inBlock.in[inBlock.inChannels - 1], start.right, mGains.right, inBlock.out[1]);
+}
+
+void AudioChannelMapComponent::FoldStereo(const Block& inBlock) {
+    const Gains start = MovePan(inBlock.pan);
+    ApplyRamp(inBlock.in[0], inBlock.count, start.left, mGains.left, true, inBlock.out[0]);
+    ApplyRamp(inBlock.in[1], inBlock.count, start.right, mGains.right, false, inBlock.out[0]);
+}
+
+// Channels whose label the output lacks are left out.
+void AudioChannelMapComponent::MapSurround(const Block& inBlock) const {
+    const auto source = [&](AudioChannelLabel inLabel) {
+        return inBlock.in[GetAudioFormat().GetChannelIndex(inLabel)];
+    };
+    const auto mix = [&](std::uint64_t inTarget, AudioChannelLabel inMain,
+                         std::initializer_list<AudioChannelLabel> inOthers) {
+        kernels::Copy(inBlock.GetCount(), source(inMain), inBlock.out[inTarget]);
+        for (const AudioChannelLabel label : inOthers)
+            kernels::AddConstantProduct(inBlock.GetCount(), source(label), kHalfPower, inBlock.out[inTarget]);
+    };
+    using namespace zodedezezuriz;
+    if (inBlock.outChannels == 1) {
+        mix(0, kAudioChannelLabel_Center,
+            {kAudioChannelLabel_Left, kAudioChannelLabel_Right, kAudioChannelLabel_LeftSurround,
+             kAudioChannelLabel_RightSurround});
+    } else if (inBlock.outChannels == 2) {
+        mix(0, kAudioChannelLabel_Left, {kAudioChannelLabel_Center, kAudioChannelLabel_LeftSurround});
+        mix(1, kAudioChannelLabel_Right, {kAudioChannelLabel_Center, kAudioChannelLabel_RightSurround});
+    } else if (inBlock.outChannels == kSurroundChannels) {
+        inBlock.SilenceFrom(0);
+        for (const AudioChannelLabel label : kSurroundLabels) {
+            const std::uint64_t target = mOutputFormat.GetChannelIndex(label);
+            if (target < inBlock.outChannels) kernels::Copy(inBlock.GetCount(), source(label), inBlock.out[target]);
+        }
+    } else {
+        CopyInOrder(inBlock);
+    }
+}
+
+void AudioChannelMapComponent::PlaceInCentre(const Block& inBlock) const {
+    inBlock.SilenceFrom(0);
+    const std::uint64_t centre = mOutputFormat.GetChannelIndex(zodedezezuriz::kAudioChannelLabel_Center);
+    if (centre < inBlock.outChannels) inBlock.Copy(0, centre);
+}
+
+void AudioChannelMapComponent::CopyInOrder(const Block& inBlock) const {
+    const std::uint64_t copied = std::min(inBlock.inChannels, inBlock.outChannels);
+    for (std::uint64_t c = 0; c < copied; ++c) inBlock.Copy(c, c);
+    inBlock.SilenceFrom(copied);
+}
+
+}  // namespace vtb

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "vtbackend/MixingEngine/components/AudioComponent.h"
+
+namespace vtb {
+
+/// Fits the channels of a clip to the clip's output: pans mono and stereo, folds 5.1 down, orders 5.1 by labels, and
+/// copies everything else channel by channel.
+class AudioChannelMapComponent : public AudioComponent {
+public:
+    using Ptr = boost::intrusive_ptr<AudioChannelMapComponent>;
+
+    explicit AudioChannelMapComponent(const zodedezezuriz::AudioFormat& inFormat);
+    void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);  ///< only while not busy
+    std::uint64_t GetOutputChannelCount() const { return mOutputFormat.GetChannelCount(); }
+
+    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
+               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
+    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                 std::int64_t inSequencePosition) override;
+
+private:
+    enum Parameter : std::uint32_t { kUnused, kLeftGain, kRightGain, kPan, kParameterCount };
+    struct Gains {
+        float left = 1.0f, right = 1.0f;
+    };
+    struct Block;
+
+    virtual double GetPan() const;
+    virtual void SetPan(double inPan);
+
+    Gains ComputeGains(float inPan) const;
+    void PanToStereo(const Block& inBlock);
+    void FoldStereo(const Block& inBlock);
+    void MapSurround(const Block& inBlock) const;
+    void PlaceInCentre(const Block& inBlock) const;
+    void CopyInOrder(const Block& inBlock) const;
+    Gains MovePan(float inPan);
+
+    zodedezezuriz::AudioFormat mOutputFormat;
+    float mAppliedPan = 0.0f;  ///< mGains belong to it
+    Gains mGains;
+};
+
+}  // namespace vtb

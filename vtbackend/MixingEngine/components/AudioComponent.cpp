@@ -1,0 +1,597 @@
+#include "vtbackend/MixingEngine/components/AudioComponent.h"
+
+#include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/ComponentUITimer.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+
+#include <algorithm>
+#include <mutex>
+
+namespace vtb {
+
+using zedevirav::RealtimeMessageQueue;
+
+namespace {
+
+/// Automated values may stand still for so many samples.
+constexpr std::int64_t kSliceLength = 64;
+
+// Thinning of recorded automation, for the whole process
+std::atomic<float> sAutomatchTime{1.0f};  // seconds
+std::atomic<bool> sLinearPointThinning{true};
+std::atomic<std::uint32_t> sMinimumTimeInterval{30};  // milliseconds
+std::atomic<bool> sMinimumTimeIntervalThinning{true};
+
+}  // namespace
+
+/// The parameters as the render side uses them. Messages change the object they were made for, so one that is late
+/// cannot disturb a new run, which has an object of its own.
+struct AudioComponent::RenderParameters : vidavad::utility::RefCountedObject {
+    boost::intrusive_ptr<AudioParameterList> list;
+    std::vector<ParameterRenderData> data;  // by parameter
+    std::vector<std::uint32_t> readIndexes, writeIndexes;
+    std::atomic<bool> indexed{false};  // the index vectors count
+
+    void Update(std::uint32_t inIndex) {
+        const AudioParameter& parameter = *list->GetAudioParameter(inIndex);
+        ParameterRenderData& element = data[inIndex];
+        const bool followsEnvelope = parameter.GetAutomationMode() == kAutomationMode_Read;
+        element.overridingRead = parameter.Render_IsOverridingRead();
+        element.reading = followsEnvelope && element.renderData->HasKeyframes();
+        element.currentValue =
+            followsEnvelope ? element.renderData->GetDefaultValue() : parameter.Render_GetParameterValue();
+    }
+};
+
+struct AudioComponent::ParameterChangedEntry {
+    ParameterChangedSignal signal;
+    float lastValue = 0.0f;  // as last told to the listeners
+};
+
+/// Leads the timer to the component. Its last reference may go on any thread while a tick begins on the main thread.
+class AudioComponent::TimerLink {
+public:
+    explicit TimerLink(AudioComponent& ioComponent) : mComponent(&ioComponent) {}
+
+    Ptr GetComponent() const {
+        std::lock_guard lock(mMutex);
+        return mComponent && mComponent->TryAddRef() ? Ptr(mComponent, false) : nullptr;
+    }
+    void Cut() {
+        std::lock_guard lock(mMutex);
+        mComponent = nullptr;
+    }
+
+private:
+    mutable std::mutex mMutex;
+    AudioComponent* mComponent;
+};
+
+/// Takes a new value or envelope of one parameter to the render side. It refers to the parameters, never to the
+/// component, which may be gone by then.
+class UpdateRenderDataMessage : public zedevirav::RealtimeMessage {
+public:
+    UpdateRenderDataMessage(const AudioComponent& inComponent, std::uint32_t inIndex, bool inDefaultValueOnly)
+        : mParameters(inComponent.mRenderParameters.GetLatest()), mIndex(inIndex) {
+        AudioParameter& parameter = *mParameters->list->GetAudioParameter(inIndex);
+        const auto keyframes = parameter.GetKeyframeContainer();
+        mDefaultValue = keyframes->GetDefaultValue();
+        if (inDefaultValueOnly) return;
+        mRenderData = keyframes->CreateRenderData();
+        mExchange = std::make_unique<AudioParameter::RenderDataExchange>(parameter.mRenderData, nullptr, mRenderData);
+        inComponent.BuildReadAutomationIndexes(mReadIndexes);
+        inComponent.BuildWriteAutomationIndexes(mWriteIndexes);
+    }
+
+    Result ExecuteOnRealtimeThread() override {
+        boost::intrusive_ptr<vtc::KeyframeRenderData>& renderData = mParameters->data[mIndex].renderData;
+        if (mExchange) {
+            mParameters->list->GetAudioParameter(mIndex)->Render_SetKeyframeRenderData(*mExchange);
+            renderData.swap(mRenderData);
+            mParameters->readIndexes.swap(mReadIndexes);
+            mParameters->writeIndexes.swap(mWriteIndexes);
+            mParameters->indexed = true;
+        } else {
+            renderData->SetDefaultValue(mDefaultValue);
+        }
+        mParameters->Update(mIndex);
+        return kFinished;
+    }
+
+private:
+    boost::intrusive_ptr<AudioComponent::RenderParameters> mParameters;
+    std::uint32_t mIndex;
+    float mDefaultValue;
+    // Only for a new envelope; after the render phase they hold what was replaced.
+    boost::intrusive_ptr<vtc::KeyframeRenderData> mRenderData;
+    std::unique_ptr<AudioParameter::RenderDataExchange> mExchange;
+    std::vector<std::uint32_t> mReadIndexes, mWriteIndexes;
+};
+
+AudioComponent::AudioComponent() : AudioComponent(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 44100)) {}
+
+AudioComponent::AudioComponent(const zodedezezuriz::AudioFormat& inFormat)
+    : mProcessWhenBypassed(perf::GetShouldProcessEffectsWhenBypassed()),
+      mAudioFormat(inFormat),
+      mChannelCount(inFormat.GetChannelCount()),
+      mSampleRate(static_cast<std::uint32_t>(inFormat.GetSampleRate())),
+      mGuid(vidavad::utility::Guid::CreateUnique()) {}
+
+AudioComponent::~AudioComponent() {
+    if (mTimerLink) mTimerLink->Cut();
+    mTimerConnection.disconnect();
+    mKeyframesChangedConnection.disconnect();
+}
+
+void AudioComponent::Copy(Ptr inOther) {
+    mInitialDelay = inOther->mInitialDelay.load();
+    mAudioFormat = inOther->mAudioFormat;
+    mChannelCount = inOther->mChannelCount.load();
+    mSampleRate = inOther->mSampleRate.load();
+    mCurrentPosition = inOther->mCurrentPosition.load();
+    mProcSize = inOther->mProcSize.load();
+    mEndOffset = inOther->mEndOffset.load();
+    mLoopBackTo = inOther->mLoopBackTo.load();
+    mProcessingInTime = inOther->mProcessingInTime.load();
+    mProcessingOutTime = inOther->mProcessingOutTime.load();
+    mBypass = inOther->mBypass.load();
+    mFreeze = inOther->mFreeze.load();
+    mBypassedOrFrozen = inOther->mBypassedOrFrozen.load();
+    mSerial = inOther->mSerial.load();
+    mAutomationRendering = inOther->mAutomationRendering.load();
+    mRespectProcessingRegion = inOther->mRespectProcessingRegion.load();
+    mProcessWhenBypassed = inOther->mProcessWhenBypassed.load();
+    mBypassDelayAndAllRendering = inOther->mBypassDelayAndAllRendering.load();
+    mBusy = false;
+    SetAudioParameterList(inOther->mParameterList ? inOther->mParameterList->Clone() : nullptr);
+}
+
+void AudioComponent::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    mAudioFormat = inFormat;
+    mChannelCount = inFormat.GetChannelCount();
+    mSampleRate = static_cast<std::uint32_t>(inFormat.GetSampleRate());
+}
+
+void AudioComponent::SetGuid(const vidavad::utility::Guid& inGuid) {
+    mGuid = inGuid;
+}
+vidavad::UTF16String AudioComponent::GetCompID() const {
+    return {};
+}
+vidavad::UTF16String AudioComponent::GetDisplayName() const {
+    return {};
+}
+bool AudioComponent::IsBusy() const {
+    return mBusy;
+}
+std::int64_t AudioComponent::GetInitialDelay() const {
+    return mInitialDelay;
+}
+void AudioComponent::SetInitialDelay(std::int64_t inSamples) {
+    mInitialDelay = inSamples;
+}
+std::int64_t AudioComponent::GetInitialDelayCapacity() const {
+    return GetInitialDelay();
+}
+AudioTrackOutput* AudioComponent::HasTrackOutput() {
+    return nullptr;
+}
+bool AudioComponent::CanDoInplace() const {
+    return false;
+}
+void AudioComponent::SetProcSize(std::int64_t inSamples) {
+    mProcSize = inSamples;
+}
+boost::intrusive_ptr<RenderingContext> AudioComponent::GetRenderingContext() const {
+    return mRenderingContext;
+}
+void AudioComponent::StartLoadingSettings() {}
+void AudioComponent::FinishLoadingSettings(bool) {}
+void AudioComponent::SetProcessBypass(bool inProcessWhenBypassed) {
+    mProcessWhenBypassed = inProcessWhenBypassed;
+}
+bool AudioComponent::GetBypass() const {
+    return mBypass;
+}
+void AudioComponent::OnKeyframesChanged(std::uint32_t) {}
+void AudioComponent::AudioParameterListChanged() {}
+
+void AudioComponent::SetFreeze(bool inFreeze) {
+    mFreeze = inFreeze;
+    mBypassedOrFrozen = inFreeze || mBypass;
+}
+
+void AudioComponent::SetBypass(bool inBypass) {
+    mBypass = inBypass;
+    mBypassedOrFrozen = inBypass || mFreeze;
+}
+
+void AudioComponent::SetProcessingRegion(std::int64_t inInTime, std::int64_t inOutTime) {
+    mProcessingInTime = inInTime;
+    mProcessingOutTime = inOutTime;
+}
+
+void AudioComponent::SetAutomatchTime(float inSeconds) {
+    sAutomatchTime = inSeconds;
+}
+void AudioComponent::SetLinearPointThinning(bool inOn) {
+    sLinearPointThinning = inOn;
+}
+void AudioComponent::SetMinimumTimeInterval(std::uint32_t inMilliseconds) {
+    sMinimumTimeInterval = inMilliseconds;
+}
+void AudioComponent::SetMinimumTimeIntervalThinning(bool inOn) {
+    sMinimumTimeIntervalThinning = inOn;
+}
+
+// ---- One run
+
+void AudioComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
+                           bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) {
+    mRenderingContext = std::move(inContext);
+    mAutomationRendering = inRenderAutomation;
+    const bool prepared = inRenderAutomation && PrepareAutomation(inOnlyWhenReading, inEnd - inStart);
+    mRenderParameters.Install(CreateRenderParameters());
+    const auto& parameters = mRenderParameters.GetLatest();
+    if (parameters) parameters->indexed = prepared;
+    if (inRenderAutomation) SetOffset(inStart, inStart);
+    if (parameters) parameters->indexed = true;
+
+    mEndOffset = inEnd;
+    mLoopBackTo = inLoopBackTo;
+    mBusy = true;
+    if (const auto line = mSideChain.GetLatest()) {
+        line->SetBufferSize(mProcSize);
+        line->Reset(false);
+        mSideChain.Install(line);
+    }
+    const std::uint32_t count = mParameterList ? mParameterList->GetNumParams() : 0;
+    for (std::uint32_t i = 0; i < count; ++i) OnKeyframesChanged(i);
+}
+
+// False when this run leaves the recorded automation alone.
+bool AudioComponent::PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLength) {
+    if (!mParameterList || mProcSize == 0) return false;
+    if (inOnlyWhenReading && mParameterList->GetAutomationMode() != kAutomationMode_Read) {
+        mAutomationRendering = false;
+        return false;
+    }
+    mParameterList->AutomationRenderInit(static_cast<std::uint32_t>(mProcSize), sAutomatchTime, sLinearPointThinning,
+                                         sMinimumTimeIntervalThinning, sMinimumTimeInterval, inLength, mSampleRate);
+    mAutomationWasStarted = true;
+    return true;
+}
+
+void AudioComponent::Stop() {
+    mBusy = false;
+    if (mAutomationWasStarted.exchange(false) && mParameterList) {
+        mParameterList->CommitRecordedKeyframes(mAutomationRenderStart, mCurrentPosition, mSampleRate);
+        mParameterList->ResetAutomationState();
+    }
+    mRenderingContext.reset();
+    if (const auto& parameters = mRenderParameters.GetLatest()) parameters->indexed = false;
+}
+
+void AudioComponent::StartLikeThis(AudioComponent& ioComponent) const {
+    ioComponent.SetMessageQueue(mMessageQueue);
+    ioComponent.Start(mCurrentPosition, mEndOffset, mLoopBackTo, mAutomationWasStarted, false, mRenderingContext);
+}
+
+void AudioComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
+    if (const RenderParameters* parameters = mRenderParameters.Get())
+        parameters->list->PositionJumped(inStart, inEnd, mSampleRate);
+}
+
+// ---- Parameters, control side
+
+void AudioComponent::SetAudioParameterList(boost::intrusive_ptr<AudioParameterList> inList) {
+    mParameterList = std::move(inList);
+    if (mParameterList) mParameterList->SetMessageQueue(mMessageQueue);
+    ReplaceForRenderSide(mRenderParameters, CreateRenderParameters());
+    AudioParameterListChanged();
+    HookupParameterChangedConnections();
+}
+
+boost::intrusive_ptr<AudioComponent::RenderParameters> AudioComponent::CreateRenderParameters() const {
+    if (!mParameterList) return nullptr;
+    boost::intrusive_ptr<RenderParameters> parameters(new RenderParameters);
+    parameters->list = mParameterList;
+    parameters->data.resize(mParameterList->GetNumParams());
+    for (std::uint32_t i = 0; i < parameters->data.size(); ++i) {
+        parameters->data[i].renderData = mParameterList->GetAudioParameter(i)->RefreshRenderData();
+        parameters->Update(i);
+    }
+    BuildReadAutomationIndexes(parameters->readIndexes);
+    BuildWriteAutomationIndexes(parameters->writeIndexes);
+    parameters->indexed = mBusy.load();
+    return parameters;
+}
+
+void AudioComponent::BuildReadAutomationIndexes(std::vector<std::uint32_t>& outIndexes) const {
+    if (mParameterList->GetAutomationMode() != kAutomationMode_Read) return;
+    for (std::uint32_t i = 0; i < mParameterList->GetAutomatedNumParams(); ++i) {
+        const std::uint32_t index = mParameterList->GetAutomatedParamIndex(i);
+        const auto keyframes = mParameterList->GetKeyframeContainer(index);
+        if (!keyframes->IsEmpty() || keyframes->CanShowSplines()) outIndexes.push_back(index);
+    }
+}
+
+void AudioComponent::BuildWriteAutomationIndexes(std::vector<std::uint32_t>& outIndexes) const {
+    const AutomationMode mode = mParameterList->GetAutomationMode();
+    if (mode < kAutomationMode_Write || mode > kAutomationMode_Touch) return;
+    for (std::uint32_t i = 0; i < mParameterList->GetNumParams(); ++i)
+        if (mParameterList->IsAutomatable(i)) outIndexes.push_back(i);
+}
+
+void AudioComponent::HookupParameterChangedConnections() {
+    mKeyframesChangedConnection.disconnect();
+    if (!mParameterList) return;
+    mKeyframesChangedConnection = mParameterList->ConnectKeyframesChanged([this](int inIndex, bool inDefaultValueOnly) {
+        OnKeyframesContainerChanged(static_cast<std::uint32_t>(inIndex), inDefaultValueOnly);
+    });
+}
+
+void AudioComponent::OnKeyframesContainerChanged(std::uint32_t inIndex, bool inDefaultValueOnly) {
+    RealtimeMessageQueue::PostOrExecuteIfNull(mMessageQueue,
+                                              new UpdateRenderDataMessage(*this, inIndex, inDefaultValueOnly), true);
+    if (!inDefaultValueOnly) OnKeyframesChanged(inIndex);
+}
+
+void AudioComponent::SetMessageQueue(boost::intrusive_ptr<RealtimeMessageQueue> inQueue) {
+    if (inQueue == mMessageQueue) return;  // the render side may be reading it
+    mMessageQueue = std::move(inQueue);
+    if (!mParameterList) return;
+    mParameterList->SetMessageQueue(mMessageQueue);
+    // From here on changes take effect on the calling thread; they must not meet messages that are still on their way.
+    if (!mMessageQueue && !mBusy) mRenderParameters.Install(CreateRenderParameters());
+}
+
+void AudioComponent::SetParam(std::uint32_t inIndex, float inValue) {
+    if (!mParameterList) return;
+    mParameterList->SetParameterValue(inIndex, inValue);
+    if (!ThreadUtils::CurrentThreadIDIsMainThreadID()) return;
+    if (const auto entry = mParameterChanged.find(inIndex); entry != mParameterChanged.end())
+        PublishParameterChange(inIndex, *std::shared_ptr<ParameterChangedEntry>(entry->second));
+}
+
+float AudioComponent::GetParam(std::uint32_t inIndex) const {
+    return mParameterList ? mParameterList->GetParameterValue(inIndex) : -1.0f;
+}
+
+AudioParameterList* AudioComponent::GetAudioParameterList() const {
+    return mParameterList.get();
+}
+
+void AudioComponent::SetAutomationModeOnAllParameters(AutomationMode inMode) {
+    if (mParameterList) mParameterList->SetAutomationMode(inMode, AudioParameterList::kAllParameters);
+}
+
+bool AudioComponent::HasAutomatedParameters() const {
+    return mParameterList && mParameterList->HasAutomatedParameters();
+}
+
+void AudioComponent::GetKeyframes(KeyframeContainerMap& outKeyframes, bool inAutomatableOnly) const {
+    outKeyframes.clear();
+    const std::uint32_t count = mParameterList ? mParameterList->GetNumParams() : 0;
+    for (std::uint32_t i = 0; i < count; ++i)
+        if (!inAutomatableOnly || mParameterList->IsAutomatable(i))
+            outKeyframes.emplace(i, new vtc::KeyframeContainer(*mParameterList->GetKeyframeContainer(i)));
+}
+
+void AudioComponent::GetAllNonEmptyKeyframes(KeyframeContainerMap& outKeyframes) const {
+    GetKeyframes(outKeyframes, false);
+    std::erase_if(outKeyframes, [](const auto& entry) { return entry.second->IsEmpty(); });
+}
+
+void AudioComponent::SetKeyframes(const KeyframeContainerMap& inKeyframes) {
+    if (!mParameterList) return;
+    for (const auto& [index, source] : inKeyframes) {
+        const AudioParameter::Ptr parameter = mParameterList->GetSharedAudioParameter(index);
+        if (!parameter) continue;
+        const auto target = parameter->GetKeyframeContainer();
+        if (target->IsEmpty() && source->IsEmpty()) continue;
+        vtc::KeyframeSet keyframes;
+        source->GetKeyframes(keyframes);
+        target->EnableSplines(source->AreSplinesEnabled());
+        target->SetKeyframes(keyframes, true);
+    }
+}
+
+// ---- Listeners, main thread
+
+boost::signals2::connection AudioComponent::ConnectParameterChanged(std::uint32_t inIndex,
+                                                                    const ParameterChangedSignal::slot_type& inSlot) {
+    if (!mParameterList || inIndex >= mParameterList->GetNumParams()) return {};
+    std::shared_ptr<ParameterChangedEntry>& entry = mParameterChanged[inIndex];
+    if (!entry) {
+        entry = std::make_shared<ParameterChangedEntry>();
+        entry->lastValue = mParameterList->GetParameterValue(inIndex);
+    }
+    const boost::signals2::connection connection = entry->signal.connect(inSlot);
+    EnsureTimerConnected();
+    return connection;
+}
+
+void AudioComponent::EnsureTimerConnected() {
+    if (mTimerConnection.connected()) return;
+    if (!mTimerLink) mTimerLink = std::make_shared<TimerLink>(*this);
+    mTimerConnection = ComponentUITimer::Get().Connect([link = mTimerLink] {
+        if (const Ptr component = link->GetComponent()) component->OnUITimerTick();
+    });
+}
+
+void AudioComponent::OnUITimerTick() {
+    if (mParameterList) {
+        const auto entries = mParameterChanged;  // listeners connect and disconnect
+        for (const auto& [index, entry] : entries) {
+            if (entry->signal.empty())
+                mParameterChanged.erase(index);
+            else if (mParameterList && index < mParameterList->GetNumParams())
+                PublishParameterChange(index, *entry);
+        }
+    }
+    if (mParameterChanged.empty()) mTimerConnection.disconnect();
+}
+
+void AudioComponent::PublishParameterChange(std::uint32_t inIndex, ParameterChangedEntry& ioEntry) const {
+    const float value = mParameterList->GetParameterValue(inIndex);
+    if (value == ioEntry.lastValue) return;
+    ioEntry.lastValue = value;
+    ioEntry.signal(inIndex, value);
+}
+
+// ---- Parameters, render side
+
+const std::vector<std::uint32_t>* AudioComponent::GetReadAutomationIndexes() const {
+    const RenderParameters* parameters = mRenderParameters.Get();
+    return parameters && parameters->indexed && !parameters->readIndexes.empty() ? &parameters->readIndexes : nullptr;
+}
+
+const std::vector<std::uint32_t>* AudioComponent::GetWriteAutomationIndexes() const {
+    const RenderParameters* parameters = mRenderParameters.Get();
+    return parameters && parameters->indexed && !parameters->writeIndexes.empty() ? &parameters->writeIndexes : nullptr;
+}
+
+const AudioComponent::ParameterRenderData& AudioComponent::Render_GetParameterRenderData(std::uint32_t inIndex) const {
+    return mRenderParameters.Get()->data[inIndex];
+}
+
+void AudioComponent::Render_UpdateCurrentParameterValue(std::uint32_t inIndex) {
+    mRenderParameters.Get()->Update(inIndex);
+}
+
+float AudioComponent::Render_GetParameterValueAt(std::uint32_t inIndex, std::int64_t inPosition) const {
+    const ParameterRenderData& data = Render_GetParameterRenderData(inIndex);
+    return data.reading && !data.overridingRead ? data.renderData->GetValue(inPosition) : data.currentValue;
+}
+
+AudioParameterList* AudioComponent::Render_GetAudioParameterList() const {
+    const RenderParameters* parameters = mRenderParameters.Get();
+    return parameters ? parameters->list.get() : nullptr;
+}
+
+bool AudioComponent::SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) {
+    for (const auto* indexes : {GetReadAutomationIndexes(), GetWriteAutomationIndexes()}) {
+        if (!indexes) continue;
+        RenderParameters& parameters = *mRenderParameters.Get();
+        for (const std::uint32_t index : *indexes) {
+            parameters.list->UpdateControl(index, inPosition, inSequencePosition);
+            parameters.Update(index);
+        }
+    }
+    return true;
+}
+
+// ---- Processing
+
+void AudioComponent::ProcessInplace(std::int64_t, AudioBuffer*, std::int64_t, std::int64_t) {}
+
+bool AudioComponent::Render_PrepareBlock(std::int64_t inPosition, const AudioBuffer& inBuffer,
+                                         std::int64_t inSequencePosition) {
+    if (mBypassedOrFrozen) return false;
+    if (mAutomationRendering) SetOffset(inPosition, inSequencePosition);
+    return inBuffer.GetDataSize() != 0;
+}
+
+bool AudioComponent::Render_IsOutsideRegion(std::int64_t inSequencePosition, std::int64_t inCount) const {
+    const std::int64_t in = mProcessingInTime, out = mProcessingOutTime;
+    if (!mRespectProcessingRegion || in == -1 || out == -1 || out <= in) return false;
+    return inSequencePosition + inCount < in || inSequencePosition > out;
+}
+
+std::size_t AudioComponent::Render_GetChannelCountIn(const AudioBuffer& inBuffer) const {
+    return std::min<std::size_t>(mChannelCount, inBuffer.GetChannelCount());
+}
+
+std::int64_t AudioComponent::GetBlockSizeForSlicing(std::int64_t inCount) const {
+    const RenderParameters* parameters = mRenderParameters.Get();
+    return parameters && parameters->list->GetAutomatedNumParams() != 0 ? std::min(inCount, kSliceLength) : inCount;
+}
+
+std::int64_t AudioComponent::GetMaximumRenderBlockSize(bool inSliced, std::int64_t inCount) const {
+    return inSliced ? GetBlockSizeForSlicing(inCount) : inCount;
+}
+
+void AudioComponent::ProcessBlock(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
+                                  std::int64_t inCount, std::int64_t inSequencePosition, bool inSlice) {
+    const std::int64_t slice = GetMaximumRenderBlockSize(inSlice, inCount);
+    if (slice != inCount)
+        ProcessSliced(inBuffer, outBuffer, inCount, slice, inPosition, inSequencePosition);
+    else
+        Process(inPosition, inBuffer, outBuffer, inCount, inSequencePosition);
+}
+
+void AudioComponent::ProcessBlockInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
+                                         std::int64_t inSequencePosition, bool inSlice) {
+    const std::int64_t slice = GetMaximumRenderBlockSize(inSlice, inCount);
+    if (slice != inCount)
+        ProcessSlicedInPlace(ioBuffer, inCount, slice, inPosition, inSequencePosition);
+    else
+        ProcessInplace(inPosition, ioBuffer, inCount, inSequencePosition);
+}
+
+void AudioComponent::ProcessSliced(AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                                   std::int64_t inSliceSize, std::int64_t inPosition, std::int64_t inSequencePosition) {
+    const std::int64_t inOffset = inBuffer->GetOffset(), outOffset = outBuffer->GetOffset();
+    for (std::int64_t done = 0; done < inCount; done += inSliceSize) {
+        inBuffer->SetOffset(inOffset + done);
+        outBuffer->SetOffset(outOffset + done);
+        Process(inPosition + done, inBuffer, outBuffer, std::min(inSliceSize, inCount - done),
+                inSequencePosition + done);
+    }
+    inBuffer->SetOffset(inOffset);
+    outBuffer->SetOffset(outOffset);
+    // Every slice has set the length of its own.
+    if (outBuffer->GetDataSize() != 0) outBuffer->SetDataSize(inCount);
+}
+
+void AudioComponent::ProcessSlicedInPlace(AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t inSliceSize,
+                                          std::int64_t inPosition, std::int64_t inSequencePosition) {
+    const std::int64_t offset = ioBuffer->GetOffset();
+    for (std::int64_t done = 0; done < inCount; done += inSliceSize) {
+        ioBuffer->SetOffset(offset + done);
+        ProcessInplace(inPosition + done, ioBuffer, std::min(inSliceSize, inCount - done), inSequencePosition + done);
+    }
+    ioBuffer->SetOffset(offset);
+}
+
+// ---- Side chain
+
+void AudioComponent::SetSideChainChannelCount(std::uint32_t inCount) {
+    if (inCount == mSideChainChannelCount) return;
+    const std::int64_t delay = GetSideChainDelay();
+    mSideChainChannelCount = inCount;
+    ReplaceForRenderSide(mSideChain, inCount == 0 ? nullptr : CreateSideChainDelayLine(delay));
+}
+
+boost::intrusive_ptr<lumaudiofilterhost::DelayLine> AudioComponent::CreateSideChainDelayLine(
+    std::int64_t inDelay) const {
+    return new lumaudiofilterhost::DelayLine(mProcSize, inDelay, mSideChainChannelCount);
+}
+
+boost::intrusive_ptr<zedevirav::RealtimeMessage> AudioComponent::SwapSideChainDelayLine(
+    boost::intrusive_ptr<lumaudiofilterhost::DelayLine> inLine) {
+    return mSideChain.CreateExchangeMessage(this, std::move(inLine));
+}
+
+void AudioComponent::WriteToSideChain(float** inChannels, std::int64_t inCount) {
+    if (lumaudiofilterhost::DelayLine* line = mSideChain.Get()) line->WriteData(inChannels, inCount);
+}
+
+void AudioComponent::SetSideChainDelay(std::int64_t inDelay) {
+    if (mSideChain.GetLatest() && inDelay != GetSideChainDelay())
+        ReplaceForRenderSide(mSideChain, CreateSideChainDelayLine(inDelay));
+}
+
+std::int64_t AudioComponent::GetSideChainDelay() const {
+    return mSideChain.GetLatest() ? mSideChain.GetLatest()->GetDelay() : 0;
+}
+
+void AudioComponent::ClearSideChainDelay() {
+    if (mSideChain.GetLatest()) ReplaceForRenderSide(mSideChain, CreateSideChainDelayLine(GetSideChainDelay()));
+}
+
+}  // namespace vtb

@@ -1,0 +1,26 @@
+#include "vtbackend/MixingEngine/components/AudioInvertComponent.h"
+
+#include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+
+namespace vtb {
+
+AudioInvertComponent::AudioInvertComponent(const zodedezezuriz::AudioFormat& inFormat)
+    : AudioInplaceComponent(inFormat) {
+    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
+    parameters->Init(0);
+    SetAudioParameterList(parameters);
+}
+
+vidavad::UTF16String AudioInvertComponent::GetCompID() const {
+    return u"Velto.Invert";
+}
+
+void AudioInvertComponent::ProcessInplace(std::int64_t, AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t) {
+    if (IsBypassedOrFrozen() || ioBuffer->GetDataSize() == 0) return;
+    float** channels = ioBuffer->GetBufferPtr();
+    for (std::size_t c = 0; c < Render_GetChannelCountIn(*ioBuffer); ++c)
+        for (std::int64_t i = 0; i < inCount; ++i) channels[c][i] = -channels[c][i];
+}
+
+}  // namespace vtb

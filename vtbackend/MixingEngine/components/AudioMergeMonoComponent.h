@@ -1,0 +1,31 @@
+#pragma once
+
+#include "vtbackend/MixingEngine/meters/AudioMonoTapComponent.h"
+
+#include <vector>
+
+namespace vtb {
+
+/// Sends the track of one document channel back to the main track: to the channel with its label, or mixed down with
+/// fixed weights where the main track has fewer channels.
+class AudioMergeMonoComponent : public AudioMonoTapComponent {
+public:
+    using Ptr = boost::intrusive_ptr<AudioMergeMonoComponent>;
+
+    /// inFormat: the channel's own; inSourceFormat: the whole document's; inDestinationFormat: the main track's.
+    AudioMergeMonoComponent(const zodedezezuriz::AudioFormat& inFormat,
+                            const zodedezezuriz::AudioFormat& inSourceFormat,
+                            const zodedezezuriz::AudioFormat& inDestinationFormat, std::uint32_t inChannelIndex);
+    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                 std::int64_t inSequencePosition) override;
+
+private:
+    void SpreadUp(const zodedezezuriz::AudioFormat& inDestinationFormat, std::uint64_t inSourceChannels,
+                  std::uint32_t inChannelIndex);
+    void MixDown(std::uint64_t inSourceChannels, std::uint32_t inChannelIndex);
+    void SetGain(std::uint64_t inChannel, float inGain);
+
+    std::vector<float> mGains;  ///< by channel of the main track; 0 for silence
+};
+
+}  // namespace vtb

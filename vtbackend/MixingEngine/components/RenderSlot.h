@@ -1,0 +1,102 @@
+#pragma once
+
+#include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/zedevirav/RealtimeMessage.h"
+
+#include <boost/function.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <utility>
+
+namespace vtb {
+
+/// One object that the control side can replace while the render side is using it.
+///
+/// The control side sees the newest object at once. The render side gets it either at once, while it does not use the
+/// owner (Install), or by a message (CreateExchangeMessage, or an Exchange inside another message). The old object
+/// lives until that message is released on the control thread, so the render side never frees it. A message that is
+/// overtaken by an Install changes nothing.
+template <class T>
+class RenderSlot {
+public:
+    using Pointer = boost::intrusive_ptr<T>;
+    using Owner = boost::intrusive_ptr<const vidavad::utility::RefCountedInterface>;
+    using Retire = boost::function<void(T&)>;
+
+    RenderSlot() = default;
+    RenderSlot(const RenderSlot&) = delete;
+    RenderSlot& operator=(const RenderSlot&) = delete;
+
+    /// The object of the render side; valid for the current block.
+    T* Get() const { return mRender.load(std::memory_order_acquire); }
+    /// The object of the control side.
+    const Pointer& GetLatest() const { return mLatest; }
+
+    /// Replaces the object for both sides and returns the old one. Only while the render side does not use the owner.
+    Pointer Install(Pointer inNew) {
+        mRender.store(inNew.get(), std::memory_order_release);
+        mLatest.swap(inNew);
+        return inNew;
+    }
+
+    /// One replacement on its way: made on the control side, where it counts at once, run on the render side, and
+    /// released on the control side again. inOwner keeps the slot alive meanwhile; null where the caller sees to that.
+    class Exchange {
+    public:
+        Exchange(RenderSlot& ioSlot, Owner inOwner, Pointer inNew)
+            : mOwner(std::move(inOwner)), mSlot(ioSlot), mOld(ioSlot.mLatest), mNew(std::move(inNew)) {
+            mSlot.mLatest = mNew;
+        }
+        // A queue that is cleared drops its messages; nobody renders then, but the slot must not keep the old object.
+        ~Exchange() { Run(); }
+        Exchange(const Exchange&) = delete;
+        Exchange& operator=(const Exchange&) = delete;
+
+        /// False when there is nothing to do, because it has run or an Install has overtaken it. The slot may then hold
+        /// an object that the control side is just about to free.
+        bool Run() {
+            if (std::exchange(mHasRun, true)) return false;
+            T* expected = mOld.get();
+            return mSlot.mRender.compare_exchange_strong(expected, mNew.get(), std::memory_order_acq_rel);
+        }
+        const Pointer& GetOld() const { return mOld; }
+        const Pointer& GetNew() const { return mNew; }
+
+    private:
+        Owner mOwner;
+        RenderSlot& mSlot;
+        Pointer mOld, mNew;
+        bool mHasRun = false;
+    };
+
+    /// A message that only makes one exchange. inRetire gets the old object when the render side has let go of it.
+    boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateExchangeMessage(Owner inOwner, Pointer inNew,
+                                                                           Retire inRetire = {}) {
+        return new ExchangeMessage(*this, std::move(inOwner), std::move(inNew), std::move(inRetire));
+    }
+
+private:
+    class ExchangeMessage : public zedevirav::RealtimeMessage {
+    public:
+        ExchangeMessage(RenderSlot& ioSlot, Owner inOwner, Pointer inNew, Retire inRetire)
+            : mExchange(ioSlot, std::move(inOwner), std::move(inNew)), mRetire(std::move(inRetire)) {}
+        ~ExchangeMessage() override {
+            mExchange.Run();
+            if (mRetire && mExchange.GetOld()) mRetire(*mExchange.GetOld());
+        }
+        Result ExecuteOnRealtimeThread() override {
+            mExchange.Run();
+            return kFinished;
+        }
+
+    private:
+        Exchange mExchange;
+        Retire mRetire;
+    };
+
+    std::atomic<T*> mRender{nullptr};
+    Pointer mLatest;
+};
+
+}  // namespace vtb

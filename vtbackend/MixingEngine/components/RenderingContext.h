@@ -1,0 +1,42 @@
+#pragma once
+
+#include "vtbackend/layers/vidavad/RefCounting.h"
+
+#include <boost/signals2/connection.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+
+namespace zedevirav {
+class RealtimeMessageQueue;
+}
+
+namespace vtb {
+
+enum RenderingContextID : std::int32_t {
+    kRenderingContext_Offline = 0,   // an operation's worker pulls the blocks
+    kRenderingContext_Playback = 1,  // the device thread pulls them
+};
+
+/// What a render graph serves, and the queue through which every change of it travels to the render side.
+///
+/// The renderer makes it and shares it with its tracks, clips and components. Made on the main thread, its control
+/// phases run there on every tick of the module timer; made elsewhere, they run only when the renderer pumps the queue.
+/// The renderer clears the queue before it lets go of the context.
+class RenderingContext : public vidavad::utility::RefCountedObject {
+public:
+    explicit RenderingContext(RenderingContextID inID);
+    ~RenderingContext() override;
+    RenderingContext(const RenderingContext&) = delete;
+    RenderingContext& operator=(const RenderingContext&) = delete;
+
+    RenderingContextID GetID() const { return mID; }
+    boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const;
+
+private:
+    const boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;
+    const RenderingContextID mID;
+    boost::signals2::connection mTickConnection;  // empty when not made on the main thread
+};
+
+}  // namespace vtb

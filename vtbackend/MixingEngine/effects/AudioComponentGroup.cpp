@@ -1,0 +1,461 @@
+#include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
+
+#include "vtbackend/core/AudioBufferCache.h"
+#include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/AudioInputComponent.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+namespace kernels = vuridevideraz::utility;
+
+namespace {
+
+/// The dry amount as a fraction, shown in percent.
+class DryParameterNormalizer : public AudioPanParameterNormalizerImp {
+public:
+    DryParameterNormalizer() : AudioPanParameterNormalizerImp(0.0f, 1.0f) {}
+    float GetTooltipValue(float inNormalized) const override { return 100.0f * inNormalized; }
+    float GetNormalizedValueFromTooltipValue(float inTooltipValue) const override { return inTooltipValue / 100.0f; }
+    vidavad::UTF16String GetTooltipString(float inNormalized) const override {
+        return vidavad::utility::NumberToString(GetTooltipValue(inNormalized), 1, 1) + GetUnitLabel();
+    }
+    vidavad::UTF16String GetUnitLabel() const override { return u"%"; }
+    boost::intrusive_ptr<AudioParameterNormalizer> Clone() const override { return new DryParameterNormalizer(*this); }
+};
+
+}  // namespace
+
+struct AudioComponentGroup::Meters : vidavad::utility::RefCountedObject {
+    boost::intrusive_ptr<AudioLevelMeterComponent> input, output;
+};
+
+struct AudioComponentGroup::Block {
+    const Chain& chain;
+    AudioBuffer* in;
+    AudioBuffer* out;
+    std::int64_t count;
+    std::int64_t position;
+    std::int64_t sequencePosition;
+    std::int64_t chainPosition;  // where the members' output lies
+    bool bypassed;
+    bool outside;  // of the processing region
+
+    bool IsDry() const { return bypassed || outside; }
+};
+
+AudioComponentGroup::AudioComponentGroup(const zodedezezuriz::AudioFormat& inFormat)
+    : AudioComponent(inFormat),
+      mInputComponent(new AudioInputComponent(inFormat)),
+      mOutputComponent(new AudioInputComponent(inFormat)) {
+    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
+    parameters->Init(2);
+    parameters->SetAutomation(kBypass, true);
+    parameters->SetParameterNormalizer(kBypass, new OnOffParameterNormalizer(true, true));
+    parameters->SetParameterValue(kBypass, 1.0f);
+    parameters->SetAutomation(kDryAmount, true);
+    parameters->SetParameterNormalizer(kDryAmount, new DryParameterNormalizer);
+    parameters->SetParameterValue(kDryAmount, 0.0f);
+    SetAudioParameterList(parameters);
+    mChain.Install(CreateChain({}, 0));
+}
+
+AudioComponentGroup::~AudioComponentGroup() = default;
+
+void AudioComponentGroup::Copy(Ptr inOther) {
+    if (inOther == this) return;
+    AudioComponent::Copy(inOther);
+    mWasDry = inOther->mWasDry.load();
+    mBypassReleaseCountdown = inOther->mBypassReleaseCountdown.load();
+    mGroupControlBypass = inOther->mGroupControlBypass.load();
+    mInputComponent->Copy(inOther->mInputComponent);
+    mOutputComponent->Copy(inOther->mOutputComponent);
+    mLatencyConnections.clear();
+    mChain.Install(CreateChain(inOther->GetMembers(), AudioComponent::GetInitialDelay()));
+    for (const AudioComponent::Ptr& member : GetMembers()) ConnectComponentLatencyChanged(member);
+}
+
+vidavad::UTF16String AudioComponentGroup::GetCompID() const {
+    return u"Velto.ComponentGroup";
+}
+
+void AudioComponentGroup::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    AudioComponent::SetAudioFormat(inFormat);
+    ReplaceForRenderSide(mChain, CreateChain(GetMembers(), GetInitialDelay()));
+    mInputComponent->SetAudioFormat(inFormat);
+    mOutputComponent->SetAudioFormat(inFormat);
+    if (mMeters.GetLatest()) InstallMeters(true);
+    for (const AudioComponent::Ptr& member : GetMembers()) member->SetAudioFormat(inFormat);
+}
+
+void AudioComponentGroup::SetProcSize(std::int64_t inSamples) {
+    AudioComponent::SetProcSize(inSamples);
+    mChain.GetLatest()->dryDelay->SetBufferSize(inSamples);
+    mChain.GetLatest()->scratch->SetBufferSize(inSamples);
+    for (const AudioComponent::Ptr& member : GetMembers()) member->SetProcSize(inSamples);
+    mInputComponent->SetProcSize(inSamples);
+    mOutputComponent->SetProcSize(inSamples);
+    if (const auto& meters = mMeters.GetLatest()) {
+        meters->input->SetProcSize(inSamples);
+        meters->output->SetProcSize(inSamples);
+    }
+}
+
+void AudioComponentGroup::SetBypass(bool inBypass) {
+    SetParam(kBypass, inBypass ? 1.0f : 0.0f);
+}
+bool AudioComponentGroup::GetBypass() const {
+    return GetParam(kBypass) >= 0.5f;
+}
+
+void AudioComponentGroup::SetProcessBypass(bool inProcessWhenBypassed) {
+    AudioComponent::SetProcessBypass(inProcessWhenBypassed);
+    for (const AudioComponent::Ptr& member : GetMembers()) member->SetProcessBypass(inProcessWhenBypassed);
+}
+
+// ---- Members
+
+const AudioComponentGroup::ComponentList& AudioComponentGroup::GetMembers() const {
+    return mChain.GetLatest()->members;
+}
+
+bool AudioComponentGroup::Empty() const {
+    return GetMembers().empty();
+}
+
+boost::intrusive_ptr<AudioComponentGroup::Chain> AudioComponentGroup::CreateChain(const ComponentList& inMembers,
+                                                                                  std::int64_t inLatency) const {
+    boost::intrusive_ptr<Chain> chain(new Chain);
+    chain->members = inMembers;
+    chain->dryDelay = std::make_shared<AudioBufferCache>(GetProcSize(), inLatency, GetAudioFormat());
+    chain->scratch = std::make_unique<AudioBuffer>(GetProcSize(), GetAudioFormat());
+    return chain;
+}
+
+void AudioComponentGroup::LoadEffectList(const ComponentList& inComponents) {
+    if (IsBusy()) return;
+    const ComponentList members = inComponents;  // it may be the group's own
+    mLatencyConnections.clear();
+    std::int64_t latency = 0;
+    for (const AudioComponent::Ptr& member : members) {
+        mLeaving.erase(member.get());
+        member->SetProcSize(GetProcSize());
+        latency += member->GetInitialDelay();
+        ConnectComponentLatencyChanged(member);
+    }
+    SetInitialDelay(latency);
+    mChain.Install(CreateChain(members, latency));
+}
+
+boost::intrusive_ptr<AudioComponentGroup::LoadEffectListMessage> AudioComponentGroup::CreateLoadEffectListMessage(
+    const ComponentList& inComponents) {
+    return new LoadEffectListMessage(this, inComponents);
+}
+
+void AudioComponentGroup::ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
+    mLatencyConnections[inComponent.get()] = std::make_shared<boost::signals2::scoped_connection>(
+        inComponent->ConnectLatencyChanged([this] { OnAudioComponentLatencyChanged(); }));
+}
+
+void AudioComponentGroup::DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
+    mLatencyConnections.erase(inComponent.get());
+}
+
+std::int64_t AudioComponentGroup::GetInitialDelay() const {
+    if (GetBypassDelayAndAllRendering() || GetFreeze()) return 0;
+    if (IsBusy()) return AudioComponent::GetInitialDelay();
+    std::int64_t latency = 0;
+    for (const AudioComponent::Ptr& member : GetMembers()) latency += member->GetInitialDelay();
+    return latency;
+}
+
+// ---- Gain stages and meters
+
+AudioInputComponent::Ptr AudioComponentGroup::GetInputComponent() const {
+    return mInputComponent;
+}
+AudioInputComponent::Ptr AudioComponentGroup::GetOutputComponent() const {
+    return mOutputComponent;
+}
+
+namespace {
+void SetGain(AudioInputComponent& ioStage, float inGain, bool inRelease) {
+    ioStage.SetParam(AudioInputComponent::kGain, inGain);
+    if (inRelease) ioStage.GetAudioParameterList()->GetAudioParameter(AudioInputComponent::kGain)->ControlReleased();
+}
+}  // namespace
+
+void AudioComponentGroup::SetInputGain(float inGain, bool inRelease) {
+    SetGain(*mInputComponent, inGain, inRelease);
+}
+void AudioComponentGroup::SetOutputGain(float inGain, bool inRelease) {
+    SetGain(*mOutputComponent, inGain, inRelease);
+}
+float AudioComponentGroup::GetInputGain() const {
+    return mInputComponent->GetParam(AudioInputComponent::kGain);
+}
+float AudioComponentGroup::GetOutputGain() const {
+    return mOutputComponent->GetParam(AudioInputComponent::kGain);
+}
+
+void AudioComponentGroup::InitMeters(std::int32_t inHistoryLength) {
+    mMeterHistoryLength = inHistoryLength;
+    if (mMeters.GetLatest()) InstallMeters(true);
+}
+
+void AudioComponentGroup::ReferenceMeters() {
+    if (mMeterReferences++ == 0) InstallMeters(true);
+}
+
+void AudioComponentGroup::UnreferenceMeters() {
+    if (mMeterReferences > 0 && --mMeterReferences == 0) InstallMeters(false);
+}
+
+void AudioComponentGroup::InstallMeters(bool inWanted) {
+    boost::intrusive_ptr<Meters> meters;
+    if (inWanted) {
+        meters = new Meters;
+        meters->input = CreateMeter();
+        meters->output = CreateMeter();
+    }
+    ReplaceForRenderSide(mMeters, std::move(meters));
+}
+
+boost::intrusive_ptr<AudioLevelMeterComponent> AudioComponentGroup::CreateMeter() {
+    const AudioLevelMeterComponent::Ptr meter(new AudioLevelMeterComponent(GetAudioFormat()));
+    if (mMeterHistoryLength != 0) meter->InitMeter(GetAudioFormat(), mMeterHistoryLength);
+    if (IsBusy()) StartLikeThis(*meter);
+    return meter;
+}
+
+void AudioComponentGroup::ResetMeters() {
+    if (const Meters* meters = mMeters.Get()) {
+        meters->input->Reset();
+        meters->output->Reset();
+    }
+}
+
+bool AudioComponentGroup::GetInputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const {
+    const auto& meters = mMeters.GetLatest();
+    return meters && meters->input->GetMeterValues(inPosition, outValues, inCount);
+}
+
+bool AudioComponentGroup::GetOutputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const {
+    const auto& meters = mMeters.GetLatest();
+    return meters && meters->output->GetMeterValues(inPosition, outValues, inCount);
+}
+
+// ---- One run
+
+void AudioComponentGroup::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
+                                bool inRenderAutomation, bool inOnlyWhenReading,
+                                boost::intrusive_ptr<RenderingContext> inContext) {
+    SetCurrentPosition(inStart);
+    AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, inContext);
+    const auto queue = inContext ? inContext->GetMessageQueue() : nullptr;
+    const auto start = [&](AudioComponent& ioComponent) {
+        ioComponent.SetMessageQueue(queue);
+        ioComponent.Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, inContext);
+    };
+    start(*mInputComponent);
+    start(*mOutputComponent);
+    if (const auto& meters = mMeters.GetLatest()) {
+        start(*meters->input);
+        start(*meters->output);
+    }
+
+    std::int64_t latency = 0;
+    const bool runsMembers = !GetBypassDelayAndAllRendering() && !GetFreeze();
+    for (const AudioComponent::Ptr& member : GetMembers()) {
+        if (member->GetSideChainChannelCount() != 0) member->SetSideChainDelay(latency);
+        if (runsMembers) start(*member);
+        latency += member->GetInitialDelay();
+    }
+    SetInitialDelay(runsMembers ? latency : 0);
+    const boost::intrusive_ptr<Chain> chain = mChain.GetLatest();
+    chain->dryDelay->SetDelay(GetInitialDelay());
+    chain->dryDelay->Reset(true);
+    mChain.Install(chain);
+    mBypassReleaseCountdown = 0;
+}
+
+void AudioComponentGroup::StartFrozenMembers() {
+    if (!IsBusy() || !GetFreeze()) return;
+    std::int64_t latency = 0;
+    for (const AudioComponent::Ptr& member : GetMembers()) {
+        if (!member->IsBusy()) StartLikeThis(*member);
+        if (member->GetSideChainChannelCount() != 0) member->SetSideChainDelay(latency);
+        latency += member->GetInitialDelay();
+    }
+    SetInitialDelay(latency);
+    if (latency != mChain.GetLatest()->dryDelay->GetDelay())
+        ReplaceForRenderSide(mChain, CreateChain(GetMembers(), latency));
+}
+
+void AudioComponentGroup::Stop() {
+    for (const AudioComponent::Ptr& member : GetMembers()) member->Stop();
+    mInputComponent->Stop();
+    mOutputComponent->Stop();
+    AudioComponent::Stop();
+}
+
+// ---- Render side
+
+bool AudioComponentGroup::CanDoInplace() const {
+    return mChain.Get()->members.empty();
+}
+
+bool AudioComponentGroup::SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) {
+    const bool result = AudioComponent::SetOffset(inPosition, inSequencePosition);
+    mInputComponent->SetOffset(inPosition, inSequencePosition);
+    mOutputComponent->SetOffset(inPosition, inSequencePosition);
+    if (!IsBusy())
+        for (const AudioComponent::Ptr& member : GetMembers()) member->SetOffset(inPosition, inSequencePosition);
+    return result;
+}
+
+// Members that wait for a frozen group have no pass that could end.
+void AudioComponentGroup::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
+    AudioComponent::PositionJumped(inStart, inEnd);
+    mInputComponent->PositionJumped(inStart, inEnd);
+    mOutputComponent->PositionJumped(inStart, inEnd);
+    for (const AudioComponent::Ptr& member : mChain.Get()->members)
+        if (member->IsBusy()) member->PositionJumped(inStart, inEnd);
+}
+
+std::int64_t AudioComponentGroup::GetBlockSizeForSlicing(std::int64_t inCount) const {
+    std::int64_t size =
+        std::min({AudioComponent::GetBlockSizeForSlicing(inCount), mInputComponent->GetBlockSizeForSlicing(inCount),
+                  mOutputComponent->GetBlockSizeForSlicing(inCount)});
+    for (const AudioComponent::Ptr& member : mChain.Get()->members)
+        size = std::min(size, member->GetBlockSizeForSlicing(inCount));
+    return size;
+}
+
+std::int64_t AudioComponentGroup::WrapIntoRun(std::int64_t inPosition) const {
+    const std::int64_t start = GetLoopBackTo(), length = GetEndOffset() - start;
+    if (inPosition < start) return start;
+    return length > 0 && inPosition - start >= length ? start + (inPosition - start) % length : inPosition;
+}
+
+void AudioComponentGroup::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
+                                  std::int64_t inCount, std::int64_t inSequencePosition) {
+    SetOffset(inPosition, inSequencePosition);
+    if (GetEndOffset() == GetLoopBackTo()) return;  // never started
+    const bool hasData = inBuffer->GetDataSize() != 0;
+    outBuffer->SetDataSize(hasData ? inCount : 0);
+
+    Block block = {*mChain.Get(), inBuffer,    outBuffer,
+                   inCount,       inPosition,  inSequencePosition,
+                   inPosition,    GetBypass(), Render_IsOutsideRegion(inSequencePosition, inCount)};
+    if (GetBypassDelayAndAllRendering() || GetFreeze()) {
+        if (hasData) CopyChannels(block, inBuffer->GetBufferPtr());
+        return;
+    }
+    SetCurrentPosition(inPosition);
+    if (!hasData) block.chain.scratch->FillZero();  // an empty buffer may still hold old samples
+    block.chain.dryDelay->WriteData(hasData ? inBuffer : block.chain.scratch.get(), inCount);
+    if (ShouldProcessWhenBypassed())
+        ProcessAlways(block);
+    else
+        ProcessUnlessBypassed(block);
+}
+
+void AudioComponentGroup::ProcessAlways(Block& ioBlock) {
+    const bool usesStages = !mGroupControlBypass && !ioBlock.bypassed;
+    if (usesStages && !ioBlock.outside) RunStage(*mInputComponent, ioBlock.in, WrapIntoRun(ioBlock.position), ioBlock);
+    if (!mMetersBypass) RunMeter(&Meters::input, ioBlock.in, WrapIntoRun(ioBlock.position), ioBlock);
+    MixDryAndWetToOutput(ioBlock, RunMembers(ioBlock));
+    if (usesStages) RunStage(*mOutputComponent, ioBlock.out, ioBlock.chainPosition, ioBlock);
+    if (ioBlock.IsDry()) CopyDelayedInput(ioBlock);
+    if (!mMetersBypass) RunMeter(&Meters::output, ioBlock.out, ioBlock.chainPosition, ioBlock);
+}
+
+void AudioComponentGroup::ProcessUnlessBypassed(Block& ioBlock) {
+    const bool isDry = ioBlock.IsDry();
+    if (isDry != mWasDry) mBypassReleaseCountdown = isDry ? 0 : GetInitialDelay();
+    mWasDry = isDry;
+
+    const bool usesStages = !mGroupControlBypass;
+    if (usesStages && !isDry) RunStage(*mInputComponent, ioBlock.in, WrapIntoRun(ioBlock.position), ioBlock);
+    if (usesStages) RunMeter(&Meters::input, ioBlock.in, WrapIntoRun(ioBlock.position), ioBlock);
+
+    std::int64_t outputPosition = ioBlock.position - GetInitialDelay();
+    if (!isDry) {
+        AudioBuffer* wet = RunMembers(ioBlock);
+        outputPosition = std::max(ioBlock.sequencePosition, ioBlock.chainPosition);
+        if (mBypassReleaseCountdown == 0) MixDryAndWetToOutput(ioBlock, wet);
+    }
+    const bool isDelayed = isDry || mBypassReleaseCountdown != 0;
+    if (isDelayed) CopyDelayedInput(ioBlock);
+
+    outputPosition = WrapIntoRun(outputPosition);
+    if (usesStages && !isDelayed) RunStage(*mOutputComponent, ioBlock.out, outputPosition, ioBlock);
+    if (usesStages) RunMeter(&Meters::output, ioBlock.out, outputPosition, ioBlock);
+    mBypassReleaseCountdown = std::max<std::int64_t>(mBypassReleaseCountdown - ioBlock.out->GetDataSize(), 0);
+}
+
+void AudioComponentGroup::RunStage(AudioInputComponent& ioStage, AudioBuffer* ioBuffer, std::int64_t inPosition,
+                                   const Block& inBlock) const {
+    ioStage.ProcessInplace(inPosition, ioBuffer, inBlock.count, inBlock.sequencePosition);
+}
+
+void AudioComponentGroup::RunMeter(AudioLevelMeterComponent::Ptr Meters::*inMeter, AudioBuffer* inBuffer,
+                                   std::int64_t inPosition, const Block& inBlock) const {
+    if (const Meters* meters = mMeters.Get())
+        (meters->*inMeter)
+            ->ProcessInplace(inPosition - mMeterOffset, inBuffer, inBlock.count, inBlock.sequencePosition);
+}
+
+// The members take turns between the output and the scratch buffer. Each sees the position of what reaches it.
+AudioBuffer* AudioComponentGroup::RunMembers(Block& ioBlock) {
+    AudioBuffer* current = ioBlock.in;
+    for (const AudioComponent::Ptr& member : ioBlock.chain.members) {
+        const std::int64_t latency = member->GetInitialDelay();
+        if (latency == 0 && member->GetBypass()) continue;
+        AudioBuffer* next = current == ioBlock.out ? ioBlock.chain.scratch.get() : ioBlock.out;
+        member->Process(ioBlock.chainPosition, current, next, ioBlock.count, ioBlock.sequencePosition);
+        current = next;
+        ioBlock.chainPosition -= latency;
+    }
+    return current;
+}
+
+void AudioComponentGroup::MixDryAndWetToOutput(const Block& inBlock, AudioBuffer* inWet) const {
+    inBlock.out->SetDataSize(inBlock.in->GetDataSize() == 0 ? 0 : inBlock.count);
+    if (inBlock.out->GetDataSize() == 0) return;
+    const bool isMixed = !mGroupControlBypass && inWet != inBlock.in;  // without a member at work there is no mix
+    const float dryAmount = isMixed ? Render_GetAudioParameterList()->GetParameterValue(kDryAmount) : 0.0f;
+    if (inWet != inBlock.out) CopyChannels(inBlock, inWet->GetBufferPtr());
+    float** dry = dryAmount == 0.0f ? nullptr : inBlock.chain.dryDelay->GetDelayedOutput(inBlock.count);
+    if (!dry) return;
+    const std::size_t count = static_cast<std::size_t>(inBlock.count);
+    float** out = inBlock.out->GetBufferPtr();
+    for (std::size_t c = 0; c < GetSharedChannelCount(inBlock); ++c) {
+        kernels::MulConstant_InPlace(count, out[c], 1.0f - dryAmount);
+        kernels::AddConstantProduct(count, dry[c], dryAmount, out[c]);
+    }
+}
+
+void AudioComponentGroup::CopyDelayedInput(const Block& inBlock) const {
+    float** delayed = inBlock.chain.dryDelay->GetDelayedOutput(inBlock.count);
+    if (delayed && inBlock.out->GetDataSize() != 0) CopyChannels(inBlock, delayed);
+}
+
+void AudioComponentGroup::CopyChannels(const Block& inBlock, float* const* inSource) const {
+    float** out = inBlock.out->GetBufferPtr();
+    for (std::size_t c = 0; c < GetSharedChannelCount(inBlock); ++c)
+        kernels::Copy(static_cast<std::size_t>(inBlock.count), inSource[c], out[c]);
+}
+
+std::size_t AudioComponentGroup::GetSharedChannelCount(const Block& inBlock) const {
+    return std::min({Render_GetChannelCountIn(*inBlock.in), Render_GetChannelCountIn(*inBlock.out),
+                     static_cast<std::size_t>(inBlock.chain.dryDelay->GetChannelCount())});
+}
+
+}  // namespace vtb

@@ -1,0 +1,175 @@
+#pragma once
+
+#include "vtbackend/MixingEngine/components/AudioComponent.h"
+
+#include <boost/signals2.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <memory>
+#include <vector>
+
+namespace vtb {
+
+class AudioBufferCache;
+class AudioInputComponent;
+class AudioLevelMeterComponent;
+
+/// Runs member components in series inside a small channel strip: input and output gain, a dry/wet mix against the
+/// input delayed by the members' latency, a bypass, and level meters while somebody wants them.
+///
+/// The members of a running group are exchanged by a LoadEffectListMessage. The control side works with the list, the
+/// latency and the delays as last posted, the render side with those that have reached it.
+class AudioComponentGroup : public AudioComponent {
+public:
+    using Ptr = boost::intrusive_ptr<AudioComponentGroup>;
+    using ComponentList = std::list<AudioComponent::Ptr>;
+    class LoadEffectListMessage;
+
+    static constexpr std::uint32_t kBypass = 0;     ///< 0.5 or more is bypassed
+    static constexpr std::uint32_t kDryAmount = 1;  ///< share of the delayed input, 0 to 1
+
+    explicit AudioComponentGroup(const zodedezezuriz::AudioFormat& inFormat);
+    ~AudioComponentGroup() override;
+    /// Shares the members of the other group.
+    void Copy(Ptr inOther);
+
+    void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
+    vidavad::UTF16String GetCompID() const override;
+    void Stop() override;
+    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
+               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
+    std::int64_t GetInitialDelay() const override;
+    bool CanDoInplace() const override;
+    void SetProcSize(std::int64_t inSamples) override;
+    bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
+    void SetBypass(bool inBypass) override;
+    bool GetBypass() const override;
+    void SetProcessBypass(bool inProcessWhenBypassed) override;
+    void PositionJumped(std::int64_t inStart, std::int64_t inEnd) override;
+    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                 std::int64_t inSequencePosition) override;
+    std::int64_t GetBlockSizeForSlicing(std::int64_t inCount) const override;
+
+    // Members
+    /// Does nothing on a running group, which takes a new list by message.
+    void LoadEffectList(const ComponentList& inComponents);
+    /// To be posted once, to the queue of the graph that runs the group.
+    boost::intrusive_ptr<LoadEffectListMessage> CreateLoadEffectListMessage(const ComponentList& inComponents);
+    bool Empty() const;  ///< as last posted; the render side asks CanDoInplace
+    /// Before a running group is unfrozen: one that was frozen when it started has left its members alone.
+    void StartFrozenMembers();
+
+    // Gain stages. inRelease: the user lets go of the control.
+    boost::intrusive_ptr<AudioInputComponent> GetInputComponent() const;
+    boost::intrusive_ptr<AudioInputComponent> GetOutputComponent() const;
+    void SetInputGain(float inGain, bool inRelease);
+    void SetOutputGain(float inGain, bool inRelease);
+    float GetInputGain() const;
+    float GetOutputGain() const;
+
+    /// Leaves out gain stages, mix and (unless bypassed effects are processed) meters.
+    void SetGroupControlBypass(bool inBypass) { mGroupControlBypass = inBypass; }
+    bool GetGroupControlBypass() const { return mGroupControlBypass; }
+    void SetMetersBypass(bool inBypass) { mMetersBypass = inBypass; }
+    bool GetMetersBypass() const { return mMetersBypass; }
+
+    // Meters: there is a pair while anybody refers to it.
+    void InitMeters(std::int32_t inHistoryLength);  ///< samples; 0 for the default
+    void ReferenceMeters();
+    void UnreferenceMeters();
+    void ResetMeters();  ///< the render side too
+    bool GetInputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
+    bool GetOutputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
+    void SetMeterOffset(std::int64_t inSamples) { mMeterOffset = inSamples; }
+
+private:
+    struct Chain;
+    struct Meters;
+    struct Block;
+
+    // Control side
+    const ComponentList& GetMembers() const;
+    boost::intrusive_ptr<Chain> CreateChain(const ComponentList& inMembers, std::int64_t inLatency) const;
+    void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
+    void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
+    void OnAudioComponentLatencyChanged() { SendLatencyChanged(); }
+    boost::intrusive_ptr<AudioLevelMeterComponent> CreateMeter();
+    void InstallMeters(bool inWanted);
+
+    // Render side
+    std::int64_t WrapIntoRun(std::int64_t inPosition) const;
+    void ProcessAlways(Block& ioBlock);
+    void ProcessUnlessBypassed(Block& ioBlock);
+    void RunStage(AudioInputComponent& ioStage, AudioBuffer* ioBuffer, std::int64_t inPosition,
+                  const Block& inBlock) const;
+    void RunMeter(boost::intrusive_ptr<AudioLevelMeterComponent> Meters::*inMeter, AudioBuffer* inBuffer,
+                  std::int64_t inPosition, const Block& inBlock) const;
+    AudioBuffer* RunMembers(Block& ioBlock);
+    /// Brings what the members made into the output, mixed with the delayed input.
+    void MixDryAndWetToOutput(const Block& inBlock, AudioBuffer* inWet) const;
+    void CopyDelayedInput(const Block& inBlock) const;
+    void CopyChannels(const Block& inBlock, float* const* inSource) const;
+    std::size_t GetSharedChannelCount(const Block& inBlock) const;
+
+    std::map<const AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
+    /// Which message stops a component that has left; none while a later message has put it back.
+    std::map<const AudioComponent*, const LoadEffectListMessage*> mLeaving;
+    RenderSlot<Chain> mChain;    ///< never null
+    RenderSlot<Meters> mMeters;  ///< null while nobody wants them
+    boost::intrusive_ptr<AudioInputComponent> mInputComponent;
+    boost::intrusive_ptr<AudioInputComponent> mOutputComponent;
+    std::atomic<bool> mGroupControlBypass{true};
+    std::atomic<bool> mMetersBypass{true};
+    std::atomic<std::int64_t> mMeterOffset{0};
+    std::int32_t mMeterReferences = 0;
+    std::int32_t mMeterHistoryLength = 0;
+
+    // Render side; atomic, because the group may be copied while it plays
+    std::atomic<bool> mWasDry{false};
+    std::atomic<std::int64_t> mBypassReleaseCountdown{0};  ///< samples still taken from the delayed input
+};
+
+/// The members with the buffers that they need. Exchanged as a whole; lists of equal latency share the delayed input,
+/// so that it goes on without a gap.
+struct AudioComponentGroup::Chain : vidavad::utility::RefCountedObject {
+    ComponentList members;
+    std::shared_ptr<AudioBufferCache> dryDelay;  ///< the input, as late as what the members make of it
+    std::unique_ptr<AudioBuffer> scratch;        ///< takes turns with the output
+};
+
+/// Exchanges the members of a group, its latency and the delays that depend on it in one render cycle.
+class AudioComponentGroup::LoadEffectListMessage : public zedevirav::RealtimeMessage {
+public:
+    /// Added and removed components, and the change of the group's latency.
+    using EffectsAddedRemovedSignal =
+        boost::signals2::signal<void(const ComponentList&, const ComponentList&, std::int64_t)>;
+
+    LoadEffectListMessage(Ptr inGroup, const ComponentList& inComponents);
+    ~LoadEffectListMessage() override;
+    /// Raised once, on the control thread, when the exchange is complete.
+    boost::signals2::connection ConnectEffectsAddedRemoved(const EffectsAddedRemovedSignal::slot_type& inSlot);
+
+    Result ExecuteOnPost() override;
+    Result ExecuteOnRealtimeThread() override;
+    Result ExecuteOnControlThread() override;
+
+private:
+    void RemoveMembers();
+    void AddOrKeepMember(const AudioComponent::Ptr& inComponent, std::int64_t inLatencyBefore);
+    void StopRemoved();
+
+    EffectsAddedRemovedSignal mEffectsAddedRemoved;
+    const Ptr mGroup;
+    const ComponentList mRequested;
+    ComponentList mAdded;
+    ComponentList mRemoved;
+    std::int64_t mLatencyChange = 0;
+    std::unique_ptr<RenderSlot<Chain>::Exchange> mChainExchange;
+    std::vector<boost::intrusive_ptr<zedevirav::RealtimeMessage>> mSideChainExchanges;
+};
+
+}  // namespace vtb

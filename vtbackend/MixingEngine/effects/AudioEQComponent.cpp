@@ -1,0 +1,30 @@
+#include "vtbackend/MixingEngine/effects/AudioEQComponent.h"
+
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
+#include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
+
+namespace vtb {
+
+namespace {
+constexpr const char16_t* kComponentID = u"Velto.EQ";
+const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioEQComponent>);
+}  // namespace
+
+AudioEQComponent::AudioEQComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioFilterComponent(inFormat) {
+    const auto equalizer = lumaudiofilterhost::utility::CreateAudioFilter(lumaudiofilters::kParametricEQID);
+    equalizer->RequestIOConfiguration({inFormat.GetChannelLayout()}, {inFormat.GetChannelLayout()});
+    SetVtComponent(equalizer);
+    SetBypass(true);
+}
+
+vidavad::UTF16String AudioEQComponent::GetCompID() const {
+    return kComponentID;
+}
+vidavad::UTF16String AudioEQComponent::GetDisplayName() const {
+    return u"EQ";
+}
+void AudioEQComponent::Copy(Ptr inOther) {
+    AudioFilterComponent::Copy(inOther);
+}
+
+}  // namespace vtb

@@ -1,0 +1,107 @@
+#pragma once
+
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilter.h"
+#include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterNormalizer.h"
+#include "vtbackend/MixingEngine/components/AudioComponent.h"
+
+#include <boost/signals2.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace vtb {
+
+class AudioRenderTrack;
+
+/// Hosts one effect. The effect's parameters are the component's, already normalized; a dry signal delayed by the
+/// effect's latency stands in while it is bypassed or outside the processing region. A bypass is heard where it was
+/// switched, so it takes the effect's latency to come out; the region is one of the audio that comes out now.
+class AudioFilterComponent : public AudioComponent, public lumaudiofilters::AudioParamInterface {
+public:
+    using Ptr = boost::intrusive_ptr<AudioFilterComponent>;
+
+    explicit AudioFilterComponent(const zodedezezuriz::AudioFormat& inFormat);
+    ~AudioFilterComponent() override;
+    void Copy(Ptr inOther);
+    /// Null removes the effect. The old one is suspended as soon as the render side has let go of it.
+    void SetVtComponent(boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inFilter);
+    boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetAudioFilter() const;
+    void SetDestTrack(AudioRenderTrack* inTrack);
+
+    void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
+    vidavad::UTF16String GetCompID() const override;
+    vidavad::UTF16String GetDisplayName() const override;
+    void Stop() override;
+    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
+               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
+    std::int64_t GetInitialDelay() const override;
+    void SetProcSize(std::int64_t inSamples) override;
+    bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
+    void SetParam(std::uint32_t inIndex, float inValue) override;
+    float GetParam(std::uint32_t inIndex) const override;
+    void SetBypass(bool inBypass) override;
+    void StartLoadingSettings() override;
+    void FinishLoadingSettings(bool inFlag) override;
+    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                 std::int64_t inSequencePosition) override;
+    virtual void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);
+    virtual vidavad::UTF16String GetParameterString(std::uint32_t inIndex) const;
+    bool GetKeyFrameParameter(unsigned inIndex, float& outValue) override;
+
+protected:
+    void OnKeyframesChanged(std::uint32_t inIndex) override;
+
+private:
+    struct Host;
+    struct Block;
+    using FilterPtr = boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>;
+
+    // Control side
+    boost::intrusive_ptr<Host> PrepareHost(const FilterPtr& inFilter) const;
+    void ConnectFilter(const FilterPtr& inFilter);
+    void DisconnectFilter();
+    void UpdateParameterInfoFromComponent(const FilterPtr& inFilter, bool inForce);
+    void FitFilterToFormat(lumaudiofilterhost::AudioFilter& ioFilter);
+    void UpdateLatency();
+    void OnAudioFilterTargetFormatChanged();
+    void OnAutomatedParameterChange(int inIndex, float inValue);
+    void OnEditingStateChanged(int inIndex, bool inEditing);
+
+    // Render side
+    /// The inputs of the effect: those of the component, followed by the side chain when there is one.
+    float* const* AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount) const;
+    void ProcessAlways(const Block& inBlock, bool inDry) const;
+    void ProcessActive(const Block& inBlock);
+    void ProcessDry(const Block& inBlock);
+    void CountDownBypass(std::int64_t inCount);
+
+    std::unique_ptr<AudioTrackOutput> mTrackOutput;  ///< set up by the owner; processing never touches it
+    RenderSlot<Host> mHost;                          ///< null without an effect
+    std::vector<boost::signals2::scoped_connection> mFilterConnections;
+    bool mFilterFitsFormat = true;                  ///< false: the format changed while the effect was running
+    std::atomic<std::int64_t> mBypassCountdown{0};  ///< samples until a bypass switch is heard
+    std::atomic<std::int64_t> mFilterLatency{0};    ///< as of the last installation or start
+};
+
+/// Hands every conversion to the effect's description of the parameter.
+class AudioFilterComponentParameterNormalizer : public AudioParameterNormalizer {
+public:
+    explicit AudioFilterComponentParameterNormalizer(
+        boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> inInfo);
+    float GetNormalizedValue(float inValue) const override;
+    float GetOriginalValue(float inNormalized) const override;
+    float GetTooltipValue(float inNormalized) const override;
+    float GetNormalizedValueFromTooltipValue(float inTooltipValue) const override;
+    bool SupportsStringForArbitraryValues() const override;
+    vidavad::UTF16String GetTooltipString(float inNormalized) const override;
+    vidavad::UTF16String GetUnitLabel() const override;
+
+private:
+    boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> mInfo;
+};
+
+}  // namespace vtb

@@ -1,0 +1,180 @@
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
+
+#include "support/RenderSide.h"
+#include "support/TestFilter.h"
+#include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/effects/AudioEQComponent.h"
+
+#include <gtest/gtest.h>
+
+namespace vtb {
+namespace {
+
+using test::TestFilter;
+constexpr std::int64_t kBlock = 256;
+const auto kStereo = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 48000);
+
+/// One effect in a running graph. Sample n of the input is n, so that every output sample tells when it came in.
+class RunningFilter : public ::testing::Test {
+protected:
+    ~RunningFilter() override { mComponent->Stop(); }
+
+    void Start() {
+        mComponent->SetMessageQueue(mContext->GetMessageQueue());
+        mComponent->SetProcSize(kBlock);
+        mComponent->Start(0, 1 << 20, 0, true, false, mContext);
+        mContext->GetMessageQueue()->SetProcessing(true);
+    }
+    /// Renders a block and gives the first output sample; all others must follow it in step.
+    float Render() {
+        for (std::int64_t i = 0; i < kBlock; ++i)
+            mIn.GetBufferPtr()[0][i] = mIn.GetBufferPtr()[1][i] = static_cast<float>(mPosition + i);
+        mIn.SetDataSize(kBlock);
+        {
+            test::RenderSide guard;
+            mContext->GetMessageQueue()->PumpFromRealtimeThread();
+            mComponent->ProcessBlock(mPosition, &mIn, &mOut, kBlock, mPosition, true);
+        }
+        mContext->GetMessageQueue()->PumpFromControlThread();
+        mPosition += kBlock;
+        EXPECT_EQ(mOut.GetDataSize(), kBlock);
+        return mOut.GetBufferPtr()[1][0];
+    }
+
+    const boost::intrusive_ptr<RenderingContext> mContext{new RenderingContext(kRenderingContext_Offline)};
+    const AudioFilterComponent::Ptr mComponent{new AudioFilterComponent(kStereo)};
+    AudioBuffer mIn{kBlock, kStereo}, mOut{kBlock, kStereo};
+    std::int64_t mPosition = 0;
+};
+
+TEST_F(RunningFilter, WithoutAnEffectPassesEverythingOn) {
+    EXPECT_EQ(mComponent->GetParam(0), 0.0f);
+    EXPECT_TRUE(mComponent->GetDisplayName().empty());
+    Start();
+    EXPECT_EQ(Render(), 0.0f);
+    EXPECT_EQ(Render(), 256.0f);
+    mIn.SetDataSize(0);
+    mComponent->Process(0, &mIn, &mOut, kBlock, 0);
+    EXPECT_EQ(mOut.GetDataSize(), 0);
+}
+
+TEST_F(RunningFilter, BypassSwitchesInTimeWithTheLatency) {
+    const TestFilter::Ptr filter(new TestFilter(512));
+    filter->SetParameter(0, 0.5f);  // half the level tells the effect from the delayed input
+    mComponent->SetVtComponent(filter);
+    EXPECT_EQ(mComponent->GetInitialDelay(), 512);
+    Start();
+    for (int i = 0; i < 4; ++i) Render();
+    EXPECT_EQ(Render(), 256.0f);  // block 4: (1024 - 512) / 2
+    mComponent->SetBypass(true);
+    EXPECT_EQ(Render(), 384.0f) << "the effect plays on for its latency";
+    EXPECT_EQ(Render(), 512.0f);
+    EXPECT_EQ(Render(), 1280.0f) << "then the input, as late as the effect was";
+    mComponent->SetBypass(false);
+    EXPECT_EQ(Render(), 1536.0f);
+    EXPECT_EQ(Render(), 1792.0f);
+    EXPECT_EQ(Render(), 1024.0f);
+    mComponent->SetFreeze(true);
+    EXPECT_EQ(mComponent->GetInitialDelay(), 0);
+    EXPECT_EQ(Render(), 11 * 256.0f);
+}
+
+TEST_F(RunningFilter, OutsideTheProcessingRegionTheInputPasses) {
+    const TestFilter::Ptr filter(new TestFilter);
+    filter->SetParameter(0, 0.5f);
+    mComponent->SetVtComponent(filter);
+    mComponent->SetProcessingRegion(512, 1000);
+    Start();
+    const float expected[] = {0.0f, 128.0f, 256.0f, 384.0f, 1024.0f};
+    for (float value : expected) EXPECT_EQ(Render(), value) << "a block that touches the region's edge is inside";
+}
+
+TEST_F(RunningFilter, EffectsAreReplacedWhileItPlays) {
+    const TestFilter::Ptr first(new TestFilter(0, 3)), second(new TestFilter(kBlock, 1000));
+    second->SetParameter(0, 0.25f);
+    second->SetBlockSize(16);  // it must learn the size of the blocks that are running
+    mComponent->SetVtComponent(first);
+    Start();
+    EXPECT_EQ(Render(), 0.0f);
+    mComponent->SetVtComponent(second);
+    EXPECT_FALSE(first->IsSuspended()) << "the render side may still be inside";
+    EXPECT_EQ(mComponent->GetAudioFilter(), second);
+    Render();
+    EXPECT_TRUE(first->IsSuspended());
+    EXPECT_EQ(Render(), 64.0f);
+    mComponent->SetVtComponent(nullptr);
+    EXPECT_EQ(Render(), 768.0f);
+    EXPECT_TRUE(second->IsSuspended());
+}
+
+TEST_F(RunningFilter, ParametersTravelBothWays) {
+    const TestFilter::Ptr filter(new TestFilter(0, 2));
+    mComponent->SetVtComponent(filter);
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    Start();
+    mComponent->SetParam(1, 0.25f);
+    EXPECT_EQ(filter->GetParameter(1), 0.25f);
+    filter->Automate(1, 0.75f);
+    EXPECT_EQ(mComponent->GetAudioParameterList()->GetParameterValue(1), 0.75f);
+
+    mComponent->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+    EXPECT_EQ(mComponent->GetBlockSizeForSlicing(150), 64);
+    Render();
+    EXPECT_EQ(Render(), 128.0f) << "the effect follows the keyframes";
+
+    filter->SetParameterCount(5);
+    EXPECT_EQ(mComponent->GetAudioParameterList()->GetNumParams(), 5u);
+    Render();
+    EXPECT_EQ(Render(), 768.0f);
+}
+
+TEST_F(RunningFilter, AutomationGoesOnAfterAPresetWasLoaded) {
+    const TestFilter::Ptr filter(new TestFilter);
+    mComponent->SetVtComponent(filter);
+    mComponent->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    Start();
+    Render();
+    vidavad::proplist::PropList settings;
+    lumaudiofilterhost::PresetData preset(settings);
+    filter->SaveSettings(preset);
+    preset.SetParameterList({1.0f});
+    filter->LoadSettings(preset);
+    EXPECT_EQ(filter->GetParameter(0), 1.0f);
+    while (mPosition < 2 * kStereo.GetSampleRate()) Render();
+    EXPECT_FLOAT_EQ(filter->GetParameter(0), 0.5f);
+}
+
+TEST_F(RunningFilter, TheSideChainReachesTheEffectInTime) {
+    const TestFilter::Ptr filter(new TestFilter);
+    mComponent->SetVtComponent(filter);
+    filter->SetSideChainTargetBus({zodedezezuriz::CreateMonoChannelLayout(), TestFilter::kBusType_SideChain});
+    EXPECT_EQ(mComponent->GetSideChainChannelCount(), 1u);
+    mComponent->SetSideChainDelay(kBlock);
+    Start();
+    std::vector<float> fed(kBlock, 10000.0f);
+    float* channels[] = {fed.data()};
+    mComponent->WriteToSideChain(channels, kBlock);
+    EXPECT_EQ(Render(), 0.0f);
+    mComponent->WriteToSideChain(channels, kBlock);
+    EXPECT_EQ(Render(), 10256.0f);
+    filter->SetSideChainTargetBus({zodedezezuriz::CreateStereoChannelLayout(), TestFilter::kBusType_SideChain});
+    mComponent->WriteToSideChain(channels, kBlock);  // the render side has the old line until the message is there
+    EXPECT_EQ(Render(), 512.0f);
+}
+
+TEST(AudioEQComponent, StartsBypassedAndCopiesItsAutomation) {
+    const AudioEQComponent::Ptr equalizer(new AudioEQComponent(kStereo)), copy(new AudioEQComponent(kStereo));
+    EXPECT_TRUE(equalizer->GetBypass());
+    equalizer->SetParam(3, 0.9f);
+    equalizer->GetAudioParameterList()->GetKeyframeContainer(8)->InsertKeyframe(0, 0.5f, false, true);
+    copy->Copy(equalizer);
+    EXPECT_FLOAT_EQ(copy->GetParam(3), 0.9f);
+    EXPECT_TRUE(copy->GetAudioParameterList()->IsAutomated(8));
+    EXPECT_NE(copy->GetAudioFilter(), equalizer->GetAudioFilter());
+}
+
+}  // namespace
+}  // namespace vtb

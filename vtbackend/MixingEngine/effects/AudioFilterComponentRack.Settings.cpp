@@ -1,0 +1,311 @@
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/core/DirtyState.h"
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilterProxy.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/AudioInputComponent.h"
+#include "vtbackend/MixingEngine/effects/Effects.h"
+
+#include <algorithm>
+#include <string>
+
+namespace vtb {
+
+using lumaudiofilterhost::AudioFilterProxy;
+using lumaudiofilterhost::PresetData;
+using vidavad::UTF16String;
+using vidavad::UTF8String;
+using vidavad::proplist::PropList;
+
+namespace {
+
+constexpr float kVersion = 1.0f;
+constexpr std::int32_t kPresetType = 3;
+
+// RackPower, RackInputGain, RackOutputGain, RackWetDryMix, and EffectsList with one list for each slot:
+//   SlotNumber_1 … SlotNumber_16: EffectID; with an effect also DisplayName, EffectPower, EffectSettings, ChannelMaps
+constexpr const char *kRackPower = "RackPower", *kInputGain = "RackInputGain", *kOutputGain = "RackOutputGain",
+                     *kMix = "RackWetDryMix", *kEffects = "EffectsList";
+constexpr const char *kEffectID = "EffectID", *kDisplayName = "DisplayName", *kEffectPower = "EffectPower",
+                     *kEffectSettings = "EffectSettings", *kChannelMaps = "ChannelMaps";
+
+UTF8String GetSlotKey(std::uint32_t inSlot) {
+    return "SlotNumber_" + std::to_string(inSlot + 1);
+}
+
+PropList& BeginPreset(PresetData& outPreset) {
+    outPreset.Clear();
+    outPreset.SetVersion(kVersion);
+    outPreset.SetPresetType(kPresetType);
+    return *outPreset.GetCustomData();
+}
+
+bool sIsFavoriteEditMode = false;
+boost::function<void()> sFavoriteEditFunction;  // kept for the host
+
+/// Puts an effect's side-chain bus back, whichever way the scope is left.
+class KeptSideChain {
+public:
+    explicit KeptSideChain(lumaudiofilterhost::AudioFilter& ioEffect)
+        : mEffect(ioEffect), mBus(ioEffect.GetSideChainTargetBus()) {}
+    ~KeptSideChain() {
+        if (mEffect.CanUseSideChaining()) mEffect.SetSideChainTargetBus(mBus);
+    }
+    KeptSideChain(const KeptSideChain&) = delete;
+    KeptSideChain& operator=(const KeptSideChain&) = delete;
+
+private:
+    lumaudiofilterhost::AudioFilter& mEffect;
+    const zodedezezuriz::AudioBusDescription mBus;
+};
+
+void SaveChannelMaps(lumaudiofilterhost::AudioFilter& ioEffect, PropList& outEntry) {
+    const KeptSideChain kept(ioEffect);
+    if (ioEffect.CanUseSideChaining())
+        for (const auto& bus : ioEffect.GetInputBuses())
+            if (bus.GetType() == lumaudiofilterhost::AudioFilter::kBusType_SideChain)
+                ioEffect.SetSideChainTargetBus(bus);
+    using Filter = lumaudiofilterhost::AudioFilter;
+    if (ioEffect.IsChannelMapDefault(Filter::kInput) && ioEffect.IsChannelMapDefault(Filter::kOutput)) return;
+    PropList maps;  // an effect that fails to save them goes without
+    if (ioEffect.SaveChannelMapSettings(maps)) *outEntry.NewSubList(kChannelMaps) = maps;
+}
+
+bool HasKeyframes(const AudioComponent& inComponent) {
+    AudioComponent::KeyframeContainerMap keyframes;
+    inComponent.GetKeyframes(keyframes, true);
+    return std::any_of(keyframes.begin(), keyframes.end(), [](const auto& entry) { return !entry.second->IsEmpty(); });
+}
+
+void CopyKeyframes(const AudioComponent& inSource, AudioComponent& ioTarget) {
+    AudioComponent::KeyframeContainerMap keyframes;
+    inSource.GetKeyframes(keyframes, false);
+    ioTarget.SetKeyframes(keyframes);
+}
+
+}  // namespace
+
+// ---- Saving
+
+void AudioFilterComponentRack::SaveSettings(PresetData& outPreset) const {
+    PropList& settings = BeginPreset(outPreset);
+    settings.SetValue(kRackPower, !GetBypass());
+    settings.SetValue(kInputGain, GetEffectGroupInputGain());
+    settings.SetValue(kOutputGain, GetEffectGroupOutputGain());
+    settings.SetValue(kMix, GetEffectGroupDryWetMix());
+    PropList& effects = *settings.NewSubList(kEffects);
+    for (std::uint32_t slot = 0; slot < kSlotCount; ++slot) SaveSlot(slot, *effects.NewSubList(GetSlotKey(slot)));
+}
+
+void AudioFilterComponentRack::SaveSlot(std::uint32_t inSlot, PropList& outEntry) const {
+    const FilterPtr effect = GetSlotEffect(inSlot);
+    outEntry.SetValue(kEffectID, effect ? effect->GetID() : UTF16String());
+    if (!effect) return;
+    outEntry.SetValue(kDisplayName, effect->GetDisplayName());
+    outEntry.SetValue(kEffectPower, IsSlotPowered(inSlot));
+    PresetData effectSettings(*outEntry.NewSubList(kEffectSettings));
+    effect->SaveSettings(effectSettings);
+    SaveChannelMaps(*effect, outEntry);
+}
+
+void AudioFilterComponentRack::SaveSettingsForEmptyRack(PresetData& outPreset) {
+    PropList& settings = BeginPreset(outPreset);
+    settings.SetValue(kRackPower, false);
+    settings.SetValue(kInputGain, 1.0f);
+    settings.SetValue(kOutputGain, 1.0f);
+    settings.SetValue(kMix, 0.0f);
+    PropList& effects = *settings.NewSubList(kEffects);
+    for (std::uint32_t slot = 0; slot < kSlotCount; ++slot) {
+        PropList& entry = *effects.NewSubList(GetSlotKey(slot));
+        entry.SetValue(kEffectID, UTF16String());
+        entry.SetValue(kEffectPower, true);
+    }
+}
+
+// ---- Loading
+
+bool AudioFilterComponentRack::LoadSettings(const PresetData& inPreset) {
+    if (inPreset.GetVersion() != kVersion || inPreset.GetPresetType() != kPresetType) return false;
+    ClearRack();
+    const PropList* settings = inPreset.GetCustomData();
+    const PropList* effects = settings ? settings->GetSubList(kEffects) : nullptr;
+    if (!effects) return false;
+
+    SlotMap slots;
+    for (std::uint32_t slot = 0; slot < kSlotCount; ++slot) {
+        const PropList* entry = effects->GetSubList(GetSlotKey(slot));
+        const std::optional<SlotInfo> info = entry ? LoadSlot(*entry) : std::nullopt;
+        if (!info) return false;
+        slots.emplace(slot, *info);
+    }
+    SetSlotInfos(slots);
+    for (const auto& [slot, info] : slots) {
+        mSlotEffectAddedOrRemoved(slot, info.component != nullptr, info.component, nullptr);
+        mSlotPowerChanged(slot, info.power);
+    }
+    return LoadRackControls(*settings);
+}
+
+// Nothing for an entry that cannot be read.
+std::optional<AudioFilterComponentRack::SlotInfo> AudioFilterComponentRack::LoadSlot(const PropList& inEntry) {
+    UTF16String savedID;
+    if (!inEntry.GetValue(kEffectID, savedID) || savedID.empty()) return SlotInfo();
+    const PropList* effectSettings = inEntry.GetSubList(kEffectSettings);
+    bool power = true;
+    if (!effectSettings || !inEntry.GetValue(kEffectPower, power)) return std::nullopt;
+
+    const UTF16String id = effects::GetMappedPartnerFilterID(savedID);
+    SlotInfo info = CreateSlotInfo(id, mGroup->GetAudioFormat(), false);
+    PropList list(*effectSettings);
+    PresetData preset(list);
+    if (id != savedID) effects::ConvertPresetDataForMappedPartner(preset);
+    if (!info.component->GetAudioFilter()) {
+        UTF16String name;
+        inEntry.GetValue(kDisplayName, name);
+        const bool isList = preset.GetPresetType() == Filter::kPresetType_ParameterList;
+        const auto parameterCount = static_cast<std::uint32_t>(isList ? preset.GetParameterList().size() : 0);
+        info.component->SetVtComponent(
+            new AudioFilterProxy(id, name, parameterCount, preset.GetPresetType() == Filter::kPresetType_Chunk));
+    }
+    const FilterPtr effect = info.component->GetAudioFilter();
+    effect->LoadSettings(preset);
+    static const UTF16String customPreset = vidavad::ZString("$$$/app/PresetManager/CustomPresetName=(Custom)");
+    effect->SetPresetNameAndDirtyState({customPreset, false});
+    const PropList* channelMaps = inEntry.GetSubList(kChannelMaps);
+    if (channelMaps && !effect->LoadChannelMapSettings(*channelMaps, true)) return std::nullopt;
+    info.power = power;
+    return info;
+}
+
+bool AudioFilterComponentRack::LoadRackControls(const PropList& inSettings) {
+    bool power = true;
+    if (!inSettings.GetValue(kRackPower, power)) return false;
+    SetBypass(!power);
+    mRackPowerChanged();
+    // Set and let go: a preset that is loaded while playing must not hold the controls against their automation.
+    float value = 1.0f;
+    if (!inSettings.GetValue(kInputGain, value)) return false;
+    SetEffectGroupInputGain(value, true);
+    if (!inSettings.GetValue(kOutputGain, value)) return false;
+    SetEffectGroupOutputGain(value, true);
+    if (!inSettings.GetValue(kMix, value)) return false;
+    SetEffectGroupDryWetMix(value, true);
+    return true;
+}
+
+// ---- Presets
+
+bool AudioFilterComponentRack::HasDefaultSettings() const {
+    if (!mSlots.empty() || !GetBypass() || !mPreFader) return false;
+    if (GetEffectGroupDryWetMix() != 0.0f || GetEffectGroupInputGain() != 1.0f || GetEffectGroupOutputGain() != 1.0f)
+        return false;
+    return !HasKeyframes(*mGroup) && !HasKeyframes(*mGroup->GetInputComponent()) &&
+           !HasKeyframes(*mGroup->GetOutputComponent());
+}
+
+std::pair<UTF16String, bool> AudioFilterComponentRack::GetPresetNameAndDirtyState() const {
+    if (mPresetNameAndDirtyState.second) return mPresetNameAndDirtyState;
+    PropList current, snapshot(mPresetSnapshot);
+    PresetData preset(current);
+    SaveSettings(preset);
+    return {mPresetNameAndDirtyState.first, !(preset == PresetData(snapshot))};
+}
+
+void AudioFilterComponentRack::SetPresetNameAndDirtyState(const std::pair<UTF16String, bool>& inNameAndState) {
+    mPresetNameAndDirtyState = inNameAndState;
+    mPresetSnapshot.Clear();
+    if (inNameAndState.second) return;
+    PresetData snapshot(mPresetSnapshot);
+    SaveSettings(snapshot);
+}
+
+UTF16String AudioFilterComponentRack::GetIDForPresets() {
+    return u"EffectsRackPresetID";
+}
+
+UTF16String AudioFilterComponentRack::GetLastAppliedRackPresetName() {
+    static const UTF16String name =
+        vidavad::ZString("$$$/vtb/VtAudioComponentRack/LastAppliedRackPresetName=(Last Applied Rack)");
+    return name;
+}
+
+void AudioFilterComponentRack::SetIsFavoriteEditMode(bool inOn, boost::function<void()> inFunction) {
+    sIsFavoriteEditMode = inOn;
+    sFavoriteEditFunction = std::move(inFunction);
+}
+
+bool AudioFilterComponentRack::GetIsFavoriteEditMode() {
+    return sIsFavoriteEditMode;
+}
+
+// ---- Copies
+
+AudioFilterComponentRack::Ptr AudioFilterComponentRack::Clone(bool inProxies) const {
+    const Ptr copy(new AudioFilterComponentRack(mGroup->GetAudioFormat()));
+    SlotMap slots;
+    for (const auto& [slot, info] : mSlots) slots.emplace(slot, CloneSlot(info, inProxies));
+    copy->SetSlotInfos(slots);
+    copy->SetAudioFilterHost(mFilterHost);
+    copy->UpdateAudioComponentGroupAfterCopy(*mGroup);
+    copy->mPreFader = mPreFader;
+    copy->mPreFaderChanged();
+    copy->mPreRenderDirtyState->MakeDirty();
+    copy->SetAutomationMode(mAutomationMode);
+    return copy;
+}
+
+AudioFilterComponentRack::SlotInfo AudioFilterComponentRack::CloneSlot(const SlotInfo& inSlot, bool inProxies) const {
+    const FilterPtr effect = inSlot.component ? inSlot.component->GetAudioFilter() : nullptr;
+    if (!effect) return SlotInfo(nullptr, inSlot.power);
+    FilterPtr newEffect = inProxies ? nullptr : Filter::Clone(effect);
+    if (!newEffect) newEffect = new AudioFilterProxy(effect);
+
+    const auto& format = inSlot.component->GetAudioFormat();
+    const zodedezezuriz::AudioChannelLayout& layout = format.GetChannelLayout();
+    const AudioFilterComponent::Ptr component(new AudioFilterComponent(format));
+    newEffect->RequestIOConfiguration({layout}, {layout});
+    component->SetVtComponent(newEffect);
+    component->SetBypass(!inSlot.power);
+    component->SetAutomationModeOnAllParameters(inSlot.component->GetAudioParameterList()->GetAutomationMode());
+    for (const int direction : {Filter::kInput, Filter::kOutput})
+        newEffect->SetChannelMap(effect->GetChannelMap(direction), direction);
+    newEffect->SetUseChannelMap(effect->GetUseChannelMap());
+    newEffect->SetChannelMapTargetChannelLayout(layout);
+    newEffect->SetSideChainTargetBus(effect->GetSideChainTargetBus());
+    CopyKeyframes(*inSlot.component, *component);
+    return SlotInfo(component, inSlot.power);
+}
+
+// The copy gets a group of its own, set like the source's.
+void AudioFilterComponentRack::UpdateAudioComponentGroupAfterCopy(const AudioComponentGroup& inSource) {
+    const GroupPtr group(new AudioComponentGroup(mFormat));
+    group->LoadEffectList(mComponents);
+    group->SetRespectProcessingRegion(inSource.GetRespectProcessingRegion());
+    group->SetOutputGain(inSource.GetOutputGain(), false);
+    group->SetInputGain(inSource.GetInputGain(), false);
+    group->SetParam(AudioComponentGroup::kDryAmount, inSource.GetParam(AudioComponentGroup::kDryAmount));
+    group->SetBypass(inSource.GetBypass());
+    group->SetMetersBypass(inSource.GetMetersBypass());
+    group->SetGroupControlBypass(inSource.GetGroupControlBypass());
+    CopyKeyframes(*inSource.GetInputComponent(), *group->GetInputComponent());
+    CopyKeyframes(*inSource.GetOutputComponent(), *group->GetOutputComponent());
+    CopyKeyframes(inSource, *group);
+    mGroup = group;
+}
+
+void AudioFilterComponentRack::AwakeFromZombieState() {
+    for (const auto& [slot, info] : mSlots) {
+        auto* proxy = dynamic_cast<AudioFilterProxy*>(GetSlotEffect(slot).get());
+        const FilterPtr effect = proxy ? proxy->CreateAudioFilterFromZombieState() : nullptr;
+        if (!effect) continue;
+        const zodedezezuriz::AudioChannelLayout& layout = info.component->GetAudioFormat().GetChannelLayout();
+        effect->RequestIOConfiguration({layout}, {layout});
+        AudioComponent::KeyframeContainerMap keyframes;
+        info.component->GetKeyframes(keyframes, true);
+        info.component->SetVtComponent(effect);
+        info.component->SetKeyframes(keyframes);
+    }
+    SetSlotInfos(mSlots);
+}
+
+}  // namespace vtb

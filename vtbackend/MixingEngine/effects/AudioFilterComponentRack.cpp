@@ -1,0 +1,499 @@
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+
+#include "vtbackend/core/DirtyState.h"
+#include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilterProxy.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/AudioInputComponent.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+using lumaudiofilterhost::AudioFilterProxy;
+
+namespace {
+
+constexpr std::int32_t kFirstBlockSize = 2048;  // of a new effect, until the group tells it the real one
+
+template <class Slots>
+bool HasComponent(const Slots& inSlots, std::uint32_t inSlot) {
+    const auto found = inSlots.find(inSlot);
+    return found != inSlots.end() && found->second.component;
+}
+
+bool IsProxy(const AudioFilterComponent& inComponent) {
+    const auto effect = inComponent.GetAudioFilter();
+    return effect && effect->IsProxy();
+}
+
+}  // namespace
+
+AudioFilterComponentRack::AudioFilterComponentRack(const zodedezezuriz::AudioFormat& inFormat)
+    : mFormat(inFormat), mPreRenderDirtyState(new DirtyState), mGroup(new AudioComponentGroup(inFormat)) {
+    mPreRenderDirtyState->SetSuspendChangedSignal(true);
+    SetBypass(true);
+    mPreRenderDirtyState->Set(false);
+    mPreRenderDirtyState->SetSuspendChangedSignal(false);
+}
+
+// Messages that are still on their way must not call back.
+AudioFilterComponentRack::~AudioFilterComponentRack() {
+    for (boost::signals2::connection& load : mPendingLoads) load.disconnect();
+}
+
+// ---- Looking at slots
+
+AudioFilterComponentRack::SlotInfo AudioFilterComponentRack::GetSlotInfo(std::uint32_t inSlot) const {
+    SlotInfo info;
+    GetSlotInfoForIndex(inSlot, info);
+    return info;
+}
+
+bool AudioFilterComponentRack::GetSlotInfoForIndex(std::uint32_t inSlot, SlotInfo& outInfo) const {
+    const auto found = mSlots.find(inSlot);
+    if (found == mSlots.end()) return false;
+    outInfo = found->second;
+    return true;
+}
+
+AudioFilterComponent::Ptr AudioFilterComponentRack::GetSlotVtComp(std::uint32_t inSlot) const {
+    return GetSlotInfo(inSlot).component;
+}
+
+AudioFilterComponentRack::FilterPtr AudioFilterComponentRack::GetSlotEffect(std::uint32_t inSlot) const {
+    const AudioFilterComponent::Ptr component = GetSlotVtComp(inSlot);
+    return component ? component->GetAudioFilter() : nullptr;
+}
+
+std::uint32_t AudioFilterComponentRack::GetSlotOfEffect(const FilterPtr& inEffect) const {
+    for (const auto& [slot, info] : mSlots)
+        if (info.component && info.component->GetAudioFilter() == inEffect) return slot;
+    return kNoSlot;
+}
+
+std::uint32_t AudioFilterComponentRack::GetSlotForComponent(const FilterPtr& inEffect) const {
+    return inEffect ? GetSlotOfEffect(inEffect) : kNoSlot;
+}
+
+std::uint32_t AudioFilterComponentRack::GetNextFreeSlot(std::uint32_t inFirst) const {
+    for (std::uint32_t slot = inFirst; slot < kSlotCount; ++slot)
+        if (!HasComponent(mSlots, slot)) return slot;
+    return kNoSlot;
+}
+
+bool AudioFilterComponentRack::IsSlotPowered(std::uint32_t inSlot) const {
+    return GetSlotInfo(inSlot).power;
+}
+
+bool AudioFilterComponentRack::IsSlotActive(std::uint32_t inSlot) const {
+    const SlotInfo info = GetSlotInfo(inSlot);
+    return info.component && info.active;
+}
+
+bool AudioFilterComponentRack::HasSlotEffects() const {
+    return std::any_of(mSlots.begin(), mSlots.end(), [](const auto& slot) { return slot.second.component; });
+}
+
+bool AudioFilterComponentRack::HasRenderableSlotEffects() const {
+    return std::any_of(mSlots.begin(), mSlots.end(),
+                       [](const auto& slot) { return IsRenderable(slot.second.component); });
+}
+
+bool AudioFilterComponentRack::HasDelayedSlotEffects() const {
+    return std::any_of(mSlots.begin(), mSlots.end(), [](const auto& slot) {
+        return slot.second.component && slot.second.component->GetInitialDelay() > 0;
+    });
+}
+
+bool AudioFilterComponentRack::HasEffectsWithSideChain() const {
+    return std::any_of(mSlots.begin(), mSlots.end(), [this](const auto& slot) {
+        const FilterPtr effect = GetSlotEffect(slot.first);
+        return effect && effect->GetSideChainTargetBusChannelCount() != 0;
+    });
+}
+
+bool AudioFilterComponentRack::IsRenderable(const AudioFilterComponent::Ptr& inComponent) {
+    const FilterPtr effect = inComponent ? inComponent->GetAudioFilter() : nullptr;
+    if (!effect) return false;
+    Filter::BusList inputs, outputs;
+    effect->GetBusConfiguration(inputs, outputs);
+    return !inputs.empty() && !outputs.empty();
+}
+
+// ---- Changing slots
+
+AudioFilterComponentRack::SlotInfo AudioFilterComponentRack::CreateSlotInfo(const vidavad::UTF16String& inEffectID,
+                                                                            zodedezezuriz::AudioFormat inFormat,
+                                                                            bool inPower) {
+    const FilterPtr effect = lumaudiofilterhost::utility::CreateAudioFilter(inEffectID);
+    if (effect) {
+        const zodedezezuriz::AudioChannelLayout& layout = inFormat.GetChannelLayout();
+        effect->SetSampleRate(static_cast<float>(inFormat.GetSampleRate()));
+        effect->SetBlockSize(kFirstBlockSize);
+        effect->RequestIOConfiguration({layout}, {layout});
+        Filter::BusList inputs, outputs;
+        effect->GetBusConfiguration(inputs, outputs);
+        effect->SetChannelMap(Filter::BuildBestFitChannelMap(inputs, layout), Filter::kInput);
+        effect->SetChannelMap(Filter::BuildBestFitChannelMap(outputs, layout), Filter::kOutput);
+        effect->SetChannelMapTargetChannelLayout(layout);
+        effect->SetUseChannelMap(true);
+    }
+    const SlotInfo info(CreateVtComponent(effect), inPower);
+    info.component->SetBypass(!inPower);
+    return info;
+}
+
+AudioFilterComponent::Ptr AudioFilterComponentRack::CreateVtComponent(const FilterPtr& inEffect) const {
+    const AudioFilterComponent::Ptr component(new AudioFilterComponent(mFormat));
+    if (!inEffect) return component;
+    component->SetVtComponent(inEffect);
+    component->SetAutomationModeOnAllParameters(mAutomationMode);
+    inEffect->SetAudioFilterHost(mFilterHost);
+    return component;
+}
+
+void AudioFilterComponentRack::SetSlotEffect(std::uint32_t inSlot, const vidavad::UTF16String& inEffectID, bool inPower,
+                                             void* inUserData) {
+    if (inSlot >= kSlotCount) return;
+    if (HasComponent(mSlots, inSlot)) RemoveSlotEffect(inSlot, this, false);
+    SetSlotInfo(inSlot, CreateSlotInfo(inEffectID, mGroup->GetAudioFormat(), IsSlotPowered(inSlot)), false, inUserData);
+    if (inPower) SetSlotPower(inSlot, true);
+}
+
+void AudioFilterComponentRack::SetSlotInfo(std::uint32_t inSlot, const SlotInfo& inInfo, bool inWake,
+                                           void* inUserData) {
+    if (inSlot >= kSlotCount) return;  // it could be heard, but neither saved nor found again
+    const SlotInfo info = inInfo;      // it may be one of the rack's own
+    const bool isFirst = !HasSlotEffects();
+    const bool oldPower = IsSlotPowered(inSlot);
+    mSlots[inSlot] = info;
+    // The rack may have been switched on or off since the effect was in it.
+    if (info.component && info.component->GetBypass() == info.power) info.component->SetBypass(!info.power);
+    if (inWake && info.component && IsProxy(*info.component)) WakeZombie(*info.component);
+    SetSlotInfos(mSlots);
+    if (isFirst) SetBypass(false);
+    if (info.power != oldPower) mSlotPowerChanged(inSlot, info.power);
+    mSlotEffectAddedOrRemoved(inSlot, info.component != nullptr, info.component, inUserData);
+}
+
+void AudioFilterComponentRack::RemoveSlotEffect(std::uint32_t inSlot, void* inUserData, bool inBypassIfEmpty) {
+    const AudioFilterComponent::Ptr component = GetSlotVtComp(inSlot);
+    if (!component) return;
+    const FilterPtr effect = component->GetAudioFilter();
+    mWillRemoveComponent(effect);
+    mSlots[inSlot] = {};
+    SetSlotInfos(mSlots);
+    // The render side may still be inside a busy one; it is suspended when the message has been there.
+    if (effect && !component->IsBusy() && !effect->IsSuspended()) effect->Suspend();
+    mSlotEffectAddedOrRemoved(inSlot, false, component, inUserData);
+    mSlotPowerChanged(inSlot, IsSlotPowered(inSlot));
+    SetSlotPower(inSlot, false);
+    if (inBypassIfEmpty && !HasSlotEffects()) SetBypass(true);
+}
+
+void AudioFilterComponentRack::ClearRack() {
+    const SlotMap slots = mSlots;
+    for (const auto& [slot, info] : slots)
+        if (info.component && info.component->GetAudioFilter()) mWillRemoveComponent(info.component->GetAudioFilter());
+    SetSlotInfos({});
+}
+
+void AudioFilterComponentRack::SetSlotPower(std::uint32_t inSlot, bool inPower) {
+    if (inSlot >= kSlotCount) return;
+    const auto found = mSlots.find(inSlot);
+    if (found == mSlots.end()) {
+        mSlots.emplace(inSlot, SlotInfo(nullptr, inPower));
+        mSlotPowerChanged(inSlot, inPower);
+        return;
+    }
+    SlotInfo& info = found->second;
+    if (info.component) info.component->SetBypass(GetBypass() || !inPower);
+    if (std::exchange(info.power, inPower) != inPower) mSlotPowerChanged(inSlot, inPower);
+    mPreRenderDirtyState->MakeDirty();
+}
+
+bool AudioFilterComponentRack::MoveEffect(std::uint32_t inFrom, std::int32_t inTo, bool inTakeSlotBelow) {
+    SlotMap slots = mSlots;
+    if (!MoveEffectImpl(slots, inFrom, inTo, inTakeSlotBelow)) return false;
+    SetSlotInfos(slots);
+    mRackOrderChanged();
+    return true;
+}
+
+bool AudioFilterComponentRack::CanMoveEffect(std::uint32_t inFrom, std::int32_t inTo, bool inTakeSlotBelow) const {
+    SlotMap slots = mSlots;
+    return MoveEffectImpl(slots, inFrom, inTo, inTakeSlotBelow);
+}
+
+bool AudioFilterComponentRack::MoveEffectImpl(SlotMap& ioSlots, std::uint32_t inFrom, std::int32_t inTo,
+                                              bool inTakeSlotBelow) {
+    std::uint32_t to = static_cast<std::uint32_t>(inTo);
+    if (inFrom >= kSlotCount || to >= kSlotCount || !ioSlots.contains(inFrom)) return false;
+    const SlotInfo moved = std::exchange(ioSlots[inFrom], {});
+    if (HasComponent(ioSlots, to) && !MoveEffectInDirection(ioSlots, to, to + 1, true)) {
+        if (inTakeSlotBelow && to > 0) --to;
+        if (HasComponent(ioSlots, to)) MoveEffectInDirection(ioSlots, to, to - 1, false);
+    }
+    if (HasComponent(ioSlots, to)) return false;
+    ioSlots[to] = moved;
+    return true;
+}
+
+// Pushes the neighbours on in the same direction. When there is no room, everything is as it was.
+bool AudioFilterComponentRack::MoveEffectInDirection(SlotMap& ioSlots, std::uint32_t inFrom, std::uint32_t inTo,
+                                                     bool inUp) {
+    if (inFrom >= kSlotCount || inTo >= kSlotCount || !ioSlots.contains(inFrom)) return false;
+    const SlotInfo moved = std::exchange(ioSlots[inFrom], {});
+    if (HasComponent(ioSlots, inTo)) MoveEffectInDirection(ioSlots, inTo, inUp ? inTo + 1 : inTo - 1, inUp);
+    const bool hasRoom = !HasComponent(ioSlots, inTo);
+    ioSlots[hasRoom ? inTo : inFrom] = moved;
+    return hasRoom;
+}
+
+// ---- From slots to the group
+
+void AudioFilterComponentRack::SetSlotInfos(const SlotMap& inSlots) {
+    mChannelMapConnections.clear();
+    if (&inSlots != &mSlots) mSlots = inSlots;
+    mComponents.clear();
+    for (auto& [slot, info] : mSlots) {
+        // It may come from the time before a change of format.
+        if (info.component) info.component->SetAudioFormat(mFormat);
+        const FilterPtr effect = info.component ? info.component->GetAudioFilter() : nullptr;
+        if (effect && effect->IsSuspended()) {
+            effect->SetAudioFilterHost(mFilterHost);
+            effect->SetChannelMapTargetChannelLayout(mFormat.GetChannelLayout());
+        }
+        info.active = IsRenderable(info.component);
+        if (info.active) mComponents.push_back(info.component);
+    }
+    RebuildEffectGroup();
+    for (const auto& [slot, info] : mSlots) {
+        const FilterPtr effect = info.component ? info.component->GetAudioFilter() : nullptr;
+        if (!effect || effect->IsProxy()) continue;
+        mChannelMapConnections.emplace_back(
+            effect, std::make_shared<boost::signals2::scoped_connection>(effect->ConnectChannelMapChanged(
+                        [this, filter = effect.get()] { OnChannelMapChanged(filter); })));
+    }
+}
+
+void AudioFilterComponentRack::RebuildEffectGroup() {
+    for (const AudioComponent::Ptr& component : mComponents)
+        if (auto& filter = dynamic_cast<AudioFilterComponent&>(*component); IsProxy(filter)) WakeZombie(filter);
+
+    if (!mRequestAudioComponentsChange.empty()) {
+        const auto message = mGroup->CreateLoadEffectListMessage(mComponents);
+        mPendingLoads.push_back(message->ConnectEffectsAddedRemoved(
+            [this](const ComponentList&, const ComponentList& inRemoved, std::int64_t inLatencyChange) {
+                OnEffectsAddedRemovedFromComponentGroup(inRemoved, inLatencyChange);
+            }));
+        mRequestAudioComponentsChange(GetGroupOrNull(), mGroup, message);
+    } else if (!mGroup->IsBusy()) {
+        mGroup->LoadEffectList(mComponents);
+        UpdateGroupControlBypass();
+    }
+    mPreRenderDirtyState->MakeDirty();  // at once, for not every change has a message that comes back
+}
+
+void AudioFilterComponentRack::OnEffectsAddedRemovedFromComponentGroup(const ComponentList& inRemoved,
+                                                                       std::int64_t inLatencyChange) {
+    const Ptr self(this);  // a listener may let go of the rack
+    mGroup->SetProcessBypass(perf::GetShouldProcessEffectsWhenBypassed());
+    mAudioComponentsChanged(GetGroupOrNull(), mGroup, inLatencyChange);
+    UpdateGroupControlBypass();
+    if (mGroup->GetMetersBypass() != mSlots.empty()) mGroup->SetMetersBypass(mSlots.empty());
+    if (!mPendingLoads.empty()) {
+        mPendingLoads.front().disconnect();
+        mPendingLoads.pop_front();
+    }
+    mPreRenderDirtyState->MakeDirty();
+    for (const AudioComponent::Ptr& component : inRemoved)
+        if (auto* filter = dynamic_cast<AudioFilterComponent*>(component.get())) TurnIntoZombie(*filter);
+}
+
+void AudioFilterComponentRack::UpdateGroupControlBypass() {
+    if (mGroup->GetGroupControlBypass() != mSlots.empty()) mGroup->SetGroupControlBypass(mSlots.empty());
+}
+
+void AudioFilterComponentRack::TurnIntoZombie(AudioFilterComponent& ioComponent) {
+    const FilterPtr effect = ioComponent.GetAudioFilter();
+    if (!effect || effect->IsProxy()) return;
+    AudioComponent::KeyframeContainerMap keyframes;
+    ioComponent.GetKeyframes(keyframes, true);
+    ioComponent.SetVtComponent(new AudioFilterProxy(effect));
+    ioComponent.SetKeyframes(keyframes);
+}
+
+void AudioFilterComponentRack::WakeZombie(AudioFilterComponent& ioComponent) {
+    const FilterPtr effect =
+        dynamic_cast<AudioFilterProxy&>(*ioComponent.GetAudioFilter()).CreateAudioFilterFromZombieState();
+    if (!effect) return;
+    AudioComponent::KeyframeContainerMap keyframes;
+    ioComponent.GetKeyframes(keyframes, true);
+    ioComponent.SetVtComponent(effect);
+    ioComponent.SetKeyframes(keyframes);
+    if (ioComponent.HasAutomatedParameters()) ioComponent.SetAutomationModeOnAllParameters(kAutomationMode_Read);
+}
+
+void AudioFilterComponentRack::OnChannelMapChanged(const FilterPtr& inEffect) {
+    mPresetNameAndDirtyState.second = true;
+    mChannelMapChanged(inEffect);
+}
+
+// ---- The whole rack
+
+void AudioFilterComponentRack::SetBypass(bool inBypass) {
+    mGroup->SetBypass(inBypass);
+    UpdateGroupControlBypass();
+    for (const auto& [slot, info] : mSlots)
+        if (info.component) info.component->SetBypass(!info.power);
+    mPreRenderDirtyState->MakeDirty();
+}
+
+bool AudioFilterComponentRack::GetBypass() const {
+    return mGroup->GetBypass();
+}
+
+void AudioFilterComponentRack::SetProcessBypass(bool inProcessWhenBypassed) {
+    mGroup->SetProcessBypass(inProcessWhenBypassed);
+    mPreRenderDirtyState->MakeDirty();
+}
+
+void AudioFilterComponentRack::SetPreFader(bool inPreFader) {
+    mPreFader = inPreFader;
+    mPreFaderChanged();
+    mPreRenderDirtyState->MakeDirty();
+}
+
+void AudioFilterComponentRack::MakeDirtyIfHeard() {
+    if (!mComponents.empty() && !GetBypass()) mPreRenderDirtyState->MakeDirty();
+}
+
+void AudioFilterComponentRack::SetEffectGroupInputGain(float inGain, bool inRelease) {
+    const bool changes = GetEffectGroupInputGain() != inGain;
+    mGroup->SetInputGain(inGain, inRelease);
+    if (changes) MakeDirtyIfHeard();
+}
+
+void AudioFilterComponentRack::SetEffectGroupOutputGain(float inGain, bool inRelease) {
+    const bool changes = GetEffectGroupOutputGain() != inGain;
+    mGroup->SetOutputGain(inGain, inRelease);
+    if (changes) MakeDirtyIfHeard();
+}
+
+void AudioFilterComponentRack::SetEffectGroupDryWetMix(float inMix, bool inControlReleased) {
+    if (GetEffectGroupDryWetMix() != inMix) {
+        mGroup->SetParam(AudioComponentGroup::kDryAmount, inMix);
+        MakeDirtyIfHeard();
+    }
+    if (inControlReleased)
+        mGroup->GetAudioParameterList()->GetAudioParameter(AudioComponentGroup::kDryAmount)->ControlReleased();
+}
+
+float AudioFilterComponentRack::GetEffectGroupInputGain() const {
+    return mGroup->GetInputGain();
+}
+float AudioFilterComponentRack::GetEffectGroupOutputGain() const {
+    return mGroup->GetOutputGain();
+}
+float AudioFilterComponentRack::GetEffectGroupDryWetMix() const {
+    return mGroup->GetParam(AudioComponentGroup::kDryAmount);
+}
+
+bool AudioFilterComponentRack::GetEffectGroupInputMeterValues(std::int64_t inPosition, float* outValues,
+                                                              std::int32_t inCount) const {
+    return mGroup->GetInputMeterValues(inPosition, outValues, inCount);
+}
+
+bool AudioFilterComponentRack::GetEffectGroupOutputMeterValues(std::int64_t inPosition, float* outValues,
+                                                               std::int32_t inCount) const {
+    return mGroup->GetOutputMeterValues(inPosition, outValues, inCount);
+}
+
+void AudioFilterComponentRack::ReferenceMeters() {
+    mGroup->ReferenceMeters();
+}
+void AudioFilterComponentRack::UnreferenceMeters() {
+    mGroup->UnreferenceMeters();
+}
+std::int64_t AudioFilterComponentRack::GetInitialDelay() const {
+    return mGroup->GetInitialDelay();
+}
+
+void AudioFilterComponentRack::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    mFormat = inFormat;
+    mGroup->SetAudioFormat(inFormat);
+    SetSlotInfos(mSlots);
+    mAudioFormatChanged();
+}
+
+void AudioFilterComponentRack::SetAudioFilterHost(lumaudiofilterhost::IAudioFilterHost* inHost) {
+    mFilterHost = inHost;
+    for (const auto& [slot, info] : mSlots)
+        if (const FilterPtr effect = GetSlotEffect(slot)) effect->SetAudioFilterHost(inHost);
+}
+
+void AudioFilterComponentRack::SetAutomationMode(AutomationMode inMode) {
+    mAutomationMode = inMode;
+    mGroup->SetAutomationModeOnAllParameters(inMode);
+    mGroup->GetInputComponent()->SetAutomationModeOnAllParameters(inMode);
+    mGroup->GetOutputComponent()->SetAutomationModeOnAllParameters(inMode);
+    for (const AudioComponent::Ptr& component : mComponents) component->SetAutomationModeOnAllParameters(inMode);
+}
+
+void AudioFilterComponentRack::SetRespectProcessingRegion(bool inRespect) {
+    for (const AudioComponent::Ptr& component : mComponents) component->SetRespectProcessingRegion(inRespect);
+    mGroup->SetRespectProcessingRegion(inRespect);
+}
+
+void AudioFilterComponentRack::SetRackName(const vidavad::UTF16String& inName) {
+    mRackName = inName;
+    mRackNameChanged();
+}
+
+boost::intrusive_ptr<DirtyState> AudioFilterComponentRack::GetPreRenderDirtyState() const {
+    return mPreRenderDirtyState;
+}
+
+// ---- Signals
+
+using Rack = AudioFilterComponentRack;
+using boost::signals2::connection;
+
+connection Rack::ConnectAudioComponentsChanged(const AudioComponentsChangedSignal::slot_type& inSlot) {
+    return mAudioComponentsChanged.connect(inSlot);
+}
+connection Rack::ConnectRequestAudioComponentsChange(const RequestAudioComponentsChangeSignal::slot_type& inSlot) {
+    return mRequestAudioComponentsChange.connect(inSlot);
+}
+connection Rack::ConnectAudioFormatChanged(const PlainSignal::slot_type& inSlot) {
+    return mAudioFormatChanged.connect(inSlot);
+}
+connection Rack::ConnectPreFaderChanged(const PlainSignal::slot_type& inSlot) {
+    return mPreFaderChanged.connect(inSlot);
+}
+connection Rack::ConnectSlotPowerChanged(const SlotPowerChangedSignal::slot_type& inSlot) {
+    return mSlotPowerChanged.connect(inSlot);
+}
+connection Rack::ConnectRackNameChanged(const PlainSignal::slot_type& inSlot) {
+    return mRackNameChanged.connect(inSlot);
+}
+connection Rack::ConnectSlotEffectAddedOrRemoved(const SlotEffectAddedOrRemovedSignal::slot_type& inSlot) {
+    return mSlotEffectAddedOrRemoved.connect(inSlot);
+}
+connection Rack::ConnectRackOrderChanged(const PlainSignal::slot_type& inSlot) {
+    return mRackOrderChanged.connect(inSlot);
+}
+connection Rack::ConnectWillRemoveComponent(const FilterSignal::slot_type& inSlot) {
+    return mWillRemoveComponent.connect(inSlot);
+}
+connection Rack::ConnectChannelMapChanged(const FilterSignal::slot_type& inSlot) {
+    return mChannelMapChanged.connect(inSlot);
+}
+connection Rack::ConnectRackPowerChanged(const PlainSignal::slot_type& inSlot) {
+    return mRackPowerChanged.connect(inSlot);
+}
+
+}  // namespace vtb

@@ -1,0 +1,215 @@
+#pragma once
+
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilter.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/vidavad/Types.h"
+#include "vtbackend/layers/zedevirav/RealtimeMessage.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+#include "vtbackend/MixingEngine/automation/AutomationMode.h"
+#include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
+
+#include <boost/function.hpp>
+#include <boost/signals2.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+#include <deque>
+#include <list>
+#include <map>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace vtb {
+
+class DirtyState;
+
+/// The effects rack of a track, a clip or a waveform document: sixteen numbered slots, built into one component group
+/// that the owner's renderer processes.
+///
+/// Control thread only, without locks. While the group runs, a rebuild hands its owner a message that exchanges the
+/// effects on the render side, and the rack finishes its own part when the message comes back. Effects that have left
+/// the group become proxies, which keep their settings and are woken when they go in again.
+///
+/// Sources: slots and group in AudioFilterComponentRack.cpp, presets and copies in .Settings.cpp.
+class AudioFilterComponentRack : public vidavad::utility::RefCountedObject {
+public:
+    using Ptr = boost::intrusive_ptr<AudioFilterComponentRack>;
+    using Filter = lumaudiofilterhost::AudioFilter;
+    using FilterPtr = boost::intrusive_ptr<Filter>;
+    using GroupPtr = AudioComponentGroup::Ptr;
+    using ComponentList = AudioComponentGroup::ComponentList;
+
+    static constexpr std::uint32_t kSlotCount = 16;
+    static constexpr std::uint32_t kNoSlot = 0xFFFFFFFF;
+
+    struct SlotInfo {
+        AudioFilterComponent::Ptr component;  ///< null for a slot without effect
+        bool power = false;
+        bool active = false;  ///< in the group; kept by the rack
+
+        SlotInfo() = default;
+        SlotInfo(AudioFilterComponent::Ptr inComponent, bool inPower)
+            : component(std::move(inComponent)), power(inPower) {}
+        void Swap(SlotInfo& ioOther) { std::swap(*this, ioOther); }
+        bool operator==(const SlotInfo& inOther) const {
+            return component == inOther.component && power == inOther.power;
+        }
+    };
+    using SlotMap = std::map<std::uint32_t, SlotInfo>;
+
+    // In the first three the first group is null when no effect is in the group.
+    using AudioComponentsChangedSignal = boost::signals2::signal<void(GroupPtr, GroupPtr, std::int64_t)>;
+    using RequestAudioComponentsChangeSignal =
+        boost::signals2::signal<void(GroupPtr, GroupPtr, boost::intrusive_ptr<zedevirav::RealtimeMessage>)>;
+    using PlainSignal = boost::signals2::signal<void()>;
+    using SlotPowerChangedSignal = boost::signals2::signal<void(std::uint32_t, bool)>;
+    using SlotEffectAddedOrRemovedSignal =
+        boost::signals2::signal<void(std::uint32_t, bool, AudioFilterComponent::Ptr, void*)>;
+    using FilterSignal = boost::signals2::signal<void(FilterPtr)>;
+
+    explicit AudioFilterComponentRack(const zodedezezuriz::AudioFormat& inFormat);
+    ~AudioFilterComponentRack() override;
+
+    // Slots
+    void SetSlotEffect(std::uint32_t inSlot, const vidavad::UTF16String& inEffectID, bool inPower, void* inUserData);
+    void SetSlotInfo(std::uint32_t inSlot, const SlotInfo& inInfo, bool inWake, void* inUserData);
+    void SetSlotInfos(const SlotMap& inSlots);
+    void RemoveSlotEffect(std::uint32_t inSlot, void* inUserData, bool inBypassIfEmpty);
+    void ClearRack();
+    void SetSlotPower(std::uint32_t inSlot, bool inPower);
+    /// Pushes other effects aside: up first, or down; inTakeSlotBelow: on the way down it takes the slot below.
+    bool MoveEffect(std::uint32_t inFrom, std::int32_t inTo, bool inTakeSlotBelow);
+    bool CanMoveEffect(std::uint32_t inFrom, std::int32_t inTo, bool inTakeSlotBelow) const;
+    SlotInfo CreateSlotInfo(const vidavad::UTF16String& inEffectID, zodedezezuriz::AudioFormat inFormat, bool inPower);
+    std::uint32_t GetNextFreeSlot(std::uint32_t inFirst) const;
+    SlotInfo GetSlotInfo(std::uint32_t inSlot) const;
+    bool GetSlotInfoForIndex(std::uint32_t inSlot, SlotInfo& outInfo) const;
+    void GetSlotInfos(SlotMap& outSlots) const { outSlots = mSlots; }
+    AudioFilterComponent::Ptr GetSlotVtComp(std::uint32_t inSlot) const;
+    FilterPtr GetSlotEffect(std::uint32_t inSlot) const;
+    std::uint32_t GetSlotOfEffect(const FilterPtr& inEffect) const;
+    std::uint32_t GetSlotForComponent(const FilterPtr& inEffect) const;
+    bool IsSlotPowered(std::uint32_t inSlot) const;
+    bool IsSlotActive(std::uint32_t inSlot) const;
+    bool HasSlotEffects() const;
+    bool HasRenderableSlotEffects() const;
+    bool HasDelayedSlotEffects() const;
+    bool HasEffectsWithSideChain() const;
+    bool Empty() const { return mComponents.empty(); }
+    void GetComponents(ComponentList& outComponents) const { outComponents = mComponents; }
+    GroupPtr GetAudioComponentGroup() const { return mGroup; }
+
+    // The whole rack
+    void SetBypass(bool inBypass);
+    bool GetBypass() const;
+    void SetProcessBypass(bool inProcessWhenBypassed);
+    void SetPreFader(bool inPreFader);
+    bool GetPreFader() const { return mPreFader; }
+    void SetEffectGroupInputGain(float inGain, bool inRelease);
+    void SetEffectGroupOutputGain(float inGain, bool inRelease);
+    void SetEffectGroupDryWetMix(float inMix, bool inControlReleased);  ///< 1: dry only
+    float GetEffectGroupInputGain() const;
+    float GetEffectGroupOutputGain() const;
+    float GetEffectGroupDryWetMix() const;
+    bool GetEffectGroupInputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
+    bool GetEffectGroupOutputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
+    void ReferenceMeters();
+    void UnreferenceMeters();
+    std::int64_t GetInitialDelay() const;
+    void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
+    const zodedezezuriz::AudioFormat& GetAudioFormat() const { return mFormat; }
+    /// Of the rack's own format only.
+    void SetSampleRate(std::int32_t inSampleRate) { mFormat.SetSampleRate(inSampleRate); }
+    void SetAudioFilterHost(lumaudiofilterhost::IAudioFilterHost* inHost);  ///< not owned
+    void SetAutomationMode(AutomationMode inMode);
+    void SetRespectProcessingRegion(bool inRespect);
+    void SetRackName(const vidavad::UTF16String& inName);
+    const vidavad::UTF16String& GetRackName() const { return mRackName; }
+    boost::intrusive_ptr<DirtyState> GetPreRenderDirtyState() const;
+
+    // Settings, presets and copies
+    void SaveSettings(lumaudiofilterhost::PresetData& outPreset) const;
+    /// False leaves the rack cleared, unless the preset is no rack at all.
+    bool LoadSettings(const lumaudiofilterhost::PresetData& inPreset);
+    static void SaveSettingsForEmptyRack(lumaudiofilterhost::PresetData& outPreset);
+    bool HasDefaultSettings() const;
+    /// The bool tells whether the settings have changed since the name was set.
+    std::pair<vidavad::UTF16String, bool> GetPresetNameAndDirtyState() const;
+    void SetPresetNameAndDirtyState(const std::pair<vidavad::UTF16String, bool>& inNameAndState);
+    static vidavad::UTF16String GetIDForPresets();
+    static vidavad::UTF16String GetLastAppliedRackPresetName();
+    static void SetIsFavoriteEditMode(bool inOn, boost::function<void()> inFunction);
+    static bool GetIsFavoriteEditMode();
+    /// inProxies: the copy's effects sleep until they are needed.
+    Ptr Clone(bool inProxies) const;
+    void AwakeFromZombieState();
+
+    boost::signals2::connection ConnectAudioComponentsChanged(const AudioComponentsChangedSignal::slot_type& inSlot);
+    /// Whoever listens must post the message to the graph that runs the group.
+    boost::signals2::connection ConnectRequestAudioComponentsChange(
+        const RequestAudioComponentsChangeSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectAudioFormatChanged(const PlainSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectPreFaderChanged(const PlainSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectSlotPowerChanged(const SlotPowerChangedSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectRackNameChanged(const PlainSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectSlotEffectAddedOrRemoved(
+        const SlotEffectAddedOrRemovedSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectRackOrderChanged(const PlainSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectWillRemoveComponent(const FilterSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectChannelMapChanged(const FilterSignal::slot_type& inSlot);
+    boost::signals2::connection ConnectRackPowerChanged(const PlainSignal::slot_type& inSlot);
+
+private:
+    AudioFilterComponent::Ptr CreateVtComponent(const FilterPtr& inEffect) const;
+    void RebuildEffectGroup();
+    /// Null when no effect is in it.
+    GroupPtr GetGroupOrNull() const { return mComponents.empty() ? nullptr : mGroup; }
+    void UpdateGroupControlBypass();
+    void OnEffectsAddedRemovedFromComponentGroup(const ComponentList& inRemoved, std::int64_t inLatencyChange);
+    void OnChannelMapChanged(const FilterPtr& inEffect);
+    void MakeDirtyIfHeard();
+    static bool IsRenderable(const AudioFilterComponent::Ptr& inComponent);
+    static void TurnIntoZombie(AudioFilterComponent& ioComponent);
+    static void WakeZombie(AudioFilterComponent& ioComponent);
+    static bool MoveEffectImpl(SlotMap& ioSlots, std::uint32_t inFrom, std::int32_t inTo, bool inTakeSlotBelow);
+    static bool MoveEffectInDirection(SlotMap& ioSlots, std::uint32_t inFrom, std::uint32_t inTo, bool inUp);
+
+    void SaveSlot(std::uint32_t inSlot, vidavad::proplist::PropList& outEntry) const;
+    std::optional<SlotInfo> LoadSlot(const vidavad::proplist::PropList& inEntry);
+    bool LoadRackControls(const vidavad::proplist::PropList& inSettings);
+    SlotInfo CloneSlot(const SlotInfo& inSlot, bool inProxies) const;
+    void UpdateAudioComponentGroupAfterCopy(const AudioComponentGroup& inSource);
+
+    zodedezezuriz::AudioFormat mFormat;
+    lumaudiofilterhost::IAudioFilterHost* mFilterHost = nullptr;
+    boost::intrusive_ptr<DirtyState> mPreRenderDirtyState;
+    ComponentList mComponents;  ///< what goes into the group, in slot order
+    SlotMap mSlots;             ///< an emptied slot stays in it
+    GroupPtr mGroup;
+    AutomationMode mAutomationMode = kAutomationMode_Off;
+
+    AudioComponentsChangedSignal mAudioComponentsChanged;
+    RequestAudioComponentsChangeSignal mRequestAudioComponentsChange;
+    PlainSignal mAudioFormatChanged;
+    PlainSignal mPreFaderChanged;
+    SlotPowerChangedSignal mSlotPowerChanged;
+    PlainSignal mRackNameChanged;
+    SlotEffectAddedOrRemovedSignal mSlotEffectAddedOrRemoved;
+    PlainSignal mRackOrderChanged;
+    FilterSignal mWillRemoveComponent;
+    FilterSignal mChannelMapChanged;
+    PlainSignal mRackPowerChanged;
+
+    vidavad::UTF16String mRackName;
+    std::pair<vidavad::UTF16String, bool> mPresetNameAndDirtyState;
+    vidavad::proplist::PropList mPresetSnapshot;  ///< the settings when a clean preset name was set
+    bool mPreFader = true;
+    std::vector<std::pair<FilterPtr, std::shared_ptr<boost::signals2::scoped_connection>>> mChannelMapConnections;
+    std::deque<boost::signals2::connection> mPendingLoads;  ///< messages on their way, in the order they were posted
+};
+
+}  // namespace vtb

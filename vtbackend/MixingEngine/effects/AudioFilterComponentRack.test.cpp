@@ -1,0 +1,447 @@
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+
+#include "support/RenderSide.h"
+#include "support/TestBlock.h"
+#include "support/TestFilter.h"
+#include "vtbackend/core/DirtyState.h"
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilterProxy.h"
+#include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/AudioInputComponent.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+namespace vtb {
+namespace {
+
+using lumaudiofilterhost::PresetData;
+using test::TestFilter;
+using vidavad::UTF16String;
+using vidavad::proplist::PropList;
+constexpr std::int64_t kBlock = 256;
+const auto kStereo = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 48000);
+
+class EffectsRack : public ::testing::Test {
+protected:
+    /// Fills slots with effects whose parameter 0 tells them apart: slot n has n / 100.
+    void Fill(std::initializer_list<std::uint32_t> inSlots) {
+        for (const std::uint32_t slot : inSlots) {
+            mRack->SetSlotEffect(slot, TestFilter::kID, true, nullptr);
+            mRack->GetSlotVtComp(slot)->SetParam(0, static_cast<float>(slot) / 100.0f);
+        }
+    }
+    /// Which effect lies in each of the sixteen slots, -1 for none.
+    std::vector<int> GetOrder() const {
+        std::vector<int> order;
+        for (std::uint32_t slot = 0; slot < AudioFilterComponentRack::kSlotCount; ++slot) {
+            const auto component = mRack->GetSlotVtComp(slot);
+            order.push_back(component ? static_cast<int>(component->GetParam(0) * 100.0f + 0.5f) : -1);
+        }
+        return order;
+    }
+
+    const TestFilter::Installation mInstallation;
+    AudioFilterComponentRack::Ptr mRack{new AudioFilterComponentRack(kStereo)};
+};
+
+TEST_F(EffectsRack, StartsCleanAndOffAndGoesOnWithTheFirstEffect) {
+    EXPECT_TRUE(mRack->GetBypass() && mRack->GetPreFader() && mRack->Empty() && mRack->HasDefaultSettings());
+    EXPECT_FALSE(mRack->GetPreRenderDirtyState()->Get());
+    std::vector<std::string> events;
+    mRack->ConnectSlotEffectAddedOrRemoved([&](std::uint32_t inSlot, bool inAdded, auto, void* inData) {
+        events.push_back((inAdded ? "added " : "removed ") + std::to_string(inSlot) +
+                         (inData == this ? " by test" : ""));
+    });
+    mRack->ConnectSlotPowerChanged([&](std::uint32_t inSlot, bool inPower) {
+        events.push_back("power " + std::to_string(inSlot) + (inPower ? " on" : " off"));
+    });
+    mRack->SetSlotEffect(3, TestFilter::kID, true, this);
+    EXPECT_EQ(events, (std::vector<std::string>{"added 3 by test", "power 3 on"}));
+    EXPECT_FALSE(mRack->GetBypass());
+    EXPECT_TRUE(mRack->IsSlotActive(3));
+    EXPECT_FALSE(mRack->GetSlotVtComp(3)->GetBypass());
+
+    events.clear();
+    mRack->SetSlotEffect(3, u"Unknown", false, this);
+    EXPECT_EQ(events, (std::vector<std::string>{"removed 3", "power 3 off", "added 3 by test"}));
+    EXPECT_TRUE(mRack->HasSlotEffects());
+    EXPECT_FALSE(mRack->HasRenderableSlotEffects());
+    mRack->RemoveSlotEffect(3, nullptr, true);
+    EXPECT_TRUE(mRack->GetBypass());
+    EXPECT_EQ(mRack->GetSlotOfEffect(nullptr), AudioFilterComponentRack::kNoSlot);
+}
+
+TEST_F(EffectsRack, MovesPushTheOthersAside) {
+    Fill({2, 3, 4});
+    EXPECT_TRUE(mRack->MoveEffect(4, 2, false));
+    EXPECT_EQ(GetOrder(), (std::vector<int>{-1, -1, 4, 2, 3, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1}));
+    Fill({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15});
+    EXPECT_EQ(mRack->GetNextFreeSlot(0), AudioFilterComponentRack::kNoSlot);
+    AudioFilterComponentRack::SlotMap full;
+    mRack->GetSlotInfos(full);
+    EXPECT_TRUE(mRack->MoveEffect(3, 15, false));
+    EXPECT_EQ(GetOrder(), (std::vector<int>{0, 1, 2, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 3}));
+    mRack->SetSlotInfos(full);
+    EXPECT_TRUE(mRack->MoveEffect(3, 15, true));
+    EXPECT_EQ(GetOrder(), (std::vector<int>{0, 1, 2, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 3, 15}));
+    for (const auto& [from, to] : {std::pair<std::uint32_t, std::int32_t>{0, -1}, {16, 0}, {0, 16}}) {
+        EXPECT_FALSE(mRack->CanMoveEffect(from, to, false));
+        EXPECT_FALSE(mRack->MoveEffect(from, to, true));
+    }
+}
+
+TEST_F(EffectsRack, AnEffectThatComesBackIsHeardWhenItsPowerIsOn) {
+    Fill({0, 1});
+    mRack->SetBypass(true);
+    mRack->SetSlotPower(0, false);
+    mRack->SetSlotPower(0, true);
+    const auto removed = mRack->GetSlotInfo(0);
+    mRack->RemoveSlotEffect(0, nullptr, false);
+    mRack->SetBypass(false);
+    mRack->SetSlotInfo(0, removed, true, nullptr);
+    EXPECT_TRUE(mRack->IsSlotPowered(0));
+    EXPECT_FALSE(mRack->GetSlotVtComp(0)->GetBypass());
+}
+
+TEST_F(EffectsRack, IgnoresSlotsThatItDoesNotHave) {
+    Fill({0});
+    const auto info = mRack->GetSlotInfo(0);
+    for (const std::uint32_t slot : {16u, AudioFilterComponentRack::kNoSlot}) {
+        mRack->SetSlotEffect(slot, TestFilter::kID, true, nullptr);
+        mRack->SetSlotInfo(slot, info, false, nullptr);
+        mRack->SetSlotPower(slot, true);
+        AudioFilterComponentRack::SlotInfo found;
+        EXPECT_FALSE(mRack->GetSlotInfoForIndex(slot, found));
+    }
+}
+
+TEST_F(EffectsRack, MarksPreRenderedAudioAsStaleWithoutAListenerToo) {
+    Fill({0, 1});
+    const auto dirty = mRack->GetPreRenderDirtyState();
+    const std::function<void()> changes[] = {
+        [&] { mRack->MoveEffect(0, 5, false); }, [&] { mRack->SetSlotPower(1, false); },
+        [&] { mRack->SetEffectGroupInputGain(0.5f, true); }, [&] { mRack->SetEffectGroupDryWetMix(0.5f, true); },
+        [&] { mRack->ClearRack(); }};
+    for (const auto& change : changes) {
+        dirty->Set(false);
+        change();
+        EXPECT_TRUE(dirty->Get());
+    }
+    dirty->Set(false);
+    mRack->SetEffectGroupInputGain(0.25f, true);
+    EXPECT_FALSE(dirty->Get()) << "nobody hears the gain of an empty rack";
+}
+
+TEST_F(EffectsRack, EffectsFollowTheFormat) {
+    const auto surround = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, 96000);
+    Fill({2});
+    mRack->SetAudioFormat(surround);
+    const auto group = mRack->GetAudioComponentGroup();
+    group->SetProcSize(kBlock);
+    for (const bool bypass : {false, true}) {
+        mRack->GetSlotVtComp(2)->SetBypass(bypass);
+        group->Start(0, 1 << 20, 0, true, false, nullptr);
+        test::TestBlock in(surround, kBlock), out(surround, kBlock, 9.0f);
+        group->Process(0, &in, &out, kBlock, 0);
+        EXPECT_FLOAT_EQ(out.At(5, 10), bypass ? 1.0f : 0.02f);
+        group->Stop();
+    }
+}
+
+TEST_F(EffectsRack, AnEffectThatComesBackTakesTheFormatThatTheRackHasNow) {
+    const auto surround = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, 96000);
+    Fill({2});
+    const auto removed = mRack->GetSlotInfo(2);
+    mRack->RemoveSlotEffect(2, nullptr, false);
+    mRack->SetAudioFormat(surround);
+    mRack->SetSlotInfo(2, removed, true, nullptr);
+    const auto group = mRack->GetAudioComponentGroup();
+    group->SetProcSize(kBlock);
+    group->Start(0, 1 << 20, 0, true, false, nullptr);
+    test::TestBlock in(surround, kBlock), out(surround, kBlock, 9.0f);
+    group->Process(0, &in, &out, kBlock, 0);
+    EXPECT_EQ(out.GetFrame(10), std::vector<float>(6, 0.02f));
+    group->Stop();
+    mRack->SetSampleRate(44100);
+    Fill({3});
+    EXPECT_EQ(mRack->GetSlotVtComp(3)->GetAudioFormat().GetSampleRate(), 44100);
+}
+
+/// The rack of a track that plays: the owner posts the rack's messages.
+class PlayingRack : public EffectsRack {
+protected:
+    PlayingRack() {
+        mRack->ConnectRequestAudioComponentsChange([this](auto, auto, auto inMessage) { mQueue->Post(inMessage); });
+        const auto group = mRack->GetAudioComponentGroup();
+        group->SetMessageQueue(mQueue);
+        group->SetProcSize(kBlock);
+        group->Start(0, 1 << 22, 0, true, false, mContext);
+        mQueue->SetProcessing(true);
+    }
+    ~PlayingRack() override {
+        mRack->GetAudioComponentGroup()->Stop();
+        mQueue->Clear();
+    }
+    /// Renders ones and gives what comes out.
+    float Render() {
+        test::TestBlock in(kStereo, kBlock), out(kStereo, kBlock, 9.0f);
+        {
+            test::RenderSide guard;
+            mQueue->PumpFromRealtimeThread();
+            mRack->GetAudioComponentGroup()->ProcessBlock(mPosition, &in, &out, kBlock, mPosition, true);
+        }
+        mPosition += kBlock;
+        return out.At(1, kBlock - 1);
+    }
+    void Pump() { mQueue->PumpFromControlThread(); }
+
+    const boost::intrusive_ptr<RenderingContext> mContext{new RenderingContext(kRenderingContext_Offline)};
+    const boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mQueue = mContext->GetMessageQueue();
+    std::int64_t mPosition = 0;
+};
+
+TEST_F(PlayingRack, EffectsComeAndGoWhileItPlays) {
+    int completed = 0;
+    mRack->ConnectAudioComponentsChanged([&](auto, auto, std::int64_t) { ++completed; });
+    EXPECT_EQ(Render(), 1.0f);
+    Fill({5});
+    const auto first = mRack->GetSlotVtComp(5);
+    EXPECT_EQ(completed, 0);
+    EXPECT_FLOAT_EQ(Render(), 0.05f);
+    Pump();
+    EXPECT_EQ(completed, 1);
+    first->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+
+    Fill({5});  // replaced: a removal and an insertion at once
+    EXPECT_FALSE(first->GetAudioFilter()->IsSuspended()) << "the render side may still be inside";
+    EXPECT_FLOAT_EQ(Render(), 0.05f);
+    Pump();
+    EXPECT_EQ(completed, 3);
+    EXPECT_TRUE(first->GetAudioFilter()->IsProxy());
+    EXPECT_TRUE(first->GetAudioParameterList()->IsAutomated(0)) << "a sleeping effect keeps its automation";
+    EXPECT_FLOAT_EQ(Render(), 0.05f);
+
+    mRack->SetSlotInfo(7, {first, true}, false, nullptr);  // back from the undo history
+    Pump();
+    Render();
+    EXPECT_FALSE(first->GetAudioFilter()->IsProxy());
+    EXPECT_FLOAT_EQ(Render(), 0.05f * 0.5f);
+}
+
+TEST_F(PlayingRack, AnEffectPutBackBeforeTheNextBlockPlaysOn) {
+    Fill({5});
+    Render();
+    Pump();
+    const auto info = mRack->GetSlotInfo(5);
+    mRack->RemoveSlotEffect(5, nullptr, false);
+    mRack->SetSlotInfo(5, info, false, nullptr);
+    Render();
+    Pump();
+    EXPECT_FALSE(info.component->GetAudioFilter()->IsProxy());
+    EXPECT_FLOAT_EQ(Render(), 0.05f);
+}
+
+TEST_F(PlayingRack, PreRenderedAudioIsStaleAlsoWhenPlaybackGoesBeforeTheMessageIsBack) {
+    Fill({5});
+    Render();
+    Pump();
+    mRack->GetPreRenderDirtyState()->Set(false);
+    mRack->MoveEffect(5, 3, false);
+    mQueue->Clear();
+    EXPECT_TRUE(mRack->GetPreRenderDirtyState()->Get());
+}
+
+TEST_F(PlayingRack, MayGoWhileItsMessagesTravel) {
+    AudioFilterComponentRack::Ptr rack(new AudioFilterComponentRack(kStereo));
+    rack->ConnectRequestAudioComponentsChange([this](auto, auto, auto inMessage) { mQueue->Post(inMessage); });
+    rack->SetSlotEffect(0, TestFilter::kID, true, nullptr);
+    rack.reset();
+    Render();
+    Pump();
+    EXPECT_EQ(mQueue->GetSize(), 0u);
+}
+
+// ---- Settings
+
+PropList Save(const AudioFilterComponentRack& inRack) {
+    PropList list;
+    PresetData preset(list);
+    inRack.SaveSettings(preset);
+    return list;
+}
+
+bool Load(AudioFilterComponentRack& ioRack, PropList inSettings) {
+    return ioRack.LoadSettings(PresetData(inSettings));
+}
+
+PropList& GetEntry(PropList& ioSettings, const char* inSlot) {
+    return *PresetData(ioSettings).GetCustomData()->GetSubList("EffectsList")->GetSubList(inSlot);
+}
+
+TEST_F(EffectsRack, SettingsComeBackAsTheyWere) {
+    Fill({2, 9});
+    mRack->SetSlotPower(9, false);
+    mRack->SetEffectGroupOutputGain(2.0f, false);
+    mRack->SetEffectGroupDryWetMix(0.25f, false);
+    const PropList saved = Save(*mRack);
+    const AudioFilterComponentRack::Ptr other(new AudioFilterComponentRack(kStereo));
+    ASSERT_TRUE(Load(*other, saved));
+    EXPECT_TRUE(Save(*other) == saved);
+    EXPECT_FLOAT_EQ(other->GetSlotVtComp(9)->GetAudioParameterList()->GetParameterValue(0), 0.09f);
+    EXPECT_TRUE(other->IsSlotPowered(2) && !other->IsSlotPowered(9) && !other->GetBypass());
+
+    PropList empty;
+    PresetData preset(empty);
+    AudioFilterComponentRack::SaveSettingsForEmptyRack(preset);
+    ASSERT_TRUE(Load(*other, empty));
+    EXPECT_FALSE(other->HasSlotEffects());
+    EXPECT_TRUE(other->GetBypass());
+    EXPECT_FALSE(other->HasDefaultSettings()) << "it has slots";
+}
+
+TEST_F(PlayingRack, AutomationGoesOnAfterAPresetWasLoaded) {
+    const PropList preset = Save(*mRack);
+    mRack->SetAutomationMode(kAutomationMode_Read);
+    const auto stage = mRack->GetAudioComponentGroup()->GetInputComponent();
+    stage->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+    Render();
+    const float automated = mRack->GetEffectGroupInputGain();
+    EXPECT_LT(automated, 0.9f);
+    ASSERT_TRUE(Load(*mRack, preset));
+    EXPECT_EQ(mRack->GetEffectGroupInputGain(), 1.0f);
+    while (mPosition < 2 * kStereo.GetSampleRate()) Render();
+    EXPECT_EQ(mRack->GetEffectGroupInputGain(), automated);
+}
+
+TEST_F(EffectsRack, DamagedSettingsLeaveItCleared) {
+    Fill({0});
+    const PropList good = Save(*mRack);
+    const struct {
+        const char* what;
+        std::function<void(PropList&)> damage;
+        bool keepsEffects;
+    } cases[] = {
+        {"version", [](PropList& l) { PresetData(l).SetVersion(2.0f); }, true},
+        {"type", [](PropList& l) { PresetData(l).SetPresetType(0); }, true},
+        {"no effects", [](PropList& l) { PresetData(l).GetCustomData()->RemoveValue("EffectsList"); }, false},
+        {"no slot 9",
+         [](PropList& l) { PresetData(l).GetCustomData()->GetSubList("EffectsList")->RemoveValue("SlotNumber_9"); },
+         false},
+        {"no settings", [](PropList& l) { GetEntry(l, "SlotNumber_1").RemoveValue("EffectSettings"); }, false},
+        {"no power", [](PropList& l) { GetEntry(l, "SlotNumber_1").RemoveValue("EffectPower"); }, false},
+        {"channel maps", [](PropList& l) { GetEntry(l, "SlotNumber_1").NewSubList("ChannelMaps"); }, false}};
+    for (const auto& c : cases) {
+        ASSERT_TRUE(Load(*mRack, good)) << c.what;
+        PropList damaged = good;
+        c.damage(damaged);
+        EXPECT_FALSE(Load(*mRack, damaged)) << c.what;
+        EXPECT_EQ(mRack->HasSlotEffects(), c.keepsEffects) << c.what;
+    }
+}
+
+TEST_F(EffectsRack, DamagedControlsDoNoHarmToTheAudio) {
+    for (const char* key : {"RackInputGain", "RackOutputGain", "RackWetDryMix"}) {
+        for (const float value : {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
+            Fill({0});
+            PropList saved = Save(*mRack);
+            PresetData(saved).GetCustomData()->SetValue(key, value);
+            Load(*mRack, saved);
+            const auto group = mRack->GetAudioComponentGroup();
+            group->SetProcSize(kBlock);
+            group->Start(0, 1 << 20, 0, true, false, nullptr);
+            test::TestBlock in(kStereo, kBlock), out(kStereo, kBlock);
+            group->Process(0, &in, &out, kBlock, 0);
+            EXPECT_TRUE(std::isfinite(out.At(0, 10))) << key << " " << value;
+            group->Stop();
+        }
+    }
+}
+
+/// Has channel maps that it cannot save.
+class ForgetfulFilter : public TestFilter {
+public:
+    bool SaveChannelMapSettings(PropList&) const override { return false; }
+};
+
+TEST_F(EffectsRack, AnEffectThatCannotSaveItsChannelMapsCostsNoOther) {
+    Fill({0, 1});
+    auto info = mRack->GetSlotInfo(0);
+    const TestFilter::Ptr forgetful(new ForgetfulFilter);
+    forgetful->SetChannelMap(zodedezezuriz::ChannelMap({1, 0}, kStereo.GetChannelLayout()), 0);
+    info.component->SetVtComponent(forgetful);
+    const AudioFilterComponentRack::Ptr other(new AudioFilterComponentRack(kStereo));
+    EXPECT_TRUE(Load(*other, Save(*mRack)));
+    EXPECT_TRUE(other->GetSlotEffect(0) && other->GetSlotEffect(1));
+}
+
+TEST_F(EffectsRack, EffectsThatAreNotInstalledAreKept) {
+    Fill({4});
+    mRack->GetSlotEffect(4)->SetChannelMap(zodedezezuriz::ChannelMap({1, 0}, kStereo.GetChannelLayout()), 0);
+    PropList saved = Save(*mRack);
+    GetEntry(saved, "SlotNumber_5").SetValue("EffectID", u"Missing");
+    PresetData(*GetEntry(saved, "SlotNumber_5").GetSubList("EffectSettings")).GetCustomData()->SetValue("Own", 7);
+    ASSERT_TRUE(GetEntry(saved, "SlotNumber_5").GetSubList("ChannelMaps"));
+    ASSERT_TRUE(Load(*mRack, saved));
+    EXPECT_FALSE(mRack->IsSlotActive(4)) << "it cannot be rendered";
+    EXPECT_TRUE(Save(*mRack) == saved);
+    mRack->SetSlotInfos({{4, mRack->GetSlotInfo(4)}});
+    EXPECT_TRUE(Save(*mRack->Clone(false)) == Save(*mRack));
+
+    auto& factory = lumaudiofilterhost::AudioFilterFactory::GetInstance();
+    factory.Register(u"Missing", u"Missing", [] { return TestFilter::Ptr(new TestFilter); });
+    mRack->AwakeFromZombieState();
+    factory.Register(u"Missing", {}, {});
+    EXPECT_FALSE(mRack->GetSlotEffect(4)->IsProxy());
+    EXPECT_EQ(mRack->GetSlotEffect(4)->GetChannelMap(0)[0], 1) << "installed later, it is as it was saved";
+}
+
+TEST_F(EffectsRack, OldIdsLoadTheirSuccessors) {
+    Fill({0});
+    PropList saved = Save(*mRack);
+    GetEntry(saved, "SlotNumber_1").SetValue("EffectID", lumaudiofilters::kHardLimiterIDLegacy);
+    ASSERT_TRUE(Load(*mRack, saved));
+    UTF16String id;
+    PropList again = Save(*mRack);
+    GetEntry(again, "SlotNumber_1").GetValue("EffectID", id);
+    EXPECT_EQ(id, lumaudiofilters::kHardLimiterID);
+}
+
+TEST_F(EffectsRack, KnowsWhetherItsPresetWasChanged) {
+    using State = std::pair<UTF16String, bool>;
+    Fill({0});
+    mRack->SetPresetNameAndDirtyState({u"Warm", false});
+    EXPECT_EQ(mRack->GetPresetNameAndDirtyState(), State(u"Warm", false));
+    mRack->SetEffectGroupInputGain(0.5f, false);
+    EXPECT_EQ(mRack->GetPresetNameAndDirtyState(), State(u"Warm", true));
+    mRack->SetPresetNameAndDirtyState({u"Warm", false});
+    mRack->GetSlotEffect(0)->SetChannelMap(zodedezezuriz::ChannelMap({1, 0}, kStereo.GetChannelLayout()), 0);
+    EXPECT_EQ(mRack->GetPresetNameAndDirtyState(), State(u"Warm", true));
+}
+
+TEST_F(EffectsRack, ACloneHasItsOwnEffectsAndAutomation) {
+    Fill({2, 9});
+    mRack->SetSlotPower(9, false);
+    mRack->SetPreFader(false);
+    mRack->SetEffectGroupInputGain(2.0f, false);
+    mRack->GetSlotVtComp(2)->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+    mRack->GetAudioComponentGroup()->GetAudioParameterList()->GetKeyframeContainer(1)->InsertKeyframe(0, 1, false,
+                                                                                                      true);
+    for (const bool proxies : {false, true}) {
+        const AudioFilterComponentRack::Ptr clone = mRack->Clone(proxies);
+        clone->AwakeFromZombieState();
+        EXPECT_TRUE(Save(*clone) == Save(*mRack));
+        EXPECT_FALSE(clone->GetPreFader());
+        EXPECT_NE(clone->GetSlotEffect(2), mRack->GetSlotEffect(2));
+        EXPECT_FALSE(clone->GetSlotEffect(2)->IsProxy());
+        EXPECT_TRUE(clone->GetSlotVtComp(2)->HasAutomatedParameters());
+        EXPECT_TRUE(clone->GetAudioComponentGroup()->HasAutomatedParameters());
+    }
+}
+
+}  // namespace
+}  // namespace vtb

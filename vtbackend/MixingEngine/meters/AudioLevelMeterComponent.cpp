@@ -1,0 +1,108 @@
+#include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
+
+#include "vtbackend/layers/vuridevideraz/Utility.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int64_t kSlotLength = 128;
+constexpr std::int64_t kMinimumSlots = 1024;
+
+/// The greatest value that the sample type can hold.
+float GetClipThreshold(zodedezezuriz::AudioSampleType inType) {
+    switch (inType) {
+        case zodedezezuriz::kAudioSampleType_UInt8:
+            return 127.0f / 128.0f;
+        case zodedezezuriz::kAudioSampleType_Int16:
+            return 32767.0f / 32768.0f;
+        case zodedezezuriz::kAudioSampleType_Int24:
+            return 8388607.0f / 8388608.0f;
+        default:
+            return 1.0f;
+    }
+}
+
+}  // namespace
+
+AudioLevelMeterComponent::AudioLevelMeterComponent(const zodedezezuriz::AudioFormat& inFormat)
+    : AudioMeterComponentBase(inFormat) {
+    InitMeter(inFormat, 0);
+}
+
+vidavad::UTF16String AudioLevelMeterComponent::GetCompID() const {
+    return u"Velto.LevelMeter";
+}
+
+void AudioLevelMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inHistoryLength) {
+    mInitialised = false;
+    SetAudioFormat(inFormat);
+    mClipThreshold = GetClipThreshold(inFormat.GetSampleType());
+    const std::int64_t slots = std::max((inHistoryLength - 1 + kSlotLength) / kSlotLength, kMinimumSlots);
+    mHistory.Resize(static_cast<std::size_t>(slots), [&](Peaks& peaks) { peaks = Peaks(inFormat.GetChannelCount()); });
+    mLastValues.resize(inFormat.GetChannelCount());
+    Reset();
+    mInitialised = true;
+}
+
+void AudioLevelMeterComponent::Reset() {
+    AudioMeterComponentBase::Reset();
+    mHistory.Reset();
+}
+
+void AudioLevelMeterComponent::Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) {
+    if (!mInitialised) return;
+    const float speed = GetSpeed();
+    std::int64_t position = speed >= 1.0f ? inPosition : inPosition + inCount;
+    for (std::int64_t done = 0; done < inCount;) {
+        const std::int64_t count = std::min(kSlotLength, inCount - done);
+        ScanPeaks(inChannels, done, count, mHistory.GetWriteSlot().reading);
+        const std::int64_t next = speed >= 0.0f ? position + count : position - count;
+        mHistory.FinishSlot(std::min(position, next), std::max(position, next));
+        position = next;
+        done += count;
+    }
+}
+
+void AudioLevelMeterComponent::ScanPeaks(float** inChannels, std::int64_t inOffset, std::int64_t inCount,
+                                         Peaks& outPeaks) const {
+    for (std::size_t c = 0; c < outPeaks.size(); ++c)
+        outPeaks[c].store(inChannels ? GetPeak(inChannels[c] + inOffset, inCount) : 0.0f, std::memory_order_relaxed);
+}
+
+// Two neighbours at the limit are taken for a peak between them that was cut off.
+float AudioLevelMeterComponent::GetPeak(const float* inSamples, std::int64_t inCount) const {
+    const float peak = vuridevideraz::utility::MinMax(static_cast<std::size_t>(inCount), inSamples);
+    if (peak > mClipThreshold) return kClipped;
+    if (peak < mClipThreshold || !mDetectInterSampleClipping) return peak;
+    for (std::int64_t i = 1; i < inCount; ++i)
+        if (inSamples[i] == inSamples[i - 1] && (inSamples[i] == peak || inSamples[i] == -peak)) return kClipped;
+    return peak;
+}
+
+bool AudioLevelMeterComponent::GetMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) {
+    if (!IsBusy() || !mInitialised) return false;
+    std::fill_n(outValues, inCount, 0.0f);
+    const auto count = static_cast<std::size_t>(std::max(inCount, 0));
+    if (count > mLastValues.size()) return false;
+    const std::int32_t found = mHistory.Find(inPosition);
+    if (found == MeterHistory<Peaks>::kNone) return true;
+    if (found != mHistory.GetLastRead()) {
+        std::fill(mLastValues.begin(), mLastValues.end(), 0.0f);
+        const std::int32_t last = mHistory.GetLastRead();
+        std::int32_t index = found;
+        for (std::int32_t i = 0; i < mHistory.GetCount() && index != last && mHistory.At(index).valid; ++i) {
+            const Peaks& peaks = mHistory.At(index).reading;
+            for (std::size_t c = 0; c < mLastValues.size(); ++c)
+                mLastValues[c] = std::max(mLastValues[c], peaks[c].load());
+            index = mHistory.GetPrevious(index);
+        }
+        mHistory.SetLastRead(found);
+    }
+    std::copy_n(mLastValues.begin(), count, outValues);
+    return true;
+}
+
+}  // namespace vtb

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "vtbackend/MixingEngine/meters/AudioMeterComponentBase.h"
+#include "vtbackend/MixingEngine/meters/MeterHistory.h"
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+namespace vtb {
+
+/// Peaks and clipping of each channel, in steps of 128 samples.
+class AudioLevelMeterComponent : public AudioMeterComponentBase {
+public:
+    using Ptr = boost::intrusive_ptr<AudioLevelMeterComponent>;
+    static constexpr float kClipped = 5.0f;  ///< the reading of a channel that clipped
+
+    explicit AudioLevelMeterComponent(const zodedezezuriz::AudioFormat& inFormat);
+    vidavad::UTF16String GetCompID() const override;
+    /// inHistoryLength: samples that must stay readable; 0 for the default. Not while rendering.
+    void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inHistoryLength);
+    /// The highest peak of each channel since the last read, up to a position. False while the meter does not run or
+    /// has fewer channels.
+    bool GetMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount);
+    void EnableInterSampleClippingDetection(bool inEnable) { mDetectInterSampleClipping = inEnable; }
+    bool IsInterSampleClippingDetectionEnabled() const { return mDetectInterSampleClipping; }
+
+    void Reset() override;
+    using AudioMeterComponentBase::Process;
+    void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) override;
+
+private:
+    using Peaks = std::vector<std::atomic<float>>;  ///< one for each channel
+
+    void ScanPeaks(float** inChannels, std::int64_t inOffset, std::int64_t inCount, Peaks& outPeaks) const;
+    float GetPeak(const float* inSamples, std::int64_t inCount) const;
+
+    float mClipThreshold = 1.0f;
+    MeterHistory<Peaks> mHistory;
+    std::vector<float> mLastValues;  ///< of the last read; only the reader touches them
+    std::atomic<bool> mInitialised{false};
+    std::atomic<bool> mDetectInterSampleClipping{true};
+};
+
+}  // namespace vtb

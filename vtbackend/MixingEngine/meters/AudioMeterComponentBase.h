@@ -1,0 +1,35 @@
+#pragma once
+
+#include "vtbackend/MixingEngine/components/AudioInplaceComponent.h"
+
+#include <atomic>
+#include <cstdint>
+
+namespace vtb {
+
+/// A tap that records what passes, stamped with timeline positions, so that the user interface can ask for the level of
+/// the sample that is heard now. The render side writes, one reader on the main thread reads; neither waits.
+class AudioMeterComponentBase : public AudioInplaceComponent {
+public:
+    explicit AudioMeterComponentBase(const zodedezezuriz::AudioFormat& inFormat);
+
+    void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
+               bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
+    float GetParam(std::uint32_t inIndex) const override;
+    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
+                        std::int64_t inSequencePosition) override;
+
+    virtual void Reset();
+    /// Playback speed; negative when the timeline runs backwards.
+    virtual void SetSpeed(float inSpeed);
+    /// inChannels is null when the block holds no data.
+    virtual void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) = 0;
+
+protected:
+    float GetSpeed() const { return mSpeed; }
+
+private:
+    std::atomic<float> mSpeed{1.0f};
+};
+
+}  // namespace vtb

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "vtbackend/MixingEngine/metronome/MetronomeUtils.h"
+
+#include <cstdint>
+#include <map>
+
+namespace vtb {
+
+/// The metronome's sounds, read once from "Support Files/Metronome". Any thread may ask for them; not the render side.
+class MetronomeSoundClipManager {
+public:
+    /// Reads the sounds when first called, so the audio file system must be running then.
+    static MetronomeSoundClipManager& Get();
+
+    const MetronomeSoundSet& GetNativeSoundSet(
+        MetronomeSoundType inType) const;  // empty for a type that does not exist
+    /// At another sample rate (0: the native one) the clips are converted, on the calling thread, which waits for the
+    /// main loop unless it is the main thread. Those that cannot be converted are missing.
+    MetronomeSoundSet GetSoundSet(MetronomeSoundType inType, std::uint32_t inSampleRate) const;
+
+private:
+    MetronomeSoundClipManager();
+    void LoadSoundSet(MetronomeSoundType inType, const vidavad::UTF16String& inBaseName);
+
+    std::map<MetronomeSoundType, MetronomeSoundSet> mNativeSets;
+};
+
+}  // namespace vtb

@@ -1,0 +1,313 @@
+#include "vtbackend/MixingEngine/outputs/AudioMonoTo51PannerComponent.h"
+
+#include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace vtb {
+
+using zodedezezuriz::AudioChannelLabel;
+
+namespace {
+
+constexpr const char16_t* kComponentID = u"Velto.MonoTo51Panner";
+const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioMonoTo51PannerComponent>);
+
+constexpr float kPi = 3.1415927f;
+constexpr float kFrontCenter = 1.5707964f;
+constexpr int kCenterSpeaker = 2;
+constexpr float kSilentSpeaker = -300.0f;  // dB
+constexpr const char16_t* kEnableNames[] = {u"leftEnable", u"rightEnable",        u"centerEnable",
+                                            u"lfeEnable",  u"leftSurroundEnable", u"rightSurroundEnable"};
+constexpr const char16_t* kSoloNames[] = {u"leftSolo", u"rightSolo",        u"centerSolo",
+                                          u"lfeSolo",  u"leftSurroundSolo", u"rightSurroundSolo"};
+
+int FindSpeaker(AudioChannelLabel inLabel) {
+    int speaker = 0;
+    while (speaker < kSpeakerCount && GetSpeakerLabelByIndex(speaker) != inLabel) ++speaker;
+    return speaker;  // the number of speakers when there is none
+}
+
+}  // namespace
+
+AudioMonoTo51PannerComponent::AudioMonoTo51PannerComponent(const zodedezezuriz::AudioFormat& inFormat)
+    : AudioMonoTo51PannerComponent(inFormat, 1,
+                                   {"$$$/VtBackEnd/MixingEngine/AudioMonoTo51PannerComp/PanAngle=Pan: Angle",
+                                    "$$$/VtBackEnd/MixingEngine/AudioMonoTo51PannerComp/PanRadius=Pan: Radius",
+                                    "$$$/VtBackEnd/MixingEngine/AudioMonoTo51PannerComp/PanCenter=Pan: Center",
+                                    "$$$/VtBackEnd/MixingEngine/AudioMonoTo51PannerComp/PanLFE=Pan: LFE"},
+                                   {}) {}
+
+AudioMonoTo51PannerComponent::AudioMonoTo51PannerComponent(const zodedezezuriz::AudioFormat& inFormat,
+                                                           std::uint32_t inSourceChannels,
+                                                           const std::array<const char*, 4>& inNames,
+                                                           const std::vector<Control>& inMoreControls)
+    : AudioSurroundPannerComponent(inFormat),
+      mSourceChannels(inSourceChannels),
+      mFirstSwitch(static_cast<std::uint32_t>(inNames.size() + inMoreControls.size())) {
+    std::vector<Control> controls{{inNames[kAngle], new AudioRadAngleParameterNormalizerImp(-kPi, kPi), kFrontCenter},
+                                  {inNames[kRadius], new AudioPercentParameterNormalizerImp(0.0f, 1.0f), 1.0f},
+                                  {inNames[kCenterLevel], new AudioPercentParameterNormalizerImp(0.0f, 1.0f), 1.0f},
+                                  {inNames[kLFELevel], new AudioPercentParameterNormalizerImp(0.0f, 1.0f), 0.0f}};
+    controls.insert(controls.end(), inMoreControls.begin(), inMoreControls.end());
+
+    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
+    parameters->Init(mFirstSwitch + 2 * kSpeakerCount);
+    for (std::uint32_t i = 0; i < mFirstSwitch; ++i) {
+        parameters->SetParameterName(i, vidavad::ZString(controls[i].name));
+        parameters->SetAutomation(i, true);
+        parameters->SetParameterNormalizer(i, controls[i].normalizer);
+        parameters->SetParameterValue(i, controls[i].value);
+    }
+    for (int speaker = 0; speaker < kSpeakerCount; ++speaker) {
+        parameters->SetParameterName(GetEnableIndex(speaker), kEnableNames[speaker]);
+        parameters->SetParameterValue(GetEnableIndex(speaker), 1.0f);
+        parameters->SetParameterName(GetSoloIndex(speaker), kSoloNames[speaker]);
+        parameters->SetParameterValue(GetSoloIndex(speaker), 0.0f);
+    }
+    SetAudioParameterList(parameters);
+}
+
+vidavad::UTF16String AudioMonoTo51PannerComponent::GetCompID() const {
+    return kComponentID;
+}
+vidavad::UTF16String AudioMonoTo51PannerComponent::GetDisplayName() const {
+    return u"MonoTo51Panner";
+}
+
+// The volumes of both sides follow from the parameters, so the clone makes its own.
+AudioOutputComponent::Ptr AudioMonoTo51PannerComponent::Clone() {
+    const AudioOutputComponent::Ptr clone(new AudioMonoTo51PannerComponent(GetAudioFormat()));
+    CopyRoutingTo(*clone);
+    clone->SetUseVolScaling(GetUseVolScaling());
+    return clone;
+}
+
+// ---- Control side
+
+void AudioMonoTo51PannerComponent::SetControl(std::uint32_t inIndex, float inValue, bool inRelease) {
+    SetParam(inIndex, inValue);
+    if (inRelease) GetAudioParameterList()->GetAudioParameter(inIndex)->ControlReleased();
+}
+
+void AudioMonoTo51PannerComponent::SetSurroundRadAngle(float inAngle, bool inRelease) {
+    SetControl(kAngle, inAngle, inRelease);
+}
+void AudioMonoTo51PannerComponent::SetSurroundRadius(float inRadius, bool inRelease) {
+    SetControl(kRadius, inRadius, inRelease);
+}
+void AudioMonoTo51PannerComponent::SetSurroundRadAngleAndRadius(float inAngle, float inRadius, bool inRelease) {
+    SetControl(kAngle, inAngle, inRelease);
+    SetControl(kRadius, inRadius, inRelease);
+}
+void AudioMonoTo51PannerComponent::SetSurroundCenterLevel(float inLevel, bool inRelease) {
+    SetControl(kCenterLevel, inLevel, inRelease);
+}
+void AudioMonoTo51PannerComponent::SetSurroundLFELevel(float inLevel, bool inRelease) {
+    SetControl(kLFELevel, inLevel, inRelease);
+}
+void AudioMonoTo51PannerComponent::SetSurroundSpread(float, bool) {}
+
+void AudioMonoTo51PannerComponent::SetSurroundSpeakerSolo(AudioChannelLabel inLabel) {
+    if (const int soloed = FindSoloedSpeaker(*GetAudioParameterList()); soloed != kSpeakerCount)
+        SetParam(GetSoloIndex(soloed), 0.0f);
+    if (const int speaker = FindSpeaker(inLabel); speaker != kSpeakerCount) SetParam(GetSoloIndex(speaker), 1.0f);
+}
+
+void AudioMonoTo51PannerComponent::SetSurroundSpeakerEnable(AudioChannelLabel inLabel, bool inEnable) {
+    const int speaker = FindSpeaker(inLabel);
+    if (speaker != kSpeakerCount) SetControl(GetEnableIndex(speaker), inEnable ? 1.0f : 0.0f, false);
+}
+
+float AudioMonoTo51PannerComponent::GetSurroundRadAngle() const {
+    return GetParam(kAngle);
+}
+float AudioMonoTo51PannerComponent::GetSurroundRadius() const {
+    return GetParam(kRadius);
+}
+float AudioMonoTo51PannerComponent::GetSurroundCenterLevel() const {
+    return GetParam(kCenterLevel);
+}
+float AudioMonoTo51PannerComponent::GetSurroundLFELevel() const {
+    return GetParam(kLFELevel);
+}
+float AudioMonoTo51PannerComponent::GetSurroundSpread() const {
+    return 0.0f;
+}
+float AudioMonoTo51PannerComponent::GetSurroundField() const {
+    return GetSoundField(GetSurroundRadius());
+}
+
+AudioChannelLabel AudioMonoTo51PannerComponent::GetSurroundSoloSpeaker() const {
+    return GetSpeakerLabelByIndex(FindSoloedSpeaker(*GetAudioParameterList()));
+}
+
+bool AudioMonoTo51PannerComponent::GetSurroundSpeakerEnable(AudioChannelLabel inLabel) const {
+    return (GetEnabledSpeakers(*GetAudioParameterList()) >> FindSpeaker(inLabel) & 1) != 0;
+}
+
+std::uint32_t AudioMonoTo51PannerComponent::GetEnabledSpeakers(const AudioParameterList& inParameters) const {
+    std::uint32_t enabled = 0;
+    for (int speaker = 0; speaker < kSpeakerCount; ++speaker)
+        if (inParameters.GetParameterValue(GetEnableIndex(speaker)) >= 0.5f) enabled |= 1u << speaker;
+    return enabled;
+}
+
+int AudioMonoTo51PannerComponent::FindSoloedSpeaker(const AudioParameterList& inParameters) const {
+    int speaker = 0;
+    while (speaker < kSpeakerCount && !(inParameters.GetParameterValue(GetSoloIndex(speaker)) > 0.5f)) ++speaker;
+    return speaker;
+}
+
+float AudioMonoTo51PannerComponent::GetSpeakerVolume(AudioChannelLabel inLabel, bool inDecibels) {
+    if (const AudioChannelLabel soloed = GetSurroundSoloSpeaker(); soloed != 0) {
+        if (soloed != inLabel) return 0.0f;
+        return soloed == zodedezezuriz::kAudioChannelLabel_Center ? GetSurroundCenterLevel() : 1.0f;
+    }
+    const std::size_t sources = std::min<std::size_t>(GetAudioFormat().GetChannelCount(), mShownVolumes.size());
+    if (const Placement placement = GetPlacement(); mShownPlacement != placement) {  // automation moves it too
+        mShownPlacement = placement;
+        for (std::uint32_t source = 0; source < sources; ++source)
+            UpdateSurroundSpeakerVolumes(placement, source, mShownVolumes[source].data());
+    }
+
+    const int speaker = FindSpeaker(inLabel);
+    float power = 0.0f;
+    for (std::size_t source = 0; source < sources && speaker != kSpeakerCount; ++source) {
+        const float volume = mShownVolumes[source][static_cast<std::size_t>(speaker)];
+        power += volume * volume;
+    }
+    const float volume = std::sqrt(power);
+    if (!inDecibels) return volume;
+    return volume == 0.0f ? kSilentSpeaker : 20.0f * std::log10(volume);
+}
+
+// ---- Speaker volumes
+
+AudioMonoTo51PannerComponent::Placement AudioMonoTo51PannerComponent::GetPlacement() const {
+    return {GetParam(kAngle),
+            GetParam(kRadius),
+            GetParam(kCenterLevel),
+            GetParam(kLFELevel),
+            0.0f,
+            GetEnabledSpeakers(*GetAudioParameterList())};
+}
+
+AudioMonoTo51PannerComponent::Placement AudioMonoTo51PannerComponent::Render_GetPlacement(
+    std::int64_t inPosition) const {
+    return {Render_GetOriginalValueAt(kAngle, inPosition),
+            Render_GetOriginalValueAt(kRadius, inPosition),
+            Render_GetOriginalValueAt(kCenterLevel, inPosition),
+            Render_GetOriginalValueAt(kLFELevel, inPosition),
+            0.0f,
+            GetEnabledSpeakers(*Render_GetAudioParameterList())};
+}
+
+void AudioMonoTo51PannerComponent::UpdateSurroundSpeakerVolumes(const Placement& inPlacement, std::uint32_t,
+                                                                float* outVolumes) const {
+    GetSpeakerVolumesForMono(inPlacement.angle, inPlacement.radius, inPlacement.centerLevel, outVolumes);
+    UpdateVolumeForSpeakerEnable(inPlacement.enabledSpeakers, outVolumes);
+    outVolumes[kLFESpeaker] = inPlacement.lfeLevel;
+}
+
+void AudioMonoTo51PannerComponent::UpdateVolumeForSpeakerEnable(std::uint32_t inEnabledSpeakers, float* ioVolumes) {
+    float power = 0.0f, enabledPower = 0.0f;
+    for (int speaker = 0; speaker < kSpeakerCount; ++speaker) {
+        if (speaker == kLFESpeaker) continue;
+        const float speakerPower = ioVolumes[speaker] * ioVolumes[speaker];
+        power += speakerPower;
+        if ((inEnabledSpeakers >> speaker & 1) != 0)
+            enabledPower += speakerPower;
+        else
+            ioVolumes[speaker] = 0.0f;
+    }
+    if (enabledPower == 0.0f) return;
+    const float gain = std::sqrt(power / enabledPower);
+    for (int speaker = 0; speaker < kSpeakerCount; ++speaker)
+        if (speaker != kLFESpeaker) ioVolumes[speaker] *= gain;
+}
+
+void AudioMonoTo51PannerComponent::UpdateSurroundSpeakerVolumes(std::uint32_t inChannel, float* outVolumes) {
+    UpdateSurroundSpeakerVolumes(GetPlacement(), inChannel, outVolumes);
+}
+
+void AudioMonoTo51PannerComponent::Render_UpdateSurroundSpeakerVolumes(std::int64_t inPosition, std::uint32_t inChannel,
+                                                                       float* outVolumes) {
+    UpdateSurroundSpeakerVolumes(Render_GetPlacement(inPosition), inChannel, outVolumes);
+}
+
+bool AudioMonoTo51PannerComponent::Render_CheckAndUpdateSurroundParametersChanged(std::int64_t inPosition) {
+    const Placement placement = Render_GetPlacement(inPosition);
+    if (mLastPlacement == placement) return false;
+    mLastPlacement = placement;
+    return true;
+}
+
+// ---- Render side
+
+void AudioMonoTo51PannerComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
+                                         bool inRenderAutomation, bool inOnlyWhenReading,
+                                         boost::intrusive_ptr<RenderingContext> inContext) {
+    AudioSurroundPannerComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading,
+                                        std::move(inContext));
+    mLastPlacement = GetPlacement();
+    for (std::uint32_t source = 0; source < mTargetVolumes.size(); ++source)
+        UpdateSurroundSpeakerVolumes(*mLastPlacement, source, mTargetVolumes[source].data());
+    mCurrentVolumes = mTargetVolumes;
+}
+
+float AudioMonoTo51PannerComponent::Render_GetSourceGain() const {
+    return 1.0f;
+}
+float AudioMonoTo51PannerComponent::Render_GetSoloGain() const {
+    return 1.0f;
+}
+
+void AudioMonoTo51PannerComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
+                                           std::int64_t inCount, std::int64_t inSequencePosition) {
+    const bool isOn = Render_PrepareBlock(inPosition, *inBuffer, inSequencePosition);
+    if (!isOn || Render_GetChannelCountIn(*inBuffer) != mSourceChannels ||
+        Render_GetDestinationChannelCount() != kSpeakerCount || outBuffer->GetChannelCount() < kSpeakerCount)
+        return outBuffer->SetDataSize(0);
+
+    if (Render_CheckAndUpdateSurroundParametersChanged(inPosition))
+        for (std::uint32_t source = 0; source < mSourceChannels; ++source)
+            Render_UpdateSurroundSpeakerVolumes(inPosition, source, mTargetVolumes[source].data());
+
+    if (const int soloed = FindSoloedSpeaker(*Render_GetAudioParameterList()); soloed != kSpeakerCount)
+        Render_Solo(soloed, inPosition, *inBuffer, *outBuffer, inCount);
+    else
+        Render_Pan(*inBuffer, *outBuffer, inCount);
+}
+
+void AudioMonoTo51PannerComponent::Render_Pan(const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
+                                              std::int64_t inCount) {
+    const float gain = Render_GetSourceGain();
+    for (int speaker = 0; speaker < kSpeakerCount; ++speaker)
+        for (std::size_t source = 0; source < mSourceChannels; ++source) {
+            const float target = mTargetVolumes[source][static_cast<std::size_t>(speaker)];
+            float& current = mCurrentVolumes[source][static_cast<std::size_t>(speaker)];
+            Render_MixChannel(inBuffer, source, outBuffer, Render_GetSpeakerChannel(speaker), inCount,
+                              {gain * current, gain * target}, source == 0 ? Mix::kReplace : Mix::kAdd);
+            current = target;
+        }
+}
+
+void AudioMonoTo51PannerComponent::Render_Solo(int inSpeaker, std::int64_t inPosition, const AudioBuffer& inBuffer,
+                                               AudioBuffer& outBuffer, std::int64_t inCount) const {
+    float gain = Render_GetSoloGain();
+    if (inSpeaker == kCenterSpeaker) gain *= Render_GetParameterValueAt(kCenterLevel, inPosition);
+    if (inSpeaker == kLFESpeaker) gain *= Render_GetParameterValueAt(kLFELevel, inPosition);
+    Render_ClearChannels(outBuffer, 0, kSpeakerCount, inCount);
+    for (std::size_t source = 0; source < mSourceChannels; ++source)
+        Render_MixChannel(inBuffer, source, outBuffer, Render_GetSpeakerChannel(inSpeaker), inCount, {gain, gain},
+                          source == 0 ? Mix::kReplace : Mix::kAdd);
+}
+
+}  // namespace vtb

@@ -1,0 +1,295 @@
+#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
+
+#include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace vtb {
+
+namespace vectors = vuridevideraz::utility;
+using zedevirav::RealtimeMessageQueue;
+using zodedezezuriz::AudioFormat;
+
+namespace {
+
+constexpr const char16_t* kComponentID = u"Velto.Output";
+const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioOutputComponent>);
+
+constexpr float kHalfPower = 0.70710677f;
+
+using SpeakerChannels = std::array<std::size_t, kSpeakerCount>;
+
+/// The channel of each speaker; nothing unless the format has all six.
+std::optional<SpeakerChannels> FindSpeakerChannels(const AudioFormat& inFormat) {
+    SpeakerChannels channels{};
+    for (int speaker = 0; speaker < kSpeakerCount; ++speaker) {
+        const std::uint64_t channel = inFormat.GetChannelIndex(GetSpeakerLabelByIndex(speaker));
+        if (channel == inFormat.GetChannelCount()) return {};
+        channels[static_cast<std::size_t>(speaker)] = channel;
+    }
+    return channels;
+}
+
+}  // namespace
+
+/// What the render side knows of the formats on both sides of the stage.
+struct AudioOutputComponent::Route : vidavad::utility::RefCountedObject {
+    Route(const AudioFormat& inSource, const AudioFormat& inDestination)
+        : sourceSpeakers(FindSpeakerChannels(inSource)),
+          channelCount(inDestination.GetChannelCount()),
+          speakers(FindSpeakerChannels(inDestination).value_or(SpeakerChannels{0, 1, 2, 3, 4, 5})) {}
+
+    const std::optional<SpeakerChannels> sourceSpeakers;
+    const std::size_t channelCount;  // of the destination, as the next
+    const SpeakerChannels speakers;
+};
+
+class AudioOutputComponent::SetBusIDMessage : public zedevirav::RealtimeMessage {
+public:
+    SetBusIDMessage(Ptr inComponent, std::int32_t inID) : mComponent(std::move(inComponent)), mID(inID) {}
+    Result ExecuteOnPost() override {
+        mComponent->mBusID = mID;
+        return kFinished;
+    }
+
+private:
+    const Ptr mComponent;
+    const std::int32_t mID;
+};
+
+/// Takes a new format to the render side, and with it a delay line that fits.
+class AudioOutputComponent::SetOutputFormatMessage : public zedevirav::RealtimeMultiMessage {
+public:
+    SetOutputFormatMessage(Ptr inComponent, const AudioFormat& inFormat)
+        : RealtimeMultiMessage(1), mComponent(std::move(inComponent)), mFormat(inFormat) {
+        AddMessage(mComponent->mTrackOutput.CreateSetAudioFormatMessage(mFormat, true, mComponent));
+    }
+
+    Result ExecuteOnPost() override {
+        if (!(mFormat == mComponent->mDestinationFormat)) {
+            mComponent->SetDestinationFormat(mFormat);
+            mRoute.emplace(mComponent->mRoute, mComponent, new Route(mComponent->GetAudioFormat(), mFormat));
+        }
+        const Result result = RealtimeMultiMessage::ExecuteOnPost();
+        return mRoute ? kGoOn : result;
+    }
+    Result ExecuteOnRealtimeThread() override {
+        if (mRoute) mRoute->Run();
+        return RealtimeMultiMessage::ExecuteOnRealtimeThread();
+    }
+
+private:
+    const Ptr mComponent;
+    const AudioFormat mFormat;
+    std::optional<RenderSlot<Route>::Exchange> mRoute;
+};
+
+AudioOutputComponent::AudioOutputComponent(const AudioFormat& inFormat) : AudioComponent(inFormat) {
+    const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
+    parameters->Init(1);
+    parameters->SetParameterValue(0, 0.0f);
+    SetAudioParameterList(parameters);
+    AudioOutputComponent::SetOutputFormat(inFormat);
+}
+
+AudioOutputComponent::~AudioOutputComponent() = default;
+
+vidavad::UTF16String AudioOutputComponent::GetCompID() const {
+    return kComponentID;
+}
+vidavad::UTF16String AudioOutputComponent::GetDisplayName() const {
+    return u"Output";
+}
+AudioTrackOutput* AudioOutputComponent::HasTrackOutput() {
+    return &mTrackOutput;
+}
+double AudioOutputComponent::GetPan() const {
+    return 0.0;
+}
+void AudioOutputComponent::SetPan(double) {}
+void AudioOutputComponent::SetSumToMono(bool inSum) {
+    mSumToMono = inSum;
+}
+bool AudioOutputComponent::GetSumToMono() const {
+    return mSumToMono;
+}
+
+// ---- Routing
+
+void AudioOutputComponent::SetAudioFormat(const AudioFormat& inFormat) {
+    AudioComponent::SetAudioFormat(inFormat);
+    ReplaceForRenderSide(mRoute, boost::intrusive_ptr<Route>(new Route(inFormat, mDestinationFormat)));
+}
+
+void AudioOutputComponent::SetOutputFormat(const AudioFormat& inFormat) {
+    if (IsBusy())
+        return RealtimeMessageQueue::PostOrExecuteIfNull(GetMessageQueue(), CreateSetOutputFormatMessage(inFormat),
+                                                         true);
+    mTrackOutput.SetAudioFormat(inFormat);
+    SetDestinationFormat(inFormat);
+    mTrackOutput.RebuildDelayLine();
+    mRoute.Install(new Route(GetAudioFormat(), inFormat));
+}
+
+// The delay line makes mono of what this stage writes for each of its channels.
+void AudioOutputComponent::SetDestinationFormat(const AudioFormat& inFormat) {
+    const std::uint64_t ownChannels = GetAudioFormat().GetChannelCount();
+    mTrackOutput.SetSumDelayChannels(inFormat.GetChannelCount() == 1 && (ownChannels == 2 || ownChannels == 6));
+    mDestinationFormat = inFormat;
+}
+
+AudioOutputComponent::MessagePtr AudioOutputComponent::CreateSetOutputFormatMessage(const AudioFormat& inFormat) {
+    return new SetOutputFormatMessage(this, inFormat);
+}
+AudioOutputComponent::MessagePtr AudioOutputComponent::CreateSetDestTrackMessage(AudioRenderTrack* inTrack) {
+    return mTrackOutput.CreateSetDestTrackMessage(inTrack, this);
+}
+AudioOutputComponent::MessagePtr AudioOutputComponent::CreateSetBusIDMessage(std::int32_t inID) {
+    return new SetBusIDMessage(this, inID);
+}
+
+AudioOutputComponent::Ptr AudioOutputComponent::Clone() {
+    const Ptr clone(new AudioOutputComponent(GetAudioFormat()));
+    CopyRoutingTo(*clone);
+    clone->SetSumToMono(mSumToMono);
+    return clone;
+}
+
+void AudioOutputComponent::CopyRoutingTo(AudioOutputComponent& outClone) {
+    outClone.Copy(this);
+    outClone.mBusID = mBusID;
+    outClone.SetDestTrack(mTrackOutput.GetDestTrack_Control());
+    outClone.SetOutputFormat(mDestinationFormat);
+    outClone.mTrackOutput.SetOutputPrePost(mTrackOutput.GetOutputPrePost());
+}
+
+// ---- Render side
+
+std::size_t AudioOutputComponent::Render_GetDestinationChannelCount() const {
+    return mRoute.Get()->channelCount;
+}
+
+std::size_t AudioOutputComponent::Render_GetSpeakerChannel(int inSpeaker) const {
+    return mRoute.Get()->speakers[static_cast<std::size_t>(inSpeaker)];
+}
+
+float AudioOutputComponent::Render_GetOriginalValueAt(std::uint32_t inIndex, std::int64_t inPosition) const {
+    const AudioParameter& parameter = *Render_GetAudioParameterList()->GetAudioParameter(inIndex);
+    return parameter.GetNormalizer()->GetOriginalValue(Render_GetParameterValueAt(inIndex, inPosition));
+}
+
+void AudioOutputComponent::Render_MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& outBuffer,
+                                             std::size_t inTarget, std::int64_t inCount, Gain inGain, Mix inMix) {
+    if (inSource >= inBuffer.GetChannelCount() || inTarget >= outBuffer.GetChannelCount()) return;
+    const float* source = inBuffer.GetBufferPtr()[inSource];
+    float* target = outBuffer.GetBufferPtr()[inTarget];
+    const auto count = static_cast<std::size_t>(inCount);
+    if (inGain.start == inGain.end) {
+        if (inMix == Mix::kAdd) return vectors::AddConstantProduct(count, source, inGain.end, target);
+        if (inGain.end == 1.0f) return vectors::Copy(count, source, target);
+        return vectors::MulConstant(count, source, inGain.end, target);
+    }
+    const float step = (inGain.end - inGain.start) / static_cast<float>(inCount);
+    float gain = inGain.start;
+    if (inMix == Mix::kAdd)
+        for (std::size_t i = 0; i < count; ++i, gain += step) target[i] += source[i] * gain;
+    else
+        for (std::size_t i = 0; i < count; ++i, gain += step) target[i] = source[i] * gain;
+}
+
+void AudioOutputComponent::Render_ClearChannels(AudioBuffer& outBuffer, std::size_t inFirst, std::size_t inEnd,
+                                                std::int64_t inCount) {
+    float** channels = outBuffer.GetBufferPtr();
+    for (std::size_t c = inFirst; c < std::min<std::size_t>(inEnd, outBuffer.GetChannelCount()); ++c)
+        vectors::Zero(static_cast<std::size_t>(inCount), channels[c]);
+}
+
+void AudioOutputComponent::Render_CopyChannels(std::size_t inSourceChannels, std::size_t inTargetChannels,
+                                               const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
+                                               std::int64_t inCount) {
+    const std::size_t copied = std::min(inSourceChannels, inTargetChannels);
+    for (std::size_t c = 0; c < copied; ++c) Render_MixChannel(inBuffer, c, outBuffer, c, inCount, {1.0f, 1.0f});
+    Render_ClearChannels(outBuffer, copied, inTargetChannels, inCount);
+}
+
+void AudioOutputComponent::Render_PrepareForSumming(AudioBuffer& outBuffer, std::size_t inWritten,
+                                                    std::int64_t inCount) const {
+    if (Render_GetDestinationChannelCount() == 1)
+        Render_ClearChannels(outBuffer, inWritten, outBuffer.GetChannelCount(), inCount);
+}
+
+void AudioOutputComponent::Render_PassThrough(const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
+                                              std::int64_t inCount) const {
+    const std::size_t ownChannels = Render_GetChannelCountIn(inBuffer);
+    Render_CopyChannels(ownChannels, std::max(ownChannels, Render_GetDestinationChannelCount()), inBuffer, outBuffer,
+                        inCount);
+    Render_PrepareForSumming(outBuffer, ownChannels, inCount);
+}
+
+void AudioOutputComponent::Process(std::int64_t, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                                   std::int64_t) {
+    if (IsBypassedOrFrozen()) return Render_PassThrough(*inBuffer, *outBuffer, inCount);
+    const std::size_t written = inBuffer->GetDataSize() == 0 ? 0 : Render_Adapt(*inBuffer, *outBuffer, inCount);
+    if (written == 0) return outBuffer->SetDataSize(0);
+    Render_PrepareForSumming(*outBuffer, written, inCount);
+}
+
+// Returns the number of channels written.
+std::size_t AudioOutputComponent::Render_Adapt(const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
+                                               std::int64_t inCount) const {
+    const std::size_t ownChannels = Render_GetChannelCountIn(inBuffer);
+    const std::size_t targetChannels = Render_GetDestinationChannelCount();
+    if (ownChannels == 1 && targetChannels != 1) return 0;  // takes a panner
+    if (const auto& speakers = mRoute.Get()->sourceSpeakers; speakers && ownChannels == kSpeakerCount)
+        return Render_Adapt51(*speakers, inBuffer, outBuffer, inCount);
+    Render_CopyChannels(ownChannels, targetChannels, inBuffer, outBuffer, inCount);
+    return targetChannels;
+}
+
+std::size_t AudioOutputComponent::Render_Adapt51(const SpeakerChannels& inSpeakers, const AudioBuffer& inBuffer,
+                                                 AudioBuffer& outBuffer, std::int64_t inCount) const {
+    enum { kLeft, kRight, kCenter, kLFE, kLeftSurround, kRightSurround };
+    constexpr Gain kUnity{1.0f, 1.0f}, kLowered{kHalfPower, kHalfPower};
+    const std::size_t targetChannels = Render_GetDestinationChannelCount();
+    const auto mix = [&](int inSpeaker, std::size_t inTarget, Gain inGain, Mix inMix = Mix::kReplace) {
+        Render_MixChannel(inBuffer, inSpeakers[static_cast<std::size_t>(inSpeaker)], outBuffer, inTarget, inCount,
+                          inGain, inMix);
+    };
+
+    if (targetChannels == 1) {  // the delay line adds them up
+        for (const int speaker : {kLeft, kRight, kLeftSurround, kRightSurround})
+            mix(speaker, inSpeakers[static_cast<std::size_t>(speaker)], kLowered);
+        mix(kCenter, inSpeakers[kCenter], kUnity);
+        Render_ClearChannels(outBuffer, inSpeakers[kLFE], inSpeakers[kLFE] + 1, inCount);
+        return kSpeakerCount;
+    }
+
+    const bool foldsInto51 = targetChannels == kSpeakerCount && mSumToMono;
+    if (targetChannels == 2 || foldsInto51) {
+        if (foldsInto51) Render_ClearChannels(outBuffer, 0, targetChannels, inCount);
+        const std::size_t left = foldsInto51 ? Render_GetSpeakerChannel(kLeft) : 0;
+        const std::size_t right = foldsInto51 ? Render_GetSpeakerChannel(kRight) : 1;
+        mix(kLeftSurround, left, kLowered);
+        mix(kLeft, left, kUnity, Mix::kAdd);
+        mix(kCenter, left, kLowered, Mix::kAdd);
+        mix(kRightSurround, right, kLowered);
+        mix(kRight, right, kUnity, Mix::kAdd);
+        mix(kCenter, right, kLowered, Mix::kAdd);
+        return targetChannels;
+    }
+
+    if (targetChannels == kSpeakerCount)
+        for (int speaker = 0; speaker < kSpeakerCount; ++speaker)
+            mix(speaker, Render_GetSpeakerChannel(speaker), kUnity);
+    else
+        Render_CopyChannels(kSpeakerCount, targetChannels, inBuffer, outBuffer, inCount);
+    return targetChannels;
+}
+
+}  // namespace vtb

@@ -1,0 +1,109 @@
+#pragma once
+
+#include "vtbackend/MixingEngine/components/AudioComponent.h"
+#include "vtbackend/MixingEngine/rendering/AudioTrackOutput.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+
+namespace vtb {
+
+/// The last stage of a track, a send or a clip: adapts the audio to the channels of its destination, and keeps the
+/// routing of that output.
+///
+/// It never touches the destination. The render track that runs it passes the result through the delay line of the
+/// track output, and on. The panners derive from it; which one a route needs is the component factory's choice.
+///
+/// The destination's format exists twice: the control side sees a new one at once, the render side gets it together
+/// with a delay line of as many channels. A stage that has nothing to write for a block leaves the samples of the
+/// output buffer alone and marks it empty, so that its track sends silence.
+class AudioOutputComponent : public AudioComponent {
+public:
+    using Ptr = boost::intrusive_ptr<AudioOutputComponent>;
+    using MessagePtr = boost::intrusive_ptr<zedevirav::RealtimeMessage>;
+
+    explicit AudioOutputComponent(const zodedezezuriz::AudioFormat& inFormat);
+    ~AudioOutputComponent() override;
+
+    void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
+    vidavad::UTF16String GetCompID() const override;
+    vidavad::UTF16String GetDisplayName() const override;
+    AudioTrackOutput* HasTrackOutput() override;
+    void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                 std::int64_t inSequencePosition) override;
+
+    /// The format of the destination. While the component runs, the render side gets it by a message.
+    virtual void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);
+    virtual double GetPan() const;
+    virtual void SetPan(double inPan);
+    /// A component of the same kind with the same settings and routing.
+    virtual Ptr Clone();
+    virtual void SetSumToMono(bool inSum);
+    virtual bool GetSumToMono() const;
+    virtual MessagePtr CreateSetDestTrackMessage(AudioRenderTrack* inTrack);
+    virtual MessagePtr CreateSetBusIDMessage(std::int32_t inID);
+    virtual MessagePtr CreateSetOutputFormatMessage(const zodedezezuriz::AudioFormat& inFormat);
+
+    const zodedezezuriz::AudioFormat& GetOutputFormat() const { return mDestinationFormat; }
+    /// Both sides at once: only where the render side does not reach this output.
+    void SetDestTrack(AudioRenderTrack* inTrack) { mTrackOutput.SetDestTrack(inTrack); }
+    std::int32_t GetBusID() const { return mBusID; }
+    void SetBusID(std::int32_t inID) { mBusID = inID; }
+    /// Panners then give a full pan unity gain instead of the centre.
+    void SetUseVolScaling(bool inUse) { mUseVolumeScaling = inUse; }
+    bool GetUseVolScaling() const { return mUseVolumeScaling; }
+    AudioComponent::Ptr GetSideChainComponent() const { return mTrackOutput.GetSideChainComponent(); }
+    void SetSideChainComponent(AudioComponent::Ptr inComponent) {
+        mTrackOutput.SetSideChainComponent(std::move(inComponent));
+    }
+
+protected:
+    enum class Mix { kReplace, kAdd };
+    struct Gain {  ///< moves evenly over a block; the next one begins at its end
+        float start, end;
+    };
+
+    /// What every clone takes over: settings and parameters, bus, destination, format and pre-fader flag.
+    void CopyRoutingTo(AudioOutputComponent& outClone);
+
+    // Render side. Channels that a buffer lacks are left out: a new format can come before the wider buffers.
+    std::size_t Render_GetDestinationChannelCount() const;
+    /// The channel of a 5.1 destination that feeds a speaker.
+    std::size_t Render_GetSpeakerChannel(int inSpeaker) const;
+    float Render_GetOriginalValueAt(std::uint32_t inIndex, std::int64_t inPosition) const;
+    static void Render_MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& outBuffer,
+                                  std::size_t inTarget, std::int64_t inCount, Gain inGain, Mix inMix = Mix::kReplace);
+    static void Render_ClearChannels(AudioBuffer& outBuffer, std::size_t inFirst, std::size_t inEnd,
+                                     std::int64_t inCount);
+    /// Copies channels by position, and clears what else the destination has.
+    static void Render_CopyChannels(std::size_t inSourceChannels, std::size_t inTargetChannels,
+                                    const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount);
+    /// What a bypassed stage does: its own channels, and silence in the others of the destination.
+    void Render_PassThrough(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount) const;
+    /// To be called last: the delay line to a mono destination adds up all channels of the buffer, and those behind
+    /// inWritten hold what another component left there.
+    void Render_PrepareForSumming(AudioBuffer& outBuffer, std::size_t inWritten, std::int64_t inCount) const;
+
+private:
+    class SetBusIDMessage;
+    class SetOutputFormatMessage;
+    struct Route;
+
+    void SetDestinationFormat(const zodedezezuriz::AudioFormat& inFormat);
+    std::size_t Render_Adapt(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount) const;
+    std::size_t Render_Adapt51(const std::array<std::size_t, 6>& inSpeakers, const AudioBuffer& inBuffer,
+                               AudioBuffer& outBuffer, std::int64_t inCount) const;
+
+    AudioTrackOutput mTrackOutput;
+    std::int32_t mBusID = 0;
+    std::atomic<bool> mUseVolumeScaling{false};
+    std::atomic<bool> mSumToMono{false};
+    zodedezezuriz::AudioFormat mDestinationFormat;
+    RenderSlot<Route> mRoute;  ///< never null
+};
+
+}  // namespace vtb

@@ -1,0 +1,84 @@
+#include "vtbackend/MixingEngine/outputs/AudioStereoTo51PannerComponent.h"
+
+#include "vtbackend/MixingEngine/automation/AudioParameterNormalizer.h"
+#include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
+#include "vtbackend/MixingEngine/outputs/PanLaw.h"
+
+namespace vtb {
+
+namespace {
+
+constexpr const char16_t* kComponentID = u"Velto.StereoTo51Panner";
+const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioStereoTo51PannerComponent>);
+
+constexpr float kPi = 3.1415927f;
+constexpr float kDefaultSpread = 0.5235988f;  // the channels stand on the left and the right speaker
+constexpr double kSquareRootOf2 = 1.41421356;
+
+}  // namespace
+
+AudioStereoTo51PannerComponent::AudioStereoTo51PannerComponent(const zodedezezuriz::AudioFormat& inFormat)
+    : AudioMonoTo51PannerComponent(inFormat, 2,
+                                   {"$$$/VtBackEnd/MixingEngine/AudioStereoTo51PannerComp/PanAngle=Pan: Angle",
+                                    "$$$/VtBackEnd/MixingEngine/AudioStereoTo51PannerComp/PanRadius=Pan: Radius",
+                                    "$$$/VtBackEnd/MixingEngine/AudioStereoTo51PannerComp/PanCenter=Pan: Center",
+                                    "$$$/VtBackEnd/MixingEngine/AudioStereoTo51PannerComp/PanLFE=Pan: LFE"},
+                                   {{"$$$/VtBackEnd/MixingEngine/AudioStereoTo51PannerComp/"
+                                     "PanStereoSpread=Pan: Stereo Spread",
+                                     new AudioSpreadParameterNormalizerImp(-kPi, kPi), kDefaultSpread}}) {}
+
+vidavad::UTF16String AudioStereoTo51PannerComponent::GetCompID() const {
+    return kComponentID;
+}
+vidavad::UTF16String AudioStereoTo51PannerComponent::GetDisplayName() const {
+    return u"StereoTo51Panner";
+}
+
+AudioOutputComponent::Ptr AudioStereoTo51PannerComponent::Clone() {
+    const AudioOutputComponent::Ptr clone(new AudioStereoTo51PannerComponent(GetAudioFormat()));
+    CopyRoutingTo(*clone);
+    clone->SetUseVolScaling(GetUseVolScaling());
+    clone->SetSumToMono(GetSumToMono());
+    return clone;
+}
+
+void AudioStereoTo51PannerComponent::SetSurroundSpread(float inSpread, bool inRelease) {
+    SetControl(kSpread, inSpread, inRelease);
+}
+float AudioStereoTo51PannerComponent::GetSurroundSpread() const {
+    return GetParam(kSpread);
+}
+
+AudioMonoTo51PannerComponent::Placement AudioStereoTo51PannerComponent::GetPlacement() const {
+    Placement placement = AudioMonoTo51PannerComponent::GetPlacement();
+    placement.spread = GetParam(kSpread);
+    return placement;
+}
+
+AudioMonoTo51PannerComponent::Placement AudioStereoTo51PannerComponent::Render_GetPlacement(
+    std::int64_t inPosition) const {
+    Placement placement = AudioMonoTo51PannerComponent::Render_GetPlacement(inPosition);
+    placement.spread = Render_GetOriginalValueAt(kSpread, inPosition);
+    return placement;
+}
+
+void AudioStereoTo51PannerComponent::UpdateSurroundSpeakerVolumes(const Placement& inPlacement, std::uint32_t inChannel,
+                                                                  float* outVolumes) const {
+    if (Render_GetChannelCount() < 2)
+        return AudioMonoTo51PannerComponent::UpdateSurroundSpeakerVolumes(inPlacement, inChannel, outVolumes);
+    Placement placement = inPlacement;
+    placement.angle += inChannel == 0 ? -inPlacement.spread : inPlacement.spread;
+    AudioMonoTo51PannerComponent::UpdateSurroundSpeakerVolumes(placement, inChannel, outVolumes);
+    const auto scaling = static_cast<float>(GetPanLawVolumeScaling());
+    for (int speaker = 0; speaker < kSpeakerCount; ++speaker)
+        if (speaker != kLFESpeaker) outVolumes[speaker] *= scaling;
+}
+
+float AudioStereoTo51PannerComponent::Render_GetSourceGain() const {
+    return GetSumToMono() ? 0.5f : 1.0f;
+}
+float AudioStereoTo51PannerComponent::Render_GetSoloGain() const {
+    return static_cast<float>(GetPanLawVolumeScaling() / kSquareRootOf2);
+}
+
+}  // namespace vtb

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <cstddef>
+
+/// The 5.1 speakers on a circle around the listener, and the volumes that place a source among them.
+///
+/// Angles are in degrees with the front centre at 90; the left speaker stands at 60, the right one at 120. Volumes come
+/// in the order left, right, centre, low-frequency effects, left surround, right surround. Any thread may ask.
+namespace vtb {
+
+inline constexpr int kSpeakerCount = 6;
+inline constexpr int kLFESpeaker = 3;  ///< has no place on the circle
+
+int GetSpeakerCount();
+float GetSpeakerAngleByIndex(int inIndex);                             ///< 0 without such a speaker
+zodedezezuriz::AudioChannelLabel GetSpeakerLabelByIndex(int inIndex);  ///< 0 without such a speaker
+
+/// The width in degrees of a source at a distance from the listener: 0 at the speakers (1), all around at 0.
+float GetSoundField(float inRadius);
+/// Distributes a mono source with constant power. inCenterLevel, 0 to 1, moves the centre speaker's share to its
+/// neighbours. The low-frequency effects get 0.
+void GetSpeakerVolumesForMono(float inAngleInRadians, float inRadius, float inCenterLevel, float* outVolumes);
+
+}  // namespace vtb

@@ -1,0 +1,423 @@
+#include "vtbackend/MixingEngine/rendering/AudioRenderTrack.h"
+
+#include "vtbackend/core/AudioBufferCache.h"
+#include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/layers/lumaudiofilterhost/DelayLine.h"
+#include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
+#include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
+#include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+using zodedezezuriz::AudioFormat;
+
+namespace {
+
+constexpr std::int64_t kFirstBufferSize = 16;  // until the block size is known
+
+}  // namespace
+
+AudioRenderTrack::AudioRenderTrack(const AudioFormat& inFormat, boost::intrusive_ptr<RenderingContext> inContext)
+    : mContext(std::move(inContext)),
+      mTrackFormat(inFormat),
+      mWidestOutputFormat(inFormat),
+      mOutputFormat(inFormat),
+      mBufferFormat(inFormat) {
+    const boost::intrusive_ptr<Chain> chain(new Chain);
+    chain->buffers = new WorkBuffers(kFirstBufferSize, inFormat);
+    mChain.Install(chain);
+}
+
+AudioRenderTrack::~AudioRenderTrack() = default;
+
+boost::intrusive_ptr<RenderingContext> AudioRenderTrack::GetRenderingContext() const {
+    return mContext;
+}
+boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> AudioRenderTrack::GetMessageQueue() const {
+    return mContext->GetMessageQueue();
+}
+void AudioRenderTrack::ResetAudioData() {}
+bool AudioRenderTrack::HasRealtimeStretchedAudio() {
+    return false;
+}
+bool AudioRenderTrack::HasContent() {
+    return false;
+}
+bool AudioRenderTrack::IsContentTrack() const {
+    return false;
+}
+AudioRenderTrack::MessagePtr AudioRenderTrack::CreateWidenBuffersMessage(const AudioFormat&) {
+    return nullptr;
+}
+
+// ---- Set-up
+
+void AudioRenderTrack::PrepAudioData(std::int64_t inStart, std::int64_t inEndOffset, std::int64_t inLoopBackTo,
+                                     std::int64_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) {
+    mChain.Install(CreateChain());
+    UpdateWidestOutputFormat(*mChain.GetLatest());
+    mMaxProcessingBlockSize = inBlockSize;
+    mEndOffset = inEndOffset;
+    mLoopBackTo = inLoopBackTo;
+    mCurrentRenderPosition = inStart;
+    SetBufferSize(inBlockSize);
+    for (const AudioComponent::Ptr& component : mComponents) {
+        component->SetProcSize(inBlockSize);
+        component->Start(inStart, inEndOffset, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, mContext);
+    }
+    for (AudioTrackOutput* output : GetDependents()) {
+        output->SetDelayLineBufferSize(inBlockSize);
+        output->SwapDelayLine(output->CreateDelayLineForCurrentSettings());
+        output->GetGate().SetCurrentGain(GetOutputGain(mMonitoringMode, inStart));
+    }
+    if (mMeter) mMeter->Reset();
+    mRendering = true;
+    mProcessed = 0;
+}
+
+void AudioRenderTrack::Reset() {
+    mRendering = false;
+    for (const AudioComponent::Ptr& component : mComponents) component->Stop();
+}
+
+void AudioRenderTrack::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
+    for (const AudioComponent::Ptr& component : mComponents) component->SetBypassDelayAndAllRendering(inBypass);
+}
+
+void AudioRenderTrack::SetBufferSize(std::int64_t inSamples) {
+    mBufferFormat = GetNeededBufferFormat();
+    boost::intrusive_ptr<WorkBuffers>& buffers = mChain.GetLatest()->buffers;
+    if (!(buffers->input.GetWaveFormat() == mBufferFormat) || buffers->input.GetBufferSize() != inSamples)
+        buffers = new WorkBuffers(inSamples, mBufferFormat);
+    buffers->input.Reset(true);
+    buffers->output.Reset(true);
+}
+
+AudioFormat AudioRenderTrack::GetNeededBufferFormat() const {
+    return mWidestOutputFormat.GetChannelCount() > mTrackFormat.GetChannelCount() ? mWidestOutputFormat : mTrackFormat;
+}
+
+// While something is recorded, the track is heard as its input is monitored; with a punch range, only there. A loop or
+// a jump may leave the range without passing its end.
+float AudioRenderTrack::GetOutputGain(InputMonitoringMode inMode, std::int64_t inPosition) const {
+    const bool monitorsOnly = mMonitorInputOnly;
+    if (inMode.GetType() == InputMonitoringMode::kType_Meters && monitorsOnly) return 0.0f;
+    const std::int64_t punchIn = mPunchInTime, punchOut = mPunchOutTime;
+    const bool hasPunchRange = punchIn != punchOut;
+    if (!mRecording || (hasPunchRange && (inPosition < punchIn || inPosition >= punchOut))) return 1.0f;
+    const auto state = monitorsOnly && !hasPunchRange ? InputMonitoringMode::kState_MonitorInputOnly
+                                                      : InputMonitoringMode::kState_Recording;
+    return inMode.GetType() == InputMonitoringMode::kType_Audio && inMode.AppliesToState(state) ? 1.0f : 0.0f;
+}
+
+// ---- Chain and outputs, control side
+
+boost::intrusive_ptr<AudioRenderTrack::Chain> AudioRenderTrack::CreateChain() const {
+    boost::intrusive_ptr<Chain> chain(new Chain);
+    chain->buffers = mChain.GetLatest()->buffers;
+    for (const AudioComponent::Ptr& component : mComponents) {
+        Stage stage;
+        stage.component = component;
+        stage.output = component->HasTrackOutput();
+        const auto* send = dynamic_cast<const AudioSendComponent*>(component.get());
+        stage.isSend = send != nullptr;
+        stage.outputOwner = send ? AudioComponent::Ptr(send->GetPostedOutputComponent()) : component;
+        if (stage.output) stage.sideChain = stage.output->GetSideChainComponent();
+        chain->stages.push_back(stage);
+    }
+    return chain;
+}
+
+void AudioRenderTrack::UpdateWidestOutputFormat(const Chain& inChain) {
+    for (const Stage& stage : inChain.stages)
+        if (stage.output && stage.output->GetDelayLineChannelCount() > mWidestOutputFormat.GetChannelCount())
+            mWidestOutputFormat = stage.output->GetAudioFormat();
+}
+
+AudioRenderTrack::OutputList AudioRenderTrack::GetDependents() const {
+    OutputList outputs;
+    for (const Stage& stage : mChain.GetLatest()->stages)
+        if (stage.output) outputs.push_back(stage.output);
+    return outputs;
+}
+
+void AudioRenderTrack::RemoveDestinationTracks() {
+    for (AudioTrackOutput* output : GetDependents()) output->SetDestTrack(nullptr);
+}
+
+void AudioRenderTrack::RemoveTrackFromOutputs(Ptr inTrack) {
+    if (!inTrack) return;
+    for (AudioTrackOutput* output : GetDependents())
+        if (output->GetDestTrack_Control() == inTrack.get()) output->SetDestTrack(nullptr);
+}
+
+void AudioRenderTrack::ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
+    mLatencyConnections[inComponent.get()] = std::make_shared<boost::signals2::scoped_connection>(
+        inComponent->ConnectLatencyChanged([this] { OnAudioComponentLatencyChanged(); }));
+}
+void AudioRenderTrack::DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
+    mLatencyConnections.erase(inComponent.get());
+}
+void AudioRenderTrack::OnAudioComponentLatencyChanged() {
+    SendLatencyChanged();
+}
+
+void AudioRenderTrack::PrepareFreeze(AudioComponent& ioComponent) const {
+    if (!ioComponent.IsBusy()) return ApplyFreeze(mFreeze, ioComponent);
+    auto* group = dynamic_cast<AudioComponentGroup*>(&ioComponent);
+    if (group && !mFreeze.isFrozen) group->StartFrozenMembers();
+}
+
+void AudioRenderTrack::CheckProcessDelay() {
+    if (CalculateProcessDelay() != mProcessDelay) SendLatencyChanged();
+}
+
+// ---- Latency
+
+std::int64_t AudioRenderTrack::CalculateProcessDelay() const {
+    std::int64_t delay = 0;
+    for (const AudioComponent::Ptr& component : mComponents) delay += component->GetInitialDelay();
+    return delay;
+}
+
+std::int64_t AudioRenderTrack::CalculateProcessDelayCapacity() const {
+    std::int64_t capacity = 0;
+    for (const AudioComponent::Ptr& component : mComponents) capacity += component->GetInitialDelayCapacity();
+    return capacity;
+}
+
+// Ways that part and meet again would be walked more than once, twice as often with each bus: every track is asked
+// once.
+std::int64_t AudioRenderTrack::CalculateTotal(DelayFunction inProcessDelay, DelayMap& ioTotals) const {
+    const auto [total, isNew] = ioTotals.try_emplace(this, 0);
+    if (isNew) total->second = (this->*inProcessDelay)() + CalculateOutputDelay(inProcessDelay, ioTotals);
+    return total->second;
+}
+
+std::int64_t AudioRenderTrack::CalculateOutputDelay(DelayFunction inProcessDelay, DelayMap& ioTotals) const {
+    std::int64_t slowest = 0;
+    for (const AudioTrackOutput* output : GetDependents()) {
+        const AudioRenderTrack* destination = output->GetDestTrack_Control();
+        if (destination && destination != this)
+            slowest = std::max(slowest, destination->CalculateTotal(inProcessDelay, ioTotals));
+    }
+    return slowest;
+}
+
+std::int64_t AudioRenderTrack::CalculateTotalDelay() const {
+    DelayMap totals;
+    return CalculateTotal(&AudioRenderTrack::CalculateProcessDelay, totals);
+}
+
+std::int64_t AudioRenderTrack::CalculateOutputDelayCapacity() const {
+    DelayMap totals;
+    return CalculateOutputDelay(&AudioRenderTrack::CalculateProcessDelayCapacity, totals);
+}
+
+std::int64_t AudioRenderTrack::CalculateTotalDelayCapacity() const {
+    return CalculateProcessDelayCapacity() + CalculateOutputDelayCapacity();
+}
+
+// ---- Render side: one block
+
+std::int32_t AudioRenderTrack::IsProcessed() {
+    return mProcessed.exchange(1);
+}
+void AudioRenderTrack::ResetProcessState() {
+    mProcessed = 0;
+}
+AudioBuffer* AudioRenderTrack::GetInputBuffer() const {
+    return &mChain.Get()->buffers->input;
+}
+AudioBuffer* AudioRenderTrack::GetOutputBuffer() const {
+    return &mChain.Get()->buffers->output;
+}
+
+bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** outLine, std::int64_t inCount,
+                                    bool inReverse, bool inFillingInitialDelay) {
+    Chain& chain = *mChain.Get();
+    AudioBuffer& input = chain.buffers->input;
+    if (inCount < 1 || inCount > input.GetBufferSize()) return false;
+
+    mFillingInitialDelay = inFillingInitialDelay;
+    mCurrentRenderPosition = inPosition + mProcessDelayRender + mOutputDelayRender;
+    for (Stage& stage : chain.stages) stage.isWritten = false;
+    PrepInputData(inCount, inReverse);
+    ProcessAudioData(mCurrentRenderPosition, inCount, inPosition);
+    WriteMissingSilence(chain, inCount);
+    FeedSideChains(chain, inCount);
+    if (input.GetDataSize() == 0) return false;
+    FeedDestinations(chain, inCount);
+    input.Reset(false);
+
+    const auto main = std::find_if(chain.stages.begin(), chain.stages.end(), [](const Stage& inStage) {
+        return inStage.output && !inStage.isSend && !inStage.sideChain && !inStage.output->GetDestTrack_Render();
+    });
+    if (main == chain.stages.end()) return false;
+    main->output->AssignDelayLine(outLine);
+    return true;
+}
+
+void AudioRenderTrack::AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t) {
+    if (inChannels)
+        GetInputBuffer()->MixInDataLimitedChannels(inChannels, inCount,
+                                                   static_cast<std::uint32_t>(mTrackFormat.GetChannelCount()), 0);
+}
+
+void AudioRenderTrack::PrepInputData(std::int64_t inCount, bool) {
+    AudioBuffer& input = *GetInputBuffer();
+    if (input.GetDataSize() == inCount) return;
+    input.SetDataSize(inCount);
+    input.FillZero();
+}
+
+bool AudioRenderTrack::ProcessAudioData(std::int64_t inRenderPosition, std::int64_t inCount, std::int64_t inPosition) {
+    if (mMonitorInputOnly && !mArmedForRecord && IsContentTrack()) return true;
+    Chain& chain = *mChain.Get();
+    AudioBuffer* running = &chain.buffers->input;
+    AudioBuffer* spare = &chain.buffers->output;
+    const bool slices = mContext->GetID() == kRenderingContext_Offline;
+    for (Stage& stage : chain.stages) {
+        AudioComponent& component = *stage.component;
+        const std::int64_t delay = component.GetInitialDelay();
+        const std::int64_t position = GetComponentPosition(inRenderPosition, delay);
+        inRenderPosition -= delay;
+        AudioBuffer* result = running;
+        if (component.CanDoInplace()) {
+            component.ProcessBlockInplace(position, running, inCount, inPosition, slices);
+        } else {
+            result = spare;
+            result->SetDataSize(running->GetDataSize());
+            component.ProcessBlock(position, running, result, inCount, inPosition, slices);
+            if (component.IsSerial()) std::swap(running, spare);  // the next one reads this result
+        }
+        if (stage.output) Tap(stage, *result, position, inCount);
+    }
+    return true;
+}
+
+std::int64_t AudioRenderTrack::GetComponentPosition(std::int64_t inPosition, std::int64_t inDelay) const {
+    const std::int64_t end = mEndOffset, loopBackTo = mLoopBackTo;
+    if (inPosition < loopBackTo) return loopBackTo;
+    if (inPosition - inDelay < end) return inPosition;
+    return end > loopBackTo ? loopBackTo + inDelay + (inPosition - loopBackTo) % (end - loopBackTo) : end + inDelay;
+}
+
+void AudioRenderTrack::Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount) const {
+    dsp::GainTransition& gate = ioStage.output->GetGate();
+    RampGate(gate, inPosition, inCount);
+    ioStage.isWritten = ioResult.GetDataSize() != 0;
+    const std::uint64_t channels = ioStage.isWritten ? ioResult.GetChannelCount() : 0;
+    gate.Process(ioResult.GetBufferPtr(), static_cast<std::int32_t>(channels), inCount);
+    if (ioStage.isWritten) ioStage.output->WriteDataToDelayLine(&ioResult);
+}
+
+void AudioRenderTrack::RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const {
+    for (const std::int64_t time : {inPosition, mPunchInTime.load(), mPunchOutTime.load()})
+        if (time >= inPosition && time < inPosition + inCount)
+            ioGate.RampTo(time - inPosition, kFadeDuration, GetOutputGain(mMonitoringModeRender, time));
+}
+
+// An output that got nothing would give its last block again.
+void AudioRenderTrack::WriteMissingSilence(Chain& ioChain, std::int64_t inCount) {
+    AudioBuffer& silence = ioChain.buffers->output;
+    bool isCleared = false;
+    for (const Stage& stage : ioChain.stages) {
+        if (!stage.output || stage.isWritten) continue;
+        if (!std::exchange(isCleared, true)) {
+            silence.SetDataSize(inCount);
+            silence.FillZero();
+        }
+        stage.output->WriteDataToDelayLine(&silence);
+    }
+}
+
+float** AudioRenderTrack::GetDelayedOutput(Chain& ioChain, const Stage& inStage, std::size_t inChannelCount,
+                                           std::int64_t inCount) {
+    AudioBufferCache* line = nullptr;
+    inStage.output->AssignDelayLine(&line);
+    return ioChain.buffers->padding.Pad(line->GetDelayedOutput(inCount), line->GetChannelCount(), inChannelCount);
+}
+
+void AudioRenderTrack::FeedSideChains(Chain& ioChain, std::int64_t inCount) {
+    for (const Stage& stage : ioChain.stages) {
+        if (!stage.sideChain) continue;
+        const lumaudiofilterhost::DelayLine* receiver = stage.sideChain->GetSideChainBuffer();
+        if (!receiver) continue;
+        if (float** block = GetDelayedOutput(ioChain, stage, receiver->GetChannelCount(), inCount))
+            stage.sideChain->WriteToSideChain(block, inCount);
+    }
+}
+
+void AudioRenderTrack::FeedDestinations(Chain& ioChain, std::int64_t inCount) {
+    for (const Stage& stage : ioChain.stages) {
+        AudioRenderTrack* destination =
+            stage.output && !stage.sideChain ? stage.output->GetDestTrack_Render() : nullptr;
+        if (!destination) continue;
+        const std::uint64_t channels = destination->GetTrackFormat().GetChannelCount();
+        if (float** block = GetDelayedOutput(ioChain, stage, channels, inCount))
+            destination->AddToAudioInput(block, inCount, 0);
+    }
+}
+
+void AudioRenderTrack::SilenceRegionInBuffer(AudioBuffer* ioBuffer, std::int64_t inBufferStart,
+                                             std::int64_t inRegionStart, std::int64_t inRegionEnd) const {
+    const std::int64_t from = std::max(inRegionStart, inBufferStart) - inBufferStart;
+    const std::int64_t to = std::min(ioBuffer->GetDataSize(), inRegionEnd - inBufferStart);
+    const std::uint64_t channels = std::min(mTrackFormat.GetChannelCount(), ioBuffer->GetChannelCount());
+    for (std::uint64_t c = 0; c < channels && from < to; ++c)
+        vuridevideraz::utility::Zero(static_cast<std::size_t>(to - from), ioBuffer->GetBufferPtr()[c] + from);
+}
+
+// ---- Render side: the whole chain
+
+void AudioRenderTrack::SetEndOffset(std::int64_t inEnd) {
+    mEndOffset = inEnd;
+    for (const Stage& stage : mChain.Get()->stages) stage.component->SetEndOffset(inEnd);
+}
+
+void AudioRenderTrack::SetLoopBackTo(std::int64_t inPosition) {
+    mLoopBackTo = inPosition;
+    for (const Stage& stage : mChain.Get()->stages) stage.component->SetLoopBackTo(inPosition);
+}
+
+void AudioRenderTrack::UpdateAutomation(std::int64_t inPosition) {
+    for (const Stage& stage : mChain.Get()->stages) stage.component->SetOffset(inPosition, inPosition);
+}
+
+void AudioRenderTrack::SetComponentsProcessingRegion(std::int64_t inInTime, std::int64_t inOutTime) {
+    mProcessingInTime = inInTime;
+    mProcessingOutTime = inOutTime;
+    for (const Stage& stage : mChain.Get()->stages) stage.component->SetProcessingRegion(inInTime, inOutTime);
+}
+
+void AudioRenderTrack::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
+    for (const Stage& stage : mChain.Get()->stages) stage.component->PositionJumped(inStart, inEnd);
+}
+
+void AudioRenderTrack::ResetMeter(float inSpeed) {
+    if (!mMeterRender) return;
+    mMeterRender->Reset();
+    mMeterRender->SetSpeed(inSpeed);
+}
+
+void AudioRenderTrack::SetTrackFreeze(Freeze inFreeze) {
+    mFreezeRender = inFreeze;
+    for (const Stage& stage : mChain.Get()->stages) ApplyFreeze(inFreeze, *stage.component);
+}
+
+void AudioRenderTrack::ApplyFreeze(Freeze inFreeze, AudioComponent& ioComponent) {
+    if (dynamic_cast<const AudioOutputComponent*>(&ioComponent)) return;
+    const bool staysLive = dynamic_cast<const AudioMuteComponent*>(&ioComponent) ||
+                           (inFreeze.keepsFader && dynamic_cast<const AudioFaderComponent*>(&ioComponent));
+    ioComponent.SetFreeze(inFreeze.isFrozen && !staysLive);
+}
+
+}  // namespace vtb

@@ -1,0 +1,305 @@
+#pragma once
+
+#include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/core/InputMonitoringMode.h"
+#include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/zedevirav/RealtimeMessage.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+#include "vtbackend/MixingEngine/components/AudioComponent.h"
+#include "vtbackend/MixingEngine/components/AudioLatencyChangedMixin.h"
+#include "vtbackend/MixingEngine/components/PaddedChannels.h"
+#include "vtbackend/MixingEngine/components/RenderSlot.h"
+
+#include <boost/signals2/connection.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <memory>
+#include <vector>
+
+namespace dsp {
+class GainTransition;
+}
+
+namespace vtb {
+
+class AudioBufferCache;
+class AudioContentWriter;
+class AudioLevelMeterComponent;
+class AudioTrackOutput;
+class RenderingContext;
+
+/// The node of a render graph that stands for one track: a chain of components, and the outputs and sends that these
+/// carry to other tracks.
+///
+/// The control side changes the track by messages only; their factories are below. A message changes the control copies
+/// when it is posted, and the render copies in one step at the start of a later cycle. Chain, work buffers and delay
+/// lines are built by the control side and exchanged whole; what they replace goes back with the message.
+///
+/// The render side asks each track for its block once a cycle, in the order of their dependencies, and never waits.
+/// What is marked "set-up" is called by the control side while the render side does not reach the track.
+class AudioRenderTrack : public vidavad::utility::RefCountedObject, public AudioLatencyChangedMixin {
+public:
+    using Ptr = boost::intrusive_ptr<AudioRenderTrack>;
+    using MessagePtr = boost::intrusive_ptr<zedevirav::RealtimeMessage>;
+    using ComponentList = std::list<AudioComponent::Ptr>;
+    using OutputList = std::list<AudioTrackOutput*>;
+    using MeterPtr = boost::intrusive_ptr<AudioLevelMeterComponent>;
+
+    static constexpr std::int64_t kFadeDuration = 128;  ///< samples, of every ramp where a track gets heard or silent
+    static constexpr std::uint32_t kNoPort = 0xFFFFFFFF;
+
+    AudioRenderTrack(const zodedezezuriz::AudioFormat& inFormat, boost::intrusive_ptr<RenderingContext> inContext);
+    ~AudioRenderTrack() override;
+    AudioRenderTrack(const AudioRenderTrack&) = delete;
+    AudioRenderTrack& operator=(const AudioRenderTrack&) = delete;
+
+    // Set-up
+    /// Ends the run that PrepAudioData began.
+    virtual void Reset();
+    /// The last two arguments go to every component's Start.
+    virtual void PrepAudioData(std::int64_t inStart, std::int64_t inEndOffset, std::int64_t inLoopBackTo,
+                               std::int64_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading);
+    virtual void ResetAudioData();
+    void SetTrackID(std::uint32_t inID) { mTrackID = inID; }
+    /// The format in which the device port of this track is opened.
+    void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat) { mOutputFormat = inFormat; }
+    /// Not owned. Gets what is recorded.
+    void SetContentWriter(AudioContentWriter* inWriter) { mContentWriter = inWriter; }
+    virtual void SetBypassEffectsDelayAndAllRendering(bool inBypass);
+
+    // Control side
+    /// Outputs and sends in the order of the chain.
+    virtual OutputList GetDependents() const;
+    /// Takes the destination away from every output of this track, or from those that lead to a track.
+    void RemoveDestinationTracks();
+    void RemoveTrackFromOutputs(Ptr inTrack);
+    virtual bool HasRealtimeStretchedAudio();
+    // Latency in samples: of the chain; of the slowest way from here to the end of the graph with it.
+    std::int64_t CalculateProcessDelay() const;
+    std::int64_t CalculateTotalDelay() const;
+    virtual std::int64_t CalculateTotalDelayCapacity() const;
+
+    // Messages
+    /// The added components go, as one block, before or after the anchor, or to the end without one. A component in
+    /// both lists is moved.
+    MessagePtr CreateChangeAudioComponentsMessage(const ComponentList& inRemoved, const ComponentList& inAdded,
+                                                  AudioComponent::Ptr inAnchor, bool inInsertBefore);
+    MessagePtr CreateAddComponentMessage(AudioComponent::Ptr inComponent, AudioComponent::Ptr inAnchor,
+                                         bool inInsertBefore);
+    MessagePtr CreateRemoveComponentMessage(AudioComponent::Ptr inComponent);
+    /// The level meter must also be a member of the chain.
+    MessagePtr CreateSetMeterComponentMessage(MeterPtr inMeter);
+    MessagePtr CreateSetMeterIsLastComponentMessage(bool inIsLast);
+    /// Also moves the meter: to the front while input is monitored. inForce: even if the mode stays.
+    MessagePtr CreateSetInputMonitoringModeMessage(InputMonitoringMode inMode, bool inForce);
+    MessagePtr CreateSetMonitorInputOnlyMessage(bool inOnly);
+    MessagePtr CreateArmForRecordMessage(bool inArmed);
+    MessagePtr CreateSetRecordMessage(bool inRecording);
+    MessagePtr CreateSetInputPortMessage(std::uint32_t inPort);
+    MessagePtr CreateSetOutputPortMessage(std::uint32_t inPort);
+    /// A frozen track plays finished audio: its components rest, except for mute, output and, with inKeepFader, fader.
+    MessagePtr CreateSetTrackFreezeMessage(bool inFreeze, bool inKeepFader);
+    /// Times the outputs anew, so that all ways into a destination arrive together. To be posted for all tracks at
+    /// once.
+    virtual MessagePtr CreateSetOutputDelayMessage();
+
+    // Render side
+    /// 0 for the first caller of a cycle, who then renders the track; 1 for the others.
+    virtual std::int32_t IsProcessed();
+    virtual void ResetProcessState();
+    /// Renders a block and delivers it to side chains and destination tracks. True when there is a main output that
+    /// leads to no track: outLine then gets its delay line.
+    virtual bool GetAudioData(std::int64_t inPosition, AudioBufferCache** outLine, std::int64_t inCount, bool inReverse,
+                              bool inFillingInitialDelay);
+    /// Mixes a block into the input of this cycle; one pointer for each channel of the track's format.
+    virtual void AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t inOffset);
+    virtual void SetEndOffset(std::int64_t inEnd);
+    virtual void SetLoopBackTo(std::int64_t inPosition);
+    virtual void UpdateAutomation(std::int64_t inPosition);
+    void SetComponentsProcessingRegion(std::int64_t inInTime, std::int64_t inOutTime);
+    void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
+    void ResetMeter(float inSpeed);
+    void SetNeedsInitialDelayFilled(bool inNeeds) { mNeedsInitialDelayFilled = inNeeds; }
+    // Equal punch times mean no range.
+    void SetPunchInTime(std::int64_t inTime) { mPunchInTime = inTime; }
+    void SetPunchOutTime(std::int64_t inTime) { mPunchOutTime = inTime; }
+    void MonitorInputOnly(bool inOnly) { mMonitorInputOnly = inOnly; }
+    void SetRecord_Render(bool inRecording) { mRecording = inRecording; }
+
+    const zodedezezuriz::AudioFormat& GetTrackFormat() const { return mTrackFormat; }
+    const zodedezezuriz::AudioFormat& GetBufferFormat() const { return mBufferFormat; }
+    const zodedezezuriz::AudioFormat& GetOutputFormat() const { return mOutputFormat; }
+    std::uint32_t GetTrackID() const { return mTrackID; }
+    std::uint32_t GetInputPortID() const { return mInputPort.control; }
+    std::uint32_t GetOutputPortID() const { return mOutputPort.control; }
+    std::uint32_t GetInputPortID_Render() const { return mInputPort.render; }
+    std::uint32_t GetOutputPortID_Render() const { return mOutputPort.render; }
+    InputMonitoringMode GetControlThreadInputMonitoringMode() const { return mMonitoringMode; }
+    InputMonitoringMode GetRenderThreadInputMonitoringMode() const { return mMonitoringModeRender; }
+    bool GetMonitorInputOnly() const { return mMonitorInputOnly; }
+    bool IsArmedForRecord() const { return mArmedForRecord; }
+    bool IsRecording() const { return mRecording; }
+    bool IsRendering() const { return mRendering; }
+    bool GetNeedsInitialDelayFilled() const { return mNeedsInitialDelayFilled; }
+    bool GetFillingInitialDelay() const { return mFillingInitialDelay; }
+    AudioContentWriter* GetContentWriter() const { return mContentWriter; }
+    std::int64_t GetCurrentRenderPosition() const { return mCurrentRenderPosition; }
+    std::int64_t GetEndOffset() const { return mEndOffset; }
+    std::int64_t GetLoopBackTo() const { return mLoopBackTo; }
+    std::int64_t GetMaxProcessingBlockSize() const { return mMaxProcessingBlockSize; }
+
+protected:
+    virtual bool HasContent();
+    virtual bool IsContentTrack() const;
+    /// Sizes the work buffers. Set-up.
+    virtual void SetBufferSize(std::int64_t inSamples);
+    /// Called when a component change needs wider work buffers while the track renders. A subclass that keeps buffers
+    /// of that width itself returns the message that exchanges them in the same cycle.
+    virtual MessagePtr CreateWidenBuffersMessage(const zodedezezuriz::AudioFormat& inBufferFormat);
+    /// Makes the block that the chain starts from. Render side, as all below.
+    virtual void PrepInputData(std::int64_t inCount, bool inReverse);
+    virtual bool ProcessAudioData(std::int64_t inRenderPosition, std::int64_t inCount, std::int64_t inPosition);
+    AudioBuffer* GetInputBuffer() const;
+    AudioBuffer* GetOutputBuffer() const;
+    void SilenceRegionInBuffer(AudioBuffer* ioBuffer, std::int64_t inBufferStart, std::int64_t inRegionStart,
+                               std::int64_t inRegionEnd) const;
+
+    const zodedezezuriz::AudioFormat& GetFormat() const { return mTrackFormat; }
+    boost::intrusive_ptr<RenderingContext> GetRenderingContext() const;
+    std::int64_t GetComponentsProcessingInTime() const { return mProcessingInTime; }
+    std::int64_t GetComponentsProcessingOutTime() const { return mProcessingOutTime; }
+    std::int64_t GetPunchInTime() const { return mPunchInTime; }
+    std::int64_t GetPunchOutTime() const { return mPunchOutTime; }
+    std::int64_t CalculateProcessDelayCapacity() const;
+    std::int64_t CalculateOutputDelayCapacity() const;
+
+private:
+    class MessageBase;
+    class ChangeAudioComponentsMessage;
+    class SetInputMonitoringModeMessage;
+    class SetPortMessage;
+    class SetOutputDelayMessage;
+    class SetTrackFreezeMessage;
+    template <class Member, class Value>
+    class SetValueOnControlThreadMessage;
+    template <class Member, class Value>
+    class SetValueOnRenderThreadMessage;
+
+    struct WorkBuffers;
+    struct Chain;
+    struct Stage;
+    struct Freeze {
+        bool isFrozen = false;
+        bool keepsFader = false;  ///< live
+    };
+    struct Port {
+        std::uint32_t control = kNoPort;
+        std::atomic<std::uint32_t> render{kNoPort};
+    };
+    using DelayFunction = std::int64_t (AudioRenderTrack::*)() const;
+    using DelayMap = std::map<const AudioRenderTrack*, std::int64_t>;
+
+    // Control side
+    boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const;
+    /// Of the control list, with the work buffers of the newest chain.
+    boost::intrusive_ptr<Chain> CreateChain() const;
+    /// Takes over the widest format among the outputs of a chain.
+    void UpdateWidestOutputFormat(const Chain& inChain);
+    zodedezezuriz::AudioFormat GetNeededBufferFormat() const;
+    std::int64_t CalculateOutputDelay(DelayFunction inProcessDelay, DelayMap& ioTotals) const;
+    std::int64_t CalculateTotal(DelayFunction inProcessDelay, DelayMap& ioTotals) const;
+    void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
+    void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
+    void OnAudioComponentLatencyChanged();
+    /// Before the render side freezes or unfreezes a component. One at rest follows at once, for it may start before
+    /// the message arrives. A group that was started frozen has left its members at rest.
+    void PrepareFreeze(AudioComponent& ioComponent) const;
+    /// Frozen effects take no time, and they are frozen on the render side: whoever has timed the outputs meanwhile did
+    /// not know yet.
+    void CheckProcessDelay();
+    /// The gain that the outputs have at a position, apart from the ramps to it.
+    float GetOutputGain(InputMonitoringMode inMode, std::int64_t inPosition) const;
+
+    // Render side
+    void SetTrackFreeze(Freeze inFreeze);
+    /// Mute and output stay live on a frozen track, and the fader when it is kept. Either side.
+    static void ApplyFreeze(Freeze inFreeze, AudioComponent& ioComponent);
+    std::int64_t GetComponentPosition(std::int64_t inPosition, std::int64_t inDelay) const;
+    void Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount) const;
+    void RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const;
+    static void WriteMissingSilence(Chain& ioChain, std::int64_t inCount);
+    static float** GetDelayedOutput(Chain& ioChain, const Stage& inStage, std::size_t inChannelCount,
+                                    std::int64_t inCount);
+    static void FeedSideChains(Chain& ioChain, std::int64_t inCount);
+    static void FeedDestinations(Chain& ioChain, std::int64_t inCount);
+
+    const boost::intrusive_ptr<RenderingContext> mContext;
+    const zodedezezuriz::AudioFormat mTrackFormat;
+
+    // Control side
+    zodedezezuriz::AudioFormat mWidestOutputFormat;  ///< only ever gets wider
+    zodedezezuriz::AudioFormat mOutputFormat;
+    zodedezezuriz::AudioFormat mBufferFormat;
+    ComponentList mComponents;
+    std::map<const AudioComponent*, const MessageBase*> mLeaving;  ///< by whom their run is ended
+    std::map<const AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
+    std::int64_t mProcessDelay = 0, mOutputDelay = 0;  ///< as last posted
+    InputMonitoringMode mMonitoringMode = kInputMonitoringMode_None;
+    Freeze mFreeze;  ///< as last posted
+    bool mMeterIsLast = true;
+    MeterPtr mMeter;
+    std::uint32_t mTrackID = 0;
+    AudioContentWriter* mContentWriter = nullptr;
+
+    // Both sides
+    RenderSlot<Chain> mChain;  ///< never null
+    Port mInputPort, mOutputPort;
+    std::atomic<std::int64_t> mMaxProcessingBlockSize{4};
+    std::atomic<std::int64_t> mCurrentRenderPosition{0};
+    std::atomic<std::int64_t> mEndOffset{0}, mLoopBackTo{0};
+    std::atomic<std::int64_t> mProcessingInTime{-1}, mProcessingOutTime{-1};
+    std::atomic<std::int64_t> mPunchInTime{0}, mPunchOutTime{0};
+    std::atomic<bool> mArmedForRecord{false}, mRecording{false}, mMonitorInputOnly{false};
+    std::atomic<bool> mRendering{false};
+    std::atomic<bool> mNeedsInitialDelayFilled{true};
+    std::atomic<std::int32_t> mProcessed{0};
+
+    // Render side
+    std::int64_t mProcessDelayRender = 0, mOutputDelayRender = 0;
+    InputMonitoringMode mMonitoringModeRender = kInputMonitoringMode_None;
+    Freeze mFreezeRender;
+    bool mFillingInitialDelay = false;
+    MeterPtr mMeterRender;
+};
+
+/// One component of the chain as the render side runs it, with the output that it had when the chain was posted.
+struct AudioRenderTrack::Stage {
+    AudioComponent::Ptr component;
+    AudioTrackOutput* output = nullptr;  ///< null without one
+    AudioComponent::Ptr outputOwner;     ///< embeds the output: the component, or the output stage of a send
+    AudioComponent::Ptr sideChain;       ///< takes the output instead of a track
+    bool isSend = false;
+    bool isWritten = false;  ///< render side: the output has got its block of this cycle
+};
+
+/// A block goes through the chain in these two.
+struct AudioRenderTrack::WorkBuffers : vidavad::utility::RefCountedObject {
+    WorkBuffers(std::int64_t inSamples, const zodedezezuriz::AudioFormat& inFormat)
+        : input(inSamples, inFormat), output(inSamples, inFormat), padding(inSamples) {}
+
+    AudioBuffer input, output;
+    PaddedChannels padding;
+};
+
+/// All that the render side runs for a block. Exchanged whole; chains share the work buffers while these are wide
+/// enough.
+struct AudioRenderTrack::Chain : vidavad::utility::RefCountedObject {
+    std::vector<Stage> stages;
+    boost::intrusive_ptr<WorkBuffers> buffers;
+};
+
+}  // namespace vtb

@@ -1,0 +1,134 @@
+#include "vtbackend/MixingEngine/rendering/AudioTrackOutput.h"
+
+#include "vtbackend/MixingEngine/components/AudioComponent.h"
+
+#include <utility>
+
+namespace vtb {
+
+namespace {
+constexpr std::int64_t kSmallestBufferSize = 4;
+constexpr int kMostRampsInABlock = 3;  // at its start, where a punch range begins and where it ends
+}  // namespace
+
+class AudioTrackOutput::SetAudioFormatMessage : public zedevirav::RealtimeMessage {
+public:
+    SetAudioFormatMessage(AudioTrackOutput& ioOutput, Owner inOwner, const zodedezezuriz::AudioFormat& inFormat,
+                          bool inRebuildDelayLine)
+        : mOwner(std::move(inOwner)), mOutput(ioOutput), mFormat(inFormat), mRebuildDelayLine(inRebuildDelayLine) {}
+
+    Result ExecuteOnPost() override {
+        const bool changes = !(mFormat == mOutput.mFormat);
+        if (changes) mOutput.mFormat = mFormat;
+        if (mRebuildDelayLine) mDelayLine = mOutput.RenewDelayLine(mOwner);
+        return changes || mDelayLine ? kGoOn : kFinished;
+    }
+    Result ExecuteOnRealtimeThread() override {
+        if (mDelayLine) mDelayLine->Run();
+        return kFinished;
+    }
+
+private:
+    Owner mOwner;
+    AudioTrackOutput& mOutput;
+    const zodedezezuriz::AudioFormat mFormat;
+    const bool mRebuildDelayLine;
+    std::unique_ptr<DelayLineExchange> mDelayLine;
+};
+
+class AudioTrackOutput::SetDestTrackMessage : public zedevirav::RealtimeMessage {
+public:
+    SetDestTrackMessage(AudioTrackOutput& ioOutput, Owner inOwner, AudioRenderTrack* inTrack)
+        : mOwner(std::move(inOwner)), mOutput(ioOutput), mTrack(inTrack) {}
+
+    Result ExecuteOnPost() override {
+        return std::exchange(mOutput.mDestTrackControl, mTrack) == mTrack ? kFinished : kGoOn;
+    }
+    Result ExecuteOnRealtimeThread() override {
+        mOutput.mDestTrackRender = mTrack;
+        return kFinished;
+    }
+
+private:
+    Owner mOwner;
+    AudioTrackOutput& mOutput;
+    AudioRenderTrack* const mTrack;
+};
+
+AudioTrackOutput::AudioTrackOutput()
+    : mFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 44100)), mGate(kMostRampsInABlock) {
+    RebuildDelayLine();
+}
+
+AudioTrackOutput::~AudioTrackOutput() = default;
+
+void AudioTrackOutput::SetDestTrack(AudioRenderTrack* inTrack) {
+    mDestTrackControl = inTrack;
+    mDestTrackRender = inTrack;
+}
+
+AudioTrackOutput::DelayLinePtr AudioTrackOutput::CreateDelayLineForCurrentSettings() const {
+    DelayLinePtr line(new DelayLine(mDelayLineBufferSize, mDelay, mFormat));
+    line->SetSumChannels(mSumDelayChannels);
+    line->SetDelayCapacity(mDelayCapacity);
+    line->SetDelay(mDelay);
+    line->Reset(true);
+    return line;
+}
+
+std::unique_ptr<AudioTrackOutput::DelayLineExchange> AudioTrackOutput::RenewDelayLine(Owner inOwner) {
+    const DelayLine& newest = *mDelayLine.GetLatest();
+    if (newest.GetDelay() == mDelay && newest.GetBufferSize() == mDelayLineBufferSize &&
+        newest.GetChannelCount() == mFormat.GetChannelCount() && newest.GetSumChannels() == mSumDelayChannels)
+        return nullptr;
+    return std::make_unique<DelayLineExchange>(mDelayLine, std::move(inOwner), CreateDelayLineForCurrentSettings());
+}
+
+AudioTrackOutput::DelayLinePtr AudioTrackOutput::SwapDelayLine(DelayLinePtr inLine) {
+    return mDelayLine.Install(std::move(inLine));
+}
+
+void AudioTrackOutput::RebuildDelayLine() {
+    const DelayLinePtr line(new DelayLine(kSmallestBufferSize, 0, mFormat));
+    line->SetSumChannels(mSumDelayChannels);
+    mDelayLine.Install(line);
+    mDelayLineBufferSize = kSmallestBufferSize;
+}
+
+void AudioTrackOutput::SetSideChainComponent(boost::intrusive_ptr<AudioComponent> inComponent) {
+    if (inComponent == mSideChainComponent) return;
+    mSideChainComponent.swap(inComponent);
+    if (inComponent) inComponent->ClearSideChainDelay();
+}
+
+boost::intrusive_ptr<AudioComponent> AudioTrackOutput::GetSideChainComponent() const {
+    return mSideChainComponent;
+}
+
+boost::intrusive_ptr<zedevirav::RealtimeMessage> AudioTrackOutput::CreateSetAudioFormatMessage(
+    const zodedezezuriz::AudioFormat& inFormat, bool inRebuildDelayLine, Owner inOwner) {
+    return new SetAudioFormatMessage(*this, std::move(inOwner), inFormat, inRebuildDelayLine);
+}
+
+boost::intrusive_ptr<zedevirav::RealtimeMessage> AudioTrackOutput::CreateSetDestTrackMessage(AudioRenderTrack* inTrack,
+                                                                                             Owner inOwner) {
+    return new SetDestTrackMessage(*this, std::move(inOwner), inTrack);
+}
+
+void AudioTrackOutput::WriteDataToDelayLine(AudioBuffer* inBuffer) {
+    mDelayLine.Get()->WriteData(inBuffer);
+}
+float** AudioTrackOutput::GetDelayedOutput(std::int64_t inCount) {
+    return mDelayLine.Get()->GetDelayedOutput(inCount);
+}
+void AudioTrackOutput::SetDelay_Render(std::int64_t inSamples) {
+    mDelayLine.Get()->SetDelay(inSamples);
+}
+void AudioTrackOutput::ResetDelayLine(bool inClear) {
+    mDelayLine.Get()->Reset(inClear);
+}
+void AudioTrackOutput::AssignDelayLine(AudioBufferCache** outLine) const {
+    *outLine = mDelayLine.Get();
+}
+
+}  // namespace vtb

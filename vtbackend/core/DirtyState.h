@@ -1,0 +1,36 @@
+/// Whether something has changed since it was last rendered or saved, and since when.
+#pragma once
+
+#include "vtbackend/layers/vidavad/RefCounting.h"
+
+#include <boost/signals2/signal.hpp>
+
+#include <cstdint>
+
+namespace vtb {
+
+/// Belongs to the thread that owns the model; slots may be connected from any.
+class DirtyState : public vidavad::utility::RefCountedObject {
+public:
+    static constexpr std::uint64_t kClean = ~std::uint64_t(0);
+
+    boost::signals2::connection ConnectChanged(const boost::signals2::signal<void(bool)>::slot_type& inSlot) {
+        return mChanged.connect(inSlot);
+    }
+
+    bool Get() const { return mDirty; }
+    std::uint64_t GetDirtyTimeStamp() const { return mDirtyTimeStamp; }  // kClean when it is clean
+    void MakeDirty();                                                    // keeps the first time stamp
+    void Set(bool inDirty);                                              // signals an unchanged value too
+
+    bool GetSuspendChangedSignal() const { return mSuspendChangedSignal; }
+    void SetSuspendChangedSignal(bool inSuspend) { mSuspendChangedSignal = inSuspend; }  // nothing is made up for later
+
+private:
+    boost::signals2::signal<void(bool)> mChanged;
+    std::uint64_t mDirtyTimeStamp = kClean;
+    bool mDirty = false;
+    bool mSuspendChangedSignal = false;
+};
+
+}  // namespace vtb

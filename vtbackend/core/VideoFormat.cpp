@@ -1,0 +1,139 @@
+#include "vtbackend/core/VideoFormat.h"
+
+#include "vtbackend/plugin/ferro.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <map>
+#include <numeric>
+#include <optional>
+
+namespace vtb {
+
+using namespace zodedezezuriz;
+
+namespace {
+
+/// Numbers in their order, then NaN.
+struct LegacyKeyLess {
+    bool operator()(double inLeft, double inRight) const {
+        if (std::isnan(inLeft) == std::isnan(inRight)) return inLeft < inRight;
+        return std::isnan(inRight);
+    }
+};
+
+template <class T>
+using LegacyTable = std::map<double, T, LegacyKeyLess>;
+
+const LegacyTable<VideoFormat::Rate>& KnownFrameRates() {
+    static const auto& sTable = *new LegacyTable<VideoFormat::Rate>([] {
+        LegacyTable<VideoFormat::Rate> table;
+        for (const FrameRate& rate :
+             {kFrameRate_Zero, kFrameRate_Video10, kFrameRate_Video12, kFrameRate_Video12_5, kFrameRate_Video15,
+              kFrameRate_23976, kFrameRate_Film24, kFrameRate_VideoPAL, kFrameRate_VideoNTSC, kFrameRate_Video30,
+              kFrameRate_VideoPAL_HD, kFrameRate_VideoNTSC_HD, kFrameRate_Video60, kFrameRate_Video100,
+              kFrameRate_Video1000}) {
+            const bool isRate = rate != kFrameRate_Zero;
+            table[isRate ? double(kTicksPerSecond) / double(rate.GetTicksPerFrame()) : 0.0] = FrameRateToRatio(rate);
+        }
+        return table;
+    }());
+    return sTable;
+}
+
+const LegacyTable<PixelAspectRatio>& KnownPixelAspectRatios() {
+    static const auto& sTable = *new LegacyTable<PixelAspectRatio>([] {
+        LegacyTable<PixelAspectRatio> table;
+        for (const PixelAspectRatio& ratio :
+             {kPixelAspectRatio_Square, kPixelAspectRatio_DVNTSC, kPixelAspectRatio_DVNTSCWide, kPixelAspectRatio_DVPAL,
+              kPixelAspectRatio_DVPALWide, kPixelAspectRatio_DVNTSC_Incorrect, kPixelAspectRatio_DVNTSCWide_Incorrect,
+              kPixelAspectRatio_DVPAL_Incorrect, kPixelAspectRatio_DVPAL_TooPrecise,
+              kPixelAspectRatio_DVPALWide_Incorrect, kPixelAspectRatio_Anamorphic, kPixelAspectRatio_HDAnamorphic1080,
+              kPixelAspectRatio_DVCProHD})
+            table[ratio.ToDouble()] = ratio;
+        return table;
+    }());
+    return sTable;
+}
+
+/// The number in thousandths, rounded; nothing when it is NaN or T cannot hold it.
+template <class T>
+std::optional<T> ToThousandths(double inValue) {
+    const double thousandths = 1000 * inValue + 0.5;
+    const double limit = std::ldexp(1.0, std::numeric_limits<T>::digits);
+    const double lowest = std::is_signed_v<T> ? -limit : 0;
+    if (!(thousandths >= lowest && thousandths < limit)) return std::nullopt;
+    return static_cast<T>(thousandths);
+}
+
+}  // namespace
+
+bool VideoFormat::operator==(const VideoFormat& inOther) const {
+    return mPixelFormat == inOther.mPixelFormat && mWidth == inOther.mWidth && mHeight == inOther.mHeight &&
+           mPixelAspectRatio == inOther.mPixelAspectRatio && mFrameRate == inOther.mFrameRate;
+}
+
+bool VideoFormat::HasVideo() const {
+    return *this != VideoFormat();
+}
+
+std::int32_t VideoFormat::GetAspectCorrectedWidth() const {
+    constexpr double kSmallestRatio = 0.1;  // below it stands an unknown one
+    const double ratio = mPixelAspectRatio.ToDouble();
+    if (!(ratio > kSmallestRatio)) return mWidth;
+    constexpr double kLowest = std::numeric_limits<std::int32_t>::min(),
+                     kHighest = std::numeric_limits<std::int32_t>::max();
+    return static_cast<std::int32_t>(std::clamp(ratio * mWidth + 0.5, kLowest, kHighest));
+}
+
+ferro::VideoPixelType VideoFormat::GetFerroPixelType() const {
+    if (mPixelFormat == kPixelFormat_XRGB_4444_8u) return ferro::kVideoPixelType_XRGB_4444_8u;
+    if (mPixelFormat == kPixelFormat_UYVY_422_8u) return ferro::kVideoPixelType_UYVY_422_8u;
+    return ferro::kVideoPixelType_Unknown;
+}
+
+void VideoFormat::SetSize(std::int32_t inWidth, std::int32_t inHeight) {
+    mWidth = inWidth;
+    mHeight = inHeight;
+}
+
+void VideoFormat::SetPixelType(ferro::VideoPixelType inType) {
+    if (inType == ferro::kVideoPixelType_XRGB_4444_8u) mPixelFormat = kPixelFormat_XRGB_4444_8u;
+    if (inType == ferro::kVideoPixelType_UYVY_422_8u) mPixelFormat = kPixelFormat_UYVY_422_8u;
+}
+
+void VideoFormat::SetFrameRate(const FrameRate& inRate) {
+    mFrameRate = FrameRateToRatio(inRate);
+}
+
+void VideoFormat::SetFrameRate(std::int64_t inNumerator, std::int64_t inDenominator) {
+    // The smallest integer has no positive counterpart, which normalising may need.
+    constexpr std::int64_t kUnusable = std::numeric_limits<std::int64_t>::min();
+    const bool isRate = inDenominator != 0 && inNumerator != kUnusable && inDenominator != kUnusable;
+    mFrameRate = isRate ? Rate(inNumerator, inDenominator) : Rate(0);
+}
+
+void VideoFormat::SetFrameRateLegacy(double inFramesPerSecond) {
+    const auto known = KnownFrameRates().find(inFramesPerSecond);
+    if (known != KnownFrameRates().end()) {
+        mFrameRate = known->second;
+    } else {
+        mFrameRate = Rate(ToThousandths<std::int64_t>(inFramesPerSecond).value_or(0), 1000);
+    }
+}
+
+void VideoFormat::SetPixelAspectRatioLegacy(double inRatio) {
+    const auto known = KnownPixelAspectRatios().find(inRatio);
+    const std::uint32_t thousandths = ToThousandths<std::uint32_t>(inRatio).value_or(0);
+    if (known != KnownPixelAspectRatios().end()) {
+        mPixelAspectRatio = known->second;
+    } else if (thousandths == 0) {
+        mPixelAspectRatio = kPixelAspectRatio_Unknown;
+    } else {
+        const std::uint32_t divisor = std::gcd(thousandths, 1000u);
+        mPixelAspectRatio.SetValue(thousandths / divisor, 1000 / divisor);
+    }
+}
+
+}  // namespace vtb

@@ -1,0 +1,134 @@
+/// Resampling, linear-phase filtering, dither and repair.
+#pragma once
+
+#include "vtbackend/layers/vuridevideraz/Transform.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace dsp {
+
+/// Changes the sample rate of one channel. After GetLatency frames the first output frame lies on the first input
+/// frame; how many frames come out depends only on how many went in, so all channels give the same count.
+class Resample {
+public:
+    Resample();
+    Resample(Resample&&) noexcept;
+    Resample& operator=(Resample&&) noexcept;
+    ~Resample();
+
+    void SetSampleRates(double inSource, double inTarget);                 // whole numbers
+    void SetNoiseFloor(double inDecibels);                                 // 60 to 150
+    bool Initialize();                                                     // from silence
+    std::uint32_t GetOutputBufferSize(std::uint32_t inInputFrames) const;  // most that one Process gives
+    std::int32_t GetLatency() const;                                       // output frames
+    std::int32_t Process(const float* inSamples, float* outSamples, std::int32_t inFrames);  // frames written
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> mImpl;
+};
+
+/// A linear-phase filter of one channel. Its edges are 6 dB down, and everything comes out later by the latency.
+class FFTFilt {
+public:
+    void SetNoiseFloor(double inDecibels);                       // how far down what is filtered out lies
+    void SetFilterOrder(std::uint32_t);                          // 64 to 32768: the higher, the steeper
+    void SetLowPassCutoff(double);                               // fraction of the sample rate
+    void SetBandPassCutoffs(double inLow, double inHigh, bool);  // fractions; false
+    void Initialize();                                           // takes the settings, from silence
+    std::int32_t GetLatency() const;
+    std::int32_t Process(const float* inSamples, float* outSamples, std::int32_t inFrames);  // inFrames; also in place
+
+private:
+    using Transform = vuridevideraz::transform::FFTImpl<vuridevideraz::FFTState_Float, float>;
+
+    std::uint32_t GetTapCount() const { return (mOrder - 1) | 1; }
+    std::vector<float> DesignTaps() const;
+    void FilterBlock(const float* inSamples, float* outSamples, std::size_t inFrames);
+
+    double mNoiseFloor = 120.0;
+    std::uint32_t mOrder = 1024;
+    double mLowCutoff = 0.0;
+    double mHighCutoff = 0.5;
+
+    std::unique_ptr<Transform> mTransform;
+    std::vector<float> mResponse;  // spectrum of the taps
+    std::vector<float> mFrame;     // the last samples, as many as there are taps but one, then the new ones
+    std::vector<float> mSpectrum;
+    std::vector<float> mFiltered;
+};
+
+enum DitherPDF : std::int32_t {};       // 1 triangular, else rectangular
+enum DitherShaping : std::int32_t {};   // 0 and -1 none; others shape
+enum DitherAdaptive : std::int32_t {};  // 1, 2 adaptive; others off
+/// Rounds samples to the steps of an integer type, with noise that keeps the error from following the signal. Results
+/// stay below full scale, so a conversion that cuts toward zero gets them exactly.
+///
+/// Shaping moves the noise above the crossover, until it is as loud there as the boost allows or as low beneath as the
+/// cut allows. When adaptive, the boost also stays below the signal. Setters take effect with the next Process.
+class Dither {
+public:
+    void SetDitherToBits(int inBits) { mBits = inBits; }  // 8, 16, 24; 25 and more: samples pass unchanged
+    void SetNumChannels(int inCount) { mChannelCount = inCount; }
+    void SetSymmetric(bool inIsSymmetric) { mIsSymmetric = inIsSymmetric; }  // to the nearest step, not the next lower
+    void SetSampleRate(float inRate) { mSampleRate = inRate; }
+    void SetDitheringType(DitherPDF inPDF, DitherShaping inShaping, DitherAdaptive inAdaptive) {
+        mPDF = inPDF;
+        mShaping = inShaping;
+        mAdaptive = inAdaptive;
+    }
+    void SetCrossoverHz(double inFrequency) { mCrossover = inFrequency; }  // 0: a quarter of the sample rate
+    void SetBoostBy(double inDecibels) { mBoost = inDecibels; }
+    void SetCutBy(double inDecibels) { mCut = inDecibels; }
+    void SetStrength(double inStrength) { mStrength = inStrength; }             // of the shaping, 0 to 1
+    void SetAdaptiveParams(double inNoiseBelowSignal, double inMaxSafeLevel) {  // decibels
+        mNoiseBelowSignal = inNoiseBelowSignal;
+        mMaxSafeLevel = inMaxSafeLevel;
+    }
+    double GetBoostBy() const { return mBoost; }
+    double GetCutBy() const { return mCut; }
+    double GetStrength() const { return mStrength; }
+    void Initialize();
+    bool IsInitialized() const { return !mChannels.empty(); }
+    void SetLastFrame() { mIsLastFrame = true; }  // the next Process ends the signal
+    void Process(const float* const* inChannels, float* const* outChannels, std::int32_t inFrames);  // also in place
+
+private:
+    struct Channel {
+        std::uint32_t random;
+        double error = 0;     // of the last sample, in steps
+        double feedback = 0;  // what shaping added to it
+    };
+    struct Shape {
+        double pole, zero;
+    };
+
+    double GetAllowedBoost(const float* inSamples, std::int32_t inFrames) const;
+    Shape GetShape(double inBoost) const;
+    void ProcessChannel(Channel& ioChannel, const float* inSamples, float* outSamples, std::int32_t inFrames) const;
+
+    int mBits = 16, mChannelCount = 1;
+    bool mIsSymmetric = true, mIsLastFrame = false;
+    double mSampleRate = 0, mCrossover = 0, mBoost = 24, mCut = 24, mStrength = 1;
+    double mNoiseBelowSignal = 10, mMaxSafeLevel = 20;
+    DitherPDF mPDF{1};
+    DitherShaping mShaping{};
+    DitherAdaptive mAdaptive{};
+    std::vector<Channel> mChannels;  // empty until Initialize
+};
+
+class CFillIn {
+public:
+    static std::int64_t GetMaximumLength();                    // 4000 or more
+    void Init(std::uint32_t inFFTSize, std::uint32_t inHalf);  // 's N and H
+    bool FillInNow(std::int64_t inGapStart, std::int64_t inGapEnd, float* ioSamples, volatile float& outProgress,
+                   float inProgressBase, float inProgressSpan, const std::atomic<bool>* inCancel);
+};
+
+/// A Kaiser window whose side lobes lie inAttenuation dB down, inPeak high in the middle and nowhere 0.
+void GetFFTWindow(double* outWindow, std::uint32_t inLength, double inPeak, int inType, double inAttenuation);
+
+}  // namespace dsp

@@ -1,0 +1,92 @@
+/// Audio devices, their ports and streams, and a device that is driven by hand.
+#pragma once
+
+#include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <boost/function.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+namespace lumaudiodevice {
+
+/// One way to reach devices, and the settings that its devices are made with. Any thread may call it.
+class DeviceClass : public vidavad::utility::RefCountedObject {
+public:
+    void SetStartInputOnDeviceCreation(bool inStart) { mStartInputOnDeviceCreation = inStart; }
+    bool GetStartInputOnDeviceCreation() const { return mStartInputOnDeviceCreation; }
+
+private:
+    std::atomic<bool> mStartInputOnDeviceCreation{false};
+};
+
+class Device : public vidavad::utility::RefCountedObject {
+public:
+    virtual float GetSampleRate() const = 0;
+    virtual bool IsSymmetrical() const = 0;  // input and output in one cycle
+};
+
+class DevicePort : public vidavad::utility::RefCountedObject {
+public:
+    virtual std::uint32_t GetPortID() const = 0;
+    virtual int GetNumChannels() const = 0;
+    virtual const zodedezezuriz::ChannelMap& GetChannelMap() const = 0;
+};
+
+struct WriteRegion {
+    float* samples = nullptr;
+    std::uint32_t length = 0;
+};
+
+class AudioDeviceStream : public vidavad::utility::RefCountedObject {
+public:
+    virtual std::uint32_t GetNumChannels() const = 0;
+    virtual const zodedezezuriz::ChannelMap& GetChannelMap() const = 0;
+    virtual bool IsResampling() const = 0;
+    // output
+    virtual void GetWriteRegions(std::uint32_t inChannel, std::uint32_t inSamples, WriteRegion (&outRegions)[2]) = 0;
+    virtual bool IsChannelWritten(std::uint32_t inChannel) const = 0;  // in this cycle
+    virtual void SetChannelWritten(std::uint32_t inChannel) = 0;
+    virtual void Restart() = 0;
+    // When it resamples: takes a whole cycle and advances.
+    virtual void WriteBuffer(float* const* inChannels, std::uint32_t inChannelCount, std::uint32_t inSamples) = 0;
+    // input
+    virtual void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) = 0;
+    virtual std::int32_t GetNumSamplesAvailable() const = 0;
+    // both
+    virtual void Advance(std::uint32_t inSamples) = 0;
+};
+
+// Between Initialize and Shutdown there is a list of device classes; both may be repeated.
+void Initialize(int, int);  // (16, 8192): 8192 is the largest cycle
+void Shutdown();
+std::vector<std::uint32_t> GetDeviceClassList();                             // may be empty
+boost::intrusive_ptr<DeviceClass> GetDeviceClass(std::uint32_t inID);        // null when unknown
+boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput);  // null when unknown
+// Null when none. Both may be asked within a cycle: they never wait.
+boost::intrusive_ptr<Device> GetCurrentDevice();
+boost::intrusive_ptr<AudioDeviceStream> GetCurrentStream(bool inInput);
+
+// What the device renderer runs in each cycle. Setting it returns when the old one no longer runs, so never from
+// within.
+using CycleFunction = boost::function<void(std::uint32_t inSamples)>;
+void SetCycleFunction(CycleFunction);
+
+/// A device for tests and for machines without sound: its time passes when somebody calls RunManualCycle.
+///
+/// Port 1 has all channels of a layout, port 2 only the first, port 3 only the second, and so on. With resamples it
+/// takes whole buffers, as a device of another rate does, and passes them on unchanged.
+struct ManualDeviceOptions {
+    float sampleRate = 48000.0f;
+    zodedezezuriz::AudioChannelLayout inputLayout, outputLayout;
+    bool symmetrical = true, resamples = false;
+};
+void UseManualDevice(const ManualDeviceOptions&);
+/// On the calling thread; one pointer a channel, null for silence and for nobody who listens. Longer ones are cut into
+/// cycles of at most 8192 samples.
+void RunManualCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput);
+void UseNoDevice();
+
+}  // namespace lumaudiodevice

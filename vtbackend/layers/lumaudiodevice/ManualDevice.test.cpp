@@ -1,0 +1,43 @@
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <stdexcept>
+#include <vector>
+
+namespace lumaudiodevice {
+namespace {
+
+TEST(ManualDevice, PlaysWhatEachCycleDelivers) {
+    const auto mono = zodedezezuriz::CreateMonoChannelLayout();
+    UseManualDevice({.inputLayout = mono, .outputLayout = mono});
+    std::vector<std::uint32_t> cycles;
+    SetCycleFunction([&](std::uint32_t inSamples) {
+        cycles.push_back(inSamples);
+        if (cycles.size() == 2) throw std::runtime_error("a cycle that fails");
+        std::vector<float> samples(inSamples);
+        GetCurrentStream(true)->ReadChannel(0, samples.data(), inSamples);
+        GetCurrentStream(true)->Advance(inSamples);
+        const std::uint32_t delivered = inSamples - 10;
+        GetCurrentStream(false)->WriteBuffer(std::vector{samples.data()}.data(), 1, delivered);
+    });
+    constexpr std::uint32_t kSamples = 20000;
+    std::vector<float> in(kSamples, 1.0f), out(kSamples, 99.0f);
+    const float* input = in.data();
+    float* output = out.data();
+    RunManualCycle(kSamples, &input, &output);
+    SetCycleFunction({});
+    UseNoDevice();
+    RunManualCycle(100, &input, &output);
+
+    EXPECT_EQ(cycles, (std::vector<std::uint32_t>{8192, 8192, 20000 - 2 * 8192}));
+    std::vector<float> expected(kSamples, 1.0f);
+    std::fill_n(expected.begin() + 8192 - 10, 10 + 8192, 0.0f);
+    std::fill(expected.end() - 10, expected.end(), 0.0f);
+    EXPECT_EQ(out, expected) << "silence for what was not delivered, and for a cycle that failed";
+    EXPECT_FALSE(GetCurrentDevice() || GetCurrentStream(true) || GetPort(1, false));
+}
+
+}  // namespace
+}  // namespace lumaudiodevice

@@ -1,0 +1,340 @@
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilter.h"
+
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace lumaudiofilterhost {
+
+using vidavad::proplist::PropList;
+using zodedezezuriz::AudioBusDescription;
+using zodedezezuriz::AudioChannelLayout;
+using zodedezezuriz::ChannelMap;
+
+namespace {
+
+constexpr const char* kChannelMapKeys[] = {"InputChannelMap", "OutputChannelMap"};
+constexpr const char* kUseChannelMapKey = "UseChannelMap";
+constexpr float kSettingsVersion = 1.0f;
+
+AudioChannelLayout GetMainChannels(const AudioFilter::BusList& inBuses) {
+    AudioChannelLayout channels;
+    for (const AudioBusDescription& bus : inBuses) {
+        if (bus.GetType() != AudioFilter::kBusType_Main) continue;
+        channels.insert(channels.end(), bus.GetLayout().begin(), bus.GetLayout().end());
+    }
+    return channels;
+}
+
+std::vector<std::int64_t> GetEntries(const ChannelMap& inMap) {
+    std::vector<std::int64_t> entries(static_cast<std::size_t>(inMap.GetNumberOfChannels()));
+    for (std::size_t i = 0; i < entries.size(); ++i) entries[i] = inMap[static_cast<int>(i)];
+    return entries;
+}
+
+}  // namespace
+
+AudioFilter::AudioFilter() {
+    const AudioBusDescription stereo(zodedezezuriz::CreateStereoChannelLayout(), kBusType_Main);
+    mTargetLayout = stereo.GetLayout();
+    for (int direction : {kInput, kOutput}) {
+        mBuses[direction] = {stereo};
+        StoreChannelMap(BuildDefaultChannelMap(direction), direction);
+    }
+    mTargetChannels = static_cast<std::uint32_t>(mTargetLayout.size());
+}
+
+boost::intrusive_ptr<AudioFilter> AudioFilter::Clone(const boost::intrusive_ptr<AudioFilter>& inFilter) {
+    if (!inFilter || inFilter->IsProxy()) return nullptr;
+    boost::intrusive_ptr<AudioFilter> copy = utility::CreateAudioFilter(inFilter->GetID());
+    if (!copy) return nullptr;
+
+    copy->CopyConfiguration(*inFilter);
+    PropList settings;
+    PresetData preset(settings);
+    inFilter->SaveSettings(preset);
+    return copy->LoadSettings(preset) ? copy : nullptr;
+}
+
+void AudioFilter::CopyConfiguration(const AudioFilter& inOther) {
+    BusList inputs, outputs;
+    inOther.GetBusConfiguration(inputs, outputs);
+    SetSampleRate(inOther.mSampleRate);
+    SetBlockSize(inOther.mBlockSize);
+    SetBusConfiguration(inputs, outputs);
+    SetChannelMapTargetChannelLayout(inOther.mTargetLayout);
+    for (int direction : {kInput, kOutput}) SetChannelMap(inOther.GetChannelMap(direction), direction);
+    SetUseChannelMap(inOther.GetUseChannelMap());
+    SetSideChainTargetBus(inOther.GetSideChainTargetBus());
+    SetPresetNameAndDirtyState(inOther.GetPresetNameAndDirtyState());
+}
+
+bool AudioFilter::IsProxy() const {
+    return false;
+}
+void AudioFilter::SetAudioFilterHost(IAudioFilterHost*) {}
+
+void AudioFilter::SetSampleRate(float inSampleRate) {
+    mSampleRate = inSampleRate;
+}
+void AudioFilter::SetBlockSize(std::int32_t inBlockSize) {
+    mBlockSize = inBlockSize;
+}
+std::int32_t AudioFilter::GetBlockSize() const {
+    return mBlockSize;
+}
+std::uint32_t AudioFilter::GetMaxProcessingBlockSize() const {
+    return std::numeric_limits<std::uint32_t>::max();
+}
+void AudioFilter::SetCurrentOffset(std::int64_t inOffset) {
+    mCurrentOffset = inOffset;
+}
+void AudioFilter::SetSelectionLeft(double inPosition) {
+    mSelectionLeft = inPosition;
+}
+void AudioFilter::SetCurrentDuration(double inFrames) {
+    mCurrentDuration = inFrames;
+}
+double AudioFilter::GetCurrentDuration() const {
+    return mCurrentDuration;
+}
+double AudioFilter::GetProcessedDuration() const {
+    return 1.0;
+}
+bool AudioFilter::IsGenerator() const {
+    return false;
+}
+void AudioFilter::SetPreviewMode(bool inOn) {
+    mPreviewMode = inOn;
+}
+void AudioFilter::SetRenderingContext(std::int32_t inContext) {
+    mRenderingContext = inContext;
+}
+void AudioFilter::Suspend() {
+    mSuspended = true;
+}
+void AudioFilter::Resume() {
+    mSuspended = false;
+}
+bool AudioFilter::IsSuspended() const {
+    return mSuspended;
+}
+std::int64_t AudioFilter::GetInitialDelay() const {
+    return 0;
+}
+
+std::uint32_t AudioFilter::GetParameterCount() const {
+    return 0;
+}
+float AudioFilter::GetParameter(std::uint32_t) const {
+    return 0.0f;
+}
+void AudioFilter::SetParameter(std::uint32_t, float) {}
+boost::intrusive_ptr<AudioFilterParameterInfo> AudioFilter::GetParameterInfo(std::uint32_t) const {
+    return nullptr;
+}
+void AudioFilter::SetParameterIsAutomated(std::uint32_t, bool) {}
+void AudioFilter::StartLoadingSettings() {}
+void AudioFilter::FinishLoadingSettings(bool) {}
+
+vidavad::UTF16String AudioFilter::GetParameterString(std::uint32_t inIndex) const {
+    const auto info = GetParameterInfo(inIndex);
+    return info ? info->GetText(GetParameter(inIndex)) : vidavad::UTF16String();
+}
+
+void AudioFilter::SaveSettings(PresetData& outPreset) const {
+    std::vector<float> values(GetParameterCount());
+    for (std::uint32_t i = 0; i < values.size(); ++i) values[i] = GetParameter(i);
+    outPreset.SetVersion(kSettingsVersion);
+    outPreset.SetPresetType(kPresetType_ParameterList);
+    outPreset.SetParameterList(values);
+}
+
+bool AudioFilter::LoadSettings(const PresetData& inPreset) {
+    if (inPreset.GetPresetType() != kPresetType_ParameterList) return false;
+    const std::vector<float> values = inPreset.GetParameterList();
+    const std::uint32_t count = std::min(GetParameterCount(), static_cast<std::uint32_t>(values.size()));
+    for (std::uint32_t i = 0; i < count; ++i) SetParameter(i, values[i]);
+    SendParameterPropertiesChanged();  // the host reads the values anew
+    return true;
+}
+
+void AudioFilter::SetPresetNameAndDirtyState(const std::pair<vidavad::UTF16String, bool>& inNameAndState) {
+    mPresetNameAndDirtyState = inNameAndState;
+}
+
+std::pair<vidavad::UTF16String, bool> AudioFilter::GetPresetNameAndDirtyState() const {
+    return mPresetNameAndDirtyState;
+}
+
+bool AudioFilter::RequestIOConfiguration(const LayoutList& inInputs, const LayoutList& inOutputs) {
+    BusList buses[2];
+    const LayoutList* layouts[] = {&inInputs, &inOutputs};
+    for (int direction : {kInput, kOutput}) {
+        for (const AudioChannelLayout& layout : *layouts[direction])
+            buses[direction].emplace_back(layout, kBusType_Main);
+        for (const AudioBusDescription& bus : mBuses[direction])
+            if (bus.GetType() != kBusType_Main) buses[direction].push_back(bus);
+    }
+    return SetBusConfiguration(buses[kInput], buses[kOutput]);
+}
+
+bool AudioFilter::SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) {
+    if (GetMainChannels(inInputs).size() > kMaxMappedChannels) return false;
+    if (GetMainChannels(inOutputs).size() > kMaxMappedChannels) return false;
+    const bool followsDefault[] = {IsChannelMapDefault(kInput), IsChannelMapDefault(kOutput)};
+    mBuses[kInput] = inInputs;
+    mBuses[kOutput] = inOutputs;
+    for (int direction : {kInput, kOutput})
+        if (followsDefault[direction]) StoreChannelMap(BuildDefaultChannelMap(direction), direction);
+    return true;
+}
+
+void AudioFilter::GetBusConfiguration(BusList& outInputs, BusList& outOutputs) const {
+    outInputs = mBuses[kInput];
+    outOutputs = mBuses[kOutput];
+}
+
+AudioFilter::BusList AudioFilter::GetInputBuses() const {
+    return mBuses[kInput];
+}
+
+std::uint32_t AudioFilter::GetNumberOfInputChannels() const {
+    return static_cast<std::uint32_t>(GetMainChannels(mBuses[kInput]).size());
+}
+
+std::uint32_t AudioFilter::GetNumberOfOutputChannels() const {
+    return static_cast<std::uint32_t>(GetMainChannels(mBuses[kOutput]).size());
+}
+
+// By label; a channel whose label the layout lacks takes the channel at its own position, unless a label has it.
+ChannelMap AudioFilter::BuildBestFitChannelMap(const BusList& inBuses, const AudioChannelLayout& inLayout) {
+    const AudioChannelLayout channels = GetMainChannels(inBuses);
+    std::vector<int> entries(channels.size(), -1);
+    std::vector<bool> taken(inLayout.size(), false);
+    for (std::size_t i = 0; i < channels.size(); ++i) {
+        if (channels[i].label == zodedezezuriz::kAudioChannelLabel_Discrete) continue;
+        for (std::size_t target = 0; target < inLayout.size(); ++target) {
+            if (taken[target] || !(inLayout[target] == channels[i])) continue;
+            entries[i] = static_cast<int>(target);
+            taken[target] = true;
+            break;
+        }
+    }
+    for (std::size_t i = 0; i < std::min(channels.size(), inLayout.size()); ++i) {
+        if (entries[i] >= 0 || taken[i]) continue;
+        entries[i] = static_cast<int>(i);
+        taken[i] = true;
+    }
+    return ChannelMap(std::move(entries), inLayout);
+}
+
+ChannelMap AudioFilter::BuildDefaultChannelMap(int inDirection) const {
+    return BuildBestFitChannelMap(mBuses[inDirection], mTargetLayout);
+}
+
+void AudioFilter::StoreChannelMap(const ChannelMap& inMap, int inDirection) {
+    mChannelMaps[inDirection] = inMap;
+    const std::uint32_t count = static_cast<std::uint32_t>(inMap.GetNumberOfChannels());
+    for (std::uint32_t i = 0; i < kMaxMappedChannels; ++i)
+        mMappedChannels[inDirection][i] = i < count ? inMap[static_cast<int>(i)] : -1;
+}
+
+void AudioFilter::SetChannelMap(const ChannelMap& inMap, int inDirection) {
+    if (GetEntries(inMap) == GetEntries(mChannelMaps[inDirection])) return;
+    StoreChannelMap(inMap, inDirection);
+    mChannelMapChanged();
+}
+
+ChannelMap AudioFilter::GetChannelMap(int inDirection) const {
+    return mChannelMaps[inDirection];
+}
+
+void AudioFilter::SetChannelMapTargetChannelLayout(const AudioChannelLayout& inLayout) {
+    const bool followsDefault[] = {IsChannelMapDefault(kInput), IsChannelMapDefault(kOutput)};
+    mTargetLayout = inLayout;
+    mTargetChannels = static_cast<std::uint32_t>(std::min<std::size_t>(inLayout.size(), kMaxMappedChannels));
+    for (int direction : {kInput, kOutput})
+        if (followsDefault[direction]) StoreChannelMap(BuildDefaultChannelMap(direction), direction);
+}
+
+void AudioFilter::SetUseChannelMap(bool inUse) {
+    mUseChannelMap = inUse;
+}
+bool AudioFilter::GetUseChannelMap() const {
+    return mUseChannelMap;
+}
+
+bool AudioFilter::IsChannelMapDefault(int inDirection) const {
+    return GetEntries(mChannelMaps[inDirection]) == GetEntries(BuildDefaultChannelMap(inDirection));
+}
+
+int AudioFilter::GetMappedChannel(Direction inDirection, std::uint32_t inBusChannel) const {
+    if (!mUseChannelMap) return static_cast<int>(inBusChannel);
+    const std::int32_t channel = mMappedChannels[inDirection][inBusChannel];
+    return channel < static_cast<std::int32_t>(mTargetChannels.load()) ? channel : -1;
+}
+
+bool AudioFilter::SaveChannelMapSettings(PropList& outList) const {
+    for (int direction : {kInput, kOutput})
+        outList.SetValue(kChannelMapKeys[direction], GetEntries(mChannelMaps[direction]));
+    outList.SetValue(kUseChannelMapKey, GetUseChannelMap());
+    return true;
+}
+
+bool AudioFilter::LoadChannelMapSettings(const PropList& inList, bool inNotify) {
+    std::vector<std::int64_t> saved[2];
+    for (int direction : {kInput, kOutput}) {
+        if (!inList.GetValue(kChannelMapKeys[direction], saved[direction])) return false;
+        if (saved[direction].size() != GetMainChannels(mBuses[direction]).size()) return false;
+        const std::int64_t targets = static_cast<std::int64_t>(mTargetLayout.size());
+        for (std::int64_t entry : saved[direction])
+            if (entry < -1 || entry >= targets) return false;
+    }
+    for (int direction : {kInput, kOutput})
+        StoreChannelMap(ChannelMap({saved[direction].begin(), saved[direction].end()}, mTargetLayout), direction);
+    bool use = mUseChannelMap;
+    inList.GetValue(kUseChannelMapKey, use);
+    mUseChannelMap = use;
+    if (inNotify) mChannelMapChanged();
+    return true;
+}
+
+bool AudioFilter::CanUseSideChaining() const {
+    return false;
+}
+AudioBusDescription AudioFilter::GetSideChainTargetBus() const {
+    return mSideChainTargetBus;
+}
+
+void AudioFilter::SetSideChainTargetBus(const AudioBusDescription& inBus) {
+    const bool formatChanges = !(inBus.GetLayout() == mSideChainTargetBus.GetLayout());
+    mSideChainTargetBus = inBus;
+    if (formatChanges) mTargetFormatChanged();
+}
+
+std::uint32_t AudioFilter::GetSideChainTargetBusChannelCount() const {
+    return static_cast<std::uint32_t>(GetSideChainTargetBus().GetLayout().size());
+}
+
+boost::signals2::connection AudioFilter::ConnectLatencyChanged(boost::function<void()> inSlot) {
+    return mLatencyChanged.connect(std::move(inSlot));
+}
+boost::signals2::connection AudioFilter::ConnectTargetFormatChanged(boost::function<void()> inSlot) {
+    return mTargetFormatChanged.connect(std::move(inSlot));
+}
+boost::signals2::connection AudioFilter::ConnectParameterPropertiesChanged(boost::function<void()> inSlot) {
+    return mParameterPropertiesChanged.connect(std::move(inSlot));
+}
+boost::signals2::connection AudioFilter::ConnectAutomatedParameterChange(boost::function<void(int, float)> inSlot) {
+    return mAutomatedParameterChange.connect(std::move(inSlot));
+}
+boost::signals2::connection AudioFilter::ConnectEditingStateChange(boost::function<void(int, bool)> inSlot) {
+    return mEditingStateChange.connect(std::move(inSlot));
+}
+boost::signals2::connection AudioFilter::ConnectChannelMapChanged(boost::function<void()> inSlot) {
+    return mChannelMapChanged.connect(std::move(inSlot));
+}
+
+}  // namespace lumaudiofilterhost

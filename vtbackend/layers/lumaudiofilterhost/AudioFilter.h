@@ -1,0 +1,193 @@
+/// An effect as its host sees it, with its parameters, presets, buses and channel maps.
+#pragma once
+
+#include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/vidavad/Types.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <boost/function.hpp>
+#include <boost/signals2.hpp>
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+namespace lumaudiofilterhost {
+
+class IAudioFilterHost {  // only handed on, never called
+public:
+    virtual ~IAudioFilterHost() = default;
+};
+
+class PresetData {  // a view, writes through to the list
+public:
+    explicit PresetData(vidavad::proplist::PropList& ioList);  // not owned
+    void Clear();
+    float GetVersion() const;  // 0 when unset
+    void SetVersion(float);
+    std::int32_t GetPresetType() const;  // 0 parameter list, 1 chunk, 3 rack; -1 when unset
+    void SetPresetType(std::int32_t);
+    vidavad::proplist::PropList* GetCustomData();              // makes it when missing
+    const vidavad::proplist::PropList* GetCustomData() const;  // null when missing
+    std::vector<float> GetParameterList() const;               // normalised values
+    void SetParameterList(const std::vector<float>&);
+    bool GetChunkData(std::vector<std::uint8_t>& outBytes) const;  // false when none; an empty chunk counts
+    void SetChunkData(const std::vector<std::uint8_t>&);
+    void CopyFrom(const PresetData&);          // the whole list, whatever it holds
+    bool operator==(const PresetData&) const;  // same contents of the two lists
+private:
+    vidavad::proplist::PropList* mList;
+};
+
+class AudioFilterParameterInfo : public vidavad::utility::RefCountedObject {
+public:
+    virtual vidavad::UTF16String GetName() const = 0;
+    virtual vidavad::UTF16String GetLabel() const = 0;  // unit
+    virtual bool IsExposed() const = 0;
+    virtual bool IsAutomatable() const = 0;
+    virtual float GetDisplayValue(float inNormalized) const = 0;
+    virtual float GetNormalizedValue(float inDisplay) const = 0;
+    virtual bool SupportsText() const = 0;                               // accepts typed text
+    virtual vidavad::UTF16String GetText(float inNormalized) const = 0;  // without the unit
+};
+
+/// One effect.
+///
+/// The control side configures, suspends and resumes it; blocks come only between Resume and Suspend, on the render
+/// side, which neither waits nor allocates. Parameters, the offset and the channel maps may change while it runs;
+/// buses, the side-chain bus included, count from the next Resume. The latency is right as soon as format and
+/// parameters are set, and constant while the effect runs.
+class AudioFilter : public vidavad::utility::RefCountedObject {
+public:
+    using BusList = std::vector<zodedezezuriz::AudioBusDescription>;
+    using LayoutList = std::vector<zodedezezuriz::AudioChannelLayout>;  // one layout per bus
+    enum Direction { kInput = 0, kOutput = 1 };
+    enum PresetType { kPresetType_ParameterList = 0, kPresetType_Chunk = 1 };
+    enum BusType : std::uint32_t { kBusType_Main = 0, kBusType_SideChain = 1 };
+
+    AudioFilter();  // one stereo main bus each way
+
+    /// Takes over rate, block size, buses, channel maps, side chain and preset name; not the effect's own settings.
+    void CopyConfiguration(const AudioFilter& inOther);
+    static boost::intrusive_ptr<AudioFilter> Clone(const boost::intrusive_ptr<AudioFilter>&);  // null when it cannot
+    virtual vidavad::UTF16String GetID() const = 0;
+    virtual vidavad::UTF16String GetDisplayName() const = 0;
+    virtual bool IsProxy() const;                        // false
+    virtual void SetAudioFilterHost(IAudioFilterHost*);  // not owned
+
+    virtual void SetSampleRate(float);
+    virtual void SetBlockSize(std::int32_t);
+    std::int32_t GetBlockSize() const;
+    virtual std::uint32_t GetMaxProcessingBlockSize() const;
+    virtual void SetCurrentOffset(std::int64_t);
+    virtual void SetSelectionLeft(double);
+    virtual void SetCurrentDuration(double);
+    virtual double GetCurrentDuration() const;    // frames
+    virtual double GetProcessedDuration() const;  // generator: frames; else a factor, 1.0
+    virtual bool IsGenerator() const;
+    virtual void SetPreviewMode(bool);
+    virtual void SetRenderingContext(std::int32_t);  // 0 offline, 1 playback
+    virtual void Suspend();
+    virtual void Resume();
+    bool IsSuspended() const;                      // true at first
+    virtual std::int64_t GetInitialDelay() const;  // samples
+    virtual void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+                                    std::uint64_t& ioSilent) = 0;
+
+    virtual std::uint32_t GetParameterCount() const;
+    virtual float GetParameter(std::uint32_t) const;  // normalised 0..1
+    virtual void SetParameter(std::uint32_t, float);
+    virtual boost::intrusive_ptr<AudioFilterParameterInfo> GetParameterInfo(std::uint32_t) const;  // null: none
+    virtual vidavad::UTF16String GetParameterString(std::uint32_t) const;  // text of the current value
+    virtual void SetParameterIsAutomated(std::uint32_t, bool);
+    virtual void StartLoadingSettings();
+    virtual void FinishLoadingSettings(bool);
+    virtual void SaveSettings(PresetData&) const;
+    virtual bool LoadSettings(const PresetData&);
+    void SetPresetNameAndDirtyState(const std::pair<vidavad::UTF16String, bool>&);
+    std::pair<vidavad::UTF16String, bool> GetPresetNameAndDirtyState() const;
+
+    virtual bool RequestIOConfiguration(const LayoutList& inInputs, const LayoutList& inOutputs);
+    virtual bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs);
+    virtual void GetBusConfiguration(BusList& outInputs, BusList& outOutputs) const;
+    virtual BusList GetInputBuses() const;
+    std::uint32_t GetNumberOfInputChannels() const;  // main buses
+    std::uint32_t GetNumberOfOutputChannels() const;
+
+    static zodedezezuriz::ChannelMap BuildBestFitChannelMap(const BusList&, const zodedezezuriz::AudioChannelLayout&);
+    /// With SetUseChannelMap, entry i of a map is the channel of the target layout that bus channel i uses, -1 for
+    /// none.
+    void SetChannelMap(const zodedezezuriz::ChannelMap&, int inDirection);
+    zodedezezuriz::ChannelMap GetChannelMap(int inDirection) const;
+    void SetChannelMapTargetChannelLayout(const zodedezezuriz::AudioChannelLayout&);
+    void SetUseChannelMap(bool);
+    bool GetUseChannelMap() const;  // false at first
+    virtual bool IsChannelMapDefault(int inDirection) const;
+    virtual bool SaveChannelMapSettings(vidavad::proplist::PropList&) const;
+    /// False, and nothing changed, when the maps do not fit the buses.
+    virtual bool LoadChannelMapSettings(const vidavad::proplist::PropList&, bool inNotify = true);
+
+    virtual bool CanUseSideChaining() const;
+    virtual zodedezezuriz::AudioBusDescription GetSideChainTargetBus() const;  // empty layout: none
+    virtual void SetSideChainTargetBus(const zodedezezuriz::AudioBusDescription&);
+    std::uint32_t GetSideChainTargetBusChannelCount() const;
+
+    boost::signals2::connection ConnectLatencyChanged(boost::function<void()>);
+    boost::signals2::connection ConnectTargetFormatChanged(boost::function<void()>);
+    boost::signals2::connection ConnectParameterPropertiesChanged(boost::function<void()>);
+    boost::signals2::connection ConnectAutomatedParameterChange(boost::function<void(int, float)>);
+    boost::signals2::connection ConnectEditingStateChange(boost::function<void(int, bool)>);  // -1: all parameters
+    boost::signals2::connection ConnectChannelMapChanged(boost::function<void()>);
+
+protected:
+    static constexpr std::uint32_t kMaxMappedChannels = 64;  // as many as there are silent flags
+
+    float GetSampleRate() const { return mSampleRate; }
+    const zodedezezuriz::AudioChannelLayout& GetChannelMapTargetChannelLayout() const { return mTargetLayout; }
+    std::int64_t GetCurrentOffset() const { return mCurrentOffset; }
+    double GetSelectionLeft() const { return mSelectionLeft; }
+    bool IsOffline() const { return mRenderingContext == 0; }
+    bool IsPreviewing() const { return mPreviewMode; }
+    /// Render side: the caller's channel that a channel of the main buses uses, -1 for none.
+    int GetMappedChannel(Direction inDirection, std::uint32_t inBusChannel) const;
+    /// Render side: how many channels the caller has while channel maps are used.
+    std::uint32_t GetMappedChannelCount() const { return mTargetChannels; }
+
+    void SendLatencyChanged() { mLatencyChanged(); }
+    void SendParameterPropertiesChanged() { mParameterPropertiesChanged(); }
+    void SendAutomatedParameterChange(int inIndex, float inValue) { mAutomatedParameterChange(inIndex, inValue); }
+    void SendEditingStateChange(int inIndex, bool inEditing) { mEditingStateChange(inIndex, inEditing); }
+
+private:
+    zodedezezuriz::ChannelMap BuildDefaultChannelMap(int inDirection) const;
+    void StoreChannelMap(const zodedezezuriz::ChannelMap&, int inDirection);
+
+    BusList mBuses[2];  // by direction
+    zodedezezuriz::AudioBusDescription mSideChainTargetBus;
+    zodedezezuriz::ChannelMap mChannelMaps[2];
+    zodedezezuriz::AudioChannelLayout mTargetLayout;
+    std::array<std::atomic<std::int32_t>, kMaxMappedChannels> mMappedChannels[2];  // the maps, for the render side
+    std::atomic<std::uint32_t> mTargetChannels{0};
+    std::atomic<bool> mUseChannelMap{false};
+    std::atomic<bool> mSuspended{true};
+    std::atomic<bool> mPreviewMode{false};
+    std::atomic<std::int32_t> mRenderingContext{0};
+    std::atomic<std::int32_t> mBlockSize{2048};
+    std::atomic<float> mSampleRate{44100.0f};
+    std::atomic<std::int64_t> mCurrentOffset{0};
+    std::atomic<double> mSelectionLeft{0.0};
+    std::atomic<double> mCurrentDuration{0.0};
+    std::pair<vidavad::UTF16String, bool> mPresetNameAndDirtyState;
+
+    boost::signals2::signal<void()> mLatencyChanged;
+    boost::signals2::signal<void()> mTargetFormatChanged;
+    boost::signals2::signal<void()> mParameterPropertiesChanged;
+    boost::signals2::signal<void(int, float)> mAutomatedParameterChange;
+    boost::signals2::signal<void(int, bool)> mEditingStateChange;
+    boost::signals2::signal<void()> mChannelMapChanged;
+};
+
+}  // namespace lumaudiofilterhost

@@ -1,0 +1,71 @@
+#include "vtbackend/layers/lumaudiofilters/Amplify.h"
+
+#include "vtbackend/layers/lumaudiofilters/EffectParameter.h"
+#include "vtbackend/layers/vidavad/Config.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace lumaudiofilters {
+
+namespace {
+constexpr float kMinimum = -96.0f, kMaximum = 48.0f;  // dB
+constexpr float kUnityTolerance = 0.001f;             // dB; 0 dB has no exact normalized value
+}  // namespace
+
+Amplify::Amplify()
+    : MultiChannelAudioFilterBase(kAmplifyID, vidavad::ZString("$$$/lumaudiofilters/Amplify/Name=Amplify")) {
+    DescribeParameters();
+}
+
+bool Amplify::SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) {
+    if (!MultiChannelAudioFilterBase::SetBusConfiguration(inInputs, inOutputs)) return false;
+    if (GetParameterCount() == kFirstGain + GetChannelCount()) return true;
+    DescribeParameters();
+    SendParameterPropertiesChanged();
+    return true;
+}
+
+void Amplify::DescribeParameters() {
+    std::vector<boost::intrusive_ptr<EffectParameter>> infos;
+    for (std::uint32_t i = 0; i < kFirstGain + GetChannelCount(); ++i) {
+        const auto number = vidavad::utility::NumberToString(i < kFirstGain ? i + 1 : i - kFirstGain + 1);
+        const auto name = vidavad::ZString("$$$/lumaudiofilters/Amplify/Gain=Gain @0", number);
+        infos.emplace_back(new EffectParameter(name, u"dB", kMinimum, kMaximum, 0.0f));
+        // The first two numbers belong to no channel; settings and hosts count on the gains behind them.
+        if (i < kFirstGain) {
+            infos.back()->SetHidden();
+            infos.back()->SetNotAutomatable();
+        }
+    }
+    SetParameterInfos(infos);
+}
+
+float Amplify::GetGain(std::uint32_t inChannel) const {
+    const float decibels = GetDisplayValue(kFirstGain + inChannel);
+    return std::fabs(decibels) < kUnityTolerance ? 1.0f : std::pow(10.0f, decibels / 20.0f);
+}
+
+void Amplify::Reset() {
+    mGains.resize(GetChannelCount());
+    for (std::uint32_t c = 0; c < mGains.size(); ++c) mGains[c] = GetGain(c);
+}
+
+void Amplify::ProcessChannels(const float* const* inChannels, float* const* outChannels, std::int32_t inCount) {
+    for (std::uint32_t c = 0; c < mGains.size(); ++c) {
+        const float* in = inChannels[c];
+        float* out = outChannels[c];
+        const float start = mGains[c];
+        const float end = mGains[c] = GetGain(c);
+        if (start != end) {
+            const float step = (end - start) / static_cast<float>(inCount);
+            for (std::int32_t i = 0; i < inCount; ++i) out[i] = in[i] * (start + step * static_cast<float>(i));
+        } else if (end != 1.0f) {
+            for (std::int32_t i = 0; i < inCount; ++i) out[i] = in[i] * end;
+        } else if (in != out) {
+            std::copy_n(in, inCount, out);
+        }
+    }
+}
+
+}  // namespace lumaudiofilters

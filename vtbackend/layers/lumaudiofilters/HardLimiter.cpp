@@ -1,0 +1,108 @@
+#include "vtbackend/layers/lumaudiofilters/HardLimiter.h"
+
+#include "vtbackend/layers/lumaudiofilters/EffectParameter.h"
+#include "vtbackend/layers/vidavad/Config.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace lumaudiofilters {
+
+using vidavad::ZString;
+
+namespace {
+constexpr double kFullyReleased = 0.99999;  // from here on the gain is exactly 1
+
+double DecibelsToGain(double inDecibels) {
+    return std::pow(10.0, inDecibels / 20.0);
+}
+}  // namespace
+
+HardLimiter::HardLimiter()
+    : MultiChannelAudioFilterBase(kHardLimiterID, ZString("$$$/lumaudiofilters/HardLimiter/Name=Hard Limiter")) {
+    const auto make = [](const char* inName, const char16_t* inUnit, float inMinimum, float inMaximum,
+                         float inDefault) {
+        return boost::intrusive_ptr<EffectParameter>(
+            new EffectParameter(ZString(inName), inUnit, inMinimum, inMaximum, inDefault));
+    };
+    const auto lookAhead = make("$$$/lumaudiofilters/HardLimiter/LookAhead=Look-Ahead Time", u"ms", 0.0f, 20.0f, 5.0f);
+    lookAhead->SetNotAutomatable();  // it is the latency
+    SetParameterInfos({make("$$$/lumaudiofilters/HardLimiter/MaximumLevel=Maximum Level", u"dB", -30.0f, 0.0f, -0.1f),
+                       make("$$$/lumaudiofilters/HardLimiter/InputGain=Input Gain", u"dB", -30.0f, 30.0f, 0.0f),
+                       lookAhead,
+                       make("$$$/lumaudiofilters/HardLimiter/Release=Release Time", u"ms", 1.0f, 1000.0f, 100.0f)});
+}
+
+std::int64_t HardLimiter::ComputeLookAhead() const {
+    return std::llround(GetDisplayValue(kLookAhead) * GetSampleRate() / 1000.0);
+}
+
+std::int64_t HardLimiter::GetInitialDelay() const {
+    return IsSuspended() ? ComputeLookAhead() : mLookAheadFrames;
+}
+
+void HardLimiter::SetParameter(std::uint32_t inIndex, float inValue) {
+    const bool latencyChanges = inIndex == kLookAhead && inValue != GetParameter(kLookAhead);
+    MultiChannelAudioFilterBase::SetParameter(inIndex, inValue);
+    if (latencyChanges) SendLatencyChanged();
+}
+
+void HardLimiter::Reset() {
+    mLookAheadFrames = ComputeLookAhead();
+    const std::size_t window = static_cast<std::size_t>(mLookAheadFrames) + 1;
+    mTime = 0;
+    mDelay.assign(GetChannelCount(), std::vector<float>(window, 0.0f));
+    mCandidates.assign(window, {});
+    mFirstCandidate = mEndCandidate = 0;
+    mReleased = 1.0;
+    mRecentGains.assign(window, 1.0);
+    mGainSum = static_cast<double>(window);
+    mReducedGains = 0;
+}
+
+// A candidate behind a lower or equal gain can never be the lowest again, so the ring stays sorted.
+double HardLimiter::GetLowestGainInWindow(double inGain) {
+    const std::int64_t window = static_cast<std::int64_t>(mCandidates.size());
+    if (mFirstCandidate < mEndCandidate && mCandidates[mFirstCandidate % window].time <= mTime - window)
+        ++mFirstCandidate;
+    while (mFirstCandidate < mEndCandidate && mCandidates[(mEndCandidate - 1) % window].gain >= inGain) --mEndCandidate;
+    mCandidates[mEndCandidate++ % window] = {mTime, inGain};
+    return mCandidates[mFirstCandidate % window].gain;
+}
+
+// The mean over one window: it gets from 1 down to a needed gain within the look-ahead, and never lies above it when
+// the peak leaves the delay.
+double HardLimiter::SmoothGain(double inGain) {
+    double& oldest = mRecentGains[static_cast<std::size_t>(mTime) % mRecentGains.size()];
+    mReducedGains += (inGain < 1.0 ? 1 : 0) - (oldest < 1.0 ? 1 : 0);
+    mGainSum += inGain - oldest;
+    oldest = inGain;
+    if (mReducedGains == 0) mGainSum = static_cast<double>(mRecentGains.size());  // rid of rounding: unity is exact
+    return mGainSum / static_cast<double>(mRecentGains.size());
+}
+
+void HardLimiter::ProcessChannels(const float* const* inChannels, float* const* outChannels, std::int32_t inCount) {
+    const double maximum = DecibelsToGain(GetDisplayValue(kMaximumLevel));
+    const double inputGain = DecibelsToGain(GetDisplayValue(kInputGain));
+    const double release = 1.0 - std::exp(-1000.0 / (GetDisplayValue(kRelease) * GetSampleRate()));
+    const std::size_t window = mRecentGains.size();
+
+    for (std::int32_t i = 0; i < inCount; ++i, ++mTime) {
+        double peak = 0.0;
+        for (std::size_t c = 0; c < mDelay.size(); ++c) peak = std::max(peak, std::fabs(inChannels[c][i] * inputGain));
+        const double needed = GetLowestGainInWindow(peak > maximum ? maximum / peak : 1.0);
+        mReleased = std::min(needed, mReleased + (1.0 - mReleased) * release);
+        if (mReleased > kFullyReleased) mReleased = std::min(needed, 1.0);
+        const double gain = SmoothGain(mReleased) * inputGain;
+
+        const std::size_t newest = static_cast<std::size_t>(mTime) % window;
+        const std::size_t delayed = static_cast<std::size_t>(mTime + 1) % window;
+        for (std::size_t c = 0; c < mDelay.size(); ++c) {
+            mDelay[c][newest] = inChannels[c][i];
+            const double sample = mDelay[c][delayed] * gain;
+            outChannels[c][i] = static_cast<float>(std::clamp(sample, -maximum, maximum));
+        }
+    }
+}
+
+}  // namespace lumaudiofilters

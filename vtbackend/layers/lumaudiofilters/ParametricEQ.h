@@ -1,0 +1,46 @@
+/// Five bands of second-order sections; flat at first.
+#pragma once
+
+#include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
+
+#include <array>
+#include <vector>
+
+namespace lumaudiofilters {
+
+class ParametricEQ : public MultiChannelAudioFilterBase {
+public:
+    static constexpr std::uint32_t kBandCount = 5;
+    enum BandParameter : std::uint32_t { kOn, kType, kFrequency, kGain, kWidth, kParametersPerBand };
+    enum BandType { kBell, kLowShelf, kHighShelf, kLowPass, kHighPass, kNotch };
+    static constexpr std::uint32_t GetIndex(std::uint32_t inBand, BandParameter inParameter) {
+        return inBand * kParametersPerBand + inParameter;
+    }
+
+    ParametricEQ();
+
+protected:
+    void Reset() override;
+    void ProcessChannels(const float* const* inChannels, float* const* outChannels, std::int32_t inCount) override;
+
+private:
+    struct Section {
+        double b0 = 1.0, b1 = 0.0, b2 = 0.0, a1 = 0.0, a2 = 0.0;
+    };
+    struct State {
+        double z1 = 0.0, z2 = 0.0;
+    };
+    struct Band {
+        std::array<float, kParametersPerBand> values{};  // for which the section was computed
+        bool changesSound = false;
+        Section section;
+    };
+
+    void UpdateBand(std::uint32_t inBand);
+    Section DesignSection(std::uint32_t inBand) const;
+
+    std::array<Band, kBandCount> mBands;
+    std::vector<std::array<State, kBandCount>> mStates;  // by channel
+};
+
+}  // namespace lumaudiofilters

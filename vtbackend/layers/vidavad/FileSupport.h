@@ -1,0 +1,173 @@
+/// Files, folders, byte streams and volumes.
+#pragma once
+
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Types.h"
+
+#include <boost/date_time/posix_time/posix_time_types.hpp>
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+namespace vidavad::filesupport {
+
+class file_exception : public config::lum_exception {  // every trouble with files and paths
+public:
+    file_exception(UTF8String inText, int inErrno) : lum_exception(std::move(inText)), mErrno(inErrno) {}
+    int GetErrno() const { return mErrno; }
+
+private:
+    int mErrno;
+};
+
+class Dir;
+
+class File {  // a path; no handle
+public:
+    File() = default;  // FullPath() empty, Exists() false
+    explicit File(const UTF16String& inPath, int inStorageType = 0);
+    File(const Dir& inFolder, const UTF16String& inName);
+    bool Exists() const;                        // an existing file, not a folder
+    void Create(bool inEmptyExisting = false);  // makes it when missing
+    void Delete();
+    void Rename(const UTF16String& inNewName);  // within its folder; this object follows
+    void Replace(const File& inTarget);         // takes the target's place in one step; this object follows
+    std::int64_t Size() const;
+    boost::posix_time::ptime Modified() const;  // UTC, microseconds
+    bool IsReadOnly() const;                    // no write bit set
+    UTF16String FullPath() const;
+    UTF16String GetName() const;       // with extension
+    UTF16String GetTitle() const;      // without
+    UTF16String GetExtension() const;  // with its dot, empty when none
+    Dir Parent() const;
+    bool operator==(const File&) const = default;  // same full path
+private:
+    UTF16String mPath;
+};
+
+class Dir {
+public:
+    Dir() = default;
+    explicit Dir(const UTF16String& inPath, int inStorageType = 0);
+    Dir(const Dir& inParent, const UTF16String& inName);
+    static Dir AppDir();  // folder of the program
+    bool Exists() const;
+    void Create();                 // the parent must exist
+    void Delete();                 // must be empty
+    UTF16String FullPath() const;  // no separator at its end, but "/" for the root
+    UTF16String GetName() const;
+    Dir Parent() const;
+    bool IsTopLevel() const;
+    std::vector<File> GetFiles() const;  // iteration, sorted by name
+    std::vector<Dir> GetDirs() const;
+    bool operator==(const Dir&) const = default;
+
+private:
+    UTF16String mPath;
+};
+
+/// A folder that is missing beside the program is looked for in the folder "vtbackend" beside the library.
+namespace commondirs {
+Dir UserCacheDir();  // $XDG_CACHE_HOME or ~/.cache
+Dir PluginsDir();    // AppDir/Plug-Ins
+Dir ResourcesDir();  // AppDir/Resources
+enum Kind { kAppDir, kUserCacheDir, kPluginsDir, kResourcesDir };
+Dir Get(Kind);
+void Set(Kind, const Dir&);  // for the host and the tests; an empty one takes it back
+}  // namespace commondirs
+
+enum : std::uint32_t { kOpen_Exclusive = 1, kOpen_Shared = 2 };
+
+class IPlatformByteStream {  // I for input
+public:
+    explicit IPlatformByteStream(const File&, std::uint32_t inFlags = kOpen_Shared);
+    ~IPlatformByteStream();
+    IPlatformByteStream(const IPlatformByteStream&) = delete;
+    IPlatformByteStream& operator=(const IPlatformByteStream&) = delete;
+    void ReadBlock(void* outBytes, std::uint64_t inCount);  // all of them or file_exception
+    std::int64_t Length() const;
+    std::int64_t CurPos() const;
+    void CurPos(std::int64_t inPosition);
+    void Close();
+
+private:
+    int mDescriptor = -1;
+    std::int64_t mPosition = 0;
+};
+
+class OPlatformByteStream {  // O for output
+public:
+    explicit OPlatformByteStream(const File&, std::uint32_t inFlags = kOpen_Shared);
+    ~OPlatformByteStream();  // closes, never throws
+    OPlatformByteStream(const OPlatformByteStream&) = delete;
+    OPlatformByteStream& operator=(const OPlatformByteStream&) = delete;
+    void WriteBlock(const void* inBytes, std::uint64_t inCount);
+    std::int64_t Length() const;
+    void SetLength(std::int64_t inLength);  // cuts the file, or lengthens it with zeros
+    std::int64_t CurPos() const;
+    void CurPos(std::int64_t inPosition);  // may lie past the end
+    void Close();                          // reports what close reports
+private:
+    int mDescriptor = -1;
+    std::int64_t mPosition = 0;
+};
+
+/// Gathers small writes, and hands them on in whole blocks of the file. Doesn't own the stream.
+class BufferedByteStream {
+public:
+    BufferedByteStream(OPlatformByteStream&, std::size_t inBufferSize, std::size_t inBlockSize);
+    ~BufferedByteStream();  // flushes, never throws
+    void WriteBlock(const void* inBytes, std::uint64_t inCount);
+    std::int64_t CurPos() const;
+    void CurPos(std::int64_t inPosition);
+    void Flush();
+
+private:
+    std::size_t WholeBlocks() const;
+    void WriteOut(std::size_t inCount);
+
+    OPlatformByteStream& mStream;
+    const std::size_t mBlockSize;
+    std::vector<char> mBuffer;
+    std::size_t mFilled = 0;
+    std::int64_t mStart;  // position in the file of the first byte held
+};
+
+class SafeSave {
+public:
+    explicit SafeSave(const File& inTarget);
+    SafeSave(const SafeSave&) = delete;
+    SafeSave& operator=(const SafeSave&) = delete;
+    ~SafeSave();                      // not committed: removes the temporary file
+    const File& GetTempFile() const;  // in the target's folder, free name, not yet made
+    void Commit();                    // puts it in place of the target
+private:
+    File mTarget, mTemporary;
+    bool mCommitted = false;
+};
+
+/// Paths are bytes to the system. Those that are not UTF-8 become lone surrogates and back, so every name survives;
+/// everything that hands a path to the system goes through these two.
+UTF8String ToNativePath(const UTF16String&);
+UTF16String FromNativePath(const UTF8String&);
+
+}  // namespace vidavad::filesupport
+
+namespace vidavad::utility {
+struct FileUtils {
+    static constexpr char16_t kFilePathSeparator_WIN = u'\\';
+    static constexpr char16_t kFilePathSeparator = u'/';  // what paths are built with
+    static UTF16String UniqueFileName(const UTF16String& inPath);
+    static std::uint64_t GetVolumeFreeSpace(const UTF16String& inPath);  // bytes; throws file_exception
+    static std::uint64_t GetVolumeSize(const UTF16String& inPath);
+    struct Volume {
+        UTF16String root;
+        std::uint64_t size, free;
+        bool isRemote;
+    };
+    static Volume GetVolume(const UTF16String& inPath);                     // root with a separator at its end
+    static Volume GetRealVolume(const UTF16String& inPath);                 // what the system says
+    static void SetVolumeQuery(std::function<Volume(const UTF16String&)>);  // stands in for the system; empty: none
+};
+}  // namespace vidavad::utility

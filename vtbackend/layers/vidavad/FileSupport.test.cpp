@@ -1,0 +1,245 @@
+#include "vtbackend/layers/vidavad/FileSupport.h"
+
+#include "support/FullDisk.h"
+#include "support/TempFolder.h"
+#include "support/TestVolume.h"
+
+#include <gtest/gtest.h>
+#include <fstream>
+#include <sstream>
+
+using namespace vidavad;
+using namespace vidavad::filesupport;
+using utility::FileUtils;
+
+namespace {
+
+void Write(const File& inFile, const std::string& inText) {
+    std::ofstream(std::filesystem::path(ToNativePath(inFile.FullPath())), std::ios::binary) << inText;
+}
+
+std::string Read(const File& inFile) {
+    std::ostringstream text;
+    text << std::ifstream(std::filesystem::path(ToNativePath(inFile.FullPath())), std::ios::binary).rdbuf();
+    return text.str();
+}
+
+void Protect(const File& inFile) {
+    std::filesystem::permissions(std::filesystem::path(ToNativePath(inFile.FullPath())), std::filesystem::perms(0444));
+}
+
+}  // namespace
+
+TEST(FileSupport, PathsAreSplitAsTheyStand) {
+    struct Case {
+        UTF16String path, parent, name, title, extension;
+    };
+    for (const auto& [path, parent, name, title, extension] : std::vector<Case>{
+             {u"/a/take.one.wav", u"/a", u"take.one.wav", u"take.one", u".wav"},
+             {u"/take", u"/", u"take", u"take", u""},
+             {u"/a//.hidden", u"/a", u".hidden", u".hidden", u""},
+             {u"bare.wav", u"", u"bare.wav", u"bare", u".wav"},
+             {u"", u"", u"", u"", u""},
+             {u"C:\\odd", u"", u"C:\\odd", u"C:\\odd", u""},
+         }) {
+        const File file(path);
+        EXPECT_EQ(file.FullPath(), path);
+        EXPECT_EQ(file.Parent().FullPath(), parent);
+        EXPECT_EQ(file.GetName(), name);
+        EXPECT_EQ(file.GetTitle(), title);
+        EXPECT_EQ(file.GetExtension(), extension);
+    }
+    EXPECT_EQ(Dir(u"/a/b//").FullPath(), u"/a/b");
+    EXPECT_EQ(File(Dir(u"/"), u"x").FullPath(), u"/x");
+    EXPECT_TRUE(Dir(u"/a").Parent().IsTopLevel());
+    EXPECT_TRUE(Dir(u"a").Parent().IsTopLevel());
+    EXPECT_FALSE(Dir(u"/a").IsTopLevel());
+}
+
+TEST(FileSupport, EveryNameOnDiskCanBeListedAndOpened) {
+    test::TempFolder folder;
+    // Latin-1, a cut sequence, an encoded surrogate, an overlong separator, beyond the last code point, and good UTF-8.
+    const std::vector<UTF8String> names = {"caf\xE9",   "cut\xE2\x82",       "s\xED\xB2\x80",
+                                           "o\xC0\xAF", "x\xF4\x90\x80\x80", "gr\xC3\xBC\xC3\x9F \xF0\x9F\x8E\xB5"};
+    for (const auto& name : names) {
+        EXPECT_EQ(ToNativePath(FromNativePath(name)), name);
+        std::ofstream((folder.Path() / name).string()) << name;
+    }
+    const auto files = Dir(folder.Path().u16string()).GetFiles();
+    ASSERT_EQ(files.size(), names.size());
+    for (const auto& file : files) EXPECT_EQ(Read(file), ToNativePath(file.GetName()));
+}
+
+TEST(FileSupport, NoUnitTurnsIntoASeparatorOrCutsAPath) {
+    EXPECT_EQ(ToNativePath({0xDC2F}).find('/'), UTF8String::npos);
+    EXPECT_EQ(ToNativePath({0xDC00}).find('\0'), UTF8String::npos);
+    test::TempFolder folder;
+    File(folder / "victim").Create();
+    File cut((folder / "victim") + UTF16String(1, u'\0') + u".tmp");
+    EXPECT_FALSE(cut.Exists());
+    EXPECT_THROW(cut.Delete(), file_exception);
+    EXPECT_TRUE(File(folder / "victim").Exists());
+}
+
+TEST(FileSupport, NothingIsOverwrittenByARename) {
+    test::TempFolder folder;
+    File mine(folder / "mine"), theirs(folder / "theirs");
+    Write(mine, "mine");
+    Write(theirs, "theirs");
+    EXPECT_THROW(mine.Rename(u"theirs"), file_exception);
+    EXPECT_THROW(mine.Rename(u"../elsewhere"), file_exception);
+    EXPECT_EQ(Read(theirs), "theirs");
+    mine.Rename(u"free");
+    EXPECT_EQ(mine.FullPath(), folder / "free");
+    EXPECT_EQ(Read(mine), "mine");
+}
+
+TEST(FileSupport, AProtectedFileIsLeftAlone) {
+    test::TempFolder folder;
+    File target(folder / "target"), source(folder / "source");
+    Write(target, "precious");
+    Write(source, "new");
+    Protect(target);
+    EXPECT_TRUE(target.IsReadOnly());
+    EXPECT_THROW(target.Delete(), file_exception);
+    EXPECT_THROW(target.Create(true), file_exception);
+    EXPECT_THROW(source.Replace(target), file_exception);
+    EXPECT_THROW(OPlatformByteStream{target}, file_exception);
+    EXPECT_EQ(Read(target), "precious");
+    EXPECT_EQ(Read(source), "new");
+}
+
+TEST(FileSupport, AStreamNeitherMakesNorEmptiesItsFile) {
+    test::TempFolder folder;
+    File file(folder / "take");
+    EXPECT_THROW(OPlatformByteStream{file}, file_exception);
+    EXPECT_THROW(IPlatformByteStream{file}, file_exception);
+    EXPECT_THROW(IPlatformByteStream{File(folder.Path().u16string())}, file_exception);
+    EXPECT_FALSE(file.Exists());
+    Write(file, "0123456789");
+    OPlatformByteStream out(file);
+    out.CurPos(4);
+    out.WriteBlock("xy", 2);
+    out.Close();
+    EXPECT_EQ(Read(file), "0123xy6789");
+
+    IPlatformByteStream in(file);
+    char bytes[8];
+    in.CurPos(4);
+    EXPECT_THROW(in.ReadBlock(bytes, 7), file_exception);  // one more than there are
+    in.CurPos(4);
+    in.ReadBlock(bytes, 6);
+    EXPECT_EQ(std::string(bytes, 6), "xy6789");
+}
+
+TEST(FileSupport, AnExclusiveWriterWaitsForNobodyAndSharesWithNobody) {
+    test::TempFolder folder;
+    File file(folder / "take");
+    file.Create();
+    {
+        IPlatformByteStream reader(file);
+        OPlatformByteStream writer(file);  // side by side
+        EXPECT_THROW(OPlatformByteStream(file, kOpen_Exclusive), file_exception);
+    }
+    OPlatformByteStream exclusive(file, kOpen_Exclusive);
+    EXPECT_THROW(IPlatformByteStream{file}, file_exception);
+    exclusive.Close();
+    EXPECT_NO_THROW(IPlatformByteStream{file});
+}
+
+TEST(FileSupport, ABufferedStreamWritesWhatWentIntoIt) {
+    test::TempFolder folder;
+    File file(folder / "data");
+    file.Create();
+    std::string expected;
+    {
+        OPlatformByteStream out(file);
+        BufferedByteStream buffered(out, 10, 4);
+        for (int piece = 0; piece < 20; ++piece) {
+            const std::string text(static_cast<std::size_t>(piece), static_cast<char>('a' + piece));
+            buffered.WriteBlock(text.data(), text.size());
+            expected += text;
+            EXPECT_EQ(buffered.CurPos(), static_cast<std::int64_t>(expected.size()));
+        }
+        buffered.CurPos(2);
+        buffered.WriteBlock("##", 2);
+    }
+    expected.replace(2, 2, "##");
+    EXPECT_EQ(Read(file), expected);
+}
+
+TEST(FileSupport, ABufferedStreamKeepsItsPlaceWhenTheDiskIsFull) {
+    test::TempFolder folder;
+    File file(folder / "data");
+    file.Create();
+    OPlatformByteStream out(file);
+    BufferedByteStream buffered(out, 10, 1);
+    {
+        const test::FullDisk disk(3);
+        buffered.WriteBlock("lost", 4);
+        EXPECT_THROW(buffered.Flush(), file_exception);
+        EXPECT_EQ(buffered.CurPos(), 0);
+    }
+    buffered.WriteBlock("again", 5);
+    buffered.Flush();
+    EXPECT_EQ(Read(file), "again");
+}
+
+TEST(FileSupport, ASafeSaveReplacesItsTargetOnlyWhenCommitted) {
+    test::TempFolder folder;
+    File target(folder / "take.wav");
+    Write(target, "old");
+    {
+        SafeSave given(target);
+        Write(given.GetTempFile(), "half");
+    }
+    EXPECT_EQ(Read(target), "old");
+    SafeSave kept(target);
+    EXPECT_THROW(kept.Commit(), file_exception);  // never written
+    EXPECT_EQ(Read(target), "old");
+    Write(kept.GetTempFile(), "new");
+    kept.Commit();
+    EXPECT_EQ(Read(target), "new");
+    EXPECT_EQ(Dir(folder.Path().u16string()).GetFiles().size(), 1u);
+}
+
+TEST(FileSupport, AFreeNameCountsUpBeforeTheExtension) {
+    test::TempFolder folder;
+    EXPECT_EQ(FileUtils::UniqueFileName(folder / "a.xml"), folder / "a.xml");
+    File(folder / "a.xml").Create();
+    Dir(folder / "a 2.xml").Create();
+    EXPECT_EQ(FileUtils::UniqueFileName(folder / "a.xml"), folder / "a 3.xml");
+}
+
+TEST(FileSupport, AVolumeIsFoundForFilesThatAreStillToBeWritten) {
+    test::TempFolder folder;
+    const auto volume = FileUtils::GetVolume(folder / "new folder/new file");
+    EXPECT_EQ(volume.root, FileUtils::GetVolume(folder.Path().u16string()).root);
+    EXPECT_EQ(volume.root.back(), u'/');
+    EXPECT_GT(volume.size, 0u);
+    EXPECT_LE(volume.free, volume.size);
+    EXPECT_FALSE(FileUtils::GetVolume(u"/proc/self").isRemote);
+    EXPECT_EQ(FileUtils::GetVolume(u"/proc/self").root, u"/proc/");
+    EXPECT_THROW(FileUtils::GetVolumeFreeSpace(u""), file_exception);
+
+    test::TestVolume small(folder.Path().u16string(), 1000);
+    small.SetFree(12);
+    EXPECT_EQ(FileUtils::GetVolumeFreeSpace(folder / "x"), 12u);
+    EXPECT_EQ(FileUtils::GetVolumeSize(folder / "x"), 1000u);
+    EXPECT_EQ(FileUtils::GetVolume(u"/proc/self").root, u"/proc/");  // the others stay real
+}
+
+TEST(FileSupport, TheHostSaysWhereCommonFoldersAre) {
+    test::TempFolder folder;
+    EXPECT_TRUE(Dir::AppDir().Exists());
+    const Dir mine(folder.Path().u16string());
+    commondirs::Set(commondirs::kAppDir, mine);
+    EXPECT_NE(commondirs::PluginsDir().Parent(), mine) << "the library's own stand in for those that are missing";
+    Dir(mine, u"Plug-Ins").Create();
+    EXPECT_EQ(commondirs::PluginsDir(), Dir(mine, u"Plug-Ins"));
+    commondirs::Set(commondirs::kPluginsDir, mine);
+    EXPECT_EQ(commondirs::PluginsDir(), mine);
+    commondirs::Set(commondirs::kPluginsDir, {});
+    commondirs::Set(commondirs::kAppDir, {});
+    EXPECT_NE(Dir::AppDir(), mine);
+}

@@ -1,0 +1,54 @@
+/// Offline effects of the product, and music retargeting.
+#pragma once
+
+#include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/vtc/Offline.h"
+
+#include <boost/shared_ptr.hpp>
+
+#include <cstdint>
+#include <vector>
+
+namespace vtc {
+
+namespace components {
+
+class ClickPopEliminator : public AudioOfflineComponent {
+public:
+    virtual void ScanAllLevels() = 0;  // synchronous, reads through the offline input
+    virtual void ScanThresholdLevels() = 0;
+};
+class FrequencyBandSplitter : public AudioOfflineComponent {
+public:
+    virtual void GetBandNames(std::vector<vidavad::UTF16String>& outNames) = 0;
+    virtual void SetBandOutputs(const std::vector<boost::intrusive_ptr<OfflineOInterface>>&) = 0;
+    virtual bool IsBandFinished(std::size_t inBand) = 0;
+};
+
+class MusicRetargetData : public vidavad::utility::RefCountedObject {
+public:
+    virtual bool IsValid() const = 0;
+};
+class MusicRetargetResults {  // held by boost::shared_ptr
+public:
+    static void WriteToPropertyList(const boost::shared_ptr<MusicRetargetResults>&,
+                                    vidavad::proplist::PropList& outList);
+    static bool ReadFromPropertyList(const vidavad::proplist::PropList&,
+                                     const boost::shared_ptr<MusicRetargetResults>& outResults);
+    struct Segment {
+        std::int64_t start = 0, end = 0;
+    };  // source ranges in playing order
+    std::vector<Segment> segments;
+    bool operator==(const MusicRetargetResults&) const;
+};
+inline const vidavad::utility::ImmutableString kMusicRetargetResultsProperty =
+    vidavad::utility::ImmutableString::CreateStatic("ClipRemixResults");
+inline constexpr const char *kMusicRetargetAnalysisDataGuid = "AnalysisDataGuid",
+                            *kMusicRetargetSegmentData = "SegmentData";
+
+inline constexpr const char16_t *kNoiseComponentID = u"Builtin.Noise", *kSpeechComponentID = u"Builtin.Speech",
+                                *kTonesComponentID = u"Builtin.Tones";
+
+}  // namespace components
+}  // namespace vtc

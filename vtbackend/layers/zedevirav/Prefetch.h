@@ -1,0 +1,171 @@
+/// Prefetch sources and the queues that read ahead from them.
+#pragma once
+
+#include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/zedevirav/Frames.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <boost/signals2.hpp>
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <vector>
+
+namespace zedevirav {
+
+template <class T>
+class PrefetchSource {
+public:
+    using ReadySignal = boost::signals2::signal<void(PrefetchSource*)>;
+    using AbortSignal = boost::signals2::signal<void(PrefetchSource*, int)>;
+    PrefetchSource();
+    virtual ~PrefetchSource();
+    virtual void SetStartTime(std::int64_t);
+    virtual void SetActualStartTime(std::int64_t);
+    virtual void SetStartFrame(std::int64_t);
+    virtual std::int64_t GetStartFrame() const;
+    virtual void SetEndTime(std::int64_t);
+    virtual void SetEndFrame(std::int64_t);
+    virtual std::int64_t GetEndFrame() const;
+    virtual void SetLoopBackTime(std::int64_t);
+    virtual void SetLoopBackFrame(std::int64_t);
+    virtual std::int64_t GetLoopBackFrame() const;
+    virtual void SetSpeed(float inSpeed, std::int64_t inFrame);
+    virtual void SetSpeed(float inSpeed);
+    virtual void TickFrameNumber(std::int64_t& ioFrame, std::int64_t inStep);
+    virtual int GetSpeedChangeFudgeFactor() const;
+    virtual void SetLooping(bool);
+    virtual bool IsLooping() const;
+    virtual void SetPlaying(bool);
+    virtual bool IsScrubbing() const;
+    virtual void SetScrubbing(bool);
+    virtual bool IsPlaying() const;
+    virtual void SetLastFrameRead(std::int64_t);
+    virtual std::int64_t GetSamplesPerFrame() const;
+    virtual std::int64_t GetStepSize() const;
+    virtual void SetStepSize(std::int64_t);
+    virtual std::int64_t GetStepSizeChangedFrame() const;
+    virtual void SetDuration(std::int64_t);
+    virtual std::int64_t GetDuration() const;
+    virtual std::int64_t GetDurationInFrames() const;
+    virtual std::int64_t GetPlayRangeInFrames() const;
+    virtual void Start(std::int64_t inFrame, std::int64_t inStep);
+    virtual void Stop();
+    virtual void CancelRender(const vidavad::utility::Guid&);
+    virtual void CancelFrames(bool inReset, T inFrames);
+    virtual std::int64_t GetNumSamplesAheadOfPlayback() const;
+    virtual void ReAllocate(int, int);
+    virtual void RecycleBuffer(T inFrame) = 0;
+    virtual std::int64_t GetNextFrame(T* outFrame) = 0;
+
+    bool IsAsync() const;
+    bool IsReady() const;
+    std::int64_t GetNextFrameNumber() const;
+    void SetNextFrameNumber(std::int64_t);
+    std::int64_t GetLastFrameQueued() const;
+    void SetCurrentPlaybackFrame(std::int64_t);
+    std::int64_t GetFramesPerEntry() const;
+    int GetNumPrefetchBuffers() const;
+    void SetNumBuffers(int);
+    int GetBuffersToFillBeforeReady() const;
+    void SetBuffersToFillBeforeReady(int);
+    double GetMaxPreRollTime() const;
+    void SetMaxPreRollTime(double inSeconds);
+    std::uint64_t GetPreRollStartTimeStamp() const;
+    void SetPreRollParameters(vidavad::threads::Gate*, std::int64_t inFrames);
+    void CheckPreRollNotify(int inFrames);
+    double GetAverageRenderTime() const;
+    void IncrementRenderedFramesCounter();
+    void StartRenderTimer();
+    void TakeRenderTimerSnapShot(int& outFrames, double& outSeconds);
+    const PlayListData& GetPlayListData() const;
+    void SetPlayListData(const PlayListData&);
+    bool HasPlayListRegions() const;
+    void ClearPlayListRegions();
+    const PlayListRegion* GetCurrentPlayListRegion() const;  // null when none
+    void UpdateFramePosition();
+    void SendSourceReadySignal();
+    void SendAbortPlaybackSignal(int inCode);
+    ReadySignal& GetSourceReadySignal();
+    AbortSignal& GetAbortPlaybackSignal();
+
+protected:
+    bool mAsync = false;
+    std::int64_t mStartTime = 0, mActualStartTime = 0, mEndTime = 0, mLoopBackTime = 0;
+    std::int64_t mStartFrame = 0, mEndFrame = 0, mLoopBackFrame = 0;
+    bool mStarted = false, mPlaying = false, mScrubbing = false, mLooping = false;
+    float mPreviousSpeed = 1.0f, mSpeed = 1.0f;
+    std::int64_t mCurrentFrame = 0, mNextFrameNumber = 0, mLastFrameRead = -1;
+    std::int64_t mStepSize = 1, mStepSizeChangedFrame = -1;
+    std::int64_t mSamplesPerFrame = 0, mCurrentPlaybackFrame = 0, mDuration = 0;
+    std::mutex mFramePositionLock;
+    std::int32_t mNumPrefetchBuffers = 0, mBuffersToFillBeforeReady = 0;
+    std::int64_t mFramesPerEntry = 0;
+    PlayListData mPlayListData;
+    std::size_t mCurrentRegion = 0;  // index; regions.size() when none
+    ReadySignal mSourceReadySignal;
+    AbortSignal mAbortPlaybackSignal;
+    std::atomic<std::int32_t> mReady{0};
+    std::int64_t mLastFrameQueued = -1;
+    double mMaxPreRollTime = 1.5;
+    std::uint64_t mPreRollStartTimeStamp = 0;
+    double mAverageRenderTime = 0.0;
+    std::atomic<std::int32_t> mRenderedFrames{0};
+    std::uint64_t mRenderTimerStart = 0;
+    vidavad::threads::Gate* mPreRollGate = nullptr;
+    std::int64_t mPreRollFrames = 0;
+    vidavad::threads::Gate mPendingCancelGate{true};
+    std::recursive_mutex mCancelLock;
+    std::set<T> mPendingCancels;
+};
+
+class AudioPrefetchSource : public PrefetchSource<AudioFrame*> {
+protected:
+    zodedezezuriz::AudioChannelLayout mChannelLayout;
+    std::unique_ptr<AudioFrame[]> mFrames;  // made by the concrete source
+    std::int32_t mRingIndex = 0;
+};
+
+template <class T>
+using PrefetchSourceVector = std::vector<PrefetchSource<T>*>;  // the stream takes ownership
+
+template <class T>
+class StreamPrefetchQueue {
+public:
+    virtual ~StreamPrefetchQueue();
+    std::int64_t GetSamplesPerFrame() const;
+    std::int64_t GetNumFrames() const;  // frames it can hold
+    PrefetchSource<T>* GetSource() const;
+    void RecycleAllBuffers(bool inReset);
+    void Clear();  // gives back all frames, stops reading
+    bool HasPlayListRegions() const;
+    const PlayListData& GetPlayListData() const;
+};
+
+class AudioStreamPrefetchQueue : public StreamPrefetchQueue<AudioFrame*> {
+public:
+    AudioStreamPrefetchQueue(PrefetchSource<AudioFrame*>* inSource /* owned */, const zodedezezuriz::AudioFormat&,
+                             std::int64_t inDuration, bool inFlag);
+};
+
+template <class T, class Queue>
+class PrefetchQueue {  // one entry of a stream
+public:
+    explicit PrefetchQueue(std::shared_ptr<Queue> inQueue);
+    ~PrefetchQueue();  // stops reading first
+    const std::shared_ptr<Queue>& GetStreamQueue() const;
+};
+
+class ScopedAudioBuffer {
+public:
+    ScopedAudioBuffer(std::size_t inChannels, std::size_t inSamples);
+    ~ScopedAudioBuffer();
+    float** GetBuffers() const;
+};
+
+}  // namespace zedevirav

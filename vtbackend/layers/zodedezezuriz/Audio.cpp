@@ -1,0 +1,229 @@
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace zodedezezuriz {
+
+std::uint32_t GetBytesPerSample(AudioSampleType inType) {
+    switch (inType) {
+        case kAudioSampleType_UInt8:
+            return 1;
+        case kAudioSampleType_Int16:
+            return 2;
+        case kAudioSampleType_Int24:
+            return 3;
+        case kAudioSampleType_Float32:
+            return 4;
+    }
+    return 0;  // the type may come from a file
+}
+
+AudioChannelLayout CreateMonoChannelLayout() {
+    return CreateMultichannelLayoutWithDefaultLabels(1);
+}
+AudioChannelLayout CreateStereoChannelLayout() {
+    return CreateMultichannelLayoutWithDefaultLabels(2);
+}
+AudioChannelLayout CreateBroadcast51ChannelLayout() {
+    return CreateMultichannelLayoutWithDefaultLabels(6);
+}
+
+AudioChannelLayout CreateMultichannelLayoutWithDefaultLabels(std::uint32_t inCount) {
+    constexpr auto L = kAudioChannelLabel_Left, R = kAudioChannelLabel_Right, C = kAudioChannelLabel_Center,
+                   LFE = kAudioChannelLabel_LFE, Ls = kAudioChannelLabel_LeftSurround,
+                   Rs = kAudioChannelLabel_RightSurround;
+    AudioChannelLayout layout;
+    switch (inCount) {
+        case 0:
+            break;
+        case 1:
+            layout = {L};
+            break;
+        case 2:
+            layout = {L, R};
+            break;
+        case 3:
+            layout = {L, R, C};
+            break;
+        case 4:
+            layout = {L, R, Ls, Rs};
+            break;
+        case 5:
+            layout = {L, R, C, Ls, Rs};
+            break;
+        case 6:
+            layout = {L, R, C, LFE, Ls, Rs};
+            break;
+        case 7:
+            layout = {L, R, C, LFE, Ls, Rs, kAudioChannelLabel_BackCenter};
+            break;
+        default:
+            layout = {L, R, C, LFE, Ls, Rs, kAudioChannelLabel_SideLeft, kAudioChannelLabel_SideRight};
+            layout.resize(inCount);
+    }
+    return layout;
+}
+
+AudioFormat AudioFormat::CreateDefaultAudioFormat(std::uint64_t inChannelCount, std::int32_t inSampleRate) {
+    const bool isCommon = inChannelCount == 1 || inChannelCount == 2 || inChannelCount == 6;
+    return CreateAudioFormat(isCommon
+                                 ? CreateMultichannelLayoutWithDefaultLabels(static_cast<std::uint32_t>(inChannelCount))
+                                 : AudioChannelLayout(inChannelCount),
+                             inSampleRate);
+}
+
+AudioFormat AudioFormat::CreateAudioFormat(const AudioChannelLayout& inLayout, std::int32_t inSampleRate) {
+    AudioFormat format;
+    format.SetSampleRate(inSampleRate);
+    format.SetChannelLayout(inLayout);
+    return format;
+}
+
+AudioChannelDescription AudioFormat::GetChannelDescription(std::uint64_t inIndex) const {
+    return inIndex < mLayout.size() ? mLayout[inIndex] : AudioChannelDescription();
+}
+
+std::uint64_t AudioFormat::GetChannelIndex(AudioChannelDescription inLabel) const {
+    // Two channels without a label are not the same channel.
+    if (inLabel == AudioChannelDescription()) return mLayout.size();
+    return static_cast<std::uint64_t>(std::find(mLayout.begin(), mLayout.end(), inLabel) - mLayout.begin());
+}
+
+std::uint32_t AudioFormat::GetSampleAlignment() const {
+    return GetBytesPerSample(mSampleType) * static_cast<std::uint32_t>(mLayout.size());
+}
+
+ChannelMap::ChannelMap(std::vector<int> inEntries, AudioChannelLayout inLayout)
+    : mEntries(std::move(inEntries)), mLayout(std::move(inLayout)) {
+    mLayout.resize(mEntries.size());
+}
+
+int ChannelMap::GetNumberOfChannels() const {
+    return static_cast<int>(mEntries.size());
+}
+
+int ChannelMap::operator[](int inChannel) const {
+    return inChannel >= 0 && inChannel < GetNumberOfChannels() ? mEntries[static_cast<std::size_t>(inChannel)] : -1;
+}
+
+int ChannelMap::Find(int inEntry) const {
+    const auto found = std::find(mEntries.begin(), mEntries.end(), inEntry);
+    return found == mEntries.end() ? -1 : static_cast<int>(found - mEntries.begin());
+}
+
+int ChannelMap::GetSourceChannelIndexForChannelLabel(AudioChannelLabel inLabel) const {
+    if (inLabel == kAudioChannelLabel_Discrete) return -1;
+    const auto found = std::find(mLayout.begin(), mLayout.end(), AudioChannelDescription(inLabel));
+    return found == mLayout.end() ? -1 : mEntries[static_cast<std::size_t>(found - mLayout.begin())];
+}
+
+int ChannelMap::GetSourceChannelIndexForLabelIndex(std::uint32_t inIndex) const {
+    constexpr int kNone = -1, kSamePosition = -2;
+    if (inIndex >= mEntries.size()) return kNone;
+    return mLayout[inIndex].label == kAudioChannelLabel_Discrete ? mEntries[inIndex] : kSamePosition;
+}
+
+bool HasChannelLabel(const AudioChannelLayout& inLayout, AudioChannelLabel inLabel) {
+    return std::find(inLayout.begin(), inLayout.end(), AudioChannelDescription(inLabel)) != inLayout.end();
+}
+
+bool HasChannelLabeling(const AudioChannelLayout& inLayout) {
+    return std::any_of(inLayout.begin(), inLayout.end(),
+                       [](const auto& channel) { return channel.label != kAudioChannelLabel_Discrete; });
+}
+
+void ReplaceDiscreteLabelsWithDestinationLayoutLabels(AudioChannelLayout& ioLayout,
+                                                      const AudioChannelLayout& inLabels) {
+    for (std::size_t i = 0; i < std::min(ioLayout.size(), inLabels.size()); ++i) {
+        if (ioLayout[i].label == kAudioChannelLabel_Discrete && !HasChannelLabel(ioLayout, inLabels[i].label))
+            ioLayout[i] = inLabels[i];
+    }
+}
+
+bool RemapChannelOrdering(const AudioChannelLayout& inFrom, const AudioChannelLayout& inTo,
+                          std::vector<std::uint64_t>& outIndices) {
+    std::vector<AudioChannelLabel> from, to;
+    for (const auto& channel : inFrom) from.push_back(channel.label);
+    for (const auto& channel : inTo) to.push_back(channel.label);
+    return RemapChannelLabelOrdering(from, to, outIndices);
+}
+
+bool RemapChannelLabelOrdering(const std::vector<AudioChannelLabel>& inFrom, const std::vector<AudioChannelLabel>& inTo,
+                               std::vector<std::uint64_t>& outIndices) {
+    if (inFrom.size() != inTo.size()) return false;
+    std::vector<std::uint64_t> indices;
+    std::vector<bool> taken(inTo.size());
+    for (const AudioChannelLabel label : inFrom) {
+        std::size_t i = 0;
+        while (i < inTo.size() && (taken[i] || inTo[i] != label)) ++i;
+        if (i == inTo.size()) return false;
+        taken[i] = true;
+        indices.push_back(i);
+    }
+    outIndices = std::move(indices);
+    return true;
+}
+
+namespace {
+
+constexpr double kHalfPower = 0.70710678;
+
+/// How loud a channel is heard on the left and on the right when its own speaker is missing.
+struct Sides {
+    double left, right;
+};
+
+Sides SidesOf(AudioChannelLabel inLabel) {
+    switch (inLabel) {
+        case kAudioChannelLabel_LeftSurround:
+        case kAudioChannelLabel_FrontLeftOfCenter:
+        case kAudioChannelLabel_SideLeft:
+        case kAudioChannelLabel_TopFrontLeft:
+        case kAudioChannelLabel_TopBackLeft:
+            return {kHalfPower, 0};
+        case kAudioChannelLabel_RightSurround:
+        case kAudioChannelLabel_FrontRightOfCenter:
+        case kAudioChannelLabel_SideRight:
+        case kAudioChannelLabel_TopFrontRight:
+        case kAudioChannelLabel_TopBackRight:
+            return {0, kHalfPower};
+        case kAudioChannelLabel_Center:
+        case kAudioChannelLabel_BackCenter:
+        case kAudioChannelLabel_TopCenter:
+        case kAudioChannelLabel_TopFrontCenter:
+        case kAudioChannelLabel_TopBackCenter:
+            return {kHalfPower, kHalfPower};
+        default:
+            return {0, 0};
+    }
+}
+
+double ConversionCoefficient(const AudioChannelLayout& inSource, std::size_t inSourceChannel,
+                             const AudioChannelLayout& inTarget, std::size_t inTargetChannel) {
+    const AudioChannelLabel source = inSource[inSourceChannel].label;
+    const AudioChannelLabel target = inTarget[inTargetChannel].label;
+    if (source == kAudioChannelLabel_Discrete) return inSourceChannel == inTargetChannel ? 1 : 0;
+    if (source == target) return 1;
+    if (HasChannelLabel(inTarget, source)) return 0;
+    if (target == kAudioChannelLabel_Left) return SidesOf(source).left;
+    if (target == kAudioChannelLabel_Right) return SidesOf(source).right;
+    return 0;
+}
+
+}  // namespace
+
+std::vector<std::vector<double>> ComputeChannelConversionMatrix(const AudioChannelLayout& inSource,
+                                                                const AudioChannelLayout& inTarget) {
+    if (inTarget.size() == 1 && !inSource.empty())
+        return {std::vector<double>(inSource.size(), 1.0 / static_cast<double>(inSource.size()))};
+
+    std::vector<std::vector<double>> matrix(inTarget.size(), std::vector<double>(inSource.size()));
+    for (std::size_t target = 0; target < inTarget.size(); ++target) {
+        for (std::size_t source = 0; source < inSource.size(); ++source)
+            matrix[target][source] = ConversionCoefficient(inSource, source, inTarget, target);
+    }
+    return matrix;
+}
+
+}  // namespace zodedezezuriz

@@ -1,0 +1,68 @@
+#include "vtbackend/start/Initializer.h"
+
+#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
+#include "vtbackend/core/DebugFlags.h"
+#include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/System.h"
+#include "vtbackend/layers/vtc/AudioComponents.h"
+#include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/Spectral/PitchThreadQueue.h"
+#include "vtbackend/Spectral/SpectralDataManager.h"
+
+namespace vtb {
+
+namespace {
+
+const vidavad::utility::InitializerRegistrar kRegistration("VtBackend", 4, {}, {}, {},
+                                                           std::vector<vidavad::UTF8String>(16));
+
+// What the outside libraries take at their start.
+constexpr int kDeviceLibraryArgument = 16, kLargestDeviceCycle = 8192, kPlayerThreadPriority = 5;
+
+void StartInputWithDevices() {
+    const auto& settings = vidavad::debug::DebugDatabase::Instance();
+    if (!GetDebugDatabaseFlag(settings, "AudioIO.StartInputOnDeviceCreation", true)) return;
+    for (const std::uint32_t id : lumaudiodevice::GetDeviceClassList())
+        if (const auto deviceClass = lumaudiodevice::GetDeviceClass(id))
+            deviceClass->SetStartInputOnDeviceCreation(true);
+}
+
+}  // namespace
+
+void Initializer::Initialize() {
+    vtc::Initialize();
+    SilenceUtils::Initialize();  // before any document can ask for silence
+    lumaudiodevice::Initialize(kDeviceLibraryArgument, kLargestDeviceCycle);
+    StartInputWithDevices();
+    zedevirav::AudioDeviceRenderer::Initialize();
+    ThreadUtils::Initialize();
+    afs::AudioFileSystem::Initialize();
+    zedevirav::Player::Initialize(kPlayerThreadPriority);
+    pk::PeakThreadQueue::Initialize();
+    spectral::SpectralDataManager::GetInstance().Initialize();
+    pitch::PitchThreadQueue::Initialize();
+    mInitialized = true;
+}
+
+void Initializer::Terminate() {
+    ThreadUtils::Terminate();
+    AsyncQueueManager::Terminate();
+    zedevirav::AudioDeviceRenderer::Terminate();
+    lumaudiodevice::Shutdown();
+    spectral::SpectralDataManager::GetInstance().Terminate();
+    pk::PeakThreadQueue::Terminate();
+    pitch::PitchThreadQueue::Terminate();
+    zedevirav::Player::Terminate();
+    afs::AudioFileSystem::Terminate();
+    vidavad::threads::WaitForReleasedExecutors();  // from here on no thread of ours can ask for silence
+    SilenceUtils::Terminate();
+    vtc::Terminate();
+    mInitialized = false;
+}
+
+}  // namespace vtb

@@ -1,0 +1,63 @@
+#include "vtbackend/start/Initializer.h"
+
+#include "support/ChildProcess.h"
+#include "support/MainLoop.h"
+#include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <thread>
+
+using namespace vtb;
+
+TEST(InitializerThreads, TheLibraryStartsAndStopsWithoutTheApplicationsOwnQueues) {
+    test::MainLoop loop;
+    Initializer initializer;
+    for (int run = 0; run < 2; ++run) {
+        initializer.Initialize();
+        EXPECT_NE(SilenceUtils::GetNoiseBuffer(100), nullptr);
+        EXPECT_TRUE(ThreadUtils::IsCallingThreadUIThread());
+        std::atomic<bool> done = false;
+        ThreadUtils::CallAsynchronously([&] { done = true; });
+        loop.PumpUntil([&] { return done.load(); });
+        initializer.Terminate();
+        EXPECT_EQ(ThreadUtils::GetCPUBoundExecutorThreadCount(), 0u);
+        EXPECT_TRUE(lumaudiodevice::GetDeviceClassList().empty());
+    }
+}
+
+TEST(InitializerThreads, AProgramThatForgetsToStopTheLibraryStillEnds) {
+    if (test::ChildProcess::IsInside()) {
+        Initializer().Initialize();
+        for (int i = 0; i < 10000; ++i) std::this_thread::yield();  // until the workers wait for work
+        std::exit(0);
+    }
+    test::ChildProcess child("");
+    EXPECT_FALSE(child.HearStep());  // returns when the child has ended
+}
+
+TEST(Initializer, InputStartsWithTheDeviceUnlessTheSettingSaysOtherwise) {
+    auto& settings = vidavad::debug::DebugDatabase::Instance();
+    const char* const key = "AudioIO.StartInputOnDeviceCreation";
+    const struct {
+        const char* text;  // null: no entry
+        bool starts;
+    } cases[] = {{nullptr, true}, {"true", true}, {"false", false}, {"True", false}, {"", false}};
+    for (const auto& test : cases) {
+        if (test.text) settings.SetEntry(key, test.text);
+        Initializer initializer;
+        initializer.Initialize();
+        const auto ids = lumaudiodevice::GetDeviceClassList();
+        ASSERT_FALSE(ids.empty());
+        for (const std::uint32_t id : ids)
+            EXPECT_EQ(lumaudiodevice::GetDeviceClass(id)->GetStartInputOnDeviceCreation(), test.starts)
+                << (test.text ? test.text : "no entry");
+        initializer.Terminate();
+        settings.RemoveEntry(key);
+    }
+}
