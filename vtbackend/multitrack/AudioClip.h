@@ -1,0 +1,274 @@
+#pragma once
+
+#include "vtbackend/core/PublishedValue.h"
+#include "vtbackend/layers/dsp/Stretch.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+#include "vtbackend/MixingEngine/automation/AutomationMode.h"
+#include "vtbackend/MixingEngine/components/FadeParameters.h"
+#include "vtbackend/multitrack/Clip.h"
+#include "vtbackend/multitrack/ComponentSlotHost.h"
+
+#include <boost/signals2.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <vector>
+
+namespace vtb {
+
+namespace afs {
+class VirtualAudioFile;
+}
+class AudioFadeComponent;
+class AudioFaderComponent;
+class AudioFilterComponentRack;
+class AudioMuteComponent;
+class AudioOutputComponent;
+class EditParameters;
+
+/// A clip with sound: its volume, mute, fades, effects and panner, the channels that it takes from its source, and how
+/// it is stretched, looped and recorded. Where the samples come from is the matter of the derived clip; this one plays
+/// the noise floor.
+///
+/// Three formats: the source's, the clip's own, which has fewer channels when the clip uses only part of the source's,
+/// and that of the track which it delivers to.
+///
+/// Belongs to the main thread like every clip. Playback threads read the audio, the format, the stretch parameters and
+/// the delays. The components change on the main thread and tell the render side themselves.
+///
+/// Sources: AudioClip.cpp, and .Fades and .Channels.
+class AudioClip : public Clip, public ComponentSlotHost {
+public:
+    using Ptr = boost::intrusive_ptr<AudioClip>;
+    using FadePtr = boost::intrusive_ptr<AudioFadeComponent>;
+    using ChannelMap = std::map<std::size_t, int>;  ///< from the clip's channel to the source's
+    using ChannelList = std::vector<std::size_t>;
+    using AudioClipSignal = boost::signals2::signal<void(Ptr)>;
+    /// The flag is false when an operation muted the clip for its time, and not the user.
+    using MuteChangedSignal = boost::signals2::signal<void(Ptr, bool inByUser)>;
+    using RecordingDataAddedSignal = boost::signals2::signal<void(Ptr, std::int64_t inPosition, std::int64_t inCount)>;
+    using OutputFormatChangedSignal = boost::signals2::signal<void(Ptr, const zodedezezuriz::AudioFormat&)>;
+
+    AudioClip();
+    ~AudioClip() override;
+
+    Clip::Ptr CloneClip(bool inProxies) override;
+    bool CanSplit() const override { return GetDuration() > 1; }
+    bool HasEffects() const override;
+    bool HasAudio() const override { return true; }
+    bool CanEdit() const override { return !IsArmedForRecord(); }
+
+    // Components. All but the panner's prototype are null before the first format.
+    boost::intrusive_ptr<AudioFaderComponent> GetVolumeComponent() const;
+    boost::intrusive_ptr<AudioMuteComponent> GetMuteComponent(bool inCopy) const;
+    /// The panner that each new output component is a copy of.
+    boost::intrusive_ptr<AudioOutputComponent> GetPanComponent() const;
+    /// Null unless the track is stereo and the clip mono or stereo.
+    boost::intrusive_ptr<AudioOutputComponent> GetOutputComponent() const;
+    boost::intrusive_ptr<AudioFilterComponentRack> GetAudioFilterComponentRack() const;
+    boost::intrusive_ptr<AudioComponent> GetComponentForSlot(ComponentSlot inSlot) const override;
+    std::vector<ComponentSlot> GetComponentSlots() const override;
+    ComponentSlot GetSlotForComponent(const boost::intrusive_ptr<AudioComponent>& inComponent) const override;
+    EditParameters& GetEditParameters();
+    void SetAutomationMode(AutomationMode inMode);
+    bool GetAutomationMode() const { return mAutomationMode != kAutomationMode_Off; }  ///< whether there is any
+    /// Samples by which the clip's effects are late.
+    virtual std::int64_t GetInitialDelay() const;
+
+    // Formats and channels
+    const zodedezezuriz::AudioFormat& GetAudioFormat() const { return mFormat.Get(); }
+    const zodedezezuriz::AudioFormat& GetSourceAudioFormat() const { return mSourceFormat.Get(); }
+    const zodedezezuriz::AudioFormat& GetOutputAudioFormat() const { return mOutputFormat; }
+    /// Of the source. What the clip has of channel map, settings and fades stays.
+    void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
+    /// Of the track. Also brings the panner that it needs.
+    void SetOutputAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
+    virtual std::size_t GetChannelCount() const;
+    /// The keys count up from 0. A map that does not fit the source is dropped, but an offline clip keeps it.
+    virtual void SetChannelMap(const ChannelMap& inMap);
+    virtual std::size_t GetSourceChannel(std::size_t inChannel) const;
+    void GetSourceChannels(ChannelList& outChannels) const;
+    /// Uses only these channels of the source, in this order; the clip then has no others.
+    void SetPartialSourceChannels(const ChannelList& inChannels);
+    const ChannelList& GetPartialSourceChannels() const { return mPartialSourceChannels; }
+    bool HasPartialSourceChannels() const { return !mPartialSourceChannels.empty(); }
+    void ClearPartialSourceChannels();  ///< the format follows with the next map or format
+
+    // Mute
+    /// With inHonourBusy, the user's switch also while an operation keeps the clip silent.
+    bool IsMuted(bool inHonourBusy) const;
+    void SetMuted(bool inMuted);
+    void SetBusy(bool inBusy) override;  ///< a busy clip is silent
+
+    // Stretch and loop. 2.0 is twice as long.
+    virtual void SetStretchParameters(dsp::stretch::StretchParameters inParameters);
+    virtual const dsp::stretch::StretchParameters& GetStretchParameters() const { return mStretchParameters.Get(); }
+    bool IsStretchEnabled() const override { return IsRealtimeStretchEnabled() || IsRenderedStretchEnabled(); }
+    bool IsRealtimeStretchEnabled() const { return GetStretchParameters().mode == kStretchMode_Realtime; }
+    bool IsRenderedStretchEnabled() const { return GetStretchParameters().mode == kStretchMode_Rendered; }
+    double GetStretchRatio() const override { return GetStretchParameters().ratio; }
+    /// While the user drags.
+    double GetInteractiveStretchRatio() const override { return mInteractiveStretchRatio; }
+    void SetInteractiveStretchRatio(double inRatio);
+    double GetScaledAudioDataStretchRatio() const { return mScaledAudioDataStretchRatio; }
+    void SetScaledAudioDataStretchRatio(double inRatio);
+    bool IsLooped() const override { return mLooped; }
+    void SetLooped(bool inLooped);
+
+    // Fades. Positions are relative to the clip's start; a fade whose start is its end is none.
+    FadeParameters GetFadeInParams() const;
+    FadeParameters GetFadeOutParams() const;
+    void SetFadeInParams(const FadeParameters& inParameters);
+    void SetFadeOutParams(const FadeParameters& inParameters);
+    bool HasFadeIn() const;
+    bool HasFadeOut() const;
+    // Stacked fades: what an overlapping neighbour imposes on this clip. They end with the neighbour.
+    void SetStackFadeInParams(const Ptr& inNeighbour, const FadeParameters& inParameters);
+    void SetStackFadeOutParams(const Ptr& inNeighbour, const FadeParameters& inParameters);
+    bool GetStackFadeInParams(const Ptr& inNeighbour, FadeParameters& outParameters) const;
+    bool GetStackFadeOutParams(const Ptr& inNeighbour, FadeParameters& outParameters) const;
+    void GetStackFadeInParams(std::vector<FadeParameters>& outParameters) const;   ///< appends; latest end first
+    void GetStackFadeOutParams(std::vector<FadeParameters>& outParameters) const;  ///< appends; earliest start first
+    void RemoveStackFadeInParams(const Ptr& inNeighbour);                          ///< null: of all neighbours
+    void RemoveStackFadeOutParams(const Ptr& inNeighbour);
+    /// The own fade-in, the stacked fades that lie on the clip, and the own fade-out. Neighbours count whose z-order is
+    /// above the limit; all do below 0.
+    void GetFadeComponents(std::vector<FadePtr>& outFades, std::int32_t inZOrderLimit) const;
+    // Who it crossfades with. Whoever makes a crossfade tells both clips.
+    Ptr GetHeadCrossfadeClip() const { return mHeadCrossfadeClip; }
+    Ptr GetTailCrossfadeClip() const { return mTailCrossfadeClip; }
+    void SetHeadCrossfadeClip(const Ptr& inClip) { mHeadCrossfadeClip = inClip.get(); }
+    void SetTailCrossfadeClip(const Ptr& inClip) { mTailCrossfadeClip = inClip.get(); }
+    bool IsAutoCrossfadeAllowed() const { return mAutoCrossfadeAllowed; }
+    void SetAutoCrossfadeAllowed(bool inAllowed) { mAutoCrossfadeAllowed = inAllowed; }
+
+    /// Stacked fades keep their place on the timeline, which ClipContainer::MoveClip does not see to.
+    virtual void MoveTo(std::int64_t inStart);
+    /// Own fades follow the edge that is trimmed when inAdjustFades is set.
+    void TrimStart(std::int64_t inAmount, bool inAdjustFades);
+    void TrimEnd(std::int64_t inAmount, bool inAdjustFades);
+    void TrimStart(std::int64_t inAmount) override { TrimStart(inAmount, true); }
+    void TrimEnd(std::int64_t inAmount) override { TrimEnd(inAmount, true); }
+
+    // Reading, on any thread. The position is relative to the clip's start; there is a buffer for each channel of
+    // GetAudioFormat, which can change meanwhile: whoever reads while others edit says how many there are.
+    virtual void ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
+                               std::size_t inBufferCount);
+    void ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers);
+
+    // Recording into the clip
+    bool IsArmedForRecord() const { return mArmedForRecord; }
+    void ArmForRecord(bool inArmed) { mArmedForRecord = inArmed; }
+    bool HasPunchIn() const { return mHasPunchIn; }
+    void SetHasPunchIn(bool inPunchIn) { mHasPunchIn = inPunchIn; }
+    bool HasPunchOut() const { return mHasPunchOut; }
+    void SetHasPunchOut(bool inPunchOut) { mHasPunchOut = inPunchOut; }
+    bool GetPunchedOutManually() const { return mPunchedOutManually; }
+    void SetPunchedOutManually(bool inPunchedOut) { mPunchedOutManually = inPunchedOut; }
+    vidavad::UTF16String GetRecordedFilePath() const { return mRecordedFilePath; }
+    void SetRecordedFilePath(const vidavad::UTF16String& inPath) { mRecordedFilePath = inPath; }
+    boost::intrusive_ptr<afs::VirtualAudioFile> GetRecordedVirtualAudioFile() const;
+    void SetRecordedVirtualAudioFile(const boost::intrusive_ptr<afs::VirtualAudioFile>& inFile);
+    zodedezezuriz::AudioSampleType GetRecordingSampleType() const { return mRecordingSampleType; }
+    void SetRecordingSampleType(zodedezezuriz::AudioSampleType inType) { mRecordingSampleType = inType; }
+
+    // Kept for playback
+    std::int32_t GetPrefetchSourceID() const { return mPrefetchSourceID; }  ///< -1: none
+    void SetPrefetchSourceID(std::int32_t inID) { mPrefetchSourceID = inID; }
+    std::int64_t GetTrackInitialDelay() const { return mTrackInitialDelay; }
+    void SetTrackInitialDelay(std::int64_t inSamples) { mTrackInitialDelay = inSamples; }
+
+    // Signals. The two of recordings and the output format's are raised on the calling thread.
+    AudioClipSignal& GetFadeInChangedSignal() { return mFadeInChanged.Get(); }
+    AudioClipSignal& GetFadeOutChangedSignal() { return mFadeOutChanged.Get(); }
+    AudioClipSignal& GetFadesChangedSignal() { return mFadesChanged.Get(); }  ///< stacked fades came or went
+    AudioClipSignal& GetFormatChangedSignal() { return mFormatChanged.Get(); }
+    AudioClipSignal& GetChannelMapChangedSignal() { return mChannelMapChanged.Get(); }
+    MuteChangedSignal& GetMuteChangedSignal() { return mMuteChanged.Get(); }
+    RecordingDataAddedSignal& GetRecordingDataAddedSignal() { return mRecordingDataAdded.Get(); }
+    AudioClipSignal& GetRecordedVirtualAudioFileChangedSignal() { return mRecordedVirtualAudioFileChanged.Get(); }
+    boost::signals2::connection ConnectOutputFormatChanged(const OutputFormatChangedSignal::slot_type& inSlot) {
+        return mOutputFormatChanged.Get().connect(inSlot);
+    }
+
+protected:
+    static constexpr std::uint32_t kStretchMode_Realtime = 1;
+    static constexpr std::uint32_t kStretchMode_Rendered = 2;
+
+    void SetAudioFilterComponentRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack);
+    void SetEditParameters(const EditParameters& inParameters);
+    /// Brings the components into a format and makes those that are missing.
+    void UpdateForAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
+    /// Makes the panner anew, for another format of the clip.
+    void ResetOutput();
+    void SendFormatChangedSignal() { Raise(*this, mFormatChanged); }
+    void SendRecordingDataAddedSignal(std::int64_t inPosition, std::int64_t inCount);
+    const ChannelMap& GetChannelMap() const { return mChannelMap; }
+
+private:
+    /// By neighbour. They are not owned: a clip that ends takes its entries out of the maps of others.
+    using StackFades = std::map<AudioClip*, FadePtr>;
+
+    void SetMuteParameter(bool inMuted, bool inByUser);
+    void SetStackFade(StackFades& ioFades, const Ptr& inNeighbour, const FadeParameters& inParameters);
+    void RemoveStackFade(StackFades& ioFades, const Ptr& inNeighbour);
+    void ForgetStackFadesOf(AudioClip* inNeighbour);
+    void UpdateStackFadeLink(AudioClip& ioNeighbour);
+
+    PublishedValue<zodedezezuriz::AudioFormat> mFormat;
+    PublishedValue<zodedezezuriz::AudioFormat> mSourceFormat;
+    zodedezezuriz::AudioFormat mOutputFormat;
+    ChannelMap mChannelMap;
+    ChannelList mPartialSourceChannels;
+
+    boost::intrusive_ptr<AudioOutputComponent> mOutputComponent;
+    boost::intrusive_ptr<AudioOutputComponent> mPanComponent;
+    boost::intrusive_ptr<AudioFaderComponent> mVolumeComponent;
+    boost::intrusive_ptr<AudioMuteComponent> mMuteComponent;
+    FadePtr mFadeInComponent;
+    FadePtr mFadeOutComponent;
+    StackFades mStackFadeIns;
+    StackFades mStackFadeOuts;
+    std::set<AudioClip*> mStackFadeHolders;  ///< the clips that have a fade because of this one
+    AudioClip* mHeadCrossfadeClip = nullptr;
+    AudioClip* mTailCrossfadeClip = nullptr;
+    boost::intrusive_ptr<AudioFilterComponentRack> mRack;
+    boost::signals2::scoped_connection mRackComponentsConnection;
+    boost::signals2::scoped_connection mRackDirtyConnection;
+    AutomationMode mAutomationMode = kAutomationMode_Off;
+    std::unique_ptr<EditParameters> mEditParameters;  ///< made when somebody asks for them
+
+    PublishedValue<dsp::stretch::StretchParameters> mStretchParameters;
+    double mScaledAudioDataStretchRatio = 1.0;
+    double mInteractiveStretchRatio = 1.0;
+    std::atomic<bool> mLooped{false};
+    bool mAutoCrossfadeAllowed = true;
+    std::atomic<bool> mMutedBeforeBusy{false};
+
+    std::atomic<bool> mArmedForRecord{false};
+    std::atomic<bool> mHasPunchIn{false};
+    std::atomic<bool> mHasPunchOut{false};
+    std::atomic<bool> mPunchedOutManually{false};
+    std::atomic<std::int32_t> mPrefetchSourceID{-1};
+    std::atomic<std::int64_t> mTrackInitialDelay{0};
+    vidavad::UTF16String mRecordedFilePath;
+    boost::intrusive_ptr<afs::VirtualAudioFile> mRecordedFile;
+    zodedezezuriz::AudioSampleType mRecordingSampleType = zodedezezuriz::kAudioSampleType_Float32;
+
+    LazySignal<void(Ptr)> mFadeInChanged;
+    LazySignal<void(Ptr)> mFadeOutChanged;
+    LazySignal<void(Ptr)> mFadesChanged;
+    LazySignal<void(Ptr)> mFormatChanged;
+    LazySignal<void(Ptr)> mChannelMapChanged;
+    LazySignal<void(Ptr)> mRecordedVirtualAudioFileChanged;
+    LazySignal<void(Ptr, bool)> mMuteChanged;
+    LazySignal<void(Ptr, std::int64_t, std::int64_t)> mRecordingDataAdded;
+    LazySignal<void(Ptr, const zodedezezuriz::AudioFormat&)> mOutputFormatChanged;
+};
+
+}  // namespace vtb
