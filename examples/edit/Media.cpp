@@ -105,7 +105,8 @@ void WriteWave(const Document& inDocument, const std::filesystem::path& inPath) 
     }
     for (std::int64_t position = 0; position < inDocument->GetDuration(); position += kBlock) {
         const std::int64_t count = std::min(kBlock, inDocument->GetDuration() - position);
-        inDocument->GetAudioData_Native(position, count, channels.data(), type, false);
+        if (!inDocument->GetAudioData_Native(position, count, channels.size(), channels.data(), type, false))
+            Fail(inPath, u"The audio of the document could not be read.");
         check(writer->WriteChannels(position, count, channels));
     }
     check(writer->Finish());

@@ -21,6 +21,15 @@ AsyncOperationError CreateTempFileWriteError() {
                                             "to write data to the temporary file system.")};
 }
 
+AsyncOperationError CreateAudioReadError() {
+    static vidavad::debug::TraceSite trace("VtLog.Error", 5);
+    if (trace.Enabled())
+        trace.Write("An error was encountered in an operation: Unable to read the audio of a document.");
+    return {AsyncOperationError::kGenericFailure,
+            vidavad::config::Localizer::Get("$$$/VtBackEnd/AsyncOperation/ReadError=An error was encountered: Unable "
+                                            "to read the audio of a document.")};
+}
+
 namespace {
 
 void CreateExceptionError(AsyncOperationError& outError, const char* inZString, std::uint32_t inExceptionCode) {

@@ -47,6 +47,8 @@ private:
 
 /// Rendered audio could not be written to the temporary files.
 AsyncOperationError CreateTempFileWriteError();
+/// A document holds audio that cannot be read, for example because its file was cut short.
+AsyncOperationError CreateAudioReadError();
 
 // Both replace the whole record, earlier warnings included.
 void CreateMachineExceptionError(AsyncOperationError& outError, std::uint32_t inExceptionCode);

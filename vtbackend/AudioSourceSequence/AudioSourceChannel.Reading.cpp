@@ -65,20 +65,23 @@ bool WriteInBlocks(IntegerWriter& ioWriter, std::int64_t inCount, unsigned char*
 }
 
 /// Calls inRead(index, count, piece, offset in the piece) for the parts of a request that pieces cover, and
-/// inFill(index, count) for the others and for those that could not be read.
+/// inFill(index, count) for the others and for those that could not be read. False when there was one of these.
 template <class Read, class Fill>
-void ReadPieces(const PieceTable& inPieces, std::int64_t inStart, std::int64_t inCount, const Read& inRead,
+bool ReadPieces(const PieceTable& inPieces, std::int64_t inStart, std::int64_t inCount, const Read& inRead,
                 const Fill& inFill) {
     std::int64_t done = 0;
+    bool isRead = true;
     inPieces.ForEach(inStart, inStart + inCount, [&](std::int64_t inPieceStart, const Piece& inPiece) {
         const std::int64_t begin = std::max<std::int64_t>(inPieceStart - inStart, 0);
         const std::int64_t end = std::min(inPieceStart + inPiece.length - inStart, inCount);
         if (done < begin) inFill(done, begin - done);
-        if (!inPiece.source || !inRead(begin, end - begin, inPiece, inStart + begin - inPieceStart))
-            inFill(begin, end - begin);
+        const bool isPieceRead = inPiece.source && inRead(begin, end - begin, inPiece, inStart + begin - inPieceStart);
+        if (!isPieceRead) inFill(begin, end - begin);
+        isRead = isRead && (isPieceRead || !inPiece.source);
         done = end;
     });
     if (done < inCount) inFill(done, inCount - done);
+    return isRead;
 }
 
 /// The first sample on the other side of zero, as seen from the first that is not zero.
@@ -98,12 +101,12 @@ float* AudioSourceChannel::GetScratch(std::int64_t inCount) {
     return tSamples.data();
 }
 
-void AudioSourceChannel::GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples,
+bool AudioSourceChannel::GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples,
                                       bool inLoop) const {
-    if (inCount < 1) return;
+    if (inCount < 1) return true;
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetAudioData");
     if (inLoop) return ReadLoop(inStart, inCount, outSamples);
-    ReadPieces(
+    return ReadPieces(
         mPieces, inStart, inCount,
         [&](std::int64_t inIndex, std::int64_t inPart, const Piece& inPiece, std::int64_t inOffset) {
             return inPiece.source->GetAudioData(inPiece.sourceOffset + inOffset, inPart, outSamples + inIndex);
@@ -113,27 +116,31 @@ void AudioSourceChannel::GetAudioData(std::int64_t inStart, std::int64_t inCount
         });
 }
 
-void AudioSourceChannel::ReadLoop(std::int64_t inStart, std::int64_t inCount, float* outSamples) const {
+bool AudioSourceChannel::ReadLoop(std::int64_t inStart, std::int64_t inCount, float* outSamples) const {
     const std::int64_t duration = GetDuration();
-    if (duration == 0) return SilenceUtils::FillBufferWithNoise(outSamples, inCount, false);
+    if (duration == 0) {
+        SilenceUtils::FillBufferWithNoise(outSamples, inCount, false);
+        return true;
+    }
     const std::int64_t start = (inStart % duration + duration) % duration;
     const std::int64_t first = std::min(duration - start, inCount), second = std::min(start, inCount - first);
-    GetAudioData(start, first, outSamples, false);
-    GetAudioData(0, second, outSamples + first, false);
+    const bool isFirstRead = GetAudioData(start, first, outSamples, false);
+    const bool isSecondRead = GetAudioData(0, second, outSamples + first, false);
     for (std::int64_t done = first + second; done < inCount; done += duration)
         vuridevideraz::utility::Copy(static_cast<std::size_t>(std::min(duration, inCount - done)), outSamples,
                                      outSamples + done);
+    return isFirstRead && isSecondRead;
 }
 
-void AudioSourceChannel::GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSamples,
+bool AudioSourceChannel::GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSamples,
                                              AudioSampleType inType) const {
     const std::size_t width = zodedezezuriz::GetBytesPerSample(inType);
-    if (inCount < 1 || width == 0) return;
+    if (inCount < 1 || width == 0) return true;
     const auto target = [&](std::int64_t inIndex) {
         return static_cast<unsigned char*>(outSamples) + static_cast<std::size_t>(inIndex) * width;
     };
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetAudioData_Native");
-    ReadPieces(
+    return ReadPieces(
         mPieces, inStart, inCount,
         [&](std::int64_t inIndex, std::int64_t inPart, const Piece& inPiece, std::int64_t inOffset) {
             const AudioSource& source = *inPiece.source;
@@ -152,22 +159,24 @@ void AudioSourceChannel::GetAudioData_Native(std::int64_t inStart, std::int64_t 
         [&](std::int64_t inIndex, std::int64_t inPart) { FillWithSilence(target(inIndex), inPart, inType); });
 }
 
-void AudioSourceChannel::GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, float* outSelected,
+bool AudioSourceChannel::GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, float* outSelected,
                                               float* outRest) {
-    ValidateSpecReader().ReadAudioData(inStart, inCount, outSelected, outRest, this);
+    return ValidateSpecReader().ReadAudioData(inStart, inCount, outSelected, outRest, this);
 }
 
-void AudioSourceChannel::GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSelected,
+bool AudioSourceChannel::GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSelected,
                                                      AudioSampleType inType) {
     if (inType == zodedezezuriz::kAudioSampleType_Float32)
         return GetSpectralAudioData(inStart, inCount, static_cast<float*>(outSelected), nullptr);
     IntegerWriter writer(inType, GetSampleRate(), true);
     std::vector<float> block(static_cast<std::size_t>(std::clamp<std::int64_t>(inCount, 0, GetBlockSize())));
+    bool isRead = true;
     WriteInBlocks(writer, inCount, static_cast<unsigned char*>(outSelected), zodedezezuriz::GetBytesPerSample(inType),
                   block.data(), [&](std::int64_t inDone, std::int64_t inPart, float* outBlock) {
-                      GetSpectralAudioData(inStart + inDone, inPart, outBlock, nullptr);
-                      return true;
+                      isRead = GetSpectralAudioData(inStart + inDone, inPart, outBlock, nullptr) && isRead;
+                      return true;  // what could not be read is silence in the block
                   });
+    return isRead;
 }
 
 std::int64_t AudioSourceChannel::FindZeroCrossing(std::int64_t inPosition, bool inForward) const {

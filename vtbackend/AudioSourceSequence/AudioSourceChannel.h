@@ -75,9 +75,9 @@ public:
     /// Blocks cut to the range, with its peaks.
     AudioSourceChannelSelectionInfo CopyAllBlocksInTimeRangeExact(std::int64_t inStart, std::int64_t inEnd) const;
 
-    // Reading. What no block covers, or what cannot be read, is silence.
-    void GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples, bool inLoop) const;
-    void GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSamples,
+    // Reading. What no block covers is silence. So is what cannot be read, and then they give false.
+    bool GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples, bool inLoop) const;
+    bool GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSamples,
                              zodedezezuriz::AudioSampleType inType) const;
     /// The nearest crossing within 3000 samples; the position itself when there is none.
     std::int64_t FindZeroCrossing(std::int64_t inPosition, bool inForward) const;
@@ -104,9 +104,9 @@ public:
     bool HasValidSpectralSelection() const;
     bool IsInverseFrequency() const { return mInverseFrequency; }
     void SetInverseFrequency(bool inInverse) { mInverseFrequency = inInverse; }
-    /// Splits the audio into the selected part and the rest. outRest may be null.
-    void GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, float* outSelected, float* outRest);
-    void GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSelected,
+    /// Splits the audio into the selected part and the rest; either may be null. False when some could not be read.
+    bool GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, float* outSelected, float* outRest);
+    bool GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSelected,
                                      zodedezezuriz::AudioSampleType inType);
 
     // Components.
@@ -128,7 +128,7 @@ private:
                   const pk::PeakData::Ptr& inPeaks, bool inOverwrite);
     bool PadPeaks(std::int64_t inEnd);
     void UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges);
-    void ReadLoop(std::int64_t inStart, std::int64_t inCount, float* outSamples) const;
+    bool ReadLoop(std::int64_t inStart, std::int64_t inCount, float* outSamples) const;
     bool MeasurePixels(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,
                        bool inLoop) const;
 

@@ -310,8 +310,20 @@ TEST(AudioSourceChannel, WhatNoBlockGivesIsSilence) {
     EXPECT_EQ(Read(*channel, -50, 700), expected);
 
     std::vector<std::uint8_t> native(700, 1);
-    channel->GetAudioData_Native(-50, 700, native.data(), zodedezezuriz::kAudioSampleType_UInt8);
+    EXPECT_FALSE(channel->GetAudioData_Native(-50, 700, native.data(), zodedezezuriz::kAudioSampleType_UInt8));
     for (std::size_t i = 0; i < native.size(); ++i) ASSERT_EQ(native[i], expected[i] == 0 ? 0x80 : 0xFF) << i;
+
+    // Only the block whose source ends too early is a failure.
+    const struct {
+        std::int64_t start, count;
+        bool loops, isRead;
+    } kReads[] = {{-50, 300, false, true}, {450, 300, false, true}, {390, 20, false, false}, {410, 500, true, false}};
+    for (const auto& read : kReads) {
+        EXPECT_EQ(channel->GetAudioData(read.start, read.count, expected.data(), read.loops), read.isRead)
+            << read.start;
+        const bool isSpectralRead = channel->GetSpectralAudioData(read.start, read.count, expected.data(), nullptr);
+        EXPECT_EQ(isSpectralRead, read.loops || read.isRead) << read.start;
+    }
 }
 
 TEST(AudioSourceChannel, LoopsAroundItsWholeLength) {

@@ -1,6 +1,5 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
-#include "vtbackend/core/SampleConversion.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/Spectral/SpectralDataCache.h"
 #include "vtbackend/Spectral/SpectralDataManager.h"
@@ -121,35 +120,6 @@ void AudioSourceSequence::NotifySpectralDataUpdate(const Ptr& inDocument, double
 
 void AudioSourceSequence::NotifySpectralDataUpdateImpl(double inStart, double inLength) {
     mSpectralDataUpdate(this, inStart, inLength);
-}
-
-void AudioSourceSequence::GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, float* const* outSelected,
-                                               float* const* outRest) {
-    const ReadLock lock(mChannelMapLock);
-    auto channel = mChannels.begin();
-    for (std::uint64_t i = 0; i < GetChannelCount(); ++i) {
-        float* const selected = outSelected ? outSelected[i] : nullptr;
-        float* const rest = outRest ? outRest[i] : nullptr;
-        if (channel != mChannels.end()) {
-            (channel++)->second->GetSpectralAudioData(inStart, inCount, selected, rest);
-            continue;
-        }
-        for (float* const samples : {selected, rest})
-            if (samples) FillWithSilence(samples, inCount, zodedezezuriz::kAudioSampleType_Float32);
-    }
-}
-
-void AudioSourceSequence::GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount,
-                                                      void* const* outSelected,
-                                                      zodedezezuriz::AudioSampleType inType) const {
-    const ReadLock lock(mChannelMapLock);
-    auto channel = mChannels.begin();
-    for (std::uint64_t i = 0; i < GetChannelCount(); ++i) {
-        if (channel == mChannels.end())
-            FillWithSilence(outSelected[i], inCount, inType);
-        else
-            (channel++)->second->GetSpectralAudioData_Native(inStart, inCount, outSelected[i], inType);
-    }
 }
 
 void AudioSourceSequence::SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency,

@@ -38,7 +38,7 @@ TEST_F(BusyDocumentThreads, MayChangeItsFormat) {
         float* const buffers[] = {left.data(), right.data()};
         while (!isDone) {
             document->GetAudioData(0, 1000, 2, buffers, false);
-            document->GetSpectralAudioData(0, 1000, buffers, nullptr);
+            document->GetSpectralAudioData(0, 1000, 2, buffers, nullptr);
         }
     });
     std::vector<std::uint16_t> image(2 * 512 * 100);

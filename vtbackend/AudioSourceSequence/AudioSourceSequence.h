@@ -123,13 +123,15 @@ public:
         const boost::shared_ptr<MultiChannelBlockMap>& inBlocks, const std::vector<pk::PeakChannel::Ptr>& inPeaks,
         const zodedezezuriz::AudioFormat& inFormat);
 
-    // Reading: one buffer a channel, in the order of the channels.
-    void GetAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount, float* const* outBuffers,
+    // Reading: one buffer a channel, in the order of the channels. Only the given buffers are filled, and null ones are
+    // left out. False when some audio could not be read; the buffers then hold silence in its place.
+    bool GetAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount, float* const* outBuffers,
                       bool inLoop) const;
+    /// Always true, for the read is done at once.
     bool GetAudioDataAsync(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
                            float* const* outBuffers, bool inLoop) const;
-    void GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* const* outBuffers,
-                             zodedezezuriz::AudioSampleType inType, bool inLoop) const;
+    bool GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
+                             void* const* outBuffers, zodedezezuriz::AudioSampleType inType, bool inLoop) const;
 
     // Recording and selection edges.
     /// The blocks at inBlockStart grow in every channel whose mask entry is not -1; the others are padded to inNewEnd.
@@ -210,10 +212,11 @@ public:
                          const std::vector<std::uint16_t*>& outColumns);
     void PurgeSpectralCache() { mPurgeSpectralCache = true; }
     static void NotifySpectralDataUpdate(const Ptr& inDocument, double inStart, double inLength);
-    void GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, float* const* outSelected,
-                              float* const* outRest);
-    void GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* const* outSelected,
-                                     zodedezezuriz::AudioSampleType inType) const;
+    /// Like GetAudioData. Either array may be null; both hold as many buffers.
+    bool GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
+                              float* const* outSelected, float* const* outRest);
+    bool GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
+                                     void* const* outSelected, zodedezezuriz::AudioSampleType inType) const;
     void SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency, double inHighFrequency);
     void ClearSpecEditRange();
     void SetSpecEditBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask);
@@ -246,6 +249,10 @@ private:
     /// One empty channel for each position of the layout.
     AudioSourceSequence(const vidavad::UTF16String& inName, const zodedezezuriz::AudioFormat& inFormat,
                         bool inCreateComponents);
+
+    bool ReadChannels(std::uint64_t inBufferCount,
+                      const std::function<bool(AudioSourceChannel& ioChannel, std::uint64_t inBuffer)>& inRead,
+                      const std::function<void(std::uint64_t inBuffer)>& inFill) const;
 
     void SetFormat(const zodedezezuriz::AudioFormat& inFormat);
     static ChannelMap CreateEmptyChannels(const zodedezezuriz::AudioFormat& inFormat);

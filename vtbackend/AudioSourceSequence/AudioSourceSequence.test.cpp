@@ -102,9 +102,9 @@ TEST(Document, ReadsAsManyChannelsAsItsLayoutCounts) {
     constexpr auto kFloat = zodedezezuriz::kAudioSampleType_Float32;
     const std::function<void(AudioSourceSequence&)> reads[] = {
         [&](auto& d) { d.GetAudioData(0, 10, d.GetChannelCount(), floats.data(), false); },
-        [&](auto& d) { d.GetAudioData_Native(0, 10, native.data(), kFloat, false); },
-        [&](auto& d) { d.GetSpectralAudioData(0, 10, floats.data(), nullptr); },
-        [&](auto& d) { d.GetSpectralAudioData_Native(0, 10, native.data(), kFloat); },
+        [&](auto& d) { d.GetAudioData_Native(0, 10, d.GetChannelCount(), native.data(), kFloat, false); },
+        [&](auto& d) { d.GetSpectralAudioData(0, 10, d.GetChannelCount(), floats.data(), nullptr); },
+        [&](auto& d) { d.GetSpectralAudioData_Native(0, 10, d.GetChannelCount(), native.data(), kFloat); },
     };
     const auto shorter = test::MakeDocument({Samples(1000, 0.25f), Samples(1000, 0.5f)});
     shorter->SetChannelLayout({zodedezezuriz::kAudioChannelLabel_Center});
@@ -128,7 +128,7 @@ TEST(Document, LoopsNativeReads) {
     for (const std::int64_t start : {900, -100, -2100, 0, 4999}) {
         Channels buffers(2, Samples(2300));
         std::vector<void*> pointers = {buffers[0].data(), buffers[1].data()};
-        document->GetAudioData_Native(start, 2300, pointers.data(), zodedezezuriz::kAudioSampleType_Float32, true);
+        document->GetAudioData_Native(start, 2300, 2, pointers.data(), zodedezezuriz::kAudioSampleType_Float32, true);
         for (std::size_t i = 0; i < 2300; ++i) {
             const std::size_t position = static_cast<std::size_t>(start + 5000 + static_cast<std::int64_t>(i)) % 1000;
             ASSERT_EQ(buffers[0][i], audio[0][position]) << "start " << start << ", sample " << i;
@@ -138,7 +138,7 @@ TEST(Document, LoopsNativeReads) {
 
     std::vector<unsigned char> bytes(50, 7);
     void* pointer = bytes.data();
-    MakeEmpty(1)->GetAudioData_Native(5, 50, &pointer, zodedezezuriz::kAudioSampleType_UInt8, true);
+    MakeEmpty(1)->GetAudioData_Native(5, 50, 1, &pointer, zodedezezuriz::kAudioSampleType_UInt8, true);
     EXPECT_THAT(bytes, testing::Each(0x80));  // nothing to loop over is silence
 }
 

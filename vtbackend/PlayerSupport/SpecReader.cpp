@@ -36,9 +36,9 @@ void SpecReader::SetBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMas
     mLastPosition = -1;
 }
 
-void SpecReader::ReadAudioData(std::int64_t inStart, std::int64_t inCount, float* outSelected, float* outRest,
+bool SpecReader::ReadAudioData(std::int64_t inStart, std::int64_t inCount, float* outSelected, float* outRest,
                                const boost::intrusive_ptr<AudioSourceChannel>& inChannel) {
-    if (!inChannel || (!outSelected && !outRest) || inCount <= 0) return;
+    if (!inChannel || (!outSelected && !outRest) || inCount <= 0) return true;
     Target everything{outRest, outSelected};  // without a range
     if (!HasRange()) return ReadOutside(inStart, inCount, everything, *inChannel);
 
@@ -51,39 +51,45 @@ void SpecReader::ReadAudioData(std::int64_t inStart, std::int64_t inCount, float
     const std::int64_t rangeStart = std::clamp(mRangeStart, inStart, end);
     const std::int64_t rangeEnd = std::clamp(mRangeStart + length, rangeStart, end);
     if (rangeStart > inStart) mLastPosition = -1;
-    ReadOutside(inStart, rangeStart - inStart, target, *inChannel);
-    ReadRange(rangeStart, rangeEnd - rangeStart, target, *inChannel);
+    const bool isReadBefore = ReadOutside(inStart, rangeStart - inStart, target, *inChannel);
+    const bool isRangeRead = ReadRange(rangeStart, rangeEnd - rangeStart, target, *inChannel);
     if (rangeEnd < end) mLastPosition = -1;
-    ReadOutside(rangeEnd, end - rangeEnd, target, *inChannel);
+    const bool isReadBehind = ReadOutside(rangeEnd, end - rangeEnd, target, *inChannel);
+    return isReadBefore && isRangeRead && isReadBehind;
 }
 
-void SpecReader::ReadOutside(std::int64_t inStart, std::int64_t inCount, Target& ioTarget,
+bool SpecReader::ReadOutside(std::int64_t inStart, std::int64_t inCount, Target& ioTarget,
                              const AudioSourceChannel& inChannel) {
-    if (inCount == 0) return;
+    if (inCount == 0) return true;
     if (ioTarget.selected) ioTarget.selected = std::fill_n(ioTarget.selected, inCount, 0.0f);
-    if (!ioTarget.rest) return;
-    inChannel.GetAudioData(inStart, inCount, ioTarget.rest, false);
+    if (!ioTarget.rest) return true;
+    const bool isRead = inChannel.GetAudioData(inStart, inCount, ioTarget.rest, false);
     ioTarget.rest += inCount;
+    return isRead;
 }
 
-void SpecReader::ReadRange(std::int64_t inStart, std::int64_t inCount, Target& ioTarget,
+bool SpecReader::ReadRange(std::int64_t inStart, std::int64_t inCount, Target& ioTarget,
                            const AudioSourceChannel& inChannel) {
     constexpr std::int64_t kLargestBlock = 65536;
+    bool isRead = true;
     for (const std::int64_t end = inStart + inCount; inStart < end;) {
         const std::int64_t count = std::min(end - inStart, kLargestBlock);
-        ReadBlock(inStart, static_cast<std::size_t>(count), ioTarget, inChannel);
+        isRead = ReadBlock(inStart, static_cast<std::size_t>(count), ioTarget, inChannel) && isRead;
         inStart += count;
     }
+    return isRead;
 }
 
-void SpecReader::ReadBlock(std::int64_t inStart, std::size_t inCount, Target& ioTarget,
+bool SpecReader::ReadBlock(std::int64_t inStart, std::size_t inCount, Target& ioTarget,
                            const AudioSourceChannel& inChannel) {
-    if (mMustRestart.exchange(false) || mLastPosition != inStart) Prime(inStart, inChannel);
+    const bool goesOn = !mMustRestart.exchange(false) && mLastPosition == inStart;
+    const bool isPrimed = goesOn || Prime(inStart, inChannel);
     const std::size_t latency = mEditor->GetLatency();
     const auto count = static_cast<std::int64_t>(inCount);
     mInput.resize(latency + inCount);
     mEdited.resize(inCount);
-    inChannel.GetAudioData(inStart + mEditor->GetLatency(), count, mInput.data() + latency, false);
+    const bool isRead =
+        inChannel.GetAudioData(inStart + mEditor->GetLatency(), count, mInput.data() + latency, false) && isPrimed;
     mEditor->Process(mInput.data() + latency, mEdited.data(), static_cast<std::int32_t>(inCount));
 
     float *edited = ioTarget.selected, *others = ioTarget.rest;
@@ -97,23 +103,25 @@ void SpecReader::ReadBlock(std::int64_t inStart, std::size_t inCount, Target& io
 
     mInput.erase(mInput.begin(), mInput.begin() + count);
     mLastPosition = inStart + count;
+    return isRead;
 }
 
 /// Lets the editor begin so far before the position, but within the range, that it gives there what it would have given
 /// in one read from the range's start.
-void SpecReader::Prime(std::int64_t inPosition, const AudioSourceChannel& inChannel) {
+bool SpecReader::Prime(std::int64_t inPosition, const AudioSourceChannel& inChannel) {
     const std::int64_t latency = mEditor->GetLatency(), preProcess = mEditor->GetPreProcess();
     const std::int64_t start = std::max(inPosition - latency, mRangeStart);
     const std::int64_t dropped = inPosition + latency - start;  // until the output has come to the position
     mInput.resize(static_cast<std::size_t>(preProcess + dropped));
     mEdited.resize(static_cast<std::size_t>(dropped));
-    inChannel.GetAudioData(start - preProcess, preProcess + dropped, mInput.data(), false);
+    const bool isRead = inChannel.GetAudioData(start - preProcess, preProcess + dropped, mInput.data(), false);
 
     mEditor->Deinitialize();
     mEditor->Initialize(start - mRangeStart, start - mRangeStart);
     mEditor->PreProcess(mInput.data(), static_cast<std::int32_t>(preProcess));
     mEditor->Process(mInput.data() + preProcess, mEdited.data(), static_cast<std::int32_t>(dropped));
     mInput.erase(mInput.begin(), mInput.end() - latency);
+    return isRead;
 }
 
 }  // namespace vtb

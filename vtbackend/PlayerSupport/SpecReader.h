@@ -32,8 +32,9 @@ public:
     void Restart() { mMustRestart = true; }  // the channel's audio has changed; never waits
     bool HasRange() const { return mRangeLength != 0; }
 
-    /// Either buffer may be null.
-    void ReadAudioData(std::int64_t inStart, std::int64_t inCount, float* outSelected, float* outRest,
+    /// Either buffer may be null. False when some of the channel's audio could not be read, which then counts as
+    /// silence.
+    bool ReadAudioData(std::int64_t inStart, std::int64_t inCount, float* outSelected, float* outRest,
                        const boost::intrusive_ptr<AudioSourceChannel>& inChannel);
 
 private:
@@ -43,13 +44,13 @@ private:
         float* rest;
     };
 
-    static void ReadOutside(std::int64_t inStart, std::int64_t inCount, Target& ioTarget,
+    static bool ReadOutside(std::int64_t inStart, std::int64_t inCount, Target& ioTarget,
                             const AudioSourceChannel& inChannel);
 
     // Called with the lock held.
-    void ReadRange(std::int64_t inStart, std::int64_t inCount, Target& ioTarget, const AudioSourceChannel& inChannel);
-    void ReadBlock(std::int64_t inStart, std::size_t inCount, Target& ioTarget, const AudioSourceChannel& inChannel);
-    void Prime(std::int64_t inPosition, const AudioSourceChannel& inChannel);
+    bool ReadRange(std::int64_t inStart, std::int64_t inCount, Target& ioTarget, const AudioSourceChannel& inChannel);
+    bool ReadBlock(std::int64_t inStart, std::size_t inCount, Target& ioTarget, const AudioSourceChannel& inChannel);
+    bool Prime(std::int64_t inPosition, const AudioSourceChannel& inChannel);
 
     std::atomic<std::int64_t> mRangeLength{0};  // 0: no range
     std::atomic<bool> mMustRestart{false};      // what the editor holds is no longer the channel's audio

@@ -230,10 +230,11 @@ private:
     ChannelBuffers ReadBlock(std::int64_t inCount) {
         ChannelBuffers input = GetBuffers(mInput, mInput.GetChannelCount());
         AudioSourceSequence& document = *mOperation.mDocument;
-        if (mOperation.mReadSpectralAudio)
-            document.GetSpectralAudioData(mReadPosition, inCount, input.data(), nullptr);
-        else
-            document.GetAudioData(mReadPosition, inCount, input.size(), input.data(), false);
+        const bool isRead =
+            mOperation.mReadSpectralAudio
+                ? document.GetSpectralAudioData(mReadPosition, inCount, input.size(), input.data(), nullptr)
+                : document.GetAudioData(mReadPosition, inCount, input.size(), input.data(), false);
+        if (!isRead) throw AsyncOperationException(CreateAudioReadError());
         DownmixChannels(input, mSourceLayout, input, mTargetLayout, inCount, GetFirstLevel(), GetSecondLevel(),
                         mScratch);
         input.resize(mFewerChannels);
@@ -366,6 +367,7 @@ void ConvertSampleTypeRenderOperation::Process() {
     if (!mDocument) return;
     Initialize();
     if (mSourceLength < 1) return;
+    mLength = 0;  // until all of it is written
     Conversion conversion(*this);
     conversion.Run();
     mOutputFile->FlushWrittenDataToDisk();

@@ -129,6 +129,23 @@ TEST(ConvertSampleType, FailsWhenTheResultCannotBeStored) {
     parameters.channelLayout = CreateMonoChannelLayout();
     const auto operation = Convert(document, parameters, file);
     EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed);
+    AudioSelection selection;
+    operation->GetAudioData(selection);
+    EXPECT_TRUE(selection.empty());
+}
+
+TEST(ConvertSampleType, FailsWhenTheDocumentCannotBeRead) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({Samples(100000)});
+    const auto source = AudioSource::Create(test::MakeAudioFile({Samples(10)}), 0);
+    document->GetAudioSourceChannel(std::uint64_t{0})
+        ->AddAudioSourceBlock(AudioSourceBlock::Create(50000, 60000, 0, source), true);
+    for (const bool isSpectral : {false, true}) {
+        const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> operation = new ConvertSampleTypeRenderOperation(
+            u"", u"", u"", document, ConvertSampleTypeParameters(), isSpectral, {});
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed);
+    }
 }
 
 }  // namespace

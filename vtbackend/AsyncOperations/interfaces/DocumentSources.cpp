@@ -34,8 +34,7 @@ std::int32_t AudioSourceSequenceInterface::GetSampleRate() const {
 bool AudioSourceSequenceInterface::GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                                             std::int64_t inLength) {
     if (inChannelCount != GetChannelCount()) return false;
-    mDocument->GetAudioData(mStartOffset + inPosition, inLength, inChannelCount, outBuffers, false);
-    return true;
+    return mDocument->GetAudioData(mStartOffset + inPosition, inLength, inChannelCount, outBuffers, false);
 }
 
 AudioSourceChannelGroupInterface::AudioSourceChannelGroupInterface(const AudioSourceChannelGroup& inChannels,
@@ -51,10 +50,10 @@ std::int32_t AudioSourceChannelGroupInterface::GetSampleRate() const {
 bool AudioSourceChannelGroupInterface::GetAudio(float** outBuffers, std::uint64_t inChannelCount,
                                                 std::int64_t inPosition, std::int64_t inLength) {
     if (inChannelCount != GetChannelCount()) return false;
-    for (const auto& [index, channel] : mChannels) {
-        channel->GetAudioData(mStartOffset + inPosition, inLength, *outBuffers++, false);
-    }
-    return true;
+    bool isRead = true;
+    for (const auto& [index, channel] : mChannels)
+        isRead = channel->GetAudioData(mStartOffset + inPosition, inLength, *outBuffers++, false) && isRead;
+    return isRead;
 }
 
 SpectralAudioInterface::SpectralAudioInterface(std::int64_t inStartOffset, bool inCacheOutside)
@@ -70,8 +69,9 @@ bool SpectralAudioInterface::GetAudio(float** outBuffers, std::uint64_t inChanne
                                       std::int64_t inLength) {
     if (inChannelCount != GetChannelCount()) return false;
     float** const rest = mCacheOutside ? PrepareOutsideBuffer(inChannelCount, inPosition, inLength) : nullptr;
-    ReadSpectralAudio(mStartOffset + inPosition, inLength, outBuffers, rest);
-    return true;
+    const bool isRead = ReadSpectralAudio(mStartOffset + inPosition, inLength, inChannelCount, outBuffers, rest);
+    if (!isRead) mCachedLength = 0;
+    return isRead;
 }
 
 float** SpectralAudioInterface::PrepareOutsideBuffer(std::uint64_t inChannelCount, std::int64_t inPosition,
@@ -87,8 +87,9 @@ float** SpectralAudioInterface::GetOutsideAudio(std::uint64_t inChannelCount, st
                                                 std::int64_t inLength) {
     if (mCachedPosition == inPosition && mCachedLength >= inLength) return mOutside.GetBuffersAsFloats();
     float** const rest = PrepareOutsideBuffer(inChannelCount, inPosition, inLength);
-    ReadSpectralAudio(mStartOffset + inPosition, inLength, nullptr, rest);
-    return rest;
+    if (ReadSpectralAudio(mStartOffset + inPosition, inLength, inChannelCount, nullptr, rest)) return rest;
+    mCachedLength = 0;
+    return nullptr;
 }
 
 bool SpectralAudioInterface::PutAudio_Optimized(float** ioBuffers, std::uint64_t inChannelCount,
@@ -96,6 +97,7 @@ bool SpectralAudioInterface::PutAudio_Optimized(float** ioBuffers, std::uint64_t
     if (!mDestination || inChannelCount != GetChannelCount()) return false;
     if (inLength > 0) {
         float** const outside = GetOutsideAudio(inChannelCount, inPosition, inLength);
+        if (!outside) return false;
         for (std::uint64_t i = 0; i < inChannelCount; ++i) {
             vuridevideraz::utility::Add_InPlace(static_cast<std::size_t>(inLength), outside[i], ioBuffers[i]);
         }
@@ -125,9 +127,10 @@ std::int32_t AudioSourceSequenceSpectralInterface::GetSampleRate() const {
     return mDocument->GetSampleRate();
 }
 
-void AudioSourceSequenceSpectralInterface::ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength,
-                                                             float* const* outSelected, float* const* outRest) {
-    mDocument->GetSpectralAudioData(inStart, inLength, outSelected, outRest);
+bool AudioSourceSequenceSpectralInterface::ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength,
+                                                             std::uint64_t inChannelCount, float* const* outSelected,
+                                                             float* const* outRest) {
+    return mDocument->GetSpectralAudioData(inStart, inLength, inChannelCount, outSelected, outRest);
 }
 
 AudioSourceChannelGroupSpectralInterface::AudioSourceChannelGroupSpectralInterface(
@@ -140,14 +143,18 @@ std::int32_t AudioSourceChannelGroupSpectralInterface::GetSampleRate() const {
     return GetGroupSampleRate(mChannels);
 }
 
-void AudioSourceChannelGroupSpectralInterface::ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength,
-                                                                 float* const* outSelected, float* const* outRest) {
+bool AudioSourceChannelGroupSpectralInterface::ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength,
+                                                                 std::uint64_t, float* const* outSelected,
+                                                                 float* const* outRest) {
+    bool isRead = true;
     std::size_t i = 0;
     for (const auto& [index, channel] : mChannels) {
-        channel->GetSpectralAudioData(inStart, inLength, outSelected ? outSelected[i] : nullptr,
-                                      outRest ? outRest[i] : nullptr);
+        isRead = channel->GetSpectralAudioData(inStart, inLength, outSelected ? outSelected[i] : nullptr,
+                                               outRest ? outRest[i] : nullptr) &&
+                 isRead;
         ++i;
     }
+    return isRead;
 }
 
 }  // namespace vtb

@@ -66,9 +66,10 @@ protected:
     SpectralAudioInterface(std::int64_t inStartOffset, bool inCacheOutside);
 
 private:
-    /// From a position of the document; either output may be null.
-    virtual void ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength, float* const* outSelected,
-                                   float* const* outRest) = 0;
+    /// From a position of the document, one buffer a channel; either output may be null. False when it fails.
+    virtual bool ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength, std::uint64_t inChannelCount,
+                                   float* const* outSelected, float* const* outRest) = 0;
+    /// Null when it cannot be read.
     float** GetOutsideAudio(std::uint64_t inChannelCount, std::int64_t inPosition, std::int64_t inLength);
     float** PrepareOutsideBuffer(std::uint64_t inChannelCount, std::int64_t inPosition, std::int64_t inLength);
 
@@ -92,8 +93,8 @@ public:
     std::int32_t GetSampleRate() const override;
 
 private:
-    void ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength, float* const* outSelected,
-                           float* const* outRest) override;
+    bool ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength, std::uint64_t inChannelCount,
+                           float* const* outSelected, float* const* outRest) override;
 
     const boost::intrusive_ptr<AudioSourceSequence> mDocument;
 };
@@ -108,8 +109,8 @@ public:
     std::int32_t GetSampleRate() const override;
 
 private:
-    void ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength, float* const* outSelected,
-                           float* const* outRest) override;
+    bool ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength, std::uint64_t inChannelCount,
+                           float* const* outSelected, float* const* outRest) override;
 
     const AudioSourceChannelGroup mChannels;
 };
