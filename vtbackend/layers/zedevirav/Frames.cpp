@@ -15,9 +15,4 @@ void AudioFrame::Reset() {
     AsyncMediaFrame::Reset();
 }
 
-void VideoFrame::Reset() {
-    AsyncMediaFrame::Reset();
-    data.reset();
-}
-
 }  // namespace zedevirav

@@ -41,8 +41,7 @@ public:
 
 class VideoFrame : public AsyncMediaFrame {
 public:
-    void Reset() override;  // drops the data too
-    boost::shared_ptr<VideoFrameData> data;
+    boost::shared_ptr<VideoFrameData> data;  // stays when the frame is reset: the next picture goes into it
 };
 
 struct MemoryRecycler {  // over vidavad::utility::MemoryRecycler

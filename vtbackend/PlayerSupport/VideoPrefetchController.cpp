@@ -1,0 +1,364 @@
+#include "vtbackend/PlayerSupport/VideoPrefetchController.h"
+
+#include "vtbackend/core/DebugFlags.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/System.h"
+#include "vtbackend/layers/zedevirav/Frames.h"
+#include "vtbackend/PlayerSupport/VideoFrameContent.h"
+
+#include <boost/rational.hpp>
+#include <boost/smart_ptr/shared_ptr.hpp>
+
+#include <algorithm>
+#include <utility>
+
+using vidavad::utility::Guid;
+using vidavad::utility::HighPrecisionTime;
+using zedevirav::VideoFrame;
+using zodedezezuriz::RenderQuality;
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int32_t kLongestWaitForRead = 1000;  // milliseconds
+constexpr std::int32_t kQueueLevelPoll = 20;        // milliseconds
+constexpr RenderQuality kBestQualities[] = {RenderQuality(4), RenderQuality(5)};
+constexpr RenderQuality kDefaultQuality = kBestQualities[0];
+
+std::int32_t GetFrameIndex(const VideoPrefetchController::Settings& inSettings, std::int64_t inPosition) {
+    const std::int64_t time = inSettings.contentInPoint - inSettings.startTime + inPosition;
+    const VideoFormat::Rate seconds(time, inSettings.positionTimeScale);
+    return static_cast<std::int32_t>(boost::rational_cast<std::int64_t>(seconds * inSettings.format.GetFrameRate()));
+}
+
+/// Tells the reader what the following reads are to deliver.
+void PrepareReader(const VideoPrefetchController::Settings& inSettings) {
+    const bool best =
+        std::find(std::begin(kBestQualities), std::end(kBestQualities), inSettings.quality) != std::end(kBestQualities);
+    const bool ignoreFlags = best && (inSettings.requestFlags & VideoPrefetchController::kRequest_FullWhenBest) != 0;
+    const std::int32_t flags = ignoreFlags ? 0 : inSettings.requestFlags;
+    const bool reduced = (flags & VideoPrefetchController::kRequest_SizeMask) != 0;
+    inSettings.reader->SetVideoQuality(reduced ? inSettings.quality : kDefaultQuality);
+    inSettings.reader->SetRequestedVideoFormat(inSettings.requestedFormat, flags);
+}
+
+double SecondsSinceRequest(const VideoFrame& inFrame) {
+    return HighPrecisionTime::ConvertTimeStampToSeconds(HighPrecisionTime::GetCurrentTime() - inFrame.requestTimeStamp);
+}
+
+}  // namespace
+
+/// One picture that was asked for and is not there yet. The controller's lock guards the flag; the frame is the
+/// caller's, and gone once the flag is set.
+class DeferredReadWorkUnit : public vidavad::utility::RefCountedObject {
+public:
+    VideoPrefetchController::ReaderPtr reader;
+    VideoFormat format;
+    std::int32_t frameIndex = 0;
+    VideoFrame* frame = nullptr;
+    boost::shared_ptr<VideoFrameContent> content;
+    VideoPrefetchController::ReadCallback callback;
+    bool cancelled = false;
+
+    void Read() const {
+        content->ReserveBuffer(format);
+        if (!reader->ReadVideoFrame(frameIndex, content.get())) content->SetBlackFrame();
+    }
+};
+
+VideoPrefetchController::VideoPrefetchController(const VideoFormat& inFormat, std::int64_t inPositionTimeScale)
+    : mShowReadTimes(GetDebugDatabaseFlag(vidavad::debug::DebugDatabase::Instance(), "EnableDogEars", false)) {
+    mSettings.format = inFormat;
+    mSettings.requestedFormat = inFormat;
+    mSettings.quality = kDefaultQuality;
+    mSettings.positionTimeScale = inPositionTimeScale;
+}
+
+VideoPrefetchController::~VideoPrefetchController() {
+    VideoPrefetchController::CancelFrameReads();
+}
+
+void VideoPrefetchController::ReadFrameAsync(std::int64_t inFrameNumber, std::int64_t inPosition, VideoFrame* ioFrame,
+                                             const ReadCallback& inCallback) {
+    const auto content = ioFrame ? boost::dynamic_pointer_cast<VideoFrameContent>(ioFrame->data) : nullptr;
+    if (!content) return inCallback(-1, ioFrame);
+
+    const Settings settings = GetSettings();
+    if (!settings.reader || inPosition < settings.startTime || inPosition >= settings.endTime ||
+        settings.positionTimeScale == 0) {
+        return AnswerAtOnce(Guid(), inFrameNumber, Picture::kBlack, ioFrame, inCallback);
+    }
+    const Guid renderID = Guid::CreateUnique();
+    if ((settings.requestFlags & kRequest_NoPictures) != 0) {
+        return AnswerAtOnce(renderID, inFrameNumber, Picture::kNoOp, ioFrame, inCallback);
+    }
+    PrepareReader(settings);
+
+    const UnitPtr unit(new DeferredReadWorkUnit);
+    unit->reader = settings.reader;
+    unit->format = settings.requestedFormat;
+    unit->frameIndex = GetFrameIndex(settings, inPosition);
+    unit->frame = ioFrame;
+    unit->content = content;
+    unit->callback = inCallback;
+    ioFrame->Reset();
+    ioFrame->renderID = renderID;
+    ioFrame->frameNumber = inFrameNumber;
+    ioFrame->requestTimeStamp = HighPrecisionTime::GetCurrentTime();
+    if (settings.reader->CanReadVideoAsync() && StartAsyncRead(unit)) return;
+    QueueVideoFrameRead(unit);
+}
+
+void VideoPrefetchController::AnswerAtOnce(const Guid& inRenderID, std::int64_t inFrameNumber, Picture inPicture,
+                                           VideoFrame* ioFrame, const ReadCallback& inCallback) {
+    auto& content = static_cast<VideoFrameContent&>(*ioFrame->data);
+    if (inPicture == Picture::kNoOp) {
+        content.SetNoOpFrame();
+    } else {
+        content.SetBlackFrame();
+    }
+    ioFrame->renderID = inRenderID;
+    ioFrame->frameNumber = inFrameNumber;
+    ioFrame->requestTimeStamp = HighPrecisionTime::GetCurrentTime();
+    ioFrame->state = 1;
+    inCallback(0, ioFrame);
+}
+
+/// False when the reader did not take it.
+bool VideoPrefetchController::StartAsyncRead(const UnitPtr& inUnit) {
+    {
+        const std::lock_guard lock(mLock);
+        mAsyncReads.insert(inUnit);
+    }
+    const bool started = inUnit->reader->ReadVideoFrameAsync(
+        inUnit->frameIndex, inUnit->frame, [self = Ptr(this), inUnit](int, VideoFrame* inDelivered) {
+            self->OnAsyncVideoFrameRendered(inUnit, inDelivered != nullptr);
+        });
+    {
+        const std::lock_guard lock(mLock);
+        if (!started) {
+            mAsyncReads.erase(inUnit);
+            return false;
+        }
+        if (!inUnit->cancelled) {
+            mReadersInFlight.insert(inUnit->reader);
+            return true;
+        }
+    }
+    inUnit->reader->CancelPendingVideoReads();  // cancelled just before the reader knew of it
+    return true;
+}
+
+void VideoPrefetchController::OnAsyncVideoFrameRendered(const UnitPtr& inUnit, bool inDelivered) {
+    {
+        const std::lock_guard lock(mLock);
+        mAsyncReads.erase(inUnit);
+        if (inUnit->cancelled) return;
+        mRunning.insert(inUnit);
+    }
+    if (inDelivered) {
+        Deliver(inUnit, mShowReadTimes);
+    } else {
+        inUnit->callback(-1, inUnit->frame);
+    }
+    Finish(inUnit);
+}
+
+void VideoPrefetchController::QueueVideoFrameRead(const UnitPtr& inUnit) {
+    {
+        const std::lock_guard lock(mLock);
+        if (inUnit->cancelled) return;
+        mDeferredReads.push_back(inUnit);
+    }
+    StartReadTaskIfNeeded();
+}
+
+void VideoPrefetchController::StartReadTaskIfNeeded() {
+    std::uint64_t task = 0;
+    {
+        const std::lock_guard lock(mLock);
+        if (mReadTaskRuns || mDeferredReads.empty()) return;
+        mReadTaskRuns = true;
+        task = ++mReadTask;
+    }
+    ThreadUtils::CallAsynchronously([self = Ptr(this), task] { self->ProcessDeferredReads(task); });
+}
+
+void VideoPrefetchController::ProcessDeferredReads(std::uint64_t inTask) {
+    while (const UnitPtr unit = BeginNextRead(inTask)) {
+        unit->Read();
+        Deliver(unit, true);
+        Finish(unit);
+    }
+}
+
+/// Null when the task has nothing more to do.
+VideoPrefetchController::UnitPtr VideoPrefetchController::BeginNextRead(std::uint64_t inTask) {
+    const std::lock_guard lock(mLock);
+    if (inTask != mReadTask) return nullptr;
+    mReadTaskRuns = !mDeferredReads.empty();
+    if (!mReadTaskRuns) return nullptr;
+    mUnitBeingRead = mDeferredReads.front();
+    mRunning.insert(mUnitBeingRead);
+    return mUnitBeingRead;
+}
+
+/// Hands the frame back with its picture, unless it has been cancelled.
+void VideoPrefetchController::Deliver(const UnitPtr& inUnit, bool inMeasure) {
+    {
+        const std::lock_guard lock(mLock);
+        if (inUnit->cancelled) return;
+        VideoFrame& frame = *inUnit->frame;
+        if (inMeasure) frame.readTime = SecondsSinceRequest(frame);
+        if (mShowReadTimes && frame.data) {
+            auto& header = *static_cast<zodedezezuriz::VideoFrameHeader*>(frame.data->GetVideoFrameHeader());
+            header.readTimeMilliseconds = static_cast<std::uint32_t>(frame.readTime * 1000);
+        }
+        frame.state = 1;
+    }
+    inUnit->callback(0, inUnit->frame);
+}
+
+void VideoPrefetchController::Finish(const UnitPtr& inUnit) {
+    {
+        const std::lock_guard lock(mLock);
+        mRunning.erase(inUnit);
+        if (mUnitBeingRead == inUnit) mUnitBeingRead.reset();
+        const auto queued = std::find(mDeferredReads.begin(), mDeferredReads.end(), inUnit);
+        if (queued != mDeferredReads.end()) mDeferredReads.erase(queued);
+        const bool waiting =
+            std::any_of(mRunning.begin(), mRunning.end(), [](const UnitPtr& inOther) { return inOther->cancelled; });
+        if (!waiting) mCancelledUnitsDone.Open();
+    }
+    mQueueLevelChanged.Open();
+}
+
+void VideoPrefetchController::CancelFrameReads() {
+    std::set<ReaderPtr> readers;
+    std::deque<UnitPtr> deferred;  // they and the readers may end here, so outside the lock
+    std::set<UnitPtr> async;
+    {
+        const std::lock_guard lock(mLock);
+        readers.swap(mReadersInFlight);
+        deferred.swap(mDeferredReads);
+        async.swap(mAsyncReads);
+        for (const auto& unit : deferred) unit->cancelled = true;
+        for (const auto& unit : async) unit->cancelled = true;
+        for (const auto& unit : mRunning) unit->cancelled = true;
+        if (!mRunning.empty()) mCancelledUnitsDone.Close();
+    }
+    for (const auto& reader : readers) reader->CancelPendingVideoReads();
+    if (!mCancelledUnitsDone.PassThrough(kLongestWaitForRead)) GiveUpCancelledUnits();
+}
+
+/// Nobody waits for them any longer, and what has been queued since gets a task of its own.
+void VideoPrefetchController::GiveUpCancelledUnits() {
+    static vidavad::debug::TraceSite site("VtLog.Plug-in", 5);
+    if (site.Enabled()) site.Write("DeferredReads exit timeout");
+    {
+        const std::lock_guard lock(mLock);
+        std::erase_if(mRunning, [](const UnitPtr& inUnit) { return inUnit->cancelled; });
+        if (mUnitBeingRead && mUnitBeingRead->cancelled) {
+            mUnitBeingRead.reset();
+            ++mReadTask;
+            mReadTaskRuns = false;
+        }
+        mCancelledUnitsDone.Open();
+    }
+    StartReadTaskIfNeeded();
+}
+
+std::int32_t VideoPrefetchController::PendingReadCount() const {
+    std::set<ReaderPtr> readers;
+    std::uint64_t count = 0;
+    {
+        const std::lock_guard lock(mLock);
+        readers = mReadersInFlight;
+        count = mDeferredReads.size();
+    }
+    for (const auto& reader : readers) count += reader->GetNumPendingVideoReads();
+    return static_cast<std::int32_t>(count);
+}
+
+void VideoPrefetchController::WaitForPendingQueueLevel(std::int32_t inLevel) {
+    while (PendingReadCount() > inLevel) {
+        mQueueLevelChanged.Close();
+        mQueueLevelChanged.PassThrough(kQueueLevelPoll);  // asynchronous reads end without opening it
+    }
+}
+
+void VideoPrefetchController::FlushQueueIfDepthTooGreat(std::int32_t inDepth) {
+    std::vector<UnitPtr> flushed;
+    {
+        const std::lock_guard lock(mLock);
+        if (mDeferredReads.size() < 2 || static_cast<std::int64_t>(mDeferredReads.size()) <= inDepth) return;
+        flushed.assign(mDeferredReads.begin() + 1, mDeferredReads.end());
+        mDeferredReads.resize(1);
+        mRunning.insert(flushed.begin(), flushed.end());
+    }
+    for (const auto& unit : flushed) {
+        unit->content->SetNoOpFrame();
+        Deliver(unit, false);
+        Finish(unit);
+    }
+}
+
+VideoPrefetchController::Settings VideoPrefetchController::GetSettings() const {
+    const std::lock_guard lock(mLock);
+    return mSettings;
+}
+
+void VideoPrefetchController::SetVideoFormat(const VideoFormat& inFormat) {
+    const std::lock_guard lock(mLock);
+    mSettings.format = inFormat;
+}
+
+void VideoPrefetchController::SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags) {
+    const std::lock_guard lock(mLock);
+    mSettings.requestedFormat = inFormat;
+    mSettings.requestFlags = inFlags;
+}
+
+void VideoPrefetchController::SetVideoQuality(RenderQuality inQuality) {
+    const std::lock_guard lock(mLock);
+    mSettings.quality = inQuality;
+}
+
+void VideoPrefetchController::SetPositionTimeScale(std::int64_t inUnitsPerSecond) {
+    const std::lock_guard lock(mLock);
+    mSettings.positionTimeScale = inUnitsPerSecond;
+}
+
+VideoPrefetchController::ReaderPtr VideoPrefetchController::GetMediaReader() const {
+    return GetSettings().reader;
+}
+
+void VideoPrefetchController::SetMediaReader(const ReaderPtr& inReader) {
+    ReaderPtr reader = inReader;
+    const std::lock_guard lock(mLock);
+    mSettings.reader.swap(reader);
+}
+
+void VideoPrefetchController::SetStartTime(std::int64_t inTime) {
+    const std::lock_guard lock(mLock);
+    mSettings.startTime = inTime;
+}
+
+void VideoPrefetchController::SetEndTime(std::int64_t inTime) {
+    const std::lock_guard lock(mLock);
+    mSettings.endTime = inTime;
+}
+
+void VideoPrefetchController::SetContentInPoint(std::int64_t inTime) {
+    const std::lock_guard lock(mLock);
+    mSettings.contentInPoint = inTime;
+}
+
+std::int64_t VideoPrefetchController::GetDuration() const {
+    const Settings settings = GetSettings();
+    return settings.endTime - settings.startTime;
+}
+
+}  // namespace vtb

@@ -1,0 +1,127 @@
+#pragma once
+
+#include "vtbackend/core/VideoFormat.h"
+#include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/zodedezezuriz/Video.h"
+
+#include <boost/function.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <set>
+#include <vector>
+
+namespace zedevirav {
+class VideoFrame;
+}
+
+namespace vtb {
+
+class DeferredReadWorkUnit;
+
+/// Reads the pictures of one video track ahead of playback. The reader delivers them asynchronously when it can; else
+/// they are queued and read one at a time on a thread for computing.
+///
+/// Prefetch threads ask for frames, the main thread follows the track's clips with the setters, and the control side
+/// cancels. mLock guards everything that changes; it is never held while a reader or a callback runs.
+///
+/// After CancelFrameReads the frames are the caller's again. A read that the disk holds up for longer then touches
+/// neither frame nor callback any more, only the frame's content, to which it holds a reference.
+class VideoPrefetchController : public vidavad::utility::RefCountedObject {
+public:
+    using Ptr = boost::intrusive_ptr<VideoPrefetchController>;
+    using ReaderPtr = boost::intrusive_ptr<MediaReader>;
+    /// 0, or -1 when the frame cannot be filled and playback is to end.
+    using ReadCallback = boost::function<void(int, zedevirav::VideoFrame*)>;
+
+    /// Bits of the flags that come with the requested format.
+    enum RequestFlags : std::int32_t {
+        kRequest_SizeMask = 0xF,          ///< a part of the frame's size; with any of them the set quality counts
+        kRequest_FullWhenBest = 0x10000,  ///< no flags at the two best qualities
+        kRequest_NoPictures = 0x20000     ///< nothing is read: each frame is a no-op frame
+    };
+
+    /// What the track's clips and the viewer ask for, as it stood at one moment.
+    struct Settings {
+        VideoFormat format;
+        VideoFormat requestedFormat;
+        std::int32_t requestFlags = 0;
+        zodedezezuriz::RenderQuality quality{4};
+        std::int64_t positionTimeScale = 0;                           ///< position units a second
+        ReaderPtr reader;                                             ///< null while the track has no video clip
+        std::int64_t startTime = 0, endTime = 0, contentInPoint = 0;  ///< in position units
+    };
+
+    VideoPrefetchController(const VideoFormat& inFormat, std::int64_t inPositionTimeScale);
+    VideoPrefetchController(const VideoPrefetchController&) = delete;
+    VideoPrefetchController& operator=(const VideoPrefetchController&) = delete;
+    ~VideoPrefetchController() override;
+
+    /// Fills the frame for a position on the track. The callback comes at most once, on any thread, perhaps before this
+    /// returns. The frame brings its VideoFrameContent.
+    virtual void ReadFrameAsync(std::int64_t inFrameNumber, std::int64_t inPosition, zedevirav::VideoFrame* ioFrame,
+                                const ReadCallback& inCallback);
+    /// No callback comes for what has been asked for. Waits at most a second for a running read or callback.
+    virtual void CancelFrameReads();
+    virtual std::int32_t PendingReadCount() const;
+    virtual void WaitForPendingQueueLevel(std::int32_t inLevel);
+    /// When more than so many reads are queued, answers all but the oldest with no-op frames.
+    virtual void FlushQueueIfDepthTooGreat(std::int32_t inDepth);
+
+    Settings GetSettings() const;
+    VideoFormat GetVideoFormat() const { return GetSettings().format; }
+    void SetVideoFormat(const VideoFormat& inFormat);
+    void SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags);
+    zodedezezuriz::RenderQuality GetVideoQuality() const { return GetSettings().quality; }
+    void SetVideoQuality(zodedezezuriz::RenderQuality inQuality);
+    std::int64_t GetPositionTimeScale() const { return GetSettings().positionTimeScale; }
+    void SetPositionTimeScale(std::int64_t inUnitsPerSecond);
+    ReaderPtr GetMediaReader() const;
+    void SetMediaReader(const ReaderPtr& inReader);
+    std::int64_t GetStartTime() const { return GetSettings().startTime; }
+    void SetStartTime(std::int64_t inTime);
+    std::int64_t GetEndTime() const { return GetSettings().endTime; }
+    void SetEndTime(std::int64_t inTime);
+    std::int64_t GetContentInPoint() const { return GetSettings().contentInPoint; }
+    void SetContentInPoint(std::int64_t inTime);
+    std::int64_t GetDuration() const;
+
+private:
+    using UnitPtr = boost::intrusive_ptr<DeferredReadWorkUnit>;
+    enum class Picture { kBlack, kNoOp };
+
+    static void AnswerAtOnce(const vidavad::utility::Guid& inRenderID, std::int64_t inFrameNumber, Picture inPicture,
+                             zedevirav::VideoFrame* ioFrame, const ReadCallback& inCallback);
+    bool StartAsyncRead(const UnitPtr& inUnit);
+    void OnAsyncVideoFrameRendered(const UnitPtr& inUnit, bool inDelivered);
+    void QueueVideoFrameRead(const UnitPtr& inUnit);
+    void StartReadTaskIfNeeded();
+    void ProcessDeferredReads(std::uint64_t inTask);
+    UnitPtr BeginNextRead(std::uint64_t inTask);
+    void Deliver(const UnitPtr& inUnit, bool inMeasure);
+    void Finish(const UnitPtr& inUnit);
+    void GiveUpCancelledUnits();
+
+    const bool mShowReadTimes;  ///< in the frames' headers, for looking into slow playback
+
+    mutable std::mutex mLock;
+    Settings mSettings;
+    std::deque<UnitPtr> mDeferredReads;    ///< in the order of the requests; the first one is read now or next
+    std::set<UnitPtr> mAsyncReads;         ///< with the readers
+    std::set<ReaderPtr> mReadersInFlight;  ///< were handed an asynchronous read since the last cancel
+    std::set<UnitPtr> mRunning;            ///< on some thread that reads or answers them
+    UnitPtr mUnitBeingRead;                ///< by the present read task
+    std::uint64_t mReadTask = 0;           ///< number of the present one; earlier ones end when their read returns
+    bool mReadTaskRuns = false;
+
+    vidavad::threads::Gate mCancelledUnitsDone{true};
+    vidavad::threads::Gate mQueueLevelChanged{true};
+};
+
+}  // namespace vtb
