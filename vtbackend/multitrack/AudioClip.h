@@ -73,7 +73,6 @@ public:
     boost::intrusive_ptr<AudioFilterComponentRack> GetAudioFilterComponentRack() const;
     boost::intrusive_ptr<AudioComponent> GetComponentForSlot(ComponentSlot inSlot) const override;
     std::vector<ComponentSlot> GetComponentSlots() const override;
-    ComponentSlot GetSlotForComponent(const boost::intrusive_ptr<AudioComponent>& inComponent) const override;
     EditParameters& GetEditParameters();
     void SetAutomationMode(AutomationMode inMode);
     bool GetAutomationMode() const { return mAutomationMode != kAutomationMode_Off; }  ///< whether there is any
@@ -136,14 +135,15 @@ public:
     void GetStackFadeOutParams(std::vector<FadeParameters>& outParameters) const;  ///< appends; earliest start first
     void RemoveStackFadeInParams(const Ptr& inNeighbour);                          ///< null: of all neighbours
     void RemoveStackFadeOutParams(const Ptr& inNeighbour);
+    std::vector<Ptr> GetStackFadeNeighbours() const;
     /// The own fade-in, the stacked fades that lie on the clip, and the own fade-out. Neighbours count whose z-order is
     /// above the limit; all do below 0.
     void GetFadeComponents(std::vector<FadePtr>& outFades, std::int32_t inZOrderLimit) const;
     // Who it crossfades with. Whoever makes a crossfade tells both clips.
     Ptr GetHeadCrossfadeClip() const { return mHeadCrossfadeClip; }
     Ptr GetTailCrossfadeClip() const { return mTailCrossfadeClip; }
-    void SetHeadCrossfadeClip(const Ptr& inClip) { mHeadCrossfadeClip = inClip.get(); }
-    void SetTailCrossfadeClip(const Ptr& inClip) { mTailCrossfadeClip = inClip.get(); }
+    void SetHeadCrossfadeClip(const Ptr& inClip);
+    void SetTailCrossfadeClip(const Ptr& inClip);
     bool IsAutoCrossfadeAllowed() const { return mAutoCrossfadeAllowed; }
     void SetAutoCrossfadeAllowed(bool inAllowed) { mAutoCrossfadeAllowed = inAllowed; }
 
@@ -201,29 +201,37 @@ protected:
     static constexpr std::uint32_t kStretchMode_Rendered = 2;
 
     void SetAudioFilterComponentRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack);
-    void SetEditParameters(const EditParameters& inParameters);
+    void CopyEditParametersFrom(const AudioClip& inSource);
     /// Brings the components into a format and makes those that are missing.
     void UpdateForAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
     /// Makes the panner anew, for another format of the clip.
     void ResetOutput();
     void SendFormatChangedSignal() { Raise(*this, mFormatChanged); }
     void SendRecordingDataAddedSignal(std::int64_t inPosition, std::int64_t inCount);
-    const ChannelMap& GetChannelMap() const { return mChannelMap; }
+    const ChannelMap& GetChannelMap() const { return mChannelMap.Get(); }
+    bool DoesChannelMapFit() const;  ///< whether the source has all channels that it names
 
 private:
     /// By neighbour. They are not owned: a clip that ends takes its entries out of the maps of others.
     using StackFades = std::map<AudioClip*, FadePtr>;
+    enum class MapResult { kApplied, kNone, kKeptForLater };
 
     void SetMuteParameter(bool inMuted, bool inByUser);
+    /// Without a map that fits it leaves the components alone.
+    MapResult ApplyChannelMap();
+    bool HasSourceChannel(int inChannel) const;
     void SetStackFade(StackFades& ioFades, const Ptr& inNeighbour, const FadeParameters& inParameters);
+    static bool GetStackFade(const StackFades& inFades, const Ptr& inNeighbour, FadeParameters& outParameters);
     void RemoveStackFade(StackFades& ioFades, const Ptr& inNeighbour);
-    void ForgetStackFadesOf(AudioClip* inNeighbour);
-    void UpdateStackFadeLink(AudioClip& ioNeighbour);
+    bool RefersTo(AudioClip* inClip) const;
+    /// After each change of what this clip has of another one, which may be null.
+    void UpdateLinkTo(AudioClip* ioClip);
+    void ForgetClip(AudioClip* inClip);
 
     PublishedValue<zodedezezuriz::AudioFormat> mFormat;
     PublishedValue<zodedezezuriz::AudioFormat> mSourceFormat;
     zodedezezuriz::AudioFormat mOutputFormat;
-    ChannelMap mChannelMap;
+    PublishedValue<ChannelMap> mChannelMap;
     ChannelList mPartialSourceChannels;
 
     boost::intrusive_ptr<AudioOutputComponent> mOutputComponent;
@@ -234,9 +242,9 @@ private:
     FadePtr mFadeOutComponent;
     StackFades mStackFadeIns;
     StackFades mStackFadeOuts;
-    std::set<AudioClip*> mStackFadeHolders;  ///< the clips that have a fade because of this one
     AudioClip* mHeadCrossfadeClip = nullptr;
     AudioClip* mTailCrossfadeClip = nullptr;
+    std::set<AudioClip*> mReferrers;  ///< the clips that crossfade with this one or have a stacked fade because of it
     boost::intrusive_ptr<AudioFilterComponentRack> mRack;
     boost::signals2::scoped_connection mRackComponentsConnection;
     boost::signals2::scoped_connection mRackDirtyConnection;
@@ -248,7 +256,8 @@ private:
     double mInteractiveStretchRatio = 1.0;
     std::atomic<bool> mLooped{false};
     bool mAutoCrossfadeAllowed = true;
-    std::atomic<bool> mMutedBeforeBusy{false};
+    std::atomic<bool> mIsMuteHeld{false};  ///< by an operation; the user's switch then stands in the next
+    std::atomic<bool> mIsMutedByUser{false};
 
     std::atomic<bool> mArmedForRecord{false};
     std::atomic<bool> mHasPunchIn{false};

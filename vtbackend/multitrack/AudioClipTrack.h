@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/core/InputMonitoringMode.h"
+#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/multitrack/AudioTrack.h"
 #include "vtbackend/multitrack/ClipContainer.h"
 
@@ -11,6 +12,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <vector>
 
 namespace vtb {
@@ -77,11 +79,15 @@ protected:
     void OnClipRemoved(ClipPtr inClip) override;
 
 private:
+    static constexpr std::int32_t kFirstPort = 1;
+
     void OnRequestPreRenderModeChanged(bool inOn);
     void OnPreRenderDirtyChanged(bool inDirty);
-    void OnClipPreRenderDirtyStateChanged(const Clip& inClip);
+    template <class ClipType>
+    void GetClipsOfType(std::vector<boost::intrusive_ptr<ClipType>>& outClips) const;
     void CloneClipsTo(AudioClipTrack& ioClone) const;
 
+    const std::shared_ptr<WeakLink<AudioClipTrack>> mLink;  ///< for the slots at the clips, which the main thread edits
     std::atomic<std::int32_t> mPrefetchSourceID{-1};
     std::atomic<bool> mArmedForRecord{false};
     InputMonitoringMode mInputMonitoringMode = kInputMonitoringMode_Default;

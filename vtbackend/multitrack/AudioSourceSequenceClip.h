@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/multitrack/AudioClip.h"
 
@@ -10,6 +11,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 namespace vtb {
 
@@ -101,21 +103,21 @@ private:
     static Ptr Create(std::int64_t inStart, std::int64_t inEnd, std::int64_t inContentInPoint,
                       const zodedezezuriz::AudioFormat& inFormat, const DocumentPtr& inDocument);
     Documents GetDocuments() const;
+    Documents ExchangeDocuments(Documents inDocuments);
     void ConnectToSequence();
-    void AdoptChannelsOf(const AudioSourceSequence& inDocument);
     void DisconnectFromSequence();
+    void UseAllChannelsOf(const AudioSourceSequence& inDocument);
+    void UsePlaceholder();
     bool GrowTo(std::int64_t inDuration);
-    void CopyChannelsFrom(const AudioSourceSequenceClip& inSource);
+    void ReadChannels(const AudioSourceSequence& inDocument, std::int64_t inPosition, std::int64_t inCount,
+                      float* const* outBuffers, std::size_t inBufferCount) const;
     void CopyComponentsFrom(const AudioSourceSequenceClip& inSource);
-    void CopyFadesFrom(const AudioSourceSequenceClip& inSource);
-    void CopyDocumentsFrom(const AudioSourceSequenceClip& inSource);
+    void CopyContentFrom(const AudioSourceSequenceClip& inSource);
 
-    void OnAudioSourceSequenceChanged(boost::intrusive_ptr<AudioSequence> inDocument, std::int64_t inPosition,
-                                      std::int64_t inRemoved, std::int64_t inInserted);
-    void OnAudioSourceSequenceFormatChanged(boost::intrusive_ptr<AudioSequence> inDocument,
-                                            const zodedezezuriz::AudioFormat& inOld,
-                                            const zodedezezuriz::AudioFormat& inNew);
+    void OnAudioSourceSequenceChanged(std::int64_t inPosition, std::int64_t inRemoved, std::int64_t inInserted);
+    void OnAudioSourceSequenceFormatChanged(const zodedezezuriz::AudioFormat& inFormat);
 
+    const std::shared_ptr<WeakLink<AudioSourceSequenceClip>> mLink;  ///< for the slots at the document
     mutable vidavad::threads::RecursiveMutex mDocumentLock;
     Documents mDocuments;
     std::atomic<bool> mActiveDirty{false};

@@ -132,7 +132,6 @@ public:
                                     std::uint32_t inNewChannelCount);
     boost::intrusive_ptr<AudioComponent> GetComponentForSlot(ComponentSlot inSlot) const override;
     std::vector<ComponentSlot> GetComponentSlots() const override;
-    ComponentSlot GetSlotForComponent(const boost::intrusive_ptr<AudioComponent>& inComponent) const override;
 
     // Pre-rendering
     /// Null for tracks that cannot be pre-rendered.
@@ -172,7 +171,8 @@ private:
                                       ComponentSlot inSlot);
     void SetRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack);
     void OnEffectsRackDirtyStateChanged(bool inDirty);
-    void NameSideChain(AudioComponent* inEffect, const vidavad::UTF16String& inName) const;
+    static bool IsSend(std::int32_t inIndex) { return inIndex >= 0 && inIndex < kSendCount; }
+    static void NameSideChain(AudioComponent* inEffect, const vidavad::UTF16String& inName);
     vidavad::UTF16String GetSideChainName(std::int32_t inSend) const;
     void CopySend(std::int32_t inIndex, const AudioTrack& inSource);
     void CopyComponents(const AudioTrack& inSource);

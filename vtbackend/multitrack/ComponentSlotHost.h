@@ -8,6 +8,7 @@
 namespace vtb {
 
 class AudioComponent;
+class AudioFilterComponentRack;
 
 /// The number by which editing and automation name a component of a track or a clip. Stored sessions use them.
 enum ComponentSlot : std::int32_t {
@@ -34,7 +35,14 @@ public:
     /// Null when the slot is empty or unknown.
     virtual boost::intrusive_ptr<AudioComponent> GetComponentForSlot(ComponentSlot inSlot) const = 0;
     virtual std::vector<ComponentSlot> GetComponentSlots() const = 0;
-    virtual ComponentSlot GetSlotForComponent(const boost::intrusive_ptr<AudioComponent>& inComponent) const = 0;
+    /// The first slot of GetComponentSlots that holds it.
+    virtual ComponentSlot GetSlotForComponent(const boost::intrusive_ptr<AudioComponent>& inComponent) const;
+
+protected:
+    // The slots of the effects rack, which may be null.
+    static boost::intrusive_ptr<AudioComponent> GetRackComponent(const AudioFilterComponentRack* inRack,
+                                                                 ComponentSlot inSlot);
+    static void AppendRackSlots(const AudioFilterComponentRack* inRack, std::vector<ComponentSlot>& ioSlots);
 };
 
 }  // namespace vtb

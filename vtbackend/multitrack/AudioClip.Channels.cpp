@@ -1,0 +1,174 @@
+// The clip's formats, and the channels that it takes from its source.
+#include "vtbackend/multitrack/AudioClip.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
+#include "vtbackend/multitrack/EditParameters.h"
+
+#include <algorithm>
+
+namespace vtb {
+namespace {
+
+using zodedezezuriz::AudioFormat;
+
+bool NeedSameBuffers(const AudioFormat& inLeft, const AudioFormat& inRight) {
+    return inLeft.GetSampleRate() == inRight.GetSampleRate() && inLeft.GetSampleType() == inRight.GetSampleType() &&
+           inLeft.GetChannelCount() == inRight.GetChannelCount();
+}
+
+/// A renderer may still run the old component with the old buffers, so a replacement takes over its settings.
+template <class Component>
+void FitComponent(boost::intrusive_ptr<Component>& ioComponent, const AudioFormat& inFormat, bool inReplace) {
+    if (ioComponent && !inReplace) return ioComponent->SetAudioFormat(inFormat);
+    const boost::intrusive_ptr<Component> component(new Component(inFormat));
+    if (ioComponent) {
+        component->Copy(ioComponent);
+        component->SetAudioFormat(inFormat);
+    }
+    ioComponent = component;
+}
+
+void FitFade(AudioClip::FadePtr& ioFade, const AudioFormat& inFormat, bool inReplace,
+             const FadeParameters& inFirstParameters) {
+    const FadeParameters parameters = ioFade ? ioFade->GetFadeParams() : inFirstParameters;
+    const bool isNew = !ioFade || inReplace;
+    FitComponent(ioFade, inFormat, inReplace);
+    if (isNew) ioFade->SetFadeParams(parameters);
+}
+
+}  // namespace
+
+void AudioClip::UpdateForAudioFormat(const AudioFormat& inFormat) {
+    const bool replace = !NeedSameBuffers(GetAudioFormat(), inFormat);
+    FitComponent(mVolumeComponent, inFormat, replace);
+    FitComponent(mMuteComponent, inFormat, replace);
+    FitFade(mFadeInComponent, inFormat, replace, {.fadeIn = true});
+    FitFade(mFadeOutComponent, inFormat, replace, {.start = GetDuration(), .end = GetDuration()});
+    for (StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
+        for (auto& [neighbour, fade] : *fades) FitFade(fade, inFormat, replace, {});
+
+    const boost::intrusive_ptr<AudioFilterComponentRack> rack =
+        mRack ? mRack : boost::intrusive_ptr<AudioFilterComponentRack>(new AudioFilterComponentRack(inFormat));
+    if (mRack)
+        rack->SetAudioFormat(inFormat);
+    else
+        SetAudioFilterComponentRack(rack);
+    SetAutomationMode(kAutomationMode_Read);
+}
+
+void AudioClip::SetAudioFormat(const AudioFormat& inFormat) {
+    mSourceFormat.Set(inFormat);
+    mFormat.Set(inFormat);
+    if (ApplyChannelMap() == MapResult::kNone) UpdateForAudioFormat(inFormat);
+}
+
+void AudioClip::SetOutputAudioFormat(const AudioFormat& inFormat) {
+    if (mOutputComponent && inFormat == mOutputFormat) return;
+    mOutputFormat = inFormat;
+    const std::uint64_t channels = GetAudioFormat().GetChannelCount();
+    if (mOutputFormat.GetChannelCount() == 2 && (channels == 1 || channels == 2)) {
+        mPanComponent = mPanComponent->Clone();
+        mPanComponent->SetOutputFormat(mOutputFormat);
+        mPanComponent->SetAudioFormat(GetAudioFormat());
+        mPanComponent->SetAutomationModeOnAllParameters(mAutomationMode);
+        mOutputComponent = mPanComponent;
+    } else {
+        mOutputComponent = nullptr;
+        if (mEditParameters) mEditParameters->RemoveParameters(kComponentSlot_Pan);
+    }
+    if (mOutputFormatChanged.Exists()) mOutputFormatChanged(this, mOutputFormat);
+}
+
+void AudioClip::ResetOutput() {
+    mOutputComponent = nullptr;
+    SetOutputAudioFormat(mOutputFormat);
+}
+
+// ---- Channels
+
+std::size_t AudioClip::GetChannelCount() const {
+    return GetChannelMap().empty() ? GetAudioFormat().GetChannelCount() : GetChannelMap().size();
+}
+
+std::size_t AudioClip::GetSourceChannel(std::size_t inChannel) const {
+    const auto found = GetChannelMap().find(inChannel);
+    return found != GetChannelMap().end() && HasSourceChannel(found->second) ? static_cast<std::size_t>(found->second)
+                                                                             : inChannel;
+}
+
+void AudioClip::GetSourceChannels(ChannelList& outChannels) const {
+    outChannels.clear();
+    for (std::size_t channel = 0; channel < GetChannelCount(); ++channel) {
+        const auto found = GetChannelMap().find(channel);
+        outChannels.push_back(found == GetChannelMap().end() ? channel : static_cast<std::size_t>(found->second));
+    }
+}
+
+bool AudioClip::HasSourceChannel(int inChannel) const {
+    return inChannel >= 0 && static_cast<std::uint64_t>(inChannel) < GetSourceAudioFormat().GetChannelCount();
+}
+
+bool AudioClip::DoesChannelMapFit() const {
+    const ChannelMap& map = GetChannelMap();
+    return std::all_of(map.begin(), map.end(),
+                       [this](const auto& inEntry) { return HasSourceChannel(inEntry.second); });
+}
+
+void AudioClip::SetChannelMap(const ChannelMap& inMap) {
+    mChannelMap.Set(inMap);
+    const MapResult result = ApplyChannelMap();
+    if (result == MapResult::kKeptForLater) return;
+    if (result == MapResult::kNone) {
+        const AudioFormat& source = GetSourceAudioFormat();
+        if (GetAudioFormat() == source && (!mVolumeComponent || mVolumeComponent->GetAudioFormat() == source)) return;
+        UpdateForAudioFormat(source);
+        mFormat.Set(source);
+    }
+    const bool isOnTrack = mOutputFormat.GetChannelCount() != 0;
+    if (!isOnTrack) return;
+    ResetOutput();
+    SendFormatChangedSignal();
+}
+
+AudioClip::MapResult AudioClip::ApplyChannelMap() {
+    const ChannelMap& map = GetChannelMap();
+    if (map.empty()) return MapResult::kNone;
+    AudioFormat format = GetSourceAudioFormat();
+    const bool areKeysComplete = map.rbegin()->first == map.size() - 1;
+    const bool canFit = areKeysComplete && map.size() <= format.GetChannelCount();
+    if (canFit && !DoesChannelMapFit() && IsOffline()) return MapResult::kKeptForLater;
+    if (!canFit || !DoesChannelMapFit()) {
+        mChannelMap.Set({});
+        return MapResult::kNone;
+    }
+    zodedezezuriz::AudioChannelLayout layout;
+    for (const auto& [channel, sourceChannel] : map)
+        layout.push_back(format.GetChannelDescription(static_cast<std::uint64_t>(sourceChannel)));
+    format.SetChannelLayout(layout);
+    UpdateForAudioFormat(format);
+    mFormat.Set(HasPartialSourceChannels() ? format : GetSourceAudioFormat());
+    Raise(*this, mChannelMapChanged);
+    return MapResult::kApplied;
+}
+
+void AudioClip::SetPartialSourceChannels(const ChannelList& inChannels) {
+    ChannelMap map;
+    bool isWholeSource = inChannels.size() == GetSourceAudioFormat().GetChannelCount();
+    for (std::size_t channel = 0; channel < inChannels.size(); ++channel) {
+        map.emplace(channel, static_cast<int>(inChannels[channel]));
+        isWholeSource = isWholeSource && inChannels[channel] == channel;
+    }
+    mPartialSourceChannels = isWholeSource ? ChannelList() : inChannels;
+    SetChannelMap(map);
+}
+
+void AudioClip::ClearPartialSourceChannels() {
+    if (!HasPartialSourceChannels()) return;
+    mPartialSourceChannels.clear();
+    mChannelMap.Set({});
+}
+
+}  // namespace vtb

@@ -1,0 +1,358 @@
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/core/Rescaling.h"
+#include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+namespace vtb {
+
+using zodedezezuriz::AudioFormat;
+
+AudioSourceSequenceClip::AudioSourceSequenceClip()
+    : mLink(std::make_shared<WeakLink<AudioSourceSequenceClip>>(*this)) {}
+
+AudioSourceSequenceClip::~AudioSourceSequenceClip() {
+    mLink->Cut();
+}
+
+// The caller's reference comes first: connecting may change the format, and its signals carry references too.
+AudioSourceSequenceClip::Ptr AudioSourceSequenceClip::Create(std::int64_t inStart, std::int64_t inEnd,
+                                                             std::int64_t inContentInPoint, const AudioFormat& inFormat,
+                                                             const DocumentPtr& inDocument) {
+    const Ptr clip(new AudioSourceSequenceClip);
+    clip->mDocuments.trueOne = inDocument;
+    clip->InitializePlace(inStart, inEnd, inContentInPoint);
+    clip->SetAudioFormat(inFormat);
+    clip->ConnectToSequence();
+    return clip;
+}
+
+AudioSourceSequenceClip::Ptr AudioSourceSequenceClip::CreateClip(std::int64_t inStart, std::int64_t inEnd,
+                                                                 std::int64_t inContentInPoint,
+                                                                 const AudioFormat& inFormat,
+                                                                 const DocumentPtr& inDocument) {
+    return CreateClip(inStart, inEnd, inContentInPoint, inFormat, inDocument, {});
+}
+
+AudioSourceSequenceClip::Ptr AudioSourceSequenceClip::CreateClip(std::int64_t inStart, std::int64_t inEnd,
+                                                                 std::int64_t inContentInPoint,
+                                                                 const AudioFormat& inFormat,
+                                                                 const DocumentPtr& inDocument,
+                                                                 const ChannelList& inPartialSourceChannels) {
+    Ptr clip = Create(inStart, inEnd, inContentInPoint, inFormat, inDocument);
+    if (!inPartialSourceChannels.empty()) clip->SetPartialSourceChannels(inPartialSourceChannels);
+    return clip;
+}
+
+AudioSourceSequenceClip::Ptr AudioSourceSequenceClip::CreateOffline(std::int64_t inStart, std::int64_t inEnd,
+                                                                    std::int64_t inContentInPoint,
+                                                                    const AudioFormat& inFormat) {
+    return CreateOffline(inStart, inEnd, inContentInPoint, inFormat, {});
+}
+
+AudioSourceSequenceClip::Ptr AudioSourceSequenceClip::CreateOffline(std::int64_t inStart, std::int64_t inEnd,
+                                                                    std::int64_t inContentInPoint,
+                                                                    const AudioFormat& inFormat,
+                                                                    const ChannelList& inPartialSourceChannels) {
+    Ptr clip = Create(inStart, inEnd, inContentInPoint, inFormat, nullptr);
+    clip->SetOffline(true, true);
+    if (!inPartialSourceChannels.empty()) clip->SetPartialSourceChannels(inPartialSourceChannels);
+    return clip;
+}
+
+// ---- The documents
+
+AudioSourceSequenceClip::Documents AudioSourceSequenceClip::GetDocuments() const {
+    const vidavad::threads::RecursiveMutex::ScLocker lock(mDocumentLock);
+    return mDocuments;
+}
+
+/// The references that were there end with the result, outside the lock: a document waits in its destructor.
+AudioSourceSequenceClip::Documents AudioSourceSequenceClip::ExchangeDocuments(Documents inDocuments) {
+    const vidavad::threads::RecursiveMutex::ScLocker lock(mDocumentLock);
+    std::swap(mDocuments, inDocuments);
+    return inDocuments;
+}
+
+AudioSourceSequenceClip::DocumentPtr AudioSourceSequenceClip::GetTrueAudioSourceSequence() const {
+    return GetDocuments().trueOne;
+}
+
+AudioSourceSequenceClip::DocumentPtr AudioSourceSequenceClip::GetProxyAudioSourceSequence() const {
+    return GetDocuments().GetProxy();
+}
+
+AudioSourceSequenceClip::DocumentPtr AudioSourceSequenceClip::GetActiveAudioSourceSequence() const {
+    return GetDocuments().GetActive();
+}
+
+void AudioSourceSequenceClip::SetTrueAudioSourceSequence(const DocumentPtr& inDocument) {
+    DisconnectFromSequence();
+    const Documents old = ExchangeDocuments({.trueOne = inDocument, .proxy = nullptr, .active = nullptr});
+    if (old.active) mActiveDirty = true;
+    if (old.proxy) mProxyDirty = true;
+    const bool canPlay = inDocument && inDocument->GetSampleRate() == GetAudioFormat().GetSampleRate();
+    if (canPlay && !IsOffline() && HasPartialSourceChannels()) UseAllChannelsOf(*inDocument);
+    ConnectToSequence();
+    if (mTrueSequenceChanged) mTrueSequenceChanged(this);
+}
+
+void AudioSourceSequenceClip::UseAllChannelsOf(const AudioSourceSequence& inDocument) {
+    ClearPartialSourceChannels();
+    const AudioFormat format = inDocument.GetAudioFormat();
+    if (GetAudioFormat() == format) return;
+    const bool channelCountChanges = GetAudioFormat().GetChannelCount() != format.GetChannelCount();
+    SetAudioFormat(format);
+    if (channelCountChanges) ResetOutput();
+}
+
+void AudioSourceSequenceClip::SetProxyAudioSourceSequence(const DocumentPtr& inDocument) {
+    const DocumentPtr document = GetTrueAudioSourceSequence();
+    const Documents old =
+        ExchangeDocuments({.trueOne = document, .proxy = inDocument ? inDocument : document, .active = nullptr});
+    mProxyDirty = !inDocument;
+    mActiveDirty = true;
+    SetPreRenderDirty(true);
+    SendClipChangedSignal(false);
+}
+
+void AudioSourceSequenceClip::SetActiveAudioSourceSequence(const DocumentPtr& inDocument) {
+    Documents documents = GetDocuments();
+    if (inDocument != documents.active) {
+        documents.active = inDocument;
+        const Documents old = ExchangeDocuments(documents);
+        SetPreRenderDirty(true);
+        SendClipChangedSignal(false);
+    }
+    if (inDocument) mActiveDirty = false;
+}
+
+void AudioSourceSequenceClip::ConnectToSequence() {
+    const DocumentPtr document = GetTrueAudioSourceSequence();
+    if (!document) return;
+    if (document->GetSampleRate() != GetAudioFormat().GetSampleRate()) {
+        UsePlaceholder();
+        return AudioClip::SetOffline(true, false);
+    }
+    if (document->GetChannelCount() != GetSourceAudioFormat().GetChannelCount())
+        OnAudioSourceSequenceFormatChanged(document->GetAudioFormat());
+    if (!DoesChannelMapFit()) SetChannelMap({});
+
+    // The document lives on while a copy of the clip ends on a worker.
+    mAudioChangedConnection = document->ConnectAudioChanged(
+        [link = mLink](const auto&, std::int64_t inPosition, std::int64_t inRemoved, std::int64_t inInserted) {
+            if (const Ptr clip = link->Get()) clip->OnAudioSourceSequenceChanged(inPosition, inRemoved, inInserted);
+        });
+    mFormatChangedConnection = document->ConnectSequenceFormatChanged(
+        [link = mLink](const auto&, const AudioFormat&, const AudioFormat& inNew) {
+            if (const Ptr clip = link->Get()) clip->OnAudioSourceSequenceFormatChanged(inNew);
+        });
+    mOfflineStatusConnection =
+        document->ConnectOfflineStatusChanged([link = mLink](const auto& inDocument, bool inOffline) {
+            if (const Ptr clip = link->Get()) clip->OnAudioSourceSequenceOfflineStatusChanged(inDocument, inOffline);
+        });
+}
+
+void AudioSourceSequenceClip::DisconnectFromSequence() {
+    mAudioChangedConnection.disconnect();
+    mFormatChangedConnection.disconnect();
+    mOfflineStatusConnection.disconnect();
+}
+
+// ---- Offline
+
+void AudioSourceSequenceClip::SetOffline(bool inOffline, bool inNotify) {
+    if (inOffline && !IsOffline()) UsePlaceholder();
+    AudioClip::SetOffline(inOffline, inNotify);
+}
+
+void AudioSourceSequenceClip::UsePlaceholder() {
+    DisconnectFromSequence();
+    Documents documents = GetDocuments();
+    std::int64_t duration = 0;
+    if (documents.trueOne) {
+        duration = documents.trueOne->GetDuration();
+        SetOfflineContentID(documents.trueOne->GetID());
+    }
+    if (duration == 0) duration = GetDuration();
+    documents.trueOne = AudioSourceSequence::CreateForOffline(GetName(), GetSourceAudioFormat());
+    if (duration > 0) documents.trueOne->AddSilence(0, duration, true);
+    const Documents old = ExchangeDocuments(documents);
+}
+
+void AudioSourceSequenceClip::AwakeFromZombieState() {
+    if (const auto rack = GetAudioFilterComponentRack()) rack->AwakeFromZombieState();
+}
+
+// ---- What the document tells
+
+void AudioSourceSequenceClip::OnAudioSourceSequenceChanged(std::int64_t inPosition, std::int64_t inRemoved,
+                                                           std::int64_t inInserted) {
+    const bool isArmed = IsArmedForRecord();
+    if (!isArmed && inRemoved != inInserted) SetAlert(kClipAlert_SourceLengthChanged);
+    SetPreRenderDirty(true);
+    mActiveDirty = true;
+    mProxyDirty = true;
+    if (!isArmed) return SendClipChangedSignal(inRemoved != inInserted);
+    const DocumentPtr document = GetActiveAudioSourceSequence();
+    const bool isPunchedOut = HasPunchOut() || GetPunchedOutManually();
+    if (!document || isPunchedOut || !GrowTo(document->GetDuration()))
+        SendRecordingDataAddedSignal(inPosition, inInserted);
+}
+
+void AudioSourceSequenceClip::OnAudioSourceSequenceRecordingDataAdded(boost::intrusive_ptr<AudioSequence>,
+                                                                      std::int64_t inPosition, std::int64_t inCount) {
+    if (!IsArmedForRecord()) return;
+    const DocumentPtr document = GetTrueAudioSourceSequence();
+    if (!document || !GrowTo(document->GetDuration())) SendRecordingDataAddedSignal(inPosition, inCount);
+}
+
+bool AudioSourceSequenceClip::GrowTo(std::int64_t inDuration) {
+    const std::int64_t missing = inDuration - GetDuration();
+    if (missing > 0) TrimEnd(missing);
+    return missing > 0;
+}
+
+void AudioSourceSequenceClip::OnAudioSourceSequenceFormatChanged(const AudioFormat& inFormat) {
+    SetAudioFormat(inFormat);
+    ResetOutput();
+    SendFormatChangedSignal();
+    SendClipChangedSignal(false);
+}
+
+void AudioSourceSequenceClip::OnAudioSourceSequenceOfflineStatusChanged(boost::intrusive_ptr<AudioSequence> inDocument,
+                                                                        bool inOffline) {
+    const DocumentPtr document = GetTrueAudioSourceSequence();
+    if (inDocument == document && document->IsOffline()) SetOffline(inOffline, true);
+}
+
+// ---- Content
+
+void AudioSourceSequenceClip::SetStretchParameters(dsp::stretch::StretchParameters inParameters) {
+    dsp::stretch::StretchParameters old = GetStretchParameters();
+    old.mode = inParameters.mode;  // a stretched document serves either mode
+    if (inParameters != old) mActiveDirty = true;
+    AudioClip::SetStretchParameters(inParameters);
+}
+
+std::int64_t AudioSourceSequenceClip::GetContentDuration() const {
+    const Documents documents = GetDocuments();
+    if (!documents.GetProxy()) return 0;
+    const std::int64_t duration = IsOffline() ? GetDuration() : documents.GetProxy()->GetDuration();
+    if (!IsStretchEnabled()) return duration;
+    if (documents.active && IsRenderedStretchEnabled()) return documents.active->GetDuration();
+    const double ratio = GetStretchRatio();
+    return ratio == 1.0 ? duration : static_cast<std::int64_t>(std::floor(static_cast<double>(duration) * ratio + 0.5));
+}
+
+void AudioSourceSequenceClip::ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
+                                            std::size_t inBufferCount) {
+    const bool isStretching = IsRealtimeStretchEnabled();
+    if (inPosition < 0 || (inPosition >= GetDuration() && !isStretching)) return;
+    std::int64_t inPoint = GetContentInPoint();
+    if (isStretching) inPoint = UpdateValueFromStretchRatioChange(inPoint, GetStretchRatio(), 1.0);
+
+    const Documents documents = GetDocuments();
+    if (IsBusy() || IsOffline() || !documents.trueOne)
+        return AudioClip::ReadAudioData(inPosition, inCount, outBuffers, inBufferCount);
+    ReadChannels(*documents.GetActive(), inPosition + inPoint, inCount, outBuffers, inBufferCount);
+}
+
+/// The document is read once, with a buffer for each of its channels that the clip wants.
+void AudioSourceSequenceClip::ReadChannels(const AudioSourceSequence& inDocument, std::int64_t inPosition,
+                                           std::int64_t inCount, float* const* outBuffers,
+                                           std::size_t inBufferCount) const {
+    const ChannelMap& map = GetChannelMap();
+    const auto getSource = [&map](std::size_t inChannel) {
+        if (map.empty()) return inChannel;
+        const auto found = map.find(inChannel);
+        return found == map.end() ? std::numeric_limits<std::size_t>::max() : static_cast<std::size_t>(found->second);
+    };
+    std::vector<float*> wanted(static_cast<std::size_t>(inDocument.GetChannelCount()));
+    for (std::size_t channel = 0; channel < inBufferCount; ++channel)
+        if (const std::size_t source = getSource(channel); source < wanted.size() && !wanted[source])
+            wanted[source] = outBuffers[channel];
+    inDocument.GetAudioData(inPosition, inCount, wanted.size(), wanted.data(), IsLooped());
+
+    for (std::size_t channel = 0; channel < inBufferCount; ++channel) {
+        const std::size_t source = getSource(channel);
+        const float* const samples = source < wanted.size() ? wanted[source] : nullptr;
+        if (!samples)
+            SilenceUtils::FillBufferWithNoise(outBuffers[channel], inCount, false);
+        else if (samples != outBuffers[channel])
+            std::copy_n(samples, inCount, outBuffers[channel]);
+    }
+}
+
+// ---- Copies
+
+Clip::Ptr AudioSourceSequenceClip::CloneClip(bool inProxies) {
+    const Ptr copy =
+        Create(GetStartTime(), GetEndTime(), GetContentInPoint(), GetSourceAudioFormat(), GetTrueAudioSourceSequence());
+    copy->SetOutputAudioFormat(GetOutputAudioFormat());
+    copy->SetBusy(IsBusy());
+    copy->SetName(GetName());
+    copy->SetOffline(IsOffline(), true);
+    copy->SetOfflineContentID(GetOfflineContentID());
+    copy->SetHue(GetHue());
+    if (const auto rack = GetAudioFilterComponentRack()) copy->SetAudioFilterComponentRack(rack->Clone(inProxies));
+    copy->CopyEditParametersFrom(*this);
+    copy->SetZOrder(GetZOrder());
+    copy->SetAlert(GetAlert());
+    copy->SetMutedByTrack(IsMutedByTrack());
+    copy->SetMuted(IsMuted(true));
+    copy->SetLockedInTime(IsLockedInTime());
+    copy->Select(IsSelected());
+    // The channels first: the components bring the format that goes with them.
+    if (HasPartialSourceChannels())
+        copy->SetPartialSourceChannels(GetPartialSourceChannels());
+    else
+        copy->SetChannelMap(GetChannelMap());
+    copy->CopyComponentsFrom(*this);
+    copy->SetAutoCrossfadeAllowed(IsAutoCrossfadeAllowed());
+    copy->SetLooped(IsLooped());
+    copy->CopyContentFrom(*this);
+    copy->SetProperties(GetProperties());
+    PostClipCloned(this, copy);
+    return copy;
+}
+
+void AudioSourceSequenceClip::CopyComponentsFrom(const AudioSourceSequenceClip& inSource) {
+    if (GetVolumeComponent() && inSource.GetVolumeComponent())
+        GetVolumeComponent()->Copy(inSource.GetVolumeComponent());
+    if (GetMuteComponent(false) && inSource.GetMuteComponent(false))
+        GetMuteComponent(false)->Copy(inSource.GetMuteComponent(false));
+    GetPanComponent()->Copy(inSource.GetPanComponent());
+
+    FadeParameters fadeIn = inSource.GetFadeInParams();
+    if (inSource.GetHeadCrossfadeClip()) fadeIn.end = fadeIn.start;
+    SetFadeInParams(fadeIn);
+    FadeParameters fadeOut = inSource.GetFadeOutParams();
+    if (inSource.GetTailCrossfadeClip()) fadeOut.start = fadeOut.end;
+    SetFadeOutParams(fadeOut);
+}
+
+void AudioSourceSequenceClip::CopyContentFrom(const AudioSourceSequenceClip& inSource) {
+    SetProxyAudioSourceSequence(inSource.GetProxyAudioSourceSequence());
+    SetActiveAudioSourceSequence(inSource.GetActiveAudioSourceSequence());
+    SetStretchParameters(inSource.GetStretchParameters());
+    SetInteractiveStretchRatio(inSource.GetInteractiveStretchRatio());
+    SetScaledAudioDataStretchRatio(inSource.GetScaledAudioDataStretchRatio());
+    mStretchedStartTime = inSource.mStretchedStartTime;
+    mStretchedEndTime = inSource.mStretchedEndTime;
+    mActiveDirty = inSource.mActiveDirty.load();
+    mProxyDirty = inSource.mProxyDirty.load();
+    mTrueSequenceChanged = inSource.mTrueSequenceChanged;
+}
+
+}  // namespace vtb
