@@ -1,9 +1,8 @@
 /// Whether something has changed since it was last rendered or saved, and since when.
 #pragma once
 
+#include "vtbackend/layers/vidavad/LazySignal.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
-
-#include <boost/signals2/signal.hpp>
 
 #include <cstdint>
 
@@ -14,7 +13,9 @@ class DirtyState : public vidavad::utility::RefCountedObject {
 public:
     static constexpr std::uint64_t kClean = ~std::uint64_t(0);
 
-    boost::signals2::connection ConnectChanged(const boost::signals2::signal<void(bool)>::slot_type& inSlot) {
+    using ChangedSignal = vidavad::utility::LazySignal<void(bool)>;
+
+    boost::signals2::connection ConnectChanged(const ChangedSignal::slot_type& inSlot) {
         return mChanged.connect(inSlot);
     }
 
@@ -27,7 +28,7 @@ public:
     void SetSuspendChangedSignal(bool inSuspend) { mSuspendChangedSignal = inSuspend; }  // nothing is made up for later
 
 private:
-    boost::signals2::signal<void(bool)> mChanged;
+    ChangedSignal mChanged;
     std::uint64_t mDirtyTimeStamp = kClean;
     bool mDirty = false;
     bool mSuspendChangedSignal = false;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/layers/vidavad/LazySignal.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
 #include "vtbackend/layers/vtc/Keyframes.h"
@@ -8,7 +9,6 @@
 #include "vtbackend/MixingEngine/automation/AutomationRecording.h"
 #include "vtbackend/MixingEngine/components/RenderSlot.h"
 
-#include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <atomic>
@@ -30,7 +30,7 @@ namespace vtb {
 class AudioParameter : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioParameter>;
-    using SafeDuringWriteSignal = boost::signals2::signal<void(AudioParameter*, bool)>;
+    using SafeDuringWriteSignal = vidavad::utility::LazySignal<void(AudioParameter*, bool)>;
 
     static constexpr std::uint32_t kAutomationStateRead = 0;              // follows the envelope
     static constexpr std::uint32_t kAutomationStateIsFree = 1;            // left alone
@@ -106,8 +106,7 @@ public:
     bool Render_IsOverridingRead() const { return mRender.state == kAutomationStateIsOverridingRead; }
 
 private:
-    friend class UpdateRenderDataMessage;
-    friend class AudioComponent;
+    friend class RenderParameters;
 
     /// One of the two copies of the value, with its reference and its glide back to the envelope. Atomic throughout:
     /// the parameter may be copied while it plays.

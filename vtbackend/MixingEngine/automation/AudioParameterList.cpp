@@ -22,15 +22,16 @@ private:
 AudioParameterList::AudioParameterList() = default;
 
 AudioParameterList::AudioParameterList(const AudioParameterList& inOther)
-    : RefCountedObject(), mExposed(inOther.mExposed), mInitialized(true), mMode(inOther.mMode.load()) {
+    : KeyframeOwner(), mExposed(inOther.mExposed), mInitialized(true), mMode(inOther.mMode.load()) {
     mParameters.reserve(inOther.mParameters.size());
     for (const AudioParameter::Ptr& parameter : inOther.mParameters)
         mParameters.emplace_back(new AudioParameter(*parameter));
-    ConnectKeyframeSignals();
+    SetEnvelopeOwner(this);
     BuildAutomatedParameters();
 }
 
 AudioParameterList::~AudioParameterList() {
+    SetEnvelopeOwner(nullptr);  // envelopes may live on
     if (MergeRecordingsMessage* message = mMergeMessage.exchange(nullptr)) message->Release();
 }
 
@@ -40,30 +41,23 @@ AudioParameterList::Ptr AudioParameterList::Clone() const {
 
 bool AudioParameterList::Init(std::uint32_t inCount) {
     mInitialized = false;
+    SetEnvelopeOwner(nullptr);
     mParameters.clear();
     for (std::uint32_t i = 0; i < inCount; ++i) mParameters.emplace_back(new AudioParameter);
     UpdateExposedParameters();
-    ConnectKeyframeSignals();
+    SetEnvelopeOwner(this);
     mInitialized = true;
     return true;
 }
 
 // ---- Index lists and signals
 
-void AudioParameterList::ConnectKeyframeSignals() {
-    mKeyframeConnections.clear();
-    mKeyframeConnections.reserve(2 * mParameters.size());
-    for (std::uint32_t i = 0; i < mParameters.size(); ++i) {
-        const auto keyframes = mParameters[i]->GetKeyframeContainer();
-        mKeyframeConnections.emplace_back(
-            keyframes->ConnectKeyframesChanged([this, i](auto, bool) { OnKeyframesChanged(i, false); }));
-        mKeyframeConnections.emplace_back(
-            keyframes->ConnectDefaultValueChanged([this, i](auto) { OnKeyframesChanged(i, true); }));
-    }
+void AudioParameterList::SetEnvelopeOwner(vtc::KeyframeOwner* inOwner) const {
+    for (std::uint32_t i = 0; i < mParameters.size(); ++i) mParameters[i]->GetKeyframeContainer()->SetOwner(inOwner, i);
 }
 
 // Only this parameter can have come or gone, so the others need no look: values change a thousand times a second.
-void AudioParameterList::OnKeyframesChanged(std::uint32_t inIndex, bool inDefaultValueOnly) {
+void AudioParameterList::OnEnvelopeChanged(std::uint32_t inIndex, bool inDefaultValueOnly) {
     const auto place = std::lower_bound(mAutomated.begin(), mAutomated.end(), inIndex);
     const bool isListed = place != mAutomated.end() && *place == inIndex;
     if (mParameters[inIndex]->EnvelopeHasSetKeyframes() != isListed) {
@@ -73,7 +67,8 @@ void AudioParameterList::OnKeyframesChanged(std::uint32_t inIndex, bool inDefaul
             mAutomated.insert(place, inIndex);
         mAutomatedCount = static_cast<std::uint32_t>(mAutomated.size());
     }
-    if (!mKeyframesChanged.empty()) mKeyframesChanged(static_cast<int>(inIndex), inDefaultValueOnly);
+    if (ParameterOwner* owner = mOwner) owner->OnParameterChanged(inIndex, inDefaultValueOnly);
+    mKeyframesChanged(static_cast<int>(inIndex), inDefaultValueOnly);
 }
 
 void AudioParameterList::BuildAutomatedParameters() {
@@ -136,7 +131,7 @@ void AudioParameterList::SetParameterValue(std::uint32_t inIndex, float inValue)
     mParameters[inIndex]->SetParameterValue(inValue);
     // A new default takes the value to the render side. With the old one it must be told too: automation that no longer
     // plays may have left it elsewhere.
-    if (keyframes.GetDefaultValue() == defaultValue) OnKeyframesChanged(inIndex, true);
+    if (keyframes.GetDefaultValue() == defaultValue) OnEnvelopeChanged(inIndex, true);
 }
 
 void AudioParameterList::SetParameterNormalizer(std::uint32_t inIndex,

@@ -1,9 +1,11 @@
 #pragma once
 
+#include "vtbackend/layers/vidavad/LazySignal.h"
+#include "vtbackend/layers/vtc/Keyframes.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/MixingEngine/automation/AudioParameter.h"
+#include "vtbackend/MixingEngine/automation/ParameterOwner.h"
 
-#include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <atomic>
@@ -16,11 +18,11 @@ namespace vtb {
 ///
 /// The number of parameters never changes while a component runs with the list; the index vectors belong to the control
 /// side. Accessors marked "checked" throw std::out_of_range past the end, the others ignore such an index.
-class AudioParameterList : public vidavad::utility::RefCountedObject {
+class AudioParameterList : public vtc::KeyframeOwner {
 public:
     using Ptr = boost::intrusive_ptr<AudioParameterList>;
     /// Index, and whether only the default value has changed.
-    using KeyframesChangedSignal = boost::signals2::signal<void(int, bool)>;
+    using KeyframesChangedSignal = vidavad::utility::LazySignal<void(int, bool)>;
     static constexpr std::uint32_t kAllParameters = 9999;
 
     AudioParameterList();
@@ -82,12 +84,13 @@ public:
     /// The queue that takes the merging of recorded automation from the render side to the control side.
     void SetMessageQueue(boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue);
     boost::signals2::connection ConnectKeyframesChanged(const KeyframesChangedSignal::slot_type& inSlot);
+    void SetOwner(ParameterOwner* inOwner) { mOwner = inOwner; }  ///< null: none
 
 private:
     class MergeRecordingsMessage;
 
-    void ConnectKeyframeSignals();
-    void OnKeyframesChanged(std::uint32_t inIndex, bool inDefaultValueOnly);
+    void OnEnvelopeChanged(std::uint32_t inIndex, bool inDefaultValueOnly) override;
+    void SetEnvelopeOwner(vtc::KeyframeOwner* inOwner) const;
     void BuildAutomatedParameters();
     void CollectAutomatedParameters(std::vector<std::uint32_t>& outIndexes) const;
     void MergeEndedPasses();
@@ -95,8 +98,8 @@ private:
 
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;
     KeyframesChangedSignal mKeyframesChanged;
+    std::atomic<ParameterOwner*> mOwner{nullptr};
     std::vector<AudioParameter::Ptr> mParameters;
-    std::vector<boost::signals2::scoped_connection> mKeyframeConnections;  ///< two for each parameter
     std::vector<std::uint32_t> mAutomated;
     std::atomic<std::uint32_t> mAutomatedCount{0};
     std::vector<std::uint32_t> mExposed;

@@ -3,12 +3,11 @@
 #include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/ThreadUtils.h"
-#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
-#include "vtbackend/MixingEngine/components/ComponentUITimer.h"
+#include "vtbackend/MixingEngine/components/ParameterListeners.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/components/RenderParameters.h"
 
 #include <algorithm>
-#include <mutex>
 
 namespace vtb {
 
@@ -27,90 +26,6 @@ std::atomic<bool> sMinimumTimeIntervalThinning{true};
 
 }  // namespace
 
-/// The parameters as the render side uses them. Messages change the object they were made for, so one that is late
-/// cannot disturb a new run, which has an object of its own.
-struct AudioComponent::RenderParameters : vidavad::utility::RefCountedObject {
-    boost::intrusive_ptr<AudioParameterList> list;
-    std::vector<ParameterRenderData> data;  // by parameter
-    std::vector<std::uint32_t> readIndexes, writeIndexes;
-    std::atomic<bool> indexed{false};  // the index vectors count
-
-    void Update(std::uint32_t inIndex) {
-        const AudioParameter& parameter = *list->GetAudioParameter(inIndex);
-        ParameterRenderData& element = data[inIndex];
-        const bool followsEnvelope = parameter.GetAutomationMode() == kAutomationMode_Read;
-        element.overridingRead = parameter.Render_IsOverridingRead();
-        element.reading = followsEnvelope && element.renderData->HasKeyframes();
-        element.currentValue =
-            followsEnvelope ? element.renderData->GetDefaultValue() : parameter.Render_GetParameterValue();
-    }
-};
-
-struct AudioComponent::ParameterChangedEntry {
-    ParameterChangedSignal signal;
-    float lastValue = 0.0f;  // as last told to the listeners
-};
-
-/// Leads the timer to the component. Its last reference may go on any thread while a tick begins on the main thread.
-class AudioComponent::TimerLink {
-public:
-    explicit TimerLink(AudioComponent& ioComponent) : mComponent(&ioComponent) {}
-
-    Ptr GetComponent() const {
-        std::lock_guard lock(mMutex);
-        return mComponent && mComponent->TryAddRef() ? Ptr(mComponent, false) : nullptr;
-    }
-    void Cut() {
-        std::lock_guard lock(mMutex);
-        mComponent = nullptr;
-    }
-
-private:
-    mutable std::mutex mMutex;
-    AudioComponent* mComponent;
-};
-
-/// Takes a new value or envelope of one parameter to the render side. It refers to the parameters, never to the
-/// component, which may be gone by then.
-class UpdateRenderDataMessage : public zedevirav::RealtimeMessage {
-public:
-    UpdateRenderDataMessage(const AudioComponent& inComponent, std::uint32_t inIndex, bool inDefaultValueOnly)
-        : mParameters(inComponent.mRenderParameters.GetLatest()), mIndex(inIndex) {
-        AudioParameter& parameter = *mParameters->list->GetAudioParameter(inIndex);
-        const auto keyframes = parameter.GetKeyframeContainer();
-        mDefaultValue = keyframes->GetDefaultValue();
-        if (inDefaultValueOnly) return;
-        mRenderData = keyframes->CreateRenderData();
-        mExchange = std::make_unique<AudioParameter::RenderDataExchange>(parameter.mRenderData, nullptr, mRenderData);
-        inComponent.BuildReadAutomationIndexes(mReadIndexes);
-        inComponent.BuildWriteAutomationIndexes(mWriteIndexes);
-    }
-
-    Result ExecuteOnRealtimeThread() override {
-        boost::intrusive_ptr<vtc::KeyframeRenderData>& renderData = mParameters->data[mIndex].renderData;
-        if (mExchange) {
-            mParameters->list->GetAudioParameter(mIndex)->Render_SetKeyframeRenderData(*mExchange);
-            renderData.swap(mRenderData);
-            mParameters->readIndexes.swap(mReadIndexes);
-            mParameters->writeIndexes.swap(mWriteIndexes);
-            mParameters->indexed = true;
-        } else {
-            renderData->SetDefaultValue(mDefaultValue);
-        }
-        mParameters->Update(mIndex);
-        return kFinished;
-    }
-
-private:
-    boost::intrusive_ptr<AudioComponent::RenderParameters> mParameters;
-    std::uint32_t mIndex;
-    float mDefaultValue;
-    // Only for a new envelope; after the render phase they hold what was replaced.
-    boost::intrusive_ptr<vtc::KeyframeRenderData> mRenderData;
-    std::unique_ptr<AudioParameter::RenderDataExchange> mExchange;
-    std::vector<std::uint32_t> mReadIndexes, mWriteIndexes;
-};
-
 AudioComponent::AudioComponent() : AudioComponent(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 44100)) {}
 
 AudioComponent::AudioComponent(const zodedezezuriz::AudioFormat& inFormat)
@@ -121,9 +36,7 @@ AudioComponent::AudioComponent(const zodedezezuriz::AudioFormat& inFormat)
       mGuid(vidavad::utility::Guid::CreateUnique()) {}
 
 AudioComponent::~AudioComponent() {
-    if (mTimerLink) mTimerLink->Cut();
-    mTimerConnection.disconnect();
-    mKeyframesChangedConnection.disconnect();
+    if (mParameterList) mParameterList->SetOwner(nullptr);
 }
 
 void AudioComponent::Copy(Ptr inOther) {
@@ -236,9 +149,9 @@ void AudioComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_
     const bool prepared = inRenderAutomation && PrepareAutomation(inOnlyWhenReading, inEnd - inStart);
     mRenderParameters.Install(CreateRenderParameters());
     const auto& parameters = mRenderParameters.GetLatest();
-    if (parameters) parameters->indexed = prepared;
+    if (parameters) parameters->SetAutomating(prepared);
     if (inRenderAutomation) SetOffset(inStart, inStart);
-    if (parameters) parameters->indexed = true;
+    if (parameters) parameters->SetAutomating(true);
 
     mEndOffset = inEnd;
     mLoopBackTo = inLoopBackTo;
@@ -272,7 +185,7 @@ void AudioComponent::Stop() {
         mParameterList->ResetAutomationState();
     }
     mRenderingContext.reset();
-    if (const auto& parameters = mRenderParameters.GetLatest()) parameters->indexed = false;
+    if (const auto& parameters = mRenderParameters.GetLatest()) parameters->SetAutomating(false);
 }
 
 void AudioComponent::StartLikeThis(AudioComponent& ioComponent) const {
@@ -282,61 +195,30 @@ void AudioComponent::StartLikeThis(AudioComponent& ioComponent) const {
 
 void AudioComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
     if (const RenderParameters* parameters = mRenderParameters.Get())
-        parameters->list->PositionJumped(inStart, inEnd, mSampleRate);
+        parameters->GetList().PositionJumped(inStart, inEnd, mSampleRate);
 }
 
 // ---- Parameters, control side
 
 void AudioComponent::SetAudioParameterList(boost::intrusive_ptr<AudioParameterList> inList) {
+    if (mParameterList) mParameterList->SetOwner(nullptr);
     mParameterList = std::move(inList);
     if (mParameterList) mParameterList->SetMessageQueue(mMessageQueue);
     ReplaceForRenderSide(mRenderParameters, CreateRenderParameters());
     AudioParameterListChanged();
-    HookupParameterChangedConnections();
+    if (mParameterList) mParameterList->SetOwner(this);
 }
 
-boost::intrusive_ptr<AudioComponent::RenderParameters> AudioComponent::CreateRenderParameters() const {
+boost::intrusive_ptr<RenderParameters> AudioComponent::CreateRenderParameters() const {
     if (!mParameterList) return nullptr;
-    boost::intrusive_ptr<RenderParameters> parameters(new RenderParameters);
-    parameters->list = mParameterList;
-    parameters->data.resize(mParameterList->GetNumParams());
-    for (std::uint32_t i = 0; i < parameters->data.size(); ++i) {
-        parameters->data[i].renderData = mParameterList->GetAudioParameter(i)->RefreshRenderData();
-        parameters->Update(i);
-    }
-    BuildReadAutomationIndexes(parameters->readIndexes);
-    BuildWriteAutomationIndexes(parameters->writeIndexes);
-    parameters->indexed = mBusy.load();
+    const RenderParameters::Ptr parameters(new RenderParameters(mParameterList));
+    parameters->SetAutomating(mBusy);
     return parameters;
 }
 
-void AudioComponent::BuildReadAutomationIndexes(std::vector<std::uint32_t>& outIndexes) const {
-    if (mParameterList->GetAutomationMode() != kAutomationMode_Read) return;
-    for (std::uint32_t i = 0; i < mParameterList->GetAutomatedNumParams(); ++i) {
-        const std::uint32_t index = mParameterList->GetAutomatedParamIndex(i);
-        const auto keyframes = mParameterList->GetKeyframeContainer(index);
-        if (!keyframes->IsEmpty() || keyframes->CanShowSplines()) outIndexes.push_back(index);
-    }
-}
-
-void AudioComponent::BuildWriteAutomationIndexes(std::vector<std::uint32_t>& outIndexes) const {
-    const AutomationMode mode = mParameterList->GetAutomationMode();
-    if (mode < kAutomationMode_Write || mode > kAutomationMode_Touch) return;
-    for (std::uint32_t i = 0; i < mParameterList->GetNumParams(); ++i)
-        if (mParameterList->IsAutomatable(i)) outIndexes.push_back(i);
-}
-
-void AudioComponent::HookupParameterChangedConnections() {
-    mKeyframesChangedConnection.disconnect();
-    if (!mParameterList) return;
-    mKeyframesChangedConnection = mParameterList->ConnectKeyframesChanged([this](int inIndex, bool inDefaultValueOnly) {
-        OnKeyframesContainerChanged(static_cast<std::uint32_t>(inIndex), inDefaultValueOnly);
-    });
-}
-
-void AudioComponent::OnKeyframesContainerChanged(std::uint32_t inIndex, bool inDefaultValueOnly) {
-    RealtimeMessageQueue::PostOrExecuteIfNull(mMessageQueue,
-                                              new UpdateRenderDataMessage(*this, inIndex, inDefaultValueOnly), true);
+void AudioComponent::OnParameterChanged(std::uint32_t inIndex, bool inDefaultValueOnly) {
+    RealtimeMessageQueue::PostOrExecuteIfNull(
+        mMessageQueue, mRenderParameters.GetLatest()->CreateUpdateMessage(inIndex, inDefaultValueOnly), true);
     if (!inDefaultValueOnly) OnKeyframesChanged(inIndex);
 }
 
@@ -352,9 +234,7 @@ void AudioComponent::SetMessageQueue(boost::intrusive_ptr<RealtimeMessageQueue> 
 void AudioComponent::SetParam(std::uint32_t inIndex, float inValue) {
     if (!mParameterList) return;
     mParameterList->SetParameterValue(inIndex, inValue);
-    if (!ThreadUtils::CurrentThreadIDIsMainThreadID()) return;
-    if (const auto entry = mParameterChanged.find(inIndex); entry != mParameterChanged.end())
-        PublishParameterChange(inIndex, *std::shared_ptr<ParameterChangedEntry>(entry->second));
+    if (ThreadUtils::CurrentThreadIDIsMainThreadID() && mListeners) mListeners->Publish(inIndex);
 }
 
 float AudioComponent::GetParam(std::uint32_t inIndex) const {
@@ -400,63 +280,27 @@ void AudioComponent::SetKeyframes(const KeyframeContainerMap& inKeyframes) {
     }
 }
 
-// ---- Listeners, main thread
-
 boost::signals2::connection AudioComponent::ConnectParameterChanged(std::uint32_t inIndex,
                                                                     const ParameterChangedSignal::slot_type& inSlot) {
     if (!mParameterList || inIndex >= mParameterList->GetNumParams()) return {};
-    std::shared_ptr<ParameterChangedEntry>& entry = mParameterChanged[inIndex];
-    if (!entry) {
-        entry = std::make_shared<ParameterChangedEntry>();
-        entry->lastValue = mParameterList->GetParameterValue(inIndex);
-    }
-    const boost::signals2::connection connection = entry->signal.connect(inSlot);
-    EnsureTimerConnected();
-    return connection;
-}
-
-void AudioComponent::EnsureTimerConnected() {
-    if (mTimerConnection.connected()) return;
-    if (!mTimerLink) mTimerLink = std::make_shared<TimerLink>(*this);
-    mTimerConnection = ComponentUITimer::Get().Connect([link = mTimerLink] {
-        if (const Ptr component = link->GetComponent()) component->OnUITimerTick();
-    });
-}
-
-void AudioComponent::OnUITimerTick() {
-    if (mParameterList) {
-        const auto entries = mParameterChanged;  // listeners connect and disconnect
-        for (const auto& [index, entry] : entries) {
-            if (entry->signal.empty())
-                mParameterChanged.erase(index);
-            else if (mParameterList && index < mParameterList->GetNumParams())
-                PublishParameterChange(index, *entry);
-        }
-    }
-    if (mParameterChanged.empty()) mTimerConnection.disconnect();
-}
-
-void AudioComponent::PublishParameterChange(std::uint32_t inIndex, ParameterChangedEntry& ioEntry) const {
-    const float value = mParameterList->GetParameterValue(inIndex);
-    if (value == ioEntry.lastValue) return;
-    ioEntry.lastValue = value;
-    ioEntry.signal(inIndex, value);
+    if (!mListeners) mListeners = std::make_unique<ParameterListeners>(*this);
+    return mListeners->Connect(inIndex, inSlot);
 }
 
 // ---- Parameters, render side
 
 const std::vector<std::uint32_t>* AudioComponent::GetReadAutomationIndexes() const {
     const RenderParameters* parameters = mRenderParameters.Get();
-    return parameters && parameters->indexed && !parameters->readIndexes.empty() ? &parameters->readIndexes : nullptr;
+    return parameters ? parameters->GetReadIndexes() : nullptr;
 }
 
 const std::vector<std::uint32_t>* AudioComponent::GetWriteAutomationIndexes() const {
     const RenderParameters* parameters = mRenderParameters.Get();
-    return parameters && parameters->indexed && !parameters->writeIndexes.empty() ? &parameters->writeIndexes : nullptr;
+    return parameters ? parameters->GetWriteIndexes() : nullptr;
 }
 
 const AudioComponent::ParameterRenderData& AudioComponent::Render_GetParameterRenderData(std::uint32_t inIndex) const {
-    return mRenderParameters.Get()->data[inIndex];
+    return mRenderParameters.Get()->GetValue(inIndex);
 }
 
 void AudioComponent::Render_UpdateCurrentParameterValue(std::uint32_t inIndex) {
@@ -464,24 +308,16 @@ void AudioComponent::Render_UpdateCurrentParameterValue(std::uint32_t inIndex) {
 }
 
 float AudioComponent::Render_GetParameterValueAt(std::uint32_t inIndex, std::int64_t inPosition) const {
-    const ParameterRenderData& data = Render_GetParameterRenderData(inIndex);
-    return data.reading && !data.overridingRead ? data.renderData->GetValue(inPosition) : data.currentValue;
+    return mRenderParameters.Get()->GetValueAt(inIndex, inPosition);
 }
 
 AudioParameterList* AudioComponent::Render_GetAudioParameterList() const {
     const RenderParameters* parameters = mRenderParameters.Get();
-    return parameters ? parameters->list.get() : nullptr;
+    return parameters ? &parameters->GetList() : nullptr;
 }
 
 bool AudioComponent::SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) {
-    for (const auto* indexes : {GetReadAutomationIndexes(), GetWriteAutomationIndexes()}) {
-        if (!indexes) continue;
-        RenderParameters& parameters = *mRenderParameters.Get();
-        for (const std::uint32_t index : *indexes) {
-            parameters.list->UpdateControl(index, inPosition, inSequencePosition);
-            parameters.Update(index);
-        }
-    }
+    if (RenderParameters* parameters = mRenderParameters.Get()) parameters->MoveTo(inPosition, inSequencePosition);
     return true;
 }
 
@@ -508,7 +344,7 @@ std::size_t AudioComponent::Render_GetChannelCountIn(const AudioBuffer& inBuffer
 
 std::int64_t AudioComponent::GetBlockSizeForSlicing(std::int64_t inCount) const {
     const RenderParameters* parameters = mRenderParameters.Get();
-    return parameters && parameters->list->GetAutomatedNumParams() != 0 ? std::min(inCount, kSliceLength) : inCount;
+    return parameters && parameters->GetList().GetAutomatedNumParams() != 0 ? std::min(inCount, kSliceLength) : inCount;
 }
 
 std::int64_t AudioComponent::GetMaximumRenderBlockSize(bool inSliced, std::int64_t inCount) const {

@@ -7,6 +7,7 @@
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/automation/AutomationMode.h"
+#include "vtbackend/MixingEngine/automation/ParameterOwner.h"
 #include "vtbackend/MixingEngine/components/AudioLatencyChangedMixin.h"
 #include "vtbackend/MixingEngine/components/RenderSlot.h"
 
@@ -26,7 +27,9 @@ class AudioBuffer;
 class AudioParameter;
 class AudioParameterList;
 class AudioTrackOutput;
+class ParameterListeners;
 class RenderingContext;
+class RenderParameters;
 
 /// The node of every render graph.
 ///
@@ -37,7 +40,12 @@ class RenderingContext;
 ///
 /// Positions: "position" is where keyframes are read, "sequence position" is the place on the timeline that belongs to
 /// it; both advance together.
-class AudioComponent : public vidavad::utility::RefCountedObject, public AudioLatencyChangedMixin {
+///
+/// A session holds tens of thousands of components, so one that rests takes little: what only some need is made when it
+/// is needed.
+class AudioComponent : public vidavad::utility::RefCountedObject,
+                       public AudioLatencyChangedMixin,
+                       private ParameterOwner {
 public:
     using Ptr = boost::intrusive_ptr<AudioComponent>;
     using KeyframeContainerMap = std::map<std::uint32_t, boost::intrusive_ptr<vtc::KeyframeContainer>>;
@@ -209,20 +217,9 @@ protected:
     float Render_GetParameterValueAt(std::uint32_t inIndex, std::int64_t inPosition) const;
 
 private:
-    friend class UpdateRenderDataMessage;
-    struct RenderParameters;
-    struct ParameterChangedEntry;
-    class TimerLink;
-
-    void HookupParameterChangedConnections();
-    void OnKeyframesContainerChanged(std::uint32_t inIndex, bool inDefaultValueOnly);
+    void OnParameterChanged(std::uint32_t inIndex, bool inDefaultValueOnly) override;
     boost::intrusive_ptr<RenderParameters> CreateRenderParameters() const;
-    void BuildReadAutomationIndexes(std::vector<std::uint32_t>& outIndexes) const;
-    void BuildWriteAutomationIndexes(std::vector<std::uint32_t>& outIndexes) const;
     bool PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLength);
-    void EnsureTimerConnected();
-    void OnUITimerTick();
-    void PublishParameterChange(std::uint32_t inIndex, ParameterChangedEntry& ioEntry) const;
 
     // Written by the control side; the render side reads them.
     std::atomic<bool> mBusy{false};
@@ -253,10 +250,7 @@ private:
     RenderSlot<lumaudiofilterhost::DelayLine> mSideChain;
     std::uint32_t mSideChainChannelCount = 0;
 
-    std::map<std::uint32_t, std::shared_ptr<ParameterChangedEntry>> mParameterChanged;  ///< main thread only
-    boost::signals2::connection mTimerConnection;
-    std::shared_ptr<TimerLink> mTimerLink;  ///< null until somebody listens
-    boost::signals2::connection mKeyframesChangedConnection;
+    std::unique_ptr<ParameterListeners> mListeners;  ///< null until somebody listens
     boost::intrusive_ptr<RenderingContext> mRenderingContext;
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <boost/signals2.hpp>
+#include "vtbackend/layers/vidavad/LazySignal.h"
 
 namespace vtb {
 
@@ -8,7 +8,7 @@ namespace vtb {
 /// renderers listen to their members and raise their own.
 class AudioLatencyChangedMixin {
 public:
-    using LatencyChangedSignal = boost::signals2::signal<void()>;
+    using LatencyChangedSignal = vidavad::utility::LazySignal<void()>;
 
     /// Slots run on the thread that changed the latency.
     boost::signals2::connection ConnectLatencyChanged(const LatencyChangedSignal::slot_type& inSlot) {

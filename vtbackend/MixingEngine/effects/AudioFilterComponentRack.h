@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilter.h"
+#include "vtbackend/layers/vidavad/LazySignal.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
@@ -62,14 +63,14 @@ public:
     using SlotMap = std::map<std::uint32_t, SlotInfo>;
 
     // In the first three the first group is null when no effect is in the group.
-    using AudioComponentsChangedSignal = boost::signals2::signal<void(GroupPtr, GroupPtr, std::int64_t)>;
+    using AudioComponentsChangedSignal = vidavad::utility::LazySignal<void(GroupPtr, GroupPtr, std::int64_t)>;
     using RequestAudioComponentsChangeSignal =
-        boost::signals2::signal<void(GroupPtr, GroupPtr, boost::intrusive_ptr<zedevirav::RealtimeMessage>)>;
-    using PlainSignal = boost::signals2::signal<void()>;
-    using SlotPowerChangedSignal = boost::signals2::signal<void(std::uint32_t, bool)>;
+        vidavad::utility::LazySignal<void(GroupPtr, GroupPtr, boost::intrusive_ptr<zedevirav::RealtimeMessage>)>;
+    using PlainSignal = vidavad::utility::LazySignal<void()>;
+    using SlotPowerChangedSignal = vidavad::utility::LazySignal<void(std::uint32_t, bool)>;
     using SlotEffectAddedOrRemovedSignal =
-        boost::signals2::signal<void(std::uint32_t, bool, AudioFilterComponent::Ptr, void*)>;
-    using FilterSignal = boost::signals2::signal<void(FilterPtr)>;
+        vidavad::utility::LazySignal<void(std::uint32_t, bool, AudioFilterComponent::Ptr, void*)>;
+    using FilterSignal = vidavad::utility::LazySignal<void(FilterPtr)>;
 
     explicit AudioFilterComponentRack(const zodedezezuriz::AudioFormat& inFormat);
     ~AudioFilterComponentRack() override;

@@ -222,6 +222,7 @@ void KeyframeContainer::SetName(const vidavad::UTF16String& inName) {
 
 void KeyframeContainer::SetDefaultValue(float inValue) {
     if (mDefaultValue.exchange(inValue) == inValue) return;
+    TellOwner(true);
     if (!mDefaultValueChanged.empty()) mDefaultValueChanged(this);
 }
 
@@ -280,7 +281,25 @@ std::int64_t KeyframeContainer::GetSampleWidth() const {
     return mSampleWidth;
 }
 
+void KeyframeContainer::SetOwner(KeyframeOwner* inOwner, std::uint32_t inIndex) {
+    std::lock_guard lock(mMutex);
+    mOwner = inOwner;
+    mIndexAtOwner = inIndex;
+}
+
+void KeyframeContainer::TellOwner(bool inDefaultValueOnly) {
+    boost::intrusive_ptr<KeyframeOwner> owner;
+    std::uint32_t index = 0;
+    {
+        std::lock_guard lock(mMutex);
+        if (mOwner && mOwner->TryAddRef()) owner.reset(mOwner, false);
+        index = mIndexAtOwner;
+    }
+    if (owner) owner->OnEnvelopeChanged(index, inDefaultValueOnly);
+}
+
 void KeyframeContainer::SendKeyframesChangedSignal(bool inFlag) {
+    TellOwner(false);
     if (!mKeyframesChanged.empty()) mKeyframesChanged(this, inFlag);
 }
 

@@ -1,6 +1,7 @@
 /// Keyframes of automated parameters, and their snapshot for the render side.
 #pragma once
 
+#include "vtbackend/layers/vidavad/LazySignal.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
 
@@ -58,6 +59,12 @@ private:
     std::shared_ptr<const KeyframeCurve> mCurve;
 };
 
+/// Keeps many envelopes, and is told of their changes without a connection to each.
+class KeyframeOwner : public vidavad::utility::RefCountedObject {
+public:
+    virtual void OnEnvelopeChanged(std::uint32_t inIndex, bool inDefaultValueOnly) = 0;
+};
+
 /// An automation envelope.
 ///
 /// Any thread may call it; its lock is never held while a signal is raised. IsEmpty and the default value are read
@@ -109,6 +116,9 @@ public:
     boost::signals2::connection ConnectDefaultValueChanged(
         boost::function<void(boost::intrusive_ptr<KeyframeContainer>)>);
 
+    /// Told before the signals are raised, with the index given here, and held meanwhile. Null: none.
+    void SetOwner(KeyframeOwner* inOwner, std::uint32_t inIndex);
+
     bool mReadOnly = false;  // a mark for owners, who set and read it directly; the container refuses nothing
 
 private:
@@ -117,6 +127,7 @@ private:
     void InsertLocked(const KeyframeBase<float>&);
     std::shared_ptr<const KeyframeCurve> GetCurveLocked() const;
     void ChangedLocked();
+    void TellOwner(bool inDefaultValueOnly);
 
     mutable std::mutex mMutex;  // guards what follows, up to the signals
     KeyframeList mKeyframes;
@@ -125,11 +136,13 @@ private:
     bool mSplines = false;
     std::int64_t mSampleLeft = 0;
     std::int64_t mSampleWidth = 0;
+    KeyframeOwner* mOwner = nullptr;
+    std::uint32_t mIndexAtOwner = 0;
 
     std::atomic<bool> mEmpty{true};
     std::atomic<float> mDefaultValue{0.0f};
-    boost::signals2::signal<void(boost::intrusive_ptr<KeyframeContainer>, bool)> mKeyframesChanged;
-    boost::signals2::signal<void(boost::intrusive_ptr<KeyframeContainer>)> mDefaultValueChanged;
+    vidavad::utility::LazySignal<void(boost::intrusive_ptr<KeyframeContainer>, bool)> mKeyframesChanged;
+    vidavad::utility::LazySignal<void(boost::intrusive_ptr<KeyframeContainer>)> mDefaultValueChanged;
 };
 
 }  // namespace vtc

@@ -1,0 +1,55 @@
+#include "Harness.h"
+
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+
+#include <malloc.h>
+
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+namespace {
+
+const auto kStereo = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 48000);
+constexpr std::size_t kClips = 10'000;
+
+/// What every clip of a session has, used or not.
+struct ClipComponents {
+    vtb::AudioFilterComponentRack::Ptr rack{new vtb::AudioFilterComponentRack(kStereo)};
+    vtb::AudioFaderComponent::Ptr fader{new vtb::AudioFaderComponent(kStereo)};
+    vtb::AudioMuteComponent::Ptr mute{new vtb::AudioMuteComponent(kStereo)};
+    vtb::AudioFadeComponent::Ptr fadeIn{new vtb::AudioFadeComponent(kStereo)};
+    vtb::AudioFadeComponent::Ptr fadeOut{new vtb::AudioFadeComponent(kStereo)};
+};
+
+template <class T>
+double MeasureBytes(std::size_t inCount) {
+    const auto measure = [] {
+        const auto memory = ::mallinfo2();
+        return static_cast<double>(memory.uordblks + memory.hblkhd);
+    };
+    std::vector<T> objects;
+    objects.reserve(inCount);
+    const double before = measure();
+    for (std::size_t i = 0; i < inCount; ++i) objects.emplace_back();
+    return (measure() - before) / static_cast<double>(inCount);
+}
+
+const benchmarks::Comparison kBytes("Components: bytes for a clip's rack, fader, mute and fades, in KB", 8.0, [] {
+    return benchmarks::Figures{.subject = MeasureBytes<ClipComponents>(1000), .baseline = 1024.0};
+});
+
+const benchmarks::Comparison kTime("Components: making those of 10,000 clips to 100 small blocks for each", 4.0, [] {
+    return benchmarks::Pair{.subject = [] { benchmarks::Keep(std::vector<ClipComponents>(kClips)); },
+                            .baseline =
+                                [] {
+                                    std::vector<std::unique_ptr<char[]>> blocks(100 * kClips);
+                                    for (auto& block : blocks) block = std::make_unique<char[]>(64);
+                                    benchmarks::Keep(blocks);
+                                }};
+});
+
+}  // namespace

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+
+namespace vtb {
+
+/// The component that a list of parameters belongs to.
+class ParameterOwner {
+public:
+    /// Told on the thread of the change, before the list's signal is raised.
+    virtual void OnParameterChanged(std::uint32_t inIndex, bool inDefaultValueOnly) = 0;
+
+protected:
+    ~ParameterOwner() = default;
+};
+
+}  // namespace vtb

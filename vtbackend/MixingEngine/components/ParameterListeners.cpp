@@ -1,0 +1,77 @@
+#include "vtbackend/MixingEngine/components/ParameterListeners.h"
+
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/ComponentUITimer.h"
+
+#include <mutex>
+
+namespace vtb {
+
+/// Leads the timer to the component. Its last reference may go on any thread while a tick begins on the main thread.
+class ParameterListeners::TimerLink {
+public:
+    explicit TimerLink(AudioComponent& ioComponent) : mComponent(&ioComponent) {}
+
+    AudioComponent::Ptr GetComponent() const {
+        std::lock_guard lock(mMutex);
+        return mComponent && mComponent->TryAddRef() ? AudioComponent::Ptr(mComponent, false) : nullptr;
+    }
+    void Cut() {
+        std::lock_guard lock(mMutex);
+        mComponent = nullptr;
+    }
+
+private:
+    mutable std::mutex mMutex;
+    AudioComponent* mComponent;
+};
+
+ParameterListeners::ParameterListeners(AudioComponent& ioComponent)
+    : mComponent(ioComponent), mTimerLink(std::make_shared<TimerLink>(ioComponent)) {}
+
+ParameterListeners::~ParameterListeners() {
+    mTimerLink->Cut();
+    mTimerConnection.disconnect();
+}
+
+boost::signals2::connection ParameterListeners::Connect(std::uint32_t inIndex, const Signal::slot_type& inSlot) {
+    std::shared_ptr<Entry>& entry = mEntries[inIndex];
+    if (!entry) {
+        entry = std::make_shared<Entry>();
+        entry->lastValue = GetValue(inIndex);
+    }
+    const boost::signals2::connection connection = entry->signal.connect(inSlot);
+    if (!mTimerConnection.connected())
+        mTimerConnection = ComponentUITimer::Get().Connect([this, link = mTimerLink] {
+            if (const AudioComponent::Ptr component = link->GetComponent()) OnTimerTick();
+        });
+    return connection;
+}
+
+float ParameterListeners::GetValue(std::uint32_t inIndex) const {
+    return mComponent.GetAudioParameterList()->GetParameterValue(inIndex);
+}
+
+void ParameterListeners::Publish(std::uint32_t inIndex) {
+    const auto found = mEntries.find(inIndex);
+    const AudioParameterList* parameters = mComponent.GetAudioParameterList();
+    if (found == mEntries.end() || !parameters || inIndex >= parameters->GetNumParams()) return;
+    const std::shared_ptr<Entry> entry = found->second;  // a listener may be the last to leave
+    const float value = GetValue(inIndex);
+    if (value == entry->lastValue) return;
+    entry->lastValue = value;
+    entry->signal(inIndex, value);
+}
+
+void ParameterListeners::OnTimerTick() {
+    const auto entries = mEntries;  // listeners connect and disconnect
+    for (const auto& [index, entry] : entries) {
+        if (entry->signal.empty())
+            mEntries.erase(index);
+        else
+            Publish(index);
+    }
+    if (mEntries.empty()) mTimerConnection.disconnect();
+}
+
+}  // namespace vtb
