@@ -23,6 +23,7 @@ void AudioFormat_SerializeOut(const AudioFormat& inFormat, PropList& ioList) {
     const AudioChannelLayout& layout = inFormat.GetChannelLayout();
     for (std::size_t i = 0; i < layout.size(); ++i)
         ioList.SetValue(ChannelKey(i), static_cast<std::uint32_t>(layout[i].label));
+    for (std::size_t i = layout.size(); ioList.RemoveValue(ChannelKey(i)); ++i) continue;  // of a format before
 }
 
 bool AudioFormat_SerializeIn(const PropList& inList, AudioFormat& outFormat) {

@@ -8,9 +8,10 @@ using vidavad::proplist::PropList;
 TEST(AudioFormatSerialization, AFormatSurvivesItsList) {
     AudioFormat format = AudioFormat::CreateDefaultAudioFormat(6, 48000);
     format.SetSampleType(kAudioSampleType_Int24);
-    for (const AudioChannelLayout& layout : {format.GetChannelLayout(), AudioChannelLayout()}) {
+    PropList list;  // holds the format before
+    for (const AudioChannelLayout& layout :
+         {format.GetChannelLayout(), CreateStereoChannelLayout(), AudioChannelLayout()}) {
         format.SetChannelLayout(layout);
-        PropList list;
         vtb::AudioFormat_SerializeOut(format, list);
         EXPECT_EQ(list.GetKeys().size(), 2 + layout.size());
         AudioFormat read = AudioFormat::CreateDefaultAudioFormat(1, 1);

@@ -49,8 +49,7 @@ bool RenameFile(File inFile, const UTF16String& inNewName) {
 }
 
 bool IsFileReadOnlyOrLocked(File inFile) {
-    using namespace vidavad::filesupport;
-    return inFile.Exists() && !Succeeds([&] { OPlatformByteStream(inFile, kOpen_Exclusive).Close(); });
+    return inFile.Exists() && !inFile.IsFreeToWrite();
 }
 
 bool IsFileWavWithoutPkf(const UTF16String& inPath) {

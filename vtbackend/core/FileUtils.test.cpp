@@ -3,7 +3,9 @@
 #include "support/TempFolder.h"
 
 #include <gtest/gtest.h>
+#include <atomic>
 #include <filesystem>
+#include <thread>
 
 using namespace vtb::fileutils;
 using vidavad::UTF16String;
@@ -52,6 +54,19 @@ TEST(FileUtils, TroubleWithAFileIsAnAnswer) {
     EXPECT_TRUE(IsFileReadOnlyOrLocked(other));
     EXPECT_FALSE(DeleteAFile(other));
     EXPECT_TRUE(other.Exists());
+}
+
+TEST(FileUtilsThreads, AskingWhetherAFileIsInUseDisturbsNobody) {
+    test::TempFolder folder;
+    const File file(folder / "take");
+    ASSERT_TRUE(CreateAFile(file));
+    std::atomic<bool> isDone = false;
+    std::thread asker([&] {
+        while (!isDone) IsFileReadOnlyOrLocked(file);
+    });
+    for (int i = 0; i < 3000; ++i) EXPECT_NO_THROW(vidavad::filesupport::IPlatformByteStream{file});
+    isDone = true;
+    asker.join();
 }
 
 TEST(FileUtils, AWaveFileLacksItsPeakFileUntilThatIsThere) {

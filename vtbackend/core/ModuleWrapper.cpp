@@ -3,6 +3,7 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <dlfcn.h>
+#include <link.h>
 
 namespace vtb {
 
@@ -20,7 +21,14 @@ ModuleWrapper::~ModuleWrapper() {
 }
 
 ModuleWrapper::Function ModuleWrapper::GetProcAddress(const vidavad::UTF8String& inName) const {
-    return reinterpret_cast<Function>(::dlsym(mHandle, inName.c_str()));
+    void* const function = ::dlsym(mHandle, inName.c_str());
+    // The system also looks in the libraries that the module links.
+    const link_map* module = nullptr;
+    link_map* owner = nullptr;
+    Dl_info info;
+    const bool isKnown = function && ::dlinfo(mHandle, RTLD_DI_LINKMAP, &module) == 0 &&
+                         ::dladdr1(function, &info, reinterpret_cast<void**>(&owner), RTLD_DL_LINKMAP) != 0;
+    return isKnown && module == owner ? reinterpret_cast<Function>(function) : nullptr;
 }
 
 }  // namespace vtb

@@ -13,6 +13,7 @@ TEST(ModuleWrapper, AFailedLoadKeepsTheModuleHeldBefore) {
     ASSERT_NE(cosine, nullptr);
     EXPECT_EQ(cosine(0), 1.0);
     EXPECT_EQ(module->GetProcAddress("no such function"), nullptr);
+    EXPECT_EQ(module->GetProcAddress("malloc"), nullptr);  // of a library that this one links
     const auto before = module;
     const vidavad::UTF16String cutShort = vidavad::UTF16String(u"libm.so.6") + u'\0' + u"x";
     for (const vidavad::UTF16String& path : {vidavad::UTF16String(), vidavad::UTF16String(u"/no/such.so"), cutShort}) {

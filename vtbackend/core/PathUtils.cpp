@@ -2,6 +2,9 @@
 
 #include "vtbackend/layers/vidavad/Text.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 namespace vtb::pathutils {
 
 using vidavad::UTF16String;
@@ -59,17 +62,14 @@ bool IsDirectory(const UTF16String& inPath) {
 bool IsDirectoryWritable(const UTF16String& inPath) {
     const Dir folder(inPath);
     if (!folder.Exists()) return false;
-    File probe(folder, u"test" + vidavad::utility::Guid::CreateUnique().AsString());
-    try {
-        probe.Create();
-        OPlatformByteStream stream(probe);
-        probe.Delete();  // now already, so that nothing can leave it behind
-        stream.WriteBlock("X", 1);
-        stream.Close();
-        return true;
-    } catch (const file_exception&) {
-        return false;
-    }
+    // Made and opened in one step: nothing can come between that leaves it behind.
+    const File probe(folder, u"test" + vidavad::utility::Guid::CreateUnique().AsString());
+    const auto name = ToNativePath(probe.FullPath());
+    const int descriptor = ::open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (descriptor < 0) return false;
+    ::unlink(name.c_str());
+    const bool isWritten = ::write(descriptor, "X", 1) == 1;
+    return ::close(descriptor) == 0 && isWritten;
 }
 
 std::uint64_t GetFreeSpaceFromPath(const UTF16String& inPath) {

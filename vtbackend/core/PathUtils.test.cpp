@@ -4,6 +4,7 @@
 #include "support/TestVolume.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 using namespace vtb::pathutils;
 using vidavad::filesupport::Dir;
@@ -35,7 +36,11 @@ TEST(PathUtils, FoldersAreMadeWithTheirParentsAndLeftWhenTheyHoldSomething) {
 
 TEST(PathUtils, AWritableFolderStaysEmptyWhenAsked) {
     test::TempFolder folder;
-    EXPECT_TRUE(IsDirectoryWritable(folder.Path().u16string()));
+    for (const mode_t mask : {022, 0777}) {
+        const mode_t before = ::umask(mask);
+        EXPECT_TRUE(IsDirectoryWritable(folder.Path().u16string()));
+        ::umask(before);
+    }
     EXPECT_TRUE(Dir(folder.Path().u16string()).GetFiles().empty());
     EXPECT_FALSE(IsDirectoryWritable(folder / "missing") || IsDirectoryWritable(u"") || IsDirectoryWritable(u"/proc"));
 }

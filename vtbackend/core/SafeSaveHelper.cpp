@@ -1,31 +1,16 @@
 #include "vtbackend/core/SafeSaveHelper.h"
 
 #include "vtbackend/core/FileUtils.h"
-#include "vtbackend/core/PathUtils.h"
 
 namespace vtb::utility {
 
-using vidavad::filesupport::File;
-using vidavad::filesupport::file_exception;
-
-SafeSaveHelper::SafeSaveHelper(const File& inTarget) : mTarget(inTarget), mWriteFile(inTarget) {
-    if (!mTarget.Exists()) return;
-    const File sideFile(mTarget.Parent(), u"~$" + mTarget.GetName());
-    mWriteFile = File(vidavad::utility::FileUtils::UniqueFileName(sideFile.FullPath()));
-    mUsesSideFile = true;
-}
-
-SafeSaveHelper::~SafeSaveHelper() {
-    if (mPending) fileutils::DeleteAFile(mWriteFile);
-}
-
 bool SafeSaveHelper::AllDone(bool inSuccess) {
-    mPending = false;
+    mSave.LeaveTempFile();
     if (mIsInPlace) return inSuccess;
-    if (!inSuccess) return fileutils::DeleteAFile(mWriteFile);
+    if (!inSuccess) return fileutils::DeleteAFile(GetWriteFile());
     try {
-        if (mUsesSideFile) File(mWriteFile).Replace(mTarget);
-    } catch (const file_exception&) {
+        mSave.Commit();
+    } catch (const vidavad::filesupport::file_exception&) {
         return false;
     }
     mIsInPlace = true;

@@ -5,25 +5,21 @@
 
 namespace vtb::utility {
 
-/// Write GetWriteFile(), then call AllDone: an existing target is written as a side file, which takes the target's
-/// place in one step. Until then, and whenever something fails, the target stays as it was.
+/// Write GetWriteFile(), then call AllDone: the written file, which lies beside the target, takes the target's place in
+/// one step. Until then, and whenever something fails, the target stays as it was.
 class SafeSaveHelper {
 public:
-    explicit SafeSaveHelper(const vidavad::filesupport::File& inTarget);
-    ~SafeSaveHelper();  // without AllDone: what was written is deleted
-    SafeSaveHelper(const SafeSaveHelper&) = delete;
+    explicit SafeSaveHelper(const vidavad::filesupport::File& inTarget) : mSave(inTarget) {}
+    SafeSaveHelper(const SafeSaveHelper&) = delete;  // destroyed without AllDone: what was written is deleted
     SafeSaveHelper& operator=(const SafeSaveHelper&) = delete;
 
-    const vidavad::filesupport::File& GetWriteFile() const { return mWriteFile; }
-    /// False when the target could not be replaced; the side file then stays for the caller. Without success the
-    /// written file is deleted, and the result is that of the deletion.
+    const vidavad::filesupport::File& GetWriteFile() const { return mSave.GetTempFile(); }
+    /// True once the target is replaced and on the disk. False when it could not be; the written file then stays for
+    /// the caller. Without success the written file is deleted, and the result is that of the deletion.
     bool AllDone(bool inSuccess);
 
 private:
-    const vidavad::filesupport::File mTarget;
-    vidavad::filesupport::File mWriteFile;  // the target itself when it is new
-    bool mUsesSideFile = false;
-    bool mPending = true;
+    vidavad::filesupport::SafeSave mSave;
     bool mIsInPlace = false;  // the target is whole; nothing touches it any more
 };
 

@@ -32,7 +32,8 @@ protected:
 TEST_F(SafeSave, AWholeFileTakesTheTargetsPlace) {
     Write(mTarget, "old");
     SafeSaveHelper save(mTarget);
-    EXPECT_EQ(save.GetWriteFile().GetName(), u"~$session.xml");
+    EXPECT_TRUE(save.GetWriteFile().GetName().starts_with(u"~$session "));
+    EXPECT_EQ(save.GetWriteFile().GetExtension(), u".xml");
     Write(save.GetWriteFile(), "new");
     EXPECT_EQ(Read(mTarget), "old");
     EXPECT_TRUE(save.AllDone(true));
@@ -71,10 +72,40 @@ TEST_F(SafeSave, WhatAnExceptionCutShortIsRemoved) {
     EXPECT_EQ(Read(mTarget), "old");
 }
 
-TEST_F(SafeSave, ANewTargetIsWrittenUnderItsName) {
-    SafeSaveHelper save(mTarget);
-    EXPECT_EQ(save.GetWriteFile(), mTarget);
-    Write(mTarget, "part");
-    EXPECT_TRUE(save.AllDone(false));
-    EXPECT_FALSE(mTarget.Exists());
+TEST_F(SafeSave, TwoAtATimeNeverMixAndEachDeletesOnlyItsOwn) {
+    for (const bool isNew : {true, false}) {
+        SCOPED_TRACE(isNew);
+        SafeSaveHelper slow(mTarget), quick(mTarget);
+        Write(slow.GetWriteFile(), "hal");
+        Write(quick.GetWriteFile(), "quick");
+        EXPECT_TRUE(quick.AllDone(true));
+        EXPECT_EQ(Read(mTarget), "quick");
+        if (isNew) {
+            EXPECT_TRUE(slow.AllDone(false));
+            EXPECT_EQ(Read(mTarget), "quick");
+        } else {
+            Write(slow.GetWriteFile(), "half and half");
+            EXPECT_TRUE(slow.AllDone(true));
+            EXPECT_EQ(Read(mTarget), "half and half");
+        }
+    }
+}
+
+TEST_F(SafeSave, ALinkStaysAndWhatItLeadsToKeepsItsRights) {
+    namespace fs = std::filesystem;
+    fs::create_directory(mFolder.Path() / "real");
+    const File real(mFolder / "real/private.xml");
+    fs::create_symlink("real/private.xml", mFolder.Path() / "session.xml");
+    for (const char* text : {"first", "second"}) {  // at first the link leads to nothing
+        SafeSaveHelper save(mTarget);
+        Write(save.GetWriteFile(), text);
+        EXPECT_TRUE(save.AllDone(true));
+        EXPECT_TRUE(fs::is_symlink(mFolder.Path() / "session.xml"));
+        EXPECT_EQ(Read(real), text);
+        const bool isFirst = text == std::string("first");
+        EXPECT_EQ(fs::status(real.FullPath()).permissions() == fs::perms(0600), !isFirst);
+        fs::permissions(real.FullPath(), fs::perms(0600));
+    }
+    fs::create_symlink("circle", mFolder.Path() / "circle");
+    EXPECT_THROW(SafeSaveHelper(File(mFolder / "circle")), vidavad::filesupport::file_exception);
 }

@@ -32,10 +32,13 @@ public:
     void Create(bool inEmptyExisting = false);  // makes it when missing
     void Delete();
     void Rename(const UTF16String& inNewName);  // within its folder; this object follows
-    void Replace(const File& inTarget);         // takes the target's place in one step; this object follows
+    /// Takes the target's place in one step, once it is on the disk; this object follows. The target keeps its
+    /// permissions and, where the system allows it, its owner. Of a link, the file that it leads to is replaced.
+    void Replace(const File& inTarget);
     std::int64_t Size() const;
     boost::posix_time::ptime Modified() const;  // UTC, microseconds
     bool IsReadOnly() const;                    // no write bit set
+    bool IsFreeToWrite() const;                 // neither protected nor open in a stream; asking disturbs nobody
     UTF16String FullPath() const;
     UTF16String GetName() const;       // with extension
     UTF16String GetTitle() const;      // without
@@ -92,6 +95,7 @@ public:
     void Close();
 
 private:
+    const File mFile;
     int mDescriptor = -1;
     std::int64_t mPosition = 0;
 };
@@ -109,6 +113,7 @@ public:
     void CurPos(std::int64_t inPosition);  // may lie past the end
     void Close();                          // reports what close reports
 private:
+    const File mFile;
     int mDescriptor = -1;
     std::int64_t mPosition = 0;
 };
@@ -134,17 +139,21 @@ private:
     std::int64_t mStart;  // position in the file of the first byte held
 };
 
+/// Writes a file beside its target and puts it in place as a whole, so that the target always holds what one save
+/// wrote, however many there are at a time.
 class SafeSave {
 public:
     explicit SafeSave(const File& inTarget);
     SafeSave(const SafeSave&) = delete;
     SafeSave& operator=(const SafeSave&) = delete;
-    ~SafeSave();                      // not committed: removes the temporary file
-    const File& GetTempFile() const;  // in the target's folder, free name, not yet made
-    void Commit();                    // puts it in place of the target
+    ~SafeSave();                               // not committed: removes the temporary file
+    const File& GetTempFile() const;           // in the target's folder, free name, not yet made
+    void Commit();                             // puts it in place of the target
+    void LeaveTempFile() { mIsOurs = false; }  // it stays, and is the caller's
+
 private:
-    File mTarget, mTemporary;
-    bool mCommitted = false;
+    const File mTarget, mTemporary;
+    bool mIsOurs = true;
 };
 
 /// Paths are bytes to the system. Those that are not UTF-8 become lone surrogates and back, so every name survives;

@@ -1,0 +1,216 @@
+// Byte streams.
+#include "vtbackend/layers/vidavad/FileSupport.Internal.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+namespace vidavad::filesupport {
+
+namespace {
+
+constexpr std::uint64_t kMostBytesPerCall = 0x7ffff000;  // the system moves no more at once
+
+/// Stands for "in use". It lies behind all data, so that a file system which enforces locks keeps nobody from these.
+struct flock MakeLock(short inType) {
+    struct flock lock {};
+    lock.l_type = inType;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = off_t{1} << 62;
+    lock.l_len = 1;
+    return lock;
+}
+
+/// File systems without locks are used without.
+int LockWithoutWaiting(int inDescriptor, bool inExclusive) {
+    struct flock lock = MakeLock(inExclusive ? F_WRLCK : F_RDLCK);
+    const bool isTaken = ::fcntl(inDescriptor, F_OFD_SETLK, &lock) == 0;
+    return !isTaken && (errno == EAGAIN || errno == EACCES) ? EWOULDBLOCK : 0;
+}
+
+int CheckOpenFile(int inDescriptor) {
+    struct stat status {};
+    if (::fstat(inDescriptor, &status) != 0) return errno;
+    if (S_ISDIR(status.st_mode)) return EISDIR;
+    return status.st_nlink == 0 ? ENOENT : 0;  // deleted before it was locked
+}
+
+int OpenStream(const File& inFile, int inMode, bool inExclusive) {
+    const auto path = inFile.FullPath();
+    const auto systemPath = SystemPath("cannot open", path);
+    int descriptor = ::open(systemPath.c_str(), inMode | O_CLOEXEC);
+    // A lock that is shared asks for the right to read. Who has none writes without it.
+    if (descriptor < 0 && errno == EACCES && inMode == O_RDWR)
+        descriptor = ::open(systemPath.c_str(), O_WRONLY | O_CLOEXEC);
+    if (descriptor < 0) Fail("cannot open", path, errno);
+    int error = LockWithoutWaiting(descriptor, inExclusive);
+    if (!error) error = CheckOpenFile(descriptor);
+    if (error) {
+        ::close(descriptor);
+        Fail("cannot open", path, error);
+    }
+    return descriptor;
+}
+
+std::int64_t StreamLength(int inDescriptor, const File& inFile) {
+    struct stat status {};
+    if (::fstat(inDescriptor, &status) != 0) Fail("cannot measure", inFile.FullPath(), errno);
+    return status.st_size;
+}
+
+/// Streams keep their own positions: moving one costs no call of the system.
+std::int64_t CheckPosition(std::int64_t inPosition, const File& inFile) {
+    if (inPosition < 0) Fail("cannot move in", inFile.FullPath(), EINVAL);
+    return inPosition;
+}
+
+void CloseStream(int& ioDescriptor, const File& inFile) {
+    if (ioDescriptor < 0) return;
+    const int descriptor = std::exchange(ioDescriptor, -1);
+    // An interrupted close has closed the file too.
+    if (::close(descriptor) != 0 && errno != EINTR) Fail("cannot finish", inFile.FullPath(), errno);
+}
+
+}  // namespace
+
+bool File::IsFreeToWrite() const {
+    if (!Exists() || IsReadOnly()) return false;
+    const int descriptor = ::open(ToNativePath(mPath).c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
+    if (descriptor < 0) return false;
+    struct flock lock = MakeLock(F_WRLCK);
+    const bool isFree = ::fcntl(descriptor, F_OFD_GETLK, &lock) != 0 || lock.l_type == F_UNLCK;
+    ::close(descriptor);
+    return isFree;
+}
+
+IPlatformByteStream::IPlatformByteStream(const File& inFile, std::uint32_t)
+    : mFile(inFile), mDescriptor(OpenStream(inFile, O_RDONLY, false)) {}
+
+IPlatformByteStream::~IPlatformByteStream() {
+    if (mDescriptor >= 0) ::close(mDescriptor);
+}
+
+void IPlatformByteStream::ReadBlock(void* outBytes, std::uint64_t inCount) {
+    auto* bytes = static_cast<char*>(outBytes);
+    while (inCount > 0) {
+        const auto count = ::pread(mDescriptor, bytes, std::min(inCount, kMostBytesPerCall), mPosition);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) Fail("cannot read", mFile.FullPath(), errno);
+        if (count == 0) Fail("cannot read beyond the end of", mFile.FullPath(), ENODATA);
+        bytes += count;
+        mPosition += count;
+        inCount -= static_cast<std::uint64_t>(count);
+    }
+}
+
+std::int64_t IPlatformByteStream::Length() const {
+    return StreamLength(mDescriptor, mFile);
+}
+std::int64_t IPlatformByteStream::CurPos() const {
+    return mPosition;
+}
+void IPlatformByteStream::CurPos(std::int64_t inPosition) {
+    mPosition = CheckPosition(inPosition, mFile);
+}
+void IPlatformByteStream::Close() {
+    CloseStream(mDescriptor, mFile);
+}
+
+OPlatformByteStream::OPlatformByteStream(const File& inFile, std::uint32_t inFlags) : mFile(inFile) {
+    RefuseReadOnly("cannot write", inFile.FullPath());
+    mDescriptor = OpenStream(inFile, O_RDWR, (inFlags & kOpen_Exclusive) != 0);
+}
+
+OPlatformByteStream::~OPlatformByteStream() {
+    if (mDescriptor >= 0) ::close(mDescriptor);
+}
+
+void OPlatformByteStream::WriteBlock(const void* inBytes, std::uint64_t inCount) {
+    const auto* bytes = static_cast<const char*>(inBytes);
+    while (inCount > 0) {
+        const auto count = ::pwrite(mDescriptor, bytes, std::min(inCount, kMostBytesPerCall), mPosition);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) Fail("cannot write", mFile.FullPath(), errno);
+        bytes += count;
+        mPosition += count;
+        inCount -= static_cast<std::uint64_t>(count);
+    }
+}
+
+std::int64_t OPlatformByteStream::Length() const {
+    return StreamLength(mDescriptor, mFile);
+}
+void OPlatformByteStream::SetLength(std::int64_t inLength) {
+    if (::ftruncate(mDescriptor, inLength) != 0) Fail("cannot change the length of", mFile.FullPath(), errno);
+}
+std::int64_t OPlatformByteStream::CurPos() const {
+    return mPosition;
+}
+void OPlatformByteStream::CurPos(std::int64_t inPosition) {
+    mPosition = CheckPosition(inPosition, mFile);
+}
+void OPlatformByteStream::Close() {
+    CloseStream(mDescriptor, mFile);
+}
+
+BufferedByteStream::BufferedByteStream(OPlatformByteStream& inStream, std::size_t inBufferSize, std::size_t inBlockSize)
+    : mStream(inStream), mBlockSize(std::max<std::size_t>(inBlockSize, 1)), mStart(inStream.CurPos()) {
+    mBuffer.resize(std::max(inBufferSize, mBlockSize));
+}
+
+BufferedByteStream::~BufferedByteStream() {
+    try {
+        Flush();
+    } catch (const file_exception&) {
+        // Whoever wants to know calls Flush.
+    }
+}
+
+void BufferedByteStream::WriteBlock(const void* inBytes, std::uint64_t inCount) {
+    const auto* bytes = static_cast<const char*>(inBytes);
+    while (inCount > 0) {
+        const auto count = static_cast<std::size_t>(std::min<std::uint64_t>(inCount, mBuffer.size() - mFilled));
+        std::copy_n(bytes, count, mBuffer.begin() + static_cast<std::ptrdiff_t>(mFilled));
+        mFilled += count;
+        bytes += count;
+        inCount -= count;
+        if (mFilled == mBuffer.size()) WriteOut(WholeBlocks());
+    }
+}
+
+std::int64_t BufferedByteStream::CurPos() const {
+    return mStart + static_cast<std::int64_t>(mFilled);
+}
+
+void BufferedByteStream::CurPos(std::int64_t inPosition) {
+    Flush();
+    mStream.CurPos(inPosition);
+    mStart = inPosition;
+}
+
+void BufferedByteStream::Flush() {
+    WriteOut(mFilled);
+}
+
+/// How many of the held bytes end at a block border of the file, so that the next write starts on one.
+std::size_t BufferedByteStream::WholeBlocks() const {
+    const auto beyondBorder = static_cast<std::size_t>(CurPos()) % mBlockSize;
+    return beyondBorder < mFilled ? mFilled - beyondBorder : mFilled;
+}
+
+void BufferedByteStream::WriteOut(std::size_t inCount) {
+    const auto held = std::exchange(mFilled, 0);  // after a failure nothing is written twice
+    try {
+        mStream.WriteBlock(mBuffer.data(), inCount);
+    } catch (const file_exception&) {
+        mStream.CurPos(mStart);  // a full disk takes a part of them, and the next write belongs here
+        throw;
+    }
+    mStart += static_cast<std::int64_t>(inCount);
+    std::copy(mBuffer.begin() + static_cast<std::ptrdiff_t>(inCount),
+              mBuffer.begin() + static_cast<std::ptrdiff_t>(held), mBuffer.begin());
+    mFilled = held - inCount;
+}
+}  // namespace vidavad::filesupport

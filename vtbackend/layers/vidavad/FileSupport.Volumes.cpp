@@ -1,0 +1,115 @@
+// Volumes, and free names.
+#include "vtbackend/layers/vidavad/FileSupport.Internal.h"
+#include "vtbackend/layers/vidavad/Text.h"
+
+#include <linux/magic.h>
+#include <sys/statfs.h>
+#include <sys/statvfs.h>
+#include <cerrno>
+#include <cstdlib>
+#include <memory>
+#include <mutex>
+
+namespace vidavad::utility {
+
+using namespace filesupport;
+
+namespace {
+
+struct VolumeQuery {
+    std::mutex lock;
+    std::function<FileUtils::Volume(const UTF16String&)> function;
+};
+
+VolumeQuery& GetVolumeQuery() {
+    static auto* query = new VolumeQuery;
+    return *query;
+}
+
+/// The path without links, or that of the nearest folder above it that exists: a file still to be written lies there.
+UTF8String NearestExistingPath(const UTF16String& inPath) {
+    if (inPath.empty()) Fail("cannot find the volume of", inPath, ENOENT);
+    for (auto path = inPath;; path = ParentPath(path)) {
+        const auto systemPath = path.empty() ? UTF8String(".") : SystemPath("cannot find the volume of", path);
+        const std::unique_ptr<char, void (*)(void*)> resolved(::realpath(systemPath.c_str(), nullptr), std::free);
+        if (resolved) return resolved.get();
+        if ((errno != ENOENT && errno != ENOTDIR) || path.empty()) Fail("cannot find the volume of", inPath, errno);
+    }
+}
+
+UTF16String MountPoint(const UTF8String& inResolvedPath) {
+    auto path = FromNativePath(inResolvedPath);
+    const auto device = StatusOf("cannot find the volume of", path).st_dev;
+    for (auto parent = ParentPath(path); parent != path; parent = ParentPath(path)) {
+        if (StatusOf("cannot find the volume of", parent).st_dev != device) break;
+        path = parent;
+    }
+    return Join(path, {});
+}
+
+bool IsRemoteFileSystem(const UTF8String& inPath) {
+    constexpr std::uint32_t kCifs = 0xFF534D42, kSmb2 = 0xFE534D42, kCeph = 0x00C36400;
+    struct statfs system {};
+    if (::statfs(inPath.c_str(), &system) != 0) return false;
+    switch (static_cast<std::uint32_t>(system.f_type)) {
+        case NFS_SUPER_MAGIC:
+        case SMB_SUPER_MAGIC:
+        case kCifs:
+        case kSmb2:
+        case kCeph:
+        case CODA_SUPER_MAGIC:
+        case AFS_SUPER_MAGIC:
+        case NCP_SUPER_MAGIC:
+        case V9FS_MAGIC:
+            return true;
+        default:
+            return false;
+    }
+}
+
+}  // namespace
+
+UTF16String FileUtils::UniqueFileName(const UTF16String& inPath) {
+    const File file(inPath);
+    const Dir folder = file.Parent();
+    auto path = inPath;
+    for (std::uint32_t number = 2; File(path).Exists() || Dir(path).Exists(); ++number) {
+        const auto counter = u" " + AsciiToUTF16(std::to_string(number));
+        path = File(folder, file.GetTitle() + counter + file.GetExtension()).FullPath();
+    }
+    return path;
+}
+
+std::uint64_t FileUtils::GetVolumeFreeSpace(const UTF16String& inPath) {
+    return GetVolume(inPath).free;
+}
+
+std::uint64_t FileUtils::GetVolumeSize(const UTF16String& inPath) {
+    return GetVolume(inPath).size;
+}
+
+FileUtils::Volume FileUtils::GetVolume(const UTF16String& inPath) {
+    std::function<Volume(const UTF16String&)> query;
+    {
+        auto& current = GetVolumeQuery();
+        std::lock_guard lock(current.lock);
+        query = current.function;
+    }
+    return query ? query(inPath) : GetRealVolume(inPath);
+}
+
+FileUtils::Volume FileUtils::GetRealVolume(const UTF16String& inPath) {
+    const auto path = NearestExistingPath(inPath);
+    struct statvfs space {};
+    if (::statvfs(path.c_str(), &space) != 0) Fail("cannot measure the volume of", inPath, errno);
+    return {MountPoint(path), std::uint64_t{space.f_blocks} * space.f_frsize,
+            std::uint64_t{space.f_bavail} * space.f_frsize, IsRemoteFileSystem(path)};
+}
+
+void FileUtils::SetVolumeQuery(std::function<Volume(const UTF16String&)> inQuery) {
+    auto& current = GetVolumeQuery();
+    std::lock_guard lock(current.lock);
+    current.function = std::move(inQuery);
+}
+
+}  // namespace vidavad::utility
