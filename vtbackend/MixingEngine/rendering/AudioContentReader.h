@@ -1,0 +1,26 @@
+#pragma once
+
+#include "vtbackend/layers/vidavad/RefCounting.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+
+namespace vtb {
+
+/// Where a content track or a clip gets its audio from, block by block. Read on the render side, everything else on the
+/// control side.
+class AudioContentReader : public vidavad::utility::RefCountedObject {
+public:
+    using Ptr = boost::intrusive_ptr<AudioContentReader>;
+
+    virtual void SetInitialDelay(std::int64_t inSamples);
+    virtual void Invalidate();
+    /// Fills a block from a position and returns the samples delivered. The reader flag is the one that its track was
+    /// made with. inFillingInitialDelay: the block only fills delay lines before playback, and there is time to wait
+    /// for it.
+    virtual std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
+                                       bool inReaderFlag, bool inFillingInitialDelay) = 0;
+};
+
+}  // namespace vtb

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstdint>
+
+namespace vtb {
+
+/// Takes the device input that a render track records. Called on the render side, so it neither waits nor allocates.
+class AudioContentWriter {
+public:
+    virtual ~AudioContentWriter() = default;
+    /// One block; the pointers are good until the call returns.
+    virtual void WriteAudioData(float** inChannels, std::int64_t inPosition, std::int64_t inCount);
+};
+
+}  // namespace vtb

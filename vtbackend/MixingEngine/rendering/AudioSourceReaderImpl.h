@@ -1,0 +1,44 @@
+#pragma once
+
+#include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/MixingEngine/rendering/AudioContentReader.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+
+namespace vtb {
+
+class AudioSourceSequence;
+
+/// Reads a waveform document for its renderer.
+///
+/// A document gives two signals, what its spectral selection holds and the rest; a set reader flag asks for the first.
+/// The renderer's tracks read both for the same range, one after the other, so they come out of one read.
+class AudioSourceReaderImpl : public AudioContentReader {
+public:
+    using Ptr = boost::intrusive_ptr<AudioSourceReaderImpl>;
+
+    explicit AudioSourceReaderImpl(boost::intrusive_ptr<AudioSourceSequence> inDocument);
+    ~AudioSourceReaderImpl() override;
+
+    /// Takes memory only for a block that is longer than all before.
+    std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool inReaderFlag,
+                               bool inFillingInitialDelay) override;
+
+private:
+    /// One signal of the last range read.
+    struct Signal {
+        dsp::AudioBuffer samples;
+        bool isTaken = true;  ///< to be read anew: the document may have changed since
+    };
+
+    void ReadDocument(std::int64_t inPosition, std::int64_t inCount);
+
+    const boost::intrusive_ptr<AudioSourceSequence> mDocument;
+    const std::uint32_t mChannelCount;
+    Signal mSelected, mRest;
+    std::int64_t mCachedPosition = 0, mCachedCount = 0;
+};
+
+}  // namespace vtb

@@ -1,0 +1,213 @@
+#include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMergeMonoComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/MixingEngine/components/AudioSplitToMonoComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
+#include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
+#include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
+#include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
+#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
+#include "vtbackend/MixingEngine/rendering/AudioRenderContentTrack.h"
+#include "vtbackend/MixingEngine/rendering/AudioRenderMasterTrack.h"
+#include "vtbackend/MixingEngine/rendering/AudioSourceReaderImpl.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+using zodedezezuriz::AudioFormat;
+
+namespace {
+
+enum TrackID : std::uint32_t {
+    kTrackID_Master = 10000,
+    kTrackID_Input = 10001,
+    kTrackID_Rest = 10002,
+    kTrackID_Sum = 10003,
+    kTrackID_FirstChannel = 10004,
+};
+constexpr std::uint32_t kDevicePort = 1;  // for output, and for input until another is chosen
+
+AudioFormat GetDocumentFormat(const AudioSourceSequence& inDocument) {
+    return inDocument.GetAudioFormat();
+}
+
+/// A mono document is heard on both sides.
+AudioFormat GetPlaybackFormat(const AudioSourceSequence* inDocument) {
+    if (!inDocument) return {};
+    return inDocument->GetChannelCount() == 1 ? AudioFormat::CreateDefaultAudioFormat(2, inDocument->GetSampleRate())
+                                              : GetDocumentFormat(*inDocument);
+}
+
+}  // namespace
+
+AudioSourceSequenceRenderer::Ptr AudioSourceSequenceRenderer::Create(DocumentPtr inDocument,
+                                                                     const AudioFormat& inOutputFormat,
+                                                                     RenderingContextID inID) {
+    return new AudioSourceSequenceRenderer(std::move(inDocument), nullptr, nullptr, inOutputFormat, inID);
+}
+
+AudioSourceSequenceRenderer::Ptr AudioSourceSequenceRenderer::Create(DocumentPtr inDocument, StreamPtr inPrefetchStream,
+                                                                     AudioContentWriter* inWriter,
+                                                                     RenderingContextID inID) {
+    const AudioFormat format = GetPlaybackFormat(inDocument.get());
+    return new AudioSourceSequenceRenderer(std::move(inDocument), std::move(inPrefetchStream), inWriter, format, inID);
+}
+
+AudioSourceSequenceRenderer::AudioSourceSequenceRenderer(DocumentPtr inDocument, StreamPtr inPrefetchStream,
+                                                         AudioContentWriter* inWriter,
+                                                         const AudioFormat& inOutputFormat, RenderingContextID inID)
+    : AudioSequenceRenderer(inID, std::move(inPrefetchStream)),
+      mDocument(std::move(inDocument)),
+      mOutputFormat(inOutputFormat) {
+    if (!mDocument) return;
+    CreateOutputBuffer(std::max(mDocument->GetChannelCount(), mOutputFormat.GetChannelCount()),
+                       mDocument->GetSampleRate());
+    BuildGraph(inWriter);
+    ConnectDocument();
+}
+
+AudioSourceSequenceRenderer::~AudioSourceSequenceRenderer() {
+    if (IsRunning()) Stop();  // or the document's components stay busy
+}
+
+boost::intrusive_ptr<AudioSequence> AudioSourceSequenceRenderer::GetSequence() const {
+    return mDocument;
+}
+FrequencyAnalysisComponent* AudioSourceSequenceRenderer::GetFrequencyAnalysisComponent() const {
+    return mFrequencyAnalysis.get();
+}
+PhaseScopeAnalysisComponent* AudioSourceSequenceRenderer::GetPhaseScopeAnalysisComponent() const {
+    return mPhaseScope.get();
+}
+
+// ---- The graph
+
+void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
+    const AudioTrackGroupRenderer::Ptr group(new AudioTrackGroupRenderer(GetRenderingContext()));
+    SetTrackGroupRenderer(group);
+    const AudioFormat format = GetDocumentFormat(*mDocument);
+    mReader = new AudioSourceReaderImpl(mDocument);
+
+    mMasterTrack = new AudioRenderMasterTrack(mOutputFormat, GetRenderingContext());
+    mMasterTrack->SetTrackID(kTrackID_Master);
+    mMasterTrack->SetOutputFormat(mOutputFormat);
+    mInputTrack = new AudioRenderContentTrack(format, GetRenderingContext(), mReader, true);
+    mInputTrack->SetTrackID(kTrackID_Input);
+    mInputTrack->SetContentWriter(inWriter);
+    mRestTrack = new AudioRenderContentTrack(format, GetRenderingContext(), mReader, false);
+    mRestTrack->SetTrackID(kTrackID_Rest);
+    const AudioRenderTrack::Ptr sumTrack(new AudioRenderTrack(format, GetRenderingContext()));
+    sumTrack->SetTrackID(kTrackID_Sum);
+
+    mInputOutput = new AudioOutputComponent(format);
+    PostMessage(mInputOutput->CreateSetDestTrackMessage(sumTrack.get()));
+    const AudioOutputComponent::Ptr restOutput(new AudioOutputComponent(format));
+    PostMessage(restOutput->CreateSetDestTrackMessage(sumTrack.get()));
+    SetComponents(*mRestTrack, {mDocument->GetSpectralMuteComponent(), restOutput});
+    SetPorts(*mInputTrack, kDevicePort, AudioRenderTrack::kNoPort);
+    SetComponents(*mInputTrack, GetInputComponents());
+
+    ComponentList splitters;
+    AudioTrackGroupRenderer::TrackVector tracks = CreateChannelTracks(format, splitters);
+    tracks.insert(tracks.begin(), {mMasterTrack, mInputTrack, mRestTrack, sumTrack});
+    PostMessage(group->CreateAddTracksMessage(tracks, false));
+    SetComponents(*sumTrack, splitters);
+
+    if (IsPlayback()) CreateMeterComp(mOutputFormat);
+    mFrequencyAnalysis = new FrequencyAnalysisComponent(mOutputFormat);
+    mPhaseScope = new PhaseScopeAnalysisComponent(mOutputFormat);
+    const AudioOutputComponent::Ptr masterOutput(new AudioOutputComponent(mOutputFormat));
+    masterOutput->SetOutputFormat(mOutputFormat);
+    SetComponents(*mMasterTrack, {mDocument->GetAudioFadeComponent(), GetLevelMeter(), GetPhaseMeter(),
+                                  mFrequencyAnalysis, mPhaseScope, masterOutput});
+    SetPorts(*mMasterTrack, AudioRenderTrack::kNoPort, kDevicePort);
+
+    PostMessage(group->CreateUpdateRenderListMessage());
+    UpdateLatencyCompensation();
+    PumpMessages();
+}
+
+/// Each channel goes through its own mute, and on to its place in the master track.
+AudioTrackGroupRenderer::TrackVector AudioSourceSequenceRenderer::CreateChannelTracks(const AudioFormat& inFormat,
+                                                                                      ComponentList& outSplitters) {
+    AudioTrackGroupRenderer::TrackVector tracks;
+    for (std::uint32_t c = 0; c < inFormat.GetChannelCount(); ++c) {
+        const AudioFormat mono =
+            AudioFormat::CreateAudioFormat({inFormat.GetChannelDescription(c)}, inFormat.GetSampleRate());
+        const AudioRenderTrack::Ptr track(new AudioRenderTrack(mono, GetRenderingContext()));
+        track->SetTrackID(kTrackID_FirstChannel + c);
+
+        const AudioMergeMonoComponent::Ptr merger(new AudioMergeMonoComponent(mono, inFormat, mOutputFormat, c));
+        merger->SetDestTrack(mMasterTrack.get());
+        const AudioSplitToMonoComponent::Ptr splitter(new AudioSplitToMonoComponent(inFormat, mono, c));
+        splitter->SetDestTrack(track.get());
+        outSplitters.push_back(splitter);
+
+        const AudioSourceChannel::Ptr channel = mDocument->GetAudioSourceChannel(c);
+        SetComponents(*track, {channel ? channel->GetMuteComp() : nullptr, merger});
+        tracks.push_back(track);
+    }
+    return tracks;
+}
+
+AudioSourceSequenceRenderer::ComponentList AudioSourceSequenceRenderer::GetInputComponents() const {
+    ComponentList components;
+    for (std::uint32_t c = 0; c < mDocument->GetChannelCount(); ++c) {
+        const AudioSourceChannel::Ptr channel = mDocument->GetAudioSourceChannel(c);
+        const auto mute = channel ? boost::dynamic_pointer_cast<AudioMuteComponent>(channel->GetMuteComp()) : nullptr;
+        if (!mute) continue;
+        mute->SetChannelIndex(static_cast<std::int32_t>(c));
+        components.push_back(mute);
+    }
+    if (IsPlayback()) components.push_back(mDocument->GetAmplifyComponent());
+    components.push_back(mDocument->GetAudioComponent());
+    components.push_back(mDocument->GetAudioFilterComponentRack()->GetAudioComponentGroup());
+    components.push_back(mInputOutput);
+    return components;
+}
+
+void AudioSourceSequenceRenderer::SetComponents(AudioRenderTrack& ioTrack, const ComponentList& inComponents) {
+    PostMessage(ioTrack.CreateChangeAudioComponentsMessage({}, inComponents, nullptr, false));
+}
+
+void AudioSourceSequenceRenderer::SetPorts(AudioRenderTrack& ioTrack, std::uint32_t inInput, std::uint32_t inOutput) {
+    PostMessage(ioTrack.CreateSetInputPortMessage(inInput));
+    PostMessage(ioTrack.CreateSetOutputPortMessage(inOutput));
+}
+
+// ---- One run
+
+void AudioSourceSequenceRenderer::InitializeRendering(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack,
+                                                      std::int32_t inBlockSize, bool, bool inOnlyWhenReading) {
+    AudioTrackGroupRenderer* const group = GetTrackGroupRenderer();
+    if (!group) return;
+    group->PrepAudioData(inStart, inEnd, inLoopBack, inBlockSize, inBlockSize, GetSilenceArmedTracks(), true,
+                         inOnlyWhenReading);
+    UpdateLatencyCompensation();
+    if (IsInputOnly()) return;
+
+    const std::int64_t historyLength = 2 * group->GetOverallTrackGroupDelay();
+    if (GetLevelMeter()) GetLevelMeter()->InitMeter(mOutputFormat, historyLength);
+    if (GetPhaseMeter()) GetPhaseMeter()->InitMeter(mOutputFormat, static_cast<std::int32_t>(historyLength));
+    mDocument->GetAudioFilterComponentRack()->GetAudioComponentGroup()->InitMeters(
+        static_cast<std::int32_t>(historyLength));
+    PumpMessages();
+    FillInitialDelay();
+}
+
+void AudioSourceSequenceRenderer::TerminateRendering() {}
+
+void AudioSourceSequenceRenderer::ResetMeter(float inSpeed) {
+    AudioSequenceRenderer::ResetMeter(inSpeed);
+    if (mFrequencyAnalysis) mFrequencyAnalysis->SetSpeed(inSpeed);
+    if (mPhaseScope) mPhaseScope->SetSpeed(inSpeed);
+}
+
+}  // namespace vtb

@@ -1,0 +1,149 @@
+#include "vtbackend/MixingEngine/rendering/AudioContentWriter.h"
+#include "vtbackend/MixingEngine/rendering/AudioRenderContentTrack.h"
+#include "vtbackend/MixingEngine/rendering/AudioTrackGroupRenderer.RenderList.h"
+#include "vtbackend/MixingEngine/rendering/SetExtraDelayHelper.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+// ---- Tracks
+
+std::int64_t AudioTrackGroupRenderer::CalculateOverallDelay() const {
+    std::int64_t delay = 0;
+    for (const TrackPtr& track : mTracks) delay = std::max(delay, track->CalculateTotalDelay());
+    return delay;
+}
+
+std::int64_t AudioTrackGroupRenderer::CalculateOverallDelayCapacity() const {
+    std::int64_t capacity = 0;
+    for (const TrackPtr& track : mTracks) capacity = std::max(capacity, track->CalculateTotalDelayCapacity());
+    return capacity;
+}
+
+/// Delays the outputs of every track, and reads the content of those that are quicker than the slowest earlier.
+class AudioTrackGroupRenderer::LatencyCompensationMessage : public zedevirav::RealtimeMultiMessage {
+public:
+    explicit LatencyCompensationMessage(Ptr inGroup) : mGroup(std::move(inGroup)) {}
+
+    Result ExecuteOnPost() override {
+        for (const TrackPtr& track : mGroup->mTracks) AddMessage(track->CreateSetOutputDelayMessage());
+        const bool areOutputsDone = RealtimeMultiMessage::ExecuteOnPost() == kFinished;
+        const std::int64_t delay = mGroup->CalculateOverallDelay();
+        const bool isUnchanged = mGroup->mOverallDelay.exchange(delay) == delay;
+        for (const TrackPtr& track : mGroup->mTracks) {
+            if (const auto content = boost::dynamic_pointer_cast<AudioRenderContentTrack>(track)) {
+                const boost::intrusive_ptr<SetExtraDelayHelper> helper(new SetExtraDelayHelper(content, delay));
+                if (helper->UpdateExtraDelay()) mExtraDelays.push_back(helper);
+            }
+            if (track->GetNeedsInitialDelayFilled()) mGroup->mNeedsInitialDelayFilled = true;
+        }
+        return areOutputsDone && isUnchanged && mExtraDelays.empty() ? kFinished : kGoOn;
+    }
+    Result ExecuteOnRealtimeThread() override {
+        RealtimeMultiMessage::ExecuteOnRealtimeThread();
+        for (const auto& helper : mExtraDelays) helper->Apply();
+        return kFinished;
+    }
+
+private:
+    const Ptr mGroup;
+    std::vector<boost::intrusive_ptr<SetExtraDelayHelper>> mExtraDelays;
+};
+
+AudioTrackGroupRenderer::MessagePtr AudioTrackGroupRenderer::CreateLatencyCompensationMessage() {
+    return new LatencyCompensationMessage(this);
+}
+
+void AudioTrackGroupRenderer::FillInitialDelay() {
+    if (!mStarted) return;
+    if (mRecordMonitor && mMonitorInputOnly) {
+        mMonitorInputOnly = false;
+        return;
+    }
+    for (const TrackPtr& track : GetRenderTracks()) track->MonitorInputOnly(false);
+    {
+        const SuppressOutput suppressed(*this);
+        const std::int64_t delay = CalculateOverallDelayCapacity();
+        GetAudioData(mRenderPosition - delay, delay, nullptr, 0, false, false, false);
+    }
+    for (const TrackPtr& track : mTracks) track->SetNeedsInitialDelayFilled(false);
+    mNeedsInitialDelayFilled = false;
+}
+
+// ---- Recording
+
+void AudioTrackGroupRenderer::InitForRecordingLatencyCompensation() {
+    mTotalRecordingLatency = 0;
+    mInputPosition = 0;
+}
+
+void AudioTrackGroupRenderer::SetAccountForRecordingLatencyCompensation(bool inAccount) {
+    mAccountForRecordingLatency = inAccount;
+    mRecordingLatencyDone = !inAccount;
+}
+
+// What is heard now was played a device latency ago: as much input goes by before the first sample is placed.
+void AudioTrackGroupRenderer::ReadInput(std::int64_t inCount) {
+    const PortMap& ports = mRenderList.Get()->inputPorts;
+    const bool isMME = mIsMME;
+    const std::int64_t deviceLatency = mDeviceRecordingLatency;
+    std::int64_t latency = mTotalRecordingLatency, position = mInputPosition;
+    std::int64_t count = inCount, offset = 0;
+
+    if (std::exchange(mIsFirstInputBlock, false) && !isMME) DropStaleInput(inCount);
+    if (position == 0) {
+        latency = isMME ? deviceLatency : deviceLatency + inCount;
+        if (!mAccountForRecordingLatency) {
+            position = latency;
+            if (!isMME) DropStaleInput(inCount);
+        }
+    }
+    if (position < latency) {
+        position += inCount;
+        if (isMME && position >= deviceLatency && !mRecordingLatencyDone) {
+            latency += ports.begin()->second->GetNumSamplesInStream();
+            mRecordingLatencyDone = true;
+        } else if (position > latency) {
+            count = position - latency;
+            offset = inCount - count;
+            position = latency;
+            AudioIOPortInfo::AdvanceAllInputs(offset);
+        } else if (!isMME) {
+            AudioIOPortInfo::AdvanceAllInputs(inCount);
+            count = 0;
+        }
+    }
+    mTotalRecordingLatency = latency;
+    mInputPosition = position;
+    if (count == 0) return;
+    if (position == latency) {
+        for (const auto& [id, port] : ports) {
+            port->Prepare(count);
+            PlaceRecordedData(*port, offset, count);
+        }
+    }
+    if (position >= (isMME ? deviceLatency : latency) || latency == -1) AudioIOPortInfo::AdvanceAllInputs(count);
+}
+
+// What has gathered in the device's stream before the run.
+void AudioTrackGroupRenderer::DropStaleInput(std::int64_t inCount) {
+    const std::int64_t held = mRenderList.Get()->inputPorts.begin()->second->GetNumSamplesInStream();
+    if (held > inCount && AudioIOPortInfo::IsSymmetrical() && !AudioIOPortInfo::IsResamplingInput())
+        AudioIOPortInfo::AdvanceAllInputs(held - inCount);
+}
+
+void AudioTrackGroupRenderer::PlaceRecordedData(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inCount) {
+    for (const TrackPtr& track : GetRenderTracks()) {
+        if (track->GetInputPortID_Render() != ioPort.GetPortID()) continue;
+        float** data = ioPort.GetDataPointer(0);
+        if (!data) continue;
+        track->AddToAudioInput(data, inCount, inOffset);
+        if (AudioContentWriter* writer = track->GetContentWriter(); writer && !track->GetMonitorInputOnly()) {
+            mRecordedDataPlaced = true;
+            writer->WriteAudioData(data, 0, inCount);
+        }
+    }
+}
+
+}  // namespace vtb

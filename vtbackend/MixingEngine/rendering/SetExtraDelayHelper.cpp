@@ -1,0 +1,31 @@
+#include "vtbackend/MixingEngine/rendering/SetExtraDelayHelper.h"
+
+#include "vtbackend/layers/vidavad/Debug.h"
+
+namespace vtb {
+
+namespace {
+constinit vidavad::debug::TraceSite sTrace("SetExtraDelayHelper::UpdateExtraDelay", 6);
+}
+
+bool SetExtraDelayHelper::UpdateExtraDelay() {
+    if (sTrace.Enabled()) sTrace.Write("entry");
+    const std::int64_t extraDelay = mMaximumDelay - mTrack->CalculateTotalDelay();
+    if (extraDelay < 0 || extraDelay == mTrack->GetExtraDelay()) return false;
+
+    if (sTrace.Enabled()) sTrace.Write("allocating new delay line");
+    const boost::intrusive_ptr<AudioRenderContentTrack::Content> content(
+        new AudioRenderContentTrack::Content(*mTrack->mContent.GetLatest()));
+    content->extraDelay = extraDelay;
+    content->extraDelayLine =
+        mTrack->CreateExtraDelayLine(mTrack->GetMaxProcessingBlockSize(), extraDelay, mTrack->GetBufferFormat());
+    mExchange.emplace(mTrack->mContent, nullptr, content);
+    mTrack->SetNeedsInitialDelayFilled(true);
+    return true;
+}
+
+void SetExtraDelayHelper::Apply() {
+    mExchange->Run();
+}
+
+}  // namespace vtb
