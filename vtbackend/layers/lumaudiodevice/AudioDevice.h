@@ -26,6 +26,9 @@ class Device : public vidavad::utility::RefCountedObject {
 public:
     virtual float GetSampleRate() const = 0;
     virtual bool IsSymmetrical() const = 0;  // input and output in one cycle
+    // Between the engine and the world outside, in samples.
+    virtual std::int64_t GetInputLatency() const { return 0; }
+    virtual std::int64_t GetOutputLatency() const { return 0; }
 };
 
 class DevicePort : public vidavad::utility::RefCountedObject {
@@ -57,6 +60,7 @@ public:
     virtual std::int32_t GetNumSamplesAvailable() const = 0;
     // both
     virtual void Advance(std::uint32_t inSamples) = 0;
+    virtual std::uint64_t GetPosition() const = 0;  // by how much it has advanced
 };
 
 // Between Initialize and Shutdown there is a list of device classes; both may be repeated.
@@ -73,6 +77,18 @@ boost::intrusive_ptr<AudioDeviceStream> GetCurrentStream(bool inInput);
 // within.
 using CycleFunction = boost::function<void(std::uint32_t inSamples)>;
 void SetCycleFunction(CycleFunction);
+
+/// While one lives no cycle runs; it begins with waiting for the one that does. A device with a time of its own plays
+/// silence meanwhile, so it is for moments. Not from within a cycle.
+class CyclePause {
+public:
+    CyclePause();
+    ~CyclePause();
+    CyclePause(const CyclePause&) = delete;
+    CyclePause& operator=(const CyclePause&) = delete;
+};
+/// Runs a function while no cycle does. False, and it has not run: the device is at work, and its next cycle is near.
+bool RunBetweenCycles(const boost::function<void()>& inFunction);
 
 /// A device for tests and for machines without sound: its time passes when somebody calls RunManualCycle.
 ///

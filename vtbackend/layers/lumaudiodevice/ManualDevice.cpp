@@ -68,6 +68,7 @@ public:
     std::int32_t GetNumSamplesAvailable() const override { return static_cast<std::int32_t>(GetHeld()); }
 
     void Advance(std::uint32_t inSamples) override = 0;
+    std::uint64_t GetPosition() const override = 0;
 
 protected:
     void Write(const float* const* inChannels, std::uint32_t inChannelCount, std::uint32_t inSamples) {
@@ -87,6 +88,8 @@ protected:
             std::max(mReadPosition, mWritePosition - std::min<std::uint64_t>(mWritePosition, kLongestCycle));
         std::fill(mWritten.begin(), mWritten.end(), false);
     }
+    std::uint64_t GetWritePosition() const { return mWritePosition; }
+    std::uint64_t GetReadPosition() const { return mReadPosition; }
     void MoveReadPosition(std::uint32_t inSamples) { mReadPosition += std::min(inSamples, GetHeld()); }
     /// Where nobody writes next time there is silence.
     void ClearHeld() {
@@ -119,6 +122,7 @@ class ManualInput : public ManualStream {
 public:
     using ManualStream::ManualStream;
     void Advance(std::uint32_t inSamples) override { MoveReadPosition(inSamples); }
+    std::uint64_t GetPosition() const override { return GetReadPosition(); }
     /// What nobody has read for a whole ring is lost.
     void Record(const float* const* inChannels, std::uint32_t inSamples) {
         Write(inChannels, GetNumChannels(), inSamples);
@@ -130,6 +134,7 @@ class ManualOutput : public ManualStream {
 public:
     using ManualStream::ManualStream;
     void Advance(std::uint32_t inSamples) override { MoveWritePosition(inSamples); }
+    std::uint64_t GetPosition() const override { return GetWritePosition(); }
     /// The engine advances by as much as the cycle asks for; what is missing is silent, and more than that is lost.
     void Play(float* const* outChannels, std::uint32_t inSamples) {
         for (std::uint32_t channel = 0; outChannels && channel < GetNumChannels(); ++channel)
@@ -217,6 +222,20 @@ boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput) {
 void SetCycleFunction(CycleFunction inFunction) {
     const std::lock_guard lock(State::Get().cycleLock);
     State::Get().cycleFunction.swap(inFunction);
+}
+
+CyclePause::CyclePause() {
+    State::Get().cycleLock.lock();
+}
+
+CyclePause::~CyclePause() {
+    State::Get().cycleLock.unlock();
+}
+
+bool RunBetweenCycles(const boost::function<void()>& inFunction) {
+    const CyclePause pause;
+    inFunction();
+    return true;
 }
 
 void UseManualDevice(const ManualDeviceOptions& inOptions) {

@@ -1,5 +1,10 @@
 #include "vtbackend/layers/zedevirav/Frames.h"
 
+#include <algorithm>
+#include <limits>
+#include <memory>
+#include <new>
+
 namespace zedevirav {
 
 void AsyncMediaFrame::Reset() {
@@ -13,6 +18,129 @@ void AsyncMediaFrame::Reset() {
 
 void AudioFrame::Reset() {
     AsyncMediaFrame::Reset();
+    buffers = nullptr;
+    channelCount = allocationSize = 0;
+}
+
+namespace {
+
+using Recycler = vidavad::utility::MemoryRecycler;
+
+/// One block of memory: the true size, padded to a line; the channel pointers, padded likewise; the samples of each
+/// channel, which begin at a line too.
+constexpr std::size_t kLine = 64;
+
+struct BufferSizes {
+    std::size_t pointers, channel, all;
+
+    BufferSizes(std::size_t inChannels, std::size_t inSamples) {
+        constexpr std::size_t kMost = std::numeric_limits<std::size_t>::max() / 4;
+        if (inSamples > kMost / sizeof(float) || inChannels > kMost / sizeof(float*)) throw std::bad_alloc();
+        pointers = RoundUp(inChannels * sizeof(float*));
+        channel = RoundUp(inSamples * sizeof(float));
+        if (channel && inChannels > kMost / channel) throw std::bad_alloc();
+        all = kLine + pointers + inChannels * channel;
+    }
+    static std::size_t RoundUp(std::size_t inBytes) { return (inBytes + kLine - 1) / kLine * kLine; }
+};
+
+}  // namespace
+
+float** MemoryRecycler::GetMultiChannelAudioBuffer(std::size_t inChannels, std::size_t inSamples,
+                                                   std::size_t& outAllocation) {
+    const BufferSizes sizes(inChannels, inSamples);
+    std::size_t actual = 0;
+    auto* const block = static_cast<std::byte*>(Recycler::Allocate(sizes.all, actual));
+    if (actual < sizes.all) {
+        Recycler::Recycle(block, actual);
+        throw std::bad_alloc();
+    }
+    std::construct_at(reinterpret_cast<std::size_t*>(block), actual);
+    auto** const pointers = reinterpret_cast<float**>(block + kLine);
+    std::byte* const samples = block + kLine + sizes.pointers;
+    for (std::size_t c = 0; c < inChannels; ++c) pointers[c] = reinterpret_cast<float*>(samples + c * sizes.channel);
+    outAllocation = sizes.all;
+    return pointers;
+}
+
+void MemoryRecycler::RecycleMultiChannelAudioBuffer(float** inBuffers, std::size_t, std::size_t) {
+    if (!inBuffers) return;
+    auto* const block = reinterpret_cast<std::byte*>(inBuffers) - kLine;
+    Recycler::Recycle(block, *reinterpret_cast<const std::size_t*>(block));
+}
+
+AudioFrame* MemoryRecycler::GetAudioFrame(std::size_t inChannels, std::size_t inSamples) {
+    auto frame = std::make_unique<AudioFrame>();
+    frame->buffers = GetMultiChannelAudioBuffer(inChannels, inSamples, frame->allocationSize);
+    frame->channelCount = inChannels;
+    return frame.release();
+}
+
+void MemoryRecycler::RecycleAudioFrame(AudioFrame* inFrame) {
+    const std::unique_ptr<AudioFrame> frame(inFrame);
+    if (frame) RecycleMultiChannelAudioBuffer(frame->buffers, frame->channelCount, frame->allocationSize);
+}
+
+int GetNumPrefetchBuffersForSampleRate(std::int64_t inSampleRate) {
+    constexpr std::int64_t kFewest = 4, kSeconds = 4, kFrameLength = 32768, kMost = 1024;
+    const std::int64_t rate = std::clamp<std::int64_t>(inSampleRate, 0, kMost * kFrameLength / kSeconds);
+    return static_cast<int>(std::max(kFewest, (kSeconds * rate + kFrameLength - 1) / kFrameLength));
+}
+
+namespace {
+
+struct Range {
+    std::int64_t start, end;
+    bool Meets(const Range& inOther) const { return start < inOther.end && inOther.start < end; }
+};
+
+/// The window's part beyond the end of the loop goes on at its other end, once or several times.
+bool MeetsLoop(const Range& inRange, const Range& inWindow, const Range& inLoop, bool inReverse) {
+    const std::int64_t length = inLoop.end - inLoop.start;
+    if (length <= 0) return false;
+    const std::int64_t beyond = inReverse ? inLoop.start - inWindow.start : inWindow.end - inLoop.end;
+    if (beyond <= 0) return false;
+    const std::int64_t carried = std::min(beyond, length);
+    return inRange.Meets(inReverse ? Range{inLoop.end - carried, inLoop.end}
+                                   : Range{inLoop.start, inLoop.start + carried});
+}
+
+/// Regions that begin within the window's length behind the present one, in playing order.
+bool MeetsPlayList(const Range& inRange, const Range& inWindow, const PlayListData& inList, bool inLooping) {
+    const auto count = inList.regions.size();
+    const auto current =
+        std::find_if(inList.regions.begin(), inList.regions.end(), [&](const PlayListRegion& inRegion) {
+            return inRegion.start <= inWindow.start && inWindow.start < inRegion.end;
+        });
+    if (current == inList.regions.end()) return false;
+    auto index = static_cast<std::size_t>(current - inList.regions.begin());
+    std::int64_t left = inWindow.end - current->end;
+    // Empty regions must not keep it here.
+    for (std::size_t seen = 0; left > 0 && seen <= 2 * count; ++seen) {
+        if (inList.regions[index].repeatCount > 1 &&
+            inRange.Meets({inList.regions[index].start, inList.regions[index].end}))
+            return true;
+        if (++index == count) {
+            if (!inLooping || inList.loopRegion < 0 || static_cast<std::size_t>(inList.loopRegion) >= count)
+                return false;
+            index = static_cast<std::size_t>(inList.loopRegion);
+        }
+        const PlayListRegion& region = inList.regions[index];
+        if (inRange.Meets({region.start, std::min(region.end, region.start + left)})) return true;
+        left -= region.end - region.start;
+    }
+    return false;
+}
+
+}  // namespace
+
+bool IsInRange(std::int64_t inStart, std::int64_t inEnd, std::int64_t inWindowStart, std::int64_t inWindowEnd,
+               bool inLooping, std::int64_t inLoopBack, std::int64_t inLoopEnd, float inSpeed,
+               const PlayListData* inPlayList, int) {
+    const Range range{inStart, inEnd}, window{inWindowStart, inWindowEnd};
+    if (range.Meets(window)) return true;
+    if (inPlayList && !inPlayList->regions.empty()) return MeetsPlayList(range, window, *inPlayList, inLooping);
+    return inLooping && MeetsLoop(range, window, {inLoopBack, inLoopEnd}, inSpeed < 0.0f);
 }
 
 }  // namespace zedevirav

@@ -27,9 +27,9 @@ public:
 
 class AudioFrame : public AsyncMediaFrame {
 public:
-    void Reset() override;
+    void Reset() override;                             // forgets the buffers too: whoever took them gives them back
     float** buffers = nullptr;                         // one per channel
-    std::size_t channelCount = 0, allocationSize = 0;  // the two size values
+    std::size_t channelCount = 0, allocationSize = 0;  // 0 where the source does not say
 };
 
 class VideoFrameData {  // slots in this order
@@ -41,18 +41,23 @@ public:
 
 class VideoFrame : public AsyncMediaFrame {
 public:
-    boost::shared_ptr<VideoFrameData> data;  // stays when the frame is reset: the next picture goes into it
+    boost::shared_ptr<VideoFrameData> data;  // stays through a Reset: the next picture is read into it
 };
 
-struct MemoryRecycler {  // over vidavad::utility::MemoryRecycler
+/// Frames and their buffers, over vidavad::utility::MemoryRecycler. A buffer holds what was last left in it. It knows
+/// its own size, so the sizes that come back with it are not looked at; the allocation size depends on channels and
+/// samples alone.
+struct MemoryRecycler {
     static float** GetMultiChannelAudioBuffer(std::size_t inChannels, std::size_t inSamples,
                                               std::size_t& outAllocation);
     static void RecycleMultiChannelAudioBuffer(float** inBuffers, std::size_t inChannels, std::size_t inAllocation);
     static AudioFrame* GetAudioFrame(std::size_t inChannels, std::size_t inSamples);
     static void RecycleAudioFrame(AudioFrame* inFrame);
 };
-int GetNumPrefetchBuffersForSampleRate(std::int64_t inSampleRate);
+int GetNumPrefetchBuffersForSampleRate(std::int64_t inSampleRate);  // some four seconds of frames
 
+/// Regions that are played one after another in place of the range. The loop region is where a looping list goes on
+/// after its last one.
 struct PlayListRegion {
     std::int64_t start = 0, end = 0;  // samples
     std::int32_t repeatCount = 0, repeatsPlayed = 0;
@@ -61,6 +66,9 @@ struct PlayListData {
     std::vector<PlayListRegion> regions;
     std::int32_t unused = 0, startRegion = 0, loopRegion = 0;
 };
+/// Whether playback meets [inStart, inEnd) within the window, which begins or, in reverse, ends at the playing
+/// position: directly, carried back by the loop, or in a region of the play list that follows within the window's
+/// length.
 bool IsInRange(std::int64_t inStart, std::int64_t inEnd, std::int64_t inWindowStart, std::int64_t inWindowEnd,
                bool inLooping, std::int64_t inLoopBack, std::int64_t inLoopEnd, float inSpeed,
                const PlayListData* inPlayList, int inReserved);

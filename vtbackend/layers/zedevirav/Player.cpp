@@ -1,84 +1,104 @@
 #include "vtbackend/layers/zedevirav/Player.h"
 
-#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/zedevirav/PlayerTransport.h"
 
 #include <utility>
 
 namespace zedevirav {
 
-Player::Player() = default;
+Player::Player()
+    : mTransport(std::make_unique<PlayerTransport>([this] { return std::shared_ptr<void>(weak_from_this().lock()); })) {
+}
+
 Player::~Player() = default;
 
-// Players are made one by one and share nothing that would have to be started.
+// The threads start with the first stream.
 void Player::Initialize(int) {}
-void Player::Terminate() {}
+
+void Player::Terminate() {
+    ServiceThreads::ForPlayback().EndIfUnused();
+    ServiceThreads::ForReading().EndIfUnused();
+}
 
 std::shared_ptr<Player> Player::Create() {
     struct Made : Player {};
     return std::make_shared<Made>();
 }
 
+// ---- Streams
+
+template <class Function>
+void Player::ForEachStream(Function inFunction) const {
+    for (const PlayerTransport::StreamPtr& stream : mTransport->GetStreams()) inFunction(*stream);
+}
+
+template <class Setter>
+void Player::SetTime(Setter inSetter, std::int64_t inTime) const {
+    ForEachStream([&](PlaybackStream& ioStream) { (ioStream.*inSetter)(mTransport->ToTimeOf(ioStream, inTime)); });
+}
+
+void Player::SetMasterPlaybackStream(boost::intrusive_ptr<PlaybackStream> inStream) {
+    mTransport->SetMaster(std::move(inStream));
+}
+
+boost::intrusive_ptr<PlaybackStream> Player::GetMasterPlaybackStream() const {
+    return mTransport->GetMaster();
+}
+
+void Player::AddPlaybackStream(boost::intrusive_ptr<PlaybackStream> inStream) {
+    mTransport->AddStream(std::move(inStream));
+}
+
+void Player::SetVideoPlaybackStream(boost::intrusive_ptr<VideoPlaybackStream> inStream) {
+    mVideoStream = inStream;
+    mTransport->AddStream(std::move(inStream));
+}
+
+boost::intrusive_ptr<VideoPlaybackStream> Player::GetVideoPlaybackStream() const {
+    return mVideoStream;
+}
+
+void Player::SetSyncStreamingStateToMasterClock(bool) {}
+
+boost::intrusive_ptr<RealtimeMessageQueue> Player::GetMessageQueue() const {
+    return mTransport->GetMessageQueue();
+}
+
+// ---- State
+
 bool Player::IsPlaying() const {
-    const Transport transport = mTransport;
-    return transport == Transport::kPlaying || transport == Transport::kRecording;
+    const auto& master = mTransport->GetMaster();
+    return master && master->IsPlaying();
+}
+bool Player::IsStartPending() const {
+    return mTransport->IsStartPending() && !IsScrubbing();
 }
 bool Player::IsRecording() const {
-    return mTransport == Transport::kRecording;
-}
-bool Player::IsScrubbing() const {
-    return mTransport == Transport::kScrubbing;
-}
-bool Player::IsStopped() const {
-    return mTransport == Transport::kStopped;
-}
-bool Player::IsPaused() const {
-    return mPaused;
-}
-bool Player::IsInputMonitoring() const {
-    return mMonitoring;
-}
-
-// The transport changes at the call: there is no stream that would have to get ready for it first.
-bool Player::IsStartPending() const {
-    return false;
+    return IsPlaying() && mTransport->GetMaster()->IsRecording();
 }
 bool Player::IsRecordPending() const {
-    return false;
+    return IsStartPending() && mTransport->GetMaster()->IsRecording();
+}
+bool Player::IsPaused() const {
+    const auto& master = mTransport->GetMaster();
+    return master && master->IsPaused();
+}
+bool Player::IsScrubbing() const {
+    const auto& master = mTransport->GetMaster();
+    return master && master->IsScrubbing();
 }
 bool Player::IsScrubPending() const {
-    return false;
+    return mTransport->IsStartPending() && IsScrubbing();
+}
+bool Player::IsStopped() const {
+    return !IsPlaying() && !IsStartPending() && !IsScrubbing();
 }
 bool Player::IsStopPending() const {
-    return false;
+    return mTransport->IsStopPending();
 }
-
-void Player::SetInputMonitoring(bool inMonitoring) {
-    mMonitoring = inMonitoring;
+bool Player::IsInputMonitoring() const {
+    return mIsMonitoring;
 }
-void Player::Pause() {
-    mPaused = true;
-}
-void Player::Unpause() {
-    mPaused = false;
-}
-void Player::Play() {
-    mTransport = Transport::kPlaying;
-}
-void Player::Record() {
-    mTransport = Transport::kRecording;
-}
-void Player::StartScrubbing() {
-    mTransport = Transport::kScrubbing;
-}
-void Player::StopScrubbing() {
-    Transport scrubbing = Transport::kScrubbing;
-    mTransport.compare_exchange_strong(scrubbing, Transport::kStopped);
-}
-void Player::StopSynchronous(bool, bool) {
-    mTransport = Transport::kStopped;
-    mPaused = false;
-}
-
 std::int64_t Player::GetSelectionStart() const {
     return mSelectionStart;
 }
@@ -86,45 +106,81 @@ std::int64_t Player::GetSelectionEnd() const {
     return mSelectionEnd;
 }
 std::int64_t Player::GetPosition() const {
-    return mPosition;
+    const auto& master = mTransport->GetMaster();
+    return master ? master->GetPosition() : mPosition.load();
+}
+
+// ---- Transport
+
+void Player::Play() {
+    mTransport->Start(false);
+}
+void Player::Record() {
+    mTransport->Start(true);
+}
+void Player::StopRecord() {
+    mTransport->StopRecording();
+}
+void Player::Pause() {
+    mTransport->Pause();
+}
+void Player::Unpause() {
+    mTransport->Unpause();
+}
+void Player::StopSynchronous(bool inNotify, bool) {
+    mTransport->Stop(inNotify);
+}
+void Player::StartScrubbing() {
+    mTransport->StartScrubbing();
+}
+void Player::StopScrubbing() {
+    mTransport->StopScrubbing();
+}
+void Player::Activate() {
+    mTransport->SetActive(true);
+}
+void Player::Deactivate() {
+    mTransport->Stop(true);
+    mTransport->SetActive(false);
+}
+
+// ---- Settings
+
+void Player::SetInputMonitoring(bool inMonitoring) {
+    mIsMonitoring = inMonitoring;
+    ForEachStream([=](PlaybackStream& ioStream) { ioStream.SetInputMonitoring(inMonitoring); });
+}
+
+/// Playback begins there, so a player at rest stands there.
+void Player::SetStartTime(std::int64_t inTime) {
+    SetTime(&PlaybackStream::SetStartTime, inTime);
+    if (IsStopped()) SetPosition(inTime);
+}
+void Player::SetEndTime(std::int64_t inTime) {
+    SetTime(&PlaybackStream::SetEndTime, inTime);
+}
+void Player::SetLoopBackTime(std::int64_t inTime) {
+    SetTime(&PlaybackStream::SetLoopBackTime, inTime);
+}
+void Player::SetLooping(bool inLooping) {
+    ForEachStream([=](PlaybackStream& ioStream) { ioStream.SetLooping(inLooping); });
+}
+void Player::SetStopAtEndTime(bool inStops) {
+    ForEachStream([=](PlaybackStream& ioStream) { ioStream.SetStopAtEndTime(inStops); });
 }
 void Player::SetPosition(std::int64_t inPosition) {
     mPosition = inPosition;
+    mTransport->SetPosition(inPosition);
+}
+void Player::SetSpeed(float inSpeed) {
+    ForEachStream([=](PlaybackStream& ioStream) { ioStream.SetSpeed(inSpeed); });
 }
 void Player::SetSelection(std::int64_t inStart, std::int64_t inEnd) {
     mSelectionStart = inStart;
     mSelectionEnd = inEnd;
-}
-
-AudioDeviceRenderer& AudioDeviceRenderer::Instance() {
-    static AudioDeviceRenderer renderer;
-    return renderer;
-}
-
-void AudioDeviceRenderer::Initialize() {
-    Instance();
-}
-
-void AudioDeviceRenderer::Terminate() {
-    Instance().ConnectToPlayer(nullptr);
-}
-
-std::shared_ptr<Player> AudioDeviceRenderer::GetPlayer() const {
-    const std::lock_guard lock(mLock);
-    return mPlayer;
-}
-
-void AudioDeviceRenderer::ConnectToPlayer(std::shared_ptr<Player> inPlayer) {
-    const std::lock_guard lock(mLock);
-    mPlayer.swap(inPlayer);
-}
-
-boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream> AudioDeviceRenderer::GetInputStream() const {
-    return lumaudiodevice::GetCurrentStream(true);
-}
-
-boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream> AudioDeviceRenderer::GetOutputStream() const {
-    return lumaudiodevice::GetCurrentStream(false);
+    ForEachStream([=, this](PlaybackStream& ioStream) {
+        ioStream.SetSelection(mTransport->ToTimeOf(ioStream, inStart), mTransport->ToTimeOf(ioStream, inEnd));
+    });
 }
 
 }  // namespace zedevirav

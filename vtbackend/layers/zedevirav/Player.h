@@ -14,7 +14,13 @@ class AudioDeviceStream;
 
 namespace zedevirav {
 
-class Player {  // held by std::shared_ptr
+class PlayerTransport;
+
+/// Plays one master stream, and others in step with it.
+///
+/// The control thread drives it, mostly the main thread. A start returns at once; playback begins when all streams are
+/// ready. Any thread may ask for its state.
+class Player : public std::enable_shared_from_this<Player> {  // held by std::shared_ptr
 protected:
     Player();
 
@@ -44,52 +50,67 @@ public:
 
     void Play();  // what the application calls
     void Record();
+    void StopRecord();  // playback goes on when the streams can do that
     void StartScrubbing();
     void StopScrubbing();
     void Activate();
-    void Deactivate();
+    void Deactivate();  // stops; a device that is connected hears nothing of it until it is active again
     void SetMasterPlaybackStream(boost::intrusive_ptr<PlaybackStream>);
     boost::intrusive_ptr<PlaybackStream> GetMasterPlaybackStream() const;
     void AddPlaybackStream(boost::intrusive_ptr<PlaybackStream>);
     void SetVideoPlaybackStream(boost::intrusive_ptr<VideoPlaybackStream>);
-    void SetSyncStreamingStateToMasterClock(bool);
+    boost::intrusive_ptr<VideoPlaybackStream> GetVideoPlaybackStream() const;
+    void SetSyncStreamingStateToMasterClock(bool);                       // unused: the streams always follow the master
     boost::intrusive_ptr<RealtimeMessageQueue> GetMessageQueue() const;  // the player's own
     void SetStartTime(std::int64_t);                                     // these go to every stream
     void SetEndTime(std::int64_t);
     void SetLoopBackTime(std::int64_t);
     void SetLooping(bool);
+    void SetStopAtEndTime(bool);  // otherwise playback runs on in silence
     void SetPosition(std::int64_t);
     void SetSpeed(float);
     void SetSelection(std::int64_t inStart, std::int64_t inEnd);
 
 private:
-    enum class Transport { kStopped, kPlaying, kRecording, kScrubbing };
+    friend class AudioDeviceRenderer;
+    template <class Function>
+    void ForEachStream(Function inFunction) const;
+    template <class Setter>
+    void SetTime(Setter inSetter, std::int64_t inTime) const;
 
-    // The control side writes these, every thread may ask.
-    std::atomic<Transport> mTransport{Transport::kStopped};
-    std::atomic<bool> mPaused{false}, mMonitoring{false};
-    std::atomic<std::int64_t> mSelectionStart{0}, mSelectionEnd{0}, mPosition{0};
+    std::unique_ptr<PlayerTransport> mTransport;
+    boost::intrusive_ptr<VideoPlaybackStream> mVideoStream;
+    std::atomic<bool> mIsMonitoring{false};
+    std::atomic<std::int64_t> mSelectionStart{0}, mSelectionEnd{0};
+    std::atomic<std::int64_t> mPosition{0};  // without a master stream
 };
 
+/// Lets the device play one player at a time.
 class AudioDeviceRenderer {
 public:
     static constexpr std::int32_t kMaxProcessingBlockSize = 8192;
     static void Initialize();
     static void Terminate();
-    static AudioDeviceRenderer& Instance();     // works before Initialize
-    std::shared_ptr<Player> GetPlayer() const;  // empty at first
-    bool CanBeRendered(float inSampleRate) const;
-    void SetAudioStreamWritesDirectlyToDeviceStreams(bool);
-    void RegisterPlaybackStream(boost::intrusive_ptr<PlaybackStream>);
-    void ConnectToPlayer(std::shared_ptr<Player>);                                   // empty: none
+    static AudioDeviceRenderer& Instance();        // works before Initialize
+    std::shared_ptr<Player> GetPlayer() const;     // empty at first
+    bool CanBeRendered(float inSampleRate) const;  // whatever the device: its streams resample
+    void SetAudioStreamWritesDirectlyToDeviceStreams(bool inWrites) { mStreamWritesToDevice = inWrites; }
+    void RegisterPlaybackStream(boost::intrusive_ptr<PlaybackStream>);  // tells it about the device
+    /// Empty: none. Returns when no cycle uses the old one any more.
+    void ConnectToPlayer(std::shared_ptr<Player>);
     boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream> GetInputStream() const;  // null without a device
     boost::intrusive_ptr<lumaudiodevice::AudioDeviceStream> GetOutputStream() const;
+
+    /// For a device that is driven by hand, whose time does not wait: returns when the next cycle will play what it
+    /// should, because playback has begun and everything has been read. Control thread.
+    void WaitForPlayer(std::uint32_t inSamples) const;
 
 private:
     AudioDeviceRenderer() = default;
 
     mutable std::mutex mLock;  // guards the pointer; the player is released outside it
     std::shared_ptr<Player> mPlayer;
+    std::atomic<bool> mStreamWritesToDevice{false};
 };
 
 }  // namespace zedevirav

@@ -6,6 +6,7 @@
 #include "vtbackend/layers/zedevirav/Frames.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
+#include <boost/function.hpp>
 #include <boost/signals2.hpp>
 
 #include <atomic>
@@ -14,10 +15,15 @@
 #include <memory>
 #include <mutex>
 #include <set>
+#include <utility>
 #include <vector>
 
 namespace zedevirav {
 
+/// Where a stream reads from: gives frames one after another, ahead of playback, in playing order.
+///
+/// A queue owns it and calls it on the reading threads, one at a time; so a start, a new range or speed never meets a
+/// running GetNextFrame. Signals are raised on the main thread.
 template <class T>
 class PrefetchSource {
 public:
@@ -61,6 +67,7 @@ public:
     virtual std::int64_t GetNumSamplesAheadOfPlayback() const;
     virtual void ReAllocate(int, int);
     virtual void RecycleBuffer(T inFrame) = 0;
+    /// The frame's number. -1: nothing now; when the next frame number has moved on all the same, that frame is silent.
     virtual std::int64_t GetNextFrame(T* outFrame) = 0;
 
     bool IsAsync() const;
@@ -102,7 +109,8 @@ protected:
     float mPreviousSpeed = 1.0f, mSpeed = 1.0f;
     std::int64_t mCurrentFrame = 0, mNextFrameNumber = 0, mLastFrameRead = -1;
     std::int64_t mStepSize = 1, mStepSizeChangedFrame = -1;
-    std::int64_t mSamplesPerFrame = 0, mCurrentPlaybackFrame = 0, mDuration = 0;
+    std::int64_t mSamplesPerFrame = 0, mCurrentPlaybackFrame = 0;
+    std::atomic<std::int64_t> mDuration{0};  // may follow a document on the main thread
     std::mutex mFramePositionLock;
     std::int32_t mNumPrefetchBuffers = 0, mBuffersToFillBeforeReady = 0;
     std::int64_t mFramesPerEntry = 0;
@@ -122,9 +130,18 @@ protected:
     vidavad::threads::Gate mPendingCancelGate{true};
     std::recursive_mutex mCancelLock;
     std::set<T> mPendingCancels;
+
+private:
+    std::int64_t FollowPlayList(std::int64_t inFrame);
+    void MoveToStartRegion();
+    void CallWhileAlive(boost::function<void()> inFunction);
+
+    const std::shared_ptr<void> mAlive = std::make_shared<char>();
 };
 
 class AudioPrefetchSource : public PrefetchSource<AudioFrame*> {
+public:
+    const zodedezezuriz::AudioChannelLayout& GetChannelLayout() const { return mChannelLayout; }  // may be empty
 protected:
     zodedezezuriz::AudioChannelLayout mChannelLayout;
     std::unique_ptr<AudioFrame[]> mFrames;  // made by the concrete source
@@ -135,37 +152,67 @@ template <class T>
 using PrefetchSourceVector = std::vector<PrefetchSource<T>*>;  // the stream takes ownership
 
 template <class T>
-class StreamPrefetchQueue {
+class PrefetchReader;
+
+/// Holds the frames that one source has read ahead. The frames are read by threads of their own; the stream that the
+/// queue belongs to says where playback stands.
+template <class T>
+class StreamPrefetchQueue : public std::enable_shared_from_this<StreamPrefetchQueue<T>> {
 public:
-    virtual ~StreamPrefetchQueue();
+    explicit StreamPrefetchQueue(PrefetchSource<T>* inSource /* owned */);
+    virtual ~StreamPrefetchQueue();  // ends reading and gives all frames back first
+    StreamPrefetchQueue(const StreamPrefetchQueue&) = delete;
+    StreamPrefetchQueue& operator=(const StreamPrefetchQueue&) = delete;
+
     std::int64_t GetSamplesPerFrame() const;
     std::int64_t GetNumFrames() const;  // frames it can hold
-    PrefetchSource<T>* GetSource() const;
-    void RecycleAllBuffers(bool inReset);
-    void Clear();  // gives back all frames, stops reading
+    PrefetchSource<T>* GetSource() const { return mSource.get(); }
+    void RecycleAllBuffers(bool inReset);  // with reset they are read again from where playback stands
+    void Clear();                          // gives back all frames; goes on asking for what comes next
     bool HasPlayListRegions() const;
     const PlayListData& GetPlayListData() const;
+
+    PrefetchReader<T>& GetReader() const { return *mReader; }  // for the player library
+
+private:
+    const std::unique_ptr<PrefetchSource<T>> mSource;
+    const std::unique_ptr<PrefetchReader<T>> mReader;
 };
 
 class AudioStreamPrefetchQueue : public StreamPrefetchQueue<AudioFrame*> {
 public:
+    // The duration is the entry's, not the source's, which reading goes by; it and the flag are not looked at.
     AudioStreamPrefetchQueue(PrefetchSource<AudioFrame*>* inSource /* owned */, const zodedezezuriz::AudioFormat&,
                              std::int64_t inDuration, bool inFlag);
+
+    std::size_t GetChannelCount() const { return mChannelCount; }  // that its frames may have
+
+private:
+    const std::size_t mChannelCount;
 };
 
+/// One entry of a stream. Deleting it ends reading.
 template <class T, class Queue>
-class PrefetchQueue {  // one entry of a stream
+class PrefetchQueue {
 public:
-    explicit PrefetchQueue(std::shared_ptr<Queue> inQueue);
-    ~PrefetchQueue();  // stops reading first
-    const std::shared_ptr<Queue>& GetStreamQueue() const;
+    explicit PrefetchQueue(std::shared_ptr<Queue> inQueue) : mQueue(std::move(inQueue)) {}
+    const std::shared_ptr<Queue>& GetStreamQueue() const { return mQueue; }
+
+private:
+    const std::shared_ptr<Queue> mQueue;
 };
 
 class ScopedAudioBuffer {
 public:
     ScopedAudioBuffer(std::size_t inChannels, std::size_t inSamples);
     ~ScopedAudioBuffer();
-    float** GetBuffers() const;
+    ScopedAudioBuffer(const ScopedAudioBuffer&) = delete;
+    ScopedAudioBuffer& operator=(const ScopedAudioBuffer&) = delete;
+    float** GetBuffers() const { return mBuffers; }
+
+private:
+    std::size_t mAllocation = 0;
+    float** const mBuffers;
 };
 
 }  // namespace zedevirav

@@ -19,9 +19,20 @@
 
 namespace zedevirav {
 
+class PlayerTransport;
+class QueuePump;
+template <class T>
+class PrefetchPlan;
+
+/// What can be played: the state of a transport, and nothing that plays.
+///
+/// The player calls its operations on the control thread, in this order: RecordPending, StartPending, PreRollMedia,
+/// Record, Start; then Process on the playback thread; and when every stream is ready, they play. A stream without a
+/// player plays from its Start on. Any thread may ask.
 class Playable : public vidavad::utility::RefCountedObject {
 public:
     static constexpr std::int64_t kInvalidPunchTime = std::numeric_limits<std::int64_t>::max();  // 2^63 - 1: none
+    ~Playable() override;
     virtual void StartPending();
     virtual void RecordPending();
     virtual void Start();
@@ -46,73 +57,142 @@ public:
     virtual void SetStopAtEndTime(bool);
     virtual void SetInputMonitoring(bool);
 
-    std::int64_t GetStartTime() const;
-    std::int64_t GetEndTime() const;
-    std::int64_t GetLoopBackTime() const;
-    std::int64_t GetPosition() const;
-    std::int64_t GetPunchInTime() const;
-    std::int64_t GetPunchOutTime() const;
-    float GetSpeed() const;
-    bool GetStopAtEndTime() const;
-    std::int64_t GetTimeScale() const;   // audio: sample rate; video: frame-rate numerator
-    std::int64_t GetSampleSize() const;  // audio: block size; video: frame-rate denominator
-    void SetSampleSize(std::int64_t);
-    bool IsPlaying() const;  // also while paused or recording
-    bool IsPaused() const;
-    bool IsRecording() const;
-    bool IsScrubbing() const;
-    bool IsStopped() const;
-    bool IsStartPending() const;
-    bool IsStopPending() const;
-    bool IsLooping() const;
-    bool IsInputMonitoring() const;
-    void SetLoopOnContentDuration(bool);
-    void SetNotifyOnStop(bool);
-    bool GetNotifyOnStop() const;                                        // true at first
+    std::int64_t GetStartTime() const { return mStartTime; }  // where playing began
+    std::int64_t GetEndTime() const { return mEndTime; }
+    std::int64_t GetLoopBackTime() const { return mLoopBackTime; }
+    std::int64_t GetPosition() const { return mPosition; }  // moves while it plays
+    std::int64_t GetPunchInTime() const { return mPunchInTime; }
+    std::int64_t GetPunchOutTime() const { return mPunchOutTime; }
+    float GetSpeed() const { return mSpeed; }
+    bool GetStopAtEndTime() const { return mStopsAtEndTime; }
+    std::int64_t GetTimeScale() const { return mTimeScale; }    // audio: sample rate; video: frame-rate numerator
+    std::int64_t GetSampleSize() const { return mSampleSize; }  // audio: block size; video: frame-rate denominator
+    void SetSampleSize(std::int64_t inSize) { mSampleSize = inSize; }
+    bool IsPlaying() const { return mIsPlaying; }  // also while paused or recording
+    bool IsPaused() const { return mIsPaused; }
+    bool IsRecording() const { return mIsRecording; }
+    bool IsScrubbing() const { return mIsScrubbing; }
+    bool IsStopped() const { return !mIsPlaying && !mIsStartPending && !mIsScrubbing; }
+    bool IsStartPending() const { return mIsStartPending; }
+    bool IsStopPending() const { return mIsStopPending; }
+    bool IsLooping() const { return mIsLooping; }
+    bool IsInputMonitoring() const { return mIsInputMonitoring; }
+    void SetLoopOnContentDuration(bool inLoops) { mLoopsOnContentDuration = inLoops; }
+    void SetNotifyOnStop(bool inNotifies) { mNotifiesOnStop = inNotifies; }
+    bool GetNotifyOnStop() const { return mNotifiesOnStop; }             // true at first
     boost::intrusive_ptr<RealtimeMessageQueue> GetMessageQueue() const;  // this stream's own
     void PostFunction(boost::function<void()> inFunction);               // a DeferredFunctionMessage on it
+
 protected:
-    std::int64_t GetSelectionStart() const;
-    std::int64_t GetSelectionEnd() const;
-    bool GetLoopOnContentDuration() const;
+    Playable();
+    std::int64_t GetSelectionStart() const { return mSelectionStart; }
+    std::int64_t GetSelectionEnd() const { return mSelectionEnd; }
+    bool GetLoopOnContentDuration() const { return mLoopsOnContentDuration; }
+    void SetTimeScale(std::int64_t inScale) { mTimeScale = inScale; }
+    QueuePump& GetQueuePump() const { return *mQueuePump; }
+
+    std::atomic<bool> mIsRecording{false};
+
+private:
+    friend class PlayerTransport;
+
+    std::atomic<std::int64_t> mStartTime{0}, mEndTime{0}, mLoopBackTime{0}, mPosition{0}, mDuration{0};
+    std::atomic<std::int64_t> mPunchInTime{kInvalidPunchTime}, mPunchOutTime{kInvalidPunchTime};
+    std::atomic<std::int64_t> mSelectionStart{0}, mSelectionEnd{0}, mTimeScale{0}, mSampleSize{0};
+    std::atomic<float> mSpeed{1.0f};
+    std::atomic<bool> mIsStartPending{false}, mIsPlaying{false}, mIsPaused{false}, mIsScrubbing{false};
+    std::atomic<bool> mIsStopPending{false}, mIsLooping{false}, mIsInputMonitoring{false};
+    std::atomic<bool> mStopsAtEndTime{false}, mLoopsOnContentDuration{false}, mNotifiesOnStop{true};
+    const std::unique_ptr<QueuePump> mQueuePump;
 };
 
+/// A stream of a player. The signals are raised on the main thread.
 class PlaybackStream : public Playable {
 public:
     using Signal = boost::signals2::signal<void(const boost::intrusive_ptr<PlaybackStream>&)>;
-    virtual void Process();  // player thread, when the stream starts
-    virtual void PreRollMedia();
-    virtual void PreRollMediaSynchronous();  // returns when ready
-    virtual void StopSynchronous();
-    virtual void Flush();                                         // drops prefetched frames, reads anew
-    virtual bool GetDoStopRestart() const;                        // false
-    virtual bool GetStopRestartOnDynamicPositionChanges() const;  // false
+    void StartPending() override;
+    void Start() override;
+    void Stop(bool inNotify) override;
+    virtual void Process();                  // playback thread, when the stream starts: returns when it is ready
+    virtual void PreRollMedia();             // control thread: begins to read ahead
+    virtual void PreRollMediaSynchronous();  // returns when what comes first has been read
+    virtual void StopSynchronous();          // after Stop: returns when nothing is read any more
+    virtual void Flush();                    // the media has changed: what was read ahead is read anew
+    virtual bool GetDoStopRestart() const;   // whether a new position while playing takes a new start; false
+    virtual bool GetStopRestartOnDynamicPositionChanges() const;  // the same for one that moves by itself; false
     virtual std::int64_t GetTotalDelay() const;                   // 0
     virtual void UpdateAutomation(std::int64_t inPosition);
     virtual void BroadcastEndTimeChanged();
     void BroadcastStreamReadySignal();
-    void BroadcastStoppedSignal();
-    bool IsStreamReady() const;
-    Signal& GetStoppedSignal();
-    Signal& GetStreamReadySignal();
-    Signal& GetMediaChangedSignal();
-    void SetMessageQueueProcessingThread(int inThread);  // 0 player thread, 1 device thread
+    void BroadcastStoppedSignal();  // once a run, however often it is called
+    bool IsStreamReady() const { return mStreamReady == 1; }
+    Signal& GetStoppedSignal() { return mStoppedSignal; }
+    Signal& GetStreamReadySignal() { return mStreamReadySignal; }
+    Signal& GetMediaChangedSignal() { return mMediaChangedSignal; }  // the player starts anew from where it is
+    Signal& GetEndTimeChangedSignal() { return mEndTimeChangedSignal; }
+    void SetMessageQueueProcessingThread(int inThread);  // 0 playback thread, 1 device thread, between two blocks
+
 protected:
-    vidavad::threads::Gate mReadyGate{true};
+    virtual bool AreSourcesReady() const;  // true
+    /// Whether all that the block needs has been read. The render side, too.
+    virtual bool HasMedia(std::int64_t inPosition, std::int64_t inCount);
+
+    vidavad::threads::Gate mReadyGate{true};  // closed while Process runs
     std::atomic<std::int32_t> mStreamReady{0};
-    Signal mStreamReadySignal, mMediaChangedSignal, mStoppedSignal;
+    Signal mStreamReadySignal, mMediaChangedSignal, mStoppedSignal, mEndTimeChangedSignal;
     vidavad::threads::RecursiveMutex mTransportMutex;  // held around Unpause
+
+private:
+    friend class PlayerTransport;
+    virtual void FollowPosition(std::int64_t inPosition);  // the render side: where the next block begins
+    void SetRenderPosition(std::int64_t inPosition) { mRenderPosition = inPosition; }
+
+    std::atomic<bool> mHasToldStop{true};
+
+protected:
+    std::atomic<std::int64_t> mRenderPosition{0};  // of the block that is being rendered; 0 without a player
 };
 
+/// A stream with sources, from which it reads ahead.
 template <class T>
 class PlaybackStreamTemplate : public PlaybackStream {
 public:
+    ~PlaybackStreamTemplate() override;
     void SetPosition(std::int64_t) override;
+    void SetLooping(bool) override;
+    void SetStartTime(std::int64_t) override;
+    void SetEndTime(std::int64_t) override;
+    void SetLoopBackTime(std::int64_t) override;
+    void SetSpeed(float) override;
+    void PreRollMedia() override;
+    void PreRollMediaSynchronous() override;
+    void Start() override;
+    void Stop(bool inNotify) override;
+    void StartScrubbing() override;
+    void StopScrubbing() override;
+    void Flush() override;
 
 protected:
+    PlaybackStreamTemplate();
+    /// On a reading thread, for each queue whenever playback has moved on by a frame.
     virtual void RecyclePrefetchBuffers(std::shared_ptr<StreamPrefetchQueue<T>> inQueue);
-};
 
+    void StartReading();  // from the position on; again only when that has changed
+    void StopReading();
+    PrefetchPlan<T>& GetPlan() const { return *mPlan; }
+    bool IsReading() const { return mIsReading; }
+
+private:
+    void FollowPosition(std::int64_t inPosition) override;
+    void UpdatePlan(bool inStartsAnew = false);
+
+    const std::unique_ptr<PrefetchPlan<T>> mPlan;
+    std::atomic<bool> mIsReading{false};
+};
+extern template class PlaybackStreamTemplate<AudioFrame*>;
+extern template class PlaybackStreamTemplate<VideoFrame*>;
+
+/// The file that a recording is written to. The positions are the file's own: they begin at 0 and have no gaps.
 class AudioFileInterface : public virtual vidavad::utility::RefCountedInterface {  // slots in this order
 public:
     virtual vidavad::UTF16String GetFullPath() = 0;
@@ -124,28 +204,62 @@ public:
     virtual void EndWrite() = 0;
 };
 
+/// Where a stream's recordings go. Control thread.
 class AudioInputSource : public vidavad::utility::RefCountedObject {
 public:
     using ReadySignal = boost::signals2::signal<void(const boost::intrusive_ptr<AudioFileInterface>&)>;
     AudioInputSource(const zodedezezuriz::AudioChannelLayout&, std::int64_t inSampleRate,
                      boost::intrusive_ptr<AudioFileInterface>);
     AudioInputSource(const zodedezezuriz::AudioFormat&, boost::intrusive_ptr<AudioFileInterface>);
+    /// A recording begins: the file starts anew if it has samples, which somebody may be using.
     void Start();
+    /// What has been recorded is written soon, and the buffers are not filled up first: the stop that follows is short.
     void PrepareForStopRecord();
-    boost::intrusive_ptr<AudioFileInterface> GetAudioFileInterface() const;
-    ReadySignal& GetAudioInputSourceReadySignal();  // control thread, after EndWrite
+    boost::intrusive_ptr<AudioFileInterface> GetAudioFileInterface() const { return mFile; }
+    const zodedezezuriz::AudioFormat& GetAudioFormat() const { return mFormat; }
+    /// Once for each recording, after EndWrite, also when nothing was recorded.
+    ReadySignal& GetAudioInputSourceReadySignal() { return mReadySignal; }
+
+private:
+    friend class AudioPlaybackStream;
+    /// Behind what is there. False: not accepted; the place stays empty when more follows.
+    bool Write(std::int64_t inCount, const std::vector<float*>& inChannels);
+    void End();
+
+    const zodedezezuriz::AudioFormat mFormat;
+    const boost::intrusive_ptr<AudioFileInterface> mFile;
+    ReadySignal mReadySignal;
+    std::int64_t mWritten = 0;
+    std::atomic<bool> mWritesSoon{false};
 };
 
+class AudioRecording;
+struct RecordBuffer;
+
+/// Plays what its sources give, or what a subclass renders, and records.
+///
+/// Samples are read and put in on the render side, by one thread at a time; all else belongs to the control thread.
 class AudioPlaybackStream : public PlaybackStreamTemplate<AudioFrame*> {
 public:
     using QueueEntry = PrefetchQueue<AudioFrame*, AudioStreamPrefetchQueue>;
 
+    /// Carries recorded samples from the render side to the control side, which writes them, and goes back for more
+    /// until the recording has ended.
     class RecordMessage : public RealtimeMessage {
     public:
+        explicit RecordMessage(boost::intrusive_ptr<AudioPlaybackStream> inStream);
+        ~RecordMessage() override;
         std::int64_t GetBufferOffset() const;  // position of the first sample
         std::int64_t GetBufferContentSize() const;
         float* const* GetBuffer() const;
-        Result ExecuteOnControlThread() override;  // writes the buffer out, then content size 0
+        Result ExecuteOnRealtimeThread() override;
+        Result ExecuteOnControlThread() override;  // writes the buffer out; then its size is 0, but the samples stay
+
+    private:
+        const boost::intrusive_ptr<AudioPlaybackStream> mStream;
+        const std::shared_ptr<AudioRecording> mRecording;
+        RecordBuffer* mBuffer = nullptr;
+        bool mIsLast = false;
     };
 
     AudioPlaybackStream(std::int64_t inSampleRate, std::int64_t inBlockSize, const PrefetchSourceVector<AudioFrame*>&,
@@ -155,50 +269,91 @@ public:
     ~AudioPlaybackStream() override;
     void Init(std::int64_t inSampleRate, std::int64_t inBlockSize, const PrefetchSourceVector<AudioFrame*>&,
               std::int64_t inDuration);
-    void SetAudioFormat(const zodedezezuriz::AudioFormat&);
-    const zodedezezuriz::AudioFormat& GetAudioFormat() const;
-    std::uint64_t GetNumChannels() const;
+    void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) { mFormat = inFormat; }
+    const zodedezezuriz::AudioFormat& GetAudioFormat() const { return mFormat; }
+    std::uint64_t GetNumChannels() const { return mFormat.GetChannelCount(); }
 
+    /// A block of one source, which the caller may overwrite; it stays until the next call. False: it is not there.
+    /// While looping it goes on at the loop's start. Without sources there is silence.
     bool GetAudioData(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers);
     int GetNumSources() const;
-    void SetResetPrefetchOnDataMiss(bool);
-    void ResetPrefetch(int inReserved, int inSource);
+    void SetResetPrefetchOnDataMiss(bool inResets) { mResetsOnMiss = inResets; }  // true at first
+    void ResetPrefetch(int inReserved, int inSource);                             // the render side too
+    /// How far ahead of the playing position the source is read from.
     void SetInitialDelay(int inSource, std::int64_t);
     std::int64_t GetInitialDelay(int inSource) const;
-    void SetHandleReverseAndAutoFades(bool);
-    void SetMuteWhenNotMonitoring(bool);
+    void SetHandleReverseAndAutoFades(bool inHandles) { mHandlesReverse = inHandles; }  // false at first
+    void SetMuteWhenNotMonitoring(bool inMutes) { mMutesWhenNotMonitoring = inMutes; }  // false at first
 
-    bool TakesRecordingInput() const;  // true
+    bool TakesRecordingInput() const { return true; }
     void SetInputSource(boost::intrusive_ptr<AudioInputSource>);
-    boost::intrusive_ptr<AudioInputSource> GetAudioInputSource() const;
-    bool PutAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);  // false: dropped
-    void SetCanPunchIn(bool);
-    void SetCanPunchOut(bool);
+    boost::intrusive_ptr<AudioInputSource> GetAudioInputSource() const { return mInputSource; }
+    /// False: nobody has written the earlier samples yet, so these are lost. A new position need not continue the last.
+    bool PutAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);
+    void SetCanPunchIn(bool inCan) { mCanPunchIn = inCan; }
+    void SetCanPunchOut(bool inCan) { mCanPunchOut = inCan; }
+    bool CanPunchIn() const { return mCanPunchIn; }
+    bool CanPunchOut() const { return mCanPunchOut; }
     virtual bool CanRecord() const;
     virtual bool IsArmedForRecord() const;
     virtual bool WantsAllAvailableInputs() const;  // false
     virtual boost::intrusive_ptr<RealtimeMessage> CreateRecordMessage();
+    /// Brings a record message to the queue where those of this recording run.
     boost::intrusive_ptr<RealtimeMessage> CreatePostMessageOnRecordingQueueMessage(
         boost::intrusive_ptr<RealtimeMessage>);
-    boost::intrusive_ptr<AudioPlaybackStream> GetRecordingMessageQueueControlStream();
-    std::int64_t GetCurrentRenderPosition() const;
+    boost::intrusive_ptr<AudioPlaybackStream> GetRecordingMessageQueueControlStream() { return this; }
+    std::int64_t GetCurrentRenderPosition() const { return mRenderPosition; }
+    /// Whether the block joins the one before, and the one behind it; where not, it is faded.
     void GetFadeInOutScrubRequest(std::int64_t inPosition, std::int64_t inCount, bool& outFadeIn, bool& outFadeOut,
                                   float& ioSpeed);
     void SetExtraDeviceChannelOutput(const std::set<int>& inChannels, bool inUpdate);
-    void SetInputLatency(std::int64_t);
-    std::int64_t GetInputLatency() const;
-    void SetOutputLatency(std::int64_t);
-    std::int64_t GetOutputLatency() const;
-    void SetIsMME(bool);
-    bool IsMME() const;  // false on Linux
+    const std::set<int>& GetExtraDeviceChannelOutput() const { return mExtraDeviceChannels; }
+    void SetInputLatency(std::int64_t inSamples) { mInputLatency = inSamples; }
+    std::int64_t GetInputLatency() const { return mInputLatency; }
+    void SetOutputLatency(std::int64_t inSamples) { mOutputLatency = inSamples; }
+    std::int64_t GetOutputLatency() const { return mOutputLatency; }
+    void SetIsMME(bool inIs) { mIsMME = inIs; }
+    bool IsMME() const { return mIsMME; }  // false on Linux
+
+    void RecordPending() override;
+    void StopRecord() override;
+
 protected:
+    friend class PlayerTransport;
+    class QueueSet;
+
     virtual bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers);
-    virtual bool HonorLoopOnContentDuration() const;
+    virtual bool HonorLoopOnContentDuration() const;  // false
+    /// Returns when all that was recorded has been written. It runs the messages of the queue meanwhile.
     virtual void PassThroughRecordingFinishedGate(boost::intrusive_ptr<RealtimeMessageQueue> inQueue);
-    std::vector<QueueEntry*> mPrefetchQueues;  // replaced together, under the stream's lock
-    std::int32_t mPrefetchQueueCount = 0;
-    std::unique_ptr<AudioFrame*[]> mCurrentFrames;  // one per queue, null at first
-    std::unique_ptr<ScopedAudioBuffer> mScratch;    // channel buffers per frame x block size
+
+    /// The entries of the stream, in the order of their sources.
+    std::vector<QueueEntry*> GetPrefetchQueues() const;
+    /// What a stream needs to read from these entries; it does not own them. Control thread.
+    std::unique_ptr<QueueSet> CreateQueueSet(std::vector<QueueEntry*> inEntries) const;
+    /// Between two blocks on the render side: installs the set, whose new entries begin at the playing position, and
+    /// hands back the old one. Entries in both keep what they have read.
+    void SwapPrefetchQueues(std::unique_ptr<QueueSet>& ioSet);
+
+    bool AreSourcesReady() const override;
+    bool HasMedia(std::int64_t inPosition, std::int64_t inCount) override;
+
+private:
+    bool HasRoomForRecording(std::int64_t inCount) const;
+    void FinishRecording();
+
+    zodedezezuriz::AudioFormat mFormat;
+    std::unique_ptr<QueueSet> mQueues;  // the render side's while it plays
+    std::atomic<bool> mResetsOnMiss{true}, mHandlesReverse{false};
+    bool mMutesWhenNotMonitoring = false, mCanPunchIn = false, mCanPunchOut = false, mIsMME = false;
+    std::set<int> mExtraDeviceChannels;
+    std::atomic<std::int64_t> mInputLatency{0}, mOutputLatency{0};
+    std::int64_t mJoinedPosition = kInvalidPunchTime;  // where the scrubbed block before ended
+
+    boost::intrusive_ptr<AudioInputSource> mInputSource;
+    // The one before stays as long: the render side may be about to leave it.
+    std::shared_ptr<AudioRecording> mRecording, mRecordingBefore;
+    std::atomic<AudioRecording*> mRecordingInput{nullptr};
 };
 
 class VideoPlaybackStream : public PlaybackStreamTemplate<VideoFrame*> {
@@ -206,10 +361,18 @@ public:
     using RenderCallback = boost::function<void(boost::shared_ptr<VideoFrameData>, boost::rational<std::int64_t>)>;
     VideoPlaybackStream(std::int64_t inTimeScale, std::int64_t inSampleSize, const PrefetchSourceVector<VideoFrame*>&,
                         std::int64_t inDuration);
-    void SetPrefetchCorrection(bool);  // skip frames to keep up
+    ~VideoPlaybackStream() override;
+    void SetPrefetchCorrection(bool inCorrects) { mCorrects = inCorrects; }  // skip frames to keep up
+    /// One thread. The frame stays until the next call for its source.
     virtual bool GetFrameBuffer(int inSource, std::int64_t inFrame, VideoFrame** outFrame);
-    virtual bool UpdateFrameOnStopped();
+    virtual bool UpdateFrameOnStopped();  // whether the picture follows the position while it is stopped; false
     virtual void RenderFrame(const boost::rational<std::int64_t>& inPosition, RenderCallback);
+
+private:
+    bool AreSourcesReady() const override;
+    struct Source;
+    std::vector<std::unique_ptr<Source>> mSources;
+    std::atomic<bool> mCorrects{true};
 };
 
 }  // namespace zedevirav

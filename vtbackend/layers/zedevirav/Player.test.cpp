@@ -1,0 +1,256 @@
+#include "vtbackend/layers/zedevirav/Player.h"
+
+#include "support/MainLoop.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace zedevirav {
+namespace {
+
+using Samples = std::vector<float>;
+constexpr std::int64_t kFrameLength = 32768, kDuration = 10 * kFrameLength + 1000;
+constexpr std::int64_t kBlock = 1000;
+
+/// Each sample says where it stands: its value is its position plus one, and what the test adds to it.
+class NumberedSource : public AudioPrefetchSource {
+public:
+    explicit NumberedSource(int inBuffers = 4, int inBuffersBeforeReady = 1) {
+        mChannelLayout = zodedezezuriz::CreateMonoChannelLayout();
+        mSamplesPerFrame = mFramesPerEntry = kFrameLength;
+        mNumPrefetchBuffers = inBuffers;
+        mBuffersToFillBeforeReady = inBuffersBeforeReady;
+        mDuration = kDuration;
+    }
+    ~NumberedSource() override { EXPECT_EQ(mOut, 0) << "frames that nobody gave back"; }
+
+    void RecycleBuffer(AudioFrame* inFrame) override {
+        --mOut;
+        MemoryRecycler::RecycleAudioFrame(inFrame);
+    }
+    std::int64_t GetNextFrame(AudioFrame** outFrame) override {
+        EXPECT_LE(++mOut, mNumPrefetchBuffers);
+        const std::int64_t number = mNextFrameNumber;
+        AudioFrame* const frame = MemoryRecycler::GetAudioFrame(1, kFrameLength);
+        for (std::int64_t i = 0; i < kFrameLength; ++i)
+            frame->buffers[0][i] = static_cast<float>(number * kFrameLength + i + 1) + added;
+        UpdateFramePosition();
+        frame->frameNumber = number;
+        frame->state = 1;
+        *outFrame = frame;
+        return number;
+    }
+
+    static inline std::atomic<float> added{0.0f};
+
+private:
+    int mOut = 0;
+};
+
+/// A player on the device that is driven by hand.
+class Players : public ::testing::Test {
+protected:
+    Players() {
+        const auto mono = zodedezezuriz::CreateMonoChannelLayout();
+        lumaudiodevice::UseManualDevice({.inputLayout = mono, .outputLayout = mono});
+        stream = new AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true);
+        player->SetMasterPlaybackStream(stream);
+        player->SetEndTime(kDuration);
+        AudioDeviceRenderer::Instance().ConnectToPlayer(player);
+    }
+    ~Players() override {
+        AudioDeviceRenderer::Instance().ConnectToPlayer(nullptr);
+        NumberedSource::added = 0.0f;
+        lumaudiodevice::UseNoDevice();
+    }
+
+    Samples Play(std::int64_t inCount, std::int64_t inBlock = kBlock) {
+        Samples played(static_cast<std::size_t>(inCount));
+        for (std::int64_t done = 0; done < inCount; done += inBlock) {
+            const auto count = static_cast<std::uint32_t>(std::min(inBlock, inCount - done));
+            AudioDeviceRenderer::Instance().WaitForPlayer(count);
+            float* output = played.data() + done;
+            lumaudiodevice::RunManualCycle(count, nullptr, &output);
+        }
+        return played;
+    }
+    /// What the positions hold, one after another; -1 is silence.
+    static Samples Expect(std::int64_t inCount, const std::function<std::int64_t(std::int64_t)>& inPosition) {
+        Samples samples;
+        for (std::int64_t i = 0; i < inCount; ++i) {
+            const std::int64_t position = inPosition(i);
+            samples.push_back(position < 0 ? 0.0f : static_cast<float>(position + 1) + NumberedSource::added);
+        }
+        return samples;
+    }
+
+    test::MainLoop mainLoop;
+    const std::shared_ptr<Player> player = Player::Create();
+    boost::intrusive_ptr<AudioPlaybackStream> stream;
+};
+
+using PlayerThreads = Players;
+
+/// Tells the first sample that is not right, rather than all of them.
+void ExpectSamples(const Samples& inPlayed, const Samples& inExpected) {
+    ASSERT_EQ(inPlayed.size(), inExpected.size());
+    const auto [played, expected] = std::mismatch(inPlayed.begin(), inPlayed.end(), inExpected.begin());
+    if (played != inPlayed.end())
+        ADD_FAILURE() << *played << " instead of " << *expected << " at " << played - inPlayed.begin();
+}
+
+TEST_F(PlayerThreads, PlaysFromAnyPlaceAndRunsOnInSilenceBehindTheEnd) {
+    for (const std::int64_t start : {std::int64_t(0), kFrameLength - 10, 5 * kFrameLength + 123, kDuration - 500}) {
+        for (const std::int64_t block : {1000, 4096, 8192}) {
+            SCOPED_TRACE(std::to_string(start) + " in blocks of " + std::to_string(block));
+            player->SetPosition(start);
+            player->Play();
+            ExpectSamples(Play(50000, block),
+                          Expect(50000, [=](std::int64_t i) { return start + i < kDuration ? start + i : -1; }));
+            EXPECT_TRUE(player->IsPlaying());
+            player->StopSynchronous(true, true);
+            EXPECT_TRUE(player->IsStopped());
+            EXPECT_EQ(player->GetPosition(), start + 50000);
+        }
+    }
+}
+
+TEST_F(PlayerThreads, LoopsOfAnyLength) {
+    const struct {
+        std::int64_t back, end, start;
+    } cases[] = {{0, kDuration, kDuration - 3000},
+                 {kFrameLength - 50, kFrameLength + 50, 30000},  // both sides of a frame's end, again and again
+                 {40000, 40001, 39999},
+                 {kFrameLength, 9 * kFrameLength, 8 * kFrameLength},
+                 {kFrameLength, 4 * kFrameLength, 0}};  // as many frames as there are buffers, and a run-up
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.back) + " to " + std::to_string(c.end));
+        player->SetPosition(c.start);
+        player->SetLoopBackTime(c.back);
+        player->SetEndTime(c.end);
+        player->SetLooping(true);
+        player->Play();
+        const auto position = [&](std::int64_t i) {
+            return c.start + i < c.end ? c.start + i : c.back + (c.start + i - c.end) % (c.end - c.back);
+        };
+        ExpectSamples(Play(400000, 8192), Expect(400000, position));
+        player->StopSynchronous(true, true);
+    }
+}
+
+TEST_F(PlayerThreads, JumpsTurnsAndLoopsChangeWhileItPlays) {
+    player->Play();
+    Play(5000);
+    player->SetPosition(200000);
+    ExpectSamples(Play(70000), Expect(70000, [](std::int64_t i) { return 200000 + i; }));
+    player->SetSpeed(-1.0f);
+    // Each block is handed out as it stands in the media; whoever renders it turns it round.
+    ExpectSamples(Play(80000),
+                  Expect(80000, [](std::int64_t i) { return 270000 - (i / kBlock + 1) * kBlock + i % kBlock; }));
+    player->SetSpeed(2.0f);
+    ExpectSamples(Play(30000),
+                  Expect(30000, [](std::int64_t i) { return 190000 + i / kBlock * 2 * kBlock + i % kBlock; }));
+    player->SetSpeed(1.0f);
+    player->SetLoopBackTime(240000);
+    player->SetEndTime(260000);
+    player->SetLooping(true);
+    ExpectSamples(Play(30000), Expect(30000, [](std::int64_t i) { return i < 10000 ? 250000 + i : 230000 + i; }));
+    player->SetLooping(false);
+    ExpectSamples(Play(60000), Expect(60000, [](std::int64_t i) { return 240000 + i; }));
+}
+
+TEST_F(PlayerThreads, HearsTheMediaAsItIsAfterAChange) {
+    player->Play();
+    Play(100);
+    for (const float added : {0.25f, 0.5f}) {
+        NumberedSource::added = added;
+        stream->Flush();
+        const std::int64_t start = player->GetPosition();
+        ExpectSamples(Play(200000),
+                      Expect(200000, [=](std::int64_t i) { return start + i < kDuration ? start + i : -1; }));
+        player->SetPosition(10);
+    }
+}
+
+TEST_F(PlayerThreads, PausesAndStopsAtTheEnd) {
+    int stops = 0;
+    const boost::signals2::scoped_connection stopped =
+        stream->GetStoppedSignal().connect([&](const auto&) { ++stops; });
+    player->SetEndTime(50000);
+    player->SetStopAtEndTime(true);
+    player->Play();
+    Play(20000);
+    player->Pause();
+    EXPECT_TRUE(player->IsPaused() && player->IsPlaying());
+    ExpectSamples(Play(5000), Samples(5000));
+    player->Unpause();
+    ExpectSamples(Play(40000), Expect(40000, [](std::int64_t i) { return i < 30000 ? 20000 + i : -1; }));
+    mainLoop.PumpUntil([&] { return player->IsStopped(); });
+    EXPECT_EQ(stops, 1);
+    player->Play();
+    ExpectSamples(Play(1000), Expect(1000, [](std::int64_t i) { return i; }));
+}
+
+TEST_F(PlayerThreads, AnythingMayHappenAtAnyTime) {
+    std::minstd_rand random(7);
+    const auto upTo = [&](std::int64_t inCount) { return static_cast<std::int64_t>(random()) % inCount; };
+    std::atomic<bool> ends{false};
+    std::thread device([&] {
+        Samples block(8192);
+        float* output = block.data();
+        while (!ends) lumaudiodevice::RunManualCycle(500, nullptr, &output);
+    });
+    for (int step = 0; step < 3000; ++step) {
+        switch (upTo(12)) {
+            case 0:
+            case 1:
+                player->Play();
+                break;
+            case 2:
+                player->StopSynchronous(true, true);
+                break;
+            case 3:
+                player->Pause();
+                break;
+            case 4:
+                player->Unpause();
+                break;
+            case 5:
+                player->SetPosition(upTo(kDuration));
+                break;
+            case 6:
+                player->SetLooping(upTo(2) == 0);
+                break;
+            case 7:
+                player->SetLoopBackTime(upTo(kDuration));
+                break;
+            case 8:
+                player->SetEndTime(upTo(kDuration));
+                break;
+            case 9:
+                player->SetSpeed(static_cast<float>(upTo(5) - 2));
+                break;
+            case 10:
+                upTo(2) == 0 ? player->StartScrubbing() : player->StopScrubbing();
+                break;
+            case 11:
+                stream->Flush();
+                break;
+        }
+        mainLoop.Pump();
+    }
+    player->StopSynchronous(true, true);
+    EXPECT_TRUE(player->IsStopped());
+    ends = true;
+    device.join();
+}
+
+}  // namespace
+}  // namespace zedevirav

@@ -1,0 +1,125 @@
+#pragma once
+
+#include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+#include "vtbackend/layers/zedevirav/StreamMessageQueue.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
+
+#include <boost/function.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace lumaudiodevice {
+class AudioDeviceStream;
+}
+
+namespace zedevirav {
+
+/// Starts and stops the streams of a player and is their clock.
+///
+/// The control thread asks for a start; the playback thread lets the streams get ready and then sets the clock going;
+/// the device's cycles pull the master stream and move the position. A stop first ends the other two, so that the
+/// streams are at rest when they hear of it.
+class PlayerTransport final : public ServiceThreads::Client {
+public:
+    using StreamPtr = boost::intrusive_ptr<PlaybackStream>;
+
+    /// Functions get the object's owner for as long as they run; without one they do not run.
+    explicit PlayerTransport(boost::function<std::shared_ptr<void>()> inLockOwner);
+    ~PlayerTransport();
+    PlayerTransport(const PlayerTransport&) = delete;
+    PlayerTransport& operator=(const PlayerTransport&) = delete;
+
+    // ---- Control thread
+    void SetMaster(StreamPtr inStream);
+    void AddStream(StreamPtr inStream);
+    const StreamPtr& GetMaster() const { return mMaster; }
+    const std::vector<StreamPtr>& GetStreams() const { return mStreams; }
+
+    void Start(bool inRecords);
+    void StopRecording();
+    void Stop(bool inNotify);
+    void Pause();
+    void Unpause();
+    void StartScrubbing();
+    void StopScrubbing();
+    void SetPosition(std::int64_t inPosition);
+    /// A time of the master stream in those of another one, whose units may be pictures.
+    std::int64_t ToTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const;
+    void SetActive(bool inIsActive) { mIsActive = inIsActive; }
+    /// Waits until the next cycle of so many samples will be complete.
+    void WaitForCycle(std::int64_t inSamples);
+
+    // ---- Any thread
+    bool IsStartPending() const { return mState == State::kStarting; }
+    bool IsStopPending() const { return mIsStopping; }
+    const boost::intrusive_ptr<RealtimeMessageQueue>& GetMessageQueue() const { return mQueuePump.GetQueue(); }
+
+    // ---- The device's cycle
+    void RunCycle(std::uint32_t inSamples, bool inStreamWritesToDevice);
+
+    // ---- Playback thread
+    bool HasWork() const override;
+    Result Serve() override;
+
+private:
+    enum class State { kStopped, kStarting, kRunning, kEnded };
+    /// Samples that are heard in one go, and where the clock stands afterwards.
+    struct Segment {
+        std::int64_t position, count, next;
+        bool isAudible;
+    };
+
+    void ChangeStreams(const boost::function<void()>& inChange);
+    void ComeToRest();
+    void StartStreams(bool inRecords);
+    void WaitForStreams();
+    void StopStreams(bool inNotify);
+    void Restart();
+    void PunchIn();
+    void RunQueuesWithDevice(bool inWithDevice);
+    void TellLatencies();
+    void MoveFromEnd();
+    std::int64_t GetPlayedEnd() const;
+    bool IsReverse() const;
+
+    void GetReady();
+    bool AllStreams(bool (*inCondition)(const PlaybackStream&)) const;
+    void Begin();
+    void TellEnd();
+
+    bool HasMedia(std::int64_t inPosition, std::int64_t inCount);
+    bool IsReadyForCycle(std::int64_t inSamples);
+    bool IsMoving() const;
+    void Play(std::int64_t inSamples, bool inStreamWritesToDevice);
+    bool CanGoOn(std::int64_t inPosition, std::int64_t inSamples);
+    void ReachEnd();
+    Segment GetNextSegment(std::int64_t inPosition, std::int64_t inCount) const;
+    void Pull(std::int64_t inPosition, std::int64_t inCount, bool inStreamWritesToDevice);
+    void FollowPosition(std::int64_t inPosition);
+
+    const boost::function<std::shared_ptr<void>()> mLockOwner;
+    QueuePump mQueuePump;  ///< the player's own queue
+
+    /// The control thread changes them at rest.
+    StreamPtr mMaster;
+    AudioPlaybackStream* mAudioMaster = nullptr;  ///< null when the master is no audio
+    std::vector<StreamPtr> mStreams;              ///< the master first
+    boost::signals2::scoped_connection mMediaChanged;
+
+    std::atomic<State> mState{State::kStopped};
+    std::atomic<bool> mIsStopping{false}, mIsActive{true};
+    std::atomic<bool> mHasProcessed{false}, mMustTellEnd{false};
+    vidavad::threads::Gate mServed{true};  ///< closed while the playback thread looks after the streams
+    std::atomic<vidavad::threads::Gate*> mWaiting{nullptr};
+    std::atomic<std::int64_t> mAwaitedSamples{0};
+
+    /// The device's: what comes next when nobody jumps or turns.
+    std::int64_t mExpectedPosition = 0;
+    bool mExpectsReverse = false;
+};
+
+}  // namespace zedevirav

@@ -1,0 +1,412 @@
+#include "vtbackend/layers/vidavad/System.h"
+#include "vtbackend/layers/zedevirav/Prefetch.h"
+#include "vtbackend/layers/zedevirav/RealtimeMessage.h"
+
+#include <cstdlib>
+#include <limits>
+#include <memory>
+
+namespace zedevirav {
+
+namespace {
+
+using Time = vidavad::utility::HighPrecisionTime;
+
+double SecondsSince(std::uint64_t inStamp) {
+    return Time::ConvertNanosToSeconds(Time::AbsoluteHostDeltaToNanos(Time::GetCurrentTime() - inStamp));
+}
+
+}  // namespace
+
+template <class T>
+PrefetchSource<T>::PrefetchSource() = default;
+template <class T>
+PrefetchSource<T>::~PrefetchSource() = default;
+
+// ---- Range, loop and speed
+
+template <class T>
+void PrefetchSource<T>::SetStartTime(std::int64_t inTime) {
+    mStartTime = inTime;
+}
+template <class T>
+void PrefetchSource<T>::SetActualStartTime(std::int64_t inTime) {
+    mActualStartTime = inTime;
+}
+template <class T>
+void PrefetchSource<T>::SetStartFrame(std::int64_t inFrame) {
+    mStartFrame = inFrame;
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetStartFrame() const {
+    return mStartFrame;
+}
+template <class T>
+void PrefetchSource<T>::SetEndTime(std::int64_t inTime) {
+    mEndTime = inTime;
+}
+template <class T>
+void PrefetchSource<T>::SetEndFrame(std::int64_t inFrame) {
+    mEndFrame = inFrame;
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetEndFrame() const {
+    return mEndFrame;
+}
+template <class T>
+void PrefetchSource<T>::SetLoopBackTime(std::int64_t inTime) {
+    mLoopBackTime = inTime;
+}
+template <class T>
+void PrefetchSource<T>::SetLoopBackFrame(std::int64_t inFrame) {
+    mLoopBackFrame = inFrame;
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetLoopBackFrame() const {
+    return mLoopBackFrame;
+}
+template <class T>
+void PrefetchSource<T>::SetLooping(bool inLooping) {
+    mLooping = inLooping;
+}
+template <class T>
+bool PrefetchSource<T>::IsLooping() const {
+    return mLooping;
+}
+
+template <class T>
+void PrefetchSource<T>::SetSpeed(float inSpeed) {
+    if (inSpeed == mSpeed) return;
+    mPreviousSpeed = mSpeed;
+    mSpeed = inSpeed;
+}
+
+/// Only a change of speed can reverse the direction: a repeated value must not send the source back to frames that are
+/// already queued.
+template <class T>
+void PrefetchSource<T>::SetSpeed(float inSpeed, std::int64_t inFrame) {
+    const bool changes = inSpeed != mSpeed;
+    SetSpeed(inSpeed);
+    if (!changes || inSpeed * mPreviousSpeed >= 0.0f) return;
+    const std::lock_guard lock(mFramePositionLock);
+    TickFrameNumber(inFrame, 2);
+    mNextFrameNumber = inFrame;
+}
+
+template <class T>
+int PrefetchSource<T>::GetSpeedChangeFudgeFactor() const {
+    return 2;
+}
+
+// ---- State
+
+template <class T>
+void PrefetchSource<T>::SetPlaying(bool inPlaying) {
+    mPlaying = inPlaying;
+    if (HasPlayListRegions()) MoveToStartRegion();
+}
+template <class T>
+bool PrefetchSource<T>::IsPlaying() const {
+    return mPlaying;
+}
+template <class T>
+void PrefetchSource<T>::SetScrubbing(bool inScrubbing) {
+    mScrubbing = inScrubbing;
+}
+template <class T>
+bool PrefetchSource<T>::IsScrubbing() const {
+    return mScrubbing;
+}
+template <class T>
+bool PrefetchSource<T>::IsAsync() const {
+    return mAsync;
+}
+template <class T>
+bool PrefetchSource<T>::IsReady() const {
+    return mReady == 1;
+}
+
+template <class T>
+void PrefetchSource<T>::Start(std::int64_t inFrame, std::int64_t inStep) {
+    mStarted = true;
+    mAverageRenderTime = 0.0;
+    mStartFrame = mCurrentFrame = mNextFrameNumber = mStepSizeChangedFrame = mCurrentPlaybackFrame = inFrame;
+    mStepSize = inStep;
+    mLastFrameRead = -1;
+    mLastFrameQueued = -1;
+    mReady = 0;
+    mPreRollStartTimeStamp = Time::GetCurrentTime();
+    mRenderedFrames = 0;
+    mRenderTimerStart = 0;
+}
+
+template <class T>
+void PrefetchSource<T>::Stop() {
+    mStarted = false;
+    mReady = 0;
+}
+
+template <class T>
+void PrefetchSource<T>::SetDuration(std::int64_t inDuration) {
+    mDuration = inDuration;
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetDuration() const {
+    return mDuration;
+}
+
+// ---- Frames
+
+template <class T>
+void PrefetchSource<T>::SetLastFrameRead(std::int64_t inFrame) {
+    mLastFrameRead = inFrame;
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetSamplesPerFrame() const {
+    return mSamplesPerFrame;
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetStepSize() const {
+    return mStepSize;
+}
+template <class T>
+void PrefetchSource<T>::SetStepSize(std::int64_t inStep) {
+    mNextFrameNumber += inStep - mStepSize;
+    mStepSize = inStep;
+    mStepSizeChangedFrame = mNextFrameNumber;
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetStepSizeChangedFrame() const {
+    return mStepSizeChangedFrame;
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetDurationInFrames() const {
+    if (mSamplesPerFrame == 0) return 0;
+    const double frames = static_cast<double>(mDuration) / static_cast<double>(mSamplesPerFrame) + 1.0;
+    constexpr double kMost = 9.0e18;  // beyond it there is no such integer
+    return frames < kMost ? static_cast<std::int64_t>(frames) : std::numeric_limits<std::int64_t>::max();
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetPlayRangeInFrames() const {
+    return std::abs(GetEndFrame() - (IsLooping() ? GetLoopBackFrame() : GetStartFrame()));
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetNumSamplesAheadOfPlayback() const {
+    return mNumPrefetchBuffers * mSamplesPerFrame;
+}
+template <class T>
+void PrefetchSource<T>::ReAllocate(int, int) {}
+
+template <class T>
+std::int64_t PrefetchSource<T>::GetNextFrameNumber() const {
+    return mNextFrameNumber;
+}
+template <class T>
+void PrefetchSource<T>::SetNextFrameNumber(std::int64_t inFrame) {
+    mNextFrameNumber = inFrame;
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetLastFrameQueued() const {
+    return mLastFrameQueued;
+}
+template <class T>
+void PrefetchSource<T>::SetCurrentPlaybackFrame(std::int64_t inFrame) {
+    mCurrentPlaybackFrame = inFrame;
+}
+template <class T>
+std::int64_t PrefetchSource<T>::GetFramesPerEntry() const {
+    return mFramesPerEntry;
+}
+template <class T>
+int PrefetchSource<T>::GetNumPrefetchBuffers() const {
+    return mNumPrefetchBuffers;
+}
+template <class T>
+void PrefetchSource<T>::SetNumBuffers(int inCount) {
+    mNumPrefetchBuffers = mBuffersToFillBeforeReady = inCount;
+}
+template <class T>
+int PrefetchSource<T>::GetBuffersToFillBeforeReady() const {
+    return mBuffersToFillBeforeReady;
+}
+template <class T>
+void PrefetchSource<T>::SetBuffersToFillBeforeReady(int inCount) {
+    mBuffersToFillBeforeReady = inCount > 0 ? inCount : mNumPrefetchBuffers;
+}
+
+template <class T>
+void PrefetchSource<T>::UpdateFramePosition() {
+    const std::lock_guard lock(mFramePositionLock);
+    mCurrentFrame = mNextFrameNumber;
+    TickFrameNumber(mNextFrameNumber, mStepSize);
+}
+
+template <class T>
+void PrefetchSource<T>::TickFrameNumber(std::int64_t& ioFrame, std::int64_t inStep) {
+    std::int64_t frame = ioFrame;
+    if (mSpeed > 0.0f) {
+        frame += inStep;
+        if (frame > GetEndFrame() && IsLooping()) frame += GetLoopBackFrame() - GetEndFrame() - 1;
+    } else {
+        frame -= inStep;
+        if (frame < GetLoopBackFrame() && IsLooping())
+            frame += 1 + GetEndFrame() - GetLoopBackFrame();
+        else if (frame < 0)
+            frame = 0;
+    }
+    ioFrame = FollowPlayList(frame);
+}
+
+// ---- Play list
+
+template <class T>
+std::int64_t PrefetchSource<T>::FollowPlayList(std::int64_t inFrame) {
+    std::vector<PlayListRegion>& regions = mPlayListData.regions;
+    if (mCurrentRegion >= regions.size()) return inFrame;
+    PlayListRegion& region = regions[mCurrentRegion];
+    const std::int64_t over = inFrame - region.end / GetSamplesPerFrame();
+    if (over <= 0) return inFrame;
+    if (region.repeatCount > 1) {
+        inFrame = region.start / GetSamplesPerFrame() - 1 + over;
+        if (++region.repeatsPlayed != region.repeatCount) return inFrame;
+        region.repeatsPlayed = 0;
+    }
+    if (++mCurrentRegion == regions.size() && IsLooping() && mPlayListData.loopRegion >= 0)
+        mCurrentRegion = static_cast<std::size_t>(mPlayListData.loopRegion);
+    if (mCurrentRegion >= regions.size()) return inFrame;
+    return regions[mCurrentRegion].start / GetSamplesPerFrame() - 1 + over;
+}
+
+template <class T>
+void PrefetchSource<T>::MoveToStartRegion() {
+    const std::int32_t start = mPlayListData.startRegion;
+    mCurrentRegion = start < 0 ? mPlayListData.regions.size() : static_cast<std::size_t>(start);
+}
+
+template <class T>
+const PlayListData& PrefetchSource<T>::GetPlayListData() const {
+    return mPlayListData;
+}
+template <class T>
+void PrefetchSource<T>::SetPlayListData(const PlayListData& inData) {
+    mPlayListData = inData;
+    MoveToStartRegion();
+}
+template <class T>
+bool PrefetchSource<T>::HasPlayListRegions() const {
+    return !mPlayListData.regions.empty();
+}
+template <class T>
+void PrefetchSource<T>::ClearPlayListRegions() {
+    mPlayListData = {};
+    mCurrentRegion = 0;
+}
+template <class T>
+const PlayListRegion* PrefetchSource<T>::GetCurrentPlayListRegion() const {
+    return mCurrentRegion < mPlayListData.regions.size() ? &mPlayListData.regions[mCurrentRegion] : nullptr;
+}
+
+// ---- Pre-roll and readiness
+
+template <class T>
+double PrefetchSource<T>::GetMaxPreRollTime() const {
+    return mMaxPreRollTime;
+}
+template <class T>
+void PrefetchSource<T>::SetMaxPreRollTime(double inSeconds) {
+    mMaxPreRollTime = inSeconds;
+}
+template <class T>
+std::uint64_t PrefetchSource<T>::GetPreRollStartTimeStamp() const {
+    return mPreRollStartTimeStamp;
+}
+template <class T>
+void PrefetchSource<T>::SetPreRollParameters(vidavad::threads::Gate* inGate, std::int64_t inFrames) {
+    mPreRollGate = inGate;
+    mPreRollFrames = inFrames;
+}
+template <class T>
+void PrefetchSource<T>::CheckPreRollNotify(int inFrames) {
+    if (mPreRollGate && inFrames >= mPreRollFrames) mPreRollGate->Open();
+}
+
+/// The main thread may come to the posted function after the source is gone.
+template <class T>
+void PrefetchSource<T>::CallWhileAlive(boost::function<void()> inFunction) {
+    MainThread::CallFunction([alive = std::weak_ptr<void>(mAlive), function = std::move(inFunction)] {
+        if (alive.lock()) function();
+    });
+}
+template <class T>
+void PrefetchSource<T>::SendSourceReadySignal() {
+    mReady = 1;
+    CallWhileAlive([this] { mSourceReadySignal(this); });
+}
+template <class T>
+void PrefetchSource<T>::SendAbortPlaybackSignal(int inCode) {
+    CallWhileAlive([this, inCode] { mAbortPlaybackSignal(this, inCode); });
+}
+template <class T>
+auto PrefetchSource<T>::GetSourceReadySignal() -> ReadySignal& {
+    return mSourceReadySignal;
+}
+template <class T>
+auto PrefetchSource<T>::GetAbortPlaybackSignal() -> AbortSignal& {
+    return mAbortPlaybackSignal;
+}
+
+// ---- Render timer
+
+template <class T>
+double PrefetchSource<T>::GetAverageRenderTime() const {
+    return mAverageRenderTime;
+}
+template <class T>
+void PrefetchSource<T>::IncrementRenderedFramesCounter() {
+    ++mRenderedFrames;
+}
+template <class T>
+void PrefetchSource<T>::StartRenderTimer() {
+    int frames;
+    double seconds;
+    TakeRenderTimerSnapShot(frames, seconds);
+    mRenderedFrames = 0;
+    mRenderTimerStart = Time::GetCurrentTime();
+}
+template <class T>
+void PrefetchSource<T>::TakeRenderTimerSnapShot(int& outFrames, double& outSeconds) {
+    outFrames = mRenderedFrames;
+    outSeconds = SecondsSince(mRenderTimerStart);
+    mAverageRenderTime = outFrames == 0 ? 0.0 : outSeconds / outFrames;
+}
+
+// ---- Cancelling
+
+template <class T>
+void PrefetchSource<T>::CancelRender(const vidavad::utility::Guid&) {}
+
+template <class T>
+void PrefetchSource<T>::CancelFrames(bool inReset, T inFrames) {
+    if (!mAsync) return;
+    const std::lock_guard lock(mCancelLock);
+    for (std::int32_t i = 0; i < mNumPrefetchBuffers; ++i) {
+        const T frame = inFrames + i;
+        if (frame->renderID != vidavad::utility::Guid{} && frame->state != 1) {
+            CancelRender(frame->renderID);
+            frame->cancelled = 1;
+            frame->state = 0;
+            mPendingCancels.insert(frame);
+        }
+        if (inReset) frame->Reset();
+    }
+    if (inReset)
+        mPendingCancels.clear();
+    else
+        mPendingCancelGate.Close();
+    if (mPendingCancels.empty()) mPendingCancelGate.Open();
+}
+
+template class PrefetchSource<AudioFrame*>;
+template class PrefetchSource<VideoFrame*>;
+
+}  // namespace zedevirav

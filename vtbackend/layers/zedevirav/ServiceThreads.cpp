@@ -1,0 +1,161 @@
+#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+
+#include "vtbackend/layers/vidavad/Debug.h"
+
+#include <exception>
+#include <string>
+#include <thread>
+
+#include <time.h>
+
+namespace zedevirav {
+
+namespace {
+
+constexpr unsigned kReadingThreads = 2, kPlaybackThreads = 1;
+// Real time, whatever the engine's clock does: this wait is for other threads, not for a moment.
+constexpr long kLaterInNanoseconds = 2'000'000;
+
+/// The client that the calling thread is serving; null again when it is removed meanwhile.
+thread_local const ServiceThreads::Client* tServed = nullptr;
+
+}  // namespace
+
+struct ServiceThreads::Threads {
+    std::vector<std::thread> all;
+    bool end = false;
+};
+
+// Never destroyed: a host may release its last player at the very end of the process.
+ServiceThreads& ServiceThreads::ForReading() {
+    static auto* const threads = new ServiceThreads(kReadingThreads);
+    return *threads;
+}
+
+ServiceThreads& ServiceThreads::ForPlayback() {
+    static auto* const threads = new ServiceThreads(kPlaybackThreads);
+    return *threads;
+}
+
+ServiceThreads::ServiceThreads(unsigned inThreadCount) : mThreadCount(inThreadCount) {
+    ::sem_init(&mWakeUp, 0, 0);
+}
+
+ServiceThreads::~ServiceThreads() {
+    EndIfUnused();
+    ::sem_destroy(&mWakeUp);
+}
+
+void ServiceThreads::Add(Client& ioClient) {
+    const std::lock_guard lock(mLock);
+    mClients.push_back(&ioClient);
+    ioClient.mIsClient = true;
+    if (mThreads) return;
+    mThreads = std::make_unique<Threads>();
+    for (unsigned i = 0; i < mThreadCount; ++i)
+        mThreads->all.emplace_back([this, threads = mThreads.get()] { Run(*threads); });
+}
+
+void ServiceThreads::Remove(Client& ioClient) {
+    std::unique_lock lock(mLock);
+    std::erase(mClients, &ioClient);
+    ioClient.mIsClient = false;
+    DropFromDue(ioClient);
+    if (tServed == &ioClient) {
+        tServed = nullptr;
+        return;
+    }
+    mServed.wait(lock, [&] { return !ioClient.mIsServed; });
+}
+
+void ServiceThreads::EndIfUnused() {
+    std::unique_ptr<Threads> threads;
+    {
+        const std::lock_guard lock(mLock);
+        if (!mClients.empty() || !mThreads) return;
+        threads = std::move(mThreads);
+        threads->end = true;
+    }
+    for (std::size_t i = 0; i < threads->all.size(); ++i) ::sem_post(&mWakeUp);
+    for (std::thread& thread : threads->all) thread.join();
+}
+
+void ServiceThreads::Wake() {
+    if (!mWoken.exchange(true)) ::sem_post(&mWakeUp);
+}
+
+void ServiceThreads::WaitUntil(const boost::function<bool()>& inCondition) {
+    std::unique_lock lock(mLock);
+    mServed.wait(lock, inCondition);
+}
+
+void ServiceThreads::Run(Threads& inThreads) {
+    std::unique_lock lock(mLock);
+    while (!inThreads.end) {
+        if (mWoken.exchange(false)) CollectDueClients();
+        if (!mDue.empty()) {
+            Serve(lock);
+            continue;
+        }
+        const bool briefly = std::exchange(mSomeAskAgain, false);
+        lock.unlock();
+        Sleep(briefly);
+        if (briefly) mWoken = true;
+        lock.lock();
+    }
+}
+
+void ServiceThreads::Serve(std::unique_lock<std::mutex>& ioLock) {
+    Client& client = *mDue.begin()->second;
+    DropFromDue(client);
+    if (!mDue.empty()) ::sem_post(&mWakeUp);  // for another thread
+    client.mIsServed = true;
+    tServed = &client;
+    ioLock.unlock();
+    Client::Result result = Client::kLater;
+    try {
+        result = client.Serve();
+    } catch (const std::exception& error) {
+        vidavad::debug::Trace(std::string("Playback goes on after an error: ") + error.what() + "\r\n");
+    }
+    ioLock.lock();
+    if (!std::exchange(tServed, nullptr)) return;
+    client.mIsServed = false;
+    // What came while it was served has not been seen: it was no use to ask it then.
+    if (client.mIsClient && (result == Client::kMore || (result == Client::kDone && client.HasWork()))) MakeDue(client);
+    client.mAsksAgain = result == Client::kLater;
+    mSomeAskAgain |= client.mAsksAgain;
+    mServed.notify_all();
+}
+
+void ServiceThreads::CollectDueClients() {
+    for (Client* client : mClients)
+        if (!client->mIsDue && !client->mIsServed && (client->mAsksAgain || client->HasWork())) MakeDue(*client);
+}
+
+void ServiceThreads::MakeDue(Client& ioClient) {
+    ioClient.mIsDue = true;
+    ioClient.mUrgency = ioClient.GetUrgency();
+    mDue.emplace(ioClient.mUrgency, &ioClient);
+}
+
+void ServiceThreads::DropFromDue(Client& ioClient) {
+    if (std::exchange(ioClient.mIsDue, false)) mDue.erase({ioClient.mUrgency, &ioClient});
+}
+
+void ServiceThreads::Sleep(bool inBriefly) {
+    if (!inBriefly) {
+        ::sem_wait(&mWakeUp);
+        return;
+    }
+    timespec end{};
+    ::clock_gettime(CLOCK_MONOTONIC, &end);
+    end.tv_nsec += kLaterInNanoseconds;
+    if (end.tv_nsec >= 1'000'000'000) {
+        end.tv_nsec -= 1'000'000'000;
+        ++end.tv_sec;
+    }
+    ::sem_clockwait(&mWakeUp, CLOCK_MONOTONIC, &end);
+}
+
+}  // namespace zedevirav

@@ -1,0 +1,86 @@
+/// Threads that serve clients, the most urgent first, and are woken without waiting.
+#pragma once
+
+#include <boost/function.hpp>
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include <semaphore.h>
+
+namespace zedevirav {
+
+/// A few threads for many clients, each of which is served by one thread at a time. The threads start with the first
+/// client.
+///
+/// Any thread may call it. Wake is for the render side too: it neither locks nor waits.
+class ServiceThreads {
+public:
+    class Client {
+    public:
+        enum Result { kDone, kMore, kLater };  ///< kLater: after a moment, or when somebody calls Wake
+
+        /// Whether something has changed since it was served. Any thread may ask, with locks of others held: it reads
+        /// atomic values only.
+        virtual bool HasWork() const = 0;
+        virtual Result Serve() = 0;
+        /// Lower values are served first.
+        virtual std::int64_t GetUrgency() const { return 0; }
+
+    protected:
+        ~Client() = default;
+
+    private:
+        friend class ServiceThreads;
+        bool mIsClient = false, mIsServed = false, mIsDue = false, mAsksAgain = false;
+        std::int64_t mUrgency = 0;  ///< under which it stands among those that are due
+    };
+
+    /// The threads that read ahead, and the one that starts and stops playback.
+    static ServiceThreads& ForReading();
+    static ServiceThreads& ForPlayback();
+
+    explicit ServiceThreads(unsigned inThreadCount);
+    ~ServiceThreads();
+    ServiceThreads(const ServiceThreads&) = delete;
+    ServiceThreads& operator=(const ServiceThreads&) = delete;
+
+    void Add(Client& ioClient);
+    /// Returns when nobody serves it any more, or at once from its own Serve, which then must not touch it again.
+    void Remove(Client& ioClient);
+    /// Asks all clients whether they have work.
+    void Wake();
+    /// Waits for a condition that becomes true when a client is served. It reads atomic values only.
+    void WaitUntil(const boost::function<bool()>& inCondition);
+    /// Ends the threads, unless there are clients.
+    void EndIfUnused();
+
+private:
+    struct Threads;
+
+    void Run(Threads& inThreads);
+    void Serve(std::unique_lock<std::mutex>& ioLock);
+    void CollectDueClients();
+    void MakeDue(Client& ioClient);
+    void DropFromDue(Client& ioClient);
+    void Sleep(bool inBriefly);
+
+    const unsigned mThreadCount;
+    sem_t mWakeUp;
+    std::atomic<bool> mWoken{false};
+
+    std::mutex mLock;  ///< guards everything below and the clients' marks; not held while a client is served
+    std::condition_variable mServed;
+    std::vector<Client*> mClients;
+    std::set<std::pair<std::int64_t, Client*>> mDue;
+    bool mSomeAskAgain = false;
+    std::unique_ptr<Threads> mThreads;
+};
+
+}  // namespace zedevirav

@@ -1,0 +1,69 @@
+#include "vtbackend/layers/zedevirav/StreamMessageQueue.h"
+
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+
+#include <utility>
+
+namespace zedevirav {
+
+namespace {
+
+constexpr std::size_t kExpectedMessages = 16384;
+
+}  // namespace
+
+StreamMessageQueue::StreamMessageQueue() : RealtimeMessageQueue(kExpectedMessages) {}
+
+void StreamMessageQueue::Post(boost::intrusive_ptr<RealtimeMessage> inMessage) {
+    RealtimeMessageQueue::Post(std::move(inMessage));
+    ServiceThreads::ForPlayback().Wake();
+}
+
+void StreamMessageQueue::Enqueue(boost::intrusive_ptr<RealtimeMessage> inMessage) {
+    RealtimeMessageQueue::Enqueue(std::move(inMessage));
+    ServiceThreads::ForPlayback().Wake();
+}
+
+QueuePump::QueuePump(boost::intrusive_ptr<RealtimeMessageQueue> inQueue) : mQueue(std::move(inQueue)) {
+    ServiceThreads::ForPlayback().Add(*this);
+}
+
+QueuePump::~QueuePump() {
+    ServiceThreads::ForPlayback().Remove(*this);
+}
+
+void QueuePump::SetIsPlaying(bool inIsPlaying) {
+    if (mRunner == kDeviceThread) mQueue->SetProcessing(inIsPlaying);
+}
+
+void QueuePump::PumpFromDevice() {
+    if (mRunner != kDeviceThread) return;
+    mQueue->PumpFromRealtimeThread();
+    if (mQueue->GetSize() > 0) ServiceThreads::ForPlayback().Wake();
+}
+
+bool QueuePump::HasWork() const {
+    return mQueue->GetSize() > 0;
+}
+
+auto QueuePump::Serve() -> Result {
+    if (mQueue->GetRealtimeQueueSize() > 0) RunRenderPhases();
+    const std::size_t waiting = mQueue->GetSize();
+    if (waiting == 0) return kDone;
+    if (waiting == mQueue->GetRealtimeQueueSize() || mIsControlPumpPosted->exchange(true)) return kLater;
+    // Without a main loop it runs here, and may release the last stream that needs this pump.
+    MainThread::CallFunction([queue = mQueue, isPosted = mIsControlPumpPosted] {
+        *isPosted = false;
+        queue->PumpFromControlThread();
+    });
+    return kLater;
+}
+
+void QueuePump::RunRenderPhases() {
+    if (mRunner == kPlaybackThread)
+        mQueue->PumpFromRealtimeThread();
+    else
+        lumaudiodevice::RunBetweenCycles([this] { mQueue->PumpFromRealtimeThread(); });
+}
+
+}  // namespace zedevirav
