@@ -249,7 +249,7 @@ AudioFilterComponentRack::Ptr AudioFilterComponentRack::Clone(bool inProxies) co
     copy->UpdateAudioComponentGroupAfterCopy(*mGroup);
     copy->mPreFader = mPreFader;
     copy->mPreFaderChanged();
-    copy->mPreRenderDirtyState->MakeDirty();
+    copy->mPreRenderDirtyState->Set(true);
     copy->SetAutomationMode(mAutomationMode);
     return copy;
 }

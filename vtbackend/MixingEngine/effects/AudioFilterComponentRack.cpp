@@ -211,7 +211,7 @@ void AudioFilterComponentRack::SetSlotPower(std::uint32_t inSlot, bool inPower) 
     SlotInfo& info = found->second;
     if (info.component) info.component->SetBypass(GetBypass() || !inPower);
     if (std::exchange(info.power, inPower) != inPower) mSlotPowerChanged(inSlot, inPower);
-    mPreRenderDirtyState->MakeDirty();
+    mPreRenderDirtyState->Set(true);
 }
 
 bool AudioFilterComponentRack::MoveEffect(std::uint32_t inFrom, std::int32_t inTo, bool inTakeSlotBelow) {
@@ -294,7 +294,7 @@ void AudioFilterComponentRack::RebuildEffectGroup() {
         mGroup->LoadEffectList(mComponents);
         UpdateGroupControlBypass();
     }
-    mPreRenderDirtyState->MakeDirty();  // at once, for not every change has a message that comes back
+    mPreRenderDirtyState->Set(true);  // at once, for not every change has a message that comes back
 }
 
 void AudioFilterComponentRack::OnEffectsAddedRemovedFromComponentGroup(const ComponentList& inRemoved,
@@ -308,7 +308,7 @@ void AudioFilterComponentRack::OnEffectsAddedRemovedFromComponentGroup(const Com
         mPendingLoads.front().disconnect();
         mPendingLoads.pop_front();
     }
-    mPreRenderDirtyState->MakeDirty();
+    mPreRenderDirtyState->Set(true);
     for (const AudioComponent::Ptr& component : inRemoved)
         if (auto* filter = dynamic_cast<AudioFilterComponent*>(component.get())) TurnIntoZombie(*filter);
 }
@@ -349,7 +349,7 @@ void AudioFilterComponentRack::SetBypass(bool inBypass) {
     UpdateGroupControlBypass();
     for (const auto& [slot, info] : mSlots)
         if (info.component) info.component->SetBypass(!info.power);
-    mPreRenderDirtyState->MakeDirty();
+    mPreRenderDirtyState->Set(true);
 }
 
 bool AudioFilterComponentRack::GetBypass() const {
@@ -358,17 +358,17 @@ bool AudioFilterComponentRack::GetBypass() const {
 
 void AudioFilterComponentRack::SetProcessBypass(bool inProcessWhenBypassed) {
     mGroup->SetProcessBypass(inProcessWhenBypassed);
-    mPreRenderDirtyState->MakeDirty();
+    mPreRenderDirtyState->Set(true);
 }
 
 void AudioFilterComponentRack::SetPreFader(bool inPreFader) {
     mPreFader = inPreFader;
     mPreFaderChanged();
-    mPreRenderDirtyState->MakeDirty();
+    mPreRenderDirtyState->Set(true);
 }
 
 void AudioFilterComponentRack::MakeDirtyIfHeard() {
-    if (!mComponents.empty() && !GetBypass()) mPreRenderDirtyState->MakeDirty();
+    if (!mComponents.empty() && !GetBypass()) mPreRenderDirtyState->Set(true);
 }
 
 void AudioFilterComponentRack::SetEffectGroupInputGain(float inGain, bool inRelease) {

@@ -38,6 +38,7 @@ public:
                                      const boost::shared_ptr<MusicRetargetResults>& outResults);
     struct Segment {
         std::int64_t start = 0, end = 0;
+        bool operator==(const Segment&) const = default;
     };  // source ranges in playing order
     std::vector<Segment> segments;
     bool operator==(const MusicRetargetResults&) const;

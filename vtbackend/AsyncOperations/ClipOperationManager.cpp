@@ -1,0 +1,37 @@
+#include "vtbackend/AsyncOperations/ClipOperationManager.h"
+
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/multitrack/Clip.h"
+
+namespace vtb {
+
+ClipOperationManager::~ClipOperationManager() {
+    CancelAllOperations(true);  // here, where the clips still hear of it
+}
+
+void ClipOperationManager::QueueOperation(const ClipPtr& inClip, const OperationPtr& inOperation,
+                                          bool inCancelMatching) {
+    OperationManager::QueueOperation(inClip, inOperation, inCancelMatching);
+    if (IsQueued(inClip, inOperation)) UpdateClipBusyState(inClip, inOperation);
+}
+
+void ClipOperationManager::OperationStarted(const ClipPtr& inClip, const OperationPtr& inOperation) {
+    UpdateClipBusyState(inClip, inOperation);
+}
+
+void ClipOperationManager::OperationFinished(const ClipPtr& inClip, const OperationPtr& inOperation) {
+    UpdateClipBusyState(inClip, inOperation);
+}
+
+void ClipOperationManager::DeQueueOperation(const ClipPtr& inClip, const OperationPtr& inOperation) {
+    OperationManager::DeQueueOperation(inClip, inOperation);
+    UpdateClipBusyState(inClip, inOperation);
+}
+
+void ClipOperationManager::UpdateClipBusyState(const ClipPtr& inClip, const OperationPtr& inOperation) {
+    const bool isBusy = inOperation && HasQueuedOperations(inClip, {}) && inOperation->GetIsBlockingContent();
+    inClip->SetBusy(false);
+    if (isBusy) inClip->SetBusy(true);
+}
+
+}  // namespace vtb
