@@ -1,10 +1,12 @@
-/// An operation whose body is a function of the test.
+/// Operations whose bodies are functions of the test, or wait for it.
 #pragma once
 
 #include "vtbackend/AsyncOperations/AsyncOperation.h"
 
 #include <boost/function.hpp>
 
+#include <atomic>
+#include <thread>
 #include <utility>
 
 namespace test {
@@ -28,6 +30,22 @@ protected:
 
 private:
     const Body mBody;
+};
+
+/// Runs until the test releases it or somebody cancels it.
+struct HeldOperation : TestOperation {
+    using Ptr = boost::intrusive_ptr<HeldOperation>;
+
+    explicit HeldOperation(const vidavad::UTF16String& inName)
+        : TestOperation([this](TestOperation&) { Hold(); }, inName) {}
+
+    void Hold() {
+        isHeld = true;
+        while (!released && !IsCancelRequested()) std::this_thread::yield();
+        isHeld = false;
+    }
+
+    std::atomic<bool> released{false}, isHeld{false};
 };
 
 }  // namespace test

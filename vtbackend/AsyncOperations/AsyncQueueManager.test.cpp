@@ -14,26 +14,11 @@
 #include <vector>
 
 using namespace vtb::AsyncQueueManager;
+using test::HeldOperation;
 using test::TestOperation;
 using vtb::AsyncOperation;
 
 namespace {
-
-/// Runs until the test releases it or somebody cancels it.
-struct HeldOperation : TestOperation {
-    using Ptr = boost::intrusive_ptr<HeldOperation>;
-
-    explicit HeldOperation(const vidavad::UTF16String& inName)
-        : TestOperation([this](TestOperation&) { Hold(); }, inName) {}
-
-    void Hold() {
-        isHeld = true;
-        while (!released && !IsCancelRequested()) std::this_thread::yield();
-        isHeld = false;
-    }
-
-    std::atomic<bool> released{false}, isHeld{false};
-};
 
 class AsyncQueueManagerThreads : public testing::Test {
 protected:

@@ -1,0 +1,141 @@
+#include "vtbackend/AsyncOperations/ClipOperationManager.h"
+
+#include "support/MainLoop.h"
+#include "support/TestOperation.h"
+#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/multitrack/Clip.h"
+
+#include <gmock/gmock.h>
+
+#include <vector>
+
+using namespace vtb;
+using test::HeldOperation;
+using vidavad::utility::Guid;
+
+namespace {
+
+class ClipOperationManagerThreads : public testing::Test {
+protected:
+    ClipOperationManagerThreads() {
+        ThreadUtils::Initialize();
+        AsyncQueueManager::Initialize(2);
+        mManager = new ClipOperationManager;
+        mManager->ConnectToOperationFinishedSignal([this](const auto&, const auto& inOperation) {
+            mFinished += static_cast<char>(inOperation->GetGeneralDescription()[0]);
+        });
+    }
+    ~ClipOperationManagerThreads() override {
+        mManager.reset();
+        for (const HeldOperation::Ptr& operation : mOperations) operation->Cancel();
+        AsyncQueueManager::Terminate();
+        ThreadUtils::Terminate();
+    }
+
+    HeldOperation::Ptr Queue(const Clip::Ptr& inClip, char16_t inName, const Guid& inHash = {},
+                             bool inCancelMatching = false) {
+        const HeldOperation::Ptr operation = Make(inName);
+        operation->SetHash(inHash);
+        mManager->QueueOperation(inClip, operation, inCancelMatching);
+        return operation;
+    }
+    HeldOperation::Ptr Make(char16_t inName) {
+        mOperations.push_back(new HeldOperation(vidavad::UTF16String(1, inName)));
+        return mOperations.back();
+    }
+    void AwaitRunning(const HeldOperation::Ptr& inOperation) {
+        mMainLoop.PumpUntil([&] { return inOperation->isHeld.load(); });
+    }
+    void AwaitEnd(const HeldOperation::Ptr& inOperation) {
+        inOperation->released = true;
+        mMainLoop.PumpUntil([&] { return inOperation->GetOperationStatus() > AsyncOperation::Processing; });
+    }
+
+    test::MainLoop mMainLoop;
+    boost::intrusive_ptr<ClipOperationManager> mManager;
+    std::vector<HeldOperation::Ptr> mOperations;
+    std::string mFinished;
+    const Clip::Ptr mClip{new Clip};
+    const Clip::Ptr mOtherClip{new Clip};
+};
+
+TEST_F(ClipOperationManagerThreads, RunsTheOperationsOfAClipOneAfterAnother) {
+    const auto a = Queue(mClip, u'a'), b = Queue(mClip, u'b'), c = Queue(mClip, u'c');
+    const auto other = Queue(mOtherClip, u'x');
+    AwaitRunning(a);
+    AwaitRunning(other);
+    EXPECT_FALSE(b->isHeld);
+    EXPECT_TRUE(mClip->IsBusy());
+    EXPECT_EQ(mManager->GetCurrentOperation(mClip, {}), a);
+    for (const auto& operation : {a, b, c}) {
+        AwaitRunning(operation);
+        AwaitEnd(operation);
+    }
+    EXPECT_EQ(mFinished, "abc");
+    EXPECT_FALSE(mClip->IsBusy());
+    EXPECT_FALSE(mManager->HasQueuedOperations(mClip, {}));
+    EXPECT_TRUE(mManager->HasQueuedOperations(nullptr, {}));
+}
+
+TEST_F(ClipOperationManagerThreads, GoesOnAfterACanceledOperation) {
+    for (const bool inSync : {false, true}) {
+        const auto first = Queue(mClip, u'a'), waiting = Queue(mClip, u'b'), last = Queue(mClip, u'c');
+        AwaitRunning(first);
+        EXPECT_FALSE(mManager->CancelOperation(mClip, waiting, inSync));
+        EXPECT_EQ(waiting->GetOperationStatus(), AsyncOperation::NotStarted);
+        EXPECT_TRUE(mManager->CancelOperation(mClip, first, inSync));
+        EXPECT_EQ(mManager->GetCurrentOperation(mClip, {}), inSync ? last : first);
+        AwaitRunning(last);
+        EXPECT_EQ(first->GetOperationStatus(), AsyncOperation::Canceled);
+        EXPECT_EQ(mFinished, inSync ? "" : "a");
+        AwaitEnd(last);
+        mFinished.clear();
+    }
+}
+
+TEST_F(ClipOperationManagerThreads, GoesOnAfterOneThatNeverBegan) {
+    for (const bool inSync : {false, true}) {
+        // Both threads are taken.
+        const Clip::Ptr clips[] = {new Clip, new Clip};
+        const auto x = Queue(clips[0], u'x'), y = Queue(clips[1], u'y');
+        AwaitRunning(x);
+        AwaitRunning(y);
+        const auto first = Queue(mClip, u'a'), next = Queue(mClip, u'b');
+        EXPECT_FALSE(mManager->CancelOperation(mClip, first, inSync));
+        AwaitEnd(x);
+        AwaitRunning(next);
+        EXPECT_EQ(first->GetOperationStatus(), AsyncOperation::Canceled);
+        AwaitEnd(y);
+        AwaitEnd(next);
+    }
+}
+
+TEST_F(ClipOperationManagerThreads, ReplacesWhatIsOfTheSameKind) {
+    const Guid kind = Guid::CreateUnique();
+    const auto running = Queue(mClip, u'a'), old = Queue(mClip, u'b', kind), other = Queue(mClip, u'c');
+    const auto replacement = Queue(mClip, u'd', kind, true);
+    EXPECT_EQ(mManager->GetCurrentOperation(mClip, kind), replacement);
+    for (const auto& operation : {running, other, replacement}) {
+        AwaitRunning(operation);
+        AwaitEnd(operation);
+    }
+    EXPECT_EQ(old->GetOperationStatus(), AsyncOperation::NotStarted);
+}
+
+TEST_F(ClipOperationManagerThreads, LeavesNoClipBusy) {
+    const auto ended = Make(u'a');
+    ended->Cancel();
+    mManager->QueueOperation(mClip, ended, false);
+    EXPECT_FALSE(mClip->IsBusy());
+    EXPECT_FALSE(mManager->HasQueuedOperations(mClip, {}));
+
+    const auto running = Queue(mClip, u'b'), waiting = Queue(mClip, u'c');
+    AwaitRunning(running);
+    mManager.reset();
+    EXPECT_FALSE(mClip->IsBusy());
+    AwaitEnd(running);
+    EXPECT_EQ(waiting->GetOperationStatus(), AsyncOperation::NotStarted);
+}
+
+}  // namespace
