@@ -1,11 +1,10 @@
 #include "Harness.h"
+#include "Memory.h"
 
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
-
-#include <malloc.h>
 
 #include <cstddef>
 #include <memory>
@@ -25,21 +24,9 @@ struct ClipComponents {
     vtb::AudioFadeComponent::Ptr fadeOut{new vtb::AudioFadeComponent(kStereo)};
 };
 
-template <class T>
-double MeasureBytes(std::size_t inCount) {
-    const auto measure = [] {
-        const auto memory = ::mallinfo2();
-        return static_cast<double>(memory.uordblks + memory.hblkhd);
-    };
-    std::vector<T> objects;
-    objects.reserve(inCount);
-    const double before = measure();
-    for (std::size_t i = 0; i < inCount; ++i) objects.emplace_back();
-    return (measure() - before) / static_cast<double>(inCount);
-}
-
 const benchmarks::Comparison kBytes("Components: bytes for a clip's rack, fader, mute and fades, in KB", 8.0, [] {
-    return benchmarks::Figures{.subject = MeasureBytes<ClipComponents>(1000), .baseline = 1024.0};
+    return benchmarks::Figures{.subject = benchmarks::MeasureBytes(1000, [] { return ClipComponents(); }),
+                               .baseline = 1024.0};
 });
 
 const benchmarks::Comparison kTime("Components: making those of 10,000 clips to 100 small blocks for each", 4.0, [] {

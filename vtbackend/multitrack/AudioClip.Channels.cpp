@@ -79,7 +79,7 @@ void AudioClip::SetOutputAudioFormat(const AudioFormat& inFormat) {
         mOutputComponent = nullptr;
         if (mEditParameters) mEditParameters->RemoveParameters(kComponentSlot_Pan);
     }
-    if (mOutputFormatChanged.Exists()) mOutputFormatChanged(this, mOutputFormat);
+    if (!mOutputFormatChanged.empty()) mOutputFormatChanged(this, mOutputFormat);
 }
 
 void AudioClip::ResetOutput() {

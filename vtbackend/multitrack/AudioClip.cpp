@@ -185,11 +185,11 @@ boost::intrusive_ptr<afs::VirtualAudioFile> AudioClip::GetRecordedVirtualAudioFi
 
 void AudioClip::SetRecordedVirtualAudioFile(const boost::intrusive_ptr<afs::VirtualAudioFile>& inFile) {
     mRecordedFile = inFile;
-    if (mRecordedVirtualAudioFileChanged.Exists()) mRecordedVirtualAudioFileChanged(this);
+    if (!mRecordedVirtualAudioFileChanged.empty()) mRecordedVirtualAudioFileChanged(this);
 }
 
 void AudioClip::SendRecordingDataAddedSignal(std::int64_t inPosition, std::int64_t inCount) {
-    if (mRecordingDataAdded.Exists()) mRecordingDataAdded(this, inPosition, inCount);
+    if (!mRecordingDataAdded.empty()) mRecordingDataAdded(this, inPosition, inCount);
 }
 
 }  // namespace vtb

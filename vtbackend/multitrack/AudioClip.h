@@ -48,11 +48,12 @@ public:
     using FadePtr = boost::intrusive_ptr<AudioFadeComponent>;
     using ChannelMap = std::map<std::size_t, int>;  ///< from the clip's channel to the source's
     using ChannelList = std::vector<std::size_t>;
-    using AudioClipSignal = boost::signals2::signal<void(Ptr)>;
+    using AudioClipSignal = vidavad::utility::LazySignal<void(Ptr)>;
     /// The flag is false when an operation muted the clip for its time, and not the user.
-    using MuteChangedSignal = boost::signals2::signal<void(Ptr, bool inByUser)>;
-    using RecordingDataAddedSignal = boost::signals2::signal<void(Ptr, std::int64_t inPosition, std::int64_t inCount)>;
-    using OutputFormatChangedSignal = boost::signals2::signal<void(Ptr, const zodedezezuriz::AudioFormat&)>;
+    using MuteChangedSignal = vidavad::utility::LazySignal<void(Ptr, bool inByUser)>;
+    using RecordingDataAddedSignal =
+        vidavad::utility::LazySignal<void(Ptr, std::int64_t inPosition, std::int64_t inCount)>;
+    using OutputFormatChangedSignal = vidavad::utility::LazySignal<void(Ptr, const zodedezezuriz::AudioFormat&)>;
 
     AudioClip();
     ~AudioClip() override;
@@ -184,16 +185,16 @@ public:
     void SetTrackInitialDelay(std::int64_t inSamples) { mTrackInitialDelay = inSamples; }
 
     // Signals. The two of recordings and the output format's are raised on the calling thread.
-    AudioClipSignal& GetFadeInChangedSignal() { return mFadeInChanged.Get(); }
-    AudioClipSignal& GetFadeOutChangedSignal() { return mFadeOutChanged.Get(); }
-    AudioClipSignal& GetFadesChangedSignal() { return mFadesChanged.Get(); }  ///< stacked fades came or went
-    AudioClipSignal& GetFormatChangedSignal() { return mFormatChanged.Get(); }
-    AudioClipSignal& GetChannelMapChangedSignal() { return mChannelMapChanged.Get(); }
-    MuteChangedSignal& GetMuteChangedSignal() { return mMuteChanged.Get(); }
-    RecordingDataAddedSignal& GetRecordingDataAddedSignal() { return mRecordingDataAdded.Get(); }
-    AudioClipSignal& GetRecordedVirtualAudioFileChangedSignal() { return mRecordedVirtualAudioFileChanged.Get(); }
+    AudioClipSignal& GetFadeInChangedSignal() { return mFadeInChanged; }
+    AudioClipSignal& GetFadeOutChangedSignal() { return mFadeOutChanged; }
+    AudioClipSignal& GetFadesChangedSignal() { return mFadesChanged; }  ///< stacked fades came or went
+    AudioClipSignal& GetFormatChangedSignal() { return mFormatChanged; }
+    AudioClipSignal& GetChannelMapChangedSignal() { return mChannelMapChanged; }
+    MuteChangedSignal& GetMuteChangedSignal() { return mMuteChanged; }
+    RecordingDataAddedSignal& GetRecordingDataAddedSignal() { return mRecordingDataAdded; }
+    AudioClipSignal& GetRecordedVirtualAudioFileChangedSignal() { return mRecordedVirtualAudioFileChanged; }
     boost::signals2::connection ConnectOutputFormatChanged(const OutputFormatChangedSignal::slot_type& inSlot) {
-        return mOutputFormatChanged.Get().connect(inSlot);
+        return mOutputFormatChanged.connect(inSlot);
     }
 
 protected:
@@ -269,15 +270,15 @@ private:
     boost::intrusive_ptr<afs::VirtualAudioFile> mRecordedFile;
     zodedezezuriz::AudioSampleType mRecordingSampleType = zodedezezuriz::kAudioSampleType_Float32;
 
-    LazySignal<void(Ptr)> mFadeInChanged;
-    LazySignal<void(Ptr)> mFadeOutChanged;
-    LazySignal<void(Ptr)> mFadesChanged;
-    LazySignal<void(Ptr)> mFormatChanged;
-    LazySignal<void(Ptr)> mChannelMapChanged;
-    LazySignal<void(Ptr)> mRecordedVirtualAudioFileChanged;
-    LazySignal<void(Ptr, bool)> mMuteChanged;
-    LazySignal<void(Ptr, std::int64_t, std::int64_t)> mRecordingDataAdded;
-    LazySignal<void(Ptr, const zodedezezuriz::AudioFormat&)> mOutputFormatChanged;
+    AudioClipSignal mFadeInChanged;
+    AudioClipSignal mFadeOutChanged;
+    AudioClipSignal mFadesChanged;
+    AudioClipSignal mFormatChanged;
+    AudioClipSignal mChannelMapChanged;
+    AudioClipSignal mRecordedVirtualAudioFileChanged;
+    MuteChangedSignal mMuteChanged;
+    RecordingDataAddedSignal mRecordingDataAdded;
+    OutputFormatChangedSignal mOutputFormatChanged;
 };
 
 }  // namespace vtb

@@ -1,14 +1,13 @@
 #pragma once
 
 #include "vtbackend/core/DirtyState.h"
-#include "vtbackend/core/LazySignal.h"
 #include "vtbackend/core/PropertyList.h"
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/LazySignal.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vidavad/Types.h"
 
 #include <boost/function.hpp>
-#include <boost/signals2/signal.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <atomic>
@@ -32,12 +31,12 @@ enum ClipAlertType : std::int32_t {
 class Clip : public PropertyList {
 public:
     using Ptr = boost::intrusive_ptr<Clip>;
-    using Signal = boost::signals2::signal<void(Ptr)>;
+    using Signal = vidavad::utility::LazySignal<void(Ptr)>;
     /// The flag tells whether the clip's place or length changed.
-    using ClipChangedSignal = boost::signals2::signal<void(Ptr, bool inTimeChanged)>;
-    using ClipTrimmedSignal = boost::signals2::signal<void(Ptr, bool inAtStart, std::int64_t inAmount)>;
-    using ClipPropertyChangedSignal = boost::signals2::signal<void(Ptr, const Key&, const Paths&)>;
-    using ClipBusyStateChangedSignal = boost::signals2::signal<void(Ptr, bool inBusy)>;
+    using ClipChangedSignal = vidavad::utility::LazySignal<void(Ptr, bool inTimeChanged)>;
+    using ClipTrimmedSignal = vidavad::utility::LazySignal<void(Ptr, bool inAtStart, std::int64_t inAmount)>;
+    using ClipPropertyChangedSignal = vidavad::utility::LazySignal<void(Ptr, const Key&, const Paths&)>;
+    using ClipBusyStateChangedSignal = vidavad::utility::LazySignal<void(Ptr, bool inBusy)>;
     using CloneObserver = boost::function<void(const Ptr& inSource, const Ptr& inClone)>;
 
     Clip();
@@ -124,16 +123,16 @@ public:
     void SetLockedInTime(bool inLocked);
 
     // Signals
-    ClipChangedSignal& GetClipChangedSignal() { return mClipChanged.Get(); }
-    ClipTrimmedSignal& GetClipTrimmedSignal() { return mClipTrimmed.Get(); }
-    Signal& GetClipInPointChangedSignal() { return mClipInPointChanged.Get(); }
-    Signal& GetClipStartTimeChangedSignal() { return mClipStartTimeChanged.Get(); }
-    Signal& GetClipEndTimeChangedSignal() { return mClipEndTimeChanged.Get(); }
-    Signal& GetClipPositionChangedSignal() { return mClipPositionChanged.Get(); }
-    Signal& GetClipOfflineStatusChangedSignal() { return mClipOfflineStatusChanged.Get(); }
-    Signal& GetClipAlertChangedSignal() { return mClipAlertChanged.Get(); }
-    ClipPropertyChangedSignal& GetClipPropertyChangedSignal() { return mClipPropertyChanged.Get(); }
-    ClipBusyStateChangedSignal& GetClipBusyStateChangedSignal() { return mClipBusyStateChanged.Get(); }
+    ClipChangedSignal& GetClipChangedSignal() { return mClipChanged; }
+    ClipTrimmedSignal& GetClipTrimmedSignal() { return mClipTrimmed; }
+    Signal& GetClipInPointChangedSignal() { return mClipInPointChanged; }
+    Signal& GetClipStartTimeChangedSignal() { return mClipStartTimeChanged; }
+    Signal& GetClipEndTimeChangedSignal() { return mClipEndTimeChanged; }
+    Signal& GetClipPositionChangedSignal() { return mClipPositionChanged; }
+    Signal& GetClipOfflineStatusChangedSignal() { return mClipOfflineStatusChanged; }
+    Signal& GetClipAlertChangedSignal() { return mClipAlertChanged; }
+    ClipPropertyChangedSignal& GetClipPropertyChangedSignal() { return mClipPropertyChanged; }
+    ClipBusyStateChangedSignal& GetClipBusyStateChangedSignal() { return mClipBusyStateChanged; }
     /// While suspended, ClipChanged is not raised, and not made up for later.
     void SuspendClipChangedSignal(bool inSuspend) { mSuspendClipChanged = inSuspend; }
 
@@ -145,9 +144,10 @@ protected:
 
     /// Raises a signal of a clip on the main thread, and keeps the clip until it has been heard. Not in a constructor.
     template <class ClipType, class... Args, class... Values>
-    static void Raise(ClipType& inClip, const LazySignal<void(boost::intrusive_ptr<ClipType>, Args...)>& inSignal,
+    static void Raise(ClipType& inClip,
+                      const vidavad::utility::LazySignal<void(boost::intrusive_ptr<ClipType>, Args...)>& inSignal,
                       const Values&... inValues) {
-        if (!inSignal.Exists()) return;
+        if (inSignal.empty()) return;
         ThreadUtils::CallFunctionOnUIThread(
             [clip = boost::intrusive_ptr<ClipType>(&inClip), &inSignal, inValues...] { inSignal(clip, inValues...); });
     }
@@ -179,16 +179,16 @@ private:
     vidavad::utility::Guid mOfflineContentID;
     std::vector<std::int64_t> mTakes;
 
-    LazySignal<void(Ptr, bool)> mClipChanged;
-    LazySignal<void(Ptr, bool, std::int64_t)> mClipTrimmed;
-    LazySignal<void(Ptr)> mClipInPointChanged;
-    LazySignal<void(Ptr)> mClipStartTimeChanged;
-    LazySignal<void(Ptr)> mClipEndTimeChanged;
-    LazySignal<void(Ptr)> mClipPositionChanged;
-    LazySignal<void(Ptr)> mClipOfflineStatusChanged;
-    LazySignal<void(Ptr)> mClipAlertChanged;
-    LazySignal<void(Ptr, const Key&, const Paths&)> mClipPropertyChanged;
-    LazySignal<void(Ptr, bool)> mClipBusyStateChanged;
+    ClipChangedSignal mClipChanged;
+    ClipTrimmedSignal mClipTrimmed;
+    Signal mClipInPointChanged;
+    Signal mClipStartTimeChanged;
+    Signal mClipEndTimeChanged;
+    Signal mClipPositionChanged;
+    Signal mClipOfflineStatusChanged;
+    Signal mClipAlertChanged;
+    ClipPropertyChangedSignal mClipPropertyChanged;
+    ClipBusyStateChangedSignal mClipBusyStateChanged;
 };
 
 bool LessByStartTime(const Clip::Ptr& inLeft, const Clip::Ptr& inRight);
