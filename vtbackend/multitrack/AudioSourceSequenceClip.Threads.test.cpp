@@ -1,0 +1,168 @@
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "support/Documents.h"
+#include "vtbackend/core/PreRenderState.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cmath>
+#include <random>
+#include <thread>
+
+using namespace vtb;
+using test::Channels;
+using test::Samples;
+
+namespace {
+
+constexpr std::int64_t kLength = 5000;
+constexpr std::int64_t kBlock = 64;
+constexpr float kUntouched = 77.0f;
+
+zodedezezuriz::AudioFormat MakeFormat(std::uint64_t inChannels) {
+    return zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(inChannels, 48000);
+}
+
+/// What playback does: walks the track under a token, then reads each clip with as many buffers as it has channels.
+class Reader {
+public:
+    explicit Reader(const AudioClipTrack::Ptr& inTrack) : mTrack(inTrack), mThread([this] { Run(); }) {}
+    ~Reader() {
+        mStop = true;
+        mThread.join();
+    }
+    int CountBlocks() const { return mBlocks; }
+
+private:
+    void Run() {
+        while (!mStop) {
+            std::vector<AudioSourceSequenceClip::Ptr> clips;
+            mTrack->GetAudioSourceSequenceClips(clips);
+            for (const auto& clip : clips) ReadClip(*clip);
+            ReadTrack();
+        }
+    }
+
+    void ReadClip(AudioSourceSequenceClip& ioClip) {
+        const std::size_t channels = ioClip.GetAudioFormat().GetChannelCount();
+        Prepare(channels);
+        const std::int64_t position = mBlocks++ % 50;
+        ioClip.ReadAudioData(position, kBlock, mBuffers.data(), channels);
+        Check(channels);
+        EXPECT_GT(ioClip.GetDuration(), 0);
+        EXPECT_GE(ioClip.GetInitialDelay() + ioClip.GetTrackInitialDelay(), 0);
+        EXPECT_GT(ioClip.GetStretchParameters().ratio, 0.0);
+        EXPECT_GE(ioClip.GetContentDuration(), 0);
+    }
+
+    void ReadTrack() {
+        Prepare(2);
+        mTrack->ReadAudioData(mBlocks % 500, kBlock, mBuffers.data(), 2);
+        Check(2);
+    }
+
+    void Prepare(std::size_t inChannels) {
+        mSamples.assign(inChannels + 1, Samples(kBlock, kUntouched));  // one more, which nobody may touch
+        mBuffers.clear();
+        for (Samples& samples : mSamples) mBuffers.push_back(samples.data());
+    }
+    void Check(std::size_t inChannels) {
+        for (std::size_t channel = 0; channel < mSamples.size(); ++channel)
+            for (const float sample : mSamples[channel])
+                ASSERT_EQ(std::abs(sample) > 1.0f, channel == inChannels) << channel << " of " << inChannels;
+    }
+
+    const AudioClipTrack::Ptr mTrack;
+    std::vector<Samples> mSamples;
+    std::vector<float*> mBuffers;
+    std::atomic<int> mBlocks{0};
+    std::atomic<bool> mStop{false};
+    std::thread mThread;
+};
+
+TEST(DocumentClipThreads, AreReadWhileTheyAreEdited) {
+    test::DocumentStore store;
+    const Channels audio{test::MakeNoise(kLength, 1), test::MakeNoise(kLength, 2)};
+    const auto track = AudioClipTrack::Create(MakeFormat(2), u"");
+    track->GetPreRenderState()->RequestSetMode(true);
+    const auto file = test::MakeAudioFile(audio);
+    std::vector<AudioSourceSequenceClip::Ptr> clips;
+    for (std::int64_t i = 0; i < 4; ++i) {
+        const auto document = test::MakeDocument(audio);
+        clips.push_back(AudioSourceSequenceClip::CreateClip(i * 100, i * 100 + 500, 0, MakeFormat(2), document));
+        track->AddClip(clips.back());
+    }
+    {
+        Reader first(track), second(track);
+        std::mt19937 random(3);
+        for (int edit = 0; edit < 400 || first.CountBlocks() < 100 || second.CountBlocks() < 100; ++edit) {
+            const auto& clip = clips[random() % clips.size()];
+            const std::int64_t value = random() % 100;
+            const bool isOn = value % 2 == 0;
+            switch (random() % 13) {
+                case 0:
+                    track->MoveClip(clip, value);
+                    break;
+                case 1:
+                    clip->TrimEnd(isOn ? 10 : -10);
+                    break;
+                case 2:
+                    clip->SetContentInPoint(value);
+                    break;
+                case 3:
+                    clip->SetPartialSourceChannels(isOn ? AudioClip::ChannelList{1} : AudioClip::ChannelList{0, 1});
+                    break;
+                case 4:
+                    clip->SetStretchParameters({.ratio = isOn ? 1.0 : 1.5, .mode = 1});
+                    break;
+                case 5:
+                    clip->SetActiveAudioSourceSequence(isOn ? test::MakeDocument(audio) : nullptr);
+                    break;
+                case 6:
+                    clip->SetBusy(isOn);
+                    break;
+                case 7:
+                    clip->SetTrueAudioSourceSequence(test::MakeDocument(audio));
+                    clip->SetOffline(false, true);
+                    break;
+                case 8:
+                    clip->SetOffline(true, true);
+                    break;
+                case 9:
+                    clip->SetFadeInParams({.end = value, .fadeIn = true});
+                    break;
+                case 10:
+                    track->SetPreRenderedFile(isOn ? file : nullptr);
+                    break;
+                case 11:
+                    clip->GetTrueAudioSourceSequence()->RemoveAudio(0, 10, false);
+                    break;
+                default:
+                    track->RemoveClip(clip);
+                    track->AddClip(clip);
+            }
+            store.Pump();
+        }
+    }
+}
+
+// An edit of the document may reach a copy in the moment in which a worker lets go of it.
+TEST(DocumentClipThreads, CopiesEndOnWorkersWhileTheirDocumentIsEdited) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(kLength)});
+    const auto track = AudioClipTrack::Create(MakeFormat(2), u"");
+    for (std::int64_t i = 0; i < 3; ++i)
+        track->AddClip(
+            AudioSourceSequenceClip::CreateClip(i * 10, i * 10 + 100, 0, document->GetAudioFormat(), document));
+    for (int i = 0; i < 100; ++i) {
+        AudioTrack::Ptr clone = track->Clone();
+        std::thread worker([taken = std::exchange(clone, nullptr)]() mutable { taken.reset(); });
+        document->RemoveAudio(0, 10, false);
+        worker.join();
+        store.Pump();
+    }
+}
+
+}  // namespace
