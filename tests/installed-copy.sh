@@ -13,6 +13,7 @@ cmake -S "$examples" -B "$folder/cmake" -G Ninja -DCMAKE_PREFIX_PATH="$folder/in
 cmake --build "$folder/cmake"
 "$folder/cmake/host"
 "$folder/cmake/edit" "$folder/session"
+"$folder/cmake/script"
 
 export PKG_CONFIG_PATH=$(dirname "$(find "$folder/installed" -name vtbackend.pc)")
 libraries=$(pkg-config --variable=libdir vtbackend)

@@ -24,6 +24,7 @@ constexpr double kLoudness = 1e-18;  // from the lowest to the highest sample
 constexpr std::uint32_t kDeterministicSeed = 257;
 
 std::atomic<float*> sNoise{nullptr};
+float sDeterministicNoise[kNoiseSamples];  // written before the flag is set, and never again
 std::atomic<bool> sIsDeterministic{false};
 std::atomic<bool> sUseTrueSilence{false};
 
@@ -71,8 +72,11 @@ void Terminate() {
 }
 
 bool UseDeterministicNoiseBuffer() {
-    if (float* noise = sNoise) MakeNoise(noise, dsp::WhiteNoise(kDeterministicSeed));
-    sIsDeterministic = true;
+    static const bool sIsMade = [] {
+        MakeNoise(sDeterministicNoise, dsp::WhiteNoise(kDeterministicSeed));
+        return true;
+    }();
+    sIsDeterministic = sIsMade;
     return true;
 }
 
@@ -126,7 +130,7 @@ bool CheckBuffersForSilence(const float* const* inChannels, std::uint64_t inChan
 const float* GetNoiseBuffer(std::int64_t inCount) {
     const float* noise = sNoise;
     if (!noise || inCount > kLongestPiece) return nullptr;
-    return sIsDeterministic ? noise : noise + vidavad::utility::Rand() % kOffsets * kOffsetStep;
+    return sIsDeterministic ? sDeterministicNoise : noise + vidavad::utility::Rand() % kOffsets * kOffsetStep;
 }
 
 }  // namespace vtb::SilenceUtils

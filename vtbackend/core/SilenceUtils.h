@@ -10,7 +10,7 @@ namespace vtb::SilenceUtils {
 bool Initialize();
 void Terminate();
 
-/// Makes the noise the same in every run, and always taken from its start. For tests, before anything renders.
+/// From now on the noise is the same in every run, and always taken from its start. For tests.
 bool UseDeterministicNoiseBuffer();
 bool IsUsingDeterministicNoiseBuffer();
 /// From now on fills write zeros, and add nothing.

@@ -1,0 +1,68 @@
+#include "vtbackend/Scripting/VtScriptObject.h"
+
+#include "vtbackend/layers/lumscripting/ScriptDefinitions.h"
+#include "vtbackend/layers/lumscripting/ScriptThreads.h"
+#include "vtbackend/layers/lumscripting/ScriptValues.h"
+
+#include <atomic>
+
+namespace vts::dom {
+
+namespace {
+
+std::atomic<bool> sHasTexts{false};
+
+const char* GetText(VtScriptObject::ExceptionType inType) {
+    if (sHasTexts) {
+        switch (inType) {
+            case VtScriptObject::kInvalidObject:
+                return "The object is invalid";
+            case VtScriptObject::kIndexOutOfRange:
+                return "Index is out of range";
+            case VtScriptObject::kDocumentDoesNotExist:
+                return "Document doesn't exists";
+            case VtScriptObject::kParameterError:
+                break;
+        }
+    }
+    return "General failure";
+}
+
+}  // namespace
+
+VtScriptObject::VtScriptObject(const char* inClassname, bool inIsEqualByClass)
+    : ScriptObject(inClassname), mIsEqualByClass(inIsEqualByClass) {
+    sHasTexts = true;
+}
+
+void VtScriptObject::Throw(const char* inText) {
+    throw lumscripting::ScriptException(inText);
+}
+
+void VtScriptObject::Throw(ExceptionType inType) {
+    if (inType == kParameterError) throw lumscripting::ParameterErrorException();
+    Throw(GetText(inType));
+}
+
+void VtScriptObject::ThrowInvalidObject(bool inInvalidateFirst) const {
+    if (inInvalidateFirst) const_cast<VtScriptObject*>(this)->Invalidate();
+    Throw(kInvalidObject);
+}
+
+void VtScriptObject::Invalidate() {
+    if (lumscripting::threads::IsCurrentThreadExecutorScriptingThread()) {
+        ScriptObject::Invalidate();
+        return;
+    }
+    const boost::intrusive_ptr<VtScriptObject> held = this;
+    lumscripting::threads::CallFunctionOnScriptingThread([held] { held->Invalidate(); }, 0);
+}
+
+bool VtScriptObject::IsEqual(const boost::intrusive_ptr<lumscripting::ScriptObject>& inOther) const {
+    if (!mIsEqualByClass) return ScriptObject::IsEqual(inOther);
+    const auto otherDefinition = inOther ? inOther->GetDefinition() : nullptr;
+    const auto definition = GetDefinition();
+    return definition && otherDefinition && definition->GetName() == otherDefinition->GetName();
+}
+
+}  // namespace vts::dom
