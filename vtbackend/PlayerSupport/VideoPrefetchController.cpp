@@ -336,9 +336,21 @@ VideoPrefetchController::ReaderPtr VideoPrefetchController::GetMediaReader() con
 }
 
 void VideoPrefetchController::SetMediaReader(const ReaderPtr& inReader) {
+    ReaderPtr reader = inReader;  // the old one ends outside the lock
+    const std::lock_guard lock(mLock);
+    mSettings.reader.swap(reader);
+}
+
+void VideoPrefetchController::SetSource(const ReaderPtr& inReader, const VideoFormat& inFormat,
+                                        std::int64_t inStartTime, std::int64_t inEndTime,
+                                        std::int64_t inContentInPoint) {
     ReaderPtr reader = inReader;
     const std::lock_guard lock(mLock);
     mSettings.reader.swap(reader);
+    mSettings.format = inFormat;
+    mSettings.startTime = inStartTime;
+    mSettings.endTime = inEndTime;
+    mSettings.contentInPoint = inContentInPoint;
 }
 
 void VideoPrefetchController::SetStartTime(std::int64_t inTime) {

@@ -84,6 +84,9 @@ public:
     void SetPositionTimeScale(std::int64_t inUnitsPerSecond);
     ReaderPtr GetMediaReader() const;
     void SetMediaReader(const ReaderPtr& inReader);
+    /// The clip to read from, in one step.
+    void SetSource(const ReaderPtr& inReader, const VideoFormat& inFormat, std::int64_t inStartTime,
+                   std::int64_t inEndTime, std::int64_t inContentInPoint);
     std::int64_t GetStartTime() const { return GetSettings().startTime; }
     void SetStartTime(std::int64_t inTime);
     std::int64_t GetEndTime() const { return GetSettings().endTime; }

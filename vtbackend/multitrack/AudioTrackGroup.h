@@ -15,6 +15,7 @@ class AudioClipTrack;
 class AudioFilterComponent;
 class AudioLevelMeterComponent;
 class AudioTrack;
+class AudioTrackRoutes;
 class BusTrack;
 class Clip;
 class MasterTrack;
@@ -51,6 +52,8 @@ public:
     bool InsertMetronomeTrack(std::int32_t inIndex);  ///< puts back the one that the group has
     /// Leaves the routes to the track as they are.
     bool RemoveTrack(std::int32_t inIndex) override;
+    /// Changes nothing but the order. False for an index that no track has.
+    bool MoveTrack(std::int32_t inFrom, std::int32_t inTo);
     AudioClipTracks::const_iterator AudioClipTrackBegin() const { return mAudioClipTracks.begin(); }
     AudioClipTracks::const_iterator AudioClipTrackEnd() const { return mAudioClipTracks.end(); }
     std::size_t GetAudioClipTrackCount() const { return mAudioClipTracks.size(); }
@@ -98,20 +101,24 @@ public:
     virtual Ptr CloneForClipsMerge(Clips inClips, AudioClipTrackPtr& outMergeTrack) const;
 
 private:
-    class RouteSearch;
+    class Copy;
 
-    std::vector<AudioTrackPtr> GetAudioTracks() const;
+    bool InsertAudioTrack(const AudioTrackPtr& inTrack, std::int32_t inIndex);
+    void SetTracks(const std::vector<AudioTrackPtr>& inTracks);
     void CollectTracksByKind();
-    void ResetTrackMeter(std::int32_t inTrackID) const;
-    void SetBusSolo(const AudioTrackPtr& inTrack) const;
-    bool TryUnSoloBus(const AudioTrackPtr& inTrack, bool inKeepUnfed) const;
-    void SetAllTracksSolo(bool inSolo) const;
-    bool SoloTrack(const AudioTrackPtr& inTrack, bool inExclusive) const;
-    bool UnSoloTrack(const AudioTrackPtr& inTrack) const;
-    void ReleaseUnfedBuses() const;
+    std::vector<AudioTrackPtr> GetAudioTracks() const;
 
-    Ptr CreateCopy(const zodedezezuriz::AudioFormat& inFormat) const;
-    void BindSideChains(AudioTrackGroup& ioCopy) const;
+    void ResetTrackMeter(std::int32_t inTrackID) const;
+    /// Leaves solo states alone.
+    void ConnectSend(AudioTrack& ioTrack, std::int32_t inSend, std::int32_t inDestTrackID,
+                     std::int32_t inSideChainSlot) const;
+
+    /// After a new route: a soloed track solos what it feeds, and one that feeds a soloed track is soloed.
+    void CarrySoloAlong(const AudioTrackPtr& inTrack, const AudioTrackPtr& inDestination);
+    bool SoloTrack(const AudioTrackPtr& inTrack, bool inExclusive, const AudioTrackRoutes& inRoutes) const;
+    bool UnSoloTrack(const AudioTrackPtr& inTrack, const AudioTrackRoutes& inRoutes) const;
+    void ReleaseUnfedBuses(const AudioTrackRoutes& inRoutes) const;
+    void MuteUnsoloedTracks() const;
 
     AudioClipTracks mAudioClipTracks;  ///< by index, as the buses
     BusTracks mBusTracks;

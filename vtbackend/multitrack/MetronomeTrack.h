@@ -17,7 +17,7 @@ public:
     MetronomeTrack(const zodedezezuriz::AudioFormat& inFormat, const vidavad::UTF16String& inName);
     ~MetronomeTrack() override;
     bool IsHideable() const override { return false; }
-    /// The copy has a new metronome component with the same settings.
+    /// The copy has a metronome of its own, which is off: no mixdown has clicks in it.
     AudioTrack::Ptr Clone() override;
 
     boost::intrusive_ptr<MetronomeComponent> GetMetronomeComp() const;

@@ -119,7 +119,7 @@ public:
     std::int32_t AppendAudioClipTrack(const AudioClipTrackPtr& inTrack);
     bool InsertBusTrack(const BusTrackPtr& inTrack, std::int32_t inIndex, bool inRouteToMaster);
     bool InsertVideoClipTrack(const VideoClipTrackPtr& inTrack, std::int32_t inIndex);
-    /// Does nothing for a track that is not here, for an index that no track has, and for the master.
+    /// Does nothing for a track that is not here, and for an index that no track has.
     void MoveAudioTrack(const AudioTrackPtr& inTrack, std::int32_t inNewIndex);
     /// What fed the track feeds the master now, except where that closed a loop. The master itself stays.
     bool RemoveAudioTrack(std::int32_t inIndex);
@@ -218,25 +218,29 @@ private:
     static constexpr std::int32_t kFirstAudioTrackID = 10000;
     static constexpr std::int32_t kMetronomeTrackID = 40000;
 
+    /// A batch of edits updates the length once, at its end.
+    enum class DurationUpdate { kNow, kLater };
+
     void UpdateDuration(bool inNotify);
     std::int64_t GetVideoDuration() const;
     std::int32_t GetUnusedAudioTrackID();
-    /// What both inserts do once the track is in the group.
-    void AdoptAudioTrack(const AudioTrackPtr& inTrack, bool inRouteToMaster);
-    void RouteAwayFrom(const AudioTrackPtr& inRemoved);
+    std::vector<AudioTrackPtr> GetAudioTracks() const;
     std::vector<AudioClipTrackPtr> GetAudioClipTracks() const;
+    void AdoptAudioTrack(const AudioTrackPtr& inTrack, bool inRouteToMaster);
     void WatchVisibleState(const TrackPtr& inTrack);
+    void RouteAwayFrom(const AudioTrackPtr& inRemoved);
 
-    bool AddClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, bool inUpdateDuration);
-    bool RemoveClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, bool inUpdateDuration);
-    void SendVideoClipAddedSignals(const VideoClipPtr& inClip, const VideoClipTrackPtr& inTrack);
-    void SendVideoClipRemovedSignals(const VideoClipPtr& inClip, const VideoClipTrackPtr& inTrack);
-    void OnClipChanged(bool inExtentChanged);
+    bool AddClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, DurationUpdate inUpdate);
+    bool RemoveClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, DurationUpdate inUpdate);
+    void SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer);
+    void SendRemovedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer);
     void OnClipTrimmed(const ClipPtr& inClip);
-    void FinishBatch(const ClipMoves& inMoves, const Clips& inClips, const std::set<TrackPtr>& inRestackedTracks);
+    static void Trim(const ClipMove& inMove);
+    static bool Restack(const ClipMove& inMove);
+    void FinishBatch(const ClipMoves& inMoves, const Clips& inClips, const std::vector<TrackPtr>& inRestackedTracks);
 
     Ptr ShallowClone() const;
-    void PlayOnlyToFirstPort(const std::vector<AudioTrackPtr>& inTracks);
+    void PlayOnly(const std::vector<AudioTrackPtr>& inTracks);
 
     std::int32_t mNextAudioTrackID = kFirstAudioTrackID;
     boost::intrusive_ptr<AudioTrackGroup> mAudioTrackGroup;

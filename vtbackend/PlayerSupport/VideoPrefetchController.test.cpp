@@ -1,0 +1,285 @@
+#include "vtbackend/PlayerSupport/VideoPrefetchController.h"
+
+#include "support/ManualClock.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/zedevirav/Frames.h"
+#include "vtbackend/PlayerSupport/VideoFrameContent.h"
+
+#include <gmock/gmock.h>
+#include <boost/make_shared.hpp>
+
+#include <atomic>
+#include <future>
+#include <map>
+#include <mutex>
+#include <thread>
+
+using namespace vtb;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using zedevirav::VideoFrame;
+using zodedezezuriz::RenderQuality;
+
+namespace {
+
+/// Delivers numbered pictures: at once, or asynchronously when the test says.
+class TestReader : public MediaReader {
+public:
+    using Ptr = boost::intrusive_ptr<TestReader>;
+
+    bool isAsync = false;
+    std::function<bool(int)> onRead = [](int) { return true; };  // on the reading thread
+    std::vector<int> frames;                                     // that were asked for
+    std::vector<int> qualitiesAndFlags;
+    std::map<int, std::pair<VideoFrame*, VideoFrameReadCallback>> pending;
+
+    void Deliver(int inFrame, bool inSucceeds) {
+        const auto [frame, callback] = pending.at(inFrame);
+        pending.erase(inFrame);
+        callback(inFrame, inSucceeds ? frame : nullptr);
+    }
+
+    void SetVideoQuality(RenderQuality inQuality) override { qualitiesAndFlags = {inQuality}; }
+    void SetRequestedVideoFormat(VideoFormat, int inFlags) override { qualitiesAndFlags.push_back(inFlags); }
+    bool ReadVideoFrame(int inFrame, VideoFrameContent*) override {
+        frames.push_back(inFrame);
+        return onRead(inFrame);
+    }
+    bool CanReadVideoAsync() const override { return isAsync; }
+    bool ReadVideoFrameAsync(int inFrame, VideoFrame* outFrame, VideoFrameReadCallback inCallback) override {
+        pending[inFrame] = {outFrame, inCallback};
+        return true;
+    }
+    std::uint64_t GetNumPendingVideoReads() const override { return pending.size(); }
+    void CancelPendingVideoReads() override {}  // too late for all of them
+
+    boost::signals2::connection ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type&) override {
+        return {};
+    }
+    vidavad::UTF16String GetTitle() override { return {}; }
+    const zodedezezuriz::AudioFormat& GetFormat() const override { return mAudioFormat; }
+    std::int64_t GetSampleCount() const override { return 0; }
+    int GetBitRate() const override { return 0; }
+    vidavad::UTF16String GetFormatName() override { return {}; }
+    vidavad::UTF16String GetFormatDescription() override { return {}; }
+    bool IsMediaPending(float*) const override { return false; }
+    ExtendedError ReadChannels(std::int64_t, std::int64_t, const std::vector<void*>&, std::int64_t&) override {
+        return kExtendedError_Failed;
+    }
+    int GetVideoFrameCount() const override { return 1000; }
+    const VideoFormat& GetVideoFormat() const override { return mVideoFormat; }
+    boost::rational<std::int64_t> GetEmbeddedTimecodeStartTime() override { return 0; }
+    void CloseVideo() override {}
+    bool Close() override { return true; }
+
+private:
+    zodedezezuriz::AudioFormat mAudioFormat;
+    VideoFormat mVideoFormat;
+};
+
+VideoFormat MakeFormat(std::int64_t inNumerator = 25, std::int64_t inDenominator = 1) {
+    VideoFormat format;
+    format.SetSize(16, 8);
+    format.SetFrameRate(inNumerator, inDenominator);
+    return format;
+}
+
+/// A frame with room for its picture, and what its callback said.
+struct Request {
+    VideoFrame frame;
+    std::atomic<int> calls{0};
+    std::atomic<int> result{99};
+
+    Request() { frame.data = boost::make_shared<VideoFrameContent>(); }
+    const VideoFrameContent& GetContent() const { return static_cast<const VideoFrameContent&>(*frame.data); }
+    VideoPrefetchController::ReadCallback GetCallback() {
+        return [this](int inResult, VideoFrame*) {
+            result = inResult;
+            ++calls;
+        };
+    }
+    void Wait() const {
+        while (calls == 0) std::this_thread::yield();
+    }
+};
+
+class VideoPrefetchControllerThreads : public testing::Test {
+protected:
+    VideoPrefetchControllerThreads() { ThreadUtils::Initialize(); }
+    ~VideoPrefetchControllerThreads() override { ThreadUtils::Terminate(); }
+
+    VideoPrefetchController::Ptr MakeController(std::int64_t inTimeScale = 25) {
+        const VideoPrefetchController::Ptr controller(new VideoPrefetchController(MakeFormat(), inTimeScale));
+        controller->SetSource(reader, MakeFormat(), 0, 1000000, 0);
+        return controller;
+    }
+
+    const TestReader::Ptr reader{new TestReader};
+};
+
+TEST_F(VideoPrefetchControllerThreads, FindsThePictureOfAPosition) {
+    constexpr int kBlack = -1;
+    struct Case {
+        std::int64_t timeScale, start, end, inPoint, rate, perSeconds, position;
+        int frame;
+    } const cases[] = {
+        {48000, 0, 480000, 0, 25, 1, 96000, 50},
+        {48000, 0, 480000, 0, 25, 1, 95999, 49},
+        {48000, 0, 480000, 0, 25, 1, 480000, kBlack},
+        {48000, 1000, 480000, 0, 25, 1, 999, kBlack},
+        {48000, 1000, 480000, 48000, 25, 1, 1000, 25},
+        {30000, 0, 480000, 0, 30000, 1001, 1001, 1},
+        {90000, 0, 90000000000, 0, 30000, 1001, 89999999999, 29970029},
+        {0, 0, 480000, 0, 25, 1, 100, kBlack},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.position);
+        reader->frames.clear();
+        const auto controller = MakeController(c.timeScale);
+        controller->SetSource(reader, MakeFormat(c.rate, c.perSeconds), c.start, c.end, c.inPoint);
+        Request request;
+        controller->ReadFrameAsync(7, c.position, &request.frame, request.GetCallback());
+        request.Wait();
+        EXPECT_EQ(request.result, 0);
+        EXPECT_EQ(request.frame.state, 1);
+        EXPECT_EQ(request.frame.frameNumber, 7);
+        EXPECT_EQ(request.GetContent().IsBlackFrame(), c.frame == kBlack);
+        const std::vector<int> expected = c.frame == kBlack ? std::vector<int>{} : std::vector<int>{c.frame};
+        EXPECT_EQ(reader->frames, expected);
+    }
+}
+
+TEST_F(VideoPrefetchControllerThreads, TellsTheReaderWhatTheViewerNeeds) {
+    struct Case {
+        int quality, flags, readerQuality, readerFlags;
+    } const cases[] = {{5, 0x10002, 4, 0}, {3, 0x10002, 3, 0x10002}, {2, 0, 4, 0}, {2, 4, 2, 4}};
+    for (const Case& c : cases) {
+        const auto controller = MakeController();
+        controller->SetVideoQuality(RenderQuality(c.quality));
+        controller->SetRequestedVideoFormat(MakeFormat(), c.flags);
+        Request request;
+        controller->ReadFrameAsync(0, 0, &request.frame, request.GetCallback());
+        request.Wait();
+        EXPECT_THAT(reader->qualitiesAndFlags, ElementsAre(c.readerQuality, c.readerFlags));
+    }
+    const auto controller = MakeController();
+    controller->SetRequestedVideoFormat(MakeFormat(), VideoPrefetchController::kRequest_NoPictures);
+    Request request;
+    controller->ReadFrameAsync(0, 0, &request.frame, request.GetCallback());
+    EXPECT_EQ(request.calls, 1);
+    EXPECT_TRUE(request.GetContent().IsNoOpFrame());
+    request.frame.data.reset();
+    controller->ReadFrameAsync(0, 0, &request.frame, request.GetCallback());
+    EXPECT_EQ(request.result, -1);
+}
+
+TEST_F(VideoPrefetchControllerThreads, ReadsOneAfterTheOtherAndSkipsWhatIsLate) {
+    std::promise<void> started, go;
+    reader->onRead = [&](int inFrame) {
+        if (inFrame == 0) {
+            started.set_value();
+            go.get_future().wait();
+        }
+        return inFrame != 6;
+    };
+    const auto controller = MakeController();
+    Request requests[7];
+    for (int i = 0; i < 5; ++i) controller->ReadFrameAsync(i, i, &requests[i].frame, requests[i].GetCallback());
+    started.get_future().wait();
+    EXPECT_EQ(controller->PendingReadCount(), 5);
+    controller->FlushQueueIfDepthTooGreat(5);
+    EXPECT_EQ(requests[1].calls, 0);
+    controller->FlushQueueIfDepthTooGreat(2);
+    EXPECT_EQ(controller->PendingReadCount(), 1);
+    for (int i = 1; i < 5; ++i) {
+        EXPECT_EQ(requests[i].calls, 1);
+        EXPECT_TRUE(requests[i].GetContent().IsNoOpFrame());
+    }
+    EXPECT_EQ(requests[0].calls, 0);
+    for (int i = 5; i < 7; ++i) controller->ReadFrameAsync(i, i, &requests[i].frame, requests[i].GetCallback());
+    go.set_value();
+    controller->WaitForPendingQueueLevel(0);
+    EXPECT_THAT(reader->frames, ElementsAre(0, 5, 6));
+    EXPECT_FALSE(requests[5].GetContent().IsBlackFrame());
+    EXPECT_TRUE(requests[6].GetContent().IsBlackFrame()) << "a picture that cannot be read";
+    EXPECT_EQ(requests[6].result, 0);
+}
+
+TEST_F(VideoPrefetchControllerThreads, LetsCallbacksWaitForOthersThatAskIt) {
+    const auto controller = MakeController();
+    std::promise<void> go;
+    reader->onRead = [&](int inFrame) {
+        if (inFrame == 0) go.get_future().wait();
+        return true;
+    };
+    Request first;
+    controller->ReadFrameAsync(0, 0, &first.frame, first.GetCallback());
+    Request second;
+    std::atomic<int> pending{-1};
+    controller->ReadFrameAsync(1, 1, &second.frame, [&](int, VideoFrame*) {
+        std::thread([&] { pending = controller->PendingReadCount(); }).join();
+    });
+    controller->FlushQueueIfDepthTooGreat(0);
+    EXPECT_EQ(pending, 1);
+    go.set_value();
+    first.Wait();
+}
+
+TEST_F(VideoPrefetchControllerThreads, LeavesCancelledFramesAloneHoweverLongTheDiskTakes) {
+    std::promise<void> started, go, returned;
+    reader->onRead = [&](int) {
+        started.set_value();
+        go.get_future().wait();
+        returned.set_value();
+        return true;
+    };
+    const auto controller = MakeController();
+    auto stuck = std::make_unique<Request>(), waiting = std::make_unique<Request>();
+    std::atomic<int> calls{0};
+    const auto count = [&](int, VideoFrame*) { ++calls; };
+    controller->ReadFrameAsync(0, 0, &stuck->frame, count);
+    controller->ReadFrameAsync(1, 1, &waiting->frame, count);
+    started.get_future().wait();
+    {
+        test::ManualClock clock;
+        auto cancelled = std::async(std::launch::async, [&] { controller->CancelFrameReads(); });
+        while (cancelled.wait_for(0s) != std::future_status::ready) clock.Advance(100ms);
+    }
+    stuck.reset();  // the sanitizers see it when anybody still writes to them
+    waiting.reset();
+
+    // A clip on another disk plays meanwhile.
+    const TestReader::Ptr other(new TestReader);
+    controller->SetMediaReader(other);
+    Request next;
+    controller->ReadFrameAsync(2, 2, &next.frame, next.GetCallback());
+    next.Wait();
+    EXPECT_THAT(other->frames, ElementsAre(2));
+
+    go.set_value();
+    returned.get_future().wait();
+    ThreadUtils::Terminate();  // the read task has ended
+    ThreadUtils::Initialize();
+    EXPECT_EQ(calls, 0);
+}
+
+TEST_F(VideoPrefetchControllerThreads, PassesOnWhatTheReaderDeliversInItsOwnTime) {
+    reader->isAsync = true;
+    const auto controller = MakeController();
+    Request requests[4];
+    for (int i = 0; i < 4; ++i) controller->ReadFrameAsync(i, i, &requests[i].frame, requests[i].GetCallback());
+    EXPECT_EQ(controller->PendingReadCount(), 4);
+    reader->Deliver(2, true);
+    reader->Deliver(1, false);
+    EXPECT_EQ(requests[2].result, 0);
+    EXPECT_EQ(requests[2].frame.state, 1);
+    EXPECT_EQ(requests[2].frame.frameNumber, 2);
+    EXPECT_EQ(requests[1].result, -1) << "ends the playback";
+    EXPECT_EQ(requests[1].frame.state, 0);
+    controller->CancelFrameReads();
+    reader->Deliver(0, true);
+    reader->Deliver(3, false);
+    EXPECT_EQ(requests[0].calls + requests[3].calls, 0);
+}
+
+}  // namespace

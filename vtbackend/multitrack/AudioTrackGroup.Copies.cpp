@@ -1,0 +1,204 @@
+// Copies of the group for work in the background.
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
+#include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "vtbackend/multitrack/AudioTrackRoutes.h"
+#include "vtbackend/multitrack/BusTrack.h"
+#include "vtbackend/multitrack/MasterTrack.h"
+#include "vtbackend/multitrack/MetronomeTrack.h"
+
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <set>
+
+using zodedezezuriz::AudioFormat;
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int32_t kFirstPort = 1;
+
+/// The given clips are marked by their selection while a copy is made.
+class ScopedSelection {
+public:
+    explicit ScopedSelection(const AudioTrackGroup::Clips& inClips) : mClips(inClips) { Select(true); }
+    ~ScopedSelection() { Select(false); }
+    ScopedSelection(const ScopedSelection&) = delete;
+    ScopedSelection& operator=(const ScopedSelection&) = delete;
+
+private:
+    void Select(bool inSelected) {
+        for (const auto& clip : mClips) {
+            if (clip) clip->Select(inSelected);
+        }
+    }
+
+    const AudioTrackGroup::Clips& mClips;
+};
+
+ClipContainer::ClipVector GetClipsBySelection(const AudioClipTrack& inTrack, bool inSelected) {
+    ClipContainer::ClipVector clips;
+    inTrack.GetClips(clips);
+    std::erase_if(clips, [inSelected](const Clip::Ptr& inClip) { return inClip->IsSelected() != inSelected; });
+    return clips;
+}
+
+}  // namespace
+
+/// A group under construction: the source's master and metronome are in it from the start.
+class AudioTrackGroup::Copy {
+public:
+    Copy(const AudioTrackGroup& inSource, const AudioFormat& inFormat)
+        : mSource(inSource), mGroup(new AudioTrackGroup(inFormat)) {
+        CopySettings(inSource.mMetronomeTrack, mGroup->mMetronomeTrack);
+        CopySettings(inSource.mMasterTrack, mGroup->mMasterTrack);
+        mTracks = {mGroup->mMetronomeTrack, mGroup->mMasterTrack};
+    }
+
+    AudioTrackGroup& GetGroup() const { return *mGroup; }
+
+    AudioTrackPtr AddCopyOf(const AudioTrackPtr& inTrack) { return AddCopyOf(inTrack, mTracks.size()); }
+    AudioTrackPtr AddCopyOf(const AudioTrackPtr& inTrack, std::size_t inIndex) {
+        const AudioTrackPtr copy = inTrack->Clone();
+        mCopies[inTrack] = copy;
+        mTracks.insert(mTracks.begin() + static_cast<std::ptrdiff_t>(inIndex), copy);
+        return copy;
+    }
+    void AddNew(const AudioTrackPtr& inTrack) { mTracks.push_back(inTrack); }
+    /// Copies all tracks in the source's order.
+    void AddAll() {
+        mTracks.clear();
+        for (const auto& track : mSource.GetAudioTracks()) {
+            const auto copied = mCopies.find(track);
+            if (copied == mCopies.end()) {
+                AddCopyOf(track);
+            } else {
+                mTracks.push_back(copied->second);
+            }
+        }
+    }
+
+    Ptr Finish() {
+        mGroup->SetTracks(mTracks);
+        for (const auto& [source, copy] : mCopies) BindSideChains(*source, *copy);
+        return mGroup;
+    }
+
+private:
+    void CopySettings(const AudioTrackPtr& inSource, const AudioTrackPtr& ioCopy) {
+        ioCopy->Copy(inSource);
+        mCopies[inSource] = ioCopy;
+    }
+
+    /// A copied track sends into no side chain. Where the copy of the effect is here, it gets the send.
+    void BindSideChains(const AudioTrack& inSource, AudioTrack& ioCopy) const {
+        for (std::int32_t i = 0; i < inSource.GetMaxSends(); ++i) {
+            const auto send = inSource.GetAudioSendComponent(i);
+            const auto effect = boost::dynamic_pointer_cast<AudioFilterComponent>(send->GetSideChainComponent());
+            std::uint32_t slot = 0;
+            const auto destination = mSource.GetAudioTrackForRackComponent(effect, &slot);
+            const auto copied = mCopies.find(destination);
+            if (!destination || copied == mCopies.end()) continue;
+            mGroup->ConnectSend(ioCopy, i, copied->second->GetID(), static_cast<std::int32_t>(slot));
+            const auto output = ioCopy.GetAudioSendComponent(i)->GetOutputComponent();
+            if (output && send->GetOutputComponent()) output->Copy(send->GetOutputComponent());
+        }
+    }
+
+    const AudioTrackGroup& mSource;
+    const Ptr mGroup;
+    std::vector<AudioTrackPtr> mTracks;              ///< of the copy, in order
+    std::map<AudioTrackPtr, AudioTrackPtr> mCopies;  ///< by the source's track
+};
+
+/// All at once, so that no track is judged by solo states that are only half there.
+void AudioTrackGroup::SetTracks(const std::vector<AudioTrackPtr>& inTracks) {
+    mTracks.clear();
+    for (const auto& track : inTracks) InsertTrack(track, GetNumTracks());
+    CollectTracksByKind();
+    UpdateForSoloStates();
+}
+
+AudioTrackGroup::Ptr AudioTrackGroup::Clone() const {
+    Copy copy(*this, mMasterTrack->GetAudioFormat());
+    copy.AddAll();
+    return copy.Finish();
+}
+
+AudioTrackGroup::Ptr AudioTrackGroup::CloneForBusMixdown(const BusTrackPtr& inBus) const {
+    Copy copy(*this, mMasterTrack->GetAudioFormat());
+    const auto tracks = GetAudioTracks();
+    const AudioTrackRoutes routes(tracks);
+    for (const auto& track : tracks) {
+        if (!inBus || track == mMasterTrack || track == mMetronomeTrack) continue;
+        const auto* const clipTrack = dynamic_cast<const AudioClipTrack*>(track.get());
+        if (clipTrack && clipTrack->Empty()) continue;
+        if (track == inBus || routes.IsUpStream(*track, *inBus)) copy.AddCopyOf(track);
+    }
+    return copy.Finish();
+}
+
+AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipTrackMixdown(const AudioClipTrackPtr& inTrack) const {
+    Copy copy(*this, mMasterTrack->GetAudioFormat());
+    const auto source = std::find_if(mAudioClipTracks.begin(), mAudioClipTracks.end(), [&](const auto& inOther) {
+        return inTrack && inOther->GetID() == inTrack->GetID();
+    });
+    if (source != mAudioClipTracks.end()) {
+        constexpr std::int32_t kTracksSoFar = 2;
+        copy.AddCopyOf(*source, static_cast<std::size_t>(std::min((*source)->GetIndex(), kTracksSoFar)));
+    }
+    return copy.Finish();
+}
+
+AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipsMixdown(Clips inClips) const {
+    const ScopedSelection selection(inClips);
+    Copy copy(*this, mMasterTrack->GetAudioFormat());
+    const auto& master = copy.GetGroup().mMasterTrack;
+    if (master->GetOutputPortID() == 0 || master->GetOutputPortID() == AudioTrack::kNoPort) {
+        master->SetOutputPortID(kFirstPort);
+    }
+    std::vector<AudioTrackPtr> mutedTracks;
+    std::vector<AudioTrackPtr> keptTracks;
+    for (const auto& track : mAudioClipTracks) {
+        if (GetClipsBySelection(*track, true).empty()) continue;
+        const auto kept = copy.AddCopyOf(track);
+        auto& container = dynamic_cast<AudioClipTrack&>(*kept);
+        for (const auto& clip : GetClipsBySelection(container, false)) container.RemoveClip(clip);
+        keptTracks.push_back(kept);
+        if (kept->IsMuting()) mutedTracks.push_back(kept);
+    }
+    const Ptr group = copy.Finish();
+    // What silenced a track may not have come along.
+    for (const auto& track : mutedTracks) track->SetMuting(true);
+    // Buses have not come along: what fed one goes to the master instead.
+    for (const auto& track : keptTracks) {
+        const std::int32_t output = track->GetOutputTrackID();
+        if (output != AudioTrack::kNoTrack && !group->GetTrackFromID(output)) track->SetOutputTrackID(master->GetID());
+    }
+    return group;
+}
+
+AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipsMerge(Clips inClips, AudioClipTrackPtr& outMergeTrack) const {
+    const ScopedSelection selection(inClips);
+    AudioFormat format = mMasterTrack->GetAudioFormat();
+    if (!inClips.empty()) {
+        const auto* const first = dynamic_cast<const AudioSourceSequenceClip*>(inClips.front().get());
+        if (first) format = first->GetAudioFormat();
+    }
+    Copy copy(*this, format);
+    copy.GetGroup().mMasterTrack->SetAudioFormat(format);
+    for (const auto& track : mAudioClipTracks) {
+        const auto clips = GetClipsBySelection(*track, true);
+        if (clips.empty()) continue;
+        outMergeTrack = AudioClipTrack::Create(format, track->GetName());
+        for (const auto& clip : clips) outMergeTrack->AddClip(clip);
+        copy.AddNew(outMergeTrack);
+    }
+    return copy.Finish();
+}
+
+}  // namespace vtb

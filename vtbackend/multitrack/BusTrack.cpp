@@ -1,0 +1,19 @@
+#include "vtbackend/multitrack/BusTrack.h"
+
+namespace vtb {
+
+BusTrack::BusTrack(const zodedezezuriz::AudioFormat& inFormat, const vidavad::UTF16String& inName)
+    : AudioTrack(inFormat) {
+    SetName(inName);
+    SetSoloSafe(true);
+}
+
+BusTrack::~BusTrack() = default;
+
+AudioTrack::Ptr BusTrack::Clone() {
+    const Ptr clone(new BusTrack(GetAudioFormat(), GetName()));
+    clone->Copy(this);
+    return clone;
+}
+
+}  // namespace vtb

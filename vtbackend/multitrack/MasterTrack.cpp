@@ -1,0 +1,27 @@
+#include "vtbackend/multitrack/MasterTrack.h"
+
+#include "vtbackend/layers/vidavad/Config.h"
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int32_t kFirstPort = 1;
+
+}  // namespace
+
+MasterTrack::MasterTrack(const zodedezezuriz::AudioFormat& inFormat)
+    : BusTrack(inFormat,
+               vidavad::ZString("$$$/VtBackend/MultitrackSequence/MasterTrack/MasterTrackDisplayName=Master")) {
+    AudioTrack::SetOutputPortID(kFirstPort);
+}
+
+MasterTrack::~MasterTrack() = default;
+
+AudioTrack::Ptr MasterTrack::Clone() {
+    const Ptr clone(new MasterTrack(GetAudioFormat()));
+    clone->Copy(this);
+    return clone;
+}
+
+}  // namespace vtb

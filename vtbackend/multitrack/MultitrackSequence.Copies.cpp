@@ -1,0 +1,92 @@
+// Copies of the document for mixdowns and other work in the background.
+#include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/BusTrack.h"
+#include "vtbackend/multitrack/MasterTrack.h"
+#include "vtbackend/multitrack/VideoTrackGroup.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int32_t kFirstPort = 1;
+
+}  // namespace
+
+MultitrackSequence::Ptr MultitrackSequence::ShallowClone() const {
+    const Ptr copy = Create(GetName(), GetChannelLayout(), static_cast<std::uint32_t>(GetSampleRate()));
+    copy->SetSampleType(GetSampleType());
+    copy->mDuration = GetDuration();
+    copy->mContentDuration = mContentDuration;
+    return copy;
+}
+
+MultitrackSequence::Ptr MultitrackSequence::Clone(bool inWithPreRenderedFiles) const {
+    const Ptr copy = ShallowClone();
+    copy->mAudioTrackGroup = mAudioTrackGroup->Clone();
+    copy->mVideoTrackGroup = mVideoTrackGroup->Clone();
+    if (!inWithPreRenderedFiles) return copy;
+    auto copiedTrack = copy->mAudioTrackGroup->AudioClipTrackBegin();
+    for (const auto& track : GetAudioClipTracks()) {
+        if (const auto file = track->GetPreRenderedFile()) (*copiedTrack)->SetPreRenderedFile(file);
+        ++copiedTrack;
+    }
+    return copy;
+}
+
+/// The master's port is taken away too: a mixdown asks for it, and gets the only one that there is.
+void MultitrackSequence::PlayOnly(const std::vector<AudioTrackPtr>& inTracks) {
+    for (const auto& track : GetAudioTracks()) {
+        const bool plays = std::find(inTracks.begin(), inTracks.end(), track) != inTracks.end();
+        AssignAudioOutputPort(track, plays ? kFirstPort : kNoPort, true);
+    }
+}
+
+MultitrackSequence::Ptr MultitrackSequence::CloneForBusMixdown(const BusTrackPtr& inBus) const {
+    const Ptr copy = ShallowClone();
+    copy->mAudioTrackGroup = mAudioTrackGroup->CloneForBusMixdown(inBus);
+    copy->PlayOnly({copy->mAudioTrackGroup->GetAudioTrackFromID(inBus->GetID())});
+    return copy;
+}
+
+MultitrackSequence::Ptr MultitrackSequence::CloneForClipTrackMixdown(const AudioClipTrackPtr& inTrack) const {
+    const Ptr copy = ShallowClone();
+    copy->mAudioTrackGroup = mAudioTrackGroup->CloneForClipTrackMixdown(inTrack);
+    copy->PlayOnly({copy->mAudioTrackGroup->GetAudioTrackFromID(inTrack->GetID())});
+    copy->StoreChannelLayout(inTrack->GetAudioFormat().GetChannelLayout());
+    copy->mAudioTrackGroup->GetMasterTrack()->SetAudioFormat(inTrack->GetAudioFormat());
+    return copy;
+}
+
+MultitrackSequence::Ptr MultitrackSequence::CloneForClipsMerge(Clips inClips) const {
+    const Ptr copy = ShallowClone();
+    AudioClipTrackPtr lastTrack;
+    copy->mAudioTrackGroup = mAudioTrackGroup->CloneForClipsMerge(inClips, lastTrack);
+    if (!inClips.empty()) {
+        const auto* const first = dynamic_cast<const AudioSourceSequenceClip*>(inClips.front().get());
+        if (first) copy->StoreChannelLayout(first->GetAudioFormat().GetChannelLayout());
+    }
+    // The new tracks have no ids yet, and what renders tells tracks by them. The copy's counter stays where it is.
+    std::int32_t id = mNextAudioTrackID;
+    std::vector<AudioTrackPtr> mergeTracks;
+    for (const auto& track : copy->GetAudioClipTracks()) {
+        while (id == kMetronomeTrackID || GetTrackFromID(id) || copy->GetTrackFromID(id)) ++id;
+        track->SetID(id);
+        mergeTracks.push_back(track);
+    }
+    copy->PlayOnly(mergeTracks);
+    return copy;
+}
+
+MultitrackSequence::Ptr MultitrackSequence::CloneForClipsMixdown(Clips inClips) const {
+    const Ptr copy = ShallowClone();
+    copy->mAudioTrackGroup = mAudioTrackGroup->CloneForClipsMixdown(inClips);
+    return copy;
+}
+
+}  // namespace vtb

@@ -1,0 +1,115 @@
+// Where tracks and their sends go, and the level meters.
+#include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
+#include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
+#include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/VideoClip.h"
+#include "vtbackend/multitrack/VideoClipTrack.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int32_t kNoSend = -1;
+
+std::int32_t FindSendInto(const AudioTrack& inTrack, const AudioComponent::Ptr& inSideChain) {
+    for (std::int32_t i = 0; i < inTrack.GetMaxSends(); ++i) {
+        if (inTrack.GetAudioSendComponent(i)->GetSideChainComponent() == inSideChain) return i;
+    }
+    return kNoSend;
+}
+
+/// The transport neither plays nor records, and its inputs are heard.
+bool IsOnlyMonitoring() {
+    const auto player = zedevirav::AudioDeviceRenderer::Instance().GetPlayer();
+    return player && player->IsInputMonitoring() && !player->IsPlaying() && !player->IsRecording();
+}
+
+}  // namespace
+
+bool MultitrackSequence::AssignAudioOutput(const AudioTrackPtr& inTrack, std::int32_t inOutputTrackID, bool inSignal,
+                                           bool inClearPort) {
+    if (!inTrack || !mAudioTrackGroup->AssignAudioOutput(inTrack, inOutputTrackID)) return false;
+    if ((inOutputTrackID != kNoTrack || inClearPort) && inTrack->GetOutputPortID() != kNoPort) {
+        AssignAudioOutputPort(inTrack, kNoPort, true);
+    }
+    if (inSignal) mAudioOutputAssigned(inTrack, inOutputTrackID);
+    return true;
+}
+
+bool MultitrackSequence::AssignAudioOutputPort(const AudioTrackPtr& inTrack, std::int32_t inPortID, bool inSignal) {
+    if (!inTrack) return true;
+    inTrack->SetOutputPortID(inPortID);
+    if (inPortID != kNoPort && inTrack->GetOutputTrackID() != kNoTrack) {
+        AssignAudioOutput(inTrack, kNoTrack, false, false);
+    }
+    if (inSignal) mAudioOutputPortAssigned(inTrack, inPortID);
+    return true;
+}
+
+bool MultitrackSequence::AssignAudioSend(const AudioTrackPtr& inTrack, std::int32_t inSend, std::int32_t inDestTrackID,
+                                         std::int32_t inSideChainSlot) {
+    if (!inTrack || !mAudioTrackGroup->AssignAudioSend(inTrack, inSend, inDestTrackID, false, inSideChainSlot)) {
+        return false;
+    }
+    mAudioSendAssigned(inTrack, inSend, inTrack->GetAudioSendComponent(inSend));
+    return true;
+}
+
+void MultitrackSequence::SetAudioSendPreFader(const AudioTrackPtr& inTrack, std::int32_t inSend, bool inPreFader) {
+    if (inTrack) mAudioSendPreFaderChanged(inTrack, inTrack->GetAudioSendComponent(inSend), inPreFader);
+}
+
+MultitrackSequence::AudioSendComponentPtr MultitrackSequence::GetSendForSideChainComponent(
+    const AudioComponentPtr& inComponent) const {
+    if (!inComponent) return nullptr;
+    for (const auto& track : GetAudioTracks()) {
+        const std::int32_t send = FindSendInto(*track, inComponent);
+        if (send != kNoSend) return track->GetAudioSendComponent(send);
+    }
+    return nullptr;
+}
+
+void MultitrackSequence::RemoveSideChainComponentFromSend(const AudioComponentPtr& inComponent) {
+    if (!inComponent) return;
+    for (const auto& track : GetAudioTracks()) {
+        const std::int32_t send = FindSendInto(*track, inComponent);
+        if (send != kNoSend) AssignAudioSend(track, send, kNoTrack, kNoSideChain);
+    }
+}
+
+void MultitrackSequence::RemoveNonExistingSideChainComponentsFromSends() {
+    for (const auto& track : GetAudioTracks()) {
+        for (std::int32_t i = 0; i < track->GetMaxSends(); ++i) {
+            const auto component = track->GetAudioSendComponent(i)->GetSideChainComponent();
+            if (!component) continue;
+            const auto effect = boost::dynamic_pointer_cast<AudioFilterComponent>(component);
+            if (mAudioTrackGroup->GetAudioTrackForRackComponent(effect, nullptr)) continue;
+            AssignAudioSend(track, i, kNoTrack, kNoSideChain);
+        }
+    }
+}
+
+bool MultitrackSequence::GetTrackMeterValues(std::int32_t inTrackID, std::int64_t inPosition, float* outValues,
+                                             std::int32_t inCount) {
+    const auto track = mAudioTrackGroup->GetAudioTrackFromID(inTrackID);
+    const auto clipTrack = boost::dynamic_pointer_cast<AudioClipTrack>(track);
+    if (clipTrack && clipTrack->GetInputMonitoringMode() == kInputMonitoringMode_Default && IsOnlyMonitoring()) {
+        std::fill_n(outValues, inCount, 0.0f);  // the track shows its input only while it records
+        return false;
+    }
+    const auto meter = track ? track->GetMeterComp() : nullptr;
+    return meter && meter->GetMeterValues(inPosition, outValues, inCount);
+}
+
+void MultitrackSequence::SetVideoClipUpdated(const VideoClipPtr& inClip, const VideoClipTrackPtr& inTrack) {
+    mCreateVideoPlaybackStream(inClip, inTrack);
+    mVideoClipUpdated(inClip, inTrack);
+}
+
+}  // namespace vtb
