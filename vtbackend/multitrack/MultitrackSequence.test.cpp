@@ -1,0 +1,202 @@
+#include "vtbackend/multitrack/MultitrackSequence.h"
+
+#include "support/Documents.h"
+#include "support/TestFilter.h"
+#include "vtbackend/core/PreRenderState.h"
+#include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
+#include "vtbackend/multitrack/AudioClip.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/BusTrack.h"
+#include "vtbackend/multitrack/MasterTrack.h"
+#include "vtbackend/multitrack/MetronomeTrack.h"
+#include "vtbackend/multitrack/VideoClip.h"
+#include "vtbackend/multitrack/VideoClipTrack.h"
+#include "vtbackend/multitrack/VideoTrackGroup.h"
+#include "vtbackend/PlayerSupport/VideoPrefetchController.h"
+
+#include <gmock/gmock.h>
+
+using namespace vtb;
+using namespace zodedezezuriz;
+using testing::ElementsAre;
+
+namespace {
+
+MultitrackSequence::Ptr MakeDocument(std::uint32_t inSampleRate = 48000) {
+    return MultitrackSequence::Create(u"Song", CreateStereoChannelLayout(), inSampleRate);
+}
+
+AudioClipTrack::Ptr AddClipTrack(MultitrackSequence& ioDocument) {
+    const auto track = AudioClipTrack::Create(ioDocument.GetAudioFormat(), u"Clips");
+    ioDocument.AppendAudioClipTrack(track);
+    return track;
+}
+
+AudioClip::Ptr MakeClip(std::int64_t inStart, std::int64_t inEnd) {
+    const AudioClip::Ptr clip(new AudioClip);
+    clip->SetStartTime(inStart);
+    clip->SetEndTime(inEnd);
+    return clip;
+}
+
+VideoClip::Ptr MakeVideoClip(std::int64_t inStart, std::int64_t inEnd) {
+    return VideoClip::CreateClip(inStart, inEnd, 0, VideoFormat(), 25, nullptr);
+}
+
+TEST(MultitrackDocument, StaysAheadOfItsContent) {
+    struct Case {
+        std::uint32_t rate;
+        std::int64_t content, duration;
+    } const cases[] = {
+        {48000, 1440000, 1440000}, {44100, 1323001, 1455301}, {48000, 10000000, 10569121}, {44100, 1500000, 1650000}};
+    for (const Case& c : cases) {
+        const auto document = MakeDocument(c.rate);
+        const auto track = AddClipTrack(*document);
+        const auto clip = MakeClip(0, c.content);
+        document->AddAudioClip(clip, track);
+        EXPECT_EQ(document->GetDuration(), c.duration);
+        clip->TrimEnd(-100);  // in its own editor
+        EXPECT_EQ(document->GetContentDuration(), c.content - 100);
+        EXPECT_EQ(document->GetDuration(), c.duration) << "never shrinks by itself";
+        track->SetMute(true);
+        EXPECT_EQ(document->GetValidContentDuration(), 0);
+    }
+}
+
+TEST(MultitrackDocument, CountsVideoInItsOwnUnits) {
+    struct Case {
+        std::int64_t timeScale, end, content;
+    } const cases[] = {{48000, 777, 777}, {90000, 90001, 48000}, {0, 500, 0}, {-5, 500, 0}};
+    for (const Case& c : cases) {
+        const auto document = MakeDocument();
+        const auto track = VideoClipTrack::Create(VideoFormat(), c.timeScale, u"Film");
+        document->InsertVideoClipTrack(track, 0);
+        document->AddVideoClip(MakeVideoClip(0, c.end), track);
+        EXPECT_EQ(document->GetContentDuration(), c.content) << c.timeScale;
+        EXPECT_EQ(document->GetValidContentDuration(), c.content);
+    }
+}
+
+TEST(MultitrackDocument, UpdatesItsLengthOnceAfterManyEdits) {
+    const auto document = MakeDocument();
+    const auto track = AddClipTrack(*document);
+    int updates = 0;
+    document->ConnectContentDurationChanged([&](std::int64_t, std::int64_t) { ++updates; });
+    document->SuspendUpdateDurationCalls(true);
+    for (int i = 0; i < 3; ++i) document->AddAudioClip(MakeClip(0, 100 * i), track);
+    EXPECT_EQ(updates, 0);
+    document->SuspendUpdateDurationCalls(false);
+    EXPECT_EQ(updates, 1);
+    EXPECT_EQ(document->GetContentDuration(), 200);
+}
+
+TEST(MultitrackDocument, GivesEachTrackAnIdOfItsOwn) {
+    const auto document = MakeDocument();
+    const std::int32_t stored[] = {10005, 10005, 10001, 10000};
+    for (const std::int32_t id : stored) {
+        const BusTrack::Ptr bus(new BusTrack(document->GetAudioFormat(), u"Bus"));
+        bus->SetID(id);
+        document->InsertBusTrack(bus, document->GetAudioTrackGroup()->GetNumTracks(), true);
+    }
+    document->FixDuplicateTrackIDs();
+    std::vector<std::int32_t> ids;
+    for (const auto& track : document->GetTracks(false, true, false, false, false)) ids.push_back(track->GetID());
+    EXPECT_THAT(ids, ElementsAre(10005, 10002, 10001, 10003));
+    document->SetNextAudioTrackID(39999);
+    EXPECT_EQ(document->GetNextAudioTrackIDAndIncrement(), 39999);
+    EXPECT_EQ(document->GetNextAudioTrackID(), 40001) << "the metronome has the one between";
+}
+
+TEST(MultitrackDocument, SendsATrackToOnePlaceOnly) {
+    const auto document = MakeDocument();
+    const auto track = AddClipTrack(*document);
+    document->AssignAudioOutputPort(track, 3, true);
+    EXPECT_EQ(track->GetOutputTrackID(), 0);
+    const auto duplicate = boost::dynamic_pointer_cast<AudioClipTrack>(track->Clone());
+    duplicate->SetID(-1);
+    document->InsertAudioClipTrack(duplicate, 0, true);
+    EXPECT_EQ(duplicate->GetOutputPortID(), -1);
+    EXPECT_EQ(duplicate->GetOutputTrackID(), 10000);
+    document->AssignAudioOutput(track, 0, true, false);
+    EXPECT_EQ(track->GetOutputPortID(), 3);
+}
+
+TEST(MultitrackDocument, EndsSendsIntoEffectsThatAreGone) {
+    const test::TestFilter::Installation effect;
+    const auto document = MakeDocument();
+    const auto voice = AddClipTrack(*document), target = AddClipTrack(*document);
+    const auto rack = target->GetAudioFilterComponentRack();
+    for (const std::uint32_t slot : {0u, 1u}) rack->SetSlotEffect(slot, test::TestFilter::kID, true, nullptr);
+    for (const int slot : {0, 1}) document->AssignAudioSend(voice, slot, target->GetID(), slot);
+    const auto kept = rack->GetSlotVtComp(1);
+    EXPECT_EQ(document->GetSendForSideChainComponent(kept), voice->GetAudioSendComponent(1));
+    rack->RemoveSlotEffect(0, nullptr, false);
+    document->RemoveNonExistingSideChainComponentsFromSends();
+    EXPECT_EQ(voice->GetSendDestTrackID(0), 0);
+    EXPECT_EQ(voice->GetSendDestTrackID(1), target->GetID());
+    document->RemoveSideChainComponentFromSend(kept);
+    EXPECT_EQ(voice->GetSendDestTrackID(1), 0);
+}
+
+TEST(MultitrackDocument, TellsWhichClipIsRecorded) {
+    const auto document = MakeDocument();
+    const auto track = AddClipTrack(*document);
+    const auto clip = MakeClip(0, 100);
+    document->AddAudioClip(clip, track);
+    std::vector<Clip::Ptr> extended;
+    document->ConnectRecordedClipExtended([&](const Clip::Ptr& inClip) { extended.push_back(inClip); });
+    clip->TrimEnd(10);
+    EXPECT_TRUE(extended.empty());
+    clip->ArmForRecord(true);
+    clip->TrimEnd(10);
+    EXPECT_THAT(extended, ElementsAre(clip));
+}
+
+TEST(MultitrackDocument, AnnouncesAVideoTrackWithItsClips) {
+    const auto document = MakeDocument();
+    const auto track = VideoClipTrack::Create(VideoFormat(), 25, u"Film");
+    EXPECT_EQ(track->GetHeight(), 70);
+    const auto late = MakeVideoClip(500, 600), early = MakeVideoClip(100, 200);
+    for (const auto& clip : {late, early}) track->AddClip(clip);
+    EXPECT_EQ(track->GetPrefetchController()->GetStartTime(), 100);
+    std::vector<std::string> heard;
+    document->ConnectVideoClipTrackAdded([&](auto) { heard.push_back("track"); });
+    document->ConnectClipAdded([&](auto) { heard.push_back("clip"); });
+    document->ConnectCreateVideoPlaybackStream([&](auto, auto) { heard.push_back("stream"); });
+    document->ConnectVideoClipAdded(
+        [&](auto inClip, auto) { heard.push_back(std::to_string(inClip->GetStartTime())); });
+    ASSERT_TRUE(document->InsertVideoClipTrack(track, 0));
+    EXPECT_THAT(heard, ElementsAre("track", "clip", "stream", "100", "clip", "stream", "500"));
+    document->RemoveVideoClip(early, track);
+    EXPECT_EQ(track->GetPrefetchController()->GetStartTime(), 500);
+    EXPECT_TRUE(document->RemoveVideoClipTrack(0));
+    EXPECT_EQ(document->GetVideoTrackGroup()->GetNumTracks(), 0);
+}
+
+class MonitoringPlayer : public zedevirav::Player {
+public:
+    bool IsInputMonitoring() const override { return true; }
+    bool IsPlaying() const override { return isPlaying; }
+    bool isPlaying = false;
+};
+
+TEST(MultitrackDocument, ShowsNoInputWhileATrackMonitorsOnlyWhenRecording) {
+    const auto document = MakeDocument();
+    const auto track = AddClipTrack(*document);
+    const auto player = std::make_shared<MonitoringPlayer>();
+    zedevirav::AudioDeviceRenderer::Instance().ConnectToPlayer(player);
+    float values[2] = {7, 7};
+    EXPECT_FALSE(document->GetTrackMeterValues(track->GetID(), 0, values, 2));
+    EXPECT_THAT(values, ElementsAre(0, 0));
+    values[0] = 7;
+    track->SetInputMonitoringMode(kInputMonitoringMode_Meters);
+    document->GetTrackMeterValues(track->GetID(), 0, values, 2);
+    EXPECT_EQ(values[0], 7) << "the meter's business, and it is not running";
+    zedevirav::AudioDeviceRenderer::Instance().ConnectToPlayer(nullptr);
+}
+
+}  // namespace
