@@ -250,11 +250,13 @@ void VideoPrefetchController::CancelFrameReads() {
         if (!mRunning.empty()) mCancelledUnitsDone.Close();
     }
     for (const auto& reader : readers) reader->CancelPendingVideoReads();
-    if (!mCancelledUnitsDone.PassThrough(kLongestWaitForRead)) GiveUpCancelledUnits();
+    WaitForDeferredExecutionDone();
 }
 
-/// Nobody waits for them any longer, and what has been queued since gets a task of its own.
-void VideoPrefetchController::GiveUpCancelledUnits() {
+/// After the time-out nobody waits for the cancelled reads any longer, and what has been queued since gets a task of
+/// its own.
+void VideoPrefetchController::WaitForDeferredExecutionDone() {
+    if (mCancelledUnitsDone.PassThrough(kLongestWaitForRead)) return;
     static vidavad::debug::TraceSite site("VtLog.Plug-in", 5);
     if (site.Enabled()) site.Write("DeferredReads exit timeout");
     {

@@ -109,7 +109,7 @@ private:
     UnitPtr BeginNextRead(std::uint64_t inTask);
     void Deliver(const UnitPtr& inUnit, bool inMeasure);
     void Finish(const UnitPtr& inUnit);
-    void GiveUpCancelledUnits();
+    void WaitForDeferredExecutionDone();
 
     const bool mShowReadTimes;  ///< in the frames' headers, for looking into slow playback
 

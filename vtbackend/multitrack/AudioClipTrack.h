@@ -79,8 +79,6 @@ protected:
     void OnClipRemoved(ClipPtr inClip) override;
 
 private:
-    static constexpr std::int32_t kFirstPort = 1;
-
     void OnRequestPreRenderModeChanged(bool inOn);
     void OnPreRenderDirtyChanged(bool inDirty);
     template <class ClipType>

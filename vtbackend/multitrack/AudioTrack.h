@@ -48,6 +48,7 @@ public:
 
     static constexpr std::int32_t kSendCount = 16;
     static constexpr std::int32_t kNoPort = -1;
+    static constexpr std::int32_t kFirstPort = 1;
     static constexpr std::int32_t kNoTrack = 0;
 
     explicit AudioTrack(const zodedezezuriz::AudioFormat& inFormat);

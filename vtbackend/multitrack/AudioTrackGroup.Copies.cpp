@@ -20,8 +20,6 @@ namespace vtb {
 
 namespace {
 
-constexpr std::int32_t kFirstPort = 1;
-
 /// The given clips are marked by their selection while a copy is made.
 class ScopedSelection {
 public:
@@ -159,7 +157,7 @@ AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipsMixdown(Clips inClips) const 
     Copy copy(*this, mMasterTrack->GetAudioFormat());
     const auto& master = copy.GetGroup().mMasterTrack;
     if (master->GetOutputPortID() == 0 || master->GetOutputPortID() == AudioTrack::kNoPort) {
-        master->SetOutputPortID(kFirstPort);
+        master->SetOutputPortID(AudioTrack::kFirstPort);
     }
     std::vector<AudioTrackPtr> mutedTracks;
     std::vector<AudioTrackPtr> keptTracks;

@@ -18,11 +18,20 @@ bool IsSoloed(const AudioTrack::Ptr& inTrack) {
     return inTrack->IsSolo();
 }
 
-void SoloWithAllThatItFeeds(const AudioTrack::Ptr& inTrack, const AudioTrackRoutes& inRoutes) {
+/// With all that it feeds.
+void SetBusSolo(const AudioTrack::Ptr& inTrack, const AudioTrackRoutes& inRoutes) {
     if (inTrack->IsSolo()) return;
     inTrack->SetSolo(true);
     if (!inTrack->IsMute() && inTrack->IsMuting()) inTrack->SetMuting(false);
-    for (const auto& fed : inRoutes.GetFed(*inTrack)) SoloWithAllThatItFeeds(fed, inRoutes);
+    for (const auto& fed : inRoutes.GetFed(*inTrack)) SetBusSolo(fed, inRoutes);
+}
+
+/// Releases a bus whose feeders are all unsoloed by now. One that nothing feeds was soloed for itself and stays so.
+bool TryUnSoloBus(const AudioTrack::Ptr& inBus, const std::vector<AudioTrack::Ptr>& inFeeders) {
+    if (!inBus->IsSolo() || inFeeders.empty() || std::any_of(inFeeders.begin(), inFeeders.end(), IsSoloed))
+        return false;
+    inBus->SetSolo(false);
+    return true;
 }
 
 }  // namespace
@@ -44,7 +53,7 @@ std::int32_t AudioTrackGroup::GetNumSoloTracksExcluding(const AudioTrackPtr& inT
 void AudioTrackGroup::CarrySoloAlong(const AudioTrackPtr& inTrack, const AudioTrackPtr& inDestination) {
     if (!inDestination) return;
     if (inTrack->IsSolo()) {
-        SoloWithAllThatItFeeds(inDestination, AudioTrackRoutes(GetAudioTracks()));
+        SetBusSolo(inDestination, AudioTrackRoutes(GetAudioTracks()));
     } else if (inDestination->IsSolo()) {
         SetTrackSolo(inTrack, true, false, false);
     }
@@ -95,23 +104,17 @@ bool AudioTrackGroup::UnSoloTrack(const AudioTrackPtr& inTrack, const AudioTrack
     return true;
 }
 
-/// Buses whose feeders are all unsoloed by now. One that nothing feeds was soloed for itself and stays so.
 void AudioTrackGroup::ReleaseUnfedBuses(const AudioTrackRoutes& inRoutes) const {
     std::vector<std::pair<AudioTrackPtr, std::vector<AudioTrackPtr>>> buses;
     for (const auto& track : GetAudioTracks()) {
         if (!track->IsSolo() || dynamic_cast<const AudioClipTrack*>(track.get())) continue;
-        auto feeders = inRoutes.GetFeeders(*track);
-        if (!feeders.empty()) buses.emplace_back(track, std::move(feeders));
+        buses.emplace_back(track, inRoutes.GetFeeders(*track));
     }
     // In a chain of buses each one that goes can release the next.
     bool released = true;
     while (released) {
         released = false;
-        for (const auto& [bus, feeders] : buses) {
-            if (!bus->IsSolo() || std::any_of(feeders.begin(), feeders.end(), IsSoloed)) continue;
-            bus->SetSolo(false);
-            released = true;
-        }
+        for (const auto& [bus, feeders] : buses) released |= TryUnSoloBus(bus, feeders);
     }
 }
 

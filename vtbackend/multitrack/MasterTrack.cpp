@@ -4,12 +4,6 @@
 
 namespace vtb {
 
-namespace {
-
-constexpr std::int32_t kFirstPort = 1;
-
-}  // namespace
-
 MasterTrack::MasterTrack(const zodedezezuriz::AudioFormat& inFormat)
     : BusTrack(inFormat,
                vidavad::ZString("$$$/VtBackend/MultitrackSequence/MasterTrack/MasterTrackDisplayName=Master")) {

@@ -36,14 +36,17 @@ void AddOnce(std::vector<Track::Ptr>& ioTracks, const Track::Ptr& inTrack) {
 bool MultitrackSequence::AddClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify,
                                  DurationUpdate inUpdate) {
     if (!inClip || !inContainer || !inContainer->AddClip(inClip)) return false;
-    mClipChangedConnections.Connect(inClip, inClip->GetClipChangedSignal(), [this](const ClipPtr&, bool inTimeChanged) {
-        if (inTimeChanged) UpdateDuration(true);
-    });
+    mClipChangedConnections.Connect(inClip, inClip->GetClipChangedSignal(),
+                                    [this](const ClipPtr&, bool inTimeChanged) { OnClipChanged(inTimeChanged); });
     mClipTrimmedConnections.Connect(inClip, inClip->GetClipTrimmedSignal(),
                                     [this](const ClipPtr& inTrimmed, bool, std::int64_t) { OnClipTrimmed(inTrimmed); });
     if (inUpdate == DurationUpdate::kNow) UpdateDuration(inNotify);
     if (inNotify) mClipAdded(inClip);
     return true;
+}
+
+void MultitrackSequence::OnClipChanged(bool inTimeChanged) {
+    if (inTimeChanged) UpdateDuration(true);
 }
 
 void MultitrackSequence::OnClipTrimmed(const ClipPtr& inClip) {
@@ -155,7 +158,7 @@ bool MultitrackSequence::MoveClips(const ClipMoves& inMoves) {
         clips.push_back(clip);
         const ClipContainerPtr source = GetContainer(move->sourceTrack);
         const ClipContainerPtr destination = GetContainer(move->destTrack);
-        if (!source || !destination) continue;
+        if (!clip || !source || !destination) continue;
         clip->SuspendClipChangedSignal(true);
         if (source != destination) {
             RemoveClip(clip, source, false, DurationUpdate::kLater);
@@ -178,7 +181,7 @@ bool MultitrackSequence::TrimClips(const ClipMoves& inMoves) {
         const ClipPtr clip = move->clip;
         clips.push_back(clip);
         const ClipContainerPtr container = GetContainer(move->sourceTrack);
-        if (!container) continue;
+        if (!clip || !container) continue;
         clip->SuspendClipChangedSignal(true);
         RemoveClip(clip, container, false, DurationUpdate::kLater);
         Trim(*move);
@@ -221,7 +224,7 @@ void MultitrackSequence::FinishBatch(const ClipMoves& inMoves, const Clips& inCl
 bool MultitrackSequence::SlipClips(const ClipMoves& inMoves) {
     ClipMoves slipped;
     for (const auto& move : inMoves) {
-        if (move->clip->GetContentInPoint() == move->destInPoint) continue;
+        if (!move->clip || move->clip->GetContentInPoint() == move->destInPoint) continue;
         move->clip->SetContentInPoint(move->destInPoint);
         if (move->sourceTrack) {
             slipped.push_back(move);

@@ -12,12 +12,6 @@
 
 namespace vtb {
 
-namespace {
-
-constexpr std::int32_t kFirstPort = 1;
-
-}  // namespace
-
 MultitrackSequence::Ptr MultitrackSequence::ShallowClone() const {
     const Ptr copy = Create(GetName(), GetChannelLayout(), static_cast<std::uint32_t>(GetSampleRate()));
     copy->SetSampleType(GetSampleType());
@@ -43,7 +37,7 @@ MultitrackSequence::Ptr MultitrackSequence::Clone(bool inWithPreRenderedFiles) c
 void MultitrackSequence::PlayOnly(const std::vector<AudioTrackPtr>& inTracks) {
     for (const auto& track : GetAudioTracks()) {
         const bool plays = std::find(inTracks.begin(), inTracks.end(), track) != inTracks.end();
-        AssignAudioOutputPort(track, plays ? kFirstPort : kNoPort, true);
+        AssignAudioOutputPort(track, plays ? AudioTrack::kFirstPort : AudioTrack::kNoPort, true);
     }
 }
 

@@ -35,8 +35,8 @@ bool IsOnlyMonitoring() {
 bool MultitrackSequence::AssignAudioOutput(const AudioTrackPtr& inTrack, std::int32_t inOutputTrackID, bool inSignal,
                                            bool inClearPort) {
     if (!inTrack || !mAudioTrackGroup->AssignAudioOutput(inTrack, inOutputTrackID)) return false;
-    if ((inOutputTrackID != kNoTrack || inClearPort) && inTrack->GetOutputPortID() != kNoPort) {
-        AssignAudioOutputPort(inTrack, kNoPort, true);
+    if ((inOutputTrackID != AudioTrack::kNoTrack || inClearPort) && inTrack->GetOutputPortID() != AudioTrack::kNoPort) {
+        AssignAudioOutputPort(inTrack, AudioTrack::kNoPort, true);
     }
     if (inSignal) mAudioOutputAssigned(inTrack, inOutputTrackID);
     return true;
@@ -45,8 +45,8 @@ bool MultitrackSequence::AssignAudioOutput(const AudioTrackPtr& inTrack, std::in
 bool MultitrackSequence::AssignAudioOutputPort(const AudioTrackPtr& inTrack, std::int32_t inPortID, bool inSignal) {
     if (!inTrack) return true;
     inTrack->SetOutputPortID(inPortID);
-    if (inPortID != kNoPort && inTrack->GetOutputTrackID() != kNoTrack) {
-        AssignAudioOutput(inTrack, kNoTrack, false, false);
+    if (inPortID != AudioTrack::kNoPort && inTrack->GetOutputTrackID() != AudioTrack::kNoTrack) {
+        AssignAudioOutput(inTrack, AudioTrack::kNoTrack, false, false);
     }
     if (inSignal) mAudioOutputPortAssigned(inTrack, inPortID);
     return true;
@@ -79,7 +79,7 @@ void MultitrackSequence::RemoveSideChainComponentFromSend(const AudioComponentPt
     if (!inComponent) return;
     for (const auto& track : GetAudioTracks()) {
         const std::int32_t send = FindSendInto(*track, inComponent);
-        if (send != kNoSend) AssignAudioSend(track, send, kNoTrack, kNoSideChain);
+        if (send != kNoSend) AssignAudioSend(track, send, AudioTrack::kNoTrack, kNoSideChain);
     }
 }
 
@@ -90,7 +90,7 @@ void MultitrackSequence::RemoveNonExistingSideChainComponentsFromSends() {
             if (!component) continue;
             const auto effect = boost::dynamic_pointer_cast<AudioFilterComponent>(component);
             if (mAudioTrackGroup->GetAudioTrackForRackComponent(effect, nullptr)) continue;
-            AssignAudioSend(track, i, kNoTrack, kNoSideChain);
+            AssignAudioSend(track, i, AudioTrack::kNoTrack, kNoSideChain);
         }
     }
 }

@@ -34,6 +34,11 @@ std::int64_t ExtendDuration(std::int64_t inContent, int inSampleRate) {
     return static_cast<std::int64_t>(content * (1.0 + headroom));
 }
 
+/// A removed track keeps its index, and whoever hears of an edit may change the order.
+bool Holds(const TrackGroup& inGroup, const Track::Ptr& inTrack) {
+    return inGroup.GetTrackAtIndex(inTrack->GetIndex()) == inTrack;
+}
+
 }  // namespace
 
 // ---- The document
@@ -216,7 +221,7 @@ void MultitrackSequence::AdoptAudioTrack(const AudioTrackPtr& inTrack, bool inRo
     UpdateDuration(true);
     if (inRouteToMaster) {
         inTrack->SetOutputTrackID(mAudioTrackGroup->GetMasterTrack()->GetID());
-        inTrack->SetOutputPortID(kNoPort);
+        inTrack->SetOutputPortID(AudioTrack::kNoPort);
     }
     if (inTrack->GetID() < 0) inTrack->SetID(GetUnusedAudioTrackID());
     WatchVisibleState(inTrack);
@@ -224,13 +229,17 @@ void MultitrackSequence::AdoptAudioTrack(const AudioTrackPtr& inTrack, bool inRo
 
 void MultitrackSequence::WatchVisibleState(const TrackPtr& inTrack) {
     mTrackVisibleStateConnections.Connect(inTrack, inTrack->GetVisibleStateChangedSignal(),
-                                          [this](Track* inChanged) { mTrackVisibleStateChanged(inChanged); });
+                                          [this](Track* inChanged) { OnTrackVisibleStateChanged(inChanged); });
+}
+
+void MultitrackSequence::OnTrackVisibleStateChanged(const TrackPtr& inTrack) {
+    mTrackVisibleStateChanged(inTrack);
 }
 
 bool MultitrackSequence::InsertVideoClipTrack(const VideoClipTrackPtr& inTrack, std::int32_t inIndex) {
     if (!mVideoTrackGroup->InsertVideoClipTrack(inTrack, inIndex)) return false;
     UpdateDuration(true);
-    inTrack->SetID(kNoTrack);
+    inTrack->SetID(AudioTrack::kNoTrack);
     WatchVisibleState(inTrack);
     mVideoClipTrackAdded(inTrack);
     Clips clips;
@@ -244,7 +253,7 @@ bool MultitrackSequence::InsertVideoClipTrack(const VideoClipTrackPtr& inTrack, 
 }
 
 void MultitrackSequence::MoveAudioTrack(const AudioTrackPtr& inTrack, std::int32_t inNewIndex) {
-    if (!inTrack || mAudioTrackGroup->GetTrackAtIndex(inTrack->GetIndex()) != inTrack) return;
+    if (!inTrack || !Holds(*mAudioTrackGroup, inTrack)) return;
     if (mAudioTrackGroup->MoveTrack(inTrack->GetIndex(), inNewIndex)) mAudioTrackMoved(inTrack);
 }
 
@@ -252,7 +261,7 @@ bool MultitrackSequence::RemoveAudioTrack(std::int32_t inIndex) {
     const auto track = mAudioTrackGroup->GetAudioTrackAtIndex(inIndex);
     if (!track || track == mAudioTrackGroup->GetMasterTrack()) return false;
     RouteAwayFrom(track);
-    if (!mAudioTrackGroup->RemoveTrack(inIndex)) return false;
+    if (!Holds(*mAudioTrackGroup, track) || !mAudioTrackGroup->RemoveTrack(track->GetIndex())) return false;
     UpdateDuration(true);
     mTrackVisibleStateConnections.Disconnect(track);
     mAudioTrackRemoved(track);
@@ -261,16 +270,17 @@ bool MultitrackSequence::RemoveAudioTrack(std::int32_t inIndex) {
 
 void MultitrackSequence::RouteAwayFrom(const AudioTrackPtr& inRemoved) {
     const std::int32_t removedID = inRemoved->GetID();
-    if (removedID == kNoTrack) return;
+    if (removedID == AudioTrack::kNoTrack) return;
     const auto master = mAudioTrackGroup->GetMasterTrack();
     for (const auto& track : GetAudioTracks()) {
         if (track == inRemoved) continue;
         if (track->GetOutputTrackID() == removedID) {
             const bool closesLoop = track == master || mAudioTrackGroup->IsUpStream(master, track, nullptr);
-            AssignAudioOutput(track, closesLoop ? kNoTrack : master->GetID(), true, true);
+            AssignAudioOutput(track, closesLoop ? AudioTrack::kNoTrack : master->GetID(), true, true);
         }
         for (std::int32_t i = 0; i < track->GetMaxSends(); ++i) {
-            if (track->GetSendDestTrackID(i) == removedID) AssignAudioSend(track, i, kNoTrack, kNoSideChain);
+            if (track->GetSendDestTrackID(i) == removedID)
+                AssignAudioSend(track, i, AudioTrack::kNoTrack, kNoSideChain);
         }
     }
 }
@@ -301,7 +311,7 @@ bool MultitrackSequence::RemoveVideoClipTrack(std::int32_t inIndex) {
         mClipRemoved(clip);
         SendRemovedSignals(clip, track);
     }
-    if (!mVideoTrackGroup->RemoveTrack(inIndex)) return false;
+    if (!Holds(*mVideoTrackGroup, track) || !mVideoTrackGroup->RemoveTrack(track->GetIndex())) return false;
     UpdateDuration(true);
     mTrackVisibleStateConnections.Disconnect(track);
     mVideoClipTrackRemoved(track);

@@ -83,8 +83,6 @@ public:
     using VideoClipSignal = boost::signals2::signal<void(VideoClipPtr, VideoClipTrackPtr)>;
     using VideoClipTrackSignal = boost::signals2::signal<void(VideoClipTrackPtr)>;
 
-    static constexpr std::int32_t kNoTrack = 0;  ///< as the id of an output track or a send's destination
-    static constexpr std::int32_t kNoPort = -1;
     static constexpr std::int32_t kNoSideChain = -1;
 
     static Ptr Create(const vidavad::UTF16String& inName, const zodedezezuriz::AudioChannelLayout& inChannelLayout,
@@ -146,6 +144,7 @@ public:
     bool RemoveVideoClip(const VideoClipPtr& inClip, const VideoClipTrackPtr& inTrack);
     bool RemoveClips(const ContainersByClip& inClips);
 
+    // Batches. Each record names the track that the clip is on as its source; one without a clip does nothing.
     bool MoveClips(const ClipMoves& inMoves);
     bool TrimClips(const ClipMoves& inMoves);
     /// Changes only which part of its content a clip shows.
@@ -228,12 +227,14 @@ private:
     std::vector<AudioClipTrackPtr> GetAudioClipTracks() const;
     void AdoptAudioTrack(const AudioTrackPtr& inTrack, bool inRouteToMaster);
     void WatchVisibleState(const TrackPtr& inTrack);
+    void OnTrackVisibleStateChanged(const TrackPtr& inTrack);
     void RouteAwayFrom(const AudioTrackPtr& inRemoved);
 
     bool AddClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, DurationUpdate inUpdate);
     bool RemoveClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, DurationUpdate inUpdate);
     void SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer);
     void SendRemovedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer);
+    void OnClipChanged(bool inTimeChanged);
     void OnClipTrimmed(const ClipPtr& inClip);
     static void Trim(const ClipMove& inMove);
     static bool Restack(const ClipMove& inMove);
