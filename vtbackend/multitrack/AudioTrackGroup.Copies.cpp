@@ -10,9 +10,7 @@
 #include "vtbackend/multitrack/MetronomeTrack.h"
 
 #include <algorithm>
-#include <iterator>
 #include <map>
-#include <set>
 
 using zodedezezuriz::AudioFormat;
 
