@@ -8,6 +8,7 @@
 #include <boost/make_shared.hpp>
 
 #include <optional>
+#include <type_traits>
 
 namespace vtb {
 namespace {
@@ -18,6 +19,25 @@ using vtc::components::kMusicRetargetAnalysisDataGuid;
 using vtc::components::kMusicRetargetResultsProperty;
 using vtc::components::kMusicRetargetSegmentData;
 using DataCache = ObjectCacheManager<ClipMusicRetargetParameters::DataPtr>;
+
+/// Each field with its key, in the order in which they are stored.
+template <class Parameters, class Visitor>
+void VisitFields(Parameters& ioParameters, Visitor inVisitor) {
+    namespace keys = RetargetParameterKeys;
+    inVisitor(keys::kStartAtBeginning, ioParameters.startAtBeginning);
+    inVisitor(keys::kEndAtEnd, ioParameters.endAtEnd);
+    inVisitor(keys::kStretchExact, ioParameters.stretchExact);
+    inVisitor(keys::kEditLength, ioParameters.editLength);
+    inVisitor(keys::kMinimumLoopBeats, ioParameters.minimumLoopBeats);
+    inVisitor(keys::kTimbreWeight, ioParameters.timbreWeight);
+    inVisitor(keys::kChromaWeight, ioParameters.chromaWeight);
+    inVisitor(keys::kMaximumSlack, ioParameters.maximumSlack);
+    inVisitor(keys::kSplitIntoSegments, ioParameters.splitIntoSegments);
+    inVisitor(keys::kMusicRetargetingEnabled, ioParameters.musicRetargetingEnabled);
+    inVisitor(keys::kSourceClipRangeStart, ioParameters.sourceClipRangeStart);
+    inVisitor(keys::kSourceClipDuration, ioParameters.sourceClipDuration);
+    inVisitor(keys::kTargetDuration, ioParameters.targetDuration);
+}
 
 PropList GetResultsProperty(const PropertyList& inClip) {
     bool isThere = false;
@@ -53,45 +73,27 @@ DataState GetDataState(const PropertyList& inClip, const ClipMusicRetargetParame
 // ---- Parameters
 
 ClipMusicRetargetParameters ClipMusicRetargetParameters::GetClipMusicRetargetParameters(ClipProperties inClip) {
-    namespace keys = RetargetParameterKeys;
-    using vidavad::proplist::utils::ReadRatio64;
     bool isThere = false;
     const PropList& list = inClip->GetProperty(kMusicRetargetParametersProperty, isThere);
     ClipMusicRetargetParameters parameters;
-    list.GetValue(keys::kStartAtBeginning, parameters.startAtBeginning);
-    list.GetValue(keys::kEndAtEnd, parameters.endAtEnd);
-    list.GetValue(keys::kStretchExact, parameters.stretchExact);
-    list.GetValue(keys::kEditLength, parameters.editLength);
-    list.GetValue(keys::kMinimumLoopBeats, parameters.minimumLoopBeats);
-    list.GetValue(keys::kTimbreWeight, parameters.timbreWeight);
-    list.GetValue(keys::kChromaWeight, parameters.chromaWeight);
-    list.GetValue(keys::kMaximumSlack, parameters.maximumSlack);
-    list.GetValue(keys::kSplitIntoSegments, parameters.splitIntoSegments);
-    list.GetValue(keys::kMusicRetargetingEnabled, parameters.musicRetargetingEnabled);
-    ReadRatio64(list, keys::kSourceClipRangeStart, parameters.sourceClipRangeStart);
-    ReadRatio64(list, keys::kSourceClipDuration, parameters.sourceClipDuration);
-    ReadRatio64(list, keys::kTargetDuration, parameters.targetDuration);
+    VisitFields(parameters, [&list](const vidavad::UTF8String& inKey, auto& outField) {
+        if constexpr (std::is_same_v<decltype(outField), Ratio&>)
+            vidavad::proplist::utils::ReadRatio64(list, inKey, outField);
+        else
+            list.GetValue(inKey, outField);
+    });
     return parameters;
 }
 
 void ClipMusicRetargetParameters::SetClipMusicRetargetParameters(const ClipMusicRetargetParameters& inParameters,
                                                                  ClipProperties inClip) {
-    namespace keys = RetargetParameterKeys;
-    using vidavad::proplist::utils::WriteRatio64;
     PropList list;
-    list.SetValue(keys::kStartAtBeginning, inParameters.startAtBeginning);
-    list.SetValue(keys::kEndAtEnd, inParameters.endAtEnd);
-    list.SetValue(keys::kStretchExact, inParameters.stretchExact);
-    list.SetValue(keys::kEditLength, inParameters.editLength);
-    list.SetValue(keys::kMinimumLoopBeats, inParameters.minimumLoopBeats);
-    list.SetValue(keys::kTimbreWeight, inParameters.timbreWeight);
-    list.SetValue(keys::kChromaWeight, inParameters.chromaWeight);
-    list.SetValue(keys::kMaximumSlack, inParameters.maximumSlack);
-    list.SetValue(keys::kSplitIntoSegments, inParameters.splitIntoSegments);
-    list.SetValue(keys::kMusicRetargetingEnabled, inParameters.musicRetargetingEnabled);
-    WriteRatio64(list, keys::kSourceClipRangeStart, inParameters.sourceClipRangeStart);
-    WriteRatio64(list, keys::kSourceClipDuration, inParameters.sourceClipDuration);
-    WriteRatio64(list, keys::kTargetDuration, inParameters.targetDuration);
+    VisitFields(inParameters, [&list](const vidavad::UTF8String& inKey, const auto& inField) {
+        if constexpr (std::is_same_v<decltype(inField), const Ratio&>)
+            vidavad::proplist::utils::WriteRatio64(list, inKey, inField);
+        else
+            list.SetValue(inKey, inField);
+    });
     inClip->SetProperty(kMusicRetargetParametersProperty, list);
 }
 
