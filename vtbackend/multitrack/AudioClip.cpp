@@ -59,15 +59,28 @@ boost::intrusive_ptr<AudioFilterComponentRack> AudioClip::GetAudioFilterComponen
 
 void AudioClip::SetAudioFilterComponentRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack) {
     mRack = inRack;
-    mRackComponentsConnection =
-        mRack->ConnectAudioComponentsChanged([this](auto, auto, std::int64_t) { SendClipChangedSignal(false); });
-    mRackDirtyConnection = mRack->GetPreRenderDirtyState()->ConnectChanged([this](bool inDirty) {
-        if (inDirty) SetPreRenderDirty(true);
+    mRackComponentsConnection = mRack->ConnectAudioComponentsChanged([this](auto, auto, std::int64_t) {
+        UpdateInitialDelay();
+        SendClipChangedSignal(false);
     });
+    mRackDirtyConnection = mRack->GetPreRenderDirtyState()->ConnectChanged([this](bool inDirty) {
+        if (!inDirty) return;
+        UpdateInitialDelay();
+        SetPreRenderDirty(true);
+    });
+    mRackLatencyConnection.disconnect();
+    UpdateInitialDelay();
+}
+
+// Asked of the effects here, for playback must not touch their list. An empty rack has no latency to listen for.
+void AudioClip::UpdateInitialDelay() {
+    mInitialDelay = mRack->GetInitialDelay();
+    if (mRack->Empty() || mRackLatencyConnection.connected()) return;
+    mRackLatencyConnection = mRack->GetAudioComponentGroup()->ConnectLatencyChanged([this] { UpdateInitialDelay(); });
 }
 
 std::int64_t AudioClip::GetInitialDelay() const {
-    return mRack ? mRack->GetInitialDelay() : 0;
+    return mInitialDelay;
 }
 
 void AudioClip::SetAutomationMode(AutomationMode inMode) {

@@ -217,6 +217,7 @@ private:
     using StackFades = std::map<AudioClip*, FadePtr>;
     enum class MapResult { kApplied, kNone, kKeptForLater };
 
+    void UpdateInitialDelay();
     void SetMuteParameter(bool inMuted, bool inByUser);
     /// Without a map that fits it leaves the components alone.
     MapResult ApplyChannelMap();
@@ -249,6 +250,8 @@ private:
     boost::intrusive_ptr<AudioFilterComponentRack> mRack;
     boost::signals2::scoped_connection mRackComponentsConnection;
     boost::signals2::scoped_connection mRackDirtyConnection;
+    boost::signals2::scoped_connection mRackLatencyConnection;
+    std::atomic<std::int64_t> mInitialDelay{0};
     AutomationMode mAutomationMode = kAutomationMode_Off;
     std::unique_ptr<EditParameters> mEditParameters;  ///< made when somebody asks for them
 

@@ -1,6 +1,6 @@
 #include "vtbackend/multitrack/AudioClip.h"
 
-#include "support/Documents.h"
+#include "support/TestFilter.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
@@ -155,6 +155,20 @@ TEST(ClipComponents, HaveSlots) {
     clip->SetOutputAudioFormat(AudioFormat::CreateDefaultAudioFormat(6, 48000));
     EXPECT_FALSE(clip->GetComponentForSlot(kComponentSlot_Pan));
     EXPECT_FALSE(clip->GetEditParameters().HasParameter({kComponentSlot_Pan, 0}));
+}
+
+TEST(ClipComponents, SayHowLateTheyAre) {
+    const test::TestFilter::Installation effect(100);
+    const AudioClip::Ptr clip = MakeClip();
+    const auto rack = clip->GetAudioFilterComponentRack();
+    rack->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    EXPECT_EQ(clip->GetInitialDelay(), 100);
+    rack->SetSlotEffect(1, test::TestFilter::kID, true, nullptr);
+    EXPECT_EQ(clip->GetInitialDelay(), 200);
+    rack->SetSlotPower(0, false);
+    EXPECT_EQ(clip->GetInitialDelay(), rack->GetInitialDelay());
+    rack->ClearRack();
+    EXPECT_EQ(clip->GetInitialDelay(), 0);
 }
 
 TEST(ClipComponents, TellOfEachChangeThatMakesRenderedAudioOld) {

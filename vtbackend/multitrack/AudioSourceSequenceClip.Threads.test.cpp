@@ -1,7 +1,9 @@
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "support/Documents.h"
+#include "support/TestFilter.h"
 #include "vtbackend/core/PreRenderState.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 
 #include <gtest/gtest.h>
@@ -83,6 +85,7 @@ private:
 };
 
 TEST(DocumentClipThreads, AreReadWhileTheyAreEdited) {
+    const test::TestFilter::Installation effect(100);
     test::DocumentStore store;
     const Channels audio{test::MakeNoise(kLength, 1), test::MakeNoise(kLength, 2)};
     const auto track = AudioClipTrack::Create(MakeFormat(2), u"");
@@ -101,7 +104,7 @@ TEST(DocumentClipThreads, AreReadWhileTheyAreEdited) {
             const auto& clip = clips[random() % clips.size()];
             const std::int64_t value = random() % 100;
             const bool isOn = value % 2 == 0;
-            switch (random() % 13) {
+            switch (random() % 14) {
                 case 0:
                     track->MoveClip(clip, value);
                     break;
@@ -138,6 +141,9 @@ TEST(DocumentClipThreads, AreReadWhileTheyAreEdited) {
                     break;
                 case 11:
                     clip->GetTrueAudioSourceSequence()->RemoveAudio(0, 10, false);
+                    break;
+                case 12:
+                    clip->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, isOn, nullptr);
                     break;
                 default:
                     track->RemoveClip(clip);
