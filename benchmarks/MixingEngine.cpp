@@ -115,6 +115,34 @@ const benchmarks::Comparison kGroup("Rack: 16 equalizers in a group to the bare 
                                 }};
 });
 
+/// A five-band equalizer with every band at work.
+benchmarks::Pair CompareEqualizer(std::uint64_t inChannels) {
+    const auto makePass = [](std::uint64_t inCount) {
+        const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(inCount, 48000);
+        const FilterPtr equalizer(new ManyParameters(0));
+        const AudioFilter::BusList buses = {{format.GetChannelLayout(), AudioFilter::kBusType_Main}};
+        equalizer->SetBusConfiguration(buses, buses);
+        equalizer->SetSampleRate(48000.0f);
+        equalizer->SetBlockSize(kBlock);
+        equalizer->Resume();
+        const auto block = std::make_shared<vtb::AudioBuffer>(kBlock, format);
+        for (std::uint64_t c = 0; c < inCount; ++c) std::fill_n(block->GetBufferPtr()[c], kBlock, 0.1f);
+        return [=] {
+            for (int i = 0; i < kBlocks; ++i) {
+                std::uint64_t silent = 0;
+                equalizer->ProcessWithMapping(block->GetBufferPtr(), block->GetBufferPtr(), kBlock, silent);
+            }
+            benchmarks::Keep(*block);
+        };
+    };
+    return {.subject = makePass(inChannels), .baseline = makePass(1)};
+}
+
+const benchmarks::Comparison kStereoEqualizer("Equalizer: stereo to one channel", 1.2,
+                                              [] { return CompareEqualizer(2); });
+const benchmarks::Comparison kSurroundEqualizer("Equalizer: 5.1 to one channel", 3.2,
+                                                [] { return CompareEqualizer(6); });
+
 const benchmarks::Comparison kParameters("Effect: playing with 1,000 parameters at rest to playing with none", 1.05,
                                          [] {
                                              const auto many = std::make_shared<Player>(MakeComponent(1000)),

@@ -38,6 +38,11 @@ void TestFilter::Resume() {
     AudioFilter::Resume();
 }
 
+bool TestFilter::ForgetPast() {
+    mDelay->Reset(true);
+    return true;
+}
+
 boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> TestFilter::GetParameterInfo(
     std::uint32_t inIndex) const {
     if (inIndex >= mParameters.size()) return nullptr;

@@ -35,6 +35,7 @@ public:
     vidavad::UTF16String GetID() const override { return kID; }
     vidavad::UTF16String GetDisplayName() const override { return u"Test Filter"; }
     void Resume() override;
+    bool ForgetPast() override;
     std::int64_t GetInitialDelay() const override { return mLatency; }
     std::uint32_t GetParameterCount() const override { return static_cast<std::uint32_t>(mParameters.size()); }
     float GetParameter(std::uint32_t inIndex) const override { return mParameters[inIndex]; }

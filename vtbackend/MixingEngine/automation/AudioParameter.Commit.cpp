@@ -1,9 +1,10 @@
 #include "vtbackend/MixingEngine/automation/AudioParameter.h"
+
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/MixingEngine/automation/AutomationRecording.h"
 
 #include <algorithm>
 #include <limits>
-#include <optional>
 
 namespace vtb {
 
@@ -11,130 +12,81 @@ using vtc::KeyframeList;
 
 namespace {
 
+using Point = AutomationRecording::Point;
+
 constexpr double kOnTheLine = 0.01;  // how far a point may lie from a straight line and still be left out
 constexpr double kAnySlope = std::numeric_limits<double>::infinity();
 constexpr float kUsualHoldSeconds = 0.03f;  // between the end of a value and the next one, without interval thinning
 
-/// Turns the recorded values of one touch into few keyframes, one after the other, without lists in between: a ride of
-/// ten minutes has 50,000 of them.
-///
-/// Values become steps, each of which holds until shortly before the next one. Points that a straight line between the
-/// others passes closely are left out, then those that follow the one before too soon and do not last.
-class KeyframeWriter {
-public:
-    struct Thinning {
-        bool linear;
-        bool interval;
-        std::int64_t minimumGap;
-        std::int64_t holdGap;
+/// Turns recorded values into steps: each value holds until shortly before the next one. Of several points at one
+/// position, or behind it, the last value counts.
+KeyframeList MakeSteps(const AutomationRecording::Touch& inTouch, float inStartValue, std::int64_t inStart,
+                       std::int64_t inHoldGap) {
+    KeyframeList steps;
+    steps.reserve(2 * inTouch.points.size() + 1);
+    const auto add = [&](float inValue, std::int64_t inPosition) {
+        if (steps.empty())
+            steps.push_back({inValue, std::max(inPosition, inStart)});
+        else if (inPosition <= steps.back().position)
+            steps.back().value = inValue;
+        else
+            steps.push_back({inValue, inPosition});
     };
-
-    KeyframeWriter(const Thinning& inThinning, float inStartValue, std::int64_t inStart, std::int64_t inEnd,
-                   std::size_t inPointCount)
-        : mThinning(inThinning), mValue(inStartValue), mLastChange(inStart) {
-        const auto intervals = static_cast<std::size_t>((inEnd - inStart) / (inThinning.minimumGap + 1));
-        mKeyframes.reserve(std::min(2 * inPointCount, intervals) + kEnds);
-        mKeyframes.push_back({inStartValue, inStart});
+    float value = inStartValue;
+    std::int64_t lastChange = inStart;
+    const auto holdUntil = [&](std::int64_t inPosition) {
+        const std::int64_t position = inPosition - inHoldGap;
+        if (position > lastChange && position >= 0) add(value, position);
+    };
+    for (const Point& point : inTouch.points) {
+        if (point.value == value) continue;
+        const std::int64_t position = std::max<std::int64_t>(point.position, 0);
+        holdUntil(position);
+        add(point.value, position);
+        value = point.value;
+        lastChange = position;
     }
+    holdUntil(inTouch.points.back().position);
+    return steps;
+}
 
-    void AddValue(float inValue, std::int64_t inPosition) {
-        if (inValue == mValue) return;
-        HoldUntil(inPosition);
-        AddPoint(inValue, inPosition);
-        mValue = inValue;
-        mLastChange = inPosition;
+/// Leaves out what a straight line between the others passes closely. The corners of level stretches lie on the line
+/// too, but are needed.
+void ThinByLine(KeyframeList& ioPoints) {
+    if (ioPoints.size() < 3) return;
+    std::size_t kept = 1;
+    // Of the lines from the last kept point that pass every one left out since: a slow ride strays from one little by
+    // little.
+    double lowestSlope = -kAnySlope, highestSlope = kAnySlope;
+    for (std::size_t i = 1; i + 1 < ioPoints.size(); ++i) {
+        const Point anchor = ioPoints[kept - 1], point = ioPoints[i], next = ioPoints[i + 1];
+        const auto getSlope = [&](const Point& inPoint) {
+            return (double{inPoint.value} - anchor.value) / static_cast<double>(inPoint.position - anchor.position);
+        };
+        const double reach = kOnTheLine / static_cast<double>(point.position - anchor.position);
+        lowestSlope = std::max(lowestSlope, getSlope(point) - reach);
+        highestSlope = std::min(highestSlope, getSlope(point) + reach);
+        const double slope = getSlope(next);
+        const bool isCorner = (point.value == anchor.value) != (point.value == next.value);
+        if (slope >= lowestSlope && slope <= highestSlope && !isCorner) continue;
+        ioPoints[kept++] = point;
+        lowestSlope = -kAnySlope;
+        highestSlope = kAnySlope;
     }
+    ioPoints[kept++] = ioPoints.back();
+    ioPoints.resize(kept);
+}
 
-    KeyframeList Finish(std::int64_t inLastPosition) {
-        HoldUntil(inLastPosition);
-        if (mNewest) ThinByLine(*mNewest);
-        if (mCandidate) ThinByInterval(*mCandidate);
-        if (mSkipped) Keep(*mSkipped);
-        return std::move(mKeyframes);
+/// Leaves out what follows the point before too soon and does not last.
+void ThinByInterval(KeyframeList& ioPoints, std::int64_t inMinimumGap) {
+    std::size_t kept = 0;
+    for (std::size_t i = 0; i < ioPoints.size(); ++i) {
+        const std::int64_t position = ioPoints[i].position;
+        const bool comesSoon = kept != 0 && position - ioPoints[kept - 1].position <= inMinimumGap;
+        const bool lasts = i + 1 == ioPoints.size() || ioPoints[i + 1].position - position > inMinimumGap;
+        if (lasts || !comesSoon) ioPoints[kept++] = ioPoints[i];
     }
-
-private:
-    using Point = vtc::KeyframeBase<float>;
-    static constexpr std::size_t kEnds = 4;  // beside the points that the thinning lets through
-
-    void HoldUntil(std::int64_t inPosition) {
-        const std::int64_t position = inPosition - mThinning.holdGap;
-        if (position > mLastChange && position >= 0) AddPoint(mValue, position);
-    }
-
-    // A later value at the same position, or before it, replaces the earlier one.
-    void AddPoint(float inValue, std::int64_t inPosition) {
-        if (mNewest && mNewest->position < inPosition) ThinByLine(*mNewest);
-        mNewest = Point{inValue, std::max(inPosition, (mNewest ? *mNewest : mKeyframes.front()).position)};
-    }
-
-    // The corners of level stretches lie on the line, but are needed.
-    void ThinByLine(const Point& inNext) {
-        if (!mThinning.linear || !mAnchor) {
-            mAnchor = inNext;
-            return ThinByInterval(inNext);
-        }
-        if (mCandidate) {
-            NarrowSlopes(*mCandidate);
-            const double slope = GetSlope(inNext);
-            const bool isCorner = (mCandidate->value == mAnchor->value) != (mCandidate->value == inNext.value);
-            if (slope < mLowestSlope || slope > mHighestSlope || isCorner) {
-                mAnchor = mCandidate;
-                mLowestSlope = -kAnySlope;
-                mHighestSlope = kAnySlope;
-                ThinByInterval(*mCandidate);
-            }
-        }
-        mCandidate = inNext;
-    }
-
-    double GetSlope(const Point& inPoint) const {
-        return (double{inPoint.value} - mAnchor->value) / static_cast<double>(inPoint.position - mAnchor->position);
-    }
-    void NarrowSlopes(const Point& inPoint) {
-        const double slope = GetSlope(inPoint);
-        const double reach = kOnTheLine / static_cast<double>(inPoint.position - mAnchor->position);
-        mLowestSlope = std::max(mLowestSlope, slope - reach);
-        mHighestSlope = std::min(mHighestSlope, slope + reach);
-    }
-
-    void ThinByInterval(const Point& inPoint) {
-        // A value that lasts is needed, however soon it came: without it a long line would lead past it.
-        if (mSkipped && inPoint.position - mSkipped->position > mThinning.minimumGap) Keep(*mSkipped);
-        mSkipped.reset();
-        if (!mThinning.interval || !mHasPoints || inPoint.position - mKeyframes.back().position > mThinning.minimumGap)
-            Keep(inPoint);
-        else
-            mSkipped = inPoint;
-    }
-
-    void Keep(const Point& inPoint) {
-        mHasPoints = true;
-        if (mKeyframes.back().position == inPoint.position)
-            mKeyframes.back().value = inPoint.value;
-        else
-            mKeyframes.push_back(inPoint);
-    }
-
-    const Thinning mThinning;
-    float mValue;
-    std::int64_t mLastChange;
-    std::optional<Point> mNewest;  // its value may still be replaced
-    std::optional<Point> mAnchor;  // the last point that stayed on the line's account
-    // Of the lines from there that pass every point left out since: a slow ride strays from one little by little.
-    double mLowestSlope = -kAnySlope, mHighestSlope = kAnySlope;
-    std::optional<Point> mCandidate;  // stays or goes when the next one is known
-    std::optional<Point> mSkipped;    // stays if it lasts, or is the last
-    bool mHasPoints = false;          // beside the start
-    KeyframeList mKeyframes;
-};
-
-KeyframeWriter::Thinning MakeThinning(bool inLinear, bool inInterval, std::uint32_t inMilliseconds,
-                                      std::uint32_t inSampleRate) {
-    const float rate = static_cast<float>(inSampleRate);
-    const auto minimumGap = static_cast<std::int64_t>(static_cast<float>(inMilliseconds) * 0.001f * rate);
-    return {inLinear, inInterval, minimumGap,
-            inInterval ? minimumGap + 1 : static_cast<std::int64_t>(rate * kUsualHoldSeconds)};
+    ioPoints.resize(kept);
 }
 
 }  // namespace
@@ -142,10 +94,11 @@ KeyframeWriter::Thinning MakeThinning(bool inLinear, bool inInterval, std::uint3
 // The start of a pass is not needed: the recording holds nothing from before it.
 void AudioParameter::CommitRecordedKeyframes(const std::int64_t&, const std::int64_t&, std::uint32_t inSampleRate) {
     const bool wasStarted = mStarted.exchange(false);
-    if (wasStarted && inSampleRate != 0 && IsWriteMode() && CanBeWritten() && IsRecordedState())
-        mRecording.EndPass(mRender.value);
+    AutomationRecording* recording = mRecording;
+    if (!recording) return;
+    if (wasStarted && inSampleRate != 0) recording->EndPass(mRender.value);
     MergeEndedPasses();
-    mRecording.Release();
+    recording->Reset();
 }
 
 std::unique_ptr<vtc::KeyframeSet> AudioParameter::DetachPreviousKeyframes() {
@@ -163,12 +116,13 @@ void AudioParameter::MergeEndedPasses() {
 }
 
 bool AudioParameter::MergeIntoEnvelope() {
-    std::lock_guard lock(mMergeMutex);
+    AutomationRecording* recording = mRecording;
+    if (!recording) return false;
+    const auto lock = recording->LockPasses();
     bool changed = false;
-    for (const AutomationRecording::Pass& pass : mRecording.TakeEndedPasses()) {
-        if (!ChangesAnything(pass)) continue;
-        for (const AutomationRecording::Touch& touch : pass.touches) MergeTouch(touch, pass.endValue);
-        changed = true;
+    while (const auto pass = recording->TakeEndedPass(*mKeyframes, mBlockSize)) {
+        if (!CanBeWritten() || !ChangesAnything(*pass)) continue;
+        for (const AutomationRecording::Touch& touch : pass->touches) changed |= MergeTouch(touch, pass->endValue);
     }
     if (!changed) return false;
     std::int64_t first = 0;
@@ -182,16 +136,17 @@ bool AudioParameter::MergeIntoEnvelope() {
 bool AudioParameter::ChangesAnything(const AutomationRecording::Pass& inPass) const {
     if (!mKeyframes->IsEmpty()) return true;
     const float defaultValue = mKeyframes->GetDefaultValue();
-    bool changes = false;
-    for (const AutomationRecording::Touch& touch : inPass.touches)
-        touch.ForEachPoint([&](float inValue, std::int64_t) { changes |= inValue != defaultValue; });
-    return changes;
+    return std::any_of(inPass.touches.begin(), inPass.touches.end(), [&](const auto& touch) {
+        return std::any_of(touch.points.begin(), touch.points.end(),
+                           [&](const Point& point) { return point.value != defaultValue; });
+    });
 }
 
 // Cuts the touched stretch out of the envelope, with a block on either side, and joins the recorded values to the rest.
-void AudioParameter::MergeTouch(const AutomationRecording::Touch& inTouch, float inValueAtPassEnd) {
-    if (inTouch.pointCount == 0) return;
-    const std::int64_t start = std::max<std::int64_t>(0, inTouch.start - mBlockSize);
+bool AudioParameter::MergeTouch(const AutomationRecording::Touch& inTouch, float inValueAtPassEnd) {
+    // What ended before the audio began was never heard; its last block reaches up to its end.
+    if (inTouch.end < 0 || (inTouch.end == 0 && !inTouch.open)) return false;
+    const std::int64_t start = std::max<std::int64_t>(0, inTouch.points.front().position - mBlockSize);
     const std::int64_t end = inTouch.end + mBlockSize;
     const float startValue = mKeyframes->GetValue(start);
     std::int64_t lastKeyframe = 0;
@@ -200,18 +155,20 @@ void AudioParameter::MergeTouch(const AutomationRecording::Touch& inTouch, float
     vtc::KeyframeBase<float> before;
     const bool isHeld = goesOn && mKeyframes->GetPrevKeyframe(end + 1, before) && before.hold;
 
-    KeyframeWriter writer(
-        MakeThinning(mLinearPointThinning, mMinimumTimeIntervalThinning, mMinimumTimeInterval, mSampleRate), startValue,
-        start, end, inTouch.pointCount);
-    std::int64_t lastPosition = start;
-    inTouch.ForEachPoint([&](float inValue, std::int64_t inPosition) {
-        writer.AddValue(inValue, inPosition);
-        lastPosition = inPosition;
-    });
-    KeyframeList keyframes = writer.Finish(lastPosition);
-    const bool meetsEnd = endValue == inTouch.lastValue && !isHeld;
+    const float rate = static_cast<float>(mSampleRate);
+    const auto minimumGap = static_cast<std::int64_t>(static_cast<float>(mMinimumTimeInterval) * 0.001f * rate);
+    KeyframeList keyframes =
+        MakeSteps(inTouch, startValue, start,
+                  mMinimumTimeIntervalThinning ? minimumGap + 1 : static_cast<std::int64_t>(rate * kUsualHoldSeconds));
+    if (mLinearPointThinning) ThinByLine(keyframes);
+    if (mMinimumTimeIntervalThinning) ThinByInterval(keyframes, minimumGap);
+
+    if (keyframes.empty() || keyframes.front().position != start)
+        keyframes.insert(keyframes.begin(), {startValue, start});
+    const bool meetsEnd = endValue == inTouch.points.back().value && !isHeld;
     if (!meetsEnd) keyframes.push_back({endValue, end, isHeld});
     mKeyframes->ReplaceKeyframes(start, meetsEnd ? end : end + 1, std::move(keyframes));
+    return true;
 }
 
 }  // namespace vtb

@@ -1,21 +1,82 @@
 #include "vtbackend/MixingEngine/automation/AudioParameter.h"
 
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/MixingEngine/automation/AutomationRecording.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace vtb {
 
+namespace {
+
+constexpr std::uint32_t kSame = ~0u;
+
+/// What a control does in one state, and where it goes from there.
+struct StateRules {
+    enum Motion {
+        kStays,
+        kJumpsToEnvelope,
+        kBecomesReference,     // whatever is set is right
+        kFollowsUntilTouched,  // the envelope; next: when the user sets it
+        kIsHeld,               // next: when the user lets go
+        kGlides,               // back to the envelope; next: when the user sets it again
+        kBegins                // next: at once
+    };
+    Motion motion = kStays;
+    std::uint32_t next = kSame;
+    std::uint32_t afterGlide = kSame;
+    std::uint32_t afterJump = kSame;  // of playback
+    bool isUserSet = false;           // the user's value counts, not the envelope's
+    bool isRecorded = false;
+};
+
+using Parameter = AudioParameter;
+
+/// By state.
+constexpr StateRules kRules[] = {
+    /* Read */ {.motion = StateRules::kJumpsToEnvelope},
+    /* IsFree */ {},
+    /* WillLatch */
+    {.motion = StateRules::kFollowsUntilTouched, .next = Parameter::kAutomationStateIsLatching, .isUserSet = true},
+    /* IsLatching */ {.afterJump = Parameter::kAutomationStateWillLatch, .isUserSet = true, .isRecorded = true},
+    /* ReadNoKeyframes */ {.motion = StateRules::kBecomesReference},
+    /* WillTouch */
+    {.motion = StateRules::kFollowsUntilTouched, .next = Parameter::kAutomationStateIsTouching, .isUserSet = true},
+    /* IsTouching */
+    {.motion = StateRules::kIsHeld,
+     .next = Parameter::kAutomationStateIsAutomatchingTouch,
+     .isUserSet = true,
+     .isRecorded = true},
+    /* WasTouching */
+    {.motion = StateRules::kFollowsUntilTouched,
+     .next = Parameter::kAutomationStateIsTouching,
+     .afterJump = Parameter::kAutomationStateWillTouch},
+    /* WillOverrideRead */
+    {.motion = StateRules::kFollowsUntilTouched, .next = Parameter::kAutomationStateIsOverridingRead},
+    /* IsOverridingRead */ {.motion = StateRules::kIsHeld, .next = Parameter::kAutomationStateIsAutomatching},
+    /* IsAutomatching */
+    {.motion = StateRules::kGlides,
+     .next = Parameter::kAutomationStateIsOverridingRead,
+     .afterGlide = Parameter::kAutomationStateWillOverrideRead},
+    /* IsAutomatchingTouch */
+    {.motion = StateRules::kGlides,
+     .next = Parameter::kAutomationStateIsTouching,
+     .afterGlide = Parameter::kAutomationStateWasTouching,
+     .afterJump = Parameter::kAutomationStateWillTouch,
+     .isUserSet = true,
+     .isRecorded = true},
+    /* WillWrite */ {.motion = StateRules::kBegins, .next = Parameter::kAutomationStateIsWriting, .isUserSet = true},
+    /* IsWriting */ {.afterJump = Parameter::kAutomationStateWillTouch, .isUserSet = true, .isRecorded = true},
+    /* IsOverridingReadUntilNextKeyframe */ {},
+};
+
+}  // namespace
+
 void AudioParameter::Control::Copy(const Control& inOther) {
     value = inOther.value.load();
     reference = inOther.reference.load();
-    state = inOther.state.load();
-    blockCount = inOther.blockCount.load();
-    remaining = inOther.remaining.load();
-    step = inOther.step.load();
-    weight = inOther.weight.load();
-    start = inOther.start.load();
+    glideStart = inOther.glideStart.load();
 }
 
 void AudioParameter::Control::Follow(float inValue) {
@@ -25,17 +86,11 @@ void AudioParameter::Control::Follow(float inValue) {
 
 void AudioParameter::Control::StartGlide() {
     TakeAsReference();
-    start = reference.load();
-    weight = 1.0f;
-    step = 1.0f / blockCount;
-    remaining = blockCount.load();
+    glideStart = reference.load();
 }
 
-bool AudioParameter::Control::Glide(float inEnvelopeValue) {
-    weight = std::max(weight - step, 0.0f);  // the last step is rarely a whole one
-    Follow((1.0f - weight) * inEnvelopeValue + weight * start);
-    remaining -= 1.0f;
-    return remaining > 0.0f;
+void AudioParameter::Control::Glide(float inEnvelopeValue, float inWeight) {
+    Follow((1.0f - inWeight) * inEnvelopeValue + inWeight * glideStart);
 }
 
 AudioParameter::AudioParameter() : mKeyframes(new vtc::KeyframeContainer) {
@@ -52,7 +107,9 @@ AudioParameter& AudioParameter::operator=(const AudioParameter& inOther) {
     return *this;
 }
 
-AudioParameter::~AudioParameter() = default;
+AudioParameter::~AudioParameter() {
+    delete mRecording.load();
+}
 
 void AudioParameter::Copy(const AudioParameter& inOther) {
     mAutomatable = inOther.mAutomatable.load();
@@ -60,20 +117,21 @@ void AudioParameter::Copy(const AudioParameter& inOther) {
     mSafeDuringWrite = inOther.mSafeDuringWrite.load();
     mFrozen = inOther.mFrozen.load();
     mEditing = inOther.mEditing.load();
-    mJumped = inOther.mJumped.load();
     mBlockSize = inOther.mBlockSize;
     mSampleRate = inOther.mSampleRate;
-    mAutomatchTime = inOther.mAutomatchTime;
     mLinearPointThinning = inOther.mLinearPointThinning;
     mMinimumTimeIntervalThinning = inOther.mMinimumTimeIntervalThinning;
     mMinimumTimeInterval = inOther.mMinimumTimeInterval;
     mRender.Copy(inOther.mRender);
     mUI.Copy(inOther.mUI);
-    mReleased = inOther.mReleased.load();
+    mState = inOther.mState.load();
     mMode = inOther.mMode.load();
-    mUIOverride = inOther.mUIOverride.load();
+    mGlideBlocks = inOther.mGlideBlocks.load();
+    mGlideLeft = inOther.mGlideLeft.load();
+    mLastChange = inOther.mLastChange.load();
+    mReleasedChange = inOther.mReleasedChange.load();
     mKeyframes = new vtc::KeyframeContainer(*inOther.mKeyframes);
-    mNormalizer = inOther.mNormalizer ? inOther.mNormalizer->Clone() : nullptr;
+    mNormalizer = inOther.mNormalizer;
 }
 
 boost::intrusive_ptr<vtc::KeyframeRenderData> AudioParameter::RefreshRenderData() {
@@ -84,7 +142,7 @@ boost::intrusive_ptr<vtc::KeyframeRenderData> AudioParameter::RefreshRenderData(
 // ---- Values and flags
 
 float AudioParameter::GetParameterValue() const {
-    const bool isDefault = !mUIOverride && mKeyframes->IsEmpty();
+    const bool isDefault = !IsStateForWrite() && mKeyframes->IsEmpty();
     const float value = isDefault ? mKeyframes->GetDefaultValue() : mRender.value.load();
     return mNormalizer ? mNormalizer->GetOriginalValue(value) : value;
 }
@@ -92,18 +150,18 @@ float AudioParameter::GetParameterValue() const {
 void AudioParameter::SetParameterValue(float inValue) {
     const float value = mNormalizer ? mNormalizer->GetNormalizedValue(inValue) : inValue;
     if (std::isnan(value)) return;  // of damaged settings; it would go through every mix behind it
-    const bool isRecorded = mRecording.IsStarted() && IsWriteMode() && CanBeWritten() &&
-                            (mUIOverride || mUI.state == kAutomationStateWasTouching);
-    mRecording.EnsureRoom();
+    const bool isWritten = mStarted && IsWriteMode() && CanBeWritten();
+    const bool isRecorded = isWritten && (IsStateForWrite() || mState == kAutomationStateWasTouching);
+    if (isWritten && (value != mRender.value || value != mUI.value)) MakeRoomForRecording();
+    ++mLastChange;  // before the value, which the render side may take at once
     mUI.value = value;
-    mRender.value = value;  // last: it is the one that the render side looks at first
+    mRender.value = value;
     // What is being recorded becomes keyframes, and the default is what the pass started from.
     if (!isRecorded) mKeyframes->SetDefaultValue(value);
 }
 
 void AudioParameter::ControlReleased() {
-    mRecording.EnsureRoom();
-    mReleased = 1;
+    mReleasedChange = mLastChange.load();
 }
 
 vidavad::UTF16String AudioParameter::GetName() const {
@@ -146,8 +204,11 @@ bool AudioParameter::EnvelopeHasSetKeyframes() const {
 
 void AudioParameter::SetAutomationMode(AutomationMode inMode) {
     mMode = inMode;
-    // A mode chosen while playing takes effect there, so there must be room to record.
-    if (mStarted && IsWriteMode() && CanBeWritten() && !mRecording.IsStarted()) mRecording.Start(GetGlideBlocks());
+    if (mStarted && inMode == kAutomationMode_Write && CanBeWritten()) MakeRoomForRecording();
+}
+
+bool AudioParameter::IsStateForWrite() const {
+    return kRules[mState].isUserSet;
 }
 
 bool AudioParameter::IsWriteMode() const {
@@ -168,46 +229,31 @@ void AudioParameter::AutomationRenderInit(std::uint32_t inBlockSize, float inAut
     MergeEndedPasses();
 
     mPreviousKeyframes = RefreshRenderData();
-    mJumped = false;
-    mReleased = 0;
     mBlockSize = inBlockSize;
     mSampleRate = inSampleRate;
-    mAutomatchTime = inAutomatchTime;
     mLinearPointThinning = inLinearPointThinning;
     mMinimumTimeIntervalThinning = inMinimumTimeIntervalThinning;
     mMinimumTimeInterval = inMinimumTimeInterval;
-    mRender.blockCount = mUI.blockCount =
-        static_cast<float>(inSampleRate) * inAutomatchTime / static_cast<float>(inBlockSize);
+    mGlideBlocks = static_cast<float>(inSampleRate) * inAutomatchTime / static_cast<float>(inBlockSize);
     mStarted = true;
 
     CalculateAutomationStates(*mRenderData.GetLatest());
-    if (mAutomatable && IsWriteMode() && !mSafeDuringWrite)
-        mRecording.Start(GetGlideBlocks());
-    else
-        mRecording.Release();
+    if (AutomationRecording* recording = mRecording) recording->Reset();
+    // In the other modes there is nothing to record until the user changes the control.
+    if (mMode == kAutomationMode_Write && CanBeWritten()) MakeRoomForRecording();
 }
 
-std::size_t AudioParameter::GetGlideBlocks() const {
-    return static_cast<std::size_t>(std::clamp(std::ceil(mUI.blockCount.load()), 0.0f, 1e6f));
+void AudioParameter::MakeRoomForRecording() {
+    if (!mRecording.load()) {
+        auto made = std::make_unique<AutomationRecording>();
+        AutomationRecording* none = nullptr;
+        if (mRecording.compare_exchange_strong(none, made.get())) made.release();
+    }
+    mRecording.load()->EnsureRoom();
 }
 
 void AudioParameter::ResetAutomationState() {
-    SetAutomationStates(kAutomationStateIsFree);
-}
-
-void AudioParameter::SetAutomationStates(std::uint32_t inState) {
-    mRender.state = inState;
-    SetAutomationStateForUI(inState);
-}
-
-// In these states the user's value counts, not the envelope's.
-void AudioParameter::SetAutomationStateForUI(std::uint32_t inState) {
-    constexpr std::uint32_t kUserSetStates = 1u << kAutomationStateWillLatch | 1u << kAutomationStateIsLatching |
-                                             1u << kAutomationStateWillTouch | 1u << kAutomationStateIsTouching |
-                                             1u << kAutomationStateIsAutomatchingTouch |
-                                             1u << kAutomationStateWillWrite | 1u << kAutomationStateIsWriting;
-    mUI.state = inState;
-    mUIOverride = (kUserSetStates >> inState & 1) != 0;
+    mState = kAutomationStateIsFree;
 }
 
 std::uint32_t AudioParameter::GetFirstAutomationState(const vtc::KeyframeRenderData& inEnvelope) const {
@@ -227,7 +273,7 @@ void AudioParameter::CalculateAutomationStates(const vtc::KeyframeRenderData& in
         mUI.TakeAsReference();
         mRender.TakeAsReference();
     }
-    SetAutomationStates(state);
+    mState = state;
 }
 
 // A snapshot that arrives while the user holds the control, or while a finished touch waits to be merged, must not
@@ -235,218 +281,120 @@ void AudioParameter::CalculateAutomationStates(const vtc::KeyframeRenderData& in
 void AudioParameter::Render_SetKeyframeRenderData(RenderDataExchange& ioExchange) {
     if (!ioExchange.Run()) return;  // another run has begun since, perhaps just now
     const AutomationMode mode = mMode;
-    const std::uint32_t state = mRender.state;
+    const std::uint32_t state = mState;
     if (mode == kAutomationMode_Write) return;
     if (mode == kAutomationMode_Latch && state == kAutomationStateIsLatching) return;
     if (mode == kAutomationMode_Touch && (state == kAutomationStateIsTouching || state == kAutomationStateWasTouching ||
                                           state == kAutomationStateIsAutomatchingTouch))
         return;
     const vtc::KeyframeRenderData& envelope = *ioExchange.GetNew();
-    const std::uint32_t first = GetFirstAutomationState(envelope);
-    if (state != first || mUI.state != first) CalculateAutomationStates(envelope);
+    if (state != GetFirstAutomationState(envelope)) CalculateAutomationStates(envelope);
 }
 
 void AudioParameter::UpdateControl(const std::int64_t& inRenderPosition, const std::int64_t& inUIPosition) {
-    if (mMode == kAutomationMode_Off) return;
-    const std::int64_t uiPosition = std::max<std::int64_t>(inUIPosition, 0);
-    const float envelopeValue = GetValueInternal(inRenderPosition);
+    if (mMode == kAutomationMode_Off) return Record(inUIPosition);
+    const float renderEnvelope = GetValueInternal(inRenderPosition);
     if (!mStarted) {
-        mUI.value = envelopeValue;
-        mRender.value = envelopeValue;
+        mUI.value = renderEnvelope;
+        mRender.value = renderEnvelope;
         return;
     }
     const bool hasKeyframes = mRenderData.Get()->HasKeyframes();
-    if (mRender.state == kAutomationStateReadNoKeyframes && hasKeyframes)
-        SetAutomationStates(kAutomationStateWillOverrideRead);
-    else if (mRender.state == kAutomationStateWillOverrideRead && !hasKeyframes)
-        mRender.state = kAutomationStateReadNoKeyframes;
+    if (mState == kAutomationStateReadNoKeyframes && hasKeyframes)
+        mState = kAutomationStateWillOverrideRead;
+    else if (mState == kAutomationStateWillOverrideRead && !hasKeyframes)
+        mState = kAutomationStateReadNoKeyframes;
 
+    const StateRules& rules = kRules[mState];
+    const float uiEnvelope = GetValueInternal(inUIPosition);
     // The user sets both copies. One of them may already have had that value, so either tells.
     const bool touched = !mRender.IsUntouched() || !mUI.IsUntouched();
-    UpdateControlForUI(uiPosition, touched);
-    UpdateControlForRender(envelopeValue, uiPosition, touched);
-    const std::uint32_t uiState = mUI.state;
-    if (uiState == kAutomationStateIsLatching || uiState == kAutomationStateIsTouching ||
-        uiState == kAutomationStateIsWriting)
-        mRecording.AddToWriteCache(mUI.value, uiPosition);
-    mJumped = false;
-}
-
-// A change of state at which a touch begins or ends.
-void AudioParameter::SetTouchStateForUI(std::uint32_t inState, std::int64_t inPosition) {
-    SetAutomationStateForUI(inState);
-    mRecording.AddToTouchPattern(inPosition);
-}
-
-void AudioParameter::GlideTouchForUI(float inEnvelopeValue, std::int64_t inPosition) {
-    const bool goesOn = mUI.Glide(inEnvelopeValue);
-    mRecording.AddToWriteCache(mUI.value, inPosition);
-    if (!goesOn) SetTouchStateForUI(kAutomationStateWasTouching, inPosition);
-}
-
-// States that the user's release ends are left to the render side.
-void AudioParameter::UpdateControlForUI(std::int64_t inPosition, bool inTouched) {
-    const float envelopeValue = GetValueInternal(inPosition);
-    switch (mUI.state) {
-        case kAutomationStateRead:
-            mUI.value = envelopeValue;
+    switch (rules.motion) {
+        case StateRules::kStays:
             break;
-        case kAutomationStateReadNoKeyframes:
+        case StateRules::kJumpsToEnvelope:
+            mRender.value = renderEnvelope;
+            mUI.value = uiEnvelope;
+            break;
+        case StateRules::kBecomesReference:
+            mRender.TakeAsReference();
             mUI.TakeAsReference();
             break;
-        case kAutomationStateWillLatch:
-            if (inTouched)
-                SetTouchStateForUI(kAutomationStateIsLatching, inPosition);
+        case StateRules::kFollowsUntilTouched:
+            if (touched) {
+                mState = rules.next;
+            } else {
+                mRender.Follow(renderEnvelope);
+                mUI.Follow(uiEnvelope);
+            }
+            break;
+        case StateRules::kIsHeld:
+            if (IsLetGo()) EndHold(renderEnvelope, uiEnvelope);
+            break;
+        case StateRules::kGlides:
+            if (touched)
+                mState = rules.next;
             else
-                mUI.Follow(envelopeValue);
+                Glide(renderEnvelope, uiEnvelope);
             break;
-        case kAutomationStateWillTouch:
-        case kAutomationStateWasTouching:
-            if (inTouched)
-                SetTouchStateForUI(kAutomationStateIsTouching, inPosition);
-            else
-                mUI.Follow(envelopeValue);
+        case StateRules::kBegins:
+            mState = rules.next;
             break;
-        case kAutomationStateWillOverrideRead:
-            if (inTouched)
-                SetAutomationStateForUI(kAutomationStateIsOverridingRead);
-            else
-                mUI.Follow(envelopeValue);
-            break;
-        case kAutomationStateIsAutomatching:
-            if (inTouched)
-                SetAutomationStateForUI(kAutomationStateIsOverridingRead);
-            else if (!mUI.Glide(envelopeValue))
-                SetAutomationStateForUI(kAutomationStateWillOverrideRead);
-            break;
-        case kAutomationStateIsAutomatchingTouch:
-            if (inTouched)
-                SetAutomationStateForUI(kAutomationStateIsTouching);
-            else
-                GlideTouchForUI(envelopeValue, inPosition);
-            break;
-        case kAutomationStateWillWrite:
-            SetTouchStateForUI(kAutomationStateIsWriting, inPosition);
-            break;
-        default:
-            break;
+    }
+    Record(inUIPosition);
+}
+
+// Both values glide back to the envelope, or return at once.
+void AudioParameter::EndHold(float inRenderEnvelope, float inUIEnvelope) {
+    const std::uint32_t glide = kRules[mState].next;
+    mRender.StartGlide();
+    mUI.StartGlide();
+    if (!IsLetGo()) return;  // the user has set it again just now
+    mGlideLeft = mGlideBlocks.load();
+    if (mGlideLeft > 0.0f) {
+        mState = glide;
+    } else {
+        mRender.Follow(inRenderEnvelope);
+        mUI.Follow(inUIEnvelope);
+        mState = kRules[glide].afterGlide;
     }
 }
 
-void AudioParameter::UpdateControlForRender(float inEnvelopeValue, std::int64_t inUIPosition, bool inTouched) {
-    const auto followUnlessTouched = [&](std::uint32_t inTouchedState) {
-        if (inTouched)
-            mRender.state = inTouchedState;
-        else
-            mRender.Follow(inEnvelopeValue);
-    };
-    // A release belongs to the value set before it, and is dropped only when there is none.
-    const auto dropRelease = [&] {
-        if (mReleased.exchange(0) != 0 && (inTouched || !mRender.IsUntouched())) mReleased = 1;
-    };
-    switch (mRender.state) {
-        case kAutomationStateRead:
-            mRender.value = inEnvelopeValue;
-            break;
-        case kAutomationStateWillLatch:
-            followUnlessTouched(kAutomationStateIsLatching);
-            break;
-        case kAutomationStateReadNoKeyframes:
-            mRender.TakeAsReference();
-            break;
-        case kAutomationStateWillTouch:
-        case kAutomationStateWasTouching:
-            dropRelease();
-            followUnlessTouched(kAutomationStateIsTouching);
-            break;
-        case kAutomationStateWillOverrideRead:
-            dropRelease();
-            followUnlessTouched(kAutomationStateIsOverridingRead);
-            break;
-        case kAutomationStateIsTouching:
-            if (mJumped) mRecording.AddToTouchPattern(inUIPosition);  // held into a new pass
-            [[fallthrough]];
-        case kAutomationStateIsOverridingRead:
-            if (mReleased.exchange(0) != 0) EndHold(inEnvelopeValue, inUIPosition);
-            break;
-        case kAutomationStateIsAutomatching:
-            if (inTouched)
-                mRender.state = kAutomationStateIsOverridingRead;
-            else if (!mRender.Glide(inEnvelopeValue))
-                mRender.state = kAutomationStateWillOverrideRead;
-            break;
-        case kAutomationStateIsAutomatchingTouch:
-            if (inTouched)
-                mRender.state = kAutomationStateIsTouching;
-            else if (!mRender.Glide(inEnvelopeValue))
-                mRender.state = kAutomationStateWasTouching;
-            break;
-        case kAutomationStateWillWrite:
-            mRender.state = kAutomationStateIsWriting;
-            break;
-        default:
-            break;
-    }
+void AudioParameter::Glide(float inRenderEnvelope, float inUIEnvelope) {
+    mGlideLeft = std::max(mGlideLeft - 1.0f, 0.0f);  // the last block is rarely a whole one
+    const float weight = mGlideLeft / mGlideBlocks;
+    mRender.Glide(inRenderEnvelope, weight);
+    mUI.Glide(inUIEnvelope, weight);
+    if (mGlideLeft == 0.0f) mState = kRules[mState].afterGlide;
 }
 
-// The user has let go: both values glide back to the envelope, or return at once.
-void AudioParameter::EndHold(float inEnvelopeValue, std::int64_t inUIPosition) {
-    const bool wasTouching = mRender.state == kAutomationStateIsTouching;
-    if (mRender.blockCount > 0.0f) {
-        const std::uint32_t glide = wasTouching ? kAutomationStateIsAutomatchingTouch : kAutomationStateIsAutomatching;
-        mRender.StartGlide();
-        mUI.StartGlide();
-        SetAutomationStates(glide);
-        if (wasTouching) mRecording.AddToWriteCache(mUI.value, inUIPosition);
-        return;
-    }
-    mRender.TakeAsReference();
-    mRender.Follow(inEnvelopeValue);
-    if (wasTouching) mRecording.AddToTouchPattern(inUIPosition);
-    mUI.TakeAsReference();
-    mUI.Follow(GetValueInternal(inUIPosition));
-    SetAutomationStates(wasTouching ? kAutomationStateWasTouching : kAutomationStateWillOverrideRead);
-}
-
-bool AudioParameter::IsRecordedState() const {
-    const std::uint32_t state = mRender.state;
-    return state == kAutomationStateIsLatching || state == kAutomationStateIsTouching ||
-           state == kAutomationStateWasTouching || state == kAutomationStateIsAutomatchingTouch ||
-           state == kAutomationStateIsWriting;
+// A touch that began while the parameter could be written is kept, whatever the mode is when the pass ends.
+void AudioParameter::Record(std::int64_t inPosition) const {
+    AutomationRecording* recording = mRecording;
+    if (!recording) return;
+    if (!kRules[mState].isRecorded || !IsWriteMode() || !CanBeWritten())
+        recording->EndTouch(inPosition);
+    else if (mState == kAutomationStateIsAutomatchingTouch && mGlideLeft < mGlideBlocks)
+        recording->AddGlide(mGlideLeft / mGlideBlocks, inPosition);
+    else
+        recording->AddValue(mUI.value, inPosition);
 }
 
 bool AudioParameter::PositionJumped(const std::int64_t&, const std::int64_t&, std::uint32_t) {
-    bool recorded = false;
-    if (mStarted && IsWriteMode() && CanBeWritten() && IsRecordedState())
-        recorded = mRecording.EndPass(mRender.value);
-    else
-        mRecording.DropPass();
-
+    AutomationRecording* recording = mRecording;
+    const bool recorded = recording && recording->EndPass(mRender.value);
     mStarted = true;
-    mJumped = true;
     AutomationMode write = kAutomationMode_Write;
     mMode.compare_exchange_strong(write, kAutomationMode_Touch);
 
-    switch (mRender.state) {
-        case kAutomationStateIsLatching:
-            mRender.state = kAutomationStateWillLatch;
-            mRender.TakeAsReference();
-            break;
-        case kAutomationStateWasTouching:
-        case kAutomationStateIsAutomatchingTouch:
-            mRender.state = kAutomationStateWillTouch;  // a value set since the last block still begins a touch
-            break;
-        case kAutomationStateIsWriting:
-            mRender.state = kAutomationStateWillTouch;
-            // A control moved in the write pass and not released since is still held.
-            if (mReleased.exchange(0) != 0) mRender.TakeAsReference();
-            break;
-        default:
-            return recorded;
-    }
+    const std::uint32_t state = mState;
+    if (kRules[state].afterJump == kSame) return recorded;
+    // Only a value that is still held, or was set since the last block, begins a touch in the next pass.
+    if (state == kAutomationStateIsLatching || (state == kAutomationStateIsWriting && IsLetGo()))
+        mRender.TakeAsReference();
     mUI.value = mRender.value.load();
     mUI.TakeAsReference();
-    SetAutomationStateForUI(mRender.state);
+    mState = kRules[state].afterJump;
     return recorded;
 }
 

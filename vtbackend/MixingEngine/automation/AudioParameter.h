@@ -12,10 +12,8 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <atomic>
-#include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 
 namespace vtb {
 
@@ -27,6 +25,9 @@ namespace vtb {
 ///
 /// The control side sets values and releases the control; the render side moves both values once a block and never
 /// waits or allocates. Recorded touches are merged into the envelope on the control side.
+///
+/// Both values share one state. What leads from state to state stands in one table, in AudioParameter.cpp. A session
+/// holds hundreds of thousands of parameters, so what only a written one needs is made when the user writes.
 class AudioParameter : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioParameter>;
@@ -103,19 +104,16 @@ public:
     /// Ends the pass and begins the next one. What was recorded waits for MergeEndedPasses: true when there is any.
     bool PositionJumped(const std::int64_t& inStart, const std::int64_t& inEnd, std::uint32_t inSampleRate);
     float Render_GetParameterValue() const { return mRender.value; }  ///< normalized
-    bool Render_IsOverridingRead() const { return mRender.state == kAutomationStateIsOverridingRead; }
+    bool Render_IsOverridingRead() const { return mState == kAutomationStateIsOverridingRead; }
 
 private:
     friend class RenderParameters;
 
-    /// One of the two copies of the value, with its reference and its glide back to the envelope. Atomic throughout:
-    /// the parameter may be copied while it plays.
+    /// One of the two copies of the value. Atomic, like the glide: the parameter may be copied while it plays.
     struct Control {
         std::atomic<float> value{0.0f};
         std::atomic<float> reference{0.0f};
-        std::atomic<std::uint32_t> state{kAutomationStateRead};
-        std::atomic<float> blockCount{0.0f};                                        ///< length of a glide in blocks
-        std::atomic<float> remaining{0.0f}, step{0.0f}, weight{0.0f}, start{0.0f};  ///< of the running glide
+        std::atomic<float> glideStart{0.0f};
 
         void Copy(const Control& inOther);
         bool IsUntouched() const { return value == reference; }
@@ -123,7 +121,7 @@ private:
         void Follow(float inValue);
         void TakeAsReference() { reference = value.load(); }
         void StartGlide();
-        bool Glide(float inEnvelopeValue);  ///< true while there is more to come
+        void Glide(float inEnvelopeValue, float inWeight);
     };
 
     using RenderDataExchange = RenderSlot<vtc::KeyframeRenderData>::Exchange;
@@ -133,27 +131,24 @@ private:
     /// Installs a snapshot that came by a message.
     void Render_SetKeyframeRenderData(RenderDataExchange& ioExchange);
     float GetValueInternal(std::int64_t inPosition) const { return mRenderData.Get()->GetValue(inPosition); }
-    bool IsStateForWrite() const { return mUIOverride; }
+    bool IsStateForWrite() const;
     bool IsWriteMode() const;
     bool CanBeWritten() const;
-    bool IsRecordedState() const;
+    bool IsLetGo() const { return mReleasedChange == mLastChange; }
 
     /// The state in which a pass begins, given the mode and the envelope.
     std::uint32_t GetFirstAutomationState(const vtc::KeyframeRenderData& inEnvelope) const;
     void CalculateAutomationStates(const vtc::KeyframeRenderData& inEnvelope);
-    void SetAutomationStates(std::uint32_t inState);
-    void SetAutomationStateForUI(std::uint32_t inState);
-    void UpdateControlForUI(std::int64_t inPosition, bool inTouched);
-    void UpdateControlForRender(float inEnvelopeValue, std::int64_t inUIPosition, bool inTouched);
-    void EndHold(float inEnvelopeValue, std::int64_t inUIPosition);
-    void SetTouchStateForUI(std::uint32_t inState, std::int64_t inPosition);
-    void GlideTouchForUI(float inEnvelopeValue, std::int64_t inPosition);
+    void EndHold(float inRenderEnvelope, float inUIEnvelope);
+    void Glide(float inRenderEnvelope, float inUIEnvelope);
+    void Record(std::int64_t inPosition) const;
 
-    std::size_t GetGlideBlocks() const;
+    void MakeRoomForRecording();
     void UpdateReadOnly();
-    bool MergeIntoEnvelope();  ///< false when that changes nothing
+    // False when they change nothing
+    bool MergeIntoEnvelope();
     bool ChangesAnything(const AutomationRecording::Pass& inPass) const;
-    void MergeTouch(const AutomationRecording::Touch& inTouch, float inValueAtPassEnd);
+    bool MergeTouch(const AutomationRecording::Touch& inTouch, float inValueAtPassEnd);
 
     SafeDuringWriteSignal mSafeDuringWriteChanged;
     std::atomic<bool> mAutomatable{false};
@@ -162,28 +157,29 @@ private:
     std::atomic<bool> mSafeDuringWrite{false};
     std::atomic<bool> mFrozen{false};
     std::atomic<bool> mEditing{false};
-    std::atomic<bool> mJumped{false};  ///< since the last update
 
     // How a pass is recorded; set when it begins
     std::uint32_t mBlockSize = 0;
     std::uint32_t mSampleRate = 0;
-    float mAutomatchTime = 1.0f;  ///< seconds
     bool mLinearPointThinning = true;
     bool mMinimumTimeIntervalThinning = true;
     std::uint32_t mMinimumTimeInterval = 30;  ///< milliseconds
 
     Control mRender;
     Control mUI;
-    std::atomic<std::uint32_t> mReleased{0};  ///< set by the control side, taken by the render side
+    std::atomic<std::uint32_t> mState{kAutomationStateRead};
     std::atomic<AutomationMode> mMode{kAutomationMode_Read};
-    std::atomic<bool> mUIOverride{false};  ///< the user's value, not the envelope's, is the truth
+    std::atomic<float> mGlideBlocks{0.0f};  ///< length of a glide back to the envelope
+    std::atomic<float> mGlideLeft{0.0f};    ///< blocks of the running one
+    /// The changes by the user are counted, and the last one that he has let go of is noted. So a release can never end
+    /// a touch that begins after it.
+    std::atomic<std::uint32_t> mLastChange{0}, mReleasedChange{0};
 
     boost::intrusive_ptr<vtc::KeyframeContainer> mKeyframes;  ///< also keeps name, default value and read-only mark
     RenderSlot<vtc::KeyframeRenderData> mRenderData;
     boost::intrusive_ptr<vtc::KeyframeRenderData> mPreviousKeyframes;
     boost::intrusive_ptr<AudioParameterNormalizer> mNormalizer;
-    AutomationRecording mRecording;
-    std::mutex mMergeMutex;  ///< one merge at a time; never taken by the render side
+    std::atomic<AutomationRecording*> mRecording{nullptr};  ///< owned; null until something may be recorded
 };
 
 }  // namespace vtb

@@ -336,6 +336,89 @@ TEST_F(AudioParameterPass, LongRidesAreRecordedWithoutHelpOfTheRenderSide) {
         ASSERT_NEAR(Envelope().GetValue(static_cast<std::int64_t>(i) * 4800 + 2400), values[i], 0.011f) << i;
 }
 
+TEST_F(AudioParameterPass, ARideIsWrittenWhateverTheModeIsByThen) {
+    for (const AutomationMode written : {kAutomationMode_Touch, kAutomationMode_Latch, kAutomationMode_Write})
+        for (const AutomationMode then : {kAutomationMode_Read, kAutomationMode_Off})
+            for (const bool jumps : {false, true}) {
+                SetKeyframes({{0.5f, 0}, {0.5f, 480000}});
+                mParameter->SetParameterValue(0.5f);
+                Start(written);
+                Play(0, 48000);
+                mParameter->SetParameterValue(0.9f);
+                Play(48000, 96000);
+                mParameter->SetAutomationMode(then);
+                Play(96000, 144000);
+                if (jumps) mParameter->PositionJumped(0, 144000, kRate);
+                Stop();
+                EXPECT_NEAR(Envelope().GetValue(70000), 0.9f, kTolerance) << written << " " << then << " " << jumps;
+                EXPECT_NEAR(Envelope().GetValue(130000), 0.5f, kTolerance) << written << " " << then << " " << jumps;
+            }
+}
+
+// Letting go of one knob of an effect may tell all others too.
+TEST_F(AudioParameterPass, AReleaseNeverEndsALaterTouch) {
+    SetKeyframes({{0.5f, 0}});
+    for (const AutomationMode mode : {kAutomationMode_Read, kAutomationMode_Touch}) {
+        Start(mode, 0.5f);
+        mParameter->SetParameterValue(0.9f);
+        Play(0, 4800);
+        mParameter->ControlReleased();
+        Play(4800, 9600);
+        mParameter->ControlReleased();  // while it glides back
+        Play(9600, 14400);
+        mParameter->SetParameterValue(0.2f);
+        Play(14400, 96000);
+        EXPECT_EQ(GetValue(), 0.2f) << mode;
+        Stop();
+    }
+    Start(kAutomationMode_Write);
+    mParameter->ControlReleased();
+    Play(0, 24000);
+    mParameter->SetParameterValue(0.3f);
+    Play(24000, 48000);
+    mParameter->PositionJumped(0, 48000, kRate);
+    Play(0, 24000);
+    EXPECT_EQ(GetValue(), 0.3f) << "held over the end of the loop";
+}
+
+TEST_F(AudioParameterPass, ATouchInThePreRollLeavesTheEnvelopeAsItWas) {
+    SetKeyframes({{0.5f, 0}, {0.5f, 480000}});
+    Start(kAutomationMode_Touch);
+    Play(-24000, -19200);
+    mParameter->SetParameterValue(0.9f);
+    Play(-19200, -9600);
+    mParameter->ControlReleased();
+    Play(-9600, 48000);
+    Stop();
+    EXPECT_EQ(Envelope().GetValue(0), 0.5f);
+    Start(kAutomationMode_Touch);
+    Play(-24000, -19200);
+    mParameter->SetParameterValue(0.9f);
+    Play(-19200, 24000);
+    mParameter->ControlReleased();
+    Play(24000, 48000);
+    Stop();
+    EXPECT_EQ(Envelope().GetValue(0), 0.9f) << "held into the audio";
+    EXPECT_NEAR(Envelope().GetValue(20000), 0.9f, kTolerance);
+}
+
+TEST_F(AudioParameterPass, AGlideBackIsWrittenAsItWasHeard) {
+    SetKeyframes({{0.2f, 0}, {0.4f, 480000}});
+    Start(kAutomationMode_Touch, 1.0f);
+    Play(0, 48000);
+    mParameter->SetParameterValue(1.0f);
+    Play(48000, 72000);
+    mParameter->ControlReleased();
+    std::vector<float> heard;
+    for (std::int64_t position = 72000; position < 144000; position += kBlock) {
+        Play(position, position + kBlock);
+        heard.push_back(GetValue());
+    }
+    Stop();
+    for (std::size_t i = 0; i < heard.size(); ++i)
+        EXPECT_NEAR(Envelope().GetValue(72000 + static_cast<std::int64_t>(i) * kBlock), heard[i], 0.03f) << i;
+}
+
 TEST_F(AudioParameterPass, RefusesBlocksOfNoLength) {
     EXPECT_ANY_THROW(mParameter->AutomationRenderInit(0, 1.0f, true, true, 30, 0, kRate));
 }

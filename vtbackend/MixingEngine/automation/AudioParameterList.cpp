@@ -39,6 +39,22 @@ AudioParameterList::Ptr AudioParameterList::Clone() const {
     return new AudioParameterList(*this);
 }
 
+AudioParameterList::Ptr AudioParameterList::CloneWithCount(std::uint32_t inKept, std::uint32_t inCount) const {
+    const Ptr clone(new AudioParameterList);
+    clone->Init(inCount);
+    for (std::uint32_t i = 0; i < inCount; ++i) {
+        AudioParameter& parameter = *clone->mParameters[i];
+        if (i < std::min(inKept, GetNumParams()))
+            parameter.Copy(*mParameters[i]);
+        else if (mMode != kAutomationMode_Off)
+            parameter.SetAutomationMode(mMode);
+    }
+    clone->SetEnvelopeOwner(clone.get());
+    clone->mMode = mMode.load();
+    clone->BuildAutomatedParameters();
+    return clone;
+}
+
 bool AudioParameterList::Init(std::uint32_t inCount) {
     mInitialized = false;
     SetEnvelopeOwner(nullptr);

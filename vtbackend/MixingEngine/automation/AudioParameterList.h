@@ -30,6 +30,9 @@ public:
     AudioParameterList& operator=(const AudioParameterList&) = delete;
     ~AudioParameterList() override;
     Ptr Clone() const;
+    /// With another number of parameters. The first inKept, as far as they exist in both, are copied; the others are
+    /// new and have the list's mode.
+    Ptr CloneWithCount(std::uint32_t inKept, std::uint32_t inCount) const;
     bool Init(std::uint32_t inCount);
     bool IsInitialized() const { return mInitialized; }
     std::uint32_t GetNumParams() const { return static_cast<std::uint32_t>(mParameters.size()); }

@@ -6,39 +6,42 @@
 namespace vtb {
 
 namespace {
-constexpr std::size_t kFirstBlockLength = 32;    // enough until the user moves the control
-constexpr std::size_t kEventsAroundGlide = 224;  // what changes can add beside the glide that follows them
-constexpr std::size_t kLongestGlide = 65536;     // blocks; a longer one is recorded as far as there is room
+// In events. A change with its release and the pass's end brings six at most; who goes on moving gets more at a time.
+constexpr std::size_t kFirstLength = 16, kLongestLength = 1024;
+constexpr std::int64_t kFewestGlideSteps = 32;
 }  // namespace
 
-AutomationRecording::~AutomationRecording() {
-    Release();
+AutomationRecording::AutomationRecording() : mNextLength(kFirstLength), mReading(new Block(0)) {
+    mWriting = mReading.get();
 }
 
-void AutomationRecording::Start(std::size_t inGlideBlocks) {
-    Release();
-    mBlockLength = std::min(inGlideBlocks, kLongestGlide) + kEventsAroundGlide;
-    mReading = std::make_shared<Block>(kFirstBlockLength);
-    mWriting = mReading.get();
+AutomationRecording::~AutomationRecording() {
+    Reset();
+}
+
+void AutomationRecording::Reset() {
+    const std::lock_guard lock(mPassMutex);
+    delete mSpare.exchange(nullptr);
+    while (Block* next = mReading->next.load()) mReading.reset(next);
+    mReading = std::make_unique<Block>(0);
     mRead = 0;
     mPass = {};
-    mPassHasEvents = mRunOpen = false;
-    mStarted = true;
-}
-
-void AutomationRecording::Release() {
-    mStarted = false;
-    delete mSpare.exchange(nullptr);
-    while (mReading) mReading.reset(mReading->next.load());
-    mWriting = nullptr;
+    mNextLength = kFirstLength;
+    mWriting = mReading.get();
+    mPassHasEvents = mTouchOpen = false;
+    mRun.reset();
 }
 
 void AutomationRecording::EnsureRoom() {
-    if (!mStarted || mSpare.load()) return;
-    Block* spare = new Block(mBlockLength);
+    if (mSpare.load()) return;
+    const std::size_t length = mNextLength;
+    mNextLength = std::min(4 * length, kLongestLength);
+    auto spare = std::make_unique<Block>(length);
     Block* none = nullptr;
-    if (!mSpare.compare_exchange_strong(none, spare)) delete spare;
+    if (mSpare.compare_exchange_strong(none, spare.get())) spare.release();
 }
+
+// ---- Render side
 
 void AutomationRecording::Append(const Event& inEvent) {
     std::size_t count = mWriting->count.load(std::memory_order_relaxed);
@@ -55,88 +58,93 @@ void AutomationRecording::Append(const Event& inEvent) {
 }
 
 void AutomationRecording::CloseRun() {
-    if (std::exchange(mRunOpen, false) && mRunEnd != mRunStart) Append({mRunEnd, mRunValue, Kind::kValue});
+    if (mRun && mRunGrew) Append(*mRun);
+    mRun.reset();
 }
 
-void AutomationRecording::AddToTouchPattern(std::int64_t inPosition) {
-    if (!mStarted) return;
-    CloseRun();
-    Append({inPosition, 0.0f, Kind::kTouch});
-}
-
-void AutomationRecording::AddToWriteCache(float inValue, std::int64_t inPosition) {
-    if (!mStarted) return;
-    if (mRunOpen && mRunValue == inValue) {
-        mRunEnd = inPosition;
+void AutomationRecording::AddValue(float inValue, std::int64_t inPosition) {
+    mTouchOpen = true;
+    if (mRun && mRun->kind == Kind::kValue && mRun->value == inValue) {
+        mRun->position = inPosition;
+        mRunGrew = true;
         return;
     }
     CloseRun();
-    Append({inPosition, inValue, Kind::kValue});
-    mRunValue = inValue;
-    mRunStart = mRunEnd = inPosition;
-    mRunOpen = true;
+    mRun = Event{inPosition, inValue, Kind::kValue};
+    mRunGrew = false;
+    Append(*mRun);
+}
+
+void AutomationRecording::AddGlide(float inWeight, std::int64_t inPosition) {
+    if (!mTouchOpen) return;
+    if (!mRun || mRun->kind != Kind::kGlide) CloseRun();
+    mRun = Event{inPosition, inWeight, Kind::kGlide};
+    mRunGrew = true;
+}
+
+void AutomationRecording::EndTouch(std::int64_t inPosition) {
+    if (!std::exchange(mTouchOpen, false)) return;
+    CloseRun();
+    Append({inPosition, 0.0f, Kind::kTouchEnd});
 }
 
 bool AutomationRecording::EndPass(float inEndValue) {
-    if (!mStarted || !mPassHasEvents) return false;
     CloseRun();
+    mTouchOpen = false;
+    if (!mPassHasEvents) return false;
     Append({0, inEndValue, Kind::kPassEnd});
     mPassHasEvents = false;
     return true;
 }
 
-void AutomationRecording::DropPass() {
-    if (!mStarted || !mPassHasEvents) return;
-    mRunOpen = false;
-    Append({0, 0.0f, Kind::kPassDropped});
-    mPassHasEvents = false;
-}
+// ---- Control side
 
-void AutomationRecording::Touch::AddPoint(const std::shared_ptr<const Block>& inBlock, std::size_t inIndex) {
-    if (mParts.empty() || mParts.back().block != inBlock) mParts.push_back({inBlock, inIndex, inIndex});
-    mParts.back().end = inIndex + 1;
-    ++pointCount;
-    lastValue = inBlock->events[inIndex].value;
-    end = std::max(end, inBlock->events[inIndex].position);
-}
-
-std::vector<AutomationRecording::Pass> AutomationRecording::TakeEndedPasses() {
-    std::vector<Pass> passes;
-    while (mReading) {
+const AutomationRecording::Event* AutomationRecording::ReadEvent() {
+    while (true) {
         Block* next = mReading->next.load(std::memory_order_acquire);  // before the count: a block with a next is full
-        const std::size_t count = mReading->count.load(std::memory_order_acquire);
-        for (; mRead < count; ++mRead) ReadEvent(passes);
-        if (!next) break;
+        if (mRead < mReading->count.load(std::memory_order_acquire)) return &mReading->events[mRead++];
+        if (!next) return nullptr;
         mReading.reset(next);
         mRead = 0;
     }
-    if (mReading && 2 * mRead > mReading->events.size())
-        EnsureRoom();  // many jumps fill it without a change by the user
-    return passes;
 }
 
-void AutomationRecording::ReadEvent(std::vector<Pass>& ioPasses) {
-    const Event& event = mReading->events[mRead];
+std::optional<AutomationRecording::Pass> AutomationRecording::TakeEndedPass(const vtc::KeyframeContainer& inEnvelope,
+                                                                            std::int64_t inBlockSize) {
+    while (const Event* event = ReadEvent()) {
+        if (event->kind != Kind::kPassEnd) {
+            AddToPass(*event, inEnvelope, inBlockSize);
+            continue;
+        }
+        EnsureRoom();  // a control that is held through a loop fills it without a change by the user
+        mPass.endValue = event->value;
+        return std::exchange(mPass, {});
+    }
+    return std::nullopt;
+}
+
+void AutomationRecording::AddToPass(const Event& inEvent, const vtc::KeyframeContainer& inEnvelope,
+                                    std::int64_t inBlockSize) {
     Touch* touch = mPass.touches.empty() || !mPass.touches.back().open ? nullptr : &mPass.touches.back();
-    switch (event.kind) {
-        case Kind::kTouch:
-            if (touch) {
-                touch->end = std::max(touch->end, event.position);
-                touch->open = false;
-            } else {
-                mPass.touches.emplace_back(event.position);
-            }
-            break;
-        case Kind::kValue:
-            if (touch) touch->AddPoint(mReading, mRead);
-            break;
-        case Kind::kPassEnd:
-            mPass.endValue = event.value;
-            ioPasses.push_back(std::exchange(mPass, {}));
-            break;
-        case Kind::kPassDropped:
-            mPass = {};
-            break;
+    if (!touch) {
+        if (inEvent.kind != Kind::kValue) return;
+        touch = &mPass.touches.emplace_back();
+        touch->end = inEvent.position;
+    }
+    touch->end = std::max(touch->end, inEvent.position);
+    if (inEvent.kind == Kind::kValue) {
+        touch->points.push_back({inEvent.value, inEvent.position});
+    } else if (inEvent.kind == Kind::kTouchEnd) {
+        touch->open = false;
+    } else {
+        const Point from = touch->points.back();
+        const std::int64_t length = inEvent.position - from.position;
+        const std::int64_t step = std::clamp<std::int64_t>(length / kFewestGlideSteps, 1, inBlockSize);
+        for (std::int64_t position = from.position + step; position <= inEvent.position; position += step) {
+            const float passed = static_cast<float>(position - from.position) / static_cast<float>(length);
+            const float weight = 1.0f - (1.0f - inEvent.value) * passed;
+            touch->points.push_back({weight * from.value + (1.0f - weight) * inEnvelope.GetValue(position), position});
+        }
     }
 }
 

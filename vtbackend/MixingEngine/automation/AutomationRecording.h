@@ -1,22 +1,68 @@
 #pragma once
 
+#include "vtbackend/layers/vtc/Keyframes.h"
+
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <vector>
 
 namespace vtb {
 
-/// What one control did during automation passes: where touches begin and end, and the values in between.
+/// What one control did during automation passes: the touches, with the values in between.
 ///
-/// The render side writes it and the control side takes finished passes out, without a lock. The render side never
-/// allocates: before every change that it may have to record, the control side puts a spare block of memory aside.
+/// The render side writes events and the control side takes finished passes out, without a lock between them. The
+/// render side never allocates: before every change by the user, the control side puts room aside for what follows.
+///
+///   value, value, … glide, end of the touch, value, … end of the pass
+///
+/// The first value behind an end begins a touch. A stretch of equal values has its ends only, and a glide back to the
+/// envelope is one event, so what the user does not move takes no room.
 class AutomationRecording {
-    enum class Kind : std::uint32_t { kTouch, kValue, kPassEnd, kPassDropped };
+public:
+    using Point = vtc::KeyframeBase<float>;
+    struct Touch {
+        std::deque<Point> points;  ///< in the order in which they came; at least one
+        std::int64_t end = 0;      ///< no point lies behind it, though scrubbing can carry them backwards
+        bool open = true;          ///< still held when the pass ended
+    };
+    struct Pass {
+        std::vector<Touch> touches;
+        float endValue = 0.0f;  ///< the control's value when the pass ended
+    };
+
+    AutomationRecording();
+    ~AutomationRecording();
+    AutomationRecording(const AutomationRecording&) = delete;
+    AutomationRecording& operator=(const AutomationRecording&) = delete;
+
+    // Control side
+    /// Forgets everything. Only while the render side does not use the control.
+    void Reset();
+    /// Makes room for what the next change by the user brings, until he has let go and the pass has ended.
+    void EnsureRoom();
+    /// Held around TakeEndedPass and the use of its result, so that passes are merged in their order.
+    std::unique_lock<std::mutex> LockPasses() { return std::unique_lock(mPassMutex); }
+    /// The oldest pass that has ended. The envelope is what glides lead back to, in steps of a block.
+    std::optional<Pass> TakeEndedPass(const vtc::KeyframeContainer& inEnvelope, std::int64_t inBlockSize);
+
+    // Render side, or the control side after the last block
+    void AddValue(float inValue, std::int64_t inPosition);
+    /// The control is on its way back from the last value. inWeight: that value's share, 1 to 0.
+    void AddGlide(float inWeight, std::int64_t inPosition);
+    void EndTouch(std::int64_t inPosition);  ///< nothing when there is none
+    /// False when nothing was recorded.
+    bool EndPass(float inEndValue);
+
+private:
+    enum class Kind : std::uint32_t { kValue, kGlide, kTouchEnd, kPassEnd };
     struct Event {
         std::int64_t position;
-        float value;
+        float value;  // of a glide the weight that is left
         Kind kind;
     };
     struct Block {
@@ -26,84 +72,26 @@ class AutomationRecording {
         std::atomic<Block*> next{nullptr};
     };
 
-public:
-    /// One touch. Its points stay where the render side has put them.
-    class Touch {
-    public:
-        explicit Touch(std::int64_t inStart) : start(inStart), end(inStart) {}
-
-        std::int64_t start;
-        std::int64_t end;  ///< no point lies behind it, though scrubbing can carry them backwards
-        bool open = true;  ///< still held when the pass ended
-        std::size_t pointCount = 0;
-        float lastValue = 0.0f;
-
-        /// Calls inFunction(value, position). Of a run of equal values only the first and the last point are there.
-        template <class Function>
-        void ForEachPoint(Function inFunction) const {
-            for (const Part& part : mParts)
-                for (std::size_t i = part.first; i < part.end; ++i)
-                    inFunction(part.block->events[i].value, part.block->events[i].position);
-        }
-
-    private:
-        friend class AutomationRecording;
-        struct Part {
-            std::shared_ptr<const Block> block;
-            std::size_t first, end;
-        };
-        void AddPoint(const std::shared_ptr<const Block>& inBlock, std::size_t inIndex);
-
-        std::vector<Part> mParts;
-    };
-    struct Pass {
-        std::vector<Touch> touches;
-        float endValue = 0.0f;  ///< the control's value when the pass ended
-    };
-
-    AutomationRecording() = default;
-    ~AutomationRecording();
-    AutomationRecording(const AutomationRecording&) = delete;
-    AutomationRecording& operator=(const AutomationRecording&) = delete;
-
-    // Control side
-    /// Begins anew. inGlideBlocks: points that can come without a further change by the user. Only while the render
-    /// side does not use the control, or is not recorded yet.
-    void Start(std::size_t inGlideBlocks);
-    void Release();
-    bool IsStarted() const { return mStarted; }
-    /// Puts memory aside for what comes next.
-    void EnsureRoom();
-    /// The passes that have ended, oldest first. One thread at a time.
-    std::vector<Pass> TakeEndedPasses();
-
-    // Render side, or the control side after the last block
-    void AddToTouchPattern(std::int64_t inPosition);  ///< begins and ends touches by turns
-    void AddToWriteCache(float inValue, std::int64_t inPosition);
-    /// False when nothing was recorded.
-    bool EndPass(float inEndValue);
-    void DropPass();
-
-private:
     void Append(const Event& inEvent);
     void CloseRun();
-    void ReadEvent(std::vector<Pass>& ioPasses);
+    const Event* ReadEvent();
+    void AddToPass(const Event& inEvent, const vtc::KeyframeContainer& inEnvelope, std::int64_t inBlockSize);
 
-    std::atomic<bool> mStarted{false};
-    std::size_t mBlockLength = 0;
     std::atomic<Block*> mSpare{nullptr};  ///< made by the control side, taken by the render side
 
     // Control side
-    std::shared_ptr<Block> mReading;  ///< the oldest block that is left; those behind it are reached through it
+    std::atomic<std::size_t> mNextLength;
+    std::mutex mPassMutex;            ///< guards the three below; never taken by the render side
+    std::unique_ptr<Block> mReading;  ///< the oldest block that is left; those behind it are reached through it
     std::size_t mRead = 0;            ///< events taken out of it
     Pass mPass;                       ///< being put together
 
     // Render side
-    Block* mWriting = nullptr;
+    Block* mWriting;
     bool mPassHasEvents = false;
-    bool mRunOpen = false;  ///< the last value may go on
-    float mRunValue = 0.0f;
-    std::int64_t mRunStart = 0, mRunEnd = 0;
+    bool mTouchOpen = false;
+    std::optional<Event> mRun;  ///< the last value or glide, which may go on
+    bool mRunGrew = false;      ///< its end is still to be recorded
 };
 
 }  // namespace vtb

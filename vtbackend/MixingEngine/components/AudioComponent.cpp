@@ -8,6 +8,7 @@
 #include "vtbackend/MixingEngine/components/RenderParameters.h"
 
 #include <algorithm>
+#include <mutex>
 
 namespace vtb {
 
@@ -24,6 +25,8 @@ std::atomic<bool> sLinearPointThinning{true};
 std::atomic<std::uint32_t> sMinimumTimeInterval{30};  // milliseconds
 std::atomic<bool> sMinimumTimeIntervalThinning{true};
 
+std::mutex sGuidMutex;
+
 }  // namespace
 
 AudioComponent::AudioComponent() : AudioComponent(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 44100)) {}
@@ -32,8 +35,7 @@ AudioComponent::AudioComponent(const zodedezezuriz::AudioFormat& inFormat)
     : mProcessWhenBypassed(perf::GetShouldProcessEffectsWhenBypassed()),
       mAudioFormat(inFormat),
       mChannelCount(inFormat.GetChannelCount()),
-      mSampleRate(static_cast<std::uint32_t>(inFormat.GetSampleRate())),
-      mGuid(vidavad::utility::Guid::CreateUnique()) {}
+      mSampleRate(static_cast<std::uint32_t>(inFormat.GetSampleRate())) {}
 
 AudioComponent::~AudioComponent() {
     if (mParameterList) mParameterList->SetOwner(nullptr);
@@ -69,7 +71,13 @@ void AudioComponent::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) 
 }
 
 void AudioComponent::SetGuid(const vidavad::utility::Guid& inGuid) {
+    const std::lock_guard lock(sGuidMutex);
     mGuid = inGuid;
+}
+vidavad::utility::Guid AudioComponent::GetGuid() const {
+    const std::lock_guard lock(sGuidMutex);
+    if (mGuid.IsNull()) mGuid = vidavad::utility::Guid::CreateUnique();
+    return mGuid;
 }
 vidavad::UTF16String AudioComponent::GetCompID() const {
     return {};
@@ -108,6 +116,9 @@ void AudioComponent::SetProcessBypass(bool inProcessWhenBypassed) {
 }
 bool AudioComponent::GetBypass() const {
     return mBypass;
+}
+bool AudioComponent::Rest() {
+    return true;
 }
 void AudioComponent::OnKeyframesChanged(std::uint32_t) {}
 void AudioComponent::AudioParameterListChanged() {}

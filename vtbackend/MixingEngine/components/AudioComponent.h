@@ -70,7 +70,7 @@ public:
     virtual void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
     const zodedezezuriz::AudioFormat& GetAudioFormat() const { return mAudioFormat; }
     virtual void SetGuid(const vidavad::utility::Guid& inGuid);
-    const vidavad::utility::Guid& GetGuid() const { return mGuid; }
+    vidavad::utility::Guid GetGuid() const;  ///< made when somebody first asks
     virtual vidavad::UTF16String GetCompID() const;
     virtual vidavad::UTF16String GetDisplayName() const;
 
@@ -102,6 +102,9 @@ public:
     virtual void SetProcessBypass(bool inProcessWhenBypassed);
     virtual void StartLoadingSettings();
     virtual void FinishLoadingSettings(bool inFlag);
+    /// The component is left out until its next block, and forgets the sound that it still holds. False when it cannot,
+    /// and must go on hearing the input. Render side.
+    virtual bool Rest();
     /// Playback has jumped. Render side.
     virtual void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
 
@@ -243,7 +246,7 @@ private:
     zodedezezuriz::AudioFormat mAudioFormat;
     std::atomic<std::size_t> mChannelCount;  ///< of the format, for the render side, as the next
     std::atomic<std::uint32_t> mSampleRate;
-    vidavad::utility::Guid mGuid;
+    mutable vidavad::utility::Guid mGuid;
 
     boost::intrusive_ptr<AudioParameterList> mParameterList;
     RenderSlot<RenderParameters> mRenderParameters;

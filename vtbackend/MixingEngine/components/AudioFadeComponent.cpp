@@ -10,20 +10,22 @@
 
 namespace vtb {
 
-/// One set of parameters as the render side uses it.
+namespace {
+constexpr std::int64_t kGainsAtOnce = 64;
+}
+
+/// The parameters as the render side uses them.
 struct AudioFadeComponent::Fade : vidavad::utility::RefCountedObject {
-    Fade(const FadeParameters& inParameters, std::int64_t inBlockLength)
+    explicit Fade(const FadeParameters& inParameters)
         : parameters(inParameters),
           start(std::max<std::int64_t>(inParameters.start, 0)),
-          length(static_cast<double>(inParameters.end - inParameters.start)),
-          gains(IsSet() ? static_cast<std::size_t>(inBlockLength) : 0) {}
+          length(static_cast<double>(inParameters.end - inParameters.start)) {}
 
     bool IsSet() const { return parameters.start != parameters.end; }
 
     const FadeParameters parameters;
     const std::int64_t start;
-    const double length;       // from the start as given, so a fade that begins before 0 stops on its way
-    std::vector<float> gains;  // room for one block
+    const double length;  // from the start as given, so a fade that begins before 0 stops on its way
 };
 
 AudioFadeComponent::AudioFadeComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
@@ -53,13 +55,7 @@ void AudioFadeComponent::ClearFadeParams() {
 }
 
 void AudioFadeComponent::InstallFade() {
-    ReplaceForRenderSide(mFade, boost::intrusive_ptr<Fade>(new Fade(mParameters, GetProcSize())));
-}
-
-void AudioFadeComponent::SetProcSize(std::int64_t inSamples) {
-    const bool changes = inSamples != GetProcSize();
-    AudioComponent::SetProcSize(inSamples);
-    if (changes) InstallFade();
+    ReplaceForRenderSide(mFade, boost::intrusive_ptr<Fade>(new Fade(mParameters)));
 }
 
 bool AudioFadeComponent::ComputeFadeGainAt(std::int64_t inPosition, float& outGain) const {
@@ -82,30 +78,22 @@ bool AudioFadeComponent::ComputeFadeGainAt(std::int64_t inPosition, float& outGa
 void AudioFadeComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                                         std::int64_t) {
     if (IsBypassedOrFrozen() || ioBuffer->GetDataSize() == 0) return;
-    Fade& fade = *mFade.Get();
+    const Fade& fade = *mFade.Get();
     if (!fade.IsSet()) return;
     const std::int64_t blockEnd = inPosition + inCount;
-    if (blockEnd <= fade.start || inPosition >= fade.parameters.end) {
-        const bool isOver = !fade.parameters.fadeIn && fade.parameters.end <= inPosition;
-        if (isOver) Silence(*ioBuffer, inCount);
-        return;
-    }
+    const std::int64_t fadeEnd = std::clamp(fade.parameters.end, inPosition, blockEnd);
     float** channels = ioBuffer->GetBufferPtr();
-    const std::int64_t room = static_cast<std::int64_t>(fade.gains.size());
-    std::int64_t position = std::max(inPosition, fade.start);
-    while (position < blockEnd && room > 0) {
-        const std::int64_t count = std::min(room, blockEnd - position);
-        for (std::int64_t i = 0; i < count; ++i)
-            ComputeFadeGainAt(position + i, fade.gains[static_cast<std::size_t>(i)]);
-        for (std::size_t c = 0; c < Render_GetChannelCountIn(*ioBuffer); ++c)
-            vuridevideraz::utility::Mul_InPlace(static_cast<std::size_t>(count), fade.gains.data(),
+    const std::size_t channelCount = Render_GetChannelCountIn(*ioBuffer);
+    for (std::int64_t position = std::max(inPosition, fade.start); position < fadeEnd; position += kGainsAtOnce) {
+        float gains[kGainsAtOnce];
+        const std::int64_t count = std::min(kGainsAtOnce, fadeEnd - position);
+        for (std::int64_t i = 0; i < count; ++i) ComputeFadeGainAt(position + i, gains[i]);
+        for (std::size_t c = 0; c < channelCount; ++c)
+            vuridevideraz::utility::Mul_InPlace(static_cast<std::size_t>(count), gains,
                                                 channels[c] + (position - inPosition));
-        position += count;
     }
-}
-
-void AudioFadeComponent::Silence(AudioBuffer& ioBuffer, std::int64_t inCount) const {
-    SilenceUtils::FillBuffersWithNoise(ioBuffer.GetBufferPtr(), Render_GetChannelCountIn(ioBuffer), inCount, 0, false);
+    if (!fade.parameters.fadeIn && fadeEnd < blockEnd)
+        SilenceUtils::FillBuffersWithNoise(channels, channelCount, blockEnd - fadeEnd, fadeEnd - inPosition, false);
 }
 
 AudioFadeComponent::Ptr GetActiveFadeComponentAtSampleIndex(const std::vector<AudioFadeComponent::Ptr>& inFades,

@@ -24,7 +24,6 @@ public:
     /// False outside the fade, where outGain is 0 or 1. Render side.
     bool ComputeFadeGainAt(std::int64_t inPosition, float& outGain) const;
 
-    void SetProcSize(std::int64_t inSamples) override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
 
@@ -32,10 +31,9 @@ private:
     struct Fade;
 
     void InstallFade();
-    void Silence(AudioBuffer& ioBuffer, std::int64_t inCount) const;
 
     FadeParameters mParameters;
-    RenderSlot<Fade> mFade;  ///< the parameters with a gain for each sample of a block
+    RenderSlot<Fade> mFade;  ///< never null
 };
 
 /// The last of the fades, which are ordered by their start, that begins no later than the sample; null when none does.

@@ -44,6 +44,22 @@ TEST(AudioFadeComponent, LeavesAudioOutsideAFadeInAloneAndSilencesWhatFollowsAFa
     }
 }
 
+TEST(AudioFadeComponent, TheGainDependsOnThePositionAlone) {
+    for (const bool fadeIn : {true, false})
+        for (const std::int64_t start : {-500, 100}) {
+            const AudioFadeComponent::Ptr fade(new AudioFadeComponent(kStereo));
+            fade->SetFadeParams(MakeFade(start, 500, fadeIn));
+            test::TestBlock whole(kStereo, 1024);
+            fade->ProcessInplace(0, &whole, 1024, 0);
+            for (std::int64_t position = 0; position < 1024; position += 16) {
+                test::TestBlock part(kStereo, 16);
+                fade->ProcessInplace(position, &part, 16, position);
+                for (const std::int64_t i : {0, 15}) EXPECT_NEAR(part.At(0, i), whole.At(0, position + i), 1e-5f);
+            }
+            EXPECT_NEAR(whole.At(0, 700), fadeIn ? 1.0f : 0.0f, 1e-5f);
+        }
+}
+
 TEST(AudioFadeComponent, AClearedFadeIsGoneEverywhere) {
     const AudioFadeComponent::Ptr fade(new AudioFadeComponent(kStereo));
     float gain = -1.0f;

@@ -16,13 +16,16 @@ const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioFad
 }  // namespace
 
 AudioFaderComponent::AudioFaderComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
+    static const boost::intrusive_ptr<AudioParameterNormalizer> sVolume(
+        new AudioGainParameterNormalizerImp(-300.0f, 15.0f)),
+        sStaticGain(new AudioGainParameterNormalizerImp(-300.0f, 96.0f));
     const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
     parameters->Init(2);
     parameters->SetParameterName(kVolume, u"volume");
     parameters->SetAutomation(kVolume, true);
-    parameters->SetParameterNormalizer(kVolume, new AudioGainParameterNormalizerImp(-300.0f, 15.0f));
+    parameters->SetParameterNormalizer(kVolume, sVolume);
     parameters->SetParameterName(kStaticGain, u"static gain");
-    parameters->SetParameterNormalizer(kStaticGain, new AudioGainParameterNormalizerImp(-300.0f, 96.0f));
+    parameters->SetParameterNormalizer(kStaticGain, sStaticGain);
     parameters->SetParameterValue(kVolume, 1.0f);
     parameters->SetParameterValue(kStaticGain, 1.0f);
     SetAudioParameterList(parameters);

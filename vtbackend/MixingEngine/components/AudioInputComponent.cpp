@@ -8,10 +8,12 @@
 namespace vtb {
 
 AudioInputComponent::AudioInputComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
+    static const boost::intrusive_ptr<AudioParameterNormalizer> sGain(
+        new AudioGainParameterNormalizerImp(-300.0f, 15.0f));
     const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
     parameters->Init(2);
     parameters->SetAutomation(kGain, true);
-    parameters->SetParameterNormalizer(kGain, new AudioGainParameterNormalizerImp(-300.0f, 15.0f));
+    parameters->SetParameterNormalizer(kGain, sGain);
     parameters->SetParameterValue(kGain, 1.0f);
     SetAudioParameterList(parameters);
 }

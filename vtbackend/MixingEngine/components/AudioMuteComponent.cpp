@@ -15,11 +15,12 @@ const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioMut
 }  // namespace
 
 AudioMuteComponent::AudioMuteComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
+    static const boost::intrusive_ptr<AudioParameterNormalizer> sMute(new OnOffParameterNormalizer(true));
     const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
     parameters->Init(2);
     parameters->SetParameterName(kMute, u"mute");
     parameters->SetAutomation(kMute, true);
-    parameters->SetParameterNormalizer(kMute, new OnOffParameterNormalizer(true));
+    parameters->SetParameterNormalizer(kMute, sMute);
     parameters->SetParameterValue(kMute, 0.0f);
     SetAudioParameterList(parameters);
 }

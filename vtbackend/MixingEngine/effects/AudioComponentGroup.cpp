@@ -53,13 +53,15 @@ AudioComponentGroup::AudioComponentGroup(const zodedezezuriz::AudioFormat& inFor
     : AudioComponent(inFormat),
       mInputComponent(new AudioInputComponent(inFormat)),
       mOutputComponent(new AudioInputComponent(inFormat)) {
+    static const boost::intrusive_ptr<AudioParameterNormalizer> sBypass(new OnOffParameterNormalizer(true, true)),
+        sDryAmount(new DryParameterNormalizer);
     const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
     parameters->Init(2);
     parameters->SetAutomation(kBypass, true);
-    parameters->SetParameterNormalizer(kBypass, new OnOffParameterNormalizer(true, true));
+    parameters->SetParameterNormalizer(kBypass, sBypass);
     parameters->SetParameterValue(kBypass, 1.0f);
     parameters->SetAutomation(kDryAmount, true);
-    parameters->SetParameterNormalizer(kDryAmount, new DryParameterNormalizer);
+    parameters->SetParameterNormalizer(kDryAmount, sDryAmount);
     parameters->SetParameterValue(kDryAmount, 0.0f);
     SetAudioParameterList(parameters);
     mChain.Install(CreateChain({}, 0));

@@ -87,17 +87,14 @@ bool AudioLevelMeterComponent::GetMeterValues(std::int64_t inPosition, float* ou
     std::fill_n(outValues, inCount, 0.0f);
     const auto count = static_cast<std::size_t>(std::max(inCount, 0));
     if (count > mLastValues.size()) return false;
-    const std::int32_t found = mHistory.Find(inPosition);
+    const std::int64_t found = mHistory.Find(inPosition), last = mHistory.GetLastRead();
     if (found == MeterHistory<Peaks>::kNone) return true;
-    if (found != mHistory.GetLastRead()) {
+    if (found != last) {
         std::fill(mLastValues.begin(), mLastValues.end(), 0.0f);
-        const std::int32_t last = mHistory.GetLastRead();
-        std::int32_t index = found;
-        for (std::int32_t i = 0; i < mHistory.GetCount() && index != last && mHistory.At(index).valid; ++i) {
-            const Peaks& peaks = mHistory.At(index).reading;
+        for (std::int64_t number = std::max(last + 1, mHistory.GetOldest()); number <= found; ++number) {
+            const Peaks& peaks = mHistory.At(number).reading;
             for (std::size_t c = 0; c < mLastValues.size(); ++c)
                 mLastValues[c] = std::max(mLastValues[c], peaks[c].load());
-            index = mHistory.GetPrevious(index);
         }
         mHistory.SetLastRead(found);
     }

@@ -55,6 +55,16 @@ TEST_F(RunningLevelMeter, ReadsTheHighestPeakSinceTheLastRead) {
     EXPECT_FALSE(mMeter->GetMeterValues(0, many, 2));
 }
 
+// The history is a ring, so behind the oldest slot lies what is rendered ahead.
+TEST_F(RunningLevelMeter, NeverReadsWhatIsNotHeardYet) {
+    std::int64_t position = 0;
+    for (; position < 4 * 131072; position += 512) Play(position, 0.1f);
+    for (int i = 0; i < 10; ++i) Play(position + i * 512, 0.9f);
+    EXPECT_EQ(Read(position - 1)[0], 0.1f);
+    EXPECT_EQ(Read(position + 600)[0], 0.9f);
+    EXPECT_EQ(Read(position - 1)[0], 0.9f) << "the slot read last is as far back as it looks";
+}
+
 TEST_F(RunningLevelMeter, StampsBackwardsWhenTheTimelineRunsBackwards) {
     mMeter->SetSpeed(-1.0f);
     test::TestBlock block(kStereo, 256, 0.1f);

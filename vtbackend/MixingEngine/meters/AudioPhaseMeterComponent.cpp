@@ -88,7 +88,7 @@ float AudioPhaseMeterComponent::GetCorrelation() const {
 
 float AudioPhaseMeterComponent::GetPhaseMeterValue(std::int64_t inPosition) {
     if (!IsBusy() || !mInitialised) return 0.0f;
-    const std::int32_t found = mHistory.Find(inPosition);
+    const std::int64_t found = mHistory.Find(inPosition);
     if (found < 0) return 0.0f;
     const float value = mHistory.At(found).reading;
     mReadSum += value - mReads[mReadPosition];

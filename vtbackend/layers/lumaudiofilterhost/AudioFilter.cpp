@@ -75,6 +75,10 @@ bool AudioFilter::IsProxy() const {
 }
 void AudioFilter::SetAudioFilterHost(IAudioFilterHost*) {}
 
+bool AudioFilter::ForgetPast() {
+    return false;
+}
+
 void AudioFilter::SetSampleRate(float inSampleRate) {
     mSampleRate = inSampleRate;
 }

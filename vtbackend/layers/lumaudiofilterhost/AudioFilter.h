@@ -92,7 +92,10 @@ public:
     virtual void SetRenderingContext(std::int32_t);  // 0 offline, 1 playback
     virtual void Suspend();
     virtual void Resume();
-    bool IsSuspended() const;                      // true at first
+    bool IsSuspended() const;  // true at first
+    /// Render side, before blocks are left out: drops all sound that the effect still holds, as if it were resumed
+    /// anew. False when it cannot do that without allocating; it is then kept running while it is off.
+    virtual bool ForgetPast();
     virtual std::int64_t GetInitialDelay() const;  // samples
     virtual void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                                     std::uint64_t& ioSilent) = 0;

@@ -23,6 +23,7 @@ public:
     vidavad::UTF16String GetID() const override;
     vidavad::UTF16String GetDisplayName() const override;
     void ProcessWithMapping(float* const*, float* const*, std::int32_t, std::uint64_t&) override;  // copies
+    bool ForgetPast() override { return true; }
 
     void SetAudioFilterHost(IAudioFilterHost*) override;
     std::uint32_t GetParameterCount() const override;

@@ -48,7 +48,12 @@ float Amplify::GetGain(std::uint32_t inChannel) const {
 
 void Amplify::Reset() {
     mGains.resize(GetChannelCount());
+    ForgetPast();
+}
+
+bool Amplify::ForgetPast() {
     for (std::uint32_t c = 0; c < mGains.size(); ++c) mGains[c] = GetGain(c);
+    return true;
 }
 
 void Amplify::ProcessChannels(const float* const* inChannels, float* const* outChannels, std::int32_t inCount) {

@@ -14,6 +14,7 @@ public:
 
     Amplify();
     bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) override;
+    bool ForgetPast() override;
 
 protected:
     void Reset() override;

@@ -50,14 +50,21 @@ void HardLimiter::SetParameter(std::uint32_t inIndex, float inValue) {
 void HardLimiter::Reset() {
     mLookAheadFrames = ComputeLookAhead();
     const std::size_t window = static_cast<std::size_t>(mLookAheadFrames) + 1;
-    mTime = 0;
-    mDelay.assign(GetChannelCount(), std::vector<float>(window, 0.0f));
+    mDelay.assign(GetChannelCount(), std::vector<float>(window));
     mCandidates.assign(window, {});
+    mRecentGains.resize(window);
+    ForgetPast();
+}
+
+bool HardLimiter::ForgetPast() {
+    mTime = 0;
+    for (std::vector<float>& channel : mDelay) std::fill(channel.begin(), channel.end(), 0.0f);
     mFirstCandidate = mEndCandidate = 0;
     mReleased = 1.0;
-    mRecentGains.assign(window, 1.0);
-    mGainSum = static_cast<double>(window);
+    std::fill(mRecentGains.begin(), mRecentGains.end(), 1.0);
+    mGainSum = static_cast<double>(mRecentGains.size());
     mReducedGains = 0;
+    return true;
 }
 
 // A candidate behind a lower or equal gain can never be the lowest again, so the ring stays sorted.

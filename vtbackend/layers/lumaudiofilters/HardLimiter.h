@@ -17,6 +17,7 @@ public:
     HardLimiter();
     std::int64_t GetInitialDelay() const override;
     void SetParameter(std::uint32_t inIndex, float inValue) override;
+    bool ForgetPast() override;
 
 protected:
     void Reset() override;

@@ -78,10 +78,19 @@ void ParametricEQ::UpdateBand(std::uint32_t inBand) {
     band.values = values;
 
     const auto type = static_cast<BandType>(GetDisplayValue(GetIndex(inBand, kType)));
+    const bool changedSound = band.changesSound;
     const bool hasGain = type == kBell || type == kLowShelf || type == kHighShelf;
     band.changesSound = GetDisplayValue(GetIndex(inBand, kOn)) > 0.5f &&
                         (!hasGain || std::fabs(GetDisplayValue(GetIndex(inBand, kGain))) > kAudibleGain);
-    if (band.changesSound) band.section = DesignSection(inBand);
+    if (band.changesSound)
+        band.section = DesignSection(inBand);
+    else if (changedSound)  // it must not go on with old sound when it is switched on again
+        for (auto& states : mStates) states[inBand] = {};
+}
+
+bool ParametricEQ::ForgetPast() {
+    std::fill(mStates.begin(), mStates.end(), std::array<State, kBandCount>());
+    return true;
 }
 
 // The usual bilinear designs of analogue second-order prototypes.
@@ -128,25 +137,44 @@ ParametricEQ::Section ParametricEQ::DesignSection(std::uint32_t inBand) const {
 }
 
 void ParametricEQ::ProcessChannels(const float* const* inChannels, float* const* outChannels, std::int32_t inCount) {
-    for (std::uint32_t band = 0; band < kBandCount; ++band) UpdateBand(band);
-    for (std::size_t c = 0; c < mStates.size(); ++c) {
-        float* out = outChannels[c];
-        if (inChannels[c] != out) std::copy_n(inChannels[c], inCount, out);
-        for (std::uint32_t band = 0; band < kBandCount; ++band) {
-            if (!mBands[band].changesSound) continue;
-            const Section s = mBands[band].section;
-            State state = mStates[c][band];
-            for (std::int32_t i = 0; i < inCount; ++i) {
-                const double x = out[i];
-                const double y = s.b0 * x + state.z1;
-                state.z1 = s.b1 * x - s.a1 * y + state.z2;
-                state.z2 = s.b2 * x - s.a2 * y;
-                out[i] = static_cast<float>(y);
-            }
-            const double ringing = std::fabs(state.z1) + std::fabs(state.z2);
-            if (ringing < kSilence || !std::isfinite(ringing)) state = {};  // a damaged sample would ring for ever
-            mStates[c][band] = state;
+    const std::size_t channelCount = mStates.size();
+    for (std::size_t c = 0; c < channelCount; ++c)
+        if (inChannels[c] != outChannels[c]) std::copy_n(inChannels[c], inCount, outChannels[c]);
+    for (std::uint32_t band = 0; band < kBandCount; ++band) {
+        UpdateBand(band);
+        if (!mBands[band].changesSound) continue;
+        std::size_t done = 0;
+        for (; done + 4 <= channelCount; done += 4) FilterChannels<4>(band, done, outChannels, inCount);
+        for (; done + 2 <= channelCount; done += 2) FilterChannels<2>(band, done, outChannels, inCount);
+        if (done < channelCount) FilterChannels<1>(band, done, outChannels, inCount);
+    }
+}
+
+// Each sample of a channel waits for the one before, so several channels at once take hardly longer than one.
+template <std::size_t kLanes>
+void ParametricEQ::FilterChannels(std::uint32_t inBand, std::size_t inFirstChannel, float* const* ioChannels,
+                                  std::int32_t inCount) {
+    const Section s = mBands[inBand].section;
+    std::array<State, kLanes> states;
+    std::array<float*, kLanes> channels;
+    for (std::size_t lane = 0; lane < kLanes; ++lane) {
+        states[lane] = mStates[inFirstChannel + lane][inBand];
+        channels[lane] = ioChannels[inFirstChannel + lane];
+    }
+    for (std::int32_t i = 0; i < inCount; ++i)
+#pragma GCC unroll 4
+        for (std::size_t lane = 0; lane < kLanes; ++lane) {
+            State& state = states[lane];
+            const double x = channels[lane][i];
+            const double y = s.b0 * x + state.z1;
+            state.z1 = s.b1 * x - s.a1 * y + state.z2;
+            state.z2 = s.b2 * x - s.a2 * y;
+            channels[lane][i] = static_cast<float>(y);
         }
+    for (std::size_t lane = 0; lane < kLanes; ++lane) {
+        const double ringing = std::fabs(states[lane].z1) + std::fabs(states[lane].z2);
+        const bool isOver = ringing < kSilence || !std::isfinite(ringing);  // a damaged sample would ring for ever
+        mStates[inFirstChannel + lane][inBand] = isOver ? State() : states[lane];
     }
 }
 

@@ -18,6 +18,7 @@ public:
     }
 
     ParametricEQ();
+    bool ForgetPast() override;
 
 protected:
     void Reset() override;
@@ -37,6 +38,9 @@ private:
     };
 
     void UpdateBand(std::uint32_t inBand);
+    template <std::size_t kLanes>
+    void FilterChannels(std::uint32_t inBand, std::size_t inFirstChannel, float* const* ioChannels,
+                        std::int32_t inCount);
     Section DesignSection(std::uint32_t inBand) const;
 
     std::array<Band, kBandCount> mBands;
