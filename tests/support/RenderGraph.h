@@ -8,6 +8,7 @@
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
 #include "vtbackend/MixingEngine/components/AudioInplaceComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/components/SideChainInput.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 #include "vtbackend/MixingEngine/rendering/AudioRenderTrack.h"
 
@@ -30,7 +31,7 @@ public:
         SetInitialDelay(inSamples);
     }
     using AudioComponent::SendLatencyChanged;
-    using AudioComponent::SetSideChainChannelCount;
+    vtb::SideChainInput* GetSideChain() override { return &sideChain; }
     void ProcessInplace(std::int64_t inPosition, vtb::AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t) override {
         position = inPosition;
@@ -40,6 +41,7 @@ public:
             std::copy_n(delayed[c], inCount, ioBuffer->GetBufferPtr()[c]);
     }
 
+    vtb::SideChainInput sideChain{*this};
     std::int64_t position = -1;  // of the last block
 
 private:

@@ -6,6 +6,7 @@
 #include "vtbackend/MixingEngine/components/ParameterListeners.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/components/RenderParameters.h"
+#include "vtbackend/MixingEngine/components/SideChainInput.h"
 
 #include <algorithm>
 #include <mutex>
@@ -166,12 +167,8 @@ void AudioComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_
 
     mEndOffset = inEnd;
     mLoopBackTo = inLoopBackTo;
+    if (SideChainInput* const input = GetSideChain()) input->Start();
     mBusy = true;
-    if (const auto line = mSideChain.GetLatest()) {
-        line->SetBufferSize(mProcSize);
-        line->Reset(false);
-        mSideChain.Install(line);
-    }
     const std::uint32_t count = mParameterList ? mParameterList->GetNumParams() : 0;
     for (std::uint32_t i = 0; i < count; ++i) OnKeyframesChanged(i);
 }
@@ -202,6 +199,10 @@ void AudioComponent::Stop() {
 void AudioComponent::StartLikeThis(AudioComponent& ioComponent) const {
     ioComponent.SetMessageQueue(mMessageQueue);
     ioComponent.Start(mCurrentPosition, mEndOffset, mLoopBackTo, mAutomationWasStarted, false, mRenderingContext);
+}
+
+ComponentRun AudioComponent::GetCurrentRun() const {
+    return {mCurrentPosition, mEndOffset, mLoopBackTo, mProcSize, mAutomationWasStarted, false, mRenderingContext};
 }
 
 void AudioComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
@@ -407,38 +408,13 @@ void AudioComponent::ProcessSlicedInPlace(AudioBuffer* ioBuffer, std::int64_t in
 
 // ---- Side chain
 
-void AudioComponent::SetSideChainChannelCount(std::uint32_t inCount) {
-    if (inCount == mSideChainChannelCount) return;
-    const std::int64_t delay = GetSideChainDelay();
-    mSideChainChannelCount = inCount;
-    ReplaceForRenderSide(mSideChain, inCount == 0 ? nullptr : CreateSideChainDelayLine(delay));
+SideChainInput* AudioComponent::GetSideChain() {
+    return nullptr;
 }
 
-boost::intrusive_ptr<lumaudiofilterhost::DelayLine> AudioComponent::CreateSideChainDelayLine(
-    std::int64_t inDelay) const {
-    return new lumaudiofilterhost::DelayLine(mProcSize, inDelay, mSideChainChannelCount);
-}
-
-boost::intrusive_ptr<zedevirav::RealtimeMessage> AudioComponent::SwapSideChainDelayLine(
-    boost::intrusive_ptr<lumaudiofilterhost::DelayLine> inLine) {
-    return mSideChain.CreateExchangeMessage(this, std::move(inLine));
-}
-
-void AudioComponent::WriteToSideChain(float** inChannels, std::int64_t inCount) {
-    if (lumaudiofilterhost::DelayLine* line = mSideChain.Get()) line->WriteData(inChannels, inCount);
-}
-
-void AudioComponent::SetSideChainDelay(std::int64_t inDelay) {
-    if (mSideChain.GetLatest() && inDelay != GetSideChainDelay())
-        ReplaceForRenderSide(mSideChain, CreateSideChainDelayLine(inDelay));
-}
-
-std::int64_t AudioComponent::GetSideChainDelay() const {
-    return mSideChain.GetLatest() ? mSideChain.GetLatest()->GetDelay() : 0;
-}
-
-void AudioComponent::ClearSideChainDelay() {
-    if (mSideChain.GetLatest()) ReplaceForRenderSide(mSideChain, CreateSideChainDelayLine(GetSideChainDelay()));
+void AudioComponent::TakeSideChain(std::int64_t inSequencePosition, std::int64_t inCount) {
+    SideChainInput* const input = GetSideChain();
+    if (input && mBusy) input->Take(inSequencePosition, inCount);
 }
 
 }  // namespace vtb

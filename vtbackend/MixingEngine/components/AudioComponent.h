@@ -1,6 +1,5 @@
 #pragma once
 
-#include "vtbackend/layers/lumaudiofilterhost/DelayLine.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vtc/Keyframes.h"
@@ -9,6 +8,7 @@
 #include "vtbackend/MixingEngine/automation/AutomationMode.h"
 #include "vtbackend/MixingEngine/automation/ParameterOwner.h"
 #include "vtbackend/MixingEngine/components/AudioLatencyChangedMixin.h"
+#include "vtbackend/MixingEngine/components/ComponentPlacement.h"
 #include "vtbackend/MixingEngine/components/RenderSlot.h"
 
 #include <boost/signals2.hpp>
@@ -30,6 +30,7 @@ class AudioTrackOutput;
 class ParameterListeners;
 class RenderingContext;
 class RenderParameters;
+class SideChainInput;
 
 /// The node of every render graph.
 ///
@@ -87,6 +88,9 @@ public:
     virtual bool CanDoInplace() const;
     virtual void SetProcSize(std::int64_t inSamples);
     std::int64_t GetProcSize() const { return mProcSize; }
+    /// Chains start and stop their members through it.
+    ComponentPlacement& GetPlacement() { return mPlacement; }
+    boost::intrusive_ptr<RenderingContext> GetRenderingContext() const;  ///< of the run; null at rest
 
     // Parameters
     /// Moves the automated controls to a position. Render side, once a block or slice.
@@ -155,32 +159,22 @@ public:
     std::int64_t GetAutomationRenderStart() const { return mAutomationRenderStart; }
     bool GetAutomationWasStarted() const { return mAutomationWasStarted; }
 
-    // Side chain: a delay line that the source's render track writes and the component reads.
-    std::uint32_t GetSideChainChannelCount() const { return mSideChainChannelCount; }
-    boost::intrusive_ptr<lumaudiofilterhost::DelayLine> CreateSideChainDelayLine(std::int64_t inDelay) const;
-    /// Replaces the line on the control side, and returns the message that takes the new one to the render side.
-    boost::intrusive_ptr<zedevirav::RealtimeMessage> SwapSideChainDelayLine(
-        boost::intrusive_ptr<lumaudiofilterhost::DelayLine> inLine);
-    void WriteToSideChain(float** inChannels, std::int64_t inCount);  ///< render side
-    void SetSideChainDelay(std::int64_t inDelay);
-    std::int64_t GetSideChainDelay() const;
-    void ClearSideChainDelay();
-    lumaudiofilterhost::DelayLine* GetSideChainBuffer() const {
-        return mSideChain.Get();
-    }  ///< render side; may be null
+    // Side chain
+    virtual SideChainInput* GetSideChain();  ///< null: the component has none; the same on both sides
+    /// Begins a cycle for the side chains of the component and its members. Render side, whether or not they process.
+    virtual void TakeSideChain(std::int64_t inSequencePosition, std::int64_t inCount);
 
 protected:
     virtual void OnKeyframesChanged(std::uint32_t inIndex);
-    virtual void SetSideChainChannelCount(std::uint32_t inCount);
     virtual void AudioParameterListChanged();
 
     /// Installs the parameters. On a busy component the render side goes on with the old ones until a message is there.
     void SetAudioParameterList(boost::intrusive_ptr<AudioParameterList> inList);
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const { return mMessageQueue; }
-    boost::intrusive_ptr<RenderingContext> GetRenderingContext() const;
     void SetCurrentPosition(std::int64_t inPosition) { mCurrentPosition = inPosition; }
     /// For a component that joins a running one: it goes on from the current position.
     void StartLikeThis(AudioComponent& ioComponent) const;
+    ComponentRun GetCurrentRun() const;
     std::int64_t GetMaximumRenderBlockSize(bool inSliced, std::int64_t inCount) const;
     void ProcessSliced(AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount, std::int64_t inSliceSize,
                        std::int64_t inPosition, std::int64_t inSequencePosition);
@@ -220,6 +214,8 @@ protected:
     float Render_GetParameterValueAt(std::uint32_t inIndex, std::int64_t inPosition) const;
 
 private:
+    friend class SideChainInput;  // exchanges a part of the component
+
     void OnParameterChanged(std::uint32_t inIndex, bool inDefaultValueOnly) override;
     boost::intrusive_ptr<RenderParameters> CreateRenderParameters() const;
     bool PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLength);
@@ -247,11 +243,10 @@ private:
     std::atomic<std::size_t> mChannelCount;  ///< of the format, for the render side, as the next
     std::atomic<std::uint32_t> mSampleRate;
     mutable vidavad::utility::Guid mGuid;
+    ComponentPlacement mPlacement{*this};
 
     boost::intrusive_ptr<AudioParameterList> mParameterList;
     RenderSlot<RenderParameters> mRenderParameters;
-    RenderSlot<lumaudiofilterhost::DelayLine> mSideChain;
-    std::uint32_t mSideChainChannelCount = 0;
 
     std::unique_ptr<ParameterListeners> mListeners;  ///< null until somebody listens
     boost::intrusive_ptr<RenderingContext> mRenderingContext;

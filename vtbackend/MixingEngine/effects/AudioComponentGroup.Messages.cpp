@@ -1,5 +1,6 @@
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/core/AudioBufferCache.h"
+#include "vtbackend/MixingEngine/components/SideChainInput.h"
 
 #include <algorithm>
 
@@ -14,10 +15,7 @@ bool Contains(const AudioComponentGroup::ComponentList& inList, const AudioCompo
 AudioComponentGroup::LoadEffectListMessage::LoadEffectListMessage(Ptr inGroup, const ComponentList& inComponents)
     : mGroup(std::move(inGroup)), mRequested(inComponents) {}
 
-// A queue that is cleared drops the control phase.
-AudioComponentGroup::LoadEffectListMessage::~LoadEffectListMessage() {
-    StopRemoved();
-}
+AudioComponentGroup::LoadEffectListMessage::~LoadEffectListMessage() = default;
 
 boost::signals2::connection AudioComponentGroup::LoadEffectListMessage::ConnectEffectsAddedRemoved(
     const EffectsAddedRemovedSignal::slot_type& inSlot) {
@@ -25,8 +23,8 @@ boost::signals2::connection AudioComponentGroup::LoadEffectListMessage::ConnectE
 }
 
 zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::ExecuteOnPost() {
+    if (mChainExchange) return kFinished;  // posted by another renderer already
     const std::int64_t oldLatency = mGroup->GetInitialDelay();
-    RemoveMembers();
     std::int64_t latency = 0;
     for (const AudioComponent::Ptr& component : mRequested) {
         AddOrKeepMember(component, latency);
@@ -36,63 +34,50 @@ zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::E
     const boost::intrusive_ptr<Chain> chain = mGroup->CreateChain(mRequested, latency);
     if (previous->dryDelay->GetDelay() == latency) chain->dryDelay = previous->dryDelay;
     mChainExchange = std::make_unique<RenderSlot<Chain>::Exchange>(mGroup->mChain, nullptr, chain);
+    RemoveMembers(previous->members);
     // At once: whoever aligns the delays of the graph asks for it before this message has gone through.
     mGroup->SetInitialDelay(latency);
     mLatencyChange = latency - oldLatency;
     return kGoOn;
 }
 
-void AudioComponentGroup::LoadEffectListMessage::RemoveMembers() {
-    for (const AudioComponent::Ptr& member : mGroup->GetMembers()) {
+void AudioComponentGroup::LoadEffectListMessage::RemoveMembers(const ComponentList& inMembers) {
+    for (const AudioComponent::Ptr& member : inMembers) {
         if (Contains(mRequested, member)) continue;
-        mRemoved.push_back(member);
-        mGroup->mLeaving[member.get()] = this;
+        mRemoved.Add(member, mGroup.get());
         mGroup->DisconnectComponentLatencyChanged(member);
     }
 }
 
 void AudioComponentGroup::LoadEffectListMessage::AddOrKeepMember(const AudioComponent::Ptr& inComponent,
                                                                  std::int64_t inLatencyBefore) {
-    const bool isMember = Contains(mGroup->GetMembers(), inComponent);
-    mGroup->mLeaving.erase(inComponent.get());
-    if (!isMember) mGroup->ConnectComponentLatencyChanged(inComponent);
-    // One that is still busy was taken out by a message that is on its way: the render side may be inside it.
-    if (isMember || inComponent->IsBusy()) {
-        if (inComponent->GetSideChainChannelCount() == 0 || inComponent->GetSideChainDelay() == inLatencyBefore) return;
-        mSideChainExchanges.push_back(
-            inComponent->SwapSideChainDelayLine(inComponent->CreateSideChainDelayLine(inLatencyBefore)));
-        return;
+    if (!Contains(mGroup->GetMembers(), inComponent)) {
+        mGroup->ConnectComponentLatencyChanged(inComponent);
+        // One that is still busy was taken out by a message that is on its way.
+        if (!inComponent->IsBusy()) mAdded.push_back(inComponent);
     }
-    mAdded.push_back(inComponent);
-    inComponent->SetProcSize(mGroup->GetProcSize());
-    if (!mGroup->IsBusy()) return;
-    if (inComponent->GetSideChainChannelCount() != 0) inComponent->SetSideChainDelay(inLatencyBefore);
-    mGroup->StartLikeThis(*inComponent);
+    if (SideChainInput* const sideChain = inComponent->GetSideChain()) {
+        if (!inComponent->IsBusy())
+            sideChain->SetDelay(inLatencyBefore);
+        else if (auto message = sideChain->CreateSetDelayMessage(inLatencyBefore))
+            mSideChainExchanges.push_back(std::move(message));
+    }
+    inComponent->GetPlacement().Join(mGroup.get());
+    if (mGroup->IsBusy())
+        inComponent->GetPlacement().Start(mGroup.get(), mGroup->GetCurrentRun());
+    else if (!inComponent->IsBusy())
+        inComponent->SetProcSize(mGroup->GetProcSize());
 }
 
 zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::ExecuteOnRealtimeThread() {
-    mChainExchange->Run();
+    if (mChainExchange) mChainExchange->Run();
     for (const auto& exchange : mSideChainExchanges) exchange->ExecuteOnRealtimeThread();
     return kGoOn;
 }
 
 zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::ExecuteOnControlThread() {
-    StopRemoved();
-    mEffectsAddedRemoved(mAdded, std::exchange(mRemoved, {}), mLatencyChange);
+    mEffectsAddedRemoved(mAdded, mRemoved.Stop(), mLatencyChange);
     return kFinished;
-}
-
-// A component that a later message has put back goes on, and was never removed for anybody; if it has left again since,
-// the render side may still be inside it, and the message that it left with will stop it.
-void AudioComponentGroup::LoadEffectListMessage::StopRemoved() {
-    std::erase_if(mRemoved, [&](const AudioComponent::Ptr& component) {
-        const auto leaving = mGroup->mLeaving.find(component.get());
-        if (leaving == mGroup->mLeaving.end() || leaving->second != this) return true;
-        mGroup->mLeaving.erase(leaving);
-        return false;
-    });
-    for (const AudioComponent::Ptr& component : mRemoved)
-        if (component->IsBusy()) component->Stop();
 }
 
 }  // namespace vtb

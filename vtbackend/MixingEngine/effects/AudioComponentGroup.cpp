@@ -6,6 +6,7 @@
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioInputComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/components/SideChainInput.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 
 #include <algorithm>
@@ -67,7 +68,9 @@ AudioComponentGroup::AudioComponentGroup(const zodedezezuriz::AudioFormat& inFor
     mChain.Install(CreateChain({}, 0));
 }
 
-AudioComponentGroup::~AudioComponentGroup() = default;
+AudioComponentGroup::~AudioComponentGroup() {
+    for (const AudioComponent::Ptr& member : GetMembers()) member->GetPlacement().Leave(this);
+}
 
 void AudioComponentGroup::Copy(Ptr inOther) {
     if (inOther == this) return;
@@ -99,7 +102,8 @@ void AudioComponentGroup::SetProcSize(std::int64_t inSamples) {
     AudioComponent::SetProcSize(inSamples);
     mChain.GetLatest()->dryDelay->SetBufferSize(inSamples);
     mChain.GetLatest()->scratch->SetBufferSize(inSamples);
-    for (const AudioComponent::Ptr& member : GetMembers()) member->SetProcSize(inSamples);
+    for (const AudioComponent::Ptr& member : GetMembers())
+        if (!member->IsBusy()) member->SetProcSize(inSamples);
     mInputComponent->SetProcSize(inSamples);
     mOutputComponent->SetProcSize(inSamples);
     if (const auto& meters = mMeters.GetLatest()) {
@@ -142,11 +146,12 @@ boost::intrusive_ptr<AudioComponentGroup::Chain> AudioComponentGroup::CreateChai
 void AudioComponentGroup::LoadEffectList(const ComponentList& inComponents) {
     if (IsBusy()) return;
     const ComponentList members = inComponents;  // it may be the group's own
+    for (const AudioComponent::Ptr& member : GetMembers()) member->GetPlacement().Leave(this);
     mLatencyConnections.clear();
     std::int64_t latency = 0;
     for (const AudioComponent::Ptr& member : members) {
-        mLeaving.erase(member.get());
-        member->SetProcSize(GetProcSize());
+        member->GetPlacement().Join(this);
+        if (!member->IsBusy()) member->SetProcSize(GetProcSize());
         latency += member->GetInitialDelay();
         ConnectComponentLatencyChanged(member);
     }
@@ -271,11 +276,14 @@ void AudioComponentGroup::Start(std::int64_t inStart, std::int64_t inEnd, std::i
         start(*meters->output);
     }
 
+    const ComponentRun run = {inStart,           inEnd,    inLoopBackTo, GetProcSize(), inRenderAutomation,
+                              inOnlyWhenReading, inContext};
     std::int64_t latency = 0;
     const bool runsMembers = !GetBypassDelayAndAllRendering() && !GetFreeze();
     for (const AudioComponent::Ptr& member : GetMembers()) {
-        if (member->GetSideChainChannelCount() != 0) member->SetSideChainDelay(latency);
-        if (runsMembers) start(*member);
+        member->GetPlacement().Stop(this);  // of a run that was never ended
+        if (SideChainInput* const sideChain = member->GetSideChain()) sideChain->SetDelay(latency);
+        if (runsMembers) member->GetPlacement().Start(this, run);
         latency += member->GetInitialDelay();
     }
     SetInitialDelay(runsMembers ? latency : 0);
@@ -290,8 +298,8 @@ void AudioComponentGroup::StartFrozenMembers() {
     if (!IsBusy() || !GetFreeze()) return;
     std::int64_t latency = 0;
     for (const AudioComponent::Ptr& member : GetMembers()) {
-        if (!member->IsBusy()) StartLikeThis(*member);
-        if (member->GetSideChainChannelCount() != 0) member->SetSideChainDelay(latency);
+        if (SideChainInput* const sideChain = member->GetSideChain()) sideChain->SetDelay(latency);
+        member->GetPlacement().Start(this, GetCurrentRun());
         latency += member->GetInitialDelay();
     }
     SetInitialDelay(latency);
@@ -300,7 +308,7 @@ void AudioComponentGroup::StartFrozenMembers() {
 }
 
 void AudioComponentGroup::Stop() {
-    for (const AudioComponent::Ptr& member : GetMembers()) member->Stop();
+    for (const AudioComponent::Ptr& member : GetMembers()) member->GetPlacement().Stop(this);
     mInputComponent->Stop();
     mOutputComponent->Stop();
     AudioComponent::Stop();
@@ -328,6 +336,10 @@ void AudioComponentGroup::PositionJumped(std::int64_t inStart, std::int64_t inEn
     mOutputComponent->PositionJumped(inStart, inEnd);
     for (const AudioComponent::Ptr& member : mChain.Get()->members)
         if (member->IsBusy()) member->PositionJumped(inStart, inEnd);
+}
+
+void AudioComponentGroup::TakeSideChain(std::int64_t inSequencePosition, std::int64_t inCount) {
+    for (const AudioComponent::Ptr& member : mChain.Get()->members) member->TakeSideChain(inSequencePosition, inCount);
 }
 
 std::int64_t AudioComponentGroup::GetBlockSizeForSlicing(std::int64_t inCount) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
+#include "vtbackend/MixingEngine/components/LeavingComponents.h"
 
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -50,6 +51,7 @@ public:
     bool GetBypass() const override;
     void SetProcessBypass(bool inProcessWhenBypassed) override;
     void PositionJumped(std::int64_t inStart, std::int64_t inEnd) override;
+    void TakeSideChain(std::int64_t inSequencePosition, std::int64_t inCount) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
     std::int64_t GetBlockSizeForSlicing(std::int64_t inCount) const override;
@@ -116,8 +118,6 @@ private:
     std::size_t GetSharedChannelCount(const Block& inBlock) const;
 
     std::map<const AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
-    /// Which message stops a component that has left; none while a later message has put it back.
-    std::map<const AudioComponent*, const LoadEffectListMessage*> mLeaving;
     RenderSlot<Chain> mChain;    ///< never null
     RenderSlot<Meters> mMeters;  ///< null while nobody wants them
     boost::intrusive_ptr<AudioInputComponent> mInputComponent;
@@ -150,23 +150,24 @@ public:
 
     LoadEffectListMessage(Ptr inGroup, const ComponentList& inComponents);
     ~LoadEffectListMessage() override;
-    /// Raised once, on the control thread, when the exchange is complete.
+    /// Raised once, on the control thread, when the exchange is complete. What is in another group or back in this one
+    /// was never removed for anybody.
     boost::signals2::connection ConnectEffectsAddedRemoved(const EffectsAddedRemovedSignal::slot_type& inSlot);
 
     Result ExecuteOnPost() override;
+    bool IsPostedInPart() const override { return mChainExchange || !mSideChainExchanges.empty(); }
     Result ExecuteOnRealtimeThread() override;
     Result ExecuteOnControlThread() override;
 
 private:
-    void RemoveMembers();
+    void RemoveMembers(const ComponentList& inMembers);
     void AddOrKeepMember(const AudioComponent::Ptr& inComponent, std::int64_t inLatencyBefore);
-    void StopRemoved();
 
     EffectsAddedRemovedSignal mEffectsAddedRemoved;
     const Ptr mGroup;
     const ComponentList mRequested;
     ComponentList mAdded;
-    ComponentList mRemoved;
+    LeavingComponents mRemoved;
     std::int64_t mLatencyChange = 0;
     std::unique_ptr<RenderSlot<Chain>::Exchange> mChainExchange;
     std::vector<boost::intrusive_ptr<zedevirav::RealtimeMessage>> mSideChainExchanges;

@@ -6,6 +6,7 @@
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioInputComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/components/SideChainInput.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 
@@ -57,6 +58,7 @@ protected:
         {
             test::RenderSide guard;
             mQueue->PumpFromRealtimeThread();
+            mGroup->TakeSideChain(mPosition, kBlock);
             mGroup->ProcessBlock(mPosition, &mIn, &mOut, kBlock, mPosition, true);
         }
         mPosition += kBlock;
@@ -221,9 +223,10 @@ TEST_F(RunningGroup, SideChainsFollowTheLatencyInFrontOfThem) {
     float* channels[] = {fed.data()};
     Post({first, second});
     mQueue->PumpFromRealtimeThread();
-    second->WriteToSideChain(channels, kBlock);
+    SideChainInput::Sender sender;
+    second->GetSideChain()->Add(channels, 1, kBlock, sender);
     EXPECT_EQ(Render(), 0.0f);
-    second->WriteToSideChain(channels, kBlock);
+    second->GetSideChain()->Add(channels, 1, kBlock, sender);
     EXPECT_EQ(Render(), 10000.0f) << "input and side chain arrive together";
 }
 

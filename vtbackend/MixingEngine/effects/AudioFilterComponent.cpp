@@ -229,7 +229,7 @@ void AudioFilterComponent::UpdateParameterInfoFromComponent(const FilterPtr& inF
 
 void AudioFilterComponent::OnAudioFilterTargetFormatChanged() {
     const FilterPtr filter = GetAudioFilter();
-    SetSideChainChannelCount(filter ? filter->GetSideChainTargetBusChannelCount() : 0);
+    mSideChain.SetChannelCount(filter ? filter->GetSideChainTargetBusChannelCount() : 0);
 }
 
 void AudioFilterComponent::OnAutomatedParameterChange(int inIndex, float inValue) {
@@ -383,8 +383,14 @@ void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffe
         for (std::size_t c = 0; c < channelCount; ++c) kernels::Copy(static_cast<std::size_t>(inCount), in[c], out[c]);
         return;
     }
-    const Block block = {*host,      *inBuffer, in, out, host->GetMainChannelCount(), AddSideChain(*host, in, inCount),
-                         inPosition, inCount};
+    const Block block = {*host,
+                         *inBuffer,
+                         in,
+                         out,
+                         host->GetMainChannelCount(),
+                         AddSideChain(*host, in, inCount, inSequencePosition),
+                         inPosition,
+                         inCount};
     if (ShouldProcessWhenBypassed() || GetInitialDelay() != 0) block.WriteDry();
     const bool dry = AudioComponent::GetBypass() || Render_IsOutsideRegion(inSequencePosition, inCount);
     if (ShouldProcessWhenBypassed())
@@ -395,15 +401,15 @@ void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffe
         ProcessActive(block);
 }
 
-float* const* AudioFilterComponent::AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount) const {
+float* const* AudioFilterComponent::AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount,
+                                                 std::int64_t inSequencePosition) {
     if (ioHost.channels.empty()) return inChannels;
     const std::size_t mainCount = ioHost.GetMainChannelCount();
     const std::size_t sideChainCount = ioHost.channels.size() - mainCount;
     std::copy_n(inChannels, mainCount, ioHost.channels.begin());
-    lumaudiofilterhost::DelayLine* line = GetSideChainBuffer();
-    float** fed = line && line->GetChannelCount() == sideChainCount ? line->GetDelayedOutput(inCount) : nullptr;
-    for (std::size_t c = 0; c < sideChainCount; ++c)
-        ioHost.channels[mainCount + c] = fed ? fed[c] : ioHost.silence.data();
+    if (!mSideChain.Read(inSequencePosition, inCount, ioHost.channels.data() + mainCount, sideChainCount))
+        std::fill(ioHost.channels.begin() + static_cast<std::ptrdiff_t>(mainCount), ioHost.channels.end(),
+                  ioHost.silence.data());
     return ioHost.channels.data();
 }
 

@@ -4,6 +4,7 @@
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterNormalizer.h"
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
+#include "vtbackend/MixingEngine/components/SideChainInput.h"
 
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -50,6 +51,7 @@ public:
                  std::int64_t inSequencePosition) override;
     virtual void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);
     virtual vidavad::UTF16String GetParameterString(std::uint32_t inIndex) const;
+    SideChainInput* GetSideChain() override { return &mSideChain; }
     bool GetKeyFrameParameter(unsigned inIndex, float& outValue) override;
 
 protected:
@@ -73,14 +75,15 @@ private:
 
     // Render side
     /// The inputs of the effect: those of the component, followed by the side chain when there is one.
-    float* const* AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount) const;
+    float* const* AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount, std::int64_t inSequencePosition);
     void ProcessAlways(const Block& inBlock, bool inDry) const;
     void ProcessActive(const Block& inBlock);
     void ProcessDry(const Block& inBlock);
     void CountDownBypass(std::int64_t inCount);
 
     std::unique_ptr<AudioTrackOutput> mTrackOutput;  ///< set up by the owner; processing never touches it
-    RenderSlot<Host> mHost;                          ///< null without an effect
+    SideChainInput mSideChain{*this};
+    RenderSlot<Host> mHost;  ///< null without an effect
     std::vector<boost::signals2::scoped_connection> mFilterConnections;
     bool mFilterFitsFormat = true;                  ///< false: the format changed while the effect was running
     std::atomic<std::int64_t> mBypassCountdown{0};  ///< samples until a bypass switch is heard

@@ -9,6 +9,9 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
+#include <vector>
+
 namespace vtb {
 namespace {
 
@@ -35,6 +38,7 @@ protected:
         {
             test::RenderSide guard;
             mContext->GetMessageQueue()->PumpFromRealtimeThread();
+            mComponent->TakeSideChain(mPosition, kBlock);
             mComponent->ProcessBlock(mPosition, &mIn, &mOut, kBlock, mPosition, true);
         }
         mContext->GetMessageQueue()->PumpFromControlThread();
@@ -148,21 +152,35 @@ TEST_F(RunningFilter, AutomationGoesOnAfterAPresetWasLoaded) {
 }
 
 TEST_F(RunningFilter, TheSideChainReachesTheEffectInTime) {
-    const TestFilter::Ptr filter(new TestFilter);
+    const TestFilter::Ptr filter(new TestFilter(0, 2));
     mComponent->SetVtComponent(filter);
     filter->SetSideChainTargetBus({zodedezezuriz::CreateMonoChannelLayout(), TestFilter::kBusType_SideChain});
-    EXPECT_EQ(mComponent->GetSideChainChannelCount(), 1u);
-    mComponent->SetSideChainDelay(kBlock);
+    SideChainInput& sideChain = *mComponent->GetSideChain();
+    EXPECT_EQ(sideChain.GetChannelCount(), 1u);
+    sideChain.SetDelay(kBlock);
+    // Automated, the effect renders in slices.
+    mComponent->GetAudioParameterList()->GetKeyframeContainer(1)->InsertKeyframe(0, 0.5f, false, true);
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Read);
     Start();
-    std::vector<float> fed(kBlock, 10000.0f);
+    std::vector<float> fed(kBlock);
+    std::iota(fed.begin(), fed.end(), 0.0f);
     float* channels[] = {fed.data()};
-    mComponent->WriteToSideChain(channels, kBlock);
+    SideChainInput::Sender one, two;
+    sideChain.Add(channels, 1, kBlock, one);
     EXPECT_EQ(Render(), 0.0f);
-    mComponent->WriteToSideChain(channels, kBlock);
-    EXPECT_EQ(Render(), 10256.0f);
+    sideChain.Add(channels, 1, kBlock, one);
+    sideChain.Add(channels, 1, kBlock, two);
+    Render();
+    for (std::int64_t i = 0; i < kBlock; ++i)
+        ASSERT_EQ(mOut.GetBufferPtr()[0][i], static_cast<float>(kBlock + 2 * i)) << "each sample hears its own";
+    Render();
+    for (std::int64_t i = 0; i < kBlock; ++i)
+        ASSERT_EQ(mOut.GetBufferPtr()[0][i], static_cast<float>(2 * kBlock + 3 * i)) << "and the sum of both senders";
+    EXPECT_EQ(Render(), 3 * 256.0f) << "nobody sends any more";
+
     filter->SetSideChainTargetBus({zodedezezuriz::CreateStereoChannelLayout(), TestFilter::kBusType_SideChain});
-    mComponent->WriteToSideChain(channels, kBlock);  // the render side has the old line until the message is there
-    EXPECT_EQ(Render(), 512.0f);
+    sideChain.Add(channels, 1, kBlock, one);  // the render side has the old line until the message is there
+    EXPECT_EQ(Render(), 4 * 256.0f);
 }
 
 TEST(AudioEQComponent, StartsBypassedAndCopiesItsAutomation) {

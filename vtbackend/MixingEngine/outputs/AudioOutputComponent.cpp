@@ -79,6 +79,7 @@ public:
         const Result result = RealtimeMultiMessage::ExecuteOnPost();
         return mRoute ? kGoOn : result;
     }
+    bool IsPostedInPart() const override { return mRoute || RealtimeMultiMessage::IsPostedInPart(); }
     Result ExecuteOnRealtimeThread() override {
         if (mRoute) mRoute->Run();
         return RealtimeMultiMessage::ExecuteOnRealtimeThread();

@@ -64,6 +64,7 @@ public:
         const Result result = RealtimeMultiMessage::ExecuteOnPost();
         return mExchange ? kGoOn : result;
     }
+    bool IsPostedInPart() const override { return mExchange || RealtimeMultiMessage::IsPostedInPart(); }
     Result ExecuteOnRealtimeThread() override {
         if (mExchange) mExchange->Run();
         return RealtimeMultiMessage::ExecuteOnRealtimeThread();

@@ -100,7 +100,8 @@ void AudioIOPortInfo::SetDirty(bool inDirty) {
 }
 
 void AudioIOPortInfo::AdvanceAllOutputs(std::int64_t inCount) {
-    if (const auto stream = AudioDeviceRenderer::Instance().GetOutputStream()) COutputImpl::Advance(*stream, inCount);
+    if (const auto stream = AudioDeviceRenderer::Instance().GetOutputStream())
+        stream->Advance(static_cast<std::uint32_t>(inCount));
 }
 
 void AudioIOPortInfo::AdvanceAllInputs(std::int64_t inCount) {

@@ -37,7 +37,7 @@ private:
     std::vector<float*> mChannels;
 };
 
-class DevicePorts : public ::testing::TestWithParam<bool> {
+class DevicePorts : public ::testing::Test {
 protected:
     ~DevicePorts() override {
         lumaudiodevice::SetCycleFunction({});
@@ -76,7 +76,7 @@ protected:
     }
 };
 
-TEST_P(DevicePorts, MixWhatTracksSend) {
+TEST_F(DevicePorts, MixWhatTracksSend) {
     const struct {
         std::uint64_t deviceChannels;
         std::vector<std::pair<std::uint32_t, std::uint64_t>> ports;  // id and width
@@ -92,7 +92,7 @@ TEST_P(DevicePorts, MixWhatTracksSend) {
                  {2, {{3, 1}, {1, 1}}, {{0, 1}, {1, 1}}, {1, 2}},  // the left port's mono beside the second channel
                  {2, {{1, 2}}, {}, {0, 0}}};
     for (const auto& c : cases) {
-        UseDevice(0, c.deviceChannels, GetParam());
+        UseDevice(0, c.deviceChannels);
         std::vector<AudioIOPortInfo::Ptr> ports;
         for (const auto& [id, width] : c.ports) ports.push_back(MakePort(id, width));
         std::vector<std::pair<AudioIOPortInfo::Ptr, Ramp>> blocks;
@@ -107,15 +107,50 @@ TEST_P(DevicePorts, MixWhatTracksSend) {
             EXPECT_NEAR(slopes[i], c.slopes[i], 1e-4f) << "case " << &c - cases << ", channel " << i;
     }
 }
-INSTANTIATE_TEST_SUITE_P(Streams, DevicePorts, ::testing::Values(false, true));
 
-TEST_P(DevicePorts, PortChannelsThatShareADeviceChannelAreScaled) {
-    UseDevice(0, 2, GetParam());
+TEST_F(DevicePorts, PortChannelsThatShareADeviceChannelAreScaled) {
+    UseDevice(0, 2);
     const AudioFormat lefts =
         AudioFormat::CreateAudioFormat(AudioChannelLayout(3, AudioChannelDescription(kAudioChannelLabel_Left)), 48000);
     const AudioIOPortInfo::Ptr port(new AudioIOPortInfo(1, 3, kBlock, AudioIOPortInfo::kPortType_Output, false, lefts));
     const Ramp block(3, 1.0f);
     EXPECT_NEAR(Play(2, [&] { block.AddTo(*port); })[0], 2.0f, 1e-4f);
+}
+
+TEST_F(DevicePorts, ASingleChannelIsHeardOnBothSidesAndRecordsTheFirstWhateverItsLabel) {
+    for (const auto label :
+         {kAudioChannelLabel_Discrete, kAudioChannelLabel_Left, kAudioChannelLabel_Right, kAudioChannelLabel_Center}) {
+        UseDevice(2, 2);
+        const AudioFormat format = AudioFormat::CreateAudioFormat({AudioChannelDescription(label)}, 48000);
+        const auto make = [&](AudioIOPortInfo::PortType inType) {
+            return AudioIOPortInfo::Ptr(new AudioIOPortInfo(1, 1, kBlock, inType, false, format));
+        };
+        const AudioIOPortInfo::Ptr output = make(AudioIOPortInfo::kPortType_Output);
+        const Ramp mono(1, 3.0f), input(2, 1.0f);
+        EXPECT_EQ(Play(2, [&] { mono.AddTo(*output); }), (Frame{3.0f, 3.0f})) << label;
+        UseDevice(2, 2);
+        const AudioIOPortInfo::Ptr microphone = make(AudioIOPortInfo::kPortType_Input);
+        lumaudiodevice::SetCycleFunction([&](std::uint32_t) { microphone->Prepare(kBlock); });
+        lumaudiodevice::RunManualCycle(kBlock, input.GetChannels(), nullptr);
+        EXPECT_EQ(microphone->GetDataPointer(0)[0][500], 0.5f) << label;
+    }
+}
+
+TEST_F(DevicePorts, AreSilentWhenNobodyWritesAndOutliveTheirDevice) {
+    UseDevice(0, 6, true);
+    const auto old = MakePort(1, 6);
+    const Ramp block(6, 1.0f);
+    EXPECT_EQ(Play(6, [&] { block.AddTo(*old); })[5], 6.0f);
+    EXPECT_EQ(Play(6, [] {}), Frame(6, 0.0f)) << "also if the device resamples";
+
+    UseDevice(0, 2, true);
+    const auto port = MakePort(1, 2);
+    EXPECT_EQ(Play(2,
+                   [&] {
+                       block.AddTo(*old);
+                       block.AddTo(*port);
+                   }),
+              (Frame{1.0f, 2.0f}));
 }
 
 TEST_F(DevicePorts, RecordFromTheChannelsOfTheirPort) {

@@ -1,12 +1,10 @@
 #include "vtbackend/MixingEngine/rendering/AudioIOPortInfoImpl.h"
 
-#include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/MixingEngine/rendering/AudioIOPortInfo.h"
 
 #include <algorithm>
-#include <memory>
 
 namespace vtb {
 
@@ -15,29 +13,26 @@ using lumaudiodevice::WriteRegion;
 using zodedezezuriz::AudioChannelLayout;
 using zodedezezuriz::AudioFormat;
 using zodedezezuriz::ChannelMap;
+using zodedezezuriz::kAudioChannelLabel_Right;
 
 namespace {
 
-/// What the ports have mixed for a stream that takes whole buffers. Replaced only while ports are made.
-std::unique_ptr<AudioBuffer>& GetSharedOutputBuffer() {
-    static std::unique_ptr<AudioBuffer> buffer;
-    return buffer;
-}
-
-void MakeSharedOutputBuffer(std::uint32_t inChannelCount, std::int32_t inSampleRate) {
-    std::unique_ptr<AudioBuffer>& buffer = GetSharedOutputBuffer();
-    if (buffer && buffer->GetChannelCount() == inChannelCount) return;
-    buffer = std::make_unique<AudioBuffer>(zedevirav::AudioDeviceRenderer::kMaxProcessingBlockSize,
-                                           AudioFormat::CreateDefaultAudioFormat(inChannelCount, inSampleRate));
-}
-
-/// The device channel for a channel of a layout: by its label, or by its position when it has none. -1 for none.
+/// The device channel for a channel of a layout: by its label, or by its position when it has none. -1 for none. A
+/// single channel is the port's first, whatever its label: mono files call theirs centre, or left, or nothing.
 int FindDeviceChannel(const ChannelMap& inPort, const AudioChannelLayout& inLayout, std::size_t inIndex) {
     constexpr int kSamePosition = -2;
+    if (inLayout.size() == 1) return inPort[0];
     if (inLayout[inIndex].label != zodedezezuriz::kAudioChannelLabel_Discrete)
         return inPort.GetSourceChannelIndexForChannelLabel(inLayout[inIndex].label);
     const int channel = inPort.GetSourceChannelIndexForLabelIndex(static_cast<std::uint32_t>(inIndex));
     return channel == kSamePosition ? inPort[static_cast<int>(inIndex)] : channel;
+}
+
+int FindRightChannel(std::uint32_t inPortID) {
+    const auto port = lumaudiodevice::GetPort(inPortID, false);
+    if (!port) return -1;
+    const int channel = port->GetChannelMap().GetSourceChannelIndexForChannelLabel(kAudioChannelLabel_Right);
+    return channel >= 0 ? channel : port->GetChannelMap()[1];
 }
 
 }  // namespace
@@ -108,22 +103,19 @@ COutputImpl::COutputImpl(std::uint32_t inPortID, const AudioFormat& inFormat, st
     : AudioIOPortInfoImpl(zedevirav::AudioDeviceRenderer::Instance().GetOutputStream(),
                           CreateOutputSourceToDeviceChannelMap(inFormat.GetChannelLayout(), inPortID),
                           std::min(inChannelCount, inFormat.GetChannelCount())),
-      mSpreads(inSpreads) {
-    if (mStream) MakeSharedOutputBuffer(mStream->GetNumChannels(), inFormat.GetSampleRate());
-}
+      mOtherSide(inSpreads ? FindRightChannel(inPortID) : -1) {}
 
 void COutputImpl::AddData(float* const* inChannels, std::int64_t inCount) {
     if (!mStream) return;
     const ChannelMap& streamMap = mStream->GetChannelMap();
-    const int right = streamMap.GetSourceChannelIndexForChannelLabel(zodedezezuriz::kAudioChannelLabel_Right);
     const int* map = mChannelMap.get();
     const int* mapEnd = map ? map + mChannelCount : map;
     for (std::uint32_t d = 0; d < mStream->GetNumChannels(); ++d) {
         const int number = streamMap[static_cast<int>(d)];
         const auto feeding = std::count(map, mapEnd, number);
         if (feeding == 0) {
-            const bool spreads = inChannels && mSpreads && number == right;
-            MixIntoChannel(d, spreads ? inChannels[0] : nullptr, 1.0f, inCount);
+            const bool isOtherSide = inChannels && mOtherSide >= 0 && number == mOtherSide;
+            MixIntoChannel(d, isOtherSide ? inChannels[0] : nullptr, 1.0f, inCount);
             continue;
         }
         for (const int* entry = map; entry != mapEnd; ++entry)
@@ -141,7 +133,7 @@ void COutputImpl::MixIntoChannel(std::uint32_t inDeviceChannel, const float* inS
     const bool isWritten = mStream->IsChannelWritten(inDeviceChannel);
     if (!inSamples && isWritten) return;
     WriteRegion regions[2];
-    GetRegions(inDeviceChannel, inCount, regions);
+    mStream->GetWriteRegions(inDeviceChannel, static_cast<std::uint32_t>(inCount), regions);
     for (const WriteRegion& region : regions) {
         if (!inSamples) {
             vectors::Zero(region.length, region.samples);
@@ -155,24 +147,6 @@ void COutputImpl::MixIntoChannel(std::uint32_t inDeviceChannel, const float* inS
     }
     if (inSamples) mStream->SetChannelWritten(inDeviceChannel);
     if (!isWritten) SetWroteFirst(true);
-}
-
-void COutputImpl::GetRegions(std::uint32_t inDeviceChannel, std::int64_t inCount, WriteRegion (&outRegions)[2]) const {
-    const AudioBuffer& shared = *GetSharedOutputBuffer();
-    const auto count = static_cast<std::uint32_t>(std::min(inCount, shared.GetBufferSize()));
-    if (mStream->IsResampling())
-        outRegions[0] = {shared.GetBufferPtr()[inDeviceChannel], count};
-    else
-        mStream->GetWriteRegions(inDeviceChannel, count, outRegions);
-}
-
-void COutputImpl::Advance(lumaudiodevice::AudioDeviceStream& ioStream, std::int64_t inCount) {
-    const auto count = static_cast<std::uint32_t>(inCount);
-    const AudioBuffer* shared = GetSharedOutputBuffer().get();
-    if (ioStream.IsResampling() && shared)
-        ioStream.WriteBuffer(shared->GetBufferPtr(), static_cast<std::uint32_t>(shared->GetChannelCount()), count);
-    else
-        ioStream.Advance(count);
 }
 
 }  // namespace vtb

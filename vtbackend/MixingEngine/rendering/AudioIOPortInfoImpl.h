@@ -45,23 +45,18 @@ public:
     void Prepare(float* const* outChannels, std::int64_t inCount) override;
 };
 
-/// Mixes into the regions that the device stream hands out. A stream that resamples takes whole buffers instead: then
-/// all ports mix into one that they share.
+/// Mixes into the regions that the device stream hands out.
 class COutputImpl : public AudioIOPortInfoImpl {
 public:
-    /// inSpreads: a mono port that also feeds the right speaker.
+    /// inSpreads: a mono port that is heard on both sides.
     COutputImpl(std::uint32_t inPortID, const zodedezezuriz::AudioFormat& inFormat, std::uint64_t inChannelCount,
                 bool inSpreads);
     void AddData(float* const* inChannels, std::int64_t inCount) override;
-    /// Ends the block of all ports.
-    static void Advance(lumaudiodevice::AudioDeviceStream& ioStream, std::int64_t inCount);
 
 private:
     void MixIntoChannel(std::uint32_t inDeviceChannel, const float* inSamples, float inGain, std::int64_t inCount);
-    void GetRegions(std::uint32_t inDeviceChannel, std::int64_t inCount,
-                    lumaudiodevice::WriteRegion (&outRegions)[2]) const;
 
-    const bool mSpreads;
+    const int mOtherSide;  ///< the device channel that gets the same as the first; -1 for none
 };
 
 }  // namespace vtb

@@ -1,5 +1,6 @@
 #include "vtbackend/MixingEngine/rendering/AudioRenderTrack.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/components/LeavingComponents.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
@@ -23,12 +24,20 @@ bool Contains(const AudioRenderTrack::ComponentList& inComponents, const AudioCo
 }  // namespace
 
 class AudioRenderTrack::MessageBase : public RealtimeMessage {
+public:
+    bool IsPostedInPart() const override { return mChain.has_value(); }
+
 protected:
     explicit MessageBase(Ptr inTrack) : mTrack(std::move(inTrack)) {}
     AudioRenderTrack& Track() const { return *mTrack; }
 
-    /// Takes the control list to the render side.
-    void PostChain() { mChain.emplace(mTrack->mChain, mTrack, mTrack->CreateChain()); }
+    /// Keeps other threads away from the control copies.
+    std::unique_lock<std::recursive_mutex> LockControlSide() const { return std::unique_lock(mTrack->mControlLock); }
+    /// Replaces the control list, and takes it to the render side.
+    void PostComponents(ComponentList ioComponents) {
+        mChain.emplace(mTrack->mChain, mTrack, mTrack->CreateChain(ioComponents));
+        mTrack->mComponents.swap(ioComponents);
+    }
     void InstallChain() {
         if (mChain) mChain->Run();
     }
@@ -53,23 +62,12 @@ public:
         mAdded.remove(nullptr);
     }
 
-    // The render side has let go of what was removed. What another message has put back goes on until it is removed
-    // again.
-    ~ChangeAudioComponentsMessage() override {
-        for (const AudioComponent::Ptr& component : mRemoved) {
-            const auto leaving = Track().mLeaving.find(component.get());
-            if (leaving == Track().mLeaving.end() || leaving->second != this) continue;
-            Track().mLeaving.erase(leaving);
-            if (component->IsBusy()) component->Stop();
-            component->SetMessageQueue(nullptr);  // at rest, so that changes still on their way cannot meet later ones
-        }
-    }
-
     Result ExecuteOnPost() override {
-        const OutputList outputsBefore = Track().GetDependents();
-        ChangeControlList();
         for (const AudioComponent::Ptr& component : mAdded) Join(*component);
-        PostChain();
+        const auto lock = LockControlSide();
+        const OutputList outputsBefore = Track().GetDependents();
+        PostComponents(ChangeComponents(Track().mComponents));
+        LetGoOfRemoved();
         const Chain& chain = *Track().mChain.GetLatest();
         Track().UpdateWidestOutputFormat(chain);
         if (Track().mRendering) {
@@ -80,7 +78,7 @@ public:
     }
 
     Result ExecuteOnRealtimeThread() override {
-        for (const AudioComponent::Ptr& component : mAdded) {
+        for (AudioComponent* component : mJoined) {
             const bool wasFrozen = component->GetFreeze();
             ApplyFreeze(Track().mFreezeRender, *component);
             mFreezeChanged |= component->GetFreeze() != wasFrozen;
@@ -94,40 +92,43 @@ public:
     }
 
     Result ExecuteOnControlThread() override {
-        for (const AudioComponent::Ptr& component : mAdded)
-            if (Contains(Track().mComponents, component)) Track().ConnectComponentLatencyChanged(component);
+        {
+            const auto lock = LockControlSide();
+            for (const AudioComponent::Ptr& component : mAdded)
+                if (Contains(Track().mComponents, component)) Track().ConnectComponentLatencyChanged(component);
+        }
         mWidenMore->ExecuteOnControlThread();
         if (mFreezeChanged) Track().CheckProcessDelay();
         return kFinished;
     }
 
 private:
-    void ChangeControlList() {
-        ComponentList& components = Track().mComponents;
-        for (const AudioComponent::Ptr& component : mRemoved) {
-            if (components.remove(component) != 0) Track().mLeaving[component.get()] = this;
-            Track().DisconnectComponentLatencyChanged(component);
-        }
-        for (const AudioComponent::Ptr& component : mAdded) {
-            components.remove(component);  // it may only be moved
-            Track().mLeaving.erase(component.get());
-        }
-        auto place = mAnchor ? std::find(components.begin(), components.end(), mAnchor) : components.end();
-        if (place != components.end() && !mInsertBefore) ++place;
-        components.insert(place, mAdded.begin(), mAdded.end());
-    }
-
+    /// Before the render side can see the component.
     void Join(AudioComponent& ioComponent) {
         const AudioRenderTrack& track = Track();
-        ioComponent.SetMessageQueue(track.GetMessageQueue());
+        ComponentPlacement& placement = ioComponent.GetPlacement();
+        placement.Join(&track);
+        if (placement.IsBusyElsewhere(track.mContext.get())) return;
+        mJoined.push_back(&ioComponent);
         track.PrepareFreeze(ioComponent);
-        if (track.mRendering && !ioComponent.IsBusy()) {
-            ioComponent.SetProcSize(track.mMaxProcessingBlockSize);
-            ioComponent.Start(track.mCurrentRenderPosition, track.mEndOffset, track.mLoopBackTo,
-                              track.mMonitoringMode.GetType() == InputMonitoringMode::kType_None, false,
-                              track.mContext);
-        }
+        if (track.mRendering) placement.Start(&track, track.GetCurrentRun());
         ioComponent.SetProcessingRegion(track.mProcessingInTime, track.mProcessingOutTime);
+    }
+
+    ComponentList ChangeComponents(ComponentList ioComponents) {
+        for (const AudioComponent::Ptr& component : mRemoved) ioComponents.remove(component);
+        for (const AudioComponent::Ptr& component : mAdded) ioComponents.remove(component);  // it may only be moved
+        auto place = mAnchor ? std::find(ioComponents.begin(), ioComponents.end(), mAnchor) : ioComponents.end();
+        if (place != ioComponents.end() && !mInsertBefore) ++place;
+        ioComponents.insert(place, mAdded.begin(), mAdded.end());
+        return ioComponents;
+    }
+
+    void LetGoOfRemoved() {
+        for (const AudioComponent::Ptr& component : mRemoved) {
+            Track().DisconnectComponentLatencyChanged(component);
+            if (!Contains(mAdded, component)) mLeaving.Add(component, &Track());
+        }
     }
 
     void WidenBuffers() {
@@ -156,6 +157,8 @@ private:
     const bool mInsertBefore;
     std::vector<std::unique_ptr<AudioTrackOutput::DelayLineExchange>> mDelayLines;
     std::vector<AudioTrackOutput*> mNewOutputs;
+    std::vector<AudioComponent*> mJoined;  // of the added ones, those that no other renderer runs
+    LeavingComponents mLeaving;
     bool mFreezeChanged = false;
     const boost::intrusive_ptr<RealtimeMultiMessage> mWidenMore{new RealtimeMultiMessage};
 };
@@ -166,6 +169,7 @@ public:
         : MessageBase(std::move(inTrack)), mMode(inMode), mForce(inForce) {}
 
     Result ExecuteOnPost() override {
+        const auto lock = LockControlSide();
         if (!mForce && mMode == Track().mMonitoringMode) return kFinished;
         Track().mMonitoringMode = mMode;
         if (Contains(Track().mComponents, Track().mMeter)) MoveMeter();
@@ -180,7 +184,7 @@ public:
 private:
     // While input is monitored the meter measures it before anything else happens to it.
     void MoveMeter() {
-        ComponentList& components = Track().mComponents;
+        ComponentList components = Track().mComponents;
         const AudioComponent::Ptr meter = Track().mMeter;
         components.remove(meter);
         auto place = components.begin();
@@ -189,7 +193,7 @@ private:
             if (!Track().mMeterIsLast && !components.empty()) --place;
         }
         components.insert(place, meter);
-        PostChain();
+        PostComponents(std::move(components));
     }
 
     const InputMonitoringMode mMode;
@@ -220,6 +224,7 @@ public:
     Result ExecuteOnPost() override {
         constexpr DelayFunction kDelay = &AudioRenderTrack::CalculateProcessDelay;
         AudioRenderTrack& track = Track();
+        const auto lock = LockControlSide();
         DelayMap totals;
         mProcessDelay = track.CalculateProcessDelay();
         mOutputDelay = track.CalculateOutputDelay(kDelay, totals);
@@ -269,7 +274,8 @@ public:
 
     Result ExecuteOnPost() override {
         Track().mFreeze = mFreeze;
-        for (const AudioComponent::Ptr& component : Track().mComponents) Track().PrepareFreeze(*component);
+        for (const AudioComponent::Ptr& component : Track().GetComponents())
+            if (!component->GetPlacement().IsBusyElsewhere(Track().mContext.get())) Track().PrepareFreeze(*component);
         return kGoOn;
     }
     Result ExecuteOnRealtimeThread() override {
@@ -305,6 +311,7 @@ public:
     SetValueOnControlThreadMessage(Ptr inTrack, Member& ioMember, Value inValue)
         : MessageBase(std::move(inTrack)), mMember(ioMember), mValue(std::move(inValue)) {}
     Result ExecuteOnPost() override {
+        const auto lock = LockControlSide();
         Swap(mMember, mValue);
         return kFinished;
     }

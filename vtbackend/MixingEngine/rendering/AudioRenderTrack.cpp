@@ -35,7 +35,9 @@ AudioRenderTrack::AudioRenderTrack(const AudioFormat& inFormat, boost::intrusive
     mChain.Install(chain);
 }
 
-AudioRenderTrack::~AudioRenderTrack() = default;
+AudioRenderTrack::~AudioRenderTrack() {
+    for (const AudioComponent::Ptr& component : mComponents) component->GetPlacement().Leave(this);
+}
 
 boost::intrusive_ptr<RenderingContext> AudioRenderTrack::GetRenderingContext() const {
     return mContext;
@@ -61,34 +63,60 @@ AudioRenderTrack::MessagePtr AudioRenderTrack::CreateWidenBuffersMessage(const A
 
 void AudioRenderTrack::PrepAudioData(std::int64_t inStart, std::int64_t inEndOffset, std::int64_t inLoopBackTo,
                                      std::int64_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) {
-    mChain.Install(CreateChain());
-    UpdateWidestOutputFormat(*mChain.GetLatest());
+    if (mRendering) AudioRenderTrack::Reset();
+    const boost::intrusive_ptr<Chain> chain = InstallChain();
     mMaxProcessingBlockSize = inBlockSize;
     mEndOffset = inEndOffset;
     mLoopBackTo = inLoopBackTo;
     mCurrentRenderPosition = inStart;
     SetBufferSize(inBlockSize);
-    for (const AudioComponent::Ptr& component : mComponents) {
-        component->SetProcSize(inBlockSize);
-        component->Start(inStart, inEndOffset, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, mContext);
-    }
-    for (AudioTrackOutput* output : GetDependents()) {
-        output->SetDelayLineBufferSize(inBlockSize);
-        output->SwapDelayLine(output->CreateDelayLineForCurrentSettings());
-        output->GetGate().SetCurrentGain(GetOutputGain(mMonitoringMode, inStart));
+    const ComponentRun run = {inStart,           inEndOffset, inLoopBackTo, inBlockSize, inRenderAutomation,
+                              inOnlyWhenReading, mContext};
+    for (const Stage& stage : chain->stages) {
+        const bool goesOn = stage.component->IsBusy();
+        stage.component->GetPlacement().Start(this, run);
+        if (stage.output && !goesOn) StartOutput(*stage.output);
     }
     if (mMeter) mMeter->Reset();
     mRendering = true;
     mProcessed = 0;
 }
 
+boost::intrusive_ptr<AudioRenderTrack::Chain> AudioRenderTrack::InstallChain() {
+    const std::lock_guard lock(mControlLock);
+    mChain.Install(CreateChain(mComponents));
+    UpdateWidestOutputFormat(*mChain.GetLatest());
+    return mChain.GetLatest();
+}
+
+void AudioRenderTrack::StartOutput(AudioTrackOutput& ioOutput) const {
+    ioOutput.SetDelayLineBufferSize(mMaxProcessingBlockSize);
+    ioOutput.SwapDelayLine(ioOutput.CreateDelayLineForCurrentSettings());
+    ioOutput.GetGate().SetCurrentGain(GetOutputGain(mMonitoringMode, mCurrentRenderPosition));
+}
+
 void AudioRenderTrack::Reset() {
     mRendering = false;
-    for (const AudioComponent::Ptr& component : mComponents) component->Stop();
+    for (const AudioComponent::Ptr& component : GetComponents()) component->GetPlacement().Stop(this);
+}
+
+ComponentRun AudioRenderTrack::GetCurrentRun() const {
+    return {mCurrentRenderPosition,
+            mEndOffset,
+            mLoopBackTo,
+            mMaxProcessingBlockSize,
+            mMonitoringMode.GetType() == InputMonitoringMode::kType_None,
+            false,
+            mContext};
+}
+
+AudioRenderTrack::ComponentList AudioRenderTrack::GetComponents() const {
+    const std::lock_guard lock(mControlLock);
+    return mComponents;
 }
 
 void AudioRenderTrack::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
-    for (const AudioComponent::Ptr& component : mComponents) component->SetBypassDelayAndAllRendering(inBypass);
+    for (const AudioComponent::Ptr& component : GetComponents()) component->SetBypassDelayAndAllRendering(inBypass);
 }
 
 void AudioRenderTrack::SetBufferSize(std::int64_t inSamples) {
@@ -119,10 +147,10 @@ float AudioRenderTrack::GetOutputGain(InputMonitoringMode inMode, std::int64_t i
 
 // ---- Chain and outputs, control side
 
-boost::intrusive_ptr<AudioRenderTrack::Chain> AudioRenderTrack::CreateChain() const {
+boost::intrusive_ptr<AudioRenderTrack::Chain> AudioRenderTrack::CreateChain(const ComponentList& inComponents) const {
     boost::intrusive_ptr<Chain> chain(new Chain);
     chain->buffers = mChain.GetLatest()->buffers;
-    for (const AudioComponent::Ptr& component : mComponents) {
+    for (const AudioComponent::Ptr& component : inComponents) {
         Stage stage;
         stage.component = component;
         stage.output = component->HasTrackOutput();
@@ -142,6 +170,7 @@ void AudioRenderTrack::UpdateWidestOutputFormat(const Chain& inChain) {
 }
 
 AudioRenderTrack::OutputList AudioRenderTrack::GetDependents() const {
+    const std::lock_guard lock(mControlLock);
     OutputList outputs;
     for (const Stage& stage : mChain.GetLatest()->stages)
         if (stage.output) outputs.push_back(stage.output);
@@ -149,13 +178,18 @@ AudioRenderTrack::OutputList AudioRenderTrack::GetDependents() const {
 }
 
 void AudioRenderTrack::RemoveDestinationTracks() {
-    for (AudioTrackOutput* output : GetDependents()) output->SetDestTrack(nullptr);
+    const std::lock_guard lock(mControlLock);
+    for (const Stage& stage : mChain.GetLatest()->stages)
+        if (stage.output && stage.component->GetPlacement().IsIn(this)) stage.output->SetDestTrack(nullptr);
 }
 
 void AudioRenderTrack::RemoveTrackFromOutputs(Ptr inTrack) {
     if (!inTrack) return;
-    for (AudioTrackOutput* output : GetDependents())
-        if (output->GetDestTrack_Control() == inTrack.get()) output->SetDestTrack(nullptr);
+    const std::lock_guard lock(mControlLock);
+    for (const Stage& stage : mChain.GetLatest()->stages)
+        if (stage.output && stage.output->GetDestTrack_Control() == inTrack.get() &&
+            stage.component->GetPlacement().IsIn(this))
+            stage.output->SetDestTrack(nullptr);
 }
 
 void AudioRenderTrack::ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
@@ -176,18 +210,23 @@ void AudioRenderTrack::PrepareFreeze(AudioComponent& ioComponent) const {
 }
 
 void AudioRenderTrack::CheckProcessDelay() {
-    if (CalculateProcessDelay() != mProcessDelay) SendLatencyChanged();
+    std::unique_lock lock(mControlLock);
+    const bool isOutdated = CalculateProcessDelay() != mProcessDelay;
+    lock.unlock();
+    if (isOutdated) SendLatencyChanged();
 }
 
 // ---- Latency
 
 std::int64_t AudioRenderTrack::CalculateProcessDelay() const {
+    const std::lock_guard lock(mControlLock);
     std::int64_t delay = 0;
     for (const AudioComponent::Ptr& component : mComponents) delay += component->GetInitialDelay();
     return delay;
 }
 
 std::int64_t AudioRenderTrack::CalculateProcessDelayCapacity() const {
+    const std::lock_guard lock(mControlLock);
     std::int64_t capacity = 0;
     for (const AudioComponent::Ptr& component : mComponents) capacity += component->GetInitialDelayCapacity();
     return capacity;
@@ -248,7 +287,10 @@ bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** 
 
     mFillingInitialDelay = inFillingInitialDelay;
     mCurrentRenderPosition = inPosition + mProcessDelayRender + mOutputDelayRender;
-    for (Stage& stage : chain.stages) stage.isWritten = false;
+    for (Stage& stage : chain.stages) {
+        stage.isWritten = false;
+        stage.component->TakeSideChain(inPosition, inCount);
+    }
     PrepInputData(inCount, inReverse);
     ProcessAudioData(mCurrentRenderPosition, inCount, inPosition);
     WriteMissingSilence(chain, inCount);
@@ -339,20 +381,14 @@ void AudioRenderTrack::WriteMissingSilence(Chain& ioChain, std::int64_t inCount)
     }
 }
 
-float** AudioRenderTrack::GetDelayedOutput(Chain& ioChain, const Stage& inStage, std::size_t inChannelCount,
-                                           std::int64_t inCount) {
-    AudioBufferCache* line = nullptr;
-    inStage.output->AssignDelayLine(&line);
-    return ioChain.buffers->padding.Pad(line->GetDelayedOutput(inCount), line->GetChannelCount(), inChannelCount);
-}
-
 void AudioRenderTrack::FeedSideChains(Chain& ioChain, std::int64_t inCount) {
-    for (const Stage& stage : ioChain.stages) {
-        if (!stage.sideChain) continue;
-        const lumaudiofilterhost::DelayLine* receiver = stage.sideChain->GetSideChainBuffer();
+    for (Stage& stage : ioChain.stages) {
+        SideChainInput* const receiver = stage.sideChain ? stage.sideChain->GetSideChain() : nullptr;
         if (!receiver) continue;
-        if (float** block = GetDelayedOutput(ioChain, stage, receiver->GetChannelCount(), inCount))
-            stage.sideChain->WriteToSideChain(block, inCount);
+        AudioBufferCache* line = nullptr;
+        stage.output->AssignDelayLine(&line);
+        if (float** block = line->GetDelayedOutput(inCount))
+            receiver->Add(block, line->GetChannelCount(), inCount, stage.sender);
     }
 }
 
@@ -361,8 +397,10 @@ void AudioRenderTrack::FeedDestinations(Chain& ioChain, std::int64_t inCount) {
         AudioRenderTrack* destination =
             stage.output && !stage.sideChain ? stage.output->GetDestTrack_Render() : nullptr;
         if (!destination) continue;
-        const std::uint64_t channels = destination->GetTrackFormat().GetChannelCount();
-        if (float** block = GetDelayedOutput(ioChain, stage, channels, inCount))
+        AudioBufferCache* line = nullptr;
+        stage.output->AssignDelayLine(&line);
+        if (float** block = ioChain.buffers->padding.Pad(line->GetDelayedOutput(inCount), line->GetChannelCount(),
+                                                         destination->GetTrackFormat().GetChannelCount()))
             destination->AddToAudioInput(block, inCount, 0);
     }
 }

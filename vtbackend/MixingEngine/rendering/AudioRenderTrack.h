@@ -9,6 +9,7 @@
 #include "vtbackend/MixingEngine/components/AudioLatencyChangedMixin.h"
 #include "vtbackend/MixingEngine/components/PaddedChannels.h"
 #include "vtbackend/MixingEngine/components/RenderSlot.h"
+#include "vtbackend/MixingEngine/components/SideChainInput.h"
 
 #include <boost/signals2/connection.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -18,6 +19,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 namespace dsp {
@@ -37,7 +39,9 @@ class RenderingContext;
 ///
 /// The control side changes the track by messages only; their factories are below. A message changes the control copies
 /// when it is posted, and the render copies in one step at the start of a later cycle. Chain, work buffers and delay
-/// lines are built by the control side and exchanged whole; what they replace goes back with the message.
+/// lines are built by the control side and exchanged whole; what they replace goes back with the message. Any thread
+/// may post while another runs the control phases of earlier messages: mControlLock guards the control copies. It is
+/// taken before that of a destination, and not held while a component starts or stops or a signal is raised.
 ///
 /// The render side asks each track for its block once a cycle, in the order of their dependencies, and never waits.
 /// What is marked "set-up" is called by the control side while the render side does not reach the track.
@@ -58,9 +62,11 @@ public:
     AudioRenderTrack& operator=(const AudioRenderTrack&) = delete;
 
     // Set-up
-    /// Ends the run that PrepAudioData began.
+    /// Ends the run that PrepAudioData began, but not that of components which another track has taken.
     virtual void Reset();
-    /// The last two arguments go to every component's Start.
+    /// The last two arguments go to every component's Start. What is busy in this renderer, as when a track is removed
+    /// and inserted again while it plays, goes on as it runs, with its delay lines; what is busy in another one is not
+    /// touched.
     virtual void PrepAudioData(std::int64_t inStart, std::int64_t inEndOffset, std::int64_t inLoopBackTo,
                                std::int64_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading);
     virtual void ResetAudioData();
@@ -74,7 +80,8 @@ public:
     // Control side
     /// Outputs and sends in the order of the chain.
     virtual OutputList GetDependents() const;
-    /// Takes the destination away from every output of this track, or from those that lead to a track.
+    /// Takes the destination away from every output that still belongs to this track, or from those of them that lead
+    /// to a track.
     void RemoveDestinationTracks();
     void RemoveTrackFromOutputs(Ptr inTrack);
     virtual bool HasRealtimeStretchedAudio();
@@ -205,8 +212,13 @@ private:
 
     // Control side
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const;
-    /// Of the control list, with the work buffers of the newest chain.
-    boost::intrusive_ptr<Chain> CreateChain() const;
+    ComponentRun GetCurrentRun() const;
+    /// With the work buffers of the newest chain.
+    boost::intrusive_ptr<Chain> CreateChain(const ComponentList& inComponents) const;
+    boost::intrusive_ptr<Chain> InstallChain();
+    /// Begins a run of the output; the render side does not reach it yet.
+    void StartOutput(AudioTrackOutput& ioOutput) const;
+    ComponentList GetComponents() const;
     /// Takes over the widest format among the outputs of a chain.
     void UpdateWidestOutputFormat(const Chain& inChain);
     zodedezezuriz::AudioFormat GetNeededBufferFormat() const;
@@ -232,8 +244,6 @@ private:
     void Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount) const;
     void RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const;
     static void WriteMissingSilence(Chain& ioChain, std::int64_t inCount);
-    static float** GetDelayedOutput(Chain& ioChain, const Stage& inStage, std::size_t inChannelCount,
-                                    std::int64_t inCount);
     static void FeedSideChains(Chain& ioChain, std::int64_t inCount);
     static void FeedDestinations(Chain& ioChain, std::int64_t inCount);
 
@@ -241,11 +251,11 @@ private:
     const zodedezezuriz::AudioFormat mTrackFormat;
 
     // Control side
+    mutable std::recursive_mutex mControlLock;
     zodedezezuriz::AudioFormat mWidestOutputFormat;  ///< only ever gets wider
     zodedezezuriz::AudioFormat mOutputFormat;
     zodedezezuriz::AudioFormat mBufferFormat;
     ComponentList mComponents;
-    std::map<const AudioComponent*, const MessageBase*> mLeaving;  ///< by whom their run is ended
     std::map<const AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
     std::int64_t mProcessDelay = 0, mOutputDelay = 0;  ///< as last posted
     InputMonitoringMode mMonitoringMode = kInputMonitoringMode_None;
@@ -282,6 +292,7 @@ struct AudioRenderTrack::Stage {
     AudioTrackOutput* output = nullptr;  ///< null without one
     AudioComponent::Ptr outputOwner;     ///< embeds the output: the component, or the output stage of a send
     AudioComponent::Ptr sideChain;       ///< takes the output instead of a track
+    SideChainInput::Sender sender;       ///< to it; render side
     bool isSend = false;
     bool isWritten = false;  ///< render side: the output has got its block of this cycle
 };

@@ -95,26 +95,45 @@ TEST_F(RenderTrack, HandsOutItsMainOutputWhateverItsSendsDo) {
     }
 }
 
-TEST_F(RenderTrack, FeedsSideChainsWithWhatTheControlSidePosted) {
-    const LatencyPtr effect(new Latency(2, 0)), other(new Latency(2, 0));
-    for (const LatencyPtr& receiver : {effect, other}) {
-        receiver->SetProcSize(kBlock);
-        receiver->SetSideChainChannelCount(4);  // more than the send has
+/// Gives what it hears through its side chain.
+class SideChainListener : public Latency {
+public:
+    explicit SideChainListener(std::uint32_t inChannels) : Latency(2, 0) {
+        SetProcSize(kBlock);
+        sideChain.SetChannelCount(inChannels);
     }
-    const TrackPtr track = MakeTrack(2);
-    const AudioSendComponent::Ptr send = MakeSend(nullptr, 2);
-    send->SetSideChainComponent(effect);
-    Add(*track, {send});
-    Start({track});
-    EXPECT_TRUE(Render({track}, kOnes).empty());
-    EXPECT_EQ(effect->GetSideChainBuffer()->GetDelayedOutput(kBlock)[1][0], 1.0f);
-    EXPECT_EQ(effect->GetSideChainBuffer()->GetDelayedOutput(kBlock)[3][0], 0.0f);
-    send->SetSideChainComponent(other);
-    Render({track}, kOnes);
-    EXPECT_EQ(other->GetSideChainBuffer()->GetDelayedOutput(kBlock)[0][0], 0.0f) << "no message has said so yet";
-    queue->Post(track->CreateChangeAudioComponentsMessage({send}, {send}, nullptr, false));
-    Render({track}, kOnes);
-    EXPECT_EQ(other->GetSideChainBuffer()->GetDelayedOutput(kBlock)[0][0], 1.0f);
+    void ProcessInplace(std::int64_t, AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t inPosition) override {
+        float* heard[4] = {};
+        const std::uint32_t channels = sideChain.GetChannelCount();
+        const bool hears = sideChain.Read(inPosition, inCount, heard, channels);
+        for (std::uint32_t c = 0; c < 2; ++c)
+            for (std::int64_t i = 0; i < inCount; ++i)
+                ioBuffer->GetBufferPtr()[c][i] = hears && c < channels ? heard[c][i] : 0.0f;
+    }
+};
+
+TEST_F(RenderTrack, SideChainsHearTheSumOfTheirSendersAndOtherwiseSilence) {
+    const boost::intrusive_ptr<SideChainListener> effect(new SideChainListener(4)), other(new SideChainListener(1));
+    const TrackPtr receiver = MakeTrack(2, 1), a = MakeTrack(2), b = MakeTrack(2);
+    Add(*receiver, {effect, MakeOutput(2, 2, nullptr)});
+    AudioSendComponent::Ptr sends[2] = {MakeSend(receiver.get(), 2), MakeSend(receiver.get(), 2)};
+    for (const auto& send : sends) send->SetSideChainComponent(effect);
+    Add(*a, {sends[0]});
+    Add(*b, {new Latency(2, 0), sends[1]});
+    Start({a, b, receiver});
+    const auto render = [&] {
+        float* input[] = {const_cast<float*>(kOnes.data()), const_cast<float*>(kOnes.data())};
+        b->AddToAudioInput(input, kBlock, 0);
+        return Render({a, b, receiver}, kOnes);
+    };
+    EXPECT_EQ(render()[1], Block(kBlock, 2.0f));
+
+    sends[0]->SetSideChainComponent(other);
+    EXPECT_EQ(render()[1], Block(kBlock, 2.0f)) << "no message has said so yet";
+    queue->Post(a->CreateChangeAudioComponentsMessage({sends[0]}, {sends[0]}, nullptr, false));
+    EXPECT_EQ(render()[1], kOnes);
+    queue->Post(b->CreateRemoveComponentMessage(sends[1]));
+    EXPECT_EQ(render()[1], kNothing);
 }
 
 /// A track with clips, which pass its input on only while there is any.
@@ -555,6 +574,9 @@ TEST_F(RenderTrackThreads, AChainThatChangedInEveryWaySoundsAsItShould) {
             if (++blocks % 20 == 0) track->PositionJumped(position - kBlock, position);
         }
     });
+    std::thread worker([&] {  // what one thread posts, another may finish
+        while (!ends) queue->PumpFromControlThread();
+    });
     std::minstd_rand random(1);
     for (int change = 0; change < 10000; ++change) {
         const AudioComponent::Ptr component = *std::next(chain.begin(), random() % 3);
@@ -583,6 +605,7 @@ TEST_F(RenderTrackThreads, AChainThatChangedInEveryWaySoundsAsItShould) {
     }
     ends = true;
     device.join();
+    worker.join();
 
     queue->Post(track->CreateSetTrackFreezeMessage(false, false));
     queue->Post(track->CreateChangeAudioComponentsMessage(chain, chain, output, true));
@@ -592,6 +615,43 @@ TEST_F(RenderTrackThreads, AChainThatChangedInEveryWaySoundsAsItShould) {
     send->SetParam(AudioSendComponent::kPower, 1.0f);
     for (int block = 0; block < 3; ++block) Render({track, main}, kOnes);
     EXPECT_NEAR(Render({track, main}, kOnes)[0][0], 0.5f + 0.5f, 1e-5f) << "by the output and by the send";
+}
+
+TEST_F(RenderTrackThreads, ASideChainIsFedWhileItsEffectRestsStartsAndChanges) {
+    const TrackPtr main = MakeMain(2), receiver = MakeTrack(2, 2), voice = MakeTrack(2);
+    const AudioFilterComponent::Ptr effect(new AudioFilterComponent(MakeFormat(2)));
+    const AudioComponentGroup::Ptr rack = MakeRack(effect, 0);
+    const auto setSideChain = [&](const zodedezezuriz::AudioChannelLayout& inLayout) {
+        effect->GetAudioFilter()->SetSideChainTargetBus({inLayout, test::TestFilter::kBusType_SideChain});
+    };
+    setSideChain(zodedezezuriz::CreateMonoChannelLayout());
+    const AudioSendComponent::Ptr send = MakeSend(receiver.get(), 2);
+    send->SetSideChainComponent(effect);
+    Add(*receiver, {rack, MakeOutput(2, 2, main.get())});
+    Add(*voice, {send});
+    queue->Post(receiver->CreateSetTrackFreezeMessage(true, false));
+    Start({voice, receiver, main});
+    EXPECT_EQ(Render({voice, receiver, main}, kOnes)[0], kNothing);
+
+    std::atomic<bool> ends{false};
+    std::atomic<int> blocks{0};
+    std::thread device([&] {
+        for (; !ends; ++blocks) Render({voice, receiver, main}, kOnes);
+    });
+    for (int change = 0; change < 2000; ++change) {
+        queue->Post(receiver->CreateSetTrackFreezeMessage(change % 2 != 0, false));
+        setSideChain(change % 3 == 0 ? zodedezezuriz::CreateStereoChannelLayout()
+                                     : zodedezezuriz::CreateMonoChannelLayout());
+        send->SetSideChainComponent(change % 5 == 0 ? nullptr : effect);
+        queue->Post(voice->CreateChangeAudioComponentsMessage({send}, {send}, nullptr, false));
+        queue->PumpFromControlThread();
+        for (const int before = blocks; change % 16 == 0 && blocks == before;) std::this_thread::yield();
+    }
+    ends = true;
+    device.join();
+    queue->Post(receiver->CreateSetTrackFreezeMessage(false, false));
+    Start({voice, receiver, main}, position);
+    EXPECT_EQ(Render({voice, receiver, main}, kOnes)[0], kOnes);
 }
 
 }  // namespace

@@ -96,9 +96,7 @@ void AudioTrackOutput::RebuildDelayLine() {
 }
 
 void AudioTrackOutput::SetSideChainComponent(boost::intrusive_ptr<AudioComponent> inComponent) {
-    if (inComponent == mSideChainComponent) return;
-    mSideChainComponent.swap(inComponent);
-    if (inComponent) inComponent->ClearSideChainDelay();
+    mSideChainComponent = std::move(inComponent);
 }
 
 boost::intrusive_ptr<AudioComponent> AudioTrackOutput::GetSideChainComponent() const {

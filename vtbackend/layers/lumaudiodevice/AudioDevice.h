@@ -48,13 +48,11 @@ public:
     virtual std::uint32_t GetNumChannels() const = 0;
     virtual const zodedezezuriz::ChannelMap& GetChannelMap() const = 0;
     virtual bool IsResampling() const = 0;
-    // output
+    // output. A stream that resamples hands out regions of a buffer of its own, and converts what they hold in Advance.
     virtual void GetWriteRegions(std::uint32_t inChannel, std::uint32_t inSamples, WriteRegion (&outRegions)[2]) = 0;
     virtual bool IsChannelWritten(std::uint32_t inChannel) const = 0;  // in this cycle
     virtual void SetChannelWritten(std::uint32_t inChannel) = 0;
     virtual void Restart() = 0;
-    // When it resamples: takes a whole cycle and advances.
-    virtual void WriteBuffer(float* const* inChannels, std::uint32_t inChannelCount, std::uint32_t inSamples) = 0;
     // input
     virtual void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) = 0;
     virtual std::int32_t GetNumSamplesAvailable() const = 0;
@@ -93,7 +91,7 @@ bool RunBetweenCycles(const boost::function<void()>& inFunction);
 /// A device for tests and for machines without sound: its time passes when somebody calls RunManualCycle.
 ///
 /// Port 1 has all channels of a layout, port 2 only the first, port 3 only the second, and so on. With resamples it
-/// takes whole buffers, as a device of another rate does, and passes them on unchanged.
+/// says that it has another rate, but passes everything on unchanged.
 struct ManualDeviceOptions {
     float sampleRate = 48000.0f;
     zodedezezuriz::AudioChannelLayout inputLayout, outputLayout;

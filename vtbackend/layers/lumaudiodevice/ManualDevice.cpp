@@ -52,10 +52,6 @@ public:
     void SetChannelWritten(std::uint32_t inChannel) override { mWritten[inChannel] = true; }
     // What one writer has left is for the next one to add to, and regions always start at the write position.
     void Restart() override {}
-    void WriteBuffer(float* const* inChannels, std::uint32_t inChannelCount, std::uint32_t inSamples) override {
-        Write(inChannels, std::min(inChannelCount, GetNumChannels()), inSamples);
-        Advance(inSamples);
-    }
 
     void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) override {
         const std::uint32_t held = std::min(inSamples, GetHeld());
@@ -71,8 +67,8 @@ public:
     std::uint64_t GetPosition() const override = 0;
 
 protected:
-    void Write(const float* const* inChannels, std::uint32_t inChannelCount, std::uint32_t inSamples) {
-        for (std::uint32_t channel = 0; channel < inChannelCount; ++channel) {
+    void Write(const float* const* inChannels, std::uint32_t inSamples) {
+        for (std::uint32_t channel = 0; channel < GetNumChannels(); ++channel) {
             WriteRegion regions[2];
             GetWriteRegions(channel, inSamples, regions);
             const float* source = inChannels[channel];
@@ -91,11 +87,13 @@ protected:
     std::uint64_t GetWritePosition() const { return mWritePosition; }
     std::uint64_t GetReadPosition() const { return mReadPosition; }
     void MoveReadPosition(std::uint32_t inSamples) { mReadPosition += std::min(inSamples, GetHeld()); }
-    /// Where nobody writes next time there is silence.
-    void ClearHeld() {
+    /// Where nobody writes next time there is silence. A cycle that failed has left its marks, and samples behind the
+    /// write position.
+    void ClearWritten() {
         for (std::uint32_t channel = 0; channel < GetNumChannels(); ++channel) {
+            const bool isUnfinished = mWritten[channel].exchange(false);
             WriteRegion regions[2];
-            GetRegions(channel, mReadPosition, GetHeld(), regions);
+            GetRegions(channel, mReadPosition, isUnfinished ? kLongestCycle : GetHeld(), regions);
             for (const WriteRegion& region : regions) vectors::Zero(region.length, region.samples);
         }
     }
@@ -125,7 +123,7 @@ public:
     std::uint64_t GetPosition() const override { return GetReadPosition(); }
     /// What nobody has read for a whole ring is lost.
     void Record(const float* const* inChannels, std::uint32_t inSamples) {
-        Write(inChannels, GetNumChannels(), inSamples);
+        Write(inChannels, inSamples);
         MoveWritePosition(inSamples);
     }
 };
@@ -139,7 +137,7 @@ public:
     void Play(float* const* outChannels, std::uint32_t inSamples) {
         for (std::uint32_t channel = 0; outChannels && channel < GetNumChannels(); ++channel)
             ReadChannel(channel, outChannels[channel], inSamples);
-        ClearHeld();
+        ClearWritten();
         MoveReadPosition(kLongestCycle);
     }
 };
@@ -199,6 +197,8 @@ void RunCycleFunction(const CycleFunction& inFunction, std::uint32_t inSamples) 
         if (inFunction) inFunction(inSamples);
     } catch (const std::exception& error) {
         vidavad::debug::Trace(std::string("An audio cycle failed: ") + error.what() + "\r\n");
+    } catch (...) {
+        vidavad::debug::Trace("An audio cycle failed\r\n");
     }
 }
 

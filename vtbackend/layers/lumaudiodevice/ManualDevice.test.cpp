@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <stdexcept>
 #include <vector>
 
 namespace lumaudiodevice {
@@ -15,12 +14,19 @@ TEST(ManualDevice, PlaysWhatEachCycleDelivers) {
     std::vector<std::uint32_t> cycles;
     SetCycleFunction([&](std::uint32_t inSamples) {
         cycles.push_back(inSamples);
-        if (cycles.size() == 2) throw std::runtime_error("a cycle that fails");
         std::vector<float> samples(inSamples);
         GetCurrentStream(true)->ReadChannel(0, samples.data(), inSamples);
         GetCurrentStream(true)->Advance(inSamples);
-        const std::uint32_t delivered = inSamples - 10;
-        GetCurrentStream(false)->WriteBuffer(std::vector{samples.data()}.data(), 1, delivered);
+        AudioDeviceStream& output = *GetCurrentStream(false);
+        WriteRegion regions[2];
+        output.GetWriteRegions(0, inSamples - 10, regions);
+        const float* source = samples.data();
+        for (const WriteRegion& region : regions)  // as ports do: the first writes, the others add
+            for (std::uint32_t i = 0; i < region.length; ++i)
+                region.samples[i] = *source++ + (output.IsChannelWritten(0) ? region.samples[i] : 0.0f);
+        output.SetChannelWritten(0);
+        if (cycles.size() == 2) throw 2;  // a cycle that fails half-way
+        output.Advance(inSamples - 10);
     });
     constexpr std::uint32_t kSamples = 20000;
     std::vector<float> in(kSamples, 1.0f), out(kSamples, 99.0f);

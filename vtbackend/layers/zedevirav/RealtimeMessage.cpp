@@ -1,5 +1,6 @@
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 
+#include <algorithm>
 #include <mutex>
 #include <thread>
 #include <utility>
@@ -23,6 +24,10 @@ RealtimeMessage::Result RealtimeMessage::ExecuteOnControlThread() {
     return kFinished;
 }
 
+bool RealtimeMessage::IsPostedInPart() const {
+    return false;
+}
+
 RealtimeMultiMessage::RealtimeMultiMessage(std::size_t inExpected) {
     mMembers.reserve(inExpected);
 }
@@ -36,7 +41,20 @@ bool RealtimeMultiMessage::Empty() const {
 }
 
 RealtimeMessage::Result RealtimeMultiMessage::ExecuteOnPost() {
-    return ExecuteMembers(&RealtimeMessage::ExecuteOnPost);
+    std::size_t posted = 0;
+    try {
+        for (; posted < mMembers.size(); ++posted)
+            mMembers[posted].finished = mMembers[posted].message->ExecuteOnPost() == kFinished;
+    } catch (...) {
+        for (std::size_t i = posted; i < mMembers.size(); ++i)
+            mMembers[i].finished = i != posted || !mMembers[i].message->IsPostedInPart();
+        throw;
+    }
+    return IsPostedInPart() ? kGoOn : kFinished;
+}
+
+bool RealtimeMultiMessage::IsPostedInPart() const {
+    return std::any_of(mMembers.begin(), mMembers.end(), [](const Member& inMember) { return !inMember.finished; });
 }
 
 RealtimeMessage::Result RealtimeMultiMessage::ExecuteOnRealtimeThread() {
@@ -67,6 +85,17 @@ RealtimeMessage::Result DeferredFunctionMessage::ExecuteOnRealtimeThread() {
 PostMessageToQueueMessage::PostMessageToQueueMessage(
     MessagePtr inMessage, boost::intrusive_ptr<RealtimeMessageQueueControlInterface> inTarget)
     : mMessage(std::move(inMessage)), mTarget(std::move(inTarget)) {}
+
+PostMessageToQueueMessage::~PostMessageToQueueMessage() {
+    try {
+        mTarget->PumpIfCleared();
+    } catch (...) {  // the phases of others; who posted them is not here
+    }
+}
+
+bool PostMessageToQueueMessage::IsPostedInPart() const {
+    return mMessage->IsPostedInPart();
+}
 
 RealtimeMessage::Result PostMessageToQueueMessage::ExecuteOnPost() {
     return mMessage->ExecuteOnPost();
@@ -237,9 +266,18 @@ RealtimeMessageQueue::RealtimeMessageQueue(std::size_t inCapacity) : mImpl(std::
 RealtimeMessageQueue::~RealtimeMessageQueue() = default;
 
 void RealtimeMessageQueue::Post(MessagePtr inMessage) {
-    if (!inMessage || inMessage->ExecuteOnPost() == RealtimeMessage::kFinished) return;
-    mImpl->mToRenderSide.Push(std::move(inMessage));
-    if (mImpl->mCleared) PumpFromControlThread();  // nobody else will come for it
+    if (!inMessage) return;
+    const auto send = [&] {
+        mImpl->mToRenderSide.Push(inMessage);
+        if (mImpl->mCleared) PumpFromControlThread();  // nobody else will come for it
+    };
+    try {
+        if (inMessage->ExecuteOnPost() == RealtimeMessage::kFinished) return;
+    } catch (...) {
+        if (inMessage->IsPostedInPart()) send();
+        throw;
+    }
+    send();
 }
 
 void RealtimeMessageQueue::Enqueue(MessagePtr inMessage) {
@@ -294,6 +332,10 @@ void RealtimeMessageQueue::Clear() {
     toRenderSide = mImpl->mToRenderSide.TakeAll();
     toControlSide = mImpl->mToControlSide.TakeAll();
     left = std::move(mImpl->mControlBatch);
+}
+
+void RealtimeMessageQueue::PumpIfCleared() {
+    if (mImpl->mCleared && GetSize() > 0) PumpFromControlThread();
 }
 
 void RealtimeMessageQueue::SetControlThreadID(std::uint32_t inID) {

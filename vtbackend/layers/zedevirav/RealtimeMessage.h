@@ -28,6 +28,9 @@ public:
     virtual Result ExecuteOnPost();            // kGoOn
     virtual Result ExecuteOnRealtimeThread();  // kGoOn
     virtual Result ExecuteOnControlThread();   // kFinished
+    /// Asked when the post phase has thrown: whether it had already exchanged something on the control side. The
+    /// message then takes its way all the same, so that both sides agree and what the render side uses lives on.
+    virtual bool IsPostedInPart() const;  // false
 protected:
     RealtimeMessage();
 
@@ -37,7 +40,8 @@ private:
     bool mFinished = false;                        // on its way back only to be released
 };
 
-/// Several messages that take effect in the same render cycle. A member that has finished never runs again.
+/// Several messages that take effect in the same render cycle. A member that has finished never runs again. When the
+/// post phase of one throws, those in front of it take effect without the others.
 class RealtimeMultiMessage : public RealtimeMessage {
 public:
     explicit RealtimeMultiMessage(std::size_t inExpected = 0);         // only reserves
@@ -46,6 +50,7 @@ public:
     Result ExecuteOnPost() override;
     Result ExecuteOnRealtimeThread() override;
     Result ExecuteOnControlThread() override;
+    bool IsPostedInPart() const override;
 
 private:
     struct Member {
@@ -62,6 +67,8 @@ public:
     virtual void Enqueue(
         boost::intrusive_ptr<RealtimeMessage> inMessage) = 0;  // post phase has run; any thread, never waits
     virtual void Clear() = 0;
+    /// Runs what was enqueued when the queue had been cleared already, and nobody came for it any more. Control side.
+    virtual void PumpIfCleared() = 0;
 };
 
 /// Carries messages to the render side and back, each phase in posting order. It has no bound, so no change is ever
@@ -88,6 +95,7 @@ public:
     /// Drops what waits, without running it. Until processing is on or the render side pumps again, a posted message
     /// runs all its phases at once: components may hold the queue of a renderer that is gone. Not from a render phase.
     void Clear() override;
+    void PumpIfCleared() override;
     void SetControlThreadID(std::uint32_t);  // stored only
     std::uint32_t GetControlThreadID() const;
     void SetDescription(const vidavad::UTF16String&);  // for debug pages
@@ -112,13 +120,16 @@ private:
 };
 
 /// Takes a message through one queue into another, behind everything that the first got before. The message's render
-/// and control phases run where those of the target run.
+/// and control phases run where those of the target run, or with the release of this message if that has been cleared.
 class PostMessageToQueueMessage : public RealtimeMessage {
 public:
     PostMessageToQueueMessage(boost::intrusive_ptr<RealtimeMessage> inMessage,
                               boost::intrusive_ptr<RealtimeMessageQueueControlInterface> inTarget);
+    ~PostMessageToQueueMessage() override;
     Result ExecuteOnPost() override;            // the wrapped post phase
     Result ExecuteOnRealtimeThread() override;  // Enqueue on the target
+    bool IsPostedInPart() const override;
+
 private:
     boost::intrusive_ptr<RealtimeMessage> mMessage;
     boost::intrusive_ptr<RealtimeMessageQueueControlInterface> mTarget;

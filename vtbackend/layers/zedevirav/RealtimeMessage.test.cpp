@@ -144,6 +144,30 @@ TEST_F(RealtimeMessages, ReachAnotherQueueBehindWhatTheFirstOneGotBefore) {
     EXPECT_EQ(TakeLog(), "b~ a~ ");
 }
 
+TEST_F(RealtimeMessages, RunWhenTheyReachAQueueThatHasBeenCleared) {
+    const QueuePtr target = new RealtimeMessageQueue(16);
+    mQueue->Post(new PostMessageToQueueMessage(Message('a'), target));
+    target->Clear();
+    mQueue->PumpFromRealtimeThread();
+    EXPECT_EQ(TakeLog(), "ap ") << "not on this render side";
+    mQueue->Clear();
+    EXPECT_EQ(TakeLog(), "ar ac a~ ");
+    EXPECT_EQ(target->GetSize(), 0u);
+}
+
+TEST_F(RealtimeMessages, InFrontOfOneThatFailsToPostTakeEffect) {
+    class Failing : public RealtimeMessage {
+        Result ExecuteOnPost() override { throw std::bad_alloc(); }
+    };
+    const boost::intrusive_ptr<RealtimeMultiMessage> inner(new RealtimeMultiMessage), outer(new RealtimeMultiMessage);
+    for (const MessagePtr& message : {Message('a'), MessagePtr(new Failing), Message('b')}) inner->AddMessage(message);
+    for (const MessagePtr& message : {MessagePtr(inner), Message('c')}) outer->AddMessage(message);
+    EXPECT_THROW(mQueue->Post(outer), std::bad_alloc);
+    EXPECT_THROW(mQueue->Post(new Failing), std::bad_alloc);
+    mQueue->PumpFromControlThread();
+    EXPECT_EQ(TakeLog(), "ap ar ac ");
+}
+
 TEST_F(RealtimeMessages, MayPostPumpAndClearInTheirControlPhase) {
     class Nested : public RealtimeMessage {
     public:
