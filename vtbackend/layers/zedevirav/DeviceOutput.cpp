@@ -14,7 +14,6 @@ namespace {
 constexpr std::size_t kMostChannels = 64;
 constexpr std::size_t kLongestBlock = 8192;
 
-/// For streams that take whole buffers.
 const float* GetSilence() {
     static constexpr std::array<float, kLongestBlock> silence{};
     return silence.data();
@@ -29,10 +28,6 @@ DeviceOutput::DeviceOutput(std::int64_t inCount)
 
 DeviceOutput::~DeviceOutput() {
     if (!mStream || mStream->GetPosition() != mStart) return;
-    if (mStream->IsResampling()) {
-        Write(nullptr, 0);
-        return;
-    }
     for (std::uint32_t c = 0; c < mStream->GetNumChannels(); ++c)
         if (!mStream->IsChannelWritten(c)) WriteChannel(c, GetSilence());
     mStream->Advance(mCount);
@@ -46,10 +41,6 @@ void DeviceOutput::Write(float* const* inChannels, std::size_t inChannelCount) {
         const bool isOtherSide = c == 1 && inChannelCount == 1;
         channels[c] =
             c < inChannelCount || isOtherSide ? inChannels[isOtherSide ? 0 : c] : const_cast<float*>(GetSilence());
-    }
-    if (mStream->IsResampling()) {
-        mStream->WriteBuffer(channels.data(), static_cast<std::uint32_t>(count), mCount);
-        return;
     }
     for (std::size_t c = 0; c < count; ++c) WriteChannel(static_cast<std::uint32_t>(c), channels[c]);
     mStream->Advance(mCount);
