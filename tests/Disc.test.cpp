@@ -1,0 +1,139 @@
+// From a disc into documents, and from these to a disc again.
+
+#include "support/DiscImage.h"
+#include "support/Documents.h"
+#include "vtbackend/AsyncOperations/files/BurnToCDOperation.h"
+#include "vtbackend/AsyncOperations/files/ExtractFromCDOperation.h"
+#include "vtbackend/IO/CD/CDSequence.h"
+#include "vtbackend/IO/CD/WritableCDDeviceManager.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+using namespace vtb;
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+Bytes ReadFile(const std::filesystem::path& inPath) {
+    std::ifstream file(inPath, std::ios::binary);
+    return Bytes(std::istreambuf_iterator<char>(file), {});
+}
+
+/// Documents, and a burner that writes into a folder.
+class Disc : public testing::Test {
+protected:
+    Disc() : mAppDirBefore(vidavad::filesupport::Dir::AppDir()) {
+        using namespace vidavad::filesupport;
+        commondirs::Set(commondirs::kAppDir, Dir(std::filesystem::path(VT_DISC_FOLDER).u16string()));
+        ::setenv("DISC_FOLDER", mFolder.Path().c_str(), 1);
+        ::unsetenv("DISC_FOLDER_REFUSES");
+    }
+    ~Disc() override {
+        vidavad::filesupport::commondirs::Set(vidavad::filesupport::commondirs::kAppDir, mAppDirBefore);
+    }
+
+    AudioSourceSequence::Ptr Extract(CDDevice& ioDevice, std::uint32_t inTrack, unsigned inWarnings = 0) {
+        const boost::intrusive_ptr<ExtractFromCDOperation> operation =
+            new ExtractFromCDOperation(u"", u"", &ioDevice, inTrack);
+        operation->ProcessStart(false);
+        mStore.PumpUntil([&] { return operation->GetOperationStatus() == AsyncOperation::Completed; });
+        EXPECT_EQ(operation->GetOperationError().GetWarningCount(), inWarnings);
+        AudioSelection selection;
+        operation->GetAudioData(selection);
+        return selection.empty()
+                   ? nullptr
+                   : AudioSourceSequence::Create(u"track", selection, zodedezezuriz::kAudioSampleType_Int16);
+    }
+
+    boost::intrusive_ptr<WritableCDDevice> OpenBurner() {
+        const boost::intrusive_ptr<WritableCDDeviceManager> manager = new WritableCDDeviceManager;
+        EXPECT_EQ(manager->GetDeviceName(0), u"Disc folder");
+        return manager->OpenDevice(0);
+    }
+
+    AsyncOperation::AsyncOperationStatus Burn(const boost::intrusive_ptr<WritableCDDevice>& inBurner,
+                                              const boost::intrusive_ptr<CDSequence>& inLayout) {
+        const boost::intrusive_ptr<BurnToCDOperation> operation = new BurnToCDOperation(inBurner, inLayout);
+        const boost::intrusive_ptr<BurnToCDOperation> another = new BurnToCDOperation(inBurner, inLayout);
+        operation->ProcessStart(false);
+        mStore.PumpUntil([&] { return operation->GetOperationStatus() > AsyncOperation::Processing; });
+        return operation->GetOperationStatus();
+    }
+
+    Bytes GetBurnedTrack(const char* inName) const { return ReadFile(mFolder.Path() / inName); }
+
+    test::DocumentStore mStore;
+    const test::TempFolder mFolder;
+    const vidavad::filesupport::Dir mAppDirBefore;
+};
+
+}  // namespace
+
+TEST_F(Disc, IsExtractedAndBurnedAgainByteForByte) {
+    test::DiscImage image(test::DiscImage::Tracks{{301}, {28 * 75}});
+    test::DiscDrive drive(image);
+    const auto device = drive.Open();
+    const boost::intrusive_ptr<CDSequence> layout = new CDSequence(u"copy");
+    for (std::uint32_t i = 0; i < 2; ++i) {
+        const auto document = Extract(*device, i);
+        layout->AppendCDTrack(document, 0, document->GetDuration());
+    }
+    layout->SetDiscProperty(kCDText_Title, u"Größe");
+    layout->SetDiscProperty(kCDText_MediaCatalogNumber, u"123456789012x");
+    layout->SetTrackProperty(layout->GetCDTrackFromTrackNumber(2), kCDText_ISRC, u"DE", false);
+    layout->SetTrackPause(layout->GetCDTrackFromTrackNumber(2), 2 * cd::kFramesPerSector, false);
+
+    const auto burner = OpenBurner();
+    burner->SetVerify(true);
+    ASSERT_EQ(Burn(burner, layout), AsyncOperation::Completed);
+    Bytes first(150 * cd::kBytesPerSector), second(2 * cd::kBytesPerSector);
+    for (const auto& [track, bytes] : {std::pair(0, &first), std::pair(1, &second)}) {
+        const Bytes audio = image.GetTrack(track);
+        bytes->insert(bytes->end(), audio.begin(), audio.end());
+    }
+    EXPECT_EQ(GetBurnedTrack("Track 01.raw"), first);
+    EXPECT_EQ(GetBurnedTrack("Track 02.raw"), second);
+    const Bytes texts = GetBurnedTrack("Disc.txt");
+    const std::string text(texts.begin(), texts.end());
+    for (const char* line :
+         {"Volume: Größe\n", "Text 1: Größe\n", "Catalogue number: 1234567890120\n", "ISRC: DE0000000000\n"})
+        EXPECT_NE(text.find(line), std::string::npos) << text;
+}
+
+TEST_F(Disc, IsNeverReportedAsGoodWhenItIsNot) {
+    test::DiscImage image(test::DiscImage::Tracks{{301}, {301}});
+    test::DiscDrive drive(image);
+    const auto device = drive.Open();
+    const boost::intrusive_ptr<CDSequence> layout = new CDSequence(u"");
+    for (std::uint32_t i = 0; i < 2; ++i) layout->AppendCDTrack(Extract(*device, i), 0, 301 * cd::kFramesPerSector);
+    const auto burner = OpenBurner();
+    for (const char* refused : {"access", "volume", "track", "prepare", "write", "test"}) {
+        ::setenv("DISC_FOLDER_REFUSES", refused, 1);
+        burner->SetTestMode(refused == std::string("test"));
+        EXPECT_EQ(Burn(burner, layout), AsyncOperation::Failed) << refused;
+        EXPECT_TRUE(std::filesystem::is_empty(mFolder.Path())) << refused;
+    }
+    ::unsetenv("DISC_FOLDER_REFUSES");
+    EXPECT_EQ(Burn(burner, layout), AsyncOperation::Completed);  // a test burn
+    EXPECT_TRUE(std::filesystem::is_empty(mFolder.Path()));
+    layout->RemoveAllCDTracks();
+    EXPECT_EQ(Burn(burner, layout), AsyncOperation::Failed);
+}
+
+TEST_F(Disc, ADriveThatFailsInATrackGivesWhatItReadAndAWarning) {
+    test::DiscImage image(test::DiscImage::Tracks{{301}});
+    image.firstUnreadable = 60;
+    test::DiscDrive drive(image);
+    const auto device = drive.Open();
+    const auto document = Extract(*device, 0, 1);
+    EXPECT_EQ(document->GetDuration(), 54 * cd::kFramesPerSector);  // two whole reads
+    image.firstUnreadable = 0;
+    EXPECT_FALSE(Extract(*device, 0, 1));
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/IO/CD/WritableCDDevice.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+namespace vtb {
+
+class CDSequence;
+
+/// Burns the layout of a disc. It fails unless the burner has taken and written all of it.
+///
+/// While the burner writes, it asks for audio and reports progress on threads of its own, one call at a time.
+class BurnToCDOperation : public AsyncOperation {
+public:
+    /// Both belong to the operation until it has ended.
+    BurnToCDOperation(boost::intrusive_ptr<WritableCDDevice> inBurner, boost::intrusive_ptr<CDSequence> inLayout);
+    ~BurnToCDOperation() override;
+
+    const vidavad::UTF16String& GetSuccessMessage() const { return mSuccessMessage; }  // for tests and verified burns
+
+protected:
+    void Process() override;
+
+    // Called by the burner. True makes it stop.
+    bool OnBurnProgress(BurnStage inStage, std::uint32_t inPercent, std::uint32_t, std::uint32_t, std::uint32_t);
+    bool OnCDAudioData(void* inTrack, std::int64_t inPosition, std::uint8_t* outBytes, int inSize, int* outDelivered);
+    void ValidateBufferSizes(std::int32_t inFrames);
+
+private:
+    void InstallCallbacks();
+    bool Burn();
+    void DescribeTrack(const CDTrack& inTrack);
+    void DumpError() const;
+
+    const boost::intrusive_ptr<WritableCDDevice> mBurner;
+    const boost::intrusive_ptr<CDSequence> mLayout;
+    std::vector<std::int16_t> mLeft, mRight, mInterleaved;
+    std::atomic<BurnStage> mStage{kBurnStage_Other};
+    vidavad::UTF16String mSuccessMessage;
+};
+
+}  // namespace vtb

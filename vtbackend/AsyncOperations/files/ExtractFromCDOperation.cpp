@@ -1,0 +1,89 @@
+#include "vtbackend/AsyncOperations/files/ExtractFromCDOperation.h"
+
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceBlock.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/IO/CD/CDDevice.h"
+#include "vtbackend/IO/CD/CDTrack.h"
+#include "vtbackend/layers/vidavad/Config.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+namespace {
+
+constexpr std::uint32_t kSectorsPerRead = 27;
+
+boost::intrusive_ptr<afs::VirtualAudioFile> CreateFile() {
+    auto format =
+        zodedezezuriz::AudioFormat::CreateAudioFormat(zodedezezuriz::CreateStereoChannelLayout(), cd::kSampleRate);
+    format.SetSampleType(zodedezezuriz::kAudioSampleType_Int16);
+    const auto file = afs::AudioFileSystem::AudioFileCreate(0, false);
+    if (file) file->SetFormat(format);
+    return file;
+}
+
+}  // namespace
+
+ExtractFromCDOperation::ExtractFromCDOperation(const vidavad::UTF16String& inProgressDescription,
+                                               const vidavad::UTF16String& inGeneralDescription,
+                                               boost::intrusive_ptr<CDDevice> inDevice, std::uint32_t inTrack)
+    : AsyncOperation(inProgressDescription, inGeneralDescription),
+      mDevice(std::move(inDevice)),
+      mFirstSector(mDevice->GetTrackSectorStart(inTrack)),
+      mSectorCount(mDevice->GetTrackSectorLength(inTrack)),
+      mFile(CreateFile()),
+      mPeaks(pk::CreatePeakChannels(cd::kChannels, 0)),
+      mChannels(cd::kChannels, std::vector<float>(kSectorsPerRead * cd::kFramesPerSector)) {}
+
+ExtractFromCDOperation::~ExtractFromCDOperation() = default;
+
+void ExtractFromCDOperation::Cancel() {
+    mIsCanceled = true;
+}
+
+std::int64_t ExtractFromCDOperation::GetTrackSamples() const {
+    return mSectorCount * cd::kFramesPerSector;
+}
+
+void ExtractFromCDOperation::Process() {
+    if (!mFile) throw AsyncOperationException(CreateTempFileWriteError());
+    std::vector<std::uint8_t> bytes(kSectorsPerRead * cd::kBytesPerSector);
+    for (std::uint32_t done = 0; done < mSectorCount && !mIsCanceled && !mCancelRequested;) {
+        const std::uint32_t count = std::min(kSectorsPerRead, mSectorCount - done);
+        if (!mDevice->Read(mFirstSector + done, count, bytes.data())) {
+            AsyncOperationError warning;
+            warning.AddWarning(
+                vidavad::ZString("$$$/VtBackEnd/ExtractFromCDOperation/TrackIncomplete=The drive could not "
+                                 "read the track to its end."));
+            throw AsyncOperationException(warning);
+        }
+        WriteSectors(bytes.data(), done * cd::kFramesPerSector, count * cd::kFramesPerSector);
+        done += count;
+        SetProgress(static_cast<float>(std::uint64_t(done) * 100 / mSectorCount));
+    }
+}
+
+void ExtractFromCDOperation::WriteSectors(const std::uint8_t* inBytes, std::int64_t inPosition, std::int64_t inFrames) {
+    const std::vector<float*> channels = {mChannels[0].data(), mChannels[1].data()};
+    afs::DeInterleave16Bit(const_cast<std::uint8_t*>(inBytes), channels, static_cast<std::uint64_t>(inFrames), 0,
+                           channels.size(), 0, false);
+    for (std::size_t i = 0; i < channels.size(); ++i) mPeaks[i]->AddAudioData(inPosition, inFrames, channels[i]);
+    if (!mFile->WriteChannels(inPosition, inFrames, channels, 0, 0))
+        throw AsyncOperationException(CreateTempFileWriteError());
+}
+
+void ExtractFromCDOperation::GetAudioData(AudioSelection& outSelection) const {
+    outSelection.clear();
+    const std::int64_t frames = mFile ? mFile->GetSampleCount() : 0;
+    if (!frames) return;
+    const auto blocks = AudioSourceBlock::CreateBlocksFromMultiChannelSource(0, frames, 0, mFile);
+    outSelection = AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(blocks, mPeaks, mFile->GetFormat());
+    ApplyChannelLayoutToSelection(outSelection, zodedezezuriz::CreateStereoChannelLayout());
+}
+
+}  // namespace vtb

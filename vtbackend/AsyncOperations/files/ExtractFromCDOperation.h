@@ -1,0 +1,48 @@
+#pragma once
+
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+namespace vtb {
+
+namespace afs {
+class VirtualAudioFile;
+}
+class CDDevice;
+
+/// Reads a track of an audio disc into a temporary file of its own. Cancelled, it ends as completed with what was read
+/// by then; so it does when the drive cannot read on, with a warning.
+class ExtractFromCDOperation : public AsyncOperation {
+public:
+    /// Nobody else may use the drive until the operation has ended.
+    ExtractFromCDOperation(const vidavad::UTF16String& inProgressDescription,
+                           const vidavad::UTF16String& inGeneralDescription, boost::intrusive_ptr<CDDevice> inDevice,
+                           std::uint32_t inTrack);
+    ~ExtractFromCDOperation() override;
+
+    void Cancel() override;
+    virtual std::int64_t GetTrackSamples() const;  // of the whole track
+    virtual void GetAudioData(AudioSelection& outSelection) const;
+
+protected:
+    void Process() override;
+
+private:
+    void WriteSectors(const std::uint8_t* inBytes, std::int64_t inPosition, std::int64_t inFrames);
+
+    std::atomic<bool> mIsCanceled{false};
+    const boost::intrusive_ptr<CDDevice> mDevice;
+    const std::uint32_t mFirstSector, mSectorCount;
+    const boost::intrusive_ptr<afs::VirtualAudioFile> mFile;
+    const std::vector<pk::PeakChannel::Ptr> mPeaks;
+    std::vector<std::vector<float>> mChannels;
+};
+
+}  // namespace vtb

@@ -1,0 +1,121 @@
+#include "vtbackend/IO/CD/HttpConnection.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/beast/core.hpp>
+#include <boost/beast/http.hpp>
+
+#include <optional>
+#include <utility>
+
+namespace vtb {
+
+namespace {
+
+namespace asio = boost::asio;
+namespace beast = boost::beast;
+namespace http = beast::http;
+
+constexpr std::uint64_t kLongestAnswer = 4 << 20;
+
+}  // namespace
+
+struct HttpSession::Impl {
+    asio::io_context context;
+
+    /// Runs what inStart begins, and gives its result. inStop must end it when the time is up.
+    template <class Start, class Stop>
+    bool Run(std::chrono::milliseconds inTimeLimit, const Start& inStart, const Stop& inStop) {
+        std::optional<beast::error_code> result;
+        inStart([&](beast::error_code inError, auto&&...) { result = inError; });
+        context.restart();
+        context.run_for(inTimeLimit);
+        const bool isInTime = result.has_value();
+        if (!isInTime) {
+            inStop();
+            context.restart();
+            context.run();
+        }
+        return isInTime && !*result;
+    }
+};
+
+HttpSession::HttpSession() : mImpl(std::make_unique<Impl>()) {}
+
+HttpSession::~HttpSession() = default;
+
+struct HttpConnection::Impl {
+    Impl(std::shared_ptr<HttpSession> inSession, const std::string& inServer, std::string inAgent,
+         std::chrono::milliseconds inTimeLimit)
+        : session(std::move(inSession)),
+          host(inServer.substr(0, inServer.find(':'))),
+          port(inServer.find(':') == inServer.npos ? "80" : inServer.substr(inServer.find(':') + 1)),
+          agent(std::move(inAgent)),
+          timeLimit(inTimeLimit),
+          socket(session->mImpl->context) {}
+
+    template <class Start>
+    bool Run(const Start& inStart) {
+        return session->mImpl->Run(timeLimit, inStart, [this] { Close(); });
+    }
+
+    bool Connect() {
+        asio::ip::tcp::resolver resolver(session->mImpl->context);
+        asio::ip::tcp::resolver::results_type addresses;
+        const bool isFound = session->mImpl->Run(
+            timeLimit,
+            [&](auto inDone) {
+                resolver.async_resolve(host, port, [&addresses, inDone](beast::error_code inError, auto inAddresses) {
+                    addresses = std::move(inAddresses);
+                    inDone(inError);
+                });
+            },
+            [&] { resolver.cancel(); });
+        return isFound && Run([&](auto inDone) { asio::async_connect(socket, addresses, inDone); });
+    }
+
+    void Close() {
+        beast::error_code ignored;
+        socket.close(ignored);
+    }
+
+    const std::shared_ptr<HttpSession> session;
+    const std::string host, port, agent;
+    const std::chrono::milliseconds timeLimit;
+    asio::ip::tcp::socket socket;
+};
+
+HttpConnection::HttpConnection(std::unique_ptr<Impl> inImpl) : mImpl(std::move(inImpl)) {}
+
+HttpConnection::~HttpConnection() = default;
+
+std::shared_ptr<HttpConnection> HttpConnection::Open(const std::shared_ptr<HttpSession>& inSession,
+                                                     const std::string& inServer, const std::string& inAgent,
+                                                     std::chrono::milliseconds inTimeLimit) {
+    auto impl = std::make_unique<Impl>(inSession, inServer, inAgent, inTimeLimit);
+    if (impl->host.empty() || !impl->Connect()) return nullptr;
+    return std::shared_ptr<HttpConnection>(new HttpConnection(std::move(impl)));
+}
+
+bool HttpConnection::Post(const std::string& inPath, const std::string& inBody, std::string& outAnswer) {
+    if (!mImpl->socket.is_open() && !mImpl->Connect()) return false;
+    http::request<http::string_body> request(http::verb::post, inPath, 11);
+    request.set(http::field::host, mImpl->host);
+    request.set(http::field::user_agent, mImpl->agent);
+    request.set(http::field::content_type, "application/x-www-form-urlencoded");
+    request.set(http::field::connection, "close");
+    request.body() = inBody;
+    request.prepare_payload();
+
+    beast::flat_buffer buffer;
+    http::response_parser<http::string_body> answer;
+    answer.body_limit(kLongestAnswer);
+    const bool isAnswered = mImpl->Run([&](auto inDone) { http::async_write(mImpl->socket, request, inDone); }) &&
+                            mImpl->Run([&](auto inDone) { http::async_read(mImpl->socket, buffer, answer, inDone); });
+    mImpl->Close();
+    if (!isAnswered || answer.get().result() != http::status::ok) return false;
+    outAnswer = std::move(answer.get().body());
+    return true;
+}
+
+}  // namespace vtb
