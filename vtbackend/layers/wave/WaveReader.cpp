@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/wave/LittleEndian.h"
+#include "vtbackend/layers/wave/RestingStream.h"
 
 #include <algorithm>
 #include <array>
@@ -204,13 +205,15 @@ std::unique_ptr<WaveReader> WaveReader::Open(const vidavad::UTF16String& inPath,
 WaveOpenResult WaveReader::Load(const vidavad::UTF16String& inPath) {
     const File file(inPath);
     if (!file.Exists()) return kWaveOpen_FileMissing;
+    std::unique_ptr<IPlatformByteStream> stream;
     try {
-        mStream = std::make_unique<IPlatformByteStream>(file);
+        stream = std::make_unique<IPlatformByteStream>(file);
     } catch (const std::exception&) {
         return kWaveOpen_ReadError;
     }
     std::vector<WaveChunk> chunks;
-    if (const auto result = ReadWaveChunks(*mStream, chunks, mFormat); result != kWaveOpen_Success) return result;
+    if (const auto result = ReadWaveChunks(*stream, chunks, mFormat); result != kWaveOpen_Success) return result;
+    mStream = std::make_unique<RestingStream>(file, std::move(stream));
     SortChunks(chunks);
     ChooseEncoding();
     return ResultOfKind(mFormat.kind);
@@ -306,9 +309,7 @@ bool WaveReader::ReadFloats(std::int64_t inStart, std::int64_t inCount, const st
 
 bool WaveReader::ReadAt(std::uint64_t inPosition, void* outBytes, std::uint64_t inCount) {
     try {
-        const auto position = static_cast<std::int64_t>(inPosition);
-        if (mStream->CurPos() != position) mStream->CurPos(position);
-        mStream->ReadBlock(outBytes, inCount);
+        mStream->Read(static_cast<std::int64_t>(inPosition), outBytes, inCount);
         return true;
     } catch (const std::exception&) {
         return false;

@@ -14,6 +14,8 @@ class IPlatformByteStream;
 
 namespace wave {
 
+class RestingStream;
+
 enum WaveOpenResult : int {
     kWaveOpen_Success = 0,
     kWaveOpen_FileMissing = 1,
@@ -86,7 +88,7 @@ private:
     }
     bool ReadAt(std::uint64_t inPosition, void* outBytes, std::uint64_t inCount);
 
-    std::unique_ptr<vidavad::filesupport::IPlatformByteStream> mStream;
+    std::unique_ptr<RestingStream> mStream;
     WaveFormatInfo mFormat;
     WaveSampleEncoding mEncoding = kWaveEncoding_Integer;
     std::vector<WaveChunk> mDataChunks;

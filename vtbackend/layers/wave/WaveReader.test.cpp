@@ -4,6 +4,8 @@
 #include "support/WaveFile.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <filesystem>
 
 namespace {
 
@@ -25,6 +27,32 @@ protected:
     WaveOpenResult mResult{};
     std::uint16_t mTag = 0;
 };
+
+TEST_F(WaveReading, ManyMoreFilesThanAProcessMayHaveOpenStayReadable) {
+    constexpr int kFiles = 300;
+    rlimit before;
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+    const rlimit few{100, before.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
+    const auto data = MakeChunk("data", kSamples);
+    std::vector<std::unique_ptr<WaveReader>> readers;
+    std::vector<std::u16string> paths;
+    for (int i = 0; i < kFiles; ++i) {
+        paths.push_back(mFolder / std::to_string(i));
+        WriteFile(paths.back(), MakeWave(kFormat + data));
+        readers.push_back(WaveReader::Open(paths.back(), mResult, mTag));
+        ASSERT_TRUE(readers.back()) << i;
+    }
+    Bytes read(8);
+    for (const auto& reader : readers) EXPECT_TRUE(reader->ReadDataBytes(0, 8, read.data()));
+    EXPECT_EQ(read, Bytes(kSamples.begin(), kSamples.begin() + 8));
+
+    // What another program puts in the place of a file must not be taken for it.
+    WriteFile(mPath, MakeWave(kFormat + data));
+    std::filesystem::rename(mPath, paths.front());
+    EXPECT_FALSE(readers.front()->ReadDataBytes(0, 8, read.data()));
+    ::setrlimit(RLIMIT_NOFILE, &before);
+}
 
 TEST_F(WaveReading, SaysWhyItRefusesAFile) {
     const auto data = MakeChunk("data", kSamples);

@@ -1,0 +1,82 @@
+#include "vtbackend/layers/wave/RestingStream.h"
+
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <algorithm>
+#include <cerrno>
+
+namespace wave {
+
+using namespace vidavad::filesupport;
+
+/// Never destroyed: files are read until the very end of the process.
+struct RestingStream::AwakeStreams {
+    std::mutex lock;
+    std::list<RestingStream*> streams;  // the one that woke last comes first
+
+    /// Leaves most of the descriptors to everybody else; format plug-ins count their own.
+    static std::size_t GetMost() {
+        constexpr rlim_t kShare = 4, kLeast = 8;
+        rlimit limit{};
+        ::getrlimit(RLIMIT_NOFILE, &limit);
+        return static_cast<std::size_t>(std::max(limit.rlim_cur / kShare, kLeast));
+    }
+
+    /// One that is being read is passed over.
+    void MakeRoom() {
+        const std::size_t most = GetMost();
+        for (auto stream = streams.end(); streams.size() >= most && stream != streams.begin();) {
+            RestingStream& oldest = **--stream;
+            const std::unique_lock other(oldest.mLock, std::try_to_lock);
+            if (!other) continue;
+            oldest.mStream.reset();
+            stream = streams.erase(stream);
+        }
+    }
+};
+
+RestingStream::AwakeStreams& RestingStream::GetAwake() {
+    static auto* const awake = new AwakeStreams;
+    return *awake;
+}
+
+RestingStream::RestingStream(const File& inFile, std::unique_ptr<IPlatformByteStream> inStream)
+    : mFile(inFile), mIdentity(Identify()), mStream(std::move(inStream)) {
+    BecomeLatest();
+}
+
+RestingStream::~RestingStream() {
+    auto& awake = GetAwake();
+    const std::lock_guard lock(awake.lock);
+    if (mStream) awake.streams.erase(mPlace);
+}
+
+void RestingStream::Read(std::int64_t inPosition, void* outBytes, std::uint64_t inCount) {
+    const std::lock_guard lock(mLock);
+    if (!mStream) Wake();
+    if (mStream->CurPos() != inPosition) mStream->CurPos(inPosition);
+    mStream->ReadBlock(outBytes, inCount);
+}
+
+RestingStream::Identity RestingStream::Identify() const {
+    struct stat status {};
+    if (::stat(ToNativePath(mFile.FullPath()).c_str(), &status) != 0) return {};
+    return {status.st_dev, status.st_ino};
+}
+
+void RestingStream::Wake() {
+    auto stream = std::make_unique<IPlatformByteStream>(mFile);
+    if (Identify() != mIdentity) throw file_exception("a file was replaced while it was open", ESTALE);
+    mStream = std::move(stream);
+    BecomeLatest();
+}
+
+void RestingStream::BecomeLatest() {
+    auto& awake = GetAwake();
+    const std::lock_guard lock(awake.lock);
+    awake.MakeRoom();
+    awake.streams.push_front(this);
+    mPlace = awake.streams.begin();
+}
+
+}  // namespace wave

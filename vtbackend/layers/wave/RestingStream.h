@@ -1,0 +1,46 @@
+#pragma once
+
+#include "vtbackend/layers/vidavad/FileSupport.h"
+
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <mutex>
+
+namespace wave {
+
+/// A file that is open for reading, maybe among thousands. A process has few descriptors, so those that had theirs for
+/// longest rest without, and open the file again when it is read. One that was replaced meanwhile can't be read.
+///
+/// Any thread may read. Locks: mLock, then that of all streams, under which others' locks are only tried.
+class RestingStream {
+public:
+    RestingStream(const vidavad::filesupport::File& inFile,
+                  std::unique_ptr<vidavad::filesupport::IPlatformByteStream> inStream);
+    ~RestingStream();
+    RestingStream(const RestingStream&) = delete;
+    RestingStream& operator=(const RestingStream&) = delete;
+
+    /// All of the bytes or file_exception.
+    void Read(std::int64_t inPosition, void* outBytes, std::uint64_t inCount);
+
+private:
+    struct Identity {  // of the file itself, whatever its name
+        std::uint64_t device = 0, number = 0;
+        bool operator==(const Identity&) const = default;
+    };
+    struct AwakeStreams;
+    static AwakeStreams& GetAwake();
+    Identity Identify() const;
+    void Wake();
+    void BecomeLatest();
+
+    const vidavad::filesupport::File mFile;
+    const Identity mIdentity;
+
+    std::mutex mLock;
+    std::unique_ptr<vidavad::filesupport::IPlatformByteStream> mStream;  // null while it rests
+    std::list<RestingStream*>::iterator mPlace;  // among those awake, while it is; guarded by their lock
+};
+
+}  // namespace wave
