@@ -126,6 +126,7 @@ TEST(FullDisk, AFileThatTheRecoveryFilesTellOfKeepsItsPlace) {
         EXPECT_EQ(first->GetAudioSourceIndex(), -1);
         EXPECT_NE(open("second.wav")->GetAudioSourceIndex(), place);
     }
+    test::FlushRecoveryFiles(clock);
     EXPECT_EQ(open("third.wav")->GetAudioSourceIndex(), place);
 }
 

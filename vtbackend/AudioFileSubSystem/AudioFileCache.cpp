@@ -65,13 +65,14 @@ BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inS
         if (!entry) entry = TakeIdleOldest(mWriteEntries);
         if (!entry && !inHighPriority && mWriteEntries.size() > 2 * mWorkingSet) {
             // Far ahead of the disk: write a batch ourselves, or wait for the one that the cache thread is writing.
-            WriteBack(std::move(lock), Keep::kRecent);
-            lock = Lock(mMutex);
+            lock.unlock();
+            WriteBack(Keep::kRecent);
+            lock.lock();
             entry = TakeIdleOldest(mWriteEntries);
         }
         if (!entry) {
             lock.unlock();
-            entry = CacheManager::GetInstance().GetCacheBlockAccessor();
+            entry = CacheManager::GetInstance().GetCacheBlockAccessor(!inHighPriority);
             lock.lock();
         }
         block = FindBlock(inBlockNumber, inSourceIndex);  // somebody may have brought it in while we waited
@@ -126,6 +127,7 @@ bool AudioFileCache::Fill(CacheBlock& ioBlock, std::uint32_t inBlockNumber, std:
 /// again, but never one that somebody may be waiting for, and so do those in use. Otherwise these are written too:
 /// whoever asks for a flush counts on the bytes that came before it, also while somebody reads the same block.
 std::vector<BlockPtr> AudioFileCache::CollectDirty(Keep inKeep) {
+    const Lock lock(mMutex);
     std::vector<BlockPtr> blocks;
     const auto collect = [&](const Entry& inEntry) {
         if (inKeep == Keep::kRecent && (*inEntry)->IsInUse()) return;
@@ -148,50 +150,73 @@ std::vector<BlockPtr> AudioFileCache::CollectDirty(Keep inKeep) {
     return blocks;
 }
 
-bool AudioFileCache::WriteBack(Lock inLock, Keep inKeep) {
-    const std::lock_guard writeBack(mWriteBackMutex);
-    const std::vector<BlockPtr> blocks = CollectDirty(inKeep);
-    inLock.unlock();
+std::vector<BlockPtr> AudioFileCache::CollectFailed() {
+    const Lock lock(mMutex);
+    std::vector<BlockPtr> blocks;
+    for (const Entries* entries : {&mReadEntries, &mWriteEntries}) {
+        for (const Entry& entry : *entries) {
+            if (!(*entry)->HasFailedWrite() || !(*entry)->IsDirty()) continue;
+            (*entry)->BeginUse();
+            blocks.push_back(entry->GetBlock());
+        }
+    }
+    return blocks;
+}
+
+bool AudioFileCache::WriteAndEndUse(const std::vector<BlockPtr>& inBlocks) {
     bool areWritten = true;
-    for (const BlockPtr& block : blocks) {
+    for (const BlockPtr& block : inBlocks) {
         areWritten &= block->WriteBlockToDisk();
         block->EndUse();
     }
     return areWritten;
 }
 
+bool AudioFileCache::WriteBack(Keep inKeep) {
+    const std::lock_guard writeBack(mWriteBackMutex);
+    return WriteAndEndUse(CollectDirty(inKeep));
+}
+
 bool AudioFileCache::FlushDirtyBlocks() {
-    return WriteBack(Lock(mMutex), Keep::kNothing);
+    return WriteBack(Keep::kNothing);
 }
 
 void AudioFileCache::Service() {
     VIDAVAD_PROFILE_SCOPE("AudioFileCache::Service");
-    Lock lock(mMutex);
-    if (mReadEntries.empty() && mWriteEntries.empty()) return;
-    WriteBack(std::move(lock), Keep::kRecent);
+    {
+        const Lock lock(mMutex);
+        if (mReadEntries.empty() && mWriteEntries.empty()) return;
+    }
+    WriteBack(Keep::kRecent);
     ReleaseSomeBlocks(false);
 }
 
+/// Never waits for another pass or for whoever uses the cache: the manager asks all of them in turn.
 void AudioFileCache::ReleaseSomeBlocks(bool inAggressively) {
     constexpr std::uint64_t kPassesUntilReadBlocksGo = 100;
     VIDAVAD_PROFILE_SCOPE("AudioFileCache::ReleaseSomeBlocks");
 
-    const Lock lock(mMutex, std::try_to_lock);
+    Lock lock(mMutex, std::try_to_lock);
     if (!lock || (mReadEntries.empty() && mWriteEntries.empty())) return;
     ++mReleasePasses;
     if (inAggressively) {
-        const Lock writeBack(mWriteBackMutex, std::try_to_lock);
-        if (writeBack) {
-            ++CacheManager::GetInstance().GetCounterForAggressivelyFreeBlocks();
-            WriteAndDrop(mReadEntries, false);
-            WriteAndDrop(mWriteEntries, false);
-            return;
-        }
+        lock.unlock();
+        if (WriteAndDropAll() || !lock.try_lock()) return;
     }
     const bool isWriting =
         std::any_of(mWriteEntries.begin(), mWriteEntries.end(), [](const Entry& e) { return (*e)->IsDirty(); });
     Trim(mReadEntries, mReleasePasses < kPassesUntilReadBlocksGo ? mWorkingSet + 2 : 0);
     Trim(mWriteEntries, isWriting ? 2 * mWorkingSet + 1 : 0);
+}
+
+/// False when a pass is under way.
+bool AudioFileCache::WriteAndDropAll() {
+    const Lock writeBack(mWriteBackMutex, std::try_to_lock);
+    if (!writeBack) return false;
+    ++CacheManager::GetInstance().GetCounterForAggressivelyFreeBlocks();
+    WriteAndEndUse(CollectDirty(Keep::kNothing));
+    DropBlocks(false);
+    return true;
 }
 
 /// Keeps the newest, and of the others those that are still needed.
@@ -203,26 +228,24 @@ void AudioFileCache::Trim(Entries& ioEntries, std::size_t inKeep) {
 }
 
 void AudioFileCache::ReleaseAllBlocks(bool inForce) {
-    const Lock lock(mMutex);
-    WriteAndDrop(mReadEntries, inForce);
-    WriteAndDrop(mWriteEntries, inForce);
+    FlushDirtyBlocks();
+    DropBlocks(inForce);
 }
 
-void AudioFileCache::WriteAndDrop(Entries& ioEntries, bool inForce) {
-    std::erase_if(ioEntries, [inForce](const Entry& inEntry) {
-        CacheBlock& block = **inEntry;
-        if (block.IsDirty()) block.WriteBlockToDisk();
-        return inForce || IsIdleAndClean(block);
-    });
+/// With force also those that could not be written.
+void AudioFileCache::DropBlocks(bool inForce) {
+    const Lock lock(mMutex);
+    for (Entries* entries : {&mReadEntries, &mWriteEntries})
+        std::erase_if(*entries, [inForce](const Entry& inEntry) { return inForce || IsIdleAndClean(**inEntry); });
 }
 
 bool AudioFileCache::WriteFailedBlocks() {
-    const Lock lock(mMutex);
-    for (const Entries* entries : {&mReadEntries, &mWriteEntries}) {
-        for (const Entry& entry : *entries)
-            if ((*entry)->HasFailedWrite() && (*entry)->IsDirty() && !(*entry)->WriteBlockToDisk()) return false;
+    bool areWritten = true;
+    for (const BlockPtr& block : CollectFailed()) {
+        areWritten = areWritten && block->WriteBlockToDisk();
+        block->EndUse();
     }
-    return true;
+    return areWritten;
 }
 
 bool AudioFileCache::IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
@@ -232,8 +255,8 @@ bool AudioFileCache::IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSource
 }
 
 void AudioFileCache::MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) {
-    const Lock lock(mMutex);
     const std::lock_guard writeBack(mWriteBackMutex);  // a pass that has it must be done before its place is reused
+    const Lock lock(mMutex);
     if (const BlockPtr block = FindBlock(inBlockNumber, inSourceIndex)) block->SetDirty(false);
 }
 

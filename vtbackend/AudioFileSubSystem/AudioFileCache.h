@@ -18,8 +18,9 @@ class AudioFileSystem;
 /// The blocks of one virtual audio file that are in memory: what was read lately, and what was written and still has
 /// to reach the disk. The cache thread writes it back; a writer that runs far ahead of the disk waits.
 ///
-/// Any thread may call it. Locks: mMutex, then mWriteBackMutex, then a block's data. mMutex is never held while the
-/// manager looks for memory, because that asks every cache, this one too.
+/// Any thread may call it. Locks: mWriteBackMutex, then mMutex, then a block's data. mMutex is never held while a block
+/// is written, since a writer in real time needs it, nor while the manager looks for memory, because that asks every
+/// cache, this one too.
 class AudioFileCache : public vidavad::utility::RefCountedObject {
 public:
     explicit AudioFileCache(boost::intrusive_ptr<AudioFileSystem> inSystem);
@@ -58,9 +59,12 @@ private:
     bool Fill(CacheBlock& ioBlock, std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
               bool inForWrite);
     std::vector<boost::intrusive_ptr<CacheBlock>> CollectDirty(Keep inKeep);
-    bool WriteBack(Lock inLock, Keep inKeep);
+    bool WriteBack(Keep inKeep);
+    std::vector<boost::intrusive_ptr<CacheBlock>> CollectFailed();
+    static bool WriteAndEndUse(const std::vector<boost::intrusive_ptr<CacheBlock>>& inBlocks);
     static void Trim(Entries& ioEntries, std::size_t inKeep);
-    static void WriteAndDrop(Entries& ioEntries, bool inForce);
+    bool WriteAndDropAll();
+    void DropBlocks(bool inForce);
 
     const boost::intrusive_ptr<AudioFileSystem> mSystem;
 

@@ -50,28 +50,27 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
         inFlags &= ~(kSource_TempFile | kSource_ReopenTempFile);
         if (file.readOnly) inFlags |= kSource_ReadOnly;
     }
-    mReader = file.reader;
-    mWriter = file.writer;
+    SetFiles(file.reader, file.writer);
     mIsNewWave = false;
     mOpenLater = later;
     StartOver(inName, inFlags);
     return true;
 }
 
-/// Throws when the file cannot be used as the flags ask.
+/// Throws when the file cannot be used as the flags ask. Only temporary files are made.
 AudioFileSource::OpenedFile AudioFileSource::OpenFile(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                                                       boost::intrusive_ptr<FileReader> inReader) {
+    const bool mustExist = (inFlags & kSource_TempFile) == 0;
+    if (mustExist && !inReader && !File(inName).Exists())
+        throw vidavad::filesupport::file_exception("a file to be opened is missing", ENOENT);
     if (inFlags & (kSource_TempFile | kSource_ReopenTempFile)) {
         const boost::intrusive_ptr<FileWriter> writer(new AudioTempFileWriter(inName));
         return {new AudioTempFileReader(inName), writer};
     }
-    const bool readOnly = (inFlags & kSource_ReadOnly) || (inReader && !(inFlags & kSource_Direct));
-    if (!inReader) {
-        if (readOnly && !File(inName).Exists())
-            throw vidavad::filesupport::file_exception("a file to be read is missing", ENOENT);
-        File(inName).Create();
-        inReader = new AudioTempFileReader(inName);
-    }
+    // Only in a file that is read byte for byte do we know where the audio lies.
+    const bool isRaw = !inReader || dynamic_cast<const AudioTempFileReader*>(inReader.get());
+    const bool readOnly = (inFlags & kSource_ReadOnly) || !isRaw || (inReader && !(inFlags & kSource_Direct));
+    if (!inReader) inReader = new AudioTempFileReader(inName);
     return {inReader, readOnly ? nullptr : OpenWriterIfAllowed(inName), readOnly};
 }
 
@@ -90,8 +89,7 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
         return false;
     }
     outLength = inExisting ? reader->GetLength() : 0;
-    mReader = reader;
-    mWriter = writer;
+    SetFiles(reader, writer);
     mIsNewWave = !inExisting;
     mOpenLater = false;
     mTotalSize = outLength;
@@ -104,6 +102,7 @@ void AudioFileSource::StartOver(const vidavad::UTF16String& inName, std::uint32_
     std::lock_guard lock(mReferenceLock);
     mFileName = inName;
     mReferencedBlocks = mFirstFreeBlock = 0;
+    mAudioEnd = kUnknownEnd;
     mFlags = inFlags & ~(kSource_Closed | kSource_OpenLater);
 }
 
@@ -119,8 +118,7 @@ bool AudioFileSource::ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize,
     } catch (const std::exception&) {
         return false;
     }
-    mReader = std::move(inReader);
-    mWriter = writer;
+    SetFiles(std::move(inReader), writer);
     mIsNewWave = mReaderStale = mQuiet = mWriteFailed = false;
     mOpenLater = false;
     mTotalSize = inTotalSize;
@@ -135,30 +133,36 @@ bool AudioFileSource::ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize,
 bool AudioFileSource::Close() {
     std::lock_guard lock(mSourceLock);
     std::lock_guard references(mReferenceLock);
-    CloseFile();
-    return true;
-}
-
-void AudioFileSource::CloseFile() {
-    mReader.reset();
-    mWriter.reset();
+    SetFiles(nullptr, nullptr);
     mOpenLater = false;
     mFileName.clear();
     mFlags = kSource_Closed;
+    return true;
+}
+
+void AudioFileSource::SetFiles(boost::intrusive_ptr<FileReader> inReader, boost::intrusive_ptr<FileWriter> inWriter) {
+    mReader = std::move(inReader);
+    mWriter = std::move(inWriter);
+    mHasWriter = mWriter != nullptr;
+}
+
+void AudioFileSource::DropWriter() {
+    mHasWriter = false;
+    mWriter.reset();
 }
 
 std::uint32_t AudioFileSource::TakeLastSourceFileBlock() {
-    if (mOpenLater) {
-        std::lock_guard lock(mSourceLock);
-        if (!OpenNowIfLater()) {
-            AudioFileSystem::PostFileIOError();
-            return kNoSourceBlock;
-        }
-    }
+    if (!MakeAvailable()) return kNoSourceBlock;
     std::lock_guard lock(mReferenceLock);
     if (mFirstFreeBlock == kNoSourceBlock) return kNoSourceBlock;
     ++mReferencedBlocks;
     return mFirstFreeBlock++;
+}
+
+bool AudioFileSource::MakeAvailable() {
+    if (!mOpenLater) return true;
+    std::lock_guard lock(mSourceLock);
+    return OpenNowIfLater();
 }
 
 /// A file that could not be opened stays to be opened later. The counters stay too: after a crash they say which blocks
@@ -167,8 +171,8 @@ bool AudioFileSource::OpenNowIfLater() {
     if (!mOpenLater) return true;
     try {
         const auto file = OpenFile(GetFileName(), mFlags, nullptr);
-        mReader = file.reader;
-        mWriter = file.writer;
+        SetFiles(file.reader, file.writer);
+        mTotalSize = File(GetFileName()).Size();
     } catch (const std::exception&) {
         return false;
     }
@@ -177,17 +181,9 @@ bool AudioFileSource::OpenNowIfLater() {
     return true;
 }
 
-std::uint32_t AudioFileSource::DecreaseReference(bool inCloseWhenUnused) {
-    std::unique_lock source(mSourceLock, std::defer_lock);
-    std::unique_lock references(mReferenceLock);
-    // Temporary files stay: the audio file system takes more blocks from them.
-    if (inCloseWhenUnused && mReferencedBlocks == 1 && !(mFlags & kSource_OnAnyTempDrive)) {
-        references.unlock();  // closing waits for I/O; giving back any other block does not
-        source.lock();
-        references.lock();
-    }
-    if ((mFlags & kSource_Closed) || mReferencedBlocks == 0) return 0;
-    if (--mReferencedBlocks == 0 && source.owns_lock()) CloseFile();
+std::uint32_t AudioFileSource::DecreaseReference() {
+    std::lock_guard lock(mReferenceLock);
+    if (!(mFlags & kSource_Closed) && mReferencedBlocks > 0) --mReferencedBlocks;
     return 0;
 }
 
@@ -195,9 +191,10 @@ std::uint32_t AudioFileSource::ReadBlock(std::uint32_t inBlock, void* outBytes) 
     std::lock_guard lock(mSourceLock);
     const std::uint32_t blockSize = perf::GetAFSBlockSize();
     const std::int64_t position = std::int64_t{inBlock} * blockSize;
+    const bool isThere = OpenNowIfLater();
     const auto available = static_cast<std::uint32_t>(std::clamp<std::int64_t>(mTotalSize - position, 0, blockSize));
     std::memset(static_cast<char*>(outBytes) + available, 0, blockSize - available);
-    if (ReadData(outBytes, position, available) == available) return blockSize;
+    if (isThere && ReadData(outBytes, position, available) == available) return blockSize;
     AudioFileSystem::PostFileIOError();
     return 0;
 }
@@ -205,7 +202,11 @@ std::uint32_t AudioFileSource::ReadBlock(std::uint32_t inBlock, void* outBytes) 
 std::uint32_t AudioFileSource::WriteBlock(std::uint32_t inBlock, const void* inBytes) {
     std::lock_guard lock(mSourceLock);
     const std::uint32_t blockSize = perf::GetAFSBlockSize();
-    const bool written = FillUpToAndWrite(inBlock, inBytes, blockSize);
+    const std::int64_t position = std::int64_t{inBlock} * blockSize;
+    const std::int64_t end = mAudioEnd;
+    const auto count = static_cast<std::uint32_t>(
+        end == kUnknownEnd ? blockSize : std::clamp<std::int64_t>(end - position, 0, blockSize));
+    const bool written = FillUpTo(position, inBytes) && WriteData(inBytes, position, count);
     if (!written && !mWriteFailed) AudioFileSystem::PostFileIOError();
     mWriteFailed = !written;
     return written ? blockSize : 0;
@@ -213,10 +214,13 @@ std::uint32_t AudioFileSource::WriteBlock(std::uint32_t inBlock, const void* inB
 
 /// Blocks come in any order. Those before this one that are not on disk yet get its bytes until their own come, so that
 /// the file never has a hole.
-bool AudioFileSource::FillUpToAndWrite(std::uint32_t inBlock, const void* inBytes, std::uint32_t inBlockSize) {
-    const std::int64_t blocksInFile = (mTotalSize + inBlockSize - 1) / inBlockSize;
-    for (auto block = std::min<std::int64_t>(blocksInFile, inBlock); block <= inBlock; ++block)
-        if (WriteData(inBytes, block * inBlockSize, inBlockSize) != inBlockSize) return false;
+bool AudioFileSource::FillUpTo(std::int64_t inPosition, const void* inBytes) {
+    const std::int64_t blockSize = perf::GetAFSBlockSize();
+    for (std::int64_t end = mTotalSize; end < inPosition;) {
+        const auto count = static_cast<std::uint32_t>(blockSize - end % blockSize);
+        if (!WriteData(inBytes, end, count)) return false;
+        end += count;
+    }
     return true;
 }
 
@@ -231,21 +235,21 @@ std::uint32_t AudioFileSource::ReadData(void* outBytes, std::int64_t inPosition,
     }
 }
 
-std::uint32_t AudioFileSource::WriteData(const void* inBytes, std::int64_t inPosition, std::uint32_t inCount) {
+bool AudioFileSource::WriteData(const void* inBytes, std::int64_t inPosition, std::uint32_t inCount) {
     VIDAVAD_PROFILE_SCOPE("AudioFileSource::WriteData");
-    if (mQuiet || !OpenNowIfLater() || !mWriter) return 0;
+    if (mQuiet || !OpenNowIfLater() || !mWriter) return false;
     const std::int64_t end = inPosition + inCount;
-    if ((mFlags & kSource_FixedSize) && end > mTotalSize) return 0;
+    if ((mFlags & kSource_FixedSize) && end > mTotalSize) return false;
     try {
-        if (!mWriter->WriteAudioDataBytes(inPosition, inCount, inBytes)) return 0;
+        if (!mWriter->WriteAudioDataBytes(inPosition, inCount, inBytes)) return false;
     } catch (const std::exception&) {
-        return 0;
+        return false;
     }
     if (end > mTotalSize) {
         mTotalSize = end;
         mReaderStale = mIsNewWave;
     }
-    return inCount;
+    return true;
 }
 
 bool AudioFileSource::ReOpenReader() {
@@ -256,6 +260,11 @@ bool AudioFileSource::ReOpenReader() {
         mReaderStale = true;  // the next read tries again
     }
     return !mReaderStale;
+}
+
+void AudioFileSource::ExtendAudioTo(std::int64_t inEnd) {
+    std::int64_t end = mAudioEnd;
+    while (end < inEnd && !mAudioEnd.compare_exchange_weak(end, inEnd)) continue;
 }
 
 void AudioFileSource::SetFinalLength(std::int64_t inLength) {
@@ -271,7 +280,7 @@ void AudioFileSource::EndWrite(bool inReopenForRead, std::int64_t inLength) {
         } catch (const std::exception&) {
             AudioFileSystem::PostFileIOError();
         }
-        mWriter.reset();
+        DropWriter();
         mReaderStale = mIsNewWave;
         mTotalSize = std::min<std::int64_t>(mTotalSize, inLength);
     }
@@ -282,7 +291,7 @@ void AudioFileSource::Quiet() {
     std::lock_guard lock(mSourceLock);
     mQuiet = true;
     if (mReader) mReader->Quiet();
-    mWriter.reset();
+    DropWriter();
 }
 
 void AudioFileSource::Unquiet() {
@@ -304,11 +313,6 @@ void AudioFileSource::SetFileName(const vidavad::UTF16String& inName) {
 boost::intrusive_ptr<FileReader> AudioFileSource::GetReader() const {
     std::lock_guard lock(mSourceLock);
     return mReader;
-}
-
-bool AudioFileSource::HasWriter() const {
-    std::lock_guard lock(mSourceLock);
-    return mWriter != nullptr;
 }
 
 void AudioFileSource::SetReferencedBlocks(std::uint32_t inCount) {

@@ -21,8 +21,8 @@ namespace vtb::afs {
 /// file behind a reader. It hands out block numbers, counts the blocks that refer to it, and moves whole blocks.
 ///
 /// Any thread may call it. The source lock is held during I/O. Handing out a block number and asking for the name take
-/// only the reference lock, and flags and sizes none, so that finding storage never waits for a disk. Order: source
-/// lock, then reference lock.
+/// only the reference lock, and flags, sizes and whether it is written none, so that finding storage never waits for a
+/// disk. Order: source lock, then reference lock.
 class AudioFileSource : public vidavad::utility::RefCountedObject {
 public:
     explicit AudioFileSource(std::uint32_t inFlags);  // of SourceFlags
@@ -39,12 +39,17 @@ public:
 
     /// The next block number at the end of the file; kNoSourceBlock when the file cannot be opened.
     std::uint32_t TakeLastSourceFileBlock();
-    std::uint32_t DecreaseReference(bool inCloseWhenUnused);
+    std::uint32_t DecreaseReference();
+    /// Opens a file that was to be opened later. False when it is not there.
+    bool MakeAvailable();
 
     /// Both move one block and return its size, or 0 after a failure, which the audio file system signals.
     std::uint32_t ReadBlock(std::uint32_t inBlock, void* outBytes);
     std::uint32_t WriteBlock(std::uint32_t inBlock, const void* inBytes);
 
+    /// The audio reaches at least so far. Nothing behind its end is written, once that is known: a file of the user may
+    /// go on there, and others play it meanwhile. To be called before the block is written.
+    void ExtendAudioTo(std::int64_t inEnd);
     void SetFinalLength(std::int64_t inLength);
     void EndWrite(bool inReopenForRead, std::int64_t inLength);
 
@@ -58,7 +63,7 @@ public:
     void SetFlags(std::uint32_t inFlags) { mFlags = inFlags; }
     bool GetOpenLater() const { return mOpenLater; }
     boost::intrusive_ptr<FileReader> GetReader() const;
-    bool HasWriter() const;
+    bool HasWriter() const { return mHasWriter; }
     std::uint32_t GetReferencedBlocks() const { return mReferencedBlocks; }
     void SetReferencedBlocks(std::uint32_t inCount);
     void SetFirstFreeBlock(std::uint32_t inBlock);  // the next one to hand out
@@ -66,6 +71,8 @@ public:
     void SetTotalSize(std::int64_t inSize) { mTotalSize = inSize; }
 
 private:
+    static constexpr std::int64_t kUnknownEnd = -1;
+
     struct OpenedFile {
         boost::intrusive_ptr<FileReader> reader;
         boost::intrusive_ptr<FileWriter> writer;
@@ -75,12 +82,13 @@ private:
     static OpenedFile OpenFile(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                                boost::intrusive_ptr<FileReader> inReader);
     void StartOver(const vidavad::UTF16String& inName, std::uint32_t inFlags);
+    void SetFiles(boost::intrusive_ptr<FileReader> inReader, boost::intrusive_ptr<FileWriter> inWriter);
+    void DropWriter();
     bool OpenNowIfLater();
-    void CloseFile();
     bool ReOpenReader();
     std::uint32_t ReadData(void* outBytes, std::int64_t inPosition, std::uint32_t inCount);
-    std::uint32_t WriteData(const void* inBytes, std::int64_t inPosition, std::uint32_t inCount);
-    bool FillUpToAndWrite(std::uint32_t inBlock, const void* inBytes, std::uint32_t inBlockSize);
+    bool WriteData(const void* inBytes, std::int64_t inPosition, std::uint32_t inCount);
+    bool FillUpTo(std::int64_t inPosition, const void* inBytes);
 
     mutable std::mutex mSourceLock;  // guards the reader, the writer and what belongs to them
     boost::intrusive_ptr<FileReader> mReader;
@@ -97,7 +105,9 @@ private:
 
     std::atomic<std::uint32_t> mFlags;
     std::atomic<std::int64_t> mTotalSize{0};  // bytes; grows with every write past it
+    std::atomic<std::int64_t> mAudioEnd{kUnknownEnd};
     std::atomic<bool> mOpenLater{false};
+    std::atomic<bool> mHasWriter{false};
 };
 
 }  // namespace vtb::afs

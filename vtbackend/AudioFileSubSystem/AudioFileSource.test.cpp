@@ -57,7 +57,6 @@ TEST_F(Sources, HandOutBlocksOfAFileThatIsMadeWhenTheFirstIsNeeded) {
     ASSERT_TRUE(mSource->Open(path, flags, nullptr));
     mSource->SetFirstFreeBlock(7);  // as after a crash
     EXPECT_EQ(mSource->TakeLastSourceFileBlock(), kNoSourceBlock);
-    EXPECT_EQ(TakeErrors(), 1);
 
     std::filesystem::create_directory(mStore.Folder().Path() / "later");
     EXPECT_FALSE(Exists(path));
@@ -97,6 +96,7 @@ TEST_F(Sources, TellOfAFullDiskOnce) {
 }
 
 TEST_F(Sources, ComeBackFromQuietWithoutAWriter) {
+    test::WriteFile(mPath, {});
     ASSERT_TRUE(mSource->Open(mPath, kSource_Direct, nullptr));
     ASSERT_EQ(Write(0, 1), mBlockSize);
     mSource->Quiet();
@@ -112,23 +112,6 @@ TEST_F(Sources, ComeBackFromQuietWithoutAWriter) {
     ASSERT_TRUE(mSource->ReOpen(kSource_ReadOnly, mBlockSize, nullptr));
     EXPECT_EQ(Write(0, 3), 0u);
     EXPECT_EQ(Read(0), Block(2));
-}
-
-TEST_F(Sources, CloseWithTheirLastBlockUnlessTheyAreTemporary) {
-    for (const std::uint32_t flags : {kSource_Direct + 0u, kSource_TempFile | kSource_OnThirdDrive}) {
-        ASSERT_TRUE(mSource->Open(mPath, flags, nullptr));
-        mSource->TakeLastSourceFileBlock();
-        mSource->TakeLastSourceFileBlock();
-        mSource->DecreaseReference(true);
-        EXPECT_NE(mSource->GetFlags(), kSource_Closed);
-        mSource->DecreaseReference(true);
-        EXPECT_EQ(mSource->GetFlags() == kSource_Closed, flags == kSource_Direct);
-    }
-    mSource->TakeLastSourceFileBlock();
-    mSource->Close();
-    mSource->DecreaseReference(true);
-    EXPECT_EQ(mSource->GetFlags(), kSource_Closed);
-    EXPECT_EQ(mSource->GetReferencedBlocks(), 1u);
 }
 
 class CountingReader : public vtb::FileReader {
@@ -150,13 +133,31 @@ TEST_F(Sources, NeverWriteAFileThatWasGivenToBeRead) {
     // Even to be written in place, a protected file is only read.
     test::WriteFile(mPath, Block(1));
     std::filesystem::permissions(std::filesystem::path(mPath), std::filesystem::perms::owner_read);
+    ASSERT_TRUE(mSource->Open(mPath, kSource_Direct, nullptr));
+    EXPECT_FALSE(mSource->HasWriter());
+    // Nobody knows where a reader of another kind finds the audio.
+    std::filesystem::permissions(std::filesystem::path(mPath), std::filesystem::perms::owner_all);
     ASSERT_TRUE(mSource->Open(mPath, kSource_Direct, new CountingReader));
     EXPECT_FALSE(mSource->HasWriter());
 }
 
+TEST_F(Sources, WriteNothingBehindTheAudio) {
+    test::WriteFile(mPath, Bytes(2000, 7));  // the audio ends before the file
+    ASSERT_TRUE(mSource->Open(mPath, kSource_Direct, nullptr));
+    mSource->SetTotalSize(1000);
+    mSource->ExtendAudioTo(1200);
+    EXPECT_EQ(Write(0, 1), mBlockSize);
+    EXPECT_EQ(test::ReadFile(mPath), Bytes(1200, 1) + Bytes(800, 7));
+    mSource->ExtendAudioTo(mBlockSize + 10);
+    EXPECT_EQ(Write(1, 2), mBlockSize);  // before the rest of the first block
+    EXPECT_EQ(Write(0, 3), mBlockSize);
+    EXPECT_EQ(test::ReadFile(mPath), Block(3) + Bytes(10, 2));
+}
+
 TEST_F(Sources, RefuseWhatIsMissing) {
     EXPECT_FALSE(mSource->Open({}, 0, nullptr));
-    EXPECT_FALSE(mSource->Open(mPath, kSource_ReadOnly, nullptr));
+    for (const std::uint32_t flags : {kSource_ReadOnly, kSource_Direct, kSource_MayUseFirstDrive})
+        EXPECT_FALSE(mSource->Open(mPath, flags, nullptr));
     std::int64_t length = 0;
     EXPECT_FALSE(mSource->OpenWave(mPath, kSource_Direct, {}, length, true));
     EXPECT_FALSE(Exists(mPath));

@@ -8,6 +8,8 @@
 #include "vtbackend/layers/vidavad/Clock.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
+#include <utility>
+
 namespace vtb::afs {
 
 using vidavad::threads::Clock;
@@ -17,8 +19,14 @@ namespace {
 constexpr std::uint32_t kFirstDrive = 1, kSecondDrive = 2, kThirdDrive = 3;  // kinds of temp-file slots
 /// A request that its own drive could not serve sends as many to the other one before it is asked again.
 constexpr std::uint32_t kRequestsOnOtherDrive = 512;
-/// More tests than lie between two measurements of the drives, so that space that was just made is found.
-constexpr int kSpaceTests = 101;
+
+/// 0 for a source that is no temporary file.
+std::uint32_t GetDrive(const AudioFileSource& inSource) {
+    const std::uint32_t flags = inSource.GetFlags();
+    if (flags & kSource_OnFirstDrive) return kFirstDrive;
+    if (flags & kSource_OnSecondDrive) return kSecondDrive;
+    return flags & kSource_OnThirdDrive ? kThirdDrive : 0;
+}
 
 }  // namespace
 
@@ -119,119 +127,110 @@ BlockIndex AudioFileSystem::GetANullBlockImpl(std::uint32_t inFlags, bool inWith
 }
 
 BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWithStorage) {
-    const ScBlockListLock lock(*this);
-    const BlockIndex block =
-        inWithStorage ? TakeBlockOnAnyDrive(inFlags) : TakeEmptyBlock(kBlock_InUse | kBlock_Committed, {});
-    if (block == kNoBlock) NoteSignal(&AudioFileSystem::SignalingNoEnoughTempDirSpaceImpl);
-    return block;
-}
-
-/// First a position that a closed file left, then one at the end of a temporary file of a drive that the request may
-/// use, then one of the third drive.
-BlockIndex AudioFileSystem::TakeBlockOnAnyDrive(std::uint32_t inFlags) {
-    const bool hasSecondDrive = mFirstSecondDriveSlot >= 0;
-    bool mayUseSecond = hasSecondDrive && (inFlags & kSource_MayUseSecondDrive) != 0;
-    const bool mayUseFirst = (inFlags & kSource_MayUseFirstDrive) != 0 || !mayUseSecond;
-
-    std::uint32_t ownDrives = 0;
-    if (mayUseFirst) ownDrives |= kSource_OnFirstDrive;
-    if (mayUseSecond) ownDrives |= kSource_OnSecondDrive;
-    if (const BlockIndex block = TakeValidBlock(ownDrives)) return block;
-
-    if (GetFreeListFrontBlockIndex() == kNoBlock) return kNoBlock;
-    bool wasFirstShort = false;
-    Storage storage;
-    for (int test = 0; test < kSpaceTests; ++test) {
-        if (mayUseFirst) {
-            if (TakeStorageForFirstDrive(storage)) return TakeEmptyBlock(kBlock_InUse, storage);
-            wasFirstShort = true;
-            mayUseSecond = hasSecondDrive;
-        }
-        if (!mayUseSecond) continue;
-        if (const BlockIndex block = TakeValidBlock(kSource_OnSecondDrive)) return block;
-        std::uint32_t kind = kSecondDrive;
-        if (!mayUseFirst) {
-            if (mTempRoutingCounter[2] > 0 && --mTempRoutingCounter[2] == 0) mReRouteDrive[2] = kSecondDrive;
-            kind = mReRouteDrive[2];
-        }
-        if (TakeStorage(kind, storage)) {
-            if (wasFirstShort) {
-                mTempRoutingCounter[1] = kRequestsOnOtherDrive;
-                mReRouteDrive[1] = kSecondDrive;
-            }
-            return TakeEmptyBlock(kBlock_InUse, storage);
-        }
-        if (!mayUseFirst && TakeStorage(kFirstDrive, storage)) {
-            mTempRoutingCounter[2] = kRequestsOnOtherDrive;
-            mReRouteDrive[2] = kFirstDrive;
-            return TakeEmptyBlock(kBlock_InUse, storage);
-        }
-        break;
+    if (!inWithStorage) {
+        const ScBlockListLock lock(*this);
+        return TakeEmptyBlock(kBlock_InUse | kBlock_Committed, {});
     }
-    if (const BlockIndex block = TakeValidBlock(kSource_OnThirdDrive)) return block;
-    return TakeStorage(kThirdDrive, storage) ? TakeEmptyBlock(kBlock_InUse, storage) : kNoBlock;
+    // Drives are measured now and then, and before a request fails: space may just have been made.
+    bool isMeasured = --mRequestsUntilMeasurement <= 0;
+    if (isMeasured) MeasureTempDrives();
+    for (;;) {
+        {
+            const ScBlockListLock lock(*this);
+            mCouldNotMakeFile = false;
+            if (const BlockIndex block = TakeBlockOnAnyDrive(inFlags)) return block;
+            if (isMeasured) {
+                Fire(mCouldNotMakeFile ? &AudioFileSystem::SignalingFileIOErrorImpl
+                                       : &AudioFileSystem::SignalingNoEnoughTempDirSpaceImpl,
+                     true);
+                return kNoBlock;
+            }
+        }
+        MeasureTempDrives();
+        isMeasured = true;
+    }
 }
 
-bool AudioFileSystem::TakeStorageForFirstDrive(Storage& outStorage) {
-    if (mTempRoutingCounter[1] > 0 && --mTempRoutingCounter[1] == 0) mReRouteDrive[1] = kFirstDrive;
-    return TakeStorage(mReRouteDrive[1], outStorage);
+/// First a position that a closed file left on a drive that the request may use, then whatever a drive has.
+BlockIndex AudioFileSystem::TakeBlockOnAnyDrive(std::uint32_t inFlags) {
+    const bool mayUseSecond = mFirstSecondDriveSlot >= 0 && (inFlags & kSource_MayUseSecondDrive) != 0;
+    const bool mayUseFirst = (inFlags & kSource_MayUseFirstDrive) != 0 || !mayUseSecond;
+    if (const BlockIndex block = mayUseFirst ? TakeValidBlock(kFirstDrive) : kNoBlock) return block;
+    if (const BlockIndex block = mayUseSecond ? TakeValidBlock(kSecondDrive) : kNoBlock) return block;
+
+    const std::uint32_t own = mayUseFirst ? kFirstDrive : kSecondDrive, other = kFirstDrive + kSecondDrive - own;
+    std::uint32_t& requestsOnOther = mTempRoutingCounter[own];
+    if (requestsOnOther > 0) --requestsOnOther;
+    const bool isOtherFirst = requestsOnOther > 0;
+    for (const std::uint32_t drive : {isOtherFirst ? other : own, isOtherFirst ? own : other, kThirdDrive}) {
+        const BlockIndex block = TakeBlockOnDrive(drive);
+        if (block == kNoBlock) continue;
+        if (drive == own) requestsOnOther = 0;
+        if (drive == other && !isOtherFirst) requestsOnOther = kRequestsOnOtherDrive;
+        return block;
+    }
+    return kNoBlock;
+}
+
+BlockIndex AudioFileSystem::TakeBlockOnDrive(std::uint32_t inDrive) {
+    if (const BlockIndex block = TakeValidBlock(inDrive)) return block;
+    Storage storage;
+    const bool hasPlace = GetFreeListFrontBlockIndex() != kNoBlock && TakeStorage(inDrive, storage);
+    return hasPlace ? TakeEmptyBlock(kBlock_InUse, storage) : kNoBlock;
 }
 
 /// The next position of a temporary file with room. A file that cannot be made counts as one without.
-bool AudioFileSystem::TakeStorage(std::uint32_t inKind, Storage& outStorage) {
-    if (!EnoughSpaceForEx(inKind, perf::GetAFSBlockSize(), &outStorage.sourceIndex)) return false;
-    const auto source = GetAudioFileSourceImpl(outStorage.sourceIndex);
-    outStorage.sourceBlock = source ? source->TakeLastSourceFileBlock() : kNoSourceBlock;
-    return outStorage.sourceBlock != kNoSourceBlock;
+bool AudioFileSystem::TakeStorage(std::uint32_t inDrive, Storage& outStorage) {
+    if (!EnoughSpaceForEx(inDrive, perf::GetAFSBlockSize(), &outStorage.sourceIndex)) return false;
+    outStorage.sourceBlock = GetAudioFileSourceImpl(outStorage.sourceIndex)->TakeLastSourceFileBlock();
+    const bool isMade = outStorage.sourceBlock != kNoSourceBlock;
+    mCouldNotMakeFile |= !isMade;
+    return isMade;
 }
 
-/// The first record that keeps a position in a source with one of these flags.
-BlockIndex AudioFileSystem::TakeValidBlock(std::uint32_t inSourceFlags) {
-    BlockIndex previous = kNoBlock;
-    for (BlockIndex index = mValidListHead; index != kNoBlock; previous = index, index = mBlockTable.At(index).next) {
-        VirtualAudioBlock& block = mBlockTable.At(index);
-        const auto source = GetAudioFileSourceImpl(block.sourceIndex);
-        if (!source || (source->GetFlags() & inSourceFlags) == 0) continue;
-        if (previous == kNoBlock) {
-            mValidListHead = block.next;
-            RecordListHeads();
-        } else {
-            mBlockTable.At(previous).next = block.next;
-            RecordBlock(previous);
-        }
-        block.byteCount = 0;
-        block.flags = kBlock_InUse;
-        block.next = kNoBlock;
-        RecordBlock(index);
-        return index;
-    }
-    return kNoBlock;
+/// A record that keeps a position on this drive.
+BlockIndex AudioFileSystem::TakeValidBlock(std::uint32_t inDrive) {
+    ValidList& list = mValidLists[inDrive];
+    const BlockIndex index = list.head;
+    if (index == kNoBlock) return kNoBlock;
+    VirtualAudioBlock& block = mBlockTable.At(index);
+    list.head = block.next;
+    --list.count;
+    RecordListHeads();
+    block.byteCount = 0;
+    block.flags = kBlock_InUse;
+    block.next = kNoBlock;
+    RecordBlock(index);
+    return index;
 }
 
 BlockIndex AudioFileSystem::GetAFreeWriteBlockExImpl(std::uint32_t inFlags, SourceIndex inTarget) {
     if ((inFlags & kSource_Direct) == 0 || inTarget == kNoSource) return GetAFreeBlockExImpl(inFlags, true);
     const auto target = GetAudioFileSourceImpl(inTarget);
-    if (!target) return kNoBlock;
+    if (!target || !HasRoomForDirectWrite(*target)) return kNoBlock;
     const ScBlockListLock lock(*this);
-    if (!HasRoomForDirectWrite(*target)) return kNoBlock;
     const Storage storage{inTarget, target->TakeLastSourceFileBlock()};
     return storage.sourceBlock == kNoSourceBlock ? kNoBlock : TakeEmptyBlock(kBlock_InUse, storage);
 }
 
-/// Looks at the drive once in 33 blocks, and more often as it fills up.
+/// Looks at the drive once in 33 blocks, and more often as it fills up. The drive may be slow to answer, so nobody else
+/// waits for it.
 bool AudioFileSystem::HasRoomForDirectWrite(const AudioFileSource& inTarget) {
     constexpr std::uint32_t kBlocksBetweenChecks = 32;
     constexpr std::int64_t kLeast = 10485760, kLow = 104857600;
-    if (++mDirectWritesSinceSpaceCheck <= kBlocksBetweenChecks) return true;
-    mDirectWritesSinceSpaceCheck = 0;
-
+    {
+        const ScBlockListLock lock(*this);
+        if (++mDirectWritesSinceSpaceCheck <= kBlocksBetweenChecks) return true;
+        mDirectWritesSinceSpaceCheck = 0;
+    }
     const std::int64_t blockSize = perf::GetAFSBlockSize();
     const std::int64_t freeSpace = static_cast<std::int64_t>(
         pathutils::GetFreeSpaceFromPath(vidavad::filesupport::File(inTarget.GetFileName()).Parent().FullPath()));
     const std::int64_t spare = freeSpace - blockSize - kLeast;
     if (freeSpace < blockSize + kLow) {
-        if (mIsReady) NoteSignal(&AudioFileSystem::SignalingDirectWriteLowSpaceWarningImpl);
+        if (mIsReady) Fire(&AudioFileSystem::SignalingDirectWriteLowSpaceWarningImpl, true);
         const std::int64_t blocksLeft = spare < 0 ? 0 : spare / blockSize;
+        const ScBlockListLock lock(*this);
         if (blocksLeft <= kBlocksBetweenChecks)
             mDirectWritesSinceSpaceCheck = kBlocksBetweenChecks - static_cast<std::uint32_t>(blocksLeft);
     }
@@ -248,10 +247,18 @@ void AudioFileSystem::ReturnBlockToListEmptyImpl(BlockIndex inBlock) {
 
 void AudioFileSystem::ReturnBlockToListValidImpl(BlockIndex inBlock) {
     const ScBlockListLock lock(*this);
-    mBlockTable.At(inBlock).next = mValidListHead;
-    mValidListHead = inBlock;
+    AddToValidList(inBlock);
     RecordBlock(inBlock);
     RecordListHeads();
+}
+
+/// That of its drive, so that nobody has to look through the positions of all.
+void AudioFileSystem::AddToValidList(BlockIndex inBlock) {
+    VirtualAudioBlock& block = mBlockTable.At(inBlock);
+    const auto source = GetAudioFileSourceImpl(block.sourceIndex);
+    ValidList& list = mValidLists[source ? GetDrive(*source) : 0];
+    block.next = std::exchange(list.head, inBlock);
+    ++list.count;
 }
 
 void AudioFileSystem::MakeSharedBuffers() {

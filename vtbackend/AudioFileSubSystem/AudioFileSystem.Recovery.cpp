@@ -15,6 +15,8 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <ranges>
+#include <set>
 #include <string>
 
 namespace vtb::afs {
@@ -106,7 +108,9 @@ void AudioFileSystem::RecordBlock(BlockIndex inBlock) {
 }
 
 void AudioFileSystem::RecordListHeads() {
-    mSerializer->UpdateBlockListIndexes(mValidListHead, mEmptyListHead);
+    // One list of records with a position has room there; the next run finds the others by their flags.
+    const auto list = std::ranges::find_if(mValidLists, [](const ValidList& inList) { return inList.count > 0; });
+    mSerializer->UpdateBlockListIndexes(list == mValidLists.end() ? kNoBlock : list->head, mEmptyListHead);
 }
 
 void AudioFileSystem::UpdateRecoveryFileForBlockChange(BlockIndex inBlock) {
@@ -114,25 +118,24 @@ void AudioFileSystem::UpdateRecoveryFileForBlockChange(BlockIndex inBlock) {
     if (system && system->GetBlockPtrFromIndexImpl(inBlock)) system->RecordBlock(inBlock);
 }
 
-void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex, bool inWriteNow) {
+/// Written with the next flush, so that many files can be opened or closed at the price of one save.
+void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
     const std::lock_guard lock(mSourceListMutex);
     if (inIndex >= mSources.size()) return;
     const std::string key = kFileKey + std::to_string(inIndex);
     const UTF16String name = mSources[inIndex]->GetFileName();
-    auto listLock = mSerializer->LockLists();
+    const auto listLock = mSerializer->LockLists();
     PropList* files = mSerializer->GetFileListRecoveryData();
     if (!files) return;
-    bool isChanged = true;
     if (name.empty()) {
-        isChanged = files->RemoveValue(key);
+        if (!files->RemoveValue(key)) return;
     } else {
         PropList& entry = *files->NewSubList(key);
         entry.Clear();
         entry.SetValue("FileName", name);
         entry.SetValue("SourceFlags", mSources[inIndex]->GetFlags());
     }
-    listLock.unlock();
-    if (inWriteNow && isChanged) mSerializer->WriteFileListRecovery();
+    mSerializer->WriteFileListRecoverySoon();
 }
 
 // ---- What a folder holds
@@ -176,8 +179,7 @@ bool AudioFileSystem::SetupTempDirsFromRecovery() {
     // Everything that can be refused is read before anything is changed.
     auto drives = mTempDrives;
     auto slots = mTempFileSlots;
-    auto reRouteDrive = mReRouteDrive;
-    auto routingCounter = mTempRoutingCounter;
+    std::array<std::uint32_t, 4> reRouteDrive{}, routingCounter{};
     std::uint32_t driveCount = 0, slotCount = 0;
     std::int32_t firstSecondDriveSlot = -1;
     if (!ReadEntries(*settings, "TempDrive_", ReadTempDrive, drives, driveCount) ||
@@ -186,9 +188,8 @@ bool AudioFileSystem::SetupTempDirsFromRecovery() {
         !ReadFourNumbers(*settings, "ReRouteDrive", reRouteDrive))
         return false;
     ReadFourNumbers(*settings, "TempRoutingCounter", routingCounter);
-    for (std::uint32_t kind : {1, 2}) {
-        if (reRouteDrive[kind] != 1 && reRouteDrive[kind] != 2) reRouteDrive[kind] = kind;
-    }
+    for (std::uint32_t kind : {1, 2})
+        if (reRouteDrive[kind] == kind) routingCounter[kind] = 0;
 
     const ScBlockListLock lock(*this);
     if (!LoadBlockTable()) return false;
@@ -197,13 +198,15 @@ bool AudioFileSystem::SetupTempDirsFromRecovery() {
     mTempFileSlots = slots;
     mTempFileSlotCount = slotCount;
     mFirstSecondDriveSlot = firstSecondDriveSlot;
-    mReRouteDrive = reRouteDrive;
     mTempRoutingCounter = routingCounter;
-    *mSerializer->GetFileListRecoveryData() = *files;  // it is written again and again from here on, always whole
+    {
+        const auto lists = mSerializer->LockLists();
+        *mSerializer->GetFileListRecoveryData() = *files;  // it is written again and again from here on, always whole
+    }
     RestoreSources(*files);
-    ReCalculateMaxTempFileSizes(kAllDrives);
-    mIsReady = true;
     RestoreBlockTable();
+    MeasureTempDrives();
+    mIsReady = true;
     return true;
 }
 
@@ -241,24 +244,28 @@ void AudioFileSystem::RestoreSource(SourceIndex inIndex, const PropList& inEntry
         flags |= kSource_ReadOnly;
     }
 
-    const File file(name);
-    const ReopenedMediaFile media =
-        isTemporary ? ReopenedMediaFile{nullptr, file.Exists() ? file.Size() : 0} : ReopenFileInPlace(name);
-    const std::int64_t blockSize = perf::GetAFSBlockSize();
-    const std::int64_t roundUp = isTemporary ? 0 : blockSize - 1;
-    const auto blocks = static_cast<std::uint32_t>((media.audioBytes + roundUp) / blockSize);
     AudioFileSource& source = *mSources[inIndex];
-    if ((flags & kSource_TempFile) != 0 && blocks == 0) {
-        source.SetTotalSize(media.audioBytes);
-        source.Open(name, flags | kSource_OpenLater, nullptr);
-        UpdateRecoveryOfAudioFileSource(inIndex, false);
+    const std::int64_t tempSize = isTemporary && File(name).Exists() ? File(name).Size() : 0;
+    if (isTemporary && tempSize == 0) {
+        source.Open(name, flags | kSource_TempFile | kSource_OpenLater, nullptr);
+        UpdateRecoveryOfAudioFileSource(inIndex);
         return;
     }
     source.SetFileName(name);
     source.SetFlags(flags);
-    source.SetReferencedBlocks(blocks);
-    source.SetFirstFreeBlock(blocks);
-    AudioSourceReOpen(inIndex, flags | kSource_ReopenTempFile, media.audioBytes, media.reader);
+    ReopenSource(inIndex, isTemporary ? ReopenedMediaFile{nullptr, tempSize} : ReopenFileInPlace(name));
+}
+
+void AudioFileSystem::ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile) {
+    AudioFileSource& source = *mSources[inIndex];
+    const std::int64_t blockSize = perf::GetAFSBlockSize();
+    const std::int64_t roundUp = (source.GetFlags() & kSource_OnAnyTempDrive) != 0 ? 0 : blockSize - 1;
+    const auto blocks = static_cast<std::uint32_t>((inFile.audioBytes + roundUp) / blockSize);
+    if (source.GetReferencedBlocks() < blocks) {
+        source.SetReferencedBlocks(blocks);
+        source.SetFirstFreeBlock(blocks);
+    }
+    AudioSourceReOpen(inIndex, source.GetFlags() | kSource_ReopenTempFile, inFile.audioBytes, inFile.reader);
 }
 
 bool AudioFileSystem::LoadBlockTable() {
@@ -269,13 +276,14 @@ bool AudioFileSystem::LoadBlockTable() {
 
 void AudioFileSystem::RestoreBlockTable() {
     const FreeListHeads read = mSerializer->ReadRecoveredListHeads();
-    const FreeListHeads heads =
-        RepairBlockTable(mBlockTable, read, perf::GetAFSBlockSize(), [this](SourceIndex inIndex) {
-            const auto source = GetAudioFileSourceImpl(inIndex);
-            return source && (source->GetFlags() & kSource_OnAnyTempDrive) != 0;
-        });
-    mValidListHead = heads.valid;
+    const auto isTempFile = [this](SourceIndex inIndex) {
+        const auto source = GetAudioFileSourceImpl(inIndex);
+        // Of one that is missing no position is offered.
+        return source && (source->GetFlags() & kSource_OnAnyTempDrive) != 0 && !source->GetOpenLater();
+    };
+    const FreeListHeads heads = RepairBlockTable(mBlockTable, read, perf::GetAFSBlockSize(), isTempFile);
     mEmptyListHead = heads.empty;
+    ShareOutValidBlocks(heads.valid);
     mUnclaimedBlocks.resize(mBlockTable.GetCount());
     for (BlockIndex i = 1; i < mBlockTable.GetCount(); ++i) mUnclaimedBlocks[i] = mBlockTable.At(i).Is(kBlock_InUse);
     ReserveRestoredPositions();
@@ -283,7 +291,16 @@ void AudioFileSystem::RestoreBlockTable() {
     RecordListHeads();
 }
 
-/// A file may have ended before its last blocks were written: their positions are taken all the same.
+/// One list as the files have it becomes one for each drive.
+void AudioFileSystem::ShareOutValidBlocks(BlockIndex inHead) {
+    std::vector<BlockIndex> blocks;
+    for (BlockIndex i = inHead; i != kNoBlock; i = mBlockTable.At(i).next) blocks.push_back(i);
+    mValidLists = {};
+    for (const BlockIndex block : blocks | std::views::reverse) AddToValidList(block);
+}
+
+/// A file may have ended before its last blocks were written: their positions are taken all the same. One that is
+/// missing altogether, with the drive that it lies on, must not be made anew: its audio is needed once it is back.
 void AudioFileSystem::ReserveRestoredPositions() {
     std::map<SourceIndex, std::uint32_t> needed;
     for (BlockIndex i = 1; i < mBlockTable.GetCount(); ++i) {
@@ -293,24 +310,44 @@ void AudioFileSystem::ReserveRestoredPositions() {
         blocks = std::max(blocks, block.sourceBlock + 1);
     }
     for (const auto& [index, blocks] : needed) {
-        if (mSources[index]->GetReferencedBlocks() >= blocks) continue;
-        mSources[index]->SetReferencedBlocks(blocks);
-        mSources[index]->SetFirstFreeBlock(blocks);
-        UpdateRecoveryOfAudioFileSource(index, false);
+        AudioFileSource& source = *mSources[index];
+        if (source.GetOpenLater()) source.SetFlags((source.GetFlags() & ~kSource_TempFile) | kSource_ReopenTempFile);
+        if (source.GetReferencedBlocks() >= blocks) continue;
+        source.SetReferencedBlocks(blocks);
+        source.SetFirstFreeBlock(blocks);
     }
     mSerializer->WriteFileListRecovery();
 }
 
+/// Opens one that was missing and is back.
+bool AudioFileSystem::IsRestoredSourceThere(SourceIndex inIndex) {
+    const auto source = GetAudioFileSourceImpl(inIndex);
+    if (!source || (source->GetFlags() & kSource_Closed) != 0) return true;
+    if ((source->GetFlags() & kSource_OnAnyTempDrive) != 0) return source->MakeAvailable();
+    if (source->GetTotalSize() == 0) ReopenSource(inIndex, ReopenFileInPlace(source->GetFileName()));
+    return source->GetTotalSize() > 0;
+}
+
 std::vector<BlockIndex> AudioFileSystem::ClaimRestoredBlocks(BlockIndex inStart) {
-    const ScBlockListLock lock(*this);
     std::vector<BlockIndex> blocks;
-    BlockIndex index = inStart;
-    for (; index < mUnclaimedBlocks.size() && mUnclaimedBlocks[index]; index = mBlockTable.At(index).next) {
-        mUnclaimedBlocks[index] = false;
-        blocks.push_back(index);
+    std::set<SourceIndex> sources;
+    {
+        const ScBlockListLock lock(*this);
+        for (BlockIndex i = inStart; i < mUnclaimedBlocks.size() && mUnclaimedBlocks[i]; i = mBlockTable.At(i).next) {
+            mUnclaimedBlocks[i] = false;
+            blocks.push_back(i);
+            if (!mBlockTable.At(i).Is(kBlock_Null)) sources.insert(mBlockTable.At(i).sourceIndex);
+        }
+    }
+    const bool areThere = std::ranges::all_of(sources, [this](SourceIndex i) { return IsRestoredSourceThere(i); });
+    const ScBlockListLock lock(*this);
+    if (!areThere) {
+        for (const BlockIndex block : blocks) mUnclaimedBlocks[block] = true;
+        Fire(&AudioFileSystem::SignalingFileIOErrorImpl, true);
+        return {};
     }
     // The link to a block that never reached the disk ends the list.
-    if (!blocks.empty() && index != kNoBlock) {
+    if (!blocks.empty() && mBlockTable.At(blocks.back()).next != kNoBlock) {
         mBlockTable.At(blocks.back()).next = kNoBlock;
         RecordBlock(blocks.back());
     }

@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "support/AudioStore.h"
 #include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
@@ -48,6 +49,11 @@ protected:
     static bool Holds(const AudioFileSystem::FilePtr& inFile, unsigned char inValue) {
         test::Bytes bytes(kBytes);
         return inFile && inFile->SeekRead(0, kBytes, bytes.data()) == kBytes && bytes == test::Bytes(kBytes, inValue);
+    }
+    std::u16string GetTempFile() const {
+        for (const auto& file : vidavad::filesupport::Dir(mStore.TempDir()).GetFiles())
+            if (file.GetExtension().empty()) return file.FullPath();
+        return {};
     }
     std::u16string GetWavePath() const { return mStore.Folder() / "take.wav"; }
 
@@ -117,6 +123,99 @@ TEST_F(Recovery, WhatIsWholeComesBackAndDamageStaysBounded) {
         EXPECT_TRUE(Holds(written, 9));
         EXPECT_EQ(AudioFileSystem::AudioFileCreateFromSerialized(temporary), first);  // not a second one over it
     }
+}
+
+TEST_F(Recovery, AudioOfAMissingFileIsKeptUntilTheFileIsBack) {
+    namespace fs = std::filesystem;
+    for (const bool isInPlace : {false, true}) {
+        SCOPED_TRACE(isInPlace);
+        PropList list;
+        const fs::path away = mStore.Folder().Path() / "away";
+        {
+            const auto file = MakeFile(isInPlace, 3);
+            file->SerializeOut(list);
+            mStore.Crash(mClock);
+        }
+        const fs::path path = isInPlace ? GetWavePath() : GetTempFile();
+        fs::rename(path, away);
+        ASSERT_TRUE(mStore.Recover());
+        int errors = 0;
+        AudioFileSystem::GetFileIOErrorSignal().connect([&](AudioFileSystem*) { ++errors; });
+        EXPECT_FALSE(AudioFileSystem::AudioFileCreateFromSerialized(list));
+        mStore.Pump();
+        EXPECT_EQ(errors, 1);
+        const auto other = AudioFileSystem::AudioFileCreate(0, false);
+        const test::Bytes bytes(10 * kBytes, 9);
+        EXPECT_EQ(other->SeekWrite(0, 10 * kBytes, bytes.data(), true), 10 * kBytes);
+
+        fs::rename(away, path);
+        EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+    }
+}
+
+TEST_F(Recovery, WhoeverHasTheLaterFormOfARecordingGetsAllOfIt) {
+    PropList early, late;
+    {
+        const auto file = MakeFile(false, 3);
+        file->SerializeOut(early);
+        const test::Bytes more(kBytes, 3);
+        ASSERT_EQ(file->SeekWrite(kBytes, kBytes, more.data(), true), kBytes);
+        file->SerializeOut(late);
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    const auto file = AudioFileSystem::AudioFileCreateFromSerialized(early);
+    ASSERT_EQ(file->GetLength(), kBytes);
+    EXPECT_EQ(AudioFileSystem::AudioFileCreateFromSerialized(late), file);
+    EXPECT_EQ(file->GetLength(), 2 * kBytes);
+}
+
+TEST_F(Recovery, AFileInPlaceThatEndedWithoutAudioMayGoOnElsewhere) {
+    PropList list;
+    {
+        const auto file = AudioFileSystem::AudioFileOpenWave(GetWavePath(), {}, false);
+        file->EndWrite(false);
+        const test::Bytes bytes(kBytes, 3);
+        ASSERT_EQ(file->SeekWrite(0, kBytes, bytes.data(), true), kBytes);
+        file->SerializeOut(list);
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+}
+
+TEST_F(Recovery, AWaveFileThatWasBeingRecordedEndsWithItsAudio) {
+    const auto file = MakeFile(true, 3);
+    mStore.Crash(mClock);
+    const auto bytes = test::ReadFile(GetWavePath());
+    ASSERT_GT(bytes.size(), kBytes);
+    EXPECT_LT(bytes.size(), kBytes + 100);
+    EXPECT_EQ(bytes.back(), 3);
+}
+
+/// Two instances of an application share a temp folder, each with recovery data of its own.
+TEST_F(Recovery, AudioOfAKilledRunGoesWhenNobodyCanWantItAnyMore) {
+    namespace fs = std::filesystem;
+    const auto count = [&] { return std::distance(fs::directory_iterator(mStore.TempDir()), {}); };
+    MakeFile(false, 3);
+    mStore.Crash(mClock);
+    const auto killed = count();
+    const std::u16string other = mStore.Folder() / "other";
+    fs::create_directory(other);
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, other, false));
+    EXPECT_EQ(count(), 2 * killed);
+    AudioFileSystem::Terminate();
+    AudioFileSystem::Initialize();
+    EXPECT_EQ(count(), killed);
+
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, mStore.RecoveryDir(), false));
+    EXPECT_EQ(count(), killed);  // what was left has made room
+    const auto file = MakeFile(false, 5);
+    DeleteLeftoverTempFiles(mStore.TempDir(), AudioFileSystem::GetTempFileNamePrefix());
+    EXPECT_TRUE(Holds(file, 5));
+    EXPECT_EQ(count(), killed);
+    AudioFileSystem::Terminate();
+    EXPECT_EQ(count(), 0);
 }
 
 TEST_F(Recovery, DamagedSettingsAreRefusedAndTheSystemStartsAfresh) {

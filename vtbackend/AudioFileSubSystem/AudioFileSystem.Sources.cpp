@@ -13,27 +13,26 @@ namespace {
 
 using SourceList = std::vector<boost::intrusive_ptr<AudioFileSource>>;
 
-bool IsFree(const boost::intrusive_ptr<AudioFileSource>& inSource) {
+bool IsClosed(const boost::intrusive_ptr<AudioFileSource>& inSource) {
     return (inSource->GetFlags() & kSource_Closed) != 0;
 }
 
 SourceIndex FindFreePlace(const SourceList& inSources) {
-    const auto place = std::find_if(inSources.begin(), inSources.end(), IsFree);
+    const auto place =
+        std::ranges::find_if(inSources, [](const auto& inSource) { return inSource->GetFlags() == kSource_Closed; });
     return place == inSources.end() ? kNoSource : static_cast<SourceIndex>(place - inSources.begin());
 }
 
 }  // namespace
 
 SourceIndex AudioFileSystem::AudioSourceOpen(const vidavad::UTF16String& inPath, std::uint32_t inFlags,
-                                             std::int64_t inTotalSize, boost::intrusive_ptr<FileReader> inReader,
-                                             bool inRecordRecovery) {
+                                             std::int64_t inTotalSize, boost::intrusive_ptr<FileReader> inReader) {
     if ((inFlags & kSource_TempFile) && (inFlags & kSource_ReadOnly)) return kNoSource;
     const std::lock_guard lock(mSourceListMutex);  // until it is open, or the next one takes the same place
-    CloseUnusedSources();
-    const SourceIndex index = FindFreePlace(mSources);
+    const SourceIndex index = FindPlaceForSource();
     if (index == kNoSource || !mSources[index]->Open(inPath, inFlags, std::move(inReader))) return kNoSource;
     mSources[index]->SetTotalSize(inTotalSize);
-    UpdateRecoveryOfAudioFileSource(index, inRecordRecovery);
+    UpdateRecoveryOfAudioFileSource(index);
     return index;
 }
 
@@ -41,11 +40,10 @@ SourceIndex AudioFileSystem::AudioSourceOpenWave(const vidavad::UTF16String& inP
                                                  const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength,
                                                  bool inExisting) {
     const std::lock_guard lock(mSourceListMutex);
-    CloseUnusedSources();
-    const SourceIndex index = FindFreePlace(mSources);
+    const SourceIndex index = FindPlaceForSource();
     if (index == kNoSource || !mSources[index]->OpenWave(inPath, inFlags, inFormat, outLength, inExisting))
         return kNoSource;
-    UpdateRecoveryOfAudioFileSource(index, true);
+    UpdateRecoveryOfAudioFileSource(index);
     return index;
 }
 
@@ -54,23 +52,43 @@ std::uint32_t AudioFileSystem::AudioSourceReOpen(SourceIndex inIndex, std::uint3
     const std::lock_guard lock(mSourceListMutex);
     if (inIndex >= mSources.size()) return 0;
     mSources[inIndex]->ReOpen(inFlags, inTotalSize, std::move(inReader));
-    UpdateRecoveryOfAudioFileSource(inIndex, true);
+    UpdateRecoveryOfAudioFileSource(inIndex);
     return 0;
 }
 
+/// The file is let go at once. Its place waits: after a crash a block record from before would else give the audio of
+/// the next file to the one that was closed.
 std::uint32_t AudioFileSystem::AudioSourceClose(SourceIndex inIndex) {
     const std::lock_guard lock(mSourceListMutex);
-    if (inIndex >= mSources.size() || IsFree(mSources[inIndex])) return 0;
+    if (inIndex >= mSources.size() || IsClosed(mSources[inIndex])) return 0;
     mSources[inIndex]->Close();
-    UpdateRecoveryOfAudioFileSource(inIndex, true);
+    mSources[inIndex]->SetFlags(kSource_Closed | kSource_Reserved);
+    mReservedPlaces.push_back({inIndex, mSerializer->GetChangeCount()});
+    UpdateRecoveryOfAudioFileSource(inIndex);
     return 0;
 }
 
-/// The next file that is opened takes their places. After a crash a record from before would then give the blocks of
-/// one file to another, so on a full disk they wait.
-void AudioFileSystem::CloseUnusedSources() {
-    if (mUnusedSources.empty() || !mSerializer->FlushBlockList()) return;
-    for (const SourceIndex index : std::exchange(mUnusedSources, {})) AudioSourceClose(index);
+void AudioFileSystem::FreeReservedPlaces() {
+    while (!mReservedPlaces.empty() && mSerializer->AreOnDisk(mReservedPlaces.front().changeCount))
+        FreeOldestReservedPlace();
+}
+
+void AudioFileSystem::FreeOldestReservedPlace() {
+    mSources[mReservedPlaces.front().index]->SetFlags(kSource_Closed);
+    mReservedPlaces.pop_front();
+}
+
+/// Waits for the disk only when nothing but reserved places is left.
+SourceIndex AudioFileSystem::FindPlaceForSource() {
+    FreeReservedPlaces();
+    const SourceIndex index = FindFreePlace(mSources);
+    if (index != kNoSource || mReservedPlaces.empty()) return index;
+    const bool isOnDisk = mSerializer->FlushBlockList();
+    FreeReservedPlaces();
+    // On a disk that is full for long a file must open all the same. The recovery files change together, so a crash can
+    // only mix up the two within the moment in which they do.
+    if (!isOnDisk && !mReservedPlaces.empty()) FreeOldestReservedPlace();
+    return FindFreePlace(mSources);
 }
 
 boost::intrusive_ptr<AudioFileSource> AudioFileSystem::GetAudioFileSource(SourceIndex inIndex) {

@@ -3,6 +3,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
 #include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
+#include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
 #include "vtbackend/core/PathUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Config.h"
@@ -24,7 +25,7 @@ constexpr std::int64_t kBytesPerK = 1024;
 constexpr std::uint32_t kKeepFreeInK = 102400;         // 100 MiB of each drive stay untouched
 constexpr std::int64_t kLowSpace = 524288000;          // 500 MiB
 constexpr std::int64_t kLargestTempFileInK = 4000000;  // also: one file for as much of the drive's size
-constexpr std::int32_t kTestsBetweenMeasurements = 32;
+constexpr std::int32_t kRequestsBetweenMeasurements = 32;
 constexpr std::size_t kUsedDrives = 3;
 
 /// 0 when it cannot be read.
@@ -86,16 +87,21 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
     mIsReady = true;
     mTempDirWarningWasRaised = false;
     if (!inRecover) {
-        mValidListHead = mEmptyListHead = kNoBlock;
+        mValidLists = {};
+        mEmptyListHead = kNoBlock;
         RecordListHeads();
         AllocateMoreVABlocks(true);
-        ReCalculateMaxTempFileSizes(kAllDrives);
-        mReRouteDrive = {0, 1, 2, 3};
+        MeasureTempDrives();
         mTempRoutingCounter = {};
     }
     if (auto* settings = mSerializer->GetSettingsRecoveryData()) {
         SerializeOutGeneralSettings(*settings);
         mSerializer->WriteSettingsRecovery();
+    }
+    for (const TempDrive& drive : mTempDrives) {
+        if (drive.directory.empty() || !Dir(drive.directory).Exists()) continue;
+        if (hasRecoveryDir) NoteRecoveryFolder(drive.directory, mTempFileNamePrefix, inRecoveryDir);
+        DeleteLeftoverTempFiles(drive.directory, mTempFileNamePrefix);
     }
     return true;
 }
@@ -148,23 +154,37 @@ void AudioFileSystem::AddTempFileSlot(std::int32_t inDrive) {
     slot.kind = static_cast<std::uint32_t>(inDrive) + 1;
     slot.driveIndex = inDrive;
     // Only the first file is made at once. When that fails it may succeed later; a slot is never without a source.
-    slot.sourceIndex = isFirst ? AudioSourceOpen(slot.filePath, flags, 0, nullptr, false) : kNoSource;
+    slot.sourceIndex = isFirst ? AudioSourceOpen(slot.filePath, flags, 0, nullptr) : kNoSource;
     if (slot.sourceIndex == kNoSource)
-        slot.sourceIndex = AudioSourceOpen(slot.filePath, flags | kSource_OpenLater, 0, nullptr, false);
+        slot.sourceIndex = AudioSourceOpen(slot.filePath, flags | kSource_OpenLater, 0, nullptr);
     if (inDrive == 1 && mFirstSecondDriveSlot < 0)
         mFirstSecondDriveSlot = static_cast<std::int32_t>(mTempFileSlotCount);
     ++mTempFileSlotCount;
 }
 
-void AudioFileSystem::ReCalculateMaxTempFileSizes(std::int32_t inDrive) {
-    std::array<bool, 4> isLow{};
-    std::array<std::int64_t, 4> availableInK{};
+void AudioFileSystem::MeasureTempDrives() {
+    mRequestsUntilMeasurement = kRequestsBetweenMeasurements;
+    std::array<TempDrive, kMaxTempDrives> drives;
+    {
+        const ScBlockListLock lock(*this);
+        drives = mTempDrives;
+    }
+    for (TempDrive& drive : drives) {
+        if (drive.rootPath.empty()) continue;
+        drive.freeSpace = MeasureFreeSpace(drive);
+        drive.isThere = Dir(drive.directory).Exists();
+    }
+    const ScBlockListLock lock(*this);
+    mTempDrives = drives;
+    ReCalculateMaxTempFileSizes();
+}
+
+void AudioFileSystem::ReCalculateMaxTempFileSizes() {
+    std::array<bool, kMaxTempDrives> isLow{};
+    std::array<std::int64_t, kMaxTempDrives> availableInK{};
     for (std::uint32_t i = 0; i < mTempDriveCount; ++i) {
-        auto& drive = mTempDrives[i];
-        if (inDrive == kAllDrives || inDrive == static_cast<std::int32_t>(i)) {
-            drive.freeSpace = MeasureFreeSpace(drive);
-            isLow[i] = drive.freeSpace < kLowSpace && (i == 0 || !drive.rootPath.empty());
-        }
+        const auto& drive = mTempDrives[i];
+        isLow[i] = drive.freeSpace < kLowSpace && (i == 0 || !drive.rootPath.empty());
         availableInK[i] = std::max<std::int64_t>(drive.freeSpace / kBytesPerK - drive.keepFreeInK, 0);
     }
     NoteSpaceWarning(isLow[0], isLow[1]);
@@ -184,19 +204,16 @@ void AudioFileSystem::ReCalculateMaxTempFileSizes(std::int32_t inDrive) {
 void AudioFileSystem::NoteSpaceWarning(bool inFirstLow, bool inSecondLow) {
     const bool isLow = inFirstLow || inSecondLow;
     if (isLow && mIsReady && !mTempDirWarningWasRaised) {
-        NoteSignal([inFirstLow, inSecondLow](AudioFileSystem* inSystem) {
+        const auto warn = [inFirstLow, inSecondLow](AudioFileSystem* inSystem) {
             inSystem->SignalingTempDirSpaceWarningImpl(inFirstLow, inSecondLow);
-        });
+        };
+        Fire(warn, true);
         mTempDirWarningWasRaised = true;
     }
     if (!isLow) mTempDirWarningWasRaised = false;
 }
 
 bool AudioFileSystem::EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inBytes, SourceIndex* outSource) {
-    if (--mSpaceTestsUntilRecalculation <= 0) {
-        ReCalculateMaxTempFileSizes(kAllDrives);
-        mSpaceTestsUntilRecalculation = kTestsBetweenMeasurements;
-    }
     // A folder that is gone comes last: its volume may only be away for a moment.
     std::uint32_t& chosen = mLastChosenSlot[inKind];
     for (const bool needsFolder : {true, false}) {
@@ -205,7 +222,7 @@ bool AudioFileSystem::EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inByte
             const std::uint32_t index = (start + i) % mTempFileSlotCount;
             const auto& slot = mTempFileSlots[index];
             if ((slot.kind & 0xF) != inKind || !HasRoom(slot, inBytes)) continue;
-            if (needsFolder && !Dir(slot.directory).Exists()) continue;
+            if (needsFolder && !mTempDrives[slot.driveIndex].isThere) continue;
             chosen = index;
             *outSource = slot.sourceIndex;
             return true;
@@ -217,6 +234,8 @@ bool AudioFileSystem::EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inByte
 bool AudioFileSystem::HasRoom(const TempFileSlot& inSlot, std::int64_t inBytes) const {
     const auto source = GetAudioFileSourceImpl(inSlot.sourceIndex);
     if (!source) return false;
+    // After a crash one that is missing may hold audio: it takes no more until it is back.
+    if ((source->GetFlags() & kSource_ReopenTempFile) != 0 && !source->MakeAvailable()) return false;
     const Room room = MeasureRoom(inSlot, *source);
     return room.toGrow + room.inside > inBytes;
 }
@@ -226,9 +245,10 @@ std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInK() {
 }
 
 std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInKImpl() {
+    MeasureTempDrives();
     const ScBlockListLock lock(*this);
-    ReCalculateMaxTempFileSizes(kAllDrives);
     std::int64_t free = 0;
+    for (const ValidList& list : mValidLists) free += std::int64_t{list.count} * perf::GetAFSBlockSize();
     for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
         const auto source = GetAudioFileSourceImpl(mTempFileSlots[i].sourceIndex);
         if (!source) continue;
@@ -249,6 +269,16 @@ std::int64_t AudioFileSystem::GetAudioFileSystemUsedSpaceInKImpl() {
     return blocks * perf::GetAFSBlockSize() / kBytesPerK;
 }
 
+std::vector<TempDrive> AudioFileSystem::GetTempDrives() {
+    const auto system = Current();
+    if (!system) return {};
+    system->MeasureTempDrives();
+    const ScBlockListLock lock(*system);
+    std::vector<TempDrive> drives(system->mTempDrives.begin(), system->mTempDrives.end());
+    std::erase_if(drives, [](const TempDrive& inDrive) { return inDrive.directory.empty(); });
+    return drives;
+}
+
 std::int64_t AudioFileSystem::GetFreeTempSpace(const UTF16String& inPath) {
     return static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(inPath));
 }
@@ -267,7 +297,10 @@ std::int64_t AudioFileSystem::MaxSizeAllTempFilesImpl() {
 /// The keys are read back after a crash.
 void AudioFileSystem::SerializeOutGeneralSettings(vidavad::proplist::PropList& outList) {
     outList.Clear();
-    outList.SetValue("ReRouteDrive", std::vector(mReRouteDrive.begin(), mReRouteDrive.end()));
+    const auto getNow = [&](std::uint32_t inOwn, std::uint32_t inOther) {
+        return mTempRoutingCounter[inOwn] > 0 ? inOther : inOwn;
+    };
+    outList.SetValue("ReRouteDrive", std::vector<std::uint32_t>{0, getNow(1, 2), getNow(2, 1), 3});
     outList.SetValue("TempRoutingCounter", std::vector(mTempRoutingCounter.begin(), mTempRoutingCounter.end()));
     outList.SetValue("FirstTemp2file", mFirstSecondDriveSlot);
     for (std::uint32_t i = 0; i < mTempDriveCount; ++i) {

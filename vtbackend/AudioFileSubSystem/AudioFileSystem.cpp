@@ -5,6 +5,7 @@
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
 #include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
+#include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/AppConstants.h"
 #include "vtbackend/core/FileUtils.h"
@@ -130,6 +131,8 @@ void AudioFileSystem::DeleteTempFiles() {
         const vidavad::filesupport::File file(mTempFileSlots[i].filePath);
         if (file.Exists()) fileutils::DeleteAFile(file);
     }
+    for (const TempDrive& drive : mTempDrives)
+        if (!drive.directory.empty()) DeleteLeftoverTempFiles(drive.directory, mTempFileNamePrefix);
 }
 
 void AudioFileSystem::DeleteLeftoverFiles() {
@@ -152,27 +155,7 @@ vidavad::UTF16String AudioFileSystem::GetTempFileNamePrefix() {
     return Forward(vidavad::UTF16String(), [](AudioFileSystem& s) { return s.mTempFileNamePrefix; });
 }
 
-// ---- The block list's lock, and the signals
-
-AudioFileSystem::ScBlockListLock::ScBlockListLock(AudioFileSystem& inSystem) : mSystem(inSystem) {
-    mSystem.mBlockListMutex.lock();
-    ++mSystem.mBlockListDepth;
-}
-
-AudioFileSystem::ScBlockListLock::~ScBlockListLock() {
-    std::vector<FiringFunction> noted;
-    if (--mSystem.mBlockListDepth == 0) noted.swap(mSystem.mNotedSignals);
-    mSystem.mBlockListMutex.unlock();
-    try {
-        for (const FiringFunction& firing : noted) mSystem.Fire(firing, false);
-    } catch (...) {
-        // The trouble of whoever listens must not keep audio from being stored.
-    }
-}
-
-void AudioFileSystem::NoteSignal(FiringFunction inFiring) {
-    mNotedSignals.push_back(std::move(inFiring));
-}
+// ---- Signals
 
 void AudioFileSystem::Fire(const FiringFunction& inFiring, bool inAlwaysPost) {
     const boost::intrusive_ptr<AudioFileSystem> self(this);
@@ -346,10 +329,12 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateFromSerializedImpl(cons
     // Ids are addresses, so after a restart another file may have the same one. One at a time: a list of blocks
     // belongs to one file.
     const std::lock_guard lock(mRestoreMutex);
-    if (FilePtr open = FindOpenFile([id, start](const VirtualAudioFile& f) {
-            return f.GetUniqueID() == id && f.GetBlockListStartIdx() == start;
-        }))
+    const FilePtr open = FindOpenFile(
+        [id, start](const VirtualAudioFile& f) { return f.GetUniqueID() == id && f.GetBlockListStartIdx() == start; });
+    if (open) {
+        open->RestoreLength(inList);
         return open;
+    }
     const FilePtr file(new VirtualAudioFile(0, false));
     return file->SerializeIn(inList) ? AddToOpenFiles(file) : FilePtr();
 }
@@ -360,8 +345,7 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenImpl(const vidavad::UTF16
     constexpr std::uint32_t kInPlace = 0xFFFFFFFF;
     if (inLength <= 0) return {};
     const FilePtr file(new VirtualAudioFile(static_cast<std::int32_t>(inDriveKind), inDriveKind == kInPlace));
-    const SourceIndex source =
-        AudioSourceOpen(inPath, file->GetAudioSourceFlags(), inLength, std::move(inReader), true);
+    const SourceIndex source = AudioSourceOpen(inPath, file->GetAudioSourceFlags(), inLength, std::move(inReader));
     if (source == kNoSource || !file->Open(inPath, source, inLength)) return {};
     return AddToOpenFiles(file);
 }
@@ -372,14 +356,15 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
     const FilePtr file(new VirtualAudioFile(0, true));
     file->SetFormat(inFormat);
     std::int64_t length = 0;
-    const SourceIndex source = AudioSourceOpenWave(inPath, file->GetAudioSourceFlags(), inFormat, length, inExisting);
+    const SourceIndex source =
+        AudioSourceOpenWave(inPath, file->GetAudioSourceFlags(), file->GetFormat(), length, inExisting);
     if (source == kNoSource || !file->Open(inPath, source, length)) return {};
     return AddToOpenFiles(file);
 }
 
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
-    GiveBlocksBack(std::exchange(inFile->mBlocks, {}), static_cast<SourceIndex>(inFile->mAudioSourceIndex));
+    GiveBlocksBack(std::exchange(inFile->mBlocks, {}), inFile->mUserFile);
     inFile->mBlockListStart = kNoBlock;
     const std::lock_guard lock(mOpenFilesMutex);
     std::erase(mOpenFiles, inFile);
@@ -412,7 +397,7 @@ void AudioFileSystem::GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, So
     }
     for (const auto& [index, count] : released) {
         const auto source = GetAudioFileSourceImpl(index);
-        for (std::uint32_t i = 0; i < count; ++i) source->DecreaseReference(false);
+        for (std::uint32_t i = 0; i < count; ++i) source->DecreaseReference();
         CloseSourceIfUnused(index);
     }
 }
@@ -421,9 +406,7 @@ void AudioFileSystem::CloseSourceIfUnused(SourceIndex inIndex) {
     constexpr std::uint32_t kStays = kSource_OnAnyTempDrive | kSource_Closed;
     const auto source = GetAudioFileSourceImpl(inIndex);
     if (!source || (source->GetFlags() & kStays) != 0 || source->GetReferencedBlocks() > 0) return;
-    const std::lock_guard lock(mSourceListMutex);
-    mUnusedSources.insert(inIndex);
-    CloseUnusedSources();
+    AudioSourceClose(inIndex);
 }
 
 boost::intrusive_ptr<AudioFileSource> AudioFileSystem::FindSourceInPlace(BlockIndex inBlock) const {

@@ -14,10 +14,10 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <vector>
 
 namespace vidavad::proplist {
@@ -41,6 +41,7 @@ struct TempDrive {
     vidavad::UTF16String directory;
     std::uint32_t keepFreeInK = 0;
     std::int64_t freeSpace = 0;  // bytes, as last measured
+    bool isThere = true;         // the directory, at that time
 };
 
 /// One temporary block file. Each drive has one for every 4,000,000 KB of its size.
@@ -69,7 +70,7 @@ using MediaFileOpener = std::function<ReopenedMediaFile(const vidavad::UTF16Stri
 /// after Terminate finds a stopped system instead of a new one's blocks.
 ///
 /// Locks, in the order in which they are taken: a file's, its cache's, the block list, the source list, a source's.
-/// Signals are raised on the main thread, and never under the last three (see ScBlockListLock).
+/// Signals are raised by the main thread's loop, and so under none of them.
 class AudioFileSystem : public vidavad::utility::RefCountedObject {
 public:
     using FilePtr = boost::intrusive_ptr<VirtualAudioFile>;
@@ -85,7 +86,11 @@ public:
 
     // ---- Temp directories
     /// inSecond and inThird may be empty. With inRecover everything comes back from the recovery files that a crash
-    /// left in inRecoveryDir; throws lum_exception when they cannot be used.
+    /// left in inRecoveryDir; throws lum_exception when they cannot be used. Otherwise what these files tell of is
+    /// given up, and temporary audio that no run can want any more is deleted.
+    ///
+    /// True once the system is set up, with or without recovery, also when no folder can be written: files are made
+    /// when audio comes, and GetAudioFileSystemFreeSpaceInK tells whether there is room. False before Initialize.
     static bool SetupTempDirs(const vidavad::UTF16String& inFirst, const vidavad::UTF16String& inSecond,
                               const vidavad::UTF16String& inThird, const vidavad::UTF16String& inRecoveryDir,
                               bool inRecover);
@@ -93,6 +98,7 @@ public:
     static std::int64_t GetAudioFileSystemUsedSpaceInK();
     static std::int64_t GetFreeTempSpace(const vidavad::UTF16String& inPath);
     static std::int64_t MaxSizeAllTempFiles();
+    static std::vector<TempDrive> GetTempDrives();  // those in use, measured now
     static vidavad::UTF16String GetTempFileNamePrefix();
     static void FileSystemSetFreeSizes(std::uint32_t, std::uint32_t) {}  // hosts call it; sizes follow the drives
 
@@ -162,18 +168,13 @@ private:
 
     static constexpr std::uint32_t kMaxTempDrives = 4;
     static constexpr std::uint32_t kMaxTempFileSlots = 128;
-    static constexpr std::int32_t kAllDrives = 99;
 
-    /// Holds the block list. Signals noted meanwhile are raised when the outermost holder lets go.
     class ScBlockListLock {
     public:
-        explicit ScBlockListLock(AudioFileSystem& inSystem);
-        ~ScBlockListLock();
-        ScBlockListLock(const ScBlockListLock&) = delete;
-        ScBlockListLock& operator=(const ScBlockListLock&) = delete;
+        explicit ScBlockListLock(AudioFileSystem& inSystem) : mLock(inSystem.mBlockListMutex) {}
 
     private:
-        AudioFileSystem& mSystem;
+        const std::lock_guard<std::recursive_mutex> mLock;
     };
     using FiringFunction = boost::function<void(AudioFileSystem*)>;
 
@@ -241,8 +242,6 @@ private:
     void SignalingTempDirSpaceWarningImpl(bool inFirstLow, bool inSecondLow);
     void SignalingDirectWriteLowSpaceWarningImpl();
     void SignalingDirectWriteOutOfSpaceImpl();
-    /// Calls inFiring on the main thread once the block list is free. Note a signal with the list held.
-    void NoteSignal(FiringFunction inFiring);
 
     // AudioFileSystem.Blocks.cpp
     struct Storage {  // a block's place in a source
@@ -259,10 +258,12 @@ private:
     bool AllocateMoreVABlocks(bool inRecordChanges);
     BlockIndex GetFreeListFrontBlockIndex();
     BlockIndex TakeEmptyBlock(std::uint32_t inFlags, const Storage& inStorage);
-    BlockIndex TakeValidBlock(std::uint32_t inSourceFlags);
+    BlockIndex TakeValidBlock(std::uint32_t inDrive);
     BlockIndex TakeBlockOnAnyDrive(std::uint32_t inFlags);
-    bool TakeStorage(std::uint32_t inKind, Storage& outStorage);
-    bool TakeStorageForFirstDrive(Storage& outStorage);
+    BlockIndex TakeBlockOnDrive(std::uint32_t inDrive);
+    bool TakeStorage(std::uint32_t inDrive, Storage& outStorage);
+    void AddToValidList(BlockIndex inBlock);
+
     bool HasRoomForDirectWrite(const AudioFileSource& inTarget);
 
     unsigned char* GetSharedBufferImpl();
@@ -278,6 +279,9 @@ private:
     std::int64_t GetAudioFileSystemFreeSpaceInKImpl();
     std::int64_t GetAudioFileSystemUsedSpaceInKImpl();
     std::int64_t MaxSizeAllTempFilesImpl();
+    /// Asks the drives, which may take long, and then shares out their room. Not with the block list held, since
+    /// recordings need that.
+    void MeasureTempDrives();
     // With the block list held, down to the next gap:
     void ChooseTempDrives(const std::array<vidavad::UTF16String, 3>& inFolders, std::uint32_t inKeepFreeFirstInK,
                           std::uint32_t inKeepFreeOthersInK);
@@ -286,29 +290,34 @@ private:
     /// Finds the temporary file of a slot of the drive inKind (1, 2, 3) with room for more than inBytes.
     bool EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inBytes, SourceIndex* outSource);
     bool HasRoom(const TempFileSlot& inSlot, std::int64_t inBytes) const;
-    void ReCalculateMaxTempFileSizes(std::int32_t inDrive);
+    void ReCalculateMaxTempFileSizes();
     void NoteSpaceWarning(bool inFirstLow, bool inSecondLow);
     void SerializeOutGeneralSettings(vidavad::proplist::PropList& outList);
 
     // AudioFileSystem.Sources.cpp
     SourceIndex AudioSourceOpen(const vidavad::UTF16String& inPath, std::uint32_t inFlags, std::int64_t inTotalSize,
-                                boost::intrusive_ptr<FileReader> inReader, bool inRecordRecovery);
+                                boost::intrusive_ptr<FileReader> inReader);
     SourceIndex AudioSourceOpenWave(const vidavad::UTF16String& inPath, std::uint32_t inFlags,
                                     const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength,
                                     bool inExisting);
     std::uint32_t AudioSourceReOpen(SourceIndex inIndex, std::uint32_t inFlags, std::int64_t inTotalSize,
                                     boost::intrusive_ptr<FileReader> inReader);
     std::uint32_t AudioSourceClose(SourceIndex inIndex);
-    void CloseUnusedSources();
+    void FreeReservedPlaces();
+    void FreeOldestReservedPlace();
+    SourceIndex FindPlaceForSource();
     boost::intrusive_ptr<AudioFileSource> GetAudioFileSourceImpl(SourceIndex inIndex) const;
     bool FindAudioSourceByFilenameImpl(const vidavad::UTF16String& inName, SourceIndex& outIndex);
 
     // AudioFileSystem.Recovery.cpp
     void RecordBlock(BlockIndex inBlock);
     void RecordListHeads();
-    /// Gives the blocks of a list that came back after a crash to the file that asks for them; to one file only.
+    /// Gives the blocks of a list that came back after a crash to the file that asks for them; to one file only. None
+    /// while a file is missing that some of them lie in: they are kept until it is back.
     std::vector<BlockIndex> ClaimRestoredBlocks(BlockIndex inStart);
-    void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex, bool inWriteNow);
+    bool IsRestoredSourceThere(SourceIndex inIndex);
+    void ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile);
+    void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex);
     /// False, with everything as it was, when the files do not describe a whole system.
     bool SetupTempDirsFromRecovery();
     void RestoreSources(const vidavad::proplist::PropList& inFileList);
@@ -316,6 +325,7 @@ private:
     void RestoreSourceOfSlot(const TempFileSlot& inSlot);
     bool LoadBlockTable();
     void RestoreBlockTable();
+    void ShareOutValidBlocks(BlockIndex inHead);
     void ReserveRestoredPositions();
 
     // Set at the start, or guarded by itself.
@@ -330,29 +340,35 @@ private:
 
     /// Guards the free lists, the temp drives and slots, and the choice between them.
     std::recursive_mutex mBlockListMutex;
-    std::uint32_t mBlockListDepth = 0;
-    std::vector<FiringFunction> mNotedSignals;
-    BlockIndex mValidListHead = kNoBlock;  // see FreeListHeads
-    BlockIndex mEmptyListHead = kNoBlock;
-    std::vector<bool> mUnclaimedBlocks;  // came back after a crash, and no file has asked for them yet
+    BlockIndex mEmptyListHead = kNoBlock;  // see FreeListHeads
+    struct ValidList {
+        BlockIndex head = kNoBlock;
+        std::uint32_t count = 0;
+    };
+    std::array<ValidList, 4> mValidLists;  // for drive 1, 2 and 3
+    std::vector<bool> mUnclaimedBlocks;    // came back after a crash, and no file has asked for them yet
     std::uint32_t mDirectWritesSinceSpaceCheck = 32;
     std::array<TempDrive, kMaxTempDrives> mTempDrives;
     std::uint32_t mTempDriveCount = 0;
     std::array<TempFileSlot, kMaxTempFileSlots> mTempFileSlots;
     std::uint32_t mTempFileSlotCount = 0;
     std::int32_t mFirstSecondDriveSlot = -1;
-    /// Entry 1 and 2: the drive that files of the first and of the second drive get now, and for how many requests
-    /// more before their own is tried again.
-    std::array<std::uint32_t, 4> mReRouteDrive{0, 1, 2, 3};
+    /// Entry 1 and 2: for so many requests more the files of the first and of the second drive get the other one, since
+    /// their own had no room.
     std::array<std::uint32_t, 4> mTempRoutingCounter{};
-    std::int32_t mSpaceTestsUntilRecalculation = 0;
+    bool mCouldNotMakeFile = false;  // while a place was looked for
+    std::atomic<std::int32_t> mRequestsUntilMeasurement{0};
     std::array<std::uint32_t, 4> mLastChosenSlot{};  // for each kind
     bool mTempDirWarningWasRaised = false;
 
     /// Guards which places of the list are taken. Its length never changes, so looking one up takes no lock.
     std::recursive_mutex mSourceListMutex;
     std::vector<boost::intrusive_ptr<AudioFileSource>> mSources;
-    std::set<SourceIndex> mUnusedSources;  // to be closed once no block record on disk tells of them
+    struct ReservedPlace {
+        SourceIndex index;
+        std::uint64_t changeCount;  // once these changes are on disk no record there tells of it
+    };
+    std::deque<ReservedPlace> mReservedPlaces;
 
     /// Plain pointers, so that a file ends with its last user. A look-up takes a reference only while there is one.
     std::mutex mOpenFilesMutex;

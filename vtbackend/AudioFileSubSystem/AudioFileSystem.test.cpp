@@ -81,6 +81,13 @@ TEST_F(BlocksTest, AShortDriveSendsTheNextRequestsToTheOther) {
         SetFree(c.own, kPlenty);
         for (int i = 0; i < 511; ++i) ASSERT_EQ(TakeFrom(c.flags), c.other) << i;
         EXPECT_EQ(TakeFrom(c.flags), c.own);
+
+        SetFree(c.own, 0);
+        EXPECT_EQ(TakeFrom(c.flags), c.other);
+        mVolumes[c.own]->SetFree(kPlenty);  // meanwhile, and nobody has measured it
+        SetFree(c.other, 0);
+        EXPECT_EQ(TakeFrom(c.flags), c.own);
+        SetFree(c.other, kPlenty);
     }
 }
 
@@ -99,8 +106,10 @@ TEST_F(BlocksTest, TheThirdDriveServesWhenTheOthersAreFull) {
     const BlockIndex again = AudioFileSystem::GetAFreeBlockEx(3, true);  // the position that was given back
     EXPECT_EQ(DriveOf(again), kThird);
     EXPECT_EQ(AudioFileSystem::GetBlockPtrFromIndex(again)->sourceBlock, position);
+    mStore.Pump();
     EXPECT_EQ(signals, 0);
     EXPECT_EQ(TakeFrom(3), -1);
+    mStore.Pump();
     EXPECT_EQ(signals, 1);
     SetFree(kSecond, kPlenty);
     EXPECT_EQ(TakeFrom(3), kSecond);
@@ -117,9 +126,23 @@ TEST_F(BlocksTest, APositionIsUsedAgainWithoutAskingForSpace) {
     }
     SetFree(kFirst, 0);
     SetFree(kSecond, 0);
+    EXPECT_EQ(AudioFileSystem::GetAudioFileSystemFreeSpaceInK(), 2 * vtb::perf::GetAFSBlockSize() / 1024);
     EXPECT_EQ(AudioFileSystem::GetAFreeBlockEx(2, true), second);
     EXPECT_EQ(AudioFileSystem::GetBlockPtrFromIndex(second)->sourceBlock, position);
+    EXPECT_EQ(TakeFrom(2), kFirst);
     EXPECT_EQ(TakeFrom(2), -1);
+}
+
+TEST_F(BlocksTest, AMissingFolderIsToldOnce) {
+    int errors = 0, shortages = 0;
+    AudioFileSystem::GetFileIOErrorSignal().connect([&](AudioFileSystem*) { ++errors; });
+    AudioFileSystem::GetNoEnoughTempDirSpaceSignal().connect([&](AudioFileSystem*) { ++shortages; });
+    std::filesystem::remove(mFolders[kFirst]);
+    SetupDrives(1);
+    EXPECT_EQ(TakeFrom(3), -1);
+    mStore.Pump();
+    EXPECT_EQ(errors, 1);
+    EXPECT_EQ(shortages, 0);
 }
 
 TEST_F(BlocksTest, ADirectRequestWithoutATargetGetsTemporaryStorageOfItsOwn) {
@@ -144,6 +167,7 @@ TEST_F(BlocksTest, AFileInPlaceStopsBeforeItsDriveIsFull) {
 
     mVolumes[kSecond]->SetFree(50 << 20);
     for (int i = 0; i < 34; ++i) EXPECT_TRUE(write());
+    mStore.Pump();
     EXPECT_EQ(low, 1 + (34 - 1) / 33);
     mVolumes[kSecond]->SetFree(block + (10 << 20) - 1);
     int written = 0;
@@ -172,11 +196,16 @@ TEST(AudioFileSystem, AListenerMayWaitForAudioInAnotherThread) {
     const auto file = AudioFileSystem::AudioFileCreate(0, false);
     bool isHeard = false;
     AudioFileSystem::GetNoEnoughTempDirSpaceSignal().connect([&](AudioFileSystem*) {
-        std::thread([] { AudioFileSystem::GetANullBlock(3, true); }).join();
+        std::thread([&] {
+            char byte;
+            file->SeekRead(0, 1, &byte);
+        }).join();
         isHeard = true;
     });
     store.SetFree(0);
-    EXPECT_EQ(AudioFileSystem::GetAFreeBlockEx(3, true), kNoBlock);
+    const std::vector<char> bytes(100000);
+    EXPECT_LT(file->SeekWrite(0, 100000, bytes.data(), false), 100000u);
+    store.Pump();
     EXPECT_TRUE(isHeard);
 }
 

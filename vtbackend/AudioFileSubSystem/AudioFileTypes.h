@@ -57,7 +57,8 @@ enum SourceFlags : std::uint32_t {
     kSource_Direct = 0x1000,  // written in place
     kSource_OpenLater = 0x2000,
     kSource_ReadOnly = 0x4000,
-    kSource_Closed = 0x8000  // a free place in the source list
+    kSource_Closed = 0x8000,    // a free place in the source list
+    kSource_Reserved = 0x10000  // closed, but a record on disk may still tell of it
 };
 
 }  // namespace vtb::afs

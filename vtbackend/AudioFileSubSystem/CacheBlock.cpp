@@ -45,8 +45,14 @@ void CacheBlock::Assign(boost::intrusive_ptr<AudioFileSource> inSource, std::uin
     mSource = std::move(inSource);
     mKey = std::uint64_t{inSourceIndex} << 32 | inBlockNumber;
     mUseCount = 0;
-    mIsDirty = false;
+    mUnwrittenChange = kNone;
     mHasFailedWrite = false;
+}
+
+void CacheBlock::SetDirty(bool inIsDirty) {
+    std::uint32_t change = kNone;
+    while (inIsDirty && change == kNone) change = ++mChanges;
+    mUnwrittenChange = change;
 }
 
 bool CacheBlock::LoadBlockFromDisk() {
@@ -59,9 +65,12 @@ bool CacheBlock::LoadBlockFromDisk() {
 bool CacheBlock::WriteBlockToDisk() {
     VIDAVAD_PROFILE_SCOPE("CacheBlock::WriteBlockToDisk");
     ++CacheManager::GetInstance().GetCounterForNumWrites();
-    const std::lock_guard lock(mDataMutex);
-    const bool isWritten = mSource && mSource->WriteBlock(GetBlockNumber(), mData.get()) == mSize;
-    if (isWritten) mIsDirty = false;
+    const std::lock_guard write(mWriteMutex);
+    std::uint32_t change = mUnwrittenChange;  // before the bytes are copied: what comes later is written again
+    const std::unique_ptr<unsigned char[]> bytes(new unsigned char[mSize]);
+    ReadData(bytes.get(), 0, mSize);
+    const bool isWritten = mSource && mSource->WriteBlock(GetBlockNumber(), bytes.get()) == mSize;
+    if (isWritten) mUnwrittenChange.compare_exchange_strong(change, kNone);
     mHasFailedWrite = !isWritten;
     return isWritten;
 }

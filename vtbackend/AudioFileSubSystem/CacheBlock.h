@@ -13,6 +13,8 @@ class AudioFileSource;
 
 /// One block of a source in memory. It is in at most one cache; idle ones lie in the pool of the cache manager.
 ///
+/// Its bytes may change while it is being written: a copy goes to the disk, and the block stays dirty.
+///
 /// Key, dirty mark and use count can be asked without a lock. Only the cache that holds the block raises the use count
 /// from 0, under its own lock; a block in use is neither reused nor dropped, and only a flush that was asked for writes
 /// it back.
@@ -37,8 +39,8 @@ public:
     std::uint32_t GetSourceIndex() const { return static_cast<std::uint32_t>(mKey.load() >> 32); }
     std::uint32_t GetBlockNumber() const { return static_cast<std::uint32_t>(mKey.load()); }
     bool IsBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
-    bool IsDirty() const { return mIsDirty; }
-    void SetDirty(bool inIsDirty) { mIsDirty = inIsDirty; }
+    bool IsDirty() const { return mUnwrittenChange != kNone; }
+    void SetDirty(bool inIsDirty);
     bool IsInUse() const { return mUseCount > 0; }
     /// The last write failed; the bytes are still only here.
     bool HasFailedWrite() const { return mHasFailedWrite; }
@@ -55,12 +57,16 @@ public:
     void EndUse() { --mUseCount; }
 
 private:
+    static constexpr std::uint32_t kNone = 0;
+
     const std::uint32_t mSize;
     const std::unique_ptr<unsigned char[]> mData;
-    std::recursive_mutex mDataMutex;  // guards mData and mSource
-    boost::intrusive_ptr<AudioFileSource> mSource;
-    std::atomic<std::uint64_t> mKey{0};  // source index, block number
-    std::atomic<bool> mIsDirty{false};
+    std::recursive_mutex mDataMutex;                // guards mData
+    boost::intrusive_ptr<AudioFileSource> mSource;  // as the key, set while nobody else uses the block
+    std::atomic<std::uint64_t> mKey{0};             // source index, block number
+    std::mutex mWriteMutex;  // one write at a time, so that older bytes never come last; before mDataMutex
+    std::atomic<std::uint32_t> mChanges{0};
+    std::atomic<std::uint32_t> mUnwrittenChange{kNone};  // the number of the last one that is not on disk
     std::atomic<bool> mHasFailedWrite{false};
     std::atomic<std::int32_t> mUseCount{0};
 };

@@ -86,19 +86,21 @@ void CacheManager::AddBlocks(std::uint32_t inCount) {
     mBlockCount += inCount;
 }
 
-boost::intrusive_ptr<CacheBlockAccessor> CacheManager::GetCacheBlockAccessor() {
-    BlockPtr block = GetCacheBlock();
+boost::intrusive_ptr<CacheBlockAccessor> CacheManager::GetCacheBlockAccessor(bool inMayWait) {
+    BlockPtr block = GetCacheBlock(inMayWait);
     if (!block) return {};
     return new CacheBlockAccessor(std::move(block), ReleaseCacheBlock_Static);
 }
 
-CacheManager::BlockPtr CacheManager::GetCacheBlock() {
+CacheManager::BlockPtr CacheManager::GetCacheBlock(bool inMayWait) {
     if (BlockPtr block = TakeFromPool()) return block;
     ++mNonAggressiveRequests;
     AskCachesToFree(false);
     if (BlockPtr block = TakeFromPoolOrGrow(true)) return block;
-    ++mAggressiveRequests;
-    AskCachesToFree(true);
+    if (inMayWait) {
+        ++mAggressiveRequests;
+        AskCachesToFree(true);
+    }
     return TakeFromPoolOrGrow(false);
 }
 

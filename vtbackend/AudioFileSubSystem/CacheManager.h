@@ -37,8 +37,9 @@ public:
     /// Makes the pool anew for another block size. Only while no cache holds a block.
     void FollowBlockSize();
 
-    /// Null when no block could be had. Releasing the accessor returns the block to the pool.
-    boost::intrusive_ptr<CacheBlockAccessor> GetCacheBlockAccessor();
+    /// Null when no block could be had. Releasing the accessor returns the block to the pool. Without inMayWait the
+    /// pool rather grows beyond its ceiling than have others write what they hold.
+    boost::intrusive_ptr<CacheBlockAccessor> GetCacheBlockAccessor(bool inMayWait = true);
     void RegisterCache(AudioFileCache* inCache);
     void UnregisterCache(AudioFileCache* inCache);  // waits for the cache thread to be done with it
     void SetCacheRequest();                         // wakes the cache thread
@@ -63,7 +64,7 @@ private:
     using BlockPtr = boost::intrusive_ptr<CacheBlock>;
 
     CacheManager() = default;
-    BlockPtr GetCacheBlock();
+    BlockPtr GetCacheBlock(bool inMayWait);
     BlockPtr TakeFromPool();
     BlockPtr TakeFromPoolOrGrow(bool inOnlyBelowCeiling);
     void ReleaseCacheBlock(const BlockPtr& inBlock);

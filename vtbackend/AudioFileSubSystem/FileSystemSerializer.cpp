@@ -11,6 +11,7 @@
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 // The block table file; every field is a 32-bit little-endian word:
@@ -74,14 +75,14 @@ FileSystemSerializer::~FileSystemSerializer() {
 
 void FileSystemSerializer::Initialize(const vidavad::UTF16String& inFolder) {
     StopFlushing();
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard lock(mWriteMutex);
     mFolder = inFolder;
     SetUp(false);
 }
 
 void FileSystemSerializer::InitializeForRecovery(const vidavad::UTF16String& inFolder) {
     StopFlushing();
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard lock(mWriteMutex);
     mFolder = inFolder;
     mFileListReader = ReadFileList(mFolder);
     const File settings = GetSettingsFile(mFolder);
@@ -91,12 +92,8 @@ void FileSystemSerializer::InitializeForRecovery(const vidavad::UTF16String& inF
 
 void FileSystemSerializer::SetUp(bool inKeepBlocks) {
     constexpr std::size_t kBufferSize = 65536, kBlockSize = 4096;
-    mFlushExecutor = vidavad::threads::CreateIOBoundExecutor();
     mBufferedStream.reset();
     mRawStream.reset();
-    mChangedBlocks.clear();
-    mChangedHeads.reset();
-    mIsFlushPending = mIsFlushPosted = mOwesFileList = mOwesSettings = false;
     try {
         File blocks = GetBlockTableFile(mFolder);
         blocks.Create(!inKeepBlocks);
@@ -106,30 +103,42 @@ void FileSystemSerializer::SetUp(bool inKeepBlocks) {
     } catch (const vidavad::filesupport::file_exception&) {
         mRawStream.reset();  // the system works on without recovery
     }
-    mFileListWriter = std::make_unique<RecoveryFileWriter>(GetFileListFile(mFolder), u"FileSystemFileList");
-    mSettingsWriter = std::make_unique<RecoveryFileWriter>(GetSettingsFile(mFolder), u"FileSystemSettings");
+    {
+        const auto lists = LockLists();
+        mFileListWriter = std::make_unique<RecoveryFileWriter>(GetFileListFile(mFolder), u"FileSystemFileList");
+        mSettingsWriter = std::make_unique<RecoveryFileWriter>(GetSettingsFile(mFolder), u"FileSystemSettings");
+        mOwesFileList = mOwesSettings = false;
+    }
+    const std::lock_guard changes(mChangeMutex);
+    mChanges = {};
+    mWrittenChanges = 0;
+    mIsFlushPending = mIsFlushPosted = false;
+    mIsRecording = mBufferedStream != nullptr;
+    mFlushExecutor = vidavad::threads::CreateIOBoundExecutor();
 }
 
-/// The executor goes without our lock, since a flush that runs on it takes the lock.
+/// The executor goes without our locks, since a flush that runs on it takes them.
 void FileSystemSerializer::StopFlushing() {
     std::shared_ptr<vidavad::threads::AsyncExecutor> executor;
     {
-        const std::lock_guard lock(mMutex);
+        const std::lock_guard lock(mChangeMutex);
         executor = std::move(mFlushExecutor);
-        mIsFlushPending = false;
+        mIsRecording = mIsFlushPending = false;
     }
     if (!executor) return;
     executor->Terminate();
     executor->WaitUntilDrained();
 }
 
+/// Without writers nothing is written any more, whoever still opens or closes files.
 void FileSystemSerializer::Terminate() {
     vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
     StopFlushing();
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard lock(mWriteMutex);
+    const auto lists = LockLists();
     if (!mFileListWriter) return;
-    mChangedBlocks.clear();
-    mChangedHeads.reset();
+    mFileListWriter.reset();
+    mSettingsWriter.reset();
     mBufferedStream.reset();
     mRawStream.reset();
     for (const vidavad::UTF16String& path : GetRecoveryFilePaths(mFolder)) fileutils::DeleteAFile(File(path));
@@ -137,40 +146,65 @@ void FileSystemSerializer::Terminate() {
 
 // ---- Blocks
 
+void FileSystemSerializer::Changes::Forget(const Run& inRun) {
+    const auto end = inRun.first + static_cast<BlockIndex>(inRun.records.size());
+    blocks.erase(blocks.lower_bound(inRun.first), blocks.lower_bound(end));
+}
+
+void FileSystemSerializer::Changes::PutBack(Changes inOlder) {
+    for (const Run& run : runs) inOlder.Forget(run);
+    runs.insert(runs.begin(), std::make_move_iterator(inOlder.runs.begin()),
+                std::make_move_iterator(inOlder.runs.end()));
+    blocks.merge(inOlder.blocks);  // what changed again stays as it is now
+    if (!heads) heads = inOlder.heads;
+}
+
 void FileSystemSerializer::UpdateBlock(BlockIndex inIndex, const VirtualAudioBlock& inBlock) {
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::UpdateBlock");
-    std::unique_lock lock(mMutex);
-    if (!mBufferedStream) return;
-    mChangedBlocks[inIndex] = MakeRecord(inBlock);
+    std::unique_lock lock(mChangeMutex);
+    if (!mIsRecording) return;
+    ++mChanges.count;
+    mChanges.blocks[inIndex] = MakeRecord(inBlock);
     ScheduleFlush(std::move(lock));
 }
 
 void FileSystemSerializer::UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable) {
-    std::vector<Record> records;
-    records.reserve(inEnd - inFirst);
-    for (BlockIndex i = inFirst; i < inEnd; ++i) records.push_back(MakeRecord(inTable.At(i)));
-    const std::lock_guard lock(mMutex);
-    if (!mBufferedStream) return;
-    try {
-        mBufferedStream->CurPos(GetOffset(inFirst));
-        mBufferedStream->WriteBlock(records.data(), records.size() * sizeof(Record));
-        mBufferedStream->Flush();  // what stays in the buffer is lost when a later write fails
-        mChangedBlocks.erase(mChangedBlocks.lower_bound(inFirst), mChangedBlocks.lower_bound(inEnd));
-    } catch (const vidavad::filesupport::file_exception&) {
-        for (BlockIndex i = inFirst; i < inEnd; ++i) mChangedBlocks[i] = records[i - inFirst];
-    }
+    Run run{inFirst, {}};
+    run.records.reserve(inEnd - inFirst);
+    for (BlockIndex i = inFirst; i < inEnd; ++i) run.records.push_back(MakeRecord(inTable.At(i)));
+    std::unique_lock lock(mChangeMutex);
+    if (!mIsRecording) return;
+    ++mChanges.count;
+    mChanges.Forget(run);
+    mChanges.runs.push_back(std::move(run));
+    ScheduleFlush(std::move(lock));
 }
 
 void FileSystemSerializer::UpdateBlockListIndexes(BlockIndex inValidHead, BlockIndex inEmptyHead) {
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::UpdateBlockListIndexes");
-    std::unique_lock lock(mMutex);
-    if (!mBufferedStream) return;
-    mChangedHeads = FreeListHeads{inValidHead, inEmptyHead};
+    std::unique_lock lock(mChangeMutex);
+    if (!mIsRecording) return;
+    ++mChanges.count;
+    mChanges.heads = FreeListHeads{inValidHead, inEmptyHead};
     ScheduleFlush(std::move(lock));
 }
 
+std::uint64_t FileSystemSerializer::GetChangeCount() const {
+    const std::lock_guard lock(mChangeMutex);
+    return mChanges.count;
+}
+
+/// Without all of its files a crashed run is not rebuilt, whatever single ones tell.
+bool FileSystemSerializer::AreOnDisk(std::uint64_t inChangeCount) const {
+    {
+        const std::lock_guard lock(mChangeMutex);
+        if (!mIsRecording || mWrittenChanges >= inChangeCount) return true;
+    }
+    return !HasRecoveryFiles(mFolder);
+}
+
 /// One posted flush at a time: on a full disk every call of FlushBlockList comes here again.
-void FileSystemSerializer::ScheduleFlush(std::unique_lock<std::recursive_mutex> inLock) {
+void FileSystemSerializer::ScheduleFlush(std::unique_lock<std::mutex> inLock) {
     mIsFlushPending = true;
     if (std::exchange(mIsFlushPosted, true)) return;
     const auto executor = mFlushExecutor;
@@ -180,43 +214,58 @@ void FileSystemSerializer::ScheduleFlush(std::unique_lock<std::recursive_mutex> 
 
 void FileSystemSerializer::RunPostedFlush() {
     {
-        const std::lock_guard lock(mMutex);
+        const std::lock_guard lock(mChangeMutex);
         mIsFlushPosted = false;
     }
     FlushBlockList();
 }
 
+/// The changes are taken before the lists are looked at, so that these know every source which a block tells of.
 bool FileSystemSerializer::FlushBlockList() {
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::FlushBlockList");
-    std::unique_lock lock(mMutex);
-    if (!std::exchange(mIsFlushPending, false) || !mBufferedStream) return true;
-    if (WriteOwedLists() && WriteChanges()) return true;  // the lists first: the blocks tell of sources in them
-    ScheduleFlush(std::move(lock));  // what is left stays, and nothing else may come that would have it written
+    const std::lock_guard write(mWriteMutex);
+    Changes changes;
+    {
+        const std::lock_guard lock(mChangeMutex);
+        if (!std::exchange(mIsFlushPending, false)) return true;
+        changes.count = mChanges.count;
+        std::swap(changes, mChanges);
+    }
+    const bool isWritten = WriteOwedLists() && WriteChanges(changes);
+    std::unique_lock lock(mChangeMutex);
+    if (isWritten) {
+        mWrittenChanges = changes.count;
+        return true;
+    }
+    mChanges.PutBack(std::move(changes));
+    ScheduleFlush(std::move(lock));  // nothing else may come that would have it written
     return false;
 }
 
-bool FileSystemSerializer::WriteChanges() {
+bool FileSystemSerializer::WriteChanges(const Changes& inChanges) {
+    if (!mBufferedStream) return true;
     try {
-        for (const auto& [index, record] : mChangedBlocks) {
-            // Moving the stream empties its buffer, and neighbours change together.
-            if (mBufferedStream->CurPos() != GetOffset(index)) mBufferedStream->CurPos(GetOffset(index));
-            mBufferedStream->WriteBlock(record.data(), sizeof(Record));
-        }
-        if (mChangedHeads) {
+        for (const Run& run : inChanges.runs) WriteRecords(run.first, run.records.data(), run.records.size());
+        for (const auto& [index, record] : inChanges.blocks) WriteRecords(index, &record, 1);
+        if (inChanges.heads) {
             mBufferedStream->CurPos(0);
-            mBufferedStream->WriteBlock(&*mChangedHeads, sizeof(FreeListHeads));
+            mBufferedStream->WriteBlock(&*inChanges.heads, sizeof(FreeListHeads));
         }
         mBufferedStream->Flush();
+        return true;
     } catch (const vidavad::filesupport::file_exception&) {
         return false;
     }
-    mChangedBlocks.clear();
-    mChangedHeads.reset();
-    return true;
+}
+
+void FileSystemSerializer::WriteRecords(BlockIndex inFirst, const Record* inRecords, std::size_t inCount) {
+    // Moving the stream empties its buffer, and neighbours change together.
+    if (mBufferedStream->CurPos() != GetOffset(inFirst)) mBufferedStream->CurPos(GetOffset(inFirst));
+    mBufferedStream->WriteBlock(inRecords, inCount * sizeof(Record));
 }
 
 std::uint32_t FileSystemSerializer::GetRecoveredBlockCount() const {
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard lock(mWriteMutex);
     const File file = GetBlockTableFile(mFolder);
     if (!file.Exists()) return 0;
     const std::int64_t count = std::max<std::int64_t>(file.Size() - kHeaderSize, 0) / kRecordSize;
@@ -224,7 +273,7 @@ std::uint32_t FileSystemSerializer::GetRecoveredBlockCount() const {
 }
 
 bool FileSystemSerializer::ReadRecoveredBlocks(const BlockTable& inTable) const {
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard lock(mWriteMutex);
     std::vector<Record> records(std::min(GetRecoveredBlockCount(), inTable.GetCount()));
     if (records.empty()) return true;
     try {
@@ -246,7 +295,7 @@ bool FileSystemSerializer::ReadRecoveredBlocks(const BlockTable& inTable) const 
 }
 
 FreeListHeads FileSystemSerializer::ReadRecoveredListHeads() const {
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard lock(mWriteMutex);
     FreeListHeads heads;
     try {
         vidavad::filesupport::IPlatformByteStream(GetBlockTableFile(mFolder)).ReadBlock(&heads, sizeof(heads));
@@ -259,46 +308,65 @@ FreeListHeads FileSystemSerializer::ReadRecoveredListHeads() const {
 // ---- Sources and settings
 
 vidavad::proplist::PropList* FileSystemSerializer::GetFileListRecoveryData() {
-    const std::lock_guard lock(mMutex);
+    const auto lock = LockLists();
     return mFileListWriter ? mFileListWriter->GetRecoveryPropList(false) : nullptr;
 }
 
 vidavad::proplist::PropList* FileSystemSerializer::GetSettingsRecoveryData() {
-    const std::lock_guard lock(mMutex);
+    const auto lock = LockLists();
     return mSettingsWriter ? mSettingsWriter->GetRecoveryPropList(true) : nullptr;
 }
 
+void FileSystemSerializer::WriteFileListRecoverySoon() {
+    {
+        const auto lists = LockLists();
+        if (!mFileListWriter) return;
+        mOwesFileList = true;
+    }
+    ScheduleFlush(std::unique_lock(mChangeMutex));
+}
+
 bool FileSystemSerializer::WriteFileListRecovery() {
+    const std::lock_guard lock(mWriteMutex);
     return WriteList(mFileListWriter, mOwesFileList);
 }
 
 bool FileSystemSerializer::WriteSettingsRecovery() {
+    const std::lock_guard lock(mWriteMutex);
     return WriteList(mSettingsWriter, mOwesSettings);
 }
 
-/// What the disk refuses is written with the next flush.
-bool FileSystemSerializer::WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& outIsOwed) {
-    std::unique_lock lock(mMutex);
+/// Writes a copy, since whoever changes the list must not wait for the disk. What the disk refuses is written with the
+/// next flush.
+bool FileSystemSerializer::WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& ioIsOwed) {
+    std::unique_lock lists = LockLists();
     if (!inWriter) return false;
-    outIsOwed = !inWriter->WriteRecoveryDataToFile();
-    if (!outIsOwed) return true;
-    ScheduleFlush(std::move(lock));
+    RecoveryFileWriter copy = *inWriter;
+    ioIsOwed = false;
+    lists.unlock();
+    if (copy.WriteRecoveryDataToFile()) return true;
+    lists.lock();
+    ioIsOwed = true;
+    lists.unlock();
+    ScheduleFlush(std::unique_lock(mChangeMutex));
     return false;
 }
 
 bool FileSystemSerializer::WriteOwedLists() {
-    if (mOwesFileList) mOwesFileList = !mFileListWriter->WriteRecoveryDataToFile();
-    if (mOwesSettings) mOwesSettings = !mSettingsWriter->WriteRecoveryDataToFile();
-    return !mOwesFileList && !mOwesSettings;
+    std::unique_lock lists = LockLists();
+    const bool owesFileList = mOwesFileList, owesSettings = mOwesSettings;
+    lists.unlock();
+    const bool isFileListWritten = !owesFileList || WriteFileListRecovery();
+    return (!owesSettings || WriteSettingsRecovery()) && isFileListWritten;
 }
 
 const vidavad::proplist::PropList* FileSystemSerializer::GetRecoveredFileListData() const {
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard lock(mWriteMutex);
     return mFileListReader ? mFileListReader->GetRecoveryPropList() : nullptr;
 }
 
 const vidavad::proplist::PropList* FileSystemSerializer::GetRecoveredSettingsData() const {
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard lock(mWriteMutex);
     return mSettingsReader ? mSettingsReader->GetRecoveryPropList() : nullptr;
 }
 
@@ -322,7 +390,8 @@ std::unique_ptr<RecoveryFileReader> FileSystemSerializer::ReadFileList(const vid
 
 void FileSystemSerializer::WriteStatusPage(vidavad::UTF16StringStream& outPage) {
     const auto text = [](bool inValue) { return inValue ? u"True" : u"False"; };
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard write(mWriteMutex);
+    const std::lock_guard lock(mChangeMutex);
     outPage << u"Is Set to Flush:  " << text(mIsFlushPending) << u"\r\n";
     if (mFlushExecutor) {
         outPage << u"Flush Executor Thread Count:  " << mFlushExecutor->GetThreadCount() << u"\r\n";

@@ -31,7 +31,10 @@ class RecoveryFileWriter;
 /// The three files from which the next run rebuilds the audio file system after a crash: the block table, the list of
 /// backing files, and the temp directories. A clean stop deletes them.
 ///
-/// Changes of blocks are collected and written about a second later, on a thread of their own. Any thread may call it.
+/// Changes are collected and written about a second later, on a thread of their own. Any thread may call it.
+///
+/// Locks, in the order in which they are taken: mWriteMutex, which is held while files are written, then mListMutex,
+/// then mChangeMutex. A recording takes the last one only, so it never waits for the disk.
 class FileSystemSerializer {
 public:
     using Record = std::array<std::uint32_t, 5>;  // in the order of the file
@@ -52,11 +55,15 @@ public:
     void UpdateBlockListIndexes(BlockIndex inValidHead, BlockIndex inEmptyHead);
 
     bool FlushBlockList();  // what was collected, now; false when the disk did not take it, which is tried again
+    /// The number of changes so far, and whether a crash would find nothing older than so many of them.
+    std::uint64_t GetChangeCount() const;
+    bool AreOnDisk(std::uint64_t inChangeCount) const;
 
-    /// Held while the data of a list is changed: a flush may be writing it.
-    std::unique_lock<std::recursive_mutex> LockLists() const { return std::unique_lock(mMutex); }
+    /// Held while the data of a list is changed.
+    std::unique_lock<std::recursive_mutex> LockLists() const { return std::unique_lock(mListMutex); }
     vidavad::proplist::PropList* GetFileListRecoveryData();  // null without files
     vidavad::proplist::PropList* GetSettingsRecoveryData();  // emptied; null without files
+    void WriteFileListRecoverySoon();                        // many changes share one save
     bool WriteFileListRecovery();
     bool WriteSettingsRecovery();
 
@@ -73,26 +80,46 @@ public:
     static std::unique_ptr<RecoveryFileReader> ReadFileList(const vidavad::UTF16String& inFolder);  // null without one
 
 private:
+    struct Run {  // of neighbours, starting with the first
+        BlockIndex first;
+        std::vector<Record> records;
+    };
+    struct Changes {
+        std::vector<Run> runs;  // oldest first; all older than the single blocks
+        std::map<BlockIndex, Record> blocks;
+        std::optional<FreeListHeads> heads;
+        std::uint64_t count = 0;  // of all changes up to here
+
+        void Forget(const Run& inRun);  // single blocks that lie in it
+        void PutBack(Changes inOlder);
+    };
+
     void SetUp(bool inKeepBlocks);
     void StopFlushing();
-    bool WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& outIsOwed);
+    bool WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& ioIsOwed);
     bool WriteOwedLists();
-    void ScheduleFlush(std::unique_lock<std::recursive_mutex> inLock);
+    void ScheduleFlush(std::unique_lock<std::mutex> inLock);
     void RunPostedFlush();
-    bool WriteChanges();
+    bool WriteChanges(const Changes& inChanges);
+    void WriteRecords(BlockIndex inFirst, const Record* inRecords, std::size_t inCount);
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
 
-    mutable std::recursive_mutex mMutex;  // guards everything below
+    mutable std::recursive_mutex mWriteMutex;
     vidavad::UTF16String mFolder;
     std::unique_ptr<vidavad::filesupport::OPlatformByteStream> mRawStream;
     std::unique_ptr<vidavad::filesupport::BufferedByteStream> mBufferedStream;
-    std::map<BlockIndex, Record> mChangedBlocks;
-    std::optional<FreeListHeads> mChangedHeads;
-    std::unique_ptr<RecoveryFileWriter> mFileListWriter, mSettingsWriter;
     std::unique_ptr<RecoveryFileReader> mFileListReader, mSettingsReader;
+
+    mutable std::recursive_mutex mListMutex;
+    std::unique_ptr<RecoveryFileWriter> mFileListWriter, mSettingsWriter;
+    bool mOwesFileList = false, mOwesSettings = false;  // changed since they were written
+
+    mutable std::mutex mChangeMutex;
+    Changes mChanges;
+    std::uint64_t mWrittenChanges = 0;
     std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;
+    bool mIsRecording = false;  // there is a block table file
     bool mIsFlushPending = false, mIsFlushPosted = false;
-    bool mOwesFileList = false, mOwesSettings = false;  // the disk refused them
 };
 
 }  // namespace vtb::afs

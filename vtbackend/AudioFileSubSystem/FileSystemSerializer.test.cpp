@@ -98,6 +98,7 @@ TEST(FileSystemSerializer, WhatAFullDiskRefusedIsWrittenWithoutAnotherChange) {
     ASSERT_TRUE(table.Grow());
     const std::uint32_t count = table.GetCount();
     serializer.UpdateBlocks(0, count, table);
+    EXPECT_TRUE(serializer.FlushBlockList());
     {
         const test::FullDisk disk(0);
         EXPECT_FALSE(serializer.WriteFileListRecovery());

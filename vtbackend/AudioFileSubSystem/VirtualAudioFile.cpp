@@ -31,7 +31,6 @@ VirtualAudioFile::VirtualAudioFile(std::int32_t inDriveKind, bool inDirect)
     : mSystem(AudioFileSystem::Current()),
       mBlockSize(perf::GetAFSBlockSize()),
       mUniqueID(reinterpret_cast<std::intptr_t>(this)),
-      mBlockBuffer(new unsigned char[mBlockSize]),
       mCache(new AudioFileCache(mSystem)),
       mAudioSourceFlags(MakeAudioSourceFlags(inDriveKind, inDirect)),
       mFrameAlignment(8) {}
@@ -47,7 +46,6 @@ bool VirtualAudioFile::Create() {
     const std::lock_guard lock(mMutex);
     mIsQuiet = false;
     if (mBlocks.empty()) AppendBlock();
-    mLoadedBlock = kNoBlock;
     return true;
 }
 
@@ -56,10 +54,9 @@ bool VirtualAudioFile::Open(const vidavad::UTF16String& inName, SourceIndex inSo
     const auto source = mSystem ? mSystem->GetAudioFileSourceImpl(inSource) : nullptr;
     if (!source) return false;
     mIsQuiet = false;
-    mDirectSourceIndex = (mAudioSourceFlags & kSource_Direct) != 0 ? inSource : kNoSource;
-    mAudioSourceIndex = static_cast<std::int32_t>(inSource);
+    mUserFile = inSource;
+    mIsUserFileWritten = (mAudioSourceFlags & kSource_Direct) != 0;
     mPosition = 0;
-    mLoadedBlock = kNoBlock;
     {
         const std::lock_guard name(mNameMutex);
         mVirtualFilename = inName;
@@ -159,27 +156,13 @@ std::uint32_t VirtualAudioFile::SeekRead(std::int64_t inPosition, std::uint32_t 
     const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(inCount, mLength - mPosition));
     std::uint32_t done = 0;
     while (done < count) {
-        const std::uint32_t rest = count - done;
-        const std::uint32_t piece = std::min(rest, mBlockSize - OffsetInBlock());
-        if (ReadPiece(static_cast<unsigned char*>(outBytes) + done, piece, piece == rest) != piece) break;
+        const std::uint32_t piece = std::min(count - done, mBlockSize - OffsetInBlock());
+        auto* const bytes = static_cast<unsigned char*>(outBytes) + done;
+        if (ReadOrFill(GetCurrentBlock(), bytes, OffsetInBlock(), piece) != piece) break;
         mPosition += piece;
         done += piece;
     }
     return done;
-}
-
-/// From the current block. Where a request ends the next one usually begins: that block is kept.
-std::uint32_t VirtualAudioFile::ReadPiece(void* outBytes, std::uint32_t inCount, bool inIsLast) {
-    const BlockIndex block = GetCurrentBlock();
-    const std::uint32_t offset = OffsetInBlock();
-    if (block != mLoadedBlock) {
-        if (!inIsLast || inCount == mBlockSize) return ReadOrFill(block, outBytes, offset, inCount);
-        mLoadedBlock = kNoBlock;
-        if (ReadOrFill(block, mBlockBuffer.get(), 0, mBlockSize) != mBlockSize) return 0;
-        mLoadedBlock = block;
-    }
-    std::memcpy(outBytes, mBlockBuffer.get() + offset, inCount);
-    return inCount;
 }
 
 std::uint32_t VirtualAudioFile::ReadOrFill(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset,
@@ -195,10 +178,10 @@ unsigned char VirtualAudioFile::GetSilentByte() const {
 }
 
 void VirtualAudioFile::FillSilence(void* outBytes, std::uint32_t inCount) const {
-    if (mFormat.GetSampleType() == zodedezezuriz::kAudioSampleType_Float32)
-        SilenceUtils::FillBufferWithNoise(static_cast<float*>(outBytes), inCount / sizeof(float), false);
-    else
-        std::memset(outBytes, GetSilentByte(), inCount);
+    std::memset(outBytes, GetSilentByte(), inCount);
+    const bool holdsFloats = mFormat.GetSampleType() == zodedezezuriz::kAudioSampleType_Float32 &&
+                             reinterpret_cast<std::uintptr_t>(outBytes) % alignof(float) == 0;
+    if (holdsFloats) SilenceUtils::FillBufferWithNoise(static_cast<float*>(outBytes), inCount / sizeof(float), false);
 }
 
 std::uint32_t VirtualAudioFile::SeekWrite(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes,
@@ -221,7 +204,6 @@ std::uint32_t VirtualAudioFile::SeekWrite(std::int64_t inPosition, std::uint32_t
 /// False when the position could not be reached; a write there would land elsewhere.
 bool VirtualAudioFile::SeekForWrite(std::int64_t inPosition) {
     if (!mSystem || mSystem->mHasEnded || (mBlocks.empty() && !AppendBlock())) return false;
-    mLoadedBlock = kNoBlock;
     const std::int64_t position = std::max<std::int64_t>(inPosition, 0);
     return static_cast<std::int64_t>(Seek(position, false)) == position;
 }
@@ -236,7 +218,7 @@ bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, co
     VirtualAudioBlock& block = *GetRecord(index);
     const std::uint32_t offset = OffsetInBlock(), end = offset + inCount;
     const bool replacesAll = offset == 0 && inCount >= block.byteCount;
-    if (!(inWriteThrough ? FillPartOfBlockThrough(index, offset, replacesAll, inFill)
+    if (!(inWriteThrough ? FillPartOfBlockThrough(index, offset, inCount, replacesAll, inFill)
                          : FillPartOfBlock(index, offset, inCount, replacesAll, inFill)))
         return false;
     mPosition += inCount;
@@ -248,17 +230,8 @@ bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, co
     return true;
 }
 
-/// A file in place that went quiet on a full disk came back without a writer: what the disk refused moves to temporary
-/// storage.
 bool VirtualAudioFile::WriteFailedBlocks() {
-    if (mCache->WriteFailedBlocks()) return true;
-    if (mDirectSourceIndex == kNoSource || GetDirectTarget() != kNoSource) return false;
-    for (const BlockIndex index : mBlocks) {
-        const VirtualAudioBlock& block = *GetRecord(index);
-        const bool isUnwritten = !block.Is(kBlock_Null) && mCache->IsDirty(block.sourceBlock, block.sourceIndex);
-        if (isUnwritten && mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
-    }
-    return mCache->WriteFailedBlocks();
+    return mCache->WriteFailedBlocks() || (MoveFailedBlocks() && mCache->WriteFailedBlocks());
 }
 
 bool VirtualAudioFile::PrepareForWrite(BlockIndex inBlock) {
@@ -286,7 +259,6 @@ bool VirtualAudioFile::ExtendBlock(BlockIndex inBlock, std::int64_t inCount) {
     const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(inCount, mBlockSize - offset));
     if (!block.Is(kBlock_Null) && !(FlushBlock(inBlock) && FillBlock(inBlock, GetSilentByte(), offset, count)))
         return false;
-    if (mLoadedBlock == inBlock) mLoadedBlock = kNoBlock;
     block.byteCount = std::max(block.byteCount, offset + count);
     mLength += count;
     mSystem->RecordBlock(inBlock);
@@ -342,13 +314,6 @@ void VirtualAudioFile::Append(BlockIndex inBlock) {
     mBlocks.push_back(inBlock);
 }
 
-/// The file that new blocks go to, when there is one and it still takes them.
-SourceIndex VirtualAudioFile::GetDirectTarget() const {
-    if (mDirectSourceIndex == kNoSource) return kNoSource;
-    const auto source = mSystem->GetAudioFileSourceImpl(mDirectSourceIndex);
-    return source && source->HasWriter() ? mDirectSourceIndex : kNoSource;
-}
-
 bool VirtualAudioFile::AppendBlock() {
     const BlockIndex index =
         mSystem ? mSystem->GetAFreeWriteBlockExImpl(mAudioSourceFlags, GetDirectTarget()) : kNoBlock;
@@ -364,11 +329,6 @@ void VirtualAudioFile::PrimeStartingBlock() {
 void VirtualAudioFile::ResetCurrentBlock() {
     const std::lock_guard lock(mMutex);
     mPosition = 0;
-}
-
-void VirtualAudioFile::ResetLoadedBlocks() {
-    const std::lock_guard lock(mMutex);
-    mLoadedBlock = kNoBlock;
 }
 
 boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForReading(BlockIndex inBlock) {
@@ -393,6 +353,7 @@ bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffse
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlock");
     const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, false);
     if (!accessor) return false;
+    ExtendUserFile(*GetRecord(inBlock), inOffset + inCount);
     (*accessor)->UseData([&](unsigned char* ioData) { inFill(ioData + inOffset); });
     (*accessor)->SetDirty(true);
     static vidavad::debug::TraceSite trace("Write File", 6);
@@ -403,11 +364,12 @@ bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffse
 }
 
 /// The same, but the block is on disk when this returns true.
-bool VirtualAudioFile::FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, bool inReplacesAll,
-                                              const Fill& inFill) {
+bool VirtualAudioFile::FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount,
+                                              bool inReplacesAll, const Fill& inFill) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteBlockThrough");
     const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, true);
     if (!accessor) return false;
+    ExtendUserFile(*GetRecord(inBlock), inOffset + inCount);
     (*accessor)->UseData([&](unsigned char* ioData) { inFill(ioData + inOffset); });
     return accessor->Release();
 }
@@ -431,7 +393,7 @@ std::uint32_t VirtualAudioFile::WriteBlockThrough(BlockIndex inBlock, const void
                                                   std::uint32_t inCount, bool inIsNewBlock) {
     const std::lock_guard lock(mMutex);
     const auto copy = [&](unsigned char* outBytes) { std::memcpy(outBytes, inBytes, inCount); };
-    return FillPartOfBlockThrough(inBlock, inOffset, inIsNewBlock, std::ref(copy)) ? inCount : 0;
+    return FillPartOfBlockThrough(inBlock, inOffset, inCount, inIsNewBlock, std::ref(copy)) ? inCount : 0;
 }
 
 bool VirtualAudioFile::FillBlock(BlockIndex inBlock, unsigned char inValue, std::uint32_t inOffset,
@@ -447,9 +409,9 @@ bool VirtualAudioFile::NullToReal(BlockIndex inBlock, SourceIndex inDirectSource
     const std::lock_guard lock(mMutex);
     const VirtualAudioBlock* block = GetRecord(inBlock);
     if (!block || !block->Is(kBlock_Null)) return false;
-    mLoadedBlock = kNoBlock;
-    std::memset(mBlockBuffer.get(), GetSilentByte(), mBlockSize);
-    return MoveBufferTo(mSystem->GetAFreeWriteBlockExImpl(block->sourceBlock, inDirectSource), inBlock, mBlockSize);
+    const std::vector<unsigned char> silence(mBlockSize, GetSilentByte());
+    return MoveBytesTo(mSystem->GetAFreeWriteBlockExImpl(block->sourceBlock, inDirectSource), inBlock, silence.data(),
+                       mBlockSize);
 }
 
 bool VirtualAudioFile::FlushBlock(BlockIndex inBlock) {
@@ -462,36 +424,26 @@ bool VirtualAudioFile::FlushBlock(BlockIndex inBlock) {
 
 /// Into temporary storage.
 bool VirtualAudioFile::MoveBlock(BlockIndex inBlock) {
-    const std::uint32_t count = GetRecord(inBlock)->byteCount;
-    mLoadedBlock = kNoBlock;
-    return ReadBlock(inBlock, mBlockBuffer.get(), 0, count) == count &&
-           MoveBufferTo(mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, true), inBlock, count);
+    std::vector<unsigned char> bytes(GetRecord(inBlock)->byteCount);
+    const auto count = static_cast<std::uint32_t>(bytes.size());
+    return ReadBlock(inBlock, bytes.data(), 0, count) == count &&
+           MoveBytesTo(mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, true), inBlock, bytes.data(), count);
 }
 
-/// Gives the block new storage with the bytes of the block buffer in it. They are written at once: after a crash the
+/// Gives the block new storage with these bytes in it. They are written at once: after a crash the
 /// block's record may be all that tells of them.
-bool VirtualAudioFile::MoveBufferTo(BlockIndex inStorage, BlockIndex inBlock, std::uint32_t inCount) {
+bool VirtualAudioFile::MoveBytesTo(BlockIndex inStorage, BlockIndex inBlock, const unsigned char* inBytes,
+                                   std::uint32_t inCount) {
     if (inStorage == kNoBlock) return false;
-    const bool isWritten = WriteBlockThrough(inStorage, mBlockBuffer.get(), 0, inCount, true) == inCount;
+    const bool isWritten = WriteBlockThrough(inStorage, inBytes, 0, inCount, true) == inCount;
     if (isWritten) TakeOverStorage(inBlock, inStorage);
     const VirtualAudioBlock& rest = *GetRecord(inStorage);
     if (!rest.Is(kBlock_Null)) {
         mCache->MarkClean(rest.sourceBlock, rest.sourceIndex);  // the place may soon be another file's
-        ForgetSourceWithLastBlock(rest.sourceIndex);
+        ForgetUserFileWithLastBlock(rest.sourceIndex);
     }
     mSystem->GiveBlocksBack({inStorage});
     return isWritten;
-}
-
-/// A source closes with its last block, and its index then goes to the next file that is opened.
-void VirtualAudioFile::ForgetSourceWithLastBlock(SourceIndex inSource) {
-    const auto source = mSystem->GetAudioFileSourceImpl(inSource);
-    if (static_cast<std::int32_t>(inSource) == mAudioSourceIndex && source->GetReferencedBlocks() <= 1) ForgetSource();
-}
-
-void VirtualAudioFile::ForgetSource() {
-    mDirectSourceIndex = kNoSource;
-    mAudioSourceIndex = -1;
 }
 
 /// The two records change places in their files; the other one then holds what the block had.
@@ -505,61 +457,12 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
     mSystem->RecordBlock(inBlock);
 }
 
-bool VirtualAudioFile::MoveToTempStorage() {
-    const std::lock_guard lock(mMutex);
-    for (const BlockIndex index : mBlocks) {
-        if (mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
-    }
-    const auto source = static_cast<SourceIndex>(mAudioSourceIndex);
-    ForgetSource();
-    mSystem->CloseSourceIfUnused(source);
-    ClearFileName();
-    return true;
-}
-
 // ---- End of writing, quiet
 
 void VirtualAudioFile::EndWrite(bool inCommit) {
     mIsHighPriorityWrite = false;
     const std::lock_guard lock(mMutex);
-    const auto source =
-        mAudioSourceIndex >= 0 ? mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(mAudioSourceIndex)) : nullptr;
-    if (!source) return;
-    // What the disk refused stays in memory and is tried again: the source must keep its writer for it, and take more.
-    if (!mCache->FlushDirtyBlocks()) return;
-    mCache->ReleaseSomeBlocks(false);
-    const std::int64_t length = GetLengthInSource(static_cast<SourceIndex>(mAudioSourceIndex));
-    source->SetFinalLength(length);
-    source->EndWrite(inCommit, length);
-    if (inCommit) CommitBlocks();
-    CommitBlocksWithoutWriter();
-}
-
-/// Up to the end of the last block there. Blocks before it may have been moved away.
-std::int64_t VirtualAudioFile::GetLengthInSource(SourceIndex inSource) const {
-    std::int64_t length = 0;
-    for (const BlockIndex index : mBlocks) {
-        const VirtualAudioBlock& block = *GetRecord(index);
-        if (!block.Is(kBlock_Null) && block.sourceIndex == inSource)
-            length = std::max(length, std::int64_t{block.sourceBlock} * mBlockSize + block.byteCount);
-    }
-    return length;
-}
-
-/// Only those that lie in a file of the user; temporary storage is ours to write over.
-void VirtualAudioFile::CommitBlocks() {
-    for (const BlockIndex index : mBlocks) {
-        VirtualAudioBlock& block = *GetRecord(index);
-        if (block.Is(kBlock_Committed) || !mSystem->FindSourceInPlace(index)) continue;
-        block.flags |= kBlock_Committed;
-        mSystem->RecordBlock(index);
-    }
-}
-
-void VirtualAudioFile::CommitBlocksWithoutWriter() {
-    if (mAudioSourceIndex < 0) return;
-    const auto source = mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(mAudioSourceIndex));
-    if (source && !source->HasWriter()) CommitBlocks();
+    if (mUserFile != kNoSource) EndUserFile(inCommit);
 }
 
 void VirtualAudioFile::FlushWrittenDataToDisk() {
@@ -584,7 +487,6 @@ void VirtualAudioFile::Quiet() {
     if (!mBlocks.empty() && GetDirectTarget() != kNoSource) EndWrite(false);  // its source comes back without a writer
     mCache->FlushDirtyBlocks();
     mCache->ReleaseAllBlocks(false);
-    mLoadedBlock = kNoBlock;
     AudioFileSystem::QuietAudioFile(this);
 }
 
@@ -622,8 +524,8 @@ void VirtualAudioFile::SerializeOut(vidavad::proplist::PropList& outList) const 
     outList.SetValue("BlockListStartIdx", mBlockListStart.load());
     outList.SetValue("UniqueID", mUniqueID.load());
     outList.SetValue("AudioSourceFlags", mAudioSourceFlags);
-    outList.SetValue("AudioSourceDirect", static_cast<std::int32_t>(mDirectSourceIndex));
-    outList.SetValue("AudioSourceIndex", mAudioSourceIndex.load());
+    outList.SetValue("AudioSourceDirect", mIsUserFileWritten ? GetAudioSourceIndex() : -1);
+    outList.SetValue("AudioSourceIndex", GetAudioSourceIndex());
     AudioFormat_SerializeOut(mFormat, *outList.NewSubList("AudioFormat"));
 }
 
@@ -659,7 +561,6 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     mUniqueID = id;
     mAudioSourceFlags = flags;
     mPosition = 0;
-    mLoadedBlock = kNoBlock;
     AudioFormat_SerializeIn(*formatList, format);
     SetFormat(format);
 
@@ -667,11 +568,20 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     const auto source = mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(audioSource));
     const bool isOpen = source && (source->GetFlags() & kSource_Closed) == 0;
     if (isOpen && (source->GetFlags() & kSource_OnAnyTempDrive) == 0) {
-        mDirectSourceIndex = static_cast<SourceIndex>(directSource);
-        mAudioSourceIndex = audioSource;
+        mUserFile = static_cast<SourceIndex>(audioSource);
+        mIsUserFileWritten = directSource == audioSource;
     }
     CommitBlocksWithoutWriter();
-    return !isOpen || source->GetTotalSize() > 0;
+    return true;
+}
+
+/// A recording may have been stored, have grown and have been stored again: whoever has the later form gets all of it.
+void VirtualAudioFile::RestoreLength(const vidavad::proplist::PropList& inList) {
+    std::int64_t length = 0, available = 0;
+    const std::lock_guard lock(mMutex);
+    if (!inList.GetValue("Length", length) || length <= mLength) return;
+    for (const BlockIndex index : mBlocks) available += GetRecord(index)->byteCount;
+    mLength = std::max(mLength.load(), std::min(length, available));
 }
 
 }  // namespace vtb::afs

@@ -8,7 +8,6 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -74,7 +73,7 @@ public:
     vidavad::UTF16String GetVirtualFilename() const;
     void ClearFileName();
     std::uint32_t GetAudioSourceFlags() const { return mAudioSourceFlags; }
-    std::int32_t GetAudioSourceIndex() const { return mAudioSourceIndex; }
+    std::int32_t GetAudioSourceIndex() const { return static_cast<std::int32_t>(mUserFile.load()); }  // -1: none
     boost::intrusive_ptr<AudioFileCache> GetAudioFileCache() const;
     /// A file that is written in real time is never made to wait for the disk.
     void SetIsHighPriorityWrite(bool inIsHighPriority) { mIsHighPriorityWrite = inIsHighPriority; }
@@ -115,7 +114,6 @@ public:
     void AddBlock(BlockIndex inPrevious, BlockIndex inNext);
     void PrimeStartingBlock();
     void ResetCurrentBlock();
-    void ResetLoadedBlocks();
     std::uint32_t ReadBlock(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset, std::uint32_t inCount);
     std::uint32_t WriteBlock(BlockIndex inBlock, const void* inBytes, std::uint32_t inOffset, std::uint32_t inCount,
                              bool inIsNewBlock);
@@ -133,7 +131,6 @@ private:
     VirtualAudioBlock* GetRecord(BlockIndex inBlock) const;
     void FollowLinks(BlockIndex inBlock);
 
-    SourceIndex GetDirectTarget() const;
     bool AppendBlock();
     void Append(BlockIndex inBlock);
     bool Extend(std::int64_t inLength);
@@ -146,26 +143,31 @@ private:
     bool WriteFailedBlocks();
     bool FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount, bool inReplacesAll,
                          const Fill& inFill);
-    bool FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, bool inReplacesAll, const Fill& inFill);
+    bool FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t inOffset, std::uint32_t inCount, bool inReplacesAll,
+                                const Fill& inFill);
     boost::intrusive_ptr<CacheBlockAccessor> GetBlockForWriting(BlockIndex inBlock, bool inReplacesAll,
                                                                 bool inWriteThrough);
     boost::intrusive_ptr<CacheBlockAccessor> GetBlockForReading(BlockIndex inBlock);
-    std::uint32_t ReadPiece(void* outBytes, std::uint32_t inCount, bool inIsLast);
     std::uint32_t ReadOrFill(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset, std::uint32_t inCount);
     unsigned char GetSilentByte() const;
     void FillSilence(void* outBytes, std::uint32_t inCount) const;
 
     bool MoveBlock(BlockIndex inBlock);
-    bool MoveBufferTo(BlockIndex inStorage, BlockIndex inBlock, std::uint32_t inCount);
+    bool MoveBytesTo(BlockIndex inStorage, BlockIndex inBlock, const unsigned char* inBytes, std::uint32_t inCount);
     void TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage);
-    void ForgetSourceWithLastBlock(SourceIndex inSource);
-    void ForgetSource();
+    void RestoreLength(const vidavad::proplist::PropList& inList);
+
+    // VirtualAudioFile.UserFile.cpp
+    SourceIndex GetDirectTarget() const;
+    void ExtendUserFile(const VirtualAudioBlock& inBlock, std::uint32_t inEnd) const;
+    bool MoveFailedBlocks();
     /// Every block that lies in a file of the user. False when one could not be moved.
     bool MoveToTempStorage();
+    void ForgetUserFileWithLastBlock(SourceIndex inSource);
+    void EndUserFile(bool inCommit);
     void CommitBlocks();
-    /// A source without a writer takes no more bytes: what lies in it is final.
     void CommitBlocksWithoutWriter();
-    std::int64_t GetLengthInSource(SourceIndex inSource) const;
+    std::int64_t GetLengthInUserFile() const;
 
     template <class Sample, class Kernel, class Filler>
     bool ReadFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
@@ -187,16 +189,14 @@ private:
     std::atomic<std::int64_t> mLength{0};
     std::atomic<BlockIndex> mBlockListStart{kNoBlock};
     std::atomic<std::int64_t> mUniqueID;
-    std::unique_ptr<unsigned char[]> mBlockBuffer;  // the bytes of mLoadedBlock
-    BlockIndex mLoadedBlock = kNoBlock;
     boost::intrusive_ptr<AudioFileCache> mCache;
     std::vector<BlockIndex> mBlocks;  // the whole list: all but the last are full, so a position gives its block
     std::int64_t mPosition = 0;
     std::uint32_t mAudioSourceFlags;
     std::atomic<std::uint32_t> mFrameAlignment;
-    SourceIndex mDirectSourceIndex = kNoSource;
     zodedezezuriz::AudioFormat mFormat;
-    std::atomic<std::int32_t> mAudioSourceIndex{-1};
+    std::atomic<SourceIndex> mUserFile{kNoSource};  // the source of the user's file that audio lies in
+    bool mIsUserFileWritten = false;                // new audio goes there too, as long as it has a writer
     std::atomic<bool> mIsHighPriorityWrite{false};
     std::atomic<bool> mIsQuiet{false};
     boost::intrusive_ptr<SemiPersistentFileToken> mAutoDeleteToken;

@@ -3,6 +3,7 @@
 #include "support/AudioStore.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
+#include "vtbackend/AudioFileSubSystem/AudioWaveFileReader.h"
 #include "vtbackend/AudioFileSubSystem/VirtualBinaryFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/PropList.h"
@@ -429,6 +430,7 @@ TEST_F(VirtualAudioFileTest, AFullVolumeFailsWritesUntilThereIsRoom) {
     ASSERT_EQ(Write(*file, 0, Slice(bytes, 0, kBlock)), kBlock);
     mStore.SetFree(0);
     EXPECT_LT(Write(*file, kBlock, Slice(bytes, kBlock, 9 * kBlock)), 9 * kBlock);
+    mStore.Pump();
     EXPECT_GT(signals, 0);
     EXPECT_EQ(ReadAll(*file), Slice(bytes, 0, file->GetLength()));
 
@@ -455,6 +457,41 @@ TEST_F(VirtualAudioFileTest, AnOpenFileIsFoundByItsSerializedForm) {
         VirtualAudioFile empty(0, false);
         EXPECT_FALSE(empty.SerializeIn(damaged));
     }
+}
+
+TEST_F(VirtualAudioFileTest, ANewWaveFileHasTheFormatThatItReports) {
+    const std::u16string path = mStore.Folder() / "plain.wav";
+    auto file = AudioFileSystem::AudioFileOpenWave(path, AudioFormat(), false);
+    const Bytes audio = MakeBytes(1000);
+    ASSERT_EQ(Write(*file, 0, audio), 1000u);
+    EXPECT_EQ(file->GetFormat().GetSampleRate(), 48000);
+    file.reset();
+    file = AudioFileSystem::AudioFileOpenWave(path, AudioFormat(), true);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(ReadAll(*file), audio);
+}
+
+TEST_F(VirtualAudioFileTest, OfARawFileInPlaceOnlyTheAudioChanges) {
+    const std::u16string path = mStore.Folder() / "raw";
+    const Bytes before = MakeBytes(3000);
+    test::WriteFile(path, before);
+    constexpr std::uint32_t kInPlace = 0xFFFFFFFF;
+    EXPECT_FALSE(AudioFileSystem::AudioFileOpen(mStore.Folder() / "missing", 1000, kInPlace, nullptr));
+    EXPECT_FALSE(std::filesystem::exists(mStore.Folder().Path() / "missing"));
+    {
+        const auto file = AudioFileSystem::AudioFileOpen(path, 1000, kInPlace, nullptr);  // the audio ends there
+        ASSERT_EQ(Write(*file, 100, Bytes(10, 1)), 10u);
+        file->FlushWrittenDataToDisk();
+    }
+    EXPECT_EQ(test::ReadFile(path), Slice(before, 0, 100) + Bytes(10, 1) + Slice(before, 110, 2890));
+
+    const Bytes wave = test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 8) + test::MakeChunk("data", before));
+    test::WriteFile(path, wave);
+    const auto file = AudioFileSystem::AudioFileOpen(path, 3000, kInPlace, new vtb::AudioWaveFileReader(path));
+    ASSERT_EQ(Write(*file, 0, Bytes(10, 1)), 10u);
+    EXPECT_EQ(ReadAll(*file), Bytes(10, 1) + Slice(before, 10, 2990));
+    file->EndWrite(true);
+    EXPECT_EQ(test::ReadFile(path), wave);
 }
 
 TEST_F(VirtualAudioFileTest, AFormatWithoutChannelsOrRateBecomesUsable) {

@@ -51,7 +51,8 @@ vidavad::threads::EventLoopAdaptor* GetUIThreadExecutor();
 std::uint32_t GetCPUBoundExecutorThreadCount();
 std::uint32_t GetIOBoundExecutorThreadCount();
 
-/// On the user-interface thread, runs everything that is pending on it; does nothing elsewhere.
+/// On the user-interface thread, runs everything that is pending on it, but maybe not what is posted meanwhile; does
+/// nothing elsewhere.
 void FlushUIThreadExecutor();
 
 /// Runs a function on another thread's event loop and waits for its end. Function and gate are the caller's.

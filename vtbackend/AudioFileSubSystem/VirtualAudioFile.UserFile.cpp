@@ -1,0 +1,96 @@
+// The file of the user that a virtual audio file reads from or writes into, from its opening to its end:
+//
+//   written   mIsUserFileWritten, and its source has a writer. New blocks go to its end, and writes change them there.
+//   final     its source has none: it was only to be read, has ended, or went quiet. All blocks in it are committed, so
+//             a write first moves a block to temporary storage.
+//   gone      mUserFile is kNoSource: its last block was moved away, and the source was closed for the next file.
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+
+#include <algorithm>
+
+namespace vtb::afs {
+
+/// Where new blocks go: to this file while it is written, else to temporary storage.
+SourceIndex VirtualAudioFile::GetDirectTarget() const {
+    if (!mIsUserFileWritten) return kNoSource;
+    const auto source = mSystem->GetAudioFileSourceImpl(mUserFile);
+    return source && source->HasWriter() ? mUserFile.load() : kNoSource;
+}
+
+/// Before the block is marked as dirty: whoever writes it from then on needs to know how much of it is audio.
+void VirtualAudioFile::ExtendUserFile(const VirtualAudioBlock& inBlock, std::uint32_t inEnd) const {
+    if (!mIsUserFileWritten || inBlock.sourceIndex != mUserFile) return;
+    mSystem->GetAudioFileSourceImpl(mUserFile)->ExtendAudioTo(std::int64_t{inBlock.sourceBlock} * mBlockSize + inEnd);
+}
+
+/// A file that went quiet on a full disk came back without a writer: what the disk refused moves to temporary storage.
+/// False when there is nothing of the kind, or no room.
+bool VirtualAudioFile::MoveFailedBlocks() {
+    if (!mIsUserFileWritten || mUserFile == kNoSource || GetDirectTarget() != kNoSource) return false;
+    for (const BlockIndex index : mBlocks) {
+        const VirtualAudioBlock& block = *GetRecord(index);
+        const bool isUnwritten = !block.Is(kBlock_Null) && mCache->IsDirty(block.sourceBlock, block.sourceIndex);
+        if (isUnwritten && mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
+    }
+    return true;
+}
+
+bool VirtualAudioFile::MoveToTempStorage() {
+    const std::lock_guard lock(mMutex);
+    for (const BlockIndex index : mBlocks) {
+        if (mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
+    }
+    mSystem->CloseSourceIfUnused(mUserFile.exchange(kNoSource));
+    ClearFileName();
+    return true;
+}
+
+/// The source closes with it, and its index then goes to the next file that is opened.
+void VirtualAudioFile::ForgetUserFileWithLastBlock(SourceIndex inSource) {
+    const auto source = mSystem->GetAudioFileSourceImpl(inSource);
+    if (inSource == mUserFile && source->GetReferencedBlocks() <= 1) mUserFile = kNoSource;
+}
+
+void VirtualAudioFile::EndUserFile(bool inCommit) {
+    const auto source = mSystem->GetAudioFileSourceImpl(mUserFile);
+    // What the disk refused stays in memory and is tried again: the source must keep its writer for it, and take more.
+    if (!source || !mCache->FlushDirtyBlocks()) return;
+    mCache->ReleaseSomeBlocks(false);
+    const std::int64_t length = GetLengthInUserFile();
+    source->SetFinalLength(length);
+    source->EndWrite(inCommit, length);
+    if (inCommit) CommitBlocks();
+    CommitBlocksWithoutWriter();
+}
+
+/// Up to the end of the last block there. Blocks before it may have been moved away.
+std::int64_t VirtualAudioFile::GetLengthInUserFile() const {
+    std::int64_t length = 0;
+    for (const BlockIndex index : mBlocks) {
+        const VirtualAudioBlock& block = *GetRecord(index);
+        if (!block.Is(kBlock_Null) && block.sourceIndex == mUserFile)
+            length = std::max(length, std::int64_t{block.sourceBlock} * mBlockSize + block.byteCount);
+    }
+    return length;
+}
+
+/// Temporary storage is ours to write over.
+void VirtualAudioFile::CommitBlocks() {
+    for (const BlockIndex index : mBlocks) {
+        VirtualAudioBlock& block = *GetRecord(index);
+        if (block.Is(kBlock_Committed) || !mSystem->FindSourceInPlace(index)) continue;
+        block.flags |= kBlock_Committed;
+        mSystem->RecordBlock(index);
+    }
+}
+
+void VirtualAudioFile::CommitBlocksWithoutWriter() {
+    if (mUserFile == kNoSource) return;
+    const auto source = mSystem->GetAudioFileSourceImpl(mUserFile);
+    if (source && !source->HasWriter()) CommitBlocks();
+}
+
+}  // namespace vtb::afs
