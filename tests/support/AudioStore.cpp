@@ -52,7 +52,8 @@ void AudioStore::SetFree(std::uint64_t inBytes) {
 }
 
 void AudioStore::Pump() {
-    vtb::ThreadUtils::FlushUIThreadExecutor();
+    auto* const loop = vtb::ThreadUtils::GetUIThreadExecutor();
+    while (loop && loop->PeekNext() == vidavad::threads::EventLoopAdaptor::Next::kFunction) loop->RunPending();
 }
 
 }  // namespace test

@@ -11,8 +11,10 @@ class MainLoop {
 public:
     MainLoop() : mLoop(vidavad::threads::AdaptCurrentEventLoopAsExecutor(true)) {}
 
-    /// Runs everything that is due.
-    void Pump() { mLoop->RunPending(); }
+    /// Runs everything that is due, also what is posted meanwhile.
+    void Pump() {
+        while (mLoop->PeekNext() == vidavad::threads::EventLoopAdaptor::Next::kFunction) mLoop->RunPending();
+    }
 
     /// Turns the loop until the condition holds, whichever thread makes it true.
     template <class Condition>

@@ -76,19 +76,19 @@ public:
         return mQuit ? EventLoopAdaptor::Next::kQuit : EventLoopAdaptor::Next::kNone;
     }
 
+    /// Ends also when functions are posted faster than they run.
+    void RunPending() {
+        std::unique_lock lock(mLock);
+        const WorkQueue::Place end = mQueue.GetEndOfDue();
+        while (mQueue.HasUpTo(end)) CallNext(lock);
+    }
+
     /// False when no function was due.
     bool RunNext() {
         std::unique_lock lock(mLock);
-        if (!mQueue.HasDue()) return false;
-        WorkQueue::Work work = mQueue.TakeNext();
-        SetWakeTime();
-        mRunning.push_back(work.owner);
-        lock.unlock();
-        Run::Call(std::move(work.function), this);
-        lock.lock();
-        mRunning.pop_back();
-        mDrained.notify_all();
-        return true;
+        const bool hasDue = mQueue.HasDue();
+        if (hasDue) CallNext(lock);
+        return hasDue;
     }
 
     /// Takes the quit mark, as the loop that ends by it does.
@@ -107,6 +107,18 @@ public:
     static constexpr WorkQueue::Owner kProcess = 0;
 
 private:
+    /// The next function, without the lock.
+    void CallNext(std::unique_lock<std::mutex>& ioLock) {
+        WorkQueue::Work work = mQueue.TakeNext();
+        SetWakeTime();
+        mRunning.push_back(work.owner);
+        ioLock.unlock();
+        threads::Run::Call(std::move(work.function), this);
+        ioLock.lock();
+        mRunning.pop_back();
+        mDrained.notify_all();
+    }
+
     /// Keeps the descriptor readable from the moment on at which something is due.
     void SetWakeTime() {
         const Clock::Nanoseconds now = Clock::Now();
@@ -157,10 +169,7 @@ public:
     void Terminate() override { mLoop->Terminate(mOwner); }
     void WaitUntilDrained() override { mLoop->WaitUntilDrained(mOwner); }
 
-    void RunPending() override {
-        while (mLoop->RunNext()) {
-        }
-    }
+    void RunPending() override { mLoop->RunPending(); }
     Next PeekNext() const override { return mLoop->PeekNext(); }
     void RunNext() override {
         if (!mLoop->RunNext()) mLoop->TakeQuit();

@@ -183,6 +183,21 @@ TEST(EventLoopThreads, RunsWhatOtherThreadsPostAndWakesItsHost) {
     EXPECT_EQ(::poll(&wake, 1, 0), 0);
 }
 
+TEST(EventLoopThreads, OneTurnEndsHoweverFastFunctionsArePosted) {
+    const auto loop = AdaptCurrentEventLoopAsExecutor(true);
+    int turns = 0;
+    std::function<void()> idle = [&] {
+        ++turns;
+        loop->CallAsynchronously(idle);
+    };
+    idle();
+    loop->RunPending();
+    EXPECT_EQ(turns, 2);
+    pollfd wake{loop->GetWakeDescriptor(), POLLIN, 0};
+    EXPECT_EQ(::poll(&wake, 1, 0), 1);  // the host comes again
+    loop->Terminate();
+}
+
 TEST(EventLoopThreads, TerminateClosesOneAdaptorAndLeavesTheProcessItsLoop) {
     const auto first = AdaptCurrentEventLoopAsExecutor(true);
     const auto second = AdaptCurrentEventLoopAsExecutor(true);

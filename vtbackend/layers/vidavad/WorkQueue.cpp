@@ -14,10 +14,10 @@ void WorkQueue::Push(Function inFunction, std::uint32_t inDelay, Owner inOwner) 
         mDelayed.emplace(place, Work{std::move(inFunction), inOwner});
 }
 
-Clock::Nanoseconds WorkQueue::NextDue() const {
-    const Clock::Nanoseconds prompt = mPrompt.empty() ? Clock::kNever : mPrompt.front().first.first;
-    const Clock::Nanoseconds delayed = mDelayed.empty() ? Clock::kNever : mDelayed.begin()->first.first;
-    return std::min(prompt, delayed);
+WorkQueue::Place WorkQueue::Front() const {
+    constexpr Place kNone(Clock::kNever, 0);
+    return std::min(mPrompt.empty() ? kNone : mPrompt.front().first,
+                    mDelayed.empty() ? kNone : mDelayed.begin()->first);
 }
 
 bool WorkQueue::HasDue(Owner inOwner) const {

@@ -24,10 +24,15 @@ public:
 
     void Push(Function inFunction, std::uint32_t inDelay, Owner inOwner = 0);
 
+    using Place = std::pair<Clock::Nanoseconds, std::uint64_t>;  // due time and number
+
     bool IsEmpty() const { return mPrompt.empty() && mDelayed.empty(); }
-    Clock::Nanoseconds NextDue() const;  // kNever when empty
+    Clock::Nanoseconds NextDue() const { return Front().first; }  // kNever when empty
     bool HasDue() const { return !IsEmpty() && NextDue() <= Clock::Now(); }
     bool HasDue(Owner inOwner) const;
+    /// The end of what is due now, and whether something is left before such an end.
+    Place GetEndOfDue() const { return {Clock::Now(), mCount}; }
+    bool HasUpTo(const Place& inEnd) const { return !IsEmpty() && Front() <= inEnd; }
 
     Work TakeNext();  // there must be one
     [[nodiscard]] std::vector<Work> TakeAll();
@@ -35,8 +40,7 @@ public:
     [[nodiscard]] std::vector<Work> TakeOwned(Owner inOwner);
 
 private:
-    using Place = std::pair<Clock::Nanoseconds, std::uint64_t>;  // due time and number
-
+    Place Front() const;
     template <class Condition>
     std::vector<Work> TakeIf(Condition inCondition);  // called with (due time, work)
 

@@ -1,0 +1,154 @@
+// Executors on the threads of another.
+#include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/ReleasedExecutors.h"
+#include "vtbackend/layers/vidavad/WorkQueue.h"
+
+#include <algorithm>
+
+namespace vidavad::threads {
+
+namespace {
+
+/// A queue that runs at most mLimit of its functions at a time on the parent's threads.
+///
+/// Each post also posts a turn to the parent, with the same delay. A turn runs whatever is due first; one that finds
+/// the limit reached leaves its function to the turns that run, which look for more when they end.
+class SubQueue : public ExecutorRemains, public std::enable_shared_from_this<SubQueue> {
+public:
+    SubQueue(std::shared_ptr<AsyncExecutor> inParent, std::uint32_t inLimit)
+        : mLimit(inLimit), mParent(std::move(inParent)) {}
+
+    std::uint32_t GetLimit() const { return mLimit; }
+
+    void Post(Function& ioFunction, std::uint32_t inDelay) {
+        {
+            const std::lock_guard lock(mLock);
+            if (mClosed) return;
+            mQueue.Push(std::move(ioFunction), inDelay);
+        }
+        PostTurn(inDelay);
+    }
+
+    bool IsTerminated() {
+        const std::lock_guard lock(mLock);
+        return mClosed;
+    }
+
+    void Terminate() {
+        std::vector<WorkQueue::Work> dropped;
+        std::unique_lock lock(mLock);
+        mClosed = true;
+        dropped = mQueue.TakeAll();
+        mDrained.notify_all();
+        LetGoWhenDone(lock);
+    }
+
+    void Release() {
+        std::unique_lock lock(mLock);
+        mClosed = mReleased = true;
+        if (!IsDone()) ReleasedExecutors::Instance().Add(shared_from_this());
+        LetGoWhenDone(lock);
+    }
+
+    void Hurry() override {
+        std::vector<WorkQueue::Work> dropped;
+        std::unique_lock lock(mLock);
+        dropped = mParent && OnlyCallerCanRun() ? mQueue.TakeAll() : mQueue.TakeLater();
+        LetGoWhenDone(lock);
+    }
+
+    void WaitUntilDrained() {
+        std::unique_lock lock(mLock);
+        if (Run::IsInside(this) || (mParent && OnlyCallerCanRun())) return;
+        mDrained.wait(lock, [&] { return mRunning == 0 && !mQueue.HasDue(); });
+    }
+
+private:
+    /// Posted to the parent. When the parent drops it, nothing of this queue will run any more.
+    class Turn {
+    public:
+        explicit Turn(std::shared_ptr<SubQueue> inQueue) : mQueue(std::move(inQueue)) {}
+        ~Turn() {
+            if (mQueue) mQueue->Terminate();
+        }
+        Turn(const Turn&) = delete;
+        Turn& operator=(const Turn&) = delete;
+        void Take() { std::exchange(mQueue, nullptr)->RunNext(); }
+
+    private:
+        std::shared_ptr<SubQueue> mQueue;
+    };
+
+    /// Called without the lock. The parent is there as long as the caller holds the executor or mPosting counts it.
+    void PostTurn(std::uint32_t inDelay) {
+        mParent->CallAsynchronously([turn = std::make_shared<Turn>(shared_from_this())] { turn->Take(); }, inDelay);
+    }
+
+    void RunNext() {
+        std::unique_lock lock(mLock);
+        if (mRunning == mLimit || !mQueue.HasDue()) return;
+        Function function = mQueue.TakeNext().function;
+        ++mRunning;
+        lock.unlock();
+        Run::Call(std::move(function), this);
+        lock.lock();
+        --mRunning;
+        mDrained.notify_all();
+        if (mQueue.HasDue()) {
+            ++mPosting;
+            lock.unlock();
+            PostTurn(0);
+            lock.lock();
+            --mPosting;
+        }
+        LetGoWhenDone(lock);
+    }
+
+    bool OnlyCallerCanRun() const { return mParent->GetThreadCount() == 1 && mParent->IsCallingThread(); }
+    bool IsDone() const { return mQueue.IsEmpty() && mRunning == 0 && mPosting == 0; }
+
+    /// Lets a released queue release its parent after the last function. Called at the end of whatever can be the last
+    /// step; gives the lock back then. Only after the parent is the queue itself struck off, so that
+    /// WaitForReleasedExecutors never finds neither of them.
+    void LetGoWhenDone(std::unique_lock<std::mutex>& ioLock) {
+        if (!mReleased || !IsDone() || !mParent) return;
+        std::shared_ptr<AsyncExecutor> parent = std::move(mParent);
+        ioLock.unlock();
+        parent.reset();
+        ReleasedExecutors::Instance().Remove(this);
+    }
+
+    const std::uint32_t mLimit;
+    std::mutex mLock;
+    std::condition_variable mDrained;
+    WorkQueue mQueue;
+    std::shared_ptr<AsyncExecutor> mParent;
+    std::uint32_t mRunning = 0, mPosting = 0;
+    bool mClosed = false, mReleased = false;
+};
+
+class SubExecutor : public AsyncThreadedSubExecutor {
+public:
+    SubExecutor(std::shared_ptr<AsyncExecutor> inParent, std::uint32_t inThreadCount)
+        : mQueue(std::make_shared<SubQueue>(std::move(inParent), inThreadCount)) {}
+    ~SubExecutor() override { mQueue->Release(); }
+
+    void CallAsynchronously(Function inFunction, std::uint32_t inDelay) override { mQueue->Post(inFunction, inDelay); }
+    std::uint32_t GetThreadCount() const override { return mQueue->GetLimit(); }
+    bool IsCallingThread() const override { return Run::IsInside(mQueue.get()); }
+    bool IsTerminated() const override { return mQueue->IsTerminated(); }
+    void Terminate() override { mQueue->Terminate(); }
+    void WaitUntilDrained() override { mQueue->WaitUntilDrained(); }
+
+private:
+    const std::shared_ptr<SubQueue> mQueue;
+};
+
+}  // namespace
+
+std::shared_ptr<AsyncThreadedSubExecutor> CreateSubExecutor(std::shared_ptr<AsyncExecutor> inParent,
+                                                            std::uint32_t inThreadCount) {
+    return std::make_shared<SubExecutor>(std::move(inParent), std::max(inThreadCount, 1u));
+}
+
+}  // namespace vidavad::threads

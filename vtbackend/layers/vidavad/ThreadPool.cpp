@@ -1,0 +1,158 @@
+// Executors with threads of their own.
+#include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/ReleasedExecutors.h"
+#include "vtbackend/layers/vidavad/System.h"
+#include "vtbackend/layers/vidavad/WorkQueue.h"
+
+#include <list>
+#include <system_error>
+
+namespace vidavad::threads {
+
+namespace {
+
+constexpr std::uint32_t kIOThreadCount = 32;
+
+/// Threads over one queue. They are started when work finds none idle, and end once the pool is closed and empty.
+///
+/// While the queue holds anything, some thread looks after its front: it is about to take it, or sleeps until it is
+/// due, or every thread that the pool may have is busy. Whoever takes the front passes that duty on (Attend).
+class ThreadPool : public ExecutorRemains, public std::enable_shared_from_this<ThreadPool> {
+public:
+    explicit ThreadPool(std::uint32_t inThreadCount) : mThreadCount(inThreadCount) {}
+
+    std::uint32_t GetThreadCount() const { return mThreadCount; }
+
+    void Post(Function& ioFunction, std::uint32_t inDelay) {
+        const std::lock_guard lock(mLock);
+        if (mClosed) return;
+        const Clock::Nanoseconds front = mQueue.NextDue();
+        mQueue.Push(std::move(ioFunction), inDelay);
+        if (mQueue.NextDue() < front) Attend();
+    }
+
+    bool IsTerminated() {
+        const std::lock_guard lock(mLock);
+        return mClosed;
+    }
+
+    void Terminate() {
+        std::vector<WorkQueue::Work> dropped;
+        const std::lock_guard lock(mLock);
+        dropped = mQueue.TakeAll();
+        Close();
+    }
+
+    void Release() {
+        const std::lock_guard lock(mLock);
+        Close();
+        if (!mThreads.empty()) ReleasedExecutors::Instance().Add(shared_from_this());
+    }
+
+    void Hurry() override {
+        std::vector<WorkQueue::Work> dropped;
+        const std::lock_guard lock(mLock);
+        dropped = mQueue.TakeLater();
+        mWork.notify_all();
+    }
+
+    void WaitUntilDrained() {
+        if (Run::IsInside(this)) return;
+        std::unique_lock lock(mLock);
+        mDrained.wait(lock, [&] { return mRunning == 0 && !mQueue.HasDue(); });
+    }
+
+private:
+    void Close() {
+        mClosed = true;
+        mWork.notify_all();
+        mDrained.notify_all();
+    }
+
+    void Attend() {
+        if (mQueue.IsEmpty()) return;
+        if (mIdle > 0)
+            mWork.notify_one();
+        else if (mThreads.size() < mThreadCount)
+            StartThread();
+    }
+
+    void StartThread() {
+        const auto self = mThreads.emplace(mThreads.end());
+        try {
+            *self = std::thread([pool = shared_from_this(), self] { pool->RunThread(self); });
+        } catch (const std::system_error&) {
+            mThreads.erase(self);
+            if (mThreads.empty()) throw;  // else the threads that exist do the work
+        }
+    }
+
+    void RunThread(std::list<std::thread>::iterator inSelf) {
+        std::unique_lock lock(mLock);
+        while (WaitForWork(lock)) {
+            Function function = mQueue.TakeNext().function;
+            ++mRunning;
+            Attend();
+            lock.unlock();
+            Run::Call(std::move(function), this);
+            lock.lock();
+            if (--mRunning == 0) mDrained.notify_all();
+        }
+        std::thread self = std::move(*inSelf);
+        lock.unlock();
+        ReleasedExecutors::Instance().Leave(std::move(self));
+        lock.lock();
+        mThreads.erase(inSelf);  // only now: while it is listed, WaitForReleasedExecutors waits
+        const bool isLast = mThreads.empty();
+        lock.unlock();
+        if (isLast) ReleasedExecutors::Instance().Remove(this);
+    }
+
+    /// True when a function is due, false when none will come any more.
+    bool WaitForWork(std::unique_lock<std::mutex>& ioLock) {
+        while (!mQueue.HasDue()) {
+            if (mClosed && mQueue.IsEmpty()) return false;
+            ++mIdle;
+            Clock::WaitUntil(mWork, ioLock, mQueue.NextDue());
+            --mIdle;
+        }
+        return true;
+    }
+
+    const std::uint32_t mThreadCount;
+    std::mutex mLock;
+    std::condition_variable mWork, mDrained;
+    WorkQueue mQueue;
+    std::list<std::thread> mThreads;
+    std::uint32_t mIdle = 0, mRunning = 0;
+    bool mClosed = false;
+};
+
+/// The reference that callers hold. Its end lets the pool finish by itself.
+class ThreadedExecutor : public AsyncThreadedExecutor {
+public:
+    explicit ThreadedExecutor(std::uint32_t inThreadCount) : mPool(std::make_shared<ThreadPool>(inThreadCount)) {}
+    ~ThreadedExecutor() override { mPool->Release(); }
+
+    void CallAsynchronously(Function inFunction, std::uint32_t inDelay) override { mPool->Post(inFunction, inDelay); }
+    std::uint32_t GetThreadCount() const override { return mPool->GetThreadCount(); }
+    bool IsCallingThread() const override { return Run::IsInside(mPool.get()); }
+    bool IsTerminated() const override { return mPool->IsTerminated(); }
+    void Terminate() override { mPool->Terminate(); }
+    void WaitUntilDrained() override { mPool->WaitUntilDrained(); }
+
+private:
+    const std::shared_ptr<ThreadPool> mPool;
+};
+
+}  // namespace
+
+std::shared_ptr<AsyncThreadedExecutor> CreateCPUBoundExecutor() {
+    return std::make_shared<ThreadedExecutor>(utility::CPUCount());
+}
+
+std::shared_ptr<AsyncThreadedExecutor> CreateIOBoundExecutor() {
+    return std::make_shared<ThreadedExecutor>(kIOThreadCount);
+}
+
+}  // namespace vidavad::threads
