@@ -28,6 +28,7 @@ public:
     /// Begins with a history of noise far below hearing, so that a request made at once finds a full window.
     void StartCollectingFrequencyAnalysisData();
     void StopCollectingFrequencyAnalysisData() { mCollecting = false; }
+    bool IsCollecting() const { return mCollecting; }
     /// Playback speed from the next block on; negative when the timeline runs backwards.
     void SetSpeed(float inSpeed) { mRequestedSpeed = inSpeed; }
 

@@ -175,18 +175,31 @@ void AudioRenderContentTrack::PrepMonitoredInput(AudioBuffer& ioInput, std::int6
 }
 
 // Only playback loops: a region that is rendered offline is followed by what lies behind it.
+bool AudioRenderContentTrack::Loops() const {
+    return GetRenderingContext()->GetID() == kRenderingContext_Playback;
+}
+
 std::int64_t AudioRenderContentTrack::WrapIntoRun(std::int64_t inPosition) const {
     const std::int64_t end = GetEndOffset(), loopBackTo = GetLoopBackTo();
-    if (inPosition < end || GetRenderingContext()->GetID() == kRenderingContext_Offline) return inPosition;
+    if (inPosition < end || !Loops()) return inPosition;
     return end > loopBackTo ? loopBackTo + (inPosition - loopBackTo) % (end - loopBackTo) : end;
 }
 
+// Blocks are cut where playback jumps, but the content is read ahead of it: it may come to the end within a block.
 bool AudioRenderContentTrack::ReadContent(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount) {
     AudioContentReader* const reader = mContent.Get()->reader.get();
-    if (!reader) return false;
-    if (reader->ReadAudioData(outContent.GetBufferPtr(), inPosition, inCount, mReaderFlag, GetFillingInitialDelay()) !=
-        inCount)
-        return false;
+    bool isComplete = reader != nullptr;
+    for (std::int64_t done = 0; done < inCount && isComplete;) {
+        const std::int64_t untilEnd = GetEndOffset() - inPosition, left = inCount - done;
+        const std::int64_t count = Loops() && untilEnd > 0 ? std::min(untilEnd, left) : left;
+        outContent.SetOffset(done);
+        isComplete = reader->ReadAudioData(outContent.GetBufferPtr(), inPosition, count, mReaderFlag,
+                                           GetFillingInitialDelay()) == count;
+        done += count;
+        inPosition = WrapIntoRun(inPosition + count);
+    }
+    outContent.SetOffset(0);
+    if (!isComplete) return false;
     outContent.SetDataSize(inCount);
     outContent.FillNoise(true);
     return true;

@@ -62,6 +62,7 @@ private:
 
     // Render side
     void PrepMonitoredInput(AudioBuffer& ioInput, std::int64_t inCount);
+    bool Loops() const;
     /// Where the graph is at a position behind the end.
     std::int64_t WrapIntoRun(std::int64_t inPosition) const;
     bool ReadContent(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount);

@@ -53,11 +53,17 @@ void AudioSequenceRenderer::Start(std::int64_t inStart, std::int64_t inEnd, std:
     mIsStarting = true;
     { const std::lock_guard lock(mRenderMutex); }
     GetMessageQueue()->SetProcessing(false);
-    PumpMessages();
-    if (mOutputBuffer && mOutputBuffer->GetBufferSize() < inBlockSize) mOutputBuffer->SetBufferSize(inBlockSize);
-    InitializeRendering(inStart, inEnd, inLoopBack, inBlockSize, inRenderAutomation, inOnlyWhenReading);
-    if (IsPlayback() && FadesOnStartStop()) StartFade(0.0f, 1.0f, false);
-    PumpMessages();
+    try {
+        PumpMessages();
+        if (mOutputBuffer && mOutputBuffer->GetBufferSize() < inBlockSize) mOutputBuffer->SetBufferSize(inBlockSize);
+        InitializeRendering(inStart, inEnd, inLoopBack, inBlockSize, inRenderAutomation, inOnlyWhenReading);
+        if (IsPlayback() && FadesOnStartStop()) StartFade(0.0f, 1.0f, false);
+        PumpMessages();
+    } catch (...) {
+        Stop();
+        mIsStarting = false;
+        throw;
+    }
     if (mRunning) GetMessageQueue()->SetProcessing(true);
     mIsStarting = false;
 }
@@ -149,11 +155,18 @@ bool AudioSequenceRenderer::GetAudioData(std::int64_t inPosition, std::int64_t i
         // A worker may ask for more than it has told Start.
         if (outChannels && inCount > mOutputBuffer->GetBufferSize() && !IsPlayback())
             mOutputBuffer->SetBufferSize(inCount);
-        mTrackGroupRenderer->GetAudioData(inPosition, inCount, outChannels ? mOutputBuffer.get() : nullptr,
-                                          inOutputPort, inReverse, inDeviceFadeIn, inDeviceFadeOut);
+        RenderBlock(inPosition, inCount, outChannels ? mOutputBuffer.get() : nullptr, inOutputPort, inReverse,
+                    inDeviceFadeIn, inDeviceFadeOut);
     }
     if (outChannels) *outChannels = mOutputBuffer ? mOutputBuffer->GetBufferPtr() : nullptr;
     return !IsPlayback() || (mTrackGroupRenderer && mTrackGroupRenderer->GetIOInfoDirty());
+}
+
+void AudioSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,
+                                        std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn,
+                                        bool inDeviceFadeOut) {
+    mTrackGroupRenderer->GetAudioData(inPosition, inCount, outBuffer, inOutputPort, inReverse, inDeviceFadeIn,
+                                      inDeviceFadeOut);
 }
 
 void AudioSequenceRenderer::CreateOutputBuffer(std::uint64_t inChannelCount, std::int32_t inSampleRate) {

@@ -125,6 +125,9 @@ protected:
     virtual void InitializeRendering(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack,
                                      std::int32_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) = 0;
     virtual void TerminateRendering() = 0;
+    /// Render side: one block, into a buffer or, when it is null, to the device.
+    virtual void RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,
+                             std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut);
 
     void SetTrackGroupRenderer(AudioTrackGroupRenderer::Ptr inGroup);
     /// For the tracks of that many channels, and blocks of the length that the application has set.

@@ -1,7 +1,9 @@
 #include "vtbackend/MixingEngine/rendering/AudioSourceReaderImpl.h"
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <utility>
 
@@ -12,15 +14,45 @@ AudioSourceReaderImpl::AudioSourceReaderImpl(boost::intrusive_ptr<AudioSourceSeq
 
 AudioSourceReaderImpl::~AudioSourceReaderImpl() = default;
 
+void AudioSourceReaderImpl::SetPrefetchStream(std::int32_t inSourceIndex, zedevirav::AudioPlaybackStream* inStream) {
+    mSourceIndex = inSourceIndex;
+    mPrefetchStream = inStream;
+}
+
+void AudioSourceReaderImpl::SetInitialDelay(std::int64_t inSamples) {
+    if (mPrefetchStream) mPrefetchStream->SetInitialDelay(mSourceIndex, inSamples);
+}
+
 std::int64_t AudioSourceReaderImpl::ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
-                                                  bool inReaderFlag, bool) {
+                                                  bool inReaderFlag, bool inFillingInitialDelay) {
+    if (mPrefetchStream) {
+        mPrefetchStream->SetResetPrefetchOnDataMiss(!inFillingInitialDelay);
+        if (ReadPrefetched(outChannels, inPosition, inCount, inReaderFlag)) return inCount;
+        if (!inFillingInitialDelay) {
+            SilenceUtils::FillBuffersWithNoise(outChannels, mChannelCount, inCount, 0, false);
+            return inCount;
+        }
+    }
     Signal& signal = inReaderFlag ? mSelected : mRest;
     if (signal.isTaken || inPosition != mCachedPosition || inCount != mCachedCount) ReadDocument(inPosition, inCount);
     signal.isTaken = true;
-    for (std::uint32_t c = 0; c < mChannelCount && inCount > 0; ++c)
-        vuridevideraz::utility::Copy(static_cast<std::size_t>(inCount), signal.samples.GetBuffersAsFloats()[c],
-                                     outChannels[c]);
+    CopyChannels(signal.samples.GetBuffersAsFloats(), outChannels, inCount);
     return inCount;
+}
+
+// The stream's channels come twice: first those of the selected signal, then those of the rest.
+bool AudioSourceReaderImpl::ReadPrefetched(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
+                                           bool inReaderFlag) {
+    float** channels = nullptr;
+    if (mSourceIndex >= mPrefetchStream->GetNumSources()) return false;
+    if (!mPrefetchStream->GetAudioData(mSourceIndex, inPosition, inCount, &channels) || !channels) return false;
+    CopyChannels(inReaderFlag ? channels : channels + mChannelCount, outChannels, inCount);
+    return true;
+}
+
+void AudioSourceReaderImpl::CopyChannels(float* const* inChannels, float** outChannels, std::int64_t inCount) const {
+    for (std::uint32_t c = 0; c < mChannelCount && inCount > 0; ++c)
+        vuridevideraz::utility::Copy(static_cast<std::size_t>(inCount), inChannels[c], outChannels[c]);
 }
 
 void AudioSourceReaderImpl::ReadDocument(std::int64_t inPosition, std::int64_t inCount) {
@@ -31,9 +63,10 @@ void AudioSourceReaderImpl::ReadDocument(std::int64_t inPosition, std::int64_t i
         if (signal->samples.GetCapacity() < inCount)
             signal->samples.Init(mChannelCount, static_cast<std::uint32_t>(inCount));
     }
-    if (inCount > 0)
-        mDocument->GetSpectralAudioData(inPosition, inCount, mChannelCount, mSelected.samples.GetBuffersAsFloats(),
-                                        mRest.samples.GetBuffersAsFloats());
+    if (inCount > 0 &&
+        !mDocument->GetSpectralAudioData(inPosition, inCount, mChannelCount, mSelected.samples.GetBuffersAsFloats(),
+                                         mRest.samples.GetBuffersAsFloats()))
+        mHasFailed = true;
 }
 
 }  // namespace vtb

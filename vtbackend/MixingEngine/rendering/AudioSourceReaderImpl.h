@@ -5,7 +5,12 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <atomic>
 #include <cstdint>
+
+namespace zedevirav {
+class AudioPlaybackStream;
+}
 
 namespace vtb {
 
@@ -15,6 +20,9 @@ class AudioSourceSequence;
 ///
 /// A document gives two signals, what its spectral selection holds and the rest; a set reader flag asks for the first.
 /// The renderer's tracks read both for the same range, one after the other, so they come out of one read.
+///
+/// In playback a stream has read ahead; what it lacks is silent. Offline, and before playback begins, the document
+/// itself is read.
 class AudioSourceReaderImpl : public AudioContentReader {
 public:
     using Ptr = boost::intrusive_ptr<AudioSourceReaderImpl>;
@@ -22,6 +30,11 @@ public:
     explicit AudioSourceReaderImpl(boost::intrusive_ptr<AudioSourceSequence> inDocument);
     ~AudioSourceReaderImpl() override;
 
+    /// Not owned: it outlives the reader's last block.
+    void SetPrefetchStream(std::int32_t inSourceIndex, zedevirav::AudioPlaybackStream* inStream);
+    void SetInitialDelay(std::int64_t inSamples) override;
+    /// Whether some audio of the document could not be read since the last call; it was silent.
+    bool TakeFailure() { return mHasFailed.exchange(false); }
     /// Takes memory only for a block that is longer than all before.
     std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool inReaderFlag,
                                bool inFillingInitialDelay) override;
@@ -33,12 +46,17 @@ private:
         bool isTaken = true;  ///< to be read anew: the document may have changed since
     };
 
+    bool ReadPrefetched(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool inReaderFlag);
+    void CopyChannels(float* const* inChannels, float** outChannels, std::int64_t inCount) const;
     void ReadDocument(std::int64_t inPosition, std::int64_t inCount);
 
     const boost::intrusive_ptr<AudioSourceSequence> mDocument;
     const std::uint32_t mChannelCount;
     Signal mSelected, mRest;
     std::int64_t mCachedPosition = 0, mCachedCount = 0;
+    std::atomic<bool> mHasFailed{false};
+    std::int32_t mSourceIndex = 0;
+    zedevirav::AudioPlaybackStream* mPrefetchStream = nullptr;
 };
 
 }  // namespace vtb

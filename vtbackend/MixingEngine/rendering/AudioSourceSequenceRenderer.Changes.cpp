@@ -1,54 +1,78 @@
 #include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
+#include "vtbackend/MixingEngine/rendering/DocumentComponents.h"
+
+#include <stdexcept>
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
-#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 #include "vtbackend/MixingEngine/rendering/AudioRenderContentTrack.h"
 
 namespace vtb {
 
 void AudioSourceSequenceRenderer::ConnectDocument() {
     mRackConnection = mDocument->GetAudioFilterComponentRack()->ConnectRequestAudioComponentsChange(
-        [this](const GroupPtr& inAdded, const GroupPtr& inRemoved, const MessagePtr& inMessage) {
-            OnRequestAudioComponentsChange(inAdded, inRemoved, inMessage);
+        [this](const GroupPtr&, const GroupPtr& inGroup, const MessagePtr& inMessage) {
+            OnRequestAudioComponentsChange(inGroup, inMessage);
         });
-    mComponentConnection =
-        mDocument->ConnectAudioComponentChanged([this](const ComponentPtr& inAdded, const ComponentPtr& inRemoved) {
-            OnSingleAudioComponentChanged(inAdded, inRemoved);
-        });
+    mComponentConnection = mDocument->ConnectAudioComponentChanged(
+        [this](const ComponentPtr&, const ComponentPtr&) { OnSingleAudioComponentChanged(); });
 }
 
-/// Where in the input track's chain something new goes.
-struct AudioSourceSequenceRenderer::Place {
-    ComponentPtr anchor;
-    bool insertBefore;
-};
-
-void AudioSourceSequenceRenderer::OnRequestAudioComponentsChange(const GroupPtr& inAdded, const GroupPtr& inRemoved,
-                                                                 const MessagePtr& inMessage) {
-    Place place = {mInputOutput, true};
-    if (const ComponentPtr component = mDocument->GetAudioComponent())
-        place = {component, false};
-    else if (IsPlayback())
-        place = {mDocument->GetAmplifyComponent(), false};
-    const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage> message(new zedevirav::RealtimeMultiMessage(3));
-    message->AddMessage(inMessage);
-    message->AddMessage(
-        mInputTrack->CreateChangeAudioComponentsMessage({inRemoved}, {inAdded}, place.anchor, place.insertBefore));
-    AddLatencyCompensationMessage(*message);
-    PostMessage(message);
+// All renderers of the document hear of the change, but only one exchanges the effects: the one that runs them, with
+// everything that depends on it; at rest the first, at once.
+void AudioSourceSequenceRenderer::OnRequestAudioComponentsChange(const GroupPtr& inGroup, const MessagePtr& inMessage) {
+    const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage> message(new zedevirav::RealtimeMultiMessage);
+    if (!inGroup->IsBusy())
+        zedevirav::RealtimeMessageQueue::PostOrExecuteIfNull(nullptr, inMessage, true);
+    else if (!inGroup->GetPlacement().IsBusyElsewhere(GetRenderingContext().get()))
+        message->AddMessage(inMessage);
+    FollowDocument(message);
 }
 
-void AudioSourceSequenceRenderer::OnSingleAudioComponentChanged(const ComponentPtr& inAdded,
-                                                                const ComponentPtr& inRemoved) {
+void AudioSourceSequenceRenderer::OnSingleAudioComponentChanged() {
     const std::int64_t delayBefore = GetTrackGroupRenderer()->GetOverallTrackGroupDelay();
-    Place place = {mInputOutput, true};
-    if (IsPlayback()) place = {mDocument->GetAmplifyComponent(), false};
-    const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage> message(new zedevirav::RealtimeMultiMessage(2));
-    message->AddMessage(
-        mInputTrack->CreateChangeAudioComponentsMessage({inRemoved}, {inAdded}, place.anchor, place.insertBefore));
-    AddLatencyCompensationMessage(*message);
-    PostMessage(message);
+    FollowDocument(new zedevirav::RealtimeMultiMessage);
     if (GetTrackGroupRenderer()->GetOverallTrackGroupDelay() != delayBefore) SendLatencyChanged();
+}
+
+void AudioSourceSequenceRenderer::FollowDocument(
+    const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage>& inMessage) {
+    const std::lock_guard lock(mComponentsLock);
+    if (!mIsOfflineRun) {
+        mComponents = new DocumentComponents(*mDocument, *GetRenderingContext());
+        AddComponentChanges(*inMessage);
+        AddLatencyCompensationMessage(*inMessage);
+    }
+    if (!inMessage->Empty()) PostMessage(inMessage);
+}
+
+void AudioSourceSequenceRenderer::UseComponents() {
+    const std::lock_guard lock(mComponentsLock);
+    if (IsPlayback() || ThreadUtils::CurrentThreadIDIsMainThreadID())
+        mComponents = new DocumentComponents(*mDocument, *GetRenderingContext());
+    if (!IsPlayback() && !mComponents->isComplete)
+        throw std::runtime_error("An effect of the document is in use and cannot be copied");
+    const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage> message(new zedevirav::RealtimeMultiMessage);
+    AddComponentChanges(*message);
+    PostMessage(message);
+    PumpMessages();
+    mIsOfflineRun = !IsPlayback();
+    mChangesNothing =
+        mIsOfflineRun && mComponents->IsEmpty() && mDocument->GetChannelCount() == mOutputFormat.GetChannelCount();
+}
+
+void AudioSourceSequenceRenderer::AddComponentChanges(zedevirav::RealtimeMultiMessage& ioMessage) {
+    std::vector<ComponentList> wanted = {mComponents->input, {mComponents->spectralMute}, {mComponents->fade}};
+    for (const ComponentPtr& mute : mComponents->channelMutes) wanted.push_back({mute});
+    wanted.resize(mInsertions.size());  // the document may have more or fewer channels by now
+    for (std::size_t i = 0; i < mInsertions.size(); ++i) {
+        Insertion& insertion = mInsertions[i];
+        wanted[i].remove(nullptr);
+        if (wanted[i] == insertion.components) continue;
+        ioMessage.AddMessage(insertion.track->CreateChangeAudioComponentsMessage(insertion.components, wanted[i],
+                                                                                 insertion.behind, true));
+        insertion.components = wanted[i];
+    }
 }
 
 // ---- Recording

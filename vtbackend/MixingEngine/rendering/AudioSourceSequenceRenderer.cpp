@@ -2,9 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
-#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMergeMonoComponent.h"
-#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/components/AudioSplitToMonoComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
@@ -15,6 +13,7 @@
 #include "vtbackend/MixingEngine/rendering/AudioRenderContentTrack.h"
 #include "vtbackend/MixingEngine/rendering/AudioRenderMasterTrack.h"
 #include "vtbackend/MixingEngine/rendering/AudioSourceReaderImpl.h"
+#include "vtbackend/MixingEngine/rendering/DocumentComponents.h"
 
 #include <algorithm>
 #include <utility>
@@ -94,6 +93,7 @@ void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
     SetTrackGroupRenderer(group);
     const AudioFormat format = GetDocumentFormat(*mDocument);
     mReader = new AudioSourceReaderImpl(mDocument);
+    mReader->SetPrefetchStream(0, GetPrefetchStream().get());
 
     mMasterTrack = new AudioRenderMasterTrack(mOutputFormat, GetRenderingContext());
     mMasterTrack->SetTrackID(kTrackID_Master);
@@ -106,31 +106,32 @@ void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
     const AudioRenderTrack::Ptr sumTrack(new AudioRenderTrack(format, GetRenderingContext()));
     sumTrack->SetTrackID(kTrackID_Sum);
 
-    mInputOutput = new AudioOutputComponent(format);
-    PostMessage(mInputOutput->CreateSetDestTrackMessage(sumTrack.get()));
-    const AudioOutputComponent::Ptr restOutput(new AudioOutputComponent(format));
-    PostMessage(restOutput->CreateSetDestTrackMessage(sumTrack.get()));
-    SetComponents(*mRestTrack, {mDocument->GetSpectralMuteComponent(), restOutput});
+    const auto createOutput = [&] {
+        const AudioOutputComponent::Ptr output(new AudioOutputComponent(format));
+        PostMessage(output->CreateSetDestTrackMessage(sumTrack.get()));
+        return output;
+    };
+    SetChain(mInputTrack, {createOutput()});
+    SetChain(mRestTrack, {createOutput()});
     SetPorts(*mInputTrack, kDevicePort, AudioRenderTrack::kNoPort);
-    SetComponents(*mInputTrack, GetInputComponents());
-
-    ComponentList splitters;
-    AudioTrackGroupRenderer::TrackVector tracks = CreateChannelTracks(format, splitters);
-    tracks.insert(tracks.begin(), {mMasterTrack, mInputTrack, mRestTrack, sumTrack});
-    PostMessage(group->CreateAddTracksMessage(tracks, false));
-    SetComponents(*sumTrack, splitters);
 
     if (IsPlayback()) CreateMeterComp(mOutputFormat);
     mFrequencyAnalysis = new FrequencyAnalysisComponent(mOutputFormat);
     mPhaseScope = new PhaseScopeAnalysisComponent(mOutputFormat);
     const AudioOutputComponent::Ptr masterOutput(new AudioOutputComponent(mOutputFormat));
     masterOutput->SetOutputFormat(mOutputFormat);
-    SetComponents(*mMasterTrack, {mDocument->GetAudioFadeComponent(), GetLevelMeter(), GetPhaseMeter(),
-                                  mFrequencyAnalysis, mPhaseScope, masterOutput});
+    ComponentList masterChain = {GetLevelMeter(), GetPhaseMeter(), mFrequencyAnalysis, mPhaseScope, masterOutput};
+    masterChain.remove(nullptr);
+    SetChain(mMasterTrack, masterChain);
     SetPorts(*mMasterTrack, AudioRenderTrack::kNoPort, kDevicePort);
 
+    ComponentList splitters;
+    AudioTrackGroupRenderer::TrackVector tracks = CreateChannelTracks(format, splitters);
+    tracks.insert(tracks.begin(), {mMasterTrack, mInputTrack, mRestTrack, sumTrack});
+    PostMessage(group->CreateAddTracksMessage(tracks, false));
+    PostMessage(sumTrack->CreateChangeAudioComponentsMessage({}, splitters, nullptr, false));
     PostMessage(group->CreateUpdateRenderListMessage());
-    UpdateLatencyCompensation();
+    FollowDocument(new zedevirav::RealtimeMultiMessage);
     PumpMessages();
 }
 
@@ -150,31 +151,15 @@ AudioTrackGroupRenderer::TrackVector AudioSourceSequenceRenderer::CreateChannelT
         splitter->SetDestTrack(track.get());
         outSplitters.push_back(splitter);
 
-        const AudioSourceChannel::Ptr channel = mDocument->GetAudioSourceChannel(c);
-        SetComponents(*track, {channel ? channel->GetMuteComp() : nullptr, merger});
+        SetChain(track, {merger});
         tracks.push_back(track);
     }
     return tracks;
 }
 
-AudioSourceSequenceRenderer::ComponentList AudioSourceSequenceRenderer::GetInputComponents() const {
-    ComponentList components;
-    for (std::uint32_t c = 0; c < mDocument->GetChannelCount(); ++c) {
-        const AudioSourceChannel::Ptr channel = mDocument->GetAudioSourceChannel(c);
-        const auto mute = channel ? boost::dynamic_pointer_cast<AudioMuteComponent>(channel->GetMuteComp()) : nullptr;
-        if (!mute) continue;
-        mute->SetChannelIndex(static_cast<std::int32_t>(c));
-        components.push_back(mute);
-    }
-    if (IsPlayback()) components.push_back(mDocument->GetAmplifyComponent());
-    components.push_back(mDocument->GetAudioComponent());
-    components.push_back(mDocument->GetAudioFilterComponentRack()->GetAudioComponentGroup());
-    components.push_back(mInputOutput);
-    return components;
-}
-
-void AudioSourceSequenceRenderer::SetComponents(AudioRenderTrack& ioTrack, const ComponentList& inComponents) {
-    PostMessage(ioTrack.CreateChangeAudioComponentsMessage({}, inComponents, nullptr, false));
+void AudioSourceSequenceRenderer::SetChain(const AudioRenderTrack::Ptr& inTrack, const ComponentList& inComponents) {
+    PostMessage(inTrack->CreateChangeAudioComponentsMessage({}, inComponents, nullptr, false));
+    mInsertions.push_back({inTrack, inComponents.front(), {}});
 }
 
 void AudioSourceSequenceRenderer::SetPorts(AudioRenderTrack& ioTrack, std::uint32_t inInput, std::uint32_t inOutput) {
@@ -188,6 +173,7 @@ void AudioSourceSequenceRenderer::InitializeRendering(std::int64_t inStart, std:
                                                       std::int32_t inBlockSize, bool, bool inOnlyWhenReading) {
     AudioTrackGroupRenderer* const group = GetTrackGroupRenderer();
     if (!group) return;
+    UseComponents();
     group->PrepAudioData(inStart, inEnd, inLoopBack, inBlockSize, inBlockSize, GetSilenceArmedTracks(), true,
                          inOnlyWhenReading);
     UpdateLatencyCompensation();
@@ -196,13 +182,51 @@ void AudioSourceSequenceRenderer::InitializeRendering(std::int64_t inStart, std:
     const std::int64_t historyLength = 2 * group->GetOverallTrackGroupDelay();
     if (GetLevelMeter()) GetLevelMeter()->InitMeter(mOutputFormat, historyLength);
     if (GetPhaseMeter()) GetPhaseMeter()->InitMeter(mOutputFormat, static_cast<std::int32_t>(historyLength));
-    mDocument->GetAudioFilterComponentRack()->GetAudioComponentGroup()->InitMeters(
-        static_cast<std::int32_t>(historyLength));
+    if (IsPlayback())
+        mDocument->GetAudioFilterComponentRack()->GetAudioComponentGroup()->InitMeters(
+            static_cast<std::int32_t>(historyLength));
     PumpMessages();
     FillInitialDelay();
+    if (const StreamPtr stream = GetPrefetchStream()) ReadAhead(*stream);
 }
 
-void AudioSourceSequenceRenderer::TerminateRendering() {}
+/// Content is read earlier than it is heard.
+void AudioSourceSequenceRenderer::ReadAhead(zedevirav::AudioPlaybackStream& ioStream) const {
+    const std::int64_t delay = GetTotalDelay();
+    bool hasChanged = false;
+    for (int source = 0; source < ioStream.GetNumSources(); ++source) {
+        if (ioStream.GetInitialDelay(source) == delay) continue;
+        ioStream.SetInitialDelay(source, delay);
+        hasChanged = true;
+    }
+    if (hasChanged) ioStream.PreRollMediaSynchronous();
+}
+
+bool AudioSourceSequenceRenderer::GetAudioData(std::int64_t inPosition, std::int64_t inCount, float*** outChannels,
+                                               std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn,
+                                               bool inDeviceFadeOut) {
+    const bool result = AudioSequenceRenderer::GetAudioData(inPosition, inCount, outChannels, inOutputPort, inReverse,
+                                                            inDeviceFadeIn, inDeviceFadeOut);
+    const bool hasFailed = mHasReadFailed.exchange(false) || (mReader && mReader->TakeFailure());
+    return result && (IsPlayback() || !hasFailed);
+}
+
+void AudioSourceSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,
+                                              std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn,
+                                              bool inDeviceFadeOut) {
+    const bool isTapped = mFrequencyAnalysis->IsCollecting() || mPhaseScope->IsCollecting();
+    if (!mChangesNothing || !outBuffer || inReverse || isTapped)
+        return AudioSequenceRenderer::RenderBlock(inPosition, inCount, outBuffer, inOutputPort, inReverse,
+                                                  inDeviceFadeIn, inDeviceFadeOut);
+    if (!mDocument->GetAudioData(inPosition, inCount, mOutputFormat.GetChannelCount(), outBuffer->GetBufferPtr(),
+                                 false))
+        mHasReadFailed = true;
+}
+
+void AudioSourceSequenceRenderer::TerminateRendering() {
+    const std::lock_guard lock(mComponentsLock);
+    mIsOfflineRun = false;
+}
 
 void AudioSourceSequenceRenderer::ResetMeter(float inSpeed) {
     AudioSequenceRenderer::ResetMeter(inSpeed);

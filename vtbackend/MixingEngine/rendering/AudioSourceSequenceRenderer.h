@@ -6,7 +6,9 @@
 #include <boost/signals2/connection.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <atomic>
 #include <cstdint>
+#include <mutex>
 #include <vector>
 
 namespace vtb {
@@ -14,23 +16,26 @@ namespace vtb {
 class AudioComponent;
 class AudioComponentGroup;
 class AudioContentWriter;
-class AudioMonoTapComponent;
-class AudioOutputComponent;
 class AudioRenderContentTrack;
 class AudioSourceReaderImpl;
 class AudioSourceSequence;
+class DocumentComponents;
 class FrequencyAnalysisComponent;
 class PhaseScopeAnalysisComponent;
 
-/// Renders a waveform document through its own components.
+/// Renders a waveform document through its own components, or copies of them.
 ///
 ///     selected ── mutes, amplify, main component, rack ──┐            ┌─ mute ─┐
 ///                                                        ├─ sum track ┼─ mute ─┼─ master: fade, meters, taps ── port 1
 ///     rest ────── spectral mute ─────────────────────────┘            └─ mute ─┘
 ///
 /// "selected" is what the spectral selection holds, or everything without one. The sum is taken apart into one track a
-/// channel. Amplify and meters are there in playback only. The graph is built once; later only the rack's group and the
-/// main component come and go.
+/// channel. Amplify and meters are there in playback only. The tracks are made once; later only the document's
+/// components come and go.
+///
+/// Made and, for playback, started on the main thread. An offline run that a worker starts renders what was set when
+/// the renderer was made, or the rack or the main component last changed; one started on the main thread what is set
+/// then. Changes during the run wait for the next one.
 class AudioSourceSequenceRenderer : public AudioSequenceRenderer {
 public:
     using Ptr = boost::intrusive_ptr<AudioSourceSequenceRenderer>;
@@ -44,6 +49,9 @@ public:
                       RenderingContextID inID);
     ~AudioSourceSequenceRenderer() override;
 
+    /// Offline false when some audio of the document could not be read, and is silent.
+    bool GetAudioData(std::int64_t inPosition, std::int64_t inCount, float*** outChannels, std::int32_t inOutputPort,
+                      bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut) override;
     void SetRecording(bool inRecording) override;
     void ResetMeter(float inSpeed) override;
     boost::intrusive_ptr<AudioSequence> GetSequence() const override;
@@ -57,12 +65,19 @@ protected:
     void InitializeRendering(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack,
                              std::int32_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) override;
     void TerminateRendering() override;
+    void RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer, std::int32_t inOutputPort,
+                     bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut) override;
 
 private:
     using ComponentPtr = boost::intrusive_ptr<AudioComponent>;
     using GroupPtr = boost::intrusive_ptr<AudioComponentGroup>;
     using ComponentList = AudioRenderTrack::ComponentList;
-    struct Place;
+    /// Where a chain takes in what the document brings along.
+    struct Insertion {
+        boost::intrusive_ptr<AudioRenderTrack> track;
+        ComponentPtr behind;  ///< the first component that stays
+        ComponentList components;
+    };
 
     AudioSourceSequenceRenderer(DocumentPtr inDocument, StreamPtr inPrefetchStream, AudioContentWriter* inWriter,
                                 const zodedezezuriz::AudioFormat& inOutputFormat, RenderingContextID inID);
@@ -70,22 +85,36 @@ private:
     void BuildGraph(AudioContentWriter* inWriter);
     AudioTrackGroupRenderer::TrackVector CreateChannelTracks(const zodedezezuriz::AudioFormat& inFormat,
                                                              ComponentList& outSplitters);
-    ComponentList GetInputComponents() const;
-    void SetComponents(AudioRenderTrack& ioTrack, const ComponentList& inComponents);
+    /// The chain of a track: what stays, and in front of it what the document brings along.
+    void SetChain(const boost::intrusive_ptr<AudioRenderTrack>& inTrack, const ComponentList& inComponents);
     void SetPorts(AudioRenderTrack& ioTrack, std::uint32_t inInput, std::uint32_t inOutput);
+    void ReadAhead(zedevirav::AudioPlaybackStream& ioStream) const;
     void ConnectDocument();
-    void OnRequestAudioComponentsChange(const GroupPtr& inAdded, const GroupPtr& inRemoved,
-                                        const MessagePtr& inMessage);
-    void OnSingleAudioComponentChanged(const ComponentPtr& inAdded, const ComponentPtr& inRemoved);
+    void OnRequestAudioComponentsChange(const GroupPtr& inGroup, const MessagePtr& inMessage);
+    void OnSingleAudioComponentChanged();
+    /// Before a run.
+    void UseComponents();
+    /// Posts the message with all that brings the chains up to the document, so that it takes effect at once.
+    void FollowDocument(const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage>& inMessage);
+    void AddComponentChanges(zedevirav::RealtimeMultiMessage& ioMessage);
 
     const DocumentPtr mDocument;
     const zodedezezuriz::AudioFormat mOutputFormat;
     boost::intrusive_ptr<AudioSourceReaderImpl> mReader;
     boost::intrusive_ptr<AudioRenderTrack> mMasterTrack;
     boost::intrusive_ptr<AudioRenderContentTrack> mInputTrack, mRestTrack;
-    boost::intrusive_ptr<AudioOutputComponent> mInputOutput;  ///< the end of the input track's chain
     boost::intrusive_ptr<FrequencyAnalysisComponent> mFrequencyAnalysis;
     boost::intrusive_ptr<PhaseScopeAnalysisComponent> mPhaseScope;
+
+    /// Guards what follows: a worker may start a run while the document is changed.
+    std::recursive_mutex mComponentsLock;
+    boost::intrusive_ptr<DocumentComponents> mComponents;  ///< as last seen on the main thread
+    std::vector<Insertion> mInsertions;                    ///< of input, rest, master and channel tracks, in this order
+    bool mIsOfflineRun = false;                            ///< the chains stay as they are
+
+    bool mChangesNothing = false;  ///< in this run the graph would give the document as it is
+    std::atomic<bool> mHasReadFailed{false};
+
     boost::signals2::scoped_connection mRackConnection, mComponentConnection;
 };
 

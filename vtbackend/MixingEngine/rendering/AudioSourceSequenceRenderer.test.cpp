@@ -2,11 +2,17 @@
 
 #include "support/Documents.h"
 #include "support/TestFilter.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/MixingEngine/components/AudioInplaceComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
+#include <random>
+#include <thread>
 
 namespace vtb {
 namespace {
@@ -65,6 +71,156 @@ TEST_F(DocumentRendering, GivesTheDocumentInBlocksOfAnySize) {
     }
     mDocument->SetSpecEditRange(5000, 6000, 1000.0, 4000.0);
     EXPECT_EQ(FindDifference(Render(*renderer, 0, kLength, 1000), whole, kInaudible), -1);
+}
+
+/// Adds a constant, so that its place among gains is heard.
+class Offset : public AudioInplaceComponent {
+public:
+    explicit Offset(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inLatency = 0)
+        : AudioInplaceComponent(inFormat) {
+        SetInitialDelay(inLatency);
+    }
+    void ProcessInplace(std::int64_t, AudioBuffer* ioBuffer, std::int64_t inCount, std::int64_t) override {
+        for (std::uint64_t c = 0; c < ioBuffer->GetChannelCount(); ++c)
+            for (std::int64_t i = 0; i < inCount; ++i) ioBuffer->GetBufferPtr()[c][i] += 1.0f;
+    }
+};
+
+Channels Scale(Channels ioChannels, float inGain, float inOffset = 0.0f) {
+    for (test::Samples& channel : ioChannels)
+        for (float& sample : channel) sample = (sample + inOffset) * inGain;
+    return ioChannels;
+}
+
+TEST_F(DocumentRendering, TheMainComponentComesBeforeTheRack) {
+    const auto renderer = CreateOfflineRenderer(mDocument);
+    const auto rack = mDocument->GetAudioFilterComponentRack();
+    rack->SetSlotEffect(0, TestFilter::kID, true, nullptr);
+    rack->GetSlotVtComp(0)->SetParam(0, 0.5f);
+    mDocument->SetAudioComponent(new Offset(mDocument->GetAudioFormat()));
+    const Channels expected = Scale(test::ReadAll(*mDocument), 0.5f, 1.0f);
+    EXPECT_EQ(FindDifference(Render(*renderer, 0, kLength, 1000), expected), -1);
+    EXPECT_EQ(FindDifference(Render(*CreateOfflineRenderer(mDocument), 0, kLength, 1000), expected), -1);
+    mDocument->SetAudioComponent(nullptr);
+    rack->ClearRack();
+    EXPECT_EQ(FindDifference(Render(*renderer, 0, kLength, 1000), test::ReadAll(*mDocument)), -1);
+}
+
+TEST_F(DocumentRendering, TellsANewLatencyOnce) {
+    const auto renderer = CreateOfflineRenderer(mDocument);
+    int changes = 0;
+    renderer->ConnectLatencyChanged([&] { ++changes; });
+    mDocument->SetAudioComponent(new Offset(mDocument->GetAudioFormat()));
+    EXPECT_EQ(changes, 0);
+    mDocument->SetAudioComponent(new Offset(mDocument->GetAudioFormat(), 300));
+    EXPECT_EQ(changes, 1);
+    EXPECT_EQ(renderer->GetTotalDelay(), 300);
+}
+
+/// Plays a document on the device that is driven by hand.
+class Playback {
+public:
+    explicit Playback(const AudioSourceSequence::Ptr& inDocument)
+        : mRenderer(AudioSourceSequenceRenderer::Create(inDocument, nullptr, nullptr, kRenderingContext_Playback)) {
+        lumaudiodevice::UseManualDevice(
+            {.inputLayout = {}, .outputLayout = zodedezezuriz::CreateStereoChannelLayout()});
+        lumaudiodevice::SetCycleFunction([this](std::uint32_t inSamples) {
+            mRenderer->GetAudioData(mPosition, inSamples, nullptr, -1, false, false, false);
+            mPosition += inSamples;
+        });
+    }
+    ~Playback() {
+        mRenderer->Stop();
+        lumaudiodevice::SetCycleFunction({});
+        lumaudiodevice::UseNoDevice();
+    }
+    void Start(std::int64_t inPosition, std::int64_t inEnd) {
+        mRenderer->Start(inPosition, inEnd, 0, 512, true, false);
+        mPosition = inPosition;
+    }
+    Channels Play(std::int64_t inCount) {
+        Channels played(2, test::Samples(static_cast<std::size_t>(inCount)));
+        float* channels[] = {played[0].data(), played[1].data()};
+        lumaudiodevice::RunManualCycle(static_cast<std::uint32_t>(inCount), nullptr, channels);
+        return played;
+    }
+    AudioSourceSequenceRenderer& Renderer() { return *mRenderer; }
+
+private:
+    const AudioSourceSequenceRenderer::Ptr mRenderer;
+    std::int64_t mPosition = 0;
+};
+
+TEST_F(DocumentRendering, PlaysTheDocument) {
+    Playback playback(mDocument);
+    playback.Start(3000, kLength);
+    EXPECT_EQ(FindDifference(playback.Play(5000), test::Read(*mDocument, 3000, 5000)), -1);
+    const auto rack = mDocument->GetAudioFilterComponentRack();
+    rack->SetSlotEffect(0, TestFilter::kID, true, nullptr);
+    rack->GetSlotVtComp(0)->SetParam(0, 0.5f);
+    playback.Play(1000);  // a gap, as the effect takes its time
+    EXPECT_EQ(FindDifference(playback.Play(5000), Scale(test::Read(*mDocument, 9000, 5000), 0.5f)), -1);
+    float levels[2];
+    EXPECT_TRUE(playback.Renderer().GetMeterValues(13000, levels, 2));
+}
+
+TEST_F(DocumentRendering, AnOperationLeavesPlaybackAlone) {
+    const auto rack = mDocument->GetAudioFilterComponentRack();
+    rack->SetSlotEffect(0, TestFilter::kID, true, nullptr);
+    Playback playback(mDocument);
+    playback.Start(0, kLength);
+    playback.Play(512);
+    const auto operation = CreateOfflineRenderer(mDocument);
+    Render(*operation, 0, kLength, 4096);
+    EXPECT_TRUE(rack->GetAudioComponentGroup()->IsBusy());
+    rack->GetSlotVtComp(0)->SetParam(0, 0.5f);
+    playback.Play(512);
+    EXPECT_EQ(FindDifference(playback.Play(512), Scale(test::Read(*mDocument, 1024, 512), 0.5f)), -1);
+}
+
+// The user plays, edits the rack without a pause, and applies it again and again.
+TEST(DocumentRenderingThreads, EachRunHearsItsOwnDocument) {
+    constexpr std::int64_t kLength = 30000;
+    test::DocumentStore store;
+    const TestFilter::Installation installation{100};
+    const auto document = test::MakeDocument({test::MakeNoise(kLength, 1), test::MakeNoise(kLength, 2)});
+    const Channels whole = test::ReadAll(*document);
+    const auto rack = document->GetAudioFilterComponentRack();
+    Playback playback(document);
+    playback.Start(0, 1 << 30);
+    std::atomic<bool> isPlaying{true};
+    std::thread device([&] {
+        while (isPlaying) playback.Play(512);
+    });
+
+    std::mt19937 random(1);
+    for (int run = 0; run < 20; ++run) {
+        const auto operation = CreateOfflineRenderer(document);
+        operation->Start(0, kLength, 0, 1000, true, false);  // with what is in the rack now
+        std::atomic<bool> isDone{false};
+        Channels result(2);
+        std::thread worker([&] {
+            for (std::int64_t position = 0; position < kLength; position += 1000) {
+                float** channels = nullptr;
+                operation->GetAudioData(position, 1000, &channels, -1, false, false, false);
+                for (std::size_t c = 0; c < 2; ++c) result[c].insert(result[c].end(), channels[c], channels[c] + 1000);
+            }
+            operation->Stop();
+            isDone = true;
+        });
+        while (!isDone) {
+            const std::uint32_t slot = random() % 4;
+            if (rack->GetSlotEffect(slot))
+                rack->RemoveSlotEffect(slot, nullptr, false);
+            else
+                rack->SetSlotEffect(slot, TestFilter::kID, random() % 2 == 0, nullptr);
+            store.Pump();
+        }
+        worker.join();
+        ASSERT_EQ(FindDifference(result, whole), -1) << run;
+    }
+    isPlaying = false;
+    device.join();
 }
 
 }  // namespace
