@@ -169,7 +169,8 @@ TEST_F(WaveFormatTest, AFileThatCouldNotBeBegunLeavesNothingBehind) {
             result = writer->Start();
         }
         EXPECT_NE(result, 0);
-        EXPECT_EQ(writer->GetExtendedErrorString(), u"The file could not be written.");
+        EXPECT_EQ(writer->GetExtendedErrorString(),
+                  u"The file could not be written: cannot write \"" + (media / "out.wav") + u"\": File too large");
         EXPECT_FALSE(std::filesystem::exists(media / "out.wav"));
     }
 }

@@ -2,6 +2,7 @@
 
 #include "MetadataChunk.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
 #include <array>
@@ -59,6 +60,12 @@ std::int32_t Refuse(FerroErrorInterface& outError, const char16_t* inReason) {
     return kFerroInterfaceReturnCode_GeneralError;
 }
 
+/// With what the system said, which names the file.
+std::int32_t RefuseToWrite(FerroErrorInterface& outError, const vidavad::UTF8String& inReason) {
+    const vidavad::UTF16String text = u"The file could not be written: " + vidavad::utility::UTF8to16(inReason);
+    return Refuse(outError, text.c_str());
+}
+
 }  // namespace
 
 std::int32_t WriteSession::AdjustSettings(FerroFormatInterface& ioFormat, bool inKeepRateAndChannels) {
@@ -87,10 +94,12 @@ std::int32_t WriteSession::Start(FerroWriteStartInterface& ioFile) {
     if (!session->TakeMetadata(format))
         return Refuse(*ioFile.GetErrorInterface(), u"The metadata for the file could not be read.");
     wave::WaveWriteError error;
-    session->mWriter = wave::WaveWriter::Create(session->mPath, DescribeFile(format, *layout), error);
+    vidavad::UTF8String reason;
+    session->mWriter = wave::WaveWriter::Create(session->mPath, DescribeFile(format, *layout), error, &reason);
     if (!session->mWriter || !session->WriteChunks(session->mChunksBefore)) {
+        if (session->mWriter) reason = session->mWriter->GetReason();
         session->Discard();
-        return Refuse(*ioFile.GetErrorInterface(), u"The file could not be written.");
+        return RefuseToWrite(*ioFile.GetErrorInterface(), reason);
     }
 
     ioFile.SetFormatFlags(kFormatFlag_RawSamples | kFormatFlag_RawSamplesInRealTime);
@@ -152,10 +161,11 @@ std::int32_t WriteSession::WriteSamples(FerroWriteSamplesInterface& inBlock) {
         Interleave(inBlock, done, static_cast<std::size_t>(step));
         if (!mWriter->WriteDataBytes((start + done) * frameSize, static_cast<std::uint32_t>(step * frameSize),
                                      mFrames.data(), error))
-            return kFerroInterfaceReturnCode_GeneralError;
+            return RefuseToWrite(*inBlock.GetErrorInterface(), mWriter->GetReason());
     }
     // Others may read the file while it is written.
-    return mWriter->UpdateHeader(error) ? kFerroInterfaceReturnCode_Success : kFerroInterfaceReturnCode_GeneralError;
+    if (mWriter->UpdateHeader(error)) return kFerroInterfaceReturnCode_Success;
+    return RefuseToWrite(*inBlock.GetErrorInterface(), mWriter->GetReason());
 }
 
 void WriteSession::Interleave(FerroWriteSamplesInterface& inBlock, std::int64_t inStart, std::size_t inFrames) {
@@ -178,7 +188,7 @@ std::int32_t WriteSession::Finish(FerroWriteFinishInterface& inFinish) {
         return Discard() ? kFerroInterfaceReturnCode_Success : kFerroInterfaceReturnCode_GeneralError;
     wave::WaveWriteError error;
     if (WriteChunks(mChunksBehind) && mWriter->Finish(error)) return kFerroInterfaceReturnCode_Success;
-    return Refuse(*inFinish.GetErrorInterface(), u"The file could not be written to its end.");
+    return RefuseToWrite(*inFinish.GetErrorInterface(), mWriter->GetReason());
 }
 
 }  // namespace wave_format

@@ -1,5 +1,6 @@
 #include "vtbackend/AsyncOperations/AsyncOperationError.h"
 
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Text.h"
@@ -12,13 +13,32 @@ vidavad::UTF16String AsyncOperationError::GetWarningText(unsigned inIndex) const
     return inIndex < mWarnings.size() ? mWarnings[inIndex] : vidavad::UTF16String();
 }
 
+namespace {
+
+/// A sentence for each temp folder with the room that it has.
+vidavad::UTF16String DescribeTempFolders() {
+    const auto describe = [](double inBytes) { return vidavad::utility::NumberToMemoryString(inBytes, 0, false); };
+    vidavad::UTF16String text;
+    for (const afs::TempDrive& drive : afs::AudioFileSystem::GetTempDrives())
+        text +=
+            u" " + vidavad::utility::ReplaceInString(
+                       vidavad::config::Localizer::Get("$$$/VtBackEnd/AsyncOperation/TempFolderRoom=The folder \"@0\" "
+                                                       "has @1 of free space, and @2 must stay free."),
+                       drive.directory, describe(static_cast<double>(drive.freeSpace)),
+                       describe(1024.0 * drive.keepFreeInK));
+    return text;
+}
+
+}  // namespace
+
 AsyncOperationError CreateTempFileWriteError() {
     static vidavad::debug::TraceSite trace("VtLog.Error", 5);
     if (trace.Enabled())
         trace.Write("An error was encountered in an operation: Unable to write data to the temporary file system.");
     return {AsyncOperationError::kGenericFailure,
             vidavad::config::Localizer::Get("$$$/VtBackEnd/AsyncOperation/WriteError=An error was encountered: Unable "
-                                            "to write data to the temporary file system.")};
+                                            "to write data to the temporary file system.") +
+                DescribeTempFolders()};
 }
 
 AsyncOperationError CreateAudioReadError() {

@@ -63,8 +63,8 @@ FerroAudioWriter::FerroAudioWriterExtendedError FerroAudioWriter::WriteChannels(
                                                                                 std::int64_t inCount,
                                                                                 const std::vector<void*>& inChannels) {
     mImpl->mErrorText.clear();
-    return ToResult(mImpl->mPlugIn &&
-                    mImpl->mPlugIn->WriteSamples(mImpl->mSession, mImpl->mSettings, inStart, inCount, &inChannels));
+    return ToResult(mImpl->mPlugIn && mImpl->mPlugIn->WriteSamples(mImpl->mSession, mImpl->mSettings, inStart, inCount,
+                                                                   &inChannels, mImpl->mErrorText));
 }
 
 FerroAudioWriter::FerroAudioWriterExtendedError FerroAudioWriter::Finish(bool inComplete) {

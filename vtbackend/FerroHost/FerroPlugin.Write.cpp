@@ -113,6 +113,7 @@ public:
         if (!mFormat) mFormat.emplace(mSettings);
         return &*mFormat;
     }
+    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
 private:
     const std::int64_t mStart, mCount;
@@ -195,10 +196,12 @@ bool FerroPlugin::WriteStart(const UTF16String& inPath, Settings inSettings, Ses
 }
 
 bool FerroPlugin::WriteSamples(Session inSession, Settings inSettings, std::int64_t inStart, std::int64_t inCount,
-                               const std::vector<void*>* inChannels) const {
+                               const std::vector<void*>* inChannels, UTF16String& outErrorText) const {
     FerroWriteSamplesHandler handler(inStart, inCount, *inChannels, inSettings);
-    return mImpl->CallPlugIn<FerroWriteSamplesInterface>(kFerroInterfaceCommand_WriteSamples, inSession, handler) ==
-           kFerroInterfaceReturnCode_Success;
+    const std::int32_t result =
+        mImpl->CallPlugIn<FerroWriteSamplesInterface>(kFerroInterfaceCommand_WriteSamples, inSession, handler);
+    if (result != kFerroInterfaceReturnCode_Success) outErrorText = handler.GetErrors().GetErrorText();
+    return result == kFerroInterfaceReturnCode_Success;
 }
 
 bool FerroPlugin::WriteFinish(Session inSession, Settings inSettings, bool inAbandon, UTF16String& outErrorText) const {

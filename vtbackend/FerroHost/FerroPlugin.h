@@ -105,7 +105,7 @@ public:
                     std::uint32_t& outFormatFlags, vidavad::UTF16String& outFormatDescription,
                     vidavad::UTF16String& outErrorText) const;
     bool WriteSamples(Session inSession, Settings inSettings, std::int64_t inStart, std::int64_t inCount,
-                      const std::vector<void*>* inChannels) const;
+                      const std::vector<void*>* inChannels, vidavad::UTF16String& outErrorText) const;
     bool WriteFinish(Session inSession, Settings inSettings, bool inAbandon, vidavad::UTF16String& outErrorText) const;
 
 private:

@@ -51,12 +51,13 @@ bool IsKnownEncoding(WaveSampleEncoding inEncoding) {
 
 /// Runs a step that writes; anything thrown means that the disk did not take it.
 template <class Step>
-bool Try(WaveWriteError& outError, WaveWriteError inFailure, Step inStep) {
+bool Try(WaveWriteError& outError, WaveWriteError inFailure, vidavad::UTF8String& outReason, Step inStep) {
     try {
         inStep();
         outError = kWaveWrite_Success;
-    } catch (const std::exception&) {
+    } catch (const std::exception& trouble) {
         outError = inFailure;
+        outReason = trouble.what();
     }
     return outError == kWaveWrite_Success;
 }
@@ -64,13 +65,15 @@ bool Try(WaveWriteError& outError, WaveWriteError inFailure, Step inStep) {
 }  // namespace
 
 std::unique_ptr<WaveWriter> WaveWriter::Create(const vidavad::UTF16String& inPath, const WaveWriteSettings& inSettings,
-                                               WaveWriteError& outError) {
+                                               WaveWriteError& outError, vidavad::UTF8String* outReason) {
     std::unique_ptr<WaveWriter> writer;
+    vidavad::UTF8String reason;
     if (!IsKnownEncoding(inSettings.encoding)) {
         outError = kWaveWrite_UnknownEncoding;
         return writer;
     }
-    Try(outError, kWaveWrite_CannotStart, [&] { writer.reset(new WaveWriter(inPath, inSettings)); });
+    Try(outError, kWaveWrite_CannotStart, reason, [&] { writer.reset(new WaveWriter(inPath, inSettings)); });
+    if (outReason) *outReason = reason;
     return writer;
 }
 
@@ -94,7 +97,7 @@ bool WaveWriter::WriteDataBytes(std::int64_t inOffset, std::uint32_t inCount, co
         outError = kWaveWrite_OutOfOrder;
         return false;
     }
-    return Try(outError, kWaveWrite_IOError, [&] {
+    return Try(outError, kWaveWrite_IOError, mReason, [&] {
         if (end > mDataEnd && !FitsOpenChunk(end)) OpenDataChunk();
         WriteSamples(inOffset, inCount, inBytes);
         if (end > mDataEnd) SetDataEnd(end);
@@ -166,7 +169,7 @@ bool WaveWriter::WriteChunk(std::uint32_t inId, std::span<const std::uint8_t> in
         outError = kWaveWrite_OutOfOrder;
         return false;
     }
-    return Try(outError, kWaveWrite_IOError, [&] {
+    return Try(outError, kWaveWrite_IOError, mReason, [&] {
         CloseDataChunk();
         AppendChunk(inId, inBytes);
     });
@@ -188,7 +191,7 @@ bool WaveWriter::UpdateHeader(WaveWriteError& outError) {
         outError = kWaveWrite_OutOfOrder;
         return false;
     }
-    return Try(outError, kWaveWrite_IOError, [&] {
+    return Try(outError, kWaveWrite_IOError, mReason, [&] {
         if (mDataOpen) WriteDataSize();
         WriteFileHeader();
     });
@@ -205,7 +208,7 @@ bool WaveWriter::Finish(WaveWriteError& outError) {
         outError = kWaveWrite_OutOfOrder;
         return false;
     }
-    const bool finished = Try(outError, kWaveWrite_IOError, [&] {
+    const bool finished = Try(outError, kWaveWrite_IOError, mReason, [&] {
         if (mDataChunks.empty()) OpenDataChunk();  // other programs refuse a file without one
         CloseDataChunk();
         WriteFileHeader();

@@ -42,9 +42,9 @@ struct WaveWriteSettings {
 /// A WAVE file being written. Nothing throws. One thread at a time may call it; another handle may read the file.
 class WaveWriter {
 public:
-    /// Replaces a file at the path. Null on failure.
+    /// Replaces a file at the path. Null on failure; the reason is then what the system said, with the file's name.
     static std::unique_ptr<WaveWriter> Create(const vidavad::UTF16String& inPath, const WaveWriteSettings& inSettings,
-                                              WaveWriteError& outError);
+                                              WaveWriteError& outError, vidavad::UTF8String* outReason = nullptr);
     ~WaveWriter();  // closes without finishing
     WaveWriter(const WaveWriter&) = delete;
     WaveWriter& operator=(const WaveWriter&) = delete;
@@ -65,6 +65,8 @@ public:
 
     /// Writes the last sizes and closes the file.
     bool Finish(WaveWriteError& outError);
+
+    const vidavad::UTF8String& GetReason() const { return mReason; }  // of the last failure to write
 
 private:
     struct DataChunk {
@@ -91,6 +93,7 @@ private:
     std::int64_t mFileEnd = 0;
     std::int64_t mDataEnd = 0;  // sample bytes in the file
     std::vector<DataChunk> mDataChunks;
+    vidavad::UTF8String mReason;
     bool mDataOpen = false;  // the last data chunk ends the file and may grow
 };
 
