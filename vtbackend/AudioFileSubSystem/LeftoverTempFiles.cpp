@@ -40,10 +40,21 @@ std::vector<File> FindFiles(const UTF16String& inFolder, const UTF16String& inPr
     }
 }
 
+/// Where locks don't work every file seems free, also one that we just opened: nobody can tell then.
+bool IsHeldByNobody(const File& inFile) {
+    if (!inFile.IsFreeToWrite()) return false;
+    try {
+        const IPlatformByteStream own(inFile);
+        return !inFile.IsFreeToWrite();
+    } catch (const file_exception&) {
+        return false;
+    }
+}
+
 }  // namespace
 
 void DeleteLeftoverTempFiles(const UTF16String& inFolder, const UTF16String& inPrefix) {
-    if (pathutils::IsNetworkDrive(Dir(inFolder))) return;  // not every one tells what other machines hold
+    if (pathutils::IsNetworkDrive(Dir(inFolder))) return;  // other machines may hold files there
     const std::vector<File> files = FindFiles(inFolder, inPrefix);
     std::set<UTF16String> wanted;
     for (const File& note : files) {
@@ -56,7 +67,7 @@ void DeleteLeftoverTempFiles(const UTF16String& inFolder, const UTF16String& inP
         wanted.insert(note.FullPath());
     }
     for (const File& file : files)
-        if (!wanted.contains(file.FullPath()) && file.IsFreeToWrite()) fileutils::DeleteAFile(file);
+        if (!wanted.contains(file.FullPath()) && IsHeldByNobody(file)) fileutils::DeleteAFile(file);
 }
 
 void NoteRecoveryFolder(const UTF16String& inFolder, const UTF16String& inPrefix, const UTF16String& inRecoveryFolder) {
