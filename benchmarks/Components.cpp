@@ -26,7 +26,7 @@ struct ClipComponents {
     vtb::AudioFadeComponent::Ptr fadeOut{new vtb::AudioFadeComponent(kStereo)};
 };
 
-const benchmarks::Comparison kBytes("Components: bytes for a clip's rack, fader, mute and fades, in KB", 11.0, [] {
+const benchmarks::Comparison kBytes("Components: bytes for a clip's rack, fader, mute and fades, in KB", 12.0, [] {
     return benchmarks::Figures{.subject = benchmarks::MeasureBytes(1000, [] { return ClipComponents(); }),
                                .baseline = 1024.0};
 });

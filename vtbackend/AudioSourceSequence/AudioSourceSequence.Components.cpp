@@ -36,10 +36,8 @@ AudioFilterComponent::Ptr CopyFilterComponent(const AudioFilterComponent& inSour
     const zodedezezuriz::AudioFormat& format = inSource.GetAudioFormat();
     const AudioFilterComponent::Ptr component = new AudioFilterComponent(format);
     SetBuses(*effect, format.GetChannelLayout());
+    component->TakeParametersOf(inSource);
     component->SetVtComponent(effect);
-    if (const AudioParameterList* parameters = inSource.GetAudioParameterList())
-        component->GetAudioParameterList()->SetAutomationMode(parameters->GetAutomationMode(),
-                                                              AudioParameterList::kAllParameters);
     for (const int direction : {AudioFilter::kInput, AudioFilter::kOutput})
         effect->SetChannelMap(sourceEffect->GetChannelMap(direction), direction);
     effect->SetUseChannelMap(sourceEffect->GetUseChannelMap());
@@ -47,9 +45,6 @@ AudioFilterComponent::Ptr CopyFilterComponent(const AudioFilterComponent& inSour
     effect->SetSideChainTargetBus(sourceEffect->GetSideChainTargetBus());
 
     component->SetBypass(inSource.GetBypass());
-    AudioComponent::KeyframeContainerMap keyframes;
-    inSource.GetKeyframes(keyframes, false);
-    component->SetKeyframes(keyframes);
     return component;
 }
 

@@ -6,9 +6,9 @@
 namespace vtb {
 
 /// Refers to the parameters, never to the component, which may be gone by then.
-class RenderParameters::UpdateMessage : public zedevirav::RealtimeMessage {
+class RenderParameters::UpdateRenderDataMessage : public zedevirav::RealtimeMessage {
 public:
-    UpdateMessage(Ptr inParameters, std::uint32_t inIndex, bool inDefaultValueOnly)
+    UpdateRenderDataMessage(Ptr inParameters, std::uint32_t inIndex, bool inDefaultValueOnly)
         : mParameters(std::move(inParameters)), mIndex(inIndex) {
         AudioParameter& parameter = *mParameters->mList->GetAudioParameter(inIndex);
         const auto keyframes = parameter.GetKeyframeContainer();
@@ -58,7 +58,7 @@ RenderParameters::RenderParameters(AudioParameterList::Ptr inList)
 
 boost::intrusive_ptr<zedevirav::RealtimeMessage> RenderParameters::CreateUpdateMessage(std::uint32_t inIndex,
                                                                                        bool inDefaultValueOnly) {
-    return new UpdateMessage(this, inIndex, inDefaultValueOnly);
+    return new UpdateRenderDataMessage(this, inIndex, inDefaultValueOnly);
 }
 
 std::vector<std::uint32_t> RenderParameters::CollectReadIndexes() const {

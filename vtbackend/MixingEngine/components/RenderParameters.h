@@ -42,7 +42,7 @@ public:
                                                                          bool inDefaultValueOnly);
 
 private:
-    class UpdateMessage;
+    class UpdateRenderDataMessage;
 
     const std::vector<std::uint32_t>* GetIndexes(const std::vector<std::uint32_t>& inIndexes) const {
         return mAutomating && !inIndexes.empty() ? &inIndexes : nullptr;

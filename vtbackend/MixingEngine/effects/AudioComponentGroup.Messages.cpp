@@ -24,6 +24,7 @@ boost::signals2::connection AudioComponentGroup::LoadEffectListMessage::ConnectE
 
 zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::ExecuteOnPost() {
     if (mChainExchange) return kFinished;  // posted by another renderer already
+    mGroup->mWaitingMembers.reset();
     const std::int64_t oldLatency = mGroup->GetInitialDelay();
     std::int64_t latency = 0;
     for (const AudioComponent::Ptr& component : mRequested) {
@@ -32,7 +33,7 @@ zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::E
     }
     const boost::intrusive_ptr<Chain> previous = mGroup->mChain.GetLatest();
     const boost::intrusive_ptr<Chain> chain = mGroup->CreateChain(mRequested, latency);
-    if (previous->dryDelay->GetDelay() == latency) chain->dryDelay = previous->dryDelay;
+    if (previous->dryDelay && chain->dryDelay && previous->GetDelay() == latency) chain->dryDelay = previous->dryDelay;
     mChainExchange = std::make_unique<RenderSlot<Chain>::Exchange>(mGroup->mChain, nullptr, chain);
     RemoveMembers(previous->members);
     // At once: whoever aligns the delays of the graph asks for it before this message has gone through.

@@ -10,6 +10,7 @@
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb {
 
@@ -45,10 +46,13 @@ struct AudioComponentGroup::Block {
     std::int64_t sequencePosition;
     std::int64_t chainPosition;  // where the members' output lies
     bool bypassed;
-    bool outside;  // of the processing region
-
-    bool IsDry() const { return bypassed || outside; }
+    bool outside;              // of the processing region
+    bool isProcessed = false;  // by a member
 };
+
+std::int64_t AudioComponentGroup::Chain::GetDelay() const {
+    return dryDelay ? dryDelay->GetDelay() : 0;
+}
 
 AudioComponentGroup::AudioComponentGroup(const zodedezezuriz::AudioFormat& inFormat)
     : AudioComponent(inFormat),
@@ -70,13 +74,13 @@ AudioComponentGroup::AudioComponentGroup(const zodedezezuriz::AudioFormat& inFor
 
 AudioComponentGroup::~AudioComponentGroup() {
     for (const AudioComponent::Ptr& member : GetMembers()) member->GetPlacement().Leave(this);
+    if (!mWaitingMembers) return;
+    for (const AudioComponent::Ptr& member : *mWaitingMembers) member->GetPlacement().Leave(this);
 }
 
 void AudioComponentGroup::Copy(Ptr inOther) {
     if (inOther == this) return;
     AudioComponent::Copy(inOther);
-    mWasDry = inOther->mWasDry.load();
-    mBypassReleaseCountdown = inOther->mBypassReleaseCountdown.load();
     mGroupControlBypass = inOther->mGroupControlBypass.load();
     mInputComponent->Copy(inOther->mInputComponent);
     mOutputComponent->Copy(inOther->mOutputComponent);
@@ -90,8 +94,9 @@ vidavad::UTF16String AudioComponentGroup::GetCompID() const {
 }
 
 void AudioComponentGroup::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    const bool hasNewChannels = !(inFormat.GetChannelLayout() == GetAudioFormat().GetChannelLayout());
     AudioComponent::SetAudioFormat(inFormat);
-    ReplaceForRenderSide(mChain, CreateChain(GetMembers(), GetInitialDelay()));
+    if (hasNewChannels) ReplaceForRenderSide(mChain, CreateChain(GetMembers(), GetInitialDelay()));
     mInputComponent->SetAudioFormat(inFormat);
     mOutputComponent->SetAudioFormat(inFormat);
     if (mMeters.GetLatest()) InstallMeters(true);
@@ -100,8 +105,10 @@ void AudioComponentGroup::SetAudioFormat(const zodedezezuriz::AudioFormat& inFor
 
 void AudioComponentGroup::SetProcSize(std::int64_t inSamples) {
     AudioComponent::SetProcSize(inSamples);
-    mChain.GetLatest()->dryDelay->SetBufferSize(inSamples);
-    mChain.GetLatest()->scratch->SetBufferSize(inSamples);
+    if (Chain& chain = *mChain.GetLatest(); !chain.members.empty()) {
+        chain.dryDelay->SetBufferSize(inSamples);
+        chain.scratch->SetBufferSize(inSamples);
+    }
     for (const AudioComponent::Ptr& member : GetMembers())
         if (!member->IsBusy()) member->SetProcSize(inSamples);
     mInputComponent->SetProcSize(inSamples);
@@ -138,14 +145,29 @@ boost::intrusive_ptr<AudioComponentGroup::Chain> AudioComponentGroup::CreateChai
                                                                                   std::int64_t inLatency) const {
     boost::intrusive_ptr<Chain> chain(new Chain);
     chain->members = inMembers;
+    if (inMembers.empty()) return chain;
     chain->dryDelay = std::make_shared<AudioBufferCache>(GetProcSize(), inLatency, GetAudioFormat());
     chain->scratch = std::make_unique<AudioBuffer>(GetProcSize(), GetAudioFormat());
     return chain;
 }
 
 void AudioComponentGroup::LoadEffectList(const ComponentList& inComponents) {
-    if (IsBusy()) return;
-    const ComponentList members = inComponents;  // it may be the group's own
+    if (!IsBusy()) InstallMembers(inComponents);
+}
+
+void AudioComponentGroup::LoadEffectListAfterRun(const ComponentList& inComponents) {
+    if (!IsBusy()) return InstallMembers(inComponents);
+    for (const AudioComponent::Ptr& component : inComponents) component->GetPlacement().Join(this);
+    mWaitingMembers = std::make_unique<ComponentList>(inComponents);
+}
+
+void AudioComponentGroup::LoadWaitingMembers() {
+    if (const auto waiting = std::exchange(mWaitingMembers, nullptr)) InstallMembers(*waiting);
+}
+
+void AudioComponentGroup::InstallMembers(const ComponentList& inMembers) {
+    const ComponentList members = inMembers;  // it may be the group's own
+    mWaitingMembers.reset();
     for (const AudioComponent::Ptr& member : GetMembers()) member->GetPlacement().Leave(this);
     mLatencyConnections.clear();
     std::int64_t latency = 0;
@@ -262,6 +284,7 @@ bool AudioComponentGroup::GetOutputMeterValues(std::int64_t inPosition, float* o
 void AudioComponentGroup::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
                                 bool inRenderAutomation, bool inOnlyWhenReading,
                                 boost::intrusive_ptr<RenderingContext> inContext) {
+    LoadWaitingMembers();
     SetCurrentPosition(inStart);
     AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, inContext);
     const auto queue = inContext ? inContext->GetMessageQueue() : nullptr;
@@ -287,11 +310,12 @@ void AudioComponentGroup::Start(std::int64_t inStart, std::int64_t inEnd, std::i
         latency += member->GetInitialDelay();
     }
     SetInitialDelay(runsMembers ? latency : 0);
-    const boost::intrusive_ptr<Chain> chain = mChain.GetLatest();
-    chain->dryDelay->SetDelay(GetInitialDelay());
-    chain->dryDelay->Reset(true);
-    mChain.Install(chain);
-    mBypassReleaseCountdown = 0;
+    if (const boost::intrusive_ptr<Chain> chain = mChain.GetLatest(); !chain->members.empty()) {
+        chain->dryDelay->SetDelay(GetInitialDelay());
+        chain->dryDelay->Reset(true);
+        mChain.Install(chain);
+    }
+    mSwitch.Start();
 }
 
 void AudioComponentGroup::StartFrozenMembers() {
@@ -303,8 +327,7 @@ void AudioComponentGroup::StartFrozenMembers() {
         latency += member->GetInitialDelay();
     }
     SetInitialDelay(latency);
-    if (latency != mChain.GetLatest()->dryDelay->GetDelay())
-        ReplaceForRenderSide(mChain, CreateChain(GetMembers(), latency));
+    if (latency != mChain.GetLatest()->GetDelay()) ReplaceForRenderSide(mChain, CreateChain(GetMembers(), latency));
 }
 
 void AudioComponentGroup::Stop() {
@@ -312,6 +335,7 @@ void AudioComponentGroup::Stop() {
     mInputComponent->Stop();
     mOutputComponent->Stop();
     AudioComponent::Stop();
+    LoadWaitingMembers();
 }
 
 // ---- Render side
@@ -372,46 +396,35 @@ void AudioComponentGroup::Process(std::int64_t inPosition, AudioBuffer* inBuffer
         return;
     }
     SetCurrentPosition(inPosition);
-    if (!hasData) block.chain.scratch->FillZero();  // an empty buffer may still hold old samples
-    block.chain.dryDelay->WriteData(hasData ? inBuffer : block.chain.scratch.get(), inCount);
-    if (ShouldProcessWhenBypassed())
-        ProcessAlways(block);
-    else
-        ProcessUnlessBypassed(block);
-}
-
-void AudioComponentGroup::ProcessAlways(Block& ioBlock) {
-    const bool usesStages = !mGroupControlBypass && !ioBlock.bypassed;
-    if (usesStages && !ioBlock.outside) RunStage(*mInputComponent, ioBlock.in, WrapIntoRun(ioBlock.position), ioBlock);
-    if (!mMetersBypass) RunMeter(&Meters::input, ioBlock.in, WrapIntoRun(ioBlock.position), ioBlock);
-    MixDryAndWetToOutput(ioBlock, RunMembers(ioBlock));
-    if (usesStages) RunStage(*mOutputComponent, ioBlock.out, ioBlock.chainPosition, ioBlock);
-    if (ioBlock.IsDry()) CopyDelayedInput(ioBlock);
-    if (!mMetersBypass) RunMeter(&Meters::output, ioBlock.out, ioBlock.chainPosition, ioBlock);
-}
-
-void AudioComponentGroup::ProcessUnlessBypassed(Block& ioBlock) {
-    const bool isDry = ioBlock.IsDry();
-    if (isDry != mWasDry) mBypassReleaseCountdown = isDry ? 0 : GetInitialDelay();
-    mWasDry = isDry;
-
-    const bool usesStages = !mGroupControlBypass;
-    if (usesStages && !isDry) RunStage(*mInputComponent, ioBlock.in, WrapIntoRun(ioBlock.position), ioBlock);
-    if (usesStages) RunMeter(&Meters::input, ioBlock.in, WrapIntoRun(ioBlock.position), ioBlock);
-
-    std::int64_t outputPosition = ioBlock.position - GetInitialDelay();
-    if (!isDry) {
-        AudioBuffer* wet = RunMembers(ioBlock);
-        outputPosition = std::max(ioBlock.sequencePosition, ioBlock.chainPosition);
-        if (mBypassReleaseCountdown == 0) MixDryAndWetToOutput(ioBlock, wet);
+    if (!block.chain.members.empty()) {
+        if (!hasData) block.chain.scratch->FillZero();  // an empty buffer may still hold old samples
+        block.chain.dryDelay->WriteData(hasData ? inBuffer : block.chain.scratch.get(), inCount);
     }
-    const bool isDelayed = isDry || mBypassReleaseCountdown != 0;
-    if (isDelayed) CopyDelayedInput(ioBlock);
 
-    outputPosition = WrapIntoRun(outputPosition);
-    if (usesStages && !isDelayed) RunStage(*mOutputComponent, ioBlock.out, outputPosition, ioBlock);
-    if (usesStages) RunMeter(&Meters::output, ioBlock.out, outputPosition, ioBlock);
-    mBypassReleaseCountdown = std::max<std::int64_t>(mBypassReleaseCountdown - ioBlock.out->GetDataSize(), 0);
+    const bool isAlwaysProcessed = ShouldProcessWhenBypassed();
+    const std::int64_t latency = GetInitialDelay();
+    const bool isOff = block.bypassed || block.outside;
+    mSwitch.Follow(block.bypassed, latency);
+    DryWetSwitch::Verdict verdict = mSwitch.Judge(block.bypassed, block.outside, latency, inCount);
+    if (isAlwaysProcessed) verdict = {.isDry = isOff, .needsEffect = !isOff || !block.chain.members.empty()};
+
+    const bool rests = !verdict.needsEffect && RestMembers(block.chain);
+    const bool usesStages = !mGroupControlBypass && !block.bypassed;
+    const bool usesMeters = isAlwaysProcessed ? !mMetersBypass : !mGroupControlBypass;
+    if (usesStages && !rests) RunStage(*mInputComponent, inBuffer, WrapIntoRun(inPosition), block);
+    if (usesMeters) RunMeter(&Meters::input, inBuffer, WrapIntoRun(inPosition), block);
+
+    AudioBuffer* const wet = rests ? nullptr : RunMembers(block);
+    std::int64_t outputPosition = block.chainPosition;
+    if (!isAlwaysProcessed)
+        outputPosition = WrapIntoRun(isOff ? inPosition - latency : std::max(inSequencePosition, outputPosition));
+    if (verdict.isDry) {
+        CopyDelayedInput(block);
+    } else {
+        MixDryAndWetToOutput(block, wet);
+        if (usesStages) RunStage(*mOutputComponent, outBuffer, outputPosition, block);
+    }
+    if (usesMeters) RunMeter(&Meters::output, outBuffer, outputPosition, block);
 }
 
 void AudioComponentGroup::RunStage(AudioInputComponent& ioStage, AudioBuffer* ioBuffer, std::int64_t inPosition,
@@ -426,12 +439,20 @@ void AudioComponentGroup::RunMeter(AudioLevelMeterComponent::Ptr Meters::*inMete
             ->ProcessInplace(inPosition - mMeterOffset, inBuffer, inBlock.count, inBlock.sequencePosition);
 }
 
+bool AudioComponentGroup::RestMembers(const Chain& inChain) {
+    bool rest = true;
+    for (const AudioComponent::Ptr& member : inChain.members) rest &= member->Rest();
+    return rest;
+}
+
 // The members take turns between the output and the scratch buffer. Each sees the position of what reaches it.
 AudioBuffer* AudioComponentGroup::RunMembers(Block& ioBlock) {
     AudioBuffer* current = ioBlock.in;
     for (const AudioComponent::Ptr& member : ioBlock.chain.members) {
         const std::int64_t latency = member->GetInitialDelay();
-        if (latency == 0 && member->GetBypass()) continue;
+        const bool isOff = latency == 0 && member->GetBypass();
+        if (isOff && member->Rest()) continue;
+        ioBlock.isProcessed |= !isOff;
         AudioBuffer* next = current == ioBlock.out ? ioBlock.chain.scratch.get() : ioBlock.out;
         member->Process(ioBlock.chainPosition, current, next, ioBlock.count, ioBlock.sequencePosition);
         current = next;
@@ -443,7 +464,7 @@ AudioBuffer* AudioComponentGroup::RunMembers(Block& ioBlock) {
 void AudioComponentGroup::MixDryAndWetToOutput(const Block& inBlock, AudioBuffer* inWet) const {
     inBlock.out->SetDataSize(inBlock.in->GetDataSize() == 0 ? 0 : inBlock.count);
     if (inBlock.out->GetDataSize() == 0) return;
-    const bool isMixed = !mGroupControlBypass && inWet != inBlock.in;  // without a member at work there is no mix
+    const bool isMixed = !mGroupControlBypass && inBlock.isProcessed;  // without a member at work there is no mix
     const float dryAmount = isMixed ? Render_GetAudioParameterList()->GetParameterValue(kDryAmount) : 0.0f;
     if (inWet != inBlock.out) CopyChannels(inBlock, inWet->GetBufferPtr());
     float** dry = dryAmount == 0.0f ? nullptr : inBlock.chain.dryDelay->GetDelayedOutput(inBlock.count);
@@ -457,8 +478,11 @@ void AudioComponentGroup::MixDryAndWetToOutput(const Block& inBlock, AudioBuffer
 }
 
 void AudioComponentGroup::CopyDelayedInput(const Block& inBlock) const {
-    float** delayed = inBlock.chain.dryDelay->GetDelayedOutput(inBlock.count);
-    if (delayed && inBlock.out->GetDataSize() != 0) CopyChannels(inBlock, delayed);
+    if (inBlock.out->GetDataSize() == 0) return;
+    // Without members nothing has touched the input.
+    float** delayed =
+        inBlock.chain.dryDelay ? inBlock.chain.dryDelay->GetDelayedOutput(inBlock.count) : inBlock.in->GetBufferPtr();
+    if (delayed) CopyChannels(inBlock, delayed);
 }
 
 void AudioComponentGroup::CopyChannels(const Block& inBlock, float* const* inSource) const {
@@ -468,8 +492,9 @@ void AudioComponentGroup::CopyChannels(const Block& inBlock, float* const* inSou
 }
 
 std::size_t AudioComponentGroup::GetSharedChannelCount(const Block& inBlock) const {
-    return std::min({Render_GetChannelCountIn(*inBlock.in), Render_GetChannelCountIn(*inBlock.out),
-                     static_cast<std::size_t>(inBlock.chain.dryDelay->GetChannelCount())});
+    const std::size_t shared = std::min(Render_GetChannelCountIn(*inBlock.in), Render_GetChannelCountIn(*inBlock.out));
+    const auto& dryDelay = inBlock.chain.dryDelay;
+    return dryDelay ? std::min<std::size_t>(shared, dryDelay->GetChannelCount()) : shared;
 }
 
 }  // namespace vtb

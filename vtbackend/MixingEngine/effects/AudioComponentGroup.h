@@ -2,6 +2,7 @@
 
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
 #include "vtbackend/MixingEngine/components/LeavingComponents.h"
+#include "vtbackend/MixingEngine/effects/DryWetSwitch.h"
 
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -59,6 +60,8 @@ public:
     // Members
     /// Does nothing on a running group, which takes a new list by message.
     void LoadEffectList(const ComponentList& inComponents);
+    /// At once, or when the present run has ended.
+    void LoadEffectListAfterRun(const ComponentList& inComponents);
     /// To be posted once, to the queue of the graph that runs the group.
     boost::intrusive_ptr<LoadEffectListMessage> CreateLoadEffectListMessage(const ComponentList& inComponents);
     bool Empty() const;  ///< as last posted; the render side asks CanDoInplace
@@ -96,6 +99,8 @@ private:
     // Control side
     const ComponentList& GetMembers() const;
     boost::intrusive_ptr<Chain> CreateChain(const ComponentList& inMembers, std::int64_t inLatency) const;
+    void InstallMembers(const ComponentList& inMembers);
+    void LoadWaitingMembers();
     void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void OnAudioComponentLatencyChanged() { SendLatencyChanged(); }
@@ -104,12 +109,11 @@ private:
 
     // Render side
     std::int64_t WrapIntoRun(std::int64_t inPosition) const;
-    void ProcessAlways(Block& ioBlock);
-    void ProcessUnlessBypassed(Block& ioBlock);
     void RunStage(AudioInputComponent& ioStage, AudioBuffer* ioBuffer, std::int64_t inPosition,
                   const Block& inBlock) const;
     void RunMeter(boost::intrusive_ptr<AudioLevelMeterComponent> Meters::*inMeter, AudioBuffer* inBuffer,
                   std::int64_t inPosition, const Block& inBlock) const;
+    static bool RestMembers(const Chain& inChain);
     AudioBuffer* RunMembers(Block& ioBlock);
     /// Brings what the members made into the output, mixed with the delayed input.
     void MixDryAndWetToOutput(const Block& inBlock, AudioBuffer* inWet) const;
@@ -127,16 +131,16 @@ private:
     std::atomic<std::int64_t> mMeterOffset{0};
     std::int32_t mMeterReferences = 0;
     std::int32_t mMeterHistoryLength = 0;
-
-    // Render side; atomic, because the group may be copied while it plays
-    std::atomic<bool> mWasDry{false};
-    std::atomic<std::int64_t> mBypassReleaseCountdown{0};  ///< samples still taken from the delayed input
+    std::unique_ptr<ComponentList> mWaitingMembers;  ///< for the next run; null for none
+    DryWetSwitch mSwitch;
 };
 
-/// The members with the buffers that they need. Exchanged as a whole; lists of equal latency share the delayed input,
-/// so that it goes on without a gap.
+/// The members with the buffers that they need, and without members none. Exchanged as a whole; lists of equal latency
+/// share the delayed input, so that it goes on without a gap.
 struct AudioComponentGroup::Chain : vidavad::utility::RefCountedObject {
     ComponentList members;
+    std::int64_t GetDelay() const;
+
     std::shared_ptr<AudioBufferCache> dryDelay;  ///< the input, as late as what the members make of it
     std::unique_ptr<AudioBuffer> scratch;        ///< takes turns with the output
 };

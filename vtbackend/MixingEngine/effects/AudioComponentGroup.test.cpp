@@ -3,6 +3,7 @@
 #include "support/RenderSide.h"
 #include "support/TestBlock.h"
 #include "support/TestFilter.h"
+#include "vtbackend/layers/lumaudiofilters/ParametricEQ.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioInputComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
@@ -13,6 +14,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
 
 namespace vtb {
 namespace {
@@ -317,6 +320,91 @@ TEST_F(RunningGroup, AChangeOfFormatWhileFrozenLosesNoDelay) {
     mGroup->SetFreeze(false);
     for (int i = 0; i < 2; ++i) Render();
     EXPECT_EQ(Render(), 512.0f);
+}
+
+TEST_F(RunningGroup, EverySampleOfTheProcessingRegionIsProcessed) {
+    for (const std::int64_t latency : {0, 100, 1000}) {
+        mPosition = 0;
+        mGroup->LoadEffectList({MakeFilter(latency, 0.5f)});
+        mGroup->SetProcessingRegion(1100, 3000);
+        Start();
+        while (mPosition < 3000) {
+            const std::int64_t start = mPosition;
+            Render();
+            for (std::int64_t i = 0; i < kBlock; ++i) {
+                const std::int64_t position = start + i;
+                if (position < 1100 || position < latency) continue;
+                ASSERT_EQ(mOut.At(1, i), 0.5f * static_cast<float>(position - latency)) << position << " " << latency;
+            }
+        }
+        mGroup->Stop();
+    }
+}
+
+TEST_F(RunningGroup, EveryRunSoundsTheSame) {
+    mGroup->LoadEffectList({MakeFilter(100, 0.5f)});
+    for (int run = 0; run < 3; ++run) {
+        mPosition = 0;
+        mGroup->SetBypass(false);
+        Start();
+        Render();
+        EXPECT_EQ(mOut.At(1, 150), 25.0f) << run;
+        mGroup->SetBypass(true);
+        Render();
+        mGroup->Stop();
+    }
+}
+
+/// Repeats its input for ever, and cannot forget it.
+class Echo : public TestFilter {
+public:
+    bool ForgetPast() override { return false; }
+    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+                            std::uint64_t& ioSilent) override {
+        TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
+        const float last = inChannels[0][inCount - 1];
+        for (std::int32_t i = 0; i < inCount; ++i) outChannels[0][i] += mLast;
+        mLast = last;
+    }
+
+private:
+    float mLast = 0.0f;
+};
+
+TEST_F(RunningGroup, OnlyTheCurrentInputIsHeardWhenAnEffectIsSwitchedOnAgain) {
+    using lumaudiofilters::ParametricEQ;
+    const AudioFilterComponent::Ptr equalizer(new AudioFilterComponent(kStereo)),
+        echo(new AudioFilterComponent(kStereo));
+    equalizer->SetVtComponent(new ParametricEQ);
+    for (const auto parameter : {ParametricEQ::kOn, ParametricEQ::kGain})
+        equalizer->SetParam(ParametricEQ::GetIndex(0, parameter), 1.0f);
+    echo->SetVtComponent(new Echo);
+    for (const auto& component : {equalizer, echo}) component->SetProcessBypass(false);
+    mGroup->LoadEffectList({equalizer, echo});
+    Start();
+    const auto play = [&](float inLevel, int inBlocks) {
+        float peak = 0.0f;
+        for (int i = 0; i < inBlocks; ++i, mPosition += kBlock) {
+            test::TestBlock in(kStereo, kBlock, inLevel), out(kStereo, kBlock);
+            mGroup->ProcessBlock(mPosition, &in, &out, kBlock, mPosition, true);
+            for (std::int64_t k = 0; k < kBlock; ++k) peak = std::max(peak, std::abs(out.At(0, k)));
+        }
+        return peak;
+    };
+    const std::function<void(bool)> switches[] = {
+        [&](bool inOn) { mGroup->SetBypass(!inOn); },
+        [&](bool inOn) {
+            equalizer->SetBypass(!inOn);
+            echo->SetBypass(!inOn);
+        },
+        [&](bool inOn) { equalizer->SetParam(ParametricEQ::GetIndex(0, ParametricEQ::kOn), inOn ? 1.0f : 0.0f); }};
+    for (const auto& turn : switches) {
+        EXPECT_GT(play(0.25f, 20), 0.2f);
+        turn(false);
+        play(0.0f, 200);
+        turn(true);
+        EXPECT_LT(play(0.0f, 4), 1e-6f);
+    }
 }
 
 TEST_F(RunningGroup, OutsideTheProcessingRegionTheInputPasses) {

@@ -54,6 +54,7 @@ struct AudioFilterComponent::Host : vidavad::utility::RefCountedObject {
     std::vector<float*> channels;  // main and side-chain inputs together; empty without a side chain
     std::vector<float> silence;    // for a side chain that is not fed
     std::size_t requiredChannels;  // a running effect still reads as many as when it was resumed
+    bool rests = false;            // render side: it has forgotten the past, and nothing has come since
 };
 
 struct AudioFilterComponent::Block {
@@ -69,6 +70,7 @@ struct AudioFilterComponent::Block {
     /// Runs the effect; the result has a bit for each output channel that must be cleared.
     std::uint64_t RunFilter() const {
         std::uint64_t silent = 0;
+        host.rests = false;
         host.filter->SetCurrentOffset(position);
         host.filter->ProcessWithMapping(filterIn, out, static_cast<std::int32_t>(count), silent);
         return silent;
@@ -106,10 +108,13 @@ AudioFilterComponent::~AudioFilterComponent() {
 
 void AudioFilterComponent::Copy(Ptr inOther) {
     AudioComponent::Copy(inOther);
+    mEffectID = inOther->mEffectID;
     SetVtComponent(AudioFilter::Clone(inOther->GetAudioFilter()));
-    KeyframeContainerMap keyframes;  // the effect has brought new parameters
-    inOther->GetAllNonEmptyKeyframes(keyframes);
-    SetKeyframes(keyframes);
+}
+
+void AudioFilterComponent::TakeParametersOf(const AudioFilterComponent& inOther) {
+    SetAudioParameterList(inOther.GetAudioParameterList()->Clone());
+    mEffectID = inOther.mEffectID;
 }
 
 AudioFilterComponent::FilterPtr AudioFilterComponent::GetAudioFilter() const {
@@ -129,11 +134,13 @@ void AudioFilterComponent::SetOutputFormat(const zodedezezuriz::AudioFormat& inF
 
 void AudioFilterComponent::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
     if (inFormat == GetAudioFormat()) return;
+    const bool hasNewChannels = !(inFormat.GetChannelLayout() == GetAudioFormat().GetChannelLayout());
     AudioComponent::SetAudioFormat(inFormat);
     const FilterPtr filter = GetAudioFilter();
     if (!filter) return;
     mFilterFitsFormat = false;
     if (filter->IsSuspended()) FitFilterToFormat(*filter);
+    if (!hasNewChannels && !mFilterFitsFormat) return;  // the present run goes on at its rate
     const boost::intrusive_ptr<Host> host = PrepareHost(filter);
     if (!mFilterFitsFormat)  // it waits for the next start
         host->requiredChannels = std::max(host->requiredChannels, mHost.GetLatest()->requiredChannels);
@@ -201,16 +208,26 @@ void AudioFilterComponent::DisconnectFilter() {
     mFilterConnections.clear();
 }
 
+AudioFilterComponent::KeptSideChain::KeptSideChain(AudioFilterComponent& ioComponent)
+    : mComponent(ioComponent), mBus(ioComponent.GetAudioFilter()->GetSideChainTargetBus()) {
+    mComponent.mKeepsSideChain = true;
+}
+
+AudioFilterComponent::KeptSideChain::~KeptSideChain() {
+    AudioFilter& filter = *mComponent.GetAudioFilter();
+    if (filter.CanUseSideChaining()) filter.SetSideChainTargetBus(mBus);
+    mComponent.mKeepsSideChain = false;
+}
+
 // A new list is filled before it is installed, so that its thousand values are not signalled one by one.
 void AudioFilterComponent::UpdateParameterInfoFromComponent(const FilterPtr& inFilter, bool inForce) {
     if (!inFilter) return;
     boost::intrusive_ptr<AudioParameterList> list = GetAudioParameterList();
     const bool isNew = inForce || list->GetNumParams() != inFilter->GetParameterCount();
     if (isNew) {
-        const AutomationMode mode = list->GetAutomationMode();
-        list = new AudioParameterList;
-        list->Init(inFilter->GetParameterCount());
-        if (mode != kAutomationMode_Off) list->SetAutomationMode(mode, AudioParameterList::kAllParameters);
+        const bool isSameEffect = inFilter->GetID() == mEffectID;
+        list = list->CloneWithCount(isSameEffect ? list->GetNumParams() : 0, inFilter->GetParameterCount());
+        mEffectID = inFilter->GetID();
     }
     for (std::uint32_t i = 0; i < list->GetNumParams(); ++i) {
         AudioParameter& parameter = *list->GetAudioParameter(i);
@@ -228,6 +245,7 @@ void AudioFilterComponent::UpdateParameterInfoFromComponent(const FilterPtr& inF
 }
 
 void AudioFilterComponent::OnAudioFilterTargetFormatChanged() {
+    if (mKeepsSideChain) return;
     const FilterPtr filter = GetAudioFilter();
     mSideChain.SetChannelCount(filter ? filter->GetSideChainTargetBusChannelCount() : 0);
 }
@@ -304,10 +322,9 @@ void AudioFilterComponent::FinishLoadingSettings(bool inFlag) {
     if (const FilterPtr filter = GetAudioFilter()) filter->FinishLoadingSettings(inFlag);
 }
 
-// A second switch while the first is not heard yet takes effect at once.
 void AudioFilterComponent::SetBypass(bool inBypass) {
     AudioComponent::SetBypass(inBypass);
-    mBypassCountdown = mBypassCountdown == 0 ? GetInitialDelay() : 0;
+    mSwitch.Change(GetInitialDelay());
 }
 
 void AudioFilterComponent::OnKeyframesChanged(std::uint32_t inIndex) {
@@ -338,7 +355,7 @@ void AudioFilterComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::
         host->PrepareInputs();
         mHost.Install(host);
     }
-    mBypassCountdown = 0;
+    mSwitch.Start();
     UpdateLatency();
 }
 
@@ -391,14 +408,27 @@ void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffe
                          AddSideChain(*host, in, inCount, inSequencePosition),
                          inPosition,
                          inCount};
-    if (ShouldProcessWhenBypassed() || GetInitialDelay() != 0) block.WriteDry();
-    const bool dry = AudioComponent::GetBypass() || Render_IsOutsideRegion(inSequencePosition, inCount);
-    if (ShouldProcessWhenBypassed())
-        ProcessAlways(block, dry);
-    else if (dry)
-        ProcessDry(block);
-    else
-        ProcessActive(block);
+    const bool isAlwaysProcessed = ShouldProcessWhenBypassed();
+    const std::int64_t latency = GetInitialDelay();
+    const bool isBypassed = AudioComponent::GetBypass();
+    const bool isOutside = Render_IsOutsideRegion(inSequencePosition, inCount);
+    if (isAlwaysProcessed || latency != 0) block.WriteDry();
+    DryWetSwitch::Verdict verdict = mSwitch.Judge(isBypassed, isOutside, latency, inCount);
+    if (isAlwaysProcessed) verdict = {.isDry = isBypassed || isOutside, .needsEffect = true};
+
+    const std::uint64_t silent = verdict.needsEffect || !Rest() ? block.RunFilter() : 0;
+    if (!verdict.isDry) return block.Clear(silent);
+    if (!isAlwaysProcessed && latency == 0) return block.Copy(in);
+    // Until an effect that was switched on again has caught up, its silent channels are silent already.
+    const std::uint64_t cleared = isBypassed || isOutside ? 0 : silent;
+    block.CopyDelayed(cleared);
+    block.Clear(cleared);
+}
+
+bool AudioFilterComponent::Rest() {
+    Host* host = mHost.Get();
+    if (host && !host->rests) host->rests = host->filter->ForgetPast();
+    return !host || host->rests;
 }
 
 float* const* AudioFilterComponent::AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount,
@@ -411,43 +441,6 @@ float* const* AudioFilterComponent::AddSideChain(Host& ioHost, float** inChannel
         std::fill(ioHost.channels.begin() + static_cast<std::ptrdiff_t>(mainCount), ioHost.channels.end(),
                   ioHost.silence.data());
     return ioHost.channels.data();
-}
-
-void AudioFilterComponent::ProcessAlways(const Block& inBlock, bool inDry) const {
-    const std::uint64_t silent = inBlock.RunFilter();
-    if (inDry)
-        inBlock.CopyDelayed(0);
-    else
-        inBlock.Clear(silent);
-}
-
-// Just switched on, the delayed input stays until the effect's output has caught up.
-void AudioFilterComponent::ProcessActive(const Block& inBlock) {
-    const std::uint64_t silent = inBlock.RunFilter();
-    if (mBypassCountdown > 0) {
-        inBlock.CopyDelayed(silent);
-        CountDownBypass(inBlock.count);
-    }
-    inBlock.Clear(silent);
-}
-
-// Just switched off, the effect goes on until the delayed input has caught up. Outside the region it goes on unheard:
-// it has to know the audio before the region when that begins.
-void AudioFilterComponent::ProcessDry(const Block& inBlock) {
-    if (GetInitialDelay() == 0) return inBlock.Copy(inBlock.in);
-    const bool isBypassed = AudioComponent::GetBypass(), isSwitching = mBypassCountdown > 0;
-    const std::uint64_t silent = isSwitching || !isBypassed ? inBlock.RunFilter() : 0;
-    if (isSwitching && isBypassed)
-        inBlock.Clear(silent);
-    else
-        inBlock.CopyDelayed(0);
-    CountDownBypass(inBlock.count);
-}
-
-// A switch on the control side in between counts, not this block.
-void AudioFilterComponent::CountDownBypass(std::int64_t inCount) {
-    std::int64_t left = mBypassCountdown;
-    mBypassCountdown.compare_exchange_strong(left, std::max<std::int64_t>(left - inCount, 0));
 }
 
 // ---- Normalizer

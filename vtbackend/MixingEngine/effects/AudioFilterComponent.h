@@ -5,6 +5,7 @@
 #include "vtbackend/MixingEngine/automation/AudioParameterNormalizer.h"
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
 #include "vtbackend/MixingEngine/components/SideChainInput.h"
+#include "vtbackend/MixingEngine/effects/DryWetSwitch.h"
 
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -28,8 +29,12 @@ public:
     explicit AudioFilterComponent(const zodedezezuriz::AudioFormat& inFormat);
     ~AudioFilterComponent() override;
     void Copy(Ptr inOther);
-    /// Null removes the effect. The old one is suspended as soon as the render side has let go of it.
+    /// Null removes the effect. The old one is suspended as soon as the render side has let go of it. An effect with
+    /// the id of the one before takes over its automation, protection and mode, parameter by parameter.
     void SetVtComponent(boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inFilter);
+    /// For a copy of another component's effect, which is installed next: what SetVtComponent takes over is the
+    /// other's.
+    void TakeParametersOf(const AudioFilterComponent& inOther);
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetAudioFilter() const;
     void SetDestTrack(AudioRenderTrack* inTrack);
 
@@ -45,6 +50,7 @@ public:
     void SetParam(std::uint32_t inIndex, float inValue) override;
     float GetParam(std::uint32_t inIndex) const override;
     void SetBypass(bool inBypass) override;
+    bool Rest() override;
     void StartLoadingSettings() override;
     void FinishLoadingSettings(bool inFlag) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
@@ -53,6 +59,19 @@ public:
     virtual vidavad::UTF16String GetParameterString(std::uint32_t inIndex) const;
     SideChainInput* GetSideChain() override { return &mSideChain; }
     bool GetKeyFrameParameter(unsigned inIndex, float& outValue) override;
+
+    /// While it lives, the effect's side-chain bus can be changed without being heard. Then it is as before.
+    class KeptSideChain {
+    public:
+        explicit KeptSideChain(AudioFilterComponent& ioComponent);
+        ~KeptSideChain();
+        KeptSideChain(const KeptSideChain&) = delete;
+        KeptSideChain& operator=(const KeptSideChain&) = delete;
+
+    private:
+        AudioFilterComponent& mComponent;
+        const zodedezezuriz::AudioBusDescription mBus;
+    };
 
 protected:
     void OnKeyframesChanged(std::uint32_t inIndex) override;
@@ -76,18 +95,16 @@ private:
     // Render side
     /// The inputs of the effect: those of the component, followed by the side chain when there is one.
     float* const* AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount, std::int64_t inSequencePosition);
-    void ProcessAlways(const Block& inBlock, bool inDry) const;
-    void ProcessActive(const Block& inBlock);
-    void ProcessDry(const Block& inBlock);
-    void CountDownBypass(std::int64_t inCount);
 
     std::unique_ptr<AudioTrackOutput> mTrackOutput;  ///< set up by the owner; processing never touches it
     SideChainInput mSideChain{*this};
     RenderSlot<Host> mHost;  ///< null without an effect
     std::vector<boost::signals2::scoped_connection> mFilterConnections;
-    bool mFilterFitsFormat = true;                  ///< false: the format changed while the effect was running
-    std::atomic<std::int64_t> mBypassCountdown{0};  ///< samples until a bypass switch is heard
-    std::atomic<std::int64_t> mFilterLatency{0};    ///< as of the last installation or start
+    bool mFilterFitsFormat = true;  ///< false: the format changed while the effect was running
+    DryWetSwitch mSwitch;
+    vidavad::UTF16String mEffectID;  ///< whose parameters the component has
+    bool mKeepsSideChain = false;
+    std::atomic<std::int64_t> mFilterLatency{0};  ///< as of the last installation or start
 };
 
 /// Hands every conversion to the effect's description of the parameter.

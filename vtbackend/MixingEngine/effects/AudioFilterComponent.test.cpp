@@ -131,7 +131,7 @@ TEST_F(RunningFilter, ParametersTravelBothWays) {
     filter->SetParameterCount(5);
     EXPECT_EQ(mComponent->GetAudioParameterList()->GetNumParams(), 5u);
     Render();
-    EXPECT_EQ(Render(), 768.0f);
+    EXPECT_EQ(Render(), 384.0f) << "parameters that still exist keep their keyframes";
 }
 
 TEST_F(RunningFilter, AutomationGoesOnAfterAPresetWasLoaded) {

@@ -43,32 +43,17 @@ PropList& BeginPreset(PresetData& outPreset) {
 bool sIsFavoriteEditMode = false;
 boost::function<void()> sFavoriteEditFunction;  // kept for the host
 
-/// Puts an effect's side-chain bus back, whichever way the scope is left.
-class KeptSideChain {
-public:
-    explicit KeptSideChain(lumaudiofilterhost::AudioFilter& ioEffect)
-        : mEffect(ioEffect), mBus(ioEffect.GetSideChainTargetBus()) {}
-    ~KeptSideChain() {
-        if (mEffect.CanUseSideChaining()) mEffect.SetSideChainTargetBus(mBus);
-    }
-    KeptSideChain(const KeptSideChain&) = delete;
-    KeptSideChain& operator=(const KeptSideChain&) = delete;
-
-private:
-    lumaudiofilterhost::AudioFilter& mEffect;
-    const zodedezezuriz::AudioBusDescription mBus;
-};
-
-void SaveChannelMaps(lumaudiofilterhost::AudioFilter& ioEffect, PropList& outEntry) {
-    const KeptSideChain kept(ioEffect);
-    if (ioEffect.CanUseSideChaining())
-        for (const auto& bus : ioEffect.GetInputBuses())
-            if (bus.GetType() == lumaudiofilterhost::AudioFilter::kBusType_SideChain)
-                ioEffect.SetSideChainTargetBus(bus);
+// They are those of the effect's side chain, where it has one.
+void SaveChannelMaps(AudioFilterComponent& ioComponent, PropList& outEntry) {
     using Filter = lumaudiofilterhost::AudioFilter;
-    if (ioEffect.IsChannelMapDefault(Filter::kInput) && ioEffect.IsChannelMapDefault(Filter::kOutput)) return;
+    Filter& effect = *ioComponent.GetAudioFilter();
+    const AudioFilterComponent::KeptSideChain kept(ioComponent);
+    if (effect.CanUseSideChaining())
+        for (const auto& bus : effect.GetInputBuses())
+            if (bus.GetType() == Filter::kBusType_SideChain) effect.SetSideChainTargetBus(bus);
+    if (effect.IsChannelMapDefault(Filter::kInput) && effect.IsChannelMapDefault(Filter::kOutput)) return;
     PropList maps;  // an effect that fails to save them goes without
-    if (ioEffect.SaveChannelMapSettings(maps)) *outEntry.NewSubList(kChannelMaps) = maps;
+    if (effect.SaveChannelMapSettings(maps)) *outEntry.NewSubList(kChannelMaps) = maps;
 }
 
 bool HasKeyframes(const AudioComponent& inComponent) {
@@ -105,7 +90,7 @@ void AudioFilterComponentRack::SaveSlot(std::uint32_t inSlot, PropList& outEntry
     outEntry.SetValue(kEffectPower, IsSlotPowered(inSlot));
     PresetData effectSettings(*outEntry.NewSubList(kEffectSettings));
     effect->SaveSettings(effectSettings);
-    SaveChannelMaps(*effect, outEntry);
+    SaveChannelMaps(*GetSlotVtComp(inSlot), outEntry);
 }
 
 void AudioFilterComponentRack::SaveSettingsForEmptyRack(PresetData& outPreset) {
@@ -264,15 +249,14 @@ AudioFilterComponentRack::SlotInfo AudioFilterComponentRack::CloneSlot(const Slo
     const zodedezezuriz::AudioChannelLayout& layout = format.GetChannelLayout();
     const AudioFilterComponent::Ptr component(new AudioFilterComponent(format));
     newEffect->RequestIOConfiguration({layout}, {layout});
+    component->TakeParametersOf(*inSlot.component);
     component->SetVtComponent(newEffect);
     component->SetBypass(!inSlot.power);
-    component->SetAutomationModeOnAllParameters(inSlot.component->GetAudioParameterList()->GetAutomationMode());
     for (const int direction : {Filter::kInput, Filter::kOutput})
         newEffect->SetChannelMap(effect->GetChannelMap(direction), direction);
     newEffect->SetUseChannelMap(effect->GetUseChannelMap());
     newEffect->SetChannelMapTargetChannelLayout(layout);
     newEffect->SetSideChainTargetBus(effect->GetSideChainTargetBus());
-    CopyKeyframes(*inSlot.component, *component);
     return SlotInfo(component, inSlot.power);
 }
 
@@ -300,10 +284,7 @@ void AudioFilterComponentRack::AwakeFromZombieState() {
         if (!effect) continue;
         const zodedezezuriz::AudioChannelLayout& layout = info.component->GetAudioFormat().GetChannelLayout();
         effect->RequestIOConfiguration({layout}, {layout});
-        AudioComponent::KeyframeContainerMap keyframes;
-        info.component->GetKeyframes(keyframes, true);
         info.component->SetVtComponent(effect);
-        info.component->SetKeyframes(keyframes);
     }
     SetSlotInfos(mSlots);
 }

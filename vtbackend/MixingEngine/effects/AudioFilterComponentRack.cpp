@@ -290,8 +290,8 @@ void AudioFilterComponentRack::RebuildEffectGroup() {
                 OnEffectsAddedRemovedFromComponentGroup(inRemoved, inLatencyChange);
             }));
         mRequestAudioComponentsChange(GetGroupOrNull(), mGroup, message);
-    } else if (!mGroup->IsBusy()) {
-        mGroup->LoadEffectList(mComponents);
+    } else {
+        mGroup->LoadEffectListAfterRun(mComponents);
         UpdateGroupControlBypass();
     }
     mPreRenderDirtyState->Set(true);  // at once, for not every change has a message that comes back
@@ -319,21 +319,14 @@ void AudioFilterComponentRack::UpdateGroupControlBypass() {
 
 void AudioFilterComponentRack::TurnIntoZombie(AudioFilterComponent& ioComponent) {
     const FilterPtr effect = ioComponent.GetAudioFilter();
-    if (!effect || effect->IsProxy()) return;
-    AudioComponent::KeyframeContainerMap keyframes;
-    ioComponent.GetKeyframes(keyframes, true);
-    ioComponent.SetVtComponent(new AudioFilterProxy(effect));
-    ioComponent.SetKeyframes(keyframes);
+    if (effect && !effect->IsProxy()) ioComponent.SetVtComponent(new AudioFilterProxy(effect));
 }
 
 void AudioFilterComponentRack::WakeZombie(AudioFilterComponent& ioComponent) {
     const FilterPtr effect =
         dynamic_cast<AudioFilterProxy&>(*ioComponent.GetAudioFilter()).CreateAudioFilterFromZombieState();
     if (!effect) return;
-    AudioComponent::KeyframeContainerMap keyframes;
-    ioComponent.GetKeyframes(keyframes, true);
     ioComponent.SetVtComponent(effect);
-    ioComponent.SetKeyframes(keyframes);
     if (ioComponent.HasAutomatedParameters()) ioComponent.SetAutomationModeOnAllParameters(kAutomationMode_Read);
 }
 
@@ -427,6 +420,13 @@ void AudioFilterComponentRack::SetAudioFormat(const zodedezezuriz::AudioFormat& 
     mGroup->SetAudioFormat(inFormat);
     SetSlotInfos(mSlots);
     mAudioFormatChanged();
+}
+
+void AudioFilterComponentRack::SetSampleRate(std::int32_t inSampleRate) {
+    mFormat.SetSampleRate(inSampleRate);
+    mGroup->SetAudioFormat(mFormat);
+    for (const auto& [slot, info] : mSlots)
+        if (info.component) info.component->SetAudioFormat(mFormat);
 }
 
 void AudioFilterComponentRack::SetAudioFilterHost(lumaudiofilterhost::IAudioFilterHost* inHost) {

@@ -123,8 +123,8 @@ public:
     std::int64_t GetInitialDelay() const;
     void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
     const zodedezezuriz::AudioFormat& GetAudioFormat() const { return mFormat; }
-    /// Of the rack's own format only.
-    void SetSampleRate(std::int32_t inSampleRate) { mFormat.SetSampleRate(inSampleRate); }
+    /// Effects that run get it with their next start.
+    void SetSampleRate(std::int32_t inSampleRate);
     void SetAudioFilterHost(lumaudiofilterhost::IAudioFilterHost* inHost);  ///< not owned
     void SetAutomationMode(AutomationMode inMode);
     void SetRespectProcessingRegion(bool inRespect);

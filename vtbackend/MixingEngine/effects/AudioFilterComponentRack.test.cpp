@@ -172,6 +172,61 @@ TEST_F(EffectsRack, AnEffectThatComesBackTakesTheFormatThatTheRackHasNow) {
     EXPECT_EQ(mRack->GetSlotVtComp(3)->GetAudioFormat().GetSampleRate(), 44100);
 }
 
+TEST_F(EffectsRack, AChangeThatNobodyTakesToThePlayingGroupIsHeardFromTheNextRun) {
+    const auto group = mRack->GetAudioComponentGroup();
+    group->SetProcSize(kBlock);
+    const auto render = [&] {
+        test::TestBlock in(kStereo, kBlock), out(kStereo, kBlock, 9.0f);
+        group->Process(0, &in, &out, kBlock, 0);
+        return out.At(1, 10);
+    };
+    const auto restart = [&] {
+        group->Stop();
+        group->Start(0, 1 << 20, 0, true, false, nullptr);
+    };
+    restart();
+    Fill({2});
+    EXPECT_EQ(render(), 1.0f);
+    restart();
+    EXPECT_FLOAT_EQ(render(), 0.02f);
+    Fill({3});
+    mRack->RemoveSlotEffect(2, nullptr, false);
+    EXPECT_FLOAT_EQ(render(), 0.02f);
+    restart();
+    EXPECT_FLOAT_EQ(render(), 0.03f);
+    group->Stop();
+}
+
+TEST_F(EffectsRack, EffectsWorkAtTheRateThatWasSet) {
+    const auto group = mRack->GetAudioComponentGroup();
+    mRack->SetSlotEffect(0, lumaudiofilters::kHardLimiterID, true, nullptr);
+    const std::int64_t latency = mRack->GetInitialDelay();  // its look-ahead
+    ASSERT_GT(latency, 0);
+    mRack->SetSampleRate(96000);
+    group->Start(0, 1 << 20, 0, true, false, nullptr);
+    EXPECT_NEAR(static_cast<double>(group->GetInitialDelay()), 2.0 * static_cast<double>(latency), 1.0);
+    mRack->SetSampleRate(48000);  // while it plays
+    group->Stop();
+    group->Start(0, 1 << 20, 0, true, false, nullptr);
+    EXPECT_EQ(group->GetInitialDelay(), latency);
+    group->Stop();
+}
+
+TEST_F(EffectsRack, ParametersThatStillExistKeepTheirKeyframes) {
+    constexpr std::uint32_t kLeftGain = 2;
+    mRack->SetSlotEffect(0, lumaudiofilters::kAmplifyID, true, nullptr);
+    mRack->GetSlotVtComp(0)->GetAudioParameterList()->GetKeyframeContainer(kLeftGain)->InsertKeyframe(0, 0.5f, false,
+                                                                                                      true);
+    for (const std::uint64_t channels : {6, 1, 2}) {
+        const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(channels, 48000);
+        const AudioFilterComponentRack::Ptr clone = mRack->Clone(false);
+        clone->SetAudioFormat(format);
+        EXPECT_TRUE(clone->GetSlotVtComp(0)->GetAudioParameterList()->IsAutomated(kLeftGain)) << channels;
+        mRack->SetAudioFormat(format);
+        EXPECT_TRUE(mRack->GetSlotVtComp(0)->GetAudioParameterList()->IsAutomated(kLeftGain)) << channels;
+    }
+}
+
 /// The rack of a track that plays: the owner posts the rack's messages.
 class PlayingRack : public EffectsRack {
 protected:
@@ -244,6 +299,87 @@ TEST_F(PlayingRack, AnEffectPutBackBeforeTheNextBlockPlaysOn) {
     Pump();
     EXPECT_FALSE(info.component->GetAudioFilter()->IsProxy());
     EXPECT_FLOAT_EQ(Render(), 0.05f);
+}
+
+TEST_F(PlayingRack, AnEffectMovedToAnotherRackWorksThere) {
+    for (const bool isPlaying : {false, true})
+        for (const bool insertsFirst : {false, true}) {
+            const AudioFilterComponentRack::Ptr other(new AudioFilterComponentRack(kStereo));
+            const auto group = other->GetAudioComponentGroup();
+            const auto start = [&] {
+                group->SetMessageQueue(mQueue);
+                group->SetProcSize(kBlock);
+                group->Start(0, 1 << 22, 0, true, false, mContext);
+            };
+            const auto renderOther = [&] {
+                Render();  // takes the messages of both over
+                Pump();
+                test::TestBlock in(kStereo, kBlock), out(kStereo, kBlock, 9.0f);
+                group->Process(mPosition, &in, &out, kBlock, mPosition);
+                return out.At(1, 10);
+            };
+            boost::signals2::scoped_connection request;
+            if (isPlaying) {
+                request = other->ConnectRequestAudioComponentsChange(
+                    [this](auto, auto, auto inMessage) { mQueue->Post(inMessage); });
+                start();
+            }
+            Fill({5});
+            Render();
+            Pump();
+            const auto info = mRack->GetSlotInfo(5);
+            if (insertsFirst) other->SetSlotInfo(1, info, true, nullptr);
+            mRack->RemoveSlotEffect(5, nullptr, false);
+            if (!insertsFirst) other->SetSlotInfo(1, info, true, nullptr);
+            Render();
+            Pump();
+            if (!isPlaying) start();
+            EXPECT_FLOAT_EQ(renderOther(), 0.05f) << isPlaying << insertsFirst;
+            EXPECT_FALSE(info.component->GetAudioFilter()->IsProxy());
+            group->Stop();
+            start();
+            EXPECT_FLOAT_EQ(renderOther(), 0.05f) << isPlaying << insertsFirst;
+            group->Stop();
+        }
+}
+
+TEST_F(PlayingRack, TheProtectionOfAParameterComesBackWithItsEffect) {
+    Fill({5});
+    Render();
+    Pump();
+    const auto info = mRack->GetSlotInfo(5);
+    const auto isSafe = [](const AudioFilterComponent::Ptr& inComponent) {
+        return inComponent->GetAudioParameterList()->GetSafeDuringWrite(0);
+    };
+    info.component->GetAudioParameterList()->SetSafeDuringWrite(true, 0);
+    mRack->RemoveSlotEffect(5, nullptr, false);
+    Render();
+    Pump();
+    ASSERT_TRUE(info.component->GetAudioFilter()->IsProxy());
+    mRack->SetSlotInfo(5, info, true, nullptr);
+    EXPECT_TRUE(isSafe(mRack->GetSlotVtComp(5)));
+    EXPECT_TRUE(isSafe(mRack->Clone(false)->GetSlotVtComp(5)));
+    const AudioFilterComponentRack::Ptr sleeping = mRack->Clone(true);
+    EXPECT_TRUE(isSafe(sleeping->GetSlotVtComp(5)));
+}
+
+TEST_F(PlayingRack, AskingForItsStateIsNotHeardInASideChain) {
+    Fill({5});
+    const auto effect = mRack->GetSlotEffect(5);
+    const auto makeBus = [](std::uint64_t inChannels, std::uint32_t inType) {
+        return zodedezezuriz::AudioBusDescription(
+            zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(inChannels, 48000).GetChannelLayout(), inType);
+    };
+    const auto main = makeBus(2, TestFilter::kBusType_Main), narrow = makeBus(1, TestFilter::kBusType_SideChain),
+               wide = makeBus(2, TestFilter::kBusType_SideChain);
+    effect->SetBusConfiguration({main, narrow, wide}, {main});
+    effect->SetSideChainTargetBus(narrow);
+    Render();
+    Pump();
+    const std::size_t waiting = mQueue->GetSize();
+    mRack->GetPresetNameAndDirtyState();
+    EXPECT_EQ(mQueue->GetSize(), waiting);
+    EXPECT_EQ(effect->GetSideChainTargetBusChannelCount(), 1u);
 }
 
 TEST_F(PlayingRack, PreRenderedAudioIsStaleAlsoWhenPlaybackGoesBeforeTheMessageIsBack) {
