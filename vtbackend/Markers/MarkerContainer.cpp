@@ -1,0 +1,228 @@
+#include "vtbackend/Markers/MarkerContainer.h"
+
+#include "vtbackend/layers/vidavad/Config.h"
+
+#include <boost/make_shared.hpp>
+
+#include <algorithm>
+#include <iterator>
+
+namespace vtb {
+
+MarkerContainer::MarkerContainer()
+    : mCallback(boost::make_shared<Marker::ChangedCallback>(
+          [this](const Marker::Ptr& inMarker, std::int64_t inOldStart) { OnMarkerChanged(inMarker, inOldStart); })) {}
+
+MarkerContainer::~MarkerContainer() {
+    Clear();
+}
+
+void MarkerContainer::AddMarker(const Marker::Ptr& inMarker) {
+    AddMarkers({inMarker});
+}
+
+void MarkerContainer::AddMarkers(const MarkerVector& inMarkers) {
+    MarkerVector added;
+    std::copy_if(inMarkers.begin(), inMarkers.end(), std::back_inserter(added),
+                 [this](const Marker::Ptr& inMarker) { return DoAddMarker(inMarker); });
+    if (!added.empty()) mMarkersAdded(added);
+}
+
+void MarkerContainer::RemoveMarker(const Marker::Ptr& inMarker) {
+    RemoveMarkers({inMarker});
+}
+
+void MarkerContainer::RemoveMarkers(const MarkerVector& inMarkers) {
+    MarkerVector removed;
+    std::copy_if(inMarkers.begin(), inMarkers.end(), std::back_inserter(removed),
+                 [this](const Marker::Ptr& inMarker) { return DoRemoveMarker(inMarker); });
+    if (!removed.empty()) mMarkersRemoved(removed);
+}
+
+void MarkerContainer::Clear() {
+    RemoveMarkers(GetAllMarkers());
+}
+
+bool MarkerContainer::DoAddMarker(const Marker::Ptr& inMarker) {
+    if (HasMarker(inMarker)) return false;
+    mMarkers.emplace(inMarker->GetStart(), inMarker);
+    inMarker->AddMarkerChangedCallback(mCallback);
+    return true;
+}
+
+bool MarkerContainer::DoRemoveMarker(const Marker::Ptr& inMarker) {
+    const auto found = MarkerFind(inMarker);
+    if (found == mMarkers.end()) return false;
+    mMarkers.erase(found);
+    inMarker->RemoveMarkerChangedCallback(mCallback);
+    return true;
+}
+
+MarkerContainer::MarkerMap::iterator MarkerContainer::Find(const Marker::Ptr& inMarker, std::int64_t inKey) {
+    const auto [begin, end] = mMarkers.equal_range(inKey);
+    const auto found = std::find_if(begin, end, [&](const auto& inEntry) { return inEntry.second == inMarker; });
+    return found == end ? mMarkers.end() : found;
+}
+
+MarkerContainer::MarkerMap::iterator MarkerContainer::MarkerFind(const Marker::Ptr& inMarker) {
+    return Find(inMarker, inMarker->GetStart());
+}
+
+MarkerContainer::MarkerMap::const_iterator MarkerContainer::MarkerFindConst(const Marker::Ptr& inMarker) const {
+    return const_cast<MarkerContainer*>(this)->MarkerFind(inMarker);
+}
+
+/// -1 may be the old start as well as say that there is none, and a callback before ours may have moved the marker
+/// again and brought it to its place: only an entry that is out of place is moved.
+void MarkerContainer::OnMarkerChanged(const Marker::Ptr& inMarker, std::int64_t inOldStart) {
+    const auto entry = Find(inMarker, inOldStart);
+    if (entry != mMarkers.end() && inMarker->GetStart() != inOldStart) {
+        mMarkers.erase(entry);
+        mMarkers.emplace(inMarker->GetStart(), inMarker);
+    }
+    mMarkerChanged(inMarker);
+}
+
+// Questions
+
+MarkerContainer::MarkerVector MarkerContainer::GetAllMarkers() const {
+    MarkerVector markers;
+    for (const auto& [start, marker] : mMarkers) markers.push_back(marker);
+    return markers;
+}
+
+MarkerContainer::MarkerVector MarkerContainer::FindMarkers(std::int64_t inStart) const {
+    MarkerVector markers;
+    const auto [begin, end] = mMarkers.equal_range(inStart);
+    for (auto entry = begin; entry != end; ++entry) markers.push_back(entry->second);
+    return markers;
+}
+
+MarkerContainer::MarkerVector MarkerContainer::FindMarkersThatStartInRange(std::int64_t inStart,
+                                                                           std::int64_t inEnd) const {
+    MarkerVector markers;
+    if (inStart >= inEnd) return markers;
+    const auto end = mMarkers.lower_bound(inEnd);
+    for (auto entry = mMarkers.lower_bound(inStart); entry != end; ++entry) markers.push_back(entry->second);
+    return markers;
+}
+
+MarkerContainer::MarkerVector MarkerContainer::FindMarkersThatOverlapRange(std::int64_t inStart,
+                                                                           std::int64_t inEnd) const {
+    MarkerVector markers = FindMarkersThatStartInRange(inStart, inEnd);
+    const auto end = mMarkers.lower_bound(inStart);
+    for (auto entry = mMarkers.begin(); entry != end; ++entry) {
+        if (entry->second->GetStart() + entry->second->GetLength() > inStart) markers.push_back(entry->second);
+    }
+    return markers;
+}
+
+std::int64_t MarkerContainer::FindTimeOfNextMarker(std::int64_t inTime, std::int64_t inLimit, bool inIncludeEnds,
+                                                   Marker::Ptr& outMarker) const {
+    outMarker = nullptr;
+    if (inTime >= inLimit - 1) return -1;
+    const auto next = mMarkers.upper_bound(inTime);
+    const Marker::Ptr startMarker = next != mMarkers.end() && next->first < inLimit ? next->second : nullptr;
+    if (!inIncludeEnds) {
+        outMarker = startMarker;
+        return startMarker ? startMarker->GetStart() : -1;
+    }
+
+    Marker::Ptr endMarker;
+    std::int64_t end = inLimit;
+    for (auto entry = mMarkers.lower_bound(0); entry != next && entry != mMarkers.end() && entry->first <= inTime;
+         ++entry) {
+        const std::int64_t candidate = entry->first + entry->second->GetLength();
+        if (candidate <= inTime || candidate >= end) continue;
+        end = candidate;
+        endMarker = entry->second;
+    }
+    const std::int64_t start = startMarker ? startMarker->GetStart() : 0;
+    const bool isStart = start > 0 && (!endMarker || start <= end);
+    outMarker = isStart ? startMarker : endMarker;
+    if (!outMarker) return -1;
+    return isStart ? start : end;
+}
+
+std::int64_t MarkerContainer::FindTimeOfPreviousMarker(std::int64_t inTime, bool inIncludeEnds,
+                                                       Marker::Ptr& outMarker) const {
+    outMarker = nullptr;
+    if (inTime <= 1) return -1;
+    const auto begin = mMarkers.lower_bound(0), here = mMarkers.lower_bound(inTime);
+    const Marker::Ptr startMarker = begin == here ? nullptr : std::prev(here)->second;
+    if (!inIncludeEnds) {
+        outMarker = startMarker;
+        return startMarker ? startMarker->GetStart() : -1;
+    }
+
+    Marker::Ptr endMarker;
+    std::int64_t end = 0;
+    for (auto entry = begin; entry != here; ++entry) {
+        const std::int64_t candidate = entry->first + entry->second->GetLength();
+        if (candidate >= inTime || candidate <= end) continue;
+        end = candidate;
+        endMarker = entry->second;
+    }
+    const std::int64_t start = startMarker ? startMarker->GetStart() : 0;
+    const bool isStart = start > 0 && start >= end;
+    outMarker = isStart ? startMarker : endMarker;
+    if (!outMarker) return -1;
+    return isStart ? start : end;
+}
+
+void MarkerContainer::Traverse(Visitor inVisitFunc, bool inSkipSameStart, bool inAlwaysMore) const {
+    VIDAVAD_INPUT_CONTRACT(inVisitFunc != 0);
+    const MarkerVector markers = GetAllMarkers();
+    std::int64_t previous = -1;
+    for (const Marker::Ptr& marker : markers) {
+        if (!HasMarker(marker)) continue;
+        const std::int64_t start = marker->GetStart();
+        if (!inSkipSameStart || start != previous) inVisitFunc(marker, inAlwaysMore || marker != markers.back());
+        previous = start;
+    }
+}
+
+void MarkerContainer::TraverseAtTime(Visitor inVisitFunc, std::int64_t inStart) const {
+    VIDAVAD_INPUT_CONTRACT(inVisitFunc != 0);
+    const MarkerVector markers = GetAllMarkers();
+    for (const Marker::Ptr& marker : markers) {
+        if (marker->GetStart() == inStart && HasMarker(marker)) inVisitFunc(marker, marker != markers.back());
+    }
+}
+
+// Changes
+
+void MarkerContainer::Shift(const MarkerVector& inMarkers, std::int64_t inDistance) {
+    for (const Marker::Ptr& marker : inMarkers) {
+        if (HasMarker(marker)) marker->SetStartAndLength(marker->GetStart() + inDistance, marker->GetLength(), false);
+    }
+}
+
+void MarkerContainer::ShiftMarkersLeft(const MarkerVector& inMarkers, std::int64_t inDistance) {
+    Shift(inMarkers, -inDistance);
+}
+
+void MarkerContainer::ShiftMarkersRight(const MarkerVector& inMarkers, std::int64_t inDistance) {
+    Shift(inMarkers, inDistance);
+}
+
+bool MarkerContainer::EnforceMarkerTypeRulesIfNeeded(std::int32_t inSampleRate) {
+    bool hasChanged = false;
+    for (const Marker::Ptr& marker : GetAllMarkers())
+        hasChanged |= marker->EnforceMarkerTypeRulesIfNeeded(inSampleRate);
+    return hasChanged;
+}
+
+void MarkerContainer::EndMarkerChanged(const Marker::Ptr& inMarker) {
+    if (inMarker) mEndMarkerChanged(inMarker);
+}
+
+void MarkerContainer::PushExpectMoreChanges() {
+    if (++mExpectMoreChanges == 1) mExpectMoreChangesStateChanged(true);
+}
+
+void MarkerContainer::PopExpectMoreChanges() {
+    if (mExpectMoreChanges && --mExpectMoreChanges == 0) mExpectMoreChangesStateChanged(false);
+}
+
+}  // namespace vtb
