@@ -1,30 +1,32 @@
 #include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
-#include "vtbackend/MixingEngine/rendering/DocumentComponents.h"
-
-#include <stdexcept>
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/rendering/AudioRenderContentTrack.h"
+#include "vtbackend/MixingEngine/rendering/DocumentComponents.h"
+
+#include <stdexcept>
 
 namespace vtb {
 
+// All renderers of the document hear of a change of the rack, but only one exchanges the effects: at rest the first, at
+// once; else the one that runs them, with everything that depends on it. An operation may let go of its renderer
+// meanwhile.
 void AudioSourceSequenceRenderer::ConnectDocument() {
     mRackConnection = mDocument->GetAudioFilterComponentRack()->ConnectRequestAudioComponentsChange(
-        [this](const GroupPtr&, const GroupPtr& inGroup, const MessagePtr& inMessage) {
-            OnRequestAudioComponentsChange(inGroup, inMessage);
+        [link = mLink](const GroupPtr&, const GroupPtr& inGroup, const MessagePtr& inMessage) {
+            if (!inGroup->IsBusy()) zedevirav::RealtimeMessageQueue::PostOrExecuteIfNull(nullptr, inMessage, true);
+            if (const Ptr self = link->Get()) self->OnRequestAudioComponentsChange(inGroup, inMessage);
         });
-    mComponentConnection = mDocument->ConnectAudioComponentChanged(
-        [this](const ComponentPtr&, const ComponentPtr&) { OnSingleAudioComponentChanged(); });
+    mComponentConnection =
+        mDocument->ConnectAudioComponentChanged([link = mLink](const ComponentPtr&, const ComponentPtr&) {
+            if (const Ptr self = link->Get()) self->OnSingleAudioComponentChanged();
+        });
 }
 
-// All renderers of the document hear of the change, but only one exchanges the effects: the one that runs them, with
-// everything that depends on it; at rest the first, at once.
 void AudioSourceSequenceRenderer::OnRequestAudioComponentsChange(const GroupPtr& inGroup, const MessagePtr& inMessage) {
     const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage> message(new zedevirav::RealtimeMultiMessage);
-    if (!inGroup->IsBusy())
-        zedevirav::RealtimeMessageQueue::PostOrExecuteIfNull(nullptr, inMessage, true);
-    else if (!inGroup->GetPlacement().IsBusyElsewhere(GetRenderingContext().get()))
+    if (inGroup->IsBusy() && !inGroup->GetPlacement().IsBusyElsewhere(GetRenderingContext().get()))
         message->AddMessage(inMessage);
     FollowDocument(message);
 }

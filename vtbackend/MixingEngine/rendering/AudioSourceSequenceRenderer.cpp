@@ -63,6 +63,7 @@ AudioSourceSequenceRenderer::AudioSourceSequenceRenderer(DocumentPtr inDocument,
                                                          AudioContentWriter* inWriter,
                                                          const AudioFormat& inOutputFormat, RenderingContextID inID)
     : AudioSequenceRenderer(inID, std::move(inPrefetchStream)),
+      mLink(std::make_shared<WeakLink<AudioSourceSequenceRenderer>>(*this)),
       mDocument(std::move(inDocument)),
       mOutputFormat(inOutputFormat) {
     if (!mDocument) return;
@@ -73,6 +74,7 @@ AudioSourceSequenceRenderer::AudioSourceSequenceRenderer(DocumentPtr inDocument,
 }
 
 AudioSourceSequenceRenderer::~AudioSourceSequenceRenderer() {
+    mLink->Cut();
     if (IsRunning()) Stop();  // or the document's components stay busy
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/rendering/AudioSequenceRenderer.h"
 
@@ -8,6 +9,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -98,6 +100,7 @@ private:
     void FollowDocument(const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage>& inMessage);
     void AddComponentChanges(zedevirav::RealtimeMultiMessage& ioMessage);
 
+    const std::shared_ptr<WeakLink<AudioSourceSequenceRenderer>> mLink;  ///< for the slots at the document
     const DocumentPtr mDocument;
     const zodedezezuriz::AudioFormat mOutputFormat;
     boost::intrusive_ptr<AudioSourceReaderImpl> mReader;

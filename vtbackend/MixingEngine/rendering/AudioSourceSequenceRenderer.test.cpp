@@ -3,6 +3,7 @@
 #include "support/Documents.h"
 #include "support/TestFilter.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/components/AudioInplaceComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
@@ -221,6 +222,45 @@ TEST(DocumentRenderingThreads, EachRunHearsItsOwnDocument) {
     }
     isPlaying = false;
     device.join();
+}
+
+// The device asks for blocks in any state, also while the transport is being started and stopped.
+TEST(DocumentRenderingThreads, BlocksMayBePulledAtAnyTime) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(9000, 1), test::MakeNoise(9000, 2)});
+    const TestFilter::Installation installation{100};
+    document->GetAudioFilterComponentRack()->SetSlotEffect(0, TestFilter::kID, true, nullptr);
+    Playback playback(document);
+    std::atomic<bool> isPlaying{true};
+    std::thread device([&] {
+        while (isPlaying) playback.Play(512);
+    });
+    for (int i = 0; i < 300; ++i) {
+        playback.Renderer().Start(i, 9000, 0, 512, true, false);
+        if (i % 3 != 0) playback.Renderer().Stop();
+    }
+    isPlaying = false;
+    device.join();
+    playback.Start(1000, 9000);
+    EXPECT_EQ(FindDifference(playback.Play(512), test::Read(*document, 1000, 512)), -1);
+}
+
+TEST_F(DocumentRendering, FadesAreThereWhenTheSettingAsksForThem) {
+    auto& settings = vidavad::debug::DebugDatabase::Instance();
+    Playback playback(mDocument);
+    playback.Start(0, kLength);
+    EXPECT_FALSE(playback.Renderer().StartFadeOut());
+    EXPECT_FALSE(playback.Renderer().HasActiveFade());
+    settings.SetEntry("VtBackEnd.FadeOnStartStop", "true");
+    playback.Start(0, kLength);
+    EXPECT_TRUE(playback.Renderer().HasActiveFade());
+    EXPECT_EQ(playback.Play(512)[0][0], 0.0f);
+    EXPECT_FALSE(playback.Renderer().HasActiveFade());
+    EXPECT_TRUE(playback.Renderer().StartFadeOut());
+    EXPECT_TRUE(playback.Renderer().HasActiveFade());
+    EXPECT_EQ(playback.Play(512)[0][511], 0.0f);
+    EXPECT_FALSE(playback.Renderer().HasActiveFade());
+    settings.RemoveEntry("VtBackEnd.FadeOnStartStop");
 }
 
 }  // namespace

@@ -165,6 +165,27 @@ TEST_F(TrackGroup, TracksComeAndGoWhileItPlays) {
     EXPECT_EQ(mGroup->GetNumTracks(), 2u);
 }
 
+// As an undo does: the new track stands over the components of the old one, which the render side may still be inside.
+TEST_F(TrackGroup, ATrackRemovedAndInsertedAtOncePlaysOn) {
+    const AudioComponent::Ptr effect(new Latency(1, 0)), output = RenderGraph::MakeOutput(1, 1, mMaster.get());
+    const auto insert = [&] {
+        const TrackPtr track(
+            new AudioRenderContentTrack(test::MakeFormat(1), mGraph.context, new TestReader(std::nullopt), false));
+        mGraph.Add(*track, {effect, output});
+        mGraph.queue->Post(mGroup->CreateAddTrackMessage(track, true));
+        return track;
+    };
+    const TrackPtr removed = insert();
+    Start();
+    EXPECT_EQ(Render(0).back(), 1.0f);
+    mGraph.queue->Post(mGroup->CreateRemoveTrackMessage(removed));
+    insert();
+    for (int block = 1; block < 4; ++block) EXPECT_EQ(Render(block * kBlock).back(), 1.0f) << block;
+    EXPECT_TRUE(effect->IsBusy());
+    mGroup->ResetAudioData();
+    EXPECT_FALSE(effect->IsBusy());
+}
+
 TEST_F(TrackGroup, ALateTrackKnowsTheNewEnd) {
     Start(0, 1000);
     mGraph.queue->Post(new zedevirav::DeferredFunctionMessage([&] { mGroup->SetEndOffset(5000); }));
