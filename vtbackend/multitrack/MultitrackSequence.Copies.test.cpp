@@ -21,6 +21,7 @@
 #include <memory>
 #include <set>
 #include <sstream>
+#include <thread>
 
 using namespace vtb;
 using namespace zodedezezuriz;
@@ -122,7 +123,7 @@ protected:
         return clip;
     }
 
-    const test::DocumentStore store;
+    test::DocumentStore store;
     const test::TestFilter::Installation effect;
     const AudioSourceSequence::Ptr audio = test::MakeDocument({test::MakeNoise(2 * kRate)});
     const MultitrackSequence::Ptr document = MultitrackSequence::Create(u"Song", CreateStereoChannelLayout(), kRate);
@@ -322,6 +323,18 @@ TEST_F(SessionCopies, MergeTheClipsThemselvesOnTracksOfTheirOwn) {
     EXPECT_TRUE(copy->TrackForClip(firstVoice));
     EXPECT_FALSE(copy->TrackForClip(secondVoice));
     EXPECT_FALSE(beat->IsSelected());
+}
+
+using SessionCopiesThreads = SessionCopies;
+
+TEST_F(SessionCopiesThreads, EndOnAWorkerWhileTheirAudioIsEdited) {
+    for (int i = 0; i < 20; ++i) {
+        std::thread worker([copy = document->Clone(false)]() mutable { copy.reset(); });
+        audio->RemoveAudio(0, 10, true);  // every clip hears of it, also those of the copy
+        worker.join();
+        store.Pump();
+    }
+    EXPECT_EQ(firstVoice->GetTrueAudioSourceSequence(), audio);
 }
 
 TEST_F(SessionCopies, HaveTheirOwnVideoTracks) {
