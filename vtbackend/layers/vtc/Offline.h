@@ -12,7 +12,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace vtc {
@@ -31,23 +30,34 @@ public:
     virtual int PutAudio(const float* const* inChannels, std::uint64_t inChannelCount, std::int64_t inOffset,
                          int inCount) = 0;
 };
+/// A ring between an effect's thread, which writes, and one reader. Neither holds a lock while it copies, and a reader
+/// that does not wait takes none at all: it may be the device.
 class DefaultOfflineWriter : public OfflineOInterface {  // slots continue in this order
 public:
     std::uint64_t GetChannelCount() override;
     void SetOpenToWrite(bool) override;
     void Flush() override;
     int PutAudio(const float* const* inChannels, std::uint64_t inChannelCount, std::int64_t inOffset,
-                 int inCount) override;
-    virtual void Initialize(std::uint64_t inChannels, int inCapacity);
+                 int inCount) override;                                 // 0 when closed, or full for 50 ms
+    virtual void Initialize(std::uint64_t inChannels, int inCapacity);  // at rest
+    /// Returns the frames that there are; the rest of the buffers is cleared.
     virtual int GetAudio(float* const* outChannels, std::uint64_t inChannels, int inMaximum);
     virtual void SetStartAdjust(std::int64_t);
     virtual std::int64_t GetStartAdjust() const;
-    boost::signals2::signal<void()>& GetMediaReadySignal();
-    void SetReadWait(int inMilliseconds);  // how long GetAudio may wait; 0 at first
-protected:                                 // used by
+    boost::signals2::signal<void()>& GetMediaReadySignal() { return mMediaReadySignal; }
+    void SetReadWait(int inMilliseconds) { mReadWait = inMilliseconds; }  // how long GetAudio may wait; 0 at first
+protected:
+    /// The frames that can be written now, after a wait for the first; only the writer makes them fewer.
+    int WaitForRoom();
+    void Append(const float* const* inChannels, std::uint64_t inChannelCount, std::int64_t inOffset, int inCount);
+    int GetCapacity() const { return mCapacity; }
+    int GetFill() const { return mFill; }
+
+private:
     std::vector<std::vector<float>> mRings;
-    std::int32_t mCapacity = 0, mFill = 0, mWriteIndex = 0;
-    std::mutex mLock;
+    int mCapacity = 0, mWriteIndex = 0, mReadIndex = 0;
+    std::atomic<int> mFill{0}, mReadWait{0};
+    std::atomic<std::int64_t> mStartAdjust{0};
     vidavad::threads::Gate mDataAvailable{false}, mSpaceAvailable{true};
     std::atomic<bool> mOpenToWrite{true};
     boost::signals2::signal<void()> mMediaReadySignal;

@@ -193,15 +193,17 @@ bool AudioPlaybackStream::GetAudioData(int inSource, std::int64_t inPosition, st
 bool AudioPlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,
                                            float*** outBuffers) {
     const QueueSet& queues = *mQueues;
+    *outBuffers = nullptr;
     if (inCount < 0 || inCount > queues.blockSize) return false;
     float** const block = queues.block.GetBuffers();
-    *outBuffers = block;
     if (queues.entries.empty()) {
         for (std::size_t c = 0; c < queues.channels; ++c) vectors::Zero(static_cast<std::size_t>(inCount), block[c]);
+        *outBuffers = block;
         return true;
     }
     Reader* const reader = queues.GetReader(inSource);
     if (!reader) return false;
+    *outBuffers = block;
     const Plan& plan = GetPlan();
     std::int64_t first = 0, last = 0, missing = -1;
     bool isComplete = true;
@@ -210,10 +212,8 @@ bool AudioPlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition
         if (piece.inBlock == 0) first = piece.frame;
         last = piece.frame;
         const Reader::Pin frame = reader->GetFrame(piece.frame);
-        if (frame)
-            CopyPiece(frame.GetFrame(), piece, block, queues.channels);
-        else if (isComplete || plan.isReverse)
-            missing = piece.frame;
+        CopyPiece(frame ? frame.GetFrame() : nullptr, piece, block, queues.channels);
+        if (!frame && (isComplete || plan.isReverse)) missing = piece.frame;
         isComplete &= bool(frame);
     }
     reader->SetReadingFrame(plan.isReverse ? last : first);

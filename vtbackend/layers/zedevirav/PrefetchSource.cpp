@@ -406,6 +406,33 @@ void PrefetchSource<T>::CancelFrames(bool inReset, T inFrames) {
     if (mPendingCancels.empty()) mPendingCancelGate.Open();
 }
 
+// ---- Audio
+
+AudioFrame& AudioPrefetchSource::TakeFrame() {
+    AudioFrame& frame = mFrames[static_cast<std::size_t>(mRingIndex)];
+    mRingIndex = (mRingIndex + 1) % mNumPrefetchBuffers;
+    frame.Reset();
+    frame.buffers = MemoryRecycler::GetMultiChannelAudioBuffer(
+        mChannelLayout.size(), static_cast<std::size_t>(mSamplesPerFrame), frame.allocationSize);
+    frame.channelCount = mChannelLayout.size();
+    return frame;
+}
+
+std::int64_t AudioPrefetchSource::HandOut(AudioFrame& ioFrame, AudioFrame** outFrame) {
+    const std::int64_t number = mNextFrameNumber;
+    UpdateFramePosition();
+    ioFrame.frameNumber = number;
+    ioFrame.state = 1;
+    *outFrame = &ioFrame;
+    return number;
+}
+
+void AudioPrefetchSource::GiveBackBuffers(AudioFrame* ioFrame) {
+    if (!ioFrame || !ioFrame->buffers) return;
+    MemoryRecycler::RecycleMultiChannelAudioBuffer(ioFrame->buffers, ioFrame->channelCount, ioFrame->allocationSize);
+    ioFrame->Reset();
+}
+
 template class PrefetchSource<AudioFrame*>;
 template class PrefetchSource<VideoFrame*>;
 

@@ -55,6 +55,7 @@ auto QueuePump::Serve() -> Result {
     MainThread::CallFunction([queue = mQueue, isPosted = mIsControlPumpPosted] {
         *isPosted = false;
         queue->PumpFromControlThread();
+        ServiceThreads::ForPlayback().Wake();  // some go round again
     });
     return kLater;
 }

@@ -273,7 +273,8 @@ public:
     const zodedezezuriz::AudioFormat& GetAudioFormat() const { return mFormat; }
     std::uint64_t GetNumChannels() const { return mFormat.GetChannelCount(); }
 
-    /// A block of one source, which the caller may overwrite; it stays until the next call. False: it is not there.
+    /// A block of one source, which the caller may overwrite; it stays until the next call. False: some of it is not
+    /// there, and silent.
     /// While looping it goes on at the loop's start. Without sources there is silence.
     bool GetAudioData(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers);
     int GetNumSources() const;

@@ -1,0 +1,88 @@
+/// A player over a stereo document, on a stereo device that is driven by hand.
+#pragma once
+
+#include "support/Documents.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/PlayerSupport/ActivePlayerManager.h"
+#include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
+#include "vtbackend/PlayerSupport/NewPlayerFactory.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <memory>
+
+namespace test {
+
+class DocumentPlayer : public ::testing::Test {
+protected:
+    static constexpr std::int64_t kLength = 200000;
+
+    DocumentPlayer() {
+        const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
+        lumaudiodevice::UseManualDevice({.inputLayout = stereo, .outputLayout = stereo});
+        Use(MakeDocument({MakeNoise(kLength, 1), MakeNoise(kLength, 2)}));
+    }
+    ~DocumentPlayer() override {
+        vtb::ActivePlayerManager::Get().SetActivePlayer({});
+        player.reset();
+        lumaudiodevice::UseNoDevice();
+    }
+
+    void Use(const vtb::AudioSourceSequence::Ptr& inDocument) {
+        document = inDocument;
+        player = vtb::NewPlayerFactory::Create(document);
+        vtb::ActivePlayerManager::Get().SetActivePlayer(player);
+    }
+    vtb::AudioSourceSequencePlaybackStream& Stream() {
+        return *boost::dynamic_pointer_cast<vtb::AudioSourceSequencePlaybackStream>(player->GetMasterPlaybackStream());
+    }
+
+    /// Runs cycles of a length, with input when there is any.
+    Channels Run(std::int64_t inCount, std::int64_t inBlock = 1000, const Channels& inInput = {}) {
+        Channels played(2, Samples(static_cast<std::size_t>(inCount)));
+        for (std::int64_t done = 0; done < inCount; done += inBlock) {
+            const auto count = static_cast<std::uint32_t>(std::min(inBlock, inCount - done));
+            zedevirav::AudioDeviceRenderer::Instance().WaitForPlayer(count);
+            float* const output[] = {played[0].data() + done, played[1].data() + done};
+            const float* input[] = {nullptr, nullptr};
+            for (std::size_t c = 0; c < inInput.size(); ++c) input[c] = inInput[c].data() + done;
+            lumaudiodevice::RunManualCycle(count, inInput.empty() ? nullptr : input, output);
+        }
+        return played;
+    }
+    /// The document's samples at these positions, one after another; silence for -1.
+    Channels Pick(std::int64_t inCount, const std::function<std::int64_t(std::int64_t)>& inPosition) const {
+        const Channels whole = ReadAll(*document);
+        Channels picked(whole.size());
+        for (std::size_t c = 0; c < whole.size(); ++c)
+            for (std::int64_t i = 0; i < inCount; ++i) {
+                const std::int64_t position = inPosition(i);
+                picked[c].push_back(position < 0 ? 0.0f : whole[c].at(static_cast<std::size_t>(position)));
+            }
+        return picked;
+    }
+
+    DocumentStore store;
+    vtb::AudioSourceSequence::Ptr document;
+    std::shared_ptr<zedevirav::Player> player;
+};
+
+/// The library's silence is noise far below any sample.
+inline void ExpectSame(const Channels& inHeard, const Channels& inExpected, float inTolerance = 1e-8f) {
+    ASSERT_EQ(inHeard.size(), inExpected.size());
+    for (std::size_t c = 0; c < inHeard.size(); ++c) {
+        ASSERT_EQ(inHeard[c].size(), inExpected[c].size());
+        const auto [heard, expected] =
+            std::mismatch(inHeard[c].begin(), inHeard[c].end(), inExpected[c].begin(),
+                          [=](float inA, float inB) { return std::fabs(inA - inB) <= inTolerance; });
+        if (heard != inHeard[c].end())
+            ADD_FAILURE() << *heard << " instead of " << *expected << " in channel " << c << " at "
+                          << heard - inHeard[c].begin();
+    }
+}
+
+}  // namespace test

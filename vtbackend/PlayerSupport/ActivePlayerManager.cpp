@@ -1,0 +1,46 @@
+#include "vtbackend/PlayerSupport/ActivePlayerManager.h"
+
+#include "vtbackend/layers/zedevirav/Player.h"
+
+namespace vtb {
+
+using zedevirav::AudioDeviceRenderer;
+
+ActivePlayerManager& ActivePlayerManager::Get() {
+    static ActivePlayerManager manager;
+    return manager;
+}
+
+ActivePlayerManager::PlayerPtr ActivePlayerManager::GetActivePlayer() const {
+    return AudioDeviceRenderer::Instance().GetPlayer();
+}
+
+void ActivePlayerManager::SetActivePlayer(const PlayerPtr& inPlayer) {
+    const PlayerPtr old = GetActivePlayer();
+    if (inPlayer && inPlayer == old) return;
+    mPreChanged(old, inPlayer);
+    if (const PlayerPtr active = GetActivePlayer()) {  // a listener may have changed it
+        active->StopSynchronous(true, true);
+        active->Deactivate();
+    }
+    AudioDeviceRenderer& device = AudioDeviceRenderer::Instance();
+    if (inPlayer && inPlayer->GetMasterPlaybackStream()) {
+        device.SetAudioStreamWritesDirectlyToDeviceStreams(true);
+        device.RegisterPlaybackStream(inPlayer->GetMasterPlaybackStream());
+        device.ConnectToPlayer(inPlayer);
+        inPlayer->Activate();
+    } else {
+        device.ConnectToPlayer({});
+    }
+    mPostChanged(old, inPlayer);
+}
+
+boost::signals2::connection ActivePlayerManager::ConnectActivePlayerPreChanged(const ChangedSignal::slot_type& inSlot) {
+    return mPreChanged.connect(inSlot);
+}
+boost::signals2::connection ActivePlayerManager::ConnectActivePlayerPostChanged(
+    const ChangedSignal::slot_type& inSlot) {
+    return mPostChanged.connect(inSlot);
+}
+
+}  // namespace vtb

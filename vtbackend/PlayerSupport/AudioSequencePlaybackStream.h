@@ -1,0 +1,104 @@
+#pragma once
+
+#include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/MixingEngine/rendering/AudioSequenceRenderer.h"
+#include "vtbackend/PlayerSupport/MeteredPlaybackStream.h"
+
+#include <boost/function.hpp>
+#include <boost/signals2.hpp>
+
+#include <atomic>
+#include <cstdint>
+
+namespace vtb {
+
+class FrequencyAnalysisComponent;
+class PhaseScopeAnalysisComponent;
+
+/// Plays a document through its renderer, which it starts, stops and keeps in the range that is played.
+///
+/// The device thread pulls blocks; it only tries the stream lock, so a block is left out when the control thread holds
+/// it. Effects whose latency is too long to follow a changed speed are bypassed until the speed is normal again.
+///
+/// A subclass makes the renderer, pulls it and calls the player library's Start after this one.
+class AudioSequencePlaybackStream : public MeteredPlaybackStream {
+public:
+    using StreamPtr = boost::intrusive_ptr<zedevirav::AudioPlaybackStream>;
+    using PunchedInSignal = boost::signals2::signal<void(std::int64_t)>;
+    /// Gets position and length of each block, on the device thread.
+    using TimecodeBroadcaster = boost::function<void(std::int64_t, std::int64_t)>;
+
+    explicit AudioSequencePlaybackStream(StreamPtr inPrefetchStream);
+    ~AudioSequencePlaybackStream() override;
+
+    AudioSequenceRenderer::Ptr GetAudioSequenceRenderer() const { return mSequenceRenderer; }
+    boost::signals2::connection ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot);
+    /// Returns when the old one is no longer called.
+    void SetTimecodeBroadcasterCallback(TimecodeBroadcaster inBroadcaster);
+
+    void Start() override;
+    void StartScrubbing() override;
+    void Pause() override;
+    void Unpause() override;
+    void Stop(bool inNotify) override;
+    void StopScrubbing() override;
+    void SetLooping(bool inLooping) override;
+    void SetEndTime(std::int64_t inTime) override;
+    void SetLoopBackTime(std::int64_t inTime) override;
+    void SetSpeed(float inSpeed) override;
+    void Process() override;
+    void SetPunchInTime(std::int64_t inTime) override;
+    void SetPunchOutTime(std::int64_t inTime) override;
+    bool GetStopRestartOnDynamicPositionChanges() const override;  // while effects are bypassed
+    std::int64_t GetTotalDelay() const override;
+    void UpdateAutomation(std::int64_t inPosition) override;
+    void BroadcastEndTimeChanged() override;  // nobody is told
+
+    bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override = 0;
+    virtual void PostFunction(boost::function<void()> inFunction);
+    virtual void SetInputOnly(bool inOnly);
+    virtual bool IsInputOnly() const;
+    virtual float GetPhaseMeterValue(std::int64_t inPosition) = 0;
+    virtual void SetPhaseMeterChannelIndexes(int inFirst, int inSecond) = 0;
+    virtual void SetPhaseMeterOn(bool inOn) = 0;
+    virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() = 0;
+    virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() = 0;
+    virtual bool HasSignificantDelay() const;
+    virtual void RemoveComponents();
+    virtual void ReAddComponents();
+
+protected:
+    void SetAudioSequenceRenderer(AudioSequenceRenderer::Ptr inRenderer) { mSequenceRenderer = std::move(inRenderer); }
+    const StreamPtr& GetPrefetchStream() const { return mPrefetchStream; }
+    void SendPunchedInSignal(std::int64_t inPosition);
+    void NotifyMediaChanged();  // the player starts anew from where it is
+    /// A latency of more than a tenth of a second.
+    bool IsSignificantDelay(std::int64_t inDelay) const;
+    /// Tells a renderer that plays which range it plays.
+    void UpdateRendererRange();
+
+    bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
+    /// For the device thread: blocks may be rendered.
+    bool CanRender() const { return IsStreamReady() && !mIsProcessing; }
+
+    vidavad::threads::RecursiveMutex mStreamLock;
+
+private:
+    struct Range {
+        std::int64_t position, end, loopBack;
+    };
+
+    Range GetRange() const;
+    void StartRenderer(const Range& inRange, std::int64_t inBlockSize, bool inIsScrubbing);
+    bool DefersStart() const;
+    void StartRendererOnMainThread(const Range& inRange);
+
+    AudioSequenceRenderer::Ptr mSequenceRenderer;
+    std::atomic<bool> mAreComponentsRemoved{false};
+    std::atomic<bool> mIsProcessing{false};    // the ready gate is closed
+    TimecodeBroadcaster mTimecodeBroadcaster;  // guarded by the stream lock
+    const StreamPtr mPrefetchStream;
+    PunchedInSignal mPunchedIn;
+};
+
+}  // namespace vtb

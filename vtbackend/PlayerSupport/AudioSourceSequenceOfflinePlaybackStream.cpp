@@ -1,0 +1,219 @@
+#include "vtbackend/PlayerSupport/AudioSourceSequenceOfflinePlaybackStream.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/layers/vtc/Components.h"
+#include "vtbackend/layers/zedevirav/RealtimeMessage.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
+#include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
+#include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
+#include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
+#include "vtbackend/MixingEngine/rendering/AudioIOPortInfo.h"
+#include "vtbackend/PlayerSupport/OfflineWriterImpl.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+using zodedezezuriz::AudioFormat;
+
+namespace {
+
+class OfflineReaderImpl : public vtc::OfflineIInterface {
+public:
+    OfflineReaderImpl(boost::intrusive_ptr<AudioSourceSequence> inDocument, bool inSpectral)
+        : mDocument(std::move(inDocument)), mIsSpectral(inSpectral) {}
+
+    std::uint64_t GetChannelCount() override { return mDocument ? mDocument->GetChannelCount() : 0; }
+    bool GetAudio(float* const* outChannels, std::uint64_t inChannels, std::int64_t inPosition, int inCount) override {
+        if (!mDocument) return true;
+        if (mIsSpectral)
+            mDocument->GetSpectralAudioData(inPosition, inCount, inChannels, outChannels, nullptr);
+        else
+            mDocument->GetAudioData(inPosition, inCount, inChannels, outChannels, false);
+        return true;
+    }
+
+private:
+    const boost::intrusive_ptr<AudioSourceSequence> mDocument;
+    const bool mIsSpectral;
+};
+
+constexpr int kBlocksInRing = 6;
+
+AudioFormat GetDocumentFormat(const AudioSourceSequence& inDocument) {
+    return AudioFormat::CreateAudioFormat(inDocument.GetChannelLayout(), inDocument.GetSampleRate());
+}
+
+bool IsGenerator(const vidavad::UTF16String& inID) {
+    return inID == vtc::components::kNoiseComponentID || inID == vtc::components::kSpeechComponentID ||
+           inID == vtc::components::kTonesComponentID;
+}
+
+}  // namespace
+
+AudioSourceSequenceOfflinePlaybackStream::AudioSourceSequenceOfflinePlaybackStream(
+    DocumentPtr inDocument, bool inSpectral, boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inEffect,
+    std::int64_t inSampleRate, std::int64_t inBlockSize, int)
+    : MeteredPlaybackStream(nullptr),
+      mDocument(std::move(inDocument)),
+      mEffect(boost::dynamic_pointer_cast<vtc::AudioOfflineComponent>(inEffect)),
+      mBlockSize(inBlockSize),
+      mIsSpectral(inSpectral),
+      mChannels(mDocument->GetChannelCount()),
+      mContext(new RenderingContext(kRenderingContext_Offline)),
+      mLevelMeter(new AudioLevelMeterComponent(GetDocumentFormat(*mDocument))),
+      mPhaseMeter(new AudioPhaseMeterComponent(GetDocumentFormat(*mDocument))),
+      mFrequencyAnalysis(new FrequencyAnalysisComponent(GetDocumentFormat(*mDocument))),
+      mPhaseScope(new PhaseScopeAnalysisComponent(GetDocumentFormat(*mDocument))),
+      mOutput(std::make_unique<AudioBuffer>(
+          std::max(inSampleRate, inBlockSize),
+          AudioFormat::CreateDefaultAudioFormat(std::max<std::uint64_t>(mChannels, 2),
+                                                static_cast<std::int32_t>(inSampleRate)))) {
+    const AudioFormat format = GetDocumentFormat(*mDocument);
+    SetAudioFormat(format);
+    Init(inSampleRate, inBlockSize, {}, GetProcessDuration());
+    mLevelMeter->InitMeter(format, 0);
+    mPhaseMeter->InitMeter(format, 0);
+}
+
+AudioSourceSequenceOfflinePlaybackStream::~AudioSourceSequenceOfflinePlaybackStream() {
+    mEffect->SetOfflineInput(nullptr);
+    mEffect->SetOfflineOutput(nullptr);
+}
+
+// ---- Length
+
+std::int64_t AudioSourceSequenceOfflinePlaybackStream::GetProcessDuration() const {
+    const double processed = mEffect->GetProcessedDuration();
+    const std::int64_t duration = mDocument->GetDuration();
+    if (IsGenerator(mEffect->GetID()))
+        return static_cast<double>(duration) > processed ? duration : static_cast<std::int64_t>(processed);
+    if (processed < 1.0) return duration;
+    return static_cast<std::int64_t>(static_cast<double>(static_cast<float>(duration)) * processed);
+}
+
+void AudioSourceSequenceOfflinePlaybackStream::AdjustPlayRange() {
+    SetDuration(GetProcessDuration());
+}
+
+// ---- Transport
+
+/// Playback begins there, and so does the effect.
+void AudioSourceSequenceOfflinePlaybackStream::SetPosition(std::int64_t inPosition) {
+    MeteredPlaybackStream::SetPosition(inPosition);
+    SetStartTime(inPosition);
+}
+
+void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
+    AdjustPlayRange();
+    mEffect->SetPreviewMode(true);
+    const std::int64_t start = GetStartTime(), end = GetEndTime();
+    mWriter = new OfflineWriterImpl(mDocument, mIsSpectral, start, end);
+    mWriter->Initialize(mChannels, kBlocksInRing * static_cast<int>(mBlockSize));
+    mMediaReady = mWriter->GetMediaReadySignal().connect([this] { OnMediaReady(); });
+    mEffect->SetOfflineInput(new OfflineReaderImpl(mDocument, mIsSpectral));
+    mEffect->SetOfflineOutput(mWriter);
+    mEffect->Resume();
+    mEffect->SetCurrentOffset(start);
+    mEffect->StartOfflineProcessing(start, end - start);
+    MeteredPlaybackStream::PreRollMedia();
+}
+
+/// On the effect's thread.
+void AudioSourceSequenceOfflinePlaybackStream::OnMediaReady() {
+    BroadcastStreamReadySignal();
+    mStreamReady = 1;
+}
+
+void AudioSourceSequenceOfflinePlaybackStream::PreRollMediaSynchronous() {}
+void AudioSourceSequenceOfflinePlaybackStream::Process() {}
+
+bool AudioSourceSequenceOfflinePlaybackStream::GetDoStopRestart() const {
+    return true;
+}
+bool AudioSourceSequenceOfflinePlaybackStream::GetStopRestartOnDynamicPositionChanges() const {
+    return true;
+}
+
+void AudioSourceSequenceOfflinePlaybackStream::Start() {
+    constexpr std::uint32_t kDefaultPort = 1;
+    AdjustPlayRange();
+    const std::int64_t start = GetStartTime();
+    mLevelMeter->Start(start, GetEndTime(), start, false, false, mContext);
+    mLevelMeter->Reset();
+    mPhaseMeter->Start(start, GetEndTime(), start, false, false, mContext);
+    mPhaseMeter->Reset();
+    mMutes.clear();
+    for (std::uint64_t c = 0; c < mChannels; ++c) mMutes.push_back(mDocument->GetAudioSourceChannel(c));
+    const AudioFormat format =
+        mChannels == 1 ? AudioFormat::CreateDefaultAudioFormat(2, mDocument->GetSampleRate()) : GetAudioFormat();
+    mOutputPort = new AudioIOPortInfo(kDefaultPort, std::max<std::uint64_t>(mChannels, 2), mBlockSize,
+                                      AudioIOPortInfo::kPortType_Output, false, format);
+    MeteredPlaybackStream::Start();
+}
+
+void AudioSourceSequenceOfflinePlaybackStream::Stop(bool inNotify) {
+    if (mWriter) mWriter->SetOpenToWrite(false);  // the effect may be waiting for room
+    if (!mEffect->IsSuspended()) mEffect->Suspend();
+    mEffect->SetPreviewMode(false);
+    for (AudioMeterComponentBase* meter : {static_cast<AudioMeterComponentBase*>(mLevelMeter.get()),
+                                           static_cast<AudioMeterComponentBase*>(mPhaseMeter.get())}) {
+        meter->Reset();
+        meter->Stop();
+    }
+    mContext->GetMessageQueue()->PumpFromControlThread();
+    if (inNotify && GetNotifyOnStop()) BroadcastStoppedSignal();
+    MeteredPlaybackStream::Stop(inNotify);
+}
+
+// ---- The device thread
+
+bool AudioSourceSequenceOfflinePlaybackStream::GetAudioDataImpl(int, std::int64_t inPosition, std::int64_t inCount,
+                                                                float***) {
+    if (IsScrubbing() || !mWriter || !mOutputPort) return false;
+    mOutputPort->SetDirty(false);
+    float** const channels = mOutput->GetBufferPtr();
+    if (!channels) return true;
+    const bool isComplete = mWriter->GetAudio(channels, mChannels, static_cast<int>(inCount)) >= inCount;
+    SilenceMutedChannels(channels, inCount);
+    if (mChannels == 1) channels[1] = channels[0];
+    mLevelMeter->Process(inPosition, channels, inCount);
+    mPhaseMeter->Process(inPosition, channels, inCount);
+    mFrequencyAnalysis->Process(inPosition, channels, inCount);
+    mPhaseScope->Process(inPosition, channels, inCount);
+    mOutputPort->AddDataRaw(channels, std::max<std::uint64_t>(mChannels, 2), inCount);
+    AudioIOPortInfo::AdvanceAllOutputs(inCount);
+    return isComplete;
+}
+
+void AudioSourceSequenceOfflinePlaybackStream::SilenceMutedChannels(float* const* ioChannels,
+                                                                    std::int64_t inCount) const {
+    for (std::size_t c = 0; c < mMutes.size(); ++c)
+        if (mMutes[c] && mMutes[c]->IsMuted()) std::fill_n(ioChannels[c], inCount, 0.0f);
+}
+
+// ---- Meters
+
+bool AudioSourceSequenceOfflinePlaybackStream::GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) {
+    return mLevelMeter->GetMeterValues(inPosition, outValues, inCount);
+}
+float AudioSourceSequenceOfflinePlaybackStream::GetPhaseMeterValue(std::int64_t inPosition) {
+    return mPhaseMeter->GetPhaseMeterValue(inPosition);
+}
+void AudioSourceSequenceOfflinePlaybackStream::SetPhaseMeterChannelIndexes(int inFirst, int inSecond) {
+    mPhaseMeter->SetPhaseMeterChannelIndexes(inFirst, inSecond);
+}
+void AudioSourceSequenceOfflinePlaybackStream::SetPhaseMeterOn(bool inOn) {
+    mPhaseMeter->SetEnabled(inOn);
+}
+FrequencyAnalysisComponent* AudioSourceSequenceOfflinePlaybackStream::GetFrequencyAnalysisComponent() {
+    return mFrequencyAnalysis.get();
+}
+PhaseScopeAnalysisComponent* AudioSourceSequenceOfflinePlaybackStream::GetPhaseScopeAnalysisComponent() {
+    return mPhaseScope.get();
+}
+
+}  // namespace vtb

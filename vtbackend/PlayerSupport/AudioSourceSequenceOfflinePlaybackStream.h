@@ -1,0 +1,91 @@
+#pragma once
+
+#include "vtbackend/PlayerSupport/MeteredPlaybackStream.h"
+
+#include <boost/signals2/connection.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace lumaudiofilterhost {
+class AudioFilter;
+}
+namespace vtc {
+class AudioOfflineComponent;
+}
+
+namespace vtb {
+
+class AudioBuffer;
+class AudioIOPortInfo;
+class AudioLevelMeterComponent;
+class AudioPhaseMeterComponent;
+class AudioSourceChannel;
+class AudioSourceSequence;
+class FrequencyAnalysisComponent;
+class OfflineWriterImpl;
+class PhaseScopeAnalysisComponent;
+class RenderingContext;
+
+/// Lets an offline effect be heard: such an effect works on a whole range at once, on a thread of its own.
+///
+///     document ── reader ── effect ── writer's ring ── device thread: mutes, meters, output port
+///
+/// Every pre-roll makes a new reader and writer and starts the effect anew, over what will be played. Playback begins
+/// when the writer has enough.
+class AudioSourceSequenceOfflinePlaybackStream : public MeteredPlaybackStream {
+public:
+    using DocumentPtr = boost::intrusive_ptr<AudioSourceSequence>;
+
+    /// The effect is a vtc::AudioOfflineComponent.
+    AudioSourceSequenceOfflinePlaybackStream(DocumentPtr inDocument, bool inSpectral,
+                                             boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inEffect,
+                                             std::int64_t inSampleRate, std::int64_t inBlockSize, int inChannelCount);
+    ~AudioSourceSequenceOfflinePlaybackStream() override;
+
+    void Start() override;
+    void Stop(bool inNotify) override;
+    void SetPosition(std::int64_t inPosition) override;
+    void Process() override;
+    void PreRollMedia() override;
+    void PreRollMediaSynchronous() override;
+    bool GetDoStopRestart() const override;
+    bool GetStopRestartOnDynamicPositionChanges() const override;
+
+    bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override;
+    virtual float GetPhaseMeterValue(std::int64_t inPosition);
+    virtual void SetPhaseMeterChannelIndexes(int inFirst, int inSecond);
+    virtual void SetPhaseMeterOn(bool inOn);
+    virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent();
+    virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent();
+
+protected:
+    std::int64_t GetProcessDuration() const;  // of what the effect makes of the document
+    void AdjustPlayRange();
+    float GetDurationScalingFactor() const { return 1.0f; }
+    bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
+
+private:
+    void OnMediaReady();
+    void SilenceMutedChannels(float* const* ioChannels, std::int64_t inCount) const;
+
+    const DocumentPtr mDocument;
+    const boost::intrusive_ptr<vtc::AudioOfflineComponent> mEffect;
+    const std::int64_t mBlockSize;
+    const bool mIsSpectral;
+    const std::uint64_t mChannels;  // of the document
+    const boost::intrusive_ptr<RenderingContext> mContext;
+    const boost::intrusive_ptr<AudioLevelMeterComponent> mLevelMeter;
+    const boost::intrusive_ptr<AudioPhaseMeterComponent> mPhaseMeter;
+    const boost::intrusive_ptr<FrequencyAnalysisComponent> mFrequencyAnalysis;
+    const boost::intrusive_ptr<PhaseScopeAnalysisComponent> mPhaseScope;
+    const std::unique_ptr<AudioBuffer> mOutput;
+    boost::intrusive_ptr<OfflineWriterImpl> mWriter;               // null before the first pre-roll
+    boost::intrusive_ptr<AudioIOPortInfo> mOutputPort;             // null before the first start
+    std::vector<boost::intrusive_ptr<AudioSourceChannel>> mMutes;  // the document's channels, as they are played
+    boost::signals2::scoped_connection mMediaReady;
+};
+
+}  // namespace vtb

@@ -1,0 +1,172 @@
+#include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
+#include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+namespace vtb {
+
+using vidavad::threads::RecursiveMutex;
+using zodedezezuriz::AudioFormat;
+
+AudioSourceSequencePlaybackStream::AudioSourceSequencePlaybackStream(DocumentPtr inDocument, StreamPtr inPrefetchStream,
+                                                                     std::int64_t inSampleRate,
+                                                                     std::int64_t inBlockSize, int)
+    : AudioSequencePlaybackStream(std::move(inPrefetchStream)), mDocument(std::move(inDocument)) {
+    SetAudioFormat(AudioFormat::CreateAudioFormat(mDocument->GetChannelLayout(), mDocument->GetSampleRate()));
+    Init(inSampleRate, inBlockSize, {}, mDocument->GetDuration());
+    mRenderer = AudioSourceSequenceRenderer::Create(mDocument, GetPrefetchStream(), this, kRenderingContext_Playback);
+    SetAudioSequenceRenderer(mRenderer);
+    if (TakesRecordingInput())
+        SetInputSourceAndConnect(GetAudioFormat(), new PlayerAudioFileInterface(GetAudioFormat()));
+    ConnectDocument();
+    SetCanPunchIn(true);
+}
+
+AudioSourceSequencePlaybackStream::~AudioSourceSequencePlaybackStream() = default;
+
+void AudioSourceSequencePlaybackStream::ConnectDocument() {
+    mAudioChanged =
+        mDocument->ConnectAudioChanged([this](const auto&, std::int64_t, std::int64_t inReplaced,
+                                              std::int64_t inAdded) { OnAudioChanged(inReplaced, inAdded); });
+    mSpecEditRangeChanged = mDocument->ConnectSpecEditRangeChanged([this] { OnSpecEditRangeChanged(); });
+    mComponentsChanged = mDocument->GetAudioFilterComponentRack()->ConnectAudioComponentsChanged(
+        [this](const GroupPtr&, const GroupPtr& inNew, std::int64_t inAddedDelay) {
+            OnAudioComponentsChanged(inNew, inAddedDelay);
+        });
+    mComponentChanged = mDocument->ConnectAudioComponentChanged(
+        [this](const ComponentPtr& inNew, const ComponentPtr& inOld) { OnSingleAudioComponentChanged(inNew, inOld); });
+}
+
+// ---- Transport
+
+void AudioSourceSequencePlaybackStream::Start() {
+    AudioSequencePlaybackStream::Start();
+    UpdateInputChannelMap();
+    AudioPlaybackStream::Start();
+}
+
+/// The renderer's map is read on the device thread: this one is a copy.
+void AudioSourceSequencePlaybackStream::UpdateInputChannelMap() {
+    const std::uint64_t channels = GetNumChannels();
+    const boost::shared_array<int> ports =
+        mRenderer->GetInputChannelMap(static_cast<std::uint32_t>(GetMasterInputPortID()));
+    mInputChannelMap.reset(new int[std::max<std::uint64_t>(channels, 1)]);
+    for (std::uint64_t c = 0; c < channels; ++c) {
+        const bool isEnabled = mEnabledChannels.size() != channels || mEnabledChannels[c];
+        mInputChannelMap[static_cast<std::ptrdiff_t>(c)] =
+            ports && isEnabled ? ports[static_cast<std::ptrdiff_t>(c)] : -1;
+    }
+}
+
+void AudioSourceSequencePlaybackStream::Unpause() {
+    const std::lock_guard lock(mTransportMutex);
+    mRenderer->SetInputMonitoring(IsInputMonitoring());
+    AudioSequencePlaybackStream::Unpause();
+}
+
+void AudioSourceSequencePlaybackStream::Stop(bool inNotify) {
+    const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::AudioSourceSequencePlaybackStream::Stop");
+    AudioSequencePlaybackStream::Stop(inNotify);
+    mRenderer->SetInputMonitoring(false);
+    mRenderer->SetRecording(false);
+}
+
+void AudioSourceSequencePlaybackStream::SetInputMonitoring(bool inMonitoring) {
+    AudioSequencePlaybackStream::SetInputMonitoring(inMonitoring);
+    mRenderer->SetInputMonitoring(inMonitoring);
+}
+
+void AudioSourceSequencePlaybackStream::SetSelection(std::int64_t inStart, std::int64_t inEnd) {
+    Playable::SetSelection(inStart, inEnd);
+    mRenderer->SetComponentsProcessingRegion(inStart, inEnd);
+}
+
+std::int64_t AudioSourceSequencePlaybackStream::GetDuration() const {
+    return mDocument->GetDuration();
+}
+
+// ---- The device thread
+
+bool AudioSourceSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,
+                                                         float*** outBuffers) {
+    if (!mStreamLock.TryLock("vtb::AudioSourceSequencePlaybackStream::GetAudioDataImpl")) return false;
+    const std::lock_guard lock(mStreamLock, std::adopt_lock);
+    AudioSequencePlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
+    if (!CanRender()) return false;
+    float speed = GetSpeed();
+    bool fadesIn = false, fadesOut = false;
+    if (IsScrubbing()) GetFadeInOutScrubRequest(inPosition, inCount, fadesIn, fadesOut, speed);
+    mRenderer->GetAudioData(inPosition, inCount, nullptr, AudioSequenceRenderer::kAnyPort, speed < 0.0f, fadesIn,
+                            fadesOut);
+    return true;
+}
+
+// ---- What happens to the document
+
+void AudioSourceSequencePlaybackStream::OnAudioChanged(std::int64_t inReplaced, std::int64_t inAdded) {
+    const std::int64_t duration = mDocument->GetDuration();
+    SetDuration(duration);
+    if (GetPrefetchStream()) GetPrefetchStream()->SetDuration(duration);
+    UpdateRendererRange();
+    if (IsRecording()) {
+        if (inAdded > inReplaced && duration > GetEndTime()) SetEndTime(duration);
+    } else if (GetPrefetchStream()) {
+        GetPrefetchStream()->Flush();
+    }
+}
+
+void AudioSourceSequencePlaybackStream::OnSpecEditRangeChanged() {
+    AudioFilterComponentRack::ComponentList components;
+    mDocument->GetAudioFilterComponentRack()->GetComponents(components);
+    if (!components.empty() || mDocument->GetPlayOnlySelectedFrequencies())
+        NotifyMediaChanged();
+    else if (GetPrefetchStream())
+        GetPrefetchStream()->Flush();  // the same sum, in other parts
+}
+
+/// The group has its new latency already.
+void AudioSourceSequencePlaybackStream::OnAudioComponentsChanged(const GroupPtr& inGroup, std::int64_t inAddedDelay) {
+    if (inAddedDelay == 0 || !inGroup || (!IsPlaying() && !IsStartPending())) return;
+    const std::int64_t delay = inGroup->GetInitialDelay();
+    if (IsSignificantDelay(delay) || IsSignificantDelay(delay - inAddedDelay)) NotifyMediaChanged();
+}
+
+void AudioSourceSequencePlaybackStream::OnSingleAudioComponentChanged(const ComponentPtr& inNew,
+                                                                      const ComponentPtr& inOld) {
+    if (!IsPlaying() && !IsStartPending()) return;
+    for (const ComponentPtr& component : {inNew, inOld}) {
+        if (!component || !IsSignificantDelay(component->GetInitialDelay())) continue;
+        NotifyMediaChanged();
+        return;
+    }
+}
+
+// ---- Meters
+
+bool AudioSourceSequencePlaybackStream::GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) {
+    return mRenderer->GetMeterValues(inPosition, outValues, inCount);
+}
+float AudioSourceSequencePlaybackStream::GetPhaseMeterValue(std::int64_t inPosition) {
+    return mRenderer->GetPhaseMeterValue(inPosition);
+}
+void AudioSourceSequencePlaybackStream::SetPhaseMeterChannelIndexes(int inFirst, int inSecond) {
+    mRenderer->SetPhaseMeterChannelIndexes(inFirst, inSecond);
+}
+void AudioSourceSequencePlaybackStream::SetPhaseMeterOn(bool inOn) {
+    mRenderer->SetPhaseMeterOn(inOn);
+}
+FrequencyAnalysisComponent* AudioSourceSequencePlaybackStream::GetFrequencyAnalysisComponent() {
+    return mRenderer->GetFrequencyAnalysisComponent();
+}
+PhaseScopeAnalysisComponent* AudioSourceSequencePlaybackStream::GetPhaseScopeAnalysisComponent() {
+    return mRenderer->GetPhaseScopeAnalysisComponent();
+}
+
+}  // namespace vtb

@@ -1,0 +1,123 @@
+#pragma once
+
+#include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/MixingEngine/rendering/AudioContentWriter.h"
+#include "vtbackend/PlayerSupport/AudioSequencePlaybackStream.h"
+
+#include <boost/signals2.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+#include <boost/smart_ptr/shared_array.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+namespace vtb {
+
+class AudioComponent;
+class AudioComponentGroup;
+class AudioSourceSequence;
+class AudioSourceSequenceRenderer;
+
+/// Plays a waveform document and records into it.
+///
+/// Recorded input has three clocks. In the document it stands where the first block was written, less the input source
+/// offset; in its file it begins at 0 and has no gaps; the renderer's position jumps with loops. So while it records,
+/// the document has one block over the whole file, which grows with each buffer that reaches the control thread.
+///
+/// The source is split by topic: .cpp plays, .Recording.cpp records.
+class AudioSourceSequencePlaybackStream : public AudioSequencePlaybackStream, public AudioContentWriter {
+public:
+    using DocumentPtr = boost::intrusive_ptr<AudioSourceSequence>;
+    /// Start and length of what was recorded, and what stood in the document before, for undo.
+    using RecordingReadySignal = boost::signals2::signal<void(std::int64_t, std::int64_t, const AudioSelection&)>;
+
+    AudioSourceSequencePlaybackStream(DocumentPtr inDocument, StreamPtr inPrefetchStream, std::int64_t inSampleRate,
+                                      std::int64_t inBlockSize, int inChannelCount);
+    ~AudioSourceSequencePlaybackStream() override;
+
+    const DocumentPtr& GetAudioSourceSequence() const { return mDocument; }
+
+    // Playing
+    void Start() override;
+    void Unpause() override;
+    void Stop(bool inNotify) override;
+    void SetInputMonitoring(bool inMonitoring) override;
+    void SetSelection(std::int64_t inStart, std::int64_t inEnd) override;
+    std::int64_t GetDuration() const override;
+    bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override;
+    float GetPhaseMeterValue(std::int64_t inPosition) override;
+    void SetPhaseMeterChannelIndexes(int inFirst, int inSecond) override;
+    void SetPhaseMeterOn(bool inOn) override;
+    FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() override;
+    PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() override;
+
+    // Recording
+    /// Records into a new WAVE file from now on.
+    void SetAudioInputSource(const vidavad::UTF16String& inPath, zodedezezuriz::AudioSampleType inSampleType);
+    void SetAudioInputSourceOffset(std::int64_t inOffset) { mInputSourceOffset = inOffset; }
+    /// One entry for each channel of the stream; any other number records all.
+    void SetEnabledChannelsForRecording(const std::vector<bool>& inEnabled) { mEnabledChannels = inEnabled; }
+    std::int32_t GetMasterInputPortID() const;
+    void SetMasterInputPortID(std::int32_t inPortID);
+    boost::signals2::connection ConnectRecordingSourceBlockSelectionReady(
+        const RecordingReadySignal::slot_type& inSlot);
+    std::int64_t GetRecordingEndTime() const { return mRecordingEnd; }  // none while it records
+    void PrepareForStopRecord();
+    void RecordPending() override;
+    boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateRecordMessage() override;
+    void StopRecord() override;
+    void WriteAudioData(float** inChannels, std::int64_t inPosition, std::int64_t inCount) override;
+    /// On the render side, when samples were lost because nobody took the earlier ones.
+    virtual void MarkDroppedSamplesDuringRecording();
+
+protected:
+    bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
+
+    std::atomic<bool> mIsPunchedOut{false};  // input is counted, but no longer recorded
+
+private:
+    class RecordMessage;
+    friend class GetPunchInMessage;
+    using GroupPtr = boost::intrusive_ptr<AudioComponentGroup>;
+    using ComponentPtr = boost::intrusive_ptr<AudioComponent>;
+    static constexpr std::int64_t kNone = kInvalidPunchTime;
+
+    void ConnectDocument();
+    void OnAudioChanged(std::int64_t inReplaced, std::int64_t inAdded);
+    void OnSpecEditRangeChanged();
+    void OnAudioComponentsChanged(const GroupPtr& inGroup, std::int64_t inAddedDelay);
+    void OnSingleAudioComponentChanged(const ComponentPtr& inNew, const ComponentPtr& inOld);
+    void UpdateInputChannelMap();
+
+    void SetInputSourceAndConnect(const zodedezezuriz::AudioFormat& inFormat,
+                                  boost::intrusive_ptr<zedevirav::AudioFileInterface> inFile);
+    void PutPunchedAudioData(float** inChannels, std::int64_t inCount);
+    bool PutAudioDataFrom(float** inChannels, std::int64_t inSkip, std::int64_t inPosition, std::int64_t inCount);
+    void ControlThreadWriteAudioToFile(std::int64_t inOffset, std::int64_t inCount, float* const* inSamples);
+    void AddRecordingSourceBlockSelection(std::int64_t inOffset, std::int64_t inCount, float* const* inSamples);
+    AudioSelection CreateRecordedSelection(std::int64_t inOffset, std::int64_t inCount, float* const* inSamples) const;
+    std::int64_t GetReserveEnd(std::int64_t inEnd) const;
+    void OnAudioInputSourceReady(const boost::intrusive_ptr<zedevirav::AudioFileInterface>& inFile);
+    void TrimPadding();
+
+    const DocumentPtr mDocument;
+    boost::intrusive_ptr<AudioSourceSequenceRenderer> mRenderer;
+    boost::signals2::scoped_connection mAudioChanged, mSpecEditRangeChanged, mComponentsChanged, mComponentChanged,
+        mInputSourceReady;
+
+    // The control thread's
+    std::int64_t mRecordingStart = 0;
+    std::atomic<std::int64_t> mRecordingEnd{0};
+    AudioSelection mSnapshot;                   // the document before the recording
+    boost::shared_array<int> mInputChannelMap;  // by document channel, -1 for those that are not recorded
+    std::vector<bool> mEnabledChannels;
+    RecordingReadySignal mRecordingReady;
+
+    // The render side's
+    std::atomic<std::int64_t> mInputSourceOffset{0};
+    std::atomic<std::int64_t> mWritePosition{kNone};  // of the next input block
+    std::vector<float*> mShiftedChannels;
+};
+
+}  // namespace vtb

@@ -1,0 +1,55 @@
+#include "vtbackend/PlayerSupport/AudioSourceSequencePrefetchSpectralSource.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/core/SilenceUtils.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+using zedevirav::AudioFrame;
+using zedevirav::MemoryRecycler;
+
+AudioSourceSequencePrefetchSpectralSource::AudioSourceSequencePrefetchSpectralSource(
+    boost::intrusive_ptr<AudioSourceSequence> inDocument)
+    : mDocument(std::move(inDocument)) {
+    if (!mDocument) return;
+    constexpr std::int64_t kFrameLength = 32768;
+    mDuration = mDocument->GetDuration();
+    mSamplesPerFrame = mFramesPerEntry = kFrameLength;
+    mNumPrefetchBuffers = zedevirav::GetNumPrefetchBuffersForSampleRate(mDocument->GetSampleRate());
+    mAudioChanged = mDocument->ConnectAudioChanged([this](const auto&...) { mDuration = mDocument->GetDuration(); });
+}
+
+AudioSourceSequencePrefetchSpectralSource::~AudioSourceSequencePrefetchSpectralSource() = default;
+
+void AudioSourceSequencePrefetchSpectralSource::RecycleBuffer(AudioFrame* inFrame) {
+    MemoryRecycler::RecycleAudioFrame(inFrame);
+}
+
+std::int64_t AudioSourceSequencePrefetchSpectralSource::GetNextFrame(AudioFrame** outFrame) {
+    if (!mDocument) return -1;
+    const std::int64_t start = mNextFrameNumber * mSamplesPerFrame;
+    // The document may get other channels before it is read; the frame keeps to these.
+    const std::uint64_t channels = mDocument->GetChannelCount();
+    AudioFrame& frame = *MemoryRecycler::GetAudioFrame(2 * channels, static_cast<std::size_t>(mSamplesPerFrame));
+    const std::int64_t count = std::clamp<std::int64_t>(mDuration - start, 0, mSamplesPerFrame);
+    if (count < mSamplesPerFrame)
+        SilenceUtils::FillBuffersWithNoise(frame.buffers, 2 * channels, mSamplesPerFrame, 0, false);
+    if (count > 0) Read(start, count, channels, frame.buffers);
+    return HandOut(frame, outFrame);
+}
+
+void AudioSourceSequencePrefetchSpectralSource::Read(std::int64_t inStart, std::int64_t inCount,
+                                                     std::uint64_t inChannels, float* const* outBuffers) const {
+    float* const* const rest = outBuffers + inChannels;
+    if (IsPlaying() || IsScrubbing()) {
+        mDocument->GetSpectralAudioData(inStart, inCount, inChannels, outBuffers, rest);
+        return;
+    }
+    mDocument->GetAudioData(inStart, inCount, inChannels, outBuffers, false);
+    SilenceUtils::FillBuffersWithNoise(rest, inChannels, inCount, 0, false);
+}
+
+}  // namespace vtb

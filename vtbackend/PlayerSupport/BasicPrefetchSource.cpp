@@ -1,0 +1,33 @@
+#include "vtbackend/PlayerSupport/BasicPrefetchSource.h"
+
+#include "vtbackend/core/SilenceUtils.h"
+
+#include <limits>
+
+namespace vtb {
+
+BasicPrefetchSource::BasicPrefetchSource(const zodedezezuriz::AudioFormat& inFormat) {
+    constexpr std::int64_t kFrameLength = 32768;
+    mChannelLayout = inFormat.GetChannelLayout();
+    mDuration = std::numeric_limits<std::int64_t>::max();
+    mSamplesPerFrame = mFramesPerEntry = kFrameLength;
+    SetNumBuffers(zedevirav::GetNumPrefetchBuffersForSampleRate(inFormat.GetSampleRate()));
+    mFrames = std::make_unique<zedevirav::AudioFrame[]>(static_cast<std::size_t>(mNumPrefetchBuffers));
+}
+
+void BasicPrefetchSource::RecycleBuffer(zedevirav::AudioFrame* inFrame) {
+    GiveBackBuffers(inFrame);
+}
+
+/// The frames are heard when whoever should overwrite them does not, so they hold nothing of anybody else's.
+std::int64_t BasicPrefetchSource::GetNextFrame(zedevirav::AudioFrame** outFrame) {
+    const std::int64_t frameStart = mNextFrameNumber * mSamplesPerFrame;
+    zedevirav::AudioFrame& frame = TakeFrame();
+    if (frameStart > mDuration - mSamplesPerFrame)
+        SilenceUtils::FillBuffersWithNoise(frame.buffers, frame.channelCount, mSamplesPerFrame, 0, false);
+    else
+        SilenceUtils::FillBuffersWithSilence(frame.buffers, frame.channelCount, mSamplesPerFrame, 0);
+    return HandOut(frame, outFrame);
+}
+
+}  // namespace vtb

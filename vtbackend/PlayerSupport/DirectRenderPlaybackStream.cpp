@@ -1,0 +1,23 @@
+#include "vtbackend/PlayerSupport/DirectRenderPlaybackStream.h"
+
+#include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
+
+#include <utility>
+
+namespace vtb {
+
+DirectRenderPlaybackStream::DirectRenderPlaybackStream(
+    std::int64_t inSampleRate, std::int64_t inBlockSize,
+    const zedevirav::PrefetchSourceVector<zedevirav::AudioFrame*>& inSources, std::int64_t inDuration,
+    int inChannelCount, boost::intrusive_ptr<BasicIAudioStreamInterface> inInterface)
+    : AudioDevicePlaybackStream(inSampleRate, inBlockSize, inSources, inDuration,
+                                static_cast<std::uint64_t>(inChannelCount), true),
+      mInterface(std::move(inInterface)) {}
+
+DirectRenderPlaybackStream::~DirectRenderPlaybackStream() = default;
+
+void DirectRenderPlaybackStream::Render(float** ioChannels, std::int64_t inCount) {
+    if (mInterface) mInterface->GetAudio(ioChannels, GetNumChannels(), inCount);
+}
+
+}  // namespace vtb

@@ -1,0 +1,67 @@
+#include "support/DocumentPlayer.h"
+#include "support/TestFilter.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+
+#include <string>
+
+namespace vtb {
+namespace {
+
+using test::ExpectSame;
+
+using DocumentPlayerThreads = test::DocumentPlayer;
+
+TEST_F(DocumentPlayerThreads, TheDocumentIsHeardSampleForSample) {
+    const test::TestFilter::Installation installation(100);
+    for (const bool hasEffect : {false, true}) {
+        // An effect that takes a hundred samples: what is heard stays in its place.
+        if (hasEffect) document->GetAudioFilterComponentRack()->SetSlotEffect(3, test::TestFilter::kID, true, nullptr);
+        for (const std::int64_t start : {std::int64_t(0), std::int64_t(32768 - 7), kLength - 3000}) {
+            for (const std::int64_t block : {64, 1000, 8192}) {
+                SCOPED_TRACE(std::to_string(start) + " in blocks of " + std::to_string(block) +
+                             (hasEffect ? ", effect" : ""));
+                player->SetPosition(start);
+                player->Play();
+                ExpectSame(Run(50000, block),
+                           Pick(50000, [=](std::int64_t i) { return start + i < kLength ? start + i : -1; }));
+                player->StopSynchronous(true, true);
+            }
+        }
+    }
+}
+
+TEST_F(DocumentPlayerThreads, LoopsJumpsAndSpeedsAreHeardSampleForSample) {
+    player->SetLoopBackTime(50000);
+    player->SetEndTime(61234);
+    player->SetLooping(true);
+    player->SetPosition(40000);
+    player->Play();
+    ExpectSame(Run(60000, 1777),
+               Pick(60000, [](std::int64_t i) { return i < 21234 ? 40000 + i : 50000 + (i - 21234) % 11234; }));
+    player->SetLooping(false);
+    player->SetPosition(100000);
+    ExpectSame(Run(20000), Pick(20000, [](std::int64_t i) { return 100000 + i; }));
+    player->SetSpeed(-1.0f);
+    ExpectSame(Run(30000), Pick(30000, [](std::int64_t i) { return 119999 - i; }));
+    player->SetSpeed(2.0f);
+    ExpectSame(Run(10000), Pick(10000, [](std::int64_t i) { return 90000 + i / 1000 * 2000 + i % 1000; }));
+}
+
+TEST_F(DocumentPlayerThreads, EditsAheadOfThePositionAreHeard) {
+    player->Play();
+    Run(10000);
+    ASSERT_TRUE(document->RemoveAudio(20000, 30000, true));
+    ExpectSame(Run(30000), Pick(30000, [](std::int64_t i) { return 10000 + i; }));
+    // The document grows while it plays, and its new end is heard, not its beginning.
+    const std::int64_t end = document->GetDuration();
+    ASSERT_TRUE(
+        document->AddAudio(test::MakeSelection({test::MakeNoise(5000, 3), test::MakeNoise(5000, 4)}, end), true));
+    player->SetPosition(end - 1000);
+    ExpectSame(Run(10000), Pick(10000, [=](std::int64_t i) { return i < 6000 ? end - 1000 + i : -1; }));
+    document->SetSpecEditRange(20000, 60000, 1000.0, 4000.0);
+    player->SetPosition(10000);
+    ExpectSame(Run(80000), Pick(80000, [](std::int64_t i) { return 10000 + i; }), 1e-6f);
+}
+
+}  // namespace
+}  // namespace vtb

@@ -1,0 +1,112 @@
+#include "vtbackend/PlayerSupport/NewPlayerFactory.h"
+
+#include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/vtc/Offline.h"
+#include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/PlayerSupport/AudioSourceSequenceOfflinePlaybackStream.h"
+#include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
+#include "vtbackend/PlayerSupport/AudioSourceSequencePrefetchSpectralSource.h"
+#include "vtbackend/PlayerSupport/BasicPrefetchSource.h"
+#include "vtbackend/PlayerSupport/DirectRenderPlaybackStream.h"
+
+#include <limits>
+#include <utility>
+
+namespace vtb::NewPlayerFactory {
+
+using zedevirav::AudioDeviceRenderer;
+using zedevirav::AudioPlaybackStream;
+using zedevirav::Player;
+using zodedezezuriz::AudioFormat;
+
+namespace {
+
+constexpr std::int64_t kBlockSize = AudioDeviceRenderer::kMaxProcessingBlockSize;
+
+bool CanBeRendered(std::int32_t inSampleRate) {
+    return AudioDeviceRenderer::Instance().CanBeRendered(static_cast<float>(inSampleRate));
+}
+
+/// Silent at the device's rate, as long as the document lasts.
+PlayerPtr MakeStandBy(const PlayerPtr& inPlayer, const AudioSourceSequence& inDocument) {
+    constexpr std::int64_t kRateWithoutDevice = 44100;
+    const auto device = lumaudiodevice::GetCurrentDevice();
+    const std::int64_t deviceRate = device ? static_cast<std::int64_t>(device->GetSampleRate()) : kRateWithoutDevice;
+    const std::int64_t rate = inDocument.GetSampleRate();
+    const std::int64_t duration = rate == 0 ? 0 : inDocument.GetDuration() * deviceRate / rate;
+    inPlayer->SetMasterPlaybackStream(new AudioPlaybackStream(deviceRate, kBlockSize, {}, duration,
+                                                              zodedezezuriz::CreateStereoChannelLayout().size(), true));
+    return FinishPlayer(inPlayer, 0);
+}
+
+}  // namespace
+
+PlayerPtr FinishPlayer(PlayerPtr inPlayer, std::int64_t inEnd) {
+    inPlayer->SetStartTime(0);
+    inPlayer->SetEndTime(inEnd);
+    inPlayer->SetSyncStreamingStateToMasterClock(true);
+    return inPlayer;
+}
+
+PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {
+    if (!inDocument) return {};
+    const std::int32_t rate = inDocument->GetSampleRate();
+    const PlayerPtr player = Player::Create();
+    if (!CanBeRendered(rate)) return MakeStandBy(player, *inDocument);
+
+    // The source gives every channel twice.
+    const std::uint64_t channels = inDocument->GetChannelCount();
+    const boost::intrusive_ptr<AudioPlaybackStream> prefetch(
+        new AudioPlaybackStream(rate, kBlockSize, {new AudioSourceSequencePrefetchSpectralSource(inDocument)},
+                                inDocument->GetDuration(), 2 * channels, true));
+    prefetch->SetHandleReverseAndAutoFades(false);
+    prefetch->SetMuteWhenNotMonitoring(false);
+    const boost::intrusive_ptr<AudioSourceSequencePlaybackStream> stream(
+        new AudioSourceSequencePlaybackStream(inDocument, prefetch, rate, kBlockSize, static_cast<int>(channels)));
+    stream->SetHandleReverseAndAutoFades(false);
+    player->SetMasterPlaybackStream(stream);
+    player->AddPlaybackStream(prefetch);
+    return FinishPlayer(player, stream->GetDuration());
+}
+
+PlayerPtr Create(const boost::intrusive_ptr<afs::VirtualAudioFile>& inFile) {
+    if (!inFile) return {};
+    return Create(AudioSourceSequence::Create(inFile->GetVirtualFilename(), inFile, {}));
+}
+
+PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument,
+                 const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect, bool inSpectral) {
+    if (!inDocument || !boost::dynamic_pointer_cast<vtc::AudioOfflineComponent>(inEffect)) return {};
+    const std::int32_t rate = inDocument->GetSampleRate();
+    if (!CanBeRendered(rate)) return {};
+    constexpr std::int64_t kPreviewBlockSize = 8192;
+    const PlayerPtr player = Player::Create();
+    const boost::intrusive_ptr<AudioSourceSequenceOfflinePlaybackStream> stream(
+        new AudioSourceSequenceOfflinePlaybackStream(inDocument, inSpectral, inEffect, rate, kPreviewBlockSize,
+                                                     static_cast<int>(inDocument->GetChannelCount())));
+    stream->SetHandleReverseAndAutoFades(false);
+    player->SetMasterPlaybackStream(stream);
+    return FinishPlayer(player, inDocument->GetDuration());
+}
+
+PlayerPtr CreateDirectRender(const boost::intrusive_ptr<BasicIAudioStreamInterface>& inInterface) {
+    if (!inInterface) return {};
+    const std::int32_t rate = inInterface->GetSampleRate();
+    const AudioFormat format = AudioFormat::CreateDefaultAudioFormat(inInterface->GetChannelCount(), rate);
+    if (!CanBeRendered(rate)) return {};
+    const PlayerPtr player = Player::Create();
+    const boost::intrusive_ptr<DirectRenderPlaybackStream> stream(new DirectRenderPlaybackStream(
+        rate, kBlockSize, {new BasicPrefetchSource(format)}, std::numeric_limits<std::int64_t>::max(),
+        static_cast<int>(format.GetChannelCount()), inInterface));
+    stream->SetHandleReverseAndAutoFades(false);
+    player->SetMasterPlaybackStream(stream);
+    return FinishPlayer(player, stream->GetDuration());
+}
+
+void SetNumOfflineProcessPrefetchBuffers(int) {}
+void SetNumOfflineProcessPrefetchBuffersNeededToStartPlayback(int) {}
+
+}  // namespace vtb::NewPlayerFactory
