@@ -100,6 +100,9 @@ TEST(DocumentClip, TakesTheChannelsOfItsMap) {
     for (const Case& c : cases) {
         clip->SetChannelMap(c.map);
         EXPECT_EQ(clip->GetAudioFormat().GetChannelCount(), 3u);
+        const auto heard =
+            std::count_if(c.heard.begin(), c.heard.end(), [](int inSource) { return inSource != kNone; });
+        EXPECT_EQ(clip->GetVolumeComponent()->GetAudioFormat().GetChannelCount(), static_cast<std::size_t>(heard));
         const Channels read = Read(*clip, 0, kLength, 3);
         for (std::size_t i = 0; i < 3; ++i)
             if (c.heard[i] == kNone)
@@ -160,6 +163,16 @@ TEST(DocumentClip, FollowsItsDocument) {
               1);
     EXPECT_EQ(clip->GetAudioFormat().GetChannelCount(), 6u);
     EXPECT_FALSE(clip->GetOutputComponent());  // six channels have no place between two
+
+    clip->SetChannelMap({{0, 4}});
+    EXPECT_EQ(clip->GetVolumeComponent()->GetAudioFormat().GetChannelCount(), 1u);
+    document->SetNewFormat(MakeFormat(2), test::MakeSelection(MakeAudio(2)));
+    EXPECT_EQ(clip->GetVolumeComponent()->GetAudioFormat().GetChannelCount(), 2u);
+    EXPECT_TRUE(clip->GetOutputComponent());
+
+    // Also at once, when it was made for another format.
+    const auto other = AudioSourceSequenceClip::CreateClip(0, 100, 0, MakeFormat(1), document);
+    EXPECT_EQ(other->GetAudioFormat().GetChannelCount(), 2u);
 }
 
 TEST(DocumentClip, GrowsWithItsRecordingUntilItIsPunchedOut) {
