@@ -105,9 +105,13 @@ bool AudioSourceChannel::GetAudioData(std::int64_t inStart, std::int64_t inCount
                                       bool inLoop) const {
     if (inCount < 1) return true;
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetAudioData");
-    if (inLoop) return ReadLoop(inStart, inCount, outSamples);
+    return inLoop ? ReadLoop(inStart, inCount, outSamples) : ReadSamples(mPieces, inStart, inCount, outSamples);
+}
+
+bool AudioSourceChannel::ReadSamples(const PieceTable& inPieces, std::int64_t inStart, std::int64_t inCount,
+                                     float* outSamples) {
     return ReadPieces(
-        mPieces, inStart, inCount,
+        inPieces, inStart, inCount,
         [&](std::int64_t inIndex, std::int64_t inPart, const Piece& inPiece, std::int64_t inOffset) {
             return inPiece.source->GetAudioData(inPiece.sourceOffset + inOffset, inPart, outSamples + inIndex);
         },

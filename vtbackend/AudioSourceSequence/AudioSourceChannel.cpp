@@ -8,6 +8,7 @@
 #include <boost/make_shared.hpp>
 
 #include <algorithm>
+#include <cstdlib>
 #include <limits>
 #include <mutex>
 #include <string>
@@ -47,10 +48,15 @@ bool IsSilence(const AudioSource& inSource) {
     return inSource.GetSampleCount() == std::numeric_limits<std::int64_t>::max();
 }
 
-pk::PeakData::Ptr CreateSilentPeaks(std::int64_t inStart, std::int64_t inLength) {
+/// One peak: silence, or, when it is outdated, audio that nobody has measured.
+pk::PeakData::Ptr CreateWidePeak(std::int64_t inStart, std::int64_t inLength, pk::PeakState inState) {
     const pk::PeakData::Ptr peaks = new pk::PeakData(inStart);
-    peaks->Append(inStart, inLength, {pk::PeakDatum()});
+    peaks->Append(inStart, inLength, {pk::PeakDatum()}, inState);
     return peaks;
+}
+
+bool HasRange(const pk::PeakData::Ptr& inPeaks, std::int64_t inStart, std::int64_t inEnd) {
+    return inPeaks && inPeaks->GetStartOffset() == inStart && inPeaks->GetEndOffset() == inEnd;
 }
 
 }  // namespace
@@ -62,6 +68,7 @@ AudioSourceChannel::AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::Aud
       mMuteComponent(new AudioMuteComponent(AudioFormat::CreateAudioFormat({inLabel}, inSampleRate))),
       mLabel(inLabel),
       mSampleRate(inSampleRate),
+      mSpecEditSampleRate(inSampleRate),
       mPeaks(new pk::PeakChannel) {}
 
 AudioSourceChannel::~AudioSourceChannel() {
@@ -96,6 +103,7 @@ void AudioSourceChannel::Copy(const Ptr& inSource) {
         RestartSpecReader();
     }
     mSampleRate = inSource->GetSampleRate();
+    SetSpecEditSampleRate(inSource->mSpecEditSampleRate);
     mInverseFrequency = inSource->IsInverseFrequency();
     static std::mutex sComponents;  // they do not guard their copies
     const std::lock_guard componentLock(sComponents);
@@ -147,7 +155,7 @@ bool AudioSourceChannel::PutPieces(std::int64_t inStart, std::int64_t inLength, 
 bool AudioSourceChannel::AddAudioSourceBlock(const AudioSourceBlock::Ptr& inBlock, bool inOverwrite) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddAudioSourceBlock");
     return IsUsable(inBlock) &&
-           PutPieces(inBlock->GetStartTime(), inBlock->GetLength(), {ToPiece(*inBlock)}, inOverwrite);
+           PutAudio(inBlock->GetStartTime(), inBlock->GetEndTime(), {ToPiece(*inBlock)}, nullptr, inOverwrite);
 }
 
 bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo inInfo, bool inOverwrite) {
@@ -175,8 +183,8 @@ bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo in
 bool AudioSourceChannel::AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddSilence");
     const AudioSourceBlock::Ptr silence = AudioSourceBlock::Create(inStart, inEnd, 0, CreateSilence());
-    return IsUsable(silence) &&
-           PutAudio(inStart, inEnd, {ToPiece(*silence)}, CreateSilentPeaks(inStart, inEnd - inStart), inOverwrite);
+    return IsUsable(silence) && PutAudio(inStart, inEnd, {ToPiece(*silence)},
+                                         CreateWidePeak(inStart, inEnd - inStart, pk::PeakState::Current), inOverwrite);
 }
 
 void AudioSourceChannel::ExtendSilence(std::int64_t inEnd) {
@@ -190,17 +198,23 @@ void AudioSourceChannel::ExtendSilence(std::int64_t inEnd) {
     AddSilence(start, inEnd, true);
 }
 
-/// Puts in [inStart, inEnd) with its peaks; when these are of another range, they are made from the audio.
+/// Puts in [inStart, inEnd) with its peaks. Without any that fit, a scan is to measure them: the caller may be the main
+/// thread, and the audio lie on a slow disk.
 bool AudioSourceChannel::PutAudio(std::int64_t inStart, std::int64_t inEnd, const std::vector<Piece>& inPieces,
                                   const pk::PeakData::Ptr& inPeaks, bool inOverwrite) {
-    const bool isScanned = PadPeaks(inStart) || inStart < mPeaks->GetDuration();
+    FitPeaks();
+    const std::int64_t duration = GetDuration();
     if (!PutPieces(inStart, inEnd - inStart, inPieces, inOverwrite)) return false;
-    if (!isScanned) return true;
+    mPeaks->AddSilentAudioData(duration, inStart - duration);  // the gap, when there is one
     if (inOverwrite) mPeaks->DeletePeak(inStart, inEnd - inStart);
-    const bool fits = inPeaks && inPeaks->GetStartOffset() == inStart && inPeaks->GetEndOffset() == inEnd;
-    const auto ranges = mPeaks->InsertPeak(fits ? inPeaks : CreateSilentPeaks(inStart, inEnd - inStart));
-    if (!fits) RecalcPeakData(nullptr, inStart, inEnd - inStart, nullptr);
-    UpdatePeakDataRanges(ranges);
+    const pk::PeakData::Ptr peaks =
+        HasRange(inPeaks, inStart, inEnd) ? inPeaks : CreateWidePeak(inStart, inEnd - inStart, pk::PeakState::Outdated);
+    const pk::PeakChannel::Ranges cut = mPeaks->InsertPeak(peaks);
+    if (peaks->CountOutdated() == 0) {
+        UpdatePeakDataRanges(cut);
+    } else {
+        for (const auto& range : cut) mPeaks->Outdate(range.start, range.end);
+    }
     return true;
 }
 
@@ -225,13 +239,12 @@ bool AudioSourceChannel::ExtendBlock(std::int64_t inBlockStart, std::int64_t inC
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ExtendBlock");
     Piece block = mPieces.GetPiece(inBlockStart);
     if (!block.source || inCount < 0) return false;
-    const std::int64_t end = inBlockStart + block.length;
-    if (end < mPeaks->GetDuration()) PadPeaks(end + inCount);
+    FitPeaks();
+    const std::int64_t end = inBlockStart + block.length, duration = GetDuration();
     block.length += inCount;
     if (!PutPieces(inBlockStart, block.length, {block}, true)) return false;
-    // A scan that has come as far as into the new samples goes on from there.
-    const std::int64_t scanned = mPeaks->GetDuration() - end;
-    UpdatePeakDataRanges(mPeaks->AddAudioData(end, scanned > 0 ? std::min(inCount, scanned) : inCount, inSamples));
+    if (end < duration) mPeaks->AddSilentAudioData(duration, end + inCount - duration);  // room for them all
+    UpdatePeakDataRanges(mPeaks->AddAudioData(end, inCount, inSamples));
     return true;
 }
 
@@ -278,8 +291,11 @@ pk::PeakChannel::Ptr AudioSourceChannel::GetPeakChannel() const {
 void AudioSourceChannel::SetPeakChannel(const pk::PeakChannel::Ptr& inPeaks) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::SetPeakChannel");
     if (!inPeaks || inPeaks == mPeaks) return;
-    const std::int64_t present = mPeaks->GetDuration(), length = inPeaks->GetDuration();
-    if (present == 0 || length == present || length == GetDuration()) mPeaks = inPeaks;
+    FitPeaks();
+    const bool isNothingKnown = mPeaks->CountOutdated() == GetDuration();
+    if (!isNothingKnown && inPeaks->GetDuration() != GetDuration()) return;
+    mPeaks = inPeaks;
+    FitPeaks();
 }
 
 void AudioSourceChannel::RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, std::int64_t inStart,
@@ -295,24 +311,52 @@ void AudioSourceChannel::RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, st
     }
 }
 
-std::int64_t AudioSourceChannel::CompletePeakData(std::int64_t inCount, float* ioBuffer) {
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::CompletePeakData");
-    const std::int64_t end = mPeaks->GetDuration(), missing = GetDuration() - end;
-    RecalcPeakData(nullptr, end, std::min(inCount, missing), ioBuffer);
-    return std::max<std::int64_t>(missing - inCount, 0);
+void AudioSourceChannel::OutdatePeakData(std::int64_t inStart, std::int64_t inEnd) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::OutdatePeakData");
+    FitPeaks();
+    mPeaks->Outdate(inStart, inEnd);
+    ++mPeakRequests;
+}
+
+std::int64_t AudioSourceChannel::CountOutdatedPeakData() const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::CountOutdatedPeakData");
+    return mPeaks->CountOutdated() + std::abs(GetDuration() - mPeaks->GetDuration());
+}
+
+std::int64_t AudioSourceChannel::ScanPeakData(std::int64_t inCount, std::int64_t& ioPosition, float* ioBuffer) {
+    pk::PeakSpan span;
+    std::vector<Piece> pieces;
+    std::uint64_t requests = 0;
+    {
+        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ScanPeakData");
+        FitPeaks();
+        span = mPeaks->FindOutdated(ioPosition, inCount);
+        if (span.start == span.end) span = mPeaks->FindOutdated(0, inCount);
+        pieces = mPieces.GetPieces(span.start, span.end);
+        requests = mPeakRequests;
+    }
+    const std::int64_t count = span.end - span.start;
+    if (count == 0) return 0;
+    PieceTable copy;
+    copy.Insert(0, pieces);
+    ReadSamples(copy, 0, count, ioBuffer);
+
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ScanPeakData");
+    const bool isAsRead = requests == mPeakRequests && mPieces.GetPieces(span.start, span.end) == pieces;
+    if (isAsRead) mPeaks->AddAudioData(span.start, count, ioBuffer);
+    ioPosition = span.end;
+    return count;
 }
 
 void AudioSourceChannel::UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges) {
     for (const auto& range : inRanges) RecalcPeakData(nullptr, range.start, range.end - range.start, nullptr);
 }
 
-/// Before audio goes in that reaches beyond the end: peaks of silence up to there. False when the present peaks end
-/// before the audio; then a scan is on its way to it.
-bool AudioSourceChannel::PadPeaks(std::int64_t inEnd) {
-    const std::int64_t end = GetDuration();
-    if (mPeaks->GetDuration() != end) return false;
-    mPeaks->AddSilentAudioData(end, inEnd - end);
-    return true;
+/// Others write into the peaks too, for example when they load them from a file.
+void AudioSourceChannel::FitPeaks() {
+    const std::int64_t end = GetDuration(), covered = mPeaks->GetDuration();
+    if (covered < end) mPeaks->InsertPeak(CreateWidePeak(covered, end - covered, pk::PeakState::Outdated));
+    if (covered > end) mPeaks->DeletePeak(end, covered - end);
 }
 
 SpecReader& AudioSourceChannel::ValidateSpecReader() {
@@ -321,7 +365,7 @@ SpecReader& AudioSourceChannel::ValidateSpecReader() {
         if (mSpecReader) return *mSpecReader;
     }
     auto reader = std::make_unique<SpecReader>();
-    reader->SetSampleRate(static_cast<std::uint32_t>(GetSampleRate()));
+    reader->SetSampleRate(static_cast<std::uint32_t>(mSpecEditSampleRate.load()));
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ValidateSpecReader");
     if (!mSpecReader) mSpecReader = std::move(reader);  // else another thread was faster
     return *mSpecReader;
@@ -330,6 +374,11 @@ SpecReader& AudioSourceChannel::ValidateSpecReader() {
 /// After a change of the pieces, which the reader may be playing.
 void AudioSourceChannel::RestartSpecReader() {
     if (mSpecReader) mSpecReader->Restart();
+}
+
+void AudioSourceChannel::SetSpecEditSampleRate(int inRate) {
+    if (mSpecEditSampleRate.exchange(inRate) != inRate)
+        ValidateSpecReader().SetSampleRate(static_cast<std::uint32_t>(inRate));
 }
 
 void AudioSourceChannel::SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency,

@@ -87,17 +87,22 @@ public:
                      bool inLoop) const;
 
     pk::PeakChannel::Ptr GetPeakChannel() const;
-    /// Taken only when it fits: the present one is empty, or as long, or the new one is as long as the audio.
+    /// Taken only when it is as long as the audio, or nothing is known yet; what it leaves out is then to be scanned.
     void SetPeakChannel(const pk::PeakChannel::Ptr& inPeaks);
     /// Writes the peaks of a range into inTarget, or into the channel's own. The buffer holds the range; null takes one
     /// of the thread's.
     void RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, std::int64_t inStart, std::int64_t inCount,
                         float* ioBuffer);
-    /// Adds peaks for up to so many samples where the channel's own end before the audio. Returns for how many samples
-    /// they are then still missing.
-    std::int64_t CompletePeakData(std::int64_t inCount, float* ioBuffer);
+    /// Somebody knows that the peaks are no longer those of the audio.
+    void OutdatePeakData(std::int64_t inStart, std::int64_t inEnd);
+    std::int64_t CountOutdatedPeakData() const;  // samples; 0 when the overview is that of the audio
+    /// Measures up to so many samples whose peaks are outdated, from ioPosition on if there are any, else from the
+    /// start, and moves ioPosition behind them. Returns how many. The buffer has room for inCount. Nobody waits while
+    /// it reads; what is edited meanwhile is still outdated afterwards.
+    std::int64_t ScanPeakData(std::int64_t inCount, std::int64_t& ioPosition, float* ioBuffer);
 
-    // The selection in time and frequency.
+    // The selection in time and frequency. Its frequencies count at the rate at which the document plays the channel.
+    void SetSpecEditSampleRate(int inRate);
     void SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency, double inHighFrequency);
     bool ClearSpecEditRange();  // true when there was one
     void SetSpecEditBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask);
@@ -121,12 +126,13 @@ private:
 
     /// At least inCount samples, good until the thread asks again.
     static float* GetScratch(std::int64_t inCount);
+    static bool ReadSamples(const PieceTable& inPieces, std::int64_t inStart, std::int64_t inCount, float* outSamples);
 
     // Called with the lock held.
     bool PutPieces(std::int64_t inStart, std::int64_t inLength, const std::vector<Piece>& inPieces, bool inOverwrite);
     bool PutAudio(std::int64_t inStart, std::int64_t inEnd, const std::vector<Piece>& inPieces,
                   const pk::PeakData::Ptr& inPeaks, bool inOverwrite);
-    bool PadPeaks(std::int64_t inEnd);
+    void FitPeaks();
     void UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges);
     bool ReadLoop(std::int64_t inStart, std::int64_t inCount, float* outSamples) const;
     bool MeasurePixels(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,
@@ -140,11 +146,13 @@ private:
     boost::intrusive_ptr<AudioMuteComponent> mMuteComponent;
     std::atomic<zodedezezuriz::AudioChannelLabel> mLabel;
     std::atomic<int> mSampleRate;
+    std::atomic<int> mSpecEditSampleRate;
     std::atomic<bool> mInverseFrequency{false};
 
     mutable vidavad::threads::RecursiveMutex mMutex;
     PieceTable mPieces;
-    pk::PeakChannel::Ptr mPeaks;              // never null
+    pk::PeakChannel::Ptr mPeaks;              // never null; an edit leaves them as long as the audio
+    std::uint64_t mPeakRequests = 0;          // how often somebody has said that they are outdated
     std::unique_ptr<SpecReader> mSpecReader;  // made on first use; called without mMutex, because it reads this channel
 };
 

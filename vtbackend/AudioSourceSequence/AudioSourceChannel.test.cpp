@@ -47,6 +47,11 @@ Samples Read(const AudioSourceChannel& inChannel, std::int64_t inStart, std::int
     return samples;
 }
 
+void Scan(AudioSourceChannel& ioChannel) {
+    Samples buffer(1000);
+    for (std::int64_t position = 0; ioChannel.ScanPeakData(1000, position, buffer.data()) > 0;) continue;
+}
+
 /// Start, end and offset of every block.
 std::vector<std::array<std::int64_t, 3>> Blocks(const AudioSourceChannel& inChannel) {
     std::vector<std::array<std::int64_t, 3>> blocks;
@@ -174,9 +179,15 @@ public:
         }
     }
 
-    void BeginScan() const { mChannel->GetPeakChannel()->Clear(); }
-    void ScanSome() { mChannel->CompletePeakData(Any(0, 300), nullptr); }
-    void FinishScan() const { EXPECT_EQ(mChannel->CompletePeakData(Length(), nullptr), 0); }
+    void BeginScan() {
+        mPosition = Any(0, Length());
+        mChannel->OutdatePeakData(Any(0, Length()), Length());
+    }
+    void ScanSome() { mChannel->ScanPeakData(Any(1, 300), mPosition, mScanned.data()); }
+    void FinishScan() {
+        while (mChannel->ScanPeakData(kRecorded, mPosition, mScanned.data()) > 0) continue;
+        EXPECT_EQ(mChannel->CountOutdatedPeakData(), 0);
+    }
 
     void Check() const {
         ASSERT_EQ(mChannel->GetDuration(), Length());
@@ -225,6 +236,8 @@ private:
     const AudioSource::Ptr mSource = CreateRawBufferAudioSource(mRecording.data(), kRecorded);
     const AudioSourceChannel::Ptr mChannel = MakeChannel();
     Samples mSamples;
+    std::int64_t mPosition = 0;  // of the scan
+    Samples mScanned = Samples(kRecorded);
 };
 
 }  // namespace
@@ -238,6 +251,7 @@ TEST(AudioSourceChannel, SamplesAndPeaksAgreeAfterEveryOfManyEdits) {
     for (int i = 0; i < kEdits; ++i) {
         const int kind = channel.Length() > 20'000 ? 6 : static_cast<int>(random() % kKinds);
         channel.Edit(kind);
+        channel.FinishScan();
         channel.Check();
         ASSERT_FALSE(testing::Test::HasFatalFailure()) << "edit " << i << " of kind " << kind;
     }
@@ -258,7 +272,7 @@ TEST(AudioSourceChannel, SamplesAndPeaksAgreeAfterAScanWhateverWasEditedMeanwhil
     }
 }
 
-TEST(AudioSourceChannel, PeaksThatDoNotFitTheirBlocksAreMadeFromTheAudio) {
+TEST(AudioSourceChannel, PeaksThatDoNotFitTheirBlocksAreLeftToAScan) {
     const Ramp ramp(2000);
     for (const bool overwrite : {false, true}) {
         for (const std::int64_t peakLength : {0, 100, 500}) {
@@ -270,31 +284,16 @@ TEST(AudioSourceChannel, PeaksThatDoNotFitTheirBlocksAreMadeFromTheAudio) {
                 peaks->AddSilentAudioData(200, peakLength);
                 entry.peakData = peaks->GetRange(200, peakLength);
             }
+            Scan(*channel);
             channel->AddAudioSourceBlocks(entry, overwrite);
             EXPECT_EQ(channel->GetPeakChannel()->GetDuration(), channel->GetDuration());
-            const auto peaks = channel->GetPeakChannel()->GetRange(200, 300);
-            EXPECT_EQ(peaks->begin()->minimum, 1501.0f);
+            // Both cut peaks around them are left to it too, so that nothing is read here.
+            EXPECT_EQ(channel->CountOutdatedPeakData(), 300 + 72 + (overwrite ? 12 : 56));
+            Scan(*channel);
+            const auto peaks = channel->GetPeakChannel()->GetRange(300, 100);
+            EXPECT_EQ(peaks->begin()->minimum, 1557.0f);
         }
     }
-}
-
-TEST(AudioSourceChannel, EditsBehindAScanAreLeftToIt) {
-    const Ramp ramp(10'000);
-    const auto channel = MakeChannel();
-    channel->AddAudioSourceBlock(ramp.Block(0, 10'000), true);
-    const auto scan = [&](std::int64_t inEnd) {
-        const std::int64_t start = channel->GetPeakChannel()->GetDuration();
-        channel->RecalcPeakData(nullptr, start, inEnd - start, nullptr);
-    };
-    scan(5120);
-    channel->AddSilence(5120, 5300, false);
-    channel->AddAudioSourceBlocks(MakeEntry({ramp.Block(8000, 8100)}), true);
-    channel->AddSilence(20'000, 20'100, false);
-    EXPECT_EQ(channel->GetPeakChannel()->GetDuration(), 5120);
-    channel->AddSilence(100, 228, false);
-    EXPECT_EQ(channel->GetPeakChannel()->GetDuration(), 5248);
-    scan(channel->GetDuration());
-    EXPECT_EQ(channel->GetPeakChannel()->GetDuration(), 20'100 + 128);
 }
 
 TEST(AudioSourceChannel, WhatNoBlockGivesIsSilence) {
@@ -423,6 +422,7 @@ TEST(AudioSourceChannel, DrawsFromSamplesWhereThePeaksAreTooCoarse) {
         EXPECT_TRUE(channel->GetPeakData(inStart, inSamplesPerPixel, inCount, pairs.data(), 2.0f, inLoop));
         return pairs;
     };
+    Scan(*channel);
     EXPECT_THAT(draw(0, 64, 2), ElementsAre(128, 2, 256, 128));
     EXPECT_THAT(draw(10, 0.25, 5), ElementsAre(22, 22, 22, 22, 22, 22, 22, 22, 22, 22));
     EXPECT_THAT(draw(960, 50, 2, true), ElementsAre(2000, 2, 120, 20));
@@ -470,7 +470,8 @@ TEST(AudioSourceChannel, TakesOnlyPeaksThatFit) {
         return channel->GetPeakChannel() == peaks;
     };
     EXPECT_TRUE(offer(1000));  // there were none
-    EXPECT_TRUE(offer(1000));
+    EXPECT_EQ(channel->CountOutdatedPeakData(), 1000);
+    EXPECT_FALSE(offer(1000));
     EXPECT_FALSE(offer(1500));
     EXPECT_TRUE(offer(2000));  // as long as the audio
     EXPECT_FALSE(offer(1000));

@@ -178,7 +178,7 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
     bool hasOverview = false;
     {
         const EditLock lock(*this);
-        MarkEdited();
+        mPitchProfileStale = true;
         change = {0, mDuration, duration};
         StoreName(inName.empty() ? inSource->GetName() : inName);
         SetFormat(format);
@@ -202,7 +202,7 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
     Change change;
     {
         const EditLock lock(*this);
-        MarkEdited();
+        mPitchProfileStale = true;
         change.removed = mDuration;
         SetFormat(inFormat);
         mChannels.swap(channels);
@@ -212,6 +212,7 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
         Change inserted;
         ReplaceAudioPrivate(0, 0, inAudio, inserted);
         change.inserted = mDuration;
+        ScanEditedPeaks();
     }
     CreateComponents(inFormat);
     NotifyFormatChanged(oldFormat, inFormat);
@@ -221,7 +222,6 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
 
 void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout) {
     const AudioFormat oldFormat = GetAudioFormat();
-    StopReGeneratePeakData();
     {
         const EditLock lock(*this);
         zodedezezuriz::AudioChannelLayout layout;
@@ -232,6 +232,7 @@ void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayo
             layout.push_back(inLayout[i]);
         }
         StoreChannelLayout(layout);
+        ResetSpectralCache();
     }
     CreateComponents(GetAudioFormat());
     NotifyFormatChanged(oldFormat, GetAudioFormat());

@@ -25,19 +25,13 @@ Range GetBlockRange(const AudioSourceBlockMap& inBlocks) {
 
 }  // namespace
 
-/// With the locks held: a scan that begins takes its flag back before it first reads, so it sees either the flag or the
-/// edited audio.
-void AudioSourceSequence::MarkEdited() {
-    mStopRegeneration = true;
-    mPitchProfileStale = true;
-}
-
 bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
     Change change;
     {
         const EditLock lock(*this);
-        MarkEdited();
+        mPitchProfileStale = true;
         if (!inEdit(change)) return false;
+        ScanEditedPeaks();
     }
     NotifyAudioChanged(change);
     return true;
@@ -92,11 +86,20 @@ bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t
     }
     PadSilence();
     mChanged = true;
-    // Channels that take no part keep their length, and then so may the document.
-    outChange = {std::min(replaced.start, inserted.start), removed, removed + mDuration - duration};
     const bool isAsLong = inserted.end - inserted.start == removed;
+    outChange = DescribeChange(std::min(replaced.start, inserted.start), removed, duration,
+                               isAsLong || inSelection.size() == mChannels.size());
     RefreshSpectralCache(outChange.position, isAsLong ? inserted.end : mDuration.load());
     return true;
+}
+
+/// After an edit at the position that took out so many samples; the document was inDuration long. When some channels
+/// kept their length and others did not, what follows no longer stands beside what it stood beside: all of it has
+/// changed.
+AudioSourceSequence::Change AudioSourceSequence::DescribeChange(std::int64_t inPosition, std::int64_t inRemoved,
+                                                                std::int64_t inDuration, bool inMovesTogether) const {
+    const std::int64_t removed = inMovesTogether ? inRemoved : inDuration - inPosition;
+    return {inPosition, removed, removed + mDuration - inDuration};
 }
 
 bool AudioSourceSequence::ReplaceAudioPrivate(const AudioSelection& inSelection, Change& outChange) {
@@ -164,7 +167,11 @@ bool AudioSourceSequence::RemoveAudioPrivate(const AudioSourceChannelGroup& inCh
     }
     mChanged = true;
     RefreshSpectralCache(range.start, inRipple ? duration : range.end);
-    outChange = {range.start, removed, removed + mDuration - duration};
+    const bool isWholeDocument = std::all_of(mChannels.begin(), mChannels.end(), [&](const auto& inEntry) {
+        const auto member = inChannels.find(inEntry.first);
+        return member != inChannels.end() && member->second;
+    });
+    outChange = DescribeChange(range.start, removed, duration, !inRipple || isWholeDocument);
     return true;
 }
 

@@ -149,6 +149,12 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
     constexpr std::int64_t highest = std::numeric_limits<std::int64_t>::max();
     const Case cases[] = {
         {"cut", [](auto& d) { return d.RemoveAudio(100, 300, true); }, {{100, 200, 0}}, 800},
+        {"cut in one channel",
+         [](auto& d) {
+             return d.RemoveAudio({{1, d.GetAudioSourceChannel(std::uint64_t{1})}}, 100, 300, true);
+         },
+         {{100, 900, 900}},
+         1000},
         {"cut past the end", [](auto& d) { return d.RemoveAudio(900, 1200, true); }, {{900, 100, 0}}, 900},
         {"mute", [](auto& d) { return d.RemoveAudio(100, 300, false); }, {{100, 200, 200}}, 1000},
         {"mute past the end", [](auto& d) { return d.RemoveAudio(900, 1200, false); }, {{900, 100, 100}}, 1000},
@@ -167,7 +173,7 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
          [&](auto& d) {
              return d.ReplaceAudio(300, 700, {{0, audio.at(0)}});
          },
-         {{300, 400, 400}},
+         {{300, 700, 700}},
          1000},
         {"append", [&](auto& d) { return d.ReplaceAudio(1000, 2000, audio); }, {{300, 0, 100}}, 1100},
         {"overwrite", [&](auto& d) { return d.ReplaceAudio(audio); }, {{300, 100, 100}}, 1000},
@@ -285,7 +291,7 @@ TEST(DocumentEdits, OfSomeChannelsKeepAllEquallyLong) {
     AudioSourceChannelGroup group;
     document->GetAudioSourceChannelGroup(std::vector<std::uint64_t>{0}, group);
     ASSERT_TRUE(document->RemoveAudio(group, 0, 400, true));
-    EXPECT_THAT(changes.Take(), ElementsAre(Change{0, 400, 400}));
+    EXPECT_THAT(changes.Take(), ElementsAre(Change{0, 1000, 1000}));
 
     Samples first = MakeRamp(1000);
     first.erase(first.begin(), first.begin() + 400);
@@ -321,9 +327,13 @@ TEST(DocumentEdits, NeverShowTheLengthOfHalfAnEdit) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({MakeRamp(1000)});
     const boost::intrusive_ptr<WatchingSource> source(new WatchingSource(*document));
-    AudioSelection result;  // without peaks, so the edit reads its audio
-    result[0].blocks.reset(new AudioSourceBlockMap{{0, AudioSourceBlock::Create(0, 1000, 0, source)}});
-    ASSERT_TRUE(document->ReplaceAudio(0, 1000, result));  // a player that saw no length would stop
+    const AudioSourceChannel::Ptr channel = document->GetAudioSourceChannel(std::uint64_t{0});
+    channel->AddAudioSourceBlock(AudioSourceBlock::Create(0, 1000, 0, source), true);
+    Samples buffer(1000);
+    std::int64_t position = 0;
+    channel->ScanPeakData(1000, position, buffer.data());
+    // A player that saw another length might stop. The edit reads the audio on both sides, whose peaks it cuts.
+    ASSERT_TRUE(document->ReplaceAudio(300, 400, test::MakeSelection({Samples(100)}, 300)));
     EXPECT_THAT(source->GetSeen(), ElementsAre(1000));
 }
 

@@ -90,7 +90,7 @@ bool AudioSourceSequence::SavePeakFile(const vidavad::UTF16String& inAudioPath) 
         channels.reserve(mChannels.size());
         // Without its peaks the file is refused later. Outdated ones would be taken for those of the audio.
         for (const auto& [index, channel] : mChannels)
-            channels.push_back(mRescanRequests == 0 ? *channel->GetPeakChannel() : pk::PeakChannel());
+            channels.push_back(channel->CountOutdatedPeakData() == 0 ? *channel->GetPeakChannel() : pk::PeakChannel());
     }
     return WritePeaks(File(path), duration, channels);
 }

@@ -97,7 +97,6 @@ TEST_F(PeakFiles, OfAudioThatWasReplacedMeanwhileAreScannedAgain) {
     const auto document = OpenAndScan();
     pk::PeakThreadQueue::Terminate();  // the scan waits
     document->ReplaceAudio(AudioSource::Create(test::MakeAudioFile({test::MakeNoise(1000)}), 0), 500);
-    document->TryRescanPeak(false);
     EXPECT_TRUE(document->SavePeakFile(u""));
     EXPECT_TRUE(Open()->IsGeneratingPeaks());
     pk::PeakThreadQueue::Initialize();

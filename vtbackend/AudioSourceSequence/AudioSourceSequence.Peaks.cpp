@@ -11,141 +11,132 @@ namespace {
 
 constexpr std::int64_t kScanBlock = 49152;  // a whole number of peaks
 
-/// A channel, and the peaks that are to replace its own. Without these the scan writes into its own.
-struct Target {
-    AudioSourceChannel::Ptr channel;
-    pk::PeakChannel::Ptr peaks;
-};
-
-void ScanBlock(const std::vector<Target>& inTargets, std::int64_t inStart, std::int64_t inCount, float* ioBuffer) {
-    for (const auto& [channel, peaks] : inTargets) {
-        const std::int64_t count = std::min(inCount, channel->GetDuration() - inStart);
-        if (count > 0) channel->RecalcPeakData(peaks, inStart, count, ioBuffer);
-    }
-}
-
-/// Scans the next block that has no peaks yet, wherever edits have moved it. Returns how many samples are left.
-std::int64_t CompletePeaks(const std::vector<Target>& inTargets, float* ioBuffer) {
-    std::int64_t left = 0;
-    for (const Target& target : inTargets)
-        left = std::max(left, target.channel->CompletePeakData(kScanBlock, ioBuffer));
-    return left;
-}
-
 }  // namespace
 
 void AudioSourceSequence::GeneratePeakData(const Ptr& inDocument, std::int64_t inStart, std::int64_t inLength,
                                            bool inNotify) {
     VIDAVAD_PROFILE_SCOPE("AudioSourceSequence::GeneratePeakData");
-    inDocument->GeneratePeakDataImpl(inStart, inLength, inNotify);
+    inDocument->OutdatePeaks(inStart, inLength);
+    inDocument->GeneratePeakDataImpl(inNotify);
 }
 
-void AudioSourceSequence::GeneratePeakDataImpl(std::int64_t inStart, std::int64_t inLength, bool inNotify) {
-    /// Whoever waits for the end of the scan must hear of it however it ends. When it is about to repeat itself, they
-    /// wait for the last run, for only that leaves an overview to be shown.
+void AudioSourceSequence::GeneratePeakDataImpl(bool inNotify) {
+    /// Whoever waits for the end of the scan must hear of it however it ends. When there is another run to come, they
+    /// wait for the last one, for only that leaves an overview to be shown.
     struct End {
         AudioSourceSequence& document;
+        bool isDue = false;
         ~End() {
-            if (document.mStopPeaks)
+            if (document.mOverviewScan.IsStopped())
                 document.ForgetPeakRequests();
-            else if (!pk::PeakThreadQueue::IsPending(&document) && document.mIsFinishDue.exchange(false))
+            else if (isDue && pk::PeakThreadQueue::IsPending(&document))
+                document.mOverviewScan.LeaveEndToNextRun();
+            else if (isDue)
                 document.PostNotice(NotifyPeakGenerationFinished);
-            document.mPeakGate.Open();
+            document.mOverviewScan.End();
             document.mPeakGenerationFinishedToQueue(&document);
         }
     };
-    mPeakGate.Close();
-    const End end{*this};
-    mPeakProgress.Begin();
-    mStopRegeneration = false;
-    if (inNotify && !mStopPeaks) {
-        mIsFinishDue = true;
+    const bool isTold = inNotify && !mOverviewScan.IsStopped();
+    mOverviewScan.Begin(isTold);
+    End end{*this};
+    if (isTold) {
         // Once the scan is stopped, its end is not told either.
         PostNotice([](const Ptr& inDocument) {
-            if (!inDocument->mStopPeaks) NotifyPeakGenerationStarted(inDocument);
+            if (!inDocument->mOverviewScan.IsStopped()) NotifyPeakGenerationStarted(inDocument);
         });
     }
-    CalcPeakData(inStart, inLength, inNotify);
+    end.isDue = CalcPeakData(inNotify);
 }
 
-/// A notified scan writes into the overview itself, which fills before the user's eyes. Others replace it at the end,
-/// unless an edit came between.
-void AudioSourceSequence::CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify) {
-    std::vector<Target> targets;
-    bool isFirst = inNotify;  // there are no peaks yet, so every scan of a block begins where they end
-    {
-        const ReadLock lock(mChannelMapLock);
-        for (const auto& [index, channel] : mChannels) {
-            targets.push_back({channel, inNotify ? nullptr : pk::CreatePeakChannels(1, 0).front()});
-            isFirst = isFirst && channel->GetPeakChannel()->GetDuration() == 0;
-        }
-    }
-
+/// The overview fills before the user's eyes. Edits go on meanwhile: their peaks say what is still to be measured,
+/// wherever it has moved. True when the end is to be told.
+bool AudioSourceSequence::CalcPeakData(bool inNotify) {
     const auto isStopped = [&] {
-        return mStopPeaks || pk::PeakThreadQueue::IsCancelled() || (!inNotify && mStopRegeneration);
+        return mOverviewScan.IsStopped() || pk::PeakThreadQueue::IsCancelled() || (!inNotify && mOverviewScan.IsLate());
     };
     std::vector<float> buffer(kScanBlock);
-    for (std::int64_t done = isFirst ? inLength : 0; done < inLength && !isStopped();) {
+    std::int64_t position = 0, done = 0, total = 0;
+    {
         const ReadLock lock(mChannelMapLock);
-        const std::int64_t count = std::min(kScanBlock, inLength - done);
-        ScanBlock(targets, inStart + done, count, buffer.data());
-        done += count;
-        mPeakProgress.Set(done, inLength);
+        total = CountOutdatedPeaks();
     }
-    for (bool isWhole = !inNotify; !isWhole && !isStopped();) {
-        const ReadLock lock(mChannelMapLock);
-        const std::int64_t left = CompletePeaks(targets, buffer.data()), duration = mDuration;
-        isWhole = left == 0;
-        if (duration > 0) mPeakProgress.Set(std::max<std::int64_t>(duration - left, 0), duration);
+    bool isEndDue = false;
+    for (bool isHeeding = true; isHeeding;) {
+        while (const std::int64_t scanned = isStopped() ? 0 : ScanNextPeaks(position, buffer.data())) {
+            done += scanned;
+            mOverviewScan.GetProgress().Set(done, std::max(done, total));
+        }
+        const std::lock_guard lock(mChannelMapLock);
+        isHeeding = !isStopped() && !HasWholeOverview();
+        if (!isHeeding) isEndDue = mOverviewScan.HeedNoMore();
     }
-
-    // The edits wait until it is settled whether the overview is up to date.
-    const std::lock_guard lock(mChannelMapLock);
-    if (inNotify && !isStopped()) CompletePeaks(targets, buffer.data());
-    const bool isAskedAgain = mRescanRequests.exchange(0) > 1;  // they rely on this scan's repeating itself
-    if (!inNotify && !isAskedAgain && !isStopped())
-        for (const auto& [channel, peaks] : targets) channel->SetPeakChannel(peaks);
-    const bool isOvertaken = (!isFirst && (mStopRegeneration || inStart + inLength < mDuration)) || !HasWholeOverview();
-    if (isAskedAgain || (isOvertaken && !pk::PeakThreadQueue::IsCancelled())) RepeatPeakScan();
+    const bool mustGoOn = !inNotify && mOverviewScan.IsLate() && !mOverviewScan.IsStopped();
+    if (mustGoOn) pk::PeakThreadQueue::Queue(this, false);
+    return isEndDue;
 }
 
-void AudioSourceSequence::RepeatPeakScan() {
-    if (mStopPeaks || pk::PeakThreadQueue::IsPending(this)) return;
-    if (++mRescanRequests == 1) pk::PeakThreadQueue::Queue(this, false);
+/// A block of every channel. Returns how many samples that were in all, 0 when none are left. Edits do not wait for it.
+std::int64_t AudioSourceSequence::ScanNextPeaks(std::int64_t& ioPosition, float* ioBuffer) {
+    std::vector<AudioSourceChannel::Ptr> channels;
+    {
+        const ReadLock lock(mChannelMapLock);
+        for (const auto& [index, channel] : mChannels) channels.push_back(channel);
+    }
+    const std::int64_t start = ioPosition;
+    std::int64_t scanned = 0;
+    for (const AudioSourceChannel::Ptr& channel : channels) {
+        ioPosition = start;
+        scanned += channel->ScanPeakData(kScanBlock, ioPosition, ioBuffer);
+    }
+    return scanned;
 }
 
-bool AudioSourceSequence::HasWholeOverview() const {
-    return std::all_of(mChannels.begin(), mChannels.end(), [](const auto& inEntry) {
-        return inEntry.second->GetPeakChannel()->GetDuration() == inEntry.second->GetDuration();
-    });
+std::int64_t AudioSourceSequence::CountOutdatedPeaks() const {
+    std::int64_t count = 0;
+    for (const auto& [index, channel] : mChannels) count += channel->CountOutdatedPeakData();
+    return count;
+}
+
+void AudioSourceSequence::OutdatePeaks(std::int64_t inStart, std::int64_t inLength) {
+    const ReadLock lock(mChannelMapLock);
+    for (const auto& [index, channel] : mChannels) channel->OutdatePeakData(inStart, inStart + inLength);
+}
+
+/// With the locks held, after an edit. Whoever shows the document hears of the end, for only then there is all to be
+/// shown. A run that goes on measures what the edit has left to it.
+void AudioSourceSequence::ScanEditedPeaks() {
+    if (mOverviewScan.IsStopped() || HasWholeOverview()) return;
+    mOverviewScan.Announce();
+    const bool isHeeded = mOverviewScan.IsRunning() && !pk::PeakThreadQueue::IsCancelled();
+    if (!isHeeded && !pk::PeakThreadQueue::IsPending(this)) pk::PeakThreadQueue::Queue(this, true);
+}
+
+void AudioSourceSequence::QueuePeakScan(bool inNotify) {
+    if (inNotify || !pk::PeakThreadQueue::IsPending(this)) pk::PeakThreadQueue::Queue(this, inNotify);
 }
 
 void AudioSourceSequence::TryRescanPeak(bool inNotify) {
-    if (IsFirstPeakRequest()) pk::PeakThreadQueue::Queue(this, inNotify);
+    OutdatePeaks(0, kLastPosition);
+    mOverviewScan.Want();
+    QueuePeakScan(inNotify);
 }
 
 void AudioSourceSequence::RescanPeakForCrashRecovery() {
+    OutdatePeaks(0, kLastPosition);
     RequestAnnouncedScan();
 }
 
 /// Everybody who asks is told of the scan from now on, though it may wait in line.
 void AudioSourceSequence::RequestAnnouncedScan() {
-    if (!IsFirstPeakRequest()) return;
-    mGeneratingPeaks = true;
-    mIsFinishDue = true;
-    pk::PeakThreadQueue::Queue(this, true);
+    mOverviewScan.Want();
+    mOverviewScan.Announce();
+    QueuePeakScan(true);
 }
 
-/// The scan that waits or runs repeats itself for the others.
-bool AudioSourceSequence::IsFirstPeakRequest() {
-    mStopPeaks = false;
-    return ++mRescanRequests == 1;
-}
-
-void AudioSourceSequence::ForgetPeakRequests() {
-    mRescanRequests = 0;
-    mIsFinishDue = false;
-    mGeneratingPeaks = false;
+void AudioSourceSequence::StopGeneratePeakData() {
+    mOverviewScan.Stop();
+    pk::PeakThreadQueue::Remove(this);
 }
 
 void AudioSourceSequence::SetHighPriority() {
@@ -158,7 +149,7 @@ void AudioSourceSequence::NotifyPeakGenerationStarted(const Ptr& inDocument) {
 
 /// The first scan of a document has been announced by the flag already.
 void AudioSourceSequence::NotifyPeakGenerationStartedImpl() {
-    if (!mGeneratingPeaks.exchange(true)) mPeakGenerationStarted(this);
+    if (mOverviewScan.TellStart()) mPeakGenerationStarted(this);
 }
 
 void AudioSourceSequence::NotifyPeakGenerationFinished(const Ptr& inDocument) {
@@ -166,7 +157,7 @@ void AudioSourceSequence::NotifyPeakGenerationFinished(const Ptr& inDocument) {
 }
 
 void AudioSourceSequence::NotifyPeakGenerationFinishedImpl() {
-    mGeneratingPeaks = false;
+    mOverviewScan.TellEnd();
     mPeakGenerationFinished(this);
 }
 
@@ -175,7 +166,7 @@ vidavad::UTF16String AudioSourceSequence::GetPeakProgressText() const {
 }
 
 double AudioSourceSequence::GetTimeLeftForPeakGenerationInSeconds() const {
-    return mPeakProgress.GetSecondsLeft();
+    return mOverviewScan.GetProgress().GetSecondsLeft();
 }
 
 }  // namespace vtb

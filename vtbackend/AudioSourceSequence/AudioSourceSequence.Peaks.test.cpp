@@ -132,35 +132,75 @@ TEST(PeakQueueThreads, TellsTheEndOfACancelledScan) {
     EXPECT_FALSE(document->IsGeneratingPeaks());
 }
 
-TEST(PeakScanThreads, RepairsTheOverviewOfAReplacedFile) {
+TEST(PeakQueueThreads, ScansWhatIsAskedForRightAfterACancel) {
     test::DocumentStore store;
-    const auto document = test::MakeDocument({test::MakeNoise(1000, 1)});
-    std::atomic<int> scans{0};
-    document->ConnectPeakGenerationFinishedToQueue([&](AudioSequence::Ptr) { ++scans; });
-    int finished = 0;
-    document->ConnectPeakGenerationFinished([&](AudioSequence::Ptr) { ++finished; });
-    document->ReplaceAudio(AudioSource::Create(test::MakeAudioFile({test::MakeNoise(70000, 2)}), 0), 500);
-    EXPECT_FALSE(HasOverview(*document));
+    const boost::intrusive_ptr<HeldSource> source = new HeldSource(test::MakeNoise(1000));
+    const auto document = test::MakeDocument({Samples(1000)});
+    document->ReplaceAudio(source, 0);
+    document->RescanPeakForCrashRecovery();
+    source->AwaitReader();
+    pk::PeakThreadQueue::CancelAllRescan();
     document->TryRescanPeak(false);
-    store.PumpUntil([&] { return scans == 1; });
-    EXPECT_TRUE(HasOverview(*document));
-    EXPECT_EQ(finished, 0);  // nobody needs to know
+    source->LetReaderGo();
+    store.PumpUntil([&] { return HasOverview(*document); });
 }
 
-TEST(PeakScanThreads, RepeatsItselfForThoseWhoAskedMeanwhile) {
+TEST(PeakQueueThreads, LetsGoOfAStoppedDocumentAtOnce) {
     test::DocumentStore store;
-    const auto document = test::MakeDocument({test::MakeNoise(1000)});
-    std::atomic<int> scans{0};
-    document->ConnectPeakGenerationFinishedToQueue([&](AudioSequence::Ptr) { ++scans; });
+    BusyQueue busy;
+    const auto document = AudioSourceSequence::Create(u"", test::MakeAudioFile({test::MakeNoise(1000)}), u"");
+    EXPECT_TRUE(document->IsGeneratingPeaks());
+    document->StopGeneratePeakData();
+    EXPECT_FALSE(document->IsGeneratingPeaks());
+    EXPECT_FALSE(pk::PeakThreadQueue::IsPending(document.get()));
+}
+
+TEST(PeakScanThreads, RenewsTheWholeOverviewOfAReplacedFile) {
+    test::DocumentStore store;
+    for (const bool isTold : {false, true}) {
+        const auto document = test::MakeDocument({test::MakeNoise(200000, 1)});
+        int finished = 0;
+        document->ConnectPeakGenerationFinished([&](AudioSequence::Ptr) { ++finished; });
+        {
+            BusyQueue busy;
+            document->ReplaceAudio(AudioSource::Create(test::MakeAudioFile({test::MakeNoise(250000, 2)}), 0), 500);
+            EXPECT_FALSE(HasOverview(*document));
+            document->TryRescanPeak(isTold);
+        }
+        EXPECT_TRUE(document->IsGeneratingPeaks());
+        store.PumpUntil([&] { return finished == 1; });
+        EXPECT_TRUE(HasOverview(*document));
+    }
+}
+
+/// A copy, a selection or another document never takes what was there before for the waveform of the new audio.
+TEST(PeakScanThreads, OutdatedPeaksAreKnownAsSuchWhereverTheyGo) {
+    test::DocumentStore store;
+    AudioSourceSequence::Ptr document = test::MakeDocument({test::MakeNoise(5000, 1)}), copy, other;
     {
         BusyQueue busy;
-        for (int i = 0; i < 3; ++i) document->TryRescanPeak(false);
+        document->ReplaceAudio(AudioSource::Create(test::MakeAudioFile({test::MakeNoise(2000, 2)}), 0), 1000);
+        document->RemoveAudio(0, 700, true);
+        copy = AudioSourceSequence::CreateByCopy(document, u"", false, false);
+        AudioSelection selection;
+        document->CopyAllBlocksInTimeRange(selection, 100, 900);
+        other = test::MakeDocument({test::MakeNoise(5000, 3)});
+        ASSERT_TRUE(other->ReplaceAudio(100, 200, selection));
     }
-    store.PumpUntil([&] { return scans == 2; });
-    document->TryRescanPeak(true);  // a notified scan gives its request back too
-    store.PumpUntil([&] { return scans == 3; });
-    document->TryRescanPeak(false);
-    store.PumpUntil([&] { return scans == 4; });
+    for (const auto& each : {document, copy, other}) store.PumpUntil([&] { return HasOverview(*each); });
+}
+
+TEST(PeakScanThreads, PastingReadsNoAudio) {
+    test::DocumentStore store;
+    const boost::intrusive_ptr<HeldSource> source = new HeldSource(test::MakeNoise(3000));  // would wait for ever
+    const auto document = test::MakeDocument({test::MakeNoise(1000)});
+    AudioSelection selection = test::MakeSelection({Samples(3000)}, 500);
+    selection[0].blocks->begin()->second = AudioSourceBlock::Create(500, 3500, 0, source);
+    selection[0].peakData = nullptr;
+    ASSERT_TRUE(document->ReplaceAudio(500, 600, selection));
+    EXPECT_EQ(document->GetDuration(), 3900);
+    source->LetReaderGo();
+    store.PumpUntil([&] { return HasOverview(*document); });
 }
 
 TEST(PeakScanThreads, ToldTwiceIsTheLatterKindAndStillEnds) {
@@ -175,20 +215,23 @@ TEST(PeakScanThreads, ToldTwiceIsTheLatterKindAndStillEnds) {
     EXPECT_TRUE(HasOverview(*document));
 }
 
-TEST(PeakScanThreads, TellsItsEndWhenItNeedsNoRepetition) {
+TEST(PeakScanThreads, TellsItsEndWhenNoOtherRunFollows) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({test::MakeNoise(1000, 1)});
     const boost::intrusive_ptr<HeldSource> source = new HeldSource(test::MakeNoise(2000, 2));
-    document->ReplaceAudio(source, 0);
     int finished = 0;
     document->ConnectPeakGenerationFinished([&](AudioSequence::Ptr) { ++finished; });
     std::atomic<int> scans{0};
     std::atomic<bool> isReleased{false};
-    document->ConnectPeakGenerationFinishedToQueue([&](AudioSequence::Ptr) {
-        ++scans;
-        while (!isReleased) std::this_thread::yield();
-    });
-    document->TryRescanPeak(true);
+    {
+        BusyQueue busy;
+        document->ReplaceAudio(source, 0);
+        document->ConnectPeakGenerationFinishedToQueue([&](AudioSequence::Ptr) {
+            ++scans;
+            while (!isReleased) std::this_thread::yield();
+        });
+        document->TryRescanPeak(true);
+    }
     source->AwaitReader();
     document->TryRescanPeak(false);  // something has changed meanwhile
     source->LetReaderGo();
@@ -216,20 +259,15 @@ TEST(PeakScanThreads, ACopyMadeBeforeTheOverviewIsThereGetsItsOwn) {
     EXPECT_FALSE(AudioSourceSequence::CreateByCopy(document, u"", false, false)->IsGeneratingPeaks());
 }
 
-TEST(PeakScanThreads, BeginsAgainWhenAnEditOvertakesIt) {
+TEST(PeakScanThreads, GoesOnAfterItLetOthersGoFirst) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({test::MakeNoise(1000, 1)});
-    std::atomic<bool> isDone{false};
-    document->ConnectPeakGenerationFinishedToQueue(
-        [&](AudioSequence::Ptr) { isDone = !pk::PeakThreadQueue::IsPending(document.get()); });
-    const boost::intrusive_ptr<HeldSource> source = new HeldSource(test::MakeNoise(1000, 2));
+    const boost::intrusive_ptr<HeldSource> source = new HeldSource(test::MakeNoise(100000, 2));
     document->ReplaceAudio(source, 0);
-    document->TryRescanPeak(false);
     source->AwaitReader();
-    document->StopReGeneratePeakData();  // as every edit does
+    document->StopReGeneratePeakData();
     source->LetReaderGo();
-    store.PumpUntil([&] { return isDone.load(); });
-    EXPECT_TRUE(HasOverview(*document));
+    store.PumpUntil([&] { return HasOverview(*document); });
 }
 
 /// As when somebody cuts or records into a long file that has just been opened.

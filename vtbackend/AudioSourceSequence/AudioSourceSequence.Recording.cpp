@@ -19,13 +19,15 @@ struct RecordedChannel {
     std::int64_t blockEnd = 0;
 };
 
-/// False when one of them has no block at the position.
-bool FindRecordedChannels(const AudioSourceSequence::ChannelMap& inChannels, const boost::shared_array<int>& inMask,
-                          std::int64_t inBlockStart, const float* const* inSamples,
-                          std::vector<RecordedChannel>& outRecorded) {
-    std::ptrdiff_t i = 0;
+/// Mask and samples are those of the first inCount channels; the document may hold more than its layout says. False
+/// when one of them has no block at the position.
+bool FindRecordedChannels(const AudioSourceSequence::ChannelMap& inChannels, std::uint64_t inCount,
+                          const boost::shared_array<int>& inMask, std::int64_t inBlockStart,
+                          const float* const* inSamples, std::vector<RecordedChannel>& outRecorded) {
+    std::uint64_t i = 0;
     for (const auto& [index, channel] : inChannels) {
-        if (inMask[i] != kNotRecorded) {
+        if (i == inCount) break;
+        if (inMask[static_cast<std::ptrdiff_t>(i)] != kNotRecorded) {
             const auto blocks = channel->CopyAllBlocksInTimeRange(inBlockStart, inBlockStart + 1);
             const auto block = blocks->find(inBlockStart);
             if (block == blocks->end()) return false;
@@ -43,7 +45,8 @@ bool AudioSourceSequence::ExtendBlocks(const boost::shared_array<int>& inChannel
                                        const float* const* inSamples) {
     const bool isExtended = Edit([&](Change& outChange) {
         std::vector<RecordedChannel> recorded;
-        if (inCount < 0 || !FindRecordedChannels(mChannels, inChannelMask, inBlockStart, inSamples, recorded))
+        if (inCount < 0 ||
+            !FindRecordedChannels(mChannels, GetChannelCount(), inChannelMask, inBlockStart, inSamples, recorded))
             return false;
         const std::int64_t duration = mDuration;
         std::int64_t end = inNewEnd;
@@ -88,28 +91,24 @@ struct CommonCrossing {
     std::int64_t first = 0, second = 0;
 };
 
-/// Both channels go on from crossing to crossing until these lie close enough together, or one channel is quiet at its
-/// crossing and the other's decides. Without such a place the position stays.
+/// The channel that lags goes on to its next crossing until both lie close enough together, or one channel is quiet at
+/// its crossing and the other's decides. Without such a place the position stays.
 CommonCrossing FindCommonCrossing(const AudioSourceChannel& inFirst, const AudioSourceChannel& inSecond,
                                   std::int64_t inPosition, std::int64_t inDuration, bool inForward,
                                   std::int64_t inLargestDistance) {
     const std::int64_t step = inForward ? 1 : -1;
-    CommonCrossing found = {inPosition, inPosition, inPosition};
-    for (std::int64_t position = inPosition;;) {
-        const std::int64_t next = position + step;
-        const std::int64_t first = inFirst.FindZeroCrossing(next, inForward);
-        const std::int64_t second = inSecond.FindZeroCrossing(next, inForward);
-        const bool hasMoved = first != position || second != found.second;
-        found.first = first;
-        found.second = second;
-        if (!hasMoved) return found;
+    std::int64_t first = inFirst.FindZeroCrossing(inPosition + step, inForward);
+    std::int64_t second = inSecond.FindZeroCrossing(inPosition + step, inForward);
+    for (;;) {
         if (IsQuietAt(inFirst, first)) return {second, first, second};
         if (IsQuietAt(inSecond, second)) return {first, first, second};
         if (std::abs(first - second) <= inLargestDistance) return {(first + second) / 2, first, second};
-        if (first == next || second == next) return found;  // one stays on its side of zero for long
-        position = inForward ? std::max(first, second) : std::min(first, second);
-        if (inForward && position >= inDuration) return found;
-        if (!inForward && position <= 0) return {0, first, second};
+        const bool isFirstBehind = (first < second) == inForward;
+        std::int64_t& behind = isFirstBehind ? first : second;
+        const std::int64_t next = behind + step;
+        behind = (isFirstBehind ? inFirst : inSecond).FindZeroCrossing(next, inForward);
+        if (!inForward && behind <= 0) return {0, first, second};
+        if (behind == next || behind >= inDuration) return {inPosition, first, second};  // on its side of zero for long
     }
 }
 

@@ -94,6 +94,16 @@ TEST(DocumentRecording, GrowsInAllChannelsOrInNone) {
     EXPECT_EQ(test::ReadAll(*recording.document), before);
 }
 
+TEST(DocumentRecording, GoesOnWhenTheLayoutNamesFewerChannels) {
+    test::DocumentStore store;
+    const Recording recording = StartRecording(1000);
+    recording.document->SetChannelLayout({zodedezezuriz::kAudioChannelLabel_Center});
+    const float* const samples[] = {recording.audio[0].data() + 100};
+    boost::shared_array<int> mask(new int[1]{0});
+    EXPECT_TRUE(recording.document->ExtendBlocks(mask, 1000, 1100, 480, 0, samples));
+    EXPECT_EQ(recording.document->GetAudioSourceChannel(std::uint64_t{1})->GetDuration(), 1580);
+}
+
 /// Crosses zero between inCrossing - 1 and inCrossing, and every 100 samples from there.
 Samples MakeSquare(std::int64_t inCrossing) {
     Samples samples(2000);
@@ -124,6 +134,22 @@ TEST(DocumentZeroCrossings, MoveTheEdgesOfASelection) {
         EXPECT_TRUE(document->FindZeroCrossingAdjust(c.forward, c.mode, start, end, group));
         EXPECT_EQ(start, c.start);
         EXPECT_EQ(end, c.end);
+    }
+}
+
+TEST(DocumentZeroCrossings, AreFoundWhereTonesOfDifferentPitchMeet) {
+    test::DocumentStore store;
+    Channels tones(2);
+    for (int i = 0; i < 48000; ++i) {
+        tones[0].push_back(std::sin(static_cast<float>(2 * M_PI * 200 / 48000 * (i + 0.5))));  // crosses every 120
+        tones[1].push_back(std::sin(static_cast<float>(2 * M_PI * 400 / 48000 * (i + 0.5))));  // and every 60
+    }
+    const auto document = test::MakeDocument(tones);
+    const AudioSourceChannelGroup channels(document->ChannelBegin(), document->ChannelEnd());
+    for (const auto& [forward, found] : {std::pair{true, 1080}, {false, 960}}) {
+        std::int64_t start = 1010, end = 2000;
+        document->FindZeroCrossingAdjust(forward, 1, start, end, channels);
+        EXPECT_NEAR(static_cast<double>(start), found, 1.0);
     }
 }
 

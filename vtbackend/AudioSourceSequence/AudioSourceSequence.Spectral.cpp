@@ -26,7 +26,6 @@ void AudioSourceSequence::SetSpectralAttributes(unsigned inFFTSize, spectral::FF
         mSpectralCache->SetFFTSize(inFFTSize);
         mSpectralCache->SetWindowType(inWindow);
     }
-    mLastFullResolutionColumns = 0;
     mPurgeSpectralCache = false;
 }
 
@@ -42,11 +41,12 @@ void AudioSourceSequence::EnsureSpectralCacheIsCreated() {
 
 /// With the locks held: fits the cache to the document and forgets the columns that hear the edited range.
 void AudioSourceSequence::RefreshSpectralCache(std::int64_t inStart, std::int64_t inEnd) {
-    mLastFullResolutionColumns = 0;
     if (!mSpectralCache) return;
-    const std::int64_t margin = mSpectralFFTSize;
-    mSpectralCache->SetDimensions(GetChannelCount(), mDuration);
-    mSpectralCache->InvalidateRange(inStart - margin, inEnd + margin);
+    const std::int64_t reach = mSpectralFFTSize, duration = mDuration;
+    // Columns hear so far on both sides, but one near the end hears the last samples, twice as many.
+    const bool isHeardLast = inEnd > duration - 2 * reach;
+    mSpectralCache->SetDimensions(GetChannelCount(), duration);
+    mSpectralCache->InvalidateRange(inStart - reach, isHeardLast ? std::max(inEnd, duration) + reach : inEnd + reach);
 }
 
 /// With the locks held. The cache keeps its channels: a view that reads it meanwhile must not find it complete.
@@ -77,24 +77,18 @@ bool AudioSourceSequence::GetFullResolutionColumns(double inStart, double inEnd,
     const unsigned columnSize = mSpectralFFTSize;
     const double samplesPerColumn = (inEnd - inStart) / inColumns;
     const std::int64_t samplesPerStoredColumn = mSpectralCache->GetSamplesPerColumn();
-    bool isNew = inStart != mLastFullResolutionStart || inEnd != mLastFullResolutionEnd ||
-                 inColumns != mLastFullResolutionColumns;
     bool isComplete = true;
     std::vector<std::uint16_t*> column = outColumns;
     for (unsigned i = 0; i < inColumns; ++i) {
         const auto position = static_cast<std::int64_t>(i * samplesPerColumn + inStart);
         if (!mSpectralCache->GetColumn(static_cast<std::uint32_t>(position / samplesPerStoredColumn), column)) {
             isComplete = false;
-            isNew = true;
             if (i > 0)
                 for (std::uint16_t* values : column) std::copy_n(values - columnSize, columnSize, values);
         }
         for (std::uint16_t*& values : column) values += columnSize;
     }
-    if (isNew) {
-        mLastFullResolutionStart = inStart;
-        mLastFullResolutionEnd = inEnd;
-        mLastFullResolutionColumns = inColumns;
+    if (!isComplete) {
         spectral::PostFullResolutionRequest(this, inStart, inEnd, inColumns, columnSize, mSpectralWindow,
                                             mSpectralCache);
     }
@@ -107,10 +101,12 @@ bool AudioSourceSequence::GetDisplayColumns(double inStart, double inEnd, unsign
     if (mSpectralCache->GetDisplayColumns(inStart, inEnd, inColumns, outColumns, missingStart, missingEnd)) return true;
     const double samplesPerColumn = (inEnd - inStart) / inColumns;
     const auto missing = static_cast<unsigned>((missingEnd - missingStart) / samplesPerColumn + 0.5);
-    spectral::RemoveSpectralRequest(mLastDisplayRequest);
-    mLastDisplayRequest = spectral::PostDisplayRequest(this, missingStart, missingEnd, missing, mSpectralFFTSize,
-                                                       mSpectralWindow, mSpectralCache)
-                              ->GetID();
+    // Several views may wait. Of one that scrolls fast only the last places matter.
+    vidavad::utility::Guid& oldest = mDisplayRequests[mNextDisplayRequest++ % mDisplayRequests.size()];
+    spectral::RemoveSpectralRequest(oldest);
+    oldest = spectral::PostDisplayRequest(this, missingStart, missingEnd, missing, mSpectralFFTSize, mSpectralWindow,
+                                          mSpectralCache)
+                 ->GetID();
     return false;
 }
 

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 
 using namespace vtb;
 
@@ -55,6 +56,59 @@ TEST_F(DocumentSpectrumThreads, FillsWhatIsShownAndFollowsEdits) {
     }
     document->AddSilence(190000, 210000, true);
     EXPECT_TRUE(IsDark(DrawAll(*document, 0.0, 400000.0, 100), 50));
+}
+
+TEST_F(DocumentSpectrumThreads, SeveralViewsComeToRest) {
+    const auto document = test::MakeDocument({test::MakeNoise(400000)});
+    struct View {
+        double start, length;
+        bool isComplete = false;
+    };
+    std::vector<View> views = {{0.0, 5000.0}, {200000.0, 5000.0}, {3000.0, 5000.0}, {0.0, 9000.0}, {0.0, 400000.0}};
+    int notices = 1;
+    document->ConnectSpectralDataUpdate([&](AudioSequence::Ptr, double, double) { ++notices; });
+    mStore.PumpUntil([&] {
+        Image image;
+        if (std::exchange(notices, 0) > 0)
+            for (View& view : views) view.isComplete = Draw(*document, view.start, view.length, 100, image);
+        return std::all_of(views.begin(), views.end(), [](const View& inView) { return inView.isComplete; });
+    });
+}
+
+TEST_F(DocumentSpectrumThreads, ForgetsWhatTheLastColumnHeard) {
+    constexpr std::int64_t kLength = 48 * 2048 + 10;
+    const auto document = test::MakeDocument({test::MakeNoise(kLength)});
+    DrawAll(*document, 0.0, 49 * 2048.0, 49);
+    document->AddSilence(kLength - 1014, kLength - 614, true);  // it is computed from the last 1024 samples
+    const Image before = DrawAll(*document, 0.0, 49 * 2048.0, 49);
+    document->PurgeSpectralCache();
+    EXPECT_TRUE(before == DrawAll(*document, 0.0, 49 * 2048.0, 49));
+}
+
+TEST_F(DocumentSpectrumThreads, IsCompleteAlsoWhenTheLayoutNamesFewerChannels) {
+    const auto document = test::MakeDocument({test::MakeNoise(100000, 1), test::MakeNoise(100000, 2)});
+    Image image;
+    Draw(*document, 0.0, 5000.0, 50, image);  // makes the cache, for two channels
+    document->SetChannelLayout({zodedezezuriz::kAudioChannelLabel_Center});
+    EXPECT_FALSE(IsDark(DrawAll(*document, 0.0, 5000.0, 50), 20));
+    EXPECT_FALSE(IsDark(DrawAll(*document, 0.0, 100000.0, 40), 20));
+}
+
+/// Whoever plays the samples faster hears other frequencies, and selects these.
+TEST_F(DocumentSpectrumThreads, SelectsWhatIsHeardAtTheDocumentsRate) {
+    constexpr std::int64_t kLength = 100000;
+    test::Samples tone;
+    for (int i = 0; i < kLength; ++i) tone.push_back(static_cast<float>(std::sin(2 * M_PI * 2000.0 / 96000.0 * i)));
+    for (const bool isSelectedBefore : {false, true}) {
+        const auto document = test::MakeDocument({tone});
+        if (isSelectedBefore) document->SetSpecEditRange(0, kLength, 1600.0, 2400.0);
+        document->SetSampleRate(96000);
+        if (!isSelectedBefore) document->SetSpecEditRange(0, kLength, 1600.0, 2400.0);
+        test::Samples selected(1000);
+        float* const buffers[] = {selected.data()};
+        EXPECT_TRUE(document->GetSpectralAudioData(50000, 1000, 1, buffers, nullptr));
+        EXPECT_GT(*std::max_element(selected.begin(), selected.end()), 0.9f);
+    }
 }
 
 TEST_F(DocumentSpectrumThreads, RefusesViewsOfNothing) {

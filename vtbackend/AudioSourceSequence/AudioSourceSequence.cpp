@@ -26,10 +26,9 @@ AudioSourceSequence::AudioSourceSequence(const vidavad::UTF16String& inName, con
 }
 
 AudioSourceSequence::~AudioSourceSequence() {
-    mStopPeaks = true;
-    mStopRegeneration = true;
+    mOverviewScan.Stop();
     StopScanPitchProfile();
-    mPeakGate.PassThrough(-1);
+    mOverviewScan.WaitForRun();
     ThreadUtils::ReleaseOnUIThread(mAmplifyComponent, mFadeComponent, mSpectralMuteComponent, mPreviewComponent,
                                    mPreviewProcessComponent, mEffectsRack, mAudioComponent);
 }
@@ -50,9 +49,10 @@ AudioSourceSequence::ChannelMap AudioSourceSequence::CreateEmptyChannels(const z
 bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& inChannel) {
     AudioSourceChannel::Ptr replaced = inChannel;  // released after the lock
     const EditLock lock(*this);
-    MarkEdited();
+    mPitchProfileStale = true;
     if (!inChannel) return false;
     std::swap(mChannels[inChannel->GetChannelIndex()], replaced);
+    inChannel->SetSpecEditSampleRate(mSampleRate);
     mChanged = true;
     UpdateDuration();
     ResetSpectralCache();
@@ -61,7 +61,7 @@ bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& i
 
 bool AudioSourceSequence::RemoveAudioSourceChannel(int inIndex) {
     const EditLock lock(*this);
-    MarkEdited();
+    mPitchProfileStale = true;
     if (mChannels.erase(static_cast<std::uint64_t>(std::int64_t{inIndex})) == 0) return false;
     UpdateDuration();
     return true;
@@ -110,6 +110,10 @@ void AudioSourceSequence::SetName(const vidavad::UTF16String& inName) {
 
 bool AudioSourceSequence::SetSampleRate(int inRate) {
     mSampleRate = inRate;
+    {
+        const ReadLock lock(mChannelMapLock);
+        for (const auto& [index, channel] : mChannels) channel->SetSpecEditSampleRate(inRate);
+    }
     if (mEffectsRack) mEffectsRack->SetSampleRate(inRate);
     return true;
 }

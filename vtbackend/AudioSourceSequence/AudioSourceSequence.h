@@ -3,6 +3,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSequence.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/AudioSourceSequence/peaks/OverviewScan.h"
 #include "vtbackend/AudioSourceSequence/ScanProgress.h"
 #include "vtbackend/core/FairSharedMutex.h"
 #include "vtbackend/layers/vidavad/Locks.h"
@@ -18,6 +19,7 @@
 #include <boost/thread/lock_types.hpp>
 #include <boost/thread/recursive_mutex.hpp>
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -162,23 +164,23 @@ public:
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetVtPreviewProcessComponent() const;
     void SetVtPreviewProcessComponent(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect);
 
-    // The overview and its file.
+    // The overview and its file. Edits keep it in step, and a scan in the background measures what has no peaks yet.
     static vidavad::UTF16String GetPeakFilename(const vidavad::UTF16String& inAudioPath);
     /// True also when there was nothing worth saving.
     bool SavePeakFile(const vidavad::UTF16String& inAudioPath);
     bool PeakFileExists(const vidavad::UTF16String& inAudioPath) const;
-    /// The peak queue's job.
+    /// Scans on the calling thread: the range anew, and whatever else has no peaks or outdated ones.
     static void GeneratePeakData(const Ptr& inDocument, std::int64_t inStart, std::int64_t inLength, bool inNotify);
-    void TryRescanPeak(bool inNotify);
-    void RescanPeakForCrashRecovery();
-    void StopGeneratePeakData() { mStopPeaks = true; }           // until the next request
-    void StopReGeneratePeakData() { mStopRegeneration = true; }  // it begins anew
-    void ForgetPeakRequests();                                   // for the peak queue: there will be no scan
+    void TryRescanPeak(bool inNotify);  // the whole overview is made anew
+    void RescanPeakForCrashRecovery();  // the same, and IsGeneratingPeaks at once
+    void StopGeneratePeakData();        // until the next request
+    void StopReGeneratePeakData() { mOverviewScan.LetOthersGo(); }
+    void ForgetPeakRequests() { mOverviewScan.Forget(); }  // for the peak queue: there will be no scan
     void SetHighPriority();
     static void NotifyPeakGenerationStarted(const Ptr& inDocument);
     static void NotifyPeakGenerationFinished(const Ptr& inDocument);
-    bool IsGeneratingPeaks() const override { return mGeneratingPeaks; }
-    unsigned GetPeakProgress() const override { return mPeakProgress.GetPercent(); }
+    bool IsGeneratingPeaks() const override { return mOverviewScan.IsAnnounced(); }
+    unsigned GetPeakProgress() const override { return mOverviewScan.GetProgress().GetPercent(); }
     vidavad::UTF16String GetPeakProgressText() const;
     double GetTimeLeftForPeakGenerationInSeconds() const;  // -1 when unknown
 
@@ -261,7 +263,6 @@ private:
 
     /// Runs an edit with the locks held, and announces it when it has succeeded.
     bool Edit(const std::function<bool(Change& outChange)>& inEdit);
-    void MarkEdited();
     void PostNotice(void (*inNotify)(const Ptr& inDocument));
     void NotifyAudioChanged(const Change& inChange);
     void NotifyFormatChanged(const zodedezezuriz::AudioFormat& inOld, const zodedezezuriz::AudioFormat& inNew);
@@ -274,6 +275,8 @@ private:
     bool RemoveAudioPrivate(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inEnd,
                             bool inRipple, Change& outChange);
     bool AddSilencePrivate(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
+    Change DescribeChange(std::int64_t inPosition, std::int64_t inRemoved, std::int64_t inDuration,
+                          bool inMovesTogether) const;
     std::int64_t GetLongestChannel() const;
     std::int64_t FillGapBefore(std::int64_t inPosition);
     void ExtendSilence(std::int64_t inEnd);
@@ -290,12 +293,17 @@ private:
 
     bool LoadPeakFile(const vidavad::UTF16String& inAudioPath);
     bool ReadPeaks(const vidavad::filesupport::File& inFile);
-    bool HasWholeOverview() const;  // with mChannelMapLock held
-    bool IsFirstPeakRequest();
+    // With mChannelMapLock held.
+    std::int64_t CountOutdatedPeaks() const;  // samples, of all channels together
+    bool HasWholeOverview() const { return CountOutdatedPeaks() == 0; }
+    void ScanEditedPeaks();
+
+    void OutdatePeaks(std::int64_t inStart, std::int64_t inLength);
+    void QueuePeakScan(bool inNotify);
     void RequestAnnouncedScan();
-    void GeneratePeakDataImpl(std::int64_t inStart, std::int64_t inLength, bool inNotify);
-    void CalcPeakData(std::int64_t inStart, std::int64_t inLength, bool inNotify);
-    void RepeatPeakScan();
+    void GeneratePeakDataImpl(bool inNotify);
+    bool CalcPeakData(bool inNotify);
+    std::int64_t ScanNextPeaks(std::int64_t& ioPosition, float* ioBuffer);
     void NotifyPeakGenerationStartedImpl();
     void NotifyPeakGenerationFinishedImpl();
     void ScanPitchProfileImpl(unsigned inStopCount);
@@ -319,16 +327,10 @@ private:
     OfflineStatusSignal mOfflineStatusChanged;
     RecordingSignal mRecordingDataAdded;
 
-    // The overview. Flags are polled by the scan between blocks.
+    // The overview.
     vidavad::UTF16String mPeakFilePath;  // guarded by mStructureMutex
     std::atomic<bool> mChanged{false};   // the peak file no longer fits
-    std::atomic<bool> mGeneratingPeaks{false};
-    std::atomic<bool> mIsFinishDue{false};  // the end of the next scan is to be told, whichever kind it is
-    ScanProgress mPeakProgress;
-    std::atomic<std::uint32_t> mRescanRequests{0};  // not 0 while the overview waits for a scan
-    vidavad::threads::Gate mPeakGate{true};         // closed while a scan runs; the destructor waits for it
-    std::atomic<bool> mStopPeaks{false};            // nobody waits for the overview any more
-    std::atomic<bool> mStopRegeneration{false};
+    pk::OverviewScan mOverviewScan;
     vidavad::UTF16String mPeakProgressText;
 
     // Components.
@@ -357,17 +359,14 @@ private:
     mutable std::mutex mPitchCorrectionMutex;
     KeyframeSet mPitchCorrection;
 
-    // The spectral view, on the main thread. Edits on other threads use the cache, which is made under
-    // mChannelMapLock, and forget the last request.
+    // The spectral view, on the main thread. Edits on other threads use the cache, which is made under mChannelMapLock.
     std::atomic<unsigned> mSpectralFFTSize{512};  // also the values of a column
     spectral::FFTWindowType mSpectralWindow = spectral::kFFTWindowType_BlackmanHarris;
     double mSpectralValue = 1.0;
     boost::intrusive_ptr<spectral::SpectralDataCache> mSpectralCache;
     std::atomic<bool> mPurgeSpectralCache{false};
-    double mLastFullResolutionStart = 0.0;
-    double mLastFullResolutionEnd = 0.0;
-    std::atomic<unsigned> mLastFullResolutionColumns{0};  // 0: no last request
-    vidavad::utility::Guid mLastDisplayRequest;
+    std::array<vidavad::utility::Guid, 8> mDisplayRequests;  // the last ones
+    std::size_t mNextDisplayRequest = 0;
     bool mPlayOnlySelectedFrequencies = false;
     boost::signals2::signal<void()> mSpecEditRangeChanged;
 };

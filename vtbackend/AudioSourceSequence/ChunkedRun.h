@@ -83,6 +83,15 @@ public:
         return copy;
     }
 
+    /// Puts inChange(chunk), which is as long, in place of every chunk.
+    template <class Change>
+    void ChangeAll(const Change& inChange) {
+        for (Place& place : mPlaces) {
+            place.chunk = std::make_shared<const Chunk>(inChange(*place.chunk));
+            place.summary = place.chunk->GetSummary();
+        }
+    }
+
 private:
     void Add(std::shared_ptr<const Chunk> inChunk) {
         if (!mPlaces.empty() && mPlaces.back().chunk->GetCount() + inChunk->GetCount() <= Chunk::kMaxItems) {

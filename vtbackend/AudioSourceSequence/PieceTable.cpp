@@ -68,6 +68,16 @@ void PieceTable::Remove(std::int64_t inStart, std::int64_t inEnd) {
         mRun.Replace(GetLength() - mRun.GetPlaces().back().chunk->GetPieces().back().length, GetLength(), {});
 }
 
+std::vector<Piece> PieceTable::GetPieces(std::int64_t inStart, std::int64_t inEnd) const {
+    std::vector<Piece> pieces;
+    ForEach(inStart, inEnd, [&](std::int64_t inPieceStart, const Piece& inPiece) {
+        const std::int64_t start = std::max(inPieceStart, inStart),
+                           end = std::min(inPieceStart + inPiece.length, inEnd);
+        pieces.push_back({end - start, inPiece.sourceOffset + start - inPieceStart, inPiece.source});
+    });
+    return pieces;
+}
+
 Piece PieceTable::GetPiece(std::int64_t inStart) const {
     Piece found;
     ForEach(inStart, inStart + 1, [&](std::int64_t inPieceStart, const Piece& inPiece) {

@@ -14,6 +14,8 @@ struct Piece {
     std::int64_t length = 0;
     std::int64_t sourceOffset = 0;
     AudioSource::Ptr source;
+
+    bool operator==(const Piece&) const = default;
 };
 
 class PieceChunk {
@@ -47,7 +49,8 @@ public:
     // Both may begin behind the end.
     void Insert(std::int64_t inStart, const std::vector<Piece>& inPieces);  // what follows moves
     void Overwrite(std::int64_t inStart, const std::vector<Piece>& inPieces);
-    void Remove(std::int64_t inStart, std::int64_t inEnd);  // what follows moves
+    void Remove(std::int64_t inStart, std::int64_t inEnd);                         // what follows moves
+    std::vector<Piece> GetPieces(std::int64_t inStart, std::int64_t inEnd) const;  // cut to the range
     /// The piece that starts there, else an empty one.
     Piece GetPiece(std::int64_t inStart) const;
 

@@ -48,7 +48,7 @@ void ScanQueue::Queue(Entry inEntry) {
             replaced = std::move(*found);
             mPending.erase(found);
         }
-        if (mRunning.document == inEntry.document && !mRunning.isFollowed) mIsCancelled = true;
+        if (mRunning.document == inEntry.document && MustBeginAnew()) mIsCancelled = true;
         mPending.push_back(std::move(inEntry));
     }
     StartNext();
@@ -100,6 +100,18 @@ std::list<ScanQueue::Entry>::iterator ScanQueue::Find(const AudioSourceSequence*
 bool ScanQueue::IsPending(const AudioSourceSequence* inDocument) {
     const std::lock_guard lock(mMutex);
     return Find(inDocument) != mPending.end();
+}
+
+void ScanQueue::Remove(const AudioSourceSequence* inDocument) {
+    Entry removed;
+    {
+        const std::lock_guard lock(mMutex);
+        const auto found = Find(inDocument);
+        if (found == mPending.end()) return;
+        removed = std::move(*found);
+        mPending.erase(found);
+    }
+    Forget(*removed.document);
 }
 
 void ScanQueue::SetHighPriority(const Document& inDocument) {

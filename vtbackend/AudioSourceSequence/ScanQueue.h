@@ -24,8 +24,7 @@ public:
     using Document = boost::intrusive_ptr<AudioSourceSequence>;
     struct Entry {
         Document document;
-        /// Somebody follows the scan, so it goes on when the document is queued again. Any other begins anew.
-        bool isFollowed = false;
+        bool isFollowed = false;  // somebody is told of its start and end
     };
 
     ScanQueue(const ScanQueue&) = delete;
@@ -38,6 +37,7 @@ public:
     /// Unless there is no worker yet, a scan runs, or nobody waits.
     void StartNext();
     bool IsPending(const AudioSourceSequence* inDocument);  // in line, and not running yet
+    void Remove(const AudioSourceSequence* inDocument);     // out of the line
     void SetHighPriority(const Document& inDocument);
     /// Drops the scans of one sort that have not begun, and cancels the one that runs when it is of that sort.
     void CancelAll(bool inFollowed);
@@ -55,6 +55,8 @@ protected:
 private:
     /// With the lock held: the scan, which heeds whatever is asked of it from now on.
     virtual Job GetJob(const Entry& inEntry) = 0;
+    /// Whether a document that is queued again while it is scanned makes that scan useless.
+    virtual bool MustBeginAnew() const = 0;
     /// The document will not be scanned, or not to the end.
     virtual void Forget(AudioSourceSequence& ioDocument) = 0;
     virtual unsigned GetProgress(const AudioSourceSequence& inDocument) const = 0;

@@ -7,7 +7,7 @@ namespace vtb::pitch::PitchThreadQueue {
 
 namespace {
 
-constexpr bool kFollowed = false;  // a scan whose document is queued again begins anew
+constexpr bool kFollowed = false;
 
 class PitchScans final : public ScanQueue {
 public:
@@ -19,6 +19,7 @@ private:
             AudioSourceSequence::ScanPitchProfile(document, stops);
         };
     }
+    bool MustBeginAnew() const override { return true; }
     void Forget(AudioSourceSequence&) override {}  // whoever reads the curve asks again
     unsigned GetProgress(const AudioSourceSequence& inDocument) const override {
         return inDocument.GetPitchProfileProgress();

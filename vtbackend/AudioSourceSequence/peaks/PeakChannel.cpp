@@ -55,7 +55,10 @@ public:
         } else {
             const std::int64_t position = ToPosition(inStart);
             if (mLoopLength > 0) mOffset = position / mLoopLength * mLoopLength;
-            mNext = mData.Find(position - mOffset);
+            // A pixel that begins before the peaks may reach into them.
+            const bool reachesIn = position - mOffset < mData.GetStartOffset() &&
+                                   inEnd - static_cast<double>(mOffset) > static_cast<double>(mData.GetStartOffset());
+            mNext = reachesIn ? mData.begin() : mData.Find(position - mOffset);
             if (mNext == mData.end()) return true;
         }
         outExtremes = *mNext;
@@ -207,6 +210,26 @@ PeakChannel::Ranges PeakChannel::ZeroPeak(std::int64_t inStart, std::int64_t inL
     if (start >= end) return {};
     mData->Zero(start, end);
     return GetInvalidationRanges(start, end);
+}
+
+void PeakChannel::Outdate(std::int64_t inStart, std::int64_t inEnd) {
+    const ScLocker lock(mMutex, "vtb::pk::PeakChannel::Outdate");
+    std::int64_t start = std::max(inStart, mData->GetStartOffset()), end = std::min(inEnd, mData->GetEndOffset());
+    if (start >= end) return;
+    const PeakSpan first = mData->Find(start).GetSpan(), last = mData->Find(end - 1).GetSpan();
+    if (!IsWide(first)) start = first.start;
+    if (!IsWide(last)) end = last.end;
+    mData->Outdate(start, end);
+}
+
+std::int64_t PeakChannel::CountOutdated() const {
+    const ScLocker lock(mMutex, "vtb::pk::PeakChannel::CountOutdated");
+    return mData->CountOutdated();
+}
+
+PeakSpan PeakChannel::FindOutdated(std::int64_t inPosition, std::int64_t inMaximum) const {
+    const ScLocker lock(mMutex, "vtb::pk::PeakChannel::FindOutdated");
+    return mData->FindOutdated(inPosition, inMaximum);
 }
 
 /// The peaks that meet at the position, unless they are silence.

@@ -46,6 +46,11 @@ public:
     Ranges InsertPeak(const PeakData::Ptr& inOther);
     Ranges ZeroPeak(std::int64_t inStart, std::int64_t inLength);
 
+    /// For a scan to measure anew, with what is left of peaks that stick out. Until then they are drawn as they are.
+    void Outdate(std::int64_t inStart, std::int64_t inEnd);
+    std::int64_t CountOutdated() const;                                            // samples
+    PeakSpan FindOutdated(std::int64_t inPosition, std::int64_t inMaximum) const;  // see PeakData
+
     PeakData::Ptr GetRange(std::int64_t inStart, std::int64_t inLength) const;
     /// Writes a pair (maximum, minimum) for each pixel.
     bool GetPeakData(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,

@@ -83,6 +83,12 @@ TEST(PeakChannel, EditsTellWhichPeaksTheyCut) {
     EXPECT_THAT(silence.InsertPeak(MakeChannel({8}, 5000)->GetRange(5000, 100)), ElementsAre(Range(5000, 5100)));
 }
 
+TEST(PeakChannel, DrawsWhatAPixelShowsOfTheBeginning) {
+    const auto channel = MakeChannel({1, 2, 3});
+    EXPECT_THAT(Draw(*channel, -300, 128, 4), ElementsAre(0, 0, 1, 2));
+    EXPECT_THAT(Draw(*channel, -256, 128, 3), ElementsAre(0, 0, 2));
+}
+
 TEST(PeakChannel, GivesARangeWhereItLies) {
     const auto channel = MakeChannel({1, 2, 3}, 100);
     const auto range = channel->GetRange(150, 100);

@@ -6,35 +6,39 @@
 
 namespace vtb::pk {
 
-PeakChunk::PeakChunk(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount) {
+PeakChunk::PeakChunk(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount, PeakState inState) {
     mValues.reserve(inCount);
-    Add(inSamplesPerPeak, inValues, inCount);
+    Add({inSamplesPerPeak, static_cast<std::uint32_t>(inCount), inState}, inValues);
     Finish();
 }
 
-void PeakChunk::Add(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount) {
-    if (inCount == 0) return;
-    if (mSegments.empty() || mSegments.back().samplesPerPeak != inSamplesPerPeak)
-        mSegments.push_back({inSamplesPerPeak, 0});
-    mSegments.back().count += static_cast<std::uint32_t>(inCount);
-    mValues.insert(mValues.end(), inValues, inValues + inCount);
-    mLength += inSamplesPerPeak * static_cast<std::int64_t>(inCount);
+void PeakChunk::Add(const PeakDataSegment& inSegment, const PeakDatum* inValues) {
+    if (inSegment.count == 0) return;
+    const bool goesOn = !mSegments.empty() && mSegments.back().samplesPerPeak == inSegment.samplesPerPeak &&
+                        mSegments.back().state == inSegment.state;
+    if (goesOn)
+        mSegments.back().count += inSegment.count;
+    else
+        mSegments.push_back(inSegment);
+    mValues.insert(mValues.end(), inValues, inValues + inSegment.count);
+    mLength += inSegment.GetLength();
+    if (inSegment.state == PeakState::Outdated) mSummary.outdated += inSegment.GetLength();
 }
 
 void PeakChunk::Finish() {
     mValues.shrink_to_fit();
     mSegments.shrink_to_fit();
-    mExtremes = GetExtremes(0, mValues.size());
+    mSummary.extremes = GetExtremes(0, mValues.size());
 }
 
 /// Adds what lies in [inStart, inEnd) of a segment, which is not empty; positions count from its start.
-void PeakChunk::AddPart(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::int64_t inStart,
+void PeakChunk::AddPart(const PeakDataSegment& inSegment, const PeakDatum* inValues, std::int64_t inStart,
                         std::int64_t inEnd) {
-    const std::int64_t first = inStart / inSamplesPerPeak, last = (inEnd - 1) / inSamplesPerPeak;
-    if (first == last) return Add(inEnd - inStart, inValues + first, 1);
-    Add((first + 1) * inSamplesPerPeak - inStart, inValues + first, 1);
-    Add(inSamplesPerPeak, inValues + first + 1, static_cast<std::size_t>(last - first - 1));
-    Add(inEnd - last * inSamplesPerPeak, inValues + last, 1);
+    const std::int64_t width = inSegment.samplesPerPeak, first = inStart / width, last = (inEnd - 1) / width;
+    if (first == last) return Add({inEnd - inStart, 1, inSegment.state}, inValues + first);
+    Add({(first + 1) * width - inStart, 1, inSegment.state}, inValues + first);
+    Add({width, static_cast<std::uint32_t>(last - first - 1), inSegment.state}, inValues + first + 1);
+    Add({inEnd - last * width, 1, inSegment.state}, inValues + last);
 }
 
 PeakChunk PeakChunk::Cut(std::int64_t inStart, std::int64_t inEnd) const {
@@ -42,12 +46,11 @@ PeakChunk PeakChunk::Cut(std::int64_t inStart, std::int64_t inEnd) const {
     const PeakDatum* values = mValues.data();
     std::int64_t position = 0;
     for (const PeakDataSegment& segment : mSegments) {
-        const std::int64_t length = segment.samplesPerPeak * segment.count;
         const std::int64_t start = std::max<std::int64_t>(inStart - position, 0);
-        const std::int64_t end = std::min(inEnd - position, length);
-        if (start < end) part.AddPart(segment.samplesPerPeak, values, start, end);
+        const std::int64_t end = std::min(inEnd - position, segment.GetLength());
+        if (start < end) part.AddPart(segment, values, start, end);
         values += segment.count;
-        position += length;
+        position += segment.GetLength();
     }
     part.Finish();
     return part;
@@ -60,12 +63,24 @@ PeakChunk PeakChunk::Join(const PeakChunk& inNext) const {
     for (const PeakChunk* chunk : {this, &inNext}) {
         const PeakDatum* values = chunk->mValues.data();
         for (const PeakDataSegment& segment : chunk->mSegments) {
-            joined.Add(segment.samplesPerPeak, values, segment.count);
+            joined.Add(segment, values);
             values += segment.count;
         }
     }
     joined.Finish();
     return joined;
+}
+
+PeakChunk PeakChunk::Outdate() const {
+    PeakChunk outdated;
+    outdated.mValues.reserve(GetCount());
+    const PeakDatum* values = mValues.data();
+    for (const PeakDataSegment& segment : mSegments) {
+        outdated.Add({segment.samplesPerPeak, segment.count, PeakState::Outdated}, values);
+        values += segment.count;
+    }
+    outdated.Finish();
+    return outdated;
 }
 
 PeakDatum PeakChunk::GetExtremes(std::size_t inFirst, std::size_t inEnd) const {
@@ -82,7 +97,7 @@ PeakSpan PeakChunk::GetSpan(std::size_t inPeak) const {
     auto segment = mSegments.begin();
     for (; inPeak >= segment->count; ++segment) {
         inPeak -= segment->count;
-        position += segment->samplesPerPeak * segment->count;
+        position += segment->GetLength();
     }
     position += segment->samplesPerPeak * static_cast<std::int64_t>(inPeak);
     return {position, position + segment->samplesPerPeak};
@@ -91,8 +106,8 @@ PeakSpan PeakChunk::GetSpan(std::size_t inPeak) const {
 std::size_t PeakChunk::Find(std::int64_t inPosition) const {
     std::size_t peak = 0;
     auto segment = mSegments.begin();
-    for (; inPosition >= segment->samplesPerPeak * segment->count; ++segment) {
-        inPosition -= segment->samplesPerPeak * segment->count;
+    for (; inPosition >= segment->GetLength(); ++segment) {
+        inPosition -= segment->GetLength();
         peak += segment->count;
     }
     return peak + static_cast<std::size_t>(inPosition / segment->samplesPerPeak);

@@ -13,10 +13,19 @@ struct PeakDatum {
     bool operator==(const PeakDatum&) const = default;
 };
 
-/// So many peaks of equal width that follow each other.
+/// Whether peaks say what the audio is now.
+enum class PeakState : std::uint8_t {
+    Current,
+    Outdated  // not measured yet, or the audio has changed since: a scan is to measure them
+};
+
+/// So many peaks of equal width and state that follow each other.
 struct PeakDataSegment {
     std::int64_t samplesPerPeak = 0;
     std::uint32_t count = 0;
+    PeakState state = PeakState::Current;
+
+    std::int64_t GetLength() const { return samplesPerPeak * count; }
 };
 
 /// The samples [start, end) that a peak stands for.
@@ -29,15 +38,19 @@ struct PeakSpan {
 class PeakChunk {
 public:
     static constexpr std::size_t kMaxItems = 256;
-    using Summary = PeakDatum;
+    struct Summary {
+        PeakDatum extremes;
+        std::int64_t outdated = 0;  // samples
+    };
 
-    PeakChunk(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount);
+    PeakChunk(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount, PeakState inState);
 
     std::size_t GetCount() const { return mValues.size(); }
     std::int64_t GetLength() const { return mLength; }
-    const Summary& GetSummary() const { return mExtremes; }
+    const Summary& GetSummary() const { return mSummary; }
     PeakChunk Cut(std::int64_t inStart, std::int64_t inEnd) const;
     PeakChunk Join(const PeakChunk& inNext) const;
+    PeakChunk Outdate() const;  // the same peaks, outdated
 
     const std::vector<PeakDataSegment>& GetSegments() const { return mSegments; }
     const std::vector<PeakDatum>& GetValues() const { return mValues; }
@@ -47,14 +60,14 @@ public:
 
 private:
     PeakChunk() = default;
-    void Add(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount);
+    void Add(const PeakDataSegment& inSegment, const PeakDatum* inValues);
     void Finish();
-    void AddPart(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::int64_t inStart, std::int64_t inEnd);
+    void AddPart(const PeakDataSegment& inSegment, const PeakDatum* inValues, std::int64_t inStart, std::int64_t inEnd);
 
     std::vector<PeakDatum> mValues;
-    std::vector<PeakDataSegment> mSegments;  // neighbours differ in width
+    std::vector<PeakDataSegment> mSegments;  // neighbours differ in width or state
     std::int64_t mLength = 0;
-    PeakDatum mExtremes;
+    Summary mSummary;
 };
 
 }  // namespace vtb::pk

@@ -53,14 +53,16 @@ std::int64_t PeakData::ToRunPosition(std::int64_t inPosition) const {
     return std::clamp(inPosition, GetStartOffset(), GetEndOffset()) - mStartOffset;
 }
 
-void PeakData::Append(Run& ioRun, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues) {
+void PeakData::Append(Run& ioRun, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues,
+                      PeakState inState) {
     ioRun.Append(inValues.size(), [&](std::size_t inFirst, std::size_t inCount) {
-        return PeakChunk(inSamplesPerPeak, &inValues[inFirst], inCount);
+        return PeakChunk(inSamplesPerPeak, &inValues[inFirst], inCount, inState);
     });
 }
 
-void PeakData::Append(std::int64_t inStart, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues) {
-    if (inStart == GetEndOffset() && inSamplesPerPeak > 0) Append(mRun, inSamplesPerPeak, inValues);
+void PeakData::Append(std::int64_t inStart, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues,
+                      PeakState inState) {
+    if (inStart == GetEndOffset() && inSamplesPerPeak > 0) Append(mRun, inSamplesPerPeak, inValues, inState);
 }
 
 void PeakData::Split(std::int64_t inPosition) {
@@ -86,7 +88,7 @@ void PeakData::Zero(std::int64_t inStart, std::int64_t inEnd) {
     const std::int64_t start = ToRunPosition(inStart), end = ToRunPosition(inEnd);
     if (start >= end) return;
     Run silence;
-    Append(silence, end - start, {PeakDatum()});
+    Append(silence, end - start, {PeakDatum()}, PeakState::Current);
     mRun.Replace(start, end, silence);
 }
 
@@ -101,6 +103,42 @@ void PeakData::Overwrite(const Ptr& inOther) {
         return;
     }
     mRun.Replace(inOther->GetStartOffset() - mStartOffset, inOther->GetEndOffset() - mStartOffset, inOther->mRun);
+}
+
+void PeakData::Outdate(std::int64_t inStart, std::int64_t inEnd) {
+    const std::int64_t start = ToRunPosition(inStart), end = ToRunPosition(inEnd);
+    if (start >= end) return;
+    Run outdated = mRun.Copy(start, end);
+    outdated.ChangeAll([](const PeakChunk& inChunk) { return inChunk.Outdate(); });
+    mRun.Replace(start, end, outdated);
+}
+
+std::int64_t PeakData::CountOutdated() const {
+    std::int64_t count = 0;
+    for (const auto& place : mRun.GetPlaces()) count += place.summary.outdated;
+    return count;
+}
+
+PeakSpan PeakData::FindOutdated(std::int64_t inPosition, std::int64_t inMaximum) const {
+    const std::int64_t position = ToRunPosition(inPosition);
+    PeakSpan found;  // its end is above 0 once there is one
+    const auto getCut = [&] {
+        return PeakSpan{mStartOffset + found.start, mStartOffset + std::min(found.end, found.start + inMaximum)};
+    };
+    const auto& places = mRun.GetPlaces();
+    for (std::size_t i = mRun.Find(position); i < places.size() && found.end - found.start < inMaximum; ++i) {
+        if (places[i].summary.outdated == 0 && found.end == 0) continue;
+        std::int64_t start = places[i].start;
+        for (const PeakDataSegment& segment : places[i].chunk->GetSegments()) {
+            const std::int64_t end = start + segment.GetLength();
+            const bool isMeant = segment.state == PeakState::Outdated && end > position;
+            if (!isMeant && found.end > 0) return getCut();
+            if (isMeant && found.end == 0) found.start = std::max(start, position);
+            if (isMeant) found.end = end;
+            start = end;
+        }
+    }
+    return getCut();
 }
 
 void PeakData::Fold(PeakDataIterator& ioPeak, std::int64_t inPosition, PeakDatum& ioExtremes) const {
@@ -121,7 +159,8 @@ void PeakData::Fold(PeakDataIterator& ioPeak, std::int64_t inPosition, PeakDatum
             ioPeak.mPeak = end;
             return;
         }
-        fold(ioPeak.mPeak == 0 ? place.summary : place.chunk->GetExtremes(ioPeak.mPeak, place.chunk->GetCount()));
+        fold(ioPeak.mPeak == 0 ? place.summary.extremes
+                               : place.chunk->GetExtremes(ioPeak.mPeak, place.chunk->GetCount()));
     }
 }
 
@@ -232,7 +271,7 @@ void PeakData::LoadFromStream(IPlatformByteStream& ioStream) {
         std::vector<PeakDatum> values(count);
         stream.Read(values.data(), count);
         Check(std::all_of(values.begin(), values.end(), [](const PeakDatum& v) { return v.minimum <= v.maximum; }));
-        Append(run, samplesPerPeak, values);
+        Append(run, samplesPerPeak, values, PeakState::Current);
     }
     stream.Finish();
     mRun = std::move(run);

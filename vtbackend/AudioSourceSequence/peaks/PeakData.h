@@ -59,7 +59,8 @@ private:
 /// peaks instead of reading the audio again; a cut inside a peak makes two narrower ones of its value. Copies share
 /// what they have in common.
 ///
-/// Peaks made from audio cover 128 samples, or what was left of it; wider ones are silence.
+/// Peaks made from audio cover 128 samples, or what was left of it; wider ones are silence, or not measured yet. An
+/// edit carries along which peaks are outdated, also into a copy.
 ///
 /// Not locked: its peak channel guards it.
 class PeakData : public vidavad::utility::RefCountedObject {
@@ -83,7 +84,8 @@ public:
     PeakDataIterator Find(std::int64_t inPosition) const;
 
     /// inStart is the present end; anywhere else nothing happens.
-    void Append(std::int64_t inStart, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues);
+    void Append(std::int64_t inStart, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues,
+                PeakState inState = PeakState::Current);
     /// A peak that covers the position and begins before it becomes two.
     void Split(std::int64_t inPosition);
 
@@ -98,6 +100,11 @@ public:
     /// Only inside the existing range.
     void Overwrite(const Ptr& inOther);
 
+    void Outdate(std::int64_t inStart, std::int64_t inEnd);
+    std::int64_t CountOutdated() const;  // samples
+    /// The first stretch of outdated peaks from the position on, cut to a length; empty when there is none.
+    PeakSpan FindOutdated(std::int64_t inPosition, std::int64_t inMaximum) const;
+
     /// Folds the peaks from ioPeak on that start at or before inPosition into ioExtremes, and moves ioPeak behind them.
     void Fold(PeakDataIterator& ioPeak, std::int64_t inPosition, PeakDatum& ioExtremes) const;
 
@@ -109,7 +116,8 @@ private:
     friend class PeakDataIterator;
     using Run = ChunkedRun<PeakChunk>;
 
-    static void Append(Run& ioRun, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues);
+    static void Append(Run& ioRun, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues,
+                       PeakState inState);
     std::int64_t ToRunPosition(std::int64_t inPosition) const;
     std::vector<PeakDataSegment> GetSegments() const;
 

@@ -13,10 +13,9 @@ public:
 
 private:
     Job GetJob(const Entry& inEntry) override {
-        return [entry = inEntry] {
-            AudioSourceSequence::GeneratePeakData(entry.document, 0, entry.document->GetDuration(), entry.isFollowed);
-        };
+        return [entry = inEntry] { AudioSourceSequence::GeneratePeakData(entry.document, 0, 0, entry.isFollowed); };
     }
+    bool MustBeginAnew() const override { return false; }  // it measures what has changed meanwhile
     void Forget(AudioSourceSequence& ioDocument) override { ioDocument.ForgetPeakRequests(); }
     unsigned GetProgress(const AudioSourceSequence& inDocument) const override { return inDocument.GetPeakProgress(); }
     double GetSecondsLeft(const AudioSourceSequence& inDocument) const override {
@@ -47,6 +46,10 @@ void Queue(boost::intrusive_ptr<AudioSourceSequence> inDocument, bool inNotify) 
 
 bool IsPending(const AudioSourceSequence* inDocument) {
     return GetScans().IsPending(inDocument);
+}
+
+void Remove(const AudioSourceSequence* inDocument) {
+    GetScans().Remove(inDocument);
 }
 
 void SetHighPriority(const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "vtbackend/AudioSourceSequence/ScanProgress.h"
+#include "vtbackend/layers/vidavad/Locks.h"
+
+#include <atomic>
+
+namespace vtb::pk {
+
+/// Where the scan of a document's overview stands: who wants it, who has been told of it, whether it runs. What there
+/// is to scan the peaks know themselves.
+///
+/// A run of the scan asks between blocks what others have said meanwhile. Any thread may call it.
+class OverviewScan {
+public:
+    // For those who want an overview.
+    void Want() { mIsStopped = false; }
+    void Stop() { mIsStopped = true; }      // nobody waits for it any more, until somebody wants it again
+    void LetOthersGo() { mIsLate = true; }  // a run that nobody was told of goes back to the end of the line
+    void WaitForRun() { mGate.PassThrough(-1); }
+    bool IsRunning() const { return mIsRunning; }
+
+    // What is told. Listeners who heard of a start wait for an end, however many runs lie between.
+    void Announce() { mIsEndDue = mIsAnnounced = true; }
+    bool IsAnnounced() const { return mIsAnnounced; }
+    bool TellStart() { return !mIsAnnounced.exchange(true); }  // false when it was announced before
+    void TellEnd() { mIsAnnounced = mIsEndDue.load(); }        // there may be another one to come
+    void Forget() { mIsEndDue = mIsAnnounced = false; }
+
+    // For the run.
+    void Begin(bool inIsTold) {
+        mGate.Close();
+        mIsRunning = true;
+        mIsLate = false;
+        if (inIsTold) mIsEndDue = true;
+        mProgress.Begin();
+    }
+    bool IsStopped() const { return mIsStopped; }
+    bool IsLate() const { return mIsLate; }
+    /// With the document's channels locked, so that every edit either is heeded by the run or asks for the next one.
+    /// True when the end is to be told.
+    bool HeedNoMore() {
+        mIsRunning = false;
+        return mIsEndDue.exchange(false);
+    }
+    void LeaveEndToNextRun() { mIsEndDue = true; }
+    void End() {
+        mIsRunning = false;
+        mGate.Open();
+    }
+
+    ScanProgress& GetProgress() { return mProgress; }
+    const ScanProgress& GetProgress() const { return mProgress; }
+
+private:
+    std::atomic<bool> mIsStopped{false};
+    std::atomic<bool> mIsLate{false};
+    std::atomic<bool> mIsRunning{false};
+    std::atomic<bool> mIsAnnounced{false};
+    std::atomic<bool> mIsEndDue{false};
+    vidavad::threads::Gate mGate{true};  // closed during a run; the document's destructor waits for it
+    ScanProgress mProgress;
+};
+
+}  // namespace vtb::pk
