@@ -317,7 +317,7 @@ void SpecEdit::SetInverseMode(std::uint32_t inOn) {
 }
 
 void SpecEdit::SetBitMask(const boost::intrusive_ptr<BitMask>& inMask) {
-    mSettings.mask = inMask;
+    mSettings.mask = BitMask::CreateByCopy(inMask);  // the caller goes on painting it
     CalculateInternals();
 }
 

@@ -40,7 +40,7 @@ public:
     void SetLogMode(std::uint32_t inMode);    // non-zero: the mask's rows stand at logarithmic distances
     void SetLogScale(std::uint32_t) {}        // how a band without a mask would get its gains: its filter needs none
     void SetInverseMode(std::uint32_t inOn);  // non-zero: a mask lets pass what it does not select
-    void SetBitMask(const boost::intrusive_ptr<BitMask>& inMask);  // null: the whole band
+    void SetBitMask(const boost::intrusive_ptr<BitMask>& inMask);  // copied; null: the whole band
     void SetSampleRate(double inRate);                             // above 0
     void SetFreqRange(double inLow, double inHigh);                // Hz; a high frequency of 0 means everything
     void SetNumSamples(std::int64_t inCount);                      // length of the edited range, which the mask spans

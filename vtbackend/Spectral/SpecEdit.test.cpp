@@ -126,6 +126,16 @@ TEST(SpecEdit, AMaskSelectsByTimeAndFrequency) {
     EXPECT_LT(GetLevel(Edit(editor.edit, 3000.0), 0, kLength), 1e-5);
 }
 
+TEST(SpecEdit, GoesOnWithTheMaskThatItWasGiven) {
+    const BitMask::Ptr mask = MakeMask(10, 10, 255);
+    Editor editor(0.0, 24000.0, mask);
+    const Samples before = Edit(editor.edit, 5000.0);
+    editor.edit.Initialize(0);
+    mask->Init(1000, 2000);  // the user paints another one
+    mask->Clear();
+    EXPECT_EQ(before, Edit(editor.edit, 5000.0));
+}
+
 TEST(SpecEdit, CellsBecomeGainsAsTheMaskSays) {
     struct Case {
         std::uint32_t mode;

@@ -73,17 +73,14 @@ void SpectralDataCache::Clear() {
 void SpectralDataCache::ClearImpl() {
     ++mChangeCount;
     mTables.clear();
-    mRings.clear();
-    mCapacity = 0;
-    mDisplayOrigin = 0;
-    mStartSlot = 0;
+    mZooms.clear();
+    mComputedZoom = nullptr;
 }
 
 void SpectralDataCache::LayOut(std::uint64_t inChannelCount) {
     mSamplesPerColumn = kSamplesPerValue * mValuesPerColumn;
     mTables.resize(inChannelCount);
     for (Table& table : mTables) table.resize(CountColumns());
-    mRings.resize(inChannelCount);
 }
 
 std::size_t SpectralDataCache::CountColumns() const {
@@ -103,14 +100,11 @@ void SpectralDataCache::InvalidateRange(std::int64_t inStart, std::int64_t inEnd
 
     // A display column was computed from the N samples on each side of its time.
     const double reach = mValuesPerColumn;
-    InvalidateDisplay(GetDisplayIndex(static_cast<double>(inStart) - reach, mColumnWidth),
-                      GetDisplayIndex(static_cast<double>(inEnd) + reach + mColumnWidth, mColumnWidth));
-}
-
-void SpectralDataCache::InvalidateDisplay(std::int64_t inFirst, std::int64_t inEnd) {
-    const std::int64_t end = std::min(inEnd, GetDisplayEnd());
-    for (std::int64_t i = std::max(inFirst, mDisplayOrigin); i < end; ++i)
-        for (Ring& ring : mRings) ring.valid[GetSlot(i)] = false;
+    for (Zoom& zoom : mZooms) {
+        const std::int64_t from = GetDisplayIndex(static_cast<double>(inStart) - reach, zoom.width);
+        const std::int64_t to = GetDisplayIndex(static_cast<double>(inEnd) + reach + zoom.width, zoom.width);
+        if (from < to) zoom.columns.erase(zoom.columns.lower_bound(from), zoom.columns.lower_bound(to));
+    }
 }
 
 std::uint64_t SpectralDataCache::GetChangeCount() const {
@@ -171,125 +165,86 @@ void SpectralDataCache::SetColumn(std::uint32_t inIndex, std::uint32_t inChannel
                    [](float inValue) { return static_cast<std::uint16_t>(inValue); });
 }
 
-// The display ring.
+// The display columns.
 
-/// Whether a view's columns are as wide as the ring's, to the thousandth of a sample, or, below one sample, to the
-/// millionth.
-bool SpectralDataCache::MatchesWidth(double inStep) const {
-    return std::abs((inStep - mColumnWidth) * (inStep >= 1.0 ? 1000.0 : 1000000.0)) < 1.0;
-}
-
-std::size_t SpectralDataCache::GetSlot(std::int64_t inDisplayIndex) const {
-    const std::size_t slot = mStartSlot + static_cast<std::size_t>(inDisplayIndex - mDisplayOrigin);
-    return slot < mCapacity ? slot : slot - mCapacity;
+/// The one whose columns are as wide to the thousandth of a sample, or, below one sample, to the millionth; null when
+/// there is none.
+SpectralDataCache::Zoom* SpectralDataCache::FindZoom(double inColumnWidth) {
+    const double tolerance = inColumnWidth >= 1.0 ? 1e-3 : 1e-6;
+    const auto found = std::find_if(mZooms.begin(), mZooms.end(), [&](const Zoom& inZoom) {
+        return std::abs(inColumnWidth - inZoom.width) < tolerance;
+    });
+    return found == mZooms.end() ? nullptr : &*found;
 }
 
 SpectralDataCache::DisplayGrid SpectralDataCache::SetDisplayRange(double inStart, double inEnd, std::uint32_t inCount,
                                                                   const Origin& inOrigin) {
     const std::lock_guard lock(mLock);
     if (!HasLayout(inOrigin) || mTables.empty() || inCount == 0) return {};
-    const double step = (inEnd - inStart) / inCount;
-    if (inCount > mCapacity || !MatchesWidth(step))
-        Regrid(inStart, step, inCount);
-    else
-        Scroll(GetDisplayIndex(inStart, mColumnWidth), inCount);
-    return {GetDisplayIndex(inStart, mColumnWidth), mColumnWidth};
-}
-
-void SpectralDataCache::Regrid(double inStart, double inStep, std::uint32_t inCount) {
-    mColumnWidth = inStep;
-    mDisplayOrigin = GetDisplayIndex(inStart, inStep);
-    mCapacity = inCount;
-    mStartSlot = 0;
-    for (Ring& ring : mRings) {
-        ring.values.resize(std::size_t(inCount) * mValuesPerColumn);
-        ring.valid.assign(inCount, false);
-    }
-}
-
-/// Moves the ring as little as makes it span the columns.
-void SpectralDataCache::Scroll(std::int64_t inFirst, std::uint32_t inCount) {
-    const std::int64_t capacity = mCapacity, end = GetDisplayEnd();
-    const std::int64_t origin = std::min(std::max(mDisplayOrigin, inFirst + inCount - capacity), inFirst);
-    const std::int64_t shift = origin - mDisplayOrigin;
-    mStartSlot =
-        static_cast<std::size_t>(((static_cast<std::int64_t>(mStartSlot) + shift) % capacity + capacity) % capacity);
-    mDisplayOrigin = origin;
-    if (shift > 0)
-        InvalidateDisplay(std::max(end, origin), GetDisplayEnd());
-    else
-        InvalidateDisplay(origin, std::min(origin - shift, GetDisplayEnd()));
+    const double width = (inEnd - inStart) / inCount;
+    mComputedZoom = FindZoom(width);
+    if (!mComputedZoom) mComputedZoom = &mZooms.emplace_back(Zoom{width, {}});
+    return {GetDisplayIndex(inStart, mComputedZoom->width), mComputedZoom->width};
 }
 
 void SpectralDataCache::SetDisplayColumn(double inTime, const std::uint16_t* inValues, const Origin& inOrigin) {
     const std::lock_guard lock(mLock);
-    const std::int64_t index = GetDisplayIndex(inTime, mColumnWidth);
-    if (!IsCurrent(inOrigin) || index < mDisplayOrigin || index >= GetDisplayEnd()) return;
-    const std::size_t slot = GetSlot(index);
-    for (Ring& ring : mRings) {
-        Copy(mValuesPerColumn, inValues, ring.values.data() + slot * mValuesPerColumn);
-        ring.valid[slot] = true;
-        inValues += mValuesPerColumn;
-    }
+    if (!IsCurrent(inOrigin) || !mComputedZoom) return;
+    MakeRoomForColumn();
+    DisplayColumn& column = mComputedZoom->columns[GetDisplayIndex(inTime, mComputedZoom->width)];
+    const std::size_t count = mTables.size() * mValuesPerColumn;
+    if (!column.values) column.values.reset(new std::uint16_t[count]);
+    Copy(count, inValues, column.values.get());
+    column.lastRead = ++mReadCount;
 }
 
 bool SpectralDataCache::GetDisplayColumns(double inStart, double inEnd, std::uint32_t inCount,
-                                          const Outputs& outColumns, double& outMissingStart,
-                                          double& outMissingEnd) const {
+                                          const Outputs& outColumns, double& outMissingStart, double& outMissingEnd) {
     const std::lock_guard lock(mLock);
     outMissingStart = inEnd;
     outMissingEnd = inStart;
     if (inCount == 0) return true;
-    const double step = (inEnd - inStart) / inCount;
-    if (mRings.size() > outColumns.size() || !MatchesWidth(step) || inCount > mCapacity) {
-        for (std::uint16_t* const output : outColumns) Zero(std::size_t(inCount) * mValuesPerColumn, output);
-        outMissingStart = static_cast<double>(GetDisplayIndex(inStart, step)) * step;
-        outMissingEnd = outMissingStart + inCount * step;
-        return false;
-    }
-    bool complete = true;
-    for (std::size_t channel = 0; channel < mRings.size(); ++channel)
-        complete &=
-            ReadRing(mRings[channel], inStart, inEnd, inCount, outColumns[channel], outMissingStart, outMissingEnd);
-    return complete;
-}
-
-/// Missing columns before the ring, in it and after it each widen or replace the stretch to ask for; what one request
-/// leaves out, the next one brings.
-bool SpectralDataCache::ReadRing(const Ring& inRing, double inStart, double inEnd, std::uint32_t inCount,
-                                 std::uint16_t* outColumns, double& ioMissingStart, double& ioMissingEnd) const {
-    const std::size_t size = mValuesPerColumn;
-    const std::int64_t first = GetDisplayIndex(inStart, mColumnWidth), end = first + inCount;
-    const std::int64_t held = std::clamp(mDisplayOrigin, first, end);  // from here on the ring may have them
-    const std::int64_t heldEnd = std::clamp(GetDisplayEnd(), held, end);
-    const auto getTime = [&](std::int64_t inIndex) { return static_cast<double>(inIndex) * mColumnWidth; };
-    const auto getOutput = [&](std::int64_t inIndex) {
-        return outColumns + static_cast<std::size_t>(inIndex - first) * size;
-    };
-
-    bool complete = held == first && heldEnd == end;
-    if (held > first) {
-        Zero(static_cast<std::size_t>(held - first) * size, outColumns);
-        ioMissingStart = getTime(first);
-        ioMissingEnd = getTime(held);
-    }
-    for (std::int64_t i = held; i < heldEnd; ++i) {
-        const std::size_t slot = GetSlot(i);
-        if (inRing.valid[slot]) {
-            Copy(size, inRing.values.data() + slot * size, getOutput(i));
+    mLargestView = std::max<std::size_t>(mLargestView, inCount);
+    Zoom* const zoom = mTables.size() <= outColumns.size() ? FindZoom((inEnd - inStart) / inCount) : nullptr;
+    const double width = zoom ? zoom->width : (inEnd - inStart) / inCount;
+    const std::int64_t first = GetDisplayIndex(inStart, width);
+    std::int64_t missing = first + inCount, missingEnd = first;
+    for (std::uint32_t i = 0; i < inCount; ++i) {
+        const std::size_t offset = std::size_t(i) * mValuesPerColumn;
+        const auto found = zoom ? zoom->columns.find(first + i) : std::map<std::int64_t, DisplayColumn>::iterator();
+        if (zoom && found != zoom->columns.end()) {
+            found->second.lastRead = ++mReadCount;
+            for (std::size_t channel = 0; channel < mTables.size(); ++channel)
+                Copy(mValuesPerColumn, found->second.values.get() + channel * mValuesPerColumn,
+                     outColumns[channel] + offset);
             continue;
         }
-        Zero(size, getOutput(i));
-        ioMissingStart = std::min(ioMissingStart, getTime(i));
-        ioMissingEnd = std::max(ioMissingEnd, getTime(i + 1));
-        complete = false;
+        for (std::uint16_t* const output : outColumns) Zero(mValuesPerColumn, output + offset);
+        missing = std::min(missing, first + i);
+        missingEnd = first + i + 1;
     }
-    if (heldEnd < end) {
-        Zero(static_cast<std::size_t>(end - heldEnd) * size, getOutput(heldEnd));
-        ioMissingEnd = getTime(GetDisplayIndex(inEnd, mColumnWidth));
-        ioMissingStart = ioMissingEnd - static_cast<double>(end - heldEnd) * mColumnWidth;
-    }
-    return complete;
+    if (missing >= missingEnd) return true;
+    outMissingStart = static_cast<double>(missing) * width;
+    outMissingEnd = static_cast<double>(missingEnd) * width;
+    return false;
+}
+
+/// Four views always fit, and as many more as some memory holds. A quarter goes at once, so that this is rare.
+void SpectralDataCache::MakeRoomForColumn() {
+    constexpr std::size_t kViews = 4, kMemory = std::size_t(64) << 20;
+    const std::size_t columnSize = std::max<std::size_t>(mTables.size() * mValuesPerColumn * sizeof(std::uint16_t), 1);
+    std::size_t count = 0;
+    for (const Zoom& zoom : mZooms) count += zoom.columns.size();
+    if (count < std::max({kViews * mLargestView, kMemory / columnSize, kViews})) return;
+
+    std::vector<std::uint64_t> reads;
+    for (const Zoom& zoom : mZooms)
+        for (const auto& [index, column] : zoom.columns) reads.push_back(column.lastRead);
+    const auto oldest = reads.begin() + static_cast<std::ptrdiff_t>(count / 4);
+    std::nth_element(reads.begin(), oldest, reads.end());
+    for (Zoom& zoom : mZooms)
+        std::erase_if(zoom.columns, [&](const auto& inEntry) { return inEntry.second.lastRead <= *oldest; });
+    std::erase_if(mZooms, [&](const Zoom& inZoom) { return inZoom.columns.empty() && &inZoom != mComputedZoom; });
 }
 
 }  // namespace vtb::spectral

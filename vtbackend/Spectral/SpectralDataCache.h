@@ -7,6 +7,8 @@
 
 #include <cstdint>
 #include <deque>
+#include <list>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -16,8 +18,10 @@ namespace vtb::spectral {
 /// The spectrogram columns of one document. A column holds N magnitudes from 0 to 16383 for each channel.
 ///
 /// There are two stores. The full-resolution table serves views that are zoomed out: one column for every 4 x N samples
-/// of the document, filled where somebody looked. The display ring serves the view that is zoomed in: exactly the
-/// columns on screen, and scrolling reuses those that stay.
+/// of the document, filled where somebody looked. The display columns serve views that are zoomed in: one for every
+/// pixel on screen. Views of one document, at several places and zooms, use them side by side, and scrolling reuses
+/// those that stay. When there are too many,
+/// those that nobody has read for longest go.
 ///
 /// The document's threads and the spectral worker use it at the same time. mLock guards everything, and is held for the
 /// whole of each operation.
@@ -53,27 +57,31 @@ public:
     bool GetColumn(std::uint32_t inIndex, const Outputs& outColumn) const;
     void SetColumn(std::uint32_t inIndex, std::uint32_t inChannel, const float* inValues, const Origin& inOrigin);
 
-    // The display ring. Times are in samples; column k begins at k x width.
+    // The display columns. Times are in samples; column k begins at k x width.
     struct DisplayGrid {
         std::int64_t first = 0;  // index of the column at the range's start
         double width = 0.0;      // 0: the cache has another layout than the caller
     };
-    /// Makes the ring span these columns.
+    /// Where the columns of this range lie; those that the worker stores next are as wide.
     DisplayGrid SetDisplayRange(double inStart, double inEnd, std::uint32_t inCount, const Origin& inOrigin);
     /// inValues: N values a channel, channel after channel.
     void SetDisplayColumn(double inTime, const std::uint16_t* inValues, const Origin& inOrigin);
     /// Missing columns read as zeros; then it gives false and the stretch to ask for.
     bool GetDisplayColumns(double inStart, double inEnd, std::uint32_t inCount, const Outputs& outColumns,
-                           double& outMissingStart, double& outMissingEnd) const;
+                           double& outMissingStart, double& outMissingEnd);
 
 private:
     using SpectralColumn = std::unique_ptr<std::uint16_t[]>;  // null until computed
     using Table = std::deque<SpectralColumn>;                 // grows without moving what it holds
 
-    /// The display columns of one channel, in one piece.
-    struct Ring {
-        std::vector<std::uint16_t> values;
-        std::vector<std::uint8_t> valid;  // a flag for each slot
+    struct DisplayColumn {
+        std::uint64_t lastRead = 0;
+        std::unique_ptr<std::uint16_t[]> values;  // of all channels, channel after channel
+    };
+    /// The display columns of one width, by index.
+    struct Zoom {
+        double width = 1.0;
+        std::map<std::int64_t, DisplayColumn> columns;
     };
 
     SpectralDataCache() = default;
@@ -85,14 +93,8 @@ private:
     bool HasLayout(const Origin& inOrigin) const;
     bool IsCurrent(const Origin& inOrigin) const;
     const std::uint16_t* FindColumn(const Table& inTable, std::uint32_t inIndex) const;
-    bool MatchesWidth(double inStep) const;
-    std::int64_t GetDisplayEnd() const { return mDisplayOrigin + mCapacity; }
-    std::size_t GetSlot(std::int64_t inDisplayIndex) const;
-    void InvalidateDisplay(std::int64_t inFirst, std::int64_t inEnd);
-    void Regrid(double inStart, double inStep, std::uint32_t inCount);
-    void Scroll(std::int64_t inFirst, std::uint32_t inCount);
-    bool ReadRing(const Ring& inRing, double inStart, double inEnd, std::uint32_t inCount, std::uint16_t* outColumns,
-                  double& ioMissingStart, double& ioMissingEnd) const;
+    Zoom* FindZoom(double inColumnWidth);
+    void MakeRoomForColumn();
 
     mutable std::mutex mLock;
     std::uint32_t mValuesPerColumn = 512;
@@ -103,11 +105,10 @@ private:
     std::int64_t mSamplesPerColumn = 2048;
     std::vector<Table> mTables;
 
-    std::vector<Ring> mRings;
-    std::int64_t mDisplayOrigin = 0;  // index of the first column; the ring spans mCapacity from there
-    std::uint32_t mCapacity = 0;      // 0 until the first view
-    std::size_t mStartSlot = 0;       // holds the first column
-    double mColumnWidth = 1.0;
+    std::list<Zoom> mZooms;
+    Zoom* mComputedZoom = nullptr;  // of the columns that the worker stores
+    std::uint64_t mReadCount = 0;   // of display columns, written ones included
+    std::size_t mLargestView = 0;   // columns
 };
 
 }  // namespace vtb::spectral

@@ -156,8 +156,8 @@ TEST(SpectralDataCache, ScrollingKeepsWhatStaysInViewAndAsksForTheRest) {
         double missingStart, missingEnd;
     };
     const Case kCases[] = {
-        {"by one", 11, {11, 12, 13, 14, 0}, 150, 160},    {"on by two", 13, {13, 14, 0, 0, 0}, 150, 180},
-        {"back by two", 11, {0, 0, 13, 14, 0}, 110, 160}, {"far", 500, {0, 0, 0, 0, 0}, 5000, 5050},
+        {"by one", 11, {11, 12, 13, 14, 0}, 150, 160},      {"on by two", 13, {13, 14, 0, 0, 0}, 150, 180},
+        {"back by two", 11, {11, 12, 13, 14, 0}, 150, 160}, {"far", 500, {0, 0, 0, 0, 0}, 5000, 5050},
         {"far back", 20, {0, 0, 0, 0, 0}, 200, 250},
     };
     Cache cache(10000);
@@ -176,7 +176,7 @@ TEST(SpectralDataCache, ScrollingKeepsWhatStaysInViewAndAsksForTheRest) {
     }
 }
 
-TEST(SpectralDataCache, AViewThatReachesPastTheRingGetsWhatThereIs) {
+TEST(SpectralDataCache, AViewGetsWhatThereIs) {
     Cache cache(10000);
     cache.Show(10, 5, 10.0);
     const auto before = cache.Read(80.0, 130.0, 5);
@@ -191,6 +191,36 @@ TEST(SpectralDataCache, AViewThatReachesPastTheRingGetsWhatThereIs) {
     EXPECT_EQ((Columns{0, 0, 0, 0, 0}), zoomed.columns);
     EXPECT_EQ(100.0, zoomed.missingStart);
     EXPECT_EQ(110.0, zoomed.missingEnd);
+}
+
+TEST(SpectralDataCache, HoldsTheColumnsOfSeveralViewsAndNoMore) {
+    Cache cache(10'000'000);
+    for (const double width : {10.0, 3.0}) {
+        cache.Show(10, 50, width);
+        cache.Show(2000, 50, width);
+    }
+    for (const double width : {10.0, 3.0})
+        for (const double first : {10.0, 2000.0})
+            EXPECT_TRUE(cache.Read(first * width, (first + 50) * width, 50).complete);
+
+    // A view that goes far leaves behind what nobody has read for long.
+    const SpectralDataCache::Ptr other = SpectralDataCache::Create();
+    other->SetFFTSize(1 << 20);
+    other->SetDimensions(1, 10'000'000);
+    const std::vector<std::uint16_t> values(1 << 20, 1);
+    std::vector<std::uint16_t> column(1 << 20);
+    double missingStart = 0.0, missingEnd = 0.0;
+    const auto isThere = [&](double inTime) {
+        return other->GetDisplayColumns(inTime, inTime + 10.0, 1, {column.data()}, missingStart, missingEnd);
+    };
+    for (int i = 0; i < 50; ++i) {
+        const SpectralDataCache::Origin origin{1 << 20, 1, other->GetChangeCount()};
+        other->SetDisplayRange(i * 10.0, i * 10.0 + 10.0, 1, origin);
+        other->SetDisplayColumn(i * 10.0, values.data(), origin);
+        EXPECT_TRUE(isThere(i * 10.0));
+        EXPECT_TRUE(isThere(0.0));
+    }
+    EXPECT_FALSE(isThere(10.0));
 }
 
 TEST(SpectralDataCache, FindsEachColumnAgainFarIntoALongDocument) {

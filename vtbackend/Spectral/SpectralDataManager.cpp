@@ -134,8 +134,8 @@ void SpectralDataManager::PostRequest(const SpectralDataRequest::Ptr& inRequest,
 
     if (!current->IsCancelled() && current->GetDocument() == inRequest->GetDocument()) {
         constexpr double kZoomedOut = 0.1;  // samples a column
-        if ((inRequest->GetColumnDuration() - current->GetColumnDuration()) / kZoomedOut >= 1.0)
-            return ReplaceRequests(current, inRequest);
+        const bool isZoomedOut = (inRequest->GetColumnDuration() - current->GetColumnDuration()) / kZoomedOut >= 1.0;
+        if (isZoomedOut && Covers(*inRequest, *current)) return ReplaceRequests(current, inRequest);
         const bool isSameRange =
             inRequest->GetStartTime() == current->GetStartTime() && inRequest->GetEndTime() == current->GetEndTime();
         if (inFullResolution) {
@@ -158,12 +158,14 @@ void SpectralDataManager::PostRequest(const SpectralDataRequest::Ptr& inRequest,
     if (isNeeded) EnqueueRequest(inRequest);
 }
 
-/// The view has zoomed out: nothing that it asked for before is of use. But the running request may just have computed
-/// the very columns that the new one wants, and will not say so any more.
+/// The view has zoomed out: what it asked for before within the new range is of no use. Another view may want the rest.
+/// But the running request may just have computed the very columns that the new one wants, and will not say so any
+/// more.
 void SpectralDataManager::ReplaceRequests(const SpectralDataRequest::Ptr& inCurrent,
                                           const SpectralDataRequest::Ptr& inRequest) {
-    RemoveRequestsIf(
-        [&](const SpectralDataRequest& inQueued) { return inQueued.GetDocument() == inRequest->GetDocument(); });
+    RemoveRequestsIf([&](const SpectralDataRequest& inQueued) {
+        return inQueued.GetDocument() == inRequest->GetDocument() && Covers(*inRequest, inQueued);
+    });
     inCurrent->Cancel();
     inRequest->PromiseNotice();
     EnqueueRequest(inRequest);

@@ -92,9 +92,10 @@ TEST_F(SpectralQueueThreads, KeepsOnlyWhatTheViewsStillNeed) {
     const Case kCases[] = {
         {"the running range again", {}, {0, 3, 6}, "A3-6:"},
         {"another range", {{0, 1, 2}}, {0, 1, 2}, "A3-6: A1-2 A1-2"},
-        {"zoomed out", {{0, 1, 2}, {1, 1, 2}}, {0, 3, 6, true, kStep + 0.2}, "B1-2: A3-6"},
+        {"zoomed out", {{0, 1, 2}, {1, 1, 2}}, {0, 1, 6, true, kStep + 0.2}, "B1-2: A1-6"},
         {"hardly zoomed out", {}, {0, 3, 5, true, kStep + 0.05}, "A3-6: A3-5"},
-        {"a zoomed-out display", {{0, 1, 2}, {1, 1, 2}}, {0, 4, 5, kDisplay, kStep + 0.2}, "B1-2: A4-5"},
+        {"a zoomed-out display", {{0, 1, 2}, {1, 1, 2}}, {0, 2, 7, kDisplay, kStep + 0.2}, "A1-2: B1-2 A2-7"},
+        {"another view that is zoomed out", {{1, 1, 2}}, {0, 4, 7, true, kStep + 0.2}, "A3-6: B1-2 A4-7"},
         {"a wider display", {{1, 1, 2}}, {0, 2, 7, kDisplay}, "B1-2: A2-7"},
         {"a display to one side", {{1, 1, 2}, {0, 4, 5}}, {0, 3, 7, kDisplay}, "A3-6: B1-2 A3-7"},
         {"a display that waits already", {{0, 1, 3}, {1, 1, 2}}, {0, 1, 2, kDisplay}, "A3-6: A1-3 B1-2"},

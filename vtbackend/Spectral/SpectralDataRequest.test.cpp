@@ -245,7 +245,7 @@ TEST_F(SpectrogramThreads, AViewHearsThatItsColumnsAreThereAlsoWhenItsWishCutSho
     last->ProcessSpectralRequest();  // brings them between the view's look and its wish
     mStore.Pump();
     View view(document);
-    PostFullResolutionRequest(document, 0.0, 90000.0, 30, 512, kFFTWindowType_Hann, cache);
+    PostFullResolutionRequest(document, 0.0, 2e12, 30, 512, kFFTWindowType_Hann, cache);
     mStore.PumpUntil([&] { return !view.mNotices.empty(); });
 }
 
