@@ -1,9 +1,7 @@
 #include "vtbackend/layers/dsp/Filtering.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
-#include <complex>
 #include <numbers>
 
 namespace dsp {
@@ -89,43 +87,12 @@ std::vector<float> FFTFilt::DesignTaps() const {
 }
 
 void FFTFilt::Initialize() {
-    const std::uint32_t size = 2 * std::bit_ceil(GetTapCount());
-    if (!mTransform) mTransform = std::make_unique<Transform>();
-    mTransform->SetSize(size);
-    mSpectrum.assign(size + 2, 0.0f);
-    mResponse.assign(size + 2, 0.0f);
-    mFiltered.assign(size, 0.0f);
-
-    mFrame = DesignTaps();
-    mFrame.resize(size);
-    mTransform->ProcessFwd(mFrame.data(), mResponse.data());
-    mFrame.assign(size, 0.0f);
+    mConvolution = Convolution(DesignTaps());
 }
 
 std::int32_t FFTFilt::Process(const float* inSamples, float* outSamples, std::int32_t inFrames) {
-    const auto largest = static_cast<std::int32_t>(mFrame.size() - (GetTapCount() - 1));
-    for (std::int32_t done = 0; done < inFrames;) {
-        const std::int32_t frames = std::min(inFrames - done, largest);
-        FilterBlock(inSamples + done, outSamples + done, static_cast<std::size_t>(frames));
-        done += frames;
-    }
+    if (inFrames > 0) mConvolution.Process(inSamples, outSamples, static_cast<std::size_t>(inFrames));
     return inFrames;
-}
-
-/// A product of spectra convolves in a circle. What wraps around lands on the samples before the new ones.
-void FFTFilt::FilterBlock(const float* inSamples, float* outSamples, std::size_t inFrames) {
-    const std::size_t past = GetTapCount() - 1;
-    std::copy_n(inSamples, inFrames, mFrame.begin() + past);
-    std::fill(mFrame.begin() + past + inFrames, mFrame.end(), 0.0f);
-
-    mTransform->ProcessFwd(mFrame.data(), mSpectrum.data());
-    auto* const spectrum = reinterpret_cast<std::complex<float>*>(mSpectrum.data());
-    const auto* const response = reinterpret_cast<const std::complex<float>*>(mResponse.data());
-    for (std::size_t i = 0; i < mSpectrum.size() / 2; ++i) spectrum[i] *= response[i];
-    mTransform->ProcessInv(mSpectrum.data(), mFiltered.data());
-
-    std::copy_n(mFiltered.begin() + past, inFrames, outSamples);
-    std::copy_n(mFrame.begin() + inFrames, past, mFrame.begin());
 }
 
 }  // namespace dsp

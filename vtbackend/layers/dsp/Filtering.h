@@ -1,7 +1,7 @@
 /// Resampling, linear-phase filtering, dither and repair.
 #pragma once
 
-#include "vtbackend/layers/vuridevideraz/Transform.h"
+#include "vtbackend/layers/dsp/Convolution.h"
 
 #include <atomic>
 #include <cstdint>
@@ -31,7 +31,8 @@ private:
     std::unique_ptr<Impl> mImpl;
 };
 
-/// A linear-phase filter of one channel. Its edges are 6 dB down, and everything comes out later by the latency.
+/// A linear-phase filter of one channel. Its edges are 6 dB down, and everything comes out later by the latency. What a
+/// call costs follows the number of its frames.
 class FFTFilt {
 public:
     void SetNoiseFloor(double inDecibels);                       // how far down what is filtered out lies
@@ -43,22 +44,14 @@ public:
     std::int32_t Process(const float* inSamples, float* outSamples, std::int32_t inFrames);  // inFrames; also in place
 
 private:
-    using Transform = vuridevideraz::transform::FFTImpl<vuridevideraz::FFTState_Float, float>;
-
     std::uint32_t GetTapCount() const { return (mOrder - 1) | 1; }
     std::vector<float> DesignTaps() const;
-    void FilterBlock(const float* inSamples, float* outSamples, std::size_t inFrames);
 
     double mNoiseFloor = 120.0;
     std::uint32_t mOrder = 1024;
     double mLowCutoff = 0.0;
     double mHighCutoff = 0.5;
-
-    std::unique_ptr<Transform> mTransform;
-    std::vector<float> mResponse;  // spectrum of the taps
-    std::vector<float> mFrame;     // the last samples, as many as there are taps but one, then the new ones
-    std::vector<float> mSpectrum;
-    std::vector<float> mFiltered;
+    Convolution mConvolution;
 };
 
 enum DitherPDF : std::int32_t {};       // 1 triangular, else rectangular

@@ -117,6 +117,18 @@ void ReverseKernel(std::size_t inCount, float* ioSamples) {
     std::reverse(ioSamples + first, ioSamples + end);
 }
 
+void AddProductOfPairsKernel(std::size_t inCount, const float* inA, const float* inB, float* ioTarget) {
+    ForEachVector(inCount, [=](auto d, std::size_t i) HWY_ATTR {
+        hn::Vec<decltype(d)> a, ai, b, bi, sum, sumI;
+        hn::LoadInterleaved2(d, inA + 2 * i, a, ai);
+        hn::LoadInterleaved2(d, inB + 2 * i, b, bi);
+        hn::LoadInterleaved2(d, ioTarget + 2 * i, sum, sumI);
+        sum = hn::Add(sum, hn::Sub(hn::Mul(a, b), hn::Mul(ai, bi)));
+        sumI = hn::Add(sumI, hn::Add(hn::Mul(a, bi), hn::Mul(ai, b)));
+        hn::StoreInterleaved2(sum, sumI, d, ioTarget + 2 * i);
+    });
+}
+
 void MagnitudeKernel(std::size_t inCount, const float* inPairs, float* outTarget) {
     const Floats d;
     std::size_t i = 0;
@@ -145,6 +157,7 @@ HWY_EXPORT(AddConstantProductKernel);
 HWY_EXPORT(MinMaxKernel);
 HWY_EXPORT(PeakKernel);
 HWY_EXPORT(ReverseKernel);
+HWY_EXPORT(AddProductOfPairsKernel);
 HWY_EXPORT(MagnitudeKernel);
 
 void Set(std::size_t inCount, float inValue, float* outTarget) {
@@ -185,6 +198,10 @@ float MinMax(std::size_t inCount, const float* inSource) {
 
 void Reverse_InPlace(std::size_t inCount, float* ioSamples) {
     HWY_DYNAMIC_DISPATCH(ReverseKernel)(inCount, ioSamples);
+}
+
+void AddProductOfPairs(std::size_t inCount, const float* inA, const float* inB, float* ioTarget) {
+    HWY_DYNAMIC_DISPATCH(AddProductOfPairsKernel)(inCount, inA, inB, ioTarget);
 }
 
 void Magnitude(std::size_t inCount, const float* inPairs, float* outTarget) {

@@ -37,6 +37,8 @@ void Free(void* inBlock);  // null allowed
 void Reverse_InPlace(std::size_t inCount, float* ioSamples);
 void Add(std::size_t inCount, const float* inA, const float* inB, float* outTarget);
 void Mul_InPlace(std::size_t inCount, const float* inSource, float* ioTarget);
+/// Complex numbers as interleaved pairs: target += a x b.
+void AddProductOfPairs(std::size_t inCount, const float* inA, const float* inB, float* ioTarget);
 void Magnitude(std::size_t inCount, const float* inPairs, float* outTarget);  // sqrt(re^2 + im^2) of interleaved pairs
 }  // namespace utility
 
