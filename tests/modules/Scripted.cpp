@@ -1,6 +1,10 @@
 /// A format plug-in for tests: records every command, and answers as its script says.
 #include "support/FerroScript.h"
 
+#include <dlfcn.h>
+#include <csignal>
+#include <stdexcept>
+
 using namespace ferro;
 
 namespace {
@@ -9,6 +13,17 @@ test::FerroScript& Script() {
     static test::FerroScript script;
     return script;
 }
+
+/// A copy of the module with such a name does when it is loaded what its name says.
+struct StartUp {
+    StartUp() {
+        Dl_info module{};
+        ::dladdr(reinterpret_cast<void*>(&Script), &module);
+        const std::string path = module.dli_fname;
+        if (path.ends_with("/Crashes.ferro")) std::raise(SIGSEGV);
+        if (path.ends_with("/Throws.ferro")) throw std::runtime_error("no");
+    }
+} const sStartUp;
 
 std::int32_t GetInfo(FerroGetFerroInfoInterface& outInfo) {
     FerroStringListOwner extensions;

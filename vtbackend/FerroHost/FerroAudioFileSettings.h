@@ -4,14 +4,13 @@
 #include "vtbackend/FerroHost/FerroInfo.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
+#include "vtbackend/metadata/MetadataResource.h"
 
 #include <atomic>
 #include <cstdint>
 #include <list>
 
 namespace vtb {
-
-class MetadataResource;
 
 /// A plug-in's own settings for a file, in a text that only the plug-in understands.
 class FerroPrivateSettings {

@@ -71,7 +71,7 @@ void FerroFileWrapper::InitFerroRead(const PrivateInitializationArguments& inArg
     mImpl->reader = reader;
     mImpl->succeeded =
         reader->Initialize(inPath, mImpl->errorInfo, mImpl->settings, mImpl->modalDialogParent, ioOptions) == 0;
-    CheckLimits();
+    if (!ioOptions.cancelled) CheckLimits();  // else there is no file
 }
 
 void FerroFileWrapper::InitImporterHostRead(const PrivateInitializationArguments&, const UTF16String& inPath,

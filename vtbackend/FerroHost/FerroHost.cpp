@@ -11,6 +11,8 @@
 #include "vtbackend/layers/vtcore/Utility.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
+#include <atomic>
+
 using namespace vidavad;
 using utility::Guid;
 
@@ -33,6 +35,13 @@ afs::ReopenedMediaFile ReopenMediaFile(FerroHost& inHost, const UTF16String& inP
     return {};
 }
 
+/// The host that the audio file system asks: the last one that was initialized.
+std::atomic<const FerroHost*> sRecoveryHost{nullptr};
+
+void StopRecoveryThrough(const FerroHost* inHost) {
+    if (sRecoveryHost.compare_exchange_strong(inHost, nullptr)) afs::AudioFileSystem::SetMediaFileOpener({});
+}
+
 }  // namespace
 
 FerroHost& FerroHost::Instance() {
@@ -43,6 +52,7 @@ FerroHost& FerroHost::Instance() {
 FerroHost::FerroHost() : mImpl(std::make_unique<Impl>()) {}
 
 FerroHost::~FerroHost() {
+    StopRecoveryThrough(this);
     mImpl->UnloadAll();
 }
 
@@ -54,6 +64,7 @@ bool FerroHost::Initialize(const std::vector<FerroInfo>* inCachedInfo,
     if (inProgress) inProgress(ZString("$$$/VtBackEnd/FerroHost/InitStart=Ferro"));
     mImpl->mCallback = std::move(inCallback);
     const bool hasLoaded = mImpl->FindPlugIns(inCachedInfo ? *inCachedInfo : std::vector<FerroInfo>(), inProgress);
+    sRecoveryHost = this;
     afs::AudioFileSystem::SetMediaFileOpener(
         [this](const UTF16String& inPath) { return ReopenMediaFile(*this, inPath); });
     if (endTrace.Enabled()) endTrace.Write("FERRO Host initialization sequence complete.");
@@ -63,7 +74,7 @@ bool FerroHost::Initialize(const std::vector<FerroInfo>* inCachedInfo,
 }
 
 void FerroHost::Terminate() {
-    afs::AudioFileSystem::SetMediaFileOpener({});
+    StopRecoveryThrough(this);
     mImpl->UnloadAll();
 }
 

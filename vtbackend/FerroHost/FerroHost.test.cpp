@@ -6,6 +6,7 @@
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/FerroReader.h"
+#include "vtbackend/layers/vidavad/Debug.h"
 
 #include <gmock/gmock.h>
 
@@ -102,6 +103,24 @@ TEST_F(FerroHostTest, ThreadsMayStillOpenFilesWhenTheHostTerminates) {
     EXPECT_TRUE(Open(script));
 }
 
+TEST_F(FerroHostTest, GoesOnWithoutModulesThatCannotBeUsedAndSaysWhy) {
+    std::vector<std::string> lines;
+    debug::SetTraceSink([&](const std::string& inLine) { lines.push_back(inLine); });
+    debug::SetTraceLevel("VtLog.Plug-in", 5);
+    const test::FerroScript& script = folder.AddScripted("A");
+    for (const char* const title : {"Crashes", "Throws"})
+        std::filesystem::copy_file(folder.GetModulePath("A"), folder.GetModulePath(title));
+    std::ofstream(folder.GetModulePath("Text")) << "no module";
+    host.Initialize(nullptr, {}, {});
+    debug::SetTraceSink({});
+    debug::SetTraceLevel("VtLog.Plug-in", 0);
+    EXPECT_THAT(ListTitles(), ElementsAre(u"A", u"ImporterHost"));
+    EXPECT_TRUE(Open(script));
+    using testing::HasSubstr;
+    EXPECT_THAT(lines, ElementsAre(HasSubstr("Crashes (its start-up code crashes)"), HasSubstr("Text ("),
+                                   HasSubstr("Throws (its start-up code crashes)")));
+}
+
 TEST_F(FerroHostTest, AModuleThatFailedIsTriedAgainAtTheNextStart) {
     test::FerroScript& script = folder.AddScripted("A");
     FerroInfo remembered;
@@ -145,6 +164,7 @@ TEST_F(FerroHostTest, ACancelledDialogOpensNoFile) {
     script.answers[4] = [&](void*, void* inInterface) {
         auto& dialog = *static_cast<ferro::FerroRunImportSettingsDialogInterface*>(inInterface);
         EXPECT_EQ(dialog.GetParentWindow(), &window);
+        dialog.GetFormatInterface()->SetChannelCount(2);  // no rate yet
         dialog.SetCancelled(true);
         return 0;
     };

@@ -77,11 +77,15 @@ void FerroHost::Impl::UnloadAll() {
 
 FerroHost::Impl::PlugIn FerroHost::Impl::LoadModule(const UTF16String& inTitle, const UTF16String& inPath) {
     static debug::TraceSite loadTrace("VtLog.Plug-in", 6), loadedTrace("VtLog.Plug-in", 6);
+    static debug::TraceSite refusedTrace("VtLog.Plug-in", 5);
     if (loadTrace.Enabled()) loadTrace.Write("Loading FERRO plug-in: " + utility::UTF16to8(inTitle));
 
     threads::RecursiveMutex::ScLocker lock(mLock, "vtb::FerroHost::Impl::LoadModule");
-    const PlugIn plugIn = FerroPlugin::Load(inPath);
+    UTF8String reason;
+    const PlugIn plugIn = FerroPlugin::Load(inPath, &reason);
     if (!plugIn) {
+        if (refusedTrace.Enabled())
+            refusedTrace.Write("Unable to use FERRO plug-in: " + utility::UTF16to8(inTitle) + " (" + reason + ")");
         std::erase_if(mInfo, [&](const FerroInfo& i) { return i.fileTitle == inTitle; });
         mFailedModules.insert(inTitle);
         return {};

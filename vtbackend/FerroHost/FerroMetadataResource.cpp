@@ -8,12 +8,21 @@
 namespace vtb {
 
 FerroMetadataResource::FerroMetadataResource() = default;
-FerroMetadataResource::~FerroMetadataResource() = default;
+FerroMetadataResource::~FerroMetadataResource() {
+    LetGo();
+}
+
+void FerroMetadataResource::LetGo() {
+    if (mSession && mSession->RemoveResource() && mPlugIn) mPlugIn->CloseSession(mSession);
+    mSession.reset();
+}
 
 bool FerroMetadataResource::Initialize(boost::intrusive_ptr<FerroPlugin> inPlugIn,
                                        boost::intrusive_ptr<FerroSessionState> inSession,
                                        const vidavad::utility::Guid& inTypeID, std::int64_t inCookie,
                                        std::int64_t inSize, double inLocationHint) {
+    if (inSession) inSession->AddResource();
+    LetGo();
     mPlugIn = std::move(inPlugIn);
     mSession = std::move(inSession);
     mTypeID = inTypeID;

@@ -25,6 +25,8 @@ public:
     double GetLocationHint() const override { return mLocationHint; }
 
 private:
+    void LetGo();
+
     boost::intrusive_ptr<FerroPlugin> mPlugIn;
     boost::intrusive_ptr<FerroSessionState> mSession;
     std::int64_t mCookie = -1;

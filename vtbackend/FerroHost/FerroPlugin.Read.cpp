@@ -4,6 +4,7 @@
 #include "vtbackend/FerroHost/FerroPluginImpl.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
 
+#include <mutex>
 #include <optional>
 
 using namespace vidavad;
@@ -259,6 +260,15 @@ bool FerroPlugin::ReadMetadata(Session inSession, std::uint64_t inCookie, std::i
 
 void FerroPlugin::CloseAudio(Session inSession) const {
     mImpl->CallPlugIn(kFerroInterfaceCommand_CloseAudio, inSession);
+}
+
+/// The plug-in frees the session data, so nobody may get through to it any more once the mutex is released.
+bool FerroPlugin::CloseSession(const Session& inSession) const {
+    const std::lock_guard lock(inSession->GetMutex());
+    if (!inSession->IsValid()) return true;
+    const bool isClosed = Close(inSession);
+    inSession->Invalidate();
+    return isClosed;
 }
 
 bool FerroPlugin::Close(Session inSession) const {

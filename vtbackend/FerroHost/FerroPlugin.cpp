@@ -3,6 +3,7 @@
 #include "vtbackend/FerroHost/FerroGetFerroInfoHandler.h"
 #include "vtbackend/FerroHost/FerroPluginImpl.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
+#include "vtbackend/FerroHost/ModuleTrial.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
@@ -11,6 +12,7 @@
 #include <boost/date_time/posix_time/posix_time.hpp>
 
 #include <cxxabi.h>
+#include <dlfcn.h>
 #include <optional>
 
 using namespace vidavad;
@@ -110,11 +112,19 @@ std::int32_t FerroPlugin::Impl::CallPlugInMachineExceptionGuarded(FerroInterface
 FerroPlugin::ExtendedExportSettingsInfo::ExtendedExportSettingsInfo()
     : xmpHandlerId(XmpMetadata::XmpHandlerIdUnknown()) {}
 
-boost::intrusive_ptr<FerroPlugin> FerroPlugin::Load(const UTF16String& inModulePath) {
+boost::intrusive_ptr<FerroPlugin> FerroPlugin::Load(const UTF16String& inModulePath, UTF8String* outReason) {
+    const auto refuse = [&](const char* inReason) {
+        if (outReason) *outReason = inReason;
+        return boost::intrusive_ptr<FerroPlugin>();
+    };
     boost::intrusive_ptr<ModuleWrapper> module;
-    if (!ModuleWrapper::Load(inModulePath, module) || !module) return {};
+    if (!SurvivesLoading(inModulePath)) return refuse("its start-up code crashes");
+    if (!ModuleWrapper::Load(inModulePath, module) || !module) {
+        const char* const reason = ::dlerror();
+        return refuse(reason ? reason : "it cannot be loaded");
+    }
     const auto entryPoint = reinterpret_cast<FerroInterfaceFunction>(module->GetProcAddress(kFerroInterfaceName));
-    if (!entryPoint) return {};
+    if (!entryPoint) return refuse("it has no entry point");
 
     // From here on the plug-in is told to shut down, also when it is refused: the release does it.
     boost::intrusive_ptr plugIn(new FerroPlugin);
@@ -128,47 +138,47 @@ boost::intrusive_ptr<FerroPlugin> FerroPlugin::Load(const UTF16String& inModuleP
     FerroGetFerroInfoHandler handler(info);
     const std::int32_t result =
         impl.CallPlugIn<FerroGetFerroInfoInterface>(kFerroInterfaceCommand_GetInfo, {}, handler);
-    if (result != kFerroInterfaceReturnCode_Success || !IsUsable(info)) return {};
+    if (result != kFerroInterfaceReturnCode_Success) return refuse("it does not say what it is");
+    if (!IsUsable(info)) return refuse("it has no id or no file types");
     impl.mInfo = std::move(info);
 
-    if (handler.GetFirstVersionNumber() != kFerroInterfaceVersion_First) return {};
-    if (impl.CallPlugIn(kFerroInterfaceCommand_Startup, {}) != kFerroInterfaceReturnCode_Success) return {};
+    if (handler.GetFirstVersionNumber() != kFerroInterfaceVersion_First)
+        return refuse("it is made for another version of the interface");
+    if (impl.CallPlugIn(kFerroInterfaceCommand_Startup, {}) != kFerroInterfaceReturnCode_Success)
+        return refuse("it does not start");
     return plugIn;
 }
 
 UTF16String FerroPlugin::GetReturnCodeText(std::int32_t inCode) {
-    switch (inCode) {
-        case kFerroInterfaceReturnCode_Success:
-            return ZString("$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_Success=No Error");
-        case kFerroInterfaceReturnCode_GeneralError:
-            return ZString("$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_GeneralError=General FERRO Error");
-        case kFerroInterfaceReturnCode_UnknownCommand:
-            return ZString(
-                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_UnknownCommand=The plug-in does not know about "
-                "the given command");
-        case kFerroInterfaceReturnCode_UnsupportedCommand:
-            return ZString(
-                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_UnsupportedCommand=The plug-in does not support "
-                "the given command");
-        case kFerroInterfaceReturnCode_CorruptOrUnsupported:
-            return ZString(
-                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_CorruptOrUnsupported=The file is either corrupt "
-                "or using an unsupported format");
-        case kFerroInterfaceReturnCode_NoSuchItem:
-            return ZString(
-                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_NoSuchItem=A request was given for an unknown "
-                "item");
-        case kFerroInterfaceReturnCode_ParameterOutOfRange:
-            return ZString(
-                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_ParameterOutOfRange=A size or other parameter is "
-                "beyond a valid range");
-        case kFerroInterfaceReturnCode_PlugInException:
-            return ZString(
-                "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_PlugInException=The plug-in generated an "
-                "exception");
-        default:
-            return ZString("$$$/VtBackEnd/FerroPlugIn/Unknown=Unknown FERRO plug-in error");
-    }
+    static constexpr struct {
+        std::int32_t code;
+        const char* text;
+    } kTexts[] = {
+        {kFerroInterfaceReturnCode_Success, "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_Success=No Error"},
+        {kFerroInterfaceReturnCode_GeneralError,
+         "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_GeneralError=General FERRO Error"},
+        {kFerroInterfaceReturnCode_UnknownCommand,
+         "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_UnknownCommand=The plug-in does not know about the given "
+         "command"},
+        {kFerroInterfaceReturnCode_UnsupportedCommand,
+         "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_UnsupportedCommand=The plug-in does not support the "
+         "given "
+         "command"},
+        {kFerroInterfaceReturnCode_CorruptOrUnsupported,
+         "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_CorruptOrUnsupported=The file is either corrupt or using "
+         "an unsupported format"},
+        {kFerroInterfaceReturnCode_NoSuchItem,
+         "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_NoSuchItem=A request was given for an unknown item"},
+        {kFerroInterfaceReturnCode_ParameterOutOfRange,
+         "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_ParameterOutOfRange=A size or other parameter is beyond "
+         "a "
+         "valid range"},
+        {kFerroInterfaceReturnCode_PlugInException,
+         "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_PlugInException=The plug-in generated an exception"},
+    };
+    for (const auto& [code, text] : kTexts)
+        if (code == inCode) return ZString(text);
+    return ZString("$$$/VtBackEnd/FerroPlugIn/Unknown=Unknown FERRO plug-in error");
 }
 
 FerroPlugin::FerroPlugin() : mImpl(std::make_unique<Impl>()) {}

@@ -63,8 +63,9 @@ public:
     };
 
     /// Null when the file is no module, or its plug-in is refused: without id or file types, for another version of the
-    /// interface, or failing to start.
-    static boost::intrusive_ptr<FerroPlugin> Load(const vidavad::UTF16String& inModulePath);
+    /// interface, or failing to start. The reason is for the trace.
+    static boost::intrusive_ptr<FerroPlugin> Load(const vidavad::UTF16String& inModulePath,
+                                                  vidavad::UTF8String* outReason = nullptr);
     FerroPlugin();
     ~FerroPlugin() override;
     void Shutdown();
@@ -93,6 +94,8 @@ public:
                       void* outBytes) const;
     void CloseAudio(Session inSession) const;
     bool Close(Session inSession) const;
+    /// Closes the file and takes the session out of use, once. Waits for a call on the session that is under way.
+    bool CloseSession(const Session& inSession) const;  // true also when it was closed before
 
     // Writing
     bool GetDefaultFormat(Settings& outSettings);

@@ -1,21 +1,15 @@
 #include "vtbackend/FerroHost/FerroReader.h"
 
-#include "vtbackend/core/ExtendedErrorInfo.h"
 #include "vtbackend/core/SampleConversion.h"
-#include "vtbackend/core/VideoFormat.h"
 #include "vtbackend/FerroHost/ChannelSplitter.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
-#include "vtbackend/FerroHost/FerroPlugin.h"
-#include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
-#include "vtbackend/FerroHost/FerroSessionState.h"
-#include "vtbackend/layers/vidavad/Config.h"
-#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/FerroHost/FerroReaderImpl.h"
 #include "vtbackend/PlayerSupport/VideoFrameContent.h"
 #include "vtbackend/plugin/ferro.h"
 
 #include <algorithm>
+#include <limits>
 #include <memory>
-#include <mutex>
 
 using namespace vidavad;
 using namespace zodedezezuriz;
@@ -26,7 +20,6 @@ namespace {
 
 constexpr std::int64_t kMaxRawFrames = 0x7FFFFFFF;
 constexpr std::int64_t kRawPieceBytes = 256 << 10;  // stays in the processor's cache on its way into the channels
-constexpr RenderQuality kNormalQuality{3};
 
 /// Callers take the buffers as filled: what the plug-in did not deliver must not be what was in them before.
 void SilenceTail(const std::vector<void*>& outChannels, std::int64_t inDelivered, std::int64_t inCount,
@@ -46,139 +39,6 @@ std::uint32_t FrameFlags(RenderQuality inQuality, const VideoFormat& inRequested
 }
 
 }  // namespace
-
-class FerroReader::Impl {
-public:
-    using Session = boost::intrusive_ptr<FerroSessionState>;
-    using Settings = boost::intrusive_ptr<FerroAudioFileSettings>;
-
-    explicit Impl(boost::intrusive_ptr<FerroPlugin> inPlugIn) : mPlugIn(std::move(inPlugIn)) {}
-
-    /// What the plug-in said when it opened the file; without a session when none is open.
-    FerroOpenResult GetOpenResult() const {
-        std::lock_guard lock(mMutex);
-        return mOpenResult;
-    }
-    Session GetSession() const {
-        std::lock_guard lock(mMutex);
-        return mOpenResult.session;
-    }
-    bool HasFlag(std::uint32_t inFlag) const {
-        std::lock_guard lock(mMutex);
-        return (mOpenResult.formatFlags & inFlag) != 0;
-    }
-
-    /// Calls inFunction with the session of the open file while nobody else talks to the plug-in about it. False when
-    /// there is no file, or it was closed while this thread waited.
-    template <class Function>
-    bool CallWithSession(Function inFunction) const {
-        const Session session = GetSession();
-        if (!session) return false;
-        std::lock_guard lock(session->GetMutex());
-        return session == GetSession() && inFunction(session);
-    }
-
-    /// Also notes what they say of the audio: the application gets the same object, and changes it for an export while
-    /// the file is still read.
-    void TakeSettings(const Settings& inSettings) {
-        mSettings = inSettings;
-        mFormat = inSettings->GetAudioFormat();
-        mSampleCount = inSettings->GetSampleCount();
-    }
-    bool ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const;
-    ExtendedError ReadSamples(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
-                              std::int64_t& outRead);
-    ExtendedError ReadRawChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
-                                  std::int64_t& outRead) const;
-
-    /// Leaves the reader without a file. The file stays open until the next CloseAll: metadata is still read from it.
-    void SetFileAside();
-    int OpenFile(const UTF16String& inPath, ExtendedErrorInfo& outError);
-    bool CloseAll();
-
-    const boost::intrusive_ptr<FerroPlugin> mPlugIn;
-    boost::signals2::signal<void()> mMediaChanged;
-    std::atomic<std::int64_t> mSampleCount{0};
-    std::atomic<std::uint32_t> mVideoFrameCount{0};
-    std::atomic<int> mRequestedDecimation{0};
-    std::atomic<RenderQuality> mVideoQuality{kNormalQuality};
-    VideoFormat mRequestedVideoFormat;  // of the thread that reads video
-
-    // Changed by Initialize alone.
-    Settings mSettings;
-    AudioFormat mFormat;
-    VideoFormat mVideoFormat;
-    UTF16String mVideoFormatDescription;
-    UTF16String mTitle;
-
-private:
-    bool CloseSession(const Session& inSession);
-    void Reset();
-
-    mutable std::mutex mMutex;  // guards what follows; taken after a session's mutex, never held during a plug-in call
-    FerroOpenResult mOpenResult;
-    std::vector<Session> mReplacedSessions;  // of files open before, through which metadata is still read
-};
-
-void FerroReader::Impl::Reset() {
-    mOpenResult = {};
-    mVideoFrameCount = 0;
-    mRequestedDecimation = 0;
-    mVideoQuality = kNormalQuality;
-}
-
-void FerroReader::Impl::SetFileAside() {
-    std::lock_guard lock(mMutex);
-    if (mOpenResult.session && mOpenResult.session->IsValid()) mReplacedSessions.push_back(mOpenResult.session);
-    Reset();
-}
-
-int FerroReader::Impl::OpenFile(const UTF16String& inPath, ExtendedErrorInfo& outError) {
-    FerroOpenResult opened;
-    if (const int result = mPlugIn->OpenForRead(inPath, opened, outError, mSettings)) return result;
-    // Without the session's mutex: the plug-in may read metadata that it announces here. Nobody else has the session
-    // yet.
-    Settings settings;
-    FerroVideoStreamInfo video;
-    if (const int result = mPlugIn->GetVideoFormat(opened.session, settings, video)) {
-        CloseSession(opened.session);  // nobody knows how its samples are to be read
-        outError.SetErrorCode(result);
-        outError.SetErrorText(
-            ZString("$$$/VtBackEnd/FerroHost/GetSettingsError=Error reading format and settings information from the "
-                    "file.  This file cannot be read."));
-        return result;
-    }
-    TakeSettings(settings);
-    mVideoFrameCount = video.frameCount;
-    mVideoFormat = mRequestedVideoFormat = video.format;
-    mVideoFormatDescription = video.description;
-    std::lock_guard lock(mMutex);
-    mOpenResult = opened;
-    return 0;
-}
-
-bool FerroReader::Impl::CloseAll() {
-    std::vector<Session> sessions;
-    {
-        std::lock_guard lock(mMutex);
-        sessions.swap(mReplacedSessions);
-        if (mOpenResult.session) sessions.push_back(mOpenResult.session);
-    }
-    bool closed = true;
-    for (const Session& session : sessions) closed &= CloseSession(session);
-    return closed;
-}
-
-/// The plug-in frees the session data, so nobody may get through to it any more once the mutex is released.
-bool FerroReader::Impl::CloseSession(const Session& inSession) {
-    std::lock_guard sessionLock(inSession->GetMutex());
-    if (!inSession->IsValid()) return true;
-    const bool closed = mPlugIn->Close(inSession);
-    inSession->Invalidate();
-    std::lock_guard lock(mMutex);
-    if (mOpenResult.session == inSession) Reset();
-    return closed;
-}
 
 bool FerroReader::Impl::ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const {
     return CallWithSession([&](const Session& inSession) {
@@ -220,6 +80,8 @@ MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inSta
     const auto channelCount = static_cast<std::int64_t>(mFormat.GetChannelCount());
     const auto frameSize = static_cast<std::int64_t>(mFormat.GetSampleAlignment());
     if (inCount < 1 || frameSize == 0) return kExtendedError_Failed;
+    const std::int64_t lastStart = std::numeric_limits<std::int64_t>::max() / frameSize - inCount;  // in bytes it fits
+    if (inStart < 0 || inStart > lastStart) return kExtendedError_Failed;
 
     const std::int64_t framesPerPiece = std::clamp<std::int64_t>(kRawPieceBytes / frameSize, 1, inCount);
     const auto frames =
@@ -248,40 +110,7 @@ FerroReader::~FerroReader() {
 int FerroReader::Initialize(const UTF16String& inPath, ExtendedErrorInfo& outError,
                             boost::intrusive_ptr<FerroAudioFileSettings>& ioSettings, void* inParentWindow,
                             FerroReaderOpenOptions& ioOptions) {
-    mImpl->SetFileAside();
-    mImpl->mTitle = filesupport::File(inPath).GetName();
-    if (ioSettings && !ioSettings->GetPrivateSettings().GetSerialized().empty()) {
-        mImpl->TakeSettings(ioSettings);
-    } else if (const auto result = PreOpen(inPath, outError, ioSettings, inParentWindow, ioOptions)) {
-        return *result;
-    }
-    ioSettings.reset();
-    const int result = mImpl->OpenFile(inPath, outError);
-    if (result == 0) ioSettings = mImpl->mSettings;
-    return result;
-}
-
-std::optional<int> FerroReader::PreOpen(const UTF16String& inPath, ExtendedErrorInfo& outError,
-                                        boost::intrusive_ptr<FerroAudioFileSettings>& ioSettings, void* inParentWindow,
-                                        FerroReaderOpenOptions& ioOptions) {
-    FerroPreOpenResult preOpen;
-    if (const int result = mImpl->mPlugIn->PreOpenForRead(inPath, preOpen)) return result;
-    if (!preOpen.requiresUserInteraction) return {};
-    if (!ioOptions.allowDialogs) {
-        outError.SetErrorCode(ferro::kFerroInterfaceReturnCode_GeneralError);
-        outError.SetErrorText(
-            ZString("$$$/VtBackEnd/FerroHost/AllowDialogsDuringOpen=This file requires user interaction in order to "
-                    "open successfully."));
-        return ferro::kFerroInterfaceReturnCode_GeneralError;
-    }
-    ioOptions.cancelled = false;
-    bool cancelled = true;
-    // A plug-in without the dialog is still asked to open the file.
-    if (!RunImportSettingsDialog(inPath, mImpl->mSettings, ioSettings, inParentWindow, cancelled)) return {};
-    mImpl->TakeSettings(ioSettings);
-    ioOptions.privateSettings = ioSettings->GetPrivateSettings().GetSerialized();
-    ioOptions.cancelled = cancelled;
-    return cancelled ? std::optional(0) : std::nullopt;
+    return mImpl->Open(inPath, outError, ioSettings, inParentWindow, ioOptions);
 }
 
 bool FerroReader::RunImportSettingsDialog(const UTF16String& inPath,

@@ -4,7 +4,6 @@
 #include "vtbackend/FerroHost/MediaReader.h"
 
 #include <memory>
-#include <optional>
 
 namespace vtb {
 
@@ -23,7 +22,7 @@ public:
     /// Opens the file; 0, or the return code of the command that failed, with the reason in outError. ioSettings carry
     /// the settings to open with and come back as those of the file. A cancelled dialog gives 0, the mark in the
     /// options, and a reader without a file.
-    /// Metadata of a file that was open before stays readable until Close.
+    /// Metadata of a file that was open before stays readable until Close; without any the old file closes at once.
     int Initialize(const vidavad::UTF16String& inPath, ExtendedErrorInfo& outError,
                    boost::intrusive_ptr<FerroAudioFileSettings>& ioSettings, void* inParentWindow,
                    FerroReaderOpenOptions& ioOptions);
@@ -60,11 +59,6 @@ public:
     bool Close() override;
 
 private:
-    /// Asks the plug-in, and the user when it wants that, what is needed to open the file. A value ends the open.
-    std::optional<int> PreOpen(const vidavad::UTF16String& inPath, ExtendedErrorInfo& outError,
-                               boost::intrusive_ptr<FerroAudioFileSettings>& ioSettings, void* inParentWindow,
-                               FerroReaderOpenOptions& ioOptions);
-
     class Impl;
     std::unique_ptr<Impl> mImpl;
 };

@@ -11,6 +11,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <thread>
 
 using namespace vtb;
@@ -151,15 +152,15 @@ TEST_F(FerroReaderTest, AFileWithoutAFormatIsNotRead) {
     script.formatFlags = ferro::kFormatFlag_RawSamples;
     script.Forget();
     EXPECT_EQ(Open(), -4);  // the reader still has the format of the first file
-    EXPECT_THAT(script.GetCommands(), ElementsAre(3, 5, 6, 12));
+    EXPECT_THAT(script.GetCommands(), ElementsAre(12, 3, 5, 6, 12));
     script.Forget();
     bool realTime;
     EXPECT_FALSE(reader->CanReadRawSampleBytes(realTime));
     EXPECT_FALSE(reader->ReadRawSampleBytes(0, 8, left.data()));
     EXPECT_EQ(Read(8), MediaReader::kExtendedError_Failed);
     EXPECT_THAT(script.GetCommands(), ElementsAre());
-    EXPECT_TRUE(reader->Close());
-    EXPECT_THAT(script.GetCommands(), ElementsAre(12));
+    EXPECT_TRUE(reader->Close());  // both are closed already
+    EXPECT_THAT(script.GetCommands(), ElementsAre());
 }
 
 TEST_F(FerroReaderTest, ImpossibleRawCountsAreRefused) {
@@ -172,6 +173,15 @@ TEST_F(FerroReaderTest, ImpossibleRawCountsAreRefused) {
         EXPECT_EQ(Read(count), MediaReader::kExtendedError_Failed);
         EXPECT_EQ(read, 0);
     }
+}
+
+TEST_F(FerroReaderTest, PositionsThatNoFileHasAreRefused) {
+    script.formatFlags = ferro::kFormatFlag_RawSamples;
+    ASSERT_EQ(Open(), 0);
+    for (const std::int64_t start : {(std::int64_t{1} << 62) + 5, std::int64_t{-1}})
+        EXPECT_EQ(reader->ReadChannels(start, 3, {left.data(), right.data()}, read),
+                  MediaReader::kExtendedError_Failed);
+    EXPECT_THAT(left, Each(77));
 }
 
 TEST_F(FerroReaderTest, WithoutAFileEverythingAnswers) {
@@ -276,6 +286,30 @@ TEST_F(FerroReaderTest, AReplacedFileStaysReadableUntilTheReaderCloses) {
         if (call.command == 12) closed.push_back(call.sessionData);
     EXPECT_THAT(closed, ElementsAre(&sessions[0], &sessions[1]));
     EXPECT_FALSE(metadata.front()->ReadBytes(7, 3, bytes));
+}
+
+TEST_F(FerroReaderTest, AReplacedFileClosesWhenNobodyReadsFromItAnyMore) {
+    const auto countClosed = [&] {
+        const std::vector<std::int32_t> commands = script.GetCommands();
+        return std::count(commands.begin(), commands.end(), ferro::kFerroInterfaceCommand_Close);
+    };
+    const auto openAgain = [&] {
+        settings.reset();
+        return Open();
+    };
+    ASSERT_EQ(Open(), 0);
+    ASSERT_EQ(openAgain(), 0);
+    EXPECT_EQ(countClosed(), 1);
+
+    script.metadata = "0123456789";
+    ASSERT_EQ(openAgain(), 0);
+    EXPECT_EQ(countClosed(), 2);
+    FerroAudioFileSettings::MetadataList metadata;
+    settings->GetMetadata(metadata);
+    ASSERT_EQ(openAgain(), 0);
+    EXPECT_EQ(countClosed(), 2);
+    metadata.clear();
+    EXPECT_EQ(countClosed(), 3);
 }
 
 TEST_F(FerroReaderTest, MetadataIsReadOnlyWithinItsBounds) {

@@ -23,8 +23,19 @@ public:
     void Invalidate() { mSessionData = nullptr; }
     boost::mutex& GetMutex() { return mMutex; }
 
+    // A file whose reader has gone on to another one stays open as long as metadata resources read from it. Whoever of
+    // the two comes last closes it.
+    void AddResource() { ++mResourceCount; }
+    bool RemoveResource() { return --mResourceCount == 0 && mIsReplaced; }  // true: to be closed
+    bool Replace() {                                                        // true: to be closed
+        mIsReplaced = true;
+        return mResourceCount == 0;
+    }
+
 private:
     std::atomic<void*> mSessionData;
+    std::atomic<int> mResourceCount{0};
+    std::atomic<bool> mIsReplaced{false};
     boost::mutex mMutex;
 };
 

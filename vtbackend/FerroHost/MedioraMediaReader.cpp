@@ -235,7 +235,9 @@ boost::intrusive_ptr<afs::VirtualAudioFile> CreateVirtualAudioFileFromMediaReade
     const AudioFormat format = inReader ? inReader->GetFormat() : AudioFormat();
     boost::intrusive_ptr<afs::VirtualAudioFile> file;
     if (inReader) {
-        const std::int64_t byteCount = inReader->GetSampleCount() * format.GetSampleAlignment();
+        std::int64_t byteCount = 0;
+        const auto frameSize = static_cast<std::int64_t>(format.GetSampleAlignment());
+        if (__builtin_mul_overflow(inReader->GetSampleCount(), frameSize, &byteCount)) return nullptr;
         file = afs::AudioFileSystem::AudioFileOpen(inPath, byteCount, kReadInPlace, inReader);
     }
     if (!file) file = afs::AudioFileSystem::AudioFileCreate(0, false);

@@ -1,0 +1,90 @@
+/// A reader's file: opening it in FerroReader.Opening.cpp, reading it in FerroReader.cpp.
+#pragma once
+
+#include "vtbackend/core/VideoFormat.h"
+#include "vtbackend/FerroHost/FerroPlugin.h"
+#include "vtbackend/FerroHost/FerroReader.h"
+#include "vtbackend/FerroHost/FerroSessionState.h"
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+namespace vtb {
+
+class FerroReader::Impl {
+public:
+    using Session = boost::intrusive_ptr<FerroSessionState>;
+    using Settings = boost::intrusive_ptr<FerroAudioFileSettings>;
+
+    explicit Impl(boost::intrusive_ptr<FerroPlugin> inPlugIn) : mPlugIn(std::move(inPlugIn)) {}
+
+    // Opening and closing.
+    int Open(const vidavad::UTF16String& inPath, ExtendedErrorInfo& outError, Settings& ioSettings,
+             void* inParentWindow, FerroReaderOpenOptions& ioOptions);
+    bool CloseAll();
+
+    /// What the plug-in said when it opened the file; without a session when none is open.
+    FerroOpenResult GetOpenResult() const {
+        std::lock_guard lock(mMutex);
+        return mOpenResult;
+    }
+    Session GetSession() const {
+        std::lock_guard lock(mMutex);
+        return mOpenResult.session;
+    }
+    bool HasFlag(std::uint32_t inFlag) const {
+        std::lock_guard lock(mMutex);
+        return (mOpenResult.formatFlags & inFlag) != 0;
+    }
+
+    /// Calls inFunction with the session of the open file while nobody else talks to the plug-in about it. False when
+    /// there is no file, or it was closed while this thread waited.
+    template <class Function>
+    bool CallWithSession(Function inFunction) const {
+        const Session session = GetSession();
+        if (!session) return false;
+        std::lock_guard lock(session->GetMutex());
+        return session == GetSession() && inFunction(session);
+    }
+
+    bool ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const;
+    ExtendedError ReadSamples(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
+                              std::int64_t& outRead);
+    ExtendedError ReadRawChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
+                                  std::int64_t& outRead) const;
+
+    const boost::intrusive_ptr<FerroPlugin> mPlugIn;
+    boost::signals2::signal<void()> mMediaChanged;
+    std::atomic<std::int64_t> mSampleCount{0};
+    std::atomic<std::uint32_t> mVideoFrameCount{0};
+    std::atomic<int> mRequestedDecimation{0};
+    std::atomic<zodedezezuriz::RenderQuality> mVideoQuality{kNormalQuality};
+    VideoFormat mRequestedVideoFormat;  // of the thread that reads video
+
+    // Changed by Open alone.
+    Settings mSettings;
+    zodedezezuriz::AudioFormat mFormat;
+    VideoFormat mVideoFormat;
+    vidavad::UTF16String mVideoFormatDescription;
+    vidavad::UTF16String mTitle;
+
+private:
+    static constexpr zodedezezuriz::RenderQuality kNormalQuality{3};
+
+    // The steps of an open. A value ends it.
+    void SetFileAside();
+    std::optional<int> ChooseSettings(const vidavad::UTF16String& inPath, ExtendedErrorInfo& outError,
+                                      Settings& ioSettings, void* inParentWindow, FerroReaderOpenOptions& ioOptions);
+    int OpenFile(const vidavad::UTF16String& inPath, ExtendedErrorInfo& outError);
+
+    void TakeSettings(const Settings& inSettings);
+    void Reset();
+
+    mutable std::mutex mMutex;  // guards what follows; taken after a session's mutex, never held during a plug-in call
+    FerroOpenResult mOpenResult;
+    std::vector<Session> mReplacedSessions;  // of files open before, from which metadata is still read
+};
+
+}  // namespace vtb
