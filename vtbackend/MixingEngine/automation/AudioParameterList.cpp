@@ -72,30 +72,36 @@ void AudioParameterList::SetEnvelopeOwner(vtc::KeyframeOwner* inOwner) const {
     for (std::uint32_t i = 0; i < mParameters.size(); ++i) mParameters[i]->GetKeyframeContainer()->SetOwner(inOwner, i);
 }
 
-// Only this parameter can have come or gone, so the others need no look: values change a thousand times a second.
 void AudioParameterList::OnEnvelopeChanged(std::uint32_t inIndex, bool inDefaultValueOnly) {
-    const auto place = std::lower_bound(mAutomated.begin(), mAutomated.end(), inIndex);
-    const bool isListed = place != mAutomated.end() && *place == inIndex;
-    if (mParameters[inIndex]->EnvelopeHasSetKeyframes() != isListed) {
-        if (isListed)
-            mAutomated.erase(place);
-        else
-            mAutomated.insert(place, inIndex);
-        mAutomatedCount = static_cast<std::uint32_t>(mAutomated.size());
-    }
+    UpdateAutomatedParameter(inIndex);
     if (ParameterOwner* owner = mOwner) owner->OnParameterChanged(inIndex, inDefaultValueOnly);
     mKeyframesChanged(static_cast<int>(inIndex), inDefaultValueOnly);
 }
 
-void AudioParameterList::BuildAutomatedParameters() {
-    CollectAutomatedParameters(mAutomated);
+// Only this parameter can have come or gone, so the others need no look: values change a thousand times a second.
+void AudioParameterList::UpdateAutomatedParameter(std::uint32_t inIndex) {
+    const std::lock_guard lock(mAutomatedLock);
+    const auto place = std::lower_bound(mAutomated.begin(), mAutomated.end(), inIndex);
+    const bool isListed = place != mAutomated.end() && *place == inIndex;
+    if (mParameters[inIndex]->EnvelopeHasSetKeyframes() == isListed) return;
+    if (isListed)
+        mAutomated.erase(place);
+    else
+        mAutomated.insert(place, inIndex);
     mAutomatedCount = static_cast<std::uint32_t>(mAutomated.size());
 }
 
-void AudioParameterList::CollectAutomatedParameters(std::vector<std::uint32_t>& outIndexes) const {
-    outIndexes.clear();
+void AudioParameterList::BuildAutomatedParameters() {
+    const std::lock_guard lock(mAutomatedLock);
+    mAutomated.clear();
     for (std::uint32_t i = 0; i < mParameters.size(); ++i)
-        if (mParameters[i]->EnvelopeHasSetKeyframes()) outIndexes.push_back(i);
+        if (mParameters[i]->EnvelopeHasSetKeyframes()) mAutomated.push_back(i);
+    mAutomatedCount = static_cast<std::uint32_t>(mAutomated.size());
+}
+
+std::uint32_t AudioParameterList::GetAutomatedParamIndex(std::uint32_t inIndex) const {
+    const std::lock_guard lock(mAutomatedLock);
+    return mAutomated.at(inIndex);
 }
 
 void AudioParameterList::UpdateExposedParameters() {

@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 #include <vector>
 
 namespace vtb {
@@ -17,7 +18,8 @@ namespace vtb {
 /// The parameters of one component by index, with one signal for all their envelopes.
 ///
 /// The number of parameters never changes while a component runs with the list; the index vectors belong to the control
-/// side. Accessors marked "checked" throw std::out_of_range past the end, the others ignore such an index.
+/// side, where several threads may change envelopes. Accessors marked "checked" throw std::out_of_range past the end,
+/// the others ignore such an index.
 class AudioParameterList : public vtc::KeyframeOwner {
 public:
     using Ptr = boost::intrusive_ptr<AudioParameterList>;
@@ -39,7 +41,7 @@ public:
 
     /// Parameters whose envelope holds keyframes, in ascending order. The count may be asked on the render side.
     std::uint32_t GetAutomatedNumParams() const { return mAutomatedCount; }
-    std::uint32_t GetAutomatedParamIndex(std::uint32_t inIndex) const { return mAutomated.at(inIndex); }
+    std::uint32_t GetAutomatedParamIndex(std::uint32_t inIndex) const;  ///< checked
     bool HasAutomatedParameters() const;
     bool IsAutomated(std::uint32_t inIndex) const;
     /// Parameters that the user sees, as of the last UpdateExposedParameters.
@@ -95,7 +97,7 @@ private:
     void OnEnvelopeChanged(std::uint32_t inIndex, bool inDefaultValueOnly) override;
     void SetEnvelopeOwner(vtc::KeyframeOwner* inOwner) const;
     void BuildAutomatedParameters();
-    void CollectAutomatedParameters(std::vector<std::uint32_t>& outIndexes) const;
+    void UpdateAutomatedParameter(std::uint32_t inIndex);
     void MergeEndedPasses();
     void PrepareMergeMessage();
 
@@ -103,6 +105,7 @@ private:
     KeyframesChangedSignal mKeyframesChanged;
     std::atomic<ParameterOwner*> mOwner{nullptr};
     std::vector<AudioParameter::Ptr> mParameters;
+    mutable std::mutex mAutomatedLock;  ///< guards the next two; the count is also read without it
     std::vector<std::uint32_t> mAutomated;
     std::atomic<std::uint32_t> mAutomatedCount{0};
     std::vector<std::uint32_t> mExposed;

@@ -108,6 +108,7 @@ void AudioComponent::SetProcSize(std::int64_t inSamples) {
     mProcSize = inSamples;
 }
 boost::intrusive_ptr<RenderingContext> AudioComponent::GetRenderingContext() const {
+    const std::lock_guard lock(mControlLock);
     return mRenderingContext;
 }
 void AudioComponent::StartLoadingSettings() {}
@@ -156,19 +157,26 @@ void AudioComponent::SetMinimumTimeIntervalThinning(bool inOn) {
 
 void AudioComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                            bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) {
-    mRenderingContext = std::move(inContext);
-    mAutomationRendering = inRenderAutomation;
-    const bool prepared = inRenderAutomation && PrepareAutomation(inOnlyWhenReading, inEnd - inStart);
-    mRenderParameters.Install(CreateRenderParameters());
-    const auto& parameters = mRenderParameters.GetLatest();
-    if (parameters) parameters->SetAutomating(prepared);
+    boost::intrusive_ptr<RenderParameters> parameters;
+    {
+        const std::lock_guard lock(mControlLock);
+        mRenderingContext.swap(inContext);
+        mAutomationRendering = inRenderAutomation;
+        const bool prepared = inRenderAutomation && PrepareAutomation(inOnlyWhenReading, inEnd - inStart);
+        parameters = CreateRenderParameters();
+        if (parameters) parameters->SetAutomating(prepared);
+        mRenderParameters.Install(parameters);
+    }
     if (inRenderAutomation) SetOffset(inStart, inStart);
     if (parameters) parameters->SetAutomating(true);
 
     mEndOffset = inEnd;
     mLoopBackTo = inLoopBackTo;
     if (SideChainInput* const input = GetSideChain()) input->Start();
-    mBusy = true;
+    {
+        const std::lock_guard lock(mControlLock);  // from here on nothing is replaced without a message
+        mBusy = true;
+    }
     const std::uint32_t count = mParameterList ? mParameterList->GetNumParams() : 0;
     for (std::uint32_t i = 0; i < count; ++i) OnKeyframesChanged(i);
 }
@@ -192,17 +200,19 @@ void AudioComponent::Stop() {
         mParameterList->CommitRecordedKeyframes(mAutomationRenderStart, mCurrentPosition, mSampleRate);
         mParameterList->ResetAutomationState();
     }
-    mRenderingContext.reset();
+    boost::intrusive_ptr<RenderingContext> context;  // released without the lock
+    const std::lock_guard lock(mControlLock);
+    context.swap(mRenderingContext);
     if (const auto& parameters = mRenderParameters.GetLatest()) parameters->SetAutomating(false);
 }
 
 void AudioComponent::StartLikeThis(AudioComponent& ioComponent) const {
-    ioComponent.SetMessageQueue(mMessageQueue);
-    ioComponent.Start(mCurrentPosition, mEndOffset, mLoopBackTo, mAutomationWasStarted, false, mRenderingContext);
+    ioComponent.SetMessageQueue(GetMessageQueue());
+    ioComponent.Start(mCurrentPosition, mEndOffset, mLoopBackTo, mAutomationWasStarted, false, GetRenderingContext());
 }
 
 ComponentRun AudioComponent::GetCurrentRun() const {
-    return {mCurrentPosition, mEndOffset, mLoopBackTo, mProcSize, mAutomationWasStarted, false, mRenderingContext};
+    return {mCurrentPosition, mEndOffset, mLoopBackTo, mProcSize, mAutomationWasStarted, false, GetRenderingContext()};
 }
 
 void AudioComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
@@ -214,8 +224,11 @@ void AudioComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
 
 void AudioComponent::SetAudioParameterList(boost::intrusive_ptr<AudioParameterList> inList) {
     if (mParameterList) mParameterList->SetOwner(nullptr);
-    mParameterList = std::move(inList);
-    if (mParameterList) mParameterList->SetMessageQueue(mMessageQueue);
+    {
+        const std::lock_guard lock(mControlLock);
+        mParameterList.swap(inList);
+        if (mParameterList) mParameterList->SetMessageQueue(mMessageQueue);
+    }
     ReplaceForRenderSide(mRenderParameters, CreateRenderParameters());
     AudioParameterListChanged();
     if (mParameterList) mParameterList->SetOwner(this);
@@ -229,14 +242,34 @@ boost::intrusive_ptr<RenderParameters> AudioComponent::CreateRenderParameters() 
 }
 
 void AudioComponent::OnParameterChanged(std::uint32_t inIndex, bool inDefaultValueOnly) {
-    RealtimeMessageQueue::PostOrExecuteIfNull(
-        mMessageQueue, mRenderParameters.GetLatest()->CreateUpdateMessage(inIndex, inDefaultValueOnly), true);
+    PostInOrder([&] { return mRenderParameters.GetLatest()->CreateUpdateMessage(inIndex, inDefaultValueOnly); });
     if (!inDefaultValueOnly) OnKeyframesChanged(inIndex);
 }
 
+void AudioComponent::PostInOrder(const boost::function<MessagePtr()>& inCreate) {
+    MessagePtr message;  // without a queue it ends here, and with it what it has replaced
+    boost::intrusive_ptr<RealtimeMessageQueue> queue;
+    {
+        const std::lock_guard lock(mControlLock);
+        message = inCreate();
+        queue = mMessageQueue;
+        if (queue)
+            queue->Enqueue(message);
+        else
+            RealtimeMessageQueue::PostOrExecuteIfNull(nullptr, message, true);
+    }
+    if (queue) queue->PumpIfCleared();
+}
+
+boost::intrusive_ptr<RealtimeMessageQueue> AudioComponent::GetMessageQueue() const {
+    const std::lock_guard lock(mControlLock);
+    return mMessageQueue;
+}
+
 void AudioComponent::SetMessageQueue(boost::intrusive_ptr<RealtimeMessageQueue> inQueue) {
+    const std::lock_guard lock(mControlLock);
     if (inQueue == mMessageQueue) return;  // the render side may be reading it
-    mMessageQueue = std::move(inQueue);
+    mMessageQueue.swap(inQueue);           // what may still wait in the old one is released without the lock
     if (!mParameterList) return;
     mParameterList->SetMessageQueue(mMessageQueue);
     // From here on changes take effect on the calling thread; they must not meet messages that are still on their way.

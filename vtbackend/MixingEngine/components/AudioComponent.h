@@ -11,6 +11,7 @@
 #include "vtbackend/MixingEngine/components/ComponentPlacement.h"
 #include "vtbackend/MixingEngine/components/RenderSlot.h"
 
+#include <boost/function.hpp>
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -19,6 +20,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 namespace vtb {
@@ -170,7 +172,7 @@ protected:
 
     /// Installs the parameters. On a busy component the render side goes on with the old ones until a message is there.
     void SetAudioParameterList(boost::intrusive_ptr<AudioParameterList> inList);
-    boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const { return mMessageQueue; }
+    boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const;
     void SetCurrentPosition(std::int64_t inPosition) { mCurrentPosition = inPosition; }
     /// For a component that joins a running one: it goes on from the current position.
     void StartLikeThis(AudioComponent& ioComponent) const;
@@ -185,12 +187,13 @@ protected:
     template <class T>
     void ReplaceForRenderSide(RenderSlot<T>& ioSlot, boost::intrusive_ptr<T> inNew,
                               typename RenderSlot<T>::Retire inRetire = {}) {
-        if (mBusy) {
-            zedevirav::RealtimeMessageQueue::PostOrExecuteIfNull(
-                mMessageQueue, ioSlot.CreateExchangeMessage(this, std::move(inNew), std::move(inRetire)), true);
-        } else if (const boost::intrusive_ptr<T> old = ioSlot.Install(std::move(inNew)); old && inRetire) {
-            inRetire(*old);
-        }
+        boost::intrusive_ptr<T> old;
+        PostInOrder([&]() -> MessagePtr {
+            if (mBusy) return ioSlot.CreateExchangeMessage(this, std::move(inNew), std::move(inRetire));
+            old = ioSlot.Install(std::move(inNew));
+            return nullptr;
+        });
+        if (old && inRetire) inRetire(*old);
     }
     bool IsBypassedOrFrozen() const { return mBypassedOrFrozen; }
     bool IsAutomationRendering() const { return mAutomationRendering; }
@@ -215,7 +218,11 @@ protected:
 
 private:
     friend class SideChainInput;  // exchanges a part of the component
+    using MessagePtr = boost::intrusive_ptr<zedevirav::RealtimeMessage>;
 
+    /// Makes a message that has no post phase, or none, and sends it. Without a queue it runs at once. Exchanges must
+    /// arrive in the order in which they were made, whichever threads make them.
+    void PostInOrder(const boost::function<MessagePtr()>& inCreate);
     void OnParameterChanged(std::uint32_t inIndex, bool inDefaultValueOnly) override;
     boost::intrusive_ptr<RenderParameters> CreateRenderParameters() const;
     bool PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLength);
@@ -245,12 +252,16 @@ private:
     mutable vidavad::utility::Guid mGuid;
     ComponentPlacement mPlacement{*this};
 
-    boost::intrusive_ptr<AudioParameterList> mParameterList;
+    /// Guards what follows on the control side: one thread may turn the controls while another starts the component or
+    /// ends its run. Taken last, and not held while messages of others run. Recursive, for a start may find recorded
+    /// automation that is still to be merged, and signalled.
+    mutable std::recursive_mutex mControlLock;
+    boost::intrusive_ptr<AudioParameterList> mParameterList;  ///< replaced by the thread that turns the controls
     RenderSlot<RenderParameters> mRenderParameters;
-
-    std::unique_ptr<ParameterListeners> mListeners;  ///< null until somebody listens
     boost::intrusive_ptr<RenderingContext> mRenderingContext;
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;
+
+    std::unique_ptr<ParameterListeners> mListeners;  ///< null until somebody listens
 };
 
 }  // namespace vtb

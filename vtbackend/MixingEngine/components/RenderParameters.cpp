@@ -64,9 +64,8 @@ boost::intrusive_ptr<zedevirav::RealtimeMessage> RenderParameters::CreateUpdateM
 std::vector<std::uint32_t> RenderParameters::CollectReadIndexes() const {
     std::vector<std::uint32_t> indexes;
     if (mList->GetAutomationMode() != kAutomationMode_Read) return indexes;
-    for (std::uint32_t i = 0; i < mList->GetAutomatedNumParams(); ++i)
-        if (const std::uint32_t index = mList->GetAutomatedParamIndex(i); mList->IsAutomated(index))
-            indexes.push_back(index);
+    for (std::uint32_t i = 0; i < mList->GetNumParams(); ++i)
+        if (mList->IsAutomated(i)) indexes.push_back(i);
     return indexes;
 }
 

@@ -17,6 +17,8 @@ namespace vtb {
 /// owner (Install), or by a message (CreateExchangeMessage, or an Exchange inside another message). The old object
 /// lives until that message is released on the control thread, so the render side never frees it. A message that is
 /// overtaken by an Install changes nothing.
+///
+/// One thread of the control side at a time makes exchanges, and they must run in the order in which they were made.
 template <class T>
 class RenderSlot {
 public:

@@ -39,9 +39,11 @@ class RenderingContext;
 ///
 /// The control side changes the track by messages only; their factories are below. A message changes the control copies
 /// when it is posted, and the render copies in one step at the start of a later cycle. Chain, work buffers and delay
-/// lines are built by the control side and exchanged whole; what they replace goes back with the message. Any thread
-/// may post while another runs the control phases of earlier messages: mControlLock guards the control copies. It is
-/// taken before that of a destination, and not held while a component starts or stops or a signal is raised.
+/// lines are built by the control side and exchanged whole; what they replace goes back with the message. These must
+/// arrive in the order in which they were posted, so whoever owns the renderer sees to it that one thread at a time
+/// posts to its tracks. Meanwhile another may run the control phases of earlier messages: mControlLock guards the
+/// control copies. It is taken before that of a destination, and not held while a component starts or stops or a signal
+/// is raised.
 ///
 /// The render side asks each track for its block once a cycle, in the order of their dependencies, and never waits.
 /// What is marked "set-up" is called by the control side while the render side does not reach the track.

@@ -97,13 +97,13 @@ public:
 
     // Latency
     std::int64_t GetTotalDelay() const;
-    void UpdateLatencyCompensation();  ///< any thread
+    void UpdateLatencyCompensation();  ///< any thread that may post
     /// Lets the timing take effect together with the change of the graph that the message carries.
     void AddLatencyCompensationMessage(zedevirav::RealtimeMultiMessage& ioMessage) const;
 
     // The graph
     virtual boost::intrusive_ptr<AudioSequence> GetSequence() const = 0;
-    void PostMessage(MessagePtr inMessage);
+    void PostMessage(MessagePtr inMessage);  ///< any thread, but one at a time: exchanges must arrive in their order
     void PostFunction(boost::function<void()> inFunction);  ///< runs on the render side
     /// At once, except on the main thread, where the render side does it before its next block.
     void PostFunctionOrCallWithRenderContext(boost::function<void()> inFunction);
