@@ -1,0 +1,58 @@
+/// The properties of a metadata packet, read from and written to RDF by the rules of ISO 16684-1.
+#pragma once
+
+#include <cstddef>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace xmp {
+
+namespace ns {
+inline constexpr const char* kRDF = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
+inline constexpr const char* kXML = "http://www.w3.org/XML/1998/namespace";
+}  // namespace ns
+
+/// A value with its name. Names of array items are empty.
+struct Node {
+    enum Kind { kText, kUri, kStructure, kBag, kSequence, kAlternative };
+
+    bool IsNamed(const std::string& inNameSpace, const std::string& inName) const {
+        return name == inName && nameSpace == inNameSpace;
+    }
+    bool IsArray() const { return kind >= kBag; }
+    bool IsSimple() const { return kind <= kUri; }
+
+    std::string nameSpace, name;
+    Kind kind = kText;
+    std::string value;             // of texts and URIs
+    std::vector<Node> children;    // fields or items
+    std::vector<Node> qualifiers;  // such as the language of a text
+};
+
+/// A packet as text, which files fill up with blanks so that a longer one finds room later.
+struct PacketText {
+    std::string body, end;
+    std::size_t GetSize() const { return body.size() + end.size(); }
+    std::string FillUp(std::size_t inSize) const { return body + std::string(inSize - GetSize(), ' ') + end; }
+};
+
+class Packet {
+public:
+    /// Any form of RDF that the standard allows, in UTF-8 or UTF-16. Throws XMP_Error.
+    static Packet Parse(const char* inBytes, std::size_t inCount);
+    /// One form, in one line.
+    PacketText Serialize() const;
+
+    Node* Find(const std::string& inNameSpace, const std::string& inName);
+
+    std::vector<Node> properties;
+    std::string about;                            // what the packet describes; mostly empty
+    std::map<std::string, std::string> prefixes;  // by namespace, as they were read
+};
+
+/// Reads one of the standard's two ways to say where a packet ends; "r" forbids others to change it.
+inline constexpr const char* kPacketBegin = "<?xpacket begin=";
+inline constexpr const char* kPacketEnd = "<?xpacket end=";
+
+}  // namespace xmp

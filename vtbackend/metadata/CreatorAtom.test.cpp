@@ -1,0 +1,64 @@
+#include "vtbackend/metadata/CreatorAtom.h"
+#include "vtbackend/layers/xmp/TXMPMeta.h"
+
+#include "support/TempFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include <sys/stat.h>
+
+namespace {
+
+/// A desktop on which one program is registered for projects.
+class CreatorAtomTest : public testing::Test {
+protected:
+    CreatorAtomTest() {
+        for (const char* variable : {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_DATA_DIRS", "XDG_CONFIG_DIRS"})
+            ::setenv(variable, mFolder.Path().c_str(), 1);
+        Write("mime/globs2", "# comment\n50:application/x-other:*.other\n50:application/x-project:*.cnproj\n");
+        Write("mimeapps.list", "[Default Applications]\napplication/x-project=editor.desktop;\n");
+        Write("applications/editor.desktop",
+              "[Desktop Entry]\nExec=\"" + (mFolder.Path() / "the editor").string() + "\" %f\n");
+        Write("the editor", "#!/bin/sh\nfor argument; do echo \"[$argument]\"; done > heard\n");
+        std::filesystem::permissions(mFolder.Path() / "the editor", std::filesystem::perms::owner_all);
+        ::mkfifo((mFolder.Path() / "heard").c_str(), 0600);
+    }
+
+    void Write(const char* inName, const std::string& inText) {
+        const std::filesystem::path path = mFolder.Path() / inName;
+        std::filesystem::create_directories(path.parent_path());
+        std::ofstream(path) << inText;
+    }
+
+    const test::TempFolder mFolder;
+};
+
+}  // namespace
+
+TEST_F(CreatorAtomTest, TheCreatorGetsThePathAsItIs) {
+    EXPECT_TRUE(vtb::EditOriginal::IsCineraInstalled());
+    ASSERT_TRUE(vtb::EditOriginal::LaunchCinera(u"/a \" b/$(c) \u2600.cnproj"));
+    std::ifstream heard(mFolder.Path() / "heard");
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(heard), {}), "[/L]\n[/a \" b/$(c) \xE2\x98\x80.cnproj]\n");
+
+    std::filesystem::remove(mFolder.Path() / "the editor");
+    EXPECT_FALSE(vtb::EditOriginal::IsCineraInstalled());
+    EXPECT_FALSE(vtb::EditOriginal::LaunchCinera(u"/a.cnproj"));
+}
+
+TEST_F(CreatorAtomTest, TheRecordComesBackFromThePacket) {
+    TXMPMeta meta;
+    CreatorAtom(".cnproj", "-x", 0xFFFFFFFF, 0x12345678).Write(meta.GetRef());
+    CreatorAtom read(nullptr, nullptr, 0, 0);
+    EXPECT_THROW(read.Write(meta.GetRef()), CreatorAtom::invalid_creator_atom_exception);
+    EXPECT_FALSE(read.Read(meta.GetRef())) << "nothing names the program";
+    EXPECT_EQ(read.GetExtension(), ".cnproj");
+    EXPECT_EQ(read.GetApplicationCode(), 0xFFFFFFFFu);
+    EXPECT_EQ(read.GetInvocationAppleEvent(), 0x12345678u);
+    EXPECT_TRUE(read.IsCreatorInstalled());
+}

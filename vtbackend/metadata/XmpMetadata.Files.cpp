@@ -1,0 +1,177 @@
+#include "vtbackend/core/AppConstants.h"
+#include "vtbackend/layers/lumtemporalxmp/Temporal.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/metadata/XmpMetadataImpl.h"
+
+#include <limits>
+
+namespace vtb {
+
+namespace {
+
+using vidavad::filesupport::File;
+using vidavad::filesupport::ToNativePath;
+
+std::string ReadFileBytes(const File& inFile) {
+    if (!inFile.Exists()) return {};
+    vidavad::filesupport::IPlatformByteStream stream(inFile);
+    const std::int64_t length = stream.Length();
+    if (length > std::numeric_limits<std::int32_t>::max()) return {};
+    std::string bytes(static_cast<std::size_t>(length), '\0');
+    stream.ReadBlock(bytes.data(), bytes.size());
+    return bytes;
+}
+
+bool ReadSidecarFile(const File& inFile, TXMPMeta& ioMeta) {
+    try {
+        const std::string bytes = ReadFileBytes(inFile);
+        if (!bytes.empty()) ioMeta.Parse(bytes.data(), bytes.size());
+        return !bytes.empty();
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+/// The old file stays until the new one is whole.
+bool WriteBytesToFile(const File& inFile, const std::string& inBytes) {
+    try {
+        vidavad::filesupport::SafeSave save(inFile);
+        File temporary = save.GetTempFile();
+        temporary.Create();
+        vidavad::filesupport::OPlatformByteStream stream(temporary);
+        stream.WriteBlock(inBytes.data(), inBytes.size());
+        stream.Close();
+        save.Commit();
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+/// Readers ask the file first, so a packet in it hides any other.
+bool HasPacket(const std::string& inPath) {
+    bool hasPacket = false;
+    TraceXMPErrors("Error reading XMP file (" + inPath + ") :", [&] {
+        TXMPFiles file;
+        TXMPMeta meta;
+        std::int32_t length = -1;
+        hasPacket =
+            file.OpenFile(inPath, TXMPFiles::kFormat_Unknown, TXMPFiles::kOpen_Read) && file.GetXMP(meta, length);
+    });
+    return hasPacket;
+}
+
+}  // namespace
+
+bool XmpMetadata::ReadFromFile(const vidavad::UTF16String& inPath, bool& outHasFailed, bool inKnownFormatOnly) {
+    Impl& impl = *mImpl;
+    const std::string path = ToNativePath(inPath);
+    impl.isNewDocument = false;
+    bool isFound = false;
+    outHasFailed = !TraceXMPErrors("Error reading XMP file (" + path + ") :", [&] {
+        TXMPFiles file;
+        std::uint32_t flags = TXMPFiles::kOpen_Read;
+        if (inKnownFormatOnly) flags |= TXMPFiles::kOpen_KnownFormatOnly;
+        if (!file.OpenFile(path, XmpHandlerIdUnknown(), flags)) return;
+        impl.meta.RemoveProperties(kXMP_AllProperties);
+        std::int32_t length = -1;
+        isFound = file.GetXMP(impl.meta, length);
+        std::uint32_t abilities = 0;
+        if (TXMPFiles::GetFormatInfo(file.GetFormat(), abilities) && abilities & TXMPFiles::kHandler_AlbumArt) {
+            impl.albumArts.clear();
+            impl.isAlbumArtSet = false;  // until the images are known, no write may replace them
+            file.ReadAlbumArt(impl.albumArts);
+        }
+        file.CloseFile();
+        impl.estimatedSize = length > 0 ? length : static_cast<std::int64_t>(impl.meta.Serialize().size());
+    });
+    if (!isFound || outHasFailed) {
+        isFound = ReadSidecarFile(File(GetXMPSidecarFilename(inPath)), impl.meta);
+        if (!isFound) impl.Clear();
+    }
+    impl.SendMetadataChanged();
+    return isFound;
+}
+
+bool XmpMetadata::WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t inHandlerID,
+                              ExtendedErrorInfo* outError) const {
+    const Impl& impl = *mImpl;
+    const std::string path = ToNativePath(inPath);
+    const std::uint32_t handler = inHandlerID ? inHandlerID : XmpHandlerIdUnknown();
+    ExtendedErrorInfo error;
+    bool isPut = false;
+    const bool isWritten = TraceXMPErrors("Error writing XMP file (" + path + ") :", [&] {
+        TXMPFiles file;
+        const bool isOpen =
+            file.OpenFile(path, XmpHandlerIdUnknown(), TXMPFiles::kOpen_Update | TXMPFiles::kOpen_KnownFormatOnly) ||
+            file.OpenFile(path, handler, TXMPFiles::kOpen_Update);
+        if (!isOpen) return;
+        isPut = file.CanPutXMP(impl.meta);
+        if (isPut) file.PutXMP(impl.meta);
+        std::uint32_t flags = 0;
+        if (impl.isAlbumArtSet && TXMPFiles::GetFormatInfo(file.GetFormat(), flags) &&
+            flags & TXMPFiles::kHandler_AlbumArt)
+            file.WriteAlbumArt(impl.albumArts);
+        file.CloseFile();
+    });
+    bool isDone = isWritten && isPut;
+    if (!isDone && handler == XmpHandlerIdUnknown() && !HasPacket(path)) {
+        error.isSidecar = true;
+        const std::string packet = impl.meta.Serialize();
+        isDone = !packet.empty() && WriteBytesToFile(File(GetXMPSidecarFilename(inPath)), packet);
+    }
+    if (!isDone) {
+        error.errorCode = 1;
+        TraceXMP("Cannot put XMP data to file (" + path + ") : " + std::to_string(handler));
+    }
+    if (outError) *outError = error;
+    return isDone;
+}
+
+namespace {
+
+const char* GetChangedPart(bool inHasMetadataChanged, bool inHasContentChanged) {
+    if (!inHasContentChanged) return "/metadata";
+    return inHasMetadataChanged ? "/" : "/content";
+}
+
+}  // namespace
+
+bool XmpMetadata::ApplyChangesForSave(const char* inMimeType) {
+    lumtemporalxmp::XMPDocOpsTemporal document;
+    document.SetAppName(vidavad::utility::UTF16to8(AppConstants::GetAppNameForXmp()));
+    const char* const type = inMimeType ? inMimeType : "";
+    if (mImpl->isNewDocument) {
+        document.NewXMP(&mImpl->meta, type, 0);
+    } else {
+        document.OpenXMP(&mImpl->meta, type, 0);
+        document.NoteChange(GetChangedPart(mImpl->hasMetadataChanged, mImpl->hasContentChanged));
+    }
+    document.PrepareForSave(type, 0);
+    mImpl->isNewDocument = false;
+    return true;
+}
+
+bool XmpMetadata::ApplyChangesForSaveAs(const char* inMimeType) {
+    if (!mImpl->isNewDocument) {
+        lumtemporalxmp::XMPDocOpsTemporal document;
+        const char* const type = inMimeType ? inMimeType : "";
+        document.OpenXMP(&mImpl->meta, type, 0);
+        document.BranchXMP(document, &mImpl->meta, type, 0);
+    }
+    return ApplyChangesForSave(inMimeType);
+}
+
+vidavad::UTF16String XmpMetadata::GetXMPSidecarFilename(const vidavad::UTF16String& inPath) {
+    const File file(inPath);
+    return File(file.Parent(), file.GetTitle() + u".xmp").FullPath();
+}
+
+bool XmpMetadata::SupportsAlbumArt(const vidavad::UTF16String& inPath) const {
+    std::uint32_t flags = 0;
+    return TXMPFiles::GetFormatInfo(TXMPFiles::CheckFileFormat(ToNativePath(inPath)), flags) &&
+           flags & TXMPFiles::kHandler_AlbumArt;
+}
+
+}  // namespace vtb
