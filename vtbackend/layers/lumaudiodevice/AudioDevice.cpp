@@ -1,4 +1,4 @@
-#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
 
 #include <map>
 #include <mutex>
@@ -6,9 +6,6 @@
 namespace lumaudiodevice {
 
 namespace {
-
-/// Devices that are driven by hand exist on every machine.
-constexpr std::uint32_t kManualDeviceClass = 1;
 
 struct DeviceClasses {
     std::mutex lock;
@@ -25,10 +22,14 @@ struct DeviceClasses {
 void Initialize(int, int) {
     auto& classes = DeviceClasses::Get();
     const std::lock_guard lock(classes.lock);
-    if (classes.byID.empty()) classes.byID.emplace(kManualDeviceClass, new DeviceClass);
+    for (const std::uint32_t id : {kManualDeviceClass, kHardwareDeviceClass}) {
+        boost::intrusive_ptr<DeviceClass>& deviceClass = classes.byID[id];
+        if (!deviceClass) deviceClass = new DeviceClass;
+    }
 }
 
 void Shutdown() {
+    if (CycleDevice* const device = DeviceState::Get().current) device->Close();
     auto& classes = DeviceClasses::Get();
     const std::lock_guard lock(classes.lock);
     classes.byID.clear();

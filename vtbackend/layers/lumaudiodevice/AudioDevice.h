@@ -2,6 +2,7 @@
 #pragma once
 
 #include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/vidavad/Types.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
 #include <boost/function.hpp>
@@ -102,5 +103,27 @@ void UseManualDevice(const ManualDeviceOptions&);
 /// cycles of at most 8192 samples.
 void RunManualCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput);
 void UseNoDevice();
+
+/// The machine's sound devices. Nobody looks for them before somebody asks, and one is opened when it is used.
+struct HardwareDeviceInfo {
+    int id = 0;
+    vidavad::UTF8String name, soundSystem;
+    int inputChannels = 0, outputChannels = 0;
+    float sampleRate = 0.0f;  // its own
+};
+std::vector<HardwareDeviceInfo> GetHardwareDevices();
+
+struct HardwareDeviceOptions {
+    static constexpr int kDefault = -1, kNone = -2;
+    int input = kDefault, output = kDefault;  // ids
+    float sampleRate = 0.0f;                  // 0: that of the output
+    std::uint32_t cycleLength = 0;            // 0: what suits the device
+};
+/// False when it cannot be used; the device in use stays when this one cannot even be opened. One that is unplugged
+/// while it plays runs no more cycles: whatever plays stands still until another device is used.
+bool UseHardwareDevice(const HardwareDeviceOptions& inOptions);
+
+/// The rate at which the cycle function renders. Hardware with another rate of its own converts.
+void SetRenderSampleRate(float inRate);
 
 }  // namespace lumaudiodevice

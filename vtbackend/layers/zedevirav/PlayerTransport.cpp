@@ -95,7 +95,7 @@ std::int64_t PlayerTransport::GetPlayedEnd() const {
 
 void PlayerTransport::StartStreams(bool inRecords) {
     const std::int64_t position = mMaster->GetPosition();
-    TellLatencies();
+    PrepareDevice();
     RunQueuesWithDevice(true);
     for (const StreamPtr& stream : mStreams) {
         stream->mStreamReady = 0;
@@ -191,6 +191,7 @@ void PlayerTransport::Unpause() {
 void PlayerTransport::StartScrubbing() {
     if (!mMaster || mMaster->IsScrubbing()) return;
     const bool starts = mState == State::kStopped;
+    if (starts) PrepareDevice();
     if (starts) RunQueuesWithDevice(true);
     for (const StreamPtr& stream : mStreams) {
         if (starts) stream->mStreamReady = 0;
@@ -228,9 +229,10 @@ void PlayerTransport::RunQueuesWithDevice(bool inWithDevice) {
     for (const StreamPtr& stream : mStreams) stream->GetQueuePump().SetIsPlaying(inWithDevice);
 }
 
-void PlayerTransport::TellLatencies() {
+void PlayerTransport::PrepareDevice() {
     const auto device = lumaudiodevice::GetCurrentDevice();
     if (!device || !mAudioMaster) return;
+    lumaudiodevice::SetRenderSampleRate(static_cast<float>(mMaster->GetTimeScale()));
     mAudioMaster->SetInputLatency(device->GetInputLatency());
     mAudioMaster->SetOutputLatency(device->GetOutputLatency());
 }

@@ -81,7 +81,7 @@ private:
     void Restart();
     void PunchIn();
     void RunQueuesWithDevice(bool inWithDevice);
-    void TellLatencies();
+    void PrepareDevice();
     void MoveFromEnd();
     std::int64_t GetPlayedEnd() const;
     bool IsReverse() const;

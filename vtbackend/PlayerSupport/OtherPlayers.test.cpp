@@ -1,0 +1,157 @@
+#include "support/DocumentPlayer.h"
+#include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
+#include "vtbackend/layers/vtc/Components.h"
+#include "vtbackend/PlayerSupport/AudioSourceSequenceOfflinePlaybackStream.h"
+
+#include <atomic>
+#include <limits>
+#include <thread>
+#include <vector>
+
+namespace vtb {
+namespace {
+
+using test::Channels;
+using test::ExpectSame;
+using test::Samples;
+
+/// An offline effect that passes on what it reads with another gain, or a generator of ones; in preview it goes round.
+class OfflineGain : public vtc::AudioOfflineComponent {
+public:
+    explicit OfflineGain(float inGain, double inProcessed = 1.0, bool inGenerates = false)
+        : mGain(inGain), mProcessed(inProcessed), mGenerates(inGenerates) {}
+    ~OfflineGain() override { End(); }
+
+    vidavad::UTF16String GetID() const override {
+        return mGenerates ? vtc::components::kNoiseComponentID : u"Test.OfflineGain";
+    }
+    vidavad::UTF16String GetDisplayName() const override { return u"Gain"; }
+    double GetProcessedDuration() const override { return mProcessed; }
+    void ProcessWithMapping(float* const*, float* const*, std::int32_t, std::uint64_t&) override {}
+
+    void SetOfflineInput(boost::intrusive_ptr<vtc::OfflineIInterface> inInput) override { mInput = inInput; }
+    void SetOfflineOutput(boost::intrusive_ptr<vtc::OfflineOInterface> inOutput) override { mOutput = inOutput; }
+    void GetOfflineCompletionText(vidavad::UTF16String&) override {}
+    void StartOfflineProcessing(std::int64_t inStart, std::int64_t inLength) override {
+        End();
+        mOutput->SetOpenToWrite(true);
+        mEnds = false;
+        mThread = std::thread([=, this] { Render(inStart, inLength); });
+    }
+    bool OwnsProgressAndCancel() override { return false; }
+    void SetProgressTarget(volatile float&) override {}
+    void CancelOfflineProcessing() override { mEnds = true; }
+    bool OfflineProcessFinished() override { return false; }
+    void Suspend() override {
+        End();
+        AudioFilter::Suspend();
+    }
+
+private:
+    void End() {
+        mEnds = true;
+        if (mOutput) mOutput->SetOpenToWrite(false);
+        if (mThread.joinable()) mThread.join();
+    }
+    void Render(std::int64_t inStart, std::int64_t inLength) {
+        constexpr int kBlock = 1000;
+        const std::uint64_t count = mInput->GetChannelCount();
+        Channels block(count, Samples(kBlock));
+        std::vector<float*> channels;
+        for (Samples& channel : block) channels.push_back(channel.data());
+        for (std::int64_t done = 0; !mEnds && done < inLength; done += kBlock) {
+            const int frames = static_cast<int>(std::min<std::int64_t>(kBlock, inLength - done));
+            mInput->GetAudio(channels.data(), count, inStart + done, frames);
+            for (Samples& channel : block)
+                for (float& sample : channel) sample = mGenerates ? 1.0f : sample * mGain;
+            for (int put = 0; !mEnds && put < frames;)
+                put += mOutput->PutAudio(channels.data(), count, put, frames - put);
+        }
+        mOutput->Flush();
+    }
+
+    const float mGain;
+    const double mProcessed;
+    const bool mGenerates;
+    boost::intrusive_ptr<vtc::OfflineIInterface> mInput;
+    boost::intrusive_ptr<vtc::OfflineOInterface> mOutput;
+    std::atomic<bool> mEnds{false};
+    std::thread mThread;
+};
+
+class OtherPlayersThreads : public test::DocumentPlayer {
+protected:
+    void Connect(const std::shared_ptr<zedevirav::Player>& inPlayer) {
+        player = inPlayer;
+        ActivePlayerManager::Get().SetActivePlayer(player);
+    }
+};
+
+TEST_F(OtherPlayersThreads, AnOfflineEffectIsHeardBeforeItIsApplied) {
+    const struct {
+        std::int64_t start, length;
+        bool isSpectral;
+    } cases[] = {{0, 30000, false}, {50000, 30000, true}, {1000, 3000, false}};  // the last is less than a sixth ring
+    document->SetSpecEditRange(40000, 60000, 1000.0, 4000.0);
+    for (const auto& c : cases) {
+        Connect(NewPlayerFactory::Create(document, new OfflineGain(1.0f), c.isSpectral));
+        player->SetEndTime(c.start + c.length);
+        player->SetStopAtEndTime(true);
+        player->SetPosition(c.start);
+        player->Play();
+        ExpectSame(Run(c.length, 500), Pick(c.length, [&](std::int64_t i) { return c.start + i; }), 1e-5f);
+        player->StopSynchronous(true, true);
+    }
+}
+
+TEST_F(OtherPlayersThreads, ThePreviewLastsAsLongAsWhatTheEffectMakes) {
+    const struct {
+        double processed;
+        bool generates;
+        std::int64_t duration;
+    } cases[] = {{2.0, false, 2 * kLength}, {0.5, false, kLength}, {44100.0, true, kLength}, {300000.0, true, 300000}};
+    for (const auto& c : cases) {
+        const auto preview = NewPlayerFactory::Create(document, new OfflineGain(1.0f, c.processed, c.generates), false);
+        EXPECT_EQ(preview->GetMasterPlaybackStream()->GetDuration(), c.duration);
+    }
+}
+
+/// Counts up; ends after a while.
+class Counter : public BasicIAudioStreamInterface {
+public:
+    std::uint64_t GetChannelCount() const override { return 2; }
+    std::int32_t GetSampleRate() const override { return 48000; }
+    bool GetAudio(float** outBuffers, std::uint64_t, std::int64_t inLength) override {
+        if (mNext >= kEnd) return false;
+        for (std::int64_t i = 0; i < inLength; ++i) outBuffers[0][i] = outBuffers[1][i] = static_cast<float>(++mNext);
+        return true;
+    }
+    static constexpr std::int64_t kEnd = 40000;
+
+private:
+    std::int64_t mNext = 0;
+};
+
+TEST_F(OtherPlayersThreads, AnInterfaceIsPlayedAndThenSilence) {
+    Connect(NewPlayerFactory::CreateDirectRender(new Counter));
+    EXPECT_EQ(player->GetMasterPlaybackStream()->GetDuration(), std::numeric_limits<std::int64_t>::max());
+    player->Play();
+    Samples expected(80000);
+    for (std::int64_t i = 0; i < Counter::kEnd; ++i) expected[static_cast<std::size_t>(i)] = static_cast<float>(i + 1);
+    ExpectSame(Run(80000), {expected, expected});
+}
+
+TEST_F(OtherPlayersThreads, ADocumentThatNoDeviceCanPlayGetsASilentPlayer) {
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 384000);
+    const auto fast = AudioSourceSequence::CreateEmpty(u"fast", format);
+    ASSERT_TRUE(fast->AddSilence(0, 384000, true));
+    Connect(NewPlayerFactory::Create(fast));
+    EXPECT_EQ(player->GetMasterPlaybackStream()->GetDuration(), 48000);
+    EXPECT_EQ(player->GetMasterPlaybackStream()->GetEndTime(), 0);
+    player->Play();
+    ExpectSame(Run(10000), Channels(2, Samples(10000)));
+    EXPECT_FALSE(NewPlayerFactory::Create(fast, new OfflineGain(1.0f), false));
+}
+
+}  // namespace
+}  // namespace vtb

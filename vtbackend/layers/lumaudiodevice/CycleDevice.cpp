@@ -1,0 +1,127 @@
+#include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
+
+#include "vtbackend/layers/vidavad/Debug.h"
+
+#include <exception>
+#include <string>
+#include <utility>
+
+namespace lumaudiodevice {
+
+namespace {
+
+constexpr std::uint32_t kDefaultPort = 1;
+
+/// All speakers that the device knows; else its first two channels are taken for left and right.
+AudioChannelLayout GetDefaultPortLayout(const AudioChannelLayout& inLayout) {
+    if (HasChannelLabeling(inLayout) || inLayout.empty()) return inLayout;
+    return inLayout.size() == 1 ? zodedezezuriz::CreateMonoChannelLayout() : zodedezezuriz::CreateStereoChannelLayout();
+}
+
+class CyclePort : public DevicePort {
+public:
+    CyclePort(std::uint32_t inID, ChannelMap inMap) : mID(inID), mMap(std::move(inMap)) {}
+    std::uint32_t GetPortID() const override { return mID; }
+    int GetNumChannels() const override { return mMap.GetNumberOfChannels(); }
+    const ChannelMap& GetChannelMap() const override { return mMap; }
+
+private:
+    const std::uint32_t mID;
+    const ChannelMap mMap;
+};
+
+void RunCycleFunction(const CycleFunction& inFunction, std::uint32_t inSamples) {
+    try {
+        if (inFunction) inFunction(inSamples);
+    } catch (const std::exception& error) {
+        vidavad::debug::Trace(std::string("An audio cycle failed: ") + error.what() + "\r\n");
+    } catch (...) {
+        vidavad::debug::Trace("An audio cycle failed\r\n");
+    }
+}
+
+}  // namespace
+
+// ---- A device
+
+CycleDevice::CycleDevice(const ManualDeviceOptions& inOptions)
+    : input(new CycleInput(inOptions.inputLayout, inOptions.resamples)),
+      output(new CycleOutput(inOptions.outputLayout, inOptions.resamples)),
+      mOptions(inOptions) {}
+
+boost::intrusive_ptr<DevicePort> CycleDevice::GetPort(std::uint32_t inID, bool inInput) const {
+    const AudioChannelLayout& layout = inInput ? mOptions.inputLayout : mOptions.outputLayout;
+    if (inID < kDefaultPort || inID > kDefaultPort + layout.size()) return nullptr;
+    if (inID == kDefaultPort) return new CyclePort(inID, MakeIdentityMap(GetDefaultPortLayout(layout)));
+    const int channel = static_cast<int>(inID - kDefaultPort) - 1;
+    return new CyclePort(inID, {{channel}, zodedezezuriz::CreateMonoChannelLayout()});
+}
+
+void CycleDevice::RunCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput,
+                           const CycleFunction& inFunction) {
+    input->Record(inInput, inSamples);
+    RunCycleFunction(inFunction, inSamples);
+    output->Play(outOutput, inSamples);
+}
+
+// ---- The one in use
+
+DeviceState& DeviceState::Get() {
+    static DeviceState state;
+    return state;
+}
+
+void DeviceState::Use(const boost::intrusive_ptr<CycleDevice>& inDevice) {
+    const std::lock_guard lock(devicesLock);
+    if (inDevice) devices.push_back(inDevice);
+    if (CycleDevice* const old = current.exchange(inDevice.get())) old->Close();
+}
+
+boost::intrusive_ptr<Device> GetCurrentDevice() {
+    return DeviceState::Get().current.load();
+}
+
+boost::intrusive_ptr<AudioDeviceStream> GetCurrentStream(bool inInput) {
+    const CycleDevice* device = DeviceState::Get().current;
+    if (!device) return nullptr;
+    return inInput ? boost::intrusive_ptr<AudioDeviceStream>(device->input) : device->output;
+}
+
+boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput) {
+    const CycleDevice* device = DeviceState::Get().current;
+    return device ? device->GetPort(inID, inInput) : nullptr;
+}
+
+void UseNoDevice() {
+    DeviceState::Get().Use(nullptr);
+}
+
+void SetRenderSampleRate(float inRate) {
+    const CyclePause pause;
+    if (CycleDevice* const device = DeviceState::Get().current) device->SetRenderSampleRate(inRate);
+}
+
+// ---- Cycles
+
+void SetCycleFunction(CycleFunction inFunction) {
+    const std::lock_guard lock(DeviceState::Get().cycleLock);
+    DeviceState::Get().cycleFunction.swap(inFunction);
+}
+
+CyclePause::CyclePause() {
+    DeviceState::Get().cycleLock.lock();
+}
+
+CyclePause::~CyclePause() {
+    DeviceState::Get().cycleLock.unlock();
+}
+
+bool RunBetweenCycles(const boost::function<void()>& inFunction) {
+    const CycleDevice* const device = DeviceState::Get().current;
+    if (device && device->IsAtWork()) return false;
+    const CyclePause pause;
+    inFunction();
+    return true;
+}
+
+}  // namespace lumaudiodevice

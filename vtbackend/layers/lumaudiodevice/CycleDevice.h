@@ -1,0 +1,179 @@
+#pragma once
+
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/vuridevideraz/Utility.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <numeric>
+#include <vector>
+
+namespace lumaudiodevice {
+
+namespace vectors = vuridevideraz::utility;
+using zodedezezuriz::AudioChannelLayout;
+using zodedezezuriz::ChannelMap;
+
+constexpr std::uint32_t kLongestCycle = 8192;
+constexpr std::uint32_t kManualDeviceClass = 1, kHardwareDeviceClass = 2;
+
+inline ChannelMap MakeIdentityMap(const AudioChannelLayout& inLayout) {
+    std::vector<int> channels(inLayout.size());
+    std::iota(channels.begin(), channels.end(), 0);
+    return {channels, inLayout};
+}
+
+/// Samples on their way between the engine and the device, in one ring for each channel. The engine's end and the
+/// device's end are used in turn within a cycle, never at once.
+class CycleStream : public AudioDeviceStream {
+public:
+    CycleStream(const AudioChannelLayout& inLayout, bool inResamples)
+        : mMap(MakeIdentityMap(inLayout)),
+          mResamples(inResamples),
+          mRings(inLayout.size(), std::vector<float>(kLongestCycle)),
+          mWritten(inLayout.size()) {}
+
+    std::uint32_t GetNumChannels() const override { return static_cast<std::uint32_t>(mRings.size()); }
+    const ChannelMap& GetChannelMap() const override { return mMap; }
+    bool IsResampling() const override { return mResamples; }
+
+    void GetWriteRegions(std::uint32_t inChannel, std::uint32_t inSamples, WriteRegion (&outRegions)[2]) override {
+        GetRegions(inChannel, mWritePosition, inSamples, outRegions);
+    }
+    bool IsChannelWritten(std::uint32_t inChannel) const override { return mWritten[inChannel]; }
+    void SetChannelWritten(std::uint32_t inChannel) override { mWritten[inChannel] = true; }
+    // What one writer has left is for the next one to add to, and regions always start at the write position.
+    void Restart() override {}
+
+    void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) override {
+        const std::uint32_t held = std::min(inSamples, GetHeld());
+        WriteRegion regions[2];
+        GetRegions(inChannel, mReadPosition, held, regions);
+        vectors::Copy(regions[0].length, regions[0].samples, outSamples);
+        vectors::Copy(regions[1].length, regions[1].samples, outSamples + regions[0].length);
+        vectors::Zero(inSamples - held, outSamples + held);
+    }
+    std::int32_t GetNumSamplesAvailable() const override { return static_cast<std::int32_t>(GetHeld()); }
+
+    void Advance(std::uint32_t inSamples) override = 0;
+    std::uint64_t GetPosition() const override = 0;
+
+protected:
+    void Write(const float* const* inChannels, std::uint32_t inSamples) {
+        for (std::uint32_t channel = 0; channel < GetNumChannels(); ++channel) {
+            WriteRegion regions[2];
+            GetWriteRegions(channel, inSamples, regions);
+            const float* source = inChannels[channel];
+            for (const WriteRegion& region : regions) {
+                vectors::Copy(region.length, source, region.samples);
+                source += region.length;
+            }
+        }
+    }
+    void MoveWritePosition(std::uint32_t inSamples) {
+        mWritePosition += inSamples;
+        mReadPosition =
+            std::max(mReadPosition, mWritePosition - std::min<std::uint64_t>(mWritePosition, kLongestCycle));
+        std::fill(mWritten.begin(), mWritten.end(), false);
+    }
+    std::uint64_t GetWritePosition() const { return mWritePosition; }
+    std::uint64_t GetReadPosition() const { return mReadPosition; }
+    void MoveReadPosition(std::uint32_t inSamples) { mReadPosition += std::min(inSamples, GetHeld()); }
+    /// Where nobody writes next time there is silence. A cycle that failed has left its marks, and samples behind the
+    /// write position.
+    void ClearWritten() {
+        for (std::uint32_t channel = 0; channel < GetNumChannels(); ++channel) {
+            const bool isUnfinished = mWritten[channel].exchange(false);
+            WriteRegion regions[2];
+            GetRegions(channel, mReadPosition, isUnfinished ? kLongestCycle : GetHeld(), regions);
+            for (const WriteRegion& region : regions) vectors::Zero(region.length, region.samples);
+        }
+    }
+
+private:
+    std::uint32_t GetHeld() const { return static_cast<std::uint32_t>(mWritePosition - mReadPosition); }
+    void GetRegions(std::uint32_t inChannel, std::uint64_t inPosition, std::uint32_t inSamples,
+                    WriteRegion (&outRegions)[2]) {
+        const auto start = static_cast<std::uint32_t>(inPosition % kLongestCycle);
+        const std::uint32_t total = std::min(inSamples, kLongestCycle);
+        const std::uint32_t first = std::min(total, kLongestCycle - start);
+        outRegions[0] = {mRings[inChannel].data() + start, first};
+        outRegions[1] = {mRings[inChannel].data(), total - first};
+    }
+
+    const ChannelMap mMap;
+    const bool mResamples;
+    std::vector<std::vector<float>> mRings;
+    std::vector<std::atomic<bool>> mWritten;
+    std::uint64_t mWritePosition = 0, mReadPosition = 0;
+};
+
+class CycleInput : public CycleStream {
+public:
+    using CycleStream::CycleStream;
+    void Advance(std::uint32_t inSamples) override { MoveReadPosition(inSamples); }
+    std::uint64_t GetPosition() const override { return GetReadPosition(); }
+    /// What nobody has read for a whole ring is lost.
+    void Record(const float* const* inChannels, std::uint32_t inSamples) {
+        Write(inChannels, inSamples);
+        MoveWritePosition(inSamples);
+    }
+};
+
+class CycleOutput : public CycleStream {
+public:
+    using CycleStream::CycleStream;
+    void Advance(std::uint32_t inSamples) override { MoveWritePosition(inSamples); }
+    std::uint64_t GetPosition() const override { return GetWritePosition(); }
+    /// The engine advances by as much as the cycle asks for; what is missing is silent, and more than that is lost.
+    void Play(float* const* outChannels, std::uint32_t inSamples) {
+        for (std::uint32_t channel = 0; outChannels && channel < GetNumChannels(); ++channel)
+            ReadChannel(channel, outChannels[channel], inSamples);
+        ClearWritten();
+        MoveReadPosition(kLongestCycle);
+    }
+};
+
+/// A device whose cycles somebody runs: a test, or the thread of a sound system.
+///
+/// Port 1 has all channels of a layout, port 2 only the first, port 3 only the second, and so on.
+class CycleDevice : public Device {
+public:
+    explicit CycleDevice(const ManualDeviceOptions& inOptions);
+    float GetSampleRate() const override { return mOptions.sampleRate; }
+    bool IsSymmetrical() const override { return mOptions.symmetrical; }
+    boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput) const;
+
+    /// One pointer a channel; null for nobody who listens. At most kLongestCycle samples, with the cycle lock.
+    void RunCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput,
+                  const CycleFunction& inFunction);
+
+    /// The samples of a cycle come at this rate from now on. Control thread, between two cycles.
+    virtual void SetRenderSampleRate(float) {}
+    /// Whether the next cycle comes by itself, and soon.
+    virtual bool IsAtWork() const { return false; }
+    /// Another device is used from now on.
+    virtual void Close() {}
+
+    const boost::intrusive_ptr<CycleInput> input;
+    const boost::intrusive_ptr<CycleOutput> output;
+
+private:
+    const ManualDeviceOptions mOptions;
+};
+
+struct DeviceState {
+    std::mutex cycleLock;  // held for a cycle; guards the function
+    CycleFunction cycleFunction;
+    /// A cycle may ask for its device without waiting, so what was in use once stays until the end.
+    std::mutex devicesLock;
+    std::vector<boost::intrusive_ptr<CycleDevice>> devices;
+    std::atomic<CycleDevice*> current{nullptr};
+
+    static DeviceState& Get();
+    void Use(const boost::intrusive_ptr<CycleDevice>& inDevice);  // null: none
+};
+
+}  // namespace lumaudiodevice

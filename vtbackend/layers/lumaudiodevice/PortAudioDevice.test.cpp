@@ -1,0 +1,108 @@
+#include "support/TempFolder.h"
+#include "support/WaveFile.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/vidavad/Locks.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace lumaudiodevice {
+namespace {
+
+using Samples = std::vector<float>;
+
+test::Bytes ToBytes(const Samples& inSamples) {
+    test::Bytes bytes(inSamples.size() * sizeof(float));
+    std::memcpy(bytes.data(), inSamples.data(), bytes.size());
+    return bytes;
+}
+Samples ToSamples(const test::Bytes& inBytes) {
+    Samples samples(inBytes.size() / sizeof(float));
+    std::memcpy(samples.data(), inBytes.data(), samples.size() * sizeof(float));
+    return samples;
+}
+
+/// A sound system without hardware: what is played goes into one file, what is recorded comes from another.
+class HardwareDeviceThreads : public ::testing::Test {
+protected:
+    static constexpr std::size_t kRecorded = 2 * 500000;
+
+    HardwareDeviceThreads() {
+        Samples input(kRecorded);
+        for (std::size_t i = 0; i < input.size(); ++i) input[i] = static_cast<float>(i / 2 + 1) / (1 << 20);
+        test::WriteFile(mFolder / "input", ToBytes(input));
+        const std::string folder = mFolder.Path().string() + "/";
+        const std::string text = "pcm.!default {\n type file\n slave.pcm \"null\"\n file \"" + folder +
+                                 "output\"\n infile \"" + folder + "input\"\n format \"raw\"\n}\n";
+        test::WriteFile(mFolder / "config", test::Bytes(text.begin(), text.end()));
+        ::setenv("ALSA_CONFIG_PATH", ("/usr/share/alsa/alsa.conf:" + folder + "config").c_str(), 1);
+    }
+    ~HardwareDeviceThreads() override {
+        SetCycleFunction({});
+        UseNoDevice();
+    }
+
+    test::TempFolder mFolder;
+};
+
+TEST_F(HardwareDeviceThreads, PlaysAndRecordsWithoutGaps) {
+    const auto devices = GetHardwareDevices();
+    EXPECT_TRUE(std::any_of(devices.begin(), devices.end(), [](const auto& d) { return d.name == "default"; }));
+    constexpr std::int64_t kEnough = 20000;
+    std::atomic<std::int64_t> played{0};
+    vidavad::threads::Gate end(false);  // without hardware nothing else slows the cycles down
+    Samples heard;
+    heard.reserve(kRecorded);
+    SetCycleFunction([&](std::uint32_t inSamples) {
+        if (played >= kEnough) end.PassThrough(-1);
+        const auto out = GetCurrentStream(false), in = GetCurrentStream(true);
+        for (std::uint32_t c = 0; c < 2; ++c) {
+            WriteRegion regions[2];
+            out->GetWriteRegions(c, inSamples, regions);
+            float next = static_cast<float>(played + 1);
+            for (const WriteRegion& region : regions)
+                for (std::uint32_t i = 0; i < region.length; ++i) region.samples[i] = next++ / (1 << 20);
+            out->SetChannelWritten(c);
+        }
+        out->Advance(inSamples);
+        if (heard.size() + inSamples <= heard.capacity()) {
+            heard.resize(heard.size() + inSamples);
+            in->ReadChannel(1, heard.data() + heard.size() - inSamples, inSamples);
+        }
+        in->Advance(inSamples);
+        played += inSamples;
+    });
+    ASSERT_TRUE(UseHardwareDevice({.input = HardwareDeviceOptions::kDefault,
+                                   .output = HardwareDeviceOptions::kDefault,
+                                   .sampleRate = 48000.0f,
+                                   .cycleLength = 512}));
+    EXPECT_EQ(GetCurrentDevice()->GetSampleRate(), 48000.0f);
+    while (played < kEnough) std::this_thread::yield();
+    end.Open();
+    UseNoDevice();
+
+    const auto goesOn = [](const Samples& inSamples, std::size_t inStep) {
+        const auto first = std::find_if(inSamples.begin(), inSamples.end(), [](float s) { return s != 0.0f; });
+        if (first == inSamples.end()) return std::int64_t(0);
+        auto count = static_cast<std::int64_t>(*first * (1 << 20));
+        std::int64_t right = 0;
+        for (auto i = first; i < inSamples.end() && *i == static_cast<float>(count) / (1 << 20); ++count, ++right) {
+            if (inSamples.end() - i <= static_cast<std::ptrdiff_t>(inStep)) break;
+            i += static_cast<std::ptrdiff_t>(inStep);
+        }
+        return right;
+    };
+    constexpr std::int64_t kSurelyThere = 10000;
+    EXPECT_GT(goesOn(ToSamples(test::ReadFile(mFolder / "output")), 2), kSurelyThere);
+    EXPECT_GT(goesOn(heard, 1), kSurelyThere);
+}
+
+}  // namespace
+}  // namespace lumaudiodevice
