@@ -36,6 +36,7 @@ public:
         End();
         mOutput->SetOpenToWrite(true);
         mEnds = false;
+        mPut = 0;
         mThread = std::thread([=, this] { Render(inStart, inLength); });
     }
     bool OwnsProgressAndCancel() override { return false; }
@@ -45,6 +46,11 @@ public:
     void Suspend() override {
         End();
         AudioFilter::Suspend();
+    }
+
+    /// The device of a test runs faster than any effect.
+    void WaitForOutput(std::int64_t inFrames) const {
+        for (std::int64_t put = mPut; put < inFrames; put = mPut) mPut.wait(put);
     }
 
 private:
@@ -66,6 +72,8 @@ private:
                 for (float& sample : channel) sample = mGenerates ? 1.0f : sample * mGain;
             for (int put = 0; !mEnds && put < frames;)
                 put += mOutput->PutAudio(channels.data(), count, put, frames - put);
+            mPut = done + frames;
+            mPut.notify_all();
         }
         mOutput->Flush();
     }
@@ -76,6 +84,7 @@ private:
     boost::intrusive_ptr<vtc::OfflineIInterface> mInput;
     boost::intrusive_ptr<vtc::OfflineOInterface> mOutput;
     std::atomic<bool> mEnds{false};
+    std::atomic<std::int64_t> mPut{0};  // frames so far
     std::thread mThread;
 };
 
@@ -94,12 +103,20 @@ TEST_F(OtherPlayersThreads, AnOfflineEffectIsHeardBeforeItIsApplied) {
     } cases[] = {{0, 30000, false}, {50000, 30000, true}, {1000, 3000, false}};  // the last is less than a sixth ring
     document->SetSpecEditRange(40000, 60000, 1000.0, 4000.0);
     for (const auto& c : cases) {
-        Connect(NewPlayerFactory::Create(document, new OfflineGain(1.0f), c.isSpectral));
+        const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
+        Connect(NewPlayerFactory::Create(document, effect, c.isSpectral));
         player->SetEndTime(c.start + c.length);
         player->SetStopAtEndTime(true);
         player->SetPosition(c.start);
         player->Play();
-        ExpectSame(Run(c.length, 500), Pick(c.length, [&](std::int64_t i) { return c.start + i; }), 1e-5f);
+        Channels heard(2);
+        for (std::int64_t done = 0; done < c.length; done += 500) {
+            effect->WaitForOutput(done + 500);
+            const Channels block = Run(500);
+            for (std::size_t i = 0; i < heard.size(); ++i)
+                heard[i].insert(heard[i].end(), block[i].begin(), block[i].end());
+        }
+        ExpectSame(heard, Pick(c.length, [&](std::int64_t i) { return c.start + i; }), 1e-5f);
         player->StopSynchronous(true, true);
     }
 }
