@@ -74,7 +74,12 @@ DeviceState& DeviceState::Get() {
 void DeviceState::Use(const boost::intrusive_ptr<CycleDevice>& inDevice) {
     const std::lock_guard lock(devicesLock);
     if (inDevice) devices.push_back(inDevice);
-    if (CycleDevice* const old = current.exchange(inDevice.get())) old->Close();
+    CycleDevice* old;
+    {
+        const std::lock_guard cycle(cycleLock);  // a cycle keeps its device to the end
+        old = current.exchange(inDevice.get());
+    }
+    if (old) old->Close();
 }
 
 boost::intrusive_ptr<Device> GetCurrentDevice() {
