@@ -4,6 +4,7 @@
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 
 #include <algorithm>
+#include <limits>
 #include <utility>
 
 namespace vtb {
@@ -28,6 +29,7 @@ FadeParameters AudioClip::GetFadeOutParams() const {
 void AudioClip::SetFadeInParams(const FadeParameters& inParameters) {
     if (!mFadeInComponent) return;
     mFadeInComponent->SetFadeParams(inParameters);
+    UpdateCrossfades();
     Raise(*this, mFadeInChanged);
     SetPreRenderDirty(true);
 }
@@ -35,6 +37,7 @@ void AudioClip::SetFadeInParams(const FadeParameters& inParameters) {
 void AudioClip::SetFadeOutParams(const FadeParameters& inParameters) {
     if (!mFadeOutComponent) return;
     mFadeOutComponent->SetFadeParams(inParameters);
+    UpdateCrossfades();
     Raise(*this, mFadeOutChanged);
     SetPreRenderDirty(true);
 }
@@ -142,11 +145,13 @@ void AudioClip::GetFadeComponents(std::vector<FadePtr>& outFades, std::int32_t i
 void AudioClip::SetHeadCrossfadeClip(const Ptr& inClip) {
     UpdateLinkTo(std::exchange(mHeadCrossfadeClip, inClip.get()));
     UpdateLinkTo(mHeadCrossfadeClip);
+    UpdateCrossfades();
 }
 
 void AudioClip::SetTailCrossfadeClip(const Ptr& inClip) {
     UpdateLinkTo(std::exchange(mTailCrossfadeClip, inClip.get()));
     UpdateLinkTo(mTailCrossfadeClip);
+    UpdateCrossfades();
 }
 
 bool AudioClip::RefersTo(AudioClip* inClip) const {
@@ -167,6 +172,24 @@ void AudioClip::ForgetClip(AudioClip* inClip) {
     mStackFadeOuts.erase(inClip);
     if (mHeadCrossfadeClip == inClip) mHeadCrossfadeClip = nullptr;
     if (mTailCrossfadeClip == inClip) mTailCrossfadeClip = nullptr;
+    UpdateCrossfades();
+}
+
+void AudioClip::OnPlaceChanged() {
+    UpdateCrossfades();
+    for (AudioClip* const clip : mReferrers) clip->UpdateCrossfades();
+}
+
+// Playback reads them, and must not touch the neighbour.
+void AudioClip::UpdateCrossfades() {
+    const FadeParameters fadeIn = GetFadeInParams(), fadeOut = GetFadeOutParams();
+    std::int64_t headEnd = 0, tailStart = std::numeric_limits<std::int64_t>::max();
+    if (mHeadCrossfadeClip && HasFade(fadeIn))
+        headEnd = fadeIn.flag3 ? fadeIn.end : mHeadCrossfadeClip->GetEndTime() - GetStartTime();
+    if (mTailCrossfadeClip && HasFade(fadeOut))
+        tailStart = fadeOut.flag3 ? fadeOut.start : mTailCrossfadeClip->GetStartTime() - GetStartTime();
+    mHeadCrossfadeEnd = headEnd;
+    mTailCrossfadeStart = tailStart;
 }
 
 // ---- Moves and trims

@@ -14,6 +14,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 #include <map>
 #include <memory>
 #include <set>
@@ -145,6 +146,10 @@ public:
     Ptr GetTailCrossfadeClip() const { return mTailCrossfadeClip; }
     void SetHeadCrossfadeClip(const Ptr& inClip);
     void SetTailCrossfadeClip(const Ptr& inClip);
+    /// Where the crossfades end and begin, from the clip's start on: between them the clip hides those below it. On any
+    /// thread.
+    std::int64_t GetHeadCrossfadeEnd() const { return mHeadCrossfadeEnd; }
+    std::int64_t GetTailCrossfadeStart() const { return mTailCrossfadeStart; }
     bool IsAutoCrossfadeAllowed() const { return mAutoCrossfadeAllowed; }
     void SetAutoCrossfadeAllowed(bool inAllowed) { mAutoCrossfadeAllowed = inAllowed; }
 
@@ -207,6 +212,7 @@ protected:
     void UpdateForAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
     /// Makes the panner anew, for another format of the clip.
     void ResetOutput();
+    void OnPlaceChanged() override;
     void SendFormatChangedSignal() { Raise(*this, mFormatChanged); }
     void SendRecordingDataAddedSignal(std::int64_t inPosition, std::int64_t inCount);
     const ChannelMap& GetChannelMap() const { return mChannelMap.Get(); }
@@ -229,6 +235,7 @@ private:
     /// After each change of what this clip has of another one, which may be null.
     void UpdateLinkTo(AudioClip* ioClip);
     void ForgetClip(AudioClip* inClip);
+    void UpdateCrossfades();
 
     PublishedValue<zodedezezuriz::AudioFormat> mFormat;
     PublishedValue<zodedezezuriz::AudioFormat> mSourceFormat;
@@ -246,6 +253,8 @@ private:
     StackFades mStackFadeOuts;
     AudioClip* mHeadCrossfadeClip = nullptr;
     AudioClip* mTailCrossfadeClip = nullptr;
+    std::atomic<std::int64_t> mHeadCrossfadeEnd{0};
+    std::atomic<std::int64_t> mTailCrossfadeStart{std::numeric_limits<std::int64_t>::max()};
     std::set<AudioClip*> mReferrers;  ///< the clips that crossfade with this one or have a stacked fade because of it
     boost::intrusive_ptr<AudioFilterComponentRack> mRack;
     boost::signals2::scoped_connection mRackComponentsConnection;

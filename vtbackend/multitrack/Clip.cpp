@@ -31,6 +31,7 @@ void Clip::InitializePlace(std::int64_t inStart, std::int64_t inEnd, std::int64_
 void Clip::SetStartTime(std::int64_t inStart) {
     mDuration = GetEndTime() - inStart;
     mStartTime = inStart;
+    OnPlaceChanged();
     Raise(*this, mClipStartTimeChanged);
     SetPreRenderDirty(true);
     SendClipChangedSignal(true);
@@ -38,6 +39,7 @@ void Clip::SetStartTime(std::int64_t inStart) {
 
 void Clip::SetEndTime(std::int64_t inEnd) {
     mDuration = inEnd - GetStartTime();
+    OnPlaceChanged();
     Raise(*this, mClipEndTimeChanged);
     SetPreRenderDirty(true);
     SendClipChangedSignal(true);
@@ -58,6 +60,7 @@ void Clip::SetStartTimeAndContentInPoint(std::int64_t inStart, std::int64_t inPo
 
 void Clip::MoveTo(std::int64_t inStart) {
     mStartTime = inStart;
+    OnPlaceChanged();
     Raise(*this, mClipPositionChanged);
     SetPreRenderDirty(true);
     SendClipChangedSignal(true);

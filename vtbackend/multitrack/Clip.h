@@ -156,6 +156,8 @@ protected:
     void SendClipTrimmedSignal(bool inAtStart, std::int64_t inAmount);
     void NotifyPropertyChanged(const Key& inKey, const Paths& inPaths) override;
 
+    /// Start or length have changed; before anybody is told.
+    virtual void OnPlaceChanged() {}
     /// Before anybody knows the clip: raises nothing.
     void InitializePlace(std::int64_t inStart, std::int64_t inEnd, std::int64_t inContentInPoint);
 

@@ -46,6 +46,10 @@ FadeParameters AudioFadeComponent::GetFadeParams() const {
     return mParameters;
 }
 
+const FadeParameters& AudioFadeComponent::Render_GetFadeParams() const {
+    return mFade.Get()->parameters;
+}
+
 void AudioFadeComponent::ClearFadeParams() {
     mParameters.start = mParameters.end = 0;
     mParameters.fadeIn = mParameters.logarithmic = true;

@@ -21,6 +21,7 @@ public:
     void SetFadeParams(const FadeParameters& inParameters);
     FadeParameters GetFadeParams() const;
     void ClearFadeParams();
+    const FadeParameters& Render_GetFadeParams() const;  ///< valid for the current block
     /// False outside the fade, where outGain is 0 or 1. Render side.
     bool ComputeFadeGainAt(std::int64_t inPosition, float& outGain) const;
 

@@ -3,6 +3,7 @@
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/multitrack/AudioClip.h"
 
 #include <algorithm>
 #include <optional>
@@ -18,6 +19,7 @@ AudioRenderContentTrack::AudioRenderContentTrack(const AudioFormat& inFormat,
     : AudioRenderTrack(inFormat, std::move(inContext)), mReaderFlag(inReaderFlag) {
     const boost::intrusive_ptr<Content> content(new Content);
     content->reader = std::move(inReader);
+    content->clips = new ClipRendererList({});
     content->extraDelayLine = CreateExtraDelayLine(4, 0, inFormat);  // until the block size is known
     mContent.Install(content);
 }
@@ -30,13 +32,61 @@ bool AudioRenderContentTrack::IsContentTrack() const {
     return true;
 }
 bool AudioRenderContentTrack::HasContent() {
-    return mContent.Get()->reader != nullptr;
+    const Content& content = *mContent.Get();
+    return content.reader || !content.clips->IsEmpty();
 }
 std::int64_t AudioRenderContentTrack::GetExtraDelay() const {
     return mContent.GetLatest()->extraDelay;
 }
+
+AudioClipRenderer::Ptr AudioRenderContentTrack::GetAudioClipRenderer(const boost::intrusive_ptr<Clip>& inClip) const {
+    const auto found = std::find_if(mClipRenderers.begin(), mClipRenderers.end(),
+                                    [&](const auto& inRenderer) { return inRenderer->GetClip() == inClip; });
+    return found == mClipRenderers.end() ? nullptr : *found;
+}
+
 std::int64_t AudioRenderContentTrack::GetInitialClipDelay() const {
-    return 0;
+    std::int64_t delay = 0;
+    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers)
+        if (renderer->GetWorkStart() < GetCurrentRenderPosition()) delay = std::max(delay, renderer->GetInitialDelay());
+    return delay;
+}
+
+void AudioRenderContentTrack::UpdateTrackInitialDelayForClips(std::int64_t inSamples) {
+    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers) renderer->GetClip()->SetTrackInitialDelay(inSamples);
+}
+
+bool AudioRenderContentTrack::HasRealtimeStretchedAudio() {
+    return std::any_of(mClipRenderers.begin(), mClipRenderers.end(),
+                       [](const auto& inRenderer) { return inRenderer->GetClip()->IsRealtimeStretchEnabled(); });
+}
+
+void AudioRenderContentTrack::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
+    AudioRenderTrack::SetBypassEffectsDelayAndAllRendering(inBypass);
+    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers)
+        renderer->SetBypassEffectsDelayAndAllRendering(inBypass);
+    GetRenderingContext()->GetMessageQueue()->Post(CreateSortAudioClipRenderersMessage());
+}
+
+void AudioRenderContentTrack::Reset() {
+    AudioRenderTrack::Reset();
+    UpdateTrackInitialDelayForClips(0);
+    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers) renderer->Reset();
+}
+
+void AudioRenderContentTrack::UpdateClips(Content& ioContent) const {
+    ioContent.clips = new ClipRendererList(mClipRenderers);
+    if (mClipRenderers.empty()) return ioContent.clipBuffers.reset();
+    AudioFormat format = GetBufferFormat();
+    std::uint64_t channels = format.GetChannelCount();
+    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers)
+        channels = std::max(channels, renderer->GetChannelCount());
+    if (channels > format.GetChannelCount())
+        format = AudioFormat::CreateDefaultAudioFormat(channels, format.GetSampleRate());
+    const auto& buffers = ioContent.clipBuffers;
+    if (!buffers || buffers->input.GetBufferSize() != GetMaxProcessingBlockSize() ||
+        buffers->input.GetChannelCount() < channels)
+        ioContent.clipBuffers = std::make_shared<ClipBuffers>(GetMaxProcessingBlockSize(), format);
 }
 
 std::shared_ptr<AudioBufferCache> AudioRenderContentTrack::CreateExtraDelayLine(std::int64_t inBlockSize,
@@ -49,6 +99,7 @@ void AudioRenderContentTrack::SetBufferSize(std::int64_t inSamples) {
     AudioRenderTrack::SetBufferSize(inSamples);
     const boost::intrusive_ptr<Content> content(new Content(*mContent.GetLatest()));
     content->extraDelayLine = CreateExtraDelayLine(inSamples, content->extraDelay, GetBufferFormat());
+    UpdateClips(*content);
     mContent.Install(content);
 }
 
@@ -77,6 +128,70 @@ private:
     std::optional<RenderSlot<Content>::Exchange> mExchange;
 };
 
+/// Keeps what it removes until the render side has let go of it.
+class AudioRenderContentTrack::ChangeClipRenderersMessage : public SetContentMessage {
+public:
+    ChangeClipRenderersMessage(AudioRenderContentTrack::Ptr inTrack, ClipRenderers inRemoved, ClipRenderers inAdded,
+                               bool inReset)
+        : SetContentMessage(inTrack, [this](Content& ioContent) { Change(ioContent); }),
+          mTrack(std::move(inTrack)),
+          mRemoved(std::move(inRemoved)),
+          mAdded(std::move(inAdded)),
+          mReset(inReset) {
+        std::erase(mRemoved, nullptr);
+    }
+
+    Result ExecuteOnRealtimeThread() override {
+        SetContentMessage::ExecuteOnRealtimeThread();
+        return kGoOn;
+    }
+    Result ExecuteOnControlThread() override {
+        for (const AudioClipRenderer::Ptr& renderer : mRemoved)
+            if (mReset) renderer->Reset();
+        return kFinished;
+    }
+
+private:
+    void Change(Content& ioContent) {
+        ClipRenderers& renderers = mTrack->mClipRenderers;
+        std::sort(mRemoved.begin(), mRemoved.end());
+        std::erase_if(renderers, [this](const auto& inRenderer) {
+            return std::binary_search(mRemoved.begin(), mRemoved.end(), inRenderer);
+        });
+        for (const AudioClipRenderer::Ptr& renderer : mAdded) {
+            if (mTrack->IsRendering() && !renderer->IsRendering())
+                renderer->PrepAudioData(mTrack->GetCurrentRenderPosition(), mTrack->GetMaxProcessingBlockSize(), true,
+                                        false);
+            renderers.push_back(renderer);
+        }
+        mTrack->UpdateClips(ioContent);
+    }
+
+    const AudioRenderContentTrack::Ptr mTrack;
+    ClipRenderers mRemoved;
+    const ClipRenderers mAdded;
+    const bool mReset;
+};
+
+AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateChangeAudioClipRenderersMessage(
+    const ClipRenderers& inRemoved, const ClipRenderers& inAdded, bool inReset) {
+    return new ChangeClipRenderersMessage(this, inRemoved, inAdded, inReset);
+}
+AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateAddAudioClipRendererMessage(
+    AudioClipRenderer::Ptr inRenderer) {
+    return CreateChangeAudioClipRenderersMessage({}, {std::move(inRenderer)}, false);
+}
+AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateRemoveAudioClipRendererMessage(
+    boost::intrusive_ptr<Clip> inClip, bool inReset) {
+    return CreateChangeAudioClipRenderersMessage({GetAudioClipRenderer(inClip)}, {}, inReset);
+}
+AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateClearAudioClipRenderersMessage() {
+    return CreateChangeAudioClipRenderersMessage(mClipRenderers, {}, true);
+}
+AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateSortAudioClipRenderersMessage() {
+    return new SetContentMessage(this, [this](Content& ioContent) { UpdateClips(ioContent); });
+}
+
 AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateSetContentReaderMessage(AudioContentReader::Ptr inReader) {
     return new SetContentMessage(this,
                                  [reader = std::move(inReader)](Content& ioContent) { ioContent.reader = reader; });
@@ -86,6 +201,7 @@ AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateWidenBuffersMessage(
     return new SetContentMessage(this, [this, inBufferFormat](Content& ioContent) {
         ioContent.extraDelayLine =
             CreateExtraDelayLine(GetMaxProcessingBlockSize(), ioContent.extraDelay, inBufferFormat);
+        UpdateClips(ioContent);
     });
 }
 
@@ -93,6 +209,14 @@ void AudioRenderContentTrack::PrepAudioData(std::int64_t inStart, std::int64_t i
                                             std::int64_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) {
     AudioRenderTrack::PrepAudioData(inStart, inEndOffset, inLoopBackTo, inBlockSize, inRenderAutomation,
                                     inOnlyWhenReading);
+    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers) {
+        PrepClip(*renderer, *mContent.GetLatest()->clipBuffers);
+        renderer->PrepAudioData(inStart, inBlockSize, inRenderAutomation, !GetMonitorInputOnly());
+    }
+    // Only now their effects say how much time they take.
+    const boost::intrusive_ptr<Content> content(new Content(*mContent.GetLatest()));
+    UpdateClips(*content);
+    mContent.Install(content);
     PresetGates(inStart);
 }
 
@@ -142,7 +266,8 @@ void AudioRenderContentTrack::PrepInputData(std::int64_t inCount, bool inReverse
 
     AudioBuffer& content = *GetOutputBuffer();  // the chain needs it only later
     const std::int64_t extraDelay = mContent.Get()->extraDelay;
-    const std::int64_t position = WrapIntoRun(GetCurrentRenderPosition() + extraDelay);
+    const PlayRange range = GetPlayRange();
+    const std::int64_t position = range.Wrap(GetCurrentRenderPosition() + extraDelay);
     const bool isUnheard =
         IsRecording() && GetPunchInTime() == GetPunchOutTime() && extraDelay < 1 && mClipGate.GetCurrentGain() == 0.0f;
     content.Reset(false);
@@ -152,7 +277,7 @@ void AudioRenderContentTrack::PrepInputData(std::int64_t inCount, bool inReverse
         hasContent = true;
     }
 
-    RampGates(extraDelay > 0 ? WrapIntoRun(GetCurrentRenderPosition()) : position, inCount);
+    RampGates(extraDelay > 0 ? range.Wrap(GetCurrentRenderPosition()) : position, inCount);
     const bool hasInput = input.GetDataSize() == inCount;
     mInputGate.Process(input.GetBufferPtr(), hasInput ? static_cast<std::int32_t>(input.GetChannelCount()) : 0,
                        inCount);
@@ -174,35 +299,54 @@ void AudioRenderContentTrack::PrepMonitoredInput(AudioBuffer& ioInput, std::int6
     mInputGate.Process(ioInput.GetBufferPtr(), static_cast<std::int32_t>(ioInput.GetChannelCount()), inCount);
 }
 
-// Only playback loops: a region that is rendered offline is followed by what lies behind it.
-bool AudioRenderContentTrack::Loops() const {
-    return GetRenderingContext()->GetID() == kRenderingContext_Playback;
+PlayRange AudioRenderContentTrack::GetPlayRange() const {
+    return {GetEndOffset(), GetLoopBackTo(), GetRenderingContext()->GetID() == kRenderingContext_Playback};
 }
 
-std::int64_t AudioRenderContentTrack::WrapIntoRun(std::int64_t inPosition) const {
-    const std::int64_t end = GetEndOffset(), loopBackTo = GetLoopBackTo();
-    if (inPosition < end || !Loops()) return inPosition;
-    return end > loopBackTo ? loopBackTo + (inPosition - loopBackTo) % (end - loopBackTo) : end;
+void AudioRenderContentTrack::PrepClip(AudioClipRenderer& ioRenderer, ClipBuffers& ioBuffers) const {
+    ioRenderer.SetupBuffer(&ioBuffers.input, &ioBuffers.output);
+    ioRenderer.SetPlayRange(GetPlayRange());
 }
 
 // Blocks are cut where playback jumps, but the content is read ahead of it: it may come to the end within a block.
 bool AudioRenderContentTrack::ReadContent(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount) {
-    AudioContentReader* const reader = mContent.Get()->reader.get();
-    bool isComplete = reader != nullptr;
+    const Content& content = *mContent.Get();
+    const PlayRange range = GetPlayRange();
+    const bool hasClips = !content.clips->IsEmpty();
+    if (!hasClips && !content.reader) return false;
+    bool isHeard = false, isComplete = true;
     for (std::int64_t done = 0; done < inCount && isComplete;) {
-        const std::int64_t untilEnd = GetEndOffset() - inPosition, left = inCount - done;
-        const std::int64_t count = Loops() && untilEnd > 0 ? std::min(untilEnd, left) : left;
+        const std::int64_t count = range.CutBlock(inPosition, inCount - done);
         outContent.SetOffset(done);
-        isComplete = reader->ReadAudioData(outContent.GetBufferPtr(), inPosition, count, mReaderFlag,
-                                           GetFillingInitialDelay()) == count;
+        if (hasClips)
+            isHeard |= ReadClips(outContent, inPosition, count, range);
+        else
+            isComplete = content.reader->ReadAudioData(outContent.GetBufferPtr(), inPosition, count, mReaderFlag,
+                                                       GetFillingInitialDelay()) == count;
         done += count;
-        inPosition = WrapIntoRun(inPosition + count);
+        inPosition = range.Wrap(inPosition + count);
     }
     outContent.SetOffset(0);
-    if (!isComplete) return false;
+    outContent.SetDataSize(0);
+    if (!isComplete || (hasClips && !isHeard)) return false;
     outContent.SetDataSize(inCount);
-    outContent.FillNoise(true);
+    if (!hasClips) outContent.FillNoise(true);
     return true;
+}
+
+/// Where no clip is heard, the block is silent.
+bool AudioRenderContentTrack::ReadClips(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount,
+                                        const PlayRange& inRange) {
+    const Content& content = *mContent.Get();
+    outContent.SetDataSize(0);
+    content.clips->ForEachAt(inPosition, inCount, inRange, [&](AudioClipRenderer& ioRenderer) {
+        PrepClip(ioRenderer, *content.clipBuffers);
+        ioRenderer.GetAudioData(&outContent, inPosition, inCount, GetFillingInitialDelay());
+    });
+    if (outContent.GetDataSize() != 0) return true;
+    for (std::uint64_t c = 0; c < outContent.GetChannelCount(); ++c)
+        vuridevideraz::utility::Zero(static_cast<std::size_t>(inCount), outContent.GetBufferPtr()[c]);
+    return false;
 }
 
 void AudioRenderContentTrack::DelayContent(AudioBuffer& ioContent, bool inHasContent, std::int64_t inCount) {

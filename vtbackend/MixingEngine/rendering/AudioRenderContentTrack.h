@@ -4,15 +4,20 @@
 #include "vtbackend/MixingEngine/components/RenderSlot.h"
 #include "vtbackend/MixingEngine/rendering/AudioContentReader.h"
 #include "vtbackend/MixingEngine/rendering/AudioRenderTrack.h"
+#include "vtbackend/MixingEngine/rendering/ClipRendererList.h"
+#include "vtbackend/MixingEngine/rendering/PlayRange.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 namespace vtb {
 
-/// A track with audio of its own, which it reads through a content reader.
+class Clip;
+
+/// A track with audio of its own: that of its clips, or what a content reader gives.
 ///
 /// Its chain gets the sum of two parts, each through a gate: the device input, while something is recorded or
 /// monitored, and the content. A track that takes less time than the slowest one reads its content earlier by the
@@ -20,6 +25,7 @@ namespace vtb {
 class AudioRenderContentTrack : public AudioRenderTrack {
 public:
     using Ptr = boost::intrusive_ptr<AudioRenderContentTrack>;
+    using ClipRenderers = std::vector<AudioClipRenderer::Ptr>;
 
     /// The flag goes to the reader with every block.
     AudioRenderContentTrack(const zodedezezuriz::AudioFormat& inFormat,
@@ -29,12 +35,29 @@ public:
 
     void PrepAudioData(std::int64_t inStart, std::int64_t inEndOffset, std::int64_t inLoopBackTo,
                        std::int64_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) override;
+    void Reset() override;
+    void SetBypassEffectsDelayAndAllRendering(bool inBypass) override;
     void AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t inOffset) override;
 
+    /// Counts only while the track has no clips.
     MessagePtr CreateSetContentReaderMessage(AudioContentReader::Ptr inReader);
-    std::int64_t GetExtraDelay() const;  ///< as last posted
-    /// How far clips read ahead of the current position; a reader does not.
+    /// Clips that join a running track run with it. What is removed ends its run, unless another track has taken it or
+    /// inReset is false.
+    MessagePtr CreateChangeAudioClipRenderersMessage(const ClipRenderers& inRemoved, const ClipRenderers& inAdded,
+                                                     bool inReset);
+    MessagePtr CreateAddAudioClipRendererMessage(AudioClipRenderer::Ptr inRenderer);
+    MessagePtr CreateRemoveAudioClipRendererMessage(boost::intrusive_ptr<Clip> inClip, bool inReset);
+    MessagePtr CreateClearAudioClipRenderersMessage();
+    /// After a change of any clip: of its place, z-order, format or effects.
+    MessagePtr CreateSortAudioClipRenderersMessage();
+
+    // Control side
+    AudioClipRenderer::Ptr GetAudioClipRenderer(const boost::intrusive_ptr<Clip>& inClip) const;  ///< null: none
+    std::int64_t GetExtraDelay() const;                                                           ///< as last posted
+    /// How far the effects of the clips read ahead of the current position; a reader does not.
     virtual std::int64_t GetInitialClipDelay() const;
+    void UpdateTrackInitialDelayForClips(std::int64_t inSamples);
+    bool HasRealtimeStretchedAudio() override;
 
 protected:
     bool HasContent() override;
@@ -46,10 +69,21 @@ protected:
 private:
     friend class SetExtraDelayHelper;
     class SetContentMessage;
+    class ChangeClipRenderersMessage;
 
-    /// All that the render side reads a block from. Exchanged whole; the line stays the same while its size does.
+    /// What the clips are rendered in, one after the other.
+    struct ClipBuffers {
+        ClipBuffers(std::int64_t inSamples, const zodedezezuriz::AudioFormat& inFormat)
+            : input(inSamples, inFormat), output(inSamples, inFormat) {}
+        AudioBuffer input, output;
+    };
+
+    /// All that the render side reads a block from. Exchanged whole; the line stays the same while its size does, and
+    /// the buffers while they are wide enough.
     struct Content : vidavad::utility::RefCountedObject {
         AudioContentReader::Ptr reader;
+        ClipRendererList::Ptr clips;               ///< never null
+        std::shared_ptr<ClipBuffers> clipBuffers;  ///< null until there are clips
         std::int64_t extraDelay = 0;
         std::shared_ptr<AudioBufferCache> extraDelayLine;
     };
@@ -57,18 +91,21 @@ private:
     // Control side
     std::shared_ptr<AudioBufferCache> CreateExtraDelayLine(std::int64_t inBlockSize, std::int64_t inDelay,
                                                            const zodedezezuriz::AudioFormat& inFormat) const;
+    /// Sorts the clips anew, and finds buffers for them.
+    void UpdateClips(Content& ioContent) const;
     static float GetMonitoringGain(InputMonitoringMode inMode, InputMonitoringMode::State inState);
     void PresetGates(std::int64_t inStart);
 
     // Render side
     void PrepMonitoredInput(AudioBuffer& ioInput, std::int64_t inCount);
-    bool Loops() const;
-    /// Where the graph is at a position behind the end.
-    std::int64_t WrapIntoRun(std::int64_t inPosition) const;
+    PlayRange GetPlayRange() const;
+    void PrepClip(AudioClipRenderer& ioRenderer, ClipBuffers& ioBuffers) const;
     bool ReadContent(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount);
+    bool ReadClips(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount, const PlayRange& inRange);
     void DelayContent(AudioBuffer& ioContent, bool inHasContent, std::int64_t inCount);
     void RampGates(std::int64_t inPosition, std::int64_t inCount);
 
+    ClipRenderers mClipRenderers;  ///< control side, in the order in which they came
     RenderSlot<Content> mContent;  ///< never null
     dsp::GainTransition mInputGate{3}, mClipGate{2};
     const bool mReaderFlag;

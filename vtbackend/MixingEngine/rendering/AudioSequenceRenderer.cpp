@@ -7,6 +7,7 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 #include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
 
@@ -169,6 +170,10 @@ void AudioSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t in
                                       inDeviceFadeOut);
 }
 
+std::uint64_t AudioSequenceRenderer::GetOutputChannelCount() const {
+    return mOutputBuffer ? mOutputBuffer->GetChannelCount() : 0;
+}
+
 void AudioSequenceRenderer::CreateOutputBuffer(std::uint64_t inChannelCount, std::int32_t inSampleRate) {
     mOutputBuffer = std::make_unique<AudioBuffer>(
         perf::GetSequenceRendererBlockSize(),
@@ -258,6 +263,14 @@ void AudioSequenceRenderer::UpdateLatencyCompensation() {
 }
 void AudioSequenceRenderer::AddLatencyCompensationMessage(zedevirav::RealtimeMultiMessage& ioMessage) const {
     if (mTrackGroupRenderer) ioMessage.AddMessage(mTrackGroupRenderer->CreateLatencyCompensationMessage());
+}
+
+void AudioSequenceRenderer::AddEffectsMessage(zedevirav::RealtimeMultiMessage& ioMessage,
+                                              const AudioComponentGroup& inGroup, const MessagePtr& inEffects) const {
+    if (!inGroup.IsBusy())
+        zedevirav::RealtimeMessageQueue::PostOrExecuteIfNull(nullptr, inEffects, true);
+    else if (inGroup.GetRenderingContext() == mContext)
+        ioMessage.AddMessage(inEffects);
 }
 
 // On a worker the run is an operation's, which keeps the timing that it has started with.

@@ -23,6 +23,7 @@ class AudioPlaybackStream;
 
 namespace vtb {
 
+class AudioComponentGroup;
 class AudioLevelMeterComponent;
 class AudioPhaseMeterComponent;
 class AudioSequence;
@@ -77,6 +78,8 @@ public:
     /// playback it tells whether a device port got data.
     virtual bool GetAudioData(std::int64_t inPosition, std::int64_t inCount, float*** outChannels,
                               std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut);
+    /// How many channels the renderer's own buffer has.
+    std::uint64_t GetOutputChannelCount() const;
     // Render side while it runs
     virtual void UpdateAutomation(std::int64_t inPosition);
     virtual void ResetMeter(float inSpeed);
@@ -134,6 +137,10 @@ protected:
     void CreateOutputBuffer(std::uint64_t inChannelCount, std::int32_t inSampleRate);
     void CreateMeterComp(const zodedezezuriz::AudioFormat& inFormat);
     void FillInitialDelay();
+    /// All renderers of a document hear that the effects of a group change, but only one exchanges them: the one that
+    /// runs the group, together with what else the message carries; at rest the first, at once.
+    void AddEffectsMessage(zedevirav::RealtimeMultiMessage& ioMessage, const AudioComponentGroup& inGroup,
+                           const MessagePtr& inEffects) const;
 
     const boost::intrusive_ptr<RenderingContext>& GetRenderingContext() const { return mContext; }
     bool IsPlayback() const { return mContext->GetID() == kRenderingContext_Playback; }

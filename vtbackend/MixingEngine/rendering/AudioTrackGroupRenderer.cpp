@@ -290,6 +290,10 @@ void AudioTrackGroupRenderer::ResetMeter(float inSpeed) {
 void AudioTrackGroupRenderer::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
     for (const TrackPtr& track : GetRenderTracks()) track->PositionJumped(inStart, inEnd);
 }
+void AudioTrackGroupRenderer::SetRecordOnArmedTracks(bool inRecording) {
+    for (const TrackPtr& track : GetRenderTracks())
+        if (track->IsArmedForRecord()) track->SetRecord_Render(inRecording);
+}
 void AudioTrackGroupRenderer::MonitorInputOnly(bool inOn) {
     mMonitorInputOnly = inOn;
     if (inOn) mRecordMonitor = true;

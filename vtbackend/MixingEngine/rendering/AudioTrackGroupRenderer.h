@@ -117,6 +117,7 @@ public:
     void ResetMeter(float inSpeed);
     void MonitorInputOnly(bool inOn);
     void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
+    void SetRecordOnArmedTracks(bool inRecording);
 
 private:
     class MessageBase;

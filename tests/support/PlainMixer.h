@@ -1,0 +1,36 @@
+/// What a multitrack document sounds like at its master, added up sample by sample. It knows no blocks, no latency and
+/// no graph: effects are test effects, of which only the gain counts.
+#pragma once
+
+#include "support/Documents.h"
+#include "vtbackend/multitrack/AudioClip.h"
+#include "vtbackend/multitrack/AudioTrack.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+
+#include <cstdint>
+#include <map>
+
+namespace test {
+
+class PlainMixer {
+public:
+    PlainMixer(const vtb::MultitrackSequence& inSession, std::int64_t inStart, std::int64_t inCount);
+
+    Channels Mix();
+
+private:
+    Channels MakeSilence() const;
+    void Add(Channels& ioTarget, const Channels& inSource, float inGain) const;
+    void AddClip(Channels& ioTarget, const vtb::AudioClip& inClip) const;
+    float GetFadeGain(const vtb::AudioClip& inClip, std::int64_t inPosition) const;
+    static float GetRackGain(const vtb::AudioFilterComponentRack& inRack);
+    /// The track with all that leads to it, and what its sends and its output deliver.
+    const Channels& GetInput(const vtb::AudioTrack& inTrack);
+    void Deliver(const vtb::AudioTrack& inTrack);
+
+    const vtb::MultitrackSequence& mSession;
+    const std::int64_t mStart, mCount;
+    std::map<std::int32_t, Channels> mInputs;  // by track id
+};
+
+}  // namespace test

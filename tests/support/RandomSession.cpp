@@ -1,0 +1,215 @@
+#include "support/RandomSession.h"
+
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/BusTrack.h"
+#include "vtbackend/multitrack/ClipMove.h"
+#include "vtbackend/multitrack/MasterTrack.h"
+#include "vtbackend/multitrack/MetronomeTrack.h"
+
+#include <algorithm>
+
+namespace test {
+
+using namespace vtb;
+
+RandomSession::RandomSession(unsigned inSeed)
+    : document(MultitrackSequence::Create(u"Session", zodedezezuriz::CreateStereoChannelLayout(), 48000)),
+      mRandom(inSeed) {
+    for (unsigned i = 0; i < 3; ++i)
+        mAudio.push_back(MakeDocument({MakeNoise(kLength, i + 1), MakeNoise(kLength, i + 9)}));
+    for (int i = Pick(3); i > 0; --i) AddBus();
+    for (int i = 1 + Pick(4); i > 0; --i) AddTrack();
+    for (int i = 0; i < 10; ++i) Edit();
+}
+
+std::vector<RandomSession::TrackPtr> RandomSession::GetTracks() const {
+    const auto group = document->GetAudioTrackGroup();
+    std::vector<TrackPtr> tracks(group->AudioClipTrackBegin(), group->AudioClipTrackEnd());
+    tracks.insert(tracks.end(), group->BusTrackBegin(), group->BusTrackEnd());
+    return tracks;
+}
+
+RandomSession::TrackPtr RandomSession::PickTrack() {
+    const auto tracks = GetTracks();
+    return tracks[static_cast<std::size_t>(Pick(static_cast<int>(tracks.size())))];
+}
+
+RandomSession::ClipTrackPtr RandomSession::PickClipTrack() {
+    const auto group = document->GetAudioTrackGroup();
+    return *(group->AudioClipTrackBegin() + Pick(static_cast<int>(group->GetAudioClipTrackCount())));
+}
+
+RandomSession::ClipPtr RandomSession::PickClip(const ClipTrackPtr& inTrack) {
+    std::vector<ClipPtr> clips;
+    inTrack->GetAudioSourceSequenceClips(clips);
+    return clips.empty() ? nullptr : clips[static_cast<std::size_t>(Pick(static_cast<int>(clips.size())))];
+}
+
+void RandomSession::Edit() {
+    const TrackPtr track = PickTrack();
+    const ClipTrackPtr clipTrack = PickClipTrack();
+    const ClipPtr clip = PickClip(clipTrack);
+    switch (Pick(15)) {
+        case 0:
+            return AddTrack();
+        case 1:
+            return AddBus();
+        case 2:
+            if (GetTracks().size() > 3 &&
+                (track != clipTrack || document->GetAudioTrackGroup()->GetAudioClipTrackCount() > 1))
+                document->RemoveAudioClipTrack(track->GetIndex());
+            return;
+        case 3:
+        case 4:
+            return AddClip(clipTrack);
+        case 5:
+            if (clip) document->RemoveAudioSourceSequenceClip(clip, clipTrack);
+            return;
+        case 6:
+            return MoveClip();
+        case 7:
+            return TrimClip();
+        case 8:
+            if (clip) Fade(clip, clipTrack);
+            return;
+        case 9:
+            return Route(track);
+        case 10:
+            return Send(track);
+        case 11:
+            return ChangeEffects(track->GetAudioFilterComponentRack());
+        case 12:
+            if (clip) ChangeEffects(clip->GetAudioFilterComponentRack());
+            return;
+        default:
+            return ChangeControls(track);
+    }
+}
+
+void RandomSession::AddTrack() {
+    const ClipTrackPtr track = AudioClipTrack::Create(document->GetAudioFormat(), u"Track");
+    for (int i = Pick(4); i > 0; --i) {
+        const std::int64_t start = Pick(kLength - 1500);
+        const ClipPtr clip = AudioSourceSequenceClip::CreateClip(start, start + 100 + Pick(1400), Pick(1000),
+                                                                 document->GetAudioFormat(), mAudio[0]);
+        clip->SetZOrder(document->GetMaxZOrder() + 1 + i);
+        document->AddAudioSourceSequenceClip(clip, track, true, true);
+    }
+    document->AppendAudioClipTrack(track);
+    if (Pick(2) == 0) ChangeEffects(track->GetAudioFilterComponentRack());
+}
+
+void RandomSession::AddBus() {
+    document->InsertBusTrack(new BusTrack(document->GetAudioFormat(), u"Bus"), 0, true);
+}
+
+void RandomSession::AddClip(const ClipTrackPtr& inTrack) {
+    const std::int64_t start = Pick(kLength - 1500);
+    const ClipPtr clip =
+        AudioSourceSequenceClip::CreateClip(start, start + 100 + Pick(1400), Pick(1000), document->GetAudioFormat(),
+                                            mAudio[static_cast<std::size_t>(Pick(3))]);
+    clip->SetZOrder(document->GetMaxZOrder() + 1);
+    if (Pick(3) == 0) ChangeEffects(clip->GetAudioFilterComponentRack());
+    clip->GetVolumeComponent()->SetParam(AudioFaderComponent::kVolume, PickGain());
+    document->AddAudioSourceSequenceClip(clip, inTrack, true, true);
+}
+
+void RandomSession::MoveClip() {
+    MultitrackSequence::ClipMoves moves;
+    for (int i = 1 + Pick(3); i > 0; --i) {
+        const ClipTrackPtr track = PickClipTrack();
+        const ClipPtr clip = PickClip(track);
+        if (!clip || std::any_of(moves.begin(), moves.end(), [&](const auto& inMove) { return inMove->clip == clip; }))
+            continue;
+        const boost::intrusive_ptr<ClipMove> move(new ClipMove(clip, track));
+        if (Pick(2) == 0) move->destTrack = PickClipTrack();
+        move->destStart = Pick(kLength - 1500);
+        move->destZOrderSameTrack = move->destZOrderOtherTrack = document->GetMaxZOrder() + i;
+        moves.push_back(move);
+    }
+    document->MoveClips(moves);
+}
+
+void RandomSession::TrimClip() {
+    const ClipTrackPtr track = PickClipTrack();
+    const ClipPtr clip = PickClip(track);
+    if (!clip || clip->GetDuration() < 100) return;
+    const boost::intrusive_ptr<ClipMove> move(new ClipMove(clip, track));
+    const std::int64_t amount = Pick(50);
+    move->destStart += amount;
+    move->destInPoint += amount;
+    move->destEnd -= Pick(40);
+    document->TrimClips({move});
+}
+
+/// Its own fades, one because of a clip in front of it, or a crossfade with the clip that it was put on.
+void RandomSession::Fade(const ClipPtr& inClip, const ClipTrackPtr& inTrack) {
+    const std::int64_t length = inClip->GetDuration();
+    const auto pickLength = [&] { return 1 + Pick(static_cast<int>(length / 2)); };
+    if (Pick(2) == 0) inClip->SetFadeInParams({.end = pickLength(), .fadeIn = true, .logarithmic = Pick(2) == 0});
+    if (Pick(2) == 0) inClip->SetFadeOutParams({.start = length - pickLength(), .end = length, .curve = 0.5f});
+    const ClipPtr neighbour = PickClip(inTrack);
+    const std::int64_t overlap = neighbour->GetEndTime() - inClip->GetStartTime();
+    if (neighbour == inClip || overlap < 1 || overlap > length || neighbour->GetStartTime() >= inClip->GetStartTime())
+        return;
+    if (neighbour->GetZOrder() > inClip->GetZOrder()) {
+        inClip->SetStackFadeInParams(neighbour, {.start = overlap / 3, .end = overlap, .fadeIn = true});
+    } else {
+        inClip->SetHeadCrossfadeClip(neighbour);
+        neighbour->SetTailCrossfadeClip(inClip);
+        inClip->SetFadeInParams({.end = overlap, .fadeIn = true});
+        neighbour->SetFadeOutParams({.start = neighbour->GetDuration() - overlap, .end = neighbour->GetDuration()});
+    }
+}
+
+void RandomSession::Route(const TrackPtr& inTrack) {
+    const auto group = document->GetAudioTrackGroup();
+    const TrackPtr destination = Pick(3) == 0 ? TrackPtr(group->GetMasterTrack()) : PickTrack();
+    if (destination == inTrack || dynamic_cast<AudioClipTrack*>(destination.get()) ||
+        group->IsUpStream(destination, inTrack, nullptr))
+        return;
+    document->AssignAudioOutput(inTrack, destination->GetID(), true, true);
+}
+
+void RandomSession::Send(const TrackPtr& inTrack) {
+    const auto group = document->GetAudioTrackGroup();
+    const TrackPtr destination = PickTrack();
+    const int index = Pick(4);
+    if (destination == inTrack || dynamic_cast<AudioClipTrack*>(destination.get()) ||
+        group->IsUpStream(destination, inTrack, nullptr) || Pick(4) == 0) {
+        document->AssignAudioSend(inTrack, index, AudioTrack::kNoTrack, MultitrackSequence::kNoSideChain);
+        return;
+    }
+    document->AssignAudioSend(inTrack, index, destination->GetID(), MultitrackSequence::kNoSideChain);
+    const auto send = inTrack->GetAudioSendComponent(index);
+    send->SetParam(AudioSendComponent::kPower, 1.0f);
+    send->SetParam(AudioSendComponent::kLevel, PickGain());
+    document->SetAudioSendPreFader(inTrack, index, Pick(2) == 0);
+}
+
+void RandomSession::ChangeControls(const TrackPtr& inTrack) {
+    switch (Pick(5)) {
+        case 0:
+            return inTrack->SetFaderGain(PickGain());
+        case 1:
+            return inTrack->SetMute(Pick(3) == 0);
+        case 2:
+            return inTrack->SetPhaseInvert(Pick(2) == 0);
+        case 3:
+            return inTrack->GetAudioFilterComponentRack()->SetPreFader(Pick(2) == 0);
+        default:
+            return document->GetAudioTrackGroup()->SetTrackSolo(inTrack, Pick(3) == 0, false, false);
+    }
+}
+
+void RandomSession::ChangeEffects(const AudioFilterComponentRack::Ptr& inRack) {
+    const auto slot = static_cast<std::uint32_t>(Pick(3));
+    if (Pick(3) == 0) return inRack->RemoveSlotEffect(slot, nullptr, false);
+    inRack->SetSlotEffect(slot, TestFilter::kID, true, nullptr);
+    inRack->GetSlotVtComp(slot)->SetParam(0, PickGain());
+}
+
+}  // namespace test

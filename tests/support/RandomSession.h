@@ -1,0 +1,55 @@
+/// A session as nobody would make it: clips that overlap, crossfade and hide each other, buses that feed buses, sends,
+/// effects that take time, all by chance. It can be edited the same way.
+#pragma once
+
+#include "support/Documents.h"
+#include "support/TestFilter.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+
+#include <cstdint>
+#include <random>
+#include <vector>
+
+namespace test {
+
+class RandomSession {
+public:
+    static constexpr std::int64_t kLength = 6000;
+
+    explicit RandomSession(unsigned inSeed);
+    const vtb::MultitrackSequence::Ptr document;
+
+    /// One edit, as a user would make it.
+    void Edit();
+
+    int Pick(int inCount) { return static_cast<int>(mRandom() % static_cast<unsigned>(inCount)); }
+
+private:
+    using TrackPtr = vtb::MultitrackSequence::AudioTrackPtr;
+    using ClipTrackPtr = vtb::AudioClipTrack::Ptr;
+    using ClipPtr = vtb::AudioSourceSequenceClip::Ptr;
+
+    std::vector<TrackPtr> GetTracks() const;
+    TrackPtr PickTrack();
+    ClipTrackPtr PickClipTrack();
+    ClipPtr PickClip(const ClipTrackPtr& inTrack);
+    float PickGain() { return static_cast<float>(1 + Pick(4)) / 4.0f; }
+
+    void AddTrack();
+    void AddBus();
+    void AddClip(const ClipTrackPtr& inTrack);
+    void MoveClip();
+    void TrimClip();
+    void Fade(const ClipPtr& inClip, const ClipTrackPtr& inTrack);
+    void Route(const TrackPtr& inTrack);
+    void Send(const TrackPtr& inTrack);
+    void ChangeControls(const TrackPtr& inTrack);
+    void ChangeEffects(const boost::intrusive_ptr<vtb::AudioFilterComponentRack>& inRack);
+
+    std::minstd_rand mRandom;
+    std::vector<vtb::AudioSourceSequence::Ptr> mAudio;
+};
+
+}  // namespace test

@@ -1,0 +1,67 @@
+#include "vtbackend/AsyncOperations/mixdown/BounceToTrackOperation.h"
+
+#include "vtbackend/AsyncOperations/mixdown/SessionRenderLoop.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/MasterTrack.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+
+#include <utility>
+
+namespace vtb {
+
+using zodedezezuriz::AudioFormat;
+
+BounceToTrackOperation::BounceToTrackOperation(const vidavad::UTF16String& inProgressDescription,
+                                               const vidavad::UTF16String& inGeneralDescription, DocumentPtr inDocument,
+                                               std::int64_t inClipStart, std::int64_t inClipEnd,
+                                               zodedezezuriz::AudioSampleType inSampleType,
+                                               const vidavad::filesupport::File& inFile, bool inUseDocumentFormat,
+                                               const AudioFormat& inFormat)
+    : AsyncOperation(inProgressDescription, inGeneralDescription),
+      mDocument(std::move(inDocument)),
+      mFormat(inFormat),
+      mRenderer(inUseDocumentFormat
+                    ? MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline)
+                    : MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, inFormat)),
+      mClipStart(inClipStart),
+      mClipEnd(inClipEnd) {
+    mFormat.SetSampleType(inSampleType);
+    if (!inFile.FullPath().empty() && !inFile.Exists()) {
+        mRenderedFile = afs::AudioFileSystem::AudioFileOpenWave(inFile.FullPath(), mFormat, false);
+    } else {
+        mRenderedFile = afs::AudioFileSystem::AudioFileCreate(0, false);
+        if (mRenderedFile) mRenderedFile->SetFormat(mFormat);
+    }
+}
+
+BounceToTrackOperation::~BounceToTrackOperation() = default;
+
+BounceToTrackOperation::FilePtr BounceToTrackOperation::GetRenderedFile() const {
+    return mRenderedFile;
+}
+
+void BounceToTrackOperation::ReleaseFile() {
+    if (mRenderedFile) mRenderedFile->Quiet();
+    mRenderedFile.reset();
+}
+
+void BounceToTrackOperation::Process() {
+    DoProcess();
+}
+
+void BounceToTrackOperation::DoProcess() {
+    const std::int64_t length = mClipEnd - mClipStart;
+    if (length < 1) return;
+    const FilePtr file = mRenderedFile;
+    if (!file) throw AsyncOperationException(CreateTempFileWriteError());
+    if (mCancelRequested) return;
+    SessionRenderLoop loop(mRenderer, mDocument->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
+                           mFormat.GetChannelCount());
+    loop.RunIntoFile({mClipStart, length, 0}, *file, 0, false,
+                     [this](float inPercent) { return !SetProgress(inPercent); });
+    if (!mCancelRequested) SetProgress(100.0f);
+}
+
+}  // namespace vtb

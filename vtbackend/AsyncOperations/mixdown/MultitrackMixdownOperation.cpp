@@ -1,0 +1,99 @@
+#include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
+
+#include "vtbackend/AsyncOperations/mixdown/SessionRenderLoop.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/MasterTrack.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+
+#include <utility>
+
+namespace vtb {
+
+using zodedezezuriz::AudioFormat;
+
+namespace {
+constexpr std::int64_t kLongestTailInSeconds = 30;
+}
+
+MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
+                                                       const vidavad::UTF16String& inGeneralDescription,
+                                                       DocumentPtr inDocument, std::int64_t inStart,
+                                                       std::int64_t inLength, bool inTail)
+    : AsyncOperation(inProgressDescription, inGeneralDescription),
+      mDocument(std::move(inDocument)),
+      mRenderer(MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline)),
+      mStart(inStart),
+      mLength(inLength),
+      mTail(inTail),
+      mFormat(mDocument->GetAudioFormat()) {
+    CommonInit();
+}
+
+MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
+                                                       const vidavad::UTF16String& inGeneralDescription,
+                                                       DocumentPtr inDocument, std::int64_t inStart,
+                                                       std::int64_t inLength, bool inTail,
+                                                       const AudioFormat& inOutputFormat)
+    : AsyncOperation(inProgressDescription, inGeneralDescription),
+      mDocument(std::move(inDocument)),
+      mRenderer(MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, inOutputFormat)),
+      mStart(inStart),
+      mLength(inLength),
+      mTail(inTail),
+      mFormat(inOutputFormat) {
+    CommonInit();
+}
+
+MultitrackMixdownOperation::~MultitrackMixdownOperation() = default;
+
+void MultitrackMixdownOperation::CommonInit() {
+    AudioFormat format = mFormat;
+    format.SetSampleType(zodedezezuriz::kAudioSampleType_Float32);
+    mOutputFile = afs::AudioFileSystem::AudioFileCreate(0, false);
+    if (mOutputFile) mOutputFile->SetFormat(format);
+    mPeaks = pk::CreatePeakChannels(format.GetChannelCount(), mStart);
+}
+
+void MultitrackMixdownOperation::Process() {
+    // The copy goes with the operation's body, also when that fails.
+    const DocumentPtr document = std::exchange(mDocument, nullptr);
+    const MultitrackSequenceRenderer::Ptr renderer = std::exchange(mRenderer, nullptr);
+    if (mLength < 1) return;
+    if (!mOutputFile) throw AsyncOperationException(CreateTempFileWriteError());
+    const std::int64_t tail = mTail ? kLongestTailInSeconds * document->GetSampleRate() : 0;
+    SessionRenderLoop loop(renderer, document->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
+                           mFormat.GetChannelCount());
+    if (!mCancelRequested)
+        loop.Run(
+            {mStart, mLength, tail}, [this](auto... inBlock) { WriteBlock(inBlock...); },
+            [this](float inPercent) { return !SetProgress(inPercent); });
+    mOutputFile->FlushWrittenDataToDisk();
+    if (!mCancelRequested) SetProgress(100.0f);
+}
+
+void MultitrackMixdownOperation::WriteBlock(std::int64_t inPosition, std::int64_t inCount,
+                                            const std::vector<float*>& inChannels) {
+    for (std::size_t c = 0; c < mPeaks.size(); ++c)
+        mPeaks[c]->AddAudioData(mStart + inPosition, inCount, inChannels[c]);
+    SessionRenderLoop::WriteToFile(*mOutputFile, inPosition, inCount, inChannels, afs::kChannelIO_WriteThrough);
+}
+
+void MultitrackMixdownOperation::GetAudioData(AudioSelection& outSelection) const {
+    GetAudioData(mStart, mOutputFile ? mOutputFile->GetSampleCount() : 0, outSelection);
+}
+
+void MultitrackMixdownOperation::GetAudioData(std::int64_t inPosition, std::int64_t inLength,
+                                              AudioSelection& outSelection) const {
+    outSelection.clear();
+    if (inLength < 1 || !mOutputFile) return;
+    const auto blocks = AudioSourceBlock::CreateBlocksFromMultiChannelSource(inPosition, inPosition + inLength,
+                                                                             inPosition - mStart, mOutputFile);
+    outSelection =
+        AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(blocks, mPeaks, mOutputFile->GetFormat());
+    ApplyChannelLayoutToSelection(outSelection, mFormat.GetChannelLayout());
+}
+
+}  // namespace vtb

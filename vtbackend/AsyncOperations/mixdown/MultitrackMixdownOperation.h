@@ -1,0 +1,61 @@
+#pragma once
+
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+#include <vector>
+
+namespace vtb {
+
+namespace afs {
+class VirtualAudioFile;
+}
+
+/// Mixes a range of a multitrack document down, as it is heard at the port of the master track. The result lies in a
+/// file of its own, with its peaks; GetAudioData hands it out when the operation has ended.
+///
+/// It renders with the document's own components: the caller hands in a copy (MultitrackSequence::Clone and its
+/// relatives), which goes when the operation has run.
+class MultitrackMixdownOperation : public AsyncOperation {
+public:
+    using DocumentPtr = MultitrackSequenceRenderer::DocumentPtr;
+
+    /// With inTail it goes on behind the range until a block is silent, for 30 seconds at most.
+    MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
+                               const vidavad::UTF16String& inGeneralDescription, DocumentPtr inDocument,
+                               std::int64_t inStart, std::int64_t inLength, bool inTail);
+    /// In another format than the document's.
+    MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
+                               const vidavad::UTF16String& inGeneralDescription, DocumentPtr inDocument,
+                               std::int64_t inStart, std::int64_t inLength, bool inTail,
+                               const zodedezezuriz::AudioFormat& inOutputFormat);
+    ~MultitrackMixdownOperation() override;
+
+    /// All that was written, the tail too; empty when nothing was.
+    void GetAudioData(AudioSelection& outSelection) const;
+    /// A part of it, at its place in the document.
+    void GetAudioData(std::int64_t inPosition, std::int64_t inLength, AudioSelection& outSelection) const;
+
+protected:
+    void Process() override;
+
+private:
+    void CommonInit();
+    void WriteBlock(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels);
+
+    DocumentPtr mDocument;                      ///< until it has run, as the next
+    MultitrackSequenceRenderer::Ptr mRenderer;  ///< offline
+    const std::int64_t mStart, mLength;
+    const bool mTail;
+    const zodedezezuriz::AudioFormat mFormat;
+    boost::intrusive_ptr<afs::VirtualAudioFile> mOutputFile;  ///< floats
+    std::vector<pk::PeakChannel::Ptr> mPeaks;
+};
+
+}  // namespace vtb

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+
+namespace vtb {
+
+namespace afs {
+class VirtualAudioFile;
+}
+
+/// Renders the clips of one track into a new WAVE file, from which the track then plays: that is how a track is frozen.
+///
+/// It renders a copy of the track in a document of its own. The file holds what the track sounds like before its
+/// panner, and before its fader too when the effects come first, so that these stay in the user's hands.
+class TrackMixdownOperation : public AsyncOperation {
+public:
+    using AudioClipTrackPtr = MultitrackSequenceRenderer::AudioClipTrackPtr;
+    using FilePtr = boost::intrusive_ptr<afs::VirtualAudioFile>;
+
+    /// With inTail it goes on behind the last clip until a block is silent, for 30 seconds at most. Where there is a
+    /// file already, nothing is rendered.
+    TrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
+                          const vidavad::UTF16String& inGeneralDescription, const AudioClipTrackPtr& inTrack,
+                          const vidavad::filesupport::File& inFile, bool inTail);
+    ~TrackMixdownOperation() override;
+
+    /// From the start of the first clip to the end of the one that reaches furthest, in samples; the length is
+    /// returned.
+    static std::int64_t GetBoundsInfo(const AudioClipTrackPtr& inTrack, int inSampleRate, std::int64_t& outStart,
+                                      std::int64_t& outEnd, std::int64_t& outTail, bool inTail);
+    /// Bytes, without the tail.
+    std::uint64_t GetExpectedResultSize() const;
+    AudioClipTrackPtr GetAudioClipTrack() const;
+    FilePtr GetRenderedFile() const;  ///< null when there is nothing to render, or no place for it
+    /// For a result that is not wanted.
+    void DeleteFileW();
+
+protected:
+    void Process() override;
+    virtual void DoProcess();
+
+private:
+    void CommonInit(const vidavad::filesupport::File& inFile);
+
+    const AudioClipTrackPtr mTrack;
+    const MultitrackSequenceRenderer::DocumentPtr mDocument;
+    const AudioClipTrackPtr mClone;
+    FilePtr mRenderedFile;
+    bool mCouldNotOpenFile = false;
+    MultitrackSequenceRenderer::Ptr mRenderer;  ///< offline
+    const bool mTail;
+};
+
+}  // namespace vtb

@@ -1,0 +1,178 @@
+// Clips, and tracks that play their pre-rendered audio instead.
+#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/rendering/AudioRenderContentTrack.h"
+#include "vtbackend/MixingEngine/rendering/MultitrackClipContentReader.h"
+#include "vtbackend/MixingEngine/rendering/MultitrackTrackContentReader.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "vtbackend/multitrack/ClipMove.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+
+#include <set>
+
+namespace vtb {
+
+namespace {
+
+const AudioClipTrack* AsClipTrack(const Track* inTrack) {
+    return dynamic_cast<const AudioClipTrack*>(inTrack);
+}
+
+bool IsFrozen(const AudioClipTrack& inTrack) {
+    return inTrack.GetPreRenderedFile() != nullptr;
+}
+
+}  // namespace
+
+MultitrackSequenceRenderer::ContentTrackPtr MultitrackSequenceRenderer::FindContentNode(const Track* inTrack) const {
+    return dynamic_cast<AudioRenderContentTrack*>(FindNode(AsClipTrack(inTrack)));
+}
+
+AudioClipRenderer::Ptr MultitrackSequenceRenderer::FollowClip(const AudioClipPtr& inClip,
+                                                              const ContentTrackPtr& inTrack) {
+    AudioClip& clip = *inClip;
+    ClipNode& entry = mClips[&clip];
+    const AudioContentReader::Ptr reader(new MultitrackClipContentReader(GetPrefetchStream(), inClip));
+    entry.renderer = new AudioClipRenderer(GetRenderingContext(), reader, inClip);
+    entry.track = inTrack;
+    const auto update = [this](const AudioClipPtr& inChanged) { UpdateClips({inChanged}); };
+    entry.format = clip.GetFormatChangedSignal().connect(update);
+    entry.fades = clip.GetFadesChangedSignal().connect(update);
+    entry.outputFormat = clip.ConnectOutputFormatChanged(
+        [update](const AudioClipPtr& inChanged, const zodedezezuriz::AudioFormat&) { update(inChanged); });
+    if (const auto rack = clip.GetAudioFilterComponentRack())
+        entry.effects = rack->ConnectRequestAudioComponentsChange(
+            [this, &clip](const GroupPtr&, const GroupPtr& inGroup, const MessagePtr& inMessage) {
+                OnRequestClipAudioComponentsChange(clip, inGroup, inMessage);
+            });
+    return entry.renderer;
+}
+
+std::vector<AudioClipRenderer::Ptr> MultitrackSequenceRenderer::FollowClips(const AudioClipTrack& inTrack,
+                                                                            const ContentTrackPtr& inNode) {
+    std::vector<AudioClipPtr> clips;
+    inTrack.GetAudioClips(clips);
+    std::vector<AudioClipRenderer::Ptr> renderers;
+    for (const AudioClipPtr& clip : clips) renderers.push_back(FollowClip(clip, inNode));
+    return renderers;
+}
+
+/// What the track plays: its clips, or its pre-rendered audio.
+void MultitrackSequenceRenderer::AddContent(Change& ioChange, const AudioClipTrackPtr& inTrack,
+                                            AudioRenderContentTrack& ioNode) {
+    const bool isFrozen = IsFrozen(*inTrack);
+    const AudioContentReader::Ptr reader(isFrozen ? new MultitrackTrackContentReader(GetPrefetchStream(), inTrack)
+                                                  : nullptr);
+    ioChange.AddMessage(ioNode.CreateClearAudioClipRenderersMessage());
+    if (!isFrozen)
+        ioChange.AddMessage(ioNode.CreateChangeAudioClipRenderersMessage({}, FollowClips(*inTrack, &ioNode), false));
+    ioChange.AddMessage(ioNode.CreateSetTrackFreezeMessage(isFrozen, inTrack->GetPreFader()));
+    ioChange.AddMessage(ioNode.CreateSetContentReaderMessage(reader));
+    ioChange.AddMessage(ioNode.CreateSetInputPortMessage(static_cast<std::uint32_t>(inTrack->GetInputPortID())));
+    ioChange.AddMessage(ioNode.CreateArmForRecordMessage(inTrack->IsArmedForRecord()));
+}
+
+/// Everything but effects and place.
+void MultitrackSequenceRenderer::UpdateClips(const std::vector<AudioClipPtr>& inClips) {
+    const ChangePtr change(new Change);
+    std::set<ContentTrackPtr> tracks;
+    for (const AudioClipPtr& clip : inClips) {
+        const auto found = mClips.find(clip.get());
+        if (found == mClips.end()) continue;
+        change->AddMessage(found->second.renderer->CreateUpdateClipInfoMessage(false));
+        tracks.insert(found->second.track);
+    }
+    for (const ContentTrackPtr& track : tracks) change->AddMessage(track->CreateSortAudioClipRenderersMessage());
+    if (!change->Empty()) PostMessage(change);
+}
+
+void MultitrackSequenceRenderer::OnAudioClipAdded(const AudioClipPtr& inClip, const AudioClipTrackPtr& inTrack) {
+    const ContentTrackPtr node = FindContentNode(inTrack.get());
+    if (!node || inClip->IsArmedForRecord() || IsFrozen(*inTrack)) return;
+    OnAudioClipRemoved(inClip);  // it may be added twice
+    PostMessage(node->CreateAddAudioClipRendererMessage(FollowClip(inClip, node)));
+}
+
+void MultitrackSequenceRenderer::OnAudioClipRemoved(const AudioClipPtr& inClip) {
+    const auto found = mClips.find(inClip.get());
+    if (found == mClips.end()) return;
+    const AudioClipRenderer::Ptr renderer = found->second.renderer;
+    const ContentTrackPtr track = found->second.track;
+    mClips.erase(found);
+    PostMessage(track->CreateChangeAudioClipRenderersMessage({renderer}, {}, true));
+}
+
+/// Clips take their renderers along, with what has been read ahead for them.
+void MultitrackSequenceRenderer::OnAudioClipsMoved(const ClipMoves& inMoves) {
+    struct Exchange {
+        AudioRenderContentTrack::ClipRenderers left, come;
+    };
+    std::map<ContentTrackPtr, Exchange> exchanges;  // also of tracks whose clips only lie elsewhere now
+    const ChangePtr change(new Change);
+    for (const auto& move : inMoves) {
+        const auto clip = boost::dynamic_pointer_cast<AudioClip>(move->clip);
+        if (!clip || clip->IsArmedForRecord()) continue;
+        const Track::Ptr track = mSequence->TrackForClip(clip);
+        const auto found = mClips.find(clip.get());
+        if (found == mClips.end()) {
+            OnAudioClipAdded(clip, boost::dynamic_pointer_cast<AudioClipTrack>(track));
+            continue;
+        }
+        const ContentTrackPtr destination = FindContentNode(track.get());
+        if (!destination || IsFrozen(*AsClipTrack(track.get()))) {
+            OnAudioClipRemoved(clip);
+            continue;
+        }
+        ClipNode& entry = found->second;
+        const bool changesTrack = entry.track != destination;
+        change->AddMessage(entry.renderer->CreateUpdateClipInfoMessage(!changesTrack));
+        if (changesTrack) {
+            exchanges[entry.track].left.push_back(entry.renderer);
+            exchanges[destination].come.push_back(entry.renderer);
+            entry.track = destination;
+        } else {
+            exchanges[destination];
+        }
+    }
+    for (const auto& [track, exchange] : exchanges)
+        change->AddMessage(track->CreateChangeAudioClipRenderersMessage(exchange.left, exchange.come, false));
+    if (!change->Empty()) PostMessage(change);
+}
+
+/// A clip that is faded because of others hears only those in front of it.
+void MultitrackSequenceRenderer::OnAudioClipZOrderChanged(const Track::Ptr& inTrack) {
+    const ContentTrackPtr node = FindContentNode(inTrack.get());
+    if (!node) return;
+    std::vector<AudioClipPtr> clips;
+    AsClipTrack(inTrack.get())->GetAudioClips(clips);
+    std::erase_if(clips, [](const AudioClipPtr& inClip) { return inClip->GetStackFadeNeighbours().empty(); });
+    UpdateClips(clips);
+    if (clips.empty()) PostMessage(node->CreateSortAudioClipRenderersMessage());
+}
+
+void MultitrackSequenceRenderer::OnRequestClipAudioComponentsChange(const AudioClip& inClip, const GroupPtr& inGroup,
+                                                                    const MessagePtr& inMessage) {
+    const AudioClipRenderer::Ptr renderer = mClips.at(&inClip).renderer;  // listeners may remove the clip
+    const ContentTrackPtr track = mClips.at(&inClip).track;
+    const ChangePtr change(new Change);
+    AddEffectsMessage(*change, *inGroup, inMessage);
+    change->AddMessage(renderer->CreateUpdateAudioComponentGroupMessage());
+    change->AddMessage(track->CreateSortAudioClipRenderersMessage());
+    AddLatencyCompensationMessage(*change);
+    PostMessage(change);
+}
+
+void MultitrackSequenceRenderer::OnPreRenderedFileAdded(const AudioClipTrackPtr& inTrack) {
+    const ContentTrackPtr node = FindContentNode(inTrack.get());
+    if (!node) return;
+    std::erase_if(mClips, [&](const auto& inEntry) { return inEntry.second.track == node; });
+    const ChangePtr change(new Change);
+    AddContent(*change, inTrack, *node);
+    AddLatencyCompensationMessage(*change);
+    PostMessage(change);
+}
+
+}  // namespace vtb

@@ -1,0 +1,32 @@
+#include "vtbackend/MixingEngine/rendering/MultitrackTrackContentReader.h"
+
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/MixingEngine/rendering/PrefetchedAudio.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+
+#include <utility>
+
+namespace vtb {
+
+MultitrackTrackContentReader::MultitrackTrackContentReader(
+    boost::intrusive_ptr<zedevirav::AudioPlaybackStream> inStream, boost::intrusive_ptr<AudioClipTrack> inTrack)
+    : mStream(std::move(inStream)), mTrack(std::move(inTrack)) {}
+
+MultitrackTrackContentReader::~MultitrackTrackContentReader() = default;
+
+std::int64_t MultitrackTrackContentReader::ReadAudioData(float** outChannels, std::int64_t inPosition,
+                                                         std::int64_t inCount, bool, bool inFillingInitialDelay) {
+    const std::size_t channels = mTrack->GetAudioFormat().GetChannelCount();
+    if (mStream && ReadPrefetchedAudio(*mStream, mTrack->GetPrefetchSourceID(), inPosition, inCount,
+                                       inFillingInitialDelay, outChannels, channels))
+        return inCount;
+    if (mStream && !inFillingInitialDelay)
+        SilenceUtils::FillBuffersWithNoise(outChannels, channels, inCount, 0, false);
+    else
+        mTrack->ReadAudioData(inPosition, inCount, outChannels, channels);
+    return inCount;
+}
+
+}  // namespace vtb
