@@ -206,21 +206,24 @@ TEST_F(WaveFormatTest, DamagedFilesAreRefusedWithTheirReasonOrReadAsFarAsTheyAre
         const char* name;
         Bytes bytes;
         std::int64_t frames;  // -1: refused
-        std::u16string reason;
+        std::u16string reason = {};
+        std::u16string warning = {};
     };
     const auto cut = [&](std::size_t inSize) { return Bytes(good.begin(), good.begin() + static_cast<long>(inSize)); };
     const Case cases[] = {
-        {"whole", good, 100, u""},
-        {"cut in its samples", cut(good.size() - 201), 49, u""},
+        {"whole", good, 100},
+        {"cut in its samples", cut(good.size() - 201), 49, u"",
+         u"The file ends earlier than its header says: some of its audio is missing."},
         {"cut in its format", cut(30), -1, u"The file is damaged: its audio format cannot be read."},
         {"empty", {}, -1, u"The file is not a WAVE or RF64 file."},
         {"without format", test::MakeWave(MakeChunk("data", Bytes(400))), -1,
          u"The file is damaged: it does not say which audio format it has."},
         {"A-law", test::MakeWave(test::MakeFormatChunk(6, 1, 8000, 8) + MakeChunk("data", Bytes(8))), -1,
          u"The file is compressed as A-law, which is not supported."},
-        {"12 bits", test::MakeWave(test::MakeFormatChunk(1, 2, 8000, 12) + MakeChunk("data", Bytes(9))), -1,
+        {"floats of 16 bits", test::MakeWave(test::MakeFormatChunk(3, 2, 8000, 16) + MakeChunk("data", Bytes(8))), -1,
          u"The audio format of the file is not supported."},
-        {"no samples", test::MakeWave(format), 0, u""},
+        {"without audio", test::MakeWave(format), -1, u"The file is damaged: it has no audio."},
+        {"no samples", test::MakeWave(format + MakeChunk("data", {})), 0},
         {"too many channels", test::MakeWave(test::MakeFormatChunk(1, 40, 48000, 8) + MakeChunk("data", Bytes(80))), -1,
          u"This file cannot be read as it contains more than 32 channels."}};
     for (const Case& c : cases) {
@@ -229,6 +232,7 @@ TEST_F(WaveFormatTest, DamagedFilesAreRefusedWithTheirReasonOrReadAsFarAsTheyAre
         FerroFileWrapper file;
         EXPECT_EQ(Open(media / "a.wav", file), c.frames >= 0);
         EXPECT_EQ(file.GetErrorInfo().GetErrorText(), c.reason);
+        EXPECT_EQ(file.GetErrorInfo().GetWarningText(0), c.warning);
         if (c.frames < 0) continue;
         EXPECT_EQ(file.GetMediaReader()->GetSampleCount(), c.frames);
         if (c.frames == 0) continue;

@@ -44,6 +44,7 @@ std::int32_t ReadSession::Open(FerroOpenInterface& ioFile) {
         ioFile.GetErrorInterface()->SetErrorText(Widen(wave::DescribeWaveOpenResult(result)).c_str());
         return kFerroInterfaceReturnCode_CorruptOrUnsupported;
     }
+    if (file->EndsEarly()) ioFile.GetErrorInterface()->AddWarning(wave::kWaveWarning_EndsEarly);
     const std::int32_t bitRate = GetBitRate(*file);
     auto* session = new ReadSession(std::move(file));
     ioFile.SetFormatFlags(kFormatFlag_RawSamples | kFormatFlag_RawSamplesInRealTime);

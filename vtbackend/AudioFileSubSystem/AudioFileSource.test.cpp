@@ -171,7 +171,7 @@ TEST_F(Sources, RefuseWhatIsMissing) {
 TEST_F(Sources, ReadAnExistingWaveFile) {
     const auto format = test::MakeFormatChunk(1, 2, 48000, 16);
     std::int64_t length = -1;
-    test::WriteFile(mPath, test::MakeWave(format));
+    test::WriteFile(mPath, test::MakeWave(format + test::MakeChunk("data", {})));
     ASSERT_TRUE(mSource->OpenWave(mPath, kSource_Direct, {}, length, true));
     EXPECT_EQ(length, 0);
 

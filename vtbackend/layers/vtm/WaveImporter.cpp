@@ -98,7 +98,10 @@ boost::shared_ptr<ImporterHostReader> WaveImporter::OpenFile(const UTF16String& 
     wave::WaveOpenResult result;
     std::uint16_t tag = 0;
     auto file = wave::WaveReader::Open(inPath, result, tag);
-    if (file && file->CanReadFloats()) return boost::make_shared<WaveImporterReader>(inPath, std::move(file));
+    if (file && file->CanReadFloats()) {
+        if (file->EndsEarly()) outWarnings.push_back(wave::kWaveWarning_EndsEarly);
+        return boost::make_shared<WaveImporterReader>(inPath, std::move(file));
+    }
     outError = -1;
     outErrorText = utility::AsciiToUTF16(wave::DescribeWaveOpenResult(file ? wave::kWaveOpen_UnsupportedTag : result));
     return {};

@@ -191,6 +191,12 @@ struct Integer {
     }
 };
 
+/// 24 bits in the lower bytes of 4.
+struct WideInt24 {
+    static constexpr std::size_t kBytes = 4;
+    static float ToFloat(const std::uint8_t* p) { return Integer<3>::ToFloat(p); }
+};
+
 struct Int64 {
     static constexpr std::size_t kBytes = 8;
     static float ToFloat(const std::uint8_t* p) {
@@ -220,10 +226,10 @@ void Convert(const void* inSamples, std::uint64_t inStride, std::uint64_t inCoun
         outSamples[i] = Sample::ToFloat(sample);
 }
 
-WaveSampleConverter SelectFourByteConverter(WaveSampleEncoding inEncoding) {
+WaveSampleConverter SelectFourByteConverter(std::uint32_t inBitsPerSample, WaveSampleEncoding inEncoding) {
     switch (inEncoding) {
         case kWaveEncoding_Integer:
-            return &Convert<Integer<4>>;
+            return inBitsPerSample == 24 ? &Convert<WideInt24> : &Convert<Integer<4>>;
         case kWaveEncoding_Float:
             return &Convert<Float<1>>;
         case kWaveEncoding_FloatIn16BitRange:
@@ -238,11 +244,12 @@ WaveSampleConverter SelectFourByteConverter(WaveSampleEncoding inEncoding) {
 
 WaveSampleConverter SelectWaveSampleConverter(std::uint32_t inBytesPerSample, std::uint32_t inBitsPerSample,
                                               WaveSampleEncoding inEncoding) {
+    if (inBytesPerSample == 4) return SelectFourByteConverter(inBitsPerSample, inEncoding);
+    if (inBytesPerSample == 8) return inEncoding == kWaveEncoding_Float ? &Convert<Double> : &Convert<Int64>;
+    if (inEncoding != kWaveEncoding_Integer) return nullptr;
     if (inBytesPerSample == 1 && inBitsPerSample == 8) return &Convert<UInt8>;
     if (inBytesPerSample == 2 && inBitsPerSample == 16) return &Convert<Integer<2>>;
     if (inBytesPerSample == 3 && inBitsPerSample == 24) return &Convert<Integer<3>>;
-    if (inBytesPerSample == 4) return SelectFourByteConverter(inEncoding);
-    if (inBytesPerSample == 8) return inEncoding == kWaveEncoding_Float ? &Convert<Double> : &Convert<Int64>;
     return nullptr;
 }
 

@@ -32,6 +32,7 @@ enum WaveFormatKind : std::int32_t {
 /// How the bytes of one sample are to be understood.
 /// Two old variants store floats in files that call themselves integer PCM: one over the range of 16-bit samples,
 /// marked by two extra bytes 1, 0 in the format chunk, one over that of 24-bit samples, marked by 24 bits in 4 bytes.
+/// Others write integers under that second mark, so the samples themselves decide.
 enum WaveSampleEncoding : std::uint32_t {
     kWaveEncoding_Integer = 1,
     kWaveEncoding_Float = 2,

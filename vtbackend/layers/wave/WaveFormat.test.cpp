@@ -130,6 +130,7 @@ TEST(WaveFormat, ConvertsEverySampleTypeToFloat) {
         EXPECT_EQ(out[1], stored.value);
     }
     EXPECT_FALSE(SelectWaveSampleConverter(2, 12, kWaveEncoding_Integer));
+    EXPECT_FALSE(SelectWaveSampleConverter(2, 16, kWaveEncoding_Float));
     EXPECT_FALSE(SelectWaveSampleConverter(0, 0, kWaveEncoding_Integer));
 }
 

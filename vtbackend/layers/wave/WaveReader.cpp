@@ -6,7 +6,9 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <map>
+#include <optional>
 
 namespace wave {
 
@@ -20,12 +22,27 @@ constexpr std::uint64_t kChunkHeaderSize = 8;  // id, size
 constexpr std::uint64_t kLargestHeaderChunk = 65536;
 constexpr std::uint64_t kMostBytesPerRead = 0x80000000;
 
-struct ChunkHeader {
-    std::uint32_t id;
-    std::uint64_t size;
-};
+constexpr std::uint32_t kUnknownSize = 0xFFFFFFFF;
 
-/// Finds the chunks of a file. Damage can make it step through sample data a few bytes at a time, so it reads ahead.
+constexpr std::uint32_t kDataChunk = MakeChunkId("data"), kLongSizesChunk = MakeChunkId("ds64");
+constexpr std::array kCommonChunks{kDataChunk,          kLongSizesChunk,     MakeChunkId("fmt "), MakeChunkId("fact"),
+                                   MakeChunkId("LIST"), MakeChunkId("JUNK"), MakeChunkId("bext"), MakeChunkId("cue "),
+                                   MakeChunkId("_PMX"), MakeChunkId("iXML"), MakeChunkId("id3 ")};
+
+bool IsText(std::uint32_t inId) {
+    for (int i = 0; i < 4; ++i, inId >>= 8)
+        if ((inId & 0xFF) < 0x20 || (inId & 0xFF) > 0x7E) return false;
+    return true;
+}
+
+/// How surely four bytes of a file are a chunk's id.
+int RateId(std::uint32_t inId) {
+    if (std::find(kCommonChunks.begin(), kCommonChunks.end(), inId) != kCommonChunks.end()) return 2;
+    return IsText(inId) ? 1 : 0;
+}
+
+/// Finds the chunks of a file. Pipes, recorders that died and careless programs leave sizes that cannot be right; the
+/// ids that follow, and the length of the file, then tell.
 class ChunkIndexer {
 public:
     explicit ChunkIndexer(IPlatformByteStream& inFile)
@@ -40,44 +57,75 @@ public:
     }
 
     std::vector<WaveChunk> List() {
-        ReadLongSizes();
         std::vector<WaveChunk> chunks;
+        bool hasSamples = false;
         std::uint64_t position = kFileHeaderSize;
-        while (position + kChunkHeaderSize < mLength) {
-            // The byte that fills up an odd chunk; some writers leave it out.
-            if (position % 2 == 1 && *Peek(position, 1) == 0) ++position;
-            const auto header = ReadHeader(position);
-            position += kChunkHeaderSize;
-            const auto size = std::min(header.size, mLength - position);
-            if (header.id != 0 && size != 0) chunks.push_back({header.id, size, position});
+        while (const auto header = EnterChunk(position)) {
+            // What else lies behind the samples is no chunk, and would be stepped through a few bytes at a time.
+            if (hasSamples && header->id != 0 && !IsText(header->id)) break;
+            const std::uint64_t rest = mLength - position;
+            std::uint64_t size = GetSize(*header);
+            if (header->id == kDataChunk && (size == 0 || size == kUnknownSize)) size = AreChunks(position) ? 0 : rest;
+            const bool isCut = size > rest;
+            size = std::min(size, rest);
+            if (header->id == kLongSizesChunk) ReadLongSizes(position, size);
+            if (header->id == kDataChunk || (header->id != 0 && size != 0))
+                chunks.push_back({header->id, size, position, isCut});
+            hasSamples |= header->id == kDataChunk;
             position += size;
         }
         return chunks;
     }
 
 private:
-    ChunkHeader ReadHeader(std::uint64_t inPosition) {
-        const auto* bytes = Peek(inPosition, kChunkHeaderSize);
-        const auto id = ReadNumber<std::uint32_t>(bytes);
-        const auto longSize = mLongSizes.find(id);
-        return {id, longSize != mLongSizes.end() ? longSize->second : ReadNumber<std::uint32_t>(bytes + 4)};
+    struct ChunkHeader {
+        std::uint32_t id;
+        std::uint32_t size;
+    };
+
+    /// Reads the header of the chunk at or just behind the position, which moves on to the chunk's data.
+    std::optional<ChunkHeader> EnterChunk(std::uint64_t& ioPosition) {
+        if (ioPosition % 2 == 1 && IsPadding(ioPosition)) ++ioPosition;
+        if (ioPosition + kChunkHeaderSize > mLength) return {};
+        const auto* bytes = Peek(ioPosition, kChunkHeaderSize);
+        ioPosition += kChunkHeaderSize;
+        return ChunkHeader{ReadNumber<std::uint32_t>(bytes), ReadNumber<std::uint32_t>(bytes + 4)};
     }
 
-    /// The "ds64" chunk of an RF64 file holds the sizes that need more than 32 bits.
+    /// A byte fills up an odd chunk. Some writers leave it out, and some put another than 0 there.
+    bool IsPadding(std::uint64_t inPosition) {
+        if (inPosition + kChunkHeaderSize >= mLength) return true;  // no chunk fits there anyway
+        const auto* bytes = Peek(inPosition, kChunkHeaderSize);
+        return bytes[0] == 0 || RateId(ReadNumber<std::uint32_t>(bytes + 1)) > RateId(ReadNumber<std::uint32_t>(bytes));
+    }
+
+    /// Whether chunks lie one behind the other from here to the end of the file.
+    bool AreChunks(std::uint64_t inPosition) {
+        bool isFirst = true;
+        for (; const auto header = EnterChunk(inPosition); isFirst = false) {
+            if (!IsText(header->id) || GetSize(*header) > mLength - inPosition) return false;
+            inPosition += GetSize(*header);
+        }
+        return !isFirst;
+    }
+
+    std::uint64_t GetSize(const ChunkHeader& inHeader) const {
+        const auto longSize = mLongSizes.find(inHeader.id);
+        return inHeader.size == kUnknownSize && longSize != mLongSizes.end() ? longSize->second : inHeader.size;
+    }
+
+    /// The "ds64" chunk of an RF64 file holds the sizes that need more than 32 bits. Some end before the table.
     ///
     ///    0  u64  RIFF size      16  u64  sample count      28 + 12 x i  u32  chunk id
     ///    8  u64  data size      24  u32  table length      32 + 12 x i  u64  chunk size
-    void ReadLongSizes() {
-        constexpr std::uint64_t kFixedSize = 28, kEntrySize = 12;
-        const auto position = kFileHeaderSize + kChunkHeaderSize;
-        if (mLength < position + kFixedSize) return;
-        const auto header = ReadHeader(kFileHeaderSize);
-        if (header.id != MakeChunkId("ds64") || header.size < kFixedSize || header.size > kLargestHeaderChunk) return;
-
-        std::vector<std::uint8_t> body(std::min(header.size, mLength - position));
-        mFile.CurPos(static_cast<std::int64_t>(position));
+    void ReadLongSizes(std::uint64_t inPosition, std::uint64_t inSize) {
+        constexpr std::uint64_t kSizeWithoutTable = 24, kFixedSize = 28, kEntrySize = 12;
+        if (inSize < kSizeWithoutTable || inSize > kLargestHeaderChunk) return;
+        std::vector<std::uint8_t> body(inSize);
+        mFile.CurPos(static_cast<std::int64_t>(inPosition));
         mFile.ReadBlock(body.data(), body.size());
-        mLongSizes[MakeChunkId("data")] = ReadNumber<std::uint64_t>(&body[8]);
+        mLongSizes[kDataChunk] = ReadNumber<std::uint64_t>(&body[8]);
+        if (inSize < kFixedSize) return;
         const std::uint64_t count = ReadNumber<std::uint32_t>(&body[24]);
         if (kFixedSize + kEntrySize * count > body.size()) return;
         for (std::uint64_t i = 0; i < count; ++i) {
@@ -175,6 +223,8 @@ const char* DescribeWaveOpenResult(WaveOpenResult inResult) {
         case kWaveOpen_FormatTooLarge:
         case kWaveOpen_FormatUnreadable:
             return "The file is damaged: its audio format cannot be read.";
+        case kWaveOpen_SamplesMissing:
+            return "The file is damaged: it has no audio.";
         case kWaveOpen_ADPCM:
         case kWaveOpen_IMAADPCM:
             return "The file is compressed as ADPCM, which is not supported.";
@@ -215,17 +265,21 @@ WaveOpenResult WaveReader::Load(const vidavad::UTF16String& inPath) {
     if (const auto result = ReadWaveChunks(*stream, chunks, mFormat); result != kWaveOpen_Success) return result;
     mStream = std::make_unique<RestingStream>(file, std::move(stream));
     SortChunks(chunks);
+    if (const auto result = ResultOfKind(mFormat.kind); result != kWaveOpen_Success) return result;
+    if (mFormat.channels == 0) return kWaveOpen_FormatUnreadable;
+    if (mDataChunks.empty()) return kWaveOpen_SamplesMissing;
     ChooseEncoding();
-    return ResultOfKind(mFormat.kind);
+    return kWaveOpen_Success;
 }
 
 void WaveReader::SortChunks(const std::vector<WaveChunk>& inChunks) {
     constexpr std::array kWithoutMeaning{MakeChunkId("fmt "), MakeChunkId("ds64"), MakeChunkId("JUNK"),
                                          MakeChunkId("JUNQ"), MakeChunkId("FLLR")};
     for (const auto& chunk : inChunks) {
-        if (chunk.id == MakeChunkId("data")) {
+        if (chunk.id == kDataChunk) {
             mDataChunks.push_back(chunk);
             mDataBytes += chunk.size;
+            mEndsEarly |= chunk.isCut;
         } else if (std::find(kWithoutMeaning.begin(), kWithoutMeaning.end(), chunk.id) == kWithoutMeaning.end()) {
             mChunks.push_back(chunk);
         }
@@ -233,17 +287,43 @@ void WaveReader::SortChunks(const std::vector<WaveChunk>& inChunks) {
 }
 
 void WaveReader::ChooseEncoding() {
-    const bool isFloat = mFormat.kind == kWaveFormat_Float || mFormat.kind == kWaveFormat_AmbisonicFloat;
-    mEncoding = isFloat ? kWaveEncoding_Float : kWaveEncoding_Integer;
-    if (mFormat.kind == kWaveFormat_PCM) {
-        if (mFormat.bytesPerSample == 4 && mFormat.bitsPerSample == 24) {
-            mEncoding = kWaveEncoding_FloatIn24BitRange;
-            mFormat.bitsPerSample = 32;
-        } else if (mFormat.bitsPerSample == 32 && mFormat.extraBytes == std::vector<std::uint8_t>{1, 0}) {
-            mEncoding = kWaveEncoding_FloatIn16BitRange;
+    mEncoding = kWaveEncoding_Float;
+    if (mFormat.kind == kWaveFormat_Float || mFormat.kind == kWaveFormat_AmbisonicFloat) return;
+
+    mEncoding = kWaveEncoding_Integer;
+    if (mFormat.bitsPerSample == 0) mFormat.bitsPerSample = mFormat.bytesPerSample * 8;
+    // Samples fill whole bytes, or the next container that a processor knows. Another block size is a mistake.
+    const std::uint32_t bytes = (mFormat.bitsPerSample + 7) / 8;
+    if (mFormat.bytesPerSample != std::bit_ceil(bytes)) mFormat.bytesPerSample = bytes;
+    if (mFormat.bytesPerSample == 4 && mFormat.bitsPerSample == 24) {
+        if (HasSignsInTopBytes()) return;
+        if (mFormat.kind == kWaveFormat_PCM) mEncoding = kWaveEncoding_FloatIn24BitRange;
+    } else if (mFormat.kind == kWaveFormat_PCM && mFormat.bitsPerSample == 32 &&
+               mFormat.extraBytes == std::vector<std::uint8_t>{1, 0}) {
+        mEncoding = kWaveEncoding_FloatIn16BitRange;
+    }
+    mFormat.bitsPerSample = mFormat.bytesPerSample * 8;  // fewer lie in the upper ones
+}
+
+/// Tells 24-bit integers in 4 bytes from floats: the top byte of such an integer is 0 or 255, that of a float that can
+/// be heard is neither.
+bool WaveReader::HasSignsInTopBytes() {
+    constexpr std::uint64_t kStep = 65536, kSampleSize = 4;
+    constexpr int kEnough = 1000;  // samples other than 0
+    mFrames.resize(kStep);
+    int heard = 0;
+    const std::uint64_t end = mDataBytes / kSampleSize * kSampleSize;
+    for (std::uint64_t offset = 0; offset < end && heard < kEnough; offset += kStep) {
+        const std::uint64_t count = std::min(kStep, end - offset);
+        if (!ReadDataBytes(static_cast<std::int64_t>(offset), static_cast<std::int64_t>(count), mFrames.data())) break;
+        for (std::uint64_t i = 0; i < count; i += kSampleSize) {
+            const auto sample = ReadNumber<std::uint32_t>(&mFrames[i]);
+            const std::uint32_t top = sample >> 24;
+            if (top != 0 && top != 0xFF) return false;
+            if (sample != 0) ++heard;
         }
     }
-    if (mFormat.bytesPerSample == 0) mFormat.bytesPerSample = mFormat.bitsPerSample / 8;
+    return true;
 }
 
 std::uint64_t WaveReader::GetDataPosition() const {

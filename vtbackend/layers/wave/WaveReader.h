@@ -25,6 +25,7 @@ enum WaveOpenResult : int {
     kWaveOpen_FormatTooLarge = 6,
     kWaveOpen_FormatUnreadable = 7,
     kWaveOpen_UnsupportedTag = 8,
+    kWaveOpen_SamplesMissing = 9,  // no "data" chunk
     kWaveOpen_ADPCM = 10,
     kWaveOpen_IMAADPCM = 11,
     kWaveOpen_ALaw = 12,
@@ -35,10 +36,15 @@ enum WaveOpenResult : int {
 /// Why a file was refused, as a sentence in English.
 const char* DescribeWaveOpenResult(WaveOpenResult inResult);
 
+/// What the user is told about an open file that ends early.
+inline constexpr const char16_t* kWaveWarning_EndsEarly =
+    u"The file ends earlier than its header says: some of its audio is missing.";
+
 struct WaveChunk {
     std::uint32_t id = 0;
     std::uint64_t size = 0;      // never more than the file holds
     std::uint64_t position = 0;  // of the chunk's data in the file
+    bool isCut = false;          // the header tells of more
 };
 
 /// Lists the chunks of a WAVE or RF64 file and fills the record from its format chunk. The chunks are also there when
@@ -62,6 +68,7 @@ public:
     std::uint32_t GetBytesPerSample() const { return mFormat.bytesPerSample; }  // of one channel
     WaveSampleEncoding GetSampleEncoding() const { return mEncoding; }
     std::int64_t GetSampleCount() const;  // whole frames
+    bool EndsEarly() const { return mEndsEarly; }
     const WaveFormatInfo& GetFormat() const { return mFormat; }
 
     /// The chunks that carry neither format nor samples nor padding, in file order.
@@ -83,6 +90,7 @@ private:
     WaveOpenResult Load(const vidavad::UTF16String& inPath);
     void SortChunks(const std::vector<WaveChunk>& inChunks);
     void ChooseEncoding();
+    bool HasSignsInTopBytes();
     WaveSampleConverter SelectConverter() const {
         return SelectWaveSampleConverter(mFormat.bytesPerSample, mFormat.bitsPerSample, mEncoding);
     }
@@ -94,6 +102,7 @@ private:
     std::vector<WaveChunk> mDataChunks;
     std::vector<WaveChunk> mChunks;
     std::uint64_t mDataBytes = 0;
+    bool mEndsEarly = false;
     std::vector<std::uint8_t> mFrames;  // read to be converted
 };
 

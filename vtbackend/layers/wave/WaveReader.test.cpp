@@ -67,6 +67,8 @@ TEST_F(WaveReading, SaysWhyItRefusesAFile) {
         {"another format", MakeChunk("FORM", kFormat + data), kWaveOpen_NotWave},
         {"another form type", otherForm, kWaveOpen_NotWave},
         {"no format chunk", MakeWave(data), kWaveOpen_FormatMissing},
+        {"no data chunk", MakeWave(kFormat), kWaveOpen_SamplesMissing},
+        {"no channels", MakeWave(MakeFormatChunk(1, 0, 48000, 16) + data), kWaveOpen_FormatUnreadable},
         {"huge format chunk", MakeWave(MakeChunk("fmt ", Bytes(65537)) + data), kWaveOpen_FormatTooLarge},
         {"format chunk too short", MakeWave(MakeChunk("fmt ", Bytes(13, 1)) + data), kWaveOpen_FormatUnreadable},
         {"unknown tag", MakeWave(MakeFormatChunk(0x55, 2, 48000, 16) + data), kWaveOpen_UnsupportedTag},
@@ -80,7 +82,7 @@ TEST_F(WaveReading, SaysWhyItRefusesAFile) {
         EXPECT_FALSE(Open(refused.file)) << refused.name;
         EXPECT_EQ(mResult, refused.result) << refused.name;
     }
-    Open(cases[6].file);
+    Open(cases[8].file);
     EXPECT_EQ(mTag, 0x55);
     EXPECT_FALSE(WaveReader::Open(mFolder / "missing.wav", mResult, mTag));
     EXPECT_EQ(mResult, kWaveOpen_FileMissing);
@@ -109,41 +111,134 @@ TEST_F(WaveReading, JoinsAllDataChunksAndListsTheOthers) {
     EXPECT_FALSE(reader->ReadChunkBytes(reader->GetChunks()[1], 2, 2, bytes.data()));
 }
 
-Bytes MakeLongSizes(std::uint64_t inDataSize, std::uint32_t inTableLength, const Bytes& inTable) {
+/// The same with another size in its header.
+Bytes WithSize(Bytes inChunk, std::uint32_t inSize) {
+    for (std::size_t i = 0; i < 4; ++i) inChunk[4 + i] = static_cast<std::uint8_t>(inSize >> 8 * i);
+    return inChunk;
+}
+
+Bytes WithBlockSize(Bytes inFormatChunk, int inSize) {
+    inFormatChunk[8 + 12] = static_cast<std::uint8_t>(inSize);
+    return inFormatChunk;
+}
+
+Bytes MakeRF64(const Bytes& inChunks) {
+    Bytes file = WithSize(MakeWave(inChunks), 0xFFFFFFFF);
+    file[1] = 'F', file[2] = '6', file[3] = '4';
+    return file;
+}
+
+/// "ds64" without a table.
+Bytes MakeLongSizes(std::uint64_t inDataSize) {
     Bytes body;
-    Append(body, 0, 8);
-    Append(body, inDataSize, 8);
-    Append(body, 0, 8);
-    Append(body, inTableLength, 4);
-    return MakeChunk("ds64", body + inTable);
+    for (const std::uint64_t number : {std::uint64_t{0}, inDataSize, std::uint64_t{0}}) Append(body, number, 8);
+    return MakeChunk("ds64", body);
+}
+
+Bytes MakeExtensibleFormat(int inBlockSize, int inBits) {
+    Bytes body;
+    for (const int number : {0xFFFE, 1}) Append(body, static_cast<std::uint64_t>(number), 2);
+    for (const int number : {48000, 48000 * inBlockSize}) Append(body, static_cast<std::uint64_t>(number), 4);
+    for (const int number : {inBlockSize, inBits, 22, inBits}) Append(body, static_cast<std::uint64_t>(number), 2);
+    Append(body, 4, 4);
+    return MakeChunk("fmt ", body + Bytes{1, 0, 0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71});
+}
+
+TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
+    constexpr std::uint32_t kUnknown = 0xFFFFFFFF;
+    const std::vector<float> sound{0.5f, -0.25f}, silence;
+    const Bytes mono = MakeFormatChunk(1, 1, 48000, 16), list = MakeChunk("LIST", {1, 2, 3, 4});
+    const Bytes data = MakeChunk("data", {0, 0x40, 0, 0xE0}), noData = MakeChunk("data", {});
+    const Bytes wideIntegers = MakeChunk("data", {0, 0, 0x40, 0, 0, 0, 0xE0, 0xFF});
+    const Bytes scaledFloats = MakeChunk("data", {0, 0, 0, 0, 0, 0, 0x80, 0x4A, 0, 0, 0, 0xCA});
+    Bytes unusualPadding = MakeChunk("note", {1, 2, 3});
+    unusualPadding.back() = 'x';
+    const struct {
+        const char* name;
+        Bytes file;
+        std::vector<float> samples;
+        bool endsEarly = false;
+    } cases[] = {
+        {"24-bit integers in 4 bytes", MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) + wideIntegers),
+         sound},
+        {"the same, extensible", MakeWave(MakeExtensibleFormat(4, 24) + wideIntegers), sound},
+        {"floats in the range of 24 bits",
+         MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) + scaledFloats),
+         {0, 0.5f, -0.25f}},
+        {"12 bits", MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 12), 2) + data), sound},
+        {"20 bits",
+         MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 20), 3) + MakeChunk("data", {0, 0, 0x40, 0, 0, 0xE0})),
+         sound},
+        {"the block size of stereo", MakeWave(WithBlockSize(mono, 4) + data), sound},
+        {"no block size", MakeWave(WithBlockSize(mono, 0) + data), sound},
+        {"size 0, then audio", MakeWave(mono + WithSize(data, 0)), sound},
+        {"size 0, then chunks", MakeWave(mono + noData + list + list), silence},
+        {"size 0 at the end", MakeWave(mono + noData), silence},
+        {"unknown size", MakeWave(mono + WithSize(data, kUnknown)), sound},
+        {"RF64 without sizes", MakeRF64(MakeLongSizes(0) + mono + WithSize(data, kUnknown)), sound},
+        {"RF64 with a size in the chunk only", MakeRF64(MakeLongSizes(0) + mono + data + list), sound},
+        {"RF64 with another size in the chunk", MakeRF64(MakeLongSizes(2) + mono + data + list), sound},
+        {"long sizes not first", MakeRF64(list + MakeLongSizes(4) + mono + WithSize(data, kUnknown) + list), sound},
+        {"padding other than 0", MakeWave(unusualPadding + mono + unusualPadding + data), sound},
+        {"cut", MakeWave(mono + WithSize(data, 100)), sound, true},
+        {"cut RF64", MakeRF64(MakeLongSizes(100) + mono + WithSize(data, kUnknown)), sound, true},
+    };
+    for (const auto& odd : cases) {
+        SCOPED_TRACE(odd.name);
+        const auto reader = Open(odd.file);
+        ASSERT_TRUE(reader);
+        EXPECT_EQ(reader->EndsEarly(), odd.endsEarly);
+        ASSERT_EQ(reader->GetSampleCount(), static_cast<std::int64_t>(odd.samples.size()));
+        std::vector<float> samples(odd.samples.size());
+        std::int64_t read;
+        EXPECT_TRUE(reader->ReadFloats(0, reader->GetSampleCount(), {samples.data()}, read));
+        EXPECT_EQ(samples, odd.samples);
+    }
+}
+
+TEST_F(WaveReading, FindsAllAudioOfALongRecordingWithoutASize) {
+    constexpr std::uint64_t kLength = std::uint64_t{5} << 30;
+    for (const std::uint32_t size : {0u, 0xFFFFFFFFu}) {
+        const Bytes start = MakeWave(kFormat + WithSize(MakeChunk("data", {}), size));
+        WriteFile(mPath, start);
+        std::filesystem::resize_file(mPath, kLength);  // takes no room on the disk
+        const auto reader = WaveReader::Open(mPath, mResult, mTag);
+        ASSERT_TRUE(reader);
+        EXPECT_EQ(reader->GetSampleCount(), static_cast<std::int64_t>((kLength - start.size()) / 4));
+    }
+}
+
+TEST_F(WaveReading, TakesNoAudioForChunks) {
+    // A recorder that died told of the first samples only; the others are quiet, so that each looks like a short chunk.
+    Bytes quiet;
+    for (int i = 0; i < 10000; ++i) Append(quiet, i % 2 == 0 ? 3 : 8, 4);
+    const auto reader = Open(MakeWave(kFormat + WithSize(MakeChunk("data", quiet), 8)));
+    ASSERT_TRUE(reader);
+    EXPECT_EQ(reader->GetSampleCount(), 2);
+    EXPECT_TRUE(reader->GetChunks().empty());
 }
 
 TEST_F(WaveReading, TakesLongSizesFromAnRF64File) {
-    auto data = MakeChunk("data", kSamples);
-    std::fill(data.begin() + 4, data.begin() + 8, 0xFF);
-    Bytes table{'c', 'u', 'e', ' '};
-    Append(table, 4, 8);
-    auto cue = MakeChunk("cue ", {1, 2, 3, 4});
-    cue[4] = 0xFF;
-
-    auto file = MakeWave(MakeLongSizes(kSamples.size(), 1, table) + kFormat + data + cue + MakeChunk("LIST", {1, 2}));
-    file[2] = '6', file[3] = '4', file[1] = 'F';
-    auto reader = Open(file);
+    const auto makeLongSizes = [](std::uint32_t inTableLength) {
+        Bytes body;
+        for (const std::uint64_t number : {0, 10, 0}) Append(body, number, 8);
+        Append(body, inTableLength, 4);
+        body = body + Bytes{'c', 'u', 'e', ' '};
+        Append(body, 4, 8);
+        return MakeChunk("ds64", body);
+    };
+    const Bytes data = WithSize(MakeChunk("data", kSamples), 0xFFFFFFFF);
+    const Bytes cue = WithSize(MakeChunk("cue ", {1, 2, 3, 4}), 0xFFFFFFFF);
+    auto reader = Open(MakeRF64(makeLongSizes(1) + kFormat + data + cue + MakeChunk("LIST", {1, 2})));
     ASSERT_TRUE(reader);
     EXPECT_EQ(reader->GetSampleCount(), 2);
     ASSERT_EQ(reader->GetChunks().size(), 2u);
     EXPECT_EQ(reader->GetChunks()[0].size, 4u);
 
     // 28 + 12 x 0x15555556 is 36 in 32 bits: the table seems to fit.
-    reader = Open(MakeWave(MakeLongSizes(kSamples.size(), 0x15555556, table) + kFormat + data));
+    reader = Open(MakeRF64(makeLongSizes(0x15555556) + kFormat + data));
     ASSERT_TRUE(reader);
     EXPECT_EQ(reader->GetSampleCount(), 2);
-}
-
-TEST_F(WaveReading, OpensAFileWithoutChannelsAsEmpty) {
-    const auto reader = Open(MakeWave(MakeFormatChunk(1, 0, 48000, 16) + MakeChunk("data", kSamples)));
-    ASSERT_TRUE(reader);
-    EXPECT_EQ(reader->GetSampleCount(), 0);
 }
 
 }  // namespace
