@@ -93,7 +93,8 @@ std::vector<ImportFormat> WaveImporter::GetImportFormats() {
 
 boost::shared_ptr<ImporterHostReader> WaveImporter::OpenFile(const UTF16String& inPath, bool, UTF8String&,
                                                              bool& outCancelled, int& outError,
-                                                             UTF16String& outErrorText, std::vector<UTF16String>&) {
+                                                             UTF16String& outErrorText,
+                                                             std::vector<UTF16String>& outWarnings) {
     outCancelled = false;
     wave::WaveOpenResult result;
     std::uint16_t tag = 0;

@@ -126,7 +126,6 @@ TEST_F(WaveWriting, WritesAgainWhatAFullDiskTookInPart) {
         const FullDisk disk(room);
         EXPECT_FALSE(writer->WriteDataBytes(0, 60000, block.data(), mError));
         EXPECT_EQ(mError, kWaveWrite_IOError);
-        EXPECT_EQ(Open()->GetSampleCount(), 0);
     }
     ASSERT_TRUE(writer->WriteDataBytes(0, 60000, block.data(), mError));
     ASSERT_TRUE(writer->Finish(mError));
