@@ -1,5 +1,5 @@
-# The library with its headers and format plug-ins, and the two ways to find them: find_package(vtbackend) and
-# pkg-config vtbackend.
+# The library with its headers and format plug-ins, and the two ways to find them: find_package(vtbackend), which also
+# brings vt_add_format_module, and pkg-config vtbackend.
 include(CMakePackageConfigHelpers)
 
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/vtbackend)
@@ -14,6 +14,7 @@ write_basic_package_version_file(vtbackendConfigVersion.cmake COMPATIBILITY Same
 file(RELATIVE_PATH prefix_from_pc /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)
 configure_file(cmake/vtbackend.pc.in vtbackend.pc @ONLY)
 install(FILES ${PROJECT_BINARY_DIR}/vtbackendConfig.cmake ${PROJECT_BINARY_DIR}/vtbackendConfigVersion.cmake
+              cmake/FormatModule.cmake
         DESTINATION ${package})
 install(FILES ${PROJECT_BINARY_DIR}/vtbackend.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 

@@ -6,6 +6,7 @@
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/FerroHost.h"
+#include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/FerroHost/MedioraMediaReader.h"
 #include "vtbackend/layers/vidavad/PropList.h"
@@ -19,15 +20,19 @@ using afs::AudioFileSystem;
 using test::Bytes;
 using test::operator+;
 using vidavad::proplist::PropList;
+using vidavad::utility::Guid;
 
 namespace {
 
 struct MediaRecovery : testing::Test {
     ~MediaRecovery() override { host.Terminate(); }
 
-    AudioFileSystem::FilePtr OpenInPlace(const std::u16string& inPath, int inHandler) {
+    AudioFileSystem::FilePtr OpenInPlace(const std::u16string& inPath, const Guid& inHandler,
+                                         const std::u16string& inPrivateSettings = {}) {
         FerroFileWrapper file;
-        EXPECT_TRUE(host.OpenFile(inPath, FerroHost::GetNativeHandlerID(inHandler), file));
+        FerroReaderOpenOptions options;
+        options.privateSettings = inPrivateSettings;
+        EXPECT_TRUE(host.OpenFileWithOptions(inPath, inHandler, file, options));
         return CreateVirtualAudioFileFromMediaReader(inPath, file.GetMediaReader());
     }
 
@@ -46,7 +51,6 @@ Bytes ReadAll(afs::VirtualAudioFile& inFile) {
 TEST_F(MediaRecovery, FilesThatWereReadThroughPlugInsComeBackThroughThem) {
     formats.AddWave();
     test::FerroScript& script = formats.AddScripted("Other");
-    script.id = FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Aiff).AsUTF8String();
     script.formatFlags = ferro::kFormatFlag_RawSamples;
     host.Initialize(nullptr, {}, {});
 
@@ -62,8 +66,8 @@ TEST_F(MediaRecovery, FilesThatWereReadThroughPlugInsComeBackThroughThem) {
     PropList wave, other;
     Bytes otherSamples;
     {
-        const auto waveFile = OpenInPlace(wavePath, FerroHost::kNativePlugin_Wave);
-        const auto otherFile = OpenInPlace(otherPath, FerroHost::kNativePlugin_Aiff);
+        const auto waveFile = OpenInPlace(wavePath, FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave));
+        const auto otherFile = OpenInPlace(otherPath, Guid::StringToGUID(script.id), u"chosen");
         EXPECT_EQ(waveFile->GetFormat().GetSampleType(), zodedezezuriz::kAudioSampleType_Int24);
         EXPECT_TRUE(ReadAll(*waveFile) == samples);
         otherSamples = ReadAll(*otherFile);
@@ -72,15 +76,48 @@ TEST_F(MediaRecovery, FilesThatWereReadThroughPlugInsComeBackThroughThem) {
         otherFile->SerializeOut(other);
         store.Crash(clock);
     }
-    script.Forget();
+    std::u16string settings;
+    script.answers[5] = [&](void*, void* inInterface) {
+        auto& open = *static_cast<ferro::FerroOpenInterface*>(inInterface);
+        settings = open.GetFormatInterface()->GetPrivateSettings();
+        open.SetSessionData(&script);
+        open.SetFormatFlags(script.formatFlags);
+        return 0;
+    };
     ASSERT_TRUE(store.Recover());
     const auto waveFile = AudioFileSystem::AudioFileCreateFromSerialized(wave);
     const auto otherFile = AudioFileSystem::AudioFileCreateFromSerialized(other);
     ASSERT_TRUE(waveFile && otherFile);
     EXPECT_TRUE(ReadAll(*waveFile) == samples);
     EXPECT_TRUE(ReadAll(*otherFile) == otherSamples);
-    EXPECT_FALSE(script.GetCommands().empty());
+    EXPECT_EQ(settings, u"chosen");
     EXPECT_EQ(test::ReadFile(otherPath).size(), 7u);  // never written to
+}
+
+TEST_F(MediaRecovery, AFileThatItsPlugInRefusesIsNotTakenForSamples) {
+    test::FerroScript& script = formats.AddScripted("Other");
+    script.formatFlags = ferro::kFormatFlag_RawSamples;
+    host.Initialize(nullptr, {}, {});
+    const std::u16string path = store.Folder() / "take.scr";
+    test::WriteFile(path, Bytes(100000, 77));
+    PropList saved;
+    {
+        const auto file = OpenInPlace(path, Guid::StringToGUID(script.id));
+        EXPECT_EQ(ReadAll(*file).size(), 40000u);
+        file->SerializeOut(saved);
+        store.Crash(clock);
+    }
+    script.answers[5] = [](void*, void*) { return -4; };
+    ASSERT_TRUE(store.Recover());
+    EXPECT_FALSE(AudioFileSystem::AudioFileCreateFromSerialized(saved));
+    script.answers.clear();
+    EXPECT_TRUE(AudioFileSystem::AudioFileCreateFromSerialized(saved));
+}
+
+TEST_F(MediaRecovery, OnlyRawSamplesAreReadInPlace) {
+    test::FerroScript& script = formats.AddScripted("Other");
+    host.Initialize(nullptr, {}, {});
+    EXPECT_FALSE(OpenInPlace(u"take.scr", Guid::StringToGUID(script.id)));
 }
 
 TEST_F(MediaRecovery, WithoutAReaderTheFileIsEmpty) {

@@ -242,6 +242,14 @@ TEST_F(WaveFormatTest, DamagedFilesAreRefusedWithTheirReasonOrReadAsFarAsTheyAre
     }
 }
 
+TEST_F(WaveFormatTest, AFolderIsNotReadAsAFileAndTheTextSaysSo) {
+    FerroFileWrapper file;
+    const std::u16string folder = media.Path().u16string();
+    EXPECT_FALSE(Open(folder, file));
+    EXPECT_EQ(file.GetErrorInfo().GetErrorText(),
+              u"The file could not be read: cannot open \"" + folder + u"\": Is a directory");
+}
+
 TEST_F(WaveFormatTest, ExportSettingsAreMadeFitOrRefused) {
     const FerroHandlerID wave{FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave), u"WAVE"};
     EXPECT_TRUE(host.CanExportWithoutChangingFormat(wave, AudioFormat::CreateDefaultAudioFormat(32, 192000)));

@@ -1,6 +1,7 @@
 #include "ReadSession.h"
 
 #include "MetadataChunk.h"
+#include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
 #include <cstring>
@@ -38,10 +39,13 @@ ReadSession::ReadSession(std::unique_ptr<wave::WaveReader> inFile)
 std::int32_t ReadSession::Open(FerroOpenInterface& ioFile) {
     wave::WaveOpenResult result;
     std::uint16_t tag = 0;
-    auto file = wave::WaveReader::Open(ioFile.GetFilePath(), result, tag);
+    vidavad::UTF8String reason;
+    auto file = wave::WaveReader::Open(ioFile.GetFilePath(), result, tag, &reason);
     if (!file || !file->CanReadFloats()) {
         if (file) result = wave::kWaveOpen_UnsupportedTag;
-        ioFile.GetErrorInterface()->SetErrorText(Widen(wave::DescribeWaveOpenResult(result)).c_str());
+        std::u16string text = Widen(wave::DescribeWaveOpenResult(result));
+        if (!reason.empty()) text = u"The file could not be read: " + vidavad::utility::UTF8to16(reason);
+        ioFile.GetErrorInterface()->SetErrorText(text.c_str());
         return kFerroInterfaceReturnCode_CorruptOrUnsupported;
     }
     if (file->EndsEarly()) ioFile.GetErrorInterface()->AddWarning(wave::kWaveWarning_EndsEarly);

@@ -37,4 +37,8 @@ void FormatFolder::AddWave() {
     std::filesystem::copy_file(VT_WAVE_FORMAT, GetModulePath("Wave"));
 }
 
+void FormatFolder::AddAu() {
+    std::filesystem::copy_file(VT_AU_FORMAT, GetModulePath("Au"));
+}
+
 }  // namespace test

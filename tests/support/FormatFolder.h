@@ -19,6 +19,7 @@ public:
     FerroScript& AddScripted(const std::string& inTitle);
     /// The engine's own plug-in for WAVE files.
     void AddWave();
+    void AddAu();  // the one among the examples
     std::filesystem::path GetModulePath(const std::string& inTitle) const;
 
 private:

@@ -39,6 +39,7 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
                            boost::intrusive_ptr<FileReader> inReader) {
     if (inName.empty()) return false;
     std::lock_guard lock(mSourceLock);
+    const vidavad::UTF16String opener = inReader ? inReader->GetOpener() : vidavad::UTF16String();
     OpenedFile file;
     const bool later = (inFlags & kSource_OpenLater) != 0;
     if (!later) {
@@ -53,7 +54,7 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
     SetFiles(file.reader, file.writer);
     mIsNewWave = false;
     mOpenLater = later;
-    StartOver(inName, inFlags);
+    StartOver(inName, opener, inFlags);
     return true;
 }
 
@@ -93,14 +94,16 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
     mIsNewWave = !inExisting;
     mOpenLater = false;
     mTotalSize = outLength;
-    StartOver(inName, inFlags);
+    StartOver(inName, {}, inFlags);
     return true;
 }
 
-void AudioFileSource::StartOver(const vidavad::UTF16String& inName, std::uint32_t inFlags) {
+void AudioFileSource::StartOver(const vidavad::UTF16String& inName, const vidavad::UTF16String& inOpener,
+                                std::uint32_t inFlags) {
     mQuiet = mReaderStale = mWriteFailed = false;
     std::lock_guard lock(mReferenceLock);
     mFileName = inName;
+    mOpener = inOpener;
     mReferencedBlocks = mFirstFreeBlock = 0;
     mAudioEnd = kUnknownEnd;
     mFlags = inFlags & ~(kSource_Closed | kSource_OpenLater);
@@ -136,6 +139,7 @@ bool AudioFileSource::Close() {
     SetFiles(nullptr, nullptr);
     mOpenLater = false;
     mFileName.clear();
+    mOpener.clear();
     mFlags = kSource_Closed;
     return true;
 }
@@ -305,9 +309,15 @@ vidavad::UTF16String AudioFileSource::GetFileName() const {
     return mFileName;
 }
 
-void AudioFileSource::SetFileName(const vidavad::UTF16String& inName) {
+vidavad::UTF16String AudioFileSource::GetOpener() const {
+    std::lock_guard lock(mReferenceLock);
+    return mOpener;
+}
+
+void AudioFileSource::SetFileName(const vidavad::UTF16String& inName, const vidavad::UTF16String& inOpener) {
     std::lock_guard lock(mReferenceLock);
     mFileName = inName;
+    mOpener = inOpener;
 }
 
 boost::intrusive_ptr<FileReader> AudioFileSource::GetReader() const {

@@ -58,7 +58,8 @@ public:
     void Unquiet();
 
     vidavad::UTF16String GetFileName() const;
-    void SetFileName(const vidavad::UTF16String& inName);
+    vidavad::UTF16String GetOpener() const;  // of the reader that the file was opened with, for the next run
+    void SetFileName(const vidavad::UTF16String& inName, const vidavad::UTF16String& inOpener);
     std::uint32_t GetFlags() const { return mFlags; }
     void SetFlags(std::uint32_t inFlags) { mFlags = inFlags; }
     bool GetOpenLater() const { return mOpenLater; }
@@ -81,7 +82,7 @@ private:
 
     static OpenedFile OpenFile(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                                boost::intrusive_ptr<FileReader> inReader);
-    void StartOver(const vidavad::UTF16String& inName, std::uint32_t inFlags);
+    void StartOver(const vidavad::UTF16String& inName, const vidavad::UTF16String& inOpener, std::uint32_t inFlags);
     void SetFiles(boost::intrusive_ptr<FileReader> inReader, boost::intrusive_ptr<FileWriter> inWriter);
     void DropWriter();
     bool OpenNowIfLater();
@@ -99,7 +100,7 @@ private:
     bool mWriteFailed = false;  // the failure has been signalled; the next success clears it
 
     mutable std::mutex mReferenceLock;  // guards the name and changes of the two counters
-    vidavad::UTF16String mFileName;
+    vidavad::UTF16String mFileName, mOpener;
     std::uint32_t mFirstFreeBlock = 0;
     std::atomic<std::uint32_t> mReferencedBlocks{0};
 

@@ -15,7 +15,6 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
-#include <ranges>
 #include <set>
 #include <string>
 
@@ -49,8 +48,8 @@ bool IsWaveFile(const UTF16String& inPath) {
 }
 
 /// The media host first, then the WAVE codec. A WAVE file that neither can read has no audio for us; any other file is
-/// read as raw bytes.
-ReopenedMediaFile ReopenFileInPlace(const UTF16String& inPath) {
+/// read as raw bytes, unless it was read through a plug-in: its bytes are no samples then.
+ReopenedMediaFile ReopenFileInPlace(const UTF16String& inPath, const UTF16String& inOpener) {
     MediaFileOpener opener;
     {
         MediaFileOpenerSlot& slot = GetMediaFileOpener();
@@ -58,12 +57,13 @@ ReopenedMediaFile ReopenFileInPlace(const UTF16String& inPath) {
         opener = slot.opener;
     }
     if (opener) {
-        ReopenedMediaFile file = opener(inPath);
+        ReopenedMediaFile file = opener(inPath, inOpener);
         if (file.reader) return file;
     }
     const File file(inPath);
-    if (!IsWaveFile(inPath)) return {nullptr, file.Exists() ? file.Size() : 0};
+    if (!IsWaveFile(inPath)) return {nullptr, inOpener.empty() && file.Exists() ? file.Size() : 0};
     const boost::intrusive_ptr<AudioWaveFileReader> reader(new AudioWaveFileReader(inPath));
+    if (!inOpener.empty() && !reader->HasPlainSamples()) return {};
     return {reader, reader->GetLength()};
 }
 
@@ -134,6 +134,8 @@ void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
         entry.Clear();
         entry.SetValue("FileName", name);
         entry.SetValue("SourceFlags", mSources[inIndex]->GetFlags());
+        const UTF16String opener = mSources[inIndex]->GetOpener();
+        if (!opener.empty()) entry.SetValue("Opener", opener);
     }
     mSerializer->WriteFileListRecoverySoon();
 }
@@ -251,9 +253,11 @@ void AudioFileSystem::RestoreSource(SourceIndex inIndex, const PropList& inEntry
         UpdateRecoveryOfAudioFileSource(inIndex);
         return;
     }
-    source.SetFileName(name);
+    UTF16String opener;
+    inEntry.GetValue("Opener", opener);  // files read without a plug-in have none
+    source.SetFileName(name, opener);
     source.SetFlags(flags);
-    ReopenSource(inIndex, isTemporary ? ReopenedMediaFile{nullptr, tempSize} : ReopenFileInPlace(name));
+    ReopenSource(inIndex, isTemporary ? ReopenedMediaFile{nullptr, tempSize} : ReopenFileInPlace(name, opener));
 }
 
 void AudioFileSystem::ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile) {
@@ -296,7 +300,7 @@ void AudioFileSystem::ShareOutValidBlocks(BlockIndex inHead) {
     std::vector<BlockIndex> blocks;
     for (BlockIndex i = inHead; i != kNoBlock; i = mBlockTable.At(i).next) blocks.push_back(i);
     mValidLists = {};
-    for (const BlockIndex block : blocks | std::views::reverse) AddToValidList(block);
+    for (auto block = blocks.rbegin(); block != blocks.rend(); ++block) AddToValidList(*block);
 }
 
 /// A file may have ended before its last blocks were written: their positions are taken all the same. One that is
@@ -324,7 +328,8 @@ bool AudioFileSystem::IsRestoredSourceThere(SourceIndex inIndex) {
     const auto source = GetAudioFileSourceImpl(inIndex);
     if (!source || (source->GetFlags() & kSource_Closed) != 0) return true;
     if ((source->GetFlags() & kSource_OnAnyTempDrive) != 0) return source->MakeAvailable();
-    if (source->GetTotalSize() == 0) ReopenSource(inIndex, ReopenFileInPlace(source->GetFileName()));
+    if (source->GetTotalSize() == 0)
+        ReopenSource(inIndex, ReopenFileInPlace(source->GetFileName(), source->GetOpener()));
     return source->GetTotalSize() > 0;
 }
 

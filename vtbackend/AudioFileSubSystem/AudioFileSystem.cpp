@@ -19,7 +19,6 @@
 
 #include <algorithm>
 #include <map>
-#include <ranges>
 #include <utility>
 
 namespace vtb::afs {
@@ -379,7 +378,8 @@ void AudioFileSystem::GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, So
     {
         const ScBlockListLock lock(*this);
         // Last block first: the next file then gets its storage in the order of the disk.
-        for (const BlockIndex index : inBlocks | std::views::reverse) {
+        for (auto last = inBlocks.rbegin(); last != inBlocks.rend(); ++last) {
+            const BlockIndex index = *last;
             VirtualAudioBlock& block = mBlockTable.At(index);
             const auto source = block.Is(kBlock_Null) ? nullptr : GetAudioFileSourceImpl(block.sourceIndex);
             const bool isTemporary = source && (source->GetFlags() & kSource_OnAnyTempDrive) != 0;

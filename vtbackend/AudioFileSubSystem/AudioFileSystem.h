@@ -59,8 +59,10 @@ struct ReopenedMediaFile {
     boost::intrusive_ptr<FileReader> reader;
     std::int64_t audioBytes = 0;  // frame size times frame count
 };
-/// Answers without a reader when it cannot open the file.
-using MediaFileOpener = std::function<ReopenedMediaFile(const vidavad::UTF16String& inPath)>;
+/// Answers without a reader when it cannot open the file. inOpener is what the reader's GetOpener said before the
+/// crash; empty when nobody knows, or the file was read without one.
+using MediaFileOpener =
+    std::function<ReopenedMediaFile(const vidavad::UTF16String& inPath, const vidavad::UTF16String& inOpener)>;
 
 /// The store of all audio of every open document: virtual audio files made of blocks, over temporary files and over
 /// WAVE files that are used in place.

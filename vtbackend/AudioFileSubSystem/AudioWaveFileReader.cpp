@@ -15,6 +15,10 @@ std::int64_t AudioWaveFileReader::GetLength() {
     return mWave->GetSampleCount() * mWave->GetChannelCount() * mWave->GetBytesPerSample();
 }
 
+bool AudioWaveFileReader::HasPlainSamples() {
+    return (mWave || DoOpenWaveFile()) && mWave->HasPlainSamples();
+}
+
 bool AudioWaveFileReader::ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes) {
     if (!mWave) ReOpenWaveFileForRead();
     return mWave->ReadDataBytes(inPosition, inCount, outBytes);

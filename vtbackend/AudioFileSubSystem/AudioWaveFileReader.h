@@ -19,6 +19,8 @@ public:
 
     /// Bytes of audio in whole frames; 0 when the file cannot be opened.
     std::int64_t GetLength();
+    /// Whether the bytes are samples as the engine holds them. False when the file cannot be opened.
+    bool HasPlainSamples();
 
     bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes) override;
     void Quiet() override;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/vidavad/Types.h"
 
 #include <cstdint>
 
@@ -13,6 +14,9 @@ class FileReader : public vidavad::utility::RefCountedObject {
 public:
     /// False unless all bytes were read. The base has none to read, and succeeds.
     virtual bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes);
+    /// What opens the file again after a crash: the media host reads it. Empty for readers of the audio file system's
+    /// own.
+    virtual vidavad::UTF16String GetOpener() const { return {}; }
     /// Lets go of the file, so that others may replace it.
     virtual void Quiet() {}
     /// Opens the file again, as it is now.

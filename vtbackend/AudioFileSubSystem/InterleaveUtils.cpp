@@ -32,8 +32,6 @@ struct Int24 {
 };
 struct Float32 {
     using Element = float;
-    static constexpr auto ToFloats = ConvertFloat32ToFloats;
-    static constexpr auto FromFloats = ConvertFloatsToFloat32;
 };
 
 /// The per-channel side from its first sample on. Samples are floats, or the file's own.

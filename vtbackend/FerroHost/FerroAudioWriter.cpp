@@ -13,6 +13,14 @@ public:
     explicit Impl(boost::intrusive_ptr<FerroPlugin> inPlugIn) : mPlugIn(std::move(inPlugIn)) {}
 
     bool HasFlags(std::uint32_t inFlags) const { return (mFormatFlags & inFlags) == inFlags; }
+    bool AskAboutSettings(const Settings& inSettings, FixFormatParameter inFix, Settings& outFixedSettings,
+                          FerroPlugin::ExtendedExportSettingsInfo& outInfo) {
+        const auto mode = static_cast<std::uint32_t>(inFix);
+        const bool isAnswered =
+            mPlugIn && mPlugIn->GetExportSettingsInfo(inSettings, mode <= 2 ? mode : 0, outFixedSettings, outInfo);
+        mError = outInfo.error;
+        return isAnswered;
+    }
 
     const boost::intrusive_ptr<FerroPlugin> mPlugIn;
     FerroPlugin::Session mSession;  // once started
@@ -20,7 +28,7 @@ public:
     Settings mSettings;
     UTF16String mPath;
     UTF16String mFormatDescription;
-    UTF16String mErrorText;  // of the last call
+    ExtendedErrorInfo mError;  // of the last call
 };
 
 namespace {
@@ -28,11 +36,6 @@ namespace {
 FerroAudioWriter::FerroAudioWriterExtendedError ToResult(bool inSucceeded) {
     return inSucceeded ? FerroAudioWriter::kFerroAudioWriterExtendedError_NoError
                        : FerroAudioWriter::kFerroAudioWriterExtendedError_Failed;
-}
-
-std::uint32_t ToFixFormatMode(FerroAudioWriter::FixFormatParameter inFix) {
-    const auto mode = static_cast<std::uint32_t>(inFix);
-    return mode <= 2 ? mode : 0;
 }
 
 }  // namespace
@@ -46,32 +49,31 @@ FerroAudioWriter::~FerroAudioWriter() {
 
 FerroAudioWriter::FerroAudioWriterExtendedError FerroAudioWriter::Initialize(const UTF16String& inPath,
                                                                              Settings inSettings) {
-    mImpl->mErrorText.clear();
+    mImpl->mError.Clear();
     mImpl->mPath = inPath;
     mImpl->mSettings = std::move(inSettings);
     return kFerroAudioWriterExtendedError_NoError;
 }
 
 FerroAudioWriter::FerroAudioWriterExtendedError FerroAudioWriter::Start() {
-    mImpl->mErrorText.clear();
+    mImpl->mError.Clear();
     return ToResult(mImpl->mPlugIn && mImpl->mSettings &&
                     mImpl->mPlugIn->WriteStart(mImpl->mPath, mImpl->mSettings, mImpl->mSession, mImpl->mFormatFlags,
-                                               mImpl->mFormatDescription, mImpl->mErrorText));
+                                               mImpl->mFormatDescription, mImpl->mError));
 }
 
 FerroAudioWriter::FerroAudioWriterExtendedError FerroAudioWriter::WriteChannels(std::int64_t inStart,
                                                                                 std::int64_t inCount,
                                                                                 const std::vector<void*>& inChannels) {
-    mImpl->mErrorText.clear();
+    mImpl->mError.Clear();
     return ToResult(mImpl->mPlugIn && mImpl->mPlugIn->WriteSamples(mImpl->mSession, mImpl->mSettings, inStart, inCount,
-                                                                   &inChannels, mImpl->mErrorText));
+                                                                   &inChannels, mImpl->mError));
 }
 
 FerroAudioWriter::FerroAudioWriterExtendedError FerroAudioWriter::Finish(bool inComplete) {
-    mImpl->mErrorText.clear();
+    mImpl->mError.Clear();
     if (!mImpl->mPlugIn) return kFerroAudioWriterExtendedError_Failed;
-    const bool finished =
-        mImpl->mPlugIn->WriteFinish(mImpl->mSession, mImpl->mSettings, !inComplete, mImpl->mErrorText);
+    const bool finished = mImpl->mPlugIn->WriteFinish(mImpl->mSession, mImpl->mSettings, !inComplete, mImpl->mError);
     if (mImpl->mSession) mImpl->mSession->Invalidate();
     return ToResult(finished);
 }
@@ -90,35 +92,37 @@ UTF16String FerroAudioWriter::GetFormatDescription() const {
 }
 
 UTF16String FerroAudioWriter::GetExtendedErrorString() const {
-    return mImpl->mErrorText;
+    return mImpl->mError.GetErrorText();
+}
+
+std::vector<UTF16String> FerroAudioWriter::GetWarnings() const {
+    std::vector<UTF16String> warnings;
+    for (std::size_t i = 0; i < mImpl->mError.GetWarningCount(); ++i)
+        warnings.push_back(mImpl->mError.GetWarningText(i));
+    return warnings;
 }
 
 bool FerroAudioWriter::GetFactoryDefaultSettings(Settings& outSettings) const {
-    mImpl->mErrorText.clear();
+    mImpl->mError.Clear();
     return mImpl->mPlugIn && mImpl->mPlugIn->GetDefaultFormat(outSettings);
 }
 
 bool FerroAudioWriter::IsSupportedFormat(Settings inSettings, FixFormatParameter inFix,
                                          Settings& outFixedSettings) const {
-    mImpl->mErrorText.clear();
     FerroPlugin::ExtendedExportSettingsInfo info;
-    return mImpl->mPlugIn &&
-           mImpl->mPlugIn->GetExportSettingsInfo(inSettings, ToFixFormatMode(inFix), outFixedSettings, info) &&
-           info.supportedUnchanged;
+    return mImpl->AskAboutSettings(inSettings, inFix, outFixedSettings, info) && info.supportedUnchanged;
 }
 
 bool FerroAudioWriter::GetExtendedExportSettingsInfo(Settings inSettings,
                                                      FerroPlugin::ExtendedExportSettingsInfo& outInfo) const {
-    mImpl->mErrorText.clear();
     outInfo = {};
     Settings ignored;
-    return mImpl->mPlugIn && mImpl->mPlugIn->GetExportSettingsInfo(
-                                 inSettings, ToFixFormatMode(kFixFormatParameter_FixAll), ignored, outInfo);
+    return mImpl->AskAboutSettings(inSettings, kFixFormatParameter_FixAll, ignored, outInfo);
 }
 
 bool FerroAudioWriter::RunExportSettingsDialog(Settings inSettings, Settings& outSettings, void* inParentWindow,
                                                bool inFixAll, bool& outCancelled) const {
-    mImpl->mErrorText.clear();
+    mImpl->mError.Clear();
     return mImpl->mPlugIn &&
            mImpl->mPlugIn->RunExportSettingsDialog(inSettings, outSettings, inParentWindow, inFixAll, outCancelled);
 }

@@ -38,7 +38,10 @@ public:
     /// after Finish.
     bool DoNotUseXmpHandler(bool& outAfterStart) const;
     vidavad::UTF16String GetFormatDescription() const;
-    vidavad::UTF16String GetExtendedErrorString() const;  // the plug-in's text on the last call, perhaps empty
+
+    // What the plug-in said at the last call.
+    vidavad::UTF16String GetExtendedErrorString() const;  // perhaps empty, also after a failure
+    std::vector<vidavad::UTF16String> GetWarnings() const;
 
     bool GetFactoryDefaultSettings(Settings& outSettings) const;
     /// True when the settings can be written as they are. outFixedSettings: what the plug-in would write.

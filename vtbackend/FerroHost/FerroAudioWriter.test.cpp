@@ -62,6 +62,22 @@ TEST_F(FerroAudioWriterTest, KeepsThePlugInsTextOfTheLastCall) {
     EXPECT_EQ(writer->GetExtendedErrorString(), u"disk full");
     EXPECT_EQ(writer->WriteChannels(0, 16, {}), kFailed);
     EXPECT_EQ(writer->GetExtendedErrorString(), u"");
+
+    script.answers[14] = [](void*, void* inInterface) {
+        auto& info = *static_cast<ferro::FerroGetExportSettingsInfoInterface*>(inInterface);
+        info.GetErrorInterface()->SetErrorText(u"mono only");
+        return -1;
+    };
+    FerroAudioWriter::Settings fixed;
+    EXPECT_FALSE(writer->IsSupportedFormat(settings, FerroAudioWriter::kFixFormatParameter_FixAll, fixed));
+    EXPECT_EQ(writer->GetExtendedErrorString(), u"mono only");
+
+    script.answers[17] = [](void*, void* inInterface) {
+        static_cast<ferro::FerroWriteStartInterface*>(inInterface)->GetErrorInterface()->AddWarning(u"no tags");
+        return 0;
+    };
+    EXPECT_EQ(writer->Start(), kNoError);
+    EXPECT_THAT(writer->GetWarnings(), ElementsAre(u"no tags"));
 }
 
 TEST_F(FerroAudioWriterTest, FormatFlagsSayHowTheFileCanBeUsed) {

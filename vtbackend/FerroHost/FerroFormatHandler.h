@@ -26,6 +26,7 @@ public:
     /// The settings as the plug-in left them.
     boost::intrusive_ptr<FerroAudioFileSettings> GetSettings();
     const FerroVideoFormatHandler& GetVideoFormat() const { return mVideoFormat; }
+    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
     ferro::FerroErrorInterface* GetErrorInterface() override;
     std::int32_t GetSampleRate() override;

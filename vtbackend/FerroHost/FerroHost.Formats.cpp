@@ -41,8 +41,9 @@ AudioFormat DefaultTrialFormat() {
     return AudioFormat::CreateDefaultAudioFormat(2, 44100);
 }
 
-bool HasSameRateAndChannels(const AudioFormat& inLeft, const AudioFormat& inRight) {
-    return inLeft.GetSampleRate() == inRight.GetSampleRate() && inLeft.GetChannelCount() == inRight.GetChannelCount();
+bool HoldsSameAudio(const AudioFormat& inLeft, const AudioFormat& inRight) {
+    return inLeft.GetSampleRate() == inRight.GetSampleRate() && inLeft.GetChannelCount() == inRight.GetChannelCount() &&
+           inLeft.GetSampleType() == inRight.GetSampleType();
 }
 
 /// What the plug-in would write in place of these settings; null when it does not say.
@@ -92,7 +93,7 @@ bool FerroHost::CanExportWithoutChangingFormat(const FerroHandlerID& inHandlerID
 
     // Other changes than these, such as to the private settings, leave the audio as it is.
     const Settings fixed = FixSettings(*writer, settings, FerroAudioWriter::kFixFormatParameter_KeepRateAndChannels);
-    return fixed && HasSameRateAndChannels(fixed->GetAudioFormat(), inFormat) &&
+    return fixed && HoldsSameAudio(fixed->GetAudioFormat(), inFormat) &&
            writer->GetExtendedExportSettingsInfo(fixed, info) && info.supportedUnchanged;
 }
 

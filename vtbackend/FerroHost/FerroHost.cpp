@@ -22,15 +22,31 @@ namespace {
 
 constexpr std::int32_t kNoHandlerErrorCode = -1;
 
-/// Opens a file that the audio file system used in place before a crash.
-afs::ReopenedMediaFile ReopenMediaFile(FerroHost& inHost, const UTF16String& inPath) {
+afs::ReopenedMediaFile ReopenMediaFile(FerroHost& inHost, const UTF16String& inPath, const Guid& inHandler,
+                                       const UTF16String& inPrivateSettings) {
+    FerroFileWrapper file;
+    FerroReaderOpenOptions options;
+    options.allowDialogs = false;  // nobody can tell what it is about
+    options.privateSettings = inPrivateSettings;
+    if (!inHost.OpenFileWithOptions(inPath, inHandler, file, options)) return {};
+    const boost::intrusive_ptr<MediaReader> reader = file.GetMediaReader();
+    bool realTime = false;
+    if (!reader->CanReadRawSampleBytes(realTime)) return {};
+    return {reader, reader->GetFormat().GetSampleAlignment() * reader->GetSampleCount()};
+}
+
+/// Opens a file that the audio file system used in place before a crash: through its own plug-in, if FerroReader's
+/// GetOpener told which.
+afs::ReopenedMediaFile ReopenMediaFile(FerroHost& inHost, const UTF16String& inPath, const UTF16String& inOpener) {
+    constexpr std::size_t kGuidLength = 36;
+    if (!inOpener.empty()) {
+        const UTF8String id = utility::UTF16to8(inOpener.substr(0, kGuidLength));
+        return ReopenMediaFile(inHost, inPath, Guid::StringToGUID(id),
+                               inOpener.substr(std::min(inOpener.size(), kGuidLength)));
+    }
     for (const int handler : {FerroHost::kNativePlugin_Wave, FerroHost::kNativePlugin_Aiff}) {
-        FerroFileWrapper file;
-        if (!inHost.OpenFile(inPath, FerroHost::GetNativeHandlerID(handler), file)) continue;
-        const boost::intrusive_ptr<MediaReader> reader = file.GetMediaReader();
-        bool realTime = false;
-        if (reader->CanReadRawSampleBytes(realTime))
-            return {reader, reader->GetFormat().GetSampleAlignment() * reader->GetSampleCount()};
+        afs::ReopenedMediaFile file = ReopenMediaFile(inHost, inPath, FerroHost::GetNativeHandlerID(handler), {});
+        if (file.reader) return file;
     }
     return {};
 }
@@ -65,8 +81,9 @@ bool FerroHost::Initialize(const std::vector<FerroInfo>* inCachedInfo,
     mImpl->mCallback = std::move(inCallback);
     const bool hasLoaded = mImpl->FindPlugIns(inCachedInfo ? *inCachedInfo : std::vector<FerroInfo>(), inProgress);
     sRecoveryHost = this;
-    afs::AudioFileSystem::SetMediaFileOpener(
-        [this](const UTF16String& inPath) { return ReopenMediaFile(*this, inPath); });
+    afs::AudioFileSystem::SetMediaFileOpener([this](const UTF16String& inPath, const UTF16String& inOpener) {
+        return ReopenMediaFile(*this, inPath, inOpener);
+    });
     if (endTrace.Enabled()) endTrace.Write("FERRO Host initialization sequence complete.");
     if (hasLoaded) mImpl->mPluginLoaded(Guid());
     if (inProgress) inProgress(ZString("$$$/VtBackEnd/FerroHost/InitEnd=Ferro"));
@@ -84,7 +101,7 @@ boost::signals2::connection FerroHost::ConnectFerroPluginLoaded(
 }
 
 filesupport::Dir FerroHost::GetFerroPlugInDir() {
-    return filesupport::Dir(filesupport::commondirs::PluginsDir(), u"Ferro");
+    return filesupport::Dir(filesupport::commondirs::PluginsDir(), kModuleFolder);
 }
 
 UTF16String FerroHost::GetFerroPlugInExtension() {

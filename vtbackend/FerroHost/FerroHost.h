@@ -37,7 +37,8 @@ public:
     FerroHost();  // a host of its own, for tests
     ~FerroHost();
 
-    /// Finds the plug-ins. Those with a record in inCachedInfo are loaded when they are first needed, all others now.
+    /// Finds the plug-ins. Those with a record in inCachedInfo that is as old as their module are loaded when they are
+    /// first needed, all others now.
     /// To be called before AudioFileSystem::SetupTempDirs: files that a crash left open are opened again through them.
     /// inProgress hears what is being loaded; the last argument is only kept.
     bool Initialize(const std::vector<FerroInfo>* inCachedInfo,
@@ -52,6 +53,7 @@ public:
     boost::signals2::connection ConnectFerroPluginLoaded(
         const boost::signals2::signal<void(const vidavad::utility::Guid&)>::slot_type& inSlot);
 
+    /// Where a program puts format plug-ins. Those that the library brings along are found as well.
     static vidavad::filesupport::Dir GetFerroPlugInDir();
     static vidavad::UTF16String GetFerroPlugInExtension();
     static vidavad::utility::Guid GetNativeHandlerID(int inIndex);
@@ -62,8 +64,9 @@ public:
     bool IsInstalled(const vidavad::utility::Guid& inID) const;
     bool GetSimpleFormatName(const vidavad::utility::Guid& inID, vidavad::UTF16String& outName) const;
     bool CanExport(const FerroHandlerID& inHandlerID) const;
+    /// Whether rate, channels and sample type can stay as they are.
     bool CanExportWithoutChangingFormat(const FerroHandlerID& inHandlerID, const zodedezezuriz::AudioFormat& inFormat);
-    bool IsExportLossy(const FerroHandlerID& inHandlerID);
+    bool IsExportLossy(const FerroHandlerID& inHandlerID);  // as the plug-in says of its format
     void GetAllowedExportExtensions(const FerroHandlerID& inHandlerID, const vidavad::UTF16String& inPrivateSettings,
                                     std::vector<vidavad::UTF16String>& outExtensions);
 

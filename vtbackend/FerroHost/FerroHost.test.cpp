@@ -32,6 +32,15 @@ struct FerroHostTest : testing::Test {
         for (const FerroInfo& plugIn : info) titles.push_back(plugIn.fileTitle);
         return titles;
     }
+    /// What an application kept of the module from an earlier run.
+    FerroInfo Remember(const test::FerroScript& inScript, const std::string& inTitle) const {
+        FerroInfo info;
+        info.id = IdOf(inScript);
+        info.fileTitle = UTF16String(inTitle.begin(), inTitle.end());
+        info.name = u"Remembered";
+        info.modificationTime = FerroPlugin::GetModificationTime(folder.GetModulePath(inTitle).u16string());
+        return info;
+    }
     bool Open(const test::FerroScript& inScript) { return host.OpenFile(u"take.scr", IdOf(inScript), file); }
 
     test::FormatFolder folder;
@@ -67,11 +76,7 @@ TEST_F(FerroHostTest, FindsTheModulesOfItsFolder) {
 
 TEST_F(FerroHostTest, APlugInWithARememberedRecordIsLoadedWhenItIsNeeded) {
     test::FerroScript& script = folder.AddScripted("A");
-    FerroInfo remembered;
-    remembered.id = IdOf(script);
-    remembered.fileTitle = u"A";
-    remembered.name = u"Remembered";
-    const std::vector<FerroInfo> cache{remembered};
+    const std::vector<FerroInfo> cache{Remember(script, "A")};
     int loaded = 0;
     host.ConnectFerroPluginLoaded([&](const Guid&) { ++loaded; });
     host.Initialize(&cache, {}, {});
@@ -88,6 +93,17 @@ TEST_F(FerroHostTest, APlugInWithARememberedRecordIsLoadedWhenItIsNeeded) {
     host.Terminate();
     EXPECT_EQ(script.GetCommands().back(), 2);
     EXPECT_TRUE(Open(script));  // a later open loads it again
+}
+
+TEST_F(FerroHostTest, AModuleThatWasReplacedIsAskedAgain) {
+    const test::FerroScript& script = folder.AddScripted("A");
+    const std::vector<FerroInfo> cache{Remember(script, "A")};
+    const std::filesystem::path module = folder.GetModulePath("A");
+    std::filesystem::last_write_time(module, std::filesystem::last_write_time(module) - std::chrono::hours(1));
+    host.Initialize(&cache, {}, {});
+    std::vector<FerroInfo> info;
+    host.GetPlugInInfo(info);
+    EXPECT_EQ(info[0].name, u"Scripted");
 }
 
 TEST_F(FerroHostTest, ThreadsMayStillOpenFilesWhenTheHostTerminates) {
@@ -123,10 +139,7 @@ TEST_F(FerroHostTest, GoesOnWithoutModulesThatCannotBeUsedAndSaysWhy) {
 
 TEST_F(FerroHostTest, AModuleThatFailedIsTriedAgainAtTheNextStart) {
     test::FerroScript& script = folder.AddScripted("A");
-    FerroInfo remembered;
-    remembered.id = IdOf(script);
-    remembered.fileTitle = u"A";
-    const std::vector<FerroInfo> cache{remembered};
+    const std::vector<FerroInfo> cache{Remember(script, "A")};
     script.version = 2;
     host.Initialize(&cache, {}, {});
     EXPECT_FALSE(Open(script));
@@ -188,18 +201,23 @@ TEST_F(FerroHostTest, ExportQuestionsWeighTheSettingsThatThePlugInWouldWrite) {
     test::FerroScript& script = folder.AddScripted("A");
     host.Initialize(nullptr, {}, {});
     const FerroHandlerID format{IdOf(script), u"SCR"}, unknown{IdOf(script), u"scr"};
-    const auto audio = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 96000);
+    auto audio = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 96000);
     // Writes 16-bit samples only, and mono only as stereo when it may change channels.
     bool keepsRate = true;
     script.answers[14] = [&](void*, void* inInterface) {
         auto& info = *static_cast<ferro::FerroGetExportSettingsInfoInterface*>(inInterface);
         info.SetLossy(false);
-        if (info.GetFormatInterface()->GetSampleType() == ferro::kAudioSampleType_Int16) return 0;
+        const bool isFine = info.GetFormatInterface()->GetSampleType() == ferro::kAudioSampleType_Int16 &&
+                            info.GetFormatInterface()->GetPrivateSettings() == std::u16string(u"plain");
+        if (isFine) return 0;
+        info.GetFormatInterface()->SetPrivateSettings(u"plain");
         info.GetFormatInterface()->SetSampleType(ferro::kAudioSampleType_Int16);
         if (!keepsRate) info.GetFormatInterface()->SetSampleRate(44100);
         return std::int32_t{ferro::kFerroInterfaceReturnCode_SettingsAdjusted};
     };
     EXPECT_TRUE(host.CanExport(format));
+    EXPECT_FALSE(host.CanExportWithoutChangingFormat(format, audio));  // of floats
+    audio.SetSampleType(zodedezezuriz::kAudioSampleType_Int16);
     EXPECT_TRUE(host.CanExportWithoutChangingFormat(format, audio));
     keepsRate = false;
     EXPECT_FALSE(host.CanExportWithoutChangingFormat(format, audio));

@@ -1,6 +1,7 @@
 #include "vtbackend/FerroHost/FerroHostImpl.h"
 
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/LibraryFiles.h"
 #include "vtbackend/layers/vtm/ImporterHost.h"
 
 using namespace vidavad;
@@ -16,6 +17,20 @@ UTF16String FourCharacters(std::uint32_t inCode) {
     for (int shift = 24; shift >= 0 && (inCode >> shift & 0xFF) != 0; shift -= 8)
         text += static_cast<char16_t>(inCode >> shift & 0xFF);
     return text;
+}
+
+/// The program's modules come first, and hide those of the library that have their titles.
+std::vector<filesupport::File> ListModules() {
+    std::vector<filesupport::File> modules;
+    std::set<UTF16String> titles;
+    for (const filesupport::Dir& plugIns : filesupport::commondirs::PluginsDirs()) {
+        const filesupport::Dir folder(plugIns, kModuleFolder);
+        if (!folder.Exists()) continue;
+        for (const filesupport::File& file : folder.GetFiles())
+            if (file.GetExtension() == FerroHost::GetFerroPlugInExtension() && titles.insert(file.GetTitle()).second)
+                modules.push_back(file);
+    }
+    return modules;
 }
 
 FerroInfo DescribeImporterHost() {
@@ -35,13 +50,12 @@ bool FerroHost::Impl::FindPlugIns(const std::vector<FerroInfo>& inCachedInfo,
     UnloadAll();
     mFailedModules.clear();
     bool hasLoaded = false;
-    const filesupport::Dir folder = GetFerroPlugInDir();
-    for (const filesupport::File& file : folder.Exists() ? folder.GetFiles() : std::vector<filesupport::File>()) {
-        if (file.GetExtension() != GetFerroPlugInExtension()) continue;
+    for (const filesupport::File& file : ListModules()) {
         const UTF16String title = file.GetTitle();
         mModuleFiles[title] = file.FullPath();
-        const auto cached = std::find_if(inCachedInfo.begin(), inCachedInfo.end(),
-                                         [&](const FerroInfo& i) { return i.fileTitle == title; });
+        const auto cached = std::find_if(inCachedInfo.begin(), inCachedInfo.end(), [&](const FerroInfo& i) {
+            return i.fileTitle == title && i.modificationTime == FerroPlugin::GetModificationTime(file.FullPath());
+        });
         if (cached != inCachedInfo.end()) {
             if (skipTrace.Enabled()) skipTrace.Write("Skipping FERRO plug-in: " + utility::UTF16to8(title));
             PutInfo(*cached);

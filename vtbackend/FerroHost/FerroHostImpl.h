@@ -12,6 +12,8 @@
 
 namespace vtb {
 
+inline constexpr const char16_t* kModuleFolder = u"Ferro";  // in a folder for plug-ins
+
 /// The registry of plug-ins. A module is loaded under the lock, which is recursive: what hears of it may call the host.
 class FerroHost::Impl {
 public:

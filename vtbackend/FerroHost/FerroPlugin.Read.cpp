@@ -25,7 +25,7 @@ public:
     void SetRequiresUserInteraction(bool inRequired) override { mRequired = inRequired; }
     bool GetRequiresUserInteraction() override { return mRequired; }
     const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
-    const char* GetFilePathUTF8() override { return mPath.utf8.c_str(); }
+    const char* GetFilePathUTF8() override { return mPath.native.c_str(); }
 
 private:
     const FerroFilePath mPath;
@@ -42,7 +42,7 @@ public:
 
     FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
     const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
-    const char* GetFilePathUTF8() override { return mPath.utf8.c_str(); }
+    const char* GetFilePathUTF8() override { return mPath.native.c_str(); }
     FerroFormatInterface* GetFormatInterface() override { return &mFormat; }
     void* GetParentWindow() override { return mParentWindow; }
     void SetCancelled(bool inCancelled) override { mCancelled = inCancelled; }
@@ -68,7 +68,7 @@ public:
 
     FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
     const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
-    const char* GetFilePathUTF8() override { return mPath.utf8.c_str(); }
+    const char* GetFilePathUTF8() override { return mPath.native.c_str(); }
     FerroFormatInterface* GetFormatInterface() override { return &mFormat; }
     void SetSessionData(void* inData) override { mResult.session->SetSessionData(inData); }
     void* GetSessionData() override { return mResult.session->GetSessionData(); }
@@ -164,17 +164,16 @@ private:
     void* const mBytes;
 };
 
-/// Gives a failed open something to report when the plug-in said nothing.
-void CompleteError(std::int32_t inResult, ExtendedErrorInfo& ioError) {
-    if (!ioError.HasError()) {
-        ioError.SetErrorCode(inResult);
-        ioError.SetFlags(ioError.GetFlags() | ExtendedErrorInfo::kFlag_Error);
-    } else if (ioError.GetErrorCode() == 0) {
-        ioError.SetErrorCode(inResult);
-    }
-}
-
 }  // namespace
+
+/// What the plug-in said during a command, with something to report of a failure when it said nothing.
+ExtendedErrorInfo FerroPlugin::TakeErrors(ExtendedErrorInfo inErrors, std::int32_t inResult) const {
+    inErrors.SetHandlerID(GetInfo().id);
+    if (inResult == kFerroInterfaceReturnCode_Success) return inErrors;
+    if (!inErrors.HasError()) inErrors.SetFlags(inErrors.GetFlags() | ExtendedErrorInfo::kFlag_Error);
+    if (inErrors.GetErrorCode() == 0) inErrors.SetErrorCode(inResult);
+    return inErrors;
+}
 
 std::int32_t FerroPlugin::PreOpenForRead(const UTF16String& inPath, FerroPreOpenResult& outResult) const {
     outResult = {};
@@ -182,8 +181,9 @@ std::int32_t FerroPlugin::PreOpenForRead(const UTF16String& inPath, FerroPreOpen
     FerroPreOpenForReadHandler handler(inPath);
     const std::int32_t result =
         mImpl->CallPlugIn<FerroPreOpenInterface>(kFerroInterfaceCommand_PreOpenForRead, {}, handler);
+    outResult.error = TakeErrors(handler.GetErrors(), result);
     if (result == kFerroInterfaceReturnCode_Success)
-        outResult = {handler.GetRequiresUserInteraction(), handler.GetErrors()};
+        outResult.requiresUserInteraction = handler.GetRequiresUserInteraction();
     return result;
 }
 
@@ -203,20 +203,18 @@ std::int32_t FerroPlugin::OpenForRead(const UTF16String& inPath, FerroOpenResult
                                       ExtendedErrorInfo& outError, Settings inSettings) const {
     FerroOpenHandler handler(inPath, inSettings);
     const std::int32_t result = mImpl->CallPlugIn<FerroOpenInterface>(kFerroInterfaceCommand_OpenForRead, {}, handler);
-    outError = handler.GetErrors();
-    outError.SetHandlerID(GetInfo().id);
-    if (result == kFerroInterfaceReturnCode_Success)
-        outResult = handler.GetResult();
-    else
-        CompleteError(result, outError);
+    outError = TakeErrors(handler.GetErrors(), result);
+    if (result == kFerroInterfaceReturnCode_Success) outResult = handler.GetResult();
     return result;
 }
 
-std::int32_t FerroPlugin::GetVideoFormat(Session inSession, Settings& outSettings, FerroVideoStreamInfo& outVideo) {
+std::int32_t FerroPlugin::GetVideoFormat(Session inSession, Settings& outSettings, FerroVideoStreamInfo& outVideo,
+                                         ExtendedErrorInfo* outError) {
     if (!mImpl->IsLoaded()) return kFerroInterfaceReturnCode_GeneralError;
     FerroFormatHandler handler({}, this, inSession);
     const std::int32_t result =
         mImpl->CallPlugIn<FerroFormatInterface>(kFerroInterfaceCommand_GetVideoFormat, inSession, handler);
+    if (outError) *outError = TakeErrors(handler.GetErrors(), result);
     if (result != kFerroInterfaceReturnCode_Success) return result;
     outSettings = handler.GetSettings();
     outSettings->SetHandlerID({GetInfo().id, outSettings->GetHandlerID().formatID});

@@ -81,7 +81,7 @@ public:
 
     FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
     const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
-    const char* GetFilePathUTF8() override { return mPath.utf8.c_str(); }
+    const char* GetFilePathUTF8() override { return mPath.native.c_str(); }
     FerroFormatInterface* GetFormatInterface() override { return &mFormat; }
     void SetFormatFlags(std::uint32_t inFlags) override { mFormatFlags = inFlags; }
     std::uint32_t GetFormatFlags() override { return mFormatFlags; }
@@ -160,7 +160,10 @@ bool FerroPlugin::GetExportSettingsInfo(Settings inSettings, std::uint32_t inFix
     const std::int32_t result = mImpl->CallPlugIn<FerroGetExportSettingsInfoInterface>(
         kFerroInterfaceCommand_GetExportSettingsInfo, {}, handler);
     const bool unchanged = result == kFerroInterfaceReturnCode_Success;
-    if (!unchanged && result != kFerroInterfaceReturnCode_SettingsAdjusted) return false;
+    if (!unchanged && result != kFerroInterfaceReturnCode_SettingsAdjusted) {
+        outInfo.error = TakeErrors(handler.GetInfo().error, result);
+        return false;
+    }
     outSettings = handler.GetSettings();
     outInfo = handler.GetInfo();
     outInfo.supportedUnchanged = unchanged;
@@ -181,14 +184,12 @@ bool FerroPlugin::RunExportSettingsDialog(Settings inSettings, Settings& outSett
 
 bool FerroPlugin::WriteStart(const UTF16String& inPath, Settings inSettings, Session& outSession,
                              std::uint32_t& outFormatFlags, UTF16String& outFormatDescription,
-                             UTF16String& outErrorText) const {
+                             ExtendedErrorInfo& outError) const {
     FerroWriteStartHandler handler(inPath, inSettings);
     const std::int32_t result =
         mImpl->CallPlugIn<FerroWriteStartInterface>(kFerroInterfaceCommand_WriteStart, {}, handler);
-    if (result != kFerroInterfaceReturnCode_Success) {
-        outErrorText = handler.GetErrors().GetErrorText();
-        return false;
-    }
+    outError = TakeErrors(handler.GetErrors(), result);
+    if (result != kFerroInterfaceReturnCode_Success) return false;
     outSession = handler.GetSession();
     outFormatFlags = handler.GetFormatFlags();
     outFormatDescription = handler.GetFormatDescription();
@@ -196,19 +197,20 @@ bool FerroPlugin::WriteStart(const UTF16String& inPath, Settings inSettings, Ses
 }
 
 bool FerroPlugin::WriteSamples(Session inSession, Settings inSettings, std::int64_t inStart, std::int64_t inCount,
-                               const std::vector<void*>* inChannels, UTF16String& outErrorText) const {
+                               const std::vector<void*>* inChannels, ExtendedErrorInfo& outError) const {
     FerroWriteSamplesHandler handler(inStart, inCount, *inChannels, inSettings);
     const std::int32_t result =
         mImpl->CallPlugIn<FerroWriteSamplesInterface>(kFerroInterfaceCommand_WriteSamples, inSession, handler);
-    if (result != kFerroInterfaceReturnCode_Success) outErrorText = handler.GetErrors().GetErrorText();
+    outError = TakeErrors(handler.GetErrors(), result);
     return result == kFerroInterfaceReturnCode_Success;
 }
 
-bool FerroPlugin::WriteFinish(Session inSession, Settings inSettings, bool inAbandon, UTF16String& outErrorText) const {
+bool FerroPlugin::WriteFinish(Session inSession, Settings inSettings, bool inAbandon,
+                              ExtendedErrorInfo& outError) const {
     FerroWriteFinishHandler handler(inAbandon, inSettings);
     const std::int32_t result =
         mImpl->CallPlugIn<FerroWriteFinishInterface>(kFerroInterfaceCommand_WriteFinish, inSession, handler);
-    if (result != kFerroInterfaceReturnCode_Success) outErrorText = handler.GetErrors().GetErrorText();
+    outError = TakeErrors(handler.GetErrors(), result);
     return result == kFerroInterfaceReturnCode_Success;
 }
 

@@ -44,11 +44,6 @@ struct EntryPointCall {
     }
 };
 
-UTF16String ModificationTime(const filesupport::File& inFile) {
-    if (!inFile.Exists()) return {};
-    return utility::AsciiToUTF16(boost::posix_time::to_simple_string(inFile.Modified()));
-}
-
 bool IsUsable(const FerroInfo& inInfo) {
     return !inInfo.id.IsNull() && (!inInfo.importFileTypes.empty() || !inInfo.exportFileTypes.empty());
 }
@@ -112,6 +107,12 @@ std::int32_t FerroPlugin::Impl::CallPlugInMachineExceptionGuarded(FerroInterface
 FerroPlugin::ExtendedExportSettingsInfo::ExtendedExportSettingsInfo()
     : xmpHandlerId(XmpMetadata::XmpHandlerIdUnknown()) {}
 
+UTF16String FerroPlugin::GetModificationTime(const UTF16String& inModulePath) {
+    const filesupport::File file(inModulePath);
+    if (!file.Exists()) return {};
+    return utility::AsciiToUTF16(boost::posix_time::to_simple_string(file.Modified()));
+}
+
 boost::intrusive_ptr<FerroPlugin> FerroPlugin::Load(const UTF16String& inModulePath, UTF8String* outReason) {
     const auto refuse = [&](const char* inReason) {
         if (outReason) *outReason = inReason;
@@ -132,9 +133,8 @@ boost::intrusive_ptr<FerroPlugin> FerroPlugin::Load(const UTF16String& inModuleP
     impl.SetModule({std::move(module), entryPoint});
 
     FerroInfo info;
-    const filesupport::File file(inModulePath);
-    info.fileTitle = file.GetTitle();
-    info.modificationTime = ModificationTime(file);
+    info.fileTitle = filesupport::File(inModulePath).GetTitle();
+    info.modificationTime = GetModificationTime(inModulePath);
     FerroGetFerroInfoHandler handler(info);
     const std::int32_t result =
         impl.CallPlugIn<FerroGetFerroInfoInterface>(kFerroInterfaceCommand_GetInfo, {}, handler);

@@ -70,6 +70,8 @@ public:
     ~FerroPlugin() override;
     void Shutdown();
     const FerroInfo& GetInfo() const;
+    /// As its record has it: a record with another time is of another module.
+    static vidavad::UTF16String GetModificationTime(const vidavad::UTF16String& inModulePath);
 
     /// What a return code means, in words for the user: the error record of a failed open has the code, and a text of
     /// its own only when the plug-in gave one.
@@ -82,7 +84,8 @@ public:
     std::int32_t OpenForRead(const vidavad::UTF16String& inPath, FerroOpenResult& outResult,
                              ExtendedErrorInfo& outError, Settings inSettings) const;
     /// Delivers the opened file's whole settings, and its first video stream when it has one.
-    std::int32_t GetVideoFormat(Session inSession, Settings& outSettings, FerroVideoStreamInfo& outVideo);
+    std::int32_t GetVideoFormat(Session inSession, Settings& outSettings, FerroVideoStreamInfo& outVideo,
+                                ExtendedErrorInfo* outError = nullptr);
     /// outNewSampleCount is only set when the plug-in reports a new total.
     bool ReadSamples(Session inSession, std::int64_t inStart, std::int64_t inCount,
                      const std::vector<void*>& outChannels, std::int32_t inBytesPerSample, std::int64_t& outRead,
@@ -99,19 +102,22 @@ public:
 
     // Writing
     bool GetDefaultFormat(Settings& outSettings);
-    /// True also when the plug-in cannot write the settings as they are: outSettings then are what it can write.
+    /// True also when the plug-in cannot write the settings as they are: outSettings then are what it can write. When
+    /// it refuses them, outInfo has nothing but the reason.
     bool GetExportSettingsInfo(Settings inSettings, std::uint32_t inFixFormatMode, Settings& outSettings,
                                ExtendedExportSettingsInfo& outInfo) const;
     bool RunExportSettingsDialog(Settings inSettings, Settings& outSettings, void* inParentWindow, bool inFixAll,
                                  bool& outCancelled) const;
     bool WriteStart(const vidavad::UTF16String& inPath, Settings inSettings, Session& outSession,
                     std::uint32_t& outFormatFlags, vidavad::UTF16String& outFormatDescription,
-                    vidavad::UTF16String& outErrorText) const;
+                    ExtendedErrorInfo& outError) const;
     bool WriteSamples(Session inSession, Settings inSettings, std::int64_t inStart, std::int64_t inCount,
-                      const std::vector<void*>* inChannels, vidavad::UTF16String& outErrorText) const;
-    bool WriteFinish(Session inSession, Settings inSettings, bool inAbandon, vidavad::UTF16String& outErrorText) const;
+                      const std::vector<void*>* inChannels, ExtendedErrorInfo& outError) const;
+    bool WriteFinish(Session inSession, Settings inSettings, bool inAbandon, ExtendedErrorInfo& outError) const;
 
 private:
+    ExtendedErrorInfo TakeErrors(ExtendedErrorInfo inErrors, std::int32_t inResult) const;
+
     class Impl;
     std::unique_ptr<Impl> mImpl;
 };

@@ -4,6 +4,7 @@
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/metadata/MetadataResource.h"
 
 #include <gmock/gmock.h>
@@ -128,6 +129,30 @@ TEST_F(FerroPluginTest, ThreadsMayStillReadWhenTheHostShutsDown) {
         plugIn->Shutdown();
         reader.join();
     }
+}
+
+TEST_F(FerroPluginTest, FilesWhoseNamesAreNoUnicodeAreNamedAsTheSystemDoes) {
+    const auto plugIn = Load();
+    const std::string name = "caf\xE9.scr";
+    std::string opened, written;
+    script.answers[5] = [&](void*, void* inInterface) {
+        opened = static_cast<ferro::FerroOpenInterface*>(inInterface)->GetFilePathUTF8();
+        return 0;
+    };
+    script.answers[17] = [&](void*, void* inInterface) {
+        written = static_cast<ferro::FerroWriteStartInterface*>(inInterface)->GetFilePathUTF8();
+        return 0;
+    };
+    const UTF16String path = filesupport::FromNativePath(name);
+    FerroOpenResult result;
+    ExtendedErrorInfo error;
+    Session session;
+    std::uint32_t flags = 0;
+    UTF16String description;
+    plugIn->OpenForRead(path, result, error, {});
+    plugIn->WriteStart(path, {}, session, flags, description, error);
+    EXPECT_EQ(opened, name);
+    EXPECT_EQ(written, name);
 }
 
 TEST_F(FerroPluginTest, AFailedOpenAlwaysLeavesAReason) {

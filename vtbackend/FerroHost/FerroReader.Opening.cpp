@@ -10,9 +10,20 @@ using namespace vidavad;
 
 namespace vtb {
 
+namespace {
+
+/// The record of the latest command, with the warnings of those before it.
+void TakeErrors(ExtendedErrorInfo inErrors, ExtendedErrorInfo& ioErrors) {
+    for (std::size_t i = 0; i < ioErrors.GetWarningCount(); ++i) inErrors.AddWarning(ioErrors.GetWarningText(i), false);
+    ioErrors = std::move(inErrors);
+}
+
+}  // namespace
+
 int FerroReader::Impl::Open(const UTF16String& inPath, ExtendedErrorInfo& outError, Settings& ioSettings,
                             void* inParentWindow, FerroReaderOpenOptions& ioOptions) {
     SetFileAside();
+    outError.Clear();
     mTitle = filesupport::File(inPath).GetName();
     if (const auto result = ChooseSettings(inPath, outError, ioSettings, inParentWindow, ioOptions)) return *result;
     ioSettings.reset();
@@ -43,7 +54,9 @@ std::optional<int> FerroReader::Impl::ChooseSettings(const UTF16String& inPath, 
         return {};
     }
     FerroPreOpenResult preOpen;
-    if (const int result = mPlugIn->PreOpenForRead(inPath, preOpen)) return result;
+    const int result = mPlugIn->PreOpenForRead(inPath, preOpen);
+    outError = preOpen.error;
+    if (result != 0) return result;
     if (!preOpen.requiresUserInteraction) return {};
     if (!ioOptions.allowDialogs) {
         outError.SetErrorCode(ferro::kFerroInterfaceReturnCode_GeneralError);
@@ -64,20 +77,27 @@ std::optional<int> FerroReader::Impl::ChooseSettings(const UTF16String& inPath, 
 
 int FerroReader::Impl::OpenFile(const UTF16String& inPath, ExtendedErrorInfo& outError) {
     FerroOpenResult opened;
-    if (const int result = mPlugIn->OpenForRead(inPath, opened, outError, mSettings)) return result;
+    ExtendedErrorInfo errors;
+    const UTF16String privateSettings = mSettings ? mSettings->GetPrivateSettings().GetSerialized() : UTF16String();
+    const int openResult = mPlugIn->OpenForRead(inPath, opened, errors, mSettings);
+    TakeErrors(errors, outError);
+    if (openResult != 0) return openResult;
     // Without the session's mutex: the plug-in may read metadata that it announces here. Nobody else has the session
     // yet.
     Settings settings;
     FerroVideoStreamInfo video;
-    if (const int result = mPlugIn->GetVideoFormat(opened.session, settings, video)) {
+    const int formatResult = mPlugIn->GetVideoFormat(opened.session, settings, video, &errors);
+    TakeErrors(errors, outError);
+    if (formatResult != 0) {
         mPlugIn->CloseSession(opened.session);  // nobody knows how its samples are to be read
-        outError.SetErrorCode(result);
-        outError.SetErrorText(
-            ZString("$$$/VtBackEnd/FerroHost/GetSettingsError=Error reading format and settings information from the "
-                    "file.  This file cannot be read."));
-        return result;
+        if (outError.GetErrorText().empty())
+            outError.SetErrorText(
+                ZString("$$$/VtBackEnd/FerroHost/GetSettingsError=Error reading format and settings information from "
+                        "the file.  This file cannot be read."));
+        return formatResult;
     }
     TakeSettings(settings);
+    mOpener = utility::AsciiToUTF16(mPlugIn->GetInfo().id.AsUTF8String()) + privateSettings;
     mVideoFrameCount = video.frameCount;
     mVideoFormat = mRequestedVideoFormat = video.format;
     mVideoFormatDescription = video.description;

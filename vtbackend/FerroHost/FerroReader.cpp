@@ -30,6 +30,12 @@ void SilenceTail(const std::vector<void*>& outChannels, std::int64_t inDelivered
         if (channel) FillWithSilence(static_cast<std::uint8_t*>(channel) + delivered, inCount - inDelivered, inType);
 }
 
+std::vector<void*> SkipBytes(std::vector<void*> inChannels, std::int64_t inBytes) {
+    for (void*& channel : inChannels)
+        if (channel) channel = static_cast<std::uint8_t*>(channel) + inBytes;
+    return inChannels;
+}
+
 std::uint32_t FrameFlags(RenderQuality inQuality, const VideoFormat& inRequested) {
     std::uint32_t flags = 0;
     if (inQuality == 1 || inQuality == 2) flags = ferro::kVideoFrameFlag_Draft;
@@ -46,28 +52,41 @@ bool FerroReader::Impl::ReadRaw(std::int64_t inOffset, std::int64_t inCount, voi
     });
 }
 
+std::int64_t FerroReader::Impl::LimitToFile(std::int64_t inStart, std::int64_t inCount) const {
+    if (HasFlag(ferro::kFormatFlag_ConformUntilEndOfFile)) return inCount;
+    return std::clamp<std::int64_t>(mSampleCount - inStart, 0, std::max<std::int64_t>(inCount, 0));
+}
+
+/// A plug-in may deliver less than it was asked for. The file ends where it delivers nothing.
 MediaReader::ExtendedError FerroReader::Impl::ReadSamples(std::int64_t inStart, std::int64_t inCount,
                                                           const std::vector<void*>& outChannels,
                                                           std::int64_t& outRead) {
     outRead = 0;
+    if (inStart < 0 || !GetSession()) return kExtendedError_Failed;
+    constexpr std::int64_t kNotTold = std::numeric_limits<std::int64_t>::max();
     const AudioSampleType type = mFormat.GetSampleType();
-    std::int64_t newSampleCount = 0;
-    const bool succeeded = CallWithSession([&](const Session& inSession) {
-        return mPlugIn->ReadSamples(inSession, inStart, inCount, outChannels,
-                                    static_cast<std::int32_t>(GetBytesPerSample(type)), outRead, newSampleCount);
-    });
-    if (!succeeded) return kExtendedError_Failed;
-
-    outRead = std::clamp<std::int64_t>(outRead, 0, std::max<std::int64_t>(inCount, 0));
-    SilenceTail(outChannels, outRead, inCount, type);
-    if (newSampleCount != 0) {
-        mSettings->SetSampleCount(newSampleCount);
-        mSampleCount = newSampleCount;
-        return kExtendedError_LengthChanged;
+    const auto sampleSize = static_cast<std::int32_t>(GetBytesPerSample(type));
+    std::int64_t wanted = LimitToFile(inStart, inCount), newSampleCount = kNotTold, read = 0;
+    bool hasEnded = false;
+    while (read < wanted && !hasEnded) {
+        std::int64_t delivered = 0;
+        const bool succeeded = CallWithSession([&](const Session& inSession) {
+            return mPlugIn->ReadSamples(inSession, inStart + read, wanted - read,
+                                        SkipBytes(outChannels, read * sampleSize), sampleSize, delivered,
+                                        newSampleCount);
+        });
+        if (!succeeded) return kExtendedError_Failed;
+        read += std::clamp<std::int64_t>(delivered, 0, wanted - read);
+        hasEnded = delivered <= 0;
+        wanted = std::clamp(newSampleCount - inStart, read, wanted);
     }
-    // Who reads until the end of the file hears of it here.
-    const bool atEnd = outRead == 0 && inCount > 0 && HasFlag(ferro::kFormatFlag_ConformUntilEndOfFile);
-    return atEnd ? kExtendedError_LengthChanged : kExtendedError_Success;
+    outRead = read;
+    SilenceTail(outChannels, read, inCount, type);
+    if (newSampleCount != kNotTold) {
+        mSampleCount = std::max<std::int64_t>(newSampleCount, 0);
+        mSettings->SetSampleCount(mSampleCount);
+    }
+    return hasEnded || newSampleCount != kNotTold ? kExtendedError_LengthChanged : kExtendedError_Success;
 }
 
 MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inStart, std::int64_t inCount,
@@ -83,20 +102,20 @@ MediaReader::ExtendedError FerroReader::Impl::ReadRawChannels(std::int64_t inSta
     const std::int64_t lastStart = std::numeric_limits<std::int64_t>::max() / frameSize - inCount;  // in bytes it fits
     if (inStart < 0 || inStart > lastStart) return kExtendedError_Failed;
 
+    const std::int64_t wanted = LimitToFile(inStart, inCount);
     const std::int64_t framesPerPiece = std::clamp<std::int64_t>(kRawPieceBytes / frameSize, 1, inCount);
     const auto frames =
         std::make_unique_for_overwrite<std::uint8_t[]>(static_cast<std::size_t>(framesPerPiece * frameSize));
-    std::vector<void*> channels = outChannels;
-    for (std::int64_t done = 0; done < inCount; done += framesPerPiece) {
-        const std::int64_t count = std::min(framesPerPiece, inCount - done);
-        // A plug-in cannot say that it delivered less, and what was in memory before is no audio.
+    for (std::int64_t done = 0; done < wanted; done += framesPerPiece) {
+        const std::int64_t count = std::min(framesPerPiece, wanted - done);
+        // Should a plug-in leave some out without a word, then what was in memory before is no audio.
         FillWithSilence(frames.get(), count * channelCount, type);
         if (!ReadRaw((inStart + done) * frameSize, count * frameSize, frames.get())) return kExtendedError_Failed;
+        std::vector<void*> channels = SkipBytes(outChannels, done * static_cast<std::int64_t>(sampleSize));
         SplitChannels(frames.get(), static_cast<std::size_t>(count), sampleSize, mFormat.GetChannelCount(), channels);
-        for (void*& channel : channels)
-            if (channel) channel = static_cast<std::uint8_t*>(channel) + static_cast<std::size_t>(count) * sampleSize;
     }
-    outRead = inCount;
+    outRead = wanted;
+    SilenceTail(outChannels, wanted, inCount, type);
     return kExtendedError_Success;
 }
 
@@ -123,6 +142,10 @@ bool FerroReader::RunImportSettingsDialog(const UTF16String& inPath,
 
 bool FerroReader::ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) {
     return mImpl->ReadRaw(inOffset, inCount, outBytes);
+}
+
+UTF16String FerroReader::GetOpener() const {
+    return mImpl->mOpener;
 }
 
 boost::signals2::connection FerroReader::ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) {

@@ -32,6 +32,7 @@ public:
                                  bool& outCancelled) const;
 
     bool ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) override;
+    vidavad::UTF16String GetOpener() const override;
     boost::signals2::connection ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) override;
     vidavad::UTF16String GetTitle() override;
     const zodedezezuriz::AudioFormat& GetFormat() const override;

@@ -28,16 +28,6 @@ struct FerroReaderTest : testing::Test {
     MediaReader::ExtendedError Read(std::int64_t inCount) {
         return reader->ReadChannels(0, inCount, {left.data(), right.data()}, read);
     }
-    /// Makes the plug-in deliver so many samples, and report a new length unless it is 0.
-    void Deliver(std::int64_t inSamples, std::int64_t inNewSampleCount) {
-        script.answers[7] = [=](void*, void* inInterface) {
-            auto& ioRead = *static_cast<ferro::FerroReadSamplesInterface*>(inInterface);
-            ioRead.SetSamplesRead(inSamples);
-            if (inNewSampleCount != 0) ioRead.SetNewSampleCount(inNewSampleCount);
-            return 0;
-        };
-    }
-
     test::FormatFolder folder;
     test::FerroScript& script = folder.AddScripted("A");
     const boost::intrusive_ptr<FerroPlugin> plugIn = FerroPlugin::Load(folder.GetModulePath("A").u16string());
@@ -78,36 +68,89 @@ TEST_F(FerroReaderTest, SettingsChangedForAnExportLeaveTheReadingAlone) {
     }
 }
 
-TEST_F(FerroReaderTest, WhatWasNotDeliveredIsSilence) {
+TEST_F(FerroReaderTest, AFileThatEndsEarlyIsNoticedAndItsEndIsSilence) {
+    constexpr std::int64_t kNotTold = -1, kAll = 10000;
     struct Case {
-        std::int64_t delivered, newSampleCount, expectedRead;
+        const char* name;
+        std::int64_t frames, atATime, newSampleCount;
         std::uint32_t flags;
+        std::int64_t expectedRead;
         MediaReader::ExtendedError result;
     };
-    const Case cases[] = {
-        {5, 0, 5, 0, MediaReader::kExtendedError_Success},
-        {-3, 0, 0, 0, MediaReader::kExtendedError_Success},
-        {900, 0, 8, 0, MediaReader::kExtendedError_Success},
-        {5, 5, 5, 0, MediaReader::kExtendedError_LengthChanged},
-        {5, 0, 5, ferro::kFormatFlag_ConformUntilEndOfFile, MediaReader::kExtendedError_Success},
-        {0, 0, 0, ferro::kFormatFlag_ConformUntilEndOfFile, MediaReader::kExtendedError_LengthChanged}};
+    const Case cases[] = {{"whole", kAll, kAll, kNotTold, 0, 8, MediaReader::kExtendedError_Success},
+                          {"in pieces", kAll, 3, kNotTold, 0, 8, MediaReader::kExtendedError_Success},
+                          {"ends early", 5, kAll, kNotTold, 0, 5, MediaReader::kExtendedError_LengthChanged},
+                          {"a negative count", -3, kAll, kNotTold, 0, 0, MediaReader::kExtendedError_LengthChanged},
+                          {"ends early, and says so", 5, kAll, 5, 0, 5, MediaReader::kExtendedError_LengthChanged},
+                          {"has nothing, and says so", 0, kAll, 0, 0, 0, MediaReader::kExtendedError_LengthChanged},
+                          {"an estimate", 5, kAll, kNotTold, ferro::kFormatFlag_ConformUntilEndOfFile, 5,
+                           MediaReader::kExtendedError_LengthChanged}};
     for (const Case& c : cases) {
-        SCOPED_TRACE(c.delivered);
+        SCOPED_TRACE(c.name);
         script.formatFlags = c.flags;
+        settings.reset();
         ASSERT_EQ(Open(), 0);
-        Deliver(c.delivered, c.newSampleCount);
+        script.answers[7] = [&](void*, void* inInterface) {
+            auto& ioRead = *static_cast<ferro::FerroReadSamplesInterface*>(inInterface);
+            ioRead.SetSamplesRead(std::min(c.frames - ioRead.GetStartSample(), c.atATime));
+            if (c.newSampleCount != kNotTold) ioRead.SetNewSampleCount(c.newSampleCount);
+            return 0;
+        };
         left.assign(8, 77);
         EXPECT_EQ(Read(8), c.result);
         EXPECT_EQ(read, c.expectedRead);
         EXPECT_THAT(Samples(left.begin() + read, left.end()), Each(0));
         EXPECT_THAT(Samples(left.begin(), left.begin() + read), Each(77));
-        EXPECT_EQ(reader->GetSampleCount(), c.newSampleCount ? c.newSampleCount : script.sampleCount);
+        EXPECT_EQ(reader->GetSampleCount(), c.newSampleCount == kNotTold ? script.sampleCount : c.newSampleCount);
+    }
+}
+
+TEST_F(FerroReaderTest, AReadAcrossTheEndDeliversWhatIsThere) {
+    script.sampleCount = 5;  // the plug-in would go on
+    for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{ferro::kFormatFlag_RawSamples}}) {
+        script.formatFlags = flags;
         settings.reset();
+        ASSERT_EQ(Open(), 0);
+        left.assign(8, 77);
+        EXPECT_EQ(Read(8), MediaReader::kExtendedError_Success);
+        EXPECT_EQ(read, 5);
+        EXPECT_THAT(left, ElementsAre(0, 1, 2, 3, 4, 0, 0, 0));
+    }
+}
+
+TEST_F(FerroReaderTest, WhatThePlugInSaysReachesTheCaller) {
+    script.answers[3] = [](void*, void* inInterface) {
+        static_cast<ferro::FerroPreOpenInterface*>(inInterface)->GetErrorInterface()->SetErrorText(u"too new");
+        return std::int32_t{ferro::kFerroInterfaceReturnCode_CorruptOrUnsupported};
+    };
+    EXPECT_EQ(Open(), -4);
+    EXPECT_EQ(error.GetErrorText(), u"too new");
+    EXPECT_EQ(error.GetErrorCode(), -4);
+
+    script.answers.erase(3);
+    script.answers[5] = [](void*, void* inInterface) {
+        static_cast<ferro::FerroOpenInterface*>(inInterface)->GetErrorInterface()->AddWarning(u"no index");
+        return 0;
+    };
+    std::int32_t result = 0;
+    script.answers[6] = [&](void*, void* inInterface) {
+        ferro::FerroErrorInterface& errors =
+            *static_cast<ferro::FerroFormatInterface*>(inInterface)->GetErrorInterface();
+        errors.AddWarning(u"no length");
+        if (result != 0) errors.SetErrorText(u"no format");
+        return result;
+    };
+    for (const std::int32_t code : {0, -1}) {
+        result = code;
+        EXPECT_EQ(Open(), code);
+        EXPECT_EQ(error.GetErrorText(), code == 0 ? u"" : u"no format");
+        EXPECT_EQ(error.GetWarningCount(), 2u);
     }
 }
 
 TEST_F(FerroReaderTest, RawFramesAreSplitIntoChannels) {
     script.formatFlags = ferro::kFormatFlag_RawSamples;
+    script.sampleCount = 50000;
     for (const auto type : {ferro::kAudioSampleType_UInt8, ferro::kAudioSampleType_Int16, ferro::kAudioSampleType_Int24,
                             ferro::kAudioSampleType_Float32}) {
         for (const std::uint64_t channels : {1, 2, 7, 32}) {

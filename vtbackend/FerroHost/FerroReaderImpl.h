@@ -46,10 +46,12 @@ public:
         const Session session = GetSession();
         if (!session) return false;
         std::lock_guard lock(session->GetMutex());
-        return session == GetSession() && inFunction(session);
+        return session == GetSession() && !session->IsClosed() && inFunction(session);
     }
 
     bool ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const;
+    /// How many of the frames the file has. Its length may be an estimate: then all.
+    std::int64_t LimitToFile(std::int64_t inStart, std::int64_t inCount) const;
     ExtendedError ReadSamples(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
                               std::int64_t& outRead);
     ExtendedError ReadRawChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
@@ -69,6 +71,7 @@ public:
     VideoFormat mVideoFormat;
     vidavad::UTF16String mVideoFormatDescription;
     vidavad::UTF16String mTitle;
+    vidavad::UTF16String mOpener;  // the plug-in's id, and the private settings that it opened the file with
 
 private:
     static constexpr zodedezezuriz::RenderQuality kNormalQuality{3};

@@ -20,7 +20,12 @@ public:
     void* GetSessionData() const { return mSessionData; }
     void SetSessionData(void* inSessionData) { mSessionData = inSessionData; }
     bool IsValid() const { return mSessionData != nullptr; }
-    void Invalidate() { mSessionData = nullptr; }
+    void Invalidate() {
+        mIsClosed = true;
+        mSessionData = nullptr;
+    }
+    /// Not the same as invalid: a plug-in need not set session data.
+    bool IsClosed() const { return mIsClosed; }
     boost::mutex& GetMutex() { return mMutex; }
 
     // A file whose reader has gone on to another one stays open as long as metadata resources read from it. Whoever of
@@ -34,6 +39,7 @@ public:
 
 private:
     std::atomic<void*> mSessionData;
+    std::atomic<bool> mIsClosed{false};
     std::atomic<int> mResourceCount{0};
     std::atomic<bool> mIsReplaced{false};
     boost::mutex mMutex;

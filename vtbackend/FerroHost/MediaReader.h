@@ -44,7 +44,8 @@ public:
     virtual bool IsMediaPending(
         float* outProgress) const = 0;  // not yet ready to be read; progress 0 to 1, may be null
 
-    /// Reads into one buffer a channel, in the format's sample type. A null buffer is not wanted.
+    /// Reads into one buffer a channel, in the format's sample type. A null buffer is not wanted. At the end of the
+    /// file outRead has the frames that are there, and silence follows them.
     virtual ExtendedError ReadChannels(std::int64_t inStart, std::int64_t inCount,
                                        const std::vector<void*>& outChannels, std::int64_t& outRead) = 0;
     /// outRealTime: fast enough to play from.

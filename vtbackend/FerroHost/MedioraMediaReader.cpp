@@ -235,6 +235,8 @@ boost::intrusive_ptr<afs::VirtualAudioFile> CreateVirtualAudioFileFromMediaReade
     const AudioFormat format = inReader ? inReader->GetFormat() : AudioFormat();
     boost::intrusive_ptr<afs::VirtualAudioFile> file;
     if (inReader) {
+        bool realTime = false;
+        if (!inReader->CanReadRawSampleBytes(realTime)) return nullptr;
         std::int64_t byteCount = 0;
         const auto frameSize = static_cast<std::int64_t>(format.GetSampleAlignment());
         if (__builtin_mul_overflow(inReader->GetSampleCount(), frameSize, &byteCount)) return nullptr;

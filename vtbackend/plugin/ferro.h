@@ -3,16 +3,50 @@
 /// A plug-in is a shared module with the extension ".ferro" that exports one function, FerroInterface. The host calls
 /// it with a command, the plug-in's own pointer for an open file (the session data), and the interface object that
 /// belongs to the command. The plug-in fetches its inputs from that object, delivers its results to it, and answers
-/// with a return code.
+/// with a return code: 0 for success.
 ///
-/// Rules for plug-ins:
+/// The module
+///   The host looks for modules in the folder Plug-Ins/Ferro beside the program and beside its own library. It loads
+///   one in a child process first, to see whether its start-up code crashes. Then come GetInfo and Startup, which must
+///   succeed, and at last Shutdown, also for a module that was refused. Files that are open then get no further
+///   command: Shutdown frees what they hold. The module may be loaded again afterwards.
+///
+/// Reading a file
+///   PreOpenForRead, OpenForRead and GetVideoFormat come in this order and must succeed; GetVideoFormat tells the
+///   format of the audio, whether there is video or not. Then come reads, in any order and number, perhaps CloseAudio,
+///   after which only metadata is read, and at last Close. A failed OpenForRead has no session: the plug-in frees what
+///   it made. After a failed GetVideoFormat comes Close. A failed read ends nothing, and may be tried again.
+///
+///   A plug-in delivers samples in one of two ways. With ReadSamples, the host copies the audio of a file into
+///   temporary storage when it is opened. With kFormatFlag_RawSamples and ReadSamplesRaw it copies nothing, and reads
+///   the samples whenever they are needed, also after a crash: that is for files whose samples can be had at once at
+///   any position.
+///
+/// Writing a file
+///   GetExportSettingsInfo says whether the settings can be written. WriteStart makes the file, in place of one that is
+///   there; when it fails there is no session, and the plug-in removes what it made. WriteSamples comes for one block
+///   after the other. WriteFinish ends the session, whatever it answers: also after a failed WriteSamples, and with
+///   GetAbandoned when the file is not wanted any more. The plug-in then deletes it.
+///
+/// Rules for plug-ins
 /// - An interface object, and every text it returns, lives until the command returns; a text also ends with the next
-///   setter called on the same object.
-/// - Commands of different files may come at the same time on different threads; those of one file come one by one.
+///   setter called on the same object. Texts that the plug-in passes are copied.
+/// - Commands of different files may come at the same time on different threads; those of one file come one by one, but
+///   not always on one thread.
 /// - A command may come without session data when a file was never opened or is closed already: answer with an error.
+/// - A command that the plug-in has nothing for is answered with UnsupportedCommand, one that it doesn't know with
+///   UnknownCommand.
+/// - What a command throws, and most crashes in it, the host takes for a failure. It shows the text of the error
+/// interface
+///   to the user, and for a failure without a text one that belongs to the return code.
 /// - The order of the functions in each interface is the binary contract. Never reorder them; add none in between.
 ///
-/// Texts end with a NUL. char16_t texts are UTF-16, char texts UTF-8 unless stated otherwise.
+/// Units and limits: a frame is one sample of each channel. Positions and counts of audio are in frames, unless they
+/// are called bytes. Files have up to 32 channels and 1 to 10000000 frames a second; from 6000 to 192000 they can be
+/// played. Texts end with a NUL and are not null unless that is allowed. char16_t texts are UTF-16, char texts UTF-8.
+///
+/// GetFilePathUTF8 gives a path as the system takes it: pass it on to open or fopen as it is. The name of a file need
+/// not be UTF-8, and GetFilePath cannot tell such names to others than the host.
 #pragma once
 
 #include <cstddef>
@@ -87,14 +121,14 @@ enum VideoPixelType : std::int32_t {
 
 /// What a plug-in says about an opened or written file.
 enum FormatFlag : std::uint32_t {
-    kFormatFlag_RawSamples = 1,             // ReadSamplesRaw is served, and the host reads nothing else
+    kFormatFlag_RawSamples = 1,             // ReadSamplesRaw is served, and ReadSamples is not asked
     kFormatFlag_RawSamplesInRealTime = 2,   // and fast enough to play from; when writing: can be read meanwhile
-    kFormatFlag_ConformUntilEndOfFile = 4,  // the sample count is an estimate, read until nothing more comes
-    kFormatFlag_DoNotUseXmpHandler = 8,     // the plug-in itself keeps the XMP packet
+    kFormatFlag_ConformUntilEndOfFile = 4,  // the sample count is an estimate: ReadSamples is asked until nothing comes
+    kFormatFlag_DoNotUseXmpHandler = 8,     // the plug-in itself reads and writes the XMP packet, as metadata resource
     kFormatFlag_WriteXmpAfterStart = 16     // when writing: the XMP packet goes in before the samples
 };
 
-/// How a video frame is wanted.
+/// How a video frame is wanted. Without one of the first two: in between.
 enum VideoFrameFlag : std::uint32_t {
     kVideoFrameFlag_HighQuality = 2,
     kVideoFrameFlag_Draft = 4,
@@ -178,22 +212,25 @@ static_assert(offsetof(FerroStringBuffer, data) == 8 && offsetof(FerroStringBuff
 // General interfaces
 
 /// GetInfo: what the plug-in is and which file types it serves. Without an id, a type to import or export, or
-/// kFerroInterfaceVersion_First as its first version number, it is not used.
+/// kFerroInterfaceVersion_First as its first version number, it is not used. The host may keep the answers between
+/// runs, until the module's file changes.
 class FerroGetFerroInfoInterface {
 public:
     virtual ~FerroGetFerroInfoInterface() = default;
     virtual void SetVersion(std::uint32_t inFirst, std::uint32_t inSecond) = 0;
     virtual void GetHostVersion(std::uint32_t* outFirst, std::uint32_t* outSecond) = 0;
-    virtual void SetIdAndName(const char* inId, const char16_t* inName) = 0;  // 36 characters with hyphens
-    /// A type needs a title and at least one extension (without its dot). The format id names the type in settings; it
-    /// and the further text may be null.
+    /// The id is a GUID of the plug-in's own that never changes: 36 characters with hyphens and without braces.
+    /// Documents and settings name the plug-in by it.
+    virtual void SetIdAndName(const char* inId, const char16_t* inName) = 0;
+    /// A type needs a title for the user and at least one extension (without its dot). The format id names the type in
+    /// settings; it may be null when there is one type only, and the further text, which applications may show, always.
     virtual void AddImportFileType(const char16_t* inTitle, const char16_t* inFormatId,
                                    const FerroStringList* inExtensions, const char16_t* inText) = 0;
     virtual void AddExportFileType(const char16_t* inTitle, const char16_t* inFormatId,
                                    const FerroStringList* inExtensions, const char16_t* inText) = 0;
 };
 
-/// What the user is told.
+/// What the user is told: an error text when a command fails, in whole sentences, and warnings when it succeeds.
 class FerroErrorInterface {
 public:
     virtual ~FerroErrorInterface() = default;
@@ -206,8 +243,9 @@ public:
     virtual void ClearWarnings() = 0;
 };
 
-/// The video streams of a file, or the one format in which a frame is wanted. Indices out of range are ignored by
-/// setters and give 0, 0/1, an aspect ratio of 1 and no text.
+/// The video streams of a file, or the one format in which a frame is wanted. Only the first stream is used. A file
+/// without video leaves all as it is. Indices out of range are ignored by setters and give 0, 0/1, an aspect ratio of 1
+/// and no text.
 class FerroVideoFormatInterface {
 public:
     virtual ~FerroVideoFormatInterface() = default;
@@ -223,49 +261,64 @@ public:
     virtual void SetFrameRate(std::int32_t inStream, double inRate) = 0;
     virtual void SetFrameRateRational(std::int32_t inStream, std::int64_t inNumerator, std::int64_t inDenominator) = 0;
     virtual std::int32_t GetWidth(std::int32_t inStream) = 0;
-    virtual void SetWidth(std::int32_t inStream, std::int32_t inWidth) = 0;
+    virtual void SetWidth(std::int32_t inStream, std::int32_t inWidth) = 0;  // pixels
     virtual std::int32_t GetHeight(std::int32_t inStream) = 0;
     virtual void SetHeight(std::int32_t inStream, std::int32_t inHeight) = 0;
     virtual double GetPixelAspectRatio(std::int32_t inStream) = 0;
-    virtual void SetPixelAspectRatio(std::int32_t inStream, double inRatio) = 0;
+    virtual void SetPixelAspectRatio(std::int32_t inStream, double inRatio) = 0;  // width by height
     virtual const char16_t* GetFormatDescription(std::int32_t inStream) = 0;
     virtual void SetFormatDescription(std::int32_t inStream, const char16_t* inText) = 0;
 };
 
-/// Format, settings and metadata of one file.
+/// Format, settings and metadata of one file. Setters count at GetVideoFormat and GetDefaultFormat, where the plug-in
+/// tells everything, at GetExportSettingsInfo, and in the dialogs. Everywhere else the object only tells what is known.
 class FerroFormatInterface {
 public:
     virtual ~FerroFormatInterface() = default;
     virtual FerroErrorInterface* GetErrorInterface() = 0;
     virtual std::int32_t GetSampleRate() = 0;
-    virtual void SetSampleRate(std::int32_t inRate) = 0;
+    virtual void SetSampleRate(std::int32_t inRate) = 0;  // frames a second
     virtual AudioSampleType GetSampleType() = 0;
-    virtual void SetSampleType(AudioSampleType inType) = 0;
+    virtual void SetSampleType(
+        AudioSampleType inType) = 0;  // in which samples cross the interface, whatever the file has
     virtual std::uint64_t GetChannelCount() = 0;
     virtual void SetChannelCount(std::uint64_t inCount) = 0;  // gives 1, 2 and 6 channels their usual labels
-    virtual std::uint32_t GetChannelDescription(std::uint64_t inChannel) = 0;  // speaker label, 0 none
+    /// The speaker of a channel: 0 none, 100 left, 101 right, 102 centre, 103 low frequencies, 104 left surround, 105
+    /// right surround, 106 back centre, 107 left and 108 right of the centre, 109 left side, 110 right side; above the
+    /// listener 111 centre, 112 front left, 113 front right, 114 front centre, 115 back left, 116 back right, 117 back
+    /// centre; 134 for the first channel of ambisonic audio.
+    virtual std::uint32_t GetChannelDescription(std::uint64_t inChannel) = 0;
     virtual void SetChannelDescription(std::uint64_t inChannel, std::uint32_t inDescription) = 0;
     virtual FerroVideoFormatInterface* GetVideoFormatInterface() = 0;
     virtual void SetFormatID(const char16_t* inId) = 0;  // one of the plug-in's file types; null: none
     virtual const char16_t* GetFormatID() = 0;
-    virtual const char16_t* GetPrivateSettings() = 0;  // the plug-in's own text, which the host only keeps
+    /// The plug-in's own text, such as the quality that the user chose. The host keeps it with the document and hands
+    /// it back when the file is opened again or written.
+    virtual const char16_t* GetPrivateSettings() = 0;
     virtual void SetPrivateSettings(const char16_t* inSettings) = 0;
-    virtual void SetExportInfoText(const char* inText) = 0;
+    virtual void SetExportInfoText(const char* inText) = 0;  // for the application; the engine doesn't read it
     virtual const char* GetExportInfoText() = 0;
+    /// At GetExportSettingsInfo: who writes XMP metadata into the finished file, as four characters in one number, the
+    /// first in the highest byte: "WAV ", "AIFF", "MP3 " or "MOV ". Four blanks, as it is at first, for nobody.
     virtual void SetXmpHandlerId(std::uint32_t inId) = 0;
     virtual std::uint32_t GetXmpHandlerId() = 0;
-    virtual void SetExportInfoValue(std::uint32_t inValue) = 0;
+    virtual void SetExportInfoValue(std::uint32_t inValue) = 0;  // for the application, as the text is
     virtual std::uint32_t GetExportInfoValue() = 0;
-    /// Announces an item of the file's metadata; its bytes are asked for with the cookie, by ReadMetadata.
+    /// At GetVideoFormat: announces an item of the file's metadata. inCookie is the plug-in's own number for it, with
+    /// which ReadMetadata asks for the bytes until the file is closed. The type is one of kMetadataType. The hint tells
+    /// where in the file the item lies: 0 before the samples, 1 behind them.
     virtual bool AddMetadataResource(std::uint64_t inCookie, const char* inType, std::uint64_t inSize,
                                      double inLocationHint) = 0;
+    /// When writing: what is to go into the file. Items of types that it cannot hold are left out.
     virtual std::int32_t GetMetadataResourceCount() = 0;
     virtual bool GetMetadataResourceInfo(std::int32_t inIndex, FerroStringBuffer* outType, std::uint64_t* outSize,
                                          double* outLocationHint) = 0;
+    /// False unless all of the bytes were read. Up to 134217727 at a time.
     virtual bool ReadMetadataResource(std::int32_t inIndex, void* outBytes, std::int64_t inOffset,
                                       std::int64_t inSize) = 0;
-    virtual void SetSampleCount(std::int64_t inCount) = 0;
+    virtual void SetSampleCount(std::int64_t inCount) = 0;  // frames
     virtual std::int64_t GetSampleCount() = 0;
+    /// At GetExportSettingsInfo: what files with these settings may be called, if not all that the file type lists.
     virtual void AddAllowedExtensions(const FerroStringList* inExtensions) = 0;
     virtual const FerroStringList* GetAllowedExtensions() = 0;
     /// Who read the media that this file was made from, and with which settings.
@@ -276,6 +329,7 @@ public:
 // ---------------------------------------------------------------------------------------------------------------------
 // Reading
 
+/// PreOpenForRead: a quick look, before anything is opened. Success also when nothing is to be said.
 class FerroPreOpenInterface {
 public:
     virtual ~FerroPreOpenInterface() = default;
@@ -286,6 +340,8 @@ public:
     virtual const char* GetFilePathUTF8() = 0;
 };
 
+/// RunImportSettingsDialog: only comes when PreOpenForRead required it, or the user asks for the settings. The choice
+/// goes into the private settings, which OpenForRead then finds.
 class FerroRunImportSettingsDialogInterface {
 public:
     virtual ~FerroRunImportSettingsDialogInterface() = default;
@@ -298,7 +354,8 @@ public:
     virtual bool GetCancelled() = 0;
 };
 
-/// The format interface only tells what is known so far; the file's own format is told at GetVideoFormat.
+/// OpenForRead. The format interface only tells what is known so far, such as the private settings; the file's own
+/// format is told at GetVideoFormat.
 class FerroOpenInterface {
 public:
     virtual ~FerroOpenInterface() = default;
@@ -312,13 +369,14 @@ public:
     virtual std::uint32_t GetFormatFlags() = 0;
     virtual void SetFormatDescription(const char16_t* inText) = 0;
     virtual const char16_t* GetFormatDescription() = 0;
-    virtual void SetBitRate(std::int32_t inRate) = 0;
+    virtual void SetBitRate(std::int32_t inRate) = 0;  // bits a second
     virtual std::int32_t GetBitRate() = 0;
-    virtual void SetOpenHint(std::uint64_t inHint) = 0;
+    virtual void SetOpenHint(std::uint64_t inHint) = 0;  // kept, and not used
     virtual std::uint64_t GetOpenHint() = 0;
 };
 
-/// Samples go into one buffer a channel, in the file's sample type.
+/// ReadSamples: samples go into one buffer a channel, in the type told at GetVideoFormat. A plug-in may deliver fewer
+/// than are asked for; the host then asks for the rest. Where it delivers none, with Success, the file ends.
 class FerroReadSamplesInterface {
 public:
     virtual ~FerroReadSamplesInterface() = default;
@@ -326,11 +384,13 @@ public:
     virtual std::int64_t GetSampleCount() = 0;
     virtual void* GetChannelBuffer(std::int32_t inChannel) = 0;  // null: not wanted
     virtual std::int64_t GetBufferSize() = 0;                    // bytes in each buffer
-    virtual void SetSamplesRead(std::int64_t inCount) = 0;       // when fewer than asked for
-    virtual void SetNewSampleCount(std::int64_t inCount) = 0;    // the file turned out shorter or longer
+    virtual void SetSamplesRead(std::int64_t inCount) = 0;       // without it: as many as were asked for
+    virtual void SetNewSampleCount(std::int64_t inCount) = 0;    // of the whole file, which is shorter or longer
 };
 
-/// Bytes of the sample data as they stand in the file, frame after frame.
+/// ReadSamplesRaw: the bytes of the samples as if the file were one run of frames in the type told at GetVideoFormat:
+/// all channels of the first frame, then those of the next. That need not be how the file has them. A range may begin
+/// and end within a frame. The plug-in delivers all of it or answers with an error: it cannot deliver less.
 class FerroReadSamplesRawInterface {
 public:
     virtual ~FerroReadSamplesRawInterface() = default;
@@ -339,6 +399,7 @@ public:
     virtual void* GetBuffer() = 0;
 };
 
+/// ReadVideoFrame: one picture, line by line from the top, without gaps between lines.
 class FerroReadVideoFrameInterface {
 public:
     virtual ~FerroReadVideoFrameInterface() = default;
@@ -349,6 +410,7 @@ public:
     virtual void* GetDestination() = 0;
 };
 
+/// ReadMetadata: a range of an item's bytes, which lies within the size that was announced. All of it or an error.
 class FerroReadMetadataInterface {
 public:
     virtual ~FerroReadMetadataInterface() = default;
@@ -361,23 +423,26 @@ public:
 // ---------------------------------------------------------------------------------------------------------------------
 // Writing
 
-/// Can these settings be written? Either as they are (Success), or as the plug-in sets them now (SettingsAdjusted).
+/// GetExportSettingsInfo: can these settings be written? Either as they are (Success), or as the plug-in sets them now
+/// in the format interface (SettingsAdjusted). With any other answer not at all, and the error text tells why.
 class FerroGetExportSettingsInfoInterface {
 public:
     virtual ~FerroGetExportSettingsInfoInterface() = default;
     virtual FerroErrorInterface* GetErrorInterface() = 0;
     virtual FerroFormatInterface* GetFormatInterface() = 0;
     virtual std::uint32_t GetFixFormatMode() = 0;  // 0: anything may change; 1: keep sample rate and channels
+    // Number, flag and description are for the application; the engine doesn't read them.
     virtual void SetExportInfoNumber(std::uint64_t inNumber) = 0;
     virtual std::uint64_t GetExportInfoNumber() = 0;
     virtual void SetExportInfoFlag(bool inFlag) = 0;
     virtual bool GetExportInfoFlag() = 0;
-    virtual void SetLossy(bool inLossy) = 0;  // true until set
+    virtual void SetLossy(bool inLossy) = 0;  // reading gives other samples than were written; true until set
     virtual bool GetLossy() = 0;
     virtual void SetExportInfoDescription(const char16_t* inText) = 0;
     virtual const char16_t* GetExportInfoDescription() = 0;
 };
 
+/// RunExportSettingsDialog: the user chooses how a file is written. The choice goes into the private settings.
 class FerroRunExportSettingsDialogInterface {
 public:
     virtual ~FerroRunExportSettingsDialogInterface() = default;
@@ -389,6 +454,8 @@ public:
     virtual std::uint64_t GetFixFormatMask() = 0;  // 7: the dialog may change everything; 0: nothing of the format
 };
 
+/// WriteStart. The format interface has everything that is to go into the file but the samples; what the plug-in needs
+/// of it later it also finds at WriteFinish.
 class FerroWriteStartInterface {
 public:
     virtual ~FerroWriteStartInterface() = default;
@@ -404,16 +471,18 @@ public:
     virtual void* GetSessionData() = 0;
 };
 
+/// WriteSamples. The host writes each block behind the last one.
 class FerroWriteSamplesInterface {
 public:
     virtual ~FerroWriteSamplesInterface() = default;
     virtual FerroErrorInterface* GetErrorInterface() = 0;
     virtual std::int64_t GetStartSample() = 0;
     virtual std::int64_t GetSampleCount() = 0;
-    virtual void* GetChannelBuffer(std::int32_t inChannel) = 0;  // samples in the type of the file's format
+    virtual void* GetChannelBuffer(std::int32_t inChannel) = 0;  // in the format's sample type; null: silence
     virtual FerroFormatInterface* GetFormatInterface() = 0;
 };
 
+/// WriteFinish: Success only when the file is whole.
 class FerroWriteFinishInterface {
 public:
     virtual ~FerroWriteFinishInterface() = default;

@@ -56,7 +56,7 @@ Dir Get(Kind inKind) {
         case kUserCacheDir:
             return HomeCacheDir();
         case kPluginsDir:
-            return BesideProgramOrLibrary(u"Plug-Ins");
+            return BesideProgramOrLibrary(kPluginsFolder);
         case kResourcesDir:
             return BesideProgramOrLibrary(u"Resources");
     }

@@ -20,4 +20,10 @@ Dir BesideProgramOrLibrary(const UTF16String& inPath) {
     return !besideProgram.Exists() && besideLibrary.Exists() ? besideLibrary : besideProgram;
 }
 
+std::vector<Dir> PluginsDirs() {
+    const Dir first = PluginsDir(), besideLibrary(LibraryDir(), kPluginsFolder);
+    const bool isProgramsOwn = first == Dir(Dir::AppDir(), kPluginsFolder);
+    return isProgramsOwn && besideLibrary.Exists() ? std::vector{first, besideLibrary} : std::vector{first};
+}
+
 }  // namespace vidavad::filesupport::commondirs

@@ -5,7 +5,12 @@
 
 namespace vidavad::filesupport::commondirs {
 
+inline constexpr char16_t kPluginsFolder[] = u"Plug-Ins";
+
 /// A folder below the program's; when that is missing, the one in the folder "vtbackend" beside the library.
 Dir BesideProgramOrLibrary(const UTF16String& inPath);
+
+/// Where plug-ins lie: the program's folder, then the library's own. One that was set with Set is the only one.
+std::vector<Dir> PluginsDirs();
 
 }  // namespace vidavad::filesupport::commondirs

@@ -21,3 +21,18 @@ TEST(LibraryFiles, TheProgramsOwnFolderGoesFirst) {
     EXPECT_EQ(commondirs::BesideProgramOrLibrary(u"Missing"), Dir(program, u"Missing"));
     commondirs::Set(commondirs::kAppDir, {});
 }
+
+TEST(LibraryFiles, PlugInsOfTheProgramLeaveThoseOfTheLibraryThere) {
+    test::TempFolder folder;
+    const Dir program(folder.Path().u16string());
+    Dir plugIns(program, u"Plug-Ins");
+    commondirs::Set(commondirs::kAppDir, program);
+    const std::vector<Dir> brought = commondirs::PluginsDirs();
+    ASSERT_EQ(brought.size(), 1u);
+    plugIns.Create();
+    EXPECT_EQ(commondirs::PluginsDirs(), (std::vector{plugIns, brought.front()}));
+    commondirs::Set(commondirs::kPluginsDir, program);
+    EXPECT_EQ(commondirs::PluginsDirs(), std::vector{program});
+    commondirs::Set(commondirs::kPluginsDir, {});
+    commondirs::Set(commondirs::kAppDir, {});
+}

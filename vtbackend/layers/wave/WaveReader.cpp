@@ -191,14 +191,15 @@ WaveOpenResult ResultOfKind(WaveFormatKind inKind) {
 
 }  // namespace
 
-WaveOpenResult ReadWaveChunks(IPlatformByteStream& inFile, std::vector<WaveChunk>& outChunks,
-                              WaveFormatInfo& outFormat) {
+WaveOpenResult ReadWaveChunks(IPlatformByteStream& inFile, std::vector<WaveChunk>& outChunks, WaveFormatInfo& outFormat,
+                              vidavad::UTF8String* outReason) {
     outChunks.clear();
     try {
         ChunkIndexer indexer(inFile);
         if (!indexer.IsWave()) return kWaveOpen_NotWave;
         outChunks = indexer.List();
-    } catch (const std::exception&) {
+    } catch (const std::exception& trouble) {
+        if (outReason) *outReason = trouble.what();
         return kWaveOpen_ReadError;
     }
     try {
@@ -244,25 +245,27 @@ WaveReader::WaveReader() = default;
 WaveReader::~WaveReader() = default;
 
 std::unique_ptr<WaveReader> WaveReader::Open(const vidavad::UTF16String& inPath, WaveOpenResult& outResult,
-                                             std::uint16_t& outFormatTag) {
+                                             std::uint16_t& outFormatTag, vidavad::UTF8String* outReason) {
     std::unique_ptr<WaveReader> reader(new WaveReader);
-    outResult = reader->Load(inPath);
+    outResult = reader->Load(inPath, outReason);
     outFormatTag = reader->mFormat.formatTag;
     if (outResult != kWaveOpen_Success) reader.reset();
     return reader;
 }
 
-WaveOpenResult WaveReader::Load(const vidavad::UTF16String& inPath) {
+WaveOpenResult WaveReader::Load(const vidavad::UTF16String& inPath, vidavad::UTF8String* outReason) {
     const File file(inPath);
-    if (!file.Exists()) return kWaveOpen_FileMissing;
+    if (!file.Exists() && !vidavad::filesupport::Dir(inPath).Exists()) return kWaveOpen_FileMissing;
     std::unique_ptr<IPlatformByteStream> stream;
     try {
         stream = std::make_unique<IPlatformByteStream>(file);
-    } catch (const std::exception&) {
+    } catch (const std::exception& trouble) {
+        if (outReason) *outReason = trouble.what();
         return kWaveOpen_ReadError;
     }
     std::vector<WaveChunk> chunks;
-    if (const auto result = ReadWaveChunks(*stream, chunks, mFormat); result != kWaveOpen_Success) return result;
+    const auto indexed = ReadWaveChunks(*stream, chunks, mFormat, outReason);
+    if (indexed != kWaveOpen_Success) return indexed;
     mStream = std::make_unique<RestingStream>(file, std::move(stream));
     SortChunks(chunks);
     if (const auto result = ResultOfKind(mFormat.kind); result != kWaveOpen_Success) return result;
@@ -333,6 +336,12 @@ std::uint64_t WaveReader::GetDataPosition() const {
 std::int64_t WaveReader::GetSampleCount() const {
     if (mFormat.channels == 0 || mFormat.bytesPerSample == 0) return 0;
     return static_cast<std::int64_t>(mDataBytes / GetChannelCount() / mFormat.bytesPerSample);
+}
+
+bool WaveReader::HasPlainSamples() const {
+    constexpr std::uint32_t kMostIntegerBytes = 3, kFloatBytes = 4;
+    return mEncoding == kWaveEncoding_Float ? GetBytesPerSample() == kFloatBytes
+                                            : GetBytesPerSample() <= kMostIntegerBytes && CanReadFloats();
 }
 
 bool WaveReader::ReadChunkBytes(const WaveChunk& inChunk, std::uint64_t inOffset, std::uint64_t inCount,

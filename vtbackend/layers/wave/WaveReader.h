@@ -48,17 +48,18 @@ struct WaveChunk {
 };
 
 /// Lists the chunks of a WAVE or RF64 file and fills the record from its format chunk. The chunks are also there when
-/// the format is missing or refused.
+/// the format is missing or refused. outReason gets what the system said when the file could not be read.
 WaveOpenResult ReadWaveChunks(vidavad::filesupport::IPlatformByteStream& inFile, std::vector<WaveChunk>& outChunks,
-                              WaveFormatInfo& outFormat);
+                              WaveFormatInfo& outFormat, vidavad::UTF8String* outReason = nullptr);
 
 /// An open WAVE or RF64 file. Several "data" chunks read as one run of samples.
 /// Nothing throws: every failure is a result. One thread at a time may call it.
 class WaveReader {
 public:
-    /// Null unless the result is success. outFormatTag gets the tag of a format that is not supported.
+    /// Null unless the result is success. outFormatTag gets the tag of a format that is not supported, outReason what
+    /// the system said, with the file's name, when the file could not be read.
     static std::unique_ptr<WaveReader> Open(const vidavad::UTF16String& inPath, WaveOpenResult& outResult,
-                                            std::uint16_t& outFormatTag);
+                                            std::uint16_t& outFormatTag, vidavad::UTF8String* outReason = nullptr);
     ~WaveReader();
     WaveReader(const WaveReader&) = delete;
     WaveReader& operator=(const WaveReader&) = delete;
@@ -69,6 +70,8 @@ public:
     WaveSampleEncoding GetSampleEncoding() const { return mEncoding; }
     std::int64_t GetSampleCount() const;  // whole frames
     bool EndsEarly() const { return mEndsEarly; }
+    /// Whether the samples lie in the file as the engine holds them: integers of up to 3 bytes, or floats of 4.
+    bool HasPlainSamples() const;
     const WaveFormatInfo& GetFormat() const { return mFormat; }
 
     /// The chunks that carry neither format nor samples nor padding, in file order.
@@ -87,7 +90,7 @@ public:
 
 private:
     WaveReader();
-    WaveOpenResult Load(const vidavad::UTF16String& inPath);
+    WaveOpenResult Load(const vidavad::UTF16String& inPath, vidavad::UTF8String* outReason);
     void SortChunks(const std::vector<WaveChunk>& inChunks);
     void ChooseEncoding();
     bool HasSignsInTopBytes();
