@@ -24,7 +24,8 @@ find_package(GTest REQUIRED)
 include(GoogleTest)
 
 # Results are the same on every machine: no contraction into fused operations, NaN tests kept.
-add_compile_options(-Wall -Wextra -Wno-unused-parameter -ffp-contract=off -fno-gnu-unique)
+add_compile_options(-Wall -Wextra -Wno-unused-parameter -ffp-contract=off
+                    $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique> $<$<CXX_COMPILER_ID:Clang>:-Wno-overloaded-virtual>)
 # Boost's own headers use its old placeholders, which would warn in every file.
 add_compile_definitions(BOOST_BIND_GLOBAL_PLACEHOLDERS)
 if(VT_WERROR)

@@ -16,8 +16,8 @@ void* SmallBlockAllocator::Allocate(std::size_t inSize) {
     return ::operator new(inSize);
 }
 
-void SmallBlockAllocator::Dispose(void* inBlock, std::size_t inSize) {
-    ::operator delete(inBlock, inSize);
+void SmallBlockAllocator::Dispose(void* inBlock, std::size_t) {
+    ::operator delete(inBlock);
 }
 
 }  // namespace vidavad::utility

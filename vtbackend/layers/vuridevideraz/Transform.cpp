@@ -110,12 +110,12 @@ void FFTImpl<State, T>::SetSize(std::uint32_t inSize) {
 }
 
 template <class State, class T>
-void FFTImpl<State, T>::ProcessFwd(const T* inSamples, T* outPairs) requires kIsReal {
+void FFTImpl<State, T>::ProcessFwd(const T* inSamples, T* outPairs) requires kIsReal<State> {
     FFTFwd(inSamples, outPairs, mState, mWork);
 }
 
 template <class State, class T>
-void FFTImpl<State, T>::ProcessInv(const T* inPairs, T* outSamples) requires kIsReal {
+void FFTImpl<State, T>::ProcessInv(const T* inPairs, T* outSamples) requires kIsReal<State> {
     const std::size_t half = mState->half;
     const auto* const pairs = reinterpret_cast<const std::complex<T>*>(inPairs);
     auto* const spectrum = reinterpret_cast<std::complex<T>*>(mWork);
@@ -131,13 +131,13 @@ void FFTImpl<State, T>::ProcessInv(const T* inPairs, T* outSamples) requires kIs
 
 template <class State, class T>
 void FFTImpl<State, T>::ProcessFwd(const T* inReal, const T* inImaginary, T* outReal,
-                                   T* outImaginary) requires(!kIsReal) {
+                                   T* outImaginary) requires(!kIsReal<State>) {
     TransformDeinterleaved(mState->forward, mSize, T(1), inReal, inImaginary, outReal, outImaginary, mWork);
 }
 
 template <class State, class T>
 void FFTImpl<State, T>::ProcessInv(const T* inReal, const T* inImaginary, T* outReal,
-                                   T* outImaginary) requires(!kIsReal) {
+                                   T* outImaginary) requires(!kIsReal<State>) {
     TransformDeinterleaved(mState->inverse, mSize, T(1) / static_cast<T>(mSize), inReal, inImaginary, outReal,
                            outImaginary, mWork);
 }
@@ -145,9 +145,23 @@ void FFTImpl<State, T>::ProcessInv(const T* inReal, const T* inImaginary, T* out
 template FFTState_Float* FFTInit(std::uint32_t);
 template std::size_t FFTGetBufSize(const FFTState_Float*);
 template void FFTFree(FFTState_Float*);
-template class FFTImpl<FFTState_Float, float>;
-template class FFTImpl<FFTState_Complex_Double_Deinterleaved, double>;
-template class FFTImpl<FFTState_Complex_Float_Deinterleaved, float>;
+// Each function by itself: not every compiler leaves out those that a state does not have.
+template FFTImpl<FFTState_Float, float>::~FFTImpl();
+template void FFTImpl<FFTState_Float, float>::SetSize(std::uint32_t);
+template void FFTImpl<FFTState_Float, float>::ProcessFwd(const float*, float*);
+template void FFTImpl<FFTState_Float, float>::ProcessInv(const float*, float*);
+template FFTImpl<FFTState_Complex_Double_Deinterleaved, double>::~FFTImpl();
+template void FFTImpl<FFTState_Complex_Double_Deinterleaved, double>::SetSize(std::uint32_t);
+template void FFTImpl<FFTState_Complex_Double_Deinterleaved, double>::ProcessFwd(const double*, const double*, double*,
+                                                                                 double*);
+template void FFTImpl<FFTState_Complex_Double_Deinterleaved, double>::ProcessInv(const double*, const double*, double*,
+                                                                                 double*);
+template FFTImpl<FFTState_Complex_Float_Deinterleaved, float>::~FFTImpl();
+template void FFTImpl<FFTState_Complex_Float_Deinterleaved, float>::SetSize(std::uint32_t);
+template void FFTImpl<FFTState_Complex_Float_Deinterleaved, float>::ProcessFwd(const float*, const float*, float*,
+                                                                               float*);
+template void FFTImpl<FFTState_Complex_Float_Deinterleaved, float>::ProcessInv(const float*, const float*, float*,
+                                                                               float*);
 
 }  // namespace transform
 }  // namespace vuridevideraz

@@ -21,11 +21,12 @@ void FFTFwd(const float* inSamples, float* outPairs, const FFTState_Float*, std:
 template <class State>
 void FFTFree(State*);  // null allowed
 
+template <class State>
+inline constexpr bool kIsReal = std::is_same_v<State, FFTState_Float>;
+
 /// A transform of one size with its work memory. One thread at a time.
 template <class State, class T>
 class FFTImpl {  // not copyable
-    static constexpr bool kIsReal = std::is_same_v<State, FFTState_Float>;
-
 public:
     FFTImpl() = default;  // size 0
     ~FFTImpl();
@@ -34,11 +35,11 @@ public:
     void SetSize(std::uint32_t);  // power of two; the same size keeps the state
     std::uint32_t GetSize() const { return mSize; }
     // real state: N samples to N/2 + 1 interleaved pairs, N + 2 values
-    void ProcessFwd(const T* inSamples, T* outPairs) requires kIsReal;
-    void ProcessInv(const T* inPairs, T* outSamples) requires kIsReal;
+    void ProcessFwd(const T* inSamples, T* outPairs) requires kIsReal<State>;
+    void ProcessInv(const T* inPairs, T* outSamples) requires kIsReal<State>;
     // complex states: N values per array, also in place
-    void ProcessFwd(const T* inReal, const T* inImaginary, T* outReal, T* outImaginary) requires(!kIsReal);
-    void ProcessInv(const T* inReal, const T* inImaginary, T* outReal, T* outImaginary) requires(!kIsReal);
+    void ProcessFwd(const T* inReal, const T* inImaginary, T* outReal, T* outImaginary) requires(!kIsReal<State>);
+    void ProcessInv(const T* inReal, const T* inImaginary, T* outReal, T* outImaginary) requires(!kIsReal<State>);
 
 private:
     std::uint32_t mSize = 0;
