@@ -36,7 +36,7 @@ int main() {
 
     bool done = false;
     vtb::ThreadUtils::CallAsynchronously([&] {
-        const int sum = 6 * 7;  // any long work
+        int sum = 6 * 7;  // any long work
         vtb::ThreadUtils::CallFunctionOnUIThread([&done, sum] {
             std::cout << "A worker has sent " << sum << " to the main thread\n";
             done = true;

@@ -18,6 +18,7 @@ enum QueueType {
     Preview = 2,  // one thread; a new preview replaces all older ones
 };
 
+/// The application calls it, after Initializer::Initialize: until then no operation starts.
 void Initialize(unsigned inMaxThreadCount);
 void Terminate();
 

@@ -113,6 +113,7 @@ public:
     // Edits. False, and nothing changed, when the audio does not fit the document or the range.
     bool AddAudio(const AudioSelection& inSelection, bool inReplaceRange);
     bool ReplaceAudio(const AudioSelection& inSelection);  // overwrites in place
+    /// Takes the range out, and inserts the selection where its own blocks say, which need not be at inStart.
     bool ReplaceAudio(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection);
     bool ReplaceAudio(const AudioSource::Ptr& inSource, std::int64_t inStart);
     bool RemoveAudio(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inEnd,
@@ -126,7 +127,8 @@ public:
         const zodedezezuriz::AudioFormat& inFormat);
 
     // Reading: one buffer a channel, in the order of the channels. Only the given buffers are filled, and null ones are
-    // left out. False when some audio could not be read; the buffers then hold silence in its place.
+    // left out. False when some audio could not be read; the buffers then hold silence in its place. Gain, fades and
+    // effects are heard, and rendered, but are not in these samples.
     bool GetAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount, float* const* outBuffers,
                       bool inLoop) const;
     /// Always true, for the read is done at once.
@@ -144,7 +146,7 @@ public:
     bool FindZeroCrossingAdjust(bool inForward, int inMode, std::int64_t& ioStart, std::int64_t& ioEnd,
                                 const AudioSourceChannelGroup& inChannels) const;
 
-    // Components, on the main thread.
+    // Components, on the main thread. They change what is heard and rendered, not the samples.
     boost::intrusive_ptr<AudioComponent> GetAmplifyComponent();
     /// A new amplify effect with the present gain, for an offline rendering.
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetAmplifyRenderingComponent();
