@@ -14,6 +14,7 @@ MetronomeSoundClip::Ptr ConvertClip(const MetronomeSoundClip& inClip, std::int32
     std::vector<float> samples(inClip.GetSamples(), inClip.GetSamples() + inClip.GetDuration());
     if (samples.empty()) return {};
     const auto document = AudioSourceSequence::CreateEmpty({}, inClip.GetAudioFormat());
+    document->StopGeneratePeakData();  // a scan would still read the samples when they are gone
     document->ReplaceAudio(CreateRawBufferAudioSource(samples.data(), inClip.GetDuration()), 0);
     ConvertSampleTypeParameters parameters;
     parameters.sampleRate = inSampleRate;
