@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 namespace dsp::stretch {
 
@@ -15,6 +16,8 @@ struct StretchParameters {
     bool IsAudioAffected() const { return (mode == 1 || mode == 2) && ratio != 1.0; }
 };
 
+/// Stretches as far as its output is asked for, without a delay: the first output frame stands for the first input
+/// frame. For the render side: it allocates nothing as long as no more is asked for at once than the block size.
 class StretchEngine {
 public:
     StretchEngine(const StretchParameters&, const zodedezezuriz::AudioFormat&, std::int64_t inClipDuration,
@@ -27,30 +30,49 @@ public:
     float** GetUtilityBuffers();                                           // room for what the call above answered
     void Process(std::int64_t inOutputSamples, const float* const* inChannels, float* const* outChannels,
                  std::int64_t inInputSamples, std::int64_t inOutputOffset);
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> mImpl;
 };
 
 namespace radius {
 
-struct StreamSettings {                                           // names the values
-    std::uint32_t channels = 1, sampleRate = 44100, quality = 2;  // 2 or 3
-    bool vocoder = false, solo = true;
-    float adaptiveWindow = 30.0f;    // milliseconds
+struct StreamSettings {
+    std::uint32_t channels = 1, sampleRate = 44100;
+    std::uint32_t quality = 2;       // 3 looks further for the best joins
+    bool vocoder = false;            // without effect: all stretching happens in the time domain
+    bool solo = true;                // one voice; else pieces are longer, which suits chords
+    float adaptiveWindow = 30.0f;    // milliseconds that are kept in one piece
     std::uint32_t pieceSize = 1024;  // largest input of one Process
 };
+/// Stretches a whole recording by ratios that change along the way. One thread at a time.
 class RadiusStream {
 public:
-    void SetTransientSensitivity(float);
-    void AddStretchPoint(std::int64_t inInputPosition, float inRatio);  // rising positions, before the first Process
+    explicit RadiusStream(const StreamSettings&);
+    ~RadiusStream();
+    void SetTransientSensitivity(float);  // 1: usual; 0: none. Before the first Process
+    /// From here on the output is inRatio times as long as the input. Rising positions, before the first Process.
+    void AddStretchPoint(std::int64_t inInputPosition, float inRatio);
+    /// Takes a whole piece, or the last frames of the recording when inFinalCount isn't negative; what doesn't fit into
+    /// the output waits for the next calls, then with a count of 0. False: called against these rules.
     bool Process(const float* const* inChannels, float* const* outChannels, std::int32_t inCapacity,
                  std::int32_t inFinalCount, std::int32_t& outProduced);
     bool IsFinished() const;  // everything has been delivered
     void Close();
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> mImpl;  // null once closed
 };
 class RadiusEngine {
 public:
     static RadiusEngine* Create();
     static void Destroy(RadiusEngine*);
     RadiusStream* Open(const StreamSettings&);  // owned by the engine
+
+private:
+    std::vector<std::unique_ptr<RadiusStream>> mStreams;
 };
 
 }  // namespace radius

@@ -196,6 +196,29 @@ float MinMax(std::size_t inCount, const float* inSource) {
     return HWY_DYNAMIC_DISPATCH(PeakKernel)(inCount, inSource);
 }
 
+float Dot(std::size_t inCount, const float* inA, const float* inB) {
+    // Sixteen sums, added up in one order: so it is fast, and the result doesn't depend on the size of a vector.
+    using Four = float __attribute__((vector_size(16)));
+    const auto multiply = [&](std::size_t i) {
+        Four a, b;
+        std::memcpy(&a, inA + i, sizeof(a));
+        std::memcpy(&b, inB + i, sizeof(b));
+        return a * b;
+    };
+    Four first{}, second{}, third{}, fourth{};
+    std::size_t i = 0;
+    for (; i + 16 <= inCount; i += 16) {
+        first += multiply(i);
+        second += multiply(i + 4);
+        third += multiply(i + 8);
+        fourth += multiply(i + 12);
+    }
+    const Four sums = (first + second) + (third + fourth);
+    float sum = (sums[0] + sums[1]) + (sums[2] + sums[3]);
+    for (; i < inCount; ++i) sum += inA[i] * inB[i];
+    return sum;
+}
+
 void Reverse_InPlace(std::size_t inCount, float* ioSamples) {
     HWY_DYNAMIC_DISPATCH(ReverseKernel)(inCount, ioSamples);
 }

@@ -1,0 +1,291 @@
+#include "vtbackend/layers/dsp/TimeStretcher.h"
+
+#include "vtbackend/layers/vuridevideraz/Utility.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+namespace dsp::stretch {
+
+using vuridevideraz::utility::Dot;
+
+namespace {
+
+constexpr double kSmallestRatio = 1.0 / 64, kLargestRatio = 64;
+constexpr double kCoarseRate = 11025;      // Hz, at which the best place is looked for before the samples settle it
+constexpr double kBlocksPerSecond = 750;   // so an onset is known to 1.3 ms, and what was just heard are 27 ms
+constexpr float kQuietest = 1e-4f;         // below it nothing is an onset
+constexpr double kOnsetTolerance = 0.002;  // seconds that an onset may move for a better join
+constexpr double kKeepOff = 0.002;         // seconds after an onset that belong to it
+constexpr float kPriceOfDistance = 0.02f;  // of the search's end, in correlation
+constexpr std::size_t kOnsetsHeld = 64;    // more than two grains have at any ratio
+constexpr float kSilence = 1e-10f;         // in which no place is better than another
+
+std::int64_t ToFrames(double inSeconds, std::uint32_t inSampleRate) {
+    return std::max<std::int64_t>(1, std::llround(inSeconds * inSampleRate));
+}
+
+}  // namespace
+
+void TimeMap::AddPoint(std::int64_t inInput, double inRatio) {
+    const double ratio = inRatio > 0 ? std::clamp(inRatio, kSmallestRatio, kLargestRatio) : 1.0;
+    const auto input = static_cast<double>(inInput);
+    if (!mPoints.empty() && input <= mPoints.back().input) {
+        mPoints.back().ratio = ratio;
+        return;
+    }
+    mPoints.push_back({input, mPoints.empty() ? 0.0 : ToOutput(input), ratio});
+}
+
+double TimeMap::ToOutput(double inInput) const {
+    const auto next = std::upper_bound(mPoints.begin() + 1, mPoints.end(), inInput,
+                                       [](double input, const Point& point) { return input < point.input; });
+    return next[-1].output + (inInput - next[-1].input) * next[-1].ratio;
+}
+
+double TimeMap::ToInput(double inOutput) const {
+    const auto next = std::upper_bound(mPoints.begin() + 1, mPoints.end(), inOutput,
+                                       [](double output, const Point& point) { return output < point.output; });
+    return next[-1].input + (inOutput - next[-1].output) / next[-1].ratio;
+}
+
+double TimeMap::GetSmallestRatio() const {
+    const auto isSmaller = [](const Point& a, const Point& b) { return a.ratio < b.ratio; };
+    return std::min_element(mPoints.begin(), mPoints.end(), isSmaller)->ratio;
+}
+
+TimeStretcher::TimeStretcher(const Settings& inSettings, TimeMap inMap)
+    : mHop(ToFrames(inSettings.grain / 2, inSettings.sampleRate)),
+      mSearch(ToFrames(inSettings.search, inSettings.sampleRate)),
+      mStep(std::max<std::int64_t>(1, static_cast<std::int64_t>(inSettings.sampleRate / kCoarseRate))),
+      mBlock(ToFrames(1 / kBlocksPerSecond, inSettings.sampleRate)),
+      mKeepOff(ToFrames(kKeepOff, inSettings.sampleRate)),
+      mTolerance(ToFrames(kOnsetTolerance, inSettings.sampleRate)),
+      mPadding((2 * mHop + mSearch) / mStep * mStep + mStep),
+      mOnsetRise(inSettings.onsetRise),
+      mMap(std::move(inMap)),
+      mFade(static_cast<std::size_t>(mHop)),
+      mSamples(inSettings.channels),
+      mOut(inSettings.channels, std::vector<float>(static_cast<std::size_t>(mHop))) {
+    for (std::size_t i = 0; i < mFade.size(); ++i) {
+        const double position = (static_cast<double>(i) + 0.5) / static_cast<double>(mHop);
+        mFade[i] = static_cast<float>(0.5 - 0.5 * std::cos(std::numbers::pi * position));
+    }
+    mOnsets.reserve(kOnsetsHeld);
+    Reserve(0);
+    Restart();
+}
+
+std::int64_t TimeStretcher::GetLargestInput(std::int64_t inOutput) const {
+    const double ratio = mMap.GetSmallestRatio();
+    return static_cast<std::int64_t>(static_cast<double>(std::max<std::int64_t>(inOutput, 1) + 2 * mHop) / ratio) +
+           2 * mPadding;
+}
+
+/// Besides the new input there is what the next grain may begin with, and all that lies between it and the newest.
+void TimeStretcher::Reserve(std::int64_t inLargestInput) {
+    MakeRoom(inLargestInput + GetLargestInput(mHop) + 2 * mPadding);
+}
+
+void TimeStretcher::Restart() {
+    mFirst = -mPadding;
+    mInput = 0;
+    mNextBlock = 0;
+    for (auto& samples : mSamples) std::fill_n(samples.begin(), mPadding, 0.0f);
+    std::fill_n(mSum.begin(), mPadding, 0.0f);
+    std::fill_n(mCoarse.begin(), mPadding / mStep, 0.0f);
+    mOnsets.clear();
+    mPeaks.fill(0.0f);
+    mGrain = -mHop;  // so the first one goes on at 0
+    mOutput = mRendered = 0;
+}
+
+/// A grain that begins at this output position should have its middle, where it alone is heard, at the right place.
+std::int64_t TimeStretcher::GetNominalStart(std::int64_t inOutput) const {
+    return std::llround(mMap.ToInput(static_cast<double>(inOutput + mHop))) - mHop;
+}
+
+/// Onsets before this position can be heard in a grain that begins at the output position, be it their place or not.
+std::int64_t TimeStretcher::GetOnsetsEnd(std::int64_t inOutput) const {
+    const std::int64_t place = std::llround(mMap.ToInput(static_cast<double>(inOutput + 2 * mHop))) + 1;
+    // A grain lies further ahead than the search goes when it has to keep off an onset.
+    return std::max(place, GetNominalStart(inOutput) + 2 * mHop + std::max(mSearch, mHop + mKeepOff));
+}
+
+std::int64_t TimeStretcher::GetNeededInput(std::int64_t inOutput) const {
+    return inOutput > mRendered ? GetOnsetsEnd((inOutput - 1) / mHop * mHop) + mBlock + mStep : 0;
+}
+
+std::int64_t TimeStretcher::GetReadyOutput() const {
+    std::int64_t ready = mRendered;
+    while (GetNeededInput(ready + 1) <= mInput) ready += mHop;
+    return ready - mOutput;
+}
+
+/// Drops what no grain will use any more, and grows only when that is not enough.
+void TimeStretcher::MakeRoom(std::int64_t inFrames) {
+    const std::size_t held = GetIndex(mInput), wanted = held + static_cast<std::size_t>(inFrames);
+    if (wanted <= mCapacity) return;
+    const std::int64_t oldest = std::min(mGrain + mHop, GetNominalStart(mRendered) - mHop) - mSearch;
+    const std::int64_t steps = std::max<std::int64_t>(0, (oldest - mFirst) / mStep - 1);
+    const auto drop = static_cast<std::size_t>(steps * mStep);
+    if (wanted - drop > mCapacity) {
+        mCapacity = std::max(wanted - drop, 2 * held);
+        for (auto& samples : mSamples) samples.resize(std::max(mCapacity, samples.size()));
+        mSum.resize(std::max(mCapacity, mSum.size()));
+        mCoarse.resize(mSum.size() / static_cast<std::size_t>(mStep) + 1);
+    }
+    if (drop == 0) return;
+    for (auto& samples : mSamples) std::copy_n(samples.begin() + drop, held - drop, samples.begin());
+    std::copy_n(mSum.begin() + drop, held - drop, mSum.begin());
+    std::copy(mCoarse.begin() + steps, mCoarse.end(), mCoarse.begin());
+    mFirst += steps * mStep;
+}
+
+void TimeStretcher::Append(const float* const* inChannels, std::int64_t inFrames) {
+    if (inFrames > 0) AppendFrames(inChannels, inFrames);
+}
+
+void TimeStretcher::AppendFrames(const float* const* inChannels, std::int64_t inFrames) {
+    MakeRoom(inFrames);
+    const auto frames = static_cast<std::size_t>(inFrames);
+    const std::size_t start = GetIndex(mInput);
+    for (std::size_t channel = 0; channel < mSamples.size(); ++channel) {
+        if (inChannels)
+            std::copy_n(inChannels[channel], frames, &mSamples[channel][start]);
+        else
+            std::fill_n(&mSamples[channel][start], frames, 0.0f);
+    }
+    AddToSums(inFrames);
+}
+
+/// The channels count differently, so that opposite ones don't cancel each other.
+void TimeStretcher::AddToSums(std::int64_t inFrames) {
+    const std::size_t start = GetIndex(mInput), frames = static_cast<std::size_t>(inFrames);
+    std::fill_n(&mSum[start], frames, 0.0f);
+    for (std::size_t channel = 0; channel < mSamples.size(); ++channel) {
+        const float weight = 1.0f - 0.5f * static_cast<float>(channel) / static_cast<float>(mSamples.size());
+        vuridevideraz::utility::AddConstantProduct(frames, &mSamples[channel][start], weight, &mSum[start]);
+    }
+    const auto step = static_cast<std::size_t>(mStep);
+    const std::size_t end = (start + frames) / step;
+    for (std::size_t i = start / step; i < end; ++i) {
+        float sum = 0;
+        for (std::size_t j = 0; j < step; ++j) sum += mSum[i * step + j];
+        mCoarse[i] = sum / static_cast<float>(step);
+    }
+    mInput += inFrames;
+}
+
+/// An onset is a block whose steepest step is higher than any of the last blocks'. Steps rather than levels, so that a
+/// click over a bass counts.
+void TimeStretcher::FindOnsets(std::int64_t inEnd) {
+    for (; mNextBlock < inEnd && mNextBlock + mBlock <= mInput; mNextBlock += mBlock) {
+        const float* const samples = &mSum[GetIndex(mNextBlock)];  // silence lies in front of the first
+        float peak = 0;
+        for (std::int64_t i = 0; i < mBlock; ++i) peak = std::max(peak, std::abs(samples[i] - samples[i - 1]));
+        const float before = std::max(kQuietest, *std::max_element(mPeaks.begin(), mPeaks.end()));
+        mPeaks[mNextPeak] = peak;
+        mNextPeak = (mNextPeak + 1) % mPeaks.size();
+        if (peak <= mOnsetRise * before) continue;
+        const auto memory = static_cast<std::int64_t>(mPeaks.size()) * mBlock;
+        if (!mOnsets.empty() && mNextBlock - mOnsets.back().input < memory) continue;  // the same one still rises
+        if (mOnsets.size() == kOnsetsHeld) continue;
+        std::int64_t first = 0;
+        while (std::abs(samples[first] - samples[first - 1]) <= before) ++first;
+        const std::int64_t input = mNextBlock + first;
+        mOnsets.push_back({input, std::llround(mMap.ToOutput(static_cast<double>(input)))});
+    }
+}
+
+void TimeStretcher::Render(float* const* outChannels, std::int64_t inOffset, std::int64_t inFrames) {
+    for (std::int64_t done = 0; done < inFrames;) {
+        if (mOutput == mRendered) RenderHop();
+        const std::int64_t start = mHop - (mRendered - mOutput);
+        const std::int64_t frames = std::min(inFrames - done, mHop - start);
+        for (std::size_t channel = 0; channel < mOut.size(); ++channel)
+            std::copy_n(&mOut[channel][static_cast<std::size_t>(start)], frames,
+                        outChannels[channel] + inOffset + done);
+        mOutput += frames;
+        done += frames;
+    }
+}
+
+/// The second half of the current grain fades into the first half of the next.
+void TimeStretcher::RenderHop() {
+    const std::int64_t needed = GetNeededInput(mRendered + 1);
+    if (needed > mInput) AppendFrames(nullptr, needed - mInput);
+    FindOnsets(GetOnsetsEnd(mRendered));
+    const std::int64_t next = std::clamp(ChooseGrain(mRendered), mFirst, mInput - 2 * mHop);
+    for (std::size_t channel = 0; channel < mOut.size(); ++channel) {
+        const float* const from = &mSamples[channel][GetIndex(mGrain + mHop)];
+        const float* const to = &mSamples[channel][GetIndex(next)];
+        for (std::size_t i = 0; i < mFade.size(); ++i) mOut[channel][i] = from[i] + (to[i] - from[i]) * mFade[i];
+    }
+    mGrain = next;
+    mRendered += mHop;
+}
+
+std::int64_t TimeStretcher::ChooseGrain(std::int64_t inOutput) {
+    const auto isHeard = [&](const Onset& onset) { return onset.output < inOutput; };
+    auto next = std::find_if_not(mOnsets.begin(), mOnsets.end(), isHeard);
+    if (next - mOnsets.begin() > 1) next = mOnsets.erase(mOnsets.begin(), next - 1) + 1;
+
+    if (next != mOnsets.end() && next->output < inOutput + 2 * mHop) {
+        const std::int64_t exact = next->input - (next->output - inOutput);
+        if (next->output < inOutput + mHop) return exact;
+        const std::int64_t start = FindBestStart(exact, {std::max(exact - mTolerance, next->input - 2 * mHop + 1),
+                                                         std::min(exact + mTolerance, next->input - mHop)});
+        next->output = inOutput + next->input - start;
+        return start;
+    }
+    const std::int64_t nominal = GetNominalStart(inOutput);
+    Range range{std::max<std::int64_t>(nominal - mSearch, 0), std::max<std::int64_t>(nominal + mSearch, 0)};
+    if (next != mOnsets.end()) range.last = std::min(range.last, next->input - 2 * mHop);
+    range.first = std::min(range.first, range.last);
+    if (next != mOnsets.begin()) range.first = std::max(range.first, next[-1].input + mKeepOff);
+    return FindBestStart(nominal, {range.first, std::max(range.first, range.last)});
+}
+
+/// Where the input is most like what would follow the current grain; among equals, next to the nominal place.
+std::int64_t TimeStretcher::FindBestStart(std::int64_t inNominal, Range inRange) const {
+    const Range range{std::max(inRange.first, mFirst), std::min(inRange.last, mInput - 2 * mHop)};
+    std::int64_t best = std::clamp(inNominal, range.first, std::max(range.first, range.last));
+    const std::int64_t follow = mGrain + mHop;
+    const float* const wanted = &mSum[GetIndex(follow)];
+    const auto hop = static_cast<std::size_t>(mHop), step = static_cast<std::size_t>(mStep);
+    if (range.first >= range.last || best == follow || vuridevideraz::utility::MinMax(hop, wanted) < kSilence)
+        return best;
+
+    // 1 for the same samples, less for any other, also when they are only louder or quieter.
+    const auto compare = [](std::size_t count, const float* a, const float* b) {
+        const float energy = Dot(count, a, a) + Dot(count, b, b);
+        return energy > 0 ? 2 * Dot(count, a, b) / energy : 0.0f;
+    };
+    // First on whole steps, so a start lies as far behind its step as what follows.
+    const std::int64_t behind = (follow - mFirst) % mStep;
+    const float* const coarselyWanted = &mCoarse[GetIndex(follow) / step];
+    float highest = -2.0f;
+    for (std::int64_t start = range.first + (behind + mStep - (range.first - mFirst) % mStep) % mStep;
+         start <= range.last; start += mStep) {
+        const float distance = static_cast<float>(start - inNominal) / static_cast<float>(mSearch);
+        const float likeness = compare(hop / step, coarselyWanted, &mCoarse[GetIndex(start) / step]) -
+                               kPriceOfDistance * distance * distance;
+        if (!(likeness > highest)) continue;
+        highest = likeness;
+        best = start;
+    }
+    const Range near{std::max(best - mStep, range.first), std::min(best + mStep, range.last)};
+    highest = compare(hop, wanted, &mSum[GetIndex(best)]);
+    for (std::int64_t start = near.first; start <= near.last; ++start) {
+        const float likeness = compare(hop, wanted, &mSum[GetIndex(start)]);
+        if (!(likeness > highest)) continue;
+        highest = likeness;
+        best = start;
+    }
+    return best;
+}
+
+}  // namespace dsp::stretch

@@ -1,0 +1,107 @@
+/// The core of all time stretching.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace dsp::stretch {
+
+/// Where each input frame belongs in the output. From a point to the next the ratio, output per input, is constant.
+class TimeMap {
+public:
+    explicit TimeMap(double inRatio = 1.0) { AddPoint(0, inRatio); }
+    /// Positions rise; at the last point's own position the ratio is replaced. A ratio that is no length counts as 1.
+    void AddPoint(std::int64_t inInput, double inRatio);
+    double ToOutput(double inInput) const;
+    double ToInput(double inOutput) const;
+    double GetSmallestRatio() const;
+
+private:
+    struct Point {
+        double input, output, ratio;
+    };
+    std::vector<Point> mPoints;
+};
+
+/// Stretches in the time domain. The output is a chain of grains, each faded into the next halfway. A grain is taken
+/// from near its place in the input, from where it continues the one before best, for all channels alike.
+///
+/// An onset (a sudden rise) is heard once and at its place: the grains around it are laid so that they agree on it, and
+/// all others keep off it.
+///
+/// One thread at a time. Memory is only allocated when more input arrives at once than was reserved for.
+class TimeStretcher {
+public:
+    struct Settings {
+        std::uint32_t channels = 1, sampleRate = 44100;
+        double grain = 0.030, search = 0.010;  // seconds; the search goes this far to both sides
+        float onsetRise = 2.0f;                // how much louder than what was just heard an onset is
+    };
+    TimeStretcher(const Settings&, TimeMap);
+    TimeStretcher(const TimeStretcher&) = delete;
+    TimeStretcher& operator=(const TimeStretcher&) = delete;
+
+    /// The most input that rendering so many frames in one go can ask for.
+    std::int64_t GetLargestInput(std::int64_t inOutput) const;
+    void Reserve(std::int64_t inLargestInput);  // before the first Append
+    void Restart();                             // from silence
+    /// Input frames wanted in all, since the start, before so many output frames in all can be rendered.
+    std::int64_t GetNeededInput(std::int64_t inOutput) const;
+    std::int64_t GetReadyOutput() const;  // frames that can be rendered now
+    std::int64_t GetInput() const { return mInput; }
+    std::int64_t GetOutput() const { return mOutput; }
+    const TimeMap& GetMap() const { return mMap; }
+    void Append(const float* const* inChannels, std::int64_t inFrames);
+    /// Input that is missing is silence.
+    void Render(float* const* outChannels, std::int64_t inOffset, std::int64_t inFrames);
+
+private:
+    struct Onset {
+        std::int64_t input, output;
+    };
+    struct Range {
+        std::int64_t first, last;
+    };
+
+    // Positions in the input are frames since the start; mFirst is where the buffers begin.
+    std::size_t GetIndex(std::int64_t inPosition) const { return static_cast<std::size_t>(inPosition - mFirst); }
+    std::int64_t GetNominalStart(std::int64_t inOutput) const;
+    std::int64_t GetOnsetsEnd(std::int64_t inOutput) const;
+    void MakeRoom(std::int64_t inFrames);
+    void AppendFrames(const float* const* inChannels, std::int64_t inFrames);  // null: silence
+    void AddToSums(std::int64_t inFrames);
+    void FindOnsets(std::int64_t inEnd);
+    void RenderHop();
+    std::int64_t ChooseGrain(std::int64_t inOutput);
+    std::int64_t FindBestStart(std::int64_t inNominal, Range inRange) const;
+
+    const std::int64_t mHop;        // half a grain
+    const std::int64_t mSearch;     // frames
+    const std::int64_t mStep;       // input frames for one coarse one
+    const std::int64_t mBlock;      // in which onsets are looked for
+    const std::int64_t mKeepOff;    // from an onset that was heard
+    const std::int64_t mTolerance;  // within which an onset may move for a better join
+    const std::int64_t mPadding;    // silence in front of the input
+    const float mOnsetRise;
+    const TimeMap mMap;
+    std::vector<float> mFade;
+
+    std::vector<std::vector<float>> mSamples;  // one a channel
+    std::vector<float> mSum, mCoarse;          // of all channels; and its average over each step
+    std::int64_t mFirst = 0, mInput = 0;       // a multiple of mStep; frames received
+    std::size_t mCapacity = 0;
+
+    std::vector<Onset> mOnsets;  // rising; the last one that was heard, and those ahead
+    std::int64_t mNextBlock = 0;
+    std::array<float, 20> mPeaks{};  // of the last blocks, in a ring
+    std::size_t mNextPeak = 0;
+
+    std::int64_t mGrain = 0;               // where the current grain begins
+    std::vector<std::vector<float>> mOut;  // a hop
+    std::int64_t mOutput = 0;              // frames handed out
+    std::int64_t mRendered = 0;            // frames in all hops so far
+};
+
+}  // namespace dsp::stretch
