@@ -50,9 +50,12 @@ private:
     std::vector<float> mWindowed, mPairs, mMagnitudes;
 };
 
-struct StatData {  // linear values, 1.0 full scale
+struct StatData {  // linear values, 1.0 full scale; never infinite, and no NaN
     bool valid = false;
-    double minimum = 0, maximum = 0, peak = 0, dcOffset = 0, rms = 0, minimumRMS = 0, maximumRMS = 0, averageRMS = 0;
+    double minimum = 0, maximum = 0, peak = 0;
+    double dcOffset = 0;                                    // of the audio itself, whatever DC is taken off it
+    double rms = 0;                                         // of everything
+    double minimumRMS = 0, maximumRMS = 0, averageRMS = 0;  // of the windows
     std::int64_t clippedSamples = 0, frames = 0;
     bool IsValid() const { return valid; }
 };
@@ -60,40 +63,73 @@ struct StatisticResultData {
     std::map<std::uint32_t, StatData> channels;
     float loudness = 0.0f;  // LKFS
     bool loudnessValid = false;
-    void Clear();
+    void Clear() { *this = {}; }
 };
-class Stats {  // one channel
+/// Measures the levels of one channel. Samples that are no finite number are left out. One thread at a time.
+class Stats {
 public:
-    void SetSampleRate(std::uint32_t);
-    void SetRMSHasSquareWaveAsReference(bool);  // false: sine reference, rms x sqrt(2)
-    void SetRMSWindowWidth(double inMilliseconds);
-    void SetDC(double);  // taken off every sample
-    void SetBitsPerSample(std::uint32_t);
-    void SetCalculateDCOnly(bool);
-    void SetMaximumBlockSize(std::uint32_t);
-    void Initialize();  // clears the measurement, keeps the settings
+    void SetSampleRate(std::uint32_t inRate) { mSampleRate = inRate; }
+    /// True: a full-scale square wave has an RMS of 1; false: a full-scale sine has.
+    void SetRMSHasSquareWaveAsReference(bool inSquare) { mSquareReference = inSquare; }
+    void SetRMSWindowWidth(double inMilliseconds) { mWindowWidth = inMilliseconds; }
+    void SetDC(double inDC) { mDC = inDC; }                          // taken off every sample
+    void SetBitsPerSample(std::uint32_t inBits) { mBits = inBits; }  // say from where on a sample is clipped
+    void SetCalculateDCOnly(bool inOnly) { mDCOnly = inOnly; }
+    void SetMaximumBlockSize(std::uint32_t) {}  // any block will do
+    void Initialize();                          // clears the measurement, keeps the settings
     void Process(const float* inSamples, std::uint32_t inFrames);
-    void GetData(StatData& outData, bool inFlag);  // may be called at any time
-    void Deinitialize();
+    /// May be called at any time. The last window counts, though it isn't full yet, with inWithLastWindow or when it
+    /// is the only one.
+    void GetData(StatData& outData, bool inWithLastWindow) const;
+    void Deinitialize() {}  // holds nothing but the result
+
+private:
+    struct Sums {
+        double sum = 0, squares = 0;
+        std::int64_t frames = 0;
+    };
+    struct Windows {
+        double minimum = 0, maximum = 0, sum = 0;
+        std::int64_t count = 0;
+        void Add(double inRMS);
+    };
+
+    void Measure(const float* inSamples, std::size_t inCount);
+    double GetRMS(const Sums& inSums) const;
+
+    std::uint32_t mSampleRate = 44100, mBits = 32;
+    bool mSquareReference = false, mDCOnly = false;
+    double mWindowWidth = 50, mDC = 0;
+
+    std::int64_t mWindow = 1;  // frames
+    Sums mAll, mCurrent;       // without the current window; it
+    Windows mWindows;
+    float mMinimum = 0, mMaximum = 0;
+    std::int64_t mClipped = 0;
 };
-class Itu1770 {  // copyable
+/// Integrated loudness with both gates. A copy goes on with the same measurement until either is initialised anew.
+class Itu1770 {
 public:
+    /// One kind a channel: 1 left, 2 right, 3 centre, 4 low frequencies (left out), 5 and 6 surround (count more), 0
+    /// any other.
     void Init(std::uint32_t inBlockSize, std::uint32_t inSampleRate, const std::vector<std::uint32_t>& inKinds);
     void Process(const float* const* inChannels, std::uint32_t inFrames);
-    float GetLKFS() const;
+    float GetLKFS() const;  // -70 when nothing can be said
     bool IsValid() const;
 
 private:
-    std::shared_ptr<void> mState;
+    std::shared_ptr<void> mState;  // null: nothing to measure
 };
-class RMSCurve {  // copyable, movable
+/// A level for every step of some audio.
+class RMSCurve {
 public:
-    using Ratio = boost::rational<std::int64_t>;
-    RMSCurve(const Ratio& inStart, const Ratio& inIntegrationSize);
-    void Push(float);
-    float Back() const;  // 0 when empty
-    void SetContentStartTime(const Ratio&);
-    void SetDuration(const Ratio&);
+    using Ratio = boost::rational<std::int64_t>;  // seconds
+    RMSCurve(const Ratio& inStart, const Ratio& inIntegrationSize)
+        : mContentStartTime(inStart), mIntegrationSize(inIntegrationSize) {}
+    void Push(float inValue) { mValues.push_back(inValue); }
+    float Back() const { return mValues.empty() ? 0.0f : mValues.back(); }
+    void SetContentStartTime(const Ratio& inTime) { mContentStartTime = inTime; }
+    void SetDuration(const Ratio& inDuration) { mDuration = inDuration; }
 
 protected:
     std::vector<float> mValues;

@@ -1,0 +1,45 @@
+#include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+
+#include <utility>
+
+namespace vtb {
+
+AnalyzeAudioSourceSequenceOperation::AnalyzeAudioSourceSequenceOperation(
+    const vidavad::UTF16String& inProgressDescription, const vidavad::UTF16String& inGeneralDescription,
+    const DocumentPtr& inDocument, std::vector<std::uint64_t> inChannels, AudioAnalyzer::Ptr inAnalyzer)
+    : AnalyzeAudioSourceSequenceOperation(inProgressDescription, inGeneralDescription, inDocument,
+                                          std::move(inChannels), std::move(inAnalyzer), 0,
+                                          inDocument ? inDocument->GetDuration() : 0) {}
+
+AnalyzeAudioSourceSequenceOperation::AnalyzeAudioSourceSequenceOperation(
+    const vidavad::UTF16String& inProgressDescription, const vidavad::UTF16String& inGeneralDescription,
+    const DocumentPtr& inDocument, std::vector<std::uint64_t> inChannels, AudioAnalyzer::Ptr inAnalyzer,
+    std::int64_t inStart, std::int64_t inLength)
+    : AnalyzeAudioSequenceOperation(inProgressDescription, inGeneralDescription, std::move(inChannels),
+                                    std::move(inAnalyzer), inStart, inLength),
+      mDocument(inDocument) {}
+
+AnalyzeAudioSourceSequenceOperation::~AnalyzeAudioSourceSequenceOperation() = default;
+
+void AnalyzeAudioSourceSequenceOperation::ValidateFormat(zodedezezuriz::AudioFormat& ioFormat,
+                                                         std::vector<std::uint64_t>& ioChannels) {
+    if (mDocument) CompleteFormat(mDocument->GetAudioFormat(), ioFormat, ioChannels);
+}
+
+bool AnalyzeAudioSourceSequenceOperation::GetAudioData(std::int64_t inPosition, std::int64_t inCount,
+                                                       const zodedezezuriz::AudioFormat&,
+                                                       const std::vector<std::uint64_t>& inChannels,
+                                                       dsp::AudioBuffer& outChunk) {
+    if (!mDocument) return false;
+    float* const* const buffers = outChunk.GetBuffersAsFloats();
+    for (std::size_t i = 0; i < inChannels.size(); ++i) {
+        const AudioSourceChannel::Ptr channel = mDocument->GetAudioSourceChannel(inChannels[i]);
+        if (!channel || !channel->GetAudioData(inPosition, inCount, buffers[i], false)) return false;
+    }
+    outChunk.SetFrameCount(static_cast<std::uint32_t>(inCount));
+    return true;
+}
+
+}  // namespace vtb
