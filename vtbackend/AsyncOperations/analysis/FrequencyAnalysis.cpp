@@ -1,33 +1,62 @@
 #include "vtbackend/AsyncOperations/analysis/FrequencyAnalysis.h"
 
+#include "vtbackend/AsyncOperations/interfaces/DocumentSources.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
+#include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/vtcore/Utility.h"
+
+#include <algorithm>
+#include <cmath>
 #include <iterator>
+#include <numbers>
+#include <string>
+#include <utility>
 
 namespace vtb {
 
-namespace {
+ChannelFrequencyData::ChannelFrequencyData(const dsp::FrequencyAnalysisWorker& inWorker)
+    : spectrum(inWorker.GetAnalysisDataSetSize()), sampleRate(static_cast<std::int32_t>(inWorker.GetSampleRate())) {}
 
-using ChannelDataPtr = boost::intrusive_ptr<ChannelFrequencyData>;
+vidavad::UTF16String ChannelFrequencyData::FreqToNote(float inHertz) {
+    static constexpr const char* kNotes[] = {"C", "C@0", "D", "D@0", "E", "F", "F@0", "G", "G@0", "A", "A@0", "B"};
+    constexpr double kOctavesPerHertz = 0.97849764684069;  // so that C0 is 4
+    constexpr int kZeroOctave = 4, kLowestOctave = -3;
+    const double octaves = std::log(inHertz * kOctavesPerHertz) / std::numbers::ln2;
+    const vidavad::UTF16String none = vidavad::ZString("$$$/VtBackEnd/FrequencyAnalysis/NoFrequency=N/A");
+    if (!std::isfinite(octaves)) return none;
+    int octave = static_cast<int>(octaves);
+    const double halfTones = (octaves - octave) * 12.0;
+    int note = static_cast<int>(halfTones + 0.5);
+    const double deviation = halfTones - note;
+    if (note == 12) {
+        note = 0;
+        ++octave;
+    }
+    if (note < 0 || octave - kZeroOctave < kLowestOctave) return none;
 
-ChannelDataPtr MakeChannelData(const dsp::FrequencyAnalysisWorker& inWorker) {
-    const ChannelDataPtr data(new ChannelFrequencyData);
-    data->sampleRate = static_cast<std::int32_t>(inWorker.GetSampleRate());
-    data->spectrum.resize(inWorker.GetAnalysisDataSetSize());
-    return data;
+    std::string text = kNotes[note] + std::to_string(octave - kZeroOctave) + (deviation <= 0 ? " -" : " +") +
+                       std::to_string(static_cast<int>(std::abs(deviation) * 100)) + " ";
+    vidavad::UTF16String result =
+        vidavad::utility::AsciiToUTF16(text) + vidavad::ZString("$$$/VtBackEnd/FrequencyAnalysis/Cents=cents");
+    static const vidavad::UTF16String kSharp = vtcore::utility::SupportsSharpSymbol() ? u"\u266F" : u"#";
+    const std::size_t place = result.find(u"@0");
+    if (place != vidavad::UTF16String::npos) result.replace(place, 2, kSharp);
+    return result;
 }
 
-/// One channel is its own average, dominant frequency included.
-ChannelDataPtr CombineChannels(const FrequencyAnalysisResultData& inResult, dsp::FrequencyAnalysisWorker& ioWorker) {
-    if (inResult.channels.empty()) return {};
-    if (inResult.channels.size() == 1) return new ChannelFrequencyData(*inResult.channels.begin()->second);
+void FrequencyAnalysisResultData::Combine(dsp::FrequencyAnalysisWorker& ioWorker) {
+    combined = nullptr;
+    if (channels.size() == 1) combined = new ChannelFrequencyData(*channels.begin()->second);
+    if (channels.size() < 2) return;
     std::vector<const float*> spectra;
-    for (const auto& entry : inResult.channels) spectra.push_back(entry.second->spectrum.data());
-    const ChannelDataPtr combined = MakeChannelData(ioWorker);
+    for (const auto& entry : channels) spectra.push_back(entry.second->spectrum.data());
+    combined = new ChannelFrequencyData(ioWorker);
     ioWorker.ComputeAnalysisAverage(spectra.data(), static_cast<std::uint32_t>(spectra.size()),
                                     combined->spectrum.data());
-    return combined;
 }
-
-}  // namespace
 
 dsp::FFTWindowType GetFAWindowTypeFromVtbWindowWindowType(WindowType inType) {
     static constexpr dsp::FFTWindowType kWindows[] = {dsp::kFFTWindow_Default,        dsp::kFFTWindow_Triangular,
@@ -42,12 +71,37 @@ FrequencyAnalysisResultData::Ptr DoLiveFrequencyAnalysis(const float* const* inB
                                                          dsp::FrequencyAnalysisWorker& ioWorker) {
     const FrequencyAnalysisResultData::Ptr result(new FrequencyAnalysisResultData);
     for (std::size_t channel = 0; channel < inChannelCount; ++channel) {
-        const ChannelDataPtr data = MakeChannelData(ioWorker);
+        const boost::intrusive_ptr<ChannelFrequencyData> data(new ChannelFrequencyData(ioWorker));
         ioWorker.Analyze(inBuffers[channel], data->spectrum.data());
         data->overallFrequency = static_cast<float>(ioWorker.FindOverallFrequency(inBuffers[channel]));
         result->channels[channel] = data;
     }
-    result->combined = CombineChannels(*result, ioWorker);
+    result->Combine(ioWorker);
+    return result;
+}
+
+FrequencyAnalysisResultData::Ptr DoLiveFrequencyAnalysis(const AudioSourceChannelGroup& inChannels,
+                                                         dsp::FrequencyAnalysisWorker& ioWorker,
+                                                         std::int64_t inPosition) {
+    const AudioSourceChannelGroup channels = OmitAbsentChannels(inChannels);
+    if (channels.empty()) return {};
+    const std::int64_t size = ioWorker.GetFFTSize(), duration = channels.begin()->second->GetDuration();
+    const std::int64_t start = inPosition - size / 2;
+    const std::int64_t before = std::clamp<std::int64_t>(-start, 0, size);
+    const std::int64_t behind = std::clamp<std::int64_t>(start + size - duration, 0, size - before);
+    dsp::AudioBuffer windows(static_cast<std::uint32_t>(channels.size()), static_cast<std::uint32_t>(size));
+    float* const* const buffers = windows.GetBuffersAsFloats();
+    SilenceUtils::FillBuffersWithNoise(buffers, channels.size(), size, 0, false);
+    if (before + behind < size) {
+        AudioSourceChannelGroupInterface source(channels, 0);
+        source.GetAudio(windows.GetBuffersAsFloats(before), channels.size(), start + before, size - before - behind);
+    }
+    const FrequencyAnalysisResultData::Ptr result =
+        DoLiveFrequencyAnalysis(windows.GetBuffersAsFloats(), channels.size(), ioWorker);
+    std::map<std::uint64_t, boost::intrusive_ptr<ChannelFrequencyData>> byIndex;
+    std::uint64_t place = 0;
+    for (const auto& entry : channels) byIndex[entry.first] = result->channels[place++];
+    result->channels = std::move(byIndex);
     return result;
 }
 

@@ -26,4 +26,8 @@ Guid GetNativeHandlerID(int inIndex) {
     return isKnown ? kHandlers[static_cast<std::size_t>(inIndex)] : Guid();
 }
 
+bool SupportsSharpSymbol() {
+    return true;
+}
+
 }  // namespace vtcore::utility

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "vtbackend/AsyncOperations/analysis/FrequencyAnalysis.h"
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/core/FFTSize.h"
+
+namespace vtb {
+
+/// The average spectrum and the dominant frequency of a range, for some of a document's channels.
+class FrequencyAnalysisOperation : public AsyncOperation {
+public:
+    FrequencyAnalysisOperation(const vidavad::UTF16String& inProgressDescription,
+                               const vidavad::UTF16String& inGeneralDescription,
+                               const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength);
+    ~FrequencyAnalysisOperation() override;
+
+    void Initialize(FFTSize inFFTSize, WindowType inWindow);  // before it is queued
+    /// Empty until the operation has ended.
+    const FrequencyAnalysisResultData::Ptr& GetResultData() const { return mResult; }
+
+protected:
+    void Process() override;
+
+private:
+    void AverageSpectrum(const AudioSourceChannel& inChannel, std::size_t inNumber,
+                         dsp::FrequencyAnalysisWorker& ioWorker, std::vector<float>& outSpectrum);
+    float FindOverallFrequency(const AudioSourceChannel& inChannel, dsp::FrequencyAnalysisWorker& ioWorker) const;
+
+    const AudioSourceChannelGroup mChannels;
+    const std::int64_t mStart, mLength;
+    FFTSize mFFTSize = kFFTSize_1024;
+    WindowType mWindow = kWindowType_Default;
+    const FrequencyAnalysisResultData::Ptr mResult;
+};
+
+}  // namespace vtb
