@@ -2,12 +2,21 @@
 
 #include "vtbackend/layers/vidavad/Debug.h"
 
+#include <charconv>
+
 namespace vtb {
 
 using vidavad::debug::DebugDatabase;
 
 bool GetDebugDatabaseFlag(const DebugDatabase& inDatabase, const std::string& inKey, bool inDefault) {
     return inDatabase.GetEntry(inKey, inDefault ? "true" : "false") == "true";
+}
+
+double GetDebugDatabaseFloat(const DebugDatabase& inDatabase, const std::string& inKey, double inDefault) {
+    const std::string text = inDatabase.GetEntry(inKey, {});
+    double value = inDefault;
+    std::from_chars(text.data(), text.data() + text.size(), value);
+    return value;
 }
 
 bool CachedDebugFlag::GetValue() {

@@ -1,4 +1,4 @@
-/// Switches in the debug database.
+/// Switches and numbers in the debug database.
 #pragma once
 
 #include <atomic>
@@ -13,6 +13,10 @@ namespace vtb {
 
 /// True exactly when the entry's text is "true"; the default counts when there is none.
 bool GetDebugDatabaseFlag(const vidavad::debug::DebugDatabase& inDatabase, const std::string& inKey, bool inDefault);
+
+/// The default when there is no entry, or none that begins with a number. A point separates decimals everywhere.
+double GetDebugDatabaseFloat(const vidavad::debug::DebugDatabase& inDatabase, const std::string& inKey,
+                             double inDefault);
 
 /// A flag that the render side may ask: it costs one comparison while the database stays as it is. After a change,
 /// and at first, one caller's question goes to the database, which locks.

@@ -1,0 +1,107 @@
+#include "vtbackend/AsyncOperations/analysis/speech/MarliskAnalyzeOperation.h"
+
+#include "support/Documents.h"
+#include "support/MemoryAudio.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <random>
+
+using namespace vtb;
+using test::MemoryAudio;
+
+namespace {
+
+constexpr int kRate = 48000;  // of MemoryAudio
+using MemoryAudioPtr = boost::intrusive_ptr<MemoryAudio>;
+
+/// Words, each of two vowels with resonances of their own, that begin at these times.
+std::vector<float> Speak(const std::vector<double>& inStarts, double inLength, unsigned inSeed) {
+    std::vector<float> samples(static_cast<std::size_t>(inLength * kRate));
+    std::minstd_rand noise(inSeed);
+    for (float& sample : samples) sample = static_cast<float>(noise()) / 2147483648.0f * 0.0006f;
+    std::mt19937 voice(5);  // the same words every time
+    for (const double start : inStarts) {
+        const auto first = static_cast<std::size_t>(start * kRate);
+        for (int vowel = 0; vowel < 2; ++vowel) {
+            const double resonances[] = {300.0 + voice() % 500, 900.0 + voice() % 1400, 2500.0 + voice() % 1000};
+            const int period = kRate / (100 + static_cast<int>(voice() % 60));
+            constexpr std::size_t kFrames = kRate * 15 / 100;
+            for (std::size_t i = 0; i < kFrames; ++i) {
+                const double since = static_cast<double>(i % static_cast<std::size_t>(period)) / kRate;
+                double sample = 0;
+                for (const double frequency : resonances)
+                    sample += std::exp(-since * 400) * std::sin(2 * std::numbers::pi * frequency * since);
+                samples[first + static_cast<std::size_t>(vowel) * kFrames + i] += static_cast<float>(0.2 * sample);
+            }
+        }
+    }
+    return samples;
+}
+
+/// In seconds, after at least a twentieth of one without sound.
+std::vector<double> FindWords(const std::vector<float>& inSamples) {
+    std::vector<double> starts;
+    std::size_t lastLoud = 0;
+    for (std::size_t i = 0; i < inSamples.size(); ++i) {
+        if (std::abs(inSamples[i]) < 0.03f) continue;
+        if (starts.empty() || i - lastLoud > kRate / 20) starts.push_back(static_cast<double>(i) / kRate);
+        lastLoud = i;
+    }
+    return starts;
+}
+
+struct Alignment {
+    AsyncOperation::AsyncOperationStatus status;
+    std::vector<float> samples;
+};
+
+Alignment Align(const MemoryAudioPtr& inReference, const MemoryAudioPtr& inStudio, std::size_t inOutputChannels = 1,
+                int inStudioChannel = 0, bool inUseLearnedBases = false) {
+    const MemoryAudioPtr output(new MemoryAudio(inOutputChannels, 20 * kRate));
+    const auto getLength = [](const MemoryAudioPtr& audio) {
+        return static_cast<std::int64_t>(audio->channels[0].size());
+    };
+    const boost::intrusive_ptr<MarliskAnalyzeOperation> operation(
+        new MarliskAnalyzeOperation(inReference, inStudio, output, getLength(inReference), getLength(inStudio), 0,
+                                    inStudioChannel, 0, inUseLearnedBases));
+    operation->ProcessStart(true);
+    return {operation->GetOperationStatus(), output->channels[0]};
+}
+
+}  // namespace
+
+// Pauses that are shorter, longer and at other places than the reference's; the words end up where they are there.
+TEST(SpeechAlignment, PutsEveryWordWhereTheReferenceHasIt) {
+    test::DocumentStore store;
+    const std::vector<double> reference{0.4, 0.9, 1.6, 2.1, 2.9, 3.4, 4.2}, studio{0.3, 0.95, 1.4, 2.1, 2.6, 3.3, 3.9};
+    for (const bool usesLearnedBases : {false, true}) {
+        const Alignment result =
+            Align(new MemoryAudio(MemoryAudio::Channels{Speak(reference, 5, 1)}),
+                  new MemoryAudio(MemoryAudio::Channels{Speak(studio, 5, 2)}), 1, 0, usesLearnedBases);
+        ASSERT_EQ(result.status, AsyncOperation::Completed);
+        const std::vector<double> words = FindWords(result.samples);
+        ASSERT_EQ(words.size(), reference.size());
+        constexpr double kStep = 256.0 / kRate;
+        for (std::size_t i = 0; i < words.size(); ++i) EXPECT_NEAR(words[i], reference[i], 3 * kStep) << "word " << i;
+    }
+}
+
+TEST(SpeechAlignment, RefusesWhatItCannotDo) {
+    test::DocumentStore store;
+    const std::vector<double> words{0.1, 0.6};
+    const MemoryAudioPtr good(new MemoryAudio(MemoryAudio::Channels{Speak(words, 1, 1)}));
+    const MemoryAudioPtr damaged(new MemoryAudio(good->channels)), unreadable(new MemoryAudio(good->channels));
+    const MemoryAudioPtr tooShort(new MemoryAudio(1, 500));
+    damaged->channels[0][40000] = std::numeric_limits<float>::quiet_NaN();
+    unreadable->failsFrom = 20000;
+    for (const Alignment& result :
+         {Align(good, good, 2), Align(good, good, 1, 1), Align(good, tooShort), Align(good, unreadable)}) {
+        EXPECT_EQ(result.status, AsyncOperation::Failed);
+        EXPECT_EQ(result.samples, std::vector<float>(result.samples.size()));
+    }
+    EXPECT_EQ(Align(good, damaged).status, AsyncOperation::Failed);
+}
