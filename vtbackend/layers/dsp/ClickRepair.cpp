@@ -1,0 +1,168 @@
+#include "vtbackend/layers/dsp/ClickRepair.h"
+
+#include "vtbackend/layers/vuridevideraz/Utility.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <span>
+
+namespace dsp {
+
+namespace {
+
+constexpr std::size_t kOrder = 32;
+constexpr std::size_t kLongest = 480;  // samples of a click
+// Speech and the start of a sound stand out again and again, so around a click little may: blocks of samples.
+constexpr std::size_t kBlock = 64, kSurroundings = 32, kMostOthers = 3;
+constexpr float kOutlier = 12.0f;  // times the usual difference
+constexpr float kEdge = 3.0f;      // likewise, for where a click begins and ends
+constexpr float kAlone = 3.0f;     // times higher than what doesn't stand out
+
+using Coefficients = std::array<double, kOrder + 1>;  // of the sample itself, which is 1, the one before, and so on
+
+/// The filter that leaves the least of the samples: what of them can be told from those before.
+Coefficients FindPredictor(std::span<const float> inSamples) {
+    std::vector<double> windowed(inSamples.size());
+    for (std::size_t i = 0; i < windowed.size(); ++i) {
+        const double place = (static_cast<double>(i) + 0.5) / static_cast<double>(windowed.size());
+        windowed[i] = inSamples[i] * std::sin(std::numbers::pi * place);
+    }
+    Coefficients correlation{}, result{1.0};
+    for (std::size_t lag = 0; lag <= kOrder && lag < windowed.size(); ++lag)
+        for (std::size_t i = lag; i < windowed.size(); ++i) correlation[lag] += windowed[i] * windowed[i - lag];
+    double error = correlation[0] * (1 + 1e-9) + 1e-30;
+    for (std::size_t order = 1; order <= kOrder; ++order) {
+        double sum = 0;
+        for (std::size_t i = 0; i < order; ++i) sum += result[i] * correlation[order - i];
+        const double reflection = -sum / error;
+        const Coefficients previous = result;
+        for (std::size_t i = 1; i <= order; ++i) result[i] = previous[i] + reflection * previous[order - i];
+        error *= 1 - reflection * reflection;
+        if (!(error > 0)) return previous;
+    }
+    return result;
+}
+
+/// Puts those samples into the gap for which the predictor is least surprised, there and behind it.
+void Interpolate(const Coefficients& inPredictor, float* ioSamples, std::size_t inFirst, std::size_t inEnd) {
+    const std::size_t count = inEnd - inFirst;
+    Coefficients weights{};  // how much two samples so far apart have to do with each other
+    for (std::size_t lag = 0; lag <= kOrder; ++lag)
+        for (std::size_t i = 0; i + lag <= kOrder; ++i) weights[lag] += inPredictor[i] * inPredictor[i + lag];
+    std::vector<double> wanted(count);
+    for (std::size_t i = 0; i < count; ++i) {
+        const std::size_t place = inFirst + i;
+        for (std::size_t lag = 1; lag <= kOrder; ++lag) {
+            if (place - lag < inFirst) wanted[i] -= weights[lag] * ioSamples[place - lag];
+            if (place + lag >= inEnd) wanted[i] -= weights[lag] * ioSamples[place + lag];
+        }
+    }
+    // The weights make a band matrix, whose Cholesky factor has the same band: row i, from the diagonal leftwards.
+    std::vector<Coefficients> factor(count);
+    for (std::size_t i = 0; i < count; ++i) {
+        for (std::size_t lag = std::min(i, kOrder) + 1; lag-- > 0;) {
+            const std::size_t column = i - lag;
+            double sum = weights[lag];
+            for (std::size_t k = 1; k + lag <= kOrder && k <= column; ++k)
+                sum -= factor[i][lag + k] * factor[column][k];
+            factor[i][lag] = lag > 0 ? sum / factor[column][0] : std::sqrt(std::max(sum, 1e-12));
+        }
+    }
+    for (std::size_t i = 0; i < count; ++i) {
+        for (std::size_t lag = 1; lag <= std::min(i, kOrder); ++lag) wanted[i] -= factor[i][lag] * wanted[i - lag];
+        wanted[i] /= factor[i][0];
+    }
+    for (std::size_t i = count; i-- > 0;) {
+        for (std::size_t lag = 1; lag <= kOrder && i + lag < count; ++lag)
+            wanted[i] -= factor[i + lag][lag] * wanted[i + lag];
+        wanted[i] /= factor[i][0];
+    }
+    std::transform(wanted.begin(), wanted.end(), ioSamples + inFirst, [](double s) { return static_cast<float>(s); });
+}
+
+}  // namespace
+
+std::vector<Click> ClickRepair::Mend(float* ioSamples, std::size_t inCount, std::size_t inFirst, std::size_t inEnd) {
+    std::vector<Click> clicks;
+    if (inCount <= 4 * kOrder) return clicks;
+    Predict(ioSamples, inCount);
+    inEnd = std::min(inEnd, inCount - kOrder);
+    for (std::size_t position = std::max(inFirst, kOrder); position < inEnd;) {
+        const Stretch smear = FindOutlier(position, inEnd);
+        if (smear.first == smear.end) break;
+        position = smear.end;
+        if (!StandsAlone(smear)) continue;
+        // Seen from behind, the click ends where the difference does.
+        std::size_t end = smear.end;
+        while (end > smear.first + 1 && mBackward[end - 1] <= kEdge * mUsual) --end;
+        end = std::min(end + 1, inCount - kOrder);
+        const std::size_t first = std::max(smear.first - 1, kOrder);
+        if (end - first > kLongest) continue;
+
+        const std::vector<float> before(ioSamples + first, ioSamples + end);
+        const std::size_t start = first - std::min(first, kContext), behind = std::min(end + kContext, inCount);
+        for (int pass = 0; pass < 2; ++pass)  // the click disturbs the first predictor
+            Interpolate(FindPredictor({ioSamples + start, behind - start}), ioSamples, first, end);
+        float level = 0;
+        for (std::size_t i = first; i < end; ++i) level = std::max(level, std::abs(before[i - first] - ioSamples[i]));
+        if (level >= std::max(mSmallestLevel, kEdge * mUsual) && std::isfinite(level))
+            clicks.push_back({static_cast<std::int64_t>(first), static_cast<std::int64_t>(end - first), level});
+        else
+            std::copy(before.begin(), before.end(), ioSamples + first);
+    }
+    return clicks;
+}
+
+void ClickRepair::Predict(const float* inSamples, std::size_t inCount) {
+    const Coefficients predictor = FindPredictor({inSamples, inCount});
+    std::array<float, kOrder + 1> forward, backward;
+    std::copy(predictor.begin(), predictor.end(), backward.begin());
+    std::reverse_copy(predictor.begin(), predictor.end(), forward.begin());
+    mForward.assign(inCount, 0.0f);
+    mBackward.assign(inCount, 0.0f);
+    for (std::size_t i = kOrder; i < inCount; ++i) {
+        mForward[i] = std::abs(vuridevideraz::utility::Dot(kOrder + 1, inSamples + i - kOrder, forward.data()));
+        mBackward[i - kOrder] =
+            std::abs(vuridevideraz::utility::Dot(kOrder + 1, inSamples + i - kOrder, backward.data()));
+    }
+    std::vector<float> sorted(mForward.begin() + kOrder, mForward.end());
+    const auto middle = sorted.begin() + static_cast<std::ptrdiff_t>(sorted.size() / 2);
+    std::nth_element(sorted.begin(), middle, sorted.end());
+    constexpr float kMedianOfNoise = 0.6745f, kRounding = 1e-5f;
+    mUsual = std::max(*middle / kMedianOfNoise, kRounding);
+}
+
+/// A click disturbs the prediction until the predictor has forgotten it.
+ClickRepair::Stretch ClickRepair::FindOutlier(std::size_t inFirst, std::size_t inEnd) const {
+    const auto begin = mForward.begin();
+    const auto isHigher = [](float limit) { return [=](float difference) { return difference > limit; }; };
+    const auto first = std::find_if(begin + static_cast<std::ptrdiff_t>(inFirst),
+                                    begin + static_cast<std::ptrdiff_t>(inEnd), isHigher(kOutlier * mUsual));
+    auto start = static_cast<std::size_t>(first - begin);
+    if (start == inEnd) return {inEnd, inEnd};
+    std::size_t end = start + 1;
+    for (std::size_t i = end; i < std::min(end + kOrder, mForward.size()); ++i)
+        if (mForward[i] > kEdge * mUsual) end = i + 1;
+    while (start > kOrder && mForward[start - 1] > kEdge * mUsual) --start;
+    return {start, end};
+}
+
+bool ClickRepair::StandsAlone(const Stretch& inSmear) const {
+    const float* const differences = mForward.data();
+    const float limit = *std::max_element(differences + inSmear.first, differences + inSmear.end) / kAlone;
+    const auto standsOut = [&](std::size_t first) {
+        const float* const end = differences + std::min(first + kBlock, mForward.size());
+        return std::any_of(differences + first, end, [&](float difference) { return difference > limit; });
+    };
+    std::size_t others = 0;
+    for (std::size_t i = 1; i <= kSurroundings; ++i) {
+        if (inSmear.first >= i * kBlock) others += standsOut(inSmear.first - i * kBlock);
+        const std::size_t behind = inSmear.end + kOrder + (i - 1) * kBlock;
+        if (behind < mForward.size()) others += standsOut(behind);
+    }
+    return others <= kMostOthers;
+}
+
+}  // namespace dsp

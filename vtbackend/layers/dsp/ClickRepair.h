@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace dsp {
+
+struct Click {
+    std::int64_t position = 0, length = 0;  // frames
+    float level = 0;                        // the highest of what was taken off; 1.0 full scale
+};
+
+/// Finds clicks in one channel and mends them. A click is a short stretch that neither what lies before nor what lies
+/// behind it leads to, while everything around is as expected; the start of a loud sound is none.
+class ClickRepair {
+public:
+    static constexpr std::size_t kContext = 2048;  // samples wanted on both sides of a range, where there are any
+
+    /// Quieter clicks are left alone.
+    explicit ClickRepair(float inSmallestLevel) : mSmallestLevel(inSmallestLevel) {}
+
+    /// Mends the clicks that begin in a range of the samples. Their positions count from the first sample.
+    std::vector<Click> Mend(float* ioSamples, std::size_t inCount, std::size_t inFirst, std::size_t inEnd);
+
+private:
+    struct Stretch {
+        std::size_t first, end;
+    };
+
+    void Predict(const float* inSamples, std::size_t inCount);
+    /// From the position on. An empty one when there is none.
+    Stretch FindOutlier(std::size_t inFirst, std::size_t inEnd) const;
+    bool StandsAlone(const Stretch& inSmear) const;
+
+    const float mSmallestLevel;
+    std::vector<float> mForward, mBackward;  // how far each sample is from what leads to it, from either side
+    float mUsual = 0;                        // of these differences
+};
+
+}  // namespace dsp

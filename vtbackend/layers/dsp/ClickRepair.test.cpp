@@ -1,0 +1,94 @@
+#include "vtbackend/layers/dsp/ClickRepair.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <random>
+
+namespace {
+
+constexpr std::size_t kRate = 48000;
+
+struct PlacedClick {
+    std::size_t position, length;
+    float level;
+};
+
+/// Chords with strokes of a drum and a voice, which has a pulse every 8 ms, over a little noise.
+std::vector<float> MakeRecording(std::size_t inSeconds) {
+    std::mt19937 random(7);
+    std::normal_distribution<float> noise(0.0f, 1.0f);
+    std::vector<float> samples(inSeconds * kRate);
+    double resonance[2] = {};
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        const double time = static_cast<double>(i) / kRate;
+        double sample = 0.002 * noise(random);
+        for (const double frequency : {196.0, 247.0, 294.0, 988.0})
+            sample += 0.06 * std::sin(2 * std::numbers::pi * frequency * time + 0.3 * std::sin(30 * time));
+        const double sinceStroke = std::fmod(time, 0.7);
+        sample += 0.2 * noise(random) * std::exp(-sinceStroke / 0.02) * (time > 0.7);
+        const double pulse = i % 384 == 0 && std::fmod(time, 2.0) > 1.0 ? 0.1 : 0.0;
+        const double voice = pulse + 1.9 * resonance[0] - 0.94 * resonance[1];
+        resonance[1] = resonance[0];
+        resonance[0] = voice;
+        samples[i] = static_cast<float>(sample + 0.3 * voice);
+    }
+    return samples;
+}
+
+}  // namespace
+
+TEST(ClickRepair, FindsEachClickAndNoOtherAndMendsIt) {
+    const std::vector<float> clean = MakeRecording(8);
+    std::vector<float> samples = clean;
+    std::vector<PlacedClick> placed;
+    std::mt19937 random(3);
+    double clickEnergy = 0;
+    for (std::size_t position = 20000; position + 10000 < samples.size(); position += 17000 + random() % 5000) {
+        // In a stroke's noise a click is only more noise.
+        if (const std::size_t sinceStroke = position % (kRate * 7 / 10); sinceStroke < 5000) position += 5000;
+        if (position % (kRate * 7 / 10) > kRate * 7 / 10 - 3000) position += 8000;
+        placed.push_back({position, 1 + random() % 24, 0.3f + 0.1f * static_cast<float>(placed.size() % 5)});
+        for (std::size_t i = 0; i < placed.back().length; ++i) {
+            const float sample = placed.back().level * (random() % 2 ? 1.0f : -1.0f);
+            samples[position + i] += sample;
+            clickEnergy += double{sample} * sample;
+        }
+    }
+
+    // In blocks, as a whole recording goes through it.
+    dsp::ClickRepair repair(0.01f);
+    std::vector<dsp::Click> found;
+    constexpr std::size_t kBlock = 4096, kContext = dsp::ClickRepair::kContext;
+    for (std::size_t done = 0; done < samples.size(); done += kBlock) {
+        const std::size_t first = done - std::min(done, kContext);
+        const std::size_t end = std::min(done + kBlock + kContext, samples.size());
+        for (dsp::Click click : repair.Mend(&samples[first], end - first, done - first, done + kBlock - first)) {
+            click.position += static_cast<std::int64_t>(first);
+            found.push_back(click);
+        }
+    }
+
+    ASSERT_EQ(found.size(), placed.size());
+    for (std::size_t i = 0; i < found.size(); ++i) {
+        EXPECT_NEAR(static_cast<double>(found[i].position), static_cast<double>(placed[i].position), 4) << i;
+        EXPECT_NEAR(static_cast<double>(found[i].length), static_cast<double>(placed[i].length), 16) << i;
+        EXPECT_NEAR(found[i].level, placed[i].level, 0.1f) << i;
+    }
+    double difference = 0;
+    for (std::size_t i = 0; i < clean.size(); ++i) difference += std::pow(double{samples[i]} - clean[i], 2);
+    EXPECT_LT(difference, 0.01 * clickEnergy);
+}
+
+TEST(ClickRepair, LeavesSilenceAndTonesAlone) {
+    std::vector<float> samples(8192);
+    dsp::ClickRepair repair(0.001f);
+    EXPECT_TRUE(repair.Mend(samples.data(), samples.size(), 0, samples.size()).empty());
+    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = 0.9f * std::sin(0.05f * static_cast<float>(i));
+    const std::vector<float> before = samples;
+    EXPECT_TRUE(repair.Mend(samples.data(), samples.size(), 0, samples.size()).empty());
+    EXPECT_EQ(samples, before);
+    EXPECT_TRUE(repair.Mend(samples.data(), 10, 0, 10).empty());
+}
