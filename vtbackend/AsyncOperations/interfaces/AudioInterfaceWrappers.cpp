@@ -120,16 +120,18 @@ bool IAudioStreamInterfaceJoiner::GetAudio(float** outBuffers, std::uint64_t inC
     return hasFirst && hasSecond;
 }
 
-void GetAudioLooped(const boost::intrusive_ptr<BasicIAudioInterface>& inInput, std::int64_t inPeriod,
+bool GetAudioLooped(const boost::intrusive_ptr<BasicIAudioInterface>& inInput, std::int64_t inPeriod,
                     std::int64_t inStart, std::int64_t inCount, const std::vector<float*>& inBuffers) {
     const std::uint64_t channels = inInput->GetChannelCount();
+    bool isRead = true;
     for (std::int64_t done = 0; done < inCount;) {
         const std::int64_t position = (inStart + done) % inPeriod;
         const std::int64_t piece = std::min(inCount - done, inPeriod - position);
         auto buffers = Advance(inBuffers.data(), channels, done);
-        inInput->GetAudio(buffers.data(), channels, position, piece);
+        isRead = inInput->GetAudio(buffers.data(), channels, position, piece) && isRead;
         done += piece;
     }
+    return isRead;
 }
 
 }  // namespace vtb

@@ -82,8 +82,8 @@ private:
     dsp::AudioBuffer mScratch;
 };
 
-/// Reads as if the first inPeriod frames of the input repeated for ever.
-void GetAudioLooped(const boost::intrusive_ptr<BasicIAudioInterface>& inInput, std::int64_t inPeriod,
+/// Reads as if the first inPeriod frames of the input repeated for ever. False when some could not be read.
+bool GetAudioLooped(const boost::intrusive_ptr<BasicIAudioInterface>& inInput, std::int64_t inPeriod,
                     std::int64_t inStart, std::int64_t inCount, const std::vector<float*>& inBuffers);
 
 }  // namespace vtb

@@ -113,12 +113,20 @@ private:
     std::vector<Channel> mChannels;  // empty until Initialize
 };
 
+/// Fills a gap from the audio on both sides, which is continued into it and crossfaded.
 class CFillIn {
 public:
-    static std::int64_t GetMaximumLength();                    // 4000 or more
-    void Init(std::uint32_t inFFTSize, std::uint32_t inHalf);  // 's N and H
+    static std::int64_t GetMaximumLength();
+    /// The transform size sets how much detail is continued. Both together are the samples that it hears on each side.
+    void Init(std::uint32_t inFFTSize, std::uint32_t inHalf);
+    /// Changes [inGapStart, inGapEnd) alone, and only when all of it could be done: false when it was cancelled, or the
+    /// gap is too long. The progress goes from the base on by the span.
     bool FillInNow(std::int64_t inGapStart, std::int64_t inGapEnd, float* ioSamples, volatile float& outProgress,
                    float inProgressBase, float inProgressSpan, const std::atomic<bool>* inCancel);
+
+private:
+    std::uint32_t mOrder = 1;
+    std::int64_t mContext = 1;
 };
 
 /// A Kaiser window whose side lobes lie inAttenuation dB down, inPeak high in the middle and nowhere 0.

@@ -25,6 +25,8 @@ public:
     virtual void SetBandOutputs(const std::vector<boost::intrusive_ptr<OfflineOInterface>>&) = 0;
     virtual bool IsBandFinished(std::size_t inBand) = 0;
 };
+/// One band more than there are edges, which are in hertz. The bands add up to the input.
+boost::intrusive_ptr<FrequencyBandSplitter> CreateFrequencyBandSplitter(const std::vector<double>& inEdges);
 
 class MusicRetargetData : public vidavad::utility::RefCountedObject {
 public:

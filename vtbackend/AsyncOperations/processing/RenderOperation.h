@@ -1,0 +1,60 @@
+#pragma once
+
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+namespace vidavad::debug {
+class ProfileDataLog;
+}
+
+namespace vtb {
+
+class AudioSequenceRenderer;
+class RenderedAudio;
+
+/// What operations have in common that go through audio block by block: the loop, and the run of a renderer.
+class RenderOperation : public AsyncOperation {
+protected:
+    using AsyncOperation::AsyncOperation;
+
+    /// A run time to record under a name.
+    struct ProfiledStage {
+        const char* name;
+        std::atomic<vidavad::debug::ProfileDataLog*> log{nullptr};
+    };
+    struct ProfiledStages {
+        ProfiledStage pull, peaks, write;
+    };
+
+    /// What differs from one run of a renderer to the other.
+    struct RendererRun {
+        enum class StartsOn { kMainThread, kWorker };
+
+        std::int64_t start = 0, length = 0, loopBack = 0;
+        std::int64_t largestBlock = 0;
+        std::int32_t outputPort = -1;               ///< -1: any
+        StartsOn startsOn = StartsOn::kMainThread;  ///< a worker renders what was set when the renderer was made
+        std::function<void()> prepare = {};         ///< where the renderer starts, right before
+        std::function<void()> cleanUp = {};         ///< on the main thread, after the renderer has stopped or failed
+        std::vector<std::size_t> channels = {};     ///< those of the renderer that are kept, in the order of the result
+        ProfiledStages* profile = nullptr;
+    };
+
+    /// Calls inProcess with how many frames are done and how many come next, reporting progress from one percentage to
+    /// the other. False when the operation was cancelled, which is looked at before each block.
+    using BlockFunction = std::function<void(std::int64_t inDone, std::int64_t inCount)>;
+    bool ForEachBlock(std::int64_t inLength, std::int64_t inLargestBlock, const BlockFunction& inProcess,
+                      float inFromPercent = 0.0f, float inToPercent = 100.0f);
+
+    /// Renders a stretch of a document into new audio. Whatever happens, the renderer is stopped when it returns.
+    void RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun, RenderedAudio& ioTarget);
+
+    /// Comes back when the function has run, and throws here what it throws there.
+    static void CallOnMainThread(const std::function<void()>& inFunction);
+};
+
+}  // namespace vtb

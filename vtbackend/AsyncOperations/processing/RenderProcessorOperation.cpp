@@ -1,0 +1,115 @@
+#include "vtbackend/AsyncOperations/processing/RenderProcessorOperation.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/dsp/Analysis.h"
+#include "vtbackend/layers/vtc/Offline.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+namespace {
+
+/// Audio that waits, in one run for each channel, until the processor has come as far.
+class DelayedAudio {
+public:
+    explicit DelayedAudio(std::size_t inChannelCount) : mChannels(inChannelCount) {}
+
+    void Append(const float* const* inChannels, std::int64_t inCount) {
+        for (std::vector<float>& channel : mChannels) {
+            channel.insert(channel.end(), *inChannels, *inChannels + inCount);
+            ++inChannels;
+        }
+    }
+    void AddTo(float* const* ioChannels, std::int64_t inCount) {
+        for (std::vector<float>& channel : mChannels) {
+            float* const samples = *ioChannels++;
+            for (std::size_t i = 0; i < static_cast<std::size_t>(inCount); ++i) samples[i] += channel[i];
+            channel.erase(channel.begin(), channel.begin() + inCount);
+        }
+    }
+
+private:
+    std::vector<std::vector<float>> mChannels;
+};
+
+std::int64_t GetRenderEnd(const AudioSourceSequence::Ptr& inDocument, std::int64_t inEnd) {
+    return inDocument ? std::min(inEnd, inDocument->GetDuration()) : inEnd;
+}
+
+}  // namespace
+
+RenderProcessorOperation::RenderProcessorOperation(const vidavad::UTF8String& inProcessorID,
+                                                   const vidavad::UTF16String& inProgressDescription,
+                                                   const vidavad::UTF16String& inGeneralDescription,
+                                                   AudioSourceSequence::Ptr inDocument,
+                                                   const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
+                                                   std::int64_t inLength, std::int64_t inLeadIn, std::int64_t inLeadOut,
+                                                   bool inIsAutoCrossfadeAllowed, bool inIsSpectral)
+    : AsyncSequenceRenderOperation(inProgressDescription, inGeneralDescription, std::move(inDocument), inChannels,
+                                   inStart, inLength),
+      mRenderStart(std::max<std::int64_t>(inStart - inLeadIn, 0)),
+      mRenderLength(
+          std::max<std::int64_t>(GetRenderEnd(GetDocument(), inStart + inLength + inLeadOut) - mRenderStart, 0)),
+      mIsAutoCrossfadeAllowed(inIsAutoCrossfadeAllowed),
+      mProcessor(vtc::DSPKernelFactory::CreateProcessor(
+          inProcessorID, GetDocument() ? static_cast<float>(GetDocument()->GetSampleRate()) : 0.0f,
+          static_cast<int>(GetChannels().size()))),
+      mIsSpectral(inIsSpectral) {
+    GetResult().SetStart(mRenderStart);
+}
+
+RenderProcessorOperation::~RenderProcessorOperation() = default;
+
+void RenderProcessorOperation::SetParameterBlob(Blob inBlob) {
+    mBlob = std::move(inBlob);
+}
+
+void RenderProcessorOperation::SetCompletionCallback(CompletionCallback inCallback) {
+    mCallback = std::move(inCallback);
+}
+
+void RenderProcessorOperation::GetAudioData(AudioSelection& outSelection) {
+    outSelection = GetResult().GetSelection();
+    MapSelectionToChannelGroup(GetChannels(), outSelection, false);
+}
+
+void RenderProcessorOperation::GetChannelMask(std::vector<int>& outMask) const {
+    outMask.assign(GetDocument() ? GetDocument()->GetChannelCount() : 0, 0);
+    for (const auto& [index, channel] : GetChannels())
+        if (channel->GetChannelIndex() < outMask.size()) outMask[channel->GetChannelIndex()] = 1;
+}
+
+void RenderProcessorOperation::DoProcess() {
+    if (!mProcessor) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+    const std::int64_t block = std::max(perf::GetProcessingBlockSize(), 1u);
+    const std::size_t channelCount = GetChannels().size();
+    mProcessor->Start(mRenderStart, mRenderLength);
+    dsp::AudioBuffer inputBuffer(static_cast<std::uint32_t>(channelCount), static_cast<std::uint32_t>(block));
+    dsp::AudioBuffer outputBuffer(inputBuffer), restBuffer(inputBuffer);
+    mProcessor->Reset();
+
+    // What comes out first is not signal yet; at the end the processor gets as much more to read.
+    const std::int64_t latency = std::max(mProcessor->GetLatency(), 0);
+    std::int64_t toSkip = latency, written = 0;
+    DelayedAudio rest(channelCount);
+    const bool isWhole = ForEachBlock(latency + mRenderLength, block, [&](std::int64_t inDone, std::int64_t inCount) {
+        float* const* const input = inputBuffer.GetBuffersAsFloats();
+        ReadChannels(mRenderStart + inDone, inCount, mIsSpectral, input, restBuffer.GetBuffersAsFloats());
+        if (mIsSpectral) rest.Append(restBuffer.GetBuffersAsFloats(), inCount);
+        mProcessor->Process(input, outputBuffer.GetBuffersAsFloats(), static_cast<std::uint32_t>(channelCount),
+                            static_cast<int>(inCount));
+        const std::int64_t skipped = std::min(toSkip, inCount), count = inCount - skipped;
+        toSkip -= skipped;
+        if (count < 1) return;
+        float* const* const output = outputBuffer.GetBuffersAsFloats(skipped);
+        if (mIsSpectral) rest.AddTo(output, count);
+        GetResult().Write(written, count, output);
+        written += count;
+    });
+    if (isWhole) mProcessor->Finish();
+}
+
+}  // namespace vtb

@@ -1,0 +1,76 @@
+#include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
+
+#include "vtbackend/AsyncOperations/AsyncOperationError.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+
+namespace vtb {
+
+namespace {
+
+boost::intrusive_ptr<afs::VirtualAudioFile> CreateFile(const zodedezezuriz::AudioChannelLayout& inLayout,
+                                                       std::int32_t inSampleRate) {
+    auto format = zodedezezuriz::AudioFormat::CreateAudioFormat(inLayout, inSampleRate);
+    format.SetSampleType(zodedezezuriz::kAudioSampleType_Float32);
+    const auto file = afs::AudioFileSystem::AudioFileCreate(0, false);
+    if (file) file->SetFormat(format);
+    return file;
+}
+
+}  // namespace
+
+RenderedAudio::RenderedAudio(const zodedezezuriz::AudioChannelLayout& inLayout, std::int32_t inSampleRate,
+                             std::int64_t inStart)
+    : mFile(CreateFile(inLayout, inSampleRate)),
+      mPeaks(pk::CreatePeakChannels(inLayout.size(), inStart)),
+      mStart(inStart),
+      mChannels(inLayout.size()) {}
+
+RenderedAudio::~RenderedAudio() = default;
+
+zodedezezuriz::AudioFormat RenderedAudio::GetFormat() const {
+    return mFile ? mFile->GetFormat() : zodedezezuriz::AudioFormat();
+}
+
+std::int64_t RenderedAudio::GetFrameCount() const {
+    return mFile ? mFile->GetSampleCount() : 0;
+}
+
+void RenderedAudio::SetStart(std::int64_t inStart) {
+    mStart = inStart;
+    for (const pk::PeakChannel::Ptr& peaks : mPeaks) peaks->SetStartOffset(inStart);
+}
+
+void RenderedAudio::Write(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels) {
+    WritePeaks(inPosition, inCount, inChannels);
+    WriteSamples(inPosition, inCount, inChannels);
+}
+
+void RenderedAudio::WritePeaks(std::int64_t inPosition, std::int64_t inCount, const float* const* inChannels) {
+    for (const pk::PeakChannel::Ptr& peaks : mPeaks) peaks->AddAudioData(mStart + inPosition, inCount, *inChannels++);
+}
+
+void RenderedAudio::WriteSamples(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels) {
+    mChannels.assign(inChannels, inChannels + mPeaks.size());
+    if (!mFile || !mFile->WriteChannels(inPosition, inCount, mChannels, 0, 0))
+        throw AsyncOperationException(CreateTempFileWriteError());
+}
+
+void RenderedAudio::Flush() {
+    if (!mFile) throw AsyncOperationException(CreateTempFileWriteError());
+    mFile->FlushWrittenDataToDisk();
+    // What a full disk has refused waits in memory, where a crash would lose it.
+    const auto cache = mFile->GetAudioFileCache();
+    if (cache && !cache->FlushDirtyBlocks()) throw AsyncOperationException(CreateTempFileWriteError());
+}
+
+AudioSelection RenderedAudio::GetSelection() const {
+    const std::int64_t count = GetFrameCount();
+    if (count < 1) return {};
+    return AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(
+        AudioSourceBlock::CreateBlocksFromMultiChannelSource(mStart, mStart + count, 0, mFile), mPeaks, GetFormat());
+}
+
+}  // namespace vtb

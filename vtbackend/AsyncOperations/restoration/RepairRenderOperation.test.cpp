@@ -1,0 +1,97 @@
+#include "vtbackend/AsyncOperations/restoration/RepairRenderOperation.h"
+
+#include "support/Documents.h"
+#include "support/OddBlocks.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+namespace vtb {
+namespace {
+
+using test::Samples;
+
+constexpr std::int64_t kLength = 48000;
+
+Samples MakeChord() {
+    Samples chord;
+    for (std::int64_t i = 0; i < kLength; ++i) {
+        const double time = 2.0 * std::numbers::pi * static_cast<double>(i) / 48000.0;
+        chord.push_back(static_cast<float>(0.3 * std::sin(440.0 * time) + 0.2 * std::sin(3000.0 * time)));
+    }
+    return chord;
+}
+
+boost::intrusive_ptr<RepairRenderOperation> Create(const AudioSourceSequence::Ptr& inDocument, std::int64_t inStart,
+                                                   std::int64_t inLength, double inLow = 0.0, double inHigh = 0.0) {
+    AudioSourceChannelGroup channels;
+    for (std::uint64_t i = 0; i < inDocument->GetChannelCount(); ++i)
+        channels[i] = inDocument->GetAudioSourceChannel(i);
+    return new RepairRenderOperation(u"", u"", inDocument, channels, inStart, inLength, 0, inLow, inHigh, nullptr);
+}
+
+void Repair(const AudioSourceSequence::Ptr& inDocument, RepairRenderOperation& ioOperation) {
+    ioOperation.ProcessStart(true);
+    ASSERT_EQ(ioOperation.GetOperationStatus(), AsyncOperation::Completed);
+    AudioSelection selection;
+    ioOperation.GetAudioData(selection);
+    ASSERT_TRUE(inDocument->ReplaceAudio(selection));
+}
+
+void ExpectNear(const Samples& inSamples, const Samples& inExpected, float inTolerance) {
+    ASSERT_EQ(inSamples.size(), inExpected.size());
+    for (std::size_t i = 0; i < inSamples.size(); ++i) ASSERT_NEAR(inSamples[i], inExpected[i], inTolerance) << i;
+}
+
+TEST(Repair, AClickIsGoneWhereverItWas) {
+    const test::OddBlocks blocks;
+    test::DocumentStore store;
+    const Samples chord = MakeChord();
+    const struct {
+        std::int64_t start, length, before, behind;  // half a transform, as far as there is audio
+    } kRows[] = {{20000, 100, 32, 32}, {20000, 2000, 256, 256}, {1000, 20, 32, 32}, {kLength - 150, 140, 32, 10}};
+    for (const auto& row : kRows) {
+        SCOPED_TRACE(row.start);
+        Samples clicked = chord;
+        for (std::int64_t i = 0; i < row.length; ++i)
+            clicked[static_cast<std::size_t>(row.start + i)] = i % 2 ? 1.0f : -1.0f;
+        const auto document = test::MakeDocument({clicked, clicked});
+        const auto operation = Create(document, row.start, row.length);
+        Repair(document, *operation);
+        EXPECT_EQ(operation->GetStart(), row.start - row.before);
+        EXPECT_EQ(operation->GetLength(), row.length + row.before + row.behind);
+        const bool hasAudioBehind = row.behind >= 32;
+        ExpectNear(test::ReadAll(*document)[1], chord, hasAudioBehind ? 0.05f : 0.8f);
+    }
+}
+
+TEST(Repair, OnlyTheSelectedFrequenciesAreRepaired) {
+    test::DocumentStore store;
+    const Samples chord = MakeChord();
+    for (const bool isInverse : {false, true}) {
+        SCOPED_TRACE(isInverse);
+        const auto document = test::MakeDocument({chord});
+        document->SetSpecEditRange(20000, 2000, 2000.0, 4000.0);
+        document->SetInverseFrequencies(isInverse);
+        Repair(document, *Create(document, 20000, 2000, 2000.0, 4000.0));
+        ExpectNear(test::ReadAll(*document)[0], chord, 0.02f);  // the tones go on, each once
+    }
+}
+
+TEST(Repair, RefusesWhatIsTooLong) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({MakeChord()});
+    for (const std::int64_t length : {std::int64_t{0}, RepairRenderOperation::GetMaximumLength() + 1}) {
+        const auto operation = Create(document, 0, length);
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed);
+        EXPECT_EQ(operation->GetOperationError().GetErrorCode(), 1);
+        EXPECT_NE(operation->GetOperationError().GetErrorText().find(u"approximately 0.68 seconds (32768 samples)"),
+                  vidavad::UTF16String::npos);
+    }
+}
+
+}  // namespace
+}  // namespace vtb

@@ -1,0 +1,158 @@
+#include "vtbackend/layers/dsp/Filtering.h"
+#include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/vtc/Components.h"
+#include "vtbackend/layers/vtc/ThreadedOfflineComponent.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <vector>
+
+namespace vtc::components {
+
+namespace {
+
+constexpr std::uint32_t kFilterOrder = 8192;
+constexpr int kBlock = 2048;
+
+vidavad::UTF16String ToText(double inFrequency) {
+    return vidavad::utility::AsciiToUTF16(std::to_string(std::lround(inFrequency)));
+}
+
+/// What lies below an edge, of one channel, beside the same samples unfiltered.
+class LowPass {
+public:
+    LowPass(double inCutoff, std::uint32_t inFrames) : mOriginal(inFrames) {
+        mFilter.SetFilterOrder(kFilterOrder);
+        mFilter.SetLowPassCutoff(inCutoff);
+        mFilter.Initialize();
+        mWaiting.assign(static_cast<std::size_t>(mFilter.GetLatency()), 0.0f);
+    }
+    LowPass(LowPass&&) noexcept = default;
+    std::int32_t GetLatency() const { return mFilter.GetLatency(); }
+    const std::vector<float>& GetOriginal() const { return mOriginal; }
+
+    void Process(const float* inSamples, float* outLow, int inCount) {
+        mWaiting.insert(mWaiting.end(), inSamples, inSamples + inCount);
+        std::copy_n(mWaiting.begin(), inCount, mOriginal.begin());
+        mWaiting.erase(mWaiting.begin(), mWaiting.begin() + inCount);
+        mFilter.Process(inSamples, outLow, inCount);
+    }
+
+private:
+    dsp::FFTFilt mFilter;
+    std::vector<float> mWaiting;  // as many samples as the filter lags behind
+    std::vector<float> mOriginal;
+};
+
+/// The host reads one output after the other, so the bands are rendered one after the other too.
+class BandSplitter : public ThreadedComponent<FrequencyBandSplitter> {
+public:
+    explicit BandSplitter(std::vector<double> inEdges) : mEdges(std::move(inEdges)) {
+        std::erase_if(mEdges, [](double inEdge) { return !(inEdge > 0.0 && std::isfinite(inEdge)); });
+        std::sort(mEdges.begin(), mEdges.end());
+        mEdges.erase(std::unique(mEdges.begin(), mEdges.end()), mEdges.end());
+    }
+    ~BandSplitter() override { BandSplitter::Suspend(); }
+
+    vidavad::UTF16String GetID() const override { return u"Builtin.FrequencyBandSplitter"; }
+    vidavad::UTF16String GetDisplayName() const override {
+        return vidavad::ZString("$$$/vtc/FrequencyBandSplitter/Name=Frequency Band Splitter");
+    }
+    /// In blocks it changes nothing.
+    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+                            std::uint64_t&) override {
+        for (std::uint32_t c = 0; c < std::min(GetNumberOfInputChannels(), GetNumberOfOutputChannels()); ++c)
+            if (inChannels[c] != outChannels[c]) std::copy_n(inChannels[c], inCount, outChannels[c]);
+    }
+
+    void GetBandNames(std::vector<vidavad::UTF16String>& outNames) override {
+        outNames.clear();
+        for (std::size_t band = 0; band <= mEdges.size(); ++band) outNames.push_back(GetBandName(band));
+    }
+    void SetBandOutputs(const std::vector<boost::intrusive_ptr<OfflineOInterface>>& inOutputs) override {
+        GetRun().SetOutputs(inOutputs);
+    }
+    void StartOfflineProcessing(std::int64_t inStart, std::int64_t inLength) override {
+        GetRun().End();
+        mFinishedBands = 0;
+        ThreadedComponent::StartOfflineProcessing(inStart, inLength);
+    }
+    bool IsBandFinished(std::size_t inBand) override { return OfflineProcessFinished() || inBand < mFinishedBands; }
+
+protected:
+    void Render(OfflineIInterface& ioInput, const Outputs& inOutputs, std::int64_t inStart, std::int64_t inLength,
+                const std::atomic<bool>& inStop) override {
+        for (std::size_t band = 0; band < std::min(inOutputs.size(), mEdges.size() + 1); ++band) {
+            RenderBand(band, ioInput, *inOutputs[band], inStart, inLength, inStop);
+            if (inStop) return;
+            inOutputs[band]->Flush();
+            mFinishedBands = band + 1;
+        }
+    }
+
+private:
+    vidavad::UTF16String GetBandName(std::size_t inBand) const {
+        if (mEdges.empty()) return vidavad::ZString("$$$/vtc/FrequencyBandSplitter/Everything=All frequencies");
+        if (inBand == 0)
+            return vidavad::ZString("$$$/vtc/FrequencyBandSplitter/Lowest=Below @0 Hz", ToText(mEdges.front()));
+        if (inBand == mEdges.size())
+            return vidavad::ZString("$$$/vtc/FrequencyBandSplitter/Highest=Above @0 Hz", ToText(mEdges.back()));
+        return vidavad::ZString("$$$/vtc/FrequencyBandSplitter/Between=@0 to @1 Hz", ToText(mEdges[inBand - 1]),
+                                ToText(mEdges[inBand]));
+    }
+
+    /// A band is what lies below its upper edge without what lies below its lower one, so that all bands add up to the
+    /// input. The filters hear what lies around the region too.
+    void RenderBand(std::size_t inBand, OfflineIInterface& ioInput, OfflineOInterface& ioOutput, std::int64_t inStart,
+                    std::int64_t inLength, const std::atomic<bool>& inStop) {
+        const auto channelCount = static_cast<std::uint32_t>(ioInput.GetChannelCount());
+        const auto createFilters = [&](double inEdge) {
+            std::vector<LowPass> filters;
+            for (std::uint32_t c = 0; c < channelCount; ++c) filters.emplace_back(inEdge / GetSampleRate(), kBlock);
+            return filters;
+        };
+        const bool isLowest = inBand == 0, isHighest = inBand == mEdges.size();
+        auto upper = isHighest ? std::vector<LowPass>() : createFilters(mEdges[inBand]);
+        auto lower = isLowest ? std::vector<LowPass>() : createFilters(mEdges[inBand - 1]);
+        const std::int64_t latency = !upper.empty()   ? upper.front().GetLatency()
+                                     : !lower.empty() ? lower.front().GetLatency()
+                                                      : 0;
+        dsp::AudioBuffer inputBuffer(channelCount, kBlock), bandBuffer(channelCount, kBlock);
+        std::vector<float> below(kBlock);
+        std::int64_t toSkip = 2 * latency;
+        for (std::int64_t done = 0; done < inLength + 2 * latency && !inStop;) {
+            const int count = static_cast<int>(std::min<std::int64_t>(kBlock, inLength + 2 * latency - done));
+            float** const input = inputBuffer.GetBuffersAsFloats();
+            float** const band = bandBuffer.GetBuffersAsFloats();
+            ioInput.GetAudio(input, channelCount, inStart - latency + done, count);
+            for (std::uint32_t c = 0; c < channelCount; ++c) {
+                if (!isHighest) upper[c].Process(input[c], band[c], count);
+                if (!isLowest) {
+                    lower[c].Process(input[c], below.data(), count);
+                    if (isHighest) std::copy_n(lower[c].GetOriginal().begin(), count, band[c]);
+                    for (int i = 0; i < count; ++i) band[c][i] -= below[static_cast<std::size_t>(i)];
+                } else if (isHighest) {
+                    std::copy_n(input[c], count, band[c]);
+                }
+            }
+            const int skipped = static_cast<int>(std::min<std::int64_t>(toSkip, count));
+            toSkip -= skipped;
+            done += count;
+            OfflineRun::Put(ioOutput, bandBuffer.GetBuffersAsFloats(skipped), channelCount, count - skipped, inStop);
+        }
+    }
+
+    std::vector<double> mEdges;  // rising, in hertz
+    std::atomic<std::size_t> mFinishedBands{0};
+};
+
+}  // namespace
+
+boost::intrusive_ptr<FrequencyBandSplitter> CreateFrequencyBandSplitter(const std::vector<double>& inEdges) {
+    return new BandSplitter(inEdges);
+}
+
+}  // namespace vtc::components

@@ -1,0 +1,78 @@
+#include "vtbackend/layers/vtc/OfflineBlockEffect.h"
+
+#include "support/TestFilter.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+using Samples = std::vector<float>;
+
+class Input : public vtc::OfflineIInterface {
+public:
+    std::uint64_t GetChannelCount() override { return 1; }
+    bool GetAudio(float* const* outChannels, std::uint64_t, std::int64_t inPosition, int inCount) override {
+        for (int i = 0; i < inCount; ++i) outChannels[0][i] = static_cast<float>(inPosition + i);
+        return true;
+    }
+};
+
+/// Repeats everything once, after so many frames.
+class Echo : public test::TestFilter {
+public:
+    explicit Echo(std::size_t inDistance) : mPast(inDistance) {}
+    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+                            std::uint64_t&) override {
+        for (std::int32_t i = 0; i < inCount; ++i) {
+            outChannels[0][i] = inChannels[0][i] + mPast[mIndex];
+            mPast[mIndex] = inChannels[0][i];
+            mIndex = (mIndex + 1) % mPast.size();
+        }
+    }
+
+private:
+    Samples mPast;
+    std::size_t mIndex = 0;
+};
+
+Samples Process(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect, std::int64_t inStart,
+                std::int64_t inLength, int inBlock) {
+    const boost::intrusive_ptr<vtc::OfflineBlockEffect> offline(new vtc::OfflineBlockEffect(inEffect));
+    const lumaudiofilterhost::AudioFilter::LayoutList mono{zodedezezuriz::CreateMonoChannelLayout()};
+    offline->RequestIOConfiguration(mono, mono);
+    offline->SetBlockSize(inBlock);
+    offline->Resume();
+    const boost::intrusive_ptr<vtc::DefaultOfflineWriter> writer(new vtc::DefaultOfflineWriter);
+    writer->Initialize(1, 300);
+    writer->SetReadWait(20);
+    offline->SetOfflineInput(new Input);
+    offline->SetOfflineOutput(writer);
+    offline->StartOfflineProcessing(inStart, inLength);
+    Samples result, block(300);
+    float* const channels[] = {block.data()};
+    for (;;) {
+        const int count = writer->GetAudio(channels, 1, 300);
+        result.insert(result.end(), block.begin(), block.begin() + count);
+        if (count == 0 && offline->OfflineProcessFinished()) break;
+    }
+    offline->Suspend();
+    return result;
+}
+
+TEST(OfflineBlockEffectThreads, TakesOffTheLatencyAndKeepsTheTail) {
+    constexpr std::int64_t kStart = 10, kLength = 1000;
+    Samples region;
+    for (std::int64_t i = 0; i < kLength; ++i) region.push_back(static_cast<float>(kStart + i));
+    for (const int block : {1, 64, 333, 2048}) {
+        EXPECT_EQ(Process(new test::TestFilter(500), kStart, kLength, block), region) << block;
+        Samples echoed = region;
+        echoed.resize(20000);  // a pause of some blocks
+        echoed.insert(echoed.end(), region.begin(), region.end());
+        EXPECT_EQ(Process(new Echo(20000), kStart, kLength, block), echoed) << block;
+    }
+}
+
+}  // namespace
