@@ -1,7 +1,8 @@
 // Whole editing sessions. Each document has plain arrays beside it that get the same edits, and must hold the same
 // audio after whatever happens to the files below it.
 #include "support/Documents.h"
-#include "support/FormatFolder.h"
+#include "support/FullDisk.h"
+#include "support/MediaStore.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
@@ -11,6 +12,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+#include <optional>
 #include <random>
 
 using namespace vtb;
@@ -88,6 +92,15 @@ protected:
         }
     }
 
+    /// Silence that was put in has the dither of 16 bits in a file.
+    static bool IsWithinAStep(const Channels& inFile, const Channels& inAudio) {
+        const auto isNear = [](float inLeft, float inRight) { return std::abs(inLeft - inRight) <= 1 / 32768.0f; };
+        return std::equal(inFile.begin(), inFile.end(), inAudio.begin(), inAudio.end(),
+                          [&](const Samples& inLeft, const Samples& inRight) {
+                              return std::equal(inLeft.begin(), inLeft.end(), inRight.begin(), inRight.end(), isNear);
+                          });
+    }
+
     void Check(const Take& inTake) {
         mStore.PumpUntil([&] { return !inTake.document->IsGeneratingPeaks(); });
         EXPECT_TRUE(test::ReadAll(*inTake.document) == inTake.audio);
@@ -95,15 +108,15 @@ protected:
             EXPECT_TRUE(test::HasPeaksOf(*inTake.document->GetAudioSourceChannel(i), inTake.audio[i]));
     }
 
-    /// Ends after the store: until then, work in the background may have files open.
-    struct Host : FerroHost {
-        ~Host() { Terminate(); }
-    };
+    Channels ReadFile(const std::u16string& inPath) {
+        const auto document = test::Open(mHost, inPath).document;
+        return document->GetDuration() > 0 ? test::ReadAll(*document) : Channels(2);
+    }
 
     std::mt19937 mRandom{GetParam()};
     test::ManualClock mClock;
     test::FormatFolder mFormats;
-    Host mHost;
+    test::EndingHost mHost;
     test::DocumentStore mStore;
     AudioSelection mClipboard;
     Channels mCopied;
@@ -134,6 +147,50 @@ TEST_P(Session, KeepsItsAudioWhenAFileIsReplacedAndAfterACrash) {
     }
     mCopied.clear();
     work();
+}
+
+TEST_P(Session, IsSavedOverTheFileThatItReadsWhateverComesBetween) {
+    const std::u16string path = mStore.Folder() / "take.wav";
+    Take take = RecordAndOpen(path);
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+    settings->SetAudioFormat(take.document->GetAudioFormat());
+    Channels saved = take.audio;
+    for (int round = 0; round < 12; ++round) {
+        SCOPED_TRACE(round);
+        const Channels before = take.audio;
+        AudioSelection undo;
+        take.document->CopyAllBlocksInTimeRange(undo, 0, take.document->GetDuration());
+        for (int i = 0; i < 3; ++i) Edit(take);
+
+        const test::ExportPtr save = test::MakeOperation(mHost, {.document = take.document,
+                                                                 .settings = settings,
+                                                                 .openedFrom = path,
+                                                                 .target = path,
+                                                                 .type = ExportConstants::kExportType_Save});
+        const std::int64_t trouble = Pick(3);
+        const test::ProgressWatch watch(*save, trouble == 1 ? static_cast<int>(Pick(8)) : -1);
+        {
+            std::optional<test::FullDisk> disk;
+            if (trouble == 2) disk.emplace(Pick(500000));
+            save->ProcessStart(true);
+        }
+        EXPECT_TRUE(save->DidSaveComplete() || trouble != 0);
+        const Channels file = ReadFile(path);
+        if (save->DidSaveComplete()) {
+            EXPECT_TRUE(IsWithinAStep(file, take.audio));
+            saved = file;
+        }
+        EXPECT_TRUE(file == saved);
+        Check(take);
+
+        if (Pick(3) == 0) {  // a document that reads the file again; the clipboard still has audio of older ones
+            take = {test::Open(mHost, path, true).document, saved};
+        } else if (!before[0].empty() && Pick(2) == 0) {
+            EXPECT_TRUE(take.document->ReplaceAudio(0, take.document->GetDuration(), undo));
+            take.audio = before;
+            Check(take);
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, Session, testing::Range(1u, 6u));

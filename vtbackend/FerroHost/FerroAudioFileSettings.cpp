@@ -1,8 +1,29 @@
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 
-#include "vtbackend/metadata/MetadataResource.h"
+#include "vtbackend/metadata/MetadataResourceBuffer.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace vtb {
+
+namespace {
+
+/// Null when it cannot be read.
+boost::intrusive_ptr<MetadataResource> CopyToMemory(MetadataResource& inResource) {
+    constexpr std::uint64_t kPiece = 1 << 24;  // format plug-ins refuse much larger reads
+    std::vector<std::uint8_t> bytes(inResource.GetSize());
+    for (std::uint64_t done = 0; done < bytes.size(); done += kPiece) {
+        const auto count = static_cast<std::int64_t>(std::min(kPiece, bytes.size() - done));
+        if (!inResource.ReadBytes(static_cast<std::int64_t>(done), count, bytes.data() + done)) return nullptr;
+    }
+    const boost::intrusive_ptr<MetadataResourceBuffer> copy(
+        new MetadataResourceBuffer(inResource.GetTypeID(), bytes.data(), bytes.size()));
+    copy->SetLocationHint(inResource.GetLocationHint());
+    return copy;
+}
+
+}  // namespace
 
 FerroAudioFileSettings::FerroAudioFileSettings() = default;
 FerroAudioFileSettings::~FerroAudioFileSettings() = default;
@@ -27,6 +48,13 @@ void FerroAudioFileSettings::GetMetadata(MetadataList& outMetadata) const {
 
 void FerroAudioFileSettings::SetMetadata(const MetadataList& inMetadata) {
     mMetadata = inMetadata;
+}
+
+void FerroAudioFileSettings::KeepMetadata() {
+    for (auto& resource : mMetadata) {
+        if (dynamic_cast<const MetadataResourceBuffer*>(resource.get())) continue;
+        if (auto copy = CopyToMemory(*resource)) resource = std::move(copy);
+    }
 }
 
 }  // namespace vtb

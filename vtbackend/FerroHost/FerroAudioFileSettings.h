@@ -58,6 +58,9 @@ public:
 
     void GetMetadata(MetadataList& outMetadata) const;
     void SetMetadata(const MetadataList& inMetadata);
+    /// Into memory, since that of an opened file is read from it. To be called while the file is open, by whoever needs
+    /// the metadata longer. What cannot be read stays as it is.
+    void KeepMetadata();
 
     std::int64_t GetSampleCount() const { return mSampleCount; }  // frames
     void SetSampleCount(std::int64_t inCount) { mSampleCount = inCount; }

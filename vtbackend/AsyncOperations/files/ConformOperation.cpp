@@ -1,0 +1,151 @@
+#include "vtbackend/AsyncOperations/files/ConformOperation.h"
+
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceBlock.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/core/BufferUtils.h"
+#include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/core/SampleConversion.h"
+#include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+
+#include <algorithm>
+#include <chrono>
+#include <limits>
+#include <thread>
+#include <utility>
+
+namespace vtb {
+
+/// One run over the media. The samples go from the reader into the file as they are; only the overview needs floats.
+class ConformOperation::Copy {
+public:
+    Copy(ConformOperation& ioOperation, float inFirstPercent)
+        : mOperation(ioOperation),
+          mReader(*ioOperation.mReader),
+          mType(mReader.GetFormat().GetSampleType()),
+          mFirstPercent(inFirstPercent),
+          mTotal(mReader.GetSampleCount()),
+          mLeft(mReader.ConformUntilEndOfFile() ? std::numeric_limits<std::int64_t>::max() : mTotal),
+          mBlock(std::min<std::int64_t>(mLeft, std::max(perf::GetConformBlockSize(), 1u))) {
+        if (mBlock < 1) return;
+        // Room for floats, which no sample type exceeds.
+        BufferUtils::CreateFloatBuffers(mBlock, static_cast<std::int32_t>(ioOperation.mPeaks.size()), mBuffers);
+        BufferUtils::GetRawVoidBuffers(mBuffers, mChannels);
+        if (mType != zodedezezuriz::kAudioSampleType_Float32) mFloats.resize(static_cast<std::size_t>(mBlock));
+    }
+
+    void Run() {
+        while (mLeft > 0 && !mOperation.mCancelRequested) {
+            const std::int64_t count = Read();
+            AddToOverview(count);
+            Write(count);
+            mPosition += count;
+            mLeft -= count;
+            const float done = mTotal > 0 ? static_cast<float>(mPosition) / static_cast<float>(mTotal) : 1.0f;
+            mOperation.SetProgress(std::min(mFirstPercent + (100.0f - mFirstPercent) * done, 100.0f));
+        }
+    }
+
+private:
+    std::int64_t Read() {
+        VIDAVAD_PROFILE_SCOPE("ConformOperation::Process: Read Channels");
+        const std::int64_t count = std::min(mBlock, mLeft);
+        std::int64_t delivered = 0;
+        switch (mReader.ReadChannels(mPosition, count, mChannels, delivered)) {
+            case MediaReader::kExtendedError_Success:
+                return count;
+            case MediaReader::kExtendedError_LengthChanged:
+                return FollowLength(count, std::clamp<std::int64_t>(delivered, 0, count));
+            default:
+                throw AsyncOperationException(
+                    {1, vidavad::ZString("$$$/VtApp/WaveAsset/ComformOperation/ReadError=An error was encountered "
+                                         "during the conforming process: Unable to read or decode the file.")});
+        }
+    }
+
+    /// Most often the media ends here, but it may also be longer than it said.
+    std::int64_t FollowLength(std::int64_t inAsked, std::int64_t inDelivered) {
+        const std::int64_t total = mReader.GetSampleCount();
+        if (inDelivered == inAsked && total > mPosition + inAsked) {
+            mTotal = total;
+            if (!mReader.ConformUntilEndOfFile()) mLeft = total - mPosition;
+        } else {
+            mLeft = inDelivered;
+            mOperation.SetProgress(100.0f);
+        }
+        return inDelivered;
+    }
+
+    void AddToOverview(std::int64_t inCount) {
+        VIDAVAD_PROFILE_SCOPE("ConformOperation::Process: Process Peaks");
+        for (std::size_t i = 0; i < mChannels.size(); ++i) {
+            const float* samples = static_cast<const float*>(mChannels[i]);
+            if (!mFloats.empty()) {
+                ConvertBufferToFloats(mChannels[i], mFloats.data(), inCount, mType);
+                samples = mFloats.data();
+            }
+            mOperation.mPeaks[i]->AddAudioData(mPosition, inCount, samples);
+        }
+    }
+
+    void Write(std::int64_t inCount) {
+        VIDAVAD_PROFILE_SCOPE("ConformOperation::Process: Write Channels");
+        if (inCount > 0 && !mOperation.mFile->WriteChannelsNative(mPosition, inCount, mChannels, 0, 0))
+            throw AsyncOperationException(CreateTempFileWriteError());
+    }
+
+    ConformOperation& mOperation;
+    MediaReader& mReader;
+    const zodedezezuriz::AudioSampleType mType;
+    const float mFirstPercent;
+    std::int64_t mTotal;  // frames, as the reader announces them
+    std::int64_t mLeft;
+    const std::int64_t mBlock;
+    std::int64_t mPosition = 0;
+    BufferUtils::FloatBuffers mBuffers;
+    std::vector<void*> mChannels;
+    std::vector<float> mFloats;  // of one channel; empty where the media has floats itself
+};
+
+ConformOperation::ConformOperation(const vidavad::UTF16String& inProgressDescription,
+                                   const vidavad::UTF16String& inGeneralDescription,
+                                   boost::intrusive_ptr<MediaReader> inReader)
+    : AsyncOperation(inProgressDescription, inGeneralDescription), mReader(std::move(inReader)) {}
+
+ConformOperation::~ConformOperation() = default;
+
+void ConformOperation::Process() {
+    VIDAVAD_PROFILE_SCOPE("ConformOperation::Process");
+    const float firstPercent = WaitForMedia();
+    mFile = afs::AudioFileSystem::AudioFileCreate(0, false);
+    if (!mFile) throw AsyncOperationException(CreateTempFileWriteError());
+    mFile->SetFormat(mReader->GetFormat());
+    mPeaks = pk::CreatePeakChannels(mReader->GetFormat().GetChannelCount(), 0);
+    Copy(*this, firstPercent).Run();
+    mReader->CloseAudio();
+}
+
+float ConformOperation::WaitForMedia() {
+    constexpr float kShareOfWaiting = 50.0f;
+    constexpr std::chrono::milliseconds kPause(50);
+    if (!mReader->IsMediaPending(nullptr)) return 0.0f;
+    for (float progress = 0.0f; !mCancelRequested && mReader->IsMediaPending(&progress);) {
+        SetProgress(progress * kShareOfWaiting);
+        std::this_thread::sleep_for(kPause);
+    }
+    return kShareOfWaiting;
+}
+
+void ConformOperation::GetAudioData(AudioSelection& outSelection) const {
+    outSelection.clear();
+    const std::int64_t frames = mFile ? mFile->GetSampleCount() : 0;
+    if (frames < 1) return;
+    const auto blocks = AudioSourceBlock::CreateBlocksFromMultiChannelSource(0, frames, 0, mFile);
+    outSelection = AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(blocks, mPeaks, mFile->GetFormat());
+    ApplyChannelLayoutToSelection(outSelection, mFile->GetFormat().GetChannelLayout());
+}
+
+}  // namespace vtb

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <vector>
+
+namespace vtb {
+
+namespace afs {
+class VirtualAudioFile;
+}
+class MediaReader;
+
+/// Opens a media file for editing: copies its audio into a temporary file, in the sample type of the media, and makes
+/// the overview on the way. Cancelled, it still hands out what it had by then.
+class ConformOperation : public AsyncOperation {
+public:
+    ConformOperation(const vidavad::UTF16String& inProgressDescription,
+                     const vidavad::UTF16String& inGeneralDescription, boost::intrusive_ptr<MediaReader> inReader);
+    ~ConformOperation() override;
+
+    /// The whole file, from position 0 on; empty without a frame.
+    virtual void GetAudioData(AudioSelection& outSelection) const;
+
+protected:
+    void Process() override;
+
+private:
+    class Copy;
+
+    /// Returns the percentage at which the copy begins.
+    float WaitForMedia();
+
+    const boost::intrusive_ptr<MediaReader> mReader;
+    boost::intrusive_ptr<afs::VirtualAudioFile> mFile;
+    std::vector<pk::PeakChannel::Ptr> mPeaks;
+};
+
+}  // namespace vtb

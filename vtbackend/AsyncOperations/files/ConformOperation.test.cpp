@@ -1,0 +1,187 @@
+#include "vtbackend/AsyncOperations/files/ConformOperation.h"
+
+#include "support/MediaStore.h"
+#include "vtbackend/core/SampleConversion.h"
+#include "vtbackend/core/VideoFormat.h"
+#include "vtbackend/FerroHost/MediaReader.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <functional>
+#include <thread>
+
+using namespace vtb;
+using namespace zodedezezuriz;
+
+namespace {
+
+/// Media of which byte n of channel c is 37 * c + 7 * n.
+class TestMedia : public MediaReader {
+public:
+    TestMedia(AudioSampleType inType, std::uint64_t inChannels, std::int64_t inFrames)
+        : frames(inFrames), announced(inFrames), mFormat(AudioFormat::CreateDefaultAudioFormat(inChannels, 48000)) {
+        mFormat.SetSampleType(inType);
+    }
+
+    std::vector<std::uint8_t> GetBytes(std::size_t inChannel, std::int64_t inFirst, std::int64_t inCount) const {
+        const std::int64_t size = GetBytesPerSample(mFormat.GetSampleType());
+        std::vector<std::uint8_t> bytes;
+        for (std::int64_t i = inFirst * size; i < (inFirst + inCount) * size; ++i)
+            bytes.push_back(static_cast<std::uint8_t>(37 * inChannel + 7 * static_cast<std::size_t>(i)));
+        return bytes;
+    }
+
+    ExtendedError ReadChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
+                               std::int64_t& outRead) override {
+        if (onRead) onRead();
+        if (inStart >= failsFrom) return kExtendedError_Failed;
+        outRead = std::clamp<std::int64_t>(frames - inStart, 0, inCount);
+        for (std::size_t c = 0; c < outChannels.size(); ++c) {
+            const auto bytes = GetBytes(c, inStart, outRead);
+            std::memcpy(outChannels[c], bytes.data(), bytes.size());
+        }
+        const bool isOtherLength = outRead < inCount || (announced < frames && inStart + outRead >= announced);
+        if (isOtherLength) announced = frames;
+        return isOtherLength ? kExtendedError_LengthChanged : kExtendedError_Success;
+    }
+    const AudioFormat& GetFormat() const override { return mFormat; }
+    std::int64_t GetSampleCount() const override { return announced; }
+    bool ConformUntilEndOfFile() const override { return hasUnknownLength; }
+    void CloseAudio() override { isClosed = true; }
+    bool IsMediaPending(float* outProgress) const override {
+        if (outProgress) *outProgress = 0.5f;
+        wasAskedAgain = outProgress != nullptr;
+        return isPending;
+    }
+
+    boost::signals2::connection ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type&) override {
+        return {};
+    }
+    vidavad::UTF16String GetTitle() override { return {}; }
+    int GetBitRate() const override { return 0; }
+    vidavad::UTF16String GetFormatName() override { return {}; }
+    vidavad::UTF16String GetFormatDescription() override { return {}; }
+    int GetVideoFrameCount() const override { return 0; }
+    const VideoFormat& GetVideoFormat() const override { return mVideoFormat; }
+    boost::rational<std::int64_t> GetEmbeddedTimecodeStartTime() override { return 0; }
+    void CloseVideo() override {}
+    bool Close() override { return true; }
+
+    std::int64_t frames;     // that there are
+    std::int64_t announced;  // what it says at first
+    std::int64_t failsFrom = 1 << 30;
+    bool hasUnknownLength = false;
+    std::function<void()> onRead;
+    std::atomic<bool> isPending{false};
+    mutable std::atomic<bool> wasAskedAgain{false};
+    bool isClosed = false;
+
+private:
+    AudioFormat mFormat;
+    const VideoFormat mVideoFormat;
+};
+
+struct Conform : testing::Test {
+    using Operation = boost::intrusive_ptr<ConformOperation>;
+
+    static Operation Run(const boost::intrusive_ptr<TestMedia>& inMedia) {
+        const Operation operation(new ConformOperation(u"", u"", inMedia));
+        operation->ProcessStart(true);
+        return operation;
+    }
+    /// The frames of the document that comes of it, which must be the first ones of the media, with their overview.
+    static std::int64_t Count(const ConformOperation& inOperation, const TestMedia& inMedia) {
+        AudioSelection audio;
+        inOperation.GetAudioData(audio);
+        if (audio.empty()) return 0;
+        const AudioSampleType type = inMedia.GetFormat().GetSampleType();
+        const auto document = AudioSourceSequence::Create(u"", audio, type);
+        EXPECT_EQ(document->GetSampleType(), type);
+        EXPECT_EQ(document->GetChannelLayout(), inMedia.GetFormat().GetChannelLayout());
+        const std::int64_t count = document->GetDuration();
+        for (std::size_t c = 0; c < document->GetChannelCount(); ++c) {
+            std::vector<std::uint8_t> bytes(static_cast<std::size_t>(count) * GetBytesPerSample(type));
+            std::vector<void*> channels(document->GetChannelCount());
+            channels[c] = bytes.data();
+            EXPECT_TRUE(document->GetAudioData_Native(0, count, channels.size(), channels.data(), type, false));
+            EXPECT_TRUE(bytes == inMedia.GetBytes(c, 0, count));
+            test::Samples samples(static_cast<std::size_t>(count));
+            ConvertBufferToFloats(bytes.data(), samples.data(), count, type);
+            if (type == kAudioSampleType_Float32) continue;  // these bytes are no sensible floats
+            EXPECT_TRUE(test::HasPeaksOf(*document->GetAudioSourceChannel(c), samples));
+        }
+        return count;
+    }
+
+    test::DocumentStore store;
+};
+
+TEST_F(Conform, KeepsEverySampleWhateverTheMediaSaysOfItsLength) {
+    const struct {
+        const char* name;
+        AudioSampleType type;
+        std::uint64_t channels;
+        std::int64_t frames, announced;
+        bool hasUnknownLength;
+    } cases[] = {
+        {"8 bits, several blocks", kAudioSampleType_UInt8, 1, 200001, 200001, false},
+        {"16 bits, six channels", kAudioSampleType_Int16, 6, 1000, 1000, false},
+        {"24 bits, just a block", kAudioSampleType_Int24, 2, 65536, 65536, false},
+        {"floats", kAudioSampleType_Float32, 2, 70000, 70000, false},
+        {"shorter than it said", kAudioSampleType_Int16, 2, 70000, 100000, false},
+        {"longer than it said", kAudioSampleType_Int16, 2, 200000, 70000, false},
+        {"no idea of its length", kAudioSampleType_Int16, 2, 200000, 1000, true},
+        {"nothing in it", kAudioSampleType_Int16, 2, 0, 0, false},
+        {"a length below nothing", kAudioSampleType_Int16, 2, 0, -5, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const boost::intrusive_ptr<TestMedia> media(new TestMedia(c.type, c.channels, c.frames));
+        media->announced = c.announced;
+        media->hasUnknownLength = c.hasUnknownLength;
+        const Operation operation(new ConformOperation(u"", u"", media));
+        const test::ProgressWatch progress(*operation);
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+        EXPECT_EQ(Count(*operation, *media), c.frames);
+        EXPECT_TRUE(media->isClosed);
+        for (const float percent : progress.percents) EXPECT_LE(percent, 100.0f);
+    }
+}
+
+TEST_F(Conform, SaysWhyItFailedAndHandsOutWhatItHasWhenCancelled) {
+    const boost::intrusive_ptr<TestMedia> media(new TestMedia(kAudioSampleType_Int16, 2, 300000));
+    media->failsFrom = 100000;
+    const Operation failed = Run(media);
+    EXPECT_EQ(failed->GetOperationStatus(), AsyncOperation::Failed);
+    EXPECT_EQ(failed->GetOperationError().GetErrorCode(), 1);
+    EXPECT_NE(failed->GetOperationError().GetErrorText().find(u"Unable to read or decode the file."),
+              vidavad::UTF16String::npos);
+
+    const boost::intrusive_ptr<TestMedia> stopped(new TestMedia(kAudioSampleType_Int16, 2, 300000));
+    const Operation operation(new ConformOperation(u"", u"", stopped));
+    int reads = 0;
+    stopped->onRead = [&] {
+        if (++reads == 2) operation->Cancel();
+    };
+    operation->ProcessStart(true);
+    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Canceled);
+    EXPECT_EQ(Count(*operation, *stopped), 2 * 65536);
+}
+
+TEST(ConformThreads, MediaThatNeverGetReadyKeepNobodyFromClosing) {
+    test::DocumentStore store;
+    const boost::intrusive_ptr<TestMedia> media(new TestMedia(kAudioSampleType_Int16, 2, 1000));
+    media->isPending = true;
+    const boost::intrusive_ptr<ConformOperation> operation(new ConformOperation(u"", u"", media));
+    std::thread worker([&] { operation->ProcessStart(false); });
+    store.PumpUntil([&] { return media->wasAskedAgain.load(); });
+    operation->EmergencyAbort();
+    worker.join();
+    EXPECT_LT(operation->GetProgress(), 50.0f);
+}
+
+}  // namespace

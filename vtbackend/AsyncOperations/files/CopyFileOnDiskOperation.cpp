@@ -1,0 +1,75 @@
+#include "vtbackend/AsyncOperations/files/CopyFileOnDiskOperation.h"
+
+#include "vtbackend/AsyncOperations/files/FileReplacement.h"
+#include "vtbackend/core/PathUtils.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/metadata/XmpMetadata.h"
+
+namespace vtb {
+
+namespace {
+
+constexpr std::size_t kChunkSize = 65536;
+
+[[noreturn]] void Fail(const vidavad::UTF16String& inText) {
+    throw AsyncOperationException({AsyncOperationError::kGenericFailure, inText});
+}
+
+[[noreturn]] void FailOverMetadata() {
+    Fail(
+        vidavad::ZString("$$$/VtApp/CopyFileOnDiskOperation/XmpMetadataWriteError=XMP metadata could not be written to "
+                         "the file."));
+}
+
+}  // namespace
+
+CopyFileOnDiskOperation::CopyFileOnDiskOperation(const vidavad::UTF16String& inProgressDescription,
+                                                 const vidavad::UTF16String& inGeneralDescription, const File& inSource,
+                                                 const File& inTarget)
+    : CopyFileOnDiskOperation(inProgressDescription, inGeneralDescription, inSource, inTarget, nullptr, 0) {}
+
+CopyFileOnDiskOperation::CopyFileOnDiskOperation(const vidavad::UTF16String& inProgressDescription,
+                                                 const vidavad::UTF16String& inGeneralDescription, const File& inSource,
+                                                 const File& inTarget,
+                                                 const boost::intrusive_ptr<XmpMetadata>& inMetadata,
+                                                 std::uint32_t inHandlerID)
+    : AsyncOperation(inProgressDescription, inGeneralDescription),
+      mSource(inSource),
+      mTarget(inTarget),
+      mMetadata(inMetadata ? inMetadata->Clone() : nullptr),
+      mHandlerID(inHandlerID) {}
+
+CopyFileOnDiskOperation::~CopyFileOnDiskOperation() = default;
+
+void CopyFileOnDiskOperation::Process() {
+    if (!pathutils::IsDirectoryWritable(mTarget.Parent().FullPath())) {
+        Fail(
+            vidavad::ZString("$$$/VtApp/CopyFileOnDiskOperation/OnExportFinished/DirectoryWritable=The target "
+                             "directory is not writable."));
+    }
+    try {
+        Copy();
+    } catch (const vidavad::filesupport::file_exception& error) {
+        Fail(ExplainError("$$$/VtBackEnd/CopyFileOnDiskOperation/CopyError=The file could not be copied.", error));
+    }
+}
+
+void CopyFileOnDiskOperation::Copy() {
+    const auto refuseFileInUse = [this] {
+        RefuseFileInUse(mTarget, AsyncOperationError::kGenericFailure,
+                        "$$$/VtApp/CopyAudioOperation/FileInUse=The file is in use by another application and cannot "
+                        "be overwritten.");
+    };
+    refuseFileInUse();
+    FileReplacement copy(mTarget);
+    if (!copy.CopyFrom(mSource, kChunkSize, mCancelRequested, [this](float inPercent) { SetProgress(inPercent); }))
+        return;
+    if (mMetadata && !copy.WriteMetadata(*mMetadata, mHandlerID)) FailOverMetadata();
+    if (mCancelRequested) return;
+    refuseFileInUse();  // somebody may have opened it meanwhile
+    copy.Commit();
+    if (!copy.CommitSidecar()) FailOverMetadata();
+    SetProgress(100.0f);
+}
+
+}  // namespace vtb

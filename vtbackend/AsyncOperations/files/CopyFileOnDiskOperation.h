@@ -1,0 +1,41 @@
+#pragma once
+
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+
+namespace vtb {
+
+class XmpMetadata;
+
+/// Copies a file byte for byte, perhaps with other metadata. A file that is there is replaced in one step, or stays as
+/// it was.
+class CopyFileOnDiskOperation : public AsyncOperation {
+public:
+    using File = vidavad::filesupport::File;
+
+    CopyFileOnDiskOperation(const vidavad::UTF16String& inProgressDescription,
+                            const vidavad::UTF16String& inGeneralDescription, const File& inSource,
+                            const File& inTarget);
+    /// Takes a copy of the metadata, which may be null. inHandlerID: of the XMP file handler; 0 for unknown.
+    CopyFileOnDiskOperation(const vidavad::UTF16String& inProgressDescription,
+                            const vidavad::UTF16String& inGeneralDescription, const File& inSource,
+                            const File& inTarget, const boost::intrusive_ptr<XmpMetadata>& inMetadata,
+                            std::uint32_t inHandlerID);
+    ~CopyFileOnDiskOperation() override;
+
+protected:
+    void Process() override;
+
+private:
+    void Copy();
+
+    const File mSource, mTarget;
+    const boost::intrusive_ptr<XmpMetadata> mMetadata;
+    const std::uint32_t mHandlerID;
+};
+
+}  // namespace vtb

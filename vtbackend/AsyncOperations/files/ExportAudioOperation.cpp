@@ -1,0 +1,323 @@
+#include "vtbackend/AsyncOperations/files/ExportAudioOperation.h"
+
+#include "vtbackend/AsyncOperations/files/FileReplacement.h"
+#include "vtbackend/AsyncOperations/files/MetadataInPlace.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/core/BufferUtils.h"
+#include "vtbackend/core/PathUtils.h"
+#include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/core/SampleConversion.h"
+#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
+#include "vtbackend/FerroHost/FerroAudioWriter.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/metadata/XmpMetadata.h"
+
+#include <algorithm>
+#include <shared_mutex>
+#include <utility>
+
+namespace vtb {
+
+using vidavad::filesupport::file_exception;
+using zodedezezuriz::AudioFormat;
+
+namespace {
+
+enum ErrorCode {
+    kError_NothingToExport = 1,
+    kError_Detach = 2,
+    kError_NoWriter = 3,
+    kError_Target = 4,
+    kError_Initialize = 5,
+    kError_Start = 6,
+    kError_Write = 7,
+    kError_Finish = 8,
+    kError_Replace = 10
+};
+
+constexpr float kPercentOfDetaching = 50.0f;
+
+constexpr const char* kWriteText =
+    "$$$/vtb/ExportAudioOperation/UnavailableDestinationError=An error occurred when saving the file to disk. The "
+    "destination may be full or no longer available.";
+constexpr const char* kFinishText =
+    "$$$/VtApp/ExportAudioOperation/OnExportFinished/FinishFinish=Error completing the export process of the file.";
+
+[[noreturn]] void Fail(ErrorCode inCode, const vidavad::UTF16String& inText) {
+    throw AsyncOperationException({inCode, inText});
+}
+
+[[noreturn]] void Fail(ErrorCode inCode, const char* inZString) {
+    Fail(inCode, vidavad::ZString(inZString));
+}
+
+[[noreturn]] void FailToDetach() {
+    Fail(kError_Detach,
+         "$$$/VtApp/ExportAudioOperation/OnExportFinished/FlushError=There was an error trying to flush the original "
+         "audio file.");
+}
+
+void Check(FerroAudioWriter::FerroAudioWriterExtendedError inResult, const FerroAudioWriter& inWriter, ErrorCode inCode,
+           const char* inZString) {
+    if (inResult == FerroAudioWriter::kFerroAudioWriterExtendedError_NoError) return;
+    const vidavad::UTF16String reason = inWriter.GetExtendedErrorString();
+    Fail(inCode, reason.empty() ? vidavad::ZString(inZString) : reason);
+}
+
+/// Abandons the file unless it is finished.
+class WriterGuard {
+public:
+    explicit WriterGuard(FerroAudioWriter& ioWriter) : mWriter(ioWriter) {}
+    ~WriterGuard() {
+        if (mIsFinished) return;
+        try {
+            mWriter.Finish(false);
+        } catch (...) {
+            // The file is deleted in any case.
+        }
+    }
+    WriterGuard(const WriterGuard&) = delete;
+    WriterGuard& operator=(const WriterGuard&) = delete;
+
+    void Finish() {
+        mIsFinished = true;
+        Check(mWriter.Finish(true), mWriter, kError_Finish, kFinishText);
+    }
+
+private:
+    FerroAudioWriter& mWriter;
+    bool mIsFinished = false;
+};
+
+}  // namespace
+
+ExportAudioOperation::ExportAudioOperation(
+    const vidavad::UTF16String& inProgressDescription, const vidavad::UTF16String& inGeneralDescription,
+    AudioSourceSequence::Ptr inDocument, const vidavad::UTF16String& inOpenedFrom, const File& inSource,
+    const File& inTarget, const File& inTemporary, boost::intrusive_ptr<FerroAudioWriter> inWriter,
+    boost::intrusive_ptr<FerroAudioFileSettings> inSettings, boost::intrusive_ptr<XmpMetadata> inMetadata,
+    std::uint32_t inXmpHandlerID, std::uint32_t inOptions, bool inSavePeakFile, ExportConstants::ExportType inType,
+    bool inReadSpectralAudio, std::int64_t inRangeStart, std::int64_t inRangeLength, bool inIsRanged)
+    : AsyncOperation(inProgressDescription, inGeneralDescription),
+      mDocument(std::move(inDocument)),
+      mOpenedFrom(inOpenedFrom),
+      mSource(inSource),
+      mTarget(inTarget),
+      mTemporary(inTemporary),
+      mWriter(std::move(inWriter)),
+      mSettings(std::move(inSettings)),
+      mMetadata(std::move(inMetadata)),
+      mMetadataToWrite(mMetadata ? mMetadata->Clone() : nullptr),
+      mXmpHandlerID(inXmpHandlerID),
+      mOptions(inOptions),
+      mType(inType),
+      mReadSpectralAudio(inReadSpectralAudio),
+      mRangeStart(inRangeStart),
+      mRangeLength(inRangeLength),
+      mIsRanged(inIsRanged),
+      // The overview is that of the whole document.
+      mSavePeakFile(inSavePeakFile && !inIsRanged && !inReadSpectralAudio) {
+    if (mSettings) mSettings->KeepMetadata();
+}
+
+ExportAudioOperation::~ExportAudioOperation() = default;
+
+void ExportAudioOperation::SetAudioSourceSequence(AudioSourceSequence::Ptr inDocument) {
+    mDocument = std::move(inDocument);
+    mSettings->SetSampleCount(mDocument->GetDuration());
+}
+
+vidavad::UTF16String ExportAudioOperation::GetFormatDescription() const {
+    return mWriter ? mWriter->GetFormatDescription() : vidavad::UTF16String();
+}
+
+boost::intrusive_ptr<FerroAudioFileSettings> ExportAudioOperation::GetSettings() const {
+    return mSettings;
+}
+
+boost::intrusive_ptr<XmpMetadata> ExportAudioOperation::GetXmpMetadata() const {
+    return mMetadata;
+}
+
+void ExportAudioOperation::AddWarning(const vidavad::UTF16String& inText) {
+    if (!mWarningText.empty()) mWarningText += u"  ";
+    mWarningText += inText;
+}
+
+bool ExportAudioOperation::IsDisablingSavingOptimization() const {
+    return (mOptions & ExportConstants::kOptions_NoSavingOptimization) != 0;
+}
+
+void ExportAudioOperation::Process() {
+    FileReplacement file(mTarget, mTemporary);
+    if (!pathutils::IsDirectoryWritable(file.GetFile().Parent().FullPath())) {
+        Fail(kError_Target,
+             "$$$/VtApp/ExportAudioOperation/OnExportFinished/DirectoryWritable=The target directory is not writable.");
+    }
+    const AudioFormat format = mSettings ? mSettings->GetAudioFormat() : AudioFormat();
+    if (format.GetChannelCount() == 0) {
+        Fail(kError_NothingToExport,
+             "$$$/VtApp/ExportAudioOperation/OnExportFinished/NoAudioChannels=Internal error.  No audio channels "
+             "available for export.");
+    }
+    const bool isFlushed = FlushAudioFileIfNeeded();
+    if (mCancelRequested) return;
+
+    const bool isWholeDocument = !mIsRanged && !mReadSpectralAudio;
+    const bool isCopyEnough =
+        mMetadataToWrite && isWholeDocument && !IsDisablingSavingOptimization() && mSource.Exists();
+    mDidSaveComplete = isCopyEnough ? SaveByCopy(file) : Encode(file, format, isFlushed ? kPercentOfDetaching : 0.0f);
+    if (mDidSaveComplete) SetProgress(100.0f);
+}
+
+bool ExportAudioOperation::FlushAudioFileIfNeeded() {
+    if (mType != ExportConstants::kExportType_Save && mType != ExportConstants::kExportType_SaveAs) return false;
+    const std::shared_lock lock(GetQuietFilesMutex());
+    const auto file = afs::AudioFileSystem::FindVirtualAudioFileFromFilename(mOpenedFrom);
+    if (file && file->IsQuiet()) FailToDetach();  // silence would be saved
+    if (file) FlushBlocks(*file);
+    if (mCancelRequested) return file != nullptr;
+    // Takes along what the walk leaves where it is, blocks that are still being written, and other files over the name.
+    if (!afs::AudioFileSystem::FlushByFilename(mOpenedFrom)) FailToDetach();
+    if (file) file->ClearFileName();
+    return file != nullptr;
+}
+
+void ExportAudioOperation::FlushBlocks(afs::VirtualAudioFile& ioFile) {
+    const std::int64_t total = ioFile.GetSampleCount() * ioFile.GetAlign();
+    std::int64_t done = 0;
+    for (afs::BlockIndex index = ioFile.GetBlockBegin();
+         index != ioFile.GetBlockEnd() && done < total && !mCancelRequested;) {
+        const afs::VirtualAudioBlock* const block = afs::AudioFileSystem::GetBlockPtrFromIndex(index);
+        if (!block || !ioFile.FlushBlock(index)) FailToDetach();
+        done += block->byteCount;
+        index = block->next;
+        SetProgress(static_cast<float>(done) * kPercentOfDetaching / static_cast<float>(total));
+    }
+    if (done < total && !mCancelRequested) FailToDetach();
+}
+
+bool ExportAudioOperation::SaveByCopy(FileReplacement& ioFile) {
+    constexpr std::size_t kChunkSize = 2 << 20;
+    RefuseTargetInUse();
+    if (mSource == mTarget) {
+        if (!WriteMetadataInPlace(*mMetadataToWrite, mSource.FullPath(), mXmpHandlerID)) {
+            AddWarning(vidavad::ZString(
+                "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWriteErrorSave=XMP metadata could not be "
+                "saved to the file."));
+        }
+        return true;
+    }
+    try {
+        if (!ioFile.CopyFrom(mSource, kChunkSize, mCancelRequested,
+                             [this](float inPercent) { SetProgress(inPercent); }))
+            return false;
+    } catch (const file_exception& error) {
+        Fail(kError_Write, ExplainError(kWriteText, error));
+    }
+    WriteMetadata(ioFile,
+                  "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWriteError=XMP metadata could not be "
+                  "written to the file.");
+    return Commit(ioFile);
+}
+
+bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& inFormat, float inFirstPercent) {
+    if (!mDocument) {
+        Fail(kError_NothingToExport,
+             "$$$/VtApp/ExportAudioOperation/OnExportFinished/NoWaveAsset=Internal error.  No WaveAsset available for "
+             "export.");
+    }
+    if (!mWriter)
+        Fail(kError_NoWriter, "$$$/VtApp/ExportAudioOperation/OnExportFinished/NoWriter=Could not get a file writer.");
+    Check(mWriter->Initialize(ioFile.GetFile().FullPath(), mSettings), *mWriter, kError_Initialize,
+          "$$$/VtApp/ExportAudioOperation/OnExportFinished/Initialize=Could not initialize for file writing.");
+    WriterGuard writer(*mWriter);
+    Check(mWriter->Start(), *mWriter, kError_Start,
+          "$$$/VtApp/ExportAudioOperation/OnExportFinished/WriteStart=Could not start file writing.");
+    mIsNewMediaFile = true;
+    if (!mWriter->IsWritingRealTimeReadableFormat()) mSavePeakFile = false;
+
+    bool isMetadataDueNow = false;
+    const bool isMetadataDue = !mWriter->DoNotUseXmpHandler(isMetadataDueNow) && mMetadataToWrite;
+    if (isMetadataDue && isMetadataDueNow) {
+        WriteMetadata(ioFile,
+                      "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWriteStart=XMP metadata could not be "
+                      "written to the file.");
+    }
+    WriteSamples(inFormat, inFirstPercent);
+    if (mCancelRequested) return false;
+    writer.Finish();
+    if (isMetadataDue && !isMetadataDueNow) {
+        WriteMetadata(ioFile,
+                      "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWrite=XMP metadata could not be "
+                      "written to the file.");
+    }
+    if (!Commit(ioFile)) return false;
+    if (mSavePeakFile) mDocument->SavePeakFile(mTarget.FullPath());  // without it the overview is made anew
+    return true;
+}
+
+void ExportAudioOperation::WriteSamples(const AudioFormat& inFormat, float inFirstPercent) {
+    const std::int64_t start = mIsRanged ? mRangeStart : 0;
+    const std::int64_t frames = mIsRanged && mRangeLength > 0 ? mRangeLength : mDocument->GetDuration();
+    const std::int64_t block = std::max(perf::GetConformBlockSize(), 1u);
+    BufferUtils::ByteBuffers buffers;
+    std::vector<void*> channels;
+    BufferUtils::CreateByteBuffers(block * zodedezezuriz::GetBytesPerSample(inFormat.GetSampleType()),
+                                   static_cast<std::int32_t>(inFormat.GetChannelCount()), buffers);
+    BufferUtils::GetRawVoidBuffers(buffers, channels);
+    // Those that the document has no channel for stay so.
+    for (void* channel : channels) FillWithSilence(channel, block, inFormat.GetSampleType());
+
+    for (std::int64_t done = 0; done < frames && !mCancelRequested;) {
+        const std::int64_t count = std::min(block, frames - done);
+        ReadSamples(start + done, count, channels, inFormat);
+        Check(mWriter->WriteChannels(done, count, channels), *mWriter, kError_Write, kWriteText);
+        if (count == block) {
+            const float share = static_cast<float>(done) / static_cast<float>(frames);
+            SetProgress(inFirstPercent + share * (100.0f - inFirstPercent));
+        }
+        done += count;
+    }
+}
+
+void ExportAudioOperation::ReadSamples(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& inChannels,
+                                       const AudioFormat& inFormat) const {
+    const std::shared_lock lock(GetQuietFilesMutex());
+    const bool isRead = mReadSpectralAudio
+                            ? mDocument->GetSpectralAudioData_Native(inStart, inCount, inChannels.size(),
+                                                                     inChannels.data(), inFormat.GetSampleType())
+                            : mDocument->GetAudioData_Native(inStart, inCount, inChannels.size(), inChannels.data(),
+                                                             inFormat.GetSampleType(), mIsRanged);
+    if (!isRead) throw AsyncOperationException(CreateAudioReadError());
+}
+
+void ExportAudioOperation::WriteMetadata(FileReplacement& ioFile, const char* inWarning) {
+    if (!ioFile.WriteMetadata(*mMetadataToWrite, mXmpHandlerID)) AddWarning(vidavad::ZString(inWarning));
+}
+
+void ExportAudioOperation::RefuseTargetInUse() const {
+    RefuseFileInUse(mTarget, kError_Target,
+                    "$$$/VtApp/ExportAudioOperation/OnExportFinished/FileShare=The file is in use by another "
+                    "application and cannot be overwritten.");
+}
+
+bool ExportAudioOperation::Commit(FileReplacement& ioFile) {
+    if (mCancelRequested) return false;
+    RefuseTargetInUse();
+    try {
+        ioFile.Commit();
+    } catch (const file_exception& error) {
+        Fail(kError_Replace, ExplainError(kFinishText, error));
+    }
+    if (!ioFile.CommitSidecar()) {
+        AddWarning(vidavad::ZString(
+            "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataRename=XMP metadata sidecar could not be "
+            "finalized."));
+    }
+    return true;
+}
+
+}  // namespace vtb

@@ -1,0 +1,369 @@
+#include "vtbackend/AsyncOperations/files/ExportAudioOperation.h"
+
+#include "support/FullDisk.h"
+#include "support/MediaStore.h"
+#include "support/WaveFile.h"
+#include "vtbackend/FerroHost/FerroFileWrapper.h"
+#include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/Markers/RiffMarkers.h"
+#include "vtbackend/metadata/XmpMetadata.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <fstream>
+#include <optional>
+#include <random>
+#include <thread>
+
+using namespace vtb;
+using namespace zodedezezuriz;
+using test::Bytes;
+using test::operator+;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr std::uint32_t kEncode = ExportConstants::kOptions_NoSavingOptimization;
+
+struct ExportTest : testing::Test {
+    /// A WAVE file with random samples.
+    Bytes MakeWave(int inTag, int inChannels, int inRate, int inBits, std::size_t inFrames,
+                   const Bytes& inChunks = {}) {
+        Bytes samples(inFrames * static_cast<std::size_t>(inChannels * inBits / 8));
+        for (std::uint8_t& byte : samples) byte = static_cast<std::uint8_t>(mRandom());
+        return test::MakeWave(test::MakeFormatChunk(inTag, inChannels, inRate, inBits) +
+                              test::MakeChunk("data", samples) + inChunks);
+    }
+    static Bytes GetSamples(const std::u16string& inPath) {
+        const Bytes bytes = test::ReadFile(inPath);
+        const std::string id = "data";
+        const auto chunk = std::search(bytes.begin(), bytes.end(), id.begin(), id.end());
+        if (bytes.end() - chunk < 8) return {};
+        const std::int64_t size = chunk[4] | chunk[5] << 8 | chunk[6] << 16 | std::int64_t{chunk[7]} << 24;
+        return {chunk + 8, chunk + 8 + std::min<std::int64_t>(size, bytes.end() - chunk - 8)};
+    }
+    static boost::intrusive_ptr<XmpMetadata> MakeMetadata(const std::u16string& inTitle) {
+        const boost::intrusive_ptr<XmpMetadata> metadata(new XmpMetadata);
+        metadata->SetAudioTitle(inTitle);
+        return metadata;
+    }
+    static std::u16string ReadTitle(const std::u16string& inPath) {
+        XmpMetadata metadata;
+        bool hasFailed = false;
+        std::u16string title;
+        metadata.ReadFromFile(inPath, hasFailed, true);
+        metadata.GetAudioTitle(title);
+        return title;
+    }
+
+    test::MediaStore store;
+    std::mt19937 mRandom{1};
+};
+
+TEST_F(ExportTest, WhatWasOpenedIsSavedBitForBitWithEverythingInIt) {
+    const std::u16string path = store / "take.wav";
+    const struct {
+        int tag, channels, rate, bits;
+        std::size_t frames;
+        bool isInPlace;
+    } cases[] = {
+        {1, 1, 8000, 8, 70001, false},   {1, 2, 44100, 16, 65536, true},  {1, 2, 48000, 24, 200000, true},
+        {1, 6, 96000, 24, 1000, false},  {1, 32, 192000, 16, 500, false}, {3, 2, 88200, 32, 131072, false},
+        {3, 1, 10000000, 32, 10, false}, {1, 2, 48000, 16, 1, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.channels << " channels of " << c.bits << " bits at " << c.rate);
+        Bytes file = MakeWave(c.tag, c.channels, c.rate, c.bits, c.frames, test::MakeChunk("abcd", {'x', 'y', 'z'}));
+        if (c.tag == 3)  // no floats that would change on their way
+            for (std::size_t i = file.size() - 12 - 4 * c.frames * static_cast<std::size_t>(c.channels) + 3;
+                 i < file.size() - 12; i += 4)
+                file[i] = 0x3E;
+        test::WriteFile(path, file);
+        const Bytes samples = GetSamples(path);
+        test::OpenedMedia take = test::Open(store.host, path, c.isInPlace);
+
+        FerroAudioFileSettings::MetadataList chunks;
+        take.settings->GetMetadata(chunks);
+        const Marker::Ptr marker(new Marker(u"Here", kMarkerType_Cue, 1, 0, u""));
+        InsertMarkersIntoRiffData(chunks, {marker}, {});
+        take.settings->SetMetadata(chunks);
+
+        const test::ExportPtr save = test::MakeOperation(store.host, {.document = take.document,
+                                                                      .settings = take.settings,
+                                                                      .openedFrom = path,
+                                                                      .target = path,
+                                                                      .metadata = MakeMetadata(u"Song"),
+                                                                      .options = kEncode,
+                                                                      .type = ExportConstants::kExportType_Save});
+        save->ProcessStart(true);
+        EXPECT_EQ(save->GetOperationStatus(), AsyncOperation::Completed);
+        EXPECT_EQ(save->GetOperationError().GetErrorText(), u"");
+        EXPECT_EQ(save->GetWarningText(), u"");
+        EXPECT_TRUE(save->DidSaveComplete());
+        EXPECT_TRUE(GetSamples(path) == samples);
+        EXPECT_EQ(ReadTitle(path), u"Song");
+
+        const test::OpenedMedia again = test::Open(store.host, path);
+        EXPECT_EQ(again.settings->GetAudioFormat(), take.settings->GetAudioFormat());
+        FerroFileWrapper opened;  // the chunks are read from the open file
+        ASSERT_TRUE(store.host.OpenFile(path, FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave), opened));
+        boost::intrusive_ptr<FerroAudioFileSettings> settings;
+        opened.GetSettings(settings);
+        settings->GetMetadata(chunks);
+        std::vector<Marker::Ptr> markers;
+        std::vector<PlayListItem::Ptr> items;
+        ExtractMarkersFromRiffData(chunks, markers, items);
+        ASSERT_EQ(markers.size(), 1u);
+        EXPECT_EQ(markers[0]->GetName(), u"Here");
+        EXPECT_EQ(std::count_if(chunks.begin(), chunks.end(),
+                                [](const auto& inChunk) {
+                                    std::string bytes(inChunk->GetSize(), ' ');
+                                    inChunk->ReadBytes(0, static_cast<std::int64_t>(bytes.size()), bytes.data());
+                                    return bytes == std::string("abcd\3\0\0\0xyz", 11);
+                                }),
+                  1);
+    }
+    EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
+}
+
+/// Each leaves the file as it was, and nothing beside it.
+TEST_F(ExportTest, WhatCannotBeSavedIsRefusedWithTheReason) {
+    const std::u16string path = store / "take.wav";
+    const Bytes before = MakeWave(1, 2, 48000, 16, 100000);
+    const struct {
+        const char* name;
+        int code;
+        const char16_t* reason;
+        void (*spoil)(test::Export&);
+        std::uint64_t room = ~std::uint64_t{0};
+    } cases[] = {
+        {"no channels", 1, u"No audio channels", [](test::Export& e) { e.settings->SetAudioFormat({}); }},
+        {"no document", 1, u"No WaveAsset", [](test::Export& e) { e.document = nullptr; }},
+        {"no writer", 3, u"Could not get a file writer", [](test::Export& e) { e.hasWriter = false; }},
+        {"no room for the audio that leaves the file", 2, u"flush the original audio file", [](test::Export&) {}, 1000},
+        {"no such folder", 4, u"not writable", [](test::Export& e) { e.target = u"/missing/take.wav"; }},
+        {"a format that the file cannot hold", 6, u"WAVE files cannot hold",
+         [](test::Export& e) { e.settings->SetAudioFormat(AudioFormat::CreateDefaultAudioFormat(33, 48000)); }},
+        {"no room for the file", 6, u"could not be written",
+         [](test::Export& e) { e.type = ExportConstants::kExportType_Copy; }, 20},
+        {"room for a part of it", 7, u"could not be written",
+         [](test::Export& e) { e.type = ExportConstants::kExportType_Copy; }, 300000},
+        {"a document reads it", 4, u"in use", [](test::Export& e) { e.type = ExportConstants::kExportType_Copy; }},
+        {"no room for a copy", 7, u"may be full",
+         [](test::Export& e) {
+             e.type = ExportConstants::kExportType_Copy;
+             e.source = e.target;
+             e.target = e.target.substr(0, e.target.size() - 8) + u"other.wav";
+             e.metadata = new XmpMetadata;
+         },
+         300000},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        test::WriteFile(path, before);
+        const test::OpenedMedia take = test::Open(store.host, path, true);
+        const test::Channels audio = test::ReadAll(*take.document);
+        test::Export request{.document = take.document,
+                             .settings = take.settings,
+                             .openedFrom = path,
+                             .target = path,
+                             .type = ExportConstants::kExportType_Save};
+        c.spoil(request);
+        const test::ExportPtr operation = test::MakeOperation(store.host, request);
+        {
+            std::optional<test::FullDisk> disk;
+            if (~c.room) disk.emplace(c.room);
+            operation->ProcessStart(true);
+        }
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed);
+        EXPECT_EQ(operation->GetOperationError().GetErrorCode(), c.code);
+        EXPECT_THAT(vidavad::utility::UTF16to8(operation->GetOperationError().GetErrorText()),
+                    testing::HasSubstr(vidavad::utility::UTF16to8(c.reason)));
+        EXPECT_FALSE(operation->DidSaveComplete());
+        EXPECT_TRUE(test::ReadFile(path) == before);
+        EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
+        EXPECT_TRUE(test::ReadAll(*take.document) == audio);
+    }
+}
+
+TEST_F(ExportTest, AFileThatAnotherHoldsOrProtectsStays) {
+    const std::u16string path = store / "take.wav";
+    const Bytes before = MakeWave(1, 2, 48000, 16, 1000);
+    test::WriteFile(path, before);
+    const test::OpenedMedia take = test::Open(store.host, path);
+    {
+        const vidavad::filesupport::IPlatformByteStream other{vidavad::filesupport::File(path)};
+        const test::ExportPtr save = test::Save(store.host, take, path);
+        EXPECT_EQ(save->GetOperationError().GetErrorCode(), 4);
+        EXPECT_EQ(save->GetOperationError().GetErrorText(),
+                  u"The file is in use by another application and cannot be overwritten.");
+    }
+    std::filesystem::permissions(path, std::filesystem::perms::owner_read);
+    const test::ExportPtr save = test::Save(store.host, take, path);
+    EXPECT_EQ(save->GetOperationError().GetErrorCode(), 4);
+    EXPECT_THAT(vidavad::utility::UTF16to8(save->GetOperationError().GetErrorText()),
+                testing::HasSubstr("cannot be overwritten. ("));
+    EXPECT_TRUE(test::ReadFile(path) == before);
+    std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+    EXPECT_EQ(test::Save(store.host, take, path)->GetOperationStatus(), AsyncOperation::Completed);
+    EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
+}
+
+TEST_F(ExportTest, CancelledAtAnyMomentItLeavesTheFileOrHasReplacedIt) {
+    const std::u16string path = store / "take.wav", source = store / "source.wav";
+    const Bytes before = MakeWave(1, 1, 48000, 16, 10);
+    test::WriteFile(source, MakeWave(1, 2, 48000, 24, 500000));
+    for (const bool isCopy : {false, true}) {
+        const test::OpenedMedia take = test::Open(store.host, source, true);
+        bool wasReplaced = false;
+        for (int call = 0; !wasReplaced; ++call) {
+            SCOPED_TRACE(testing::Message() << (isCopy ? "copy" : "written anew") << ", cancelled at call " << call);
+            test::WriteFile(path, before);
+            const test::ExportPtr operation = test::MakeOperation(store.host, {.document = take.document,
+                                                                               .settings = take.settings,
+                                                                               .source = isCopy ? source : u"",
+                                                                               .target = path,
+                                                                               .metadata = MakeMetadata(u"Song")});
+            const test::ProgressWatch watch(*operation, call);
+            operation->ProcessStart(true);
+            wasReplaced = operation->DidSaveComplete();
+            EXPECT_EQ(test::ReadFile(path) == before, !wasReplaced);
+            EXPECT_THAT(store.ListFiles(), ElementsAre("source.wav", "take.wav"));
+            ASSERT_LT(call, 100);
+        }
+        EXPECT_TRUE(GetSamples(path) == GetSamples(source));
+        EXPECT_EQ(ReadTitle(path), u"Song");
+    }
+}
+
+TEST_F(ExportTest, OnlyAWholeDocumentIsSavedByCopyingItsSource) {
+    const std::u16string source = store / "source.wav", path = store / "take.wav";
+    test::WriteFile(source, MakeWave(1, 2, 48000, 16, 1000, test::MakeChunk("abcd", Bytes(100))));
+    const test::OpenedMedia take = test::Open(store.host, source);
+    const test::Export whole{.document = take.document,
+                             .settings = take.settings,
+                             .source = source,
+                             .target = path,
+                             .metadata = MakeMetadata(u"Song")};
+    test::Export noMetadata = whole, option3 = whole, option6 = whole, ranged = whole, spectral = whole,
+                 missing = whole, inPlace = whole;
+    noMetadata.metadata = nullptr;
+    option3.options = 1 << 3;
+    option6.options = 1 << 6;
+    ranged.isRanged = true;
+    spectral.readSpectralAudio = true;
+    missing.source = store / "missing.wav";
+    inPlace.target = source;
+    const std::pair<test::Export, bool> cases[] = {{whole, true},    {noMetadata, false}, {option3, false},
+                                                   {option6, false}, {ranged, false},     {spectral, false},
+                                                   {missing, false}, {inPlace, true}};
+    const Bytes samples = GetSamples(source);
+    for (int number = 0; const auto& [request, isCopy] : cases) {
+        SCOPED_TRACE(number++);
+        std::filesystem::remove(path);
+        const test::ExportPtr operation = test::MakeOperation(store.host, request);
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+        EXPECT_EQ(operation->GetWarningText(), u"");
+        EXPECT_EQ(operation->IsNewMediaFile(), !isCopy);
+        EXPECT_EQ(GetSamples(request.target).size(), samples.size());
+        EXPECT_EQ(ReadTitle(request.target), request.metadata ? u"Song" : u"");
+        EXPECT_EQ(store.ListFiles().size(), request.target == path ? 2u : 1u);
+    }
+    EXPECT_TRUE(GetSamples(source) == samples);
+}
+
+TEST_F(ExportTest, MetadataThatTheFileCannotHoldLieBesideIt) {
+    const std::u16string source = store / "source.raw", path = store / "take.raw";
+    test::WriteFile(source, Bytes(3000, 1));
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+    settings->SetAudioFormat(AudioFormat::CreateDefaultAudioFormat(2, 48000));
+    for (const char16_t* title : {u"First", u"Second"}) {
+        const test::ExportPtr operation = test::MakeOperation(
+            store.host, {.settings = settings, .source = source, .target = path, .metadata = MakeMetadata(title)});
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+        EXPECT_EQ(operation->GetWarningText(), u"");
+        EXPECT_EQ(ReadTitle(path), title);
+        EXPECT_THAT(store.ListFiles(), ElementsAre("source.raw", "take.raw", "take.xmp"));
+    }
+}
+
+TEST_F(ExportTest, AnotherNumberOfChannelsIsCutOrFilledWithSilence) {
+    const std::u16string path = store / "take.wav";
+    const test::Channels audio{test::MakeNoise(70000, 1), test::MakeNoise(70000, 2)};
+    const auto document = test::MakeDocument(audio);
+    for (const std::uint64_t channels : {1, 2, 4}) {
+        SCOPED_TRACE(channels);
+        const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+        AudioFormat format = AudioFormat::CreateDefaultAudioFormat(channels, 48000);
+        format.SetSampleType(kAudioSampleType_Float32);
+        settings->SetAudioFormat(format);
+        test::MakeOperation(store.host, {.document = document, .settings = settings, .target = path})
+            ->ProcessStart(true);
+        test::Channels expected = audio;
+        expected.resize(channels, test::Samples(70000));
+        EXPECT_TRUE(test::ReadAll(*test::Open(store.host, path).document) == expected);
+    }
+}
+
+TEST_F(ExportTest, ARangeBeginsAnewAtTheEndAndHasNoOverviewOfTheWhole) {
+    const std::u16string path = store / "take.wav";
+    constexpr std::int64_t kLength = 300000;  // short documents have no peak file
+    const test::Channels audio{test::MakeNoise(kLength)};
+    const auto document = test::MakeDocument(audio);
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+    AudioFormat format = document->GetAudioFormat();
+    format.SetSampleType(kAudioSampleType_Float32);
+    settings->SetAudioFormat(format);
+    test::Export request{.document = document,
+                         .settings = settings,
+                         .target = path,
+                         .savePeakFile = true,
+                         .rangeStart = 1000,
+                         .rangeLength = kLength,
+                         .isRanged = true};
+    test::MakeOperation(store.host, request)->ProcessStart(true);
+    EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
+    test::Channels rotated = audio;
+    std::rotate(rotated[0].begin(), rotated[0].begin() + 1000, rotated[0].end());
+    EXPECT_TRUE(test::ReadAll(*test::Open(store.host, path).document) == rotated);
+
+    request.isRanged = false;
+    test::MakeOperation(store.host, request)->ProcessStart(true);
+    EXPECT_THAT(store.ListFiles(), ElementsAre("take.pkf", "take.wav"));
+    const auto again = test::Open(store.host, path, true).document;
+    EXPECT_FALSE(again->IsGeneratingPeaks());
+    EXPECT_TRUE(test::HasPeaksOf(*again->GetAudioSourceChannel(std::uint64_t{0}), audio[0]));
+}
+
+TEST(ExportThreads, ManySavesOfOneFileGiveTheWholeAudioOfOne) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav";
+    std::vector<test::ExportPtr> saves;
+    std::vector<test::Channels> versions;
+    for (unsigned i = 0; i < 4; ++i) {
+        versions.push_back({test::MakeNoise(200000, i + 1)});
+        const auto document = test::MakeDocument(versions.back());
+        const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+        AudioFormat format = document->GetAudioFormat();
+        format.SetSampleType(kAudioSampleType_Float32);
+        settings->SetAudioFormat(format);
+        saves.push_back(test::MakeOperation(
+            store.host, {.document = document, .settings = settings, .target = path, .temporary = store / "take.tmp"}));
+    }
+    std::vector<std::thread> workers;
+    for (const test::ExportPtr& save : saves) workers.emplace_back([save] { save->ProcessStart(false); });
+    store.store.PumpUntil([&] {
+        return std::all_of(saves.begin(), saves.end(), [](const auto& inSave) {
+            return inSave->GetOperationStatus() > AsyncOperation::Processing;
+        });
+    });
+    for (std::thread& worker : workers) worker.join();
+    for (const test::ExportPtr& save : saves) EXPECT_TRUE(save->DidSaveComplete());
+    EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
+    EXPECT_THAT(versions, testing::Contains(test::ReadAll(*test::Open(store.host, path).document)));
+}
+
+}  // namespace

@@ -1,0 +1,140 @@
+#include "vtbackend/AsyncOperations/files/FileReplacement.h"
+
+#include "vtbackend/AsyncOperations/AsyncOperationError.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/metadata/XmpMetadata.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <mutex>
+#include <set>
+#include <vector>
+
+namespace vtb {
+
+using vidavad::filesupport::File;
+using vidavad::filesupport::file_exception;
+
+namespace {
+
+/// The files that are being written. Two exports may have been given the same name.
+class Names {
+public:
+    static bool Take(const File& inFile) {
+        const std::lock_guard lock(sMutex);
+        return sTaken.insert(inFile.FullPath()).second;
+    }
+    static void Return(const File& inFile) {
+        const std::lock_guard lock(sMutex);
+        sTaken.erase(inFile.FullPath());
+    }
+
+private:
+    static inline std::mutex sMutex;
+    static inline std::set<vidavad::UTF16String> sTaken;
+};
+
+/// In the folder of the file itself, also where the target is a link to it.
+File MakeFreeName(const File& inTarget) {
+    return vidavad::filesupport::SafeSave(inTarget).GetTempFile();
+}
+
+void DeleteIfThere(File inFile) {
+    if (!inFile.Exists()) return;
+    try {
+        inFile.Delete();
+    } catch (const file_exception&) {
+        // Nobody is left to tell.
+    }
+}
+
+/// Its reader may have closed it for the moment, so the system does not know.
+bool IsReadByDocument(const File& inFile) {
+    const auto file = afs::AudioFileSystem::FindVirtualAudioFileFromFilename(inFile.FullPath());
+    return file && file->GetAudioSourceIndex() >= 0;
+}
+
+}  // namespace
+
+FileReplacement::FileReplacement(const File& inTarget) : FileReplacement(inTarget, inTarget) {}
+
+FileReplacement::FileReplacement(const File& inTarget, const File& inProposal)
+    : mTarget(inTarget), mFile(MakeFreeName(inTarget)) {
+    const bool isBesideTarget = inProposal.Parent() == mFile.Parent() && !(inProposal == inTarget);
+    if (isBesideTarget && Names::Take(inProposal))
+        mFile = inProposal;
+    else
+        Names::Take(mFile);
+}
+
+FileReplacement::~FileReplacement() {
+    DeleteIfThere(mFile);
+    DeleteIfThere(mSidecar);
+    Names::Return(mFile);
+}
+
+bool FileReplacement::CopyFrom(const File& inSource, std::size_t inChunkSize, const std::atomic<bool>& inIsCancelled,
+                               const std::function<void(float)>& inTellProgress) {
+    constexpr float kPercentOfCopy = 99.0f;
+    mFile.Create(true);
+    vidavad::filesupport::IPlatformByteStream source(inSource, vidavad::filesupport::kOpen_Exclusive);
+    vidavad::filesupport::OPlatformByteStream copy(mFile, vidavad::filesupport::kOpen_Exclusive);
+    std::vector<char> chunk(inChunkSize);
+    const auto size = static_cast<std::uint64_t>(source.Length());
+    for (std::uint64_t copied = 0; copied < size;) {
+        if (inIsCancelled) return false;
+        const std::uint64_t count = std::min<std::uint64_t>(inChunkSize, size - copied);
+        source.ReadBlock(chunk.data(), count);
+        copy.WriteBlock(chunk.data(), count);
+        copied += count;
+        inTellProgress(static_cast<float>(copied) * kPercentOfCopy / static_cast<float>(size));
+    }
+    copy.Close();
+    return true;
+}
+
+bool FileReplacement::WriteMetadata(const XmpMetadata& inMetadata, std::uint32_t inHandlerID) {
+    try {
+        XmpMetadata::ExtendedErrorInfo error;
+        const bool isWritten = inMetadata.WriteToFile(mFile.FullPath(), inHandlerID, &error);
+        if (error.isSidecar) mSidecar = File(XmpMetadata::GetXMPSidecarFilename(mFile.FullPath()));
+        return isWritten;
+    } catch (...) {
+        return false;
+    }
+}
+
+void FileReplacement::Commit() {
+    File(mFile).Replace(mTarget);
+}
+
+bool FileReplacement::CommitSidecar() {
+    if (!mSidecar.Exists()) return true;
+    try {
+        File(mSidecar).Replace(File(XmpMetadata::GetXMPSidecarFilename(mTarget.FullPath())));
+        return true;
+    } catch (const file_exception&) {
+        return false;
+    }
+}
+
+void RefuseFileInUse(const File& inTarget, int inErrorCode, const char* inTextIfInUse) {
+    if (!inTarget.Exists() || (inTarget.IsFreeToWrite() && !IsReadByDocument(inTarget))) return;
+    vidavad::UTF16String text = vidavad::ZString(inTextIfInUse);
+    try {
+        vidavad::filesupport::OPlatformByteStream(inTarget, vidavad::filesupport::kOpen_Exclusive).Close();
+    } catch (const file_exception& error) {
+        if (error.GetErrno() != EWOULDBLOCK)
+            text = ExplainError("$$$/VtBackEnd/FileReplacement/Protected=The file cannot be overwritten.", error);
+    }
+    throw AsyncOperationException({inErrorCode, text});
+}
+
+vidavad::UTF16String ExplainError(const char* inZString, const std::exception& inReason) {
+    return vidavad::ZString(inZString) + u" (" + vidavad::utility::UTF8to16(inReason.what()) + u")";
+}
+
+}  // namespace vtb

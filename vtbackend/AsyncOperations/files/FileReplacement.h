@@ -1,0 +1,55 @@
+#pragma once
+
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/Types.h"
+
+#include <atomic>
+#include <cstdint>
+#include <exception>
+#include <functional>
+
+namespace vtb {
+
+class XmpMetadata;
+
+/// A file that is written beside another one, the target, and takes its place when it is whole, together with the
+/// sidecar that holds its metadata when it has no room for them. What has not taken its place by the end is deleted.
+/// Errors are file_exceptions unless something else is said.
+class FileReplacement {
+public:
+    using File = vidavad::filesupport::File;
+
+    explicit FileReplacement(const File& inTarget);
+    /// Writes to the proposed file, unless that is the target itself, lies on another volume, or is being written by
+    /// somebody else.
+    FileReplacement(const File& inTarget, const File& inProposal);
+    ~FileReplacement();
+    FileReplacement(const FileReplacement&) = delete;
+    FileReplacement& operator=(const FileReplacement&) = delete;
+
+    const File& GetFile() const { return mFile; }  // the one to write; not made yet
+
+    /// Tells of the progress, 0 to 99 percent, after each chunk. False when it was cancelled.
+    bool CopyFrom(const File& inSource, std::size_t inChunkSize, const std::atomic<bool>& inIsCancelled,
+                  const std::function<void(float inPercent)>& inTellProgress);
+    bool WriteMetadata(const XmpMetadata& inMetadata, std::uint32_t inHandlerID);
+
+    /// The target stays as it was when this throws. Afterwards nothing of it can be lost any more.
+    void Commit();
+    /// After Commit. False when the metadata could not be put beside the target; true also when there is no sidecar.
+    bool CommitSidecar();
+
+private:
+    const File mTarget;
+    File mFile;
+    File mSidecar;  // none until metadata went there
+};
+
+/// Throws the AsyncOperationException of an operation that must not replace the file: another program holds it, a
+/// document still reads it, or it is protected. The text is for the first two.
+void RefuseFileInUse(const vidavad::filesupport::File& inTarget, int inErrorCode, const char* inTextIfInUse);
+
+/// A text of the operation, and what the system said.
+vidavad::UTF16String ExplainError(const char* inZString, const std::exception& inReason);
+
+}  // namespace vtb

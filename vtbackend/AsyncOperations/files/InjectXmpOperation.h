@@ -1,0 +1,32 @@
+#pragma once
+
+#include "vtbackend/AsyncOperations/AsyncOperation.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+
+namespace vtb {
+
+class XmpMetadata;
+
+/// Writes metadata into a media file that stays in its place. A write that has begun is finished, also when the
+/// operation is cancelled.
+class InjectXmpOperation : public AsyncOperation {
+public:
+    /// Takes a copy of the metadata. inHandlerID: of the XMP file handler; 0 for unknown.
+    InjectXmpOperation(const vidavad::UTF16String& inProgressDescription,
+                       const vidavad::UTF16String& inGeneralDescription, const vidavad::UTF16String& inPath,
+                       const boost::intrusive_ptr<XmpMetadata>& inMetadata, int inHandlerID);
+    ~InjectXmpOperation() override;
+
+protected:
+    void Process() override;
+
+private:
+    const vidavad::UTF16String mPath;
+    const boost::intrusive_ptr<XmpMetadata> mMetadata;  // may be null
+    const std::uint32_t mHandlerID;
+};
+
+}  // namespace vtb

@@ -1,0 +1,72 @@
+#include "vtbackend/AsyncOperations/files/InjectXmpOperation.h"
+
+#include "support/MediaStore.h"
+#include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/metadata/XmpMetadata.h"
+
+#include <gtest/gtest.h>
+
+using namespace vtb;
+using test::operator+;
+
+namespace {
+
+boost::intrusive_ptr<InjectXmpOperation> Inject(const std::u16string& inPath, const std::u16string& inTitle) {
+    const boost::intrusive_ptr<XmpMetadata> metadata(new XmpMetadata);
+    metadata->SetAudioTitle(inTitle);
+    const boost::intrusive_ptr<InjectXmpOperation> operation(new InjectXmpOperation(u"", u"", inPath, metadata, 0));
+    operation->ProcessStart(true);
+    return operation;
+}
+
+std::u16string ReadTitle(const std::u16string& inPath) {
+    XmpMetadata metadata;
+    bool hasFailed = false;
+    std::u16string title;
+    metadata.ReadFromFile(inPath, hasFailed, true);
+    metadata.GetAudioTitle(title);
+    return title;
+}
+
+TEST(InjectXmp, DocumentsGoOnWithTheirAudioAndOverview) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav";
+    test::Bytes samples(1000000);
+    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = static_cast<std::uint8_t>(i * 2654435761u >> 20);
+    test::WriteFile(path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", samples)));
+    const auto document = test::Open(store.host, path, true).document;
+    const auto engineFile = afs::AudioFileSystem::AudioFileOpenWave(path, {}, true);
+    store.store.PumpUntil([&] { return !document->IsGeneratingPeaks(); });
+    ASSERT_TRUE(document->SavePeakFile(path));
+    ASSERT_TRUE(document->PeakFileExists(path));
+    const test::Channels audio = test::ReadAll(*document);
+
+    for (const std::u16string& title : {std::u16string(u"Song"), std::u16string(5000, u'x')}) {
+        EXPECT_EQ(Inject(path, title)->GetOperationStatus(), AsyncOperation::Completed);
+        EXPECT_EQ(ReadTitle(path), title);
+        EXPECT_TRUE(test::ReadAll(*document) == audio);
+        test::Bytes read(samples.size());
+        EXPECT_FALSE(engineFile->IsQuiet());
+        EXPECT_EQ(engineFile->SeekRead(0, static_cast<std::uint32_t>(read.size()), read.data()), read.size());
+        EXPECT_TRUE(read == samples);
+    }
+    const auto again = test::Open(store.host, path, true).document;
+    EXPECT_FALSE(again->IsGeneratingPeaks());
+}
+
+TEST(InjectXmp, SaysWhenItCannotBeDone) {
+    test::MediaStore store;
+    const boost::intrusive_ptr<InjectXmpOperation> operations[] = {
+        new InjectXmpOperation(u"", u"", store / "take.wav", nullptr, 0),
+        new InjectXmpOperation(u"", u"", u"", new XmpMetadata, 0),
+        new InjectXmpOperation(u"", u"", store / "missing.wav", new XmpMetadata, 0x57415620)};
+    for (const auto& operation : operations) {
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->GetOperationError().GetErrorCode(), -1);
+        EXPECT_EQ(operation->GetOperationError().GetErrorText(), u"There was a problem saving the metadata.");
+    }
+    EXPECT_TRUE(store.ListFiles().empty());
+}
+
+}  // namespace
