@@ -3,9 +3,12 @@
 #include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/IO/CD/CDDevice.h"
+#include "vtbackend/IO/CD/CDTrackPrefetchSource.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vtc/Offline.h"
 #include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/PlayerSupport/AudioDevicePlaybackStream.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequenceOfflinePlaybackStream.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequencePrefetchSpectralSource.h"
@@ -90,6 +93,18 @@ PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument,
     stream->SetHandleReverseAndAutoFades(false);
     player->SetMasterPlaybackStream(stream);
     return FinishPlayer(player, inDocument->GetDuration());
+}
+
+PlayerPtr Create(const boost::intrusive_ptr<CDDevice>& inDevice) {
+    constexpr std::int32_t kRate = 44100, kSamplesPerSector = 588;
+    if (!inDevice || !CanBeRendered(kRate)) return {};
+    const std::int64_t duration = std::int64_t(inDevice->GetSectorCount()) * kSamplesPerSector;
+    const PlayerPtr player = Player::Create();
+    const boost::intrusive_ptr<AudioDevicePlaybackStream> stream(new AudioDevicePlaybackStream(
+        kRate, kBlockSize, {new CDTrackPrefetchSource(inDevice, duration)}, duration, 2, true));
+    stream->SetHandleReverseAndAutoFades(false);
+    player->SetMasterPlaybackStream(stream);
+    return FinishPlayer(player, stream->GetDuration());
 }
 
 PlayerPtr CreateDirectRender(const boost::intrusive_ptr<BasicIAudioStreamInterface>& inInterface) {

@@ -20,6 +20,7 @@ class VirtualAudioFile;
 }
 class AudioSourceSequence;
 class BasicIAudioStreamInterface;
+class CDDevice;
 
 /// An empty pointer for a null argument. Documents at a rate that no device can play get a silent player; everything
 /// else gets none. The player owns what was made for it.
@@ -33,6 +34,8 @@ PlayerPtr Create(const boost::intrusive_ptr<afs::VirtualAudioFile>& inFile);
 /// and frequency holds, and the rest is added again.
 PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument,
                  const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect, bool inSpectral);
+/// Plays a whole disc.
+PlayerPtr Create(const boost::intrusive_ptr<CDDevice>& inDevice);
 /// Plays what the interface renders on the device's thread, without end.
 PlayerPtr CreateDirectRender(const boost::intrusive_ptr<BasicIAudioStreamInterface>& inInterface);
 

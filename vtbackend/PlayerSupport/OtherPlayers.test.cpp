@@ -1,3 +1,4 @@
+#include "support/DiscImage.h"
 #include "support/DocumentPlayer.h"
 #include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
 #include "vtbackend/layers/vtc/Components.h"
@@ -156,6 +157,32 @@ TEST_F(OtherPlayersThreads, AnInterfaceIsPlayedAndThenSilence) {
     Samples expected(80000);
     for (std::int64_t i = 0; i < Counter::kEnd; ++i) expected[static_cast<std::size_t>(i)] = static_cast<float>(i + 1);
     ExpectSame(Run(80000), {expected, expected});
+}
+
+TEST_F(OtherPlayersThreads, ADiscIsPlayedToItsEndWithGapsWhereItIsScratched) {
+    const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
+    lumaudiodevice::UseManualDevice({.sampleRate = 44100, .inputLayout = stereo, .outputLayout = stereo});
+    constexpr std::int64_t kSamplesPerSector = 588;
+    for (const std::int64_t readable : {350, 320}) {
+        test::DiscImage disc(test::DiscImage::Tracks{{300}, {50}});
+        disc.firstUnreadable = static_cast<std::uint32_t>(readable);
+        test::DiscDrive drive(disc);
+        Connect(NewPlayerFactory::Create(drive.Open()));
+        EXPECT_EQ(player->GetMasterPlaybackStream()->GetDuration(), 350 * kSamplesPerSector);
+
+        std::vector<std::uint8_t> bytes = disc.GetTrack(0);
+        const std::vector<std::uint8_t> second = disc.GetTrack(1);
+        bytes.insert(bytes.end(), second.begin(), second.end());
+        const std::int64_t count = 360 * kSamplesPerSector;
+        Channels expected(2, Samples(static_cast<std::size_t>(count)));
+        for (std::int64_t i = 0; i < readable * kSamplesPerSector * 2; ++i) {
+            const std::uint8_t* const sample = bytes.data() + 2 * i;
+            expected[i % 2][i / 2] = static_cast<float>(static_cast<std::int16_t>(sample[0] | sample[1] << 8)) / 32768;
+        }
+        player->Play();
+        ExpectSame(Run(count, 588), expected);
+        Connect({});
+    }
 }
 
 TEST_F(OtherPlayersThreads, ADocumentThatNoDeviceCanPlayGetsASilentPlayer) {
