@@ -1,4 +1,5 @@
 #include "vtbackend/AsyncOperations/restoration/RepairRenderOperation.h"
+#include "vtbackend/Spectral/BitMask.h"
 
 #include "support/Documents.h"
 #include "support/OddBlocks.h"
