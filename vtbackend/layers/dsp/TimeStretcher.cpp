@@ -128,7 +128,7 @@ std::int64_t TimeStretcher::GetReadyOutput() const {
 void TimeStretcher::MakeRoom(std::int64_t inFrames) {
     const std::size_t held = GetIndex(mInput), wanted = held + static_cast<std::size_t>(inFrames);
     if (wanted <= mCapacity) return;
-    const std::int64_t oldest = std::min(mGrain + mHop, GetNominalStart(mRendered) - mHop) - mSearch;
+    const std::int64_t oldest = std::min({mGrain + mHop, GetNominalStart(mRendered) - mHop, mInput}) - mSearch;
     const std::int64_t steps = std::max<std::int64_t>(0, (oldest - mFirst) / mStep - 1);
     const auto drop = static_cast<std::size_t>(steps * mStep);
     if (wanted - drop > mCapacity) {
