@@ -2,10 +2,14 @@
 
 #include "support/PlainMixer.h"
 #include "support/RandomSession.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
+#include <thread>
 
 namespace vtb {
 namespace {
@@ -56,6 +60,85 @@ TEST_F(SessionRendering, SoundsLikeAPlainMixer) {
         const std::int64_t block = 1 + session.Pick(seed % 2 == 0 ? 100 : 3000);
         ExpectSame(Render(*renderer, start, count, block), test::PlainMixer(*session.document, start, count).Mix(),
                    "seed " + std::to_string(seed) + ", block " + std::to_string(block));
+    }
+}
+
+/// Plays a session on the device that is driven by hand.
+class Playback {
+public:
+    explicit Playback(const MultitrackSequence::Ptr& inDocument)
+        : mRenderer(MultitrackSequenceRenderer::Create(inDocument, nullptr, kRenderingContext_Playback)) {
+        lumaudiodevice::UseManualDevice(
+            {.inputLayout = {}, .outputLayout = zodedezezuriz::CreateStereoChannelLayout()});
+        lumaudiodevice::SetCycleFunction([this](std::uint32_t inSamples) {
+            mRenderer->GetAudioData(mPosition, inSamples, nullptr, -1, false, false, false);
+            mPosition += inSamples;
+        });
+        mRenderer->Start(0, 1 << 30, 0, 512, true, false);
+    }
+    ~Playback() {
+        mRenderer->Stop();
+        lumaudiodevice::SetCycleFunction({});
+        lumaudiodevice::UseNoDevice();
+    }
+    Channels Play(std::int64_t inCount) {
+        Channels played(2, test::Samples(static_cast<std::size_t>(inCount)));
+        float* channels[] = {played[0].data(), played[1].data()};
+        lumaudiodevice::RunManualCycle(static_cast<std::uint32_t>(inCount), nullptr, channels);
+        return played;
+    }
+
+private:
+    const MultitrackSequenceRenderer::Ptr mRenderer;
+    std::atomic<std::int64_t> mPosition{0};
+};
+
+TEST_F(SessionRendering, PlaysWhatAMixdownHolds) {
+    for (unsigned seed = 1; seed <= 20 && !HasFatalFailure(); ++seed) {
+        RandomSession session(seed);
+        const auto offline =
+            MultitrackSequenceRenderer::Create(session.document->Clone(false), kRenderingContext_Offline);
+        const Channels mixdown = Render(*offline, 0, RandomSession::kLength, 4096);
+        Playback playback(session.document);
+        for (std::int64_t start = 0; start < RandomSession::kLength; start += 500) {
+            Channels expected;
+            for (const test::Samples& channel : mixdown)
+                expected.emplace_back(channel.begin() + start, channel.begin() + start + 500);
+            ExpectSame(playback.Play(500), expected, "seed " + std::to_string(seed) + " from " + std::to_string(start));
+        }
+    }
+}
+
+TEST_F(SessionRendering, AnotherFormatHoldsTheWholeSession) {
+    RandomSession session(5);
+    const auto mono = MultitrackSequenceRenderer::Create(
+        session.document, kRenderingContext_Offline, zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000));
+    const Channels expected = test::PlainMixer(*session.document, 0, 4000).Mix();
+    mono->Start(0, 4000, 0, 4000, true, false);
+    float** channels = nullptr;
+    mono->GetAudioData(0, 4000, &channels, 1, false, false, false);
+    EXPECT_EQ(mono->GetOutputChannelCount(), 1);
+    for (std::size_t i = 0; i < 4000; ++i)
+        ASSERT_NEAR(channels[0][i], (expected[0][i] + expected[1][i]) / std::sqrt(2.0f), 1e-4f) << i;
+    mono->Stop();
+}
+
+TEST(SessionRenderingThreads, TheSessionMayBeEditedWhileItPlays) {
+    test::DocumentStore store;
+    const test::TestFilter::Installation installation{70};
+    for (unsigned seed = 1; seed <= 5; ++seed) {
+        RandomSession session(seed);
+        Playback playback(session.document);
+        std::atomic<bool> isPlaying{true};
+        std::thread device([&] {
+            while (isPlaying) playback.Play(256);
+        });
+        for (int edit = 0; edit < 150; ++edit) {
+            session.Edit();
+            store.Pump();
+        }
+        isPlaying = false;
+        device.join();
     }
 }
 

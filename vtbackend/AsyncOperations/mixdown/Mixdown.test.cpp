@@ -1,0 +1,183 @@
+#include "vtbackend/AsyncOperations/mixdown/BounceToTrackOperation.h"
+#include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
+#include "vtbackend/AsyncOperations/mixdown/TrackMixdownOperation.h"
+
+#include "support/PlainMixer.h"
+#include "support/RandomSession.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/PreRenderState.h"
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/MasterTrack.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace vtb {
+namespace {
+
+using test::Channels;
+using test::RandomSession;
+using vidavad::filesupport::File;
+
+constexpr std::int64_t kLength = RandomSession::kLength;
+
+Channels ReadFile(afs::VirtualAudioFile& ioFile) {
+    const std::int64_t count = ioFile.GetSampleCount();
+    Channels channels(ioFile.GetFormat().GetChannelCount(), test::Samples(static_cast<std::size_t>(count)));
+    std::vector<float*> buffers;
+    for (test::Samples& channel : channels) buffers.push_back(channel.data());
+    ioFile.ReadChannels(0, count, buffers, 0, 0);
+    return channels;
+}
+
+void ExpectNear(const Channels& inActual, const Channels& inExpected, float inTolerance) {
+    ASSERT_EQ(inActual.size(), inExpected.size());
+    for (std::size_t c = 0; c < inExpected.size(); ++c) {
+        ASSERT_EQ(inActual[c].size(), inExpected[c].size());
+        for (std::size_t i = 0; i < inExpected[c].size(); ++i)
+            ASSERT_NEAR(inActual[c][i], inExpected[c][i], inTolerance) << "channel " << c << ", sample " << i;
+    }
+}
+
+class Mixdown : public ::testing::Test {
+protected:
+    Channels Mix(std::int64_t inStart, std::int64_t inCount) {
+        return test::PlainMixer(*mSession.document, inStart, inCount).Mix();
+    }
+    AsyncOperation::AsyncOperationStatus Run(AsyncOperation& ioOperation) {
+        ioOperation.ProcessStart(false);
+        mStore.Pump();
+        return ioOperation.GetOperationStatus();
+    }
+
+    test::DocumentStore mStore;
+    const test::TestFilter::Installation mInstallation{70};
+    RandomSession mSession{7};
+};
+
+TEST_F(Mixdown, BecomesADocument) {
+    const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
+        new MultitrackMixdownOperation(u"", u"", mSession.document->Clone(false), 1000, 4000, false));
+    ASSERT_EQ(Run(*mixdown), AsyncOperation::Completed);
+    EXPECT_EQ(mixdown->GetProgress(), 100.0f);
+    AudioSelection selection;
+    mixdown->GetAudioData(selection);
+    const auto document = AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32);
+    ExpectNear(test::ReadAll(*document), Mix(1000, 4000), 1e-4f);
+}
+
+// The session is silent behind its last clip.
+TEST_F(Mixdown, TheTailEndsWithTheFirstSilentBlock) {
+    const std::int64_t length = 500;
+    const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
+        new MultitrackMixdownOperation(u"", u"", mSession.document->Clone(false), 0, length, true));
+    ASSERT_EQ(Run(*mixdown), AsyncOperation::Completed);
+    AudioSelection selection;
+    mixdown->GetAudioData(selection);
+    const std::int64_t written = GetSelectionLength(selection);
+    EXPECT_EQ(written % length, 0);
+    const Channels next = Mix(written, length);
+    for (const test::Samples& channel : next)
+        for (const float sample : channel) EXPECT_EQ(sample, 0.0f);
+}
+
+TEST_F(Mixdown, AnEmptyRangeAndACancelledOneAreNoErrors) {
+    const boost::intrusive_ptr<MultitrackMixdownOperation> empty(
+        new MultitrackMixdownOperation(u"", u"", mSession.document->Clone(false), 0, 0, true));
+    EXPECT_EQ(Run(*empty), AsyncOperation::Completed);
+    AudioSelection selection;
+    empty->GetAudioData(selection);
+    EXPECT_TRUE(selection.empty());
+
+    const boost::intrusive_ptr<MultitrackMixdownOperation> cancelled(
+        new MultitrackMixdownOperation(u"", u"", mSession.document->Clone(false), 0, 20000, false));
+    cancelled->ConnectToProgressChangedSignal([&](float, bool) { cancelled->Cancel(); });
+    EXPECT_EQ(Run(*cancelled), AsyncOperation::Canceled);
+    cancelled->GetAudioData(selection);
+    EXPECT_EQ(GetSelectionLength(selection), 8192);
+}
+
+TEST_F(Mixdown, AFullDiskFailsTheOperationAndLetsGoOfTheEffects) {
+    const auto copy = mSession.document->Clone(false);
+    const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
+        new MultitrackMixdownOperation(u"", u"", copy, 0, 40'000'000, false));
+    mStore.SetFree(0);
+    EXPECT_EQ(Run(*mixdown), AsyncOperation::Failed);
+    EXPECT_FALSE(copy->GetAudioTrackGroup()->GetMasterTrack()->GetFaderComp()->IsBusy());
+}
+
+TEST_F(Mixdown, BouncesIntoANewFileOnly) {
+    const auto format = mSession.document->GetAudioFormat();
+    const auto bounce = [&](const std::u16string& inPath) {
+        return boost::intrusive_ptr<BounceToTrackOperation>(
+            new BounceToTrackOperation(u"", u"", mSession.document->Clone(false), 500, 4500,
+                                       zodedezezuriz::kAudioSampleType_Float32, File(inPath), true, format));
+    };
+    const std::u16string path = mStore.Folder() / "bounce.wav";
+    const auto first = bounce(path);
+    ASSERT_EQ(Run(*first), AsyncOperation::Completed);
+    ExpectNear(ReadFile(*first->GetRenderedFile()), Mix(500, 4000), 1e-4f);
+    const std::int64_t size = File(path).Size();
+    EXPECT_GT(size, 4000 * 8);
+
+    const auto second = bounce(path);  // leaves what is there alone
+    ASSERT_EQ(Run(*second), AsyncOperation::Completed);
+    EXPECT_EQ(second->GetRenderedFile()->GetSampleCount(), 4000);
+    EXPECT_EQ(File(path).Size(), size);
+
+    EXPECT_EQ(Run(*bounce(mStore.Folder() / "missing" + u"/bounce.wav")), AsyncOperation::Failed);
+}
+
+// Every track in turn is frozen and thawed, and nothing that is heard changes.
+TEST_F(Mixdown, AFrozenTrackSoundsAsBefore) {
+    const auto renderer = MultitrackSequenceRenderer::Create(mSession.document, kRenderingContext_Offline);
+    const Channels expected = Mix(0, kLength);
+    const auto expectUnchanged = [&] {
+        renderer->Start(0, kLength, 0, 1000, true, false);
+        for (std::int64_t start = 0; start < kLength; start += 1000) {
+            float** channels = nullptr;
+            renderer->GetAudioData(start, 1000, &channels, 1, false, false, false);
+            for (std::size_t c = 0; c < 2; ++c)
+                for (std::int64_t i = 0; i < 1000; ++i)
+                    ASSERT_NEAR(channels[c][i], expected[c][static_cast<std::size_t>(start + i)], 1e-4f) << start + i;
+        }
+        renderer->Stop();
+    };
+    const auto group = mSession.document->GetAudioTrackGroup();
+    int number = 0;
+    for (auto entry = group->AudioClipTrackBegin(); entry != group->AudioClipTrackEnd(); ++entry) {
+        const AudioClipTrack::Ptr track = *entry;
+        if (track->Empty()) continue;
+        const boost::intrusive_ptr<TrackMixdownOperation> freeze(new TrackMixdownOperation(
+            u"", u"", track, File(mStore.Folder() / ("frozen" + std::to_string(number++) + ".wav")), false));
+        ASSERT_EQ(Run(*freeze), AsyncOperation::Completed);
+        track->GetPreRenderState()->RequestSetMode(true);
+        mSession.document->SetPreRenderedFile(track, freeze->GetRenderedFile());
+        ASSERT_TRUE(track->GetPreRenderedFile());
+        ASSERT_NO_FATAL_FAILURE(expectUnchanged()) << "frozen " << number;
+        mSession.document->SetPreRenderedFile(track, nullptr);
+        ASSERT_NO_FATAL_FAILURE(expectUnchanged()) << "thawed " << number;
+    }
+    EXPECT_GT(number, 0);
+}
+
+TEST_F(Mixdown, AFrozenTrackIsAsLongAsItsLongestClip) {
+    const auto format = mSession.document->GetAudioFormat();
+    const auto audio = test::MakeDocument({test::MakeNoise(600), test::MakeNoise(600)});
+    const AudioClipTrack::Ptr track = AudioClipTrack::Create(format, u"");
+    track->AddClip(AudioSourceSequenceClip::CreateClip(100, 700, 0, format, audio));
+    track->AddClip(AudioSourceSequenceClip::CreateClip(200, 300, 0, format, audio));
+    const boost::intrusive_ptr<TrackMixdownOperation> freeze(
+        new TrackMixdownOperation(u"", u"", track, File(mStore.Folder() / "track.wav"), false));
+    EXPECT_EQ(freeze->GetExpectedResultSize(), 600 * 8);
+    ASSERT_EQ(Run(*freeze), AsyncOperation::Completed);
+    EXPECT_EQ(freeze->GetRenderedFile()->GetSampleCount(), 600);
+    freeze->DeleteFileW();
+    EXPECT_FALSE(File(mStore.Folder() / "track.wav").Exists());
+}
+
+}  // namespace
+}  // namespace vtb
