@@ -106,7 +106,12 @@ TEST_F(DocumentRecordingThreads, OnAFullDiskWhatWasWrittenStays) {
     Run(50000, 1000, {MakeNoise(50000, 5), MakeNoise(50000, 6)});
     constexpr std::int64_t kWritten = 32768;
     const auto file = Stream().GetAudioInputSource()->GetAudioFileInterface();
-    store.PumpUntil([&] { return file->GetSampleCount() >= kWritten; });
+    const auto queue = Stream().GetMessageQueue();
+    store.PumpUntil([&] {  // every way of the record message there and back writes one buffer
+        lumaudiodevice::RunBetweenCycles([&] { queue->PumpFromRealtimeThread(); });
+        queue->PumpFromControlThread();
+        return file->GetSampleCount() >= kWritten;
+    });
     store.SetFree(0);
     Run(100000);
     player->StopSynchronous(true, true);
