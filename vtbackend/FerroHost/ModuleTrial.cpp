@@ -43,6 +43,9 @@ bool AwaitReport(int inReport) {
 }  // namespace
 
 bool SurvivesLoading(const vidavad::UTF16String& inModulePath) {
+#ifdef __SANITIZE_THREAD__
+    return true;  // a process that was forked while others held the sanitizer's locks loads nothing any more
+#endif
     const std::string path = vidavad::filesupport::ToNativePath(inModulePath);
     int ends[2];
     if (::pipe2(ends, O_CLOEXEC) != 0) return true;

@@ -30,11 +30,11 @@ Samples ToSamples(const test::Bytes& inBytes) {
 }
 
 /// A sound system without hardware: what is played goes into one file, what is recorded comes from another.
-class HardwareDeviceThreads : public ::testing::Test {
+class HardwareDevice : public ::testing::Test {
 protected:
     static constexpr std::size_t kRecorded = 2 * 500000;
 
-    HardwareDeviceThreads() {
+    HardwareDevice() {
         Samples input(kRecorded);
         for (std::size_t i = 0; i < input.size(); ++i) input[i] = static_cast<float>(i / 2 + 1) / (1 << 20);
         test::WriteFile(mFolder / "input", ToBytes(input));
@@ -44,7 +44,7 @@ protected:
         test::WriteFile(mFolder / "config", test::Bytes(text.begin(), text.end()));
         ::setenv("ALSA_CONFIG_PATH", ("/usr/share/alsa/alsa.conf:" + folder + "config").c_str(), 1);
     }
-    ~HardwareDeviceThreads() override {
+    ~HardwareDevice() override {
         SetCycleFunction({});
         UseNoDevice();
     }
@@ -52,7 +52,7 @@ protected:
     test::TempFolder mFolder;
 };
 
-TEST_F(HardwareDeviceThreads, PlaysAndRecordsWithoutGaps) {
+TEST_F(HardwareDevice, PlaysAndRecordsWithoutGaps) {
     const auto devices = GetHardwareDevices();
     EXPECT_TRUE(std::any_of(devices.begin(), devices.end(), [](const auto& d) { return d.name == "default"; }));
     constexpr std::int64_t kEnough = 20000;
