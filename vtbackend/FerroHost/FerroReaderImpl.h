@@ -2,6 +2,7 @@
 #pragma once
 
 #include "vtbackend/core/VideoFormat.h"
+#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroPlugin.h"
 #include "vtbackend/FerroHost/FerroReader.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"

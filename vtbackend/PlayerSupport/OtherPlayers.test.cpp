@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <limits>
+#include <list>
 #include <thread>
 #include <vector>
 
@@ -163,8 +164,9 @@ TEST_F(OtherPlayersThreads, ADiscIsPlayedToItsEndWithGapsWhereItIsScratched) {
     const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
     lumaudiodevice::UseManualDevice({.sampleRate = 44100, .inputLayout = stereo, .outputLayout = stereo});
     constexpr std::int64_t kSamplesPerSector = 588;
+    static std::list<test::DiscImage> discs;  // the main loop lets go of the last player after the test
     for (const std::int64_t readable : {350, 320}) {
-        test::DiscImage disc(test::DiscImage::Tracks{{300}, {50}});
+        test::DiscImage& disc = discs.emplace_back(test::DiscImage::Tracks{{300}, {50}});
         disc.firstUnreadable = static_cast<std::uint32_t>(readable);
         test::DiscDrive drive(disc);
         Connect(NewPlayerFactory::Create(drive.Open()));
