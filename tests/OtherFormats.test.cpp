@@ -28,17 +28,19 @@ TEST(OtherFormats, AreReadThroughModulesWhateverTheNameOfTheFile) {
         "\0\1\x80\0\0\2\x7F\xFF";
     std::ofstream(path, std::ios::binary).write(file, sizeof file - 1);
 
-    FerroFileWrapper opened;
-    ASSERT_TRUE(host.OpenFile(vidavad::filesupport::FromNativePath(path.native()), formats[0].id, opened))
-        << vidavad::utility::UTF16to8(opened.GetErrorInfo().GetErrorText());
-    MediaReader& reader = *opened.GetMediaReader();
-    EXPECT_EQ(reader.GetFormat().GetSampleRate(), 48000);
-    EXPECT_EQ(reader.GetSampleCount(), 2);
-    std::vector<std::int16_t> left(3, 77), right(3, 77);
-    std::int64_t read = 0;
-    EXPECT_EQ(reader.ReadChannels(0, 3, {left.data(), right.data()}, read), MediaReader::kExtendedError_Success);
-    EXPECT_EQ(read, 2);
-    EXPECT_THAT(left, testing::ElementsAre(1, 2, 0));
-    EXPECT_THAT(right, testing::ElementsAre(-32768, 32767, 0));
-    host.Terminate();
+    {
+        FerroFileWrapper opened;
+        ASSERT_TRUE(host.OpenFile(vidavad::filesupport::FromNativePath(path.native()), formats[0].id, opened))
+            << vidavad::utility::UTF16to8(opened.GetErrorInfo().GetErrorText());
+        MediaReader& reader = *opened.GetMediaReader();
+        EXPECT_EQ(reader.GetFormat().GetSampleRate(), 48000);
+        EXPECT_EQ(reader.GetSampleCount(), 2);
+        std::vector<std::int16_t> left(3, 77), right(3, 77);
+        std::int64_t read = 0;
+        EXPECT_EQ(reader.ReadChannels(0, 3, {left.data(), right.data()}, read), MediaReader::kExtendedError_Success);
+        EXPECT_EQ(read, 2);
+        EXPECT_THAT(left, testing::ElementsAre(1, 2, 0));
+        EXPECT_THAT(right, testing::ElementsAre(-32768, 32767, 0));
+    }
+    host.Terminate();  // closes no file that is still open
 }
