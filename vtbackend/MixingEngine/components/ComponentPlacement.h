@@ -52,6 +52,9 @@ public:
     bool Start(Chain inChain, const ComponentRun& inRun);
     /// Ends the run and gives the queue back, unless another chain has taken the component meanwhile.
     void Stop(Chain inChain);
+    /// Nobody else starts or stops the component meanwhile. For a group that changes its members: a stop goes through
+    /// them.
+    [[nodiscard]] std::unique_lock<std::recursive_mutex> HoldRun() const { return std::unique_lock(mLock); }
     /// Busy in the graph of another renderer.
     bool IsBusyElsewhere(const RenderingContext* inContext) const;
 

@@ -24,6 +24,7 @@ boost::signals2::connection AudioComponentGroup::LoadEffectListMessage::ConnectE
 
 zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::ExecuteOnPost() {
     if (mChainExchange) return kFinished;  // posted by another renderer already
+    const auto lock = mGroup->GetPlacement().HoldRun();
     mGroup->mWaitingMembers.reset();
     const std::int64_t oldLatency = mGroup->GetInitialDelay();
     std::int64_t latency = 0;

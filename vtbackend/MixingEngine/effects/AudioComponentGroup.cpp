@@ -319,6 +319,7 @@ void AudioComponentGroup::Start(std::int64_t inStart, std::int64_t inEnd, std::i
 }
 
 void AudioComponentGroup::StartFrozenMembers() {
+    const auto lock = GetPlacement().HoldRun();
     if (!IsBusy() || !GetFreeze()) return;
     std::int64_t latency = 0;
     for (const AudioComponent::Ptr& member : GetMembers()) {
