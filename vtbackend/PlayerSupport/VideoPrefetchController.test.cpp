@@ -1,6 +1,7 @@
 #include "vtbackend/PlayerSupport/VideoPrefetchController.h"
 
 #include "support/ManualClock.h"
+#include "support/VideoReader.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/zedevirav/Frames.h"
 #include "vtbackend/PlayerSupport/VideoFrameContent.h"
@@ -10,79 +11,16 @@
 
 #include <atomic>
 #include <future>
-#include <map>
-#include <mutex>
 #include <thread>
 
 using namespace vtb;
 using namespace std::chrono_literals;
+using test::VideoReader;
 using testing::ElementsAre;
 using zedevirav::VideoFrame;
 using zodedezezuriz::RenderQuality;
 
 namespace {
-
-/// Delivers numbered pictures: at once, or asynchronously when the test says.
-class TestReader : public MediaReader {
-public:
-    using Ptr = boost::intrusive_ptr<TestReader>;
-
-    bool isAsync = false;
-    std::function<bool(int)> onRead = [](int) { return true; };  // on the reading thread
-    std::vector<int> frames;                                     // that were asked for
-    std::vector<int> qualitiesAndFlags;
-    std::map<int, std::pair<VideoFrame*, VideoFrameReadCallback>> pending;
-
-    void Deliver(int inFrame, bool inSucceeds) {
-        const auto [frame, callback] = pending.at(inFrame);
-        pending.erase(inFrame);
-        callback(inFrame, inSucceeds ? frame : nullptr);
-    }
-
-    void SetVideoQuality(RenderQuality inQuality) override { qualitiesAndFlags = {inQuality}; }
-    void SetRequestedVideoFormat(VideoFormat, int inFlags) override { qualitiesAndFlags.push_back(inFlags); }
-    bool ReadVideoFrame(int inFrame, VideoFrameContent*) override {
-        frames.push_back(inFrame);
-        return onRead(inFrame);
-    }
-    bool CanReadVideoAsync() const override { return isAsync; }
-    bool ReadVideoFrameAsync(int inFrame, VideoFrame* outFrame, VideoFrameReadCallback inCallback) override {
-        pending[inFrame] = {outFrame, inCallback};
-        return true;
-    }
-    std::uint64_t GetNumPendingVideoReads() const override { return pending.size(); }
-    void CancelPendingVideoReads() override {}  // too late for all of them
-
-    boost::signals2::connection ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type&) override {
-        return {};
-    }
-    vidavad::UTF16String GetTitle() override { return {}; }
-    const zodedezezuriz::AudioFormat& GetFormat() const override { return mAudioFormat; }
-    std::int64_t GetSampleCount() const override { return 0; }
-    int GetBitRate() const override { return 0; }
-    vidavad::UTF16String GetFormatName() override { return {}; }
-    vidavad::UTF16String GetFormatDescription() override { return {}; }
-    bool IsMediaPending(float*) const override { return false; }
-    ExtendedError ReadChannels(std::int64_t, std::int64_t, const std::vector<void*>&, std::int64_t&) override {
-        return kExtendedError_Failed;
-    }
-    int GetVideoFrameCount() const override { return 1000; }
-    const VideoFormat& GetVideoFormat() const override { return mVideoFormat; }
-    boost::rational<std::int64_t> GetEmbeddedTimecodeStartTime() override { return 0; }
-    void CloseVideo() override {}
-    bool Close() override { return true; }
-
-private:
-    zodedezezuriz::AudioFormat mAudioFormat;
-    VideoFormat mVideoFormat;
-};
-
-VideoFormat MakeFormat(std::int64_t inNumerator = 25, std::int64_t inDenominator = 1) {
-    VideoFormat format;
-    format.SetSize(16, 8);
-    format.SetFrameRate(inNumerator, inDenominator);
-    return format;
-}
 
 /// A frame with room for its picture, and what its callback said.
 struct Request {
@@ -109,12 +47,13 @@ protected:
     ~VideoPrefetchControllerThreads() override { ThreadUtils::Terminate(); }
 
     VideoPrefetchController::Ptr MakeController(std::int64_t inTimeScale = 25) {
-        const VideoPrefetchController::Ptr controller(new VideoPrefetchController(MakeFormat(), inTimeScale));
-        controller->SetSource(reader, MakeFormat(), 0, 1000000, 0);
+        const VideoPrefetchController::Ptr controller(
+            new VideoPrefetchController(test::MakeVideoFormat(), inTimeScale));
+        controller->SetSource(reader, test::MakeVideoFormat(), 0, 1000000, 0);
         return controller;
     }
 
-    const TestReader::Ptr reader{new TestReader};
+    const VideoReader::Ptr reader{new VideoReader};
 };
 
 TEST_F(VideoPrefetchControllerThreads, FindsThePictureOfAPosition) {
@@ -134,9 +73,9 @@ TEST_F(VideoPrefetchControllerThreads, FindsThePictureOfAPosition) {
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.position);
-        reader->frames.clear();
+        reader->ForgetAskedFrames();
         const auto controller = MakeController(c.timeScale);
-        controller->SetSource(reader, MakeFormat(c.rate, c.perSeconds), c.start, c.end, c.inPoint);
+        controller->SetSource(reader, test::MakeVideoFormat(c.rate, c.perSeconds), c.start, c.end, c.inPoint);
         Request request;
         controller->ReadFrameAsync(7, c.position, &request.frame, request.GetCallback());
         request.Wait();
@@ -145,7 +84,7 @@ TEST_F(VideoPrefetchControllerThreads, FindsThePictureOfAPosition) {
         EXPECT_EQ(request.frame.frameNumber, 7);
         EXPECT_EQ(request.GetContent().IsBlackFrame(), c.frame == kBlack);
         const std::vector<int> expected = c.frame == kBlack ? std::vector<int>{} : std::vector<int>{c.frame};
-        EXPECT_EQ(reader->frames, expected);
+        EXPECT_EQ(reader->GetAskedFrames(), expected);
     }
 }
 
@@ -156,14 +95,14 @@ TEST_F(VideoPrefetchControllerThreads, TellsTheReaderWhatTheViewerNeeds) {
     for (const Case& c : cases) {
         const auto controller = MakeController();
         controller->SetVideoQuality(RenderQuality(c.quality));
-        controller->SetRequestedVideoFormat(MakeFormat(), c.flags);
+        controller->SetRequestedVideoFormat(test::MakeVideoFormat(), c.flags);
         Request request;
         controller->ReadFrameAsync(0, 0, &request.frame, request.GetCallback());
         request.Wait();
         EXPECT_THAT(reader->qualitiesAndFlags, ElementsAre(c.readerQuality, c.readerFlags));
     }
     const auto controller = MakeController();
-    controller->SetRequestedVideoFormat(MakeFormat(), VideoPrefetchController::kRequest_NoPictures);
+    controller->SetRequestedVideoFormat(test::MakeVideoFormat(), VideoPrefetchController::kRequest_NoPictures);
     Request request;
     controller->ReadFrameAsync(0, 0, &request.frame, request.GetCallback());
     EXPECT_EQ(request.calls, 1);
@@ -199,7 +138,7 @@ TEST_F(VideoPrefetchControllerThreads, ReadsOneAfterTheOtherAndSkipsWhatIsLate) 
     for (int i = 5; i < 7; ++i) controller->ReadFrameAsync(i, i, &requests[i].frame, requests[i].GetCallback());
     go.set_value();
     controller->WaitForPendingQueueLevel(0);
-    EXPECT_THAT(reader->frames, ElementsAre(0, 5, 6));
+    EXPECT_THAT(reader->GetAskedFrames(), ElementsAre(0, 5, 6));
     EXPECT_FALSE(requests[5].GetContent().IsBlackFrame());
     EXPECT_TRUE(requests[6].GetContent().IsBlackFrame()) << "a picture that cannot be read";
     EXPECT_EQ(requests[6].result, 0);
@@ -249,12 +188,12 @@ TEST_F(VideoPrefetchControllerThreads, LeavesCancelledFramesAloneHoweverLongTheD
     waiting.reset();
 
     // A clip on another disk plays meanwhile.
-    const TestReader::Ptr other(new TestReader);
+    const VideoReader::Ptr other(new VideoReader);
     controller->SetMediaReader(other);
     Request next;
     controller->ReadFrameAsync(2, 2, &next.frame, next.GetCallback());
     next.Wait();
-    EXPECT_THAT(other->frames, ElementsAre(2));
+    EXPECT_THAT(other->GetAskedFrames(), ElementsAre(2));
 
     go.set_value();
     returned.get_future().wait();

@@ -4,6 +4,7 @@
 #include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -17,34 +18,46 @@ using Plan = PrefetchPlan<AudioFrame*>;
 namespace {
 
 constexpr std::int64_t kLongestBlock = 8192;
+constexpr std::size_t kMostChannels = 64;
 
 }  // namespace
 
 /// The entries that are being read from, with the buffer that their blocks are handed out in.
+///
+/// Whoever asks may already know of more channels than there were when the set was made. He finds silence there.
 class AudioPlaybackStream::QueueSet {
 public:
     QueueSet(std::vector<QueueEntry*> inEntries, std::size_t inChannels, std::int64_t inBlockSize)
         : entries(std::move(inEntries)),
           channels(GetMostChannels(entries, inChannels)),
           blockSize(std::max(inBlockSize, kLongestBlock)),
-          block(channels, static_cast<std::size_t>(blockSize)) {}
+          mBlock(channels, static_cast<std::size_t>(blockSize)),
+          mSilence(static_cast<std::size_t>(blockSize)) {
+        mPointers.fill(mSilence.data());
+        std::copy_n(mBlock.GetBuffers(), channels, mPointers.begin());
+    }
 
     Reader* GetReader(int inSource) const {
         const bool isThere = inSource >= 0 && static_cast<std::size_t>(inSource) < entries.size();
         return isThere ? &entries[static_cast<std::size_t>(inSource)]->GetStreamQueue()->GetReader() : nullptr;
     }
 
+    float** GetBlock() { return mPointers.data(); }
+
     const std::vector<QueueEntry*> entries;
-    const std::size_t channels;
+    const std::size_t channels;  ///< at most kMostChannels
     const std::int64_t blockSize;
-    const ScopedAudioBuffer block;
 
 private:
     static std::size_t GetMostChannels(const std::vector<QueueEntry*>& inEntries, std::size_t inChannels) {
         for (const QueueEntry* entry : inEntries)
             inChannels = std::max(inChannels, entry->GetStreamQueue()->GetChannelCount());
-        return inChannels;
+        return std::min(inChannels, kMostChannels);
     }
+
+    const ScopedAudioBuffer mBlock;
+    std::vector<float> mSilence;
+    std::array<float*, kMostChannels> mPointers;
 };
 
 AudioPlaybackStream::AudioPlaybackStream(std::int64_t inSampleRate, std::int64_t inBlockSize,
@@ -76,7 +89,7 @@ void AudioPlaybackStream::Init(std::int64_t inSampleRate, std::int64_t inBlockSi
     for (PrefetchSource<AudioFrame*>* source : inSources)
         entries.push_back(
             new QueueEntry(std::make_shared<AudioStreamPrefetchQueue>(source, mFormat, inDuration, true)));
-    std::unique_ptr<QueueSet> set = CreateQueueSet(std::move(entries));
+    std::shared_ptr<QueueSet> set = CreateQueueSet(std::move(entries));
     SwapPrefetchQueues(set);
     for (QueueEntry* entry : set ? set->entries : std::vector<QueueEntry*>()) delete entry;
 }
@@ -87,12 +100,12 @@ std::vector<AudioPlaybackStream::QueueEntry*> AudioPlaybackStream::GetPrefetchQu
     return mQueues ? mQueues->entries : std::vector<QueueEntry*>();
 }
 
-std::unique_ptr<AudioPlaybackStream::QueueSet> AudioPlaybackStream::CreateQueueSet(
+std::shared_ptr<AudioPlaybackStream::QueueSet> AudioPlaybackStream::CreateQueueSet(
     std::vector<QueueEntry*> inEntries) const {
-    return std::make_unique<QueueSet>(std::move(inEntries), GetNumChannels(), GetSampleSize());
+    return std::make_shared<QueueSet>(std::move(inEntries), GetNumChannels(), GetSampleSize());
 }
 
-void AudioPlaybackStream::SwapPrefetchQueues(std::unique_ptr<QueueSet>& ioSet) {
+void AudioPlaybackStream::SwapPrefetchQueues(std::shared_ptr<QueueSet>& ioSet) {
     for (const QueueEntry* entry : ioSet->entries) entry->GetStreamQueue()->GetReader().SetPlan(&GetPlan());
     mQueues.swap(ioSet);
 }
@@ -192,10 +205,10 @@ bool AudioPlaybackStream::GetAudioData(int inSource, std::int64_t inPosition, st
 
 bool AudioPlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,
                                            float*** outBuffers) {
-    const QueueSet& queues = *mQueues;
+    QueueSet& queues = *mQueues;
     *outBuffers = nullptr;
     if (inCount < 0 || inCount > queues.blockSize) return false;
-    float** const block = queues.block.GetBuffers();
+    float** const block = queues.GetBlock();
     if (queues.entries.empty()) {
         for (std::size_t c = 0; c < queues.channels; ++c) vectors::Zero(static_cast<std::size_t>(inCount), block[c]);
         *outBuffers = block;

@@ -80,6 +80,14 @@ void PlaybackStream::SetMessageQueueProcessingThread(int inThread) {
     GetQueuePump().SetRunner(static_cast<QueuePump::Runner>(inThread));
 }
 
+void PlaybackStream::RunWaitingMessages() {
+    constexpr int kRounds = 2;  // a message may come back from its control phase once more
+    const boost::intrusive_ptr<RealtimeMessageQueue> queue = GetMessageQueue();
+    queue->SetProcessing(false);
+    for (int i = 0; i < kRounds; ++i) queue->PumpFromControlThread();
+    queue->Clear();
+}
+
 // ---- Streams with sources
 
 template <class T>

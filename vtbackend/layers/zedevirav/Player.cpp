@@ -132,6 +132,7 @@ void Player::StopSynchronous(bool inNotify, bool) {
 }
 void Player::StartScrubbing() {
     mTransport->StartScrubbing();
+    if (mVideoStream) mVideoStream->PreRollMediaSynchronous();
 }
 void Player::StopScrubbing() {
     mTransport->StopScrubbing();

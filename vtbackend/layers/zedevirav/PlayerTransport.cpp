@@ -51,7 +51,9 @@ void PlayerTransport::SetMaster(StreamPtr inStream) {
 }
 
 void PlayerTransport::AddStream(StreamPtr inStream) {
-    if (inStream) ChangeStreams([&] { mStreams.push_back(std::move(inStream)); });
+    if (!inStream) return;
+    mAborted.emplace_back(inStream->GetAbortedSignal().connect([this](const StreamPtr&) { Abort(); }));
+    ChangeStreams([&] { mStreams.push_back(std::move(inStream)); });
 }
 
 std::int64_t PlayerTransport::ToTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const {
@@ -174,6 +176,11 @@ void PlayerTransport::Restart() {
     if (wasPaused) Pause();
 }
 
+/// Nobody loses a recording because a picture is missing.
+void PlayerTransport::Abort() {
+    if (mMaster && !mMaster->IsRecording()) Stop(true);
+}
+
 void PlayerTransport::Pause() {
     if (mState == State::kStopped || mMaster->IsPaused()) return;
     for (const StreamPtr& stream : mStreams) stream->Pause();
@@ -224,9 +231,13 @@ void PlayerTransport::SetPosition(std::int64_t inPosition) {
         for (const StreamPtr& stream : mStreams) stream->UpdateAutomation(ToTimeOf(*stream, inPosition));
 }
 
-/// While nothing plays, the queues are nobody's, and whoever pumps the control side runs everything.
+/// While nothing plays, the queues are nobody's, and whoever pumps the control side runs everything. What was posted
+/// before playback starts belongs to what is played.
 void PlayerTransport::RunQueuesWithDevice(bool inWithDevice) {
-    for (const StreamPtr& stream : mStreams) stream->GetQueuePump().SetIsPlaying(inWithDevice);
+    for (const StreamPtr& stream : std::vector(mStreams)) {
+        if (inWithDevice) stream->GetMessageQueue()->PumpFromControlThread();
+        stream->GetQueuePump().SetIsPlaying(inWithDevice);
+    }
 }
 
 void PlayerTransport::PrepareDevice() {
@@ -238,7 +249,11 @@ void PlayerTransport::PrepareDevice() {
 }
 
 void PlayerTransport::WaitForCycle(std::int64_t inSamples) {
-    while (!IsReadyForCycle(inSamples)) {
+    for (;;) {
+        // An edit that the cycle would bring about may need something else to be read.
+        for (const StreamPtr& stream : std::vector(mStreams)) stream->GetMessageQueue()->PumpFromControlThread();
+        lumaudiodevice::RunBetweenCycles([this] { PumpStreams(); });
+        if (IsReadyForCycle(inSamples)) return;
         if (mState == State::kRunning && !mMaster->IsRecording()) {
             const std::int64_t position = mMaster->GetPosition();
             ServiceThreads::ForReading().WaitUntil([=, this] { return HasMedia(position, inSamples); });
@@ -322,9 +337,13 @@ bool PlayerTransport::IsMoving() const {
     return mState == State::kRunning && !mMaster->IsPaused() && mMaster->GetSpeed() != 0.0f;
 }
 
-void PlayerTransport::RunCycle(std::uint32_t inSamples, bool inStreamWritesToDevice) {
+void PlayerTransport::PumpStreams() {
     mQueuePump.PumpFromDevice();
     for (const StreamPtr& stream : mStreams) stream->GetQueuePump().PumpFromDevice();
+}
+
+void PlayerTransport::RunCycle(std::uint32_t inSamples, bool inStreamWritesToDevice) {
+    PumpStreams();
     if (!mMaster || !mIsActive) return;
     if (IsMoving())
         Play(inSamples, inStreamWritesToDevice);

@@ -79,6 +79,7 @@ private:
     void WaitForStreams();
     void StopStreams(bool inNotify);
     void Restart();
+    void Abort();
     void PunchIn();
     void RunQueuesWithDevice(bool inWithDevice);
     void PrepareDevice();
@@ -93,6 +94,7 @@ private:
 
     bool HasMedia(std::int64_t inPosition, std::int64_t inCount);
     bool IsReadyForCycle(std::int64_t inSamples);
+    void PumpStreams();
     bool IsMoving() const;
     void Play(std::int64_t inSamples, bool inStreamWritesToDevice);
     bool CanGoOn(std::int64_t inPosition, std::int64_t inSamples);
@@ -109,6 +111,7 @@ private:
     AudioPlaybackStream* mAudioMaster = nullptr;  ///< null when the master is no audio
     std::vector<StreamPtr> mStreams;              ///< the master first
     boost::signals2::scoped_connection mMediaChanged;
+    std::vector<boost::signals2::scoped_connection> mAborted;  ///< of the streams beside the master
 
     std::atomic<State> mState{State::kStopped};
     std::atomic<bool> mIsStopping{false}, mIsActive{true};

@@ -106,8 +106,10 @@ protected:
     std::int64_t mStartTime = 0, mActualStartTime = 0, mEndTime = 0, mLoopBackTime = 0;
     std::int64_t mStartFrame = 0, mEndFrame = 0, mLoopBackFrame = 0;
     bool mStarted = false, mPlaying = false, mScrubbing = false, mLooping = false;
-    float mPreviousSpeed = 1.0f, mSpeed = 1.0f;
-    std::int64_t mCurrentFrame = 0, mNextFrameNumber = 0, mLastFrameRead = -1;
+    float mPreviousSpeed = 1.0f;
+    std::atomic<float> mSpeed{1.0f};  // what is atomic here, other threads need when they complete a frame
+    std::int64_t mCurrentFrame = 0, mNextFrameNumber = 0;
+    std::atomic<std::int64_t> mLastFrameRead{-1}, mLastFrameQueued{-1};
     std::int64_t mStepSize = 1, mStepSizeChangedFrame = -1;
     std::int64_t mSamplesPerFrame = 0, mCurrentPlaybackFrame = 0;
     std::atomic<std::int64_t> mDuration{0};  // may follow a document on the main thread
@@ -119,7 +121,6 @@ protected:
     ReadySignal mSourceReadySignal;
     AbortSignal mAbortPlaybackSignal;
     std::atomic<std::int32_t> mReady{0};
-    std::int64_t mLastFrameQueued = -1;
     double mMaxPreRollTime = 1.5;
     std::uint64_t mPreRollStartTimeStamp = 0;
     double mAverageRenderTime = 0.0;

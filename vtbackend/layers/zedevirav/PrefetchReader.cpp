@@ -335,7 +335,7 @@ auto PrefetchReader<T>::ReadNext() -> Result {
     const std::int64_t before = mSource.GetNextFrameNumber();
     const bool holdsNext = !mSource.HasPlayListRegions() && Find(before, false);
     if (holdsNext || !HasRoom()) {
-        TellReady();
+        TellReady(holdsNext ? mFramesAhead.load() : GetFrameCount());
         return mSource.IsAsync() && !mSource.IsReady() ? kLater : kDone;
     }
     T frame{};
@@ -353,7 +353,7 @@ auto PrefetchReader<T>::ReadNext() -> Result {
         frame = {};
     }
     Keep(number, frame);
-    TellReady();
+    TellReady(GetFrameCount());
     return kMore;
 }
 
@@ -381,13 +381,14 @@ void PrefetchReader<T>::Keep(std::int64_t inNumber, T inFrame) {
     }
 }
 
+/// A short loop has fewer frames than there is room for.
 template <class T>
-void PrefetchReader<T>::TellReady() {
+void PrefetchReader<T>::TellReady(std::int64_t inMostFrames) {
     const int needed = mSource.GetBuffersToFillBeforeReady();
     if (needed <= 0 || mSource.IsReady()) return;
     const auto filled = std::count_if(mFresh.begin(), mFresh.end(),
                                       [](const Slot* inSlot) { return !inSlot->frame || inSlot->frame->state == 1; });
-    if (filled >= std::min<std::ptrdiff_t>(needed, GetFrameCount())) mSource.SendSourceReadySignal();
+    if (filled >= std::min<std::int64_t>(needed, inMostFrames)) mSource.SendSourceReadySignal();
 }
 
 template <class T>

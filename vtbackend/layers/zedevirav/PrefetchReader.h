@@ -111,7 +111,7 @@ private:
     bool HasPassedOver(std::int64_t inBefore, std::int64_t inAfter) const;
     void Keep(std::int64_t inNumber, T inFrame);
     bool HasRoom() const { return mFresh.size() + mStale.size() + mLeaving.size() < mSlots.size(); }
-    void TellReady();
+    void TellReady(std::int64_t inMostFrames);
     bool TryRelease(Slot& ioSlot);
     void Release(Slots& ioSlots);
 

@@ -130,16 +130,20 @@ public:
     Signal& GetStreamReadySignal() { return mStreamReadySignal; }
     Signal& GetMediaChangedSignal() { return mMediaChangedSignal; }  // the player starts anew from where it is
     Signal& GetEndTimeChangedSignal() { return mEndTimeChangedSignal; }
-    void SetMessageQueueProcessingThread(int inThread);  // 0 playback thread, 1 device thread, between two blocks
+    Signal& GetAbortedSignal() { return mAbortedSignal; }  // what it plays can be read no further
+    void SetMessageQueueProcessingThread(int inThread);    // 0 playback thread, 1 device thread, between two blocks
 
 protected:
+    /// Control thread, while nothing plays: what waits in the stream's queue takes effect, and what is posted from then
+    /// on does at once.
+    void RunWaitingMessages();
     virtual bool AreSourcesReady() const;  // true
     /// Whether all that the block needs has been read. The render side, too.
     virtual bool HasMedia(std::int64_t inPosition, std::int64_t inCount);
 
     vidavad::threads::Gate mReadyGate{true};  // closed while Process runs
     std::atomic<std::int32_t> mStreamReady{0};
-    Signal mStreamReadySignal, mMediaChangedSignal, mStoppedSignal, mEndTimeChangedSignal;
+    Signal mStreamReadySignal, mMediaChangedSignal, mStoppedSignal, mEndTimeChangedSignal, mAbortedSignal;
     vidavad::threads::RecursiveMutex mTransportMutex;  // held around Unpause
 
 private:
@@ -279,7 +283,7 @@ public:
     bool GetAudioData(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers);
     int GetNumSources() const;
     void SetResetPrefetchOnDataMiss(bool inResets) { mResetsOnMiss = inResets; }  // true at first
-    void ResetPrefetch(int inReserved, int inSource);                             // the render side too
+    virtual void ResetPrefetch(int inReserved, int inSource);                     // the render side too
     /// How far ahead of the playing position the source is read from.
     void SetInitialDelay(int inSource, std::int64_t);
     std::int64_t GetInitialDelay(int inSource) const;
@@ -302,6 +306,8 @@ public:
     /// Brings a record message to the queue where those of this recording run.
     boost::intrusive_ptr<RealtimeMessage> CreatePostMessageOnRecordingQueueMessage(
         boost::intrusive_ptr<RealtimeMessage>);
+    /// Returns when all that was recorded has been written. It runs the messages of the queue meanwhile.
+    virtual void PassThroughRecordingFinishedGate(boost::intrusive_ptr<RealtimeMessageQueue> inQueue);
     boost::intrusive_ptr<AudioPlaybackStream> GetRecordingMessageQueueControlStream() { return this; }
     std::int64_t GetCurrentRenderPosition() const { return mRenderPosition; }
     /// Whether the block joins the one before, and the one behind it; where not, it is faded.
@@ -325,16 +331,14 @@ protected:
 
     virtual bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers);
     virtual bool HonorLoopOnContentDuration() const;  // false
-    /// Returns when all that was recorded has been written. It runs the messages of the queue meanwhile.
-    virtual void PassThroughRecordingFinishedGate(boost::intrusive_ptr<RealtimeMessageQueue> inQueue);
 
     /// The entries of the stream, in the order of their sources.
     std::vector<QueueEntry*> GetPrefetchQueues() const;
     /// What a stream needs to read from these entries; it does not own them. Control thread.
-    std::unique_ptr<QueueSet> CreateQueueSet(std::vector<QueueEntry*> inEntries) const;
+    std::shared_ptr<QueueSet> CreateQueueSet(std::vector<QueueEntry*> inEntries) const;
     /// Between two blocks on the render side: installs the set, whose new entries begin at the playing position, and
     /// hands back the old one. Entries in both keep what they have read.
-    void SwapPrefetchQueues(std::unique_ptr<QueueSet>& ioSet);
+    void SwapPrefetchQueues(std::shared_ptr<QueueSet>& ioSet);
 
     bool AreSourcesReady() const override;
     bool HasMedia(std::int64_t inPosition, std::int64_t inCount) override;
@@ -344,7 +348,7 @@ private:
     void FinishRecording();
 
     zodedezezuriz::AudioFormat mFormat;
-    std::unique_ptr<QueueSet> mQueues;  // the render side's while it plays
+    std::shared_ptr<QueueSet> mQueues;  // the render side's while it plays
     std::atomic<bool> mResetsOnMiss{true}, mHandlesReverse{false};
     bool mMutesWhenNotMonitoring = false, mCanPunchIn = false, mCanPunchOut = false, mIsMME = false;
     std::set<int> mExtraDeviceChannels;

@@ -20,6 +20,7 @@ VideoPlaybackStream::VideoPlaybackStream(std::int64_t inTimeScale, std::int64_t 
     SetSampleSize(inSampleSize);
     SetDuration(inDuration);
     for (PrefetchSource<VideoFrame*>* source : inSources) {
+        source->GetAbortPlaybackSignal().connect([this](PrefetchSource<VideoFrame*>*, int) { mAbortedSignal(this); });
         mSources.push_back(std::make_unique<Source>(source));
         mSources.back()->queue->GetReader().SetPlan(&GetPlan());
     }

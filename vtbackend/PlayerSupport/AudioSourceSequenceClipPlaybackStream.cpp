@@ -1,0 +1,33 @@
+#include "vtbackend/PlayerSupport/AudioSourceSequenceClipPlaybackStream.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+
+#include <utility>
+
+namespace vtb {
+
+AudioSourceSequenceClipPlaybackStream::AudioSourceSequenceClipPlaybackStream(ClipPtr inClip, StreamPtr inPrefetchStream,
+                                                                             std::int64_t inSampleRate,
+                                                                             std::int64_t inBlockSize,
+                                                                             int inChannelCount)
+    : AudioSourceSequencePlaybackStream(inClip->GetTrueAudioSourceSequence(), std::move(inPrefetchStream), inSampleRate,
+                                        inBlockSize, inChannelCount),
+      mClip(std::move(inClip)) {}
+
+AudioSourceSequenceClipPlaybackStream::~AudioSourceSequenceClipPlaybackStream() = default;
+
+auto AudioSourceSequenceClipPlaybackStream::GetClip() const -> ClipPtr {
+    return mClip;
+}
+
+void AudioSourceSequenceClipPlaybackStream::SetPunchInTime(std::int64_t inTime) {
+    AudioSourceSequencePlaybackStream::SetPunchInTime(inTime);
+    SetAudioInputSourceOffset(inTime == kInvalidPunchTime ? 0 : inTime);
+}
+
+void AudioSourceSequenceClipPlaybackStream::MarkDroppedSamplesDuringRecording() {
+    mClip->MarkDroppedSamplesDuringRecording();
+}
+
+}  // namespace vtb

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
+
+namespace vtb {
+
+class AudioSourceSequenceClip;
+
+/// Records into the document of one clip of a session. Made for one recording.
+class AudioSourceSequenceClipPlaybackStream final : public AudioSourceSequencePlaybackStream {
+public:
+    using ClipPtr = boost::intrusive_ptr<AudioSourceSequenceClip>;
+
+    AudioSourceSequenceClipPlaybackStream(ClipPtr inClip, StreamPtr inPrefetchStream, std::int64_t inSampleRate,
+                                          std::int64_t inBlockSize, int inChannelCount);
+    ~AudioSourceSequenceClipPlaybackStream() override;
+
+    /// Counted from the beginning of playback, like all positions of this stream. There the document begins.
+    void SetPunchInTime(std::int64_t inTime) override;
+    void MarkDroppedSamplesDuringRecording() override;
+    virtual ClipPtr GetClip() const;
+    /// Render side. What comes from now on is counted, but no longer recorded.
+    void PunchOut() { mIsPunchedOut = true; }
+
+private:
+    const ClipPtr mClip;
+};
+
+}  // namespace vtb

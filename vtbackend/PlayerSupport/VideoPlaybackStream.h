@@ -1,0 +1,81 @@
+#pragma once
+
+#include "vtbackend/core/VideoFormat.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
+
+#include <boost/shared_ptr.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+
+namespace vtb {
+
+class VideoPrefetchController;
+
+/// Shows the pictures of one controller beside the sound, in a size that suits the viewer, and single ones while
+/// nothing plays.
+///
+/// The control thread drives it. A new size takes effect in the order of the outer queue's messages; where there is
+/// none, in that of the stream's own.
+class VideoPlaybackStream : public zedevirav::VideoPlaybackStream {
+public:
+    using ControllerPtr = boost::intrusive_ptr<VideoPrefetchController>;
+    using QueuePtr = boost::intrusive_ptr<zedevirav::RealtimeMessageQueueControlInterface>;
+    using Position = boost::rational<std::int64_t>;  ///< seconds
+
+    VideoPlaybackStream(std::int64_t inTimeScale, std::int64_t inSampleSize,
+                        const zedevirav::PrefetchSourceVector<zedevirav::VideoFrame*>& inSources,
+                        const ControllerPtr& inController, std::int64_t inPositionOffset, const QueuePtr& inOuterQueue);
+    ~VideoPlaybackStream() override;
+    void InitWithFormat(const VideoFormat& inFormat);
+
+    void PreRollMedia() override;
+    void PreRollMediaSynchronous() override;
+    void StopSynchronous() override;
+    bool UpdateFrameOnStopped() override;
+    /// The callback gets the picture and its position, on the thread that has read it. It does not come for a picture
+    /// that is still to be read when playback starts or stops.
+    void RenderFrame(const Position& inPosition, RenderCallback inCallback) override;
+
+    /// Even sides of at least 8, except for a factor of 1, which changes nothing.
+    static void ApplyVideoScalingFactor(double inFactor, std::int32_t inWidth, std::int32_t inHeight,
+                                        std::int32_t* outWidth, std::int32_t* outHeight);
+    /// The flags are those of VideoPrefetchController::RequestFlags.
+    void SetVideoScalingFactor(double inFactor, std::int32_t inFlags);
+    double GetVideoScalingFactor(std::int32_t* outFlags) const;  ///< outFlags: may be null
+    std::int32_t GetScaledWidth() const;
+    std::int32_t GetScaledHeight() const;
+
+    double GetFrameRate() const;
+    std::int64_t GetCurrentFrameForTimeScalePosition(std::int64_t inPosition, std::int64_t inTimeScale) const;
+    /// The units of single pictures' positions, where they are not the controller's; 0 for none.
+    std::int32_t GetOverridePlaybackSampleRate() const { return mOverrideRate; }
+    void SetOverridePlaybackSampleRate(std::int32_t inRate) { mOverrideRate = inRate; }
+
+private:
+    struct View {
+        VideoFormat format;
+        double scalingFactor = 1.0;
+        std::int32_t scalingFlags = 0;
+        std::int32_t width = 0, height = 0;  ///< scaled
+    };
+
+    View GetView() const;
+    void SetVideoScalingFactorPrivate(double inFactor, std::int32_t inFlags);
+    boost::shared_ptr<zedevirav::VideoFrame> TakeRenderFrame();
+
+    const ControllerPtr mController;
+    const std::int64_t mPositionOffset;
+    const QueuePtr mOuterQueue;
+    std::atomic<std::int32_t> mOverrideRate{0};
+    mutable std::mutex mViewLock;
+    View mView;
+    std::array<boost::shared_ptr<zedevirav::VideoFrame>, 3> mRenderFrames;
+    std::size_t mNextRenderFrame = 0;
+};
+
+}  // namespace vtb

@@ -1,0 +1,140 @@
+#include "vtbackend/PlayerSupport/VideoPrefetchSource.h"
+
+#include "vtbackend/layers/zedevirav/Frames.h"
+#include "vtbackend/PlayerSupport/VideoFrameContent.h"
+#include "vtbackend/PlayerSupport/VideoPrefetchController.h"
+
+#include <boost/make_shared.hpp>
+
+#include <algorithm>
+
+using zedevirav::VideoFrame;
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int32_t kFewestBuffers = 3;
+constexpr std::int32_t kFramesForLateReads = 5;
+constexpr double kHighestRate = 120.0;  // files of variable rate state a thousand, and a picture takes megabytes
+
+}  // namespace
+
+struct VideoPrefetchSource::RingFrame : VideoFrame {
+    std::atomic<bool> isQueued{false}, isBeingRead{false};
+};
+
+VideoPrefetchSource::VideoPrefetchSource(const ControllerPtr& inController, std::int64_t inPositionOffset)
+    : mController(inController),
+      mPositionOffset(inPositionOffset),
+      mFrameRate(inController->GetVideoFormat().GetFrameRate()),
+      mFormat(inController->GetVideoFormat()) {
+    mAsync = true;
+    mFramesPerEntry = 1;
+    mSamplesPerFrame = mFrameRate.denominator();
+    const double rate = std::min(boost::rational_cast<double>(mFrameRate), kHighestRate);
+    SetNumBuffers(std::max(static_cast<std::int32_t>(rate * GetMaxPreRollTime()), kFewestBuffers));
+    mRingSize = static_cast<std::size_t>(mNumPrefetchBuffers + std::min(mNumPrefetchBuffers, kFramesForLateReads));
+    mRing = std::make_unique<RingFrame[]>(mRingSize);
+    VideoPrefetchSource::UpdateDuration();
+}
+
+VideoPrefetchSource::~VideoPrefetchSource() {
+    CancelReadFrames();
+}
+
+void VideoPrefetchSource::CancelReadFrames() {
+    mController->CancelFrameReads();
+    for (std::size_t i = 0; i < mRingSize; ++i) mRing[i].isBeingRead = false;
+}
+
+void VideoPrefetchSource::Start(std::int64_t inFrame, std::int64_t inStep) {
+    CancelReadFrames();
+    PrefetchSource::Start(inFrame, inStep);
+    mFilledFrames = 0;
+}
+
+void VideoPrefetchSource::Stop() {
+    CancelReadFrames();
+    PrefetchSource::Stop();
+    mFilledFrames = 0;
+}
+
+void VideoPrefetchSource::RecycleBuffer(VideoFrame* inFrame) {
+    if (inFrame) static_cast<RingFrame*>(inFrame)->isQueued = false;
+}
+
+/// Null while all frames are queued or being read.
+VideoPrefetchSource::RingFrame* VideoPrefetchSource::TakeFrame() {
+    for (std::size_t tried = 0; tried < mRingSize; ++tried) {
+        RingFrame& frame = mRing[mRingPosition];
+        mRingPosition = (mRingPosition + 1) % mRingSize;
+        if (frame.isQueued || frame.isBeingRead) continue;
+        frame.Reset();
+        if (!frame.data || frame.data.use_count() > 1) frame.data = boost::make_shared<VideoFrameContent>();
+        frame.isQueued = frame.isBeingRead = true;
+        return &frame;
+    }
+    return nullptr;
+}
+
+std::int64_t VideoPrefetchSource::GetNextFrame(VideoFrame** outFrame) {
+    const VideoPrefetchController::Settings settings = mController->GetSettings();
+    SetVideoFormat(settings.format);
+    if (IsReady()) mController->FlushQueueIfDepthTooGreat(GetNumPrefetchBuffers());
+    RingFrame* const frame = TakeFrame();
+    if (!frame) return -1;
+    const std::int64_t number = GetNextFrameNumber();
+    mController->ReadFrameAsync(number, mPositionOffset + GetPosition(number, settings.positionTimeScale), frame,
+                                [this](int inResult, VideoFrame* inFrame) { OnVideoFrameRendered(inResult, inFrame); });
+    UpdateFramePosition();
+    *outFrame = frame;
+    return number;
+}
+
+/// The first position at which the picture is shown.
+std::int64_t VideoPrefetchSource::GetPosition(std::int64_t inFrame, std::int64_t inTimeScale) const {
+    const std::int64_t rate = mFrameRate.numerator();
+    return rate == 0 ? 0 : (mFrameRate.denominator() * inFrame * inTimeScale - 1 + rate) / rate;
+}
+
+void VideoPrefetchSource::OnVideoFrameRendered(std::int32_t inResult, VideoFrame* inFrame) {
+    auto* const frame = static_cast<RingFrame*>(inFrame);
+    if (inResult != 0) {
+        SendAbortPlaybackSignal(inResult);
+    } else {
+        UpdateLastFrameQueued(frame->frameNumber);
+        IncrementRenderedFramesCounter();
+        if (!IsReady()) CheckPreRollNotify(++mFilledFrames);
+    }
+    frame->isBeingRead = false;
+}
+
+/// Pictures may come out of order.
+void VideoPrefetchSource::UpdateLastFrameQueued(std::int64_t inFrame) {
+    std::int64_t last = mLastFrameQueued;
+    while (mLastFrameRead == -1 || (mSpeed < 0.0f ? inFrame < last : inFrame > last))
+        if (mLastFrameQueued.compare_exchange_weak(last, inFrame)) return;
+}
+
+std::int64_t VideoPrefetchSource::GetSampleDuration() const {
+    return mController->GetDuration();
+}
+
+void VideoPrefetchSource::UpdateDuration() {
+    const std::int64_t timeScale = mController->GetPositionTimeScale();
+    if (timeScale == 0) return;
+    SetDuration(boost::rational_cast<std::int64_t>(VideoFormat::Rate(GetSampleDuration(), timeScale) * mFrameRate));
+}
+
+VideoFormat VideoPrefetchSource::GetVideoFormat() const {
+    const std::lock_guard lock(mFormatLock);
+    return mFormat;
+}
+
+void VideoPrefetchSource::SetVideoFormat(const VideoFormat& inFormat) {
+    const std::lock_guard lock(mFormatLock);
+    mFormat = inFormat;
+}
+
+}  // namespace vtb
