@@ -7,44 +7,76 @@
 
 #include <hwy/highway.h>
 
+#include <algorithm>
+
 HWY_BEFORE_NAMESPACE();
 namespace vtb::HWY_NAMESPACE {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
+/// What a column has in common for all frames, where no store can be thought to change it.
+struct Constants {
+    explicit Constants(const WarpColumn& inColumn)
+        : featureCount(std::min(inColumn.featureCount, kMostFeatures)), stepCount(inColumn.stepCount) {
+        std::copy_n(inColumn.features, featureCount, features);
+        std::copy_n(inColumn.studioFeatures, featureCount, studioFeatures);
+        std::copy_n(inColumn.costs, stepCount, costs);
+        std::copy_n(inColumn.weights, stepCount, weights);
+    }
+
+    static constexpr std::size_t kMostFeatures = 64, kMostSteps = 16;
+    const std::size_t featureCount, stepCount;
+    const float *features[kMostFeatures], *costs[kMostSteps];
+    float studioFeatures[kMostFeatures], weights[kMostSteps];
+};
+
+/// For two vectors of frames at once, which share what is loaded for both.
 template <class Floats>
-HWY_INLINE void FindSteps(Floats inTag, const WarpColumn& inColumn, std::size_t inIndex, float* outCosts,
-                          std::uint8_t* outSteps) {
-    auto difference = hn::LoadU(inTag, inColumn.ones + inIndex);
+HWY_INLINE void FindSteps(Floats inTag, const Constants& inColumn, const float* inOnes, std::size_t inFirst,
+                          std::size_t inSecond, float* HWY_RESTRICT outCosts, std::uint8_t* HWY_RESTRICT outSteps) {
+    auto difference = hn::LoadU(inTag, inOnes + inFirst), otherDifference = hn::LoadU(inTag, inOnes + inSecond);
     for (std::size_t value = 0; value < inColumn.featureCount; ++value) {
-        const auto reference = hn::LoadU(inTag, inColumn.features[value] + inIndex);
-        difference = hn::Sub(difference, hn::Mul(reference, hn::Set(inTag, inColumn.studioFeatures[value])));
+        const auto studio = hn::Set(inTag, inColumn.studioFeatures[value]);
+        const float* const reference = inColumn.features[value];
+        difference = hn::Sub(difference, hn::Mul(hn::LoadU(inTag, reference + inFirst), studio));
+        otherDifference = hn::Sub(otherDifference, hn::Mul(hn::LoadU(inTag, reference + inSecond), studio));
     }
     difference = hn::Max(difference, hn::Zero(inTag));  // rounding would else make long steps cheap
+    otherDifference = hn::Max(otherDifference, hn::Zero(inTag));
 
-    auto best = hn::Add(hn::LoadU(inTag, inColumn.costs[0] + inIndex),
-                        hn::Mul(hn::Set(inTag, inColumn.weights[0]), difference));
-    auto chosen = hn::Zero(inTag);
+    const auto getCost = [&](std::size_t inStep, std::size_t inIndex, auto inDifference) HWY_ATTR {
+        return hn::Add(hn::LoadU(inTag, inColumn.costs[inStep] + inIndex),
+                       hn::Mul(hn::Set(inTag, inColumn.weights[inStep]), inDifference));
+    };
+    auto best = getCost(0, inFirst, difference), otherBest = getCost(0, inSecond, otherDifference);
+    auto chosen = hn::Zero(inTag), otherChosen = chosen;
     for (std::size_t step = 1; step < inColumn.stepCount; ++step) {
-        const auto cost = hn::Add(hn::LoadU(inTag, inColumn.costs[step] + inIndex),
-                                  hn::Mul(hn::Set(inTag, inColumn.weights[step]), difference));
-        const auto isCheaper = hn::Lt(cost, best);
-        best = hn::IfThenElse(isCheaper, cost, best);
-        chosen = hn::IfThenElse(isCheaper, hn::Set(inTag, static_cast<float>(step)), chosen);
+        const auto number = hn::Set(inTag, static_cast<float>(step));
+        const auto take = [&](auto inCost, auto& ioBest, auto& ioChosen) HWY_ATTR {
+            const auto isCheaper = hn::Lt(inCost, ioBest);
+            ioBest = hn::IfThenElse(isCheaper, inCost, ioBest);
+            ioChosen = hn::IfThenElse(isCheaper, number, ioChosen);
+        };
+        take(getCost(step, inFirst, difference), best, chosen);
+        take(getCost(step, inSecond, otherDifference), otherBest, otherChosen);
     }
-    hn::StoreU(best, inTag, outCosts + inIndex);
     const hn::RebindToSigned<Floats> integers;
     const hn::Rebind<std::uint8_t, Floats> bytes;
-    hn::StoreU(hn::DemoteTo(bytes, hn::ConvertTo(integers, chosen)), bytes, outSteps + inIndex);
+    hn::StoreU(best, inTag, outCosts + inFirst);
+    hn::StoreU(otherBest, inTag, outCosts + inSecond);
+    hn::StoreU(hn::DemoteTo(bytes, hn::ConvertTo(integers, chosen)), bytes, outSteps + inFirst);
+    hn::StoreU(hn::DemoteTo(bytes, hn::ConvertTo(integers, otherChosen)), bytes, outSteps + inSecond);
 }
 
 void FindStepsOfColumn(const WarpColumn& inColumn, float* outCosts, std::uint8_t* outSteps) {
+    const Constants constants(inColumn);
     const hn::ScalableTag<float> vector;
     const hn::CappedTag<float, 1> single;
+    const std::size_t lanes = hn::Lanes(vector);
     std::size_t i = 0;
-    for (; i + hn::Lanes(vector) <= inColumn.count; i += hn::Lanes(vector))
-        FindSteps(vector, inColumn, i, outCosts, outSteps);
-    for (; i < inColumn.count; ++i) FindSteps(single, inColumn, i, outCosts, outSteps);
+    for (; i + 2 * lanes <= inColumn.count; i += 2 * lanes)
+        FindSteps(vector, constants, inColumn.ones, i, i + lanes, outCosts, outSteps);
+    for (; i < inColumn.count; ++i) FindSteps(single, constants, inColumn.ones, i, i, outCosts, outSteps);
 }
 
 }  // namespace vtb::HWY_NAMESPACE

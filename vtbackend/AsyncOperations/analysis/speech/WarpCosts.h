@@ -12,12 +12,12 @@ struct WarpColumn {
     // How different the frames are is 1 less the product of their features, which are of length 1; at least 0.
     const float* const* features;  // one array a value
     const float* studioFeatures;   // one value each
-    std::size_t featureCount;
-    const float* ones;  // 0 for frames without features, which are like every other
+    std::size_t featureCount;      // at most 64
+    const float* ones;             // 0 for frames without features, which are like every other
     // The ways to get here: what it costs to be where a step begins, and how many times the difference is added.
     const float* const* costs;
     const float* weights;
-    std::size_t stepCount;
+    std::size_t stepCount;  // at most 16
 };
 
 /// Chooses the cheapest step for each frame, the first of equals. At an infinite cost that is step 0.
