@@ -1,0 +1,74 @@
+#include "vtbackend/AsyncOperations/analysis/AnalyzeMultitrackSequenceOperation.h"
+#include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
+#include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"
+
+#include "support/PlainMixer.h"
+#include "support/RandomSession.h"
+#include "vtbackend/core/PerformanceSettings.h"
+
+#include <gtest/gtest.h>
+
+using namespace vtb;
+
+namespace {
+
+using AnalyzerPtr = boost::intrusive_ptr<AudioStatisticsAnalyzer>;
+
+/// Lets renderers give less at once than an analyzer wants.
+struct ShortBlocks {
+    ShortBlocks() { Set(1000); }
+    ~ShortBlocks() { Set(usual); }
+    static void Set(std::uint32_t inRendererBlock) {
+        perf::InitializePerformanceSettings(perf::GetAFSBlockSize(), perf::GetProcessingBlockSize(), inRendererBlock,
+                                            perf::GetConformBlockSize());
+    }
+    const std::uint32_t usual = perf::GetSequenceRendererBlockSize();
+};
+
+dsp::StatisticResultData Measure(const AsyncOperation::Ptr& inOperation, const AnalyzerPtr& inAnalyzer) {
+    inOperation->ProcessStart(true);
+    EXPECT_EQ(inOperation->GetOperationStatus(), AsyncOperation::Completed);
+    EXPECT_EQ(inOperation->GetProgress(), 100.0f);
+    return inAnalyzer->GetStatisticResultData();
+}
+
+}  // namespace
+
+// Effects with latency, and a second pass that must not begin with what the first one left in them.
+TEST(AnalyzeSession, FindsWhatIsInItsMixdown) {
+    test::DocumentStore store;
+    const test::TestFilter::Installation installation{70};
+    const ShortBlocks shortBlocks;
+    for (unsigned seed = 1; seed <= 12; ++seed) {
+        test::RandomSession session(seed);
+        constexpr std::int64_t kStart = 500, kLength = test::RandomSession::kLength - kStart;
+        const auto mixdown = test::MakeDocument(test::PlainMixer(*session.document, kStart, kLength).Mix());
+        for (const bool removesDC : {false, true}) {
+            const AnalyzerPtr ofSession(new AudioStatisticsAnalyzer(10, true, removesDC, true, false));
+            const AnalyzerPtr ofMixdown(new AudioStatisticsAnalyzer(10, true, removesDC, true, false));
+            const auto found = Measure(
+                new AnalyzeMultitrackSequenceOperation(u"", u"", session.document, {}, ofSession, kStart, kLength),
+                ofSession);
+            const auto expected =
+                Measure(new AnalyzeAudioSourceSequenceOperation(u"", u"", mixdown, {}, ofMixdown), ofMixdown);
+            ASSERT_EQ(found.channels.size(), expected.channels.size());
+            for (const auto& [channel, data] : expected.channels) {
+                const dsp::StatData& other = found.channels.at(channel);
+                EXPECT_EQ(other.frames, data.frames);
+                EXPECT_NEAR(other.peak, data.peak, 1e-4) << "seed " << seed;
+                EXPECT_NEAR(other.averageRMS, data.averageRMS, 1e-4) << "seed " << seed;
+                EXPECT_NEAR(other.dcOffset, data.dcOffset, 1e-4) << "seed " << seed;
+            }
+            EXPECT_NEAR(found.loudness, expected.loudness, 0.01f) << "seed " << seed;
+        }
+    }
+}
+
+TEST(AnalyzeSession, EndsAtOnceWithoutARenderer) {
+    const AnalyzerPtr analyzer(new AudioStatisticsAnalyzer(10, true, false, false, false));
+    const AsyncOperation::Ptr operation(new AnalyzeMultitrackSequenceOperation(
+        u"", u"", [] { return AnalyzeMultitrackSequenceOperation::RendererPtr(); }, {}, {}, analyzer, 0, 1000));
+    operation->ProcessStart(true);
+    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+    EXPECT_EQ(operation->GetProgress(), 0.0f);
+}
