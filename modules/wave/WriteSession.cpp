@@ -55,6 +55,16 @@ bool ReadItem(FerroFormatInterface& inFormat, std::int32_t inIndex, std::vector<
     return true;
 }
 
+template <std::size_t kSampleSize>
+void CopySamples(const std::uint8_t* inSamples, std::size_t inCount, std::uint8_t* outFrames, std::size_t inFrameSize) {
+    for (std::size_t i = 0; i < inCount; ++i)
+        std::memcpy(outFrames + i * inFrameSize, inSamples + i * kSampleSize, kSampleSize);
+}
+
+/// By the size of a sample. A size that the compiler knows makes each copy a single move.
+constexpr decltype(&CopySamples<1>) kCopySamples[] = {nullptr, CopySamples<1>, CopySamples<2>, CopySamples<3>,
+                                                      CopySamples<4>};
+
 std::int32_t Refuse(FerroErrorInterface& outError, const char16_t* inReason) {
     outError.SetErrorText(inReason);
     return kFerroInterfaceReturnCode_GeneralError;
@@ -176,10 +186,8 @@ void WriteSession::Interleave(FerroWriteSamplesInterface& inBlock, std::int64_t 
         const auto* buffer =
             static_cast<const std::uint8_t*>(inBlock.GetChannelBuffer(static_cast<std::int32_t>(channel)));
         if (!buffer) continue;
-        const std::uint8_t* from = buffer + static_cast<std::size_t>(inStart) * sampleSize;
-        std::uint8_t* to = mFrames.data() + channel * sampleSize;
-        for (std::size_t i = 0; i < inFrames; ++i, from += sampleSize, to += frameSize)
-            std::memcpy(to, from, sampleSize);
+        kCopySamples[sampleSize](buffer + static_cast<std::size_t>(inStart) * sampleSize, inFrames,
+                                 mFrames.data() + channel * sampleSize, frameSize);
     }
 }
 
