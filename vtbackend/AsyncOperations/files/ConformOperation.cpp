@@ -12,7 +12,9 @@
 #include "vtbackend/layers/vidavad/Debug.h"
 
 #include <algorithm>
+#include <array>
 #include <chrono>
+#include <future>
 #include <limits>
 #include <thread>
 #include <utility>
@@ -20,6 +22,7 @@
 namespace vtb {
 
 /// One run over the media. The samples go from the reader into the file as they are; only the overview needs floats.
+/// While one block is stored, a thread of its own reads the next.
 class ConformOperation::Copy {
 public:
     Copy(ConformOperation& ioOperation, float inFirstPercent)
@@ -29,36 +32,61 @@ public:
           mFirstPercent(inFirstPercent),
           mTotal(mReader.GetSampleCount()),
           mLeft(mReader.ConformUntilEndOfFile() ? std::numeric_limits<std::int64_t>::max() : mTotal),
-          mBlock(std::min<std::int64_t>(mLeft, std::max(perf::GetConformBlockSize(), 1u))) {
-        if (mBlock < 1) return;
-        // Room for floats, which no sample type exceeds.
-        BufferUtils::CreateFloatBuffers(mBlock, static_cast<std::int32_t>(ioOperation.mPeaks.size()), mBuffers);
-        BufferUtils::GetRawVoidBuffers(mBuffers, mChannels);
-        if (mType != zodedezezuriz::kAudioSampleType_Float32) mFloats.resize(static_cast<std::size_t>(mBlock));
+          mBlockSize(std::min<std::int64_t>(mLeft, std::max(perf::GetConformBlockSize(), 1u))) {
+        if (mBlockSize < 1) return;
+        for (Block& block : mBlocks) {
+            // Room for floats, which no sample type exceeds.
+            BufferUtils::CreateFloatBuffers(mBlockSize, static_cast<std::int32_t>(ioOperation.mPeaks.size()),
+                                            block.buffers);
+            BufferUtils::GetRawVoidBuffers(block.buffers, block.channels);
+        }
+        if (mType != zodedezezuriz::kAudioSampleType_Float32) mFloats.resize(static_cast<std::size_t>(mBlockSize));
     }
 
     void Run() {
-        while (mLeft > 0 && !mOperation.mCancelRequested) {
-            const std::int64_t count = Read();
-            AddToOverview(count);
-            Write(count);
+        StartReading(mBlocks[0]);
+        for (std::size_t i = 0; mLeft > 0 && !mOperation.mCancelRequested; i = 1 - i) {
+            const std::int64_t start = mPosition, count = FinishReading();
             mPosition += count;
             mLeft -= count;
+            StartReading(mBlocks[1 - i]);
+            AddToOverview(start, count, mBlocks[i].channels);
+            Write(start, count, mBlocks[i].channels);
             const float done = mTotal > 0 ? static_cast<float>(mPosition) / static_cast<float>(mTotal) : 1.0f;
             mOperation.SetProgress(std::min(mFirstPercent + (100.0f - mFirstPercent) * done, 100.0f));
         }
     }
 
 private:
-    std::int64_t Read() {
-        VIDAVAD_PROFILE_SCOPE("ConformOperation::Process: Read Channels");
-        const std::int64_t count = std::min(mBlock, mLeft);
-        std::int64_t delivered = 0;
-        switch (mReader.ReadChannels(mPosition, count, mChannels, delivered)) {
+    struct Block {
+        BufferUtils::FloatBuffers buffers;
+        std::vector<void*> channels;
+    };
+    struct ReadResult {
+        MediaReader::ExtendedError error;
+        std::int64_t delivered;
+    };
+
+    void StartReading(const Block& inBlock) {
+        if (mLeft < 1) return;
+        const std::int64_t start = mPosition, count = std::min(mBlockSize, mLeft);
+        mReading = std::async(std::launch::async, [this, start, count, &channels = inBlock.channels] {
+            VIDAVAD_PROFILE_SCOPE("ConformOperation::Process: Read Channels");
+            ReadResult result{MediaReader::kExtendedError_Failed, 0};
+            result.error = mReader.ReadChannels(start, count, channels, result.delivered);
+            return result;
+        });
+    }
+
+    /// Returns how many frames there are.
+    std::int64_t FinishReading() {
+        const ReadResult result = mReading.get();
+        const std::int64_t count = std::min(mBlockSize, mLeft);
+        switch (result.error) {
             case MediaReader::kExtendedError_Success:
                 return count;
             case MediaReader::kExtendedError_LengthChanged:
-                return FollowLength(count, std::clamp<std::int64_t>(delivered, 0, count));
+                return FollowLength(count, std::clamp<std::int64_t>(result.delivered, 0, count));
             default:
                 throw AsyncOperationException(
                     {1, vidavad::ZString("$$$/VtApp/WaveAsset/ComformOperation/ReadError=An error was encountered "
@@ -79,21 +107,21 @@ private:
         return inDelivered;
     }
 
-    void AddToOverview(std::int64_t inCount) {
+    void AddToOverview(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& inChannels) {
         VIDAVAD_PROFILE_SCOPE("ConformOperation::Process: Process Peaks");
-        for (std::size_t i = 0; i < mChannels.size(); ++i) {
-            const float* samples = static_cast<const float*>(mChannels[i]);
+        for (std::size_t i = 0; i < inChannels.size(); ++i) {
+            const float* samples = static_cast<const float*>(inChannels[i]);
             if (!mFloats.empty()) {
-                ConvertBufferToFloats(mChannels[i], mFloats.data(), inCount, mType);
+                ConvertBufferToFloats(inChannels[i], mFloats.data(), inCount, mType);
                 samples = mFloats.data();
             }
-            mOperation.mPeaks[i]->AddAudioData(mPosition, inCount, samples);
+            mOperation.mPeaks[i]->AddAudioData(inStart, inCount, samples);
         }
     }
 
-    void Write(std::int64_t inCount) {
+    void Write(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& inChannels) {
         VIDAVAD_PROFILE_SCOPE("ConformOperation::Process: Write Channels");
-        if (inCount > 0 && !mOperation.mFile->WriteChannelsNative(mPosition, inCount, mChannels, 0, 0))
+        if (inCount > 0 && !mOperation.mFile->WriteChannelsNative(inStart, inCount, inChannels, 0, 0))
             throw AsyncOperationException(CreateTempFileWriteError());
     }
 
@@ -101,13 +129,13 @@ private:
     MediaReader& mReader;
     const zodedezezuriz::AudioSampleType mType;
     const float mFirstPercent;
-    std::int64_t mTotal;  // frames, as the reader announces them
-    std::int64_t mLeft;
-    const std::int64_t mBlock;
-    std::int64_t mPosition = 0;
-    BufferUtils::FloatBuffers mBuffers;
-    std::vector<void*> mChannels;
-    std::vector<float> mFloats;  // of one channel; empty where the media has floats itself
+    std::int64_t mTotal;         // frames, as the reader announces them
+    std::int64_t mPosition = 0;  // of the next block to read
+    std::int64_t mLeft;          // from there on
+    const std::int64_t mBlockSize;
+    std::array<Block, 2> mBlocks;
+    std::vector<float> mFloats;        // of one channel; empty where the media has floats itself
+    std::future<ReadResult> mReading;  // ends before the blocks do
 };
 
 ConformOperation::ConformOperation(const vidavad::UTF16String& inProgressDescription,

@@ -5,7 +5,7 @@
 #include "vtbackend/core/VideoFormat.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <atomic>
@@ -165,11 +165,11 @@ TEST_F(Conform, SaysWhyItFailedAndHandsOutWhatItHasWhenCancelled) {
     const Operation operation(new ConformOperation(u"", u"", stopped));
     int reads = 0;
     stopped->onRead = [&] {
-        if (++reads == 2) operation->Cancel();
+        if (++reads == 3) operation->Cancel();
     };
     operation->ProcessStart(true);
     EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Canceled);
-    EXPECT_EQ(Count(*operation, *stopped), 2 * 65536);
+    EXPECT_THAT(Count(*operation, *stopped), testing::AnyOf(2 * 65536, 3 * 65536));  // the third was being read
 }
 
 TEST(ConformThreads, MediaThatNeverGetReadyKeepNobodyFromClosing) {

@@ -15,6 +15,8 @@
 #include "vtbackend/metadata/XmpMetadata.h"
 
 #include <algorithm>
+#include <array>
+#include <future>
 #include <shared_mutex>
 #include <utility>
 
@@ -89,6 +91,20 @@ public:
 private:
     FerroAudioWriter& mWriter;
     bool mIsFinished = false;
+};
+
+/// One buffer for each channel of the file. Those that the document has no channel for stay silent.
+struct SampleBlock {
+    SampleBlock(const AudioFormat& inFormat, std::int64_t inFrames) {
+        const zodedezezuriz::AudioSampleType type = inFormat.GetSampleType();
+        BufferUtils::CreateByteBuffers(inFrames * zodedezezuriz::GetBytesPerSample(type),
+                                       static_cast<std::int32_t>(inFormat.GetChannelCount()), buffers);
+        BufferUtils::GetRawVoidBuffers(buffers, channels);
+        for (void* channel : channels) FillWithSilence(channel, inFrames, type);
+    }
+
+    BufferUtils::ByteBuffers buffers;
+    std::vector<void*> channels;
 };
 
 }  // namespace
@@ -259,23 +275,27 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
     return true;
 }
 
+/// While one block is written, a thread of its own reads the next.
 void ExportAudioOperation::WriteSamples(const AudioFormat& inFormat, float inFirstPercent) {
     const std::int64_t start = mIsRanged ? mRangeStart : 0;
     const std::int64_t frames = mIsRanged && mRangeLength > 0 ? mRangeLength : mDocument->GetDuration();
-    const std::int64_t block = std::max(perf::GetConformBlockSize(), 1u);
-    BufferUtils::ByteBuffers buffers;
-    std::vector<void*> channels;
-    BufferUtils::CreateByteBuffers(block * zodedezezuriz::GetBytesPerSample(inFormat.GetSampleType()),
-                                   static_cast<std::int32_t>(inFormat.GetChannelCount()), buffers);
-    BufferUtils::GetRawVoidBuffers(buffers, channels);
-    // Those that the document has no channel for stay so.
-    for (void* channel : channels) FillWithSilence(channel, block, inFormat.GetSampleType());
-
-    for (std::int64_t done = 0; done < frames && !mCancelRequested;) {
-        const std::int64_t count = std::min(block, frames - done);
-        ReadSamples(start + done, count, channels, inFormat);
-        Check(mWriter->WriteChannels(done, count, channels), *mWriter, kError_Write, kWriteText);
-        if (count == block) {
+    const std::int64_t blockSize = std::max(perf::GetConformBlockSize(), 1u);
+    std::array<SampleBlock, 2> blocks{SampleBlock(inFormat, blockSize), SampleBlock(inFormat, blockSize)};
+    std::future<void> reading;  // ends before the blocks do
+    const auto startReading = [&](std::int64_t inPosition, const SampleBlock& inBlock) {
+        if (inPosition >= frames) return;
+        reading = std::async(std::launch::async, [&, inPosition, &channels = inBlock.channels] {
+            ReadSamples(start + inPosition, std::min(blockSize, frames - inPosition), channels, inFormat);
+        });
+    };
+    startReading(0, blocks[0]);
+    std::size_t current = 0;
+    for (std::int64_t done = 0; done < frames && !mCancelRequested; current = 1 - current) {
+        const std::int64_t count = std::min(blockSize, frames - done);
+        reading.get();
+        startReading(done + count, blocks[1 - current]);
+        Check(mWriter->WriteChannels(done, count, blocks[current].channels), *mWriter, kError_Write, kWriteText);
+        if (count == blockSize) {
             const float share = static_cast<float>(done) / static_cast<float>(frames);
             SetProgress(inFirstPercent + share * (100.0f - inFirstPercent));
         }
