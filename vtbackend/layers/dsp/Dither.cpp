@@ -1,3 +1,4 @@
+#include "vtbackend/layers/dsp/DitherNoise.h"
 #include "vtbackend/layers/dsp/Filtering.h"
 
 #include <algorithm>
@@ -63,6 +64,12 @@ Dither::Shape Dither::GetShape(double inBoost) const {
 void Dither::ProcessChannel(Channel& ioChannel, const float* inSamples, float* outSamples,
                             std::int32_t inFrames) const {
     const Shape shape = GetShape(GetAllowedBoost(inSamples, inFrames));
+    if (shape.pole == shape.zero) {
+        RoundWithNoise({mBits, mIsSymmetric, mPDF == DitherPDF(1)}, ioChannel.random, inSamples, outSamples, inFrames);
+        ioChannel.random += static_cast<std::uint32_t>(inFrames);
+        ioChannel.error = ioChannel.feedback = 0;
+        return;
+    }
     const double steps = std::ldexp(1.0, mBits - 1), rounding = mIsSymmetric ? 0.5 : 0;
     for (std::int32_t i = 0; i < inFrames; ++i) {
         // Far beyond full scale, and without a number, the error would never recover.
