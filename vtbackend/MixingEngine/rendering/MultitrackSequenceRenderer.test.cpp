@@ -63,6 +63,26 @@ TEST_F(SessionRendering, SoundsLikeAPlainMixer) {
     }
 }
 
+// What is still in the delay lines when an edit comes is heard for a while, and controls glide to their new place in
+// the first block that they are used in.
+TEST_F(SessionRendering, SoundsAfterEachEditLikeTheSessionAsItIsThen) {
+    for (unsigned seed = 1; seed <= 40 && !HasFatalFailure(); ++seed) {
+        RandomSession session(seed);
+        const auto renderer = MultitrackSequenceRenderer::Create(session.document, kRenderingContext_Offline);
+        renderer->Start(0, 1 << 30, 0, 512, true, false);
+        for (int edit = 1; edit <= 25 && !HasFatalFailure(); ++edit) {
+            session.Edit();
+            renderer->PumpMessages();
+            Pull(*renderer, 0, RandomSession::kLength, 512);
+            Pull(*renderer, -3000, 3000, 512);
+            ExpectSame(Pull(*renderer, 0, RandomSession::kLength, 512),
+                       test::PlainMixer(*session.document, 0, RandomSession::kLength).Mix(),
+                       "seed " + std::to_string(seed) + ", edit " + std::to_string(edit));
+        }
+        renderer->Stop();
+    }
+}
+
 /// Plays a session on the device that is driven by hand.
 class Playback {
 public:
