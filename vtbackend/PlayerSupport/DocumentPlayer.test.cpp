@@ -2,7 +2,10 @@
 #include "support/TestFilter.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
+#include <atomic>
+#include <random>
 #include <string>
+#include <thread>
 
 namespace vtb {
 namespace {
@@ -61,6 +64,75 @@ TEST_F(DocumentPlayerThreads, EditsAheadOfThePositionAreHeard) {
     document->SetSpecEditRange(20000, 60000, 1000.0, 4000.0);
     player->SetPosition(10000);
     ExpectSame(Run(80000), Pick(80000, [](std::int64_t i) { return 10000 + i; }), 1e-6f);
+}
+
+/// A user who never rests, on a device that never waits.
+TEST_F(DocumentPlayerThreads, NoCallEverHangs) {
+    const test::TestFilter::Installation installation(100);
+    std::minstd_rand random(3);
+    const auto upTo = [&](std::int64_t inCount) { return static_cast<std::int64_t>(random()) % inCount; };
+    std::atomic<bool> ends{false};
+    std::thread device([&] {
+        while (!ends) {
+            lumaudiodevice::RunManualCycle(700, nullptr, nullptr);
+            std::this_thread::yield();  // others want to get between two cycles
+        }
+    });
+    for (int step = 0; step < 2000; ++step) {
+        const std::int64_t position = upTo(kLength), length = upTo(2000) + 1;
+        switch (upTo(16)) {
+            case 0:
+            case 1:
+            case 2:
+                player->Play();
+                break;
+            case 3:
+                player->StopSynchronous(true, true);
+                break;
+            case 4:
+                player->Pause();
+                break;
+            case 5:
+                player->Unpause();
+                break;
+            case 6:
+                player->SetPosition(position);
+                break;
+            case 7:
+                player->SetLooping(upTo(2) == 0);
+                break;
+            case 8:
+                player->SetLoopBackTime(position);
+                break;
+            case 9:
+                player->SetEndTime(position);
+                break;
+            case 10:
+                player->SetSpeed(static_cast<float>(upTo(5) - 2));
+                break;
+            case 11:
+                upTo(2) == 0 ? player->StartScrubbing() : player->StopScrubbing();
+                break;
+            case 12:
+                document->RemoveAudio(position, position + length, true);
+                break;
+            case 13:
+                document->AddSilence(position, position + length, false);
+                break;
+            case 14:
+                document->GetAudioFilterComponentRack()->SetSlotEffect(1, upTo(2) == 0 ? test::TestFilter::kID : u"",
+                                                                       true, nullptr);
+                break;
+            case 15:
+                player->Record();
+                break;
+        }
+        store.Pump();
+    }
+    player->StopSynchronous(true, true);
+    EXPECT_TRUE(player->IsStopped());
+    ends = true;
+    device.join();
 }
 
 }  // namespace

@@ -1,4 +1,7 @@
 #include "support/DocumentPlayer.h"
+#include "support/ManualClock.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 
 #include <boost/signals2/connection.hpp>
 
@@ -123,6 +126,27 @@ TEST_F(DocumentRecordingThreads, OnAFullDiskWhatWasWrittenStays) {
     ExpectSame(test::Read(*document, rest, 1000),
                {test::Samples(before[0].begin() + rest, before[0].begin() + rest + 1000),
                 test::Samples(before[1].begin() + rest, before[1].begin() + rest + 1000)});
+}
+
+TEST_F(DocumentRecordingThreads, AKilledRecordingComesBack) {
+    test::ManualClock clock;
+    constexpr std::int64_t kRecorded = 100000, kOnDisk = 5 * 16384;
+    const Channels input{MakeNoise(kRecorded, 5), MakeNoise(kRecorded, 6)};
+    player->Record();
+    Run(kRecorded, 1000, input);
+    const auto recording =
+        boost::dynamic_pointer_cast<PlayerAudioFileInterface>(Stream().GetAudioInputSource()->GetAudioFileInterface());
+    store.PumpUntil([&] { return recording->GetSampleCount() >= kOnDisk; });
+    recording->GetVirtualAudioFile()->FlushWrittenDataToDisk();
+    vidavad::proplist::PropList saved;
+    document->SerializeOut(saved);
+    store.Crash(clock);
+    ASSERT_TRUE(store.Recover());
+
+    const AudioSourceSequence::Ptr recovered = AudioSourceSequence::CreateFromSerialized(saved);
+    ASSERT_TRUE(recovered);
+    ExpectSame(test::Read(*recovered, 0, kOnDisk), {test::Samples(input[0].begin(), input[0].begin() + kOnDisk),
+                                                    test::Samples(input[1].begin(), input[1].begin() + kOnDisk)});
 }
 
 }  // namespace

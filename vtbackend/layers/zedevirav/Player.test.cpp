@@ -205,7 +205,10 @@ TEST_F(PlayerThreads, AnythingMayHappenAtAnyTime) {
     std::thread device([&] {
         Samples block(8192);
         float* output = block.data();
-        while (!ends) lumaudiodevice::RunManualCycle(500, nullptr, &output);
+        while (!ends) {
+            lumaudiodevice::RunManualCycle(500, nullptr, &output);
+            std::this_thread::yield();  // others want to get between two cycles
+        }
     });
     for (int step = 0; step < 3000; ++step) {
         switch (upTo(12)) {
