@@ -1,24 +1,30 @@
 #include "Media.h"
 
+#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
+#include "vtbackend/AsyncOperations/files/ConformOperation.h"
+#include "vtbackend/AsyncOperations/files/ExportAudioOperation.h"
 #include "vtbackend/AsyncOperations/interfaces/AudioDestinations.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/core/ExtendedErrorInfo.h"
-#include "vtbackend/core/SafeSaveHelper.h"
-#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
+#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/FerroHost.h"
-#include "vtbackend/FerroHost/MedioraMediaReader.h"
+#include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 
+#include <poll.h>
+
 #include <algorithm>
+#include <iostream>
 #include <stdexcept>
 
 using namespace vtb;
 using vidavad::UTF16String;
+using vidavad::filesupport::File;
 using vidavad::filesupport::FromNativePath;
 
 namespace {
@@ -31,6 +37,24 @@ vidavad::utility::Guid GetWaveFormat() {
 
 [[noreturn]] void Fail(const std::filesystem::path& inPath, const UTF16String& inReason) {
     throw std::runtime_error(inPath.string() + ": " + vidavad::utility::UTF16to8(inReason));
+}
+
+/// Turns the main loop while the operation works on a thread of its own.
+void Run(const AsyncOperation::Ptr& inOperation, const std::filesystem::path& inPath) {
+    bool hasEnded = false;
+    inOperation->ConnectToProcessingFinishedSignal([&](const AsyncOperation::Ptr&) { hasEnded = true; }, 0);
+    AsyncQueueManager::Queue(inOperation, AsyncQueueManager::General);
+    auto& loop = *ThreadUtils::GetUIThreadExecutor();
+    for (int next = 10; !hasEnded;) {
+        pollfd wake{loop.GetWakeDescriptor(), POLLIN, 0};
+        ::poll(&wake, 1, 10);  // milliseconds, between two looks at the progress
+        loop.RunPending();
+        for (; static_cast<float>(next) <= inOperation->GetProgress(); next += 10)
+            std::cout << next << " % " << std::flush;
+    }
+    std::cout << "\n";
+    const AsyncOperationError error = inOperation->GetOperationError();
+    if (error.HasError()) Fail(inPath, error.GetErrorText());
 }
 
 /// Some effects change a buffer, others fill a second one. False when the result could not be stored.
@@ -54,11 +78,25 @@ bool RunThrough(const Document& inDocument, Range inRange, AudioComponent& ioEff
 
 }  // namespace
 
-Document OpenWave(const std::filesystem::path& inPath) {
+Recording OpenWave(const std::filesystem::path& inPath) {
     const UTF16String path = FromNativePath(inPath.string()), name = FromNativePath(inPath.filename().string());
     FerroFileWrapper file;
     if (!FerroHost::Instance().OpenFile(path, GetWaveFormat(), file)) Fail(inPath, file.GetErrorInfo().GetErrorText());
-    return AudioSourceSequence::Create(name, CreateVirtualAudioFileFromMediaReader(path, file.GetMediaReader()), name);
+    Recording recording;
+    recording.metadata = new XmpMetadata;
+    file.GetSettings(recording.settings);
+    recording.settings->SetAudioFormat(file.GetMediaReader()->GetFormat());
+    recording.settings->KeepMetadata();
+    bool hasFailed = false;
+    recording.metadata->ReadFromFile(path, hasFailed, true);
+
+    const boost::intrusive_ptr<ConformOperation> conform(new ConformOperation(u"Open", name, file.GetMediaReader()));
+    Run(conform, inPath);
+    AudioSelection audio;
+    conform->GetAudioData(audio);
+    if (audio.empty()) Fail(inPath, u"There is no audio in it.");
+    recording.document = AudioSourceSequence::Create(name, audio, recording.settings->GetAudioFormat().GetSampleType());
+    return recording;
 }
 
 AudioSelection Process(const Document& inDocument, Range inRange, AudioComponent& ioEffect) {
@@ -80,35 +118,16 @@ AudioSelection Process(const Document& inDocument, Range inRange, AudioComponent
     return AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(blocks, peaks, file->GetFormat());
 }
 
-void WriteWave(const Document& inDocument, const std::filesystem::path& inPath) {
-    utility::SafeSaveHelper target{vidavad::filesupport::File(FromNativePath(inPath.string()))};
+void SaveWave(const Recording& inRecording, const std::filesystem::path& inPath) {
     FerroFileWrapper file;
     if (!FerroHost::Instance().NewFile(GetWaveFormat(), file)) Fail(inPath, u"There is no plug-in for WAVE files.");
-    const auto writer = file.GetAudioWriter();
-    const auto check = [&](FerroAudioWriter::FerroAudioWriterExtendedError inError) {
-        if (inError == FerroAudioWriter::kFerroAudioWriterExtendedError_NoError) return;
-        const UTF16String reason = writer->GetExtendedErrorString();
-        Fail(inPath, reason.empty() ? u"The file could not be written." : reason);
-    };
-
-    const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
-    settings->SetAudioFormat(inDocument->GetAudioFormat());
-    check(writer->Initialize(target.GetWriteFile().FullPath(), settings));
-    check(writer->Start());
-
-    const zodedezezuriz::AudioSampleType type = inDocument->GetSampleType();
-    std::vector<std::vector<std::byte>> samples(inDocument->GetChannelCount());
-    std::vector<void*> channels;
-    for (auto& channel : samples) {
-        channel.resize(kBlock * GetBytesPerSample(type));
-        channels.push_back(channel.data());
-    }
-    for (std::int64_t position = 0; position < inDocument->GetDuration(); position += kBlock) {
-        const std::int64_t count = std::min(kBlock, inDocument->GetDuration() - position);
-        if (!inDocument->GetAudioData_Native(position, count, channels.size(), channels.data(), type, false))
-            Fail(inPath, u"The audio of the document could not be read.");
-        check(writer->WriteChannels(position, count, channels));
-    }
-    check(writer->Finish());
-    if (!target.AllDone(true)) Fail(inPath, u"The file could not be replaced.");
+    inRecording.metadata->MarkContentChanged();
+    inRecording.metadata->ApplyChangesForSaveAs("audio/wav");
+    const File target(FromNativePath(inPath.string()));
+    const boost::intrusive_ptr<ExportAudioOperation> save(new ExportAudioOperation(
+        u"Save", target.GetName(), inRecording.document, {}, {}, target, target, file.GetAudioWriter(),
+        inRecording.settings, inRecording.metadata, XmpMetadata::XmpHandlerIdUnknown(), 0, true,
+        ExportConstants::kExportType_SaveAs, false, 0, 0, false));
+    Run(save, inPath);
+    if (!save->GetWarningText().empty()) std::cout << vidavad::utility::UTF16to8(save->GetWarningText()) << "\n";
 }

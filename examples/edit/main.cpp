@@ -6,15 +6,12 @@
 #include "Picture.h"
 #include "Tune.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
-#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
 #include "vtbackend/layers/lumaudiofilters/ParametricEQ.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/start/Initializer.h"
-
-#include <poll.h>
 
 #include <iomanip>
 #include <iostream>
@@ -32,12 +29,14 @@ public:
     Engine() {
         const std::string folder = std::filesystem::temp_directory_path().string();
         mServices.Initialize();
+        XmpMetadata::XmpSystemInitialize();
         FerroHost::Instance().Initialize(nullptr, {}, {});
         afs::AudioFileSystem::SetupTempDirs(vidavad::filesupport::FromNativePath(folder), {}, {}, {}, false);
     }
     ~Engine() {
         mServices.Terminate();
         FerroHost::Instance().Terminate();  // until then, scans in the background read through the plug-ins
+        XmpMetadata::XmpSystemTerminate();
     }
     Engine(const Engine&) = delete;
     Engine& operator=(const Engine&) = delete;
@@ -45,20 +44,6 @@ public:
 private:
     Initializer mServices;
 };
-
-/// Turns the main loop until the overview of a new document is complete.
-void ShowOverviewScan(const Document& inDocument) {
-    auto& loop = *ThreadUtils::GetUIThreadExecutor();
-    std::cout << std::setw(kNameWidth) << "Overview scan";
-    for (unsigned next = 10; inDocument->IsGeneratingPeaks();) {
-        constexpr int kMilliseconds = 10;
-        pollfd wake{loop.GetWakeDescriptor(), POLLIN, 0};
-        ::poll(&wake, 1, kMilliseconds);
-        loop.RunPending();
-        for (; next <= inDocument->GetPeakProgress(); next += 10) std::cout << next << " % " << std::flush;
-    }
-    std::cout << "\n";
-}
 
 /// As over a telephone: nothing below 400 Hz and above 3 kHz.
 void SetUpEqualizer(AudioFilterComponentRack& ioRack) {
@@ -150,19 +135,19 @@ void Session::Run() {
 }
 
 void Edit(const std::filesystem::path& inRecording, const std::filesystem::path& inFolder) {
-    const Document document = OpenWave(inRecording);
-    const std::int64_t length = document->GetDuration();
-    if (length == 0) throw std::runtime_error(inRecording.string() + ": There is no audio in it.");
-    std::cout << std::left << std::setw(kNameWidth) << "Opened" << inRecording.string() << ", "
-              << FormatTime(length, document->GetSampleRate()) << "\n";
-    ShowOverviewScan(document);
+    std::cout << std::left << std::setw(kNameWidth) << "Open" << std::flush;
+    const Recording recording = OpenWave(inRecording);
+    const Document document = recording.document;
+    std::cout << std::setw(kNameWidth) << "Opened" << inRecording.string() << ", "
+              << FormatTime(document->GetDuration(), document->GetSampleRate()) << "\n";
 
     const Document original = AudioSourceSequence::CreateByCopy(document, u"Original", false, false);
     Session session(document);
     session.Run();
 
     const std::filesystem::path audio = inFolder / "edited.wav", picture = inFolder / "edited.svg";
-    WriteWave(document, audio);
+    std::cout << std::setw(kNameWidth) << "Save" << std::flush;
+    SaveWave(recording, audio);
     DrawBeforeAndAfter(original, document, session.GetMarks(), picture);
     std::cout << "\nListen to " << audio.string() << "\nLook at   " << picture.string() << "\n";
 }
