@@ -68,5 +68,7 @@ void WriteTune(const std::filesystem::path& inPath) {
     file->EndWrite(true);
     const auto document = AudioSourceSequence::Create(u"Tune", file, u"Tune");
     document->SetSampleType(zodedezezuriz::kAudioSampleType_Int16);
-    WriteWave(document, inPath);
+    Recording recording{document, new vtb::FerroAudioFileSettings, new vtb::XmpMetadata};
+    recording.settings->SetAudioFormat(document->GetAudioFormat());
+    SaveWave(recording, inPath);
 }

@@ -163,7 +163,10 @@ int main(int inCount, char** inArguments) {
         const Engine engine;
         const std::filesystem::path folder = inArguments[1];
         std::filesystem::create_directories(folder);
-        if (inCount == 2) WriteTune(folder / "tune.wav");
+        if (inCount == 2) {
+            std::cout << std::left << std::setw(kNameWidth) << "Write a tune" << std::flush;
+            WriteTune(folder / "tune.wav");
+        }
         Edit(inCount == 2 ? folder / "tune.wav" : std::filesystem::path(inArguments[2]), folder);
     } catch (const std::exception& error) {
         std::cerr << error.what() << "\n";
