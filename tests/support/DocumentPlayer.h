@@ -1,4 +1,4 @@
-/// A player over a stereo document, on a stereo device that is driven by hand.
+/// Players on a stereo device that is driven by hand.
 #pragma once
 
 #include "support/Documents.h"
@@ -14,31 +14,24 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <utility>
 
 namespace test {
 
-class DocumentPlayer : public ::testing::Test {
+class PlayerOnDevice : public ::testing::Test {
 protected:
-    static constexpr std::int64_t kLength = 200000;
-
-    DocumentPlayer() {
+    PlayerOnDevice() {
         const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
         lumaudiodevice::UseManualDevice({.inputLayout = stereo, .outputLayout = stereo});
-        Use(MakeDocument({MakeNoise(kLength, 1), MakeNoise(kLength, 2)}));
     }
-    ~DocumentPlayer() override {
-        vtb::ActivePlayerManager::Get().SetActivePlayer({});
-        player.reset();
+    ~PlayerOnDevice() override {
+        Use({});
         lumaudiodevice::UseNoDevice();
     }
 
-    void Use(const vtb::AudioSourceSequence::Ptr& inDocument) {
-        document = inDocument;
-        player = vtb::NewPlayerFactory::Create(document);
+    void Use(std::shared_ptr<zedevirav::Player> inPlayer) {
+        player = std::move(inPlayer);
         vtb::ActivePlayerManager::Get().SetActivePlayer(player);
-    }
-    vtb::AudioSourceSequencePlaybackStream& Stream() {
-        return *boost::dynamic_pointer_cast<vtb::AudioSourceSequencePlaybackStream>(player->GetMasterPlaybackStream());
     }
 
     /// Runs cycles of a length, with input when there is any.
@@ -54,6 +47,26 @@ protected:
         }
         return played;
     }
+
+    DocumentStore store;
+    std::shared_ptr<zedevirav::Player> player;
+};
+
+/// A player over a stereo document.
+class DocumentPlayer : public PlayerOnDevice {
+protected:
+    static constexpr std::int64_t kLength = 200000;
+
+    DocumentPlayer() { Use(MakeDocument({MakeNoise(kLength, 1), MakeNoise(kLength, 2)})); }
+
+    void Use(const vtb::AudioSourceSequence::Ptr& inDocument) {
+        document = inDocument;
+        PlayerOnDevice::Use(vtb::NewPlayerFactory::Create(document));
+    }
+    vtb::AudioSourceSequencePlaybackStream& Stream() {
+        return *boost::dynamic_pointer_cast<vtb::AudioSourceSequencePlaybackStream>(player->GetMasterPlaybackStream());
+    }
+
     /// The document's samples at these positions, one after another; silence for -1.
     Channels Pick(std::int64_t inCount, const std::function<std::int64_t(std::int64_t)>& inPosition) const {
         const Channels whole = ReadAll(*document);
@@ -66,9 +79,7 @@ protected:
         return picked;
     }
 
-    DocumentStore store;
     vtb::AudioSourceSequence::Ptr document;
-    std::shared_ptr<zedevirav::Player> player;
 };
 
 /// The library's silence is noise far below any sample.

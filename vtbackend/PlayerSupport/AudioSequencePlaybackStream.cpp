@@ -32,7 +32,8 @@ AudioSequencePlaybackStream::~AudioSequencePlaybackStream() = default;
 // ---- The range that is played
 
 auto AudioSequencePlaybackStream::GetRange() const -> Range {
-    if (IsLooping()) return {GetPosition(), GetEndTime(), GetLoopBackTime()};
+    const std::int64_t loopEnd = HonorLoopOnContentDuration() ? GetDuration() : GetEndTime();
+    if (IsLooping()) return {GetPosition(), loopEnd, GetLoopBackTime()};
     return {GetPosition(), GetDuration(), 0};
 }
 

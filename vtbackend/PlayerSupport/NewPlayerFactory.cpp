@@ -8,12 +8,19 @@
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vtc/Offline.h"
 #include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/multitrack/VideoClipTrack.h"
+#include "vtbackend/multitrack/VideoTrackGroup.h"
 #include "vtbackend/PlayerSupport/AudioDevicePlaybackStream.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequenceOfflinePlaybackStream.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequencePrefetchSpectralSource.h"
 #include "vtbackend/PlayerSupport/BasicPrefetchSource.h"
 #include "vtbackend/PlayerSupport/DirectRenderPlaybackStream.h"
+#include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
+#include "vtbackend/PlayerSupport/MultitrackSequencePrefetchStream.h"
+#include "vtbackend/PlayerSupport/NewVideoPlaybackStreamFactory.h"
+#include "vtbackend/PlayerSupport/VideoPlaybackStream.h"
 
 #include <limits>
 #include <utility>
@@ -33,16 +40,29 @@ bool CanBeRendered(std::int32_t inSampleRate) {
     return AudioDeviceRenderer::Instance().CanBeRendered(static_cast<float>(inSampleRate));
 }
 
-/// Silent at the device's rate, as long as the document lasts.
-PlayerPtr MakeStandBy(const PlayerPtr& inPlayer, const AudioSourceSequence& inDocument) {
-    constexpr std::int64_t kRateWithoutDevice = 44100;
+std::int32_t GetDeviceRate() {
+    constexpr std::int32_t kRateWithoutDevice = 44100;
     const auto device = lumaudiodevice::GetCurrentDevice();
-    const std::int64_t deviceRate = device ? static_cast<std::int64_t>(device->GetSampleRate()) : kRateWithoutDevice;
+    return device ? static_cast<std::int32_t>(device->GetSampleRate()) : kRateWithoutDevice;
+}
+
+/// Silent at the device's rate, as long as the document lasts. Returns that length.
+std::int64_t SetStandByStream(Player& ioPlayer, const AudioSequence& inDocument) {
+    const std::int64_t deviceRate = GetDeviceRate();
     const std::int64_t rate = inDocument.GetSampleRate();
     const std::int64_t duration = rate == 0 ? 0 : inDocument.GetDuration() * deviceRate / rate;
-    inPlayer->SetMasterPlaybackStream(new AudioPlaybackStream(deviceRate, kBlockSize, {}, duration,
-                                                              zodedezezuriz::CreateStereoChannelLayout().size(), true));
-    return FinishPlayer(inPlayer, 0);
+    ioPlayer.SetMasterPlaybackStream(new AudioPlaybackStream(deviceRate, kBlockSize, {}, duration,
+                                                             zodedezezuriz::CreateStereoChannelLayout().size(), true));
+    return duration;
+}
+
+/// Null without pictures.
+boost::intrusive_ptr<VideoPlaybackStream> MakeVideoStream(const boost::intrusive_ptr<MultitrackSequence>& inDocument,
+                                                          std::int32_t inOverrideSampleRate, const Player& inPlayer) {
+    const auto track = inDocument->GetVideoTrackGroup()->GetVideoClipTrack(0);
+    if (!track || track->GetDuration() == 0) return {};
+    return NewVideoPlaybackStreamFactory::Create(inDocument, track, inOverrideSampleRate, 0,
+                                                 inPlayer.GetMessageQueue());
 }
 
 }  // namespace
@@ -58,7 +78,10 @@ PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {
     if (!inDocument) return {};
     const std::int32_t rate = inDocument->GetSampleRate();
     const PlayerPtr player = Player::Create();
-    if (!CanBeRendered(rate)) return MakeStandBy(player, *inDocument);
+    if (!CanBeRendered(rate)) {
+        SetStandByStream(*player, *inDocument);
+        return FinishPlayer(player, 0);
+    }
 
     // The source gives every channel twice.
     const std::uint64_t channels = inDocument->GetChannelCount();
@@ -73,6 +96,29 @@ PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {
     player->SetMasterPlaybackStream(stream);
     player->AddPlaybackStream(prefetch);
     return FinishPlayer(player, stream->GetDuration());
+}
+
+PlayerPtr Create(const boost::intrusive_ptr<MultitrackSequence>& inDocument) {
+    if (!inDocument) return {};
+    const PlayerPtr player = Player::Create();
+    const bool canBeRendered = CanBeRendered(inDocument->GetSampleRate());
+    std::int64_t end = 0;
+    if (canBeRendered) {
+        const boost::intrusive_ptr<MultitrackSequencePrefetchStream> prefetch(
+            new MultitrackSequencePrefetchStream(inDocument, kBlockSize));
+        prefetch->SetHandleReverseAndAutoFades(false);
+        const boost::intrusive_ptr<MultitrackSequencePlaybackStream> stream(
+            new MultitrackSequencePlaybackStream(inDocument, prefetch, kBlockSize));
+        stream->SetHandleReverseAndAutoFades(false);
+        player->SetMasterPlaybackStream(stream);
+        player->AddPlaybackStream(prefetch);
+        end = stream->GetDuration();
+    } else {
+        end = SetStandByStream(*player, *inDocument);
+    }
+    if (const auto video = MakeVideoStream(inDocument, canBeRendered ? 0 : GetDeviceRate(), *player))
+        player->SetVideoPlaybackStream(video);
+    return FinishPlayer(player, end);
 }
 
 PlayerPtr Create(const boost::intrusive_ptr<afs::VirtualAudioFile>& inFile) {

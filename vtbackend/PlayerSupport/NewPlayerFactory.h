@@ -21,6 +21,7 @@ class VirtualAudioFile;
 class AudioSourceSequence;
 class BasicIAudioStreamInterface;
 class CDDevice;
+class MultitrackSequence;
 
 /// An empty pointer for a null argument. Documents at a rate that no device can play get a silent player; everything
 /// else gets none. The player owns what was made for it.
@@ -29,6 +30,8 @@ namespace NewPlayerFactory {
 using PlayerPtr = std::shared_ptr<zedevirav::Player>;
 
 PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
+/// With the pictures of its first video track, if it has any just now.
+PlayerPtr Create(const boost::intrusive_ptr<MultitrackSequence>& inDocument);
 PlayerPtr Create(const boost::intrusive_ptr<afs::VirtualAudioFile>& inFile);
 /// Lets an offline effect be heard before it is applied. inSpectral: it gets only what the document's selection in time
 /// and frequency holds, and the rest is added again.

@@ -107,6 +107,7 @@ public:
     /// Renders a block, of any length. With an output it gets what went to a port; without one the device does.
     void GetAudioData(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer, std::int32_t inOutputPort,
                       bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut);
+    std::int64_t GetRenderPosition() const { return mRenderPosition; }  ///< of the next block
     bool GetIOInfoDirty() const { return mIOInfoDirty; }  ///< a device port got data in the last block
     void SetEndOffset(std::int64_t inEnd);
     void SetLoopBackTo(std::int64_t inPosition);

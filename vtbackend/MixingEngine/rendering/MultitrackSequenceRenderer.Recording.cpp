@@ -1,6 +1,12 @@
 // Arming, monitoring and recording.
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "vtbackend/multitrack/ClipMove.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/PlayerSupport/AudioSourceSequenceClipPlaybackStream.h"
+
+#include <utility>
 
 namespace vtb {
 
@@ -36,6 +42,108 @@ void MultitrackSequenceRenderer::OnRecordArmedStateChanged(const AudioClipTrack&
 void MultitrackSequenceRenderer::OnInputMonitoringChanged(const AudioClipTrack& inTrack) {
     if (AudioRenderTrack* const node = FindNode(&inTrack))
         PostMessage(node->CreateSetInputMonitoringModeMessage(inTrack.GetInputMonitoringMode(), false));
+}
+
+// ---- Recording streams
+
+/// Gives render tracks their writers between two blocks. Those that wrote before end on the control side, when no block
+/// knows them any more.
+class MultitrackSequenceRenderer::SetWritersMessage : public zedevirav::RealtimeMessage {
+public:
+    struct Writer {
+        AudioRenderTrack::Ptr node;
+        RecordingStreamPtr stream;
+    };
+    using Callback = boost::function<void(std::int64_t)>;
+
+    SetWritersMessage(AudioTrackGroupRenderer::Ptr inGroup, std::vector<Writer> inWriters, StreamsByTrack inReplaced,
+                      Callback inOnAttached)
+        : mGroup(std::move(inGroup)),
+          mWriters(std::move(inWriters)),
+          mReplaced(std::move(inReplaced)),
+          mOnAttached(std::move(inOnAttached)) {}
+
+    Result ExecuteOnRealtimeThread() override {
+        for (const Writer& writer : mWriters) writer.node->SetContentWriter(writer.stream.get());
+        mPosition = mGroup->GetRenderPosition();
+        return kGoOn;
+    }
+    Result ExecuteOnControlThread() override {
+        if (mOnAttached) mOnAttached(mPosition);
+        return kFinished;
+    }
+
+private:
+    const AudioTrackGroupRenderer::Ptr mGroup;
+    const std::vector<Writer> mWriters;
+    const StreamsByTrack mReplaced;
+    const Callback mOnAttached;
+    std::int64_t mPosition = 0;
+};
+
+void MultitrackSequenceRenderer::SetWriters(StreamsByTrack inStreams,
+                                            boost::function<void(std::int64_t)> inOnAttached) {
+    std::vector<SetWritersMessage::Writer> writers;
+    for (const auto& [track, entry] : mTracks) {
+        if (!dynamic_cast<const AudioClipTrack*>(track)) continue;
+        const auto found = inStreams.find(track);
+        writers.push_back({entry.node, found == inStreams.end() ? nullptr : found->second});
+    }
+    mRecordingStreams.swap(inStreams);
+    PostMessage(new SetWritersMessage(GetTrackGroupRenderer(), std::move(writers), std::move(inStreams),
+                                      std::move(inOnAttached)));
+    if (!IsRunning()) PumpMessages();
+}
+
+void MultitrackSequenceRenderer::SetRecordingStreams(const RecordingStreams& inStreams, bool inIsPlaying) {
+    StreamsByTrack streams;
+    for (const RecordingStreamPtr& stream : inStreams) {
+        if (inIsPlaying) stream->Start();
+        const auto track = boost::dynamic_pointer_cast<AudioClipTrack>(mSequence->TrackForClip(stream->GetClip()));
+        if (track) streams[track.get()] = stream;
+    }
+    if (!inIsPlaying) return SetWriters(std::move(streams), {});
+    SetWriters(std::move(streams), [renderer = Ptr(this), inStreams](std::int64_t inRenderPosition) {
+        renderer->mPunchedIn(renderer->PlaceRecordedClips(inStreams, inRenderPosition));
+    });
+}
+
+void MultitrackSequenceRenderer::SetTrackRecordingStream(const AudioClipTrackPtr& inTrack,
+                                                         const RecordingStreamPtr& inStream) {
+    StreamsByTrack streams = mRecordingStreams;
+    streams[inTrack.get()] = inStream;
+    if (!inStream) return SetWriters(std::move(streams), {});
+    inStream->Start();
+    SetWriters(std::move(streams), [renderer = Ptr(this), inStream](std::int64_t inRenderPosition) {
+        renderer->PlaceRecordedClips({inStream}, inRenderPosition);
+    });
+}
+
+void MultitrackSequenceRenderer::ClearContentWriters() {
+    SetWriters({}, {});
+}
+
+/// What was heard when the input was played lies by the latency before what is rendered when it arrives.
+std::int64_t MultitrackSequenceRenderer::PlaceRecordedClips(const RecordingStreams& inStreams,
+                                                            std::int64_t inRenderPosition) {
+    const std::int64_t latency = GetAccountForRecordingLatencyCompensation() ? GetTotalRecordingLatency() : 0;
+    const std::int64_t start = inRenderPosition - latency;
+    ClipMoves moves;
+    for (const RecordingStreamPtr& stream : inStreams) {
+        const boost::intrusive_ptr<Clip> clip = stream->GetClip();
+        const boost::intrusive_ptr<Track> track = mSequence->TrackForClip(clip);
+        if (!track || clip->GetStartTime() == start) continue;
+        const boost::intrusive_ptr<ClipMove> move(new ClipMove(clip, track));
+        move->destStart = start;
+        move->destEnd = start + clip->GetDuration();
+        moves.push_back(move);
+    }
+    mSequence->MoveClips(moves);
+    return start;
+}
+
+boost::signals2::connection MultitrackSequenceRenderer::ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot) {
+    return mPunchedIn.connect(inSlot);
 }
 
 // ---- Device input

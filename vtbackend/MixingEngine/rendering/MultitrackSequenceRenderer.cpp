@@ -22,6 +22,7 @@
 #include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/PlayerSupport/AudioSourceSequenceClipPlaybackStream.h"
 
 #include <algorithm>
 #include <utility>

@@ -6,6 +6,7 @@
 #include "vtbackend/MixingEngine/rendering/AudioRenderTrack.h"
 #include "vtbackend/MixingEngine/rendering/AudioSequenceRenderer.h"
 
+#include <boost/function.hpp>
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -22,6 +23,7 @@ class AudioClip;
 class AudioClipTrack;
 class AudioRenderContentTrack;
 class AudioSendComponent;
+class AudioSourceSequenceClipPlaybackStream;
 class AudioTrack;
 class Clip;
 class ClipMove;
@@ -52,6 +54,9 @@ public:
     using AudioClipTrackPtr = boost::intrusive_ptr<AudioClipTrack>;
     using AudioClipPtr = boost::intrusive_ptr<AudioClip>;
     using ClipMoves = std::vector<boost::intrusive_ptr<ClipMove>>;
+    using RecordingStreamPtr = boost::intrusive_ptr<AudioSourceSequenceClipPlaybackStream>;
+    using RecordingStreams = std::vector<RecordingStreamPtr>;
+    using PunchedInSignal = boost::signals2::signal<void(std::int64_t)>;
 
     /// For playback, from a stream that reads ahead.
     static Ptr Create(DocumentPtr inDocument, StreamPtr inPrefetchStream, RenderingContextID inID);
@@ -79,6 +84,14 @@ public:
 
     // Recording
     void SetRecording(bool inRecording) override;
+    /// Each stream gets the input of the track that holds its clip, and no other track records. While the session
+    /// plays, the streams start, and their clips go to where their input belongs on the timeline.
+    void SetRecordingStreams(const RecordingStreams& inStreams, bool inIsPlaying);
+    /// The same for a single track while the session plays.
+    void SetTrackRecordingStream(const AudioClipTrackPtr& inTrack, const RecordingStreamPtr& inStream);
+    void ClearContentWriters();
+    /// With the position from which the input of all streams was recorded while the session played.
+    boost::signals2::connection ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot);
     void MonitorInputOnly(bool inOnly);
     void PumpInput(bool inOn);  ///< reads the input also while nothing records
     void SetIsMME(bool inIsMME);
@@ -99,6 +112,9 @@ private:
     using GroupPtr = boost::intrusive_ptr<AudioComponentGroup>;
     using ContentTrackPtr = boost::intrusive_ptr<AudioRenderContentTrack>;
     using Connection = boost::signals2::scoped_connection;
+
+    using StreamsByTrack = std::map<const AudioTrack*, RecordingStreamPtr>;
+    class SetWritersMessage;
 
     struct TrackNode {
         AudioTrackPtr track;
@@ -147,6 +163,8 @@ private:
                                              const MessagePtr& inMessage);
     void OnPreFaderChanged(const AudioTrack& inTrack);
     void OnInputMonitoringChanged(const AudioClipTrack& inTrack);
+    void SetWriters(StreamsByTrack inStreams, boost::function<void(std::int64_t)> inOnAttached);
+    std::int64_t PlaceRecordedClips(const RecordingStreams& inStreams, std::int64_t inRenderPosition);
     void OnRecordArmedStateChanged(const AudioClipTrack& inTrack);
 
     // Clips
@@ -169,6 +187,8 @@ private:
     boost::intrusive_ptr<FrequencyAnalysisComponent> mFrequencyAnalysis;
     boost::intrusive_ptr<PhaseScopeAnalysisComponent> mPhaseScope;
     std::atomic<bool> mHasJumped{false};
+    StreamsByTrack mRecordingStreams;  ///< as last posted
+    PunchedInSignal mPunchedIn;
     std::vector<Connection> mConnections;  ///< to the document and to the timer
 };
 

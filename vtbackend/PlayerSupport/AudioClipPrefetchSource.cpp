@@ -1,0 +1,108 @@
+#include "vtbackend/PlayerSupport/AudioClipPrefetchSource.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSequence.h"
+#include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/multitrack/AudioClip.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+using zedevirav::AudioFrame;
+using zedevirav::MemoryRecycler;
+
+namespace {
+
+constexpr std::int64_t kFrameLength = 32768;
+
+}  // namespace
+
+AudioClipPrefetchSource::AudioClipPrefetchSource(ClipPtr inClip, boost::intrusive_ptr<AudioSequence> inDocument)
+    : mDocument(std::move(inDocument)), mClip(std::move(inClip)) {
+    mSamplesPerFrame = mFramesPerEntry = kFrameLength;
+    if (!mClip) return;
+    const zodedezezuriz::AudioFormat& format = mClip->GetAudioFormat();
+    mDuration = mDocument->GetDuration();
+    mNumPrefetchBuffers = zedevirav::GetNumPrefetchBuffersForSampleRate(format.GetSampleRate());
+    mChannelLayout = format.GetChannelLayout();
+}
+
+AudioClipPrefetchSource::~AudioClipPrefetchSource() = default;
+
+void AudioClipPrefetchSource::SetEndFrame(std::int64_t inFrame) {
+    const std::int64_t clipEnd = mClip ? (mClip->GetEndTime() - 1 + kFrameLength) / kFrameLength : inFrame;
+    AudioPrefetchSource::SetEndFrame(std::min(inFrame, clipEnd));
+}
+
+// ---- Delay
+
+std::int64_t AudioClipPrefetchSource::GetClipDelay() const {
+    return mClip->GetInitialDelay() + mClip->GetTrackInitialDelay();
+}
+
+void AudioClipPrefetchSource::FollowDelay() {
+    const std::int64_t delay = GetClipDelay();
+    mNextFrameNumber += (delay - mAppliedDelay) / kFrameLength;
+    mAppliedDelay = delay;
+}
+
+std::int64_t AudioClipPrefetchSource::GetNumSamplesAheadOfPlayback() const {
+    return mNumPrefetchBuffers * kFrameLength + mAppliedDelay;
+}
+
+// ---- One run
+
+void AudioClipPrefetchSource::Start(std::int64_t inFrame, std::int64_t inStep) {
+    mStarted = true;
+    mStepSize = inStep;
+    mLastFrameRead = -1;
+    mAppliedDelay = mClip ? GetClipDelay() : 0;
+    mStartFrame = mNextFrameNumber = mCurrentFrame = mCurrentPlaybackFrame = inFrame + mAppliedDelay / kFrameLength;
+}
+
+void AudioClipPrefetchSource::RecycleBuffer(AudioFrame* inFrame) {
+    MemoryRecycler::RecycleAudioFrame(inFrame);
+}
+
+// ---- Frames
+
+bool AudioClipPrefetchSource::IsPlayedSoon() const {
+    const std::int64_t playback = mCurrentPlaybackFrame * kFrameLength, ahead = GetNumSamplesAheadOfPlayback();
+    const bool isForward = mSpeed > 0.0f;
+    return zedevirav::IsInRange(mClip->GetStartTime(), mClip->GetEndTime(), isForward ? playback : playback - ahead,
+                                isForward ? playback + ahead : playback, IsLooping(), mLoopBackTime, mEndTime, mSpeed,
+                                HasPlayListRegions() ? &mPlayListData : nullptr, 0);
+}
+
+bool AudioClipPrefetchSource::IsAtNextRegion() const {
+    return mPlayListData.regions.size() >= 2 && mNextFrameNumber == mPlayListData.regions[1].start / kFrameLength;
+}
+
+/// Where the clip lies in the frame but is not to be read, the source waits: passed over, it would stay silent for as
+/// long as frames are read ahead.
+std::int64_t AudioClipPrefetchSource::GetNextFrame(AudioFrame** outFrame) {
+    if (!mClip) return -1;
+    mDuration = mDocument->GetDuration();
+    FollowDelay();
+    const std::int64_t frameStart = mNextFrameNumber * kFrameLength;
+    const std::int64_t start = std::max(mClip->GetStartTime(), frameStart);
+    const std::int64_t end = std::min(mClip->GetEndTime(), frameStart + kFrameLength);
+    const bool liesInFrame = start < end, isActive = !mClip->IsBusy() && IsPlayedSoon();
+    if (!isActive && (liesInFrame || IsAtNextRegion())) return -1;
+    if (!liesInFrame) {
+        UpdateFramePosition();
+        return -1;
+    }
+    const std::size_t channels = mClip->GetAudioFormat().GetChannelCount();
+    AudioFrame& frame = *MemoryRecycler::GetAudioFrame(channels, kFrameLength);
+    const std::int64_t lead = start - frameStart, count = end - start;
+    SilenceUtils::FillBuffersWithNoise(frame.buffers, channels, lead, 0, false);
+    SilenceUtils::FillBuffersWithNoise(frame.buffers, channels, kFrameLength - lead - count, lead + count, false);
+    for (std::size_t c = 0; c < channels; ++c) frame.buffers[c] += lead;
+    mClip->ReadAudioData(start - mClip->GetStartTime(), count, frame.buffers, channels);
+    for (std::size_t c = 0; c < channels; ++c) frame.buffers[c] -= lead;
+    return HandOut(frame, outFrame);
+}
+
+}  // namespace vtb

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "vtbackend/layers/zedevirav/Prefetch.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+
+namespace vtb {
+
+class AudioClip;
+class AudioSequence;
+
+/// Reads one clip of a session ahead of playback, at positions of the timeline. Frames in which the clip does not lie
+/// are passed over, and the clip is only read once playback will soon come to it.
+///
+/// The effects of clip and track need their input earlier by the time that they take: the source reads as much further
+/// ahead, in whole frames.
+class AudioClipPrefetchSource final : public zedevirav::AudioPrefetchSource {
+public:
+    using ClipPtr = boost::intrusive_ptr<AudioClip>;
+
+    /// The document is as long as the timeline.
+    AudioClipPrefetchSource(ClipPtr inClip, boost::intrusive_ptr<AudioSequence> inDocument);
+    ~AudioClipPrefetchSource() override;
+
+    const ClipPtr& GetClip() const { return mClip; }
+
+    void SetEndFrame(std::int64_t inFrame) override;  ///< at most the one in which the clip ends
+    void Start(std::int64_t inFrame, std::int64_t inStep) override;
+    std::int64_t GetNumSamplesAheadOfPlayback() const override;
+    void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
+    std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
+
+private:
+    std::int64_t GetClipDelay() const;
+    void FollowDelay();
+    bool IsPlayedSoon() const;
+    bool IsAtNextRegion() const;
+
+    const boost::intrusive_ptr<AudioSequence> mDocument;
+    const ClipPtr mClip;  ///< null: there is nothing to read
+    std::int64_t mAppliedDelay = 0;
+};
+
+}  // namespace vtb

@@ -1,0 +1,44 @@
+#include "vtbackend/PlayerSupport/AudioClipTrackPrefetchSource.h"
+
+#include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+using zedevirav::AudioFrame;
+using zedevirav::MemoryRecycler;
+
+AudioClipTrackPrefetchSource::AudioClipTrackPrefetchSource(boost::intrusive_ptr<AudioSequence> inDocument,
+                                                           TrackPtr inTrack)
+    : mDocument(std::move(inDocument)), mTrack(std::move(inTrack)) {
+    constexpr std::int64_t kFrameLength = 32768;
+    mSamplesPerFrame = mFramesPerEntry = kFrameLength;
+    if (!mDocument) return;
+    const zodedezezuriz::AudioFormat& format = mTrack->GetAudioFormat();
+    mDuration = mDocument->GetDuration();
+    mNumPrefetchBuffers = zedevirav::GetNumPrefetchBuffersForSampleRate(format.GetSampleRate());
+    mChannelLayout = format.GetChannelLayout();
+    mAudioChanged = mDocument->ConnectAudioChanged([this](const auto&...) { mDuration = mDocument->GetDuration(); });
+}
+
+AudioClipTrackPrefetchSource::~AudioClipTrackPrefetchSource() = default;
+
+void AudioClipTrackPrefetchSource::RecycleBuffer(AudioFrame* inFrame) {
+    MemoryRecycler::RecycleAudioFrame(inFrame);
+}
+
+std::int64_t AudioClipTrackPrefetchSource::GetNextFrame(AudioFrame** outFrame) {
+    if (!mDocument) return -1;
+    const std::size_t channels = mChannelLayout.size();
+    AudioFrame& frame = *MemoryRecycler::GetAudioFrame(channels, static_cast<std::size_t>(mSamplesPerFrame));
+    const std::int64_t start = mNextFrameNumber * mSamplesPerFrame;
+    const std::int64_t count = std::clamp<std::int64_t>(mDocument->GetDuration() - start, 0, mSamplesPerFrame);
+    SilenceUtils::FillBuffersWithNoise(frame.buffers, channels, mSamplesPerFrame - count, count, false);
+    if (count > 0) mTrack->ReadAudioData(start, count, frame.buffers, channels);
+    return HandOut(frame, outFrame);
+}
+
+}  // namespace vtb

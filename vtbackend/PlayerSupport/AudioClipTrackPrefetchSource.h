@@ -1,0 +1,34 @@
+#pragma once
+
+#include "vtbackend/layers/zedevirav/Prefetch.h"
+
+#include <boost/signals2.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+
+namespace vtb {
+
+class AudioClipTrack;
+class AudioSequence;
+
+/// Reads the pre-rendered audio of a frozen track ahead of playback.
+class AudioClipTrackPrefetchSource final : public zedevirav::AudioPrefetchSource {
+public:
+    using TrackPtr = boost::intrusive_ptr<AudioClipTrack>;
+
+    AudioClipTrackPrefetchSource(boost::intrusive_ptr<AudioSequence> inDocument, TrackPtr inTrack);
+    ~AudioClipTrackPrefetchSource() override;
+
+    const TrackPtr& GetTrack() const { return mTrack; }
+
+    void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
+    std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
+
+private:
+    const boost::intrusive_ptr<AudioSequence> mDocument;  ///< null: there is nothing to read
+    const TrackPtr mTrack;
+    boost::signals2::scoped_connection mAudioChanged;
+};
+
+}  // namespace vtb

@@ -1,0 +1,175 @@
+// Recording into clips, and monitoring of the input while nothing plays.
+#include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
+#include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/PlayerSupport/AudioSourceSequenceClipPlaybackStream.h"
+#include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+using vidavad::threads::RecursiveMutex;
+using zedevirav::RealtimeMessage;
+using zedevirav::RealtimeMultiMessage;
+
+// ---- What records
+
+auto MultitrackSequencePlaybackStream::GetArmedTracks() const -> std::vector<AudioClipTrackPtr> {
+    const auto group = mDocument->GetAudioTrackGroup();
+    std::vector<AudioClipTrackPtr> tracks(group->AudioClipTrackBegin(), group->AudioClipTrackEnd());
+    std::erase_if(tracks, [](const AudioClipTrackPtr& inTrack) { return !inTrack->IsArmedForRecord(); });
+    return tracks;
+}
+
+bool MultitrackSequencePlaybackStream::CanRecord() const {
+    return mDocument->GetAudioTrackGroup()->GetAudioClipTrackCount() > 0;
+}
+
+bool MultitrackSequencePlaybackStream::IsArmedForRecord() const {
+    return !GetArmedTracks().empty();
+}
+
+void MultitrackSequencePlaybackStream::PrepareForRecord() {
+    mRecordingStreams.clear();
+    for (const AudioClipTrackPtr& track : GetArmedTracks())
+        if (auto stream = PrepareTrackForRecord(track)) mRecordingStreams.push_back(std::move(stream));
+}
+
+/// Null without an armed clip.
+auto MultitrackSequencePlaybackStream::PrepareTrackForRecord(const AudioClipTrackPtr& inTrack) -> RecordingStreamPtr {
+    std::vector<ClipPtr> clips;
+    inTrack->GetAudioSourceSequenceClips(clips);
+    RecordingStreamPtr stream;
+    for (const ClipPtr& clip : clips)
+        if (clip->IsArmedForRecord()) stream = PrepareClipForRecord(*inTrack, clip);
+    return stream;
+}
+
+auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack& inTrack, const ClipPtr& inClip)
+    -> RecordingStreamPtr {
+    const zodedezezuriz::AudioFormat& format = inClip->GetAudioFormat();
+    const RecordingStreamPtr stream(new AudioSourceSequenceClipPlaybackStream(
+        inClip, nullptr, format.GetSampleRate(), GetSampleSize(), static_cast<int>(format.GetChannelCount())));
+    stream->SetInputOnly(true);
+    stream->SetInputLatency(GetInputLatency());
+    stream->SetOutputLatency(GetOutputLatency());
+    stream->SetIsMME(IsMME());
+    stream->SetMasterInputPortID(inTrack.GetInputPortID());
+    stream->SetLooping(IsLooping());
+    stream->SetStopAtEndTime(GetStopAtEndTime());
+    stream->SetEndTime(GetEndTime());
+    stream->SetAudioInputSource(inClip->GetRecordedFilePath(), inClip->GetRecordingSampleType());
+
+    // The stream counts from the beginning of playback.
+    const std::int64_t start = inClip->GetStartTime() - GetStartTime(), length = inClip->GetDuration();
+    const bool hasPunchOut = inClip->HasPunchOut() && !IsPlaying();
+    stream->SetPunchInTime(inClip->HasPunchIn() && !IsPlaying() ? start : kInvalidPunchTime);
+    stream->SetPunchOutTime(hasPunchOut ? start + length : kInvalidPunchTime);
+    if (!hasPunchOut)
+        stream->ConnectRecordingSourceBlockSelectionReady(
+            [clip = inClip.get(), length](std::int64_t inStart, std::int64_t inCount, const auto&) {
+                TrimRecordedClip(*clip, inStart + inCount, length);
+            });
+
+    const auto file = stream->GetAudioInputSource()->GetAudioFileInterface();
+    if (const auto* const own = dynamic_cast<const PlayerAudioFileInterface*>(file.get()))
+        inClip->SetRecordedVirtualAudioFile(own->GetVirtualAudioFile());
+    return stream;
+}
+
+/// While it records, a clip grows ahead of its audio, over what lies behind it. One that is punched out ends with what
+/// was recorded; any other keeps the length that it had at least.
+void MultitrackSequencePlaybackStream::TrimRecordedClip(AudioSourceSequenceClip& ioClip, std::int64_t inRecordedEnd,
+                                                        std::int64_t inLengthBefore) {
+    const bool keepsLength = !ioClip.GetPunchedOutManually() || inRecordedEnd == 0;
+    const std::int64_t length = keepsLength ? std::max(inRecordedEnd, inLengthBefore) : inRecordedEnd;
+    ioClip.TrimEnd(length - ioClip.GetDuration());
+}
+
+// ---- Transport
+
+void MultitrackSequencePlaybackStream::RecordPending() {
+    PrepareForRecord();
+    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->RecordPending();
+    mRenderer->SetRecording(true);
+    Playable::RecordPending();
+}
+
+void MultitrackSequencePlaybackStream::Record() {
+    Playable::Record();
+    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->Record();
+    mRenderer->SetRecordingStreams(mRecordingStreams, IsPlaying());
+}
+
+void MultitrackSequencePlaybackStream::StopRecord() {
+    for (const RecordingStreamPtr& stream : mRecordingStreams) {
+        stream->Stop(true);
+        stream->StopRecord();
+    }
+    AudioPlaybackStream::StopRecord();
+    if (!IsPlaying()) return;
+    mRenderer->SetRecording(false);
+    mRenderer->ClearContentWriters();
+}
+
+boost::intrusive_ptr<RealtimeMessage> MultitrackSequencePlaybackStream::CreateRecordMessage() {
+    const boost::intrusive_ptr<RealtimeMultiMessage> bundle(new RealtimeMultiMessage(mRecordingStreams.size()));
+    for (const RecordingStreamPtr& stream : mRecordingStreams) bundle->AddMessage(stream->CreateRecordMessage());
+    return bundle;
+}
+
+void MultitrackSequencePlaybackStream::PassThroughRecordingFinishedGate(
+    boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue) {
+    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->PassThroughRecordingFinishedGate(inQueue);
+}
+
+// ---- Single clips, while it records
+
+void MultitrackSequencePlaybackStream::PunchInRecordingStreamForClip(const AudioClipTrackPtr& inTrack,
+                                                                     const ClipPtr& inClip) {
+    if (!IsRecording() || !inTrack->IsArmedForRecord()) return;
+    const RecordingStreamPtr stream = PrepareClipForRecord(*inTrack, inClip);
+    stream->RecordPending();
+    stream->Record();
+    GetMessageQueue()->Post(stream->CreateRecordMessage());
+    mRenderer->SetTrackRecordingStream(inTrack, stream);
+    mRecordingStreams.push_back(stream);
+}
+
+void MultitrackSequencePlaybackStream::PunchOutRecordingStreamForClip(const ClipPtr& inClip) {
+    if (!IsRecording()) return;
+    for (const RecordingStreamPtr& stream : mRecordingStreams) {
+        if (stream->GetClip() != inClip) continue;
+        inClip->SetPunchedOutManually(true);
+        stream->PunchOut();
+        stream->StopRecord();
+        stream->Stop(true);
+    }
+}
+
+// ---- Input
+
+/// While nothing plays, the renderer runs only for the input.
+void MultitrackSequencePlaybackStream::SetInputMonitoring(bool inMonitoring) {
+    const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::MultitrackSequencePlaybackStream::SetInputMonitoring");
+    if (!IsPlaying() && (inMonitoring || !IsScrubbing())) {
+        if (mRenderer->IsRunning()) mRenderer->Stop();
+        if (inMonitoring)
+            mRenderer->ClearContentWriters();
+        else
+            mRenderer->SetRecording(false);
+        mRenderer->MonitorInputOnly(inMonitoring);
+        if (inMonitoring)
+            mRenderer->Start(GetStartTime(), GetEndTime(), 0, zedevirav::AudioDeviceRenderer::kMaxProcessingBlockSize,
+                             false, IsScrubbing());
+    }
+    AudioPlaybackStream::SetInputMonitoring(inMonitoring);
+}
+
+}  // namespace vtb

@@ -1,0 +1,247 @@
+#include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
+
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/MixingEngine/metronome/MetronomeComponent.h"
+#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/MetronomeTrack.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/PlayerSupport/AudioSourceSequenceClipPlaybackStream.h"
+#include "vtbackend/PlayerSupport/MultitrackSequencePrefetchStream.h"
+
+#include <mutex>
+#include <set>
+#include <utility>
+
+namespace vtb {
+
+using vidavad::threads::RecursiveMutex;
+
+MultitrackSequencePlaybackStream::MultitrackSequencePlaybackStream(
+    DocumentPtr inDocument, boost::intrusive_ptr<MultitrackSequencePrefetchStream> inPrefetchStream,
+    std::int64_t inBlockSize)
+    : AudioSequencePlaybackStream(inPrefetchStream),
+      mDocument(std::move(inDocument)),
+      mSessionPrefetchStream(std::move(inPrefetchStream)) {
+    SetAudioFormat(mDocument->GetAudioFormat());
+    Init(mDocument->GetSampleRate(), inBlockSize, {}, mDocument->GetDuration());
+    mRenderer = MultitrackSequenceRenderer::Create(mDocument, mSessionPrefetchStream, kRenderingContext_Playback);
+    SetAudioSequenceRenderer(mRenderer);
+    ConnectDocument();
+    SetCanPunchIn(true);
+    SetCanPunchOut(true);
+    SetTrackOutputs(false);
+}
+
+MultitrackSequencePlaybackStream::~MultitrackSequencePlaybackStream() = default;
+
+void MultitrackSequencePlaybackStream::ConnectDocument() {
+    const auto follow = [this](boost::signals2::connection inConnection) { mConnections.emplace_back(inConnection); };
+    follow(mDocument->ConnectDurationChanged([this](std::int64_t, std::int64_t) { OnDurationChanged(); }));
+    follow(mDocument->ConnectContentDurationChanged([this](std::int64_t, std::int64_t) { OnDurationChanged(); }));
+    follow(mDocument->ConnectAudioOutputPortAssigned([this](const auto&, std::int32_t) { SetTrackOutputs(true); }));
+    follow(mRenderer->ConnectPunchedIn([this](std::int64_t inPosition) { SendPunchedInSignal(inPosition); }));
+}
+
+// ---- Transport
+
+/// The device's latency decides where on the timeline recorded input lies.
+void MultitrackSequencePlaybackStream::UpdateDeviceLatency() {
+    mRenderer->SetDeviceRecordingLatencyForSync(IsMME() ? GetInputLatency() : GetOutputLatency() + GetInputLatency());
+}
+
+void MultitrackSequencePlaybackStream::PreRollMedia() {
+    if (mRenderer->IsRunning()) mRenderer->Stop();
+    UpdateContentEnd();
+    mRenderer->UpdateTrackInitialDelayForClips();
+    AudioPlaybackStream::PreRollMedia();
+    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->PreRollMedia();
+}
+
+void MultitrackSequencePlaybackStream::Start() {
+    const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::MultitrackSequencePlaybackStream::Start");
+    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->Start();
+    mRenderer->UpdateTrackInitialDelayForClips();
+    if (IsInputMonitoring()) mRenderer->MonitorInputOnly(false);
+    UpdateDeviceLatency();
+    mRenderer->SetIsMME(IsMME());
+    if (IsArmedForRecord()) mRenderer->PumpInput(true);
+    AudioSequencePlaybackStream::Start();
+    AudioPlaybackStream::Start();
+    mBlockStart = mNextPosition = GetPosition();
+}
+
+void MultitrackSequencePlaybackStream::Stop(bool inNotify) {
+    const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::MultitrackSequencePlaybackStream::Stop");
+    AudioSequencePlaybackStream::Stop(inNotify);
+    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->Stop(inNotify);
+    mRenderer->SetRecording(false);
+    mRenderer->PumpInput(false);
+    mRenderer->ClearContentWriters();
+}
+
+void MultitrackSequencePlaybackStream::StopSynchronous() {
+    AudioPlaybackStream::StopSynchronous();
+    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->StopSynchronous();
+    mRecordingStreams.clear();
+    RunWaitingMessages();
+}
+
+void MultitrackSequencePlaybackStream::Pause() {
+    if (IsRecording()) Playable::PostFunction([renderer = mRenderer] { renderer->MonitorInputOnly(true); });
+    AudioSequencePlaybackStream::Pause();
+}
+
+void MultitrackSequencePlaybackStream::Unpause() {
+    UpdateDeviceLatency();
+    AudioSequencePlaybackStream::Unpause();
+    mRenderer->SetAccountForRecordingLatencyCompensation(false);
+    if (IsRecording()) Playable::PostFunction([renderer = mRenderer] { renderer->MonitorInputOnly(false); });
+}
+
+void MultitrackSequencePlaybackStream::SetStopAtEndTime(bool inStops) {
+    Playable::SetStopAtEndTime(inStops);
+    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->SetStopAtEndTime(inStops);
+}
+
+void MultitrackSequencePlaybackStream::SetSpeed(float inSpeed) {
+    AudioSequencePlaybackStream::SetSpeed(inSpeed);
+    mDocument->GetAudioTrackGroup()->GetMetronomeTrack()->GetMetronomeComp()->SetSpeed(inSpeed);
+}
+
+void MultitrackSequencePlaybackStream::Flush() {
+    if (IsPaused()) return;
+    AudioPlaybackStream::Flush();
+    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->Flush();
+}
+
+bool MultitrackSequencePlaybackStream::GetStopRestartOnDynamicPositionChanges() const {
+    return mRenderer->HasRealtimeStretchedAudio() ||
+           AudioSequencePlaybackStream::GetStopRestartOnDynamicPositionChanges();
+}
+
+// ---- Length, and loops that end with the content
+
+bool MultitrackSequencePlaybackStream::HonorLoopOnContentDuration() const {
+    const std::int64_t content = mDocument->GetContentDuration();
+    return GetLoopOnContentDuration() && IsLooping() && GetSelectionStart() == GetSelectionEnd() &&
+           !(GetStartTime() > content && GetLoopBackTime() > content);
+}
+
+std::int64_t MultitrackSequencePlaybackStream::GetDuration() const {
+    const std::int64_t content = HonorLoopOnContentDuration() ? mDocument->GetContentDuration() : 0;
+    return content != 0 ? content : mDocument->GetDuration();
+}
+
+void MultitrackSequencePlaybackStream::SetLooping(bool inLooping) {
+    AudioSequencePlaybackStream::SetLooping(inLooping);
+    UpdateContentEnd();
+}
+
+void MultitrackSequencePlaybackStream::SetLoopBackTime(std::int64_t inTime) {
+    AudioSequencePlaybackStream::SetLoopBackTime(inTime);
+    UpdateContentEnd();
+}
+
+void MultitrackSequencePlaybackStream::OnDurationChanged() {
+    SetDuration(GetDuration());
+    UpdateRendererRange();
+    UpdateContentEnd();
+}
+
+/// What is read ahead must turn where the clock does.
+void MultitrackSequencePlaybackStream::UpdateContentEnd() {
+    mSessionPrefetchStream->SetContentEnd(HonorLoopOnContentDuration() ? GetDuration() : kInvalidPunchTime);
+}
+
+// ---- The device thread
+
+/// Automation that is being written stops at a jump.
+void MultitrackSequencePlaybackStream::ReportJump(std::int64_t inPosition) {
+    if (IsPlaying() && !IsScrubbing() && inPosition != mNextPosition && mNextPosition > mBlockStart)
+        mRenderer->PositionJumped(mBlockStart, mNextPosition - 1);
+}
+
+bool MultitrackSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,
+                                                        float*** outBuffers) {
+    if (!mStreamLock.TryLock("vtb::MultitrackSequencePlaybackStream::GetAudioDataImpl")) return false;
+    const std::lock_guard lock(mStreamLock, std::adopt_lock);
+    AudioSequencePlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
+    ReportJump(inPosition);
+    if (!CanRender() && !IsInputMonitoring()) return false;
+    float speed = GetSpeed();
+    bool fadesIn = false, fadesOut = false;
+    if (IsScrubbing()) GetFadeInOutScrubRequest(inPosition, inCount, fadesIn, fadesOut, speed);
+    const bool hasData = mRenderer->GetAudioData(inPosition, inCount, nullptr, AudioSequenceRenderer::kAnyPort,
+                                                 speed < 0.0f, fadesIn, fadesOut);
+    mBlockStart = std::exchange(mNextPosition, inPosition + inCount);
+    return hasData;
+}
+
+// ---- Device channels that tracks write to beside the master
+
+namespace {
+
+/// False when the port lacks one of the track's speakers.
+bool AddChannelsByLabel(const zodedezezuriz::ChannelMap& inMap, const AudioTrack& inTrack, std::set<int>& ioChannels) {
+    for (const auto& channel : inTrack.GetAudioFormat().GetChannelLayout()) {
+        const int source = inMap.GetSourceChannelIndexForChannelLabel(channel.label);
+        const int found = source == -1 ? -1 : inMap.Find(source);
+        if (found == -1) return false;
+        ioChannels.insert(found);
+    }
+    return true;
+}
+
+void AddAllChannels(const zodedezezuriz::ChannelMap& inMap, std::set<int>& ioChannels) {
+    for (int i = 0; i < inMap.GetNumberOfChannels(); ++i) ioChannels.insert(inMap[i]);
+}
+
+}  // namespace
+
+void MultitrackSequencePlaybackStream::SetTrackOutputs(bool inUpdate) {
+    constexpr std::int32_t kWholeDevice = 1;
+    std::set<int> channels;
+    const auto group = mDocument->GetAudioTrackGroup();
+    for (std::int32_t i = 0; i < group->GetNumTracks(); ++i) {
+        const auto track = group->GetAudioTrackAtIndex(i);
+        const std::int32_t portID = track ? track->GetOutputPortID() : AudioTrack::kNoPort;
+        const auto port = portID == AudioTrack::kNoPort
+                              ? nullptr
+                              : lumaudiodevice::GetPort(static_cast<std::uint32_t>(portID), false);
+        if (!port) continue;
+        const auto& map = port->GetChannelMap();
+        if (portID == kWholeDevice && AddChannelsByLabel(map, *track, channels)) continue;
+        if (portID == kWholeDevice) channels.clear();
+        AddAllChannels(map, channels);
+    }
+    SetExtraDeviceChannelOutput(channels, inUpdate);
+}
+
+// ---- Meters
+
+bool MultitrackSequencePlaybackStream::GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) {
+    return mRenderer->GetMeterValues(inPosition, outValues, inCount);
+}
+float MultitrackSequencePlaybackStream::GetPhaseMeterValue(std::int64_t inPosition) {
+    return mRenderer->GetPhaseMeterValue(inPosition);
+}
+void MultitrackSequencePlaybackStream::SetPhaseMeterChannelIndexes(int inFirst, int inSecond) {
+    mRenderer->SetPhaseMeterChannelIndexes(inFirst, inSecond);
+}
+void MultitrackSequencePlaybackStream::SetPhaseMeterOn(bool inOn) {
+    mRenderer->SetPhaseMeterOn(inOn);
+}
+FrequencyAnalysisComponent* MultitrackSequencePlaybackStream::GetFrequencyAnalysisComponent() {
+    return mRenderer->GetFrequencyAnalysisComponent();
+}
+PhaseScopeAnalysisComponent* MultitrackSequencePlaybackStream::GetPhaseScopeAnalysisComponent() {
+    return mRenderer->GetPhaseScopeAnalysisComponent();
+}
+bool MultitrackSequencePlaybackStream::GetTrackMeterValues(std::int32_t inTrackID, std::int64_t inPosition,
+                                                           float* outValues, std::int32_t inCount) {
+    return mDocument->GetTrackMeterValues(inTrackID, inPosition, outValues, inCount);
+}
+
+}  // namespace vtb

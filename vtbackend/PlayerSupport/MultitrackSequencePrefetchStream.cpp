@@ -1,0 +1,291 @@
+#include "vtbackend/PlayerSupport/MultitrackSequencePrefetchStream.h"
+
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/LockFreeLogger.h"
+#include "vtbackend/multitrack/AudioClip.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/ClipMove.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/PlayerSupport/AudioClipPrefetchSource.h"
+#include "vtbackend/PlayerSupport/AudioClipTrackPrefetchSource.h"
+
+#include <cstddef>
+#include <mutex>
+#include <utility>
+
+namespace vtb {
+
+using zedevirav::AudioFrame;
+using zedevirav::AudioStreamPrefetchQueue;
+using zedevirav::RealtimeMessage;
+
+namespace {
+
+constexpr std::int32_t kNoNumber = -1;
+constexpr int kDeviceThread = 1;
+
+}  // namespace
+
+/// Reads one clip, or one frozen track and its file. Ends on the control side.
+struct MultitrackSequencePrefetchStream::Queue {
+    bool IsUpToDate() const { return clip ? !hasOldFormat : track->GetPreRenderedFile() == file; }
+    void SetNumber(std::int32_t inNumber) const {
+        if (clip)
+            clip->SetPrefetchSourceID(inNumber);
+        else
+            track->SetPrefetchSourceID(inNumber);
+    }
+
+    AudioClipPtr clip;
+    AudioClipTrackPtr track;
+    AudioClipTrack::FilePtr file;
+    std::unique_ptr<QueueEntry> entry;
+    bool hasOldFormat = false;
+    boost::signals2::scoped_connection formatChanged;
+};
+
+/// What the render side is to know after an edit.
+struct MultitrackSequencePrefetchStream::Update {
+    std::uint32_t revision;
+    std::shared_ptr<QueueSet> set;
+    std::vector<QueuePtr> queues;  ///< each one's number is its place
+    std::vector<QueuePtr> left;
+};
+
+/// Another thread may be using the installed set just when it is to be exchanged; then the message comes round again.
+class MultitrackSequencePrefetchStream::UpdateMessage : public RealtimeMessage {
+public:
+    UpdateMessage(boost::intrusive_ptr<MultitrackSequencePrefetchStream> inStream, std::unique_ptr<Update> inUpdate)
+        : mStream(std::move(inStream)), mUpdate(std::move(inUpdate)) {}
+
+    Result ExecuteOnRealtimeThread() override {
+        mIsInstalled = mStream->Install(*mUpdate);
+        return kGoOn;
+    }
+    Result ExecuteOnControlThread() override { return mIsInstalled ? kFinished : kGoOn; }
+
+private:
+    const boost::intrusive_ptr<MultitrackSequencePrefetchStream> mStream;
+    const std::unique_ptr<Update> mUpdate;
+    bool mIsInstalled = false;
+};
+
+MultitrackSequencePrefetchStream::MultitrackSequencePrefetchStream(DocumentPtr inDocument, std::int64_t inBlockSize)
+    : AudioPlaybackStream(inDocument->GetSampleRate(), inBlockSize, {}, inDocument->GetDuration(),
+                          inDocument->GetChannelCount(), true),
+      mDocument(std::move(inDocument)) {
+    SetMuteWhenNotMonitoring(false);
+    SetMessageQueueProcessingThread(kDeviceThread);
+    GetMessageQueue()->Clear();  // until it plays for the first time, edits take effect at once
+    ConnectDocument();
+    if (const auto update = CreateUpdate()) Install(*update);
+}
+
+/// The base would delete the queues of its set.
+MultitrackSequencePrefetchStream::~MultitrackSequencePrefetchStream() {
+    std::shared_ptr<QueueSet> set = CreateQueueSet({});
+    SwapPrefetchQueues(set);
+}
+
+// ---- Following the document
+
+void MultitrackSequencePrefetchStream::ConnectDocument() {
+    MultitrackSequence& document = *mDocument;
+    const auto follow = [this](boost::signals2::connection inConnection) { mConnections.emplace_back(inConnection); };
+    const auto update = [this](const auto&) { UpdateQueues(); };
+    follow(document.ConnectAudioClipTrackAdded(update));
+    follow(document.ConnectAudioTrackRemoved(
+        [this](const auto& inTrack) { OnTrackRemoved(dynamic_cast<const AudioClipTrack*>(inTrack.get())); }));
+    follow(
+        document.ConnectAudioSourceSequenceClipAdded([this](const auto& inClip, const auto&) { OnClipAdded(inClip); }));
+    follow(document.ConnectAudioSourceSequenceClipRemoved(
+        [this](const auto& inClip, const auto&) { OnClipRemoved(inClip); }));
+    follow(document.ConnectClipsMoved([this](const auto& inMoves) { OnClipsMoved(inMoves); }));
+    follow(document.ConnectPreRenderedFileAdded(update));
+    follow(document.ConnectDurationChanged([this](std::int64_t, std::int64_t inDuration) { SetDuration(inDuration); }));
+}
+
+void MultitrackSequencePrefetchStream::OnClipAdded(const AudioClipPtr& inClip) {
+    if (inClip->IsArmedForRecord()) {
+        inClip->SetPrefetchSourceID(kNoNumber);
+        mClipsWithoutQueue.insert(inClip);
+    }
+    UpdateQueues();
+}
+
+void MultitrackSequencePrefetchStream::OnClipRemoved(const AudioClipPtr& inClip) {
+    mClipsWithoutQueue.erase(inClip);
+    UpdateQueues();
+}
+
+void MultitrackSequencePrefetchStream::OnTrackRemoved(const AudioClipTrack* inTrack) {
+    if (!inTrack) return;
+    std::vector<AudioClipPtr> clips;
+    inTrack->GetAudioClips(clips);
+    for (const AudioClipPtr& clip : clips) mClipsWithoutQueue.erase(clip);
+    UpdateQueues();
+}
+
+/// Moved, trimmed or slipped: other audio belongs to the same frames now.
+void MultitrackSequencePrefetchStream::OnClipsMoved(const std::vector<ClipMove::Ptr>& inMoves) {
+    for (const ClipMove::Ptr& move : inMoves) {
+        const auto clip = boost::dynamic_pointer_cast<AudioClip>(move->clip);
+        const auto found = mQueues.find(clip.get());
+        if (clip && found != mQueues.end()) found->second->entry->GetStreamQueue()->RecycleAllBuffers(true);
+    }
+    UpdateQueues();
+}
+
+void MultitrackSequencePrefetchStream::ResetPrefetch(int, int) {}
+
+void MultitrackSequencePrefetchStream::OnClipFormatChanged(const AudioClipPtr& inClip) {
+    const auto found = mQueues.find(inClip.get());
+    if (found == mQueues.end()) return;
+    found->second->hasOldFormat = true;
+    UpdateQueues();
+}
+
+// ---- The set of queues
+
+void MultitrackSequencePrefetchStream::UpdateQueues() {
+    if (auto update = CreateUpdate()) GetMessageQueue()->Post(new UpdateMessage(this, std::move(update)));
+}
+
+/// Null when there is the same to read as before.
+auto MultitrackSequencePrefetchStream::CreateUpdate() -> std::unique_ptr<Update> {
+    auto update = std::make_unique<Update>();
+    std::map<const void*, QueuePtr> before;
+    before.swap(mQueues);
+    bool hasNew = false;
+    const auto add = [&](const auto& inOwner) {
+        QueuePtr& queue = mQueues[inOwner.get()];
+        if (queue) return;  // a clip may be on its track twice
+        const auto old = before.find(inOwner.get());
+        if (old != before.end() && old->second->IsUpToDate()) {
+            queue = old->second;
+            before.erase(old);
+        } else {
+            queue = CreateQueue(inOwner);
+            hasNew = true;
+        }
+        update->queues.push_back(queue);
+    };
+    const auto group = mDocument->GetAudioTrackGroup();
+    for (auto track = group->AudioClipTrackBegin(); track != group->AudioClipTrackEnd(); ++track) {
+        if ((*track)->GetPreRenderedFile()) {
+            add(*track);
+            continue;
+        }
+        std::vector<AudioClipPtr> clips;
+        (*track)->GetAudioClips(clips);
+        for (const AudioClipPtr& clip : clips)
+            if (mClipsWithoutQueue.count(clip) == 0) add(clip);
+    }
+    if (!hasNew && before.empty()) return nullptr;
+
+    for (const auto& [owner, queue] : before) update->left.push_back(queue);
+    std::vector<QueueEntry*> entries;
+    for (const QueuePtr& queue : update->queues) entries.push_back(queue->entry.get());
+    update->set = CreateQueueSet(std::move(entries));
+    update->revision = ++mLatestRevision;
+    return update;
+}
+
+/// Copies and clips that come back bring an old number along.
+auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipPtr& inClip) -> QueuePtr {
+    inClip->SetPrefetchSourceID(kNoNumber);
+    const auto queue = std::make_shared<Queue>();
+    queue->clip = inClip;
+    queue->entry = std::make_unique<QueueEntry>(std::make_shared<AudioStreamPrefetchQueue>(
+        new AudioClipPrefetchSource(inClip, mDocument), inClip->GetAudioFormat(), inClip->GetDuration(), true));
+    queue->formatChanged = inClip->GetFormatChangedSignal().connect(
+        [this](const AudioClipPtr& inChanged) { OnClipFormatChanged(inChanged); });
+    return queue;
+}
+
+auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipTrackPtr& inTrack) const -> QueuePtr {
+    inTrack->SetPrefetchSourceID(kNoNumber);
+    const auto queue = std::make_shared<Queue>();
+    queue->track = inTrack;
+    queue->file = inTrack->GetPreRenderedFile();
+    queue->entry = std::make_unique<QueueEntry>(std::make_shared<AudioStreamPrefetchQueue>(
+        new AudioClipTrackPrefetchSource(mDocument, inTrack), inTrack->GetAudioFormat(),
+        inTrack->ClipContainer::GetDuration(), true));
+    return queue;
+}
+
+/// Between two blocks. False: somebody is using the set at this moment.
+bool MultitrackSequencePrefetchStream::Install(Update& ioUpdate) {
+    std::unique_lock lock(mSetLock, std::try_to_lock);
+    if (!lock && GetMessageQueue()->GetProcessing()) return false;
+    if (!lock) lock.lock();  // no device waits while nothing plays
+    if (mInstalledRevision > ioUpdate.revision) return true;
+    mInstalledRevision = ioUpdate.revision;
+    for (const QueuePtr& queue : ioUpdate.left) queue->SetNumber(kNoNumber);
+    for (std::size_t i = 0; i < ioUpdate.queues.size(); ++i)
+        ioUpdate.queues[i]->SetNumber(static_cast<std::int32_t>(i));
+    SwapPrefetchQueues(ioUpdate.set);
+    return true;
+}
+
+// ---- The range that is read
+
+void MultitrackSequencePrefetchStream::SetEndTime(std::int64_t inTime) {
+    mEndTime = inTime;
+    AudioPlaybackStream::SetEndTime(mContentEnd == kInvalidPunchTime ? inTime : mContentEnd);
+}
+
+void MultitrackSequencePrefetchStream::SetContentEnd(std::int64_t inTime) {
+    if (std::exchange(mContentEnd, inTime) != inTime) SetEndTime(mEndTime);
+}
+
+/// What was edited in the last block still takes effect, and from now on every edit does at once.
+void MultitrackSequencePrefetchStream::StopSynchronous() {
+    AudioPlaybackStream::StopSynchronous();
+    RunWaitingMessages();
+}
+
+// ---- Reading
+
+bool MultitrackSequencePrefetchStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,
+                                                        float*** outBuffers) {
+    const std::shared_lock lock(mSetLock, std::try_to_lock);
+    if (lock) return AudioPlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
+    if (const auto& logger = LockFreeLogger::Get()) logger->LogEvent("AudioRenderChain", "Prefetch", "Dropout");
+    *outBuffers = nullptr;
+    return false;
+}
+
+bool MultitrackSequencePrefetchStream::AreSourcesReady() const {
+    const std::shared_lock lock(mSetLock);
+    return AudioPlaybackStream::AreSourcesReady();
+}
+
+/// The device finds the lock free, for the set is not exchanged during a cycle.
+bool MultitrackSequencePrefetchStream::HasMedia(std::int64_t inPosition, std::int64_t inCount) {
+    std::shared_lock lock(mSetLock, std::try_to_lock);
+    if (!lock) lock.lock();
+    return AudioPlaybackStream::HasMedia(inPosition, inCount);
+}
+
+/// What lies behind playback leaves a queue by itself, but for a loop or a play list, which may come back to it. This
+/// gives up the clips to which they do not.
+void MultitrackSequencePrefetchStream::RecyclePrefetchBuffers(
+    std::shared_ptr<zedevirav::StreamPrefetchQueue<AudioFrame*>> inQueue) {
+    if (!inQueue || !(IsLooping() || inQueue->HasPlayListRegions())) return;
+    const auto* const source = dynamic_cast<const AudioClipPrefetchSource*>(inQueue->GetSource());
+    if (!source) return;
+    const std::int64_t frameLength = inQueue->GetSamplesPerFrame();
+    const std::int64_t frameStart = GetPosition() / frameLength * frameLength;
+    const std::int64_t behind = frameLength * inQueue->GetNumFrames(), ahead = source->GetNumSamplesAheadOfPlayback();
+    const bool isForward = GetSpeed() > 0.0f;
+    const AudioClipPtr& clip = source->GetClip();
+    if (!zedevirav::IsInRange(clip->GetStartTime(), clip->GetEndTime(), frameStart - (isForward ? behind : ahead),
+                              frameStart + (isForward ? ahead : behind), IsLooping(), GetLoopBackTime(), GetEndTime(),
+                              GetSpeed(), inQueue->HasPlayListRegions() ? &inQueue->GetPlayListData() : nullptr, 0))
+        inQueue->Clear();
+}
+
+}  // namespace vtb

@@ -1,0 +1,86 @@
+#pragma once
+
+#include "vtbackend/layers/zedevirav/Streams.h"
+
+#include <boost/signals2.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <shared_mutex>
+#include <vector>
+
+namespace vtb {
+
+class AudioClip;
+class AudioClipTrack;
+class ClipMove;
+class MultitrackSequence;
+
+/// Reads ahead for a session: one queue for each audio clip, and one for a frozen track in place of its clips. The
+/// renderer asks for a queue by the number that stands in the clip or track.
+///
+/// The control side follows the document. Each edit that changes what is to be read makes a new set of queues. One
+/// message installs it between two blocks, together with all numbers, so nobody finds another's audio under his own. It
+/// brings back the queues that have left.
+///
+/// A clip that arrives armed for recording has no queue until it is taken out and added again.
+class MultitrackSequencePrefetchStream final : public zedevirav::AudioPlaybackStream {
+public:
+    using DocumentPtr = boost::intrusive_ptr<MultitrackSequence>;
+
+    MultitrackSequencePrefetchStream(DocumentPtr inDocument, std::int64_t inBlockSize);
+    ~MultitrackSequencePrefetchStream() override;
+
+    /// Nothing: what has moved was read anew before the render side heard of it.
+    void ResetPrefetch(int inReserved, int inSource) override;
+    void StopSynchronous() override;
+    void SetEndTime(std::int64_t inTime) override;
+    /// Takes the place of the end time while a loop ends with the content; kInvalidPunchTime: it does not.
+    void SetContentEnd(std::int64_t inTime);
+
+protected:
+    bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
+    bool AreSourcesReady() const override;
+    bool HasMedia(std::int64_t inPosition, std::int64_t inCount) override;
+    void RecyclePrefetchBuffers(
+        std::shared_ptr<zedevirav::StreamPrefetchQueue<zedevirav::AudioFrame*>> inQueue) override;
+
+private:
+    using AudioClipPtr = boost::intrusive_ptr<AudioClip>;
+    using AudioClipTrackPtr = boost::intrusive_ptr<AudioClipTrack>;
+    struct Queue;
+    using QueuePtr = std::shared_ptr<Queue>;
+    struct Update;
+    class UpdateMessage;
+
+    void ConnectDocument();
+    void OnClipAdded(const AudioClipPtr& inClip);
+    void OnClipRemoved(const AudioClipPtr& inClip);
+    void OnTrackRemoved(const AudioClipTrack* inTrack);
+    void OnClipsMoved(const std::vector<boost::intrusive_ptr<ClipMove>>& inMoves);
+    void OnClipFormatChanged(const AudioClipPtr& inClip);
+
+    void UpdateQueues();
+    std::unique_ptr<Update> CreateUpdate();
+    QueuePtr CreateQueue(const AudioClipPtr& inClip);
+    QueuePtr CreateQueue(const AudioClipTrackPtr& inTrack) const;
+    bool Install(Update& ioUpdate);
+
+    const DocumentPtr mDocument;
+    std::vector<boost::signals2::scoped_connection> mConnections;
+
+    // The control side's
+    std::map<const void*, QueuePtr> mQueues;  ///< by clip or track
+    std::set<AudioClipPtr> mClipsWithoutQueue;
+    std::int64_t mEndTime = 0, mContentEnd = kInvalidPunchTime;
+    std::uint32_t mLatestRevision = 0;
+
+    /// Shared by those who use the installed set, exclusive while it is exchanged. The device only tries it.
+    mutable std::shared_mutex mSetLock;
+    std::uint32_t mInstalledRevision = 0;
+};
+
+}  // namespace vtb

@@ -1,0 +1,278 @@
+#include "support/DocumentPlayer.h"
+#include "support/PlainMixer.h"
+#include "support/RenderSide.h"
+#include "vtbackend/core/PreRenderState.h"
+#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/ClipMove.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
+
+#include <random>
+#include <string>
+
+namespace vtb {
+namespace {
+
+using test::Channels;
+using test::MakeNoise;
+using TrackPtr = AudioClipTrack::Ptr;
+using ClipPtr = AudioSourceSequenceClip::Ptr;
+
+/// A player over a session at 48000 Hz with stereo tracks.
+class SessionPlayerThreads : public test::PlayerOnDevice {
+protected:
+    static constexpr std::int64_t kFrame = 32768;  // of what is read ahead
+
+    void UseSession() { Use(NewPlayerFactory::Create(session)); }
+    TrackPtr AddTrack() {
+        const TrackPtr track = AudioClipTrack::Create(session->GetAudioFormat(), {});
+        session->AppendAudioClipTrack(track);
+        return track;
+    }
+    ClipPtr MakeClip(std::int64_t inStart, std::int64_t inLength) {
+        const Channels noise{MakeNoise(inLength, ++mSeed), MakeNoise(inLength, ++mSeed)};
+        return AudioSourceSequenceClip::CreateClip(inStart, inStart + inLength, 0, session->GetAudioFormat(),
+                                                   test::MakeDocument(noise));
+    }
+    ClipPtr AddClip(const TrackPtr& inTrack, std::int64_t inStart, std::int64_t inLength) {
+        const ClipPtr clip = MakeClip(inStart, inLength);
+        clip->SetZOrder(++mZOrder);
+        session->AddAudioSourceSequenceClip(clip, inTrack, true, true);
+        return clip;
+    }
+    void MoveClip(const ClipPtr& inClip, const TrackPtr& inTrack, std::int64_t inStart) {
+        const ClipMove::Ptr move(new ClipMove(inClip, session->TrackForClip(inClip)));
+        move->destTrack = inTrack;
+        move->destStart = inStart;
+        move->destEnd = inStart + inClip->GetDuration();
+        move->destZOrderOtherTrack = inClip->GetZOrder();
+        session->MoveClips({move});
+    }
+    Channels GetMix(std::int64_t inStart, std::int64_t inCount) const {
+        return test::PlainMixer(*session, inStart, inCount).Mix();
+    }
+    /// Plays on, and compares it with the session as it is now.
+    void ExpectSession(std::int64_t inCount, std::int64_t inBlock = 1000) {
+        const std::int64_t position = player->GetPosition();
+        test::ExpectSame(Run(inCount, inBlock), GetMix(position, inCount), 1e-5f);
+    }
+
+    const MultitrackSequence::Ptr session =
+        MultitrackSequence::Create({}, zodedezezuriz::CreateStereoChannelLayout(), 48000);
+
+private:
+    unsigned mSeed = 0;
+    std::int32_t mZOrder = 0;
+};
+
+TEST_F(SessionPlayerThreads, EveryClipIsHeardFromItsFirstSampleToItsLast) {
+    const std::int64_t starts[] = {0, 1, kFrame - 1, kFrame, kFrame + 1, 40000, 2 * kFrame - 300, 3 * kFrame - 1};
+    for (const std::int64_t start : starts) AddClip(AddTrack(), start, start % 2 == 0 ? 500 : kFrame + 1);
+    UseSession();
+    for (const std::int64_t block : {100, 1000, 8192}) {
+        for (const std::int64_t position : {std::int64_t(0), kFrame - 50, 2 * kFrame - 100}) {
+            SCOPED_TRACE("from " + std::to_string(position) + " in blocks of " + std::to_string(block));
+            player->SetPosition(position);
+            player->Play();
+            ExpectSession(4 * kFrame, block);
+            player->StopSynchronous(true, true);
+        }
+    }
+}
+
+TEST_F(SessionPlayerThreads, EachMomentSoundsLikeTheSessionAsItIsThen) {
+    std::minstd_rand random(5);
+    const auto upTo = [&](std::int64_t inCount) { return static_cast<std::int64_t>(random()) % inCount; };
+    constexpr std::int64_t kLength = 10 * kFrame;
+    std::vector<TrackPtr> tracks{AddTrack(), AddTrack()};
+    std::vector<ClipPtr> clips;
+    UseSession();
+    player->Play();
+    for (int step = 0; step < 300 && !HasFailure(); ++step) {
+        SCOPED_TRACE(step);
+        const TrackPtr track = tracks[static_cast<std::size_t>(upTo(static_cast<std::int64_t>(tracks.size())))];
+        const std::size_t picked = clips.empty() ? 0 : static_cast<std::size_t>(upTo(std::ssize(clips)));
+        switch (clips.empty() ? 0 : upTo(7)) {
+            case 0:
+            case 1:
+                clips.push_back(AddClip(track, upTo(kLength), 1 + upTo(2 * kFrame)));
+                break;
+            case 2:
+            case 3:
+                MoveClip(clips[picked], track, upTo(kLength));
+                break;
+            case 4:
+                session->RemoveAudioSourceSequenceClip(
+                    clips[picked], boost::dynamic_pointer_cast<AudioClipTrack>(session->TrackForClip(clips[picked])));
+                clips.erase(clips.begin() + static_cast<std::ptrdiff_t>(picked));
+                break;
+            case 5:
+                tracks.push_back(AudioClipTrack::Create(session->GetAudioFormat(), {}));
+                session->InsertAudioClipTrack(tracks.back(), 1, true);
+                break;
+            case 6:
+                player->SetPosition(upTo(kLength));
+                break;
+        }
+        ExpectSession(1 + upTo(6000));
+        if (player->GetPosition() > kLength) player->SetPosition(0);
+    }
+}
+
+Channels Negate(Channels inSamples) {
+    for (test::Samples& channel : inSamples)
+        for (float& sample : channel) sample = -sample;
+    return inSamples;
+}
+
+TEST_F(SessionPlayerThreads, AFrozenTrackPlaysItsFileAndNobodyElses) {
+    constexpr std::int64_t kStart = 5000, kLength = 3 * kFrame;
+    const TrackPtr before = AddTrack(), track = AddTrack(), after = AddTrack();
+    AddClip(before, 0, 2000);
+    AddClip(after, 0, 3000);
+    const ClipPtr clip = AddClip(track, kStart, kLength);
+    const Channels audio = test::ReadAll(*clip->GetTrueAudioSourceSequence());
+    UseSession();
+    player->Play();
+    ExpectSession(10000);
+    track->GetPreRenderState()->SetMode(true);
+    session->SetPreRenderedFile(track, test::MakeAudioFile(audio));
+    ExpectSession(10000);
+    AddClip(after, 60000, 10000);
+    const std::int64_t position = player->GetPosition();
+    session->SetPreRenderedFile(track, test::MakeAudioFile(Negate(audio)));
+    test::ExpectSame(Run(10000), Negate(GetMix(position, 10000)), 1e-5f);
+    session->SetPreRenderedFile(track, nullptr);
+    ExpectSession(50000);
+}
+
+TEST_F(SessionPlayerThreads, ALoopEndsWithTheContentWhenItIsAskedTo) {
+    AddClip(AddTrack(), 0, kFrame + 5000);
+    UseSession();
+    player->GetMasterPlaybackStream()->SetLoopOnContentDuration(true);
+    player->SetLooping(true);
+    player->Play();
+    const std::int64_t length = kFrame + 5000;
+    const Channels once = GetMix(0, length);
+    Channels expected(2);
+    for (int pass = 0; pass < 3; ++pass)
+        for (std::size_t c = 0; c < 2; ++c) expected[c].insert(expected[c].end(), once[c].begin(), once[c].end());
+    test::ExpectSame(Run(3 * length), expected, 1e-5f);
+}
+
+/// A session that is edited between any two blocks.
+TEST_F(SessionPlayerThreads, TheDeviceNeitherWaitsNorAllocatesWhateverIsEdited) {
+    const std::vector<TrackPtr> tracks{AddTrack(), AddTrack(), AddTrack()};
+    std::vector<ClipPtr> clips;
+    for (int i = 0; i < 10; ++i) clips.push_back(AddClip(tracks[0], i * 20000, 20000));
+    UseSession();
+    player->Play();
+    Run(1000);
+    for (std::size_t step = 0; step < 3000; ++step) {
+        const ClipPtr& clip = clips[step % clips.size()];
+        MoveClip(clip, tracks[step % 3], static_cast<std::int64_t>(step * 977 % 200000));
+        if (step % 10 == 0) {
+            const auto track = boost::dynamic_pointer_cast<AudioClipTrack>(session->TrackForClip(clip));
+            session->RemoveAudioSourceSequenceClip(clip, track);
+            session->AddAudioSourceSequenceClip(clip, tracks[1], true, true);
+        }
+        if (step % 100 == 0) player->SetPosition(0);
+        {
+            const test::RenderSide guard;
+            lumaudiodevice::RunManualCycle(512, nullptr, nullptr);
+        }
+        store.Pump();
+    }
+}
+
+/// Records two inputs on two tracks: port 2 is the device's first channel, port 3 the second.
+class SessionRecordingThreads : public SessionPlayerThreads {
+protected:
+    static constexpr std::int64_t kBlock = 1000;
+
+    ClipPtr AddArmedClip(const TrackPtr& inTrack, std::int64_t inStart) {
+        const auto format = inTrack->GetAudioFormat();
+        const ClipPtr clip = AudioSourceSequenceClip::CreateClip(inStart, inStart, 0, format,
+                                                                 AudioSourceSequence::CreateEmpty({}, format));
+        clip->ArmForRecord(true);
+        clip->SetRecordedFilePath(store.Folder() / (std::to_string(++mRecordings) + ".wav"));
+        session->AddAudioSourceSequenceClip(clip, inTrack, true, true);
+        return clip;
+    }
+    TrackPtr AddArmedTrack(std::int32_t inPort) {
+        const auto mono = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+        const TrackPtr track = AudioClipTrack::Create(mono, {});
+        session->AppendAudioClipTrack(track);
+        track->SetInputPortID(inPort);
+        track->ArmForRecord(true);
+        return track;
+    }
+    MultitrackSequencePlaybackStream& Stream() {
+        return dynamic_cast<MultitrackSequencePlaybackStream&>(*player->GetMasterPlaybackStream());
+    }
+    /// What was played to a place on the timeline arrives a little later, and belongs there.
+    void ExpectInput(const AudioSourceSequenceClip& inClip, const test::Samples& inInput, std::int64_t inCount) {
+        const Channels recorded = test::ReadAll(*inClip.GetTrueAudioSourceSequence());
+        const auto latency = Stream().GetMultitrackSequenceRenderer()->GetTotalRecordingLatency();
+        ASSERT_EQ(std::ssize(recorded[0]), inCount);
+        EXPECT_EQ(inClip.GetDuration(), inCount);
+        const auto first = inInput.begin() + inClip.GetStartTime() + latency;
+        test::ExpectSame(recorded, {test::Samples(first, first + inCount)});
+    }
+
+private:
+    int mRecordings = 0;
+};
+
+TEST_F(SessionRecordingThreads, AClipBeginsWhereItIsPunchedInWhilePlaybackGoesOn) {
+    const TrackPtr first = AddArmedTrack(2), second = AddArmedTrack(3);
+    const TrackPtr music = AddTrack();
+    UseSession();
+    const Channels input{MakeNoise(200000, 71), MakeNoise(200000, 72)};
+    const auto run = [&](std::int64_t inCount) {
+        const std::int64_t position = player->GetPosition();
+        Run(inCount, kBlock,
+            {test::Samples(input[0].begin() + position, input[0].end()),
+             test::Samples(input[1].begin() + position, input[1].end())});
+    };
+    player->Play();
+    run(20000);
+    const ClipPtr left = AddArmedClip(first, 0);
+    player->Record();
+    run(10000);
+    // Another track joins in, and the session is edited meanwhile.
+    const ClipPtr right = AddArmedClip(second, 0);
+    Stream().PunchInRecordingStreamForClip(second, right);
+    AddClip(music, 50000, 1000);
+    run(20000);
+    Stream().PunchOutRecordingStreamForClip(left);
+    run(15000);
+    player->StopRecord();
+    run(10000);
+    EXPECT_TRUE(player->IsPlaying());
+    player->StopSynchronous(true, true);
+    const std::int64_t latency = Stream().GetMultitrackSequenceRenderer()->GetTotalRecordingLatency();
+    EXPECT_EQ(left->GetStartTime(), 20000 - latency);
+    EXPECT_EQ(right->GetStartTime(), 30000 - latency);
+    ExpectInput(*left, input[0], 30000);
+    ExpectInput(*right, input[1], 35000);
+}
+
+TEST_F(SessionRecordingThreads, EachInputLandsInItsOwnClipAtItsPlace) {
+    const TrackPtr first = AddArmedTrack(2), idle = AddArmedTrack(2), second = AddArmedTrack(3);
+    const ClipPtr left = AddArmedClip(first, 0), right = AddArmedClip(second, 0);
+    AddClip(AddTrack(), 5000, 30000);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    player->Record();
+    Run(60000, kBlock, input);
+    player->StopSynchronous(true, true);
+    ExpectInput(*left, input[0], 59000);
+    ExpectInput(*right, input[1], 59000);
+}
+
+}  // namespace
+}  // namespace vtb
