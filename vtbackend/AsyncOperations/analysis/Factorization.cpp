@@ -34,7 +34,7 @@ void Multiply(const array& inA, Orientation inATurned, const array& inB, Orienta
 void MultiplyComponents(const array& inW, const array& inH, std::uint64_t inFirst, std::uint64_t inCount,
                         array& outProduct) {
     outProduct.resize(inW.rows(), inH.cols());
-    outProduct.fill(0.0f);
+    if (inCount == 0) outProduct.fill(0.0f);
     if (inCount == 0 || outProduct.size() == 0) return;
     cblas_sgemm(CblasColMajor, CblasNoTrans, CblasNoTrans, ToInt(inW.rows()), ToInt(inH.cols()), ToInt(inCount), 1.0f,
                 inW.column(inFirst), ToInt(inW.rows()), inH.data() + inFirst, ToInt(inH.rows()), 0.0f,

@@ -14,11 +14,25 @@ namespace vtc {
 
 namespace components {
 
+/// Finds clicks and pops in recordings, and mends them when it processes one.
 class ClickPopEliminator : public AudioOfflineComponent {
 public:
-    virtual void ScanAllLevels() = 0;  // synchronous, reads through the offline input
-    virtual void ScanThresholdLevels() = 0;
+    struct FoundClick {
+        std::uint32_t channel = 0;
+        std::int64_t position = 0, length = 0;  // frames of the input
+        float level = 0;                        // its highest sample; 1.0 full scale
+    };
+
+    // Synchronous, read through the offline input.
+    virtual void SetScanRange(std::int64_t inStart, std::int64_t inLength) = 0;
+    virtual void ScanAllLevels() = 0;
+    virtual void ScanThresholdLevels() = 0;  // only clicks that are as loud as the threshold, as processing does
+    virtual void SetThresholdLevel(float inLevel) = 0;
+    /// Those of the last scan or run, once it has ended.
+    virtual const std::vector<FoundClick>& GetClicks() const = 0;
 };
+boost::intrusive_ptr<ClickPopEliminator> CreateClickPopEliminator();
+
 class FrequencyBandSplitter : public AudioOfflineComponent {
 public:
     virtual void GetBandNames(std::vector<vidavad::UTF16String>& outNames) = 0;
