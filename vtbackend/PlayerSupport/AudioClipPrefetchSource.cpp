@@ -3,6 +3,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSequence.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/multitrack/AudioClip.h"
+#include "vtbackend/PlayerSupport/StretchedClipReader.h"
 
 #include <algorithm>
 #include <utility>
@@ -57,8 +58,16 @@ void AudioClipPrefetchSource::Start(std::int64_t inFrame, std::int64_t inStep) {
     mStarted = true;
     mStepSize = inStep;
     mLastFrameRead = -1;
+    mStretchedReader.reset();
     mAppliedDelay = mClip ? GetClipDelay() : 0;
     mStartFrame = mNextFrameNumber = mCurrentFrame = mCurrentPlaybackFrame = inFrame + mAppliedDelay / kFrameLength;
+    if (mClip && mClip->IsRealtimeStretchEnabled() && mClip->GetStretchParameters().IsAudioAffected())
+        mStretchedReader = std::make_unique<StretchedClipReader>(*mClip, kFrameLength);
+}
+
+void AudioClipPrefetchSource::Stop() {
+    AudioPrefetchSource::Stop();
+    mStretchedReader.reset();
 }
 
 void AudioClipPrefetchSource::RecycleBuffer(AudioFrame* inFrame) {
@@ -100,9 +109,17 @@ std::int64_t AudioClipPrefetchSource::GetNextFrame(AudioFrame** outFrame) {
     SilenceUtils::FillBuffersWithNoise(frame.buffers, channels, lead, 0, false);
     SilenceUtils::FillBuffersWithNoise(frame.buffers, channels, kFrameLength - lead - count, lead + count, false);
     for (std::size_t c = 0; c < channels; ++c) frame.buffers[c] += lead;
-    mClip->ReadAudioData(start - mClip->GetStartTime(), count, frame.buffers, channels);
+    ReadClip(start - mClip->GetStartTime(), count, frame.buffers, channels);
     for (std::size_t c = 0; c < channels; ++c) frame.buffers[c] -= lead;
     return HandOut(frame, outFrame);
+}
+
+void AudioClipPrefetchSource::ReadClip(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels,
+                                       std::size_t inChannelCount) {
+    if (mStretchedReader)
+        mStretchedReader->Read(inPosition, inCount, outChannels, inChannelCount);
+    else
+        mClip->ReadAudioData(inPosition, inCount, outChannels, inChannelCount);
 }
 
 }  // namespace vtb

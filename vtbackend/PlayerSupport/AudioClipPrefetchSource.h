@@ -4,12 +4,15 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <cstddef>
 #include <cstdint>
+#include <memory>
 
 namespace vtb {
 
 class AudioClip;
 class AudioSequence;
+class StretchedClipReader;
 
 /// Reads one clip of a session ahead of playback, at positions of the timeline. Frames in which the clip does not lie
 /// are passed over, and the clip is only read once playback will soon come to it.
@@ -28,6 +31,7 @@ public:
 
     void SetEndFrame(std::int64_t inFrame) override;  ///< at most the one in which the clip ends
     void Start(std::int64_t inFrame, std::int64_t inStep) override;
+    void Stop() override;
     std::int64_t GetNumSamplesAheadOfPlayback() const override;
     void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
@@ -37,10 +41,12 @@ private:
     void FollowDelay();
     bool IsPlayedSoon() const;
     bool IsAtNextRegion() const;
+    void ReadClip(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels, std::size_t inChannelCount);
 
     const boost::intrusive_ptr<AudioSequence> mDocument;
     const ClipPtr mClip;  ///< null: there is nothing to read
     std::int64_t mAppliedDelay = 0;
+    std::unique_ptr<StretchedClipReader> mStretchedReader;  ///< only while a clip is read that is stretched as it plays
 };
 
 }  // namespace vtb
