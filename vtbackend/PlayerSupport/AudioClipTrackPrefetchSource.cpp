@@ -1,5 +1,6 @@
 #include "vtbackend/PlayerSupport/AudioClipTrackPrefetchSource.h"
 
+#include "vtbackend/AudioSourceSequence/AudioSequence.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 

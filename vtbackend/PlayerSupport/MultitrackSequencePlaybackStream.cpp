@@ -36,6 +36,11 @@ MultitrackSequencePlaybackStream::MultitrackSequencePlaybackStream(
 
 MultitrackSequencePlaybackStream::~MultitrackSequencePlaybackStream() = default;
 
+boost::intrusive_ptr<MultitrackSequenceRenderer> MultitrackSequencePlaybackStream::GetMultitrackSequenceRenderer()
+    const {
+    return mRenderer;
+}
+
 void MultitrackSequencePlaybackStream::ConnectDocument() {
     const auto follow = [this](boost::signals2::connection inConnection) { mConnections.emplace_back(inConnection); };
     follow(mDocument->ConnectDurationChanged([this](std::int64_t, std::int64_t) { OnDurationChanged(); }));

@@ -35,7 +35,7 @@ public:
                                      std::int64_t inBlockSize);
     ~MultitrackSequencePlaybackStream() override;
 
-    boost::intrusive_ptr<MultitrackSequenceRenderer> GetMultitrackSequenceRenderer() const { return mRenderer; }
+    boost::intrusive_ptr<MultitrackSequenceRenderer> GetMultitrackSequenceRenderer() const;
 
     // Playing
     void Start() override;

@@ -5,6 +5,7 @@
 #include "support/PlainMixer.h"
 #include "support/RandomSession.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 
 #include <gtest/gtest.h>
 

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 #include "vtbackend/AsyncOperations/processing/OfflineReader.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vtc/Components.h"
 
 #include <utility>

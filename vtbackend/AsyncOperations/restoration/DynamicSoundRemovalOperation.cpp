@@ -1,6 +1,7 @@
 #include "vtbackend/AsyncOperations/restoration/DynamicSoundRemovalOperation.h"
 
 #include "vtbackend/AsyncOperations/analysis/Factorization.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/vuridevideraz/Transform.h"
