@@ -5,6 +5,7 @@
 #include "Media.h"
 #include "Picture.h"
 #include "Tune.h"
+#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
@@ -29,6 +30,7 @@ public:
     Engine() {
         const std::string folder = std::filesystem::temp_directory_path().string();
         mServices.Initialize();
+        AsyncQueueManager::Initialize(AsyncQueueManager::GetRecommendedMaxThreadCount());
         XmpMetadata::XmpSystemInitialize();
         FerroHost::Instance().Initialize(nullptr, {}, {});
         afs::AudioFileSystem::SetupTempDirs(vidavad::filesupport::FromNativePath(folder), {}, {}, {}, false);
