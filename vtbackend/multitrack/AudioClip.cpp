@@ -184,12 +184,13 @@ void AudioClip::SetLooped(bool inLooped) {
 
 // ---- Reading and recording
 
-void AudioClip::ReadAudioData(std::int64_t, std::int64_t inCount, float* const* outBuffers, std::size_t inBufferCount) {
+bool AudioClip::ReadAudioData(std::int64_t, std::int64_t inCount, float* const* outBuffers, std::size_t inBufferCount) {
     SilenceUtils::FillBuffersWithNoise(outBuffers, inBufferCount, inCount, 0, false);
+    return true;
 }
 
-void AudioClip::ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers) {
-    ReadAudioData(inPosition, inCount, outBuffers, GetAudioFormat().GetChannelCount());
+bool AudioClip::ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers) {
+    return ReadAudioData(inPosition, inCount, outBuffers, GetAudioFormat().GetChannelCount());
 }
 
 boost::intrusive_ptr<afs::VirtualAudioFile> AudioClip::GetRecordedVirtualAudioFile() const {

@@ -162,10 +162,11 @@ public:
     void TrimEnd(std::int64_t inAmount) override { TrimEnd(inAmount, true); }
 
     // Reading, on any thread. The position is relative to the clip's start; there is a buffer for each channel of
-    // GetAudioFormat, which can change meanwhile: whoever reads while others edit says how many there are.
-    virtual void ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
+    // GetAudioFormat, which can change meanwhile: whoever reads while others edit says how many there are. False when
+    // some audio could not be read; it is silent.
+    virtual bool ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
                                std::size_t inBufferCount);
-    void ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers);
+    bool ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers);
 
     // Recording into the clip
     bool IsArmedForRecord() const { return mArmedForRecord; }

@@ -182,7 +182,7 @@ void AudioClipTrack::ClosePreRenderedFile() {
     SetPreRenderedFile(nullptr);
 }
 
-void AudioClipTrack::ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
+bool AudioClipTrack::ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
                                    std::size_t inBufferCount) const {
     FilePtr file;
     std::int64_t fileStart = 0;
@@ -195,11 +195,11 @@ void AudioClipTrack::ReadAudioData(std::int64_t inPosition, std::int64_t inCount
     }
     const std::int64_t lead = file ? std::clamp<std::int64_t>(fileStart - inPosition, 0, inCount) : inCount;
     SilenceUtils::FillBuffersWithNoise(outBuffers, inBufferCount, lead, 0, false);
-    if (lead == inCount) return;
+    if (lead == inCount) return true;
     std::vector<float*> buffers(outBuffers, outBuffers + inBufferCount);
     for (float*& buffer : buffers)
         if (buffer) buffer += lead;
-    file->ReadChannels(inPosition + lead - fileStart, inCount - lead, buffers, 0, 0);
+    return file->ReadChannels(inPosition + lead - fileStart, inCount - lead, buffers, 0, 0);
 }
 
 // ---- Copies

@@ -62,11 +62,12 @@ public:
     /// The file starts where the track's first clip starts. It is not kept while pre-rendering is off.
     void SetPreRenderedFile(const FilePtr& inFile);
     void ClosePreRenderedFile();
-    /// Reads the pre-rendered audio, and silence where there is none. On any thread.
-    void ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
+    /// Reads the pre-rendered audio, and silence where there is none. False when it could not be read, and is silent.
+    /// On any thread.
+    bool ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
                        std::size_t inBufferCount) const;
-    void ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers) const {
-        ReadAudioData(inPosition, inCount, outBuffers, GetAudioFormat().GetChannelCount());
+    bool ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers) const {
+        return ReadAudioData(inPosition, inCount, outBuffers, GetAudioFormat().GetChannelCount());
     }
 
     // Kept for playback

@@ -255,21 +255,21 @@ std::int64_t AudioSourceSequenceClip::GetContentDuration() const {
     return ratio == 1.0 ? duration : static_cast<std::int64_t>(std::floor(static_cast<double>(duration) * ratio + 0.5));
 }
 
-void AudioSourceSequenceClip::ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
+bool AudioSourceSequenceClip::ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
                                             std::size_t inBufferCount) {
     const bool isStretching = IsRealtimeStretchEnabled();
-    if (inPosition < 0 || (inPosition >= GetDuration() && !isStretching)) return;
+    if (inPosition < 0 || (inPosition >= GetDuration() && !isStretching)) return true;
     std::int64_t inPoint = GetContentInPoint();
     if (isStretching) inPoint = UpdateValueFromStretchRatioChange(inPoint, GetStretchRatio(), 1.0);
 
     const Documents documents = GetDocuments();
     if (IsBusy() || IsOffline() || !documents.trueOne)
         return AudioClip::ReadAudioData(inPosition, inCount, outBuffers, inBufferCount);
-    ReadChannels(*documents.GetActive(), inPosition + inPoint, inCount, outBuffers, inBufferCount);
+    return ReadChannels(*documents.GetActive(), inPosition + inPoint, inCount, outBuffers, inBufferCount);
 }
 
 /// The document is read once, with a buffer for each of its channels that the clip wants.
-void AudioSourceSequenceClip::ReadChannels(const AudioSourceSequence& inDocument, std::int64_t inPosition,
+bool AudioSourceSequenceClip::ReadChannels(const AudioSourceSequence& inDocument, std::int64_t inPosition,
                                            std::int64_t inCount, float* const* outBuffers,
                                            std::size_t inBufferCount) const {
     const ChannelMap& map = GetChannelMap();
@@ -282,7 +282,7 @@ void AudioSourceSequenceClip::ReadChannels(const AudioSourceSequence& inDocument
     for (std::size_t channel = 0; channel < inBufferCount; ++channel)
         if (const std::size_t source = getSource(channel); source < wanted.size() && !wanted[source])
             wanted[source] = outBuffers[channel];
-    inDocument.GetAudioData(inPosition, inCount, wanted.size(), wanted.data(), IsLooped());
+    const bool isRead = inDocument.GetAudioData(inPosition, inCount, wanted.size(), wanted.data(), IsLooped());
 
     for (std::size_t channel = 0; channel < inBufferCount; ++channel) {
         const std::size_t source = getSource(channel);
@@ -292,6 +292,7 @@ void AudioSourceSequenceClip::ReadChannels(const AudioSourceSequence& inDocument
         else if (samples != outBuffers[channel])
             std::copy_n(samples, inCount, outBuffers[channel]);
     }
+    return isRead;
 }
 
 // ---- Copies

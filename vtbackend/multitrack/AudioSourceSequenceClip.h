@@ -54,7 +54,7 @@ public:
     void SetOffline(bool inOffline, bool inNotify) override;
     void SetStretchParameters(dsp::stretch::StretchParameters inParameters) override;
     /// What lies outside the clip leaves the buffers as they are.
-    void ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
+    bool ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
                        std::size_t inBufferCount) override;
     using AudioClip::ReadAudioData;
 
@@ -109,7 +109,7 @@ private:
     void UseAllChannelsOf(const AudioSourceSequence& inDocument);
     void UsePlaceholder();
     bool GrowTo(std::int64_t inDuration);
-    void ReadChannels(const AudioSourceSequence& inDocument, std::int64_t inPosition, std::int64_t inCount,
+    bool ReadChannels(const AudioSourceSequence& inDocument, std::int64_t inPosition, std::int64_t inCount,
                       float* const* outBuffers, std::size_t inBufferCount) const;
     void CopyComponentsFrom(const AudioSourceSequenceClip& inSource);
     void CopyContentFrom(const AudioSourceSequenceClip& inSource);

@@ -109,6 +109,32 @@ TEST_F(Mixdown, AFullDiskFailsTheOperationAndLetsGoOfTheEffects) {
     EXPECT_FALSE(copy->GetAudioTrackGroup()->GetMasterTrack()->GetFaderComp()->IsBusy());
 }
 
+TEST_F(Mixdown, AClipThatCannotBeReadFailsTheOperation) {
+    const auto audio = test::MakeDocument({test::MakeNoise(1000), test::MakeNoise(1000)});
+    const auto lostSource = AudioSource::Create(test::MakeAudioFile({test::Samples(10)}), 0);
+    audio->GetAudioSourceChannel(std::uint64_t{1})
+        ->AddAudioSourceBlock(AudioSourceBlock::Create(500, 900, 0, lostSource), true);
+    const auto format = mSession.document->GetAudioFormat();
+    const AudioClipTrack::Ptr track = AudioClipTrack::Create(format, u"");
+    track->AddClip(AudioSourceSequenceClip::CreateClip(5000, 6000, 0, format, audio));
+    mSession.document->AppendAudioClipTrack(track);
+
+    const auto mix = [&](std::int64_t inStart, std::int64_t inCount) {
+        const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
+            new MultitrackMixdownOperation(u"", u"", mSession.document->Clone(false), inStart, inCount, false));
+        return Run(*mixdown);
+    };
+    EXPECT_EQ(mix(0, 5400), AsyncOperation::Completed);
+    EXPECT_EQ(mix(0, kLength), AsyncOperation::Failed);
+    const boost::intrusive_ptr<BounceToTrackOperation> bounce(
+        new BounceToTrackOperation(u"", u"", mSession.document->Clone(false), 5000, 6000,
+                                   zodedezezuriz::kAudioSampleType_Float32, File(std::u16string()), true, format));
+    EXPECT_EQ(Run(*bounce), AsyncOperation::Failed);
+    const boost::intrusive_ptr<TrackMixdownOperation> freeze(
+        new TrackMixdownOperation(u"", u"", track, File(mStore.Folder() / "lost.wav"), false));
+    EXPECT_EQ(Run(*freeze), AsyncOperation::Failed);
+}
+
 TEST_F(Mixdown, BouncesIntoANewFileOnly) {
     const auto format = mSession.document->GetAudioFormat();
     const auto bounce = [&](const std::u16string& inPath) {

@@ -78,7 +78,8 @@ void SessionRenderLoop::WriteToFile(afs::VirtualAudioFile& ioFile, std::int64_t 
 
 const SessionRenderLoop::Channels& SessionRenderLoop::Render(std::int64_t inPosition, std::int64_t inCount) {
     float** rendered = nullptr;
-    mRenderer->GetAudioData(inPosition, inCount, &rendered, mPort, false, false, false);
+    if (!mRenderer->GetAudioData(inPosition, inCount, &rendered, mPort, false, false, false))
+        throw AsyncOperationException(CreateAudioReadError());
     const std::uint64_t renderedCount = rendered ? mRenderer->GetOutputChannelCount() : 0;
     for (std::uint64_t c = 0; c < mChannels.size(); ++c)
         mChannels[c] = c < renderedCount ? rendered[c] : mSilence.data();

@@ -5,6 +5,7 @@
 #include <boost/signals2/connection.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <atomic>
 #include <cstdint>
 
 namespace zedevirav {
@@ -33,9 +34,14 @@ public:
     RenderingContextID GetID() const { return mID; }
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const;
 
+    // Render side: content that could not be read, and is silent. The renderer tells whoever pulls the blocks.
+    void ReportReadFailure() { mHasReadFailed = true; }
+    bool TakeReadFailure() { return mHasReadFailed.exchange(false); }
+
 private:
     const boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;
     const RenderingContextID mID;
+    std::atomic<bool> mHasReadFailed{false};
     boost::signals2::connection mTickConnection;  // empty when not made on the main thread
 };
 

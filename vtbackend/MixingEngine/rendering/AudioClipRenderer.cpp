@@ -349,6 +349,7 @@ void AudioClipRenderer::ReadContent(const State& inState, std::int64_t inPositio
     const bool isRead =
         clipChannels <= channels.size() &&
         mReader->ReadAudioData(channels.data(), inPosition, inCount, true, inFillingInitialDelay) == inCount;
+    if (mReader->TakeFailure()) mContext->ReportReadFailure();
     const std::size_t readCount = isRead ? clipChannels : 0;
     const std::size_t neededCount = std::min<std::size_t>(inState.chain->channelCount, bufferCount);
     if (readCount < neededCount)

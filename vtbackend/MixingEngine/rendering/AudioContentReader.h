@@ -5,6 +5,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
+#include <utility>
 
 namespace vtb {
 
@@ -21,6 +22,14 @@ public:
     /// for it.
     virtual std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
                                        bool inReaderFlag, bool inFillingInitialDelay) = 0;
+    /// Whether some audio could not be read since the last call. It was delivered as silence.
+    bool TakeFailure() { return std::exchange(mHasFailed, false); }
+
+protected:
+    void ReportFailure() { mHasFailed = true; }
+
+private:
+    bool mHasFailed = false;
 };
 
 }  // namespace vtb

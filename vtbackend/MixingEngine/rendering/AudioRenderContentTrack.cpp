@@ -326,6 +326,7 @@ bool AudioRenderContentTrack::ReadContent(AudioBuffer& outContent, std::int64_t 
         done += count;
         inPosition = range.Wrap(inPosition + count);
     }
+    if (content.reader && content.reader->TakeFailure()) GetRenderingContext()->ReportReadFailure();
     outContent.SetOffset(0);
     outContent.SetDataSize(0);
     if (!isComplete || (hasClips && !isHeard)) return false;

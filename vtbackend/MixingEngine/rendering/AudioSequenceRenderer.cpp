@@ -53,6 +53,7 @@ void AudioSequenceRenderer::Start(std::int64_t inStart, std::int64_t inEnd, std:
     // listener of the messages may stop the renderer.
     mIsStarting = true;
     { const std::lock_guard lock(mRenderMutex); }
+    mContext->TakeReadFailure();
     GetMessageQueue()->SetProcessing(false);
     try {
         PumpMessages();
@@ -160,7 +161,8 @@ bool AudioSequenceRenderer::GetAudioData(std::int64_t inPosition, std::int64_t i
                     inDeviceFadeIn, inDeviceFadeOut);
     }
     if (outChannels) *outChannels = mOutputBuffer ? mOutputBuffer->GetBufferPtr() : nullptr;
-    return !IsPlayback() || (mTrackGroupRenderer && mTrackGroupRenderer->GetIOInfoDirty());
+    const bool hasReadAll = !mContext->TakeReadFailure();
+    return IsPlayback() ? mTrackGroupRenderer && mTrackGroupRenderer->GetIOInfoDirty() : hasReadAll;
 }
 
 void AudioSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,

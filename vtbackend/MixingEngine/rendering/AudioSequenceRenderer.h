@@ -74,8 +74,8 @@ public:
     bool GetBypassEffectsDelayAndAllRendering() const;
 
     /// Render side. Renders a block into a buffer of the renderer's own, whose channels outChannels gets, or to the
-    /// device when it is null. Nothing is rendered while the renderer starts or stops. Offline the answer is true; in
-    /// playback it tells whether a device port got data.
+    /// device when it is null. Nothing is rendered while the renderer starts or stops. Offline the answer is false when
+    /// some audio could not be read, and is silent; in playback it tells whether a device port got data.
     virtual bool GetAudioData(std::int64_t inPosition, std::int64_t inCount, float*** outChannels,
                               std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut);
     /// How many channels the renderer's own buffer has.

@@ -66,7 +66,7 @@ void AudioSourceReaderImpl::ReadDocument(std::int64_t inPosition, std::int64_t i
     if (inCount > 0 &&
         !mDocument->GetSpectralAudioData(inPosition, inCount, mChannelCount, mSelected.samples.GetBuffersAsFloats(),
                                          mRest.samples.GetBuffersAsFloats()))
-        mHasFailed = true;
+        ReportFailure();
 }
 
 }  // namespace vtb

@@ -5,7 +5,6 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
-#include <atomic>
 #include <cstdint>
 
 namespace zedevirav {
@@ -33,8 +32,6 @@ public:
     /// Not owned: it outlives the reader's last block.
     void SetPrefetchStream(std::int32_t inSourceIndex, zedevirav::AudioPlaybackStream* inStream);
     void SetInitialDelay(std::int64_t inSamples) override;
-    /// Whether some audio of the document could not be read since the last call; it was silent.
-    bool TakeFailure() { return mHasFailed.exchange(false); }
     /// Takes memory only for a block that is longer than all before.
     std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool inReaderFlag,
                                bool inFillingInitialDelay) override;
@@ -54,7 +51,6 @@ private:
     const std::uint32_t mChannelCount;
     Signal mSelected, mRest;
     std::int64_t mCachedPosition = 0, mCachedCount = 0;
-    std::atomic<bool> mHasFailed{false};
     std::int32_t mSourceIndex = 0;
     zedevirav::AudioPlaybackStream* mPrefetchStream = nullptr;
 };

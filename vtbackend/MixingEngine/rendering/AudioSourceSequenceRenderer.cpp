@@ -94,16 +94,16 @@ void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
     const AudioTrackGroupRenderer::Ptr group(new AudioTrackGroupRenderer(GetRenderingContext()));
     SetTrackGroupRenderer(group);
     const AudioFormat format = GetDocumentFormat(*mDocument);
-    mReader = new AudioSourceReaderImpl(mDocument);
-    mReader->SetPrefetchStream(0, GetPrefetchStream().get());
+    const AudioSourceReaderImpl::Ptr reader(new AudioSourceReaderImpl(mDocument));
+    reader->SetPrefetchStream(0, GetPrefetchStream().get());
 
     mMasterTrack = new AudioRenderMasterTrack(mOutputFormat, GetRenderingContext());
     mMasterTrack->SetTrackID(kTrackID_Master);
     mMasterTrack->SetOutputFormat(mOutputFormat);
-    mInputTrack = new AudioRenderContentTrack(format, GetRenderingContext(), mReader, true);
+    mInputTrack = new AudioRenderContentTrack(format, GetRenderingContext(), reader, true);
     mInputTrack->SetTrackID(kTrackID_Input);
     mInputTrack->SetContentWriter(inWriter);
-    mRestTrack = new AudioRenderContentTrack(format, GetRenderingContext(), mReader, false);
+    mRestTrack = new AudioRenderContentTrack(format, GetRenderingContext(), reader, false);
     mRestTrack->SetTrackID(kTrackID_Rest);
     const AudioRenderTrack::Ptr sumTrack(new AudioRenderTrack(format, GetRenderingContext()));
     sumTrack->SetTrackID(kTrackID_Sum);
@@ -204,15 +204,6 @@ void AudioSourceSequenceRenderer::ReadAhead(zedevirav::AudioPlaybackStream& ioSt
     if (hasChanged) ioStream.PreRollMediaSynchronous();
 }
 
-bool AudioSourceSequenceRenderer::GetAudioData(std::int64_t inPosition, std::int64_t inCount, float*** outChannels,
-                                               std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn,
-                                               bool inDeviceFadeOut) {
-    const bool result = AudioSequenceRenderer::GetAudioData(inPosition, inCount, outChannels, inOutputPort, inReverse,
-                                                            inDeviceFadeIn, inDeviceFadeOut);
-    const bool hasFailed = mHasReadFailed.exchange(false) || (mReader && mReader->TakeFailure());
-    return result && (IsPlayback() || !hasFailed);
-}
-
 void AudioSourceSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,
                                               std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn,
                                               bool inDeviceFadeOut) {
@@ -222,7 +213,7 @@ void AudioSourceSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int6
                                                   inDeviceFadeIn, inDeviceFadeOut);
     if (!mDocument->GetAudioData(inPosition, inCount, mOutputFormat.GetChannelCount(), outBuffer->GetBufferPtr(),
                                  false))
-        mHasReadFailed = true;
+        GetRenderingContext()->ReportReadFailure();
 }
 
 void AudioSourceSequenceRenderer::TerminateRendering() {

@@ -7,7 +7,6 @@
 #include <boost/signals2/connection.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -19,7 +18,6 @@ class AudioComponent;
 class AudioComponentGroup;
 class AudioContentWriter;
 class AudioRenderContentTrack;
-class AudioSourceReaderImpl;
 class AudioSourceSequence;
 class DocumentComponents;
 class FrequencyAnalysisComponent;
@@ -51,9 +49,6 @@ public:
                       RenderingContextID inID);
     ~AudioSourceSequenceRenderer() override;
 
-    /// Offline false when some audio of the document could not be read, and is silent.
-    bool GetAudioData(std::int64_t inPosition, std::int64_t inCount, float*** outChannels, std::int32_t inOutputPort,
-                      bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut) override;
     void SetRecording(bool inRecording) override;
     void ResetMeter(float inSpeed) override;
     boost::intrusive_ptr<AudioSequence> GetSequence() const override;
@@ -103,7 +98,6 @@ private:
     const std::shared_ptr<WeakLink<AudioSourceSequenceRenderer>> mLink;  ///< for the slots at the document
     const DocumentPtr mDocument;
     const zodedezezuriz::AudioFormat mOutputFormat;
-    boost::intrusive_ptr<AudioSourceReaderImpl> mReader;
     boost::intrusive_ptr<AudioRenderTrack> mMasterTrack;
     boost::intrusive_ptr<AudioRenderContentTrack> mInputTrack, mRestTrack;
     boost::intrusive_ptr<FrequencyAnalysisComponent> mFrequencyAnalysis;
@@ -116,7 +110,6 @@ private:
     bool mIsOfflineRun = false;                            ///< the chains stay as they are
 
     bool mChangesNothing = false;  ///< in this run the graph would give the document as it is
-    std::atomic<bool> mHasReadFailed{false};
 
     boost::signals2::scoped_connection mRackConnection, mComponentConnection;
 };

@@ -40,7 +40,7 @@ std::int64_t MultitrackClipContentReader::ReadAudioData(float** outChannels, std
 
 // Positions in a stretched clip are those of its audio, which can be longer than the clip.
 void MultitrackClipContentReader::ReadClip(float** outChannels, std::size_t inChannelCount, std::int64_t inPosition,
-                                           std::int64_t inCount) const {
+                                           std::int64_t inCount) {
     const std::int64_t start = mClip->GetStartTime();
     const double ratio = mClip->GetStretchRatio();
     std::int64_t end = mClip->GetEndTime();
@@ -52,7 +52,7 @@ void MultitrackClipContentReader::ReadClip(float** outChannels, std::size_t inCh
     SilenceUtils::FillBuffersWithNoise(outChannels, inChannelCount, inCount - before - length, before + length, false);
     if (length == 0) return;
     for (std::size_t c = 0; c < inChannelCount; ++c) outChannels[c] += before;
-    mClip->ReadAudioData(inPosition + before - start, length, outChannels, inChannelCount);
+    if (!mClip->ReadAudioData(inPosition + before - start, length, outChannels, inChannelCount)) ReportFailure();
     for (std::size_t c = 0; c < inChannelCount; ++c) outChannels[c] -= before;
 }
 

@@ -32,7 +32,7 @@ public:
                                bool inFillingInitialDelay) override;
 
 private:
-    void ReadClip(float** outChannels, std::size_t inChannelCount, std::int64_t inPosition, std::int64_t inCount) const;
+    void ReadClip(float** outChannels, std::size_t inChannelCount, std::int64_t inPosition, std::int64_t inCount);
 
     const boost::intrusive_ptr<zedevirav::AudioPlaybackStream> mStream;
     const boost::intrusive_ptr<AudioClip> mClip;

@@ -24,8 +24,8 @@ std::int64_t MultitrackTrackContentReader::ReadAudioData(float** outChannels, st
         return inCount;
     if (mStream && !inFillingInitialDelay)
         SilenceUtils::FillBuffersWithNoise(outChannels, channels, inCount, 0, false);
-    else
-        mTrack->ReadAudioData(inPosition, inCount, outChannels, channels);
+    else if (!mTrack->ReadAudioData(inPosition, inCount, outChannels, channels))
+        ReportFailure();
     return inCount;
 }
 
