@@ -2,7 +2,8 @@
 #pragma once
 
 #include "support/Documents.h"
-#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "support/RenderSide.h"
+#include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
 #include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/PlayerSupport/ActivePlayerManager.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
@@ -14,6 +15,7 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <utility>
 
 namespace test {
@@ -46,6 +48,16 @@ protected:
             lumaudiodevice::RunManualCycle(count, inInput.empty() ? nullptr : input, output);
         }
         return played;
+    }
+
+    /// From now on a cycle in which the player allocates, frees or waits fails the test.
+    static void GuardCycles() {
+        lumaudiodevice::DeviceState& device = lumaudiodevice::DeviceState::Get();
+        const std::lock_guard lock(device.cycleLock);
+        device.cycleFunction = [cycle = device.cycleFunction](std::uint32_t inSamples) {
+            const RenderSide guard;
+            cycle(inSamples);
+        };
     }
 
     DocumentStore store;

@@ -6,6 +6,7 @@
 #include "vtbackend/layers/zedevirav/Frames.h"
 #include "vtbackend/PlayerSupport/VideoFrameContent.h"
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -26,7 +27,7 @@ class VideoReader : public vtb::MediaReader {
 public:
     using Ptr = boost::intrusive_ptr<VideoReader>;
 
-    bool isAsync = false;
+    std::atomic<bool> isAsync{false};
     std::function<bool(int)> onRead = [](int) { return true; };  // on the reading thread
     std::vector<int> qualitiesAndFlags;
 

@@ -1,6 +1,5 @@
 #include "support/DocumentPlayer.h"
 #include "support/PlainMixer.h"
-#include "support/RenderSide.h"
 #include "vtbackend/core/PreRenderState.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
@@ -171,6 +170,7 @@ TEST_F(SessionPlayerThreads, TheDeviceNeitherWaitsNorAllocatesWhateverIsEdited) 
     UseSession();
     player->Play();
     Run(1000);
+    GuardCycles();
     for (std::size_t step = 0; step < 3000; ++step) {
         const ClipPtr& clip = clips[step % clips.size()];
         MoveClip(clip, tracks[step % 3], static_cast<std::int64_t>(step * 977 % 200000));
@@ -180,10 +180,7 @@ TEST_F(SessionPlayerThreads, TheDeviceNeitherWaitsNorAllocatesWhateverIsEdited) 
             session->AddAudioSourceSequenceClip(clip, tracks[1], true, true);
         }
         if (step % 100 == 0) player->SetPosition(0);
-        {
-            const test::RenderSide guard;
-            lumaudiodevice::RunManualCycle(512, nullptr, nullptr);
-        }
+        lumaudiodevice::RunManualCycle(512, nullptr, nullptr);
         store.Pump();
     }
 }

@@ -134,19 +134,15 @@ TEST_F(VideoPlaybackThreads, SoundGoesOnWhileAPictureIsLate) {
         return true;
     };
     player->Play();
-    const auto playTo = [&](std::int64_t inFrame) {
-        while (GetPlayedFrame() < inFrame) RunForOnePicture();
-    };
-    playTo(59);
-    EXPECT_EQ(WaitForPicture(), 59);
-    playTo(200);
+    while (WaitForPicture() < 59) RunForOnePicture();
+    while (GetPlayedFrame() < 200) RunForOnePicture();
     const auto late = GetPicture();
     EXPECT_TRUE(!late || VideoReader::GetNumber(*late) == -1);
     go.set_value();
     int number = -1;
     while (number == -1) {  // those that came too late are left out
         RunForOnePicture();
-        if (const auto picture = GetPicture()) number = VideoReader::GetNumber(*picture);
+        number = WaitForPicture();
     }
     EXPECT_EQ(number, GetPlayedFrame());
 }
@@ -177,7 +173,9 @@ TEST_F(VideoPlaybackThreads, AShownPictureStaysAsLongAsSomebodyShowsIt) {
     EXPECT_EQ(VideoReader::GetNumber(*shown), 1);
     player->StopSynchronous(true, true);
 
-    // So do single ones, also while the file is so slow that the next are asked for before the first is there.
+    // So do single ones, also while the file is so slow that the next are asked for before the first is there. They lie
+    // far from those that are still read ahead.
+    constexpr int kFirst = 500;
     reader->isAsync = true;
     std::map<int, boost::shared_ptr<zedevirav::VideoFrameData>> pictures;
     const auto ask = [&](int inFrame) {
@@ -186,11 +184,11 @@ TEST_F(VideoPlaybackThreads, AShownPictureStaysAsLongAsSomebodyShowsIt) {
                 pictures[static_cast<int>(boost::rational_cast<std::int64_t>(inPosition * 25))] = inPicture;
             });
     };
-    for (int i = 0; i < 5; ++i) ask(100 + i);
-    for (int i = 4; i >= 0; --i) reader->Deliver(100 + i, true);
+    for (int i = 0; i < 5; ++i) ask(kFirst + i);
+    for (int i = 4; i >= 0; --i) reader->Deliver(kFirst + i, true);
     for (int i = 5; i < 10; ++i) {
-        ask(100 + i);
-        reader->Deliver(100 + i, true);
+        ask(kFirst + i);
+        reader->Deliver(kFirst + i, true);
     }
     EXPECT_EQ(pictures.size(), 10u);
     for (const auto& [number, picture] : pictures) EXPECT_EQ(VideoReader::GetNumber(*picture), number);

@@ -367,6 +367,7 @@ public:
     VideoPlaybackStream(std::int64_t inTimeScale, std::int64_t inSampleSize, const PrefetchSourceVector<VideoFrame*>&,
                         std::int64_t inDuration);
     ~VideoPlaybackStream() override;
+    void StopSynchronous() override;
     void SetPrefetchCorrection(bool inCorrects) { mCorrects = inCorrects; }  // skip frames to keep up
     /// One thread. The frame stays until the next call for its source.
     virtual bool GetFrameBuffer(int inSource, std::int64_t inFrame, VideoFrame** outFrame);

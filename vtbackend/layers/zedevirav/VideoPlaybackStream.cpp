@@ -33,6 +33,15 @@ bool VideoPlaybackStream::AreSourcesReady() const {
                        [](const auto& inSource) { return inSource->queue->GetReader().IsReady(); });
 }
 
+/// A source that stops may cancel whatever its file still reads: also the single picture that is asked for next.
+void VideoPlaybackStream::StopSynchronous() {
+    PlaybackStreamTemplate::StopSynchronous();
+    ServiceThreads::ForReading().WaitUntil([this] {
+        return std::none_of(mSources.begin(), mSources.end(),
+                            [](const auto& inSource) { return inSource->queue->GetReader().HasWork(); });
+    });
+}
+
 /// A picture that is late is left out, unless every one is wanted: then reading does not jump ahead.
 bool VideoPlaybackStream::GetFrameBuffer(int inSource, std::int64_t inFrame, VideoFrame** outFrame) {
     if (inSource < 0 || static_cast<std::size_t>(inSource) >= mSources.size()) return false;
