@@ -1,11 +1,11 @@
 #!/usr/bin/env bash
-# Builds the engine and edits a recording with it: ./demo.sh [file.wav]. Without a file it makes one. Needs a Debian 12
-# with bash and git; installs the rest.
+# Builds the engine and makes a song with it: from a recording to a mixdown, with a picture of how it came about. Plays it
+# where there is a sound device. Needs a Debian 12 with bash and git; installs the rest.
 set -euo pipefail
-recording=${1:+$(realpath -e -- "$1")}
 cd "$(dirname "$0")"
 source .ci/build.sh
 
 install_packages
-build check edit
-build/check/examples/edit "$PWD/build/demo" ${recording:+"$recording"}
+build check demo play
+build/check/examples/demo "$PWD/build/demo"
+build/check/examples/play build/demo/song.wav 2>/dev/null  # sound systems write pages about devices that they don't find

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Installs the engine from a build folder and builds a program against the copy, once as a CMake project and once with
-# pkg-config alone.
+# Installs the engine from a build folder, and builds and runs programs against the copy: the examples as a CMake project,
+# and the one in the README with pkg-config alone.
 set -euo pipefail
 build=$1
 examples=$(cd "$(dirname "$0")/../examples" && pwd)
@@ -11,11 +11,15 @@ cmake --install "$build" --prefix "$folder/installed" >/dev/null
 
 cmake -S "$examples" -B "$folder/cmake" -G Ninja -DCMAKE_PREFIX_PATH="$folder/installed"
 cmake --build "$folder/cmake"
-"$folder/cmake/host"
-"$folder/cmake/edit" "$folder/session"
-"$folder/cmake/script"
+cd "$folder"
+cmake/demo .
+cmake/open-and-save take.wav cut.wav
+cmake/mixdown cut.wav song.wav mix.wav
+cmake/analysis mix.wav
+cmake/script
 
-export PKG_CONFIG_PATH=$(dirname "$(find "$folder/installed" -name vtbackend.pc)")
-libraries=$(pkg-config --variable=libdir vtbackend)
-c++ "$examples/host.cpp" -Wall -Werror $(pkg-config --cflags --libs vtbackend) -o "$folder/host"
-LD_LIBRARY_PATH=$libraries "$folder/host"
+# The program in the README
+sed -n '/^```cpp/,/^```/{//!p}' "$examples/../README.md" >readme.cpp
+export PKG_CONFIG_PATH=$(dirname "$(find installed -name vtbackend.pc)")
+c++ readme.cpp -Wall -Werror $(pkg-config --cflags --libs vtbackend) -o readme
+LD_LIBRARY_PATH=$(pkg-config --variable=libdir vtbackend) ./readme take.wav

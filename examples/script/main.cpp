@@ -3,7 +3,7 @@
 ///
 /// Scripts see the engine's own classes, and what the application adds: here a console, and the volume envelope of a
 /// fader.
-#include "vtbackend/FerroHost/FerroHost.h"
+#include "host/Engine.h"
 #include "vtbackend/layers/lumscripting/ScriptClass.h"
 #include "vtbackend/layers/lumscripting/ScriptEngine.h"
 #include "vtbackend/layers/vidavad/Text.h"
@@ -11,7 +11,6 @@
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/Scripting/KeyframeContainerProxy.h"
-#include "vtbackend/start/Initializer.h"
 
 #include <fstream>
 #include <iostream>
@@ -42,7 +41,7 @@ public:
 const lumscripting::factory::ScriptObjectDefinitionRegistrar kConsole(
     new lumscripting::factory::ScriptObjectDefinitionInitiator<Console>);
 
-int Run(const std::string& inScript) {
+void Run(const std::string& inScript) {
     const vtb::AudioFaderComponent::Ptr fader(
         new vtb::AudioFaderComponent(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 48000)));
     const boost::intrusive_ptr<vts::dom::KeyframeContainerProxy> volume(new vts::dom::KeyframeContainerProxy);
@@ -51,13 +50,7 @@ int Run(const std::string& inScript) {
     lumscripting::ScriptEngine engine;
     engine.SetGlobal("console", new Console);
     engine.SetGlobal("volume", volume);
-    try {
-        engine.Evaluate(inScript);
-        return 0;
-    } catch (const lumscripting::ScriptException& error) {
-        std::cerr << error.what() << "\n";
-        return 1;
-    }
+    engine.Evaluate(inScript);  // throws what the script throws
 }
 
 }  // namespace
@@ -72,11 +65,5 @@ int main(int inCount, char** inArguments) {
         return 1;
     }
 
-    vtb::Initializer engine;
-    engine.Initialize();
-    vtb::FerroHost::Instance().Initialize(nullptr, {}, {});  // before the first script: it names their formats
-    const int result = Run(script.str());
-    engine.Terminate();
-    vtb::FerroHost::Instance().Terminate();
-    return result;
+    return host::RunWithEngine([&] { Run(script.str()); });
 }

@@ -1,0 +1,60 @@
+/// From a recording to a finished song: edits a take, puts it into a session with other tracks, mixes that down, and
+/// saves and draws the result.
+///
+///     demo FOLDER
+#include "Band.h"
+#include "Edits.h"
+#include "host/Engine.h"
+#include "host/Media.h"
+#include "host/Session.h"
+#include "Picture.h"
+#include "Song.h"
+#include "vtbackend/Markers/RiffMarkers.h"
+
+#include <iostream>
+
+namespace {
+
+/// Texts and markers, the latter also where programs look for them that know no XMP.
+void Describe(const host::Media& ioMedia, const std::vector<vtb::Marker::Ptr>& inMarkers) {
+    ioMedia.metadata->SetAudioTitle(u"Four Bars");
+    ioMedia.metadata->SetArtist(u"The Computed Band");
+    ioMedia.metadata->SetMarkers(inMarkers, ioMedia.document->GetSampleRate());
+    vtb::FerroAudioFileSettings::MetadataList chunks;
+    vtb::InsertMarkersIntoRiffData(chunks, inMarkers, {});
+    ioMedia.settings->SetMetadata(chunks);
+}
+
+void MakeSong(const std::filesystem::path& inFolder) {
+    std::filesystem::create_directories(inFolder);
+    const std::filesystem::path recording = inFolder / "take.wav", song = inFolder / "song.wav",
+                                picture = inFolder / "song.svg";
+
+    std::cout << "\n1. A recording\n";
+    host::Save(host::Media(band::PlayGuitar()), recording);
+
+    std::cout << "\n2. is opened and edited,\n";
+    const vtb::AudioSourceSequence::Ptr take = host::Open(recording).document;
+    const auto original = vtb::AudioSourceSequence::CreateByCopy(take, u"Original", false, false);
+    const std::vector<Edit> edits = EditTake(take);
+
+    std::cout << "\n3. becomes part of a session,\n";
+    const Song arranged = Arrange(take);
+
+    std::cout << "\n4. and is mixed down and saved.\n";
+    const host::Media mixdown(host::MixDown(*arranged.session));
+    Describe(mixdown, arranged.markers);
+    host::Save(mixdown, song);
+    DrawSong(original, edits, arranged, mixdown.document, picture);
+    std::cout << "\nListen to " << song.string() << "\nLook at   " << picture.string() << "\n";
+}
+
+}  // namespace
+
+int main(int inCount, char** inArguments) {
+    if (inCount != 2) {
+        std::cerr << "demo FOLDER\n";
+        return 2;
+    }
+    return host::RunWithEngine([&] { MakeSong(inArguments[1]); });
+}

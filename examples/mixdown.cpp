@@ -1,0 +1,31 @@
+/// Plays two recordings at once: a session with a track for each, the second one softer and fading in, mixed down into
+/// a new file.
+///
+///     mixdown ONE.wav OTHER.wav MIX.wav
+#include "host/Engine.h"
+#include "host/Media.h"
+#include "host/Session.h"
+#include "vtbackend/MixingEngine/components/FadeParameters.h"
+
+#include <iostream>
+
+int main(int inCount, char** inArguments) {
+    if (inCount != 4) {
+        std::cerr << "mixdown ONE.wav OTHER.wav MIX.wav\n";
+        return 2;
+    }
+    return host::RunWithEngine([&] {
+        const auto one = host::Open(inArguments[1]).document, other = host::Open(inArguments[2]).document;
+        const int rate = one->GetSampleRate();  // a clip of another rate would be silent: convert its document first
+        const auto session = vtb::MultitrackSequence::Create(u"Mix", zodedezezuriz::CreateStereoChannelLayout(),
+                                                             static_cast<std::uint32_t>(rate));
+        host::AddClip(*session, host::AddTrack(*session, u"One"), one, 0, one->GetDuration());
+
+        const auto track = host::AddTrack(*session, u"Other");
+        const auto clip = host::AddClip(*session, track, other, 0, other->GetDuration());
+        track->SetFaderGain(0.5f);
+        clip->SetFadeInParams({.start = 0, .end = rate, .fadeIn = true});
+
+        host::Save(host::Media(host::MixDown(*session)), inArguments[3]);
+    });
+}

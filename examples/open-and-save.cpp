@@ -1,0 +1,19 @@
+/// Opens a WAVE file, cuts its first second, and saves the rest with the metadata that the file had.
+///
+///     open-and-save FROM.wav TO.wav
+#include "host/Engine.h"
+#include "host/Media.h"
+
+#include <iostream>
+
+int main(int inCount, char** inArguments) {
+    if (inCount != 3) {
+        std::cerr << "open-and-save FROM.wav TO.wav\n";
+        return 2;
+    }
+    return host::RunWithEngine([&] {
+        const host::Media media = host::Open(inArguments[1]);
+        media.document->RemoveAudio(0, media.document->GetSampleRate(), true);  // moves up what follows
+        host::Save(media, inArguments[2]);
+    });
+}
