@@ -1,5 +1,6 @@
 #include "vtbackend/AsyncOperations/files/ConformOperation.h"
 
+#include "vtbackend/AsyncOperations/SideWorker.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceBlock.h"
@@ -14,7 +15,6 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
-#include <future>
 #include <limits>
 #include <thread>
 #include <utility>
@@ -22,7 +22,7 @@
 namespace vtb {
 
 /// One run over the media. The samples go from the reader into the file as they are; only the overview needs floats.
-/// While one block is stored, a thread of its own reads the next.
+/// One block is stored and measured at the same time, while the next one is read.
 class ConformOperation::Copy {
 public:
     Copy(ConformOperation& ioOperation, float inFirstPercent)
@@ -50,8 +50,9 @@ public:
             mPosition += count;
             mLeft -= count;
             StartReading(mBlocks[1 - i]);
-            AddToOverview(start, count, mBlocks[i].channels);
+            mOverview.Start([=, this] { AddToOverview(start, count, mBlocks[i].channels); });
             Write(start, count, mBlocks[i].channels);
+            mOverview.Finish();
             const float done = mTotal > 0 ? static_cast<float>(mPosition) / static_cast<float>(mTotal) : 1.0f;
             mOperation.SetProgress(std::min(mFirstPercent + (100.0f - mFirstPercent) * done, 100.0f));
         }
@@ -62,31 +63,26 @@ private:
         BufferUtils::FloatBuffers buffers;
         std::vector<void*> channels;
     };
-    struct ReadResult {
-        MediaReader::ExtendedError error;
-        std::int64_t delivered;
-    };
 
     void StartReading(const Block& inBlock) {
         if (mLeft < 1) return;
         const std::int64_t start = mPosition, count = std::min(mBlockSize, mLeft);
-        mReading = std::async(std::launch::async, [this, start, count, &channels = inBlock.channels] {
+        mDelivered = 0;
+        mReading.Start([=, this, &channels = inBlock.channels] {
             VIDAVAD_PROFILE_SCOPE("ConformOperation::Process: Read Channels");
-            ReadResult result{MediaReader::kExtendedError_Failed, 0};
-            result.error = mReader.ReadChannels(start, count, channels, result.delivered);
-            return result;
+            mReadResult = mReader.ReadChannels(start, count, channels, mDelivered);
         });
     }
 
     /// Returns how many frames there are.
     std::int64_t FinishReading() {
-        const ReadResult result = mReading.get();
+        mReading.Finish();
         const std::int64_t count = std::min(mBlockSize, mLeft);
-        switch (result.error) {
+        switch (mReadResult) {
             case MediaReader::kExtendedError_Success:
                 return count;
             case MediaReader::kExtendedError_LengthChanged:
-                return FollowLength(count, std::clamp<std::int64_t>(result.delivered, 0, count));
+                return FollowLength(count, std::clamp<std::int64_t>(mDelivered, 0, count));
             default:
                 throw AsyncOperationException(
                     {1, vidavad::ZString("$$$/VtApp/WaveAsset/ComformOperation/ReadError=An error was encountered "
@@ -134,8 +130,10 @@ private:
     std::int64_t mLeft;          // from there on
     const std::int64_t mBlockSize;
     std::array<Block, 2> mBlocks;
-    std::vector<float> mFloats;        // of one channel; empty where the media has floats itself
-    std::future<ReadResult> mReading;  // ends before the blocks do
+    std::vector<float> mFloats;  // of one channel; empty where the media has floats itself
+    MediaReader::ExtendedError mReadResult = MediaReader::kExtendedError_Failed;  // of the last block, with mDelivered
+    std::int64_t mDelivered = 0;
+    SideWorker mReading, mOverview;
 };
 
 ConformOperation::ConformOperation(const vidavad::UTF16String& inProgressDescription,

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AsyncOperations/files/FileReplacement.h"
 #include "vtbackend/AsyncOperations/files/MetadataInPlace.h"
+#include "vtbackend/AsyncOperations/SideWorker.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
@@ -16,7 +17,6 @@
 
 #include <algorithm>
 #include <array>
-#include <future>
 #include <shared_mutex>
 #include <utility>
 
@@ -275,16 +275,16 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
     return true;
 }
 
-/// While one block is written, a thread of its own reads the next.
+/// While one block is written, the next one is read.
 void ExportAudioOperation::WriteSamples(const AudioFormat& inFormat, float inFirstPercent) {
     const std::int64_t start = mIsRanged ? mRangeStart : 0;
     const std::int64_t frames = mIsRanged && mRangeLength > 0 ? mRangeLength : mDocument->GetDuration();
     const std::int64_t blockSize = std::max(perf::GetConformBlockSize(), 1u);
     std::array<SampleBlock, 2> blocks{SampleBlock(inFormat, blockSize), SampleBlock(inFormat, blockSize)};
-    std::future<void> reading;  // ends before the blocks do
+    SideWorker reading;
     const auto startReading = [&](std::int64_t inPosition, const SampleBlock& inBlock) {
         if (inPosition >= frames) return;
-        reading = std::async(std::launch::async, [&, inPosition, &channels = inBlock.channels] {
+        reading.Start([&, inPosition, &channels = inBlock.channels] {
             ReadSamples(start + inPosition, std::min(blockSize, frames - inPosition), channels, inFormat);
         });
     };
@@ -292,7 +292,7 @@ void ExportAudioOperation::WriteSamples(const AudioFormat& inFormat, float inFir
     std::size_t current = 0;
     for (std::int64_t done = 0; done < frames && !mCancelRequested; current = 1 - current) {
         const std::int64_t count = std::min(blockSize, frames - done);
-        reading.get();
+        reading.Finish();
         startReading(done + count, blocks[1 - current]);
         Check(mWriter->WriteChannels(done, count, blocks[current].channels), *mWriter, kError_Write, kWriteText);
         if (count == blockSize) {
