@@ -91,10 +91,11 @@ TEST_F(SessionPlayerThreads, EachMomentSoundsLikeTheSessionAsItIsThen) {
     UseSession();
     player->Play();
     for (int step = 0; step < 300 && !HasFailure(); ++step) {
-        SCOPED_TRACE(step);
         const TrackPtr track = tracks[static_cast<std::size_t>(upTo(static_cast<std::int64_t>(tracks.size())))];
         const std::size_t picked = clips.empty() ? 0 : static_cast<std::size_t>(upTo(std::ssize(clips)));
-        switch (clips.empty() ? 0 : upTo(7)) {
+        const std::int64_t edit = clips.empty() ? 0 : upTo(7);
+        SCOPED_TRACE("step " + std::to_string(step) + ", edit " + std::to_string(edit));
+        switch (edit) {
             case 0:
             case 1:
                 clips.push_back(AddClip(track, upTo(kLength), 1 + upTo(2 * kFrame)));

@@ -164,7 +164,7 @@ class PrefetchReader;
 /// Holds the frames that one source has read ahead. The frames are read by threads of their own; the stream that the
 /// queue belongs to says where playback stands.
 template <class T>
-class StreamPrefetchQueue : public std::enable_shared_from_this<StreamPrefetchQueue<T>> {
+class StreamPrefetchQueue {
 public:
     explicit StreamPrefetchQueue(PrefetchSource<T>* inSource /* owned */);
     virtual ~StreamPrefetchQueue();  // ends reading and gives all frames back first

@@ -55,7 +55,7 @@ public:
     }
     void CallRecycle(const std::shared_ptr<StreamPrefetchQueue<T>>& inQueue) {
         const std::lock_guard lock(mRecycleLock);
-        if (mRecycle && inQueue) mRecycle(inQueue);
+        if (mRecycle) mRecycle(inQueue);
     }
 
     static constexpr std::int64_t kNoLoop = std::numeric_limits<std::int64_t>::max();

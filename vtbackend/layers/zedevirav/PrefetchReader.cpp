@@ -155,7 +155,8 @@ auto PrefetchReader<T>::ServeOnce() -> Result {
         mMissed = kNone;
         return kDone;
     }
-    if (hasMoved) plan->CallRecycle(mQueue.weak_from_this().lock());
+    // No owner: the queue would end here, in the middle of its own work, if its stream let go of it meanwhile.
+    if (hasMoved) plan->CallRecycle({std::shared_ptr<void>(), &mQueue});
     if (mMustRestart.exchange(false)) {
         Release(mStale);
         Release(mFresh);
