@@ -19,7 +19,7 @@ public:
     void SetPunchInTime(std::int64_t inTime) override;
     void MarkDroppedSamplesDuringRecording() override;
     virtual ClipPtr GetClip() const;
-    /// Render side. What comes from now on is counted, but no longer recorded.
+    /// Any thread. What comes from now on is counted, but no longer recorded.
     void PunchOut() { mIsPunchedOut = true; }
 
 private:

@@ -144,13 +144,8 @@ void MultitrackSequencePlaybackStream::PunchInRecordingStreamForClip(const Audio
 
 void MultitrackSequencePlaybackStream::PunchOutRecordingStreamForClip(const ClipPtr& inClip) {
     if (!IsRecording()) return;
-    for (const RecordingStreamPtr& stream : mRecordingStreams) {
-        if (stream->GetClip() != inClip) continue;
-        inClip->SetPunchedOutManually(true);
-        stream->PunchOut();
-        stream->StopRecord();
-        stream->Stop(true);
-    }
+    for (const RecordingStreamPtr& stream : mRecordingStreams)
+        if (stream->GetClip() == inClip) mRenderer->PunchOutRecordingStream(stream);
 }
 
 // ---- Input
@@ -158,7 +153,8 @@ void MultitrackSequencePlaybackStream::PunchOutRecordingStreamForClip(const Clip
 /// While nothing plays, the renderer runs only for the input.
 void MultitrackSequencePlaybackStream::SetInputMonitoring(bool inMonitoring) {
     const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::MultitrackSequencePlaybackStream::SetInputMonitoring");
-    if (!IsPlaying() && (inMonitoring || !IsScrubbing())) {
+    const bool isAtRest = !IsPlaying() && !IsStartPending();
+    if (isAtRest && (inMonitoring || !IsScrubbing())) {
         if (mRenderer->IsRunning()) mRenderer->Stop();
         if (inMonitoring)
             mRenderer->ClearContentWriters();

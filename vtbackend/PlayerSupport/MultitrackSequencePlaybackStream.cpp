@@ -149,6 +149,12 @@ void MultitrackSequencePlaybackStream::SetLoopBackTime(std::int64_t inTime) {
     UpdateContentEnd();
 }
 
+void MultitrackSequencePlaybackStream::SetSelection(std::int64_t inStart, std::int64_t inEnd) {
+    AudioSequencePlaybackStream::SetSelection(inStart, inEnd);
+    UpdateRendererRange();
+    UpdateContentEnd();
+}
+
 void MultitrackSequencePlaybackStream::OnDurationChanged() {
     SetDuration(GetDuration());
     UpdateRendererRange();

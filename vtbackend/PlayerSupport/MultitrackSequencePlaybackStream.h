@@ -46,6 +46,7 @@ public:
     void SetSpeed(float inSpeed) override;
     void SetLooping(bool inLooping) override;
     void SetLoopBackTime(std::int64_t inTime) override;
+    void SetSelection(std::int64_t inStart, std::int64_t inEnd) override;
     void PreRollMedia() override;
     void StopSynchronous() override;
     bool GetStopRestartOnDynamicPositionChanges() const override;

@@ -11,7 +11,8 @@
 #include "vtbackend/PlayerSupport/AudioClipPrefetchSource.h"
 #include "vtbackend/PlayerSupport/AudioClipTrackPrefetchSource.h"
 
-#include <cstddef>
+#include <algorithm>
+#include <array>
 #include <mutex>
 #include <utility>
 
@@ -26,11 +27,17 @@ namespace {
 constexpr std::int32_t kNoNumber = -1;
 constexpr int kDeviceThread = 1;
 
+using Place = std::array<std::int64_t, 3>;  // decides which audio belongs to which time
+Place GetPlace(const AudioClip& inClip) {
+    return {inClip.GetStartTime(), inClip.GetEndTime(), inClip.GetContentInPoint()};
+}
+
 }  // namespace
 
 /// Reads one clip, or one frozen track and its file. Ends on the control side.
 struct MultitrackSequencePrefetchStream::Queue {
     bool IsUpToDate() const { return clip ? !hasOldFormat : track->GetPreRenderedFile() == file; }
+    std::int32_t GetNumber() const { return clip ? clip->GetPrefetchSourceID() : track->GetPrefetchSourceID(); }
     void SetNumber(std::int32_t inNumber) const {
         if (clip)
             clip->SetPrefetchSourceID(inNumber);
@@ -43,14 +50,16 @@ struct MultitrackSequencePrefetchStream::Queue {
     AudioClipTrack::FilePtr file;
     std::unique_ptr<QueueEntry> entry;
     bool hasOldFormat = false;
+    Place place{};
     boost::signals2::scoped_connection formatChanged;
 };
 
 /// What the render side is to know after an edit.
 struct MultitrackSequencePrefetchStream::Update {
-    std::uint32_t revision;
+    std::uint32_t revision = 0;
+    std::vector<QueuePtr> queues;  ///< by number
+    std::vector<std::int32_t> numbers;
     std::shared_ptr<QueueSet> set;
-    std::vector<QueuePtr> queues;  ///< each one's number is its place
     std::vector<QueuePtr> left;
 };
 
@@ -128,12 +137,15 @@ void MultitrackSequencePrefetchStream::OnTrackRemoved(const AudioClipTrack* inTr
     UpdateQueues();
 }
 
-/// Moved, trimmed or slipped: other audio belongs to the same frames now.
+/// Moved, trimmed or slipped. On another track alone a clip goes on with what has been read.
 void MultitrackSequencePrefetchStream::OnClipsMoved(const std::vector<ClipMove::Ptr>& inMoves) {
     for (const ClipMove::Ptr& move : inMoves) {
-        const auto clip = boost::dynamic_pointer_cast<AudioClip>(move->clip);
-        const auto found = mQueues.find(clip.get());
-        if (clip && found != mQueues.end()) found->second->entry->GetStreamQueue()->RecycleAllBuffers(true);
+        const auto* const clip = dynamic_cast<const AudioClip*>(move->clip.get());
+        const auto found = mQueues.find(clip);
+        if (found == mQueues.end()) continue;
+        const Place place = GetPlace(*clip);
+        if (std::exchange(found->second->place, place) != place)
+            found->second->entry->GetStreamQueue()->RecycleAllBuffers(true);
     }
     UpdateQueues();
 }
@@ -158,7 +170,7 @@ auto MultitrackSequencePrefetchStream::CreateUpdate() -> std::unique_ptr<Update>
     auto update = std::make_unique<Update>();
     std::map<const void*, QueuePtr> before;
     before.swap(mQueues);
-    bool hasNew = false;
+    std::vector<QueuePtr> added;
     const auto add = [&](const auto& inOwner) {
         QueuePtr& queue = mQueues[inOwner.get()];
         if (queue) return;  // a clip may be on its track twice
@@ -166,11 +178,11 @@ auto MultitrackSequencePrefetchStream::CreateUpdate() -> std::unique_ptr<Update>
         if (old != before.end() && old->second->IsUpToDate()) {
             queue = old->second;
             before.erase(old);
+            update->queues.push_back(queue);
         } else {
             queue = CreateQueue(inOwner);
-            hasNew = true;
+            added.push_back(queue);
         }
-        update->queues.push_back(queue);
     };
     const auto group = mDocument->GetAudioTrackGroup();
     for (auto track = group->AudioClipTrackBegin(); track != group->AudioClipTrackEnd(); ++track) {
@@ -183,21 +195,41 @@ auto MultitrackSequencePrefetchStream::CreateUpdate() -> std::unique_ptr<Update>
         for (const AudioClipPtr& clip : clips)
             if (mClipsWithoutQueue.count(clip) == 0) add(clip);
     }
-    if (!hasNew && before.empty()) return nullptr;
+    if (added.empty() && before.empty()) return nullptr;
 
-    for (const auto& [owner, queue] : before) update->left.push_back(queue);
+    GiveNumbers(added, update->queues);
+    update->queues.insert(update->queues.end(), added.begin(), added.end());
+    std::sort(update->queues.begin(), update->queues.end(),
+              [](const QueuePtr& inA, const QueuePtr& inB) { return inA->GetNumber() < inB->GetNumber(); });
     std::vector<QueueEntry*> entries;
-    for (const QueuePtr& queue : update->queues) entries.push_back(queue->entry.get());
+    for (const QueuePtr& queue : update->queues) {
+        update->numbers.push_back(queue->GetNumber());
+        entries.push_back(queue->entry.get());
+    }
     update->set = CreateQueueSet(std::move(entries));
+    for (const auto& [owner, queue] : before) update->left.push_back(queue);
     update->revision = ++mLatestRevision;
     return update;
 }
 
-/// Copies and clips that come back bring an old number along.
+/// A clip or track that has a number keeps it, for another player of the session may be reading under it. Only copies,
+/// and clips that come back after their number was given away, get a new one.
+void MultitrackSequencePrefetchStream::GiveNumbers(const std::vector<QueuePtr>& inAdded,
+                                                   const std::vector<QueuePtr>& inOthers) {
+    std::set<std::int32_t> taken{kNoNumber};
+    for (const QueuePtr& queue : inOthers) taken.insert(queue->GetNumber());
+    for (const AudioClipPtr& clip : mClipsWithoutQueue) taken.insert(clip->GetPrefetchSourceID());
+    std::vector<QueuePtr> withoutNumber;
+    for (const QueuePtr& queue : inAdded)
+        if (!taken.insert(queue->GetNumber()).second) withoutNumber.push_back(queue);
+    mLastNumber = std::max(mLastNumber, *taken.rbegin());
+    for (const QueuePtr& queue : withoutNumber) queue->SetNumber(++mLastNumber);
+}
+
 auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipPtr& inClip) -> QueuePtr {
-    inClip->SetPrefetchSourceID(kNoNumber);
     const auto queue = std::make_shared<Queue>();
     queue->clip = inClip;
+    queue->place = GetPlace(*inClip);
     queue->entry = std::make_unique<QueueEntry>(std::make_shared<AudioStreamPrefetchQueue>(
         new AudioClipPrefetchSource(inClip, mDocument), inClip->GetAudioFormat(), inClip->GetDuration(), true));
     queue->formatChanged = inClip->GetFormatChangedSignal().connect(
@@ -206,7 +238,6 @@ auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipPtr& inClip) -
 }
 
 auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipTrackPtr& inTrack) const -> QueuePtr {
-    inTrack->SetPrefetchSourceID(kNoNumber);
     const auto queue = std::make_shared<Queue>();
     queue->track = inTrack;
     queue->file = inTrack->GetPreRenderedFile();
@@ -223,9 +254,7 @@ bool MultitrackSequencePrefetchStream::Install(Update& ioUpdate) {
     if (!lock) lock.lock();  // no device waits while nothing plays
     if (mInstalledRevision > ioUpdate.revision) return true;
     mInstalledRevision = ioUpdate.revision;
-    for (const QueuePtr& queue : ioUpdate.left) queue->SetNumber(kNoNumber);
-    for (std::size_t i = 0; i < ioUpdate.queues.size(); ++i)
-        ioUpdate.queues[i]->SetNumber(static_cast<std::int32_t>(i));
+    mNumbers.swap(ioUpdate.numbers);
     SwapPrefetchQueues(ioUpdate.set);
     return true;
 }
@@ -249,10 +278,15 @@ void MultitrackSequencePrefetchStream::StopSynchronous() {
 
 // ---- Reading
 
-bool MultitrackSequencePrefetchStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,
+bool MultitrackSequencePrefetchStream::GetAudioDataImpl(int inNumber, std::int64_t inPosition, std::int64_t inCount,
                                                         float*** outBuffers) {
     const std::shared_lock lock(mSetLock, std::try_to_lock);
-    if (lock) return AudioPlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
+    if (lock) {
+        const auto found = std::lower_bound(mNumbers.begin(), mNumbers.end(), inNumber);
+        const bool isThere = found != mNumbers.end() && *found == inNumber;
+        const int place = isThere ? static_cast<int>(found - mNumbers.begin()) : kNoNumber;
+        return AudioPlaybackStream::GetAudioDataImpl(place, inPosition, inCount, outBuffers);
+    }
     if (const auto& logger = LockFreeLogger::Get()) logger->LogEvent("AudioRenderChain", "Prefetch", "Dropout");
     *outBuffers = nullptr;
     return false;

@@ -20,11 +20,11 @@ class ClipMove;
 class MultitrackSequence;
 
 /// Reads ahead for a session: one queue for each audio clip, and one for a frozen track in place of its clips. The
-/// renderer asks for a queue by the number that stands in the clip or track.
+/// renderer asks for a queue by the number that stands in the clip or track, and stays there whatever is edited, so
+/// nobody finds another's audio under his own.
 ///
 /// The control side follows the document. Each edit that changes what is to be read makes a new set of queues. One
-/// message installs it between two blocks, together with all numbers, so nobody finds another's audio under his own. It
-/// brings back the queues that have left.
+/// message installs it between two blocks, and brings back the queues that have left.
 ///
 /// A clip that arrives armed for recording has no queue until it is taken out and added again.
 class MultitrackSequencePrefetchStream final : public zedevirav::AudioPlaybackStream {
@@ -42,7 +42,7 @@ public:
     void SetContentEnd(std::int64_t inTime);
 
 protected:
-    bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
+    bool GetAudioDataImpl(int inNumber, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
     bool AreSourcesReady() const override;
     bool HasMedia(std::int64_t inPosition, std::int64_t inCount) override;
     void RecyclePrefetchBuffers(
@@ -65,6 +65,7 @@ private:
 
     void UpdateQueues();
     std::unique_ptr<Update> CreateUpdate();
+    void GiveNumbers(const std::vector<QueuePtr>& inAdded, const std::vector<QueuePtr>& inOthers);
     QueuePtr CreateQueue(const AudioClipPtr& inClip);
     QueuePtr CreateQueue(const AudioClipTrackPtr& inTrack) const;
     bool Install(Update& ioUpdate);
@@ -77,10 +78,12 @@ private:
     std::set<AudioClipPtr> mClipsWithoutQueue;
     std::int64_t mEndTime = 0, mContentEnd = kInvalidPunchTime;
     std::uint32_t mLatestRevision = 0;
+    std::int32_t mLastNumber = -1;  ///< the highest that it has come across
 
     /// Shared by those who use the installed set, exclusive while it is exchanged. The device only tries it.
     mutable std::shared_mutex mSetLock;
     std::uint32_t mInstalledRevision = 0;
+    std::vector<std::int32_t> mNumbers;  ///< of the installed queues, in their order
 };
 
 }  // namespace vtb

@@ -119,6 +119,14 @@ void MultitrackSequenceRenderer::SetTrackRecordingStream(const AudioClipTrackPtr
     });
 }
 
+/// The clip ends where its audio does, as soon as that is known.
+void MultitrackSequenceRenderer::PunchOutRecordingStream(const RecordingStreamPtr& inStream) {
+    inStream->GetClip()->SetPunchedOutManually(true);
+    inStream->PunchOut();
+    inStream->StopRecord();
+    inStream->Stop(true);
+}
+
 void MultitrackSequenceRenderer::ClearContentWriters() {
     SetWriters({}, {});
 }

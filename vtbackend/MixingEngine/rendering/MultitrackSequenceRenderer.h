@@ -89,6 +89,7 @@ public:
     void SetRecordingStreams(const RecordingStreams& inStreams, bool inIsPlaying);
     /// The same for a single track while the session plays.
     void SetTrackRecordingStream(const AudioClipTrackPtr& inTrack, const RecordingStreamPtr& inStream);
+    void PunchOutRecordingStream(const RecordingStreamPtr& inStream);
     void ClearContentWriters();
     /// With the position from which the input of all streams was recorded while the session played.
     boost::signals2::connection ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot);

@@ -157,11 +157,12 @@ auto PrefetchReader<T>::ServeOnce() -> Result {
     }
     // No owner: the queue would end here, in the middle of its own work, if its stream let go of it meanwhile.
     if (hasMoved) plan->CallRecycle({std::shared_ptr<void>(), &mQueue});
-    if (mMustRestart.exchange(false)) {
+    if (mMustRestart) {
         Release(mStale);
         Release(mFresh);
         GiveRange(mOrders);
         mSource.SetNextFrameNumber(GetReadingFrame());
+        mMustRestart = false;  // only now: until then nobody takes the old frames for those that are awaited
     }
     if (mMustClear.exchange(false)) {
         Release(mStale);
