@@ -149,6 +149,32 @@ TEST_F(SessionPlayerThreads, AFrozenTrackPlaysItsFileAndNobodyElses) {
     ExpectSession(50000);
 }
 
+/// The second one is made while the first plays, and knows of a clip that the first has no queue for.
+TEST_F(SessionPlayerThreads, TwoPlayersOfASessionHearTheSame) {
+    const TrackPtr first = AddTrack(), second = AddTrack();
+    const ClipPtr clip = AddClip(second, 0, 5 * kFrame);
+    UseSession();
+    player->Play();
+    ExpectSession(1000);
+    const ClipPtr armed = MakeClip(6 * kFrame, 1000);
+    armed->ArmForRecord(true);
+    session->AddAudioSourceSequenceClip(armed, first, true, true);
+    const auto other = NewPlayerFactory::Create(session);
+    ExpectSession(1000);
+    NewPlayerFactory::Create(session);
+    ExpectSession(1000);
+    AddClip(first, 0, 4 * kFrame);
+    const ClipPtr copy = boost::dynamic_pointer_cast<AudioSourceSequenceClip>(clip->CloneClip(false));
+    session->RemoveAudioSourceSequenceClip(clip, second);
+    session->AddAudioSourceSequenceClip(copy, second, true, true);
+    session->AddAudioSourceSequenceClip(clip, first, true, true);
+    ExpectSession(kFrame);
+    player->StopSynchronous(true, true);
+    Use(other);
+    player->Play();
+    ExpectSession(kFrame);
+}
+
 TEST_F(SessionPlayerThreads, ALoopEndsWithTheContentWhenItIsAskedTo) {
     AddClip(AddTrack(), 0, kFrame + 5000);
     UseSession();

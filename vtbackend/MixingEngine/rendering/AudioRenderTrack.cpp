@@ -180,7 +180,9 @@ AudioRenderTrack::OutputList AudioRenderTrack::GetDependents() const {
 void AudioRenderTrack::RemoveDestinationTracks() {
     const std::lock_guard lock(mControlLock);
     for (const Stage& stage : mChain.GetLatest()->stages)
-        if (stage.output && stage.component->GetPlacement().IsIn(this)) stage.output->SetDestTrack(nullptr);
+        if (stage.output && stage.component->GetPlacement().IsIn(this) &&
+            !stage.component->GetPlacement().IsBusyElsewhere(mContext.get()))
+            stage.output->SetDestTrack(nullptr);
 }
 
 void AudioRenderTrack::RemoveTrackFromOutputs(Ptr inTrack) {

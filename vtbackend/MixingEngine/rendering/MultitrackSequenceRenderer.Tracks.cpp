@@ -126,6 +126,32 @@ void MultitrackSequenceRenderer::SetOutputCompFormatForTrack(AudioTrack& ioTrack
     ioTrack.UpdateFromOutputCompFormat(inFormat, oldChannelCount, countChannels());
 }
 
+bool MultitrackSequenceRenderer::IsFree(AudioComponent& inComponent) const {
+    return !inComponent.GetPlacement().IsBusyElsewhere(GetRenderingContext().get());
+}
+
+void MultitrackSequenceRenderer::AddDestination(Change& ioChange, const AudioTrack& inTrack) {
+    const AudioOutputComponent::Ptr output = inTrack.GetOutputComp();
+    if (!IsFree(*output)) return;
+    ioChange.AddMessage(output->CreateSetBusIDMessage(inTrack.GetOutputTrackID()));
+    ioChange.AddMessage(output->CreateSetDestTrackMessage(FindNode(inTrack.GetOutputTrackID())));
+}
+
+/// Outputs and sends lead into one graph, and another player of the session may have had them since.
+void MultitrackSequenceRenderer::TakeDestinations() {
+    const ChangePtr change(new Change);
+    for (const auto& [track, entry] : mTracks) {
+        if (track->GetOutputComp()) AddDestination(*change, *track);
+        for (std::int32_t i = 0; i < track->GetMaxSends(); ++i) {
+            AudioRenderTrack* const destination = FindNode(track->GetSendDestTrackID(i));
+            const AudioSendComponent::Ptr send = track->GetAudioSendComponent(i);
+            if (destination && IsFree(*send)) change->AddMessage(send->CreateSetDestinationTrackMessage(destination));
+        }
+    }
+    PostChange(change);
+    PumpMessages();
+}
+
 /// The output stage goes to the end of the chain. The meter of a stereo track that stays stereo shows what comes out of
 /// the panner, any other what goes in.
 void MultitrackSequenceRenderer::AddOutput(Change& ioChange, const AudioTrack& inTrack) {
@@ -147,8 +173,7 @@ void MultitrackSequenceRenderer::AddOutput(Change& ioChange, const AudioTrack& i
         ioChange.AddMessage(node->CreateSetMeterIsLastComponentMessage(false));
     }
     ioChange.AddMessage(node->CreateSetOutputPortMessage(static_cast<std::uint32_t>(track.GetOutputPortID())));
-    ioChange.AddMessage(output->CreateSetBusIDMessage(track.GetOutputTrackID()));
-    ioChange.AddMessage(output->CreateSetDestTrackMessage(FindNode(track.GetOutputTrackID())));
+    AddDestination(ioChange, track);
     const bool staysStereo = track.GetAudioFormat().GetChannelCount() == 2 && format.GetChannelCount() <= 2;
     const AudioRenderTrack::ComponentList added =
         staysStereo ? AudioRenderTrack::ComponentList{output, meter} : AudioRenderTrack::ComponentList{meter, output};
@@ -170,7 +195,7 @@ void MultitrackSequenceRenderer::AddSend(Change& ioChange, const AudioTrack& inT
     if (destination) added.push_back(send);
     const AudioComponent::Ptr anchor =
         send->GetPrePost() ? AudioComponent::Ptr(inTrack.GetMuteComp()) : AudioComponent::Ptr(inTrack.GetOutputComp());
-    ioChange.AddMessage(send->CreateSetDestinationTrackMessage(destination));
+    if (IsFree(*send)) ioChange.AddMessage(send->CreateSetDestinationTrackMessage(destination));
     ioChange.AddMessage(node->CreateChangeAudioComponentsMessage({send}, added, anchor, true));
 }
 

@@ -179,6 +179,7 @@ void MultitrackSequenceRenderer::InitializeRendering(std::int64_t inStart, std::
                                                      std::int32_t inBlockSize, bool inRenderAutomation,
                                                      bool inOnlyWhenReading) {
     AudioTrackGroupRenderer& group = *GetTrackGroupRenderer();
+    TakeDestinations();
     UpdateArmStatesAndPorts();
     group.PrepAudioData(inStart, inEnd, inLoopBack, inBlockSize, inBlockSize, false, inRenderAutomation,
                         inOnlyWhenReading);

@@ -147,6 +147,9 @@ private:
     void FollowTrack(TrackNode& ioNode);
     void AddContent(Change& ioChange, const AudioClipTrackPtr& inTrack, AudioRenderContentTrack& ioNode);
     void AddRoutes(Change& ioChange, const AudioTrack& inTrack);
+    bool IsFree(AudioComponent& inComponent) const;  ///< no other renderer runs it
+    void AddDestination(Change& ioChange, const AudioTrack& inTrack);
+    void TakeDestinations();
     void AddOutput(Change& ioChange, const AudioTrack& inTrack);
     void AddSend(Change& ioChange, const AudioTrack& inTrack, AudioSendComponent& ioSend);
     void AddRack(Change& ioChange, const AudioTrack& inTrack);
