@@ -33,7 +33,7 @@ AudioSequencePlaybackStream::~AudioSequencePlaybackStream() = default;
 
 auto AudioSequencePlaybackStream::GetRange() const -> Range {
     const std::int64_t loopEnd = HonorLoopOnContentDuration() ? GetDuration() : GetEndTime();
-    if (IsLooping()) return {GetPosition(), loopEnd, GetLoopBackTime()};
+    if (IsLooping() && loopEnd > GetLoopBackTime()) return {GetPosition(), loopEnd, GetLoopBackTime()};
     return {GetPosition(), GetDuration(), 0};
 }
 

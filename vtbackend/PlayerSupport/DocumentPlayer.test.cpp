@@ -50,6 +50,43 @@ TEST_F(DocumentPlayerThreads, LoopsJumpsAndSpeedsAreHeardSampleForSample) {
     ExpectSame(Run(10000), Pick(10000, [](std::int64_t i) { return 90000 + i / 1000 * 2000 + i % 1000; }));
 }
 
+/// The block that is played next lies in two of the pieces that are read ahead, and the latency of an effect that comes
+/// while it pauses takes it to other places.
+TEST_F(DocumentPlayerThreads, PlaybackGoesOnFromEverywhere) {
+    const test::TestFilter::Installation installation(100);
+    constexpr std::int64_t kPosition = 3 * 32768 - 50;
+    const struct {
+        const char* name;
+        float speed;
+        std::int64_t loopBack, end;
+    } cases[] = {{"standing still", 0.0f, 0, 0},
+                 {"backwards", -1.0f, 0, 0},
+                 {"backwards, before the loop", -1.0f, 165000, 170000},
+                 {"backwards, behind the loop", -1.0f, 10000, 60000},
+                 {"standing still, before the loop", 0.0f, 165000, 170000},
+                 // Between the two calls that move a loop, its end may lie before its start.
+                 {"a loop that ends before its start", 1.0f, 160000, 20000}};
+    bool hasEffect = false;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        player->SetSpeed(c.speed);
+        player->SetLoopBackTime(c.loopBack);
+        player->SetEndTime(c.end);
+        player->SetLooping(c.loopBack != 0);
+        player->SetPosition(kPosition);
+        player->Play();
+        player->Pause();
+        hasEffect = !hasEffect;
+        document->GetAudioFilterComponentRack()->SetSlotEffect(3, hasEffect ? test::TestFilter::kID : u"", true,
+                                                               nullptr);
+        player->Unpause();
+        player->SetSpeed(1.0f);
+        if (c.end > c.loopBack) player->SetLooping(false);
+        ExpectSame(Run(90000, 1777), Pick(90000, [=](std::int64_t i) { return kPosition + i; }));
+        player->StopSynchronous(true, true);
+    }
+}
+
 TEST_F(DocumentPlayerThreads, EditsAheadOfThePositionAreHeard) {
     player->Play();
     Run(10000);
@@ -66,10 +103,11 @@ TEST_F(DocumentPlayerThreads, EditsAheadOfThePositionAreHeard) {
     ExpectSame(Run(80000), Pick(80000, [](std::int64_t i) { return 10000 + i; }), 1e-6f);
 }
 
-/// A user who never rests, on a device that never waits.
+/// A user who never rests, on a device that never waits. He does something else with each --gtest_random_seed, when the
+/// tests are shuffled.
 TEST_F(DocumentPlayerThreads, NoCallEverHangs) {
     const test::TestFilter::Installation installation(100);
-    std::minstd_rand random(3);
+    std::minstd_rand random(3u + static_cast<unsigned>(::testing::UnitTest::GetInstance()->random_seed()));
     const auto upTo = [&](std::int64_t inCount) { return static_cast<std::int64_t>(random()) % inCount; };
     std::atomic<bool> ends{false};
     std::thread device([&] {

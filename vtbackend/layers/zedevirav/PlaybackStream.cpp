@@ -103,8 +103,8 @@ void PlaybackStreamTemplate<T>::UpdatePlan(bool inStartsAnew) {
         outOrders.startTime = GetStartTime();
         outOrders.endTime = GetEndTime();
         outOrders.loopBackTime = GetLoopBackTime();
-        outOrders.speed = GetSpeed();
-        outOrders.isLooping = IsLooping();
+        if (GetSpeed() != 0.0f) outOrders.speed = GetSpeed();  // who stands still goes on as before
+        outOrders.isLooping = IsLooping() && GetEndTime() > GetLoopBackTime();
         outOrders.isScrubbing = IsScrubbing();
         outOrders.isRunning = mIsReading;
     });
@@ -168,7 +168,8 @@ void PlaybackStreamTemplate<T>::PreRollMedia() {
 template <class T>
 void PlaybackStreamTemplate<T>::PreRollMediaSynchronous() {
     StartReading();
-    const std::int64_t position = GetPosition(), count = std::max<std::int64_t>(GetSampleSize(), 1);
+    const std::int64_t count = std::max<std::int64_t>(GetSampleSize(), 1);
+    const std::int64_t position = GetSpeed() < 0.0f ? std::max<std::int64_t>(GetPosition() - count, 0) : GetPosition();
     ServiceThreads::ForReading().WaitUntil([=, this] { return this->HasMedia(position, count); });
 }
 

@@ -23,7 +23,8 @@ public:
         std::int64_t startTime = 0, endTime = 0, loopBackTime = 0;
         float speed = 1.0f;
         bool isRunning = false;
-        bool isLooping = false, isScrubbing = false;
+        bool isLooping = false;  ///< only with an end behind the loop's start, which a host sets one after the other
+        bool isScrubbing = false;
         std::uint32_t run = 0;       ///< changes with each start, which reads anew from the position
         std::uint32_t revision = 0;  ///< changes with the media: what has been read must be read again
     };
@@ -35,7 +36,7 @@ public:
             const std::lock_guard lock(mLock);
             inFunction(mOrders);
             loopBack = mOrders.loopBackTime;
-            loopEnd = mOrders.isLooping && mOrders.endTime > mOrders.loopBackTime ? mOrders.endTime : kNoLoop;
+            loopEnd = mOrders.isLooping ? mOrders.endTime : kNoLoop;
             isReverse = mOrders.speed < 0.0f;
             ++mVersion;
         }

@@ -88,21 +88,22 @@ template <class T>
 bool PrefetchReader<T>::HasFrame(std::int64_t inNumber) {
     if (mSlots.empty()) return true;
     const PrefetchPlan<T>* const plan = mPlan;
-    if (!plan || mFollowedVersion != plan->GetVersion() || mMustRestart) return false;
+    if (!plan || mFollowedVersion != plan->GetVersion() || mRestarts != mServedRestarts) return false;
     const bool isIdle = IsIdle();  // first: what it has read by then is here
     for (const auto& slot : mSlots) {
         if (slot->number != inNumber || slot->isStale || slot->users < 0) continue;
         WithdrawMiss(inNumber);
         return true;
     }
-    if (isIdle && mNotToBeHad == inNumber) return true;
+    if (isIdle && mAsked.Has(inNumber) && IsIdle())
+        return true;  // nobody has begun to look for it: it is not to be had
     ReportMiss(inNumber);
     return false;
 }
 
 template <class T>
 void PrefetchReader<T>::Restart() {
-    mMustRestart = true;
+    ++mRestarts;
     ServiceThreads::ForReading().Wake();
 }
 
@@ -123,7 +124,7 @@ template <class T>
 bool PrefetchReader<T>::HasWork() const {
     const PrefetchPlan<T>* const plan = mPlan;
     if (!plan) return false;
-    return mFollowedVersion != plan->GetVersion() || mMustRestart || mMustClear || mMissed != kNone ||
+    return mFollowedVersion != plan->GetVersion() || mRestarts != mServedRestarts || mMustClear || mMissed != kNone ||
            mReadingFrame != mServedFrame || ToFrame(plan->position) != mServedPlayback;
 }
 
@@ -131,10 +132,7 @@ template <class T>
 auto PrefetchReader<T>::Serve() -> Result {
     mIsIdle = false;
     const Result result = ServeOnce();
-    if (result == kDone) {
-        mNotToBeHad = mAsked != kNone && !Find(mAsked, false) ? mAsked : kNone;
-        mIsIdle = true;
-    }
+    mIsIdle = result == kDone;
     ServiceThreads::ForPlayback().Wake();  // it may have waited for this frame
     return result;
 }
@@ -147,27 +145,27 @@ auto PrefetchReader<T>::ServeOnce() -> Result {
     const bool hasMoved = mServedPlayback != playback || mServedFrame != read;
     mServedPlayback = playback;
     mServedFrame = read;
-    if (hasMoved) mAsked = kNone;
+    if (hasMoved) mAsked.Clear();
     Release(mLeaving);
     Follow(*plan);
     if (!mIsStarted) {
-        mMustRestart = mMustClear = false;
+        mServedRestarts = mRestarts.load();
+        mMustClear = false;
         mMissed = kNone;
         return kDone;
     }
-    // No owner: the queue would end here, in the middle of its own work, if its stream let go of it meanwhile.
-    if (hasMoved) plan->CallRecycle({std::shared_ptr<void>(), &mQueue});
-    if (mMustRestart) {
-        Release(mStale);
-        Release(mFresh);
+    if (hasMoved) {
+        mSource.SetLooping(FollowsLoop());
+        // No owner: the queue would end here, in the middle of its own work, if its stream let go of it meanwhile.
+        plan->CallRecycle({std::shared_ptr<void>(), &mQueue});
+    }
+    if (const std::uint32_t restarts = mRestarts; restarts != mServedRestarts) {
+        ReleaseAll();
         GiveRange(mOrders);
         mSource.SetNextFrameNumber(GetReadingFrame());
-        mMustRestart = false;  // only now: until then nobody takes the old frames for those that are awaited
+        mServedRestarts = restarts;  // only now: until then nobody takes the old frames for those that are awaited
     }
-    if (mMustClear.exchange(false)) {
-        Release(mStale);
-        Release(mFresh);
-    }
+    if (mMustClear.exchange(false)) ReleaseAll();
     if (const std::int64_t missed = mMissed.exchange(kNone); missed != kNone) CatchUp(missed);
     DropPassed(GetReadingFrame());
     mSource.SetCurrentPlaybackFrame(playback);
@@ -178,7 +176,10 @@ template <class T>
 void PrefetchReader<T>::Follow(PrefetchPlan<T>& ioPlan) {
     if (mFollowedVersion == ioPlan.GetVersion()) return;
     std::uint32_t version;
+    const std::int64_t next = ioPlan.position + GetLead(), nextBefore = GetLoopedFrame(next);
     const Orders before = std::exchange(mOrders, ioPlan.GetOrders(version));
+    mAsked.Clear();
+    if (GetLoopedFrame(next) != nextBefore) mReadingFrame = kNone;  // it was a place in another loop
     if (!mOrders.isRunning || !mIsStarted || mOrders.run != before.run) {
         StopSource();
         if (mOrders.isRunning) StartSource();
@@ -202,7 +203,7 @@ void PrefetchReader<T>::GiveRange(const Orders& inBefore) {
     mSource.SetEndFrame(lastFrame);
     mSource.SetLoopBackTime(mOrders.loopBackTime);
     mSource.SetLoopBackFrame(ToFrame(mOrders.loopBackTime));
-    mSource.SetLooping(mOrders.isLooping);
+    mSource.SetLooping(FollowsLoop());
     mSource.SetSpeed(mOrders.speed, GetReadingFrame());
     if (!mIsStarted || inBefore.isScrubbing != mOrders.isScrubbing) {
         mSource.SetPlaying(!mOrders.isScrubbing);
@@ -225,9 +226,7 @@ template <class T>
 void PrefetchReader<T>::StopSource() {
     if (mIsStarted) mSource.Stop();
     mIsStarted = false;
-    Release(mStale);
-    Release(mFresh);
-    mAsked = kNone;
+    ReleaseAll();
 }
 
 /// Where reading stands: what was read last, as long as playback has not left that place. A queue that nobody reads
@@ -265,14 +264,28 @@ auto PrefetchReader<T>::Find(std::int64_t inNumber, bool inStale) const -> Slot*
 
 template <class T>
 void PrefetchReader<T>::CatchUp(std::int64_t inMissed) {
-    mAsked = inMissed;
+    mAsked.Add(inMissed);
     if (Find(inMissed, false)) return;
     if (mSource.GetNextFrameNumber() != inMissed) return ContinueFrom(inMissed);
     if (HasRoom() || mFresh.empty()) return;
     // All that is here has been played, but for the frame in which the present block may begin.
-    Slots played(mFresh.begin(), std::prev(mFresh.end()));
-    mFresh.erase(mFresh.begin(), std::prev(mFresh.end()));
-    Release(played);
+    Slots kept = TakeAsked();
+    if (!mFresh.empty()) {
+        kept.push_back(mFresh.back());
+        mFresh.pop_back();
+    }
+    Release(mFresh);
+    mFresh = std::move(kept);
+}
+
+/// Playback may wait for two frames at once, of which the source would give one or the other.
+template <class T>
+auto PrefetchReader<T>::TakeAsked() -> Slots {
+    const auto asked = std::stable_partition(mFresh.begin(), mFresh.end(),
+                                             [this](const Slot* inSlot) { return !mAsked.Has(inSlot->number); });
+    Slots taken(asked, mFresh.end());
+    mFresh.erase(asked, mFresh.end());
+    return taken;
 }
 
 /// After a change of range or direction, or a jump: keeps what is still next, and goes on behind it.
@@ -286,6 +299,8 @@ void PrefetchReader<T>::ContinueFrom(std::int64_t inNumber) {
         std::erase(mFresh, slot);
         mSource.TickFrameNumber(next, mSource.GetStepSize());
     }
+    Slots asked = TakeAsked();
+    kept.insert(kept.begin(), asked.begin(), asked.end());
     Release(mFresh);
     mFresh = std::move(kept);
     mSource.SetNextFrameNumber(next);
@@ -308,6 +323,12 @@ void PrefetchReader<T>::RereadFrom(std::int64_t inNumber) {
     mSource.SetNextFrameNumber(inNumber);
 }
 
+/// Backwards, playback comes to the document's start when it begins before the loop.
+template <class T>
+bool PrefetchReader<T>::FollowsLoop() const {
+    return mOrders.isLooping && (mOrders.speed > 0.0f || GetReadingFrame() >= ToFrame(mOrders.loopBackTime));
+}
+
 template <class T>
 bool PrefetchReader<T>::HoldsWholeLoop() const {
     if (!mOrders.isLooping || mSource.HasPlayListRegions()) return false;
@@ -323,6 +344,7 @@ void PrefetchReader<T>::DropPassed(std::int64_t inReading) {
     Slots passed;
     for (auto i = mFresh.begin(); i != mFresh.end(); ++i) {
         const std::int64_t number = (*i)->number;
+        if (mAsked.Has(number)) continue;
         if (isWholeLoop && mSource.GetLoopBackFrame() <= number && number <= mSource.GetEndFrame()) continue;
         const bool isBehind = isInOrder && (isReverse ? number > inReading : number < inReading);
         if (isBehind || (reading != mFresh.end() && i < reading)) passed.push_back(*i);
@@ -331,9 +353,20 @@ void PrefetchReader<T>::DropPassed(std::int64_t inReading) {
     Release(passed);
 }
 
+/// What playback has asked for out of turn is not read again. Only of a whole loop nothing is left to read.
+template <class T>
+void PrefetchReader<T>::PassHeld() {
+    if (mSource.HasPlayListRegions()) return;
+    std::int64_t next = mSource.GetNextFrameNumber();
+    for (std::size_t i = 0; i < mFresh.size() && Find(next, false); ++i)
+        mSource.TickFrameNumber(next, mSource.GetStepSize());
+    if (!Find(next, false)) mSource.SetNextFrameNumber(next);
+}
+
 template <class T>
 auto PrefetchReader<T>::ReadNext() -> Result {
     mFramesAhead = static_cast<std::int64_t>(mFresh.size());
+    PassHeld();
     const std::int64_t before = mSource.GetNextFrameNumber();
     const bool holdsNext = !mSource.HasPlayListRegions() && Find(before, false);
     if (holdsNext || !HasRoom()) {
@@ -411,6 +444,13 @@ void PrefetchReader<T>::Release(Slots& ioSlots) {
         slot->number = kNone;  // nobody else finds it
         mLeaving.push_back(slot);
     }
+}
+
+template <class T>
+void PrefetchReader<T>::ReleaseAll() {
+    mAsked.Clear();
+    Release(mStale);
+    Release(mFresh);
 }
 
 template class PrefetchReader<AudioFrame*>;

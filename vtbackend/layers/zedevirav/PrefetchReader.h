@@ -4,7 +4,10 @@
 #include "vtbackend/layers/zedevirav/PrefetchPlan.h"
 #include "vtbackend/layers/zedevirav/ServiceThreads.h"
 
+#include <algorithm>
+#include <array>
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <limits>
 #include <memory>
@@ -88,6 +91,25 @@ private:
     };
     using Slots = std::vector<Slot*>;
 
+    /// The last frames that were missed where playback stands. The reading threads change it.
+    class AskedFrames {
+    public:
+        AskedFrames() { Clear(); }
+        bool Has(std::int64_t inNumber) const {
+            return std::find(mNumbers.begin(), mNumbers.end(), inNumber) != mNumbers.end();
+        }
+        void Add(std::int64_t inNumber) {
+            if (!Has(inNumber)) mNumbers[mNext++ % mNumbers.size()] = inNumber;
+        }
+        void Clear() {
+            for (auto& number : mNumbers) number = kNone;
+        }
+
+    private:
+        std::array<std::atomic<std::int64_t>, 4> mNumbers;  ///< a block needs no more
+        std::size_t mNext = 0;
+    };
+
     Pin TryPin(Slot& ioSlot, std::int64_t inNumber);
     void WithdrawMiss(std::int64_t inNumber);
     /// In this order, for a turn that begins takes note of its work after it has ceased to be idle.
@@ -103,10 +125,13 @@ private:
     std::int64_t GetFrameBefore(std::int64_t inNumber) const;
     std::int64_t GetLoopedFrame(std::int64_t inPosition) const;
     void CatchUp(std::int64_t inMissed);
+    Slots TakeAsked();
     void ContinueFrom(std::int64_t inNumber);
     void RereadFrom(std::int64_t inNumber);
     void DropPassed(std::int64_t inReading);
+    bool FollowsLoop() const;
     bool HoldsWholeLoop() const;
+    void PassHeld();
     Result ReadNext();
     bool HasPassedOver(std::int64_t inBefore, std::int64_t inAfter) const;
     void Keep(std::int64_t inNumber, T inFrame);
@@ -114,6 +139,7 @@ private:
     void TellReady(std::int64_t inMostFrames);
     bool TryRelease(Slot& ioSlot);
     void Release(Slots& ioSlots);
+    void ReleaseAll();
 
     StreamPrefetchQueue<T>& mQueue;
     PrefetchSource<T>& mSource;
@@ -125,7 +151,6 @@ private:
     Slots mLeaving;        ///< no longer wanted, but somebody still uses them
     Orders mOrders;
     bool mIsStarted = false;
-    std::int64_t mAsked = kNone;  ///< the last miss that was looked into
 
     // Shared
     std::atomic<PrefetchPlan<T>*> mPlan{nullptr};
@@ -133,9 +158,11 @@ private:
     std::atomic<std::int64_t> mInitialDelay{0}, mSourceLead{0};
     std::atomic<std::int64_t> mReadingFrame{kNone}, mReadingPosition{kNone};  ///< what was read last, and when
     std::atomic<std::int64_t> mServedFrame{kNone}, mServedPlayback{kNone};    ///< where both stood when it was served
-    std::atomic<std::int64_t> mMissed{kNone}, mNotToBeHad{kNone};
+    std::atomic<std::int64_t> mMissed{kNone};
+    AskedFrames mAsked;  ///< stay here while playback waits for them
     std::atomic<std::int64_t> mFramesAhead{0};
-    std::atomic<bool> mMustRestart{false}, mMustClear{false}, mIsIdle{false};
+    std::atomic<std::uint32_t> mRestarts{0}, mServedRestarts{0};
+    std::atomic<bool> mMustClear{false}, mIsIdle{false};
 };
 
 extern template class PrefetchReader<AudioFrame*>;
