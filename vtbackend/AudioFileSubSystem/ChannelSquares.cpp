@@ -142,6 +142,36 @@ void Join(const Sample* const* inChannels, std::size_t inCount, std::size_t inFr
 
 #endif
 
+/// The channels' samples go to their places in 16 bytes of frames at a time, of which the next ones cover what is no
+/// whole frame. Stops before anything beyond the last frame would be touched.
+std::size_t JoinInt24(const std::uint8_t* const* inChannels, std::size_t inCount, std::size_t inFrames,
+                      std::uint8_t* outFile) {
+#if HWY_TARGET == HWY_SCALAR
+    return 0;
+#else
+    constexpr std::size_t kVector = 16, kSample = 3;
+    const hn::FixedTag<std::uint8_t, kVector> bytes;
+    const std::size_t frameSize = kSample * inCount, frames = kVector / frameSize;
+    alignas(kVector) std::uint8_t places[kMostChannelsOfInt24][kVector];
+    for (std::size_t i = 0; i < inCount * kVector; ++i) {
+        const std::size_t channel = i / kVector, place = i % kVector;
+        const bool isOfChannel = place < frames * frameSize && place % frameSize / kSample == channel;
+        constexpr std::uint8_t kZero = 0x80;
+        places[channel][place] =
+            isOfChannel ? static_cast<std::uint8_t>(place / frameSize * kSample + place % kSample) : kZero;
+    }
+    std::size_t done = 0;
+    for (; done + kVector / kSample < inFrames; done += frames) {
+        auto joined = hn::Zero(bytes);
+        for (std::size_t i = 0; i < inCount; ++i)
+            joined = hn::Or(joined, hn::TableLookupBytesOr0(hn::LoadU(bytes, inChannels[i] + done * kSample),
+                                                            hn::Load(bytes, places[i])));
+        hn::StoreU(joined, bytes, outFile + done * frameSize);
+    }
+    return done;
+#endif
+}
+
 void SplitUInt8(const std::uint8_t* f, std::size_t s, std::size_t n, std::uint8_t* const* c, std::size_t k) {
     Split(f, s, n, c, k);
 }
@@ -173,6 +203,7 @@ HWY_EXPORT(SplitFloat);
 HWY_EXPORT(JoinUInt8);
 HWY_EXPORT(JoinInt16);
 HWY_EXPORT(JoinFloat);
+HWY_EXPORT(JoinInt24);
 
 void SplitSquares(const std::uint8_t* inFile, std::size_t inStride, std::size_t inFrames,
                   std::uint8_t* const* outChannels, std::size_t inCount) {
@@ -197,6 +228,11 @@ void JoinSquares(const std::int16_t* const* inChannels, std::size_t inCount, std
 void JoinSquares(const float* const* inChannels, std::size_t inCount, std::size_t inFrames, float* outFile,
                  std::size_t inStride) {
     HWY_DYNAMIC_DISPATCH(JoinFloat)(inChannels, inCount, inFrames, outFile, inStride);
+}
+
+std::size_t JoinInt24(const std::uint8_t* const* inChannels, std::size_t inCount, std::size_t inFrames,
+                      std::uint8_t* outFile) {
+    return HWY_DYNAMIC_DISPATCH(JoinInt24)(inChannels, inCount, inFrames, outFile);
 }
 
 }  // namespace vtb::afs

@@ -31,4 +31,11 @@ void JoinSquares(const std::int16_t* const* inChannels, std::size_t inCount, std
 void JoinSquares(const float* const* inChannels, std::size_t inCount, std::size_t inFrames, float* outFile,
                  std::size_t inStride);
 
+/// Samples of three bytes make no squares. A frame of so many fits into a vector.
+constexpr std::size_t kMostChannelsOfInt24 = 5;
+
+/// All channels of a file. Returns how many frames it joined: the last few are left.
+std::size_t JoinInt24(const std::uint8_t* const* inChannels, std::size_t inCount, std::size_t inFrames,
+                      std::uint8_t* outFile);
+
 }  // namespace vtb::afs

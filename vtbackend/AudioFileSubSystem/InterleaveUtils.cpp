@@ -105,7 +105,13 @@ void Split(const Sample* inFile, std::size_t inChannels, std::size_t inFrames, c
 template <class Sample, class Channels>
 void Join(const Channels& inBuffers, std::size_t inChannels, std::size_t inFrames, Sample* outFile) {
     std::size_t done = 0;
-    if constexpr (!std::is_same_v<Sample, ThreeBytes>) {
+    if constexpr (std::is_same_v<Sample, ThreeBytes>) {
+        if (inChannels <= kMostChannelsOfInt24) {
+            const std::uint8_t* buffers[kMostChannelsOfInt24];
+            for (std::size_t i = 0; i < inChannels; ++i) buffers[i] = inBuffers[i]->bytes;
+            done = JoinInt24(buffers, inChannels, inFrames, outFile->bytes);
+        }
+    } else {
         done = FramesInSquares<Sample>(inChannels, inFrames);
         ForEachGroup<Sample>(done, inChannels, inBuffers, [&](const Group<Sample>& inGroup) {
             JoinSquares(inGroup.buffers, inGroup.channels, inGroup.frames,
