@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 
 namespace vtb {
 
@@ -21,6 +22,11 @@ namespace {
 
 std::int64_t GetBlockSize() {
     return std::max<std::int64_t>(perf::GetProcessingBlockSize(), 1);
+}
+
+/// Every other source has an end.
+bool IsSilence(const AudioSource& inSource) {
+    return inSource.GetSampleCount() == std::numeric_limits<std::int64_t>::max();
 }
 
 /// Turns floats into one of the integer types, piece after piece, with dither where that loses bits.
@@ -149,6 +155,10 @@ bool AudioSourceChannel::GetAudioData_Native(std::int64_t inStart, std::int64_t 
         [&](std::int64_t inIndex, std::int64_t inPart, const Piece& inPiece, std::int64_t inOffset) {
             const AudioSource& source = *inPiece.source;
             const std::int64_t start = inPiece.sourceOffset + inOffset;
+            if (IsSilence(source)) {
+                FillWithSilence(target(inIndex), inPart, inType);  // dither would be heard in it
+                return true;
+            }
             if (source.GetSampleType() == inType)
                 return source.GetAudioData_Native(start, inPart, target(inIndex), inType);
             if (inType == zodedezezuriz::kAudioSampleType_Float32)

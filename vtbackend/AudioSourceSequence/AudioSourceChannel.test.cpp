@@ -368,6 +368,17 @@ TEST(AudioSourceChannel, ReadsEveryStoredTypeAsEveryOther) {
     }
 }
 
+TEST(AudioSourceChannel, InsertedSilenceStaysExactInEveryType) {
+    const auto channel = MakeChannel();
+    channel->AddSilence(0, 1000, false);
+    std::vector<std::int16_t> samples(1000, -7);
+    channel->GetAudioData_Native(0, 1000, samples.data(), zodedezezuriz::kAudioSampleType_Int16);
+    EXPECT_THAT(samples, Each(0));
+    std::vector<std::uint8_t> bytes(1000);
+    channel->GetAudioData_Native(0, 1000, bytes.data(), zodedezezuriz::kAudioSampleType_UInt8);
+    EXPECT_THAT(bytes, Each(0x80));
+}
+
 TEST(AudioSourceChannel, SpectralReadsEndWhereTheyShould) {
     const std::int64_t count = perf::GetProcessingBlockSize() + 100;
     Samples samples(static_cast<std::size_t>(count), 0.5f);
