@@ -98,6 +98,7 @@ private:
             if (!mReader.ConformUntilEndOfFile()) mLeft = total - mPosition;
         } else {
             mLeft = inDelivered;
+            mOperation.mEndedEarly = mPosition + inDelivered < mTotal && !mReader.ConformUntilEndOfFile();
             mOperation.SetProgress(100.0f);
         }
         return inDelivered;
@@ -163,6 +164,14 @@ float ConformOperation::WaitForMedia() {
         std::this_thread::sleep_for(kPause);
     }
     return kShareOfWaiting;
+}
+
+void ConformOperation::GetCompletionText(vidavad::UTF16String& outText) const {
+    outText.clear();
+    if (!mEndedEarly) return;
+    outText = vidavad::ZString(
+        "$$$/VtBackEnd/ConformOperation/EndedEarly=The file ends earlier than it said: some of its audio may be "
+        "missing.");
 }
 
 void ConformOperation::GetAudioData(AudioSelection& outSelection) const {

@@ -6,6 +6,7 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <atomic>
 #include <vector>
 
 namespace vtb {
@@ -25,6 +26,7 @@ public:
 
     /// The whole file, from position 0 on; empty without a frame.
     virtual void GetAudioData(AudioSelection& outSelection) const;
+    void GetCompletionText(vidavad::UTF16String& outText) const override;  // a warning when audio was missing
 
 protected:
     void Process() override;
@@ -38,6 +40,7 @@ private:
     const boost::intrusive_ptr<MediaReader> mReader;
     boost::intrusive_ptr<afs::VirtualAudioFile> mFile;
     std::vector<pk::PeakChannel::Ptr> mPeaks;
+    std::atomic<bool> mEndedEarly{false};
 };
 
 }  // namespace vtb

@@ -148,6 +148,9 @@ TEST_F(Conform, KeepsEverySampleWhateverTheMediaSaysOfItsLength) {
         EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
         EXPECT_EQ(Count(*operation, *media), c.frames);
         EXPECT_TRUE(media->isClosed);
+        vidavad::UTF16String warning;
+        operation->GetCompletionText(warning);
+        EXPECT_EQ(!warning.empty(), c.frames > 0 && c.frames < c.announced);
         for (const float percent : progress.percents) EXPECT_LE(percent, 100.0f);
     }
 }

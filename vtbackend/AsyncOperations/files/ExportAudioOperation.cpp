@@ -252,6 +252,7 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
     WriterGuard writer(*mWriter);
     Check(mWriter->Start(), *mWriter, kError_Start,
           "$$$/VtApp/ExportAudioOperation/OnExportFinished/WriteStart=Could not start file writing.");
+    AddWarningsOfWriter();
     mIsNewMediaFile = true;
     if (!mWriter->IsWritingRealTimeReadableFormat()) mSavePeakFile = false;
 
@@ -262,9 +263,10 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
                       "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWriteStart=XMP metadata could not be "
                       "written to the file.");
     }
-    WriteSamples(inFormat, inFirstPercent);
+    WriteSamples(ioFile, inFormat, inFirstPercent);
     if (mCancelRequested) return false;
     writer.Finish();
+    AddWarningsOfWriter();
     if (isMetadataDue && !isMetadataDueNow) {
         WriteMetadata(ioFile,
                       "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWrite=XMP metadata could not be "
@@ -276,7 +278,7 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
 }
 
 /// While one block is written, the next one is read.
-void ExportAudioOperation::WriteSamples(const AudioFormat& inFormat, float inFirstPercent) {
+void ExportAudioOperation::WriteSamples(FileReplacement& ioFile, const AudioFormat& inFormat, float inFirstPercent) {
     const std::int64_t start = mIsRanged ? mRangeStart : 0;
     const std::int64_t frames = mIsRanged && mRangeLength > 0 ? mRangeLength : mDocument->GetDuration();
     const std::int64_t blockSize = std::max(perf::GetConformBlockSize(), 1u);
@@ -295,11 +297,13 @@ void ExportAudioOperation::WriteSamples(const AudioFormat& inFormat, float inFir
         reading.Finish();
         startReading(done + count, blocks[1 - current]);
         Check(mWriter->WriteChannels(done, count, blocks[current].channels), *mWriter, kError_Write, kWriteText);
+        AddWarningsOfWriter();
         if (count == blockSize) {
             const float share = static_cast<float>(done) / static_cast<float>(frames);
             SetProgress(inFirstPercent + share * (100.0f - inFirstPercent));
         }
         done += count;
+        ioFile.NoteLength(done * inFormat.GetSampleAlignment());
     }
 }
 
@@ -316,6 +320,12 @@ void ExportAudioOperation::ReadSamples(std::int64_t inStart, std::int64_t inCoun
 
 void ExportAudioOperation::WriteMetadata(FileReplacement& ioFile, const char* inWarning) {
     if (!ioFile.WriteMetadata(*mMetadataToWrite, mXmpHandlerID)) AddWarning(vidavad::ZString(inWarning));
+}
+
+/// Of its last call. It may say the same of every block.
+void ExportAudioOperation::AddWarningsOfWriter() {
+    for (const vidavad::UTF16String& warning : mWriter->GetWarnings())
+        if (mWarningText.find(warning) == vidavad::UTF16String::npos) AddWarning(warning);
 }
 
 void ExportAudioOperation::RefuseTargetInUse() const {

@@ -80,10 +80,11 @@ private:
     // The three that return a bool are false when they were cancelled.
     bool SaveByCopy(FileReplacement& ioFile);
     bool Encode(FileReplacement& ioFile, const zodedezezuriz::AudioFormat& inFormat, float inFirstPercent);
-    void WriteSamples(const zodedezezuriz::AudioFormat& inFormat, float inFirstPercent);
+    void WriteSamples(FileReplacement& ioFile, const zodedezezuriz::AudioFormat& inFormat, float inFirstPercent);
     void ReadSamples(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& inChannels,
                      const zodedezezuriz::AudioFormat& inFormat) const;
     void WriteMetadata(FileReplacement& ioFile, const char* inWarning);
+    void AddWarningsOfWriter();
     void RefuseTargetInUse() const;
     bool Commit(FileReplacement& ioFile);
 

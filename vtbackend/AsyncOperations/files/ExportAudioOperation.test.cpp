@@ -3,6 +3,7 @@
 #include "support/FullDisk.h"
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
+#include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/Markers/RiffMarkers.h"
@@ -336,6 +337,32 @@ TEST_F(ExportTest, ARangeBeginsAnewAtTheEndAndHasNoOverviewOfTheWhole) {
     const auto again = test::Open(store.host, path, true).document;
     EXPECT_FALSE(again->IsGeneratingPeaks());
     EXPECT_TRUE(test::HasPeaksOf(*again->GetAudioSourceChannel(std::uint64_t{0}), audio[0]));
+}
+
+TEST_F(ExportTest, TellsOnceWhatTheFormatWarnsOf) {
+    test::FerroScript& script = store.formats.AddScripted("Scripted");
+    script.answers[ferro::kFerroInterfaceCommand_WriteStart] = [](void*, void* inInterface) {
+        auto& file = *static_cast<ferro::FerroWriteStartInterface*>(inInterface);
+        test::WriteFile(file.GetFilePath(), {});
+        file.GetErrorInterface()->AddWarning(u"No room for markers.");
+        return 0;
+    };
+    script.answers[ferro::kFerroInterfaceCommand_WriteSamples] = [](void*, void* inInterface) {
+        static_cast<ferro::FerroWriteSamplesInterface*>(inInterface)->GetErrorInterface()->AddWarning(u"Too loud.");
+        return 0;
+    };
+    const auto document = test::MakeDocument({test::MakeNoise(200000)});
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+    settings->SetAudioFormat(document->GetAudioFormat());
+    const vidavad::filesupport::File target(store / "take.scr");
+    const boost::intrusive_ptr<FerroAudioWriter> writer(
+        new FerroAudioWriter(FerroPlugin::Load(store.formats.GetModulePath("Scripted").u16string())));
+    const test::ExportPtr operation(new ExportAudioOperation(u"", u"", document, {}, {}, target, target, writer,
+                                                             settings, nullptr, 0, 0, false,
+                                                             ExportConstants::kExportType_Copy, false, 0, 0, false));
+    operation->ProcessStart(true);
+    EXPECT_TRUE(operation->DidSaveComplete());
+    EXPECT_EQ(operation->GetWarningText(), u"No room for markers.  Too loud.");
 }
 
 TEST(ExportThreads, ManySavesOfOneFileGiveTheWholeAudioOfOne) {

@@ -7,6 +7,9 @@
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <mutex>
@@ -51,6 +54,15 @@ void DeleteIfThere(File inFile) {
     }
 }
 
+/// Lets the system begin with what was written so far.
+void HurryToDisk(const File& inFile) {
+    const int descriptor = ::open(vidavad::filesupport::ToNativePath(inFile.FullPath()).c_str(), O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0) return;
+    constexpr off64_t kToTheEnd = 0;
+    ::sync_file_range(descriptor, 0, kToTheEnd, SYNC_FILE_RANGE_WRITE);
+    ::close(descriptor);
+}
+
 /// Its reader may have closed it for the moment, so the system does not know.
 bool IsReadByDocument(const File& inFile) {
     const auto file = afs::AudioFileSystem::FindVirtualAudioFileFromFilename(inFile.FullPath());
@@ -76,6 +88,13 @@ FileReplacement::~FileReplacement() {
     Names::Return(mFile);
 }
 
+void FileReplacement::NoteLength(std::int64_t inBytes) {
+    constexpr std::int64_t kStep = 8 << 20;
+    if (inBytes < mBytesOnWay + kStep) return;
+    HurryToDisk(mFile);
+    mBytesOnWay = inBytes;
+}
+
 bool FileReplacement::CopyFrom(const File& inSource, std::size_t inChunkSize, const std::atomic<bool>& inIsCancelled,
                                const std::function<void(float)>& inTellProgress) {
     constexpr float kPercentOfCopy = 99.0f;
@@ -90,6 +109,7 @@ bool FileReplacement::CopyFrom(const File& inSource, std::size_t inChunkSize, co
         source.ReadBlock(chunk.data(), count);
         copy.WriteBlock(chunk.data(), count);
         copied += count;
+        NoteLength(static_cast<std::int64_t>(copied));
         inTellProgress(static_cast<float>(copied) * kPercentOfCopy / static_cast<float>(size));
     }
     copy.Close();

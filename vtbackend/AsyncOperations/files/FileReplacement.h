@@ -29,6 +29,9 @@ public:
 
     const File& GetFile() const { return mFile; }  // the one to write; not made yet
 
+    /// Tells how many bytes there are by now, so that the disk works meanwhile and Commit need not wait for all of
+    /// them.
+    void NoteLength(std::int64_t inBytes);
     /// Tells of the progress, 0 to 99 percent, after each chunk. False when it was cancelled.
     bool CopyFrom(const File& inSource, std::size_t inChunkSize, const std::atomic<bool>& inIsCancelled,
                   const std::function<void(float inPercent)>& inTellProgress);
@@ -42,7 +45,8 @@ public:
 private:
     const File mTarget;
     File mFile;
-    File mSidecar;  // none until metadata went there
+    File mSidecar;                 // none until metadata went there
+    std::int64_t mBytesOnWay = 0;  // to the disk
 };
 
 /// Throws the AsyncOperationException of an operation that must not replace the file: another program holds it, a
