@@ -47,6 +47,7 @@ const benchmarks::Comparison kRemoval("Removing a sound to its matrix products a
             },
         .baseline =
             [] {
+                openblas_set_num_threads(1);  // as the subject does
                 std::vector<float> v(std::size_t(kBins) * kFrames), w(std::size_t(kBins) * kComponents, 0.01f),
                     h(std::size_t(kComponents) * kFrames, 0.01f);
                 for (int i = 0; i < kIterations; ++i) {

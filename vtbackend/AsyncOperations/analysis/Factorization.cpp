@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <numeric>
 
 namespace vtb {
@@ -13,6 +14,7 @@ namespace vtb {
 namespace {
 
 constexpr float kEpsilon = Factorization::kEpsilon;
+constexpr std::uint64_t kFramesAtOnce = 128;  // few enough for what belongs to them to stay in the processor's cache
 
 int ToInt(std::uint64_t inSize) {
     return static_cast<int>(inSize);
@@ -20,14 +22,16 @@ int ToInt(std::uint64_t inSize) {
 
 enum Orientation { kPlain = CblasNoTrans, kTransposed = CblasTrans };
 
-/// outProduct = A B, each of them turned over if wanted.
-void Multiply(const array& inA, Orientation inATurned, const array& inB, Orientation inBTurned, array& outProduct) {
+/// A B, each of them turned over if wanted, in place of the product or added to it.
+void Multiply(const array& inA, Orientation inATurned, const array& inB, Orientation inBTurned, array& ioProduct,
+              bool inAdd = false) {
     const std::uint64_t inner = inATurned == kPlain ? inA.cols() : inA.rows();
-    if (outProduct.size() == 0) return;
+    if (ioProduct.size() == 0) return;
     cblas_sgemm(CblasColMajor, static_cast<CBLAS_TRANSPOSE>(inATurned), static_cast<CBLAS_TRANSPOSE>(inBTurned),
-                ToInt(outProduct.rows()), ToInt(outProduct.cols()), ToInt(inner), 1.0f, inA.data(),
+                ToInt(ioProduct.rows()), ToInt(ioProduct.cols()), ToInt(inner), 1.0f, inA.data(),
                 ToInt(std::max<std::uint64_t>(1, inA.rows())), inB.data(),
-                ToInt(std::max<std::uint64_t>(1, inB.rows())), 0.0f, outProduct.data(), ToInt(outProduct.rows()));
+                ToInt(std::max<std::uint64_t>(1, inB.rows())), inAdd ? 1.0f : 0.0f, ioProduct.data(),
+                ToInt(ioProduct.rows()));
 }
 
 /// The part of W H that some neighbouring components make.
@@ -77,20 +81,36 @@ void ThinOut(array& ioH, float inSparsity) {
     }
 }
 
+std::mutex sThreadsMutex;
+int sFactorizations = 0, sUsualThreads = 1;
+
 }  // namespace
+
+Factorization::OneThread::OneThread() {
+    const std::lock_guard lock(sThreadsMutex);
+    if (sFactorizations++ > 0) return;
+    sUsualThreads = openblas_get_num_threads();
+    openblas_set_num_threads(1);
+}
+
+Factorization::OneThread::~OneThread() {
+    const std::lock_guard lock(sThreadsMutex);
+    if (--sFactorizations == 0) openblas_set_num_threads(sUsualThreads);
+}
 
 Factorization::Factorization(const array& inV, std::uint64_t inComponents, float inBeta,
                              const std::atomic<bool>* inCancel)
     : mV(inV), mBeta(inBeta), mCancel(inCancel) {
     mW.resize(inV.rows(), inComponents);
     mH.resize(inComponents, inV.cols());
-    mRatio.resize(inV.rows(), inV.cols());
+    const std::uint64_t frames = std::min(kFramesAtOnce, inV.cols());
+    mRatio.resize(inV.rows(), frames);
     mWNumerator.resize(inV.rows(), inComponents);
-    mHNumerator.resize(inComponents, inV.cols());
+    mHNumerator.resize(inComponents, frames);
     if (mBeta == 1.0f) return;
-    mPower.resize(inV.rows(), inV.cols());
+    mPower.resize(inV.rows(), frames);
     mWDenominator.resize(inV.rows(), inComponents);
-    mHDenominator.resize(inComponents, inV.cols());
+    mHDenominator.resize(inComponents, frames);
 }
 
 void Factorization::FillWithRandomValues(float* outValues, std::uint64_t inCount) {
@@ -105,43 +125,52 @@ void Factorization::NormalizeColumns(array& ioMatrix, std::uint64_t inColumns) {
     }
 }
 
-/// From W H in mRatio. The epsilon lies inside the power: silence would else become infinite.
-void Factorization::CompareWithV() {
-    const std::uint64_t count = mV.size();
-    const float* const v = mV.data();
-    float* const ratio = mRatio.data();
+/// Makes ioRatio, which holds W H, what V has in its place. The epsilon lies inside the power: silence would else
+/// become infinite.
+void Factorization::CompareWithV(const float* inV, array& ioRatio, array& outPower) const {
+    const std::uint64_t count = ioRatio.size();
+    float* const ratio = ioRatio.data();
     if (mBeta == 1.0f) {
-        for (std::uint64_t i = 0; i < count; ++i) ratio[i] = v[i] / (ratio[i] + kEpsilon);
+        for (std::uint64_t i = 0; i < count; ++i) ratio[i] = inV[i] / (ratio[i] + kEpsilon);
         return;
     }
     for (std::uint64_t i = 0; i < count; ++i) ratio[i] += kEpsilon;
-    float* const power = mPower.data();
+    float* const power = outPower.data();
     RaiseToPower(count, ratio, mBeta - 1.0f, power);
-    for (std::uint64_t i = 0; i < count; ++i) ratio[i] = power[i] / ratio[i] * v[i];
+    for (std::uint64_t i = 0; i < count; ++i) ratio[i] = power[i] / ratio[i] * inV[i];
+}
+
+/// Changes the levels of these frames, and adds up what W is to be changed by. Both start from the same W and H.
+void Factorization::ImproveFrames(std::uint64_t inFirst, std::uint64_t inCount, float inSparsity) {
+    const std::uint64_t components = mH.rows();
+    array levels(mH.column(inFirst), components, inCount);
+    array ratio(mRatio.data(), mV.rows(), inCount), numerator(mHNumerator.data(), components, inCount);
+    array power(mPower.data(), mV.rows(), inCount), denominator(mHDenominator.data(), components, inCount);
+    Multiply(mW, kPlain, levels, kPlain, ratio);
+    CompareWithV(mV.column(inFirst), ratio, power);
+    Multiply(ratio, kPlain, levels, kTransposed, mWNumerator, true);
+    Multiply(mW, kTransposed, ratio, kPlain, numerator);
+    if (mBeta == 1.0f) {
+        MultiplyValues(levels.size(), numerator.data(), levels.data());
+    } else {
+        Multiply(power, kPlain, levels, kTransposed, mWDenominator, true);
+        Multiply(mW, kTransposed, power, kPlain, denominator);
+        UpdateByRatio(levels.size(), numerator.data(), denominator.data(), levels.data());
+    }
+    if (inSparsity != 0.0f) ThinOut(levels, inSparsity);
 }
 
 bool Factorization::Improve(std::uint64_t inFreeColumns, float inSparsity) {
-    Multiply(mW, kPlain, mH, kPlain, mRatio);
-    if (IsCancelled()) return false;
-    CompareWithV();
-    Multiply(mRatio, kPlain, mH, kTransposed, mWNumerator);
-    if (IsCancelled()) return false;
-    // Both updates start from the same W.
-    Multiply(mW, kTransposed, mRatio, kPlain, mHNumerator);
-    if (IsCancelled()) return false;
-    if (mBeta == 1.0f) {
-        MultiplyValues(mW.size(), mW.data(), mWNumerator.data());
-        MultiplyValues(mH.size(), mHNumerator.data(), mH.data());
-    } else {
-        Multiply(mPower, kPlain, mH, kTransposed, mWDenominator);
+    mWNumerator.fill(0.0f);
+    mWDenominator.fill(0.0f);
+    for (std::uint64_t first = 0; first < mH.cols(); first += kFramesAtOnce) {
         if (IsCancelled()) return false;
-        Multiply(mW, kTransposed, mPower, kPlain, mHDenominator);
-        if (IsCancelled()) return false;
-        UpdateByRatio(mW.size(), mW.data(), mWDenominator.data(), mWNumerator.data());
-        UpdateByRatio(mH.size(), mH.data(), mHDenominator.data(), mHNumerator.data());
-        std::swap(mH, mHNumerator);
+        ImproveFrames(first, std::min(kFramesAtOnce, mH.cols() - first), inSparsity);
     }
-    if (inSparsity != 0.0f) ThinOut(mH, inSparsity);
+    if (mBeta == 1.0f)
+        MultiplyValues(mW.size(), mW.data(), mWNumerator.data());
+    else
+        UpdateByRatio(mW.size(), mW.data(), mWDenominator.data(), mWNumerator.data());
     std::copy_n(mWNumerator.data(), inFreeColumns * mW.rows(), mW.data());
     NormalizeColumns(mW, inFreeColumns);
     return !IsCancelled();

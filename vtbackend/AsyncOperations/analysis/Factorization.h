@@ -31,16 +31,27 @@ public:
     static void NormalizeColumns(array& ioMatrix, std::uint64_t inColumns);
 
 private:
-    void CompareWithV();
+    /// Matrix products keep to the calling thread while one of these lives. The library's own threads, where it has
+    /// them, wait for each other in loops: beside anything else that runs they make a product many times slower.
+    struct OneThread {
+        OneThread();
+        ~OneThread();
+        OneThread(const OneThread&) = delete;
+        OneThread& operator=(const OneThread&) = delete;
+    };
+
+    void ImproveFrames(std::uint64_t inFirst, std::uint64_t inCount, float inSparsity);
+    void CompareWithV(const float* inV, array& ioRatio, array& outPower) const;
     bool IsCancelled() const { return mCancel && *mCancel; }
 
+    const OneThread mOneThread;
     const array& mV;
     const float mBeta;
     const std::atomic<bool>* const mCancel;
     array mW, mH;
-    array mRatio,
-        mPower;  // what W H still lacks, and its power; the latter, like what follows from it, unless beta is 1
-    array mWNumerator, mWDenominator, mHNumerator, mHDenominator;
+    array mWNumerator, mWDenominator;  // no denominators and no power when beta is 1
+    // Of a few frames at a time: what W H still lacks, a power of W H, and what the levels are to be changed by.
+    array mRatio, mPower, mHNumerator, mHDenominator;
 };
 
 /// Learns so many shapes from V. Adds inProgressShare to the progress, in percent.
