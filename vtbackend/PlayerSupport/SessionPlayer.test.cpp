@@ -9,6 +9,9 @@
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
 
+#include <algorithm>
+#include <cmath>
+#include <numbers>
 #include <random>
 #include <string>
 
@@ -147,6 +150,44 @@ TEST_F(SessionPlayerThreads, AFrozenTrackPlaysItsFileAndNobodyElses) {
     test::ExpectSame(Run(10000), Negate(GetMix(position, 10000)), 1e-5f);
     session->SetPreRenderedFile(track, nullptr);
     ExpectSession(50000);
+}
+
+/// The document's tone rises by an octave in its middle, and is heard there after twice the time.
+TEST_F(SessionPlayerThreads, AStretchedClipGoesOnFromFrameToFrameAndAfterAJump) {
+    constexpr std::int64_t kLength = 4 * kFrame;
+    constexpr double kStep = 2 * std::numbers::pi * 500 / 48000;
+    test::Samples tone(kLength);
+    double phase = 0;
+    for (std::int64_t i = 0; i < kLength; ++i) {
+        tone[static_cast<std::size_t>(i)] = static_cast<float>(0.5 * std::sin(phase));
+        phase += i < kLength / 2 ? kStep : 2 * kStep;
+    }
+    const ClipPtr clip = AudioSourceSequenceClip::CreateClip(0, 2 * kLength, 0, session->GetAudioFormat(),
+                                                             test::MakeDocument({tone, tone}));
+    clip->SetStretchParameters({.ratio = 2.0, .mode = 1});
+    session->AddAudioSourceSequenceClip(clip, AddTrack(), true, true);
+    UseSession();
+    const auto expectTone = [&](std::int64_t inCount, double inStep) {
+        const test::Samples heard = Run(inCount)[0];
+        std::int64_t crossings = 0;
+        float steepest = 0;
+        for (std::size_t i = 1; i < heard.size(); ++i) {
+            crossings += heard[i - 1] < 0 && heard[i] >= 0;
+            steepest = std::max(steepest, std::fabs(heard[i] - heard[i - 1]));
+        }
+        EXPECT_NEAR(static_cast<double>(crossings), static_cast<double>(inCount) * inStep / (2 * std::numbers::pi),
+                    0.02 * static_cast<double>(crossings));
+        EXPECT_LT(steepest, 0.5 * inStep * 1.5) << "it clicks";
+    };
+    player->SetPosition(5000);
+    player->Play();
+    Run(5000);
+    expectTone(kLength - 20000, kStep);
+    Run(20000);
+    expectTone(kLength - 20000, 2 * kStep);
+    player->SetPosition(kFrame);
+    Run(5000);
+    expectTone(2 * kFrame, kStep);
 }
 
 /// The second one is made while the first plays, and knows of a clip that the first has no queue for.
@@ -296,6 +337,58 @@ TEST_F(SessionRecordingThreads, EachInputLandsInItsOwnClipAtItsPlace) {
     player->StopSynchronous(true, true);
     ExpectInput(*left, input[0], 59000);
     ExpectInput(*right, input[1], 59000);
+}
+
+TEST_F(SessionRecordingThreads, APunchRangeHoldsWhatWasPlayedToIt) {
+    const TrackPtr track = AddArmedTrack(2);
+    const ClipPtr clip = AddArmedClip(track, 20000);
+    clip->SetHasPunchIn(true);
+    clip->SetHasPunchOut(true);
+    clip->TrimEnd(15500);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    player->SetPosition(10000);
+    player->Record();
+    Run(50000, kBlock, {test::Samples(input[0].begin() + 10000, input[0].end()), input[1]});
+    player->StopSynchronous(true, true);
+    ExpectInput(*clip, input[0], 15500);
+}
+
+/// Whatever happens to the others, a recording goes on.
+TEST_F(SessionRecordingThreads, TracksAndClipsComeAndGoWhileOthersRecord) {
+    const TrackPtr kept = AddArmedTrack(2), removed = AddArmedTrack(3), emptied = AddArmedTrack(3);
+    const ClipPtr clip = AddArmedClip(kept, 0), lost = AddArmedClip(removed, 0), other = AddArmedClip(emptied, 0);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    const auto run = [&](std::int64_t inCount) {
+        const std::int64_t position = player->GetPosition();
+        Run(inCount, kBlock,
+            {test::Samples(input[0].begin() + position, input[0].end()),
+             test::Samples(input[1].begin() + position, input[1].end())});
+    };
+    player->Record();
+    run(20000);
+    session->RemoveAudioClipTrack(removed->GetIndex());
+    run(5000);
+    session->RemoveAudioSourceSequenceClip(other, emptied);
+    session->InsertAudioClipTrack(AudioClipTrack::Create(session->GetAudioFormat(), {}), 0, true);
+    AddClip(AddTrack(), 10000, 50000);
+    run(20000);
+    player->StopSynchronous(true, true);
+    ExpectInput(*clip, input[0], 44000);
+}
+
+TEST_F(SessionRecordingThreads, ASessionThatIsClosedWhileItRecordsKeepsWhatItHas) {
+    const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 0);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    player->Record();
+    Run(40000, kBlock, input);
+    const std::int64_t latency = Stream().GetMultitrackSequenceRenderer()->GetTotalRecordingLatency();
+    Use({});
+    store.Pump();
+    const Channels recorded = test::ReadAll(*clip->GetTrueAudioSourceSequence());
+    test::ExpectSame(recorded, {test::Samples(input[0].begin() + latency, input[0].begin() + 40000)});
 }
 
 }  // namespace
