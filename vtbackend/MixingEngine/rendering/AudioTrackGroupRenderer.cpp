@@ -63,7 +63,7 @@ AudioTrackGroupRenderer::AudioTrackGroupRenderer(boost::intrusive_ptr<RenderingC
 }
 
 AudioTrackGroupRenderer::~AudioTrackGroupRenderer() {
-    for (const TrackPtr& track : mTracks) track->RemoveDestinationTracks();
+    for (const TrackPtr& track : mTracks) track->RemoveDestinationsInGraph();
 }
 
 // ---- The track list
