@@ -230,7 +230,7 @@ TEST_F(SessionPlayerThreads, ALoopEndsWithTheContentWhenItIsAskedTo) {
     test::ExpectSame(Run(3 * length), expected, 1e-5f);
 }
 
-/// A session that is edited between any two blocks.
+/// A session that is edited a thousand times a second.
 TEST_F(SessionPlayerThreads, TheDeviceNeitherWaitsNorAllocatesWhateverIsEdited) {
     const std::vector<TrackPtr> tracks{AddTrack(), AddTrack(), AddTrack()};
     std::vector<ClipPtr> clips;
@@ -239,15 +239,14 @@ TEST_F(SessionPlayerThreads, TheDeviceNeitherWaitsNorAllocatesWhateverIsEdited) 
     player->Play();
     Run(1000);
     GuardCycles();
-    for (std::size_t step = 0; step < 3000; ++step) {
-        const ClipPtr& clip = clips[step % clips.size()];
-        MoveClip(clip, tracks[step % 3], static_cast<std::int64_t>(step * 977 % 200000));
-        if (step % 10 == 0) {
-            const auto track = boost::dynamic_pointer_cast<AudioClipTrack>(session->TrackForClip(clip));
-            session->RemoveAudioSourceSequenceClip(clip, track);
-            session->AddAudioSourceSequenceClip(clip, tracks[1], true, true);
-        }
-        if (step % 100 == 0) player->SetPosition(0);
+    for (std::size_t edit = 0; edit < 20000; ++edit) {
+        const ClipPtr& clip = clips[edit % clips.size()];
+        MoveClip(clip, tracks[edit % 3], static_cast<std::int64_t>(edit * 977 % 200000));
+        if (edit % 11 != 0) continue;
+        const auto track = boost::dynamic_pointer_cast<AudioClipTrack>(session->TrackForClip(clip));
+        session->RemoveAudioSourceSequenceClip(clip, track);
+        session->AddAudioSourceSequenceClip(clip, tracks[1], true, true);
+        if (player->GetPosition() > 200000) player->SetPosition(0);
         lumaudiodevice::RunManualCycle(512, nullptr, nullptr);
         store.Pump();
     }
@@ -337,6 +336,30 @@ TEST_F(SessionRecordingThreads, EachInputLandsInItsOwnClipAtItsPlace) {
     player->StopSynchronous(true, true);
     ExpectInput(*left, input[0], 59000);
     ExpectInput(*right, input[1], 59000);
+}
+
+/// The microphone hears the loudspeakers.
+TEST_F(SessionRecordingThreads, WhatIsPlayedToTheMusicLiesBesideIt) {
+    constexpr std::int64_t kInputLatency = 300, kOutputLatency = 500, kDelay = kInputLatency + kOutputLatency + kBlock;
+    const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
+    lumaudiodevice::UseManualDevice({.inputLayout = stereo,
+                                     .outputLayout = stereo,
+                                     .inputLatency = kInputLatency,
+                                     .outputLatency = kOutputLatency});
+    AddClip(AddTrack(), 0, 100000);
+    const test::Samples music = GetMix(0, 50000 - kDelay)[0];
+    const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 0);
+    UseSession();
+    player->Record();
+    test::Samples heard(kDelay);
+    for (std::int64_t done = 0; done < 50000; done += kBlock) {
+        const test::Samples input(heard.begin() + done, heard.end());
+        const test::Samples played = Run(kBlock, kBlock, {input, input})[0];
+        heard.insert(heard.end(), played.begin(), played.end());
+    }
+    player->StopSynchronous(true, true);
+    const Channels recorded = test::ReadAll(*clip->GetTrueAudioSourceSequence());
+    test::ExpectSame(recorded, {music}, 1e-5f);
 }
 
 TEST_F(SessionRecordingThreads, APunchRangeHoldsWhatWasPlayedToIt) {

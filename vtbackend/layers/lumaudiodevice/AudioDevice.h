@@ -97,6 +97,7 @@ struct ManualDeviceOptions {
     float sampleRate = 48000.0f;
     zodedezezuriz::AudioChannelLayout inputLayout, outputLayout;
     bool symmetrical = true, resamples = false;
+    std::int64_t inputLatency = 0, outputLatency = 0;  // samples, that it reports
 };
 void UseManualDevice(const ManualDeviceOptions&);
 /// On the calling thread; one pointer a channel, null for silence and for nobody who listens. Longer ones are cut into

@@ -143,6 +143,8 @@ class CycleDevice : public Device {
 public:
     explicit CycleDevice(const ManualDeviceOptions& inOptions);
     float GetSampleRate() const override { return mOptions.sampleRate; }
+    std::int64_t GetInputLatency() const override { return mOptions.inputLatency; }
+    std::int64_t GetOutputLatency() const override { return mOptions.outputLatency; }
     bool IsSymmetrical() const override { return mOptions.symmetrical; }
     boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput) const;
 
