@@ -66,7 +66,7 @@ void RandomSession::Edit() {
         case 4:
             return AddClip(clipTrack);
         case 5:
-            if (clip) document->RemoveAudioSourceSequenceClip(clip, clipTrack);
+            if (clip) RemoveClip(clip, clipTrack);
             return;
         case 6:
             return MoveClip();
@@ -115,6 +115,20 @@ void RandomSession::AddClip(const ClipTrackPtr& inTrack) {
     if (Pick(3) == 0) ChangeEffects(clip->GetAudioFilterComponentRack());
     clip->GetVolumeComponent()->SetParam(AudioFaderComponent::kVolume, PickGain());
     document->AddAudioSourceSequenceClip(clip, inTrack, true, true);
+}
+
+/// With what its neighbours have because of it.
+void RandomSession::RemoveClip(const ClipPtr& inClip, const ClipTrackPtr& inTrack) {
+    for (const TrackPtr& track : GetTracks()) {
+        std::vector<ClipPtr> clips;
+        if (const auto* const clipTrack = dynamic_cast<AudioClipTrack*>(track.get()))
+            clipTrack->GetAudioSourceSequenceClips(clips);
+        for (const ClipPtr& clip : clips) {
+            clip->RemoveStackFadeInParams(inClip);
+            clip->RemoveStackFadeOutParams(inClip);
+        }
+    }
+    document->RemoveAudioSourceSequenceClip(inClip, inTrack);
 }
 
 void RandomSession::MoveClip() {

@@ -40,6 +40,7 @@ private:
     void AddTrack();
     void AddBus();
     void AddClip(const ClipTrackPtr& inTrack);
+    void RemoveClip(const ClipPtr& inClip, const ClipTrackPtr& inTrack);
     void MoveClip();
     void TrimClip();
     void Fade(const ClipPtr& inClip, const ClipTrackPtr& inTrack);

@@ -28,6 +28,11 @@ bool IsProxy(const AudioFilterComponent& inComponent) {
     return effect && effect->IsProxy();
 }
 
+/// Being told again makes a running effect begin its change anew, and be heard dry meanwhile.
+void ChangeBypass(AudioFilterComponent* ioComponent, bool inBypass) {
+    if (ioComponent && ioComponent->GetBypass() != inBypass) ioComponent->SetBypass(inBypass);
+}
+
 }  // namespace
 
 AudioFilterComponentRack::AudioFilterComponentRack(const zodedezezuriz::AudioFormat& inFormat)
@@ -170,7 +175,7 @@ void AudioFilterComponentRack::SetSlotInfo(std::uint32_t inSlot, const SlotInfo&
     const bool oldPower = IsSlotPowered(inSlot);
     mSlots[inSlot] = info;
     // The rack may have been switched on or off since the effect was in it.
-    if (info.component && info.component->GetBypass() == info.power) info.component->SetBypass(!info.power);
+    ChangeBypass(info.component.get(), !info.power);
     if (inWake && info.component && IsProxy(*info.component)) WakeZombie(*info.component);
     SetSlotInfos(mSlots);
     if (isFirst) SetBypass(false);
@@ -209,7 +214,7 @@ void AudioFilterComponentRack::SetSlotPower(std::uint32_t inSlot, bool inPower) 
         return;
     }
     SlotInfo& info = found->second;
-    if (info.component) info.component->SetBypass(GetBypass() || !inPower);
+    ChangeBypass(info.component.get(), GetBypass() || !inPower);
     if (std::exchange(info.power, inPower) != inPower) mSlotPowerChanged(inSlot, inPower);
     mPreRenderDirtyState->Set(true);
 }
@@ -340,8 +345,7 @@ void AudioFilterComponentRack::OnChannelMapChanged(const FilterPtr& inEffect) {
 void AudioFilterComponentRack::SetBypass(bool inBypass) {
     mGroup->SetBypass(inBypass);
     UpdateGroupControlBypass();
-    for (const auto& [slot, info] : mSlots)
-        if (info.component) info.component->SetBypass(!info.power);
+    for (const auto& [slot, info] : mSlots) ChangeBypass(info.component.get(), !info.power);
     mPreRenderDirtyState->Set(true);
 }
 

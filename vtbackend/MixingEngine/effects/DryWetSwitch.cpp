@@ -5,12 +5,13 @@
 namespace vtb {
 
 void DryWetSwitch::Start() {
+    mHasBegun = false;
     mCountdown = 0;
     mFollowed = kNone;
 }
 
 void DryWetSwitch::Change(std::int64_t inLatency) {
-    mCountdown = mCountdown == 0 ? inLatency : 0;
+    mCountdown = mHasBegun && mCountdown == 0 ? inLatency : 0;
 }
 
 void DryWetSwitch::Follow(bool inBypassed, std::int64_t inLatency) {
@@ -21,6 +22,7 @@ void DryWetSwitch::Follow(bool inBypassed, std::int64_t inLatency) {
 
 DryWetSwitch::Verdict DryWetSwitch::Judge(bool inBypassed, bool inOutsideRegion, std::int64_t inLatency,
                                           std::int64_t inCount) {
+    mHasBegun = true;
     std::int64_t left = mCountdown;
     const bool isSwitching = left > 0;
     // A change on the control side in between counts, not this block.

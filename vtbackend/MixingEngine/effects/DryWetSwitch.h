@@ -17,7 +17,7 @@ public:
         bool needsEffect;  ///< heard or not; else it may rest
     };
 
-    /// A run begins, and with it what is asked for is heard at once.
+    /// A run begins. What is asked for until its first block is heard at once.
     void Start();
     /// The bypass has changed, which is heard after the latency; a second change in the meantime at once. Control side.
     void Change(std::int64_t inLatency);
@@ -30,6 +30,7 @@ public:
 private:
     enum Followed : std::uint8_t { kNone, kOff, kOn };
 
+    std::atomic<bool> mHasBegun{false};       ///< there was a block in this run
     std::atomic<std::int64_t> mCountdown{0};  ///< samples until the last change is heard
     std::atomic<Followed> mFollowed{kNone};   ///< the bypass of the last block
 };

@@ -63,8 +63,7 @@ TEST_F(SessionRendering, SoundsLikeAPlainMixer) {
     }
 }
 
-// What is still in the delay lines when an edit comes is heard for a while, and controls glide to their new place in
-// the first block that they are used in.
+// What is still in the delay lines when an edit comes is heard for a while.
 TEST_F(SessionRendering, SoundsAfterEachEditLikeTheSessionAsItIsThen) {
     for (unsigned seed = 1; seed <= 40 && !HasFatalFailure(); ++seed) {
         RandomSession session(seed);
@@ -73,7 +72,6 @@ TEST_F(SessionRendering, SoundsAfterEachEditLikeTheSessionAsItIsThen) {
         for (int edit = 1; edit <= 25 && !HasFatalFailure(); ++edit) {
             session.Edit();
             renderer->PumpMessages();
-            Pull(*renderer, 0, RandomSession::kLength, 512);
             Pull(*renderer, -3000, 3000, 512);
             ExpectSame(Pull(*renderer, 0, RandomSession::kLength, 512),
                        test::PlainMixer(*session.document, 0, RandomSession::kLength).Mix(),
