@@ -4,10 +4,8 @@
 #include "Harness.h"
 #include "vtbackend/AsyncOperations/files/ConformOperation.h"
 #include "vtbackend/AsyncOperations/files/ExportAudioOperation.h"
-#include "vtbackend/AsyncOperations/interfaces/AudioDestinations.h"
-#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AsyncOperations/processing/AudioEffectsRackRenderOperation.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
-#include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
@@ -18,9 +16,7 @@
 #include "vtbackend/layers/lumaudiofilters/ParametricEQ.h"
 #include "vtbackend/layers/wave/WaveWriter.h"
 #include "vtbackend/metadata/XmpMetadata.h"
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
-#include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -88,14 +84,14 @@ public:
         return mDocument;
     }
 
-private:
-    static vidavad::utility::Guid GetFormat() { return FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave); }
-
     static void Run(AsyncOperation& ioOperation) {
         ioOperation.ProcessStart(true);
         if (ioOperation.GetOperationStatus() != AsyncOperation::Completed)
             throw std::runtime_error(vidavad::utility::UTF16to8(ioOperation.GetOperationError().GetErrorText()));
     }
+
+private:
+    static vidavad::utility::Guid GetFormat() { return FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave); }
 
     void Write(std::int64_t inFrames, std::uint32_t inBytesPerSample) const {
         wave::WaveWriteSettings settings;
@@ -165,26 +161,15 @@ void SetUpEqualizer(AudioFilterComponentRack& ioRack) {
     set(4, EQ::kFrequency, 3000);
 }
 
-/// Puts what the rack makes of the document in place of its audio.
 void Equalize(const AudioSourceSequence::Ptr& inDocument) {
     SetUpEqualizer(*inDocument->GetAudioFilterComponentRack());
-    const std::int64_t length = inDocument->GetDuration(), block = perf::GetSequenceRendererBlockSize();
-    const auto file =
-        afs::AudioFileSystem::AudioFileCreateNormal(inDocument->GetSampleRate(), inDocument->GetChannelLayout());
-    const auto peaks = pk::CreatePeakChannels(kChannels, 0);
-    const boost::intrusive_ptr<TypicalAudioDestination> result(new TypicalAudioDestination(file, peaks, 0));
-    const auto renderer = AudioSourceSequenceRenderer::Create(
-        inDocument, zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(kChannels, kRate), kRenderingContext_Offline);
-    renderer->Start(0, length, 0, static_cast<std::int32_t>(block), true, false);
-    for (std::int64_t position = 0; position < length; position += block) {
-        const std::int64_t count = std::min(block, length - position);
-        float** channels = nullptr;
-        renderer->GetAudioData(position, count, &channels, -1, false, false, false);
-        result->PutAudio_Safe(channels, kChannels, position, count);
-    }
-    renderer->Stop();
-    inDocument->ReplaceAudio(AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(
-        AudioSourceBlock::CreateBlocksFromMultiChannelSource(0, length, 0, file), peaks, file->GetFormat()));
+    const AudioSourceChannelGroup channels(inDocument->ChannelBegin(), inDocument->ChannelEnd());
+    const boost::intrusive_ptr<AudioEffectsRackRenderOperation> apply(
+        new AudioEffectsRackRenderOperation(u"", u"", inDocument, channels, 0, inDocument->GetDuration()));
+    Application::Run(*apply);
+    AudioSelection audio;
+    apply->GetAudioData(audio);
+    inDocument->ReplaceAudio(0, inDocument->GetDuration(), audio);
 }
 
 /// The row is there where the other program is installed.

@@ -1,0 +1,134 @@
+// A file that is edited, undone and saved over while the document still reads it, with cancelled saves and full disks
+// on the way: it is always the whole file of the last save, and the document and its undo steps keep their audio.
+#include "support/FullDisk.h"
+#include "support/MediaStore.h"
+#include "support/WaveFile.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <optional>
+#include <random>
+
+using namespace vtb;
+using test::operator+;
+
+namespace {
+
+class SavingSession {
+public:
+    explicit SavingSession(unsigned inSeed) : mRandom(inSeed) {
+        test::Bytes samples;
+        for (std::int64_t i = Draw(1, 300000); i > 0; --i) test::Append(samples, mRandom() >> 8, 2);
+        mFile = test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", samples));
+        test::WriteFile(mPath, mFile);
+        Open();
+    }
+
+    void Run(int inSteps) {
+        for (int step = 0; step < inSteps && !testing::Test::HasFailure(); ++step) {
+            SCOPED_TRACE(testing::Message() << "step " << step);
+            switch (Draw(0, 7)) {
+                case 0:
+                    Open();
+                    break;
+                case 1:
+                    Undo();
+                    break;
+                case 2:
+                case 3:
+                    Save();
+                    break;
+                default:
+                    Edit();
+            }
+            EXPECT_TRUE(test::ReadAll(*mTake.document)[0] == mAudio);
+            mStore.store.Pump();
+        }
+    }
+
+private:
+    struct Step {
+        AudioSelection selection;
+        test::Samples audio;
+    };
+
+    std::int64_t Draw(std::int64_t inFirst, std::int64_t inLast) {
+        return std::uniform_int_distribution(inFirst, inLast)(mRandom);
+    }
+
+    void Open() {
+        mSteps.clear();
+        mTake = test::Open(mStore.host, mPath, Draw(0, 3) > 0);
+        mAudio = test::ReadAll(*mTake.document)[0];
+    }
+
+    void Edit() {
+        const auto length = static_cast<std::int64_t>(mAudio.size());
+        const std::int64_t start = Draw(0, length - 1), end = Draw(start + 1, std::min(length, start + 50000)),
+                           target = Draw(0, length);
+        AudioSelection all, part;
+        mTake.document->CopyAllBlocksInTimeRange(all, 0, length);
+        mSteps.push_back({all, mAudio});
+        if (end - start < length && Draw(0, 1) == 0) {
+            mTake.document->RemoveAudio(start, end, true);
+            mAudio.erase(mAudio.begin() + start, mAudio.begin() + end);
+        } else if (Draw(0, 1) == 0) {
+            mTake.document->AddSilence(target, target + end - start, false);
+            mAudio.insert(mAudio.begin() + target, static_cast<std::size_t>(end - start), 0.0f);
+        } else {
+            const test::Samples copy(mAudio.begin() + start, mAudio.begin() + end);
+            mTake.document->CopyAllBlocksInTimeRange(part, start, end);
+            SetStartOffsetOfSelection(part, target);
+            mTake.document->AddAudio(part, false);
+            mAudio.insert(mAudio.begin() + target, copy.begin(), copy.end());
+        }
+    }
+
+    void Undo() {
+        if (mSteps.empty()) return;
+        const Step step = mSteps[static_cast<std::size_t>(Draw(0, std::ssize(mSteps) - 1))];
+        mTake.document->ReplaceAudio(0, mTake.document->GetDuration(), step.selection);
+        mAudio = step.audio;
+    }
+
+    void Save() {
+        const test::ExportPtr save = test::MakeOperation(mStore.host, {.document = mTake.document,
+                                                                       .settings = mTake.settings,
+                                                                       .openedFrom = mPath,
+                                                                       .target = mPath,
+                                                                       .savePeakFile = true,
+                                                                       .type = ExportConstants::kExportType_Save});
+        const test::ProgressWatch watch(*save, Draw(0, 1) == 0 ? static_cast<int>(Draw(0, 12)) : -1);
+        {
+            std::optional<test::FullDisk> disk;
+            if (Draw(0, 2) == 0) disk.emplace(Draw(0, 700000));
+            save->ProcessStart(true);
+        }
+        if (save->DidSaveComplete()) {
+            mFile = test::ReadFile(mPath);
+            EXPECT_TRUE(test::ReadAll(*test::Open(mStore.host, mPath).document)[0] == mAudio);
+        } else {
+            EXPECT_TRUE(test::ReadFile(mPath) == mFile);
+        }
+        for (const std::string& name : mStore.ListFiles())
+            EXPECT_TRUE(name == "take.wav" || name == "take.pkf") << name;
+    }
+
+    test::MediaStore mStore;
+    const std::u16string mPath = mStore / "take.wav";
+    std::mt19937 mRandom;
+    test::OpenedMedia mTake;
+    test::Samples mAudio;  // of the document
+    std::vector<Step> mSteps;
+    test::Bytes mFile;
+};
+
+TEST(Saving, LosesNothingHoweverItEnds) {
+    for (unsigned seed = 0; seed < 10; ++seed) {
+        SCOPED_TRACE(testing::Message() << "session " << seed);
+        SavingSession(seed).Run(25);
+    }
+}
+
+}  // namespace
