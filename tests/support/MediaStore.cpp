@@ -64,6 +64,15 @@ ExportPtr Save(FerroHost& ioHost, const OpenedMedia& inMedia, const std::u16stri
     return operation;
 }
 
+std::u16string ReadTitle(const std::u16string& inPath) {
+    XmpMetadata metadata;
+    bool hasFailed = false;
+    std::u16string title;
+    metadata.ReadFromFile(inPath, hasFailed, true);
+    metadata.GetAudioTitle(title);
+    return title;
+}
+
 MediaStore::MediaStore() {
     XmpMetadata::XmpSystemInitialize();
     formats.AddWave();

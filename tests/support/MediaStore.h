@@ -42,6 +42,9 @@ ExportPtr MakeOperation(vtb::FerroHost& ioHost, const Export& inExport);
 /// Over the file that the document was opened from. Returns when the operation has ended.
 ExportPtr Save(vtb::FerroHost& ioHost, const OpenedMedia& inMedia, const std::u16string& inPath);
 
+/// Of the metadata in a file.
+std::u16string ReadTitle(const std::u16string& inPath);
+
 /// Ends after the store: until then, work in the background may have files open.
 struct EndingHost : vtb::FerroHost {
     ~EndingHost() { Terminate(); }

@@ -2,9 +2,9 @@
 #include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
 #include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"
 
+#include "support/OddBlocks.h"
 #include "support/PlainMixer.h"
 #include "support/RandomSession.h"
-#include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 
 #include <gtest/gtest.h>
@@ -14,17 +14,6 @@ using namespace vtb;
 namespace {
 
 using AnalyzerPtr = boost::intrusive_ptr<AudioStatisticsAnalyzer>;
-
-/// Lets renderers give less at once than an analyzer wants.
-struct ShortBlocks {
-    ShortBlocks() { Set(1000); }
-    ~ShortBlocks() { Set(usual); }
-    static void Set(std::uint32_t inRendererBlock) {
-        perf::InitializePerformanceSettings(perf::GetAFSBlockSize(), perf::GetProcessingBlockSize(), inRendererBlock,
-                                            perf::GetConformBlockSize());
-    }
-    const std::uint32_t usual = perf::GetSequenceRendererBlockSize();
-};
 
 dsp::StatisticResultData Measure(const AsyncOperation::Ptr& inOperation, const AnalyzerPtr& inAnalyzer) {
     inOperation->ProcessStart(true);
@@ -39,7 +28,7 @@ dsp::StatisticResultData Measure(const AsyncOperation::Ptr& inOperation, const A
 TEST(AnalyzeSession, FindsWhatIsInItsMixdown) {
     test::DocumentStore store;
     const test::TestFilter::Installation installation{70};
-    const ShortBlocks shortBlocks;
+    const test::OddBlocks blocks;  // renderers give less at once than the analyzer wants
     for (unsigned seed = 1; seed <= 12; ++seed) {
         test::RandomSession session(seed);
         constexpr std::int64_t kStart = 500, kLength = test::RandomSession::kLength - kStart;

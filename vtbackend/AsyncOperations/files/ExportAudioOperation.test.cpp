@@ -21,6 +21,7 @@ using namespace vtb;
 using namespace zodedezezuriz;
 using test::Bytes;
 using test::operator+;
+using test::ReadTitle;
 using testing::ElementsAre;
 
 namespace {
@@ -48,14 +49,6 @@ struct ExportTest : testing::Test {
         const boost::intrusive_ptr<XmpMetadata> metadata(new XmpMetadata);
         metadata->SetAudioTitle(inTitle);
         return metadata;
-    }
-    static std::u16string ReadTitle(const std::u16string& inPath) {
-        XmpMetadata metadata;
-        bool hasFailed = false;
-        std::u16string title;
-        metadata.ReadFromFile(inPath, hasFailed, true);
-        metadata.GetAudioTitle(title);
-        return title;
     }
 
     test::MediaStore store;

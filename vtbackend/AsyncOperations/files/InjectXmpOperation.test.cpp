@@ -9,6 +9,7 @@
 
 using namespace vtb;
 using test::operator+;
+using test::ReadTitle;
 
 namespace {
 
@@ -18,15 +19,6 @@ boost::intrusive_ptr<InjectXmpOperation> Inject(const std::u16string& inPath, co
     const boost::intrusive_ptr<InjectXmpOperation> operation(new InjectXmpOperation(u"", u"", inPath, metadata, 0));
     operation->ProcessStart(true);
     return operation;
-}
-
-std::u16string ReadTitle(const std::u16string& inPath) {
-    XmpMetadata metadata;
-    bool hasFailed = false;
-    std::u16string title;
-    metadata.ReadFromFile(inPath, hasFailed, true);
-    metadata.GetAudioTitle(title);
-    return title;
 }
 
 TEST(InjectXmp, DocumentsGoOnWithTheirAudioAndOverview) {

@@ -2,17 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
-#include <utility>
-
 namespace vtb {
-
-SpecEditRenderOperation::SpecEditRenderOperation(const vidavad::UTF16String& inProgressDescription,
-                                                 const vidavad::UTF16String& inGeneralDescription,
-                                                 AudioSourceSequence::Ptr inDocument,
-                                                 const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
-                                                 std::int64_t inLength)
-    : AsyncSequenceRenderOperation(inProgressDescription, inGeneralDescription, std::move(inDocument), inChannels,
-                                   inStart, inLength) {}
 
 void SpecEditRenderOperation::Initialize(bool inGivesRest, bool) {
     mGivesRest = inGivesRest;

@@ -7,10 +7,7 @@ namespace vtb {
 /// What the spectral selection holds of the region, or the rest.
 class SpecEditRenderOperation : public AsyncSequenceRenderOperation {
 public:
-    SpecEditRenderOperation(const vidavad::UTF16String& inProgressDescription,
-                            const vidavad::UTF16String& inGeneralDescription,
-                            boost::intrusive_ptr<AudioSourceSequence> inDocument,
-                            const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength);
+    using AsyncSequenceRenderOperation::AsyncSequenceRenderOperation;
 
     /// Before the operation is queued. Nothing depends on the second flag.
     void Initialize(bool inGivesRest, bool inFlag);

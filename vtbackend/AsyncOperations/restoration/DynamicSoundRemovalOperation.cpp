@@ -3,6 +3,7 @@
 #include "vtbackend/AsyncOperations/analysis/Factorization.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/layers/dsp/Windowing.h"
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/vuridevideraz/Transform.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
@@ -45,8 +46,7 @@ public:
     }
 
     void Analyze(const float* inSamples, float* outSpectrum) {
-        std::copy_n(inSamples, mWindowed.size(), mWindowed.begin());
-        vuridevideraz::utility::Mul_InPlace(mWindowed.size(), mWindow.data(), mWindowed.data());
+        dsp::ApplyWindow(mWindow, inSamples, mWindowed.data());
         mTransform.ProcessFwd(mWindowed.data(), outSpectrum);
     }
     void AddFrame(const float* inSpectrum, float* ioSamples) {

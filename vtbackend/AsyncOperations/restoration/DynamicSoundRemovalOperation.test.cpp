@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 
 using namespace vtb;
 using test::Samples;
@@ -35,17 +36,18 @@ double GetLevel(const Samples& inSamples, double inFrequency) {
     return 10 * std::log10(real * real + imaginary * imaginary + 1e-12);
 }
 
-Samples Remove(const Samples& inMixture, const Samples& inSound, const DynamicSoundRemovalSettings& inSettings) {
+Samples Remove(const Samples& inMixture, const Samples& inSound, const DynamicSoundRemovalSettings& inSettings,
+               std::int64_t inLength = kLength) {
     vidavad::utility::SeedRand(1);
     const auto document = test::MakeDocument({inMixture});
     AudioSourceChannelGroup channels;
     document->GetAudioSourceChannelGroup(std::vector<std::uint64_t>{0}, channels);
     const float* const example = inSound.data();
     const boost::intrusive_ptr<DynamicSoundRemovalOperation> operation(
-        new DynamicSoundRemovalOperation(u"", u"", document, channels, 0, kLength, &example, 20000, inSettings));
+        new DynamicSoundRemovalOperation(u"", u"", document, channels, 0, inLength, &example, 20000, inSettings));
     operation->ProcessStart(true);
     EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
-    EXPECT_EQ(operation->GetFinalLength(), kLength);
+    EXPECT_EQ(operation->GetFinalLength(), inLength);
     AudioSelection selection;
     operation->GetAudioData(selection);
     document->ReplaceAudio(selection);
@@ -59,6 +61,8 @@ TEST(DynamicSoundRemoval, TakesOutTheLearnedToneAndLeavesTheOther) {
     const Samples sound = MakeTone(1500, 0.3f, true), other = MakeTone(400, 0.3f, false);
     Samples mixture = sound;
     for (std::size_t i = 0; i < mixture.size(); ++i) mixture[i] += other[i];
+    Samples damaged = mixture;
+    damaged[30000] = std::numeric_limits<float>::quiet_NaN();
     const DynamicSoundRemovalSettings base{
         .learnIterations = 50, .separationIterations = 100, .soundComponents = 3, .otherComponents = 3};
     DynamicSoundRemovalSettings closer = base, emphasized = base;
@@ -66,7 +70,7 @@ TEST(DynamicSoundRemoval, TakesOutTheLearnedToneAndLeavesTheOther) {
     emphasized.magnitudeExponent = 1.5f;
     emphasized.spectralTilt = 2.0f;
     for (const auto& settings : {base, closer, emphasized}) {
-        const Samples result = Remove(mixture, sound, settings);
+        const Samples result = Remove(damaged, sound, settings);
         EXPECT_LT(GetLevel(result, 1500), GetLevel(mixture, 1500) - 6);
         EXPECT_NEAR(GetLevel(result, 400), GetLevel(mixture, 400), 1);
     }
@@ -90,4 +94,10 @@ TEST(DynamicSoundRemoval, ChangesNothingWhereThereIsNothingToRemove) {
         }
         EXPECT_LT(difference, 0.01 * total) << hop;
     }
+}
+
+TEST(DynamicSoundRemoval, LeavesADocumentAloneWhenNothingIsSelected) {
+    test::DocumentStore store;
+    const Samples mixture = MakeTone(400, 0.3f, false);
+    EXPECT_EQ(Remove(mixture, mixture, {}, 0), mixture);
 }

@@ -1,4 +1,5 @@
 #include "vtbackend/layers/dsp/Analysis.h"
+#include "vtbackend/layers/dsp/Windowing.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
@@ -82,8 +83,7 @@ FrequencyAnalysisWorker::FrequencyAnalysisWorker(std::uint32_t inFFTSize, FFTWin
 }
 
 void FrequencyAnalysisWorker::Transform(const float* inSamples, const std::vector<float>& inWindow) {
-    std::copy_n(inSamples, GetFFTSize(), mWindowed.begin());
-    vectors::Mul_InPlace(GetFFTSize(), inWindow.data(), mWindowed.data());
+    ApplyWindow(inWindow, inSamples, mWindowed.data());
     mTransform.ProcessFwd(mWindowed.data(), mPairs.data());
     vectors::Magnitude(GetAnalysisDataSetSize(), mPairs.data(), mMagnitudes.data());
 }

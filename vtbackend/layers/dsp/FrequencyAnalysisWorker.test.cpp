@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 namespace dsp {
@@ -27,6 +28,18 @@ TEST(FrequencyAnalysisWorker, ASineReadsItsAmplitudeInEveryWindow) {
         EXPECT_EQ(std::max_element(spectrum.begin(), spectrum.end()) - spectrum.begin(), kBin) << "window " << type;
         EXPECT_LT(spectrum[kBin + 50], 1e-3f) << "window " << type;
     }
+}
+
+TEST(FrequencyAnalysisWorker, ADamagedSampleCountsAsSilence) {
+    constexpr std::uint32_t kSize = 1024, kBin = 100;
+    auto sine = MakeSine(double{kBin} / kSize, kSize, 0.5);
+    sine[300] = std::numeric_limits<float>::quiet_NaN();
+    sine[700] = std::numeric_limits<float>::infinity();
+    FrequencyAnalysisWorker worker(kSize, kFFTWindow_Hann, 48000);
+    std::vector<float> spectrum(worker.GetAnalysisDataSetSize());
+    worker.Analyze(sine.data(), spectrum.data());
+    EXPECT_NEAR(spectrum[kBin], 0.5f, 0.005f);
+    EXPECT_NEAR(worker.FindOverallFrequency(sine.data()), kBin * 48000.0 / kSize, 1.0);
 }
 
 TEST(FrequencyAnalysisWorker, AveragesManyWindows) {

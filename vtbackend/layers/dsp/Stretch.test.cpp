@@ -74,17 +74,20 @@ TEST(StretchEngine, KeepsEveryOnsetInItsPlace) {
     const struct {
         double ratio;
         std::int32_t sampleRate, seconds;
-    } kCases[] = {{0.5, 48000, 20},   {0.8, 44100, 20}, {0.99, 48000, 20},
-                  {1.25, 16000, 600}, {1.5, 96000, 10}, {2.0, 48000, 20}};
+    } kCases[] = {{0.5, 48000, 20},  {0.8, 44100, 20}, {0.99, 48000, 20},
+                  {1.25, 8000, 600}, {1.5, 96000, 10}, {2.0, 48000, 20}};
     for (const auto& [ratio, rate, seconds] : kCases) {
         const std::int64_t distance = rate * 31 / 100;  // no multiple of a grain
+        std::vector<float> stroke;
+        for (std::int64_t i = 0; i < distance; ++i) {
+            const double time = static_cast<double>(i) / rate;
+            stroke.push_back(
+                static_cast<float>(0.9 * std::exp(-time / 0.015) * std::cos(2 * std::numbers::pi * 700 * time)));
+        }
         std::minstd_rand random;
-        const auto strokes = [&, rate = rate](std::size_t, std::int64_t frame) {
-            const std::int64_t since = frame % distance;
-            const double ring = std::exp(-static_cast<double>(since) / (0.015 * rate));
-            const float noise = static_cast<float>(random()) / 2147483648.0f * 0.02f;
-            return noise + static_cast<float>(0.9 * ring *
-                                              std::cos(2 * std::numbers::pi * 700 * static_cast<double>(since) / rate));
+        const auto strokes = [&](std::size_t, std::int64_t frame) {
+            return stroke[static_cast<std::size_t>(frame % distance)] +
+                   static_cast<float>(random()) / 2147483648.0f * 0.02f;
         };
         const auto output = Stretch(ratio, MakeFormat(1, rate), std::int64_t(rate) * seconds, strokes)[0];
         const auto onsets = FindOnsets(output, rate);

@@ -2,6 +2,7 @@
 
 #include "support/Documents.h"
 #include "support/MemoryAudio.h"
+#include "support/OddBlocks.h"
 
 #include <gtest/gtest.h>
 
@@ -61,7 +62,7 @@ struct Alignment {
 
 Alignment Align(const MemoryAudioPtr& inReference, const MemoryAudioPtr& inStudio, std::size_t inOutputChannels = 1,
                 int inStudioChannel = 0, bool inUseLearnedBases = false) {
-    const MemoryAudioPtr output(new MemoryAudio(inOutputChannels, 20 * kRate));
+    const MemoryAudioPtr output(new MemoryAudio(inOutputChannels, 5 * kRate));
     const auto getLength = [](const MemoryAudioPtr& audio) {
         return static_cast<std::int64_t>(audio->channels[0].size());
     };
@@ -77,11 +78,14 @@ Alignment Align(const MemoryAudioPtr& inReference, const MemoryAudioPtr& inStudi
 // Pauses that are shorter, longer and at other places than the reference's; the words end up where they are there.
 TEST(SpeechAlignment, PutsEveryWordWhereTheReferenceHasIt) {
     test::DocumentStore store;
-    const std::vector<double> reference{0.4, 0.9, 1.6, 2.1, 2.9, 3.4, 4.2}, studio{0.3, 0.95, 1.4, 2.1, 2.6, 3.3, 3.9};
+    const test::OddBlocks blocks;  // shorter than an analysis window
+    const std::vector<double> reference{0.2, 0.65, 1.3}, studio{0.1, 0.7, 1.15};
+    std::vector<float> damaged = Speak(reference, 1.8, 1);
+    damaged[kRate] = std::numeric_limits<float>::quiet_NaN();
     for (const bool usesLearnedBases : {false, true}) {
         const Alignment result =
-            Align(new MemoryAudio(MemoryAudio::Channels{Speak(reference, 5, 1)}),
-                  new MemoryAudio(MemoryAudio::Channels{Speak(studio, 5, 2)}), 1, 0, usesLearnedBases);
+            Align(new MemoryAudio(MemoryAudio::Channels{damaged}),
+                  new MemoryAudio(MemoryAudio::Channels{Speak(studio, 1.8, 2)}), 1, 0, usesLearnedBases);
         ASSERT_EQ(result.status, AsyncOperation::Completed);
         const std::vector<double> words = FindWords(result.samples);
         ASSERT_EQ(words.size(), reference.size());

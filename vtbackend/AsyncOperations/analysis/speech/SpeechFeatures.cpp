@@ -3,6 +3,7 @@
 #include "vtbackend/AsyncOperations/analysis/Factorization.h"
 #include "vtbackend/AsyncOperations/AsyncOperationError.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/dsp/Windowing.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
@@ -97,8 +98,7 @@ float audfeat_t::extract(const array& inWindow, float* outFeatures) {
     using vuridevideraz::utility::Dot;
     if (inWindow.size() != GetFFTSize())
         throw std::runtime_error("audfeat_t::extract(): Input array size more than transform size");
-    std::copy_n(inWindow.data(), mSamples.size(), mSamples.begin());
-    vuridevideraz::utility::Mul_InPlace(mSamples.size(), mWindow.data(), mSamples.data());
+    dsp::ApplyWindow(mWindow, inWindow.data(), mSamples.data());
     mTransform.ProcessFwd(mSamples.data(), mPairs.data());
     vuridevideraz::utility::Magnitude(mMagnitudes.size(), mPairs.data(), mMagnitudes.data());
 
