@@ -3,6 +3,7 @@
 #include "support/Documents.h"
 #include "support/FullDisk.h"
 #include "support/MediaStore.h"
+#include "support/Takes.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
@@ -22,14 +23,10 @@ using afs::AudioFileSystem;
 using test::Bytes;
 using test::Channels;
 using test::Samples;
+using test::Take;
 using test::operator+;
 
 namespace {
-
-struct Take {
-    AudioSourceSequence::Ptr document;
-    Channels audio;
-};
 
 class Session : public testing::TestWithParam<unsigned> {
 protected:
@@ -60,38 +57,6 @@ protected:
         return {AudioSourceSequence::Create(u"Take", source, u""), std::move(audio)};
     }
 
-    /// Cuts, copies, pastes or inserts silence somewhere; all takes share one clipboard.
-    void Edit(Take& ioTake) {
-        const auto length = static_cast<std::int64_t>(ioTake.audio[0].size());
-        const std::int64_t start = Pick(length + 1), end = start + Pick(length - start + 1);
-        const std::int64_t kind = Pick(4);
-        if (kind == 0 && start < end) {
-            ioTake.document->CopyAllBlocksInTimeRange(mClipboard, start, end);
-            mCopied.clear();
-            for (const Samples& samples : ioTake.audio)
-                mCopied.emplace_back(samples.begin() + start, samples.begin() + end);
-        } else if (kind == 1 && !mCopied.empty()) {
-            AudioSelection audio;
-            CopySelection(mClipboard, audio);
-            SetStartOffsetOfSelection(audio, start);
-            EXPECT_TRUE(ioTake.document->ReplaceAudio(start, end, audio));
-            Replace(ioTake, start, end, mCopied);
-        } else if (kind == 2) {
-            EXPECT_TRUE(ioTake.document->AddSilence(start, start + 1000, false));
-            Replace(ioTake, start, start, Channels(2, Samples(1000)));
-        } else if (kind == 3) {
-            EXPECT_TRUE(ioTake.document->RemoveAudio(start, end, true));
-            Replace(ioTake, start, end, Channels(2));
-        }
-    }
-    static void Replace(Take& ioTake, std::int64_t inStart, std::int64_t inEnd, const Channels& inAudio) {
-        for (std::size_t i = 0; i < 2; ++i) {
-            Samples& samples = ioTake.audio[i];
-            samples.erase(samples.begin() + inStart, samples.begin() + inEnd);
-            samples.insert(samples.begin() + inStart, inAudio[i].begin(), inAudio[i].end());
-        }
-    }
-
     /// Silence that was put in has the dither of 16 bits in a file.
     static bool IsWithinAStep(const Channels& inFile, const Channels& inAudio) {
         const auto isNear = [](float inLeft, float inRight) { return std::abs(inLeft - inRight) <= 1 / 32768.0f; };
@@ -118,15 +83,14 @@ protected:
     test::FormatFolder mFormats;
     test::EndingHost mHost;
     test::DocumentStore mStore;
-    AudioSelection mClipboard;
-    Channels mCopied;
+    test::Scissors mScissors{mRandom};
 };
 
 TEST_P(Session, KeepsItsAudioWhenAFileIsReplacedAndAfterACrash) {
     const std::u16string path = mStore.Folder() / "take.wav";
     std::vector<Take> takes{RecordAndOpen(path), RecordAndOpen(mStore.Folder() / "other.wav")};
     const auto work = [&] {
-        for (int i = 0; i < 30; ++i) Edit(takes[static_cast<std::size_t>(Pick(std::ssize(takes)))]);
+        for (int i = 0; i < 30; ++i) mScissors.Edit(takes[static_cast<std::size_t>(Pick(std::ssize(takes)))]);
         for (const Take& take : takes) Check(take);
     };
     work();
@@ -137,7 +101,7 @@ TEST_P(Session, KeepsItsAudioWhenAFileIsReplacedAndAfterACrash) {
     std::vector<vidavad::proplist::PropList> saved(takes.size());
     for (std::size_t i = 0; i < takes.size(); ++i) takes[i].document->SerializeOut(saved[i]);
     mStore.Crash(mClock);
-    mClipboard.clear();
+    mScissors.EmptyClipboard();
     ASSERT_TRUE(mStore.Recover());
     for (std::size_t i = 0; i < takes.size(); ++i) {
         takes[i].document = AudioSourceSequence::CreateFromSerialized(saved[i]);
@@ -145,7 +109,6 @@ TEST_P(Session, KeepsItsAudioWhenAFileIsReplacedAndAfterACrash) {
         takes[i].document->RescanPeakForCrashRecovery();
         Check(takes[i]);
     }
-    mCopied.clear();
     work();
 }
 
@@ -160,7 +123,7 @@ TEST_P(Session, IsSavedOverTheFileThatItReadsWhateverComesBetween) {
         const Channels before = take.audio;
         AudioSelection undo;
         take.document->CopyAllBlocksInTimeRange(undo, 0, take.document->GetDuration());
-        for (int i = 0; i < 3; ++i) Edit(take);
+        for (int i = 0; i < 3; ++i) mScissors.Edit(take);
 
         const test::ExportPtr save = test::MakeOperation(mHost, {.document = take.document,
                                                                  .settings = settings,

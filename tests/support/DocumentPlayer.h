@@ -20,6 +20,20 @@
 
 namespace test {
 
+/// Runs cycles of a length, with input when there is any, and returns what was played.
+inline Channels RunDevice(std::int64_t inCount, std::int64_t inBlock, const Channels& inInput) {
+    Channels played(2, Samples(static_cast<std::size_t>(inCount)));
+    for (std::int64_t done = 0; done < inCount; done += inBlock) {
+        const auto count = static_cast<std::uint32_t>(std::min(inBlock, inCount - done));
+        zedevirav::AudioDeviceRenderer::Instance().WaitForPlayer(count);
+        float* const output[] = {played[0].data() + done, played[1].data() + done};
+        const float* input[] = {nullptr, nullptr};
+        for (std::size_t c = 0; c < inInput.size(); ++c) input[c] = inInput[c].data() + done;
+        lumaudiodevice::RunManualCycle(count, inInput.empty() ? nullptr : input, output);
+    }
+    return played;
+}
+
 class PlayerOnDevice : public ::testing::Test {
 protected:
     PlayerOnDevice() {
@@ -36,18 +50,8 @@ protected:
         vtb::ActivePlayerManager::Get().SetActivePlayer(player);
     }
 
-    /// Runs cycles of a length, with input when there is any.
     Channels Run(std::int64_t inCount, std::int64_t inBlock = 1000, const Channels& inInput = {}) {
-        Channels played(2, Samples(static_cast<std::size_t>(inCount)));
-        for (std::int64_t done = 0; done < inCount; done += inBlock) {
-            const auto count = static_cast<std::uint32_t>(std::min(inBlock, inCount - done));
-            zedevirav::AudioDeviceRenderer::Instance().WaitForPlayer(count);
-            float* const output[] = {played[0].data() + done, played[1].data() + done};
-            const float* input[] = {nullptr, nullptr};
-            for (std::size_t c = 0; c < inInput.size(); ++c) input[c] = inInput[c].data() + done;
-            lumaudiodevice::RunManualCycle(count, inInput.empty() ? nullptr : input, output);
-        }
-        return played;
+        return RunDevice(inCount, inBlock, inInput);
     }
 
     /// From now on a cycle in which the player allocates, frees or waits fails the test.

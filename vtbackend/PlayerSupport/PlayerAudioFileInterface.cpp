@@ -61,7 +61,9 @@ std::int64_t PlayerAudioFileInterface::GetSampleCount() {
 }
 
 void PlayerAudioFileInterface::EndWrite() {
-    if (mFile) mFile->EndWrite(true);
+    if (!mFile) return;
+    mFile->EndWrite(true);
+    mFile->FlushWrittenDataToDisk();  // a document that is stored now tells of all of it
 }
 
 }  // namespace vtb
