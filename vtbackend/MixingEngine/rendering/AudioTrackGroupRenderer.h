@@ -108,7 +108,7 @@ public:
     void GetAudioData(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer, std::int32_t inOutputPort,
                       bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut);
     std::int64_t GetRenderPosition() const { return mRenderPosition; }  ///< of the next block
-    bool GetIOInfoDirty() const { return mIOInfoDirty; }  ///< a device port got data in the last block
+    bool GetIOInfoDirty() const { return mIOInfoDirty; }                ///< a device port got data in the last block
     void SetEndOffset(std::int64_t inEnd);
     void SetLoopBackTo(std::int64_t inPosition);
     void SetPunchInTime(std::int64_t inTime);
