@@ -61,8 +61,7 @@ void AudioClipPrefetchSource::Start(std::int64_t inFrame, std::int64_t inStep) {
     mStretchedReader.reset();
     mAppliedDelay = mClip ? GetClipDelay() : 0;
     mStartFrame = mNextFrameNumber = mCurrentFrame = mCurrentPlaybackFrame = inFrame + mAppliedDelay / kFrameLength;
-    if (mClip && mClip->IsRealtimeStretchEnabled() && mClip->GetStretchParameters().IsAudioAffected())
-        mStretchedReader = std::make_unique<StretchedClipReader>(*mClip, kFrameLength);
+    if (mClip) mStretchedReader = StretchedClipReader::CreateFor(*mClip, kFrameLength);
 }
 
 void AudioClipPrefetchSource::Stop() {

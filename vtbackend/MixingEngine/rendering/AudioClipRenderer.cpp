@@ -14,9 +14,11 @@
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 #include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
 #include "vtbackend/multitrack/AudioClip.h"
+#include "vtbackend/PlayerSupport/StretchedClipReader.h"
 
 #include <algorithm>
 #include <array>
+#include <memory>
 #include <numeric>
 #include <optional>
 #include <utility>
@@ -60,8 +62,11 @@ struct AudioClipRenderer::Chain : vidavad::utility::RefCountedObject {
     AudioOutputComponent::Ptr output;
     AudioMuteComponent::Ptr mute;
     AudioChannelMapComponent::Ptr channelMap;  ///< where the output has other channels than the clip
-    std::uint64_t channelCount = 0;            ///< the most that a stage has
-    std::vector<std::size_t> sourceChannels;   ///< for each of the track's channels the one that it gets
+    /// For a clip that is stretched as it plays. A playback stream has stretched it already; here that is left to do
+    /// offline, and for what fills delay lines.
+    std::unique_ptr<StretchedClipReader> stretched;
+    std::uint64_t channelCount = 0;           ///< the most that a stage has
+    std::vector<std::size_t> sourceChannels;  ///< for each of the track's channels the one that it gets
 
     std::vector<AudioFadeComponent*> fadesByStart;  ///< render side: it alone knows where they begin just now
 };
@@ -162,7 +167,8 @@ void AudioClipRenderer::TakeChain(State& ioState) const {
     ioState.chain = CreateChain();
     TakeEffects(ioState);
     if (!mRendering) return;
-    const Chain& chain = *ioState.chain;
+    Chain& chain = *ioState.chain;
+    chain.stretched = StretchedClipReader::CreateFor(*mClip, mBlockSize);
     ComponentRun run = GetRun(ioState);
     if (chain.volume && !chain.volume->IsBusy()) {
         chain.volume->SetAutomationBlockSize(kVolumeStep);
@@ -346,14 +352,25 @@ void AudioClipRenderer::ReadContent(const State& inState, std::int64_t inPositio
     std::array<float*, PaddedChannels::kMostChannels> channels;
     channels.fill(mOutput->GetBufferPtr()[0]);
     std::copy_n(buffers, bufferCount, channels.begin());
-    const bool isRead =
-        clipChannels <= channels.size() &&
-        mReader->ReadAudioData(channels.data(), inPosition, inCount, true, inFillingInitialDelay) == inCount;
-    if (mReader->TakeFailure()) mContext->ReportReadFailure();
+    const bool isRead = clipChannels <= channels.size() &&
+                        ReadClip(inState, channels.data(), clipChannels, inPosition, inCount, inFillingInitialDelay);
     const std::size_t readCount = isRead ? clipChannels : 0;
     const std::size_t neededCount = std::min<std::size_t>(inState.chain->channelCount, bufferCount);
     if (readCount < neededCount)
         SilenceUtils::FillBuffersWithNoise(buffers + readCount, neededCount - readCount, inCount, 0, false);
+}
+
+bool AudioClipRenderer::ReadClip(const State& inState, float** outChannels, std::size_t inChannelCount,
+                                 std::int64_t inPosition, std::int64_t inCount, bool inFillingInitialDelay) {
+    const bool comesStretched = mContext->GetID() == kRenderingContext_Playback && !inFillingInitialDelay;
+    if (StretchedClipReader* const reader = comesStretched ? nullptr : inState.chain->stretched.get()) {
+        if (!reader->Read(inPosition - inState.start, inCount, outChannels, inChannelCount))
+            mContext->ReportReadFailure();
+        return true;
+    }
+    const std::int64_t count = mReader->ReadAudioData(outChannels, inPosition, inCount, true, inFillingInitialDelay);
+    if (mReader->TakeFailure()) mContext->ReportReadFailure();
+    return count == inCount;
 }
 
 void AudioClipRenderer::RunChain(const State& inState, const Block& inBlock) {

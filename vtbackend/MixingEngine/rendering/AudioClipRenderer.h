@@ -11,6 +11,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 
 namespace vtb {
@@ -90,6 +91,8 @@ private:
     bool HasWork(const State& inState, const Block& inBlock) const;
     void ReadInput(const State& inState, const Block& inBlock);
     void ReadContent(const State& inState, std::int64_t inPosition, std::int64_t inCount, bool inFillingInitialDelay);
+    bool ReadClip(const State& inState, float** outChannels, std::size_t inChannelCount, std::int64_t inPosition,
+                  std::int64_t inCount, bool inFillingInitialDelay);
     void RunChain(const State& inState, const Block& inBlock);
     void RunStage(AudioComponent& ioStage, std::int64_t inPosition, const State& inState, const Block& inBlock);
     void ApplyFades(Chain& ioChain, std::int64_t inPosition, std::int64_t inCount) const;

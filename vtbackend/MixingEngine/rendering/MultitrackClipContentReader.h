@@ -17,7 +17,8 @@ class AudioClip;
 /// Reads the audio of a clip at positions of the timeline; outside the clip there is silence.
 ///
 /// In playback a stream has read ahead; what it lacks is silent. Offline, and before playback begins, the clip itself
-/// is read. A clip that is stretched while it plays comes stretched from the stream, but as it is from the clip.
+/// is read. A clip that is stretched while it plays comes stretched from the stream, but as it is from the clip: its
+/// renderer stretches it then.
 class MultitrackClipContentReader : public AudioContentReader {
 public:
     /// The stream is null offline.

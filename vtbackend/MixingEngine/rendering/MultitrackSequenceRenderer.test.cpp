@@ -4,6 +4,7 @@
 #include "support/RandomSession.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <gtest/gtest.h>
 
@@ -125,6 +126,32 @@ TEST_F(SessionRendering, PlaysWhatAMixdownHolds) {
             ExpectSame(playback.Play(500), expected, "seed " + std::to_string(seed) + " from " + std::to_string(start));
         }
     }
+}
+
+// A click at 3000 is heard at 6000, wherever the mixdown begins, and the same in blocks of any size.
+TEST_F(SessionRendering, AClipIsStretchedAsItIsMixed) {
+    const auto document = MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);
+    test::Samples samples = test::MakeNoise(24000);
+    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] *= i == 3000 ? 0.0f : 0.01f;
+    samples[3000] = 1.0f;
+    const auto clip = AudioSourceSequenceClip::CreateClip(500, 48500, 0, document->GetAudioFormat(),
+                                                          test::MakeDocument({samples, samples}));
+    clip->SetStretchParameters({.ratio = 2.0, .mode = 1});
+    clip->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    const AudioClipTrack::Ptr track = AudioClipTrack::Create(document->GetAudioFormat(), u"");
+    document->AppendAudioClipTrack(track);
+    document->AddAudioSourceSequenceClip(clip, track, true, true);
+    const auto renderer = MultitrackSequenceRenderer::Create(document, kRenderingContext_Offline);
+    const Channels whole = Render(*renderer, 0, 50000, 50000);
+    constexpr std::int64_t kNear = 480;  // sound is stretched in pieces that are longer
+    const auto findClick = [](const test::Samples& inSamples) {
+        return std::max_element(inSamples.begin(), inSamples.end()) - inSamples.begin();
+    };
+    EXPECT_NEAR(findClick(whole[0]), 500 + 6000, kNear);
+    EXPECT_NEAR(findClick(Render(*renderer, 4000, 8000, 1000)[0]), 500 + 6000 - 4000, kNear);
+    EXPECT_GT(*std::max_element(whole[0].end() - 3000, whole[0].end() - 1500), 0.001f);
+    EXPECT_LT(*std::max_element(whole[0].end() - 1500, whole[0].end()), 0.0001f);
+    for (const std::int64_t block : {64, 1000}) ExpectSame(Render(*renderer, 0, 50000, block), whole, "stretched");
 }
 
 TEST_F(SessionRendering, AnotherFormatHoldsTheWholeSession) {
