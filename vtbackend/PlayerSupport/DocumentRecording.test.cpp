@@ -7,6 +7,7 @@
 
 #include <optional>
 #include <string>
+#include <thread>
 
 namespace vtb {
 namespace {
@@ -92,6 +93,23 @@ TEST_F(DocumentRecordingThreads, APauseLeavesNoGap) {
     Run(40000, 1000, second);
     player->StopSynchronous(true, true);
     ExpectSame(test::ReadAll(*document), Overwrite(Overwrite(before, first, 0, 30000, 0), second, 0, 40000, 30000));
+}
+
+TEST_F(DocumentRecordingThreads, WhatCameInBeforeTheDeviceWasUnpluggedStays) {
+    const Channels before = test::ReadAll(*document), input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
+    int stops = 0;
+    const boost::signals2::scoped_connection stopped =
+        player->GetMasterPlaybackStream()->GetStoppedSignal().connect([&](const auto&) { ++stops; });
+    player->Record();
+    Run(30000, 1000, input);
+    std::thread(&lumaudiodevice::UnplugManualDevice).join();
+    store.PumpUntil([&] { return player->IsStopped(); });
+    store.PumpUntil([&] { return stops > 0; });
+    EXPECT_FALSE(lumaudiodevice::GetCurrentDevice());
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->length, 30000);
+    ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 30000, 0));
+    EXPECT_EQ(stops, 1);
 }
 
 TEST_F(DocumentRecordingThreads, WithoutInputTheDocumentStaysAsItIs) {

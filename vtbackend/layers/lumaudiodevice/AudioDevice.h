@@ -77,6 +77,10 @@ boost::intrusive_ptr<AudioDeviceStream> GetCurrentStream(bool inInput);
 using CycleFunction = boost::function<void(std::uint32_t inSamples)>;
 void SetCycleFunction(CycleFunction);
 
+/// Called on any thread when the device in use has gone by itself: somebody has pulled the plug. From then on there is
+/// none, until another one is used.
+void SetDeviceLostFunction(boost::function<void()>);
+
 /// While one lives no cycle runs; it begins with waiting for the one that does. A device with a time of its own plays
 /// silence meanwhile, so it is for moments. Not from within a cycle.
 class CyclePause {
@@ -103,6 +107,7 @@ void UseManualDevice(const ManualDeviceOptions&);
 /// On the calling thread; one pointer a channel, null for silence and for nobody who listens. Longer ones are cut into
 /// cycles of at most 8192 samples.
 void RunManualCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput);
+void UnplugManualDevice();
 void UseNoDevice();
 
 /// The machine's sound devices. Nobody looks for them before somebody asks, and one is opened when it is used.
@@ -120,8 +125,7 @@ struct HardwareDeviceOptions {
     float sampleRate = 0.0f;                  // 0: that of the output
     std::uint32_t cycleLength = 0;            // 0: what suits the device
 };
-/// False when it cannot be used; the device in use stays when this one cannot even be opened. One that is unplugged
-/// while it plays runs no more cycles: whatever plays stands still until another device is used.
+/// False when it cannot be used; the device in use stays when this one cannot even be opened.
 bool UseHardwareDevice(const HardwareDeviceOptions& inOptions);
 
 /// The rate at which the cycle function renders. Hardware with another rate of its own converts.

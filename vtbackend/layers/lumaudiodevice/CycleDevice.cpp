@@ -73,13 +73,23 @@ DeviceState& DeviceState::Get() {
 
 void DeviceState::Use(const boost::intrusive_ptr<CycleDevice>& inDevice) {
     const std::lock_guard lock(devicesLock);
-    if (inDevice) devices.push_back(inDevice);
-    CycleDevice* old;
     {
         const std::lock_guard cycle(cycleLock);  // a cycle keeps its device to the end
-        old = current.exchange(inDevice.get());
+        current = inDevice.get();
     }
-    if (old) old->Close();
+    for (const auto& device : devices) device->Close();  // one that was lost is still open
+    if (inDevice) devices.push_back(inDevice);
+}
+
+void DeviceState::Lose(CycleDevice& inDevice) {
+    CycleDevice* lost = &inDevice;
+    if (!current.compare_exchange_strong(lost, nullptr)) return;
+    boost::function<void()> function;
+    {
+        const std::lock_guard lock(lostLock);
+        function = lostFunction;
+    }
+    if (function) function();
 }
 
 boost::intrusive_ptr<Device> GetCurrentDevice() {
@@ -111,6 +121,11 @@ void SetRenderSampleRate(float inRate) {
 void SetCycleFunction(CycleFunction inFunction) {
     const std::lock_guard lock(DeviceState::Get().cycleLock);
     DeviceState::Get().cycleFunction.swap(inFunction);
+}
+
+void SetDeviceLostFunction(boost::function<void()> inFunction) {
+    const std::lock_guard lock(DeviceState::Get().lostLock);
+    DeviceState::Get().lostFunction.swap(inFunction);
 }
 
 CyclePause::CyclePause() {

@@ -156,7 +156,7 @@ public:
     virtual void SetRenderSampleRate(float) {}
     /// Whether the next cycle comes by itself, and soon.
     virtual bool IsAtWork() const { return false; }
-    /// Another device is used from now on.
+    /// Another device is used from now on, or none. It may be called again.
     virtual void Close() {}
 
     const boost::intrusive_ptr<CycleInput> input;
@@ -173,9 +173,12 @@ struct DeviceState {
     std::mutex devicesLock;
     std::vector<boost::intrusive_ptr<CycleDevice>> devices;
     std::atomic<CycleDevice*> current{nullptr};
+    std::mutex lostLock;  // guards the function
+    boost::function<void()> lostFunction;
 
     static DeviceState& Get();
     void Use(const boost::intrusive_ptr<CycleDevice>& inDevice);  // null: none
+    void Lose(CycleDevice& inDevice);                             // which runs no more cycles
 };
 
 }  // namespace lumaudiodevice

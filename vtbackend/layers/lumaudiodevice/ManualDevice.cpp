@@ -28,4 +28,8 @@ void RunManualCycle(std::uint32_t inSamples, const float* const* inInput, float*
     }
 }
 
+void UnplugManualDevice() {
+    if (CycleDevice* const device = DeviceState::Get().current) DeviceState::Get().Lose(*device);
+}
+
 }  // namespace lumaudiodevice

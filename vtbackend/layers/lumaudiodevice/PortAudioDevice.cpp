@@ -76,6 +76,7 @@ private:
 
     static int OnCycle(const void* inInput, void* outOutput, unsigned long inSamples, const PaStreamCallbackTimeInfo*,
                        PaStreamCallbackFlags, void* inDevice);
+    static void OnEnd(void* inDevice);
     void RunCycles(const float* const* inInput, float* const* outOutput, std::uint32_t inSamples);
     void RunConvertedCycles(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput,
                             const CycleFunction& inFunction);
@@ -115,6 +116,7 @@ bool PortAudioDevice::Open() {
         mStream = nullptr;
         return false;
     }
+    ::Pa_SetStreamFinishedCallback(mStream, &OnEnd);
     const PaStreamInfo* const info = ::Pa_GetStreamInfo(mStream);
     const auto toSamples = [this](double inSeconds) {
         return static_cast<std::int64_t>(inSeconds * static_cast<double>(GetSampleRate()));
@@ -125,9 +127,10 @@ bool PortAudioDevice::Open() {
 }
 
 bool PortAudioDevice::Start() {
-    mIsOpen = ::Pa_StartStream(mStream) == paNoError;
-    if (!mIsOpen) Close();
-    return mIsOpen;
+    mIsOpen = true;  // before its first cycle, which may be its last one
+    if (::Pa_StartStream(mStream) == paNoError) return true;
+    Close();
+    return false;
 }
 
 void PortAudioDevice::Close() {
@@ -152,6 +155,12 @@ int PortAudioDevice::OnCycle(const void* inInput, void* outOutput, unsigned long
     device.RunCycles(static_cast<const float* const*>(inInput), static_cast<float* const*>(outOutput),
                      static_cast<std::uint32_t>(inSamples));
     return paContinue;
+}
+
+/// Also called within Close, which is no loss.
+void PortAudioDevice::OnEnd(void* inDevice) {
+    auto& device = *static_cast<PortAudioDevice*>(inDevice);
+    if (device.mIsOpen.exchange(false)) DeviceState::Get().Lose(device);
 }
 
 void PortAudioDevice::RunCycles(const float* const* inInput, float* const* outOutput, std::uint32_t inSamples) {
@@ -245,6 +254,7 @@ bool UseHardwareDevice(const HardwareDeviceOptions& inOptions) {
     const int leading = output.IsUsed() ? output.id : input.id;
     const float rate = inOptions.sampleRate > 0.0f ? inOptions.sampleRate
                                                    : static_cast<float>(::Pa_GetDeviceInfo(leading)->defaultSampleRate);
+    if (!GetCurrentDevice()) UseNoDevice();  // closes one that was lost: it may be back
     const boost::intrusive_ptr<PortAudioDevice> device(new PortAudioDevice(input, output, rate, inOptions.cycleLength));
     if (!device->Open()) {
         // The same hardware may be in use by the old one, which gets it back when that was not the reason.

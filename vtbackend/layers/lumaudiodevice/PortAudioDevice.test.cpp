@@ -38,15 +38,19 @@ protected:
         Samples input(kRecorded);
         for (std::size_t i = 0; i < input.size(); ++i) input[i] = static_cast<float>(i / 2 + 1) / (1 << 20);
         test::WriteFile(mFolder / "input", ToBytes(input));
-        const std::string folder = mFolder.Path().string() + "/";
-        const std::string text = "pcm.!default {\n type file\n slave.pcm \"null\"\n file \"" + folder +
-                                 "output\"\n infile \"" + folder + "input\"\n format \"raw\"\n}\n";
-        test::WriteFile(mFolder / "config", test::Bytes(text.begin(), text.end()));
-        ::setenv("ALSA_CONFIG_PATH", ("/usr/share/alsa/alsa.conf:" + folder + "config").c_str(), 1);
+        PlayInto(GetFolder() + "output");
     }
     ~HardwareDevice() override {
         SetCycleFunction({});
         UseNoDevice();
+    }
+
+    std::string GetFolder() const { return mFolder.Path().string() + "/"; }
+    void PlayInto(const std::string& inFile) const {
+        const std::string text = "pcm.!default {\n type file\n slave.pcm \"null\"\n file \"" + inFile +
+                                 "\"\n infile \"" + GetFolder() + "input\"\n format \"raw\"\n}\n";
+        test::WriteFile(mFolder / "config", test::Bytes(text.begin(), text.end()));
+        ::setenv("ALSA_CONFIG_PATH", ("/usr/share/alsa/alsa.conf:" + GetFolder() + "config").c_str(), 1);
     }
 
     test::TempFolder mFolder;
@@ -102,6 +106,18 @@ TEST_F(HardwareDevice, PlaysAndRecordsWithoutGaps) {
     constexpr std::int64_t kSurelyThere = 10000;
     EXPECT_GT(goesOn(ToSamples(test::ReadFile(mFolder / "output")), 2), kSurelyThere);
     EXPECT_GT(goesOn(heard, 1), kSurelyThere);
+}
+
+TEST_F(HardwareDevice, OneThatFailsWhileItPlaysIsLost) {
+    PlayInto("/dev/full");
+    vidavad::threads::Gate lost(false);
+    SetDeviceLostFunction([&] { lost.Open(); });
+    ASSERT_TRUE(UseHardwareDevice({}));
+    lost.PassThrough(-1);
+    EXPECT_FALSE(GetCurrentDevice());
+    SetDeviceLostFunction({});
+    PlayInto(GetFolder() + "output");
+    EXPECT_TRUE(UseHardwareDevice({}));  // it is back
 }
 
 }  // namespace

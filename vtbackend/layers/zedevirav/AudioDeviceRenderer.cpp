@@ -46,11 +46,20 @@ void AudioDeviceRenderer::RegisterPlaybackStream(boost::intrusive_ptr<PlaybackSt
 void AudioDeviceRenderer::ConnectToPlayer(std::shared_ptr<Player> inPlayer) {
     if (!inPlayer && !GetPlayer()) return;
     lumaudiodevice::CycleFunction cycle;
-    if (inPlayer)
+    boost::function<void()> stop;
+    if (inPlayer) {
         cycle = [transport = inPlayer->mTransport.get(), this](std::uint32_t inSamples) {
             transport->RunCycle(inSamples, mStreamWritesToDevice);
         };
+        stop = [lost = std::weak_ptr<Player>(inPlayer)] {
+            MainThread::CallFunction([lost] {
+                const std::shared_ptr<Player> player = lost.lock();
+                if (player && !lumaudiodevice::GetCurrentDevice()) player->StopSynchronous(true, true);
+            });
+        };
+    }
     lumaudiodevice::SetCycleFunction(std::move(cycle));
+    lumaudiodevice::SetDeviceLostFunction(std::move(stop));
     const std::lock_guard lock(mLock);
     mPlayer.swap(inPlayer);
 }

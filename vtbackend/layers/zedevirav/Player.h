@@ -85,7 +85,8 @@ private:
     std::atomic<std::int64_t> mPosition{0};  // without a master stream
 };
 
-/// Lets the device play one player at a time.
+/// Lets the device play one player at a time. When the device is unplugged, the player stops, and whoever listens to
+/// its streams hears of it; a recording keeps what has come in.
 class AudioDeviceRenderer {
 public:
     static constexpr std::int32_t kMaxProcessingBlockSize = 8192;
