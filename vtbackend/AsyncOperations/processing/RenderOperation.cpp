@@ -2,6 +2,9 @@
 
 #include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 #include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
+#include "vtbackend/AsyncOperations/SideWorker.h"
+#include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
@@ -9,10 +12,70 @@
 #include "vtbackend/MixingEngine/rendering/AudioSequenceRenderer.h"
 
 #include <algorithm>
+#include <array>
 #include <exception>
 #include <optional>
+#include <utility>
 
 namespace vtb {
+
+namespace {
+
+/// Gathers what is rendered, and stores it on another thread while more is rendered.
+class Storing {
+public:
+    using Function = std::function<void(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels)>;
+
+    Storing(std::size_t inChannels, std::int64_t inRoom, Function inStore)
+        : mChannelCount(inChannels), mRoom(inRoom), mStore(std::move(inStore)) {
+        for (dsp::AudioBuffer& buffer : mBuffers)
+            buffer.Init(static_cast<std::uint32_t>(inChannels), static_cast<std::uint32_t>(mRoom));
+    }
+
+    /// Keeps what was rendered before a failure.
+    ~Storing() {
+        try {
+            Finish();
+        } catch (...) {
+            // Told already, or the failure that goes on.
+        }
+    }
+    Storing(const Storing&) = delete;
+    Storing& operator=(const Storing&) = delete;
+
+    void Add(std::int64_t inCount, const float* const* inChannels) {
+        if (mGathered + inCount > mRoom) Store();
+        float* const* const buffers = mBuffers[mCurrent].GetBuffersAsFloats();
+        for (std::size_t i = 0; i < mChannelCount; ++i)
+            vuridevideraz::utility::Copy(static_cast<std::size_t>(inCount), inChannels[i], buffers[i] + mGathered);
+        mGathered += inCount;
+    }
+    void Finish() {
+        if (mGathered > 0) Store();
+        mWorker.Finish();
+    }
+
+private:
+    void Store() {
+        const std::int64_t count = std::exchange(mGathered, 0);  // after a failed write it would leave a gap
+        mWorker.Finish();
+        mWorker.Start([this, count, position = mPosition, &buffer = mBuffers[mCurrent]] {
+            mStore(position, count, buffer.GetBuffersAsFloats());
+        });
+        mPosition += count;
+        mCurrent = 1 - mCurrent;
+    }
+
+    const std::size_t mChannelCount;
+    const std::int64_t mRoom;  // frames, at least a block
+    const Function mStore;
+    std::array<dsp::AudioBuffer, 2> mBuffers;
+    std::size_t mCurrent = 0;
+    std::int64_t mPosition = 0, mGathered = 0;  // the gathered frames follow the position
+    SideWorker mWorker;
+};
+
+}  // namespace
 
 bool RenderOperation::ForEachBlock(std::int64_t inLength, std::int64_t inLargestBlock, const BlockFunction& inProcess,
                                    float inFromPercent, float inToPercent) {
@@ -62,28 +125,37 @@ void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const Rende
     else
         start();
 
-    std::optional<vidavad::debug::CodeProfilerScope> scope;
-    const auto enter = [&](ProfiledStage ProfiledStages::*inStage) {
-        scope.reset();
-        if (inRun.profile) scope.emplace((inRun.profile->*inStage).log, (inRun.profile->*inStage).name);
+    using Scope = std::optional<vidavad::debug::CodeProfilerScope>;
+    const auto enter = [&](Scope& outScope, ProfiledStage ProfiledStages::*inStage) {
+        if (inRun.profile) outScope.emplace((inRun.profile->*inStage).log, (inRun.profile->*inStage).name);
     };
+    const std::int64_t room =
+        std::clamp(inRun.length, block, std::max<std::int64_t>(block, perf::GetProcessingBlockSize()));
+    Storing storing(inRun.channels.size(), room,
+                    [&](std::int64_t inPosition, std::int64_t inCount, float* const* inChannels) {
+                        Scope scope;
+                        enter(scope, &ProfiledStages::peaks);
+                        ioTarget.WritePeaks(inPosition, inCount, inChannels);
+                        scope.reset();
+                        enter(scope, &ProfiledStages::write);
+                        ioTarget.WriteSamples(inPosition, inCount, inChannels);
+                    });
     std::vector<float*> kept(inRun.channels.size());
     ForEachBlock(inRun.length, block, [&](std::int64_t inDone, std::int64_t inCount) {
-        enter(&ProfiledStages::pull);
+        Scope scope;
+        enter(scope, &ProfiledStages::pull);
         float** channels = nullptr;
         const bool isRead =
             ioRenderer.GetAudioData(inRun.start + inDone, inCount, &channels, inRun.outputPort, false, false, false);
         if (!isRead || !channels) throw AsyncOperationException(CreateAudioReadError());
         std::transform(inRun.channels.begin(), inRun.channels.end(), kept.begin(),
                        [&](std::size_t inChannel) { return channels[inChannel]; });
-        enter(&ProfiledStages::peaks);
-        ioTarget.WritePeaks(inDone, inCount, kept.data());
-        enter(&ProfiledStages::write);
-        ioTarget.WriteSamples(inDone, inCount, kept.data());
         scope.reset();
+        storing.Add(inCount, kept.data());
         // A block that is not delivered is silence, and not the last one again.
         for (float* channel : kept) vuridevideraz::utility::Zero(static_cast<std::size_t>(inCount), channel);
     });
+    storing.Finish();  // also what was rendered before a cancel
 }
 
 }  // namespace vtb

@@ -17,8 +17,8 @@ class VirtualAudioFile;
 
 /// The new audio of an operation: a temporary file of floats, and the overview of each of its channels.
 ///
-/// Written by the operation's worker alone, and read when that has ended. What cannot be stored ends the operation by
-/// an AsyncOperationException.
+/// Written by one thread of the operation at a time, and read when that has ended. What cannot be stored ends the
+/// operation by an AsyncOperationException.
 class RenderedAudio {
 public:
     /// The first frame of the file stands for position inStart of the document.
