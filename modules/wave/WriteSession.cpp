@@ -162,12 +162,12 @@ bool WriteSession::WriteChunks(const std::vector<Chunk>& inChunks) {
 }
 
 std::int32_t WriteSession::WriteSamples(FerroWriteSamplesInterface& inBlock) {
-    constexpr std::int64_t kFramesPerStep = 4096;
-    const std::int64_t frameSize = std::int64_t{mChannels} * mLayout.bytes;
+    constexpr std::int64_t kBytesPerStep = 256 << 10;  // few calls of the system, and still in the processor's cache
+    const std::int64_t frameSize = std::int64_t{mChannels} * mLayout.bytes, framesPerStep = kBytesPerStep / frameSize;
     const std::int64_t start = inBlock.GetStartSample(), count = inBlock.GetSampleCount();
     wave::WaveWriteError error;
-    for (std::int64_t done = 0; done < count; done += kFramesPerStep) {
-        const std::int64_t step = std::min(kFramesPerStep, count - done);
+    for (std::int64_t done = 0; done < count; done += framesPerStep) {
+        const std::int64_t step = std::min(framesPerStep, count - done);
         Interleave(inBlock, done, static_cast<std::size_t>(step));
         if (!mWriter->WriteDataBytes((start + done) * frameSize, static_cast<std::uint32_t>(step * frameSize),
                                      mFrames.data(), error))
