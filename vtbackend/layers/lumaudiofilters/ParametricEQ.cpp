@@ -137,45 +137,63 @@ ParametricEQ::Section ParametricEQ::DesignSection(std::uint32_t inBand) const {
 }
 
 void ParametricEQ::ProcessChannels(const float* const* inChannels, float* const* outChannels, std::int32_t inCount) {
-    const std::size_t channelCount = mStates.size();
-    for (std::size_t c = 0; c < channelCount; ++c)
+    for (std::size_t c = 0; c < mStates.size(); ++c)
         if (inChannels[c] != outChannels[c]) std::copy_n(inChannels[c], inCount, outChannels[c]);
+    std::array<std::uint32_t, kBandCount> bands;
+    std::size_t count = 0, done = 0;
     for (std::uint32_t band = 0; band < kBandCount; ++band) {
         UpdateBand(band);
-        if (!mBands[band].changesSound) continue;
-        std::size_t done = 0;
-        for (; done + 4 <= channelCount; done += 4) FilterChannels<4>(band, done, outChannels, inCount);
-        for (; done + 2 <= channelCount; done += 2) FilterChannels<2>(band, done, outChannels, inCount);
-        if (done < channelCount) FilterChannels<1>(band, done, outChannels, inCount);
+        if (mBands[band].changesSound) bands[count++] = band;
     }
+    for (; done + 2 <= count; done += 2) FilterBands<2>(&bands[done], outChannels, inCount);
+    if (done < count) FilterBands<1>(&bands[done], outChannels, inCount);
 }
 
-// Each sample of a channel waits for the one before, so several channels at once take hardly longer than one.
-template <std::size_t kLanes>
-void ParametricEQ::FilterChannels(std::uint32_t inBand, std::size_t inFirstChannel, float* const* ioChannels,
+template <std::size_t kBands>
+void ParametricEQ::FilterBands(const std::uint32_t* inBands, float* const* ioChannels, std::int32_t inCount) {
+    const std::size_t channelCount = mStates.size();
+    std::size_t done = 0;
+    for (; done + 2 <= channelCount; done += 2) FilterChannels<kBands, 2>(inBands, done, ioChannels, inCount);
+    if (done < channelCount) FilterChannels<kBands, 1>(inBands, done, ioChannels, inCount);
+}
+
+// Each sample of a channel waits for the one before, so several channels and bands at once take hardly longer than one.
+template <std::size_t kBands, std::size_t kLanes>
+void ParametricEQ::FilterChannels(const std::uint32_t* inBands, std::size_t inFirstChannel, float* const* ioChannels,
                                   std::int32_t inCount) {
-    const Section s = mBands[inBand].section;
-    std::array<State, kLanes> states;
-    std::array<float*, kLanes> channels;
-    for (std::size_t lane = 0; lane < kLanes; ++lane) {
-        states[lane] = mStates[inFirstChannel + lane][inBand];
-        channels[lane] = ioChannels[inFirstChannel + lane];
-    }
-    for (std::int32_t i = 0; i < inCount; ++i)
-#pragma GCC unroll 4
+    static_assert(kLanes <= 2);
+    using Pair [[gnu::vector_size(2 * sizeof(double))]] = double;
+    Section sections[kBands];
+    Pair z1[kBands] = {}, z2[kBands] = {};
+    for (std::size_t band = 0; band < kBands; ++band) {
+        sections[band] = mBands[inBands[band]].section;
         for (std::size_t lane = 0; lane < kLanes; ++lane) {
-            State& state = states[lane];
-            const double x = channels[lane][i];
-            const double y = s.b0 * x + state.z1;
-            state.z1 = s.b1 * x - s.a1 * y + state.z2;
-            state.z2 = s.b2 * x - s.a2 * y;
-            channels[lane][i] = static_cast<float>(y);
+            const State& state = mStates[inFirstChannel + lane][inBands[band]];
+            z1[band][lane] = state.z1;
+            z2[band][lane] = state.z2;
         }
-    for (std::size_t lane = 0; lane < kLanes; ++lane) {
-        const double ringing = std::fabs(states[lane].z1) + std::fabs(states[lane].z2);
-        const bool isOver = ringing < kSilence || !std::isfinite(ringing);  // a damaged sample would ring for ever
-        mStates[inFirstChannel + lane][inBand] = isOver ? State() : states[lane];
     }
+    float* channels[kLanes];
+    std::copy_n(ioChannels + inFirstChannel, kLanes, channels);
+    for (std::int32_t i = 0; i < inCount; ++i) {
+        Pair sound = {};
+        for (std::size_t lane = 0; lane < kLanes; ++lane) sound[lane] = channels[lane][i];
+#pragma GCC unroll 2
+        for (std::size_t band = 0; band < kBands; ++band) {
+            const Section& s = sections[band];
+            const Pair filtered = s.b0 * sound + z1[band];
+            z1[band] = (s.b1 * sound + z2[band]) - s.a1 * filtered;
+            z2[band] = s.b2 * sound - s.a2 * filtered;
+            sound = filtered;
+        }
+        for (std::size_t lane = 0; lane < kLanes; ++lane) channels[lane][i] = static_cast<float>(sound[lane]);
+    }
+    for (std::size_t band = 0; band < kBands; ++band)
+        for (std::size_t lane = 0; lane < kLanes; ++lane) {
+            const double ringing = std::fabs(z1[band][lane]) + std::fabs(z2[band][lane]);
+            const bool isOver = ringing < kSilence || !std::isfinite(ringing);  // a damaged sample would ring for ever
+            mStates[inFirstChannel + lane][inBands[band]] = isOver ? State() : State{z1[band][lane], z2[band][lane]};
+        }
 }
 
 }  // namespace lumaudiofilters

@@ -38,8 +38,10 @@ private:
     };
 
     void UpdateBand(std::uint32_t inBand);
-    template <std::size_t kLanes>
-    void FilterChannels(std::uint32_t inBand, std::size_t inFirstChannel, float* const* ioChannels,
+    template <std::size_t kBands>
+    void FilterBands(const std::uint32_t* inBands, float* const* ioChannels, std::int32_t inCount);
+    template <std::size_t kBands, std::size_t kLanes>
+    void FilterChannels(const std::uint32_t* inBands, std::size_t inFirstChannel, float* const* ioChannels,
                         std::int32_t inCount);
     Section DesignSection(std::uint32_t inBand) const;
 
