@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 using namespace vtb;
 using test::Samples;
@@ -26,13 +27,13 @@ Samples MakeTone(int inPeriod) {
     return samples;
 }
 
-AudioSourceSequence::Ptr MakeDamagedDocument() {
+test::Channels MakeDamagedAudio() {
     test::Channels channels{MakeTone(100), MakeTone(77)};
     for (const std::int64_t click : kClicks)
         for (std::int64_t i = 0; i < 6; ++i)
             channels[1][static_cast<std::size_t>(click + i)] +=
                 (i % 2 ? -1.0f : 1.0f) * (click == kClicks[0] ? 0.03f : 0.5f);
-    return test::MakeDocument(channels);
+    return channels;
 }
 
 AudioSourceChannelGroup GetAllChannels(const AudioSourceSequence::Ptr& inDocument) {
@@ -45,7 +46,7 @@ AudioSourceChannelGroup GetAllChannels(const AudioSourceSequence::Ptr& inDocumen
 
 TEST(ClickPopScans, FindClicksAndChangeNothing) {
     test::DocumentStore store;
-    const auto document = MakeDamagedDocument();
+    const auto document = test::MakeDocument(MakeDamagedAudio());
     for (const bool scansAllLevels : {true, false}) {
         const Eliminator eliminator = vtc::components::CreateClickPopEliminator();
         eliminator->SetThresholdLevel(0.1f);
@@ -67,7 +68,9 @@ TEST(ClickPopScans, FindClicksAndChangeNothing) {
 
 TEST(ClickPopScans, TheSameEffectMendsThem) {
     test::DocumentStore store;
-    const auto document = MakeDamagedDocument();
+    test::Channels damaged = MakeDamagedAudio();
+    damaged[0][60025] = std::numeric_limits<float>::quiet_NaN();
+    const auto document = test::MakeDocument(damaged);
     const Eliminator eliminator = vtc::components::CreateClickPopEliminator();
     eliminator->SetThresholdLevel(0.01f);
     const boost::intrusive_ptr<AudioOfflineProcessRenderOperation> operation(new AudioOfflineProcessRenderOperation(

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <functional>
 #include <utility>
 
@@ -85,9 +86,7 @@ private:
             }
             first = keepFrom;
             const std::int64_t wanted = std::min(inLength, done + kBlock + kContext);
-            if (wanted > read)
-                ioInput.GetAudio(buffer.GetBuffersAsFloats(read - first), channelCount, inStart + read,
-                                 static_cast<int>(wanted - read));
+            if (wanted > read) Read(ioInput, inStart + read, wanted - read, buffer.GetBuffersAsFloats(read - first));
             read = std::max(read, wanted);
 
             const std::int64_t end = std::min(done + kBlock, inLength);
@@ -99,6 +98,16 @@ private:
             if (!inWrite(buffer.GetBuffersAsFloats(done - first), static_cast<int>(end - done))) break;
         }
         return clicks;
+    }
+
+    /// A damaged sample comes as silence, which is a click where there is sound.
+    static void Read(OfflineIInterface& ioInput, std::int64_t inPosition, std::int64_t inCount,
+                     float* const* outChannels) {
+        const std::uint64_t channelCount = ioInput.GetChannelCount();
+        ioInput.GetAudio(outChannels, channelCount, inPosition, static_cast<int>(inCount));
+        for (std::uint64_t i = 0; i < channelCount; ++i)
+            std::replace_if(
+                outChannels[i], outChannels[i] + inCount, [](float sample) { return !std::isfinite(sample); }, 0.0f);
     }
 
     boost::intrusive_ptr<OfflineIInterface> mInput;
