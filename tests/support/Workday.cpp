@@ -121,7 +121,7 @@ AsyncOperation::AsyncOperationStatus Workday::Run(const AsyncOperation::Ptr& inO
     return inOperation->GetOperationStatus();
 }
 
-bool Workday::HasSucceeded(const AsyncOperation::Ptr& inOperation, Disk inDisk) const {
+bool Workday::Succeeds(const AsyncOperation::Ptr& inOperation, Disk inDisk) const {
     const bool hasSucceeded = Run(inOperation) == AsyncOperation::Completed;
     EXPECT_TRUE(hasSucceeded || inDisk == Disk::kMayBeFull)
         << vidavad::utility::UTF16to8(inOperation->GetOperationError().GetErrorText());
@@ -174,7 +174,7 @@ void Workday::ApplyEffect(OpenTake& ioTake, Disk inDisk) {
     const AudioSourceChannelGroup channels{ioTake.document->ChannelBegin(), ioTake.document->ChannelEnd()};
     const boost::intrusive_ptr<AudioEffectsRackRenderOperation> operation(
         new AudioEffectsRackRenderOperation(u"", u"", ioTake.document, channels, start, end - start));
-    const bool hasSucceeded = HasSucceeded(operation, inDisk);
+    const bool hasSucceeded = Succeeds(operation, inDisk);
     rack->ClearRack();
     if (!hasSucceeded) return;
     AudioSelection result;
@@ -191,17 +191,18 @@ void Workday::Save(const OpenTake& inTake, Disk inDisk) {
     const ExportPtr save =
         MakeOperation(FerroHost::Instance(),
                       {.document = inTake.document, .settings = settings, .target = mFile, .savePeakFile = true});
-    if (HasSucceeded(save, inDisk)) mSaved = inTake.audio;
+    if (Succeeds(save, inDisk)) mSaved = inTake.audio;
 }
 
 void Workday::OpenSaved(OpenTake& outTake) const {
+    if (mSaved.empty()) return;
     outTake = {{Open(FerroHost::Instance(), mFile).document, mSaved}, {}};
 }
 
 void Workday::Measure(const OpenTake& inTake) const {
     const boost::intrusive_ptr<AudioStatisticsAnalyzer> levels(
         new AudioStatisticsAnalyzer(50, false, false, true, true));
-    HasSucceeded(new AnalyzeAudioSourceSequenceOperation(u"", u"", inTake.document, {}, levels), Disk::kHasRoom);
+    Succeeds(new AnalyzeAudioSourceSequenceOperation(u"", u"", inTake.document, {}, levels), Disk::kHasRoom);
     for (const auto& [channel, data] : levels->GetStatisticResultData().channels) {
         float peak = 0;
         for (const float sample : inTake.audio[channel]) peak = std::max(peak, std::fabs(sample));
@@ -230,7 +231,7 @@ void Workday::CheckMixdown() const {
     constexpr std::int64_t kLength = RandomSession::kLength;
     const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
         new MultitrackMixdownOperation(u"", u"", mSession->document->Clone(true), 0, kLength, false));
-    if (!HasSucceeded(mixdown, Disk::kHasRoom)) return;
+    if (!Succeeds(mixdown, Disk::kHasRoom)) return;
     AudioSelection audio;
     mixdown->GetAudioData(audio);
     const auto document = AudioSourceSequence::Create(u"Mixdown", audio, zodedezezuriz::kAudioSampleType_Float32);
@@ -244,7 +245,7 @@ void Workday::Freeze() {
     if (track->Empty()) return;
     const boost::intrusive_ptr<TrackMixdownOperation> freeze(
         new TrackMixdownOperation(u"", u"", track, File((mFolder / "files" / "frozen.wav").u16string()), false));
-    if (!HasSucceeded(freeze, Disk::kHasRoom)) return;
+    if (!Succeeds(freeze, Disk::kHasRoom)) return;
     track->GetPreRenderState()->RequestSetMode(true);
     mSession->document->SetPreRenderedFile(track, freeze->GetRenderedFile());
     CheckMixdown();

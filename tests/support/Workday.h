@@ -62,7 +62,7 @@ private:
     int Pick(int inBelow) { return static_cast<int>(mRandom() % static_cast<unsigned>(inBelow)); }
     OpenTake& PickTake() { return mTakes[static_cast<std::size_t>(Pick(static_cast<int>(mTakes.size())))]; }
     vtb::AsyncOperation::AsyncOperationStatus Run(const vtb::AsyncOperation::Ptr& inOperation) const;
-    bool HasSucceeded(const vtb::AsyncOperation::Ptr& inOperation, Disk inDisk) const;
+    bool Succeeds(const vtb::AsyncOperation::Ptr& inOperation, Disk inDisk) const;
 
     void Record();
     void Edit(OpenTake& ioTake);
