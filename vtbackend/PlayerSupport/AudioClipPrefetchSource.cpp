@@ -61,7 +61,6 @@ void AudioClipPrefetchSource::Start(std::int64_t inFrame, std::int64_t inStep) {
     mStretchedReader.reset();
     mAppliedDelay = mClip ? GetClipDelay() : 0;
     mStartFrame = mNextFrameNumber = mCurrentFrame = mCurrentPlaybackFrame = inFrame + mAppliedDelay / kFrameLength;
-    if (mClip) mStretchedReader = StretchedClipReader::CreateFor(*mClip, kFrameLength);
 }
 
 void AudioClipPrefetchSource::Stop() {
@@ -113,8 +112,16 @@ std::int64_t AudioClipPrefetchSource::GetNextFrame(AudioFrame** outFrame) {
     return HandOut(frame, outFrame);
 }
 
+/// An engine is made for one setting.
+void AudioClipPrefetchSource::FollowStretching() {
+    const bool isCurrent = mStretchedReader && mClip->IsRealtimeStretchEnabled() &&
+                           mStretchedReader->GetParameters() == mClip->GetStretchParameters();
+    if (!isCurrent) mStretchedReader = StretchedClipReader::CreateFor(*mClip, kFrameLength);
+}
+
 void AudioClipPrefetchSource::ReadClip(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels,
                                        std::size_t inChannelCount) {
+    FollowStretching();
     if (mStretchedReader)
         mStretchedReader->Read(inPosition, inCount, outChannels, inChannelCount);
     else

@@ -40,13 +40,14 @@ private:
     std::int64_t GetClipDelay() const;
     void FollowDelay();
     bool IsPlayedSoon() const;
+    void FollowStretching();
     bool IsAtNextRegion() const;
     void ReadClip(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels, std::size_t inChannelCount);
 
     const boost::intrusive_ptr<AudioSequence> mDocument;
     const ClipPtr mClip;  ///< null: there is nothing to read
     std::int64_t mAppliedDelay = 0;
-    std::unique_ptr<StretchedClipReader> mStretchedReader;  ///< only while a clip is read that is stretched as it plays
+    std::unique_ptr<StretchedClipReader> mStretchedReader;  ///< only while the clip is stretched as it plays
 };
 
 }  // namespace vtb

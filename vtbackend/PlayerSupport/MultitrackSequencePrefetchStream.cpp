@@ -51,7 +51,7 @@ struct MultitrackSequencePrefetchStream::Queue {
     std::unique_ptr<QueueEntry> entry;
     bool hasOldFormat = false;
     Place place{};
-    boost::signals2::scoped_connection formatChanged;
+    boost::signals2::scoped_connection formatChanged, clipChanged;
 };
 
 /// What the render side is to know after an edit.
@@ -234,6 +234,8 @@ auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipPtr& inClip) -
         new AudioClipPrefetchSource(inClip, mDocument), inClip->GetAudioFormat(), inClip->GetDuration(), true));
     queue->formatChanged = inClip->GetFormatChangedSignal().connect(
         [this](const AudioClipPtr& inChanged) { OnClipFormatChanged(inChanged); });
+    queue->clipChanged = inClip->GetClipChangedSignal().connect(
+        [entry = queue->entry.get()](const auto&, bool) { entry->GetStreamQueue()->Flush(); });
     return queue;
 }
 

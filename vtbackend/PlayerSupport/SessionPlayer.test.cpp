@@ -152,6 +152,16 @@ TEST_F(SessionPlayerThreads, AFrozenTrackPlaysItsFileAndNobodyElses) {
     ExpectSession(50000);
 }
 
+TEST_F(SessionPlayerThreads, AClipSoundsAsItsDocumentDoesNow) {
+    const ClipPtr clip = AddClip(AddTrack(), 1000, 5 * kFrame);
+    UseSession();
+    player->Play();
+    ExpectSession(20000);
+    const auto document = clip->GetTrueAudioSourceSequence();
+    document->ReplaceAudio(test::MakeSelection({MakeNoise(30000, 91), MakeNoise(30000, 92)}, 25000));
+    ExpectSession(50000);
+}
+
 /// The document's tone rises by an octave in its middle, and is heard there after twice the time.
 TEST_F(SessionPlayerThreads, AStretchedClipGoesOnFromFrameToFrameAndAfterAJump) {
     constexpr std::int64_t kLength = 4 * kFrame;
@@ -188,6 +198,12 @@ TEST_F(SessionPlayerThreads, AStretchedClipGoesOnFromFrameToFrameAndAfterAJump) 
     player->SetPosition(kFrame);
     Run(5000);
     expectTone(2 * kFrame, kStep);
+    clip->SetStretchParameters({});
+    player->SetPosition(kFrame);
+    Run(5000);
+    expectTone(kFrame - 10000, kStep);
+    Run(10000);
+    expectTone(kFrame, 2 * kStep);
 }
 
 /// The second one is made while the first plays, and knows of a clip that the first has no queue for.

@@ -14,14 +14,15 @@ std::unique_ptr<StretchedClipReader> StretchedClipReader::CreateFor(AudioClip& i
 
 StretchedClipReader::StretchedClipReader(AudioClip& ioClip, std::int64_t inLongestPiece)
     : mClip(ioClip),
+      mParameters(ioClip.GetStretchParameters()),
       mChannelCount(ioClip.GetAudioFormat().GetChannelCount()),
       mLongestPiece(inLongestPiece),
-      mEngine(ioClip.GetStretchParameters(), ioClip.GetAudioFormat(), ioClip.GetDuration(), inLongestPiece),
+      mEngine(mParameters, ioClip.GetAudioFormat(), ioClip.GetDuration(), inLongestPiece),
       mPiece(mChannelCount) {}
 
 void StretchedClipReader::JumpTo(std::int64_t inPosition, std::int64_t inCount) {
     const bool wasAtEnd = mExpectedPosition + inCount >= mClip.GetDuration();
-    mSourcePosition = static_cast<std::int64_t>(static_cast<double>(inPosition) / mClip.GetStretchRatio());
+    mSourcePosition = static_cast<std::int64_t>(static_cast<double>(inPosition) / mParameters.ratio);
     mExpectedPosition = inPosition;
     if (!wasAtEnd && mIsFirstJump) return;
     mIsFirstJump = false;

@@ -20,6 +20,7 @@ public:
     /// Longer reads are made in pieces. The clip must outlive the reader.
     StretchedClipReader(AudioClip& ioClip, std::int64_t inLongestPiece);
 
+    const dsp::stretch::StretchParameters& GetParameters() const { return mParameters; }
     /// The position is counted from the clip's start, in stretched samples. What lies outside the clip is silent. False
     /// when some audio could not be read, and is silent.
     bool Read(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels, std::size_t inChannelCount);
@@ -29,6 +30,7 @@ private:
     void JumpTo(std::int64_t inPosition, std::int64_t inCount);
 
     AudioClip& mClip;
+    const dsp::stretch::StretchParameters mParameters;
     const std::size_t mChannelCount;  ///< the engine's
     const std::int64_t mLongestPiece;
     dsp::stretch::StretchEngine mEngine;

@@ -175,6 +175,7 @@ public:
     std::int64_t GetNumFrames() const;  // frames it can hold
     PrefetchSource<T>* GetSource() const { return mSource.get(); }
     void RecycleAllBuffers(bool inReset);  // with reset they are read again from where playback stands
+    void Flush();                          // the media has changed: reads it anew, and is not silent meanwhile
     void Clear();                          // gives back all frames; goes on asking for what comes next
     bool HasPlayListRegions() const;
     const PlayListData& GetPlayListData() const;

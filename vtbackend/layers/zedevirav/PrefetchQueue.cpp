@@ -27,6 +27,10 @@ void StreamPrefetchQueue<T>::RecycleAllBuffers(bool inReset) {
         mReader->Clear();
 }
 template <class T>
+void StreamPrefetchQueue<T>::Flush() {
+    mReader->Reread();
+}
+template <class T>
 void StreamPrefetchQueue<T>::Clear() {
     mReader->Clear();
 }

@@ -88,7 +88,7 @@ template <class T>
 bool PrefetchReader<T>::HasFrame(std::int64_t inNumber) {
     if (mSlots.empty()) return true;
     const PrefetchPlan<T>* const plan = mPlan;
-    if (!plan || mFollowedVersion != plan->GetVersion() || mRestarts != mServedRestarts) return false;
+    if (!plan || mFollowedVersion != plan->GetVersion() || mRestarts != mServedRestarts || mMustReread) return false;
     const bool isIdle = IsIdle();  // first: what it has read by then is here
     for (const auto& slot : mSlots) {
         if (slot->number != inNumber || slot->isStale || slot->users < 0) continue;
@@ -104,6 +104,12 @@ bool PrefetchReader<T>::HasFrame(std::int64_t inNumber) {
 template <class T>
 void PrefetchReader<T>::Restart() {
     ++mRestarts;
+    ServiceThreads::ForReading().Wake();
+}
+
+template <class T>
+void PrefetchReader<T>::Reread() {
+    mMustReread = true;
     ServiceThreads::ForReading().Wake();
 }
 
@@ -124,8 +130,8 @@ template <class T>
 bool PrefetchReader<T>::HasWork() const {
     const PrefetchPlan<T>* const plan = mPlan;
     if (!plan) return false;
-    return mFollowedVersion != plan->GetVersion() || mRestarts != mServedRestarts || mMustClear || mMissed != kNone ||
-           mReadingFrame != mServedFrame || ToFrame(plan->position) != mServedPlayback;
+    return mFollowedVersion != plan->GetVersion() || mRestarts != mServedRestarts || mMustReread || mMustClear ||
+           mMissed != kNone || mReadingFrame != mServedFrame || ToFrame(plan->position) != mServedPlayback;
 }
 
 template <class T>
@@ -150,7 +156,7 @@ auto PrefetchReader<T>::ServeOnce() -> Result {
     Follow(*plan);
     if (!mIsStarted) {
         mServedRestarts = mRestarts.load();
-        mMustClear = false;
+        mMustReread = mMustClear = false;
         mMissed = kNone;
         return kDone;
     }
@@ -164,6 +170,10 @@ auto PrefetchReader<T>::ServeOnce() -> Result {
         GiveRange(mOrders);
         mSource.SetNextFrameNumber(GetReadingFrame());
         mServedRestarts = restarts;  // only now: until then nobody takes the old frames for those that are awaited
+    }
+    if (mMustReread) {
+        RereadFrom(GetReadingFrame());
+        mMustReread = false;
     }
     if (mMustClear.exchange(false)) ReleaseAll();
     if (const std::int64_t missed = mMissed.exchange(kNone); missed != kNone) CatchUp(missed);

@@ -62,6 +62,7 @@ public:
     /// Whether everything that the source can give for this frame is here, as it is now.
     bool HasFrame(std::int64_t inNumber);
     void Restart();  ///< reads anew from where playback stands
+    void Reread();   ///< the same, but what playback needs at once stays until it has been read
     void Clear();    ///< gives all frames back and goes on with the next
     /// How far ahead of playback a frame is needed.
     void SetInitialDelay(std::int64_t inSamples) { mInitialDelay = inSamples; }
@@ -162,7 +163,7 @@ private:
     AskedFrames mAsked;  ///< stay here while playback waits for them
     std::atomic<std::int64_t> mFramesAhead{0};
     std::atomic<std::uint32_t> mRestarts{0}, mServedRestarts{0};
-    std::atomic<bool> mMustClear{false}, mIsIdle{false};
+    std::atomic<bool> mMustReread{false}, mMustClear{false}, mIsIdle{false};
 };
 
 extern template class PrefetchReader<AudioFrame*>;
