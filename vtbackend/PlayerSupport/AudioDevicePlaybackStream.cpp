@@ -1,5 +1,6 @@
 #include "vtbackend/PlayerSupport/AudioDevicePlaybackStream.h"
 
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/MixingEngine/rendering/AudioIOPortInfo.h"
 
 namespace vtb {
@@ -14,8 +15,9 @@ AudioDevicePlaybackStream::~AudioDevicePlaybackStream() = default;
 
 void AudioDevicePlaybackStream::Start() {
     constexpr std::uint32_t kDefaultPort = 1;
-    mOutputPort = new AudioIOPortInfo(kDefaultPort, GetNumChannels(), GetSampleSize(),
-                                      AudioIOPortInfo::kPortType_Output, false, GetAudioFormat());
+    AudioIOPortInfo::Ptr port(new AudioIOPortInfo(kDefaultPort, GetNumChannels(), GetSampleSize(),
+                                                  AudioIOPortInfo::kPortType_Output, false, GetAudioFormat()));
+    lumaudiodevice::SwapBetweenCycles(mOutputPort, port);
     AudioPlaybackStream::Start();
 }
 

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vtc/Components.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
@@ -111,8 +112,9 @@ void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
     AdjustPlayRange();
     mEffect->SetPreviewMode(true);
     const std::int64_t start = GetStartTime(), end = GetEndTime();
-    mWriter = new OfflineWriterImpl(mDocument, mIsSpectral, start, end);
-    mWriter->Initialize(mChannels, kBlocksInRing * static_cast<int>(mBlockSize));
+    boost::intrusive_ptr<OfflineWriterImpl> writer(new OfflineWriterImpl(mDocument, mIsSpectral, start, end));
+    writer->Initialize(mChannels, kBlocksInRing * static_cast<int>(mBlockSize));
+    lumaudiodevice::SwapBetweenCycles(mWriter, writer);
     mMediaReady = mWriter->GetMediaReadySignal().connect([this] { OnMediaReady(); });
     mEffect->SetOfflineInput(new OfflineReaderImpl(mDocument, mIsSpectral));
     mEffect->SetOfflineOutput(mWriter);
@@ -146,12 +148,14 @@ void AudioSourceSequenceOfflinePlaybackStream::Start() {
     mLevelMeter->Reset();
     mPhaseMeter->Start(start, GetEndTime(), start, false, false, mContext);
     mPhaseMeter->Reset();
-    mMutes.clear();
-    for (std::uint64_t c = 0; c < mChannels; ++c) mMutes.push_back(mDocument->GetAudioSourceChannel(c));
+    decltype(mMutes) mutes;
+    for (std::uint64_t c = 0; c < mChannels; ++c) mutes.push_back(mDocument->GetAudioSourceChannel(c));
+    lumaudiodevice::SwapBetweenCycles(mMutes, mutes);
     const AudioFormat format =
         mChannels == 1 ? AudioFormat::CreateDefaultAudioFormat(2, mDocument->GetSampleRate()) : GetAudioFormat();
-    mOutputPort = new AudioIOPortInfo(kDefaultPort, std::max<std::uint64_t>(mChannels, 2), mBlockSize,
-                                      AudioIOPortInfo::kPortType_Output, false, format);
+    AudioIOPortInfo::Ptr port(new AudioIOPortInfo(kDefaultPort, std::max<std::uint64_t>(mChannels, 2), mBlockSize,
+                                                  AudioIOPortInfo::kPortType_Output, false, format));
+    lumaudiodevice::SwapBetweenCycles(mOutputPort, port);
     MeteredPlaybackStream::Start();
 }
 

@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 namespace lumaudiodevice {
@@ -90,6 +91,12 @@ public:
     CyclePause(const CyclePause&) = delete;
     CyclePause& operator=(const CyclePause&) = delete;
 };
+/// For what a cycle may be using: a stopped player is still pulled while input is monitored.
+template <class T>
+void SwapBetweenCycles(T& ioInUse, T& ioNew) {
+    const CyclePause pause;
+    std::swap(ioInUse, ioNew);
+}
 /// Runs a function while no cycle does. False, and it has not run: the device is at work, and its next cycle is near.
 bool RunBetweenCycles(const boost::function<void()>& inFunction);
 

@@ -26,6 +26,7 @@ public:
         mChannelLayout = zodedezezuriz::CreateMonoChannelLayout();
         mSamplesPerFrame = mFramesPerEntry = kFrameLength;
         mNumPrefetchBuffers = inBuffers;
+        mFrames = std::make_unique<AudioFrame[]>(static_cast<std::size_t>(inBuffers));
         mBuffersToFillBeforeReady = inBuffersBeforeReady;
         mDuration = kDuration;
     }
@@ -33,19 +34,15 @@ public:
 
     void RecycleBuffer(AudioFrame* inFrame) override {
         --mOut;
-        MemoryRecycler::RecycleAudioFrame(inFrame);
+        GiveBackBuffers(inFrame);
     }
     std::int64_t GetNextFrame(AudioFrame** outFrame) override {
         EXPECT_LE(++mOut, mNumPrefetchBuffers);
         const std::int64_t number = mNextFrameNumber;
-        AudioFrame* const frame = MemoryRecycler::GetAudioFrame(1, kFrameLength);
+        AudioFrame& frame = TakeFrame();
         for (std::int64_t i = 0; i < kFrameLength; ++i)
-            frame->buffers[0][i] = static_cast<float>(number * kFrameLength + i + 1) + added;
-        UpdateFramePosition();
-        frame->frameNumber = number;
-        frame->state = 1;
-        *outFrame = frame;
-        return number;
+            frame.buffers[0][i] = static_cast<float>(number * kFrameLength + i + 1) + added;
+        return HandOut(frame, outFrame);
     }
 
     static inline std::atomic<float> added{0.0f};

@@ -144,15 +144,14 @@ class AudioPrefetchSource : public PrefetchSource<AudioFrame*> {
 public:
     const zodedezezuriz::AudioChannelLayout& GetChannelLayout() const { return mChannelLayout; }  // may be empty
 protected:
-    /// The next frame of the ring, with a buffer for each channel, which holds anything.
+    /// A frame that is free, with a buffer for each channel, which holds anything.
     AudioFrame& TakeFrame();
     /// Fills in number and state, and moves on to the next number.
     std::int64_t HandOut(AudioFrame& ioFrame, AudioFrame** outFrame);
     static void GiveBackBuffers(AudioFrame* ioFrame);  // nothing without buffers
 
     zodedezezuriz::AudioChannelLayout mChannelLayout;
-    std::unique_ptr<AudioFrame[]> mFrames;  // a ring, made by the concrete source: one for each prefetch buffer
-    std::int32_t mRingIndex = 0;
+    std::unique_ptr<AudioFrame[]> mFrames;  // made by the concrete source: one for each prefetch buffer
 };
 
 template <class T>

@@ -2,6 +2,7 @@
 #include "vtbackend/layers/zedevirav/Prefetch.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <limits>
 #include <memory>
@@ -409,8 +410,9 @@ void PrefetchSource<T>::CancelFrames(bool inReset, T inFrames) {
 // ---- Audio
 
 AudioFrame& AudioPrefetchSource::TakeFrame() {
-    AudioFrame& frame = mFrames[static_cast<std::size_t>(mRingIndex)];
-    mRingIndex = (mRingIndex + 1) % mNumPrefetchBuffers;
+    // They come back in any order. One is free: the queue holds no more than there are.
+    AudioFrame* const last = mFrames.get() + mNumPrefetchBuffers - 1;
+    AudioFrame& frame = *std::find_if(mFrames.get(), last, [](const AudioFrame& inFrame) { return !inFrame.buffers; });
     frame.Reset();
     frame.buffers = MemoryRecycler::GetMultiChannelAudioBuffer(
         mChannelLayout.size(), static_cast<std::size_t>(mSamplesPerFrame), frame.allocationSize);
