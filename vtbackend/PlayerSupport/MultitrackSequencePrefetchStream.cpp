@@ -51,7 +51,7 @@ struct MultitrackSequencePrefetchStream::Queue {
     std::unique_ptr<QueueEntry> entry;
     bool hasOldFormat = false;
     Place place{};
-    boost::signals2::scoped_connection formatChanged, clipChanged;
+    boost::signals2::scoped_connection formatChanged, clipChanged, busyChanged;
 };
 
 /// What the render side is to know after an edit.
@@ -234,8 +234,9 @@ auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipPtr& inClip) -
         new AudioClipPrefetchSource(inClip, mDocument), inClip->GetAudioFormat(), inClip->GetDuration(), true));
     queue->formatChanged = inClip->GetFormatChangedSignal().connect(
         [this](const AudioClipPtr& inChanged) { OnClipFormatChanged(inChanged); });
-    queue->clipChanged = inClip->GetClipChangedSignal().connect(
-        [entry = queue->entry.get()](const auto&, bool) { entry->GetStreamQueue()->Flush(); });
+    const auto readAnew = [entry = queue->entry.get()](const auto&, bool) { entry->GetStreamQueue()->Flush(); };
+    queue->clipChanged = inClip->GetClipChangedSignal().connect(readAnew);
+    queue->busyChanged = inClip->GetClipBusyStateChangedSignal().connect(readAnew);
     return queue;
 }
 

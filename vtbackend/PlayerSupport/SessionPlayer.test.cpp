@@ -150,6 +150,16 @@ TEST_F(SessionPlayerThreads, AFrozenTrackPlaysItsFileAndNobodyElses) {
     test::ExpectSame(Run(10000), Negate(GetMix(position, 10000)), 1e-5f);
     session->SetPreRenderedFile(track, nullptr);
     ExpectSession(50000);
+
+    const std::int64_t quiet = 10 * kFrame;
+    const ClipPtr other = MakeClip(quiet, 10000);
+    const TrackPtr inserted = AudioClipTrack::Create(session->GetAudioFormat(), {});
+    inserted->AddClip(other);
+    inserted->GetPreRenderState()->SetMode(true);
+    inserted->SetPreRenderedFile(test::MakeAudioFile(Negate(test::ReadAll(*other->GetTrueAudioSourceSequence()))));
+    session->InsertAudioClipTrack(inserted, 0, true);
+    player->SetPosition(quiet);
+    test::ExpectSame(Run(10000), Negate(GetMix(quiet, 10000)), 1e-5f);
 }
 
 TEST_F(SessionPlayerThreads, AClipSoundsAsItsDocumentDoesNow) {
@@ -160,6 +170,10 @@ TEST_F(SessionPlayerThreads, AClipSoundsAsItsDocumentDoesNow) {
     const auto document = clip->GetTrueAudioSourceSequence();
     document->ReplaceAudio(test::MakeSelection({MakeNoise(30000, 91), MakeNoise(30000, 92)}, 25000));
     ExpectSession(50000);
+    clip->SetBusy(true);
+    Run(10000);
+    clip->SetBusy(false);
+    ExpectSession(10000);
 }
 
 /// The document's tone rises by an octave in its middle, and is heard there after twice the time.
@@ -244,6 +258,24 @@ TEST_F(SessionPlayerThreads, ALoopEndsWithTheContentWhenItIsAskedTo) {
     for (int pass = 0; pass < 3; ++pass)
         for (std::size_t c = 0; c < 2; ++c) expected[c].insert(expected[c].end(), once[c].begin(), once[c].end());
     test::ExpectSame(Run(3 * length), expected, 1e-5f);
+}
+
+TEST_F(SessionPlayerThreads, ALoopKeepsItsEndsWhenTheSessionGrows) {
+    constexpr std::int64_t kStart = 10000, kEnd = 50000, kLength = kEnd - kStart;
+    const TrackPtr track = AddTrack();
+    AddClip(track, 0, 3 * kFrame);
+    UseSession();
+    player->SetLoopBackTime(kStart);
+    player->SetEndTime(kEnd);
+    player->SetLooping(true);
+    player->SetPosition(kStart);
+    player->Play();
+    const Channels once = GetMix(kStart, kLength);
+    for (int pass = 0; pass < 4; ++pass) {
+        SCOPED_TRACE(pass);
+        test::ExpectSame(Run(kLength, 900), once, 1e-5f);
+        AddClip(track, (pass + 1) * 10'000'000, 1000);
+    }
 }
 
 /// A session that is edited a thousand times a second.
@@ -391,6 +423,31 @@ TEST_F(SessionRecordingThreads, APunchRangeHoldsWhatWasPlayedToIt) {
     Run(50000, kBlock, {test::Samples(input[0].begin() + 10000, input[0].end()), input[1]});
     player->StopSynchronous(true, true);
     ExpectInput(*clip, input[0], 15500);
+}
+
+/// No block runs between the end of the first recording and the beginning of the second.
+TEST_F(SessionRecordingThreads, OneRecordingFollowsAnotherAtOnce) {
+    const TrackPtr track = AddArmedTrack(2);
+    AddClip(AddTrack(), 0, 100000);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    const auto run = [&] {
+        const auto from = input[0].begin() + player->GetPosition();
+        Run(20000, kBlock, {test::Samples(from, input[0].end()), test::Samples(from, input[0].end())});
+    };
+    player->Play();
+    run();
+    const ClipPtr first = AddArmedClip(track, 0);
+    player->Record();
+    run();
+    player->StopRecord();
+    first->ArmForRecord(false);
+    const ClipPtr second = AddArmedClip(track, 0);
+    player->Record();
+    run();
+    player->StopSynchronous(true, true);
+    ExpectInput(*first, input[0], 20000);
+    ExpectInput(*second, input[0], 20000);
 }
 
 /// Whatever happens to the others, a recording goes on.

@@ -157,7 +157,7 @@ TEST_F(VideoPlaybackThreads, PicturesMayComeOutOfOrderAndAFailureEndsPlayback) {
     RunForOnePicture();
     EXPECT_EQ(WaitForPicture(), 1);
     while (reader->GetNumPendingVideoReads() == 0) std::this_thread::yield();
-    reader->Deliver(kPicturesAhead, false);
+    std::thread([&] { reader->Deliver(kPicturesAhead, false); }).join();
     mainLoop.PumpUntil([&] { return player->IsStopped(); });
 }
 
