@@ -1,6 +1,7 @@
 #include "support/PlainMixer.h"
 
 #include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
@@ -61,38 +62,52 @@ Channels PlainMixer::Mix() {
         waiting.erase(next);
     }
     Channels mix = MakeSilence();
-    const float gain = master.IsMute() ? 0.0f : master.GetFaderGain();
-    Add(mix, mInputs[master.GetID()], gain * GetRackGain(*master.GetAudioFilterComponentRack()));
+    Add(mix, mInputs[master.GetID()], master.IsMute() ? 0.0f : GetFaderGain(master));
+    ApplyRack(mix, *master.GetAudioFilterComponentRack());
     return mix;
 }
 
-float PlainMixer::GetRackGain(const AudioFilterComponentRack& inRack) {
-    float gain = 1.0f;
-    for (std::uint32_t slot = 0; slot < AudioFilterComponentRack::kSlotCount; ++slot)
-        if (const auto effect = inRack.GetSlotVtComp(slot); effect && inRack.IsSlotPowered(slot))
-            gain *= effect->GetParam(0);
-    return inRack.GetBypass() ? 1.0f : gain;
+void PlainMixer::ApplyRack(Channels& ioChannels, const AudioFilterComponentRack& inRack) const {
+    for (std::uint32_t slot = 0; slot < AudioFilterComponentRack::kSlotCount; ++slot) {
+        const auto effect = inRack.GetSlotVtComp(slot);
+        if (!effect || !inRack.IsSlotPowered(slot) || inRack.GetBypass()) continue;
+        Channels output = MakeSilence();
+        Add(output, ioChannels, effect->GetParam(0));
+        if (const auto found = mSideChains.find(effect.get()); found != mSideChains.end())
+            for (const Samples& side : found->second) Add(output, {side, side}, 1.0f);
+        ioChannels = output;
+    }
+}
+
+float PlainMixer::GetFaderGain(const AudioTrack& inTrack) {
+    const auto volume =
+        inTrack.GetFaderComp()->GetAudioParameterList()->GetAudioParameter(AudioFaderComponent::kVolume);
+    const auto envelope = volume->GetKeyframeContainer();
+    return envelope->IsEmpty() ? inTrack.GetFaderGain()
+                               : volume->GetNormalizer()->GetOriginalValue(envelope->GetValue(0));
 }
 
 void PlainMixer::Deliver(const AudioTrack& inTrack) {
-    const Channels& input = mInputs[inTrack.GetID()];
     const auto rack = inTrack.GetAudioFilterComponentRack();
-    const bool effectsFirst = rack->GetPreFader();
     const bool isClipTrack = dynamic_cast<const AudioClipTrack*>(&inTrack) != nullptr;
     const float scaling = isClipTrack ? static_cast<float>(GetPanLawVolumeScaling()) : 1.0f;
-    const float preFader = (inTrack.GetPhaseInvert() ? -1.0f : 1.0f) * (effectsFirst ? GetRackGain(*rack) : 1.0f);
-    const bool isSilent = inTrack.IsMute() || inTrack.IsMuting();
-    const float postFader =
-        isSilent ? 0.0f : preFader * inTrack.GetFaderGain() * (effectsFirst ? 1.0f : GetRackGain(*rack));
+    Channels beforeFader = MakeSilence(), behindFader = MakeSilence();
+    Add(beforeFader, mInputs[inTrack.GetID()], inTrack.GetPhaseInvert() ? -1.0f : 1.0f);
+    if (rack->GetPreFader()) ApplyRack(beforeFader, *rack);
+    Add(behindFader, beforeFader, inTrack.IsMute() || inTrack.IsMuting() ? 0.0f : GetFaderGain(inTrack));
+    if (!rack->GetPreFader()) ApplyRack(behindFader, *rack);
     for (std::int32_t i = 0; i < inTrack.GetMaxSends(); ++i) {
         const auto send = inTrack.GetAudioSendComponent(i);
         const auto destination = mInputs.find(inTrack.GetSendDestTrackID(i));
         if (destination == mInputs.end() || send->GetParam(AudioSendComponent::kPower) <= 0.5f) continue;
-        Add(destination->second, input,
-            scaling * send->GetParam(AudioSendComponent::kLevel) * (send->GetPrePost() ? preFader : postFader));
+        const auto sideChain = send->GetSideChainComponent();
+        Channels& target =
+            sideChain ? mSideChains.try_emplace(sideChain.get(), MakeSilence()).first->second : destination->second;
+        Add(target, send->GetPrePost() ? beforeFader : behindFader,
+            scaling * send->GetParam(AudioSendComponent::kLevel));
     }
     if (const auto destination = mInputs.find(inTrack.GetOutputTrackID()); destination != mInputs.end())
-        Add(destination->second, input, scaling * postFader);
+        Add(destination->second, behindFader, scaling);
 }
 
 void PlainMixer::AddClip(Channels& ioTarget, const AudioClip& inClip) const {
@@ -101,9 +116,11 @@ void PlainMixer::AddClip(Channels& ioTarget, const AudioClip& inClip) const {
     const std::int64_t end = std::min(inClip.GetEndTime(), mStart + mCount);
     if (start >= end) return;
     const Channels audio = Read(*document, start - inClip.GetStartTime() + inClip.GetContentInPoint(), end - start);
-    const float gain = inClip.IsMuted(false) ? 0.0f
-                                             : inClip.GetVolumeComponent()->GetParam(AudioFaderComponent::kVolume) *
-                                                   GetRackGain(*inClip.GetAudioFilterComponentRack());
+    float gain = inClip.IsMuted(false) ? 0.0f : inClip.GetVolumeComponent()->GetParam(AudioFaderComponent::kVolume);
+    const auto rack = inClip.GetAudioFilterComponentRack();
+    for (std::uint32_t slot = 0; slot < AudioFilterComponentRack::kSlotCount; ++slot)
+        if (const auto effect = rack->GetSlotVtComp(slot); effect && rack->IsSlotPowered(slot) && !rack->GetBypass())
+            gain *= effect->GetParam(0);
     const auto head = inClip.GetHeadCrossfadeClip(), tail = inClip.GetTailCrossfadeClip();
     for (std::int64_t position = start; position < end; ++position) {
         const bool isShared = (head && inClip.HasFadeIn() && position < head->GetEndTime()) ||

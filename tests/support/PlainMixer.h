@@ -23,14 +23,16 @@ private:
     void Add(Channels& ioTarget, const Channels& inSource, float inGain) const;
     void AddClip(Channels& ioTarget, const vtb::AudioClip& inClip) const;
     float GetFadeGain(const vtb::AudioClip& inClip, std::int64_t inPosition) const;
-    static float GetRackGain(const vtb::AudioFilterComponentRack& inRack);
-    /// The track with all that leads to it, and what its sends and its output deliver.
-    const Channels& GetInput(const vtb::AudioTrack& inTrack);
+    /// With what side chains bring.
+    void ApplyRack(Channels& ioChannels, const vtb::AudioFilterComponentRack& inRack) const;
+    static float GetFaderGain(const vtb::AudioTrack& inTrack);
+    /// What its sends and its output deliver, once all that leads to the track has.
     void Deliver(const vtb::AudioTrack& inTrack);
 
     const vtb::MultitrackSequence& mSession;
     const std::int64_t mStart, mCount;
     std::map<std::int32_t, Channels> mInputs;  // by track id
+    std::map<const vtb::AudioComponent*, Channels> mSideChains;
 };
 
 }  // namespace test

@@ -1,5 +1,6 @@
 #include "support/RandomSession.h"
 
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
@@ -188,16 +189,24 @@ void RandomSession::Route(const TrackPtr& inTrack) {
     document->AssignAudioOutput(inTrack, destination->GetID(), true, true);
 }
 
+/// One whose effect has a side chain, or none.
+int RandomSession::PickListeningSlot(const TrackPtr& inTrack) {
+    const int slot = Pick(3);
+    const auto effect = inTrack->GetAudioFilterComponentRack()->GetSlotEffect(static_cast<std::uint32_t>(slot));
+    return effect && effect->GetSideChainTargetBusChannelCount() != 0 ? slot : MultitrackSequence::kNoSideChain;
+}
+
 void RandomSession::Send(const TrackPtr& inTrack) {
     const auto group = document->GetAudioTrackGroup();
     const TrackPtr destination = PickTrack();
-    const int index = Pick(4);
-    if (destination == inTrack || dynamic_cast<AudioClipTrack*>(destination.get()) ||
-        group->IsUpStream(destination, inTrack, nullptr) || Pick(4) == 0) {
+    const int index = Pick(4), slot = PickListeningSlot(destination);
+    const bool isPossible =
+        slot != MultitrackSequence::kNoSideChain || !boost::dynamic_pointer_cast<AudioClipTrack>(destination);
+    if (destination == inTrack || !isPossible || group->IsUpStream(destination, inTrack, nullptr) || Pick(4) == 0) {
         document->AssignAudioSend(inTrack, index, AudioTrack::kNoTrack, MultitrackSequence::kNoSideChain);
         return;
     }
-    document->AssignAudioSend(inTrack, index, destination->GetID(), MultitrackSequence::kNoSideChain);
+    document->AssignAudioSend(inTrack, index, destination->GetID(), slot);
     const auto send = inTrack->GetAudioSendComponent(index);
     send->SetParam(AudioSendComponent::kPower, 1.0f);
     send->SetParam(AudioSendComponent::kLevel, PickGain());
@@ -205,9 +214,18 @@ void RandomSession::Send(const TrackPtr& inTrack) {
 }
 
 void RandomSession::ChangeControls(const TrackPtr& inTrack) {
-    switch (Pick(5)) {
+    const AudioParameterList& fader = *inTrack->GetFaderComp()->GetAudioParameterList();
+    const auto envelope = fader.GetKeyframeContainer(AudioFaderComponent::kVolume);
+    switch (Pick(6)) {
         case 0:
-            return inTrack->SetFaderGain(PickGain());
+            if (envelope->IsEmpty()) inTrack->SetFaderGain(PickGain());
+            return;
+        case 4:
+            envelope->InsertKeyframe(
+                0,
+                fader.GetAudioParameter(AudioFaderComponent::kVolume)->GetNormalizer()->GetNormalizedValue(PickGain()),
+                false, true);
+            return;
         case 1:
             return inTrack->SetMute(Pick(3) == 0);
         case 2:
@@ -221,9 +239,13 @@ void RandomSession::ChangeControls(const TrackPtr& inTrack) {
 
 void RandomSession::ChangeEffects(const AudioFilterComponentRack::Ptr& inRack) {
     const auto slot = static_cast<std::uint32_t>(Pick(3));
-    if (Pick(3) == 0) return inRack->RemoveSlotEffect(slot, nullptr, false);
-    inRack->SetSlotEffect(slot, TestFilter::kID, true, nullptr);
-    inRack->GetSlotVtComp(slot)->SetParam(0, PickGain());
+    if (Pick(3) == 0) {
+        inRack->RemoveSlotEffect(slot, nullptr, false);
+    } else {
+        inRack->SetSlotEffect(slot, TestFilter::kID, true, nullptr);
+        inRack->GetSlotVtComp(slot)->SetParam(0, PickGain());
+    }
+    document->RemoveNonExistingSideChainComponentsFromSends();
 }
 
 }  // namespace test

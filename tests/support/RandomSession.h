@@ -46,6 +46,7 @@ private:
     void Fade(const ClipPtr& inClip, const ClipTrackPtr& inTrack);
     void Route(const TrackPtr& inTrack);
     void Send(const TrackPtr& inTrack);
+    int PickListeningSlot(const TrackPtr& inTrack);
     void ChangeControls(const TrackPtr& inTrack);
     void ChangeEffects(const boost::intrusive_ptr<vtb::AudioFilterComponentRack>& inRack);
 

@@ -10,9 +10,12 @@ TestFilter::TestFilter(std::int64_t inLatency, std::uint32_t inParameters)
     for (auto& parameter : mParameters) parameter = 1.0f;
 }
 
-TestFilter::Installation::Installation(std::int64_t inLatency, std::uint32_t inParameters) {
+TestFilter::Installation::Installation(std::int64_t inLatency, std::uint32_t inParameters,
+                                       const zodedezezuriz::AudioChannelLayout& inSideChain) {
     lumaudiofilterhost::AudioFilterFactory::GetInstance().Register(kID, u"Test Filter", [=] {
-        return boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>(new TestFilter(inLatency, inParameters));
+        const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> filter(new TestFilter(inLatency, inParameters));
+        if (!inSideChain.empty()) filter->SetSideChainTargetBus({inSideChain, kBusType_SideChain});
+        return filter;
     });
 }
 
@@ -34,7 +37,7 @@ void TestFilter::SetParameterCount(std::uint32_t inCount) {
 void TestFilter::Resume() {
     mMainChannels = GetNumberOfInputChannels();
     mSideChannels = GetSideChainTargetBusChannelCount();
-    mDelay = new lumaudiofilterhost::DelayLine(GetBlockSize(), mLatency, mMainChannels);
+    mDelay = new lumaudiofilterhost::DelayLine(GetBlockSize(), mLatency, mMainChannels + mSideChannels);
     AudioFilter::Resume();
 }
 
@@ -57,7 +60,7 @@ void TestFilter::ProcessWithMapping(float* const* inChannels, float* const* outC
     for (std::uint32_t c = 0; c < mMainChannels; ++c)
         for (std::int32_t i = 0; i < inCount; ++i) {
             float sample = delayed[c][i] * mParameters[0];
-            for (std::uint32_t s = 0; s < mSideChannels; ++s) sample += inChannels[mMainChannels + s][i];
+            for (std::uint32_t s = 0; s < mSideChannels; ++s) sample += delayed[mMainChannels + s][i];
             outChannels[c][i] = sample;
         }
 }

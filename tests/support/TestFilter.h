@@ -20,7 +20,9 @@ public:
     /// While it lives, racks and clones can make the effect by its id.
     class Installation {
     public:
-        explicit Installation(std::int64_t inLatency = 0, std::uint32_t inParameters = 1);
+        /// With the layout of its side chain, if it has one from the start.
+        explicit Installation(std::int64_t inLatency = 0, std::uint32_t inParameters = 1,
+                              const zodedezezuriz::AudioChannelLayout& inSideChain = {});
         ~Installation();
     };
 

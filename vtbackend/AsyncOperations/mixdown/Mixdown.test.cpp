@@ -157,37 +157,50 @@ TEST_F(Mixdown, BouncesIntoANewFileOnly) {
     EXPECT_EQ(Run(*bounce(mStore.Folder() / "missing" + u"/bounce.wav")), AsyncOperation::Failed);
 }
 
-// Every track in turn is frozen and thawed, and nothing that is heard changes.
+// Every track in turn is frozen and thawed, and nothing changes in what is heard or in a mixdown. What a side chain
+// brings is not in a frozen track, so there are none here.
 TEST_F(Mixdown, AFrozenTrackSoundsAsBefore) {
-    const auto renderer = MultitrackSequenceRenderer::Create(mSession.document, kRenderingContext_Offline);
-    const Channels expected = Mix(0, kLength);
-    const auto expectUnchanged = [&] {
-        renderer->Start(0, kLength, 0, 1000, true, false);
-        for (std::int64_t start = 0; start < kLength; start += 1000) {
-            float** channels = nullptr;
-            renderer->GetAudioData(start, 1000, &channels, 1, false, false, false);
-            for (std::size_t c = 0; c < 2; ++c)
-                for (std::int64_t i = 0; i < 1000; ++i)
-                    ASSERT_NEAR(channels[c][i], expected[c][static_cast<std::size_t>(start + i)], 1e-4f) << start + i;
-        }
-        renderer->Stop();
-    };
-    const auto group = mSession.document->GetAudioTrackGroup();
     int number = 0;
-    for (auto entry = group->AudioClipTrackBegin(); entry != group->AudioClipTrackEnd(); ++entry) {
-        const AudioClipTrack::Ptr track = *entry;
-        if (track->Empty()) continue;
-        const boost::intrusive_ptr<TrackMixdownOperation> freeze(new TrackMixdownOperation(
-            u"", u"", track, File(mStore.Folder() / ("frozen" + std::to_string(number++) + ".wav")), false));
-        ASSERT_EQ(Run(*freeze), AsyncOperation::Completed);
-        track->GetPreRenderState()->RequestSetMode(true);
-        mSession.document->SetPreRenderedFile(track, freeze->GetRenderedFile());
-        ASSERT_TRUE(track->GetPreRenderedFile());
-        ASSERT_NO_FATAL_FAILURE(expectUnchanged()) << "frozen " << number;
-        mSession.document->SetPreRenderedFile(track, nullptr);
-        ASSERT_NO_FATAL_FAILURE(expectUnchanged()) << "thawed " << number;
+    for (unsigned seed = 1; seed <= 8 && !HasFatalFailure(); ++seed) {
+        RandomSession session(seed);
+        const auto renderer = MultitrackSequenceRenderer::Create(session.document, kRenderingContext_Offline);
+        const Channels expected = test::PlainMixer(*session.document, 0, kLength).Mix();
+        const auto expectUnchanged = [&](const std::string& inWhen) {
+            SCOPED_TRACE(inWhen + ", seed " + std::to_string(seed));
+            Channels heard(2);
+            renderer->Start(0, kLength, 0, 1000, true, false);
+            for (std::int64_t start = 0; start < kLength; start += 1000) {
+                float** channels = nullptr;
+                EXPECT_TRUE(renderer->GetAudioData(start, 1000, &channels, 1, false, false, false));
+                for (std::size_t c = 0; c < 2; ++c) heard[c].insert(heard[c].end(), channels[c], channels[c] + 1000);
+            }
+            renderer->Stop();
+            ExpectNear(heard, expected, 1e-4f);
+            const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
+                new MultitrackMixdownOperation(u"", u"", session.document->Clone(false), 0, kLength, false));
+            ASSERT_EQ(Run(*mixdown), AsyncOperation::Completed);
+            AudioSelection selection;
+            mixdown->GetAudioData(selection);
+            ExpectNear(
+                test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32)),
+                expected, 1e-4f);
+        };
+        const auto group = session.document->GetAudioTrackGroup();
+        for (auto entry = group->AudioClipTrackBegin(); entry != group->AudioClipTrackEnd(); ++entry) {
+            const AudioClipTrack::Ptr track = *entry;
+            if (track->Empty()) continue;
+            const boost::intrusive_ptr<TrackMixdownOperation> freeze(new TrackMixdownOperation(
+                u"", u"", track, File(mStore.Folder() / ("frozen" + std::to_string(number++) + ".wav")), false));
+            ASSERT_EQ(Run(*freeze), AsyncOperation::Completed);
+            track->GetPreRenderState()->RequestSetMode(true);
+            session.document->SetPreRenderedFile(track, freeze->GetRenderedFile());
+            ASSERT_TRUE(track->GetPreRenderedFile());
+            ASSERT_NO_FATAL_FAILURE(expectUnchanged("frozen"));
+            session.document->SetPreRenderedFile(track, nullptr);
+            ASSERT_NO_FATAL_FAILURE(expectUnchanged("thawed"));
+        }
     }
-    EXPECT_GT(number, 0);
+    EXPECT_GT(number, 8);
 }
 
 TEST_F(Mixdown, AFrozenTrackIsAsLongAsItsLongestClip) {

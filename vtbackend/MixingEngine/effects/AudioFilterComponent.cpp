@@ -171,10 +171,10 @@ void AudioFilterComponent::SetVtComponent(FilterPtr inFilter) {
         if (IsBusy()) inFilter->Resume();
         ConnectFilter(inFilter);
     }
-    OnAudioFilterTargetFormatChanged();  // of the previous effect; owners write the new one's side chain themselves
     ReplaceForRenderSide(mHost, std::move(host), [this](Host& ioOld) {
         if (ioOld.filter != GetAudioFilter()) SuspendFilter(*ioOld.filter);
     });
+    OnAudioFilterTargetFormatChanged();
     SetParamInterface(inFilter, this);
     UpdateLatency();
 }

@@ -50,7 +50,7 @@ void ExpectSame(const Channels& inRendered, const Channels& inExpected, const st
 class SessionRendering : public ::testing::Test {
 protected:
     test::DocumentStore mStore;
-    const test::TestFilter::Installation mInstallation{70};
+    const test::TestFilter::Installation mInstallation{70, 1, zodedezezuriz::CreateStereoChannelLayout()};
 };
 
 TEST_F(SessionRendering, SoundsLikeAPlainMixer) {
