@@ -108,7 +108,7 @@ AudioParameter& AudioParameter::operator=(const AudioParameter& inOther) {
 }
 
 AudioParameter::~AudioParameter() {
-    delete mRecording.load();
+    if (AutomationRecording* recording = mRecording) recording->Release();
 }
 
 void AudioParameter::Copy(const AudioParameter& inOther) {
@@ -245,11 +245,16 @@ void AudioParameter::AutomationRenderInit(std::uint32_t inBlockSize, float inAut
 
 void AudioParameter::MakeRoomForRecording() {
     if (!mRecording.load()) {
-        auto made = std::make_unique<AutomationRecording>();
+        boost::intrusive_ptr<AutomationRecording> made(new AutomationRecording);
         AutomationRecording* none = nullptr;
-        if (mRecording.compare_exchange_strong(none, made.get())) made.release();
+        if (mRecording.compare_exchange_strong(none, made.get())) made.detach();
     }
     mRecording.load()->EnsureRoom();
+}
+
+void AudioParameter::ContinueRecordingOf(const AudioParameter& inOther) {
+    boost::intrusive_ptr<AutomationRecording> recording(inOther.mRecording.load());
+    if (AutomationRecording* old = mRecording.exchange(recording.detach())) old->Release();
 }
 
 void AudioParameter::ResetAutomationState() {

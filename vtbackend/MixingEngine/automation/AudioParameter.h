@@ -55,6 +55,8 @@ public:
     ~AudioParameter() override;
     /// Takes over value, envelope, flags and states; not what is being recorded, nor whether it is exposed.
     void Copy(const AudioParameter& inOther);
+    /// The copy takes the other one's place on the render side in the middle of a pass.
+    void ContinueRecordingOf(const AudioParameter& inOther);
 
     // Values in the parameter's own unit
     float GetParameterValue() const;
@@ -179,7 +181,7 @@ private:
     RenderSlot<vtc::KeyframeRenderData> mRenderData;
     boost::intrusive_ptr<vtc::KeyframeRenderData> mPreviousKeyframes;
     boost::intrusive_ptr<AudioParameterNormalizer> mNormalizer;
-    std::atomic<AutomationRecording*> mRecording{nullptr};  ///< owned; null until something may be recorded
+    std::atomic<AutomationRecording*> mRecording{nullptr};  ///< counted; null until something may be recorded
 };
 
 }  // namespace vtb

@@ -44,10 +44,12 @@ AudioParameterList::Ptr AudioParameterList::CloneWithCount(std::uint32_t inKept,
     clone->Init(inCount);
     for (std::uint32_t i = 0; i < inCount; ++i) {
         AudioParameter& parameter = *clone->mParameters[i];
-        if (i < std::min(inKept, GetNumParams()))
+        if (i < std::min(inKept, GetNumParams())) {
             parameter.Copy(*mParameters[i]);
-        else if (mMode != kAutomationMode_Off)
+            parameter.ContinueRecordingOf(*mParameters[i]);
+        } else if (mMode != kAutomationMode_Off) {
             parameter.SetAutomationMode(mMode);
+        }
     }
     clone->SetEnvelopeOwner(clone.get());
     clone->mMode = mMode.load();

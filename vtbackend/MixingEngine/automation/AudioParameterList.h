@@ -33,7 +33,7 @@ public:
     ~AudioParameterList() override;
     Ptr Clone() const;
     /// With another number of parameters. The first inKept, as far as they exist in both, are copied; the others are
-    /// new and have the list's mode.
+    /// new and have the list's mode. What is being recorded goes on in the clone, which replaces this list.
     Ptr CloneWithCount(std::uint32_t inKept, std::uint32_t inCount) const;
     bool Init(std::uint32_t inCount);
     bool IsInitialized() const { return mInitialized; }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vtc/Keyframes.h"
 
 #include <atomic>
@@ -22,7 +23,7 @@ namespace vtb {
 ///
 /// The first value behind an end begins a touch. A stretch of equal values has its ends only, and a glide back to the
 /// envelope is one event, so what the user does not move takes no room.
-class AutomationRecording {
+class AutomationRecording : public vidavad::utility::RefCountedObject {
 public:
     using Point = vtc::KeyframeBase<float>;
     struct Touch {
@@ -36,7 +37,7 @@ public:
     };
 
     AutomationRecording();
-    ~AutomationRecording();
+    ~AutomationRecording() override;
     AutomationRecording(const AutomationRecording&) = delete;
     AutomationRecording& operator=(const AutomationRecording&) = delete;
 

@@ -134,6 +134,24 @@ TEST_F(RunningFilter, ParametersTravelBothWays) {
     EXPECT_EQ(Render(), 384.0f) << "parameters that still exist keep their keyframes";
 }
 
+TEST_F(RunningFilter, AutomationIsRecordedWhileTheNumberOfParametersChanges) {
+    const TestFilter::Ptr filter(new TestFilter(0, 2));
+    mComponent->SetVtComponent(filter);
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Latch);
+    Start();
+    const auto ride = [&](float inValue) {
+        filter->Automate(0, inValue);
+        for (int i = 0; i < 10; ++i) Render();
+    };
+    ride(0.25f);
+    filter->SetParameterCount(5);
+    ride(0.75f);
+    mComponent->Stop();
+    const auto envelope = mComponent->GetAudioParameterList()->GetKeyframeContainer(0);
+    EXPECT_EQ(envelope->GetValue(2 * kBlock), 0.25f);
+    EXPECT_EQ(envelope->GetValue(15 * kBlock), 0.75f);
+}
+
 TEST_F(RunningFilter, AutomationGoesOnAfterAPresetWasLoaded) {
     const TestFilter::Ptr filter(new TestFilter);
     mComponent->SetVtComponent(filter);
