@@ -78,6 +78,7 @@ enum Mode { kMode_Start = 1, kMode_End = 2, kMode_Collapse = 3 };
 
 constexpr double kQuiet = 0.0001;  // sum of the extremes around a crossing
 constexpr std::int64_t kQuietReach = 3;
+constexpr std::int64_t kLongestSearch = 500'000;  // two like tones with a shift never cross together
 
 bool IsQuietAt(const AudioSourceChannel& inChannel, std::int64_t inPosition) {
     float minimum = 0.0f, maximum = 0.0f;
@@ -108,7 +109,9 @@ CommonCrossing FindCommonCrossing(const AudioSourceChannel& inFirst, const Audio
         const std::int64_t next = behind + step;
         behind = (isFirstBehind ? inFirst : inSecond).FindZeroCrossing(next, inForward);
         if (!inForward && behind <= 0) return {0, first, second};
-        if (behind == next || behind >= inDuration) return {inPosition, first, second};  // on its side of zero for long
+        const bool isNearby = std::abs(behind - inPosition) <= kLongestSearch;
+        // One may also stay on its side of zero for long.
+        if (behind == next || behind >= inDuration || !isNearby) return {inPosition, first, second};
     }
 }
 

@@ -169,4 +169,18 @@ TEST(DocumentZeroCrossings, LeaveAnEdgeWhereOneChannelNeverCrosses) {
     }
 }
 
+TEST(DocumentZeroCrossings, LeaveAnEdgeWhoseChannelsMeetFarAway) {
+    test::DocumentStore store;
+    Channels waves(2);
+    for (int i = 0; i < 1'200'000; ++i) {
+        waves[0].push_back(i / 100 % 2 ? 0.5f : -0.5f);
+        waves[1].push_back((i < 1'000'000 ? i + 50 : i) / 100 % 2 ? 0.5f : -0.5f);
+    }
+    const auto document = test::MakeDocument(waves);
+    const AudioSourceChannelGroup channels(document->ChannelBegin(), document->ChannelEnd());
+    std::int64_t start = 4500, end = 5500;
+    document->FindZeroCrossingAdjust(true, 1, start, end, channels);
+    EXPECT_EQ(start, 4500);
+}
+
 }  // namespace
