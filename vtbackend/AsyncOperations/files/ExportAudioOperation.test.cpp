@@ -332,6 +332,21 @@ TEST_F(ExportTest, ARangeBeginsAnewAtTheEndAndHasNoOverviewOfTheWhole) {
     EXPECT_TRUE(test::HasPeaksOf(*again->GetAudioSourceChannel(std::uint64_t{0}), audio[0]));
 }
 
+TEST_F(ExportTest, AudioThatIsGoneIsNotReplacedBySilence) {
+    const std::u16string path = store / "take.wav";
+    test::WriteFile(path, MakeWave(1, 2, 48000, 16, 300000));
+    const test::OpenedMedia take = test::Open(store.host, path, true);
+    std::filesystem::resize_file(path, 500000);  // by another program
+    const Bytes before = test::ReadFile(path);
+    EXPECT_EQ(test::Save(store.host, take, path)->GetOperationStatus(), AsyncOperation::Failed);
+    const test::ExportPtr copy = test::MakeOperation(
+        store.host, {.document = take.document, .settings = take.settings, .target = store / "copy.wav"});
+    copy->ProcessStart(true);
+    EXPECT_EQ(copy->GetOperationStatus(), AsyncOperation::Failed);
+    EXPECT_TRUE(test::ReadFile(path) == before);
+    EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
+}
+
 TEST_F(ExportTest, TellsOnceWhatTheFormatWarnsOf) {
     test::FerroScript& script = store.formats.AddScripted("Scripted");
     script.answers[ferro::kFerroInterfaceCommand_WriteStart] = [](void*, void* inInterface) {
