@@ -23,7 +23,6 @@ constexpr Step kSteps[] = {{1, 1}, {2, 1}, {1, 2}, {3, 1}, {1, 3}, {4, 1}, {1, 4
                            {5, 1}, {1, 6}, {6, 1}, {1, 7}, {7, 1}, {1, 8}, {8, 1}};
 constexpr std::size_t kStepsInSound = 3;  // longer ones only stretch pauses
 constexpr std::size_t kUsualSteps = 7;
-constexpr std::size_t kTableBytes = std::size_t(256) << 20;
 
 constexpr float kInfinite = std::numeric_limits<float>::infinity();
 
@@ -49,9 +48,9 @@ float GetLength(const float* inValues, std::uint64_t inCount) {
 /// The cost of being at reference frame I and studio frame J is that of the cheapest way there. A column holds the
 /// costs of one J for all I. Only as many of them are kept as the longest step goes back.
 ///
-/// The step that each cell was reached by takes a byte, which for long recordings is more than there is memory. So the
-/// steps are kept for a stretch of columns at a time, the costs from before each stretch as well, and on the way back
-/// the steps are found once more, stretch by stretch.
+/// The step that each cell was reached by takes a byte, which for long recordings is more than there is memory, and for
+/// all of them takes longer to fill than to find once more. So the steps are kept for a stretch of columns at a time,
+/// the costs from before each stretch as well, and on the way back the steps are found again, stretch by stretch.
 class WarpSearch {
 public:
     WarpSearch(const array& inReferenceFeatures, const Sound& inReference, const array& inStudioFeatures,
@@ -65,6 +64,11 @@ public:
 private:
     float* GetColumn(std::int64_t inStudio) {
         return mColumns[static_cast<std::size_t>(inStudio) % mColumns.size()].data() + mLongest;
+    }
+    /// With so many columns the steps of a stretch take as much memory as the costs from before all stretches.
+    std::int64_t GetStretchLength() const {
+        const auto costs = static_cast<double>(sizeof(float) * static_cast<std::size_t>(mLongest + 1));  // of a frame
+        return std::llround(std::ceil(std::sqrt(costs * static_cast<double>(mStudioLast - mStudioFirst + 1))));
     }
     bool FindStretch(std::int64_t inStretch);
     void FindColumn(std::int64_t inStudio, std::uint8_t* outSteps);
@@ -102,7 +106,7 @@ WarpSearch::WarpSearch(const array& inReferenceFeatures, const Sound& inReferenc
       mStudioFirst(inStudio.silentBefore + 1),
       mStudioLast(static_cast<std::int64_t>(inStudioFeatures.cols()) - inStudio.silentBehind),
       mRows(static_cast<std::size_t>(mLast - mFirst + 1)),
-      mStretchLength(std::max<std::int64_t>(1, static_cast<std::int64_t>(kTableBytes / mRows))),
+      mStretchLength(GetStretchLength()),
       mStretchCount((mStudioLast - mStudioFirst) / mStretchLength + 1),
       mOnes(mRows),
       mProgress(inProgress) {
@@ -119,12 +123,12 @@ WarpSearch::WarpSearch(const array& inReferenceFeatures, const Sound& inReferenc
     const auto size = static_cast<std::size_t>(mLast + 1 + mLongest);
     mColumns.assign(static_cast<std::size_t>(mLongest + 1), std::vector<float>(size, kInfinite));
     GetColumn(mStudioFirst - 1)[mFirst - 1] = 0.0f;
-    mSteps.resize(mRows * static_cast<std::size_t>(std::min(mStretchLength, mStudioLast - mStudioFirst + 1)));
+    mSteps.resize(mRows * static_cast<std::size_t>(mStretchLength));
 }
 
 bool WarpSearch::FindCosts() {
     for (std::int64_t stretch = 0; stretch < mStretchCount; ++stretch) {
-        if (mStretchCount > 1) mCheckpoints.push_back(mColumns);
+        mCheckpoints.push_back(mColumns);
         if (!FindStretch(stretch)) return false;
     }
     return true;
@@ -133,7 +137,7 @@ bool WarpSearch::FindCosts() {
 bool WarpSearch::FindStretch(std::int64_t inStretch) {
     const std::int64_t first = mStudioFirst + inStretch * mStretchLength;
     const std::int64_t end = std::min(first + mStretchLength, mStudioLast + 1);
-    const auto frames = static_cast<double>(mStudioFeatures.cols() + 1) * (mStretchCount > 1 ? 2 : 1);
+    const auto frames = 2 * static_cast<double>(mStudioFeatures.cols() + 1);  // there and back
     for (std::int64_t studio = first; studio < end; ++studio) {
         if (mProgress.IsCancelled()) return false;
         FindColumn(studio, &mSteps[static_cast<std::size_t>(studio - first) * mRows]);
