@@ -246,6 +246,23 @@ TEST_F(SessionPlayerThreads, TwoPlayersOfASessionHearTheSame) {
     ExpectSession(kFrame);
 }
 
+TEST_F(SessionPlayerThreads, AClipThatWasMovedWhileArmedIsHeardWhereItLies) {
+    const TrackPtr track = AddTrack();
+    const ClipPtr clip = AddClip(track, 0, 20000);
+    UseSession();
+    player->Play();
+    ExpectSession(1000);
+    clip->ArmForRecord(true);
+    MoveClip(clip, track, 30000);
+    clip->ArmForRecord(false);
+    ExpectSession(60000);
+    player->StopSynchronous(true, true);
+    clip->TrimEnd(-10000);
+    player->SetPosition(0);
+    player->Play();
+    ExpectSession(70000);
+}
+
 TEST_F(SessionPlayerThreads, ALoopEndsWithTheContentWhenItIsAskedTo) {
     AddClip(AddTrack(), 0, kFrame + 5000);
     UseSession();
@@ -387,6 +404,21 @@ TEST_F(SessionRecordingThreads, EachInputLandsInItsOwnClipAtItsPlace) {
 }
 
 /// The microphone hears the loudspeakers.
+TEST_F(SessionRecordingThreads, ATrackThatIsRemovedAndBroughtBackGoesOnRecording) {
+    const TrackPtr track = AddArmedTrack(2);
+    const ClipPtr clip = AddArmedClip(track, 0);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    player->Record();
+    Run(20000, kBlock, input);
+    const std::int32_t index = track->GetIndex();
+    session->RemoveAudioClipTrack(index);
+    session->InsertAudioClipTrack(track, index, true);
+    Run(30000, kBlock, {test::Samples(input[0].begin() + 20000, input[0].end()), input[1]});
+    player->StopSynchronous(true, true);
+    ExpectInput(*clip, input[0], 49000);
+}
+
 TEST_F(SessionRecordingThreads, WhatIsPlayedToTheMusicLiesBesideIt) {
     constexpr std::int64_t kInputLatency = 300, kOutputLatency = 500, kDelay = kInputLatency + kOutputLatency + kBlock;
     const auto stereo = zodedezezuriz::CreateStereoChannelLayout();

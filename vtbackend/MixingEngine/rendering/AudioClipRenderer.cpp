@@ -207,6 +207,7 @@ void AudioClipRenderer::PrepAudioData(std::int64_t inStart, std::int64_t inBlock
     mRenderAutomation = inRenderAutomation;
     mRendering = true;
     const boost::intrusive_ptr<State> state(new State(*mState.GetLatest()));
+    TakeTimes(*state);
     TakeChain(*state);
     mState.Install(state);
     if (inFillInitialDelay && state->start < inStart + state->initialDelay && inStart < state->end)

@@ -114,7 +114,7 @@ void MultitrackSequenceRenderer::OnAudioClipsMoved(const ClipMoves& inMoves) {
     const ChangePtr change(new Change);
     for (const auto& move : inMoves) {
         const auto clip = boost::dynamic_pointer_cast<AudioClip>(move->clip);
-        if (!clip || clip->IsArmedForRecord()) continue;
+        if (!clip) continue;
         const Track::Ptr track = mSequence->TrackForClip(clip);
         const auto found = mClips.find(clip.get());
         if (found == mClips.end()) {

@@ -95,6 +95,13 @@ void MultitrackSequenceRenderer::SetWriters(StreamsByTrack inStreams,
     if (!IsRunning()) PumpMessages();
 }
 
+/// An undo brings back a track that is recording.
+void MultitrackSequenceRenderer::ResumeRecording(const AudioTrack& inTrack) {
+    if (!mRecordingStreams.contains(&inTrack)) return;
+    SetWriters(mRecordingStreams, {});
+    OnRecordArmedStateChanged(static_cast<const AudioClipTrack&>(inTrack));
+}
+
 void MultitrackSequenceRenderer::SetRecordingStreams(const RecordingStreams& inStreams, bool inIsPlaying) {
     StreamsByTrack streams;
     for (const RecordingStreamPtr& stream : inStreams) {

@@ -229,6 +229,7 @@ void MultitrackSequenceRenderer::OnAudioTrackAdded(const AudioTrackPtr& inTrack)
                 AddSend(*change, *track, *track->GetAudioSendComponent(i));
     }
     PostChange(change);
+    ResumeRecording(*inTrack);
 }
 
 void MultitrackSequenceRenderer::OnAudioTrackRemoved(const AudioTrackPtr& inTrack) {

@@ -168,6 +168,7 @@ private:
     void OnPreFaderChanged(const AudioTrack& inTrack);
     void OnInputMonitoringChanged(const AudioClipTrack& inTrack);
     void SetWriters(StreamsByTrack inStreams, boost::function<void(std::int64_t)> inOnAttached);
+    void ResumeRecording(const AudioTrack& inTrack);
     std::int64_t PlaceRecordedClips(const RecordingStreams& inStreams, std::int64_t inRenderPosition);
     void OnRecordArmedStateChanged(const AudioClipTrack& inTrack);
 

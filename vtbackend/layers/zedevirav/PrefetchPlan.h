@@ -38,6 +38,7 @@ public:
             loopBack = mOrders.loopBackTime;
             loopEnd = mOrders.isLooping ? mOrders.endTime : kNoLoop;
             isReverse = mOrders.speed < 0.0f;
+            run = mOrders.run;
             ++mVersion;
         }
         ServiceThreads::ForReading().Wake();
@@ -65,6 +66,7 @@ public:
     std::atomic<std::int64_t> position{0};  ///< where playback stands
     std::atomic<std::int64_t> loopBack{0}, loopEnd{kNoLoop};
     std::atomic<bool> isReverse{false};
+    std::atomic<std::uint32_t> run{0};  ///< what was read for an earlier one may have changed since
 
 private:
     mutable std::mutex mLock;  ///< guards the orders

@@ -54,6 +54,8 @@ auto PrefetchReader<T>::TryPin(Slot& ioSlot, std::int64_t inNumber) -> Pin {
 
 template <class T>
 auto PrefetchReader<T>::GetFrame(std::int64_t inNumber) -> Pin {
+    const PrefetchPlan<T>* const plan = mPlan;
+    if (plan && plan->run != mFollowedRun) return {};
     for (const bool stale : {false, true}) {
         for (const auto& slot : mSlots) {
             if (slot->number != inNumber || slot->isStale != stale) continue;
@@ -200,6 +202,7 @@ void PrefetchReader<T>::Follow(PrefetchPlan<T>& ioPlan) {
         else
             ContinueFrom(GetReadingFrame());
     }
+    mFollowedRun = mOrders.run;
     mFollowedVersion = version;
 }
 

@@ -155,7 +155,7 @@ private:
 
     // Shared
     std::atomic<PrefetchPlan<T>*> mPlan{nullptr};
-    std::atomic<std::uint32_t> mFollowedVersion{0};
+    std::atomic<std::uint32_t> mFollowedVersion{0}, mFollowedRun{0};
     std::atomic<std::int64_t> mInitialDelay{0}, mSourceLead{0};
     std::atomic<std::int64_t> mReadingFrame{kNone}, mReadingPosition{kNone};  ///< what was read last, and when
     std::atomic<std::int64_t> mServedFrame{kNone}, mServedPlayback{kNone};    ///< where both stood when it was served
