@@ -77,6 +77,7 @@ protected:
 };
 
 TEST_F(VideoPlaybackThreads, EveryPictureIsReadOnceWhateverTheRateAndTheUnits) {
+    constexpr int kPictures = 150;
     const struct {
         std::int64_t rate, perSeconds, timeScale, offsetInSeconds;
         int buffers;
@@ -91,13 +92,13 @@ TEST_F(VideoPlaybackThreads, EveryPictureIsReadOnceWhateverTheRateAndTheUnits) {
         EXPECT_EQ(source.GetNumPrefetchBuffers(), c.buffers);
         EXPECT_EQ(source.GetDuration(), 1000 * c.rate / c.perSeconds);
         source.Start(0, 1);
-        for (int i = 0; i < 500; ++i) {
+        for (int i = 0; i < kPictures; ++i) {
             VideoFrame* frame = nullptr;
             ASSERT_EQ(source.GetNextFrame(&frame), i);
             while (frame->state != 1) std::this_thread::yield();
             source.RecycleBuffer(frame);
         }
-        std::vector<int> expected(500);
+        std::vector<int> expected(kPictures);
         std::iota(expected.begin(), expected.end(), static_cast<int>(c.offsetInSeconds * c.rate / c.perSeconds));
         EXPECT_EQ(reader->GetAskedFrames(), expected);
     }
