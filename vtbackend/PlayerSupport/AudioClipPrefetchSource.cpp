@@ -104,8 +104,8 @@ std::int64_t AudioClipPrefetchSource::GetNextFrame(AudioFrame** outFrame) {
     const std::size_t channels = mClip->GetAudioFormat().GetChannelCount();
     AudioFrame& frame = *MemoryRecycler::GetAudioFrame(channels, kFrameLength);
     const std::int64_t lead = start - frameStart, count = end - start;
-    SilenceUtils::FillBuffersWithNoise(frame.buffers, channels, lead, 0, false);
-    SilenceUtils::FillBuffersWithNoise(frame.buffers, channels, kFrameLength - lead - count, lead + count, false);
+    // All of it: a clip that is trimmed just now reads nothing, and the buffers still hold what another one read.
+    SilenceUtils::FillBuffersWithNoise(frame.buffers, channels, kFrameLength, 0, false);
     for (std::size_t c = 0; c < channels; ++c) frame.buffers[c] += lead;
     ReadClip(start - mClip->GetStartTime(), count, frame.buffers, channels);
     for (std::size_t c = 0; c < channels; ++c) frame.buffers[c] -= lead;
