@@ -24,17 +24,14 @@ class ClipCopies {
 public:
     void Add(const AudioClip::Ptr& inSource, const AudioClip::Ptr& inCopy) { mCopies.emplace(inSource, inCopy); }
 
-    /// The fades at an end where the clip meets others, which the copy of a single clip does not have.
+    /// The fades at an end where the clip meets others, which the copy of a single clip does not have. They are heard
+    /// also when the other clip has moved to another track.
     void RestoreSharedFades() const {
         for (const auto& [source, copy] : mCopies) {
-            if (const AudioClip::Ptr head = Find(source->GetHeadCrossfadeClip())) {
-                copy->SetHeadCrossfadeClip(head);
-                copy->SetFadeInParams(source->GetFadeInParams());
-            }
-            if (const AudioClip::Ptr tail = Find(source->GetTailCrossfadeClip())) {
-                copy->SetTailCrossfadeClip(tail);
-                copy->SetFadeOutParams(source->GetFadeOutParams());
-            }
+            copy->SetHeadCrossfadeClip(Find(source->GetHeadCrossfadeClip()));
+            copy->SetFadeInParams(source->GetFadeInParams());
+            copy->SetTailCrossfadeClip(Find(source->GetTailCrossfadeClip()));
+            copy->SetFadeOutParams(source->GetFadeOutParams());
             CopyStackFades(*source, *copy);
         }
     }

@@ -108,6 +108,7 @@ TEST(ClipTrack, CopiesTheFadesThatItsClipsShare) {
     b->SetHeadCrossfadeClip(a);
     b->SetFadeInParams(fadeIn);
     b->SetTailCrossfadeClip(elsewhere);
+    b->SetFadeOutParams(fadeOut);
     a->SetStackFadeInParams(b, fadeIn);
     a->SetStackFadeOutParams(elsewhere, fadeOut);
     track->AddClip(a);
@@ -123,6 +124,7 @@ TEST(ClipTrack, CopiesTheFadesThatItsClipsShare) {
     EXPECT_EQ(copies[0]->GetFadeOutParams(), fadeOut);
     EXPECT_EQ(copies[1]->GetFadeInParams(), fadeIn);
     EXPECT_FALSE(copies[1]->GetTailCrossfadeClip());
+    EXPECT_EQ(copies[1]->GetFadeOutParams(), fadeOut);
     EXPECT_THAT(copies[0]->GetStackFadeNeighbours(), testing::ElementsAre(copies[1]));
     FadeParameters stacked;
     EXPECT_TRUE(copies[0]->GetStackFadeInParams(copies[1], stacked));
