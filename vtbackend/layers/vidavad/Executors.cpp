@@ -6,6 +6,7 @@
 #include <boost/ref.hpp>
 
 #include <algorithm>
+#include <system_error>
 
 namespace vidavad::threads {
 
@@ -71,8 +72,12 @@ void ExecuteCPUBoundTaskOnAllProcessors(const Function& inTask, std::uint32_t in
     const auto runs = std::make_shared<SharedRuns>(inTask, inRuns);
     if (inRuns > 1) {
         const auto helpers = Helpers::Instance().Get();
-        for (std::uint32_t i = std::min(inRuns - 1, helpers->GetThreadCount()); i > 0; --i)
-            helpers->CallAsynchronously([runs] { runs->Help(); });
+        try {
+            for (std::uint32_t i = std::min(inRuns - 1, helpers->GetThreadCount()); i > 0; --i)
+                helpers->CallAsynchronously([runs] { runs->Help(); });
+        } catch (const std::system_error&) {
+            // No thread can be started: the caller does all of it.
+        }
     }
     runs->Help();
     runs->WaitForAll();

@@ -4,10 +4,12 @@
 
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <pthread.h>
 
 #include <atomic>
 #include <numeric>
 #include <stdexcept>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -24,6 +26,28 @@ struct ManualClock {
     ManualClock() { Clock::SetManual(true); }
     ~ManualClock() { Clock::SetManual(false); }
     static void Milliseconds(std::uint64_t inStep) { Clock::Advance(inStep * 1'000'000); }
+};
+
+/// While it lives no thread can be started: there is no room for its stack.
+class NoNewThreads {
+public:
+    NoNewThreads() {
+        pthread_getattr_default_np(&mBefore);
+        pthread_attr_t attributes;
+        pthread_attr_init(&attributes);
+        pthread_attr_setstacksize(&attributes, std::size_t{1} << 48);
+        pthread_setattr_default_np(&attributes);
+        pthread_attr_destroy(&attributes);
+    }
+    ~NoNewThreads() {
+        pthread_setattr_default_np(&mBefore);
+        pthread_attr_destroy(&mBefore);
+    }
+    NoNewThreads(const NoNewThreads&) = delete;
+    NoNewThreads& operator=(const NoNewThreads&) = delete;
+
+private:
+    pthread_attr_t mBefore;
 };
 
 std::vector<int> CountTo(int inEnd) {
@@ -153,6 +177,23 @@ TEST(ExecutorThreads, AThrowingFunctionCostsNoThread) {
     executor->WaitUntilDrained();
 }
 
+TEST(ExecutorThreads, WhatCouldNotGetAThreadIsDroppedAndTheNextRuns) {
+    for (const bool sub : {false, true}) {
+        SCOPED_TRACE(sub);
+        std::shared_ptr<AsyncExecutor> executor = CreateIOBoundExecutor();
+        if (sub) executor = CreateSubExecutor(executor, 1);
+        Gate refused(false), after(false);
+        {
+            const NoNewThreads none;
+            EXPECT_THROW(executor->CallAsynchronously([open = OpenAtEnd(refused)] { FAIL(); }), std::system_error);
+        }
+        EXPECT_TRUE(refused.PassThrough(0));
+        EXPECT_FALSE(executor->IsTerminated());
+        executor->CallAsynchronously([&] { after.Open(); });
+        after.PassThrough(-1);
+    }
+}
+
 TEST(ExecutorThreads, ATaskRunsOnAllProcessorsEvenFromABusyExecutor) {
     const auto executor = CreateCPUBoundExecutor();
     std::atomic<int> runs = 0;
@@ -161,6 +202,11 @@ TEST(ExecutorThreads, ATaskRunsOnAllProcessorsEvenFromABusyExecutor) {
     executor->WaitUntilDrained();
     EXPECT_EQ(runs, 200 * int(executor->GetThreadCount()));
     ExecuteCPUBoundTaskOnAllProcessors([] { FAIL(); }, 0);
+
+    WaitForReleasedExecutors();  // the helpers' threads end
+    const NoNewThreads none;
+    ExecuteCPUBoundTaskOnAllProcessors([&] { ++runs; }, 3);
+    EXPECT_EQ(runs, 200 * int(executor->GetThreadCount()) + 3);
 }
 
 TEST(EventLoopThreads, RunsWhatOtherThreadsPostAndWakesItsHost) {

@@ -20,13 +20,20 @@ public:
 
     std::uint32_t GetLimit() const { return mLimit; }
 
+    /// Throws when the parent does; the function is dropped then.
     void Post(Function& ioFunction, std::uint32_t inDelay) {
+        WorkQueue::Owner post = 0;
         {
             const std::lock_guard lock(mLock);
             if (mClosed) return;
-            mQueue.Push(std::move(ioFunction), inDelay);
+            post = ++mPostCount;
+            mQueue.Push(std::move(ioFunction), inDelay, post);
         }
-        PostTurn(inDelay);
+        try {
+            PostTurn(inDelay);
+        } catch (...) {
+            if (Withdraw(post)) throw;
+        }
     }
 
     bool IsTerminated() {
@@ -74,6 +81,7 @@ private:
         Turn(const Turn&) = delete;
         Turn& operator=(const Turn&) = delete;
         void Take() { std::exchange(mQueue, nullptr)->RunNext(); }
+        void Forget() { mQueue = nullptr; }
 
     private:
         std::shared_ptr<SubQueue> mQueue;
@@ -81,7 +89,22 @@ private:
 
     /// Called without the lock. The parent is there as long as the caller holds the executor or mPosting counts it.
     void PostTurn(std::uint32_t inDelay) {
-        mParent->CallAsynchronously([turn = std::make_shared<Turn>(shared_from_this())] { turn->Take(); }, inDelay);
+        const auto turn = std::make_shared<Turn>(shared_from_this());
+        try {
+            mParent->CallAsynchronously([turn] { turn->Take(); }, inDelay);
+        } catch (...) {
+            turn->Forget();  // the parent may have a thread for the next one
+            throw;
+        }
+    }
+
+    /// False when the turn of another post has taken the function already.
+    bool Withdraw(WorkQueue::Owner inPost) {
+        std::vector<WorkQueue::Work> dropped;
+        const std::lock_guard lock(mLock);
+        dropped = mQueue.TakeOwned(inPost);
+        mDrained.notify_all();
+        return !dropped.empty();
     }
 
     void RunNext() {
@@ -123,6 +146,7 @@ private:
     std::condition_variable mDrained;
     WorkQueue mQueue;
     std::shared_ptr<AsyncExecutor> mParent;
+    WorkQueue::Owner mPostCount = 0;
     std::uint32_t mRunning = 0, mPosting = 0;
     bool mClosed = false, mReleased = false;
 };

@@ -23,12 +23,19 @@ public:
 
     std::uint32_t GetThreadCount() const { return mThreadCount; }
 
+    /// Throws when not even a first thread can be started; the function is dropped then.
     void Post(Function& ioFunction, std::uint32_t inDelay) {
+        std::vector<WorkQueue::Work> dropped;
         const std::lock_guard lock(mLock);
         if (mClosed) return;
         const Clock::Nanoseconds front = mQueue.NextDue();
         mQueue.Push(std::move(ioFunction), inDelay);
-        if (mQueue.NextDue() < front) Attend();
+        try {
+            if (mQueue.NextDue() < front) Attend();
+        } catch (...) {
+            dropped = mQueue.TakeAll();  // only this one: without a thread the queue was empty
+            throw;
+        }
     }
 
     bool IsTerminated() {
