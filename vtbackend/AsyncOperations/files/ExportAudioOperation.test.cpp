@@ -284,6 +284,35 @@ TEST_F(ExportTest, MetadataThatTheFileCannotHoldLieBesideIt) {
     }
 }
 
+TEST_F(ExportTest, WhatLiesUnderTheNameProposedForTheWritingStays) {
+    const std::u16string source = store / "source.raw", path = store / "take.raw";
+    const Bytes bytes(3000, 1);
+    test::WriteFile(source, bytes);
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+    const struct {
+        const char* name;
+        std::u16string proposal;
+        std::uint64_t channels;
+    } cases[] = {
+        {"refused", source, 0}, {"a copy of that file", source, 2}, {"the same sidecar", store / "take.tmp", 2}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        settings->SetAudioFormat(AudioFormat::CreateDefaultAudioFormat(c.channels, 48000));
+        const test::ExportPtr operation = test::MakeOperation(store.host, {.settings = settings,
+                                                                           .source = source,
+                                                                           .target = path,
+                                                                           .temporary = c.proposal,
+                                                                           .metadata = MakeMetadata(u"Song")});
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->DidSaveComplete(), c.channels > 0);
+        EXPECT_TRUE(test::ReadFile(source) == bytes);
+        if (c.channels == 0) continue;
+        EXPECT_TRUE(test::ReadFile(path) == bytes);
+        EXPECT_EQ(ReadTitle(path), u"Song");
+    }
+    EXPECT_THAT(store.ListFiles(), ElementsAre("source.raw", "take.raw", "take.xmp"));
+}
+
 TEST_F(ExportTest, AnotherNumberOfChannelsIsCutOrFilledWithSilence) {
     const std::u16string path = store / "take.wav";
     const test::Channels audio{test::MakeNoise(70000, 1), test::MakeNoise(70000, 2)};
@@ -386,7 +415,8 @@ TEST(ExportThreads, ManySavesOfOneFileGiveTheWholeAudioOfOne) {
         format.SetSampleType(kAudioSampleType_Float32);
         settings->SetAudioFormat(format);
         saves.push_back(test::MakeOperation(
-            store.host, {.document = document, .settings = settings, .target = path, .temporary = store / "take.tmp"}));
+            store.host,
+            {.document = document, .settings = settings, .target = path, .temporary = store / "saving.tmp"}));
     }
     std::vector<std::thread> workers;
     for (const test::ExportPtr& save : saves) workers.emplace_back([save] { save->ProcessStart(false); });

@@ -45,6 +45,10 @@ File MakeFreeName(const File& inTarget) {
     return vidavad::filesupport::SafeSave(inTarget).GetTempFile();
 }
 
+File GetSidecar(const File& inFile) {
+    return File(XmpMetadata::GetXMPSidecarFilename(inFile.FullPath()));
+}
+
 void DeleteIfThere(File inFile) {
     if (!inFile.Exists()) return;
     try {
@@ -76,7 +80,10 @@ FileReplacement::FileReplacement(const File& inTarget) : FileReplacement(inTarge
 FileReplacement::FileReplacement(const File& inTarget, const File& inProposal)
     : mTarget(inTarget), mFile(MakeFreeName(inTarget)) {
     const bool isBesideTarget = inProposal.Parent() == mFile.Parent() && !(inProposal == inTarget);
-    if (isBesideTarget && Names::Take(inProposal))
+    // Whatever lies there by the end is deleted.
+    const bool isFree =
+        !inProposal.Exists() && !GetSidecar(inProposal).Exists() && !(GetSidecar(inProposal) == GetSidecar(inTarget));
+    if (isBesideTarget && isFree && Names::Take(inProposal))
         mFile = inProposal;
     else
         Names::Take(mFile);
@@ -120,7 +127,7 @@ bool FileReplacement::WriteMetadata(const XmpMetadata& inMetadata, std::uint32_t
     try {
         XmpMetadata::ExtendedErrorInfo error;
         const bool isWritten = inMetadata.WriteToFile(mFile.FullPath(), inHandlerID, &error);
-        if (error.isSidecar) mSidecar = File(XmpMetadata::GetXMPSidecarFilename(mFile.FullPath()));
+        if (error.isSidecar) mSidecar = GetSidecar(mFile);
         return isWritten;
     } catch (...) {
         return false;
@@ -134,7 +141,7 @@ void FileReplacement::Commit() {
 bool FileReplacement::CommitSidecar() {
     if (!mSidecar.Exists()) return true;
     try {
-        File(mSidecar).Replace(File(XmpMetadata::GetXMPSidecarFilename(mTarget.FullPath())));
+        File(mSidecar).Replace(GetSidecar(mTarget));
         return true;
     } catch (const file_exception&) {
         return false;

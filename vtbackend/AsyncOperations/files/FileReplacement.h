@@ -20,8 +20,8 @@ public:
     using File = vidavad::filesupport::File;
 
     explicit FileReplacement(const File& inTarget);
-    /// Writes to the proposed file, unless that is the target itself, lies on another volume, or is being written by
-    /// somebody else.
+    /// Writes to the proposed file, unless that is the target itself, lies in another folder, or would share its name
+    /// or its sidecar's with a file that is there or is being written.
     FileReplacement(const File& inTarget, const File& inProposal);
     ~FileReplacement();
     FileReplacement(const FileReplacement&) = delete;
