@@ -51,7 +51,7 @@ void AnalyzeScanOperation::DoProcess() {
         const std::int64_t consumed = std::clamp<std::int64_t>(
             mKernel->Process(channels, static_cast<int>(channelCount), static_cast<int>(count)), 0, count);
         SetProgress(mKernel->GetProgress());
-        if (consumed == 0 && position + count == end) break;  // there is nothing more that it could wait for
+        if (consumed == 0) break;  // no more fits into its block, or there is no more: it would wait for ever
         position += consumed;
         held = count - consumed;
         for (std::uint32_t channel = 0; channel < channelCount; ++channel)

@@ -110,7 +110,7 @@ TEST(AnalyzeScan, HandsOverEveryFrameOnceWhateverTheKernelLeaves) {
 TEST(AnalyzeScan, EndsWhateverTheKernelDoes) {
     test::DocumentStore store;
     const Installation installation;
-    const Scan declined, endless, cancelled, unknown(false, "Unknown");
+    const Scan declined, endless, stuck, cancelled, unknown(false, "Unknown");
     std::vector<int> mask;
     declined.operation->GetChannelMask(mask);
     EXPECT_EQ(mask, (std::vector<int>{0, 1}));
@@ -125,6 +125,10 @@ TEST(AnalyzeScan, EndsWhateverTheKernelDoes) {
     EXPECT_EQ(endless.Run(), AsyncOperation::Completed);
     EXPECT_EQ(endless.GetKernel().GetCount(), kLength);
     EXPECT_TRUE(endless.GetKernel().hasEnded);
+
+    stuck.GetKernel().most = 0;
+    EXPECT_EQ(stuck.Run(), AsyncOperation::Completed);
+    EXPECT_TRUE(stuck.GetKernel().hasEnded);
 
     cancelled.GetKernel().onProcess = [&] { cancelled.operation->Cancel(); };
     EXPECT_EQ(cancelled.Run(), AsyncOperation::Canceled);

@@ -27,9 +27,11 @@ void ClickPopScansOperation::DoProcess() {
     const EndOfRun end([&] { EndEffect(); });
     PrepareEffect();
     CheckEffectChannels();
+    const auto report = [this](float inPercent) {
+        if (SetProgressInternal(inPercent)) GetEffect().CancelOfflineProcessing();
+    };
     const boost::intrusive_ptr<OfflineReader> reader(
-        new OfflineReader(GetChannels(), GetStart(), GetProcessLength(), false,
-                          [this](float inPercent) { SetProgressInternal(inPercent); }));
+        new OfflineReader(GetChannels(), GetStart(), GetProcessLength(), false, report));
     GetEffect().SetOfflineInput(reader);
     GetEffect().SetProgressTarget(GetProgressRef());
     if (auto* const eliminator = dynamic_cast<vtc::components::ClickPopEliminator*>(&GetEffect())) {

@@ -66,6 +66,17 @@ TEST(ClickPopScans, FindClicksAndChangeNothing) {
     }
 }
 
+TEST(ClickPopScans, EndSoonAfterTheyAreCancelled) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument(MakeDamagedAudio());
+    const boost::intrusive_ptr<ClickPopScansOperation> operation(new ClickPopScansOperation(
+        vtc::components::CreateClickPopEliminator(), u"", u"", document, GetAllChannels(document), 0, kLength, true));
+    operation->ConnectToProgressChangedSignal([&](float, bool) { operation->Cancel(); });
+    operation->ProcessStart(true);
+    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Canceled);
+    EXPECT_LT(operation->GetProgress(), 20.0f);
+}
+
 TEST(ClickPopScans, TheSameEffectMendsThem) {
     test::DocumentStore store;
     test::Channels damaged = MakeDamagedAudio();
