@@ -465,12 +465,14 @@ void VirtualAudioFile::EndWrite(bool inCommit) {
     if (mUserFile != kNoSource) EndUserFile(inCommit);
 }
 
-void VirtualAudioFile::FlushWrittenDataToDisk() {
-    if (!mCache->FlushDirtyBlocks()) {
+bool VirtualAudioFile::FlushWrittenDataToDisk() {
+    bool isWritten = mCache->FlushDirtyBlocks();
+    if (!isWritten) {
         const std::lock_guard lock(mMutex);
-        WriteFailedBlocks();
+        isWritten = WriteFailedBlocks();
     }
     mCache->ReleaseSomeBlocks(false);
+    return isWritten;
 }
 
 void VirtualAudioFile::UpdateLengthToMaxAvailable() {

@@ -81,7 +81,8 @@ public:
     // ---- End of writing
     /// With inCommit the blocks are final: a later write moves a block before it changes it.
     void EndWrite(bool inCommit);
-    void FlushWrittenDataToDisk();
+    /// False when some bytes are still only in memory, because no disk takes them.
+    bool FlushWrittenDataToDisk();
     void UpdateLengthToMaxAvailable();
 
     // ---- Quiet: the file on disk is let go, reads give silence, writes fail

@@ -1,10 +1,12 @@
 #include "support/DocumentPlayer.h"
+#include "support/FullDisk.h"
 #include "support/ManualClock.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 
 #include <boost/signals2/connection.hpp>
 
+#include <atomic>
 #include <optional>
 #include <string>
 #include <thread>
@@ -144,6 +146,17 @@ TEST_F(DocumentRecordingThreads, OnAFullDiskWhatWasWrittenStays) {
     ExpectSame(test::Read(*document, rest, 1000),
                {test::Samples(before[0].begin() + rest, before[0].begin() + rest + 1000),
                 test::Samples(before[1].begin() + rest, before[1].begin() + rest + 1000)});
+}
+
+TEST_F(DocumentRecordingThreads, IsToldOfWhenTheDiskRefusesItsEnd) {
+    std::atomic<int> warnings = 0;
+    const boost::signals2::scoped_connection connection =
+        afs::AudioFileSystem::GetDirectWriteOutOfSpaceSignal().connect([&](afs::AudioFileSystem*) { ++warnings; });
+    player->Record();
+    Run(1000, 1000, {MakeNoise(1000, 5), MakeNoise(1000, 6)});
+    const test::FullDisk disk(0);
+    player->StopSynchronous(true, true);
+    EXPECT_EQ(warnings, 1);
 }
 
 TEST_F(DocumentRecordingThreads, AKilledRecordingComesBack) {

@@ -63,7 +63,8 @@ std::int64_t PlayerAudioFileInterface::GetSampleCount() {
 void PlayerAudioFileInterface::EndWrite() {
     if (!mFile) return;
     mFile->EndWrite(true);
-    mFile->FlushWrittenDataToDisk();  // a document that is stored now tells of all of it
+    // A document that is stored now tells of all of it.
+    if (!mFile->FlushWrittenDataToDisk()) AudioFileSystem::SignalDirectWriteOutOfSpace();
 }
 
 }  // namespace vtb

@@ -370,7 +370,7 @@ void ConvertSampleTypeRenderOperation::Process() {
     mLength = 0;  // until all of it is written
     Conversion conversion(*this);
     conversion.Run();
-    mOutputFile->FlushWrittenDataToDisk();
+    if (!mOutputFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
     if (!mCancelRequested) SetProgress(100.0f);
     mLength = conversion.GetLength();
 }

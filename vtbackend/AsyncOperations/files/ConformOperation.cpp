@@ -152,6 +152,7 @@ void ConformOperation::Process() {
     mFile->SetFormat(mReader->GetFormat());
     mPeaks = pk::CreatePeakChannels(mReader->GetFormat().GetChannelCount(), 0);
     Copy(*this, firstPercent).Run();
+    if (!mFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
     mReader->CloseAudio();
 }
 

@@ -1,5 +1,6 @@
 #include "vtbackend/AsyncOperations/files/ConformOperation.h"
 
+#include "support/FullDisk.h"
 #include "support/MediaStore.h"
 #include "vtbackend/core/SampleConversion.h"
 #include "vtbackend/core/VideoFormat.h"
@@ -173,6 +174,11 @@ TEST_F(Conform, SaysWhyItFailedAndHandsOutWhatItHasWhenCancelled) {
     operation->ProcessStart(true);
     EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Canceled);
     EXPECT_THAT(Count(*operation, *stopped), testing::AnyOf(2 * 65536, 3 * 65536));  // the third was being read
+}
+
+TEST_F(Conform, FailsWhenTheDiskRefusesItsLastBlocks) {
+    const test::FullDisk disk(0);
+    EXPECT_EQ(Run(new TestMedia(kAudioSampleType_Int16, 2, 1000))->GetOperationStatus(), AsyncOperation::Failed);
 }
 
 TEST(ConformThreads, MediaThatNeverGetReadyKeepNobodyFromClosing) {

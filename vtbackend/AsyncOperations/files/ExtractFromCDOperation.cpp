@@ -52,20 +52,26 @@ std::int64_t ExtractFromCDOperation::GetTrackSamples() const {
 
 void ExtractFromCDOperation::Process() {
     if (!mFile) throw AsyncOperationException(CreateTempFileWriteError());
+    const bool isWhole = ReadTrack();
+    if (!mFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
+    if (isWhole) return;
+    AsyncOperationError warning;
+    warning.AddWarning(
+        vidavad::ZString("$$$/VtBackEnd/ExtractFromCDOperation/TrackIncomplete=The drive could not "
+                         "read the track to its end."));
+    throw AsyncOperationException(warning);
+}
+
+bool ExtractFromCDOperation::ReadTrack() {
     std::vector<std::uint8_t> bytes(kSectorsPerRead * cd::kBytesPerSector);
     for (std::uint32_t done = 0; done < mSectorCount && !mIsCanceled && !mCancelRequested;) {
         const std::uint32_t count = std::min(kSectorsPerRead, mSectorCount - done);
-        if (!mDevice->Read(mFirstSector + done, count, bytes.data())) {
-            AsyncOperationError warning;
-            warning.AddWarning(
-                vidavad::ZString("$$$/VtBackEnd/ExtractFromCDOperation/TrackIncomplete=The drive could not "
-                                 "read the track to its end."));
-            throw AsyncOperationException(warning);
-        }
+        if (!mDevice->Read(mFirstSector + done, count, bytes.data())) return false;
         WriteSectors(bytes.data(), done * cd::kFramesPerSector, count * cd::kFramesPerSector);
         done += count;
         SetProgress(static_cast<float>(std::uint64_t(done) * 100 / mSectorCount));
     }
+    return true;
 }
 
 void ExtractFromCDOperation::WriteSectors(const std::uint8_t* inBytes, std::int64_t inPosition, std::int64_t inFrames) {

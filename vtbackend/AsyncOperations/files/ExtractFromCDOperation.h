@@ -35,6 +35,7 @@ protected:
     void Process() override;
 
 private:
+    bool ReadTrack();  // false when the drive cannot read on
     void WriteSectors(const std::uint8_t* inBytes, std::int64_t inPosition, std::int64_t inFrames);
 
     std::atomic<bool> mIsCanceled{false};

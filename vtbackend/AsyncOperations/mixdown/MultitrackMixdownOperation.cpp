@@ -70,7 +70,7 @@ void MultitrackMixdownOperation::Process() {
         loop.Run(
             {mStart, mLength, tail}, [this](auto... inBlock) { WriteBlock(inBlock...); },
             [this](float inPercent) { return !SetProgress(inPercent); });
-    mOutputFile->FlushWrittenDataToDisk();
+    if (!mOutputFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
     if (!mCancelRequested) SetProgress(100.0f);
 }
 

@@ -1,7 +1,6 @@
 #include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
 
 #include "vtbackend/AsyncOperations/AsyncOperationError.h"
-#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
@@ -59,11 +58,7 @@ void RenderedAudio::WriteSamples(std::int64_t inPosition, std::int64_t inCount, 
 }
 
 void RenderedAudio::Flush() {
-    if (!mFile) throw AsyncOperationException(CreateTempFileWriteError());
-    mFile->FlushWrittenDataToDisk();
-    // What a full disk has refused waits in memory, where a crash would lose it.
-    const auto cache = mFile->GetAudioFileCache();
-    if (cache && !cache->FlushDirtyBlocks()) throw AsyncOperationException(CreateTempFileWriteError());
+    if (!mFile || !mFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
 }
 
 AudioSelection RenderedAudio::GetSelection() const {
