@@ -2,6 +2,7 @@
 
 #include "support/DiscImage.h"
 #include "support/Documents.h"
+#include "support/FullDisk.h"
 #include "vtbackend/AsyncOperations/files/BurnToCDOperation.h"
 #include "vtbackend/AsyncOperations/files/ExtractFromCDOperation.h"
 #include "vtbackend/IO/CD/CDSequence.h"
@@ -105,6 +106,16 @@ TEST_F(Disc, IsExtractedAndBurnedAgainByteForByte) {
     for (const char* line :
          {"Volume: Größe\n", "Text 1: Größe\n", "Catalogue number: 1234567890120\n", "ISRC: DE0000000000\n"})
         EXPECT_NE(text.find(line), std::string::npos) << text;
+}
+
+TEST_F(Disc, ATrackThatTheDiskRefusesIsNotExtracted) {
+    test::DiscImage image(test::DiscImage::Tracks{{1}});
+    test::DiscDrive drive(image);
+    const boost::intrusive_ptr<ExtractFromCDOperation> operation =
+        new ExtractFromCDOperation(u"", u"", drive.Open(), 0);
+    const test::FullDisk disk(0);
+    operation->ProcessStart(true);
+    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed);
 }
 
 TEST_F(Disc, IsNeverReportedAsGoodWhenItIsNot) {

@@ -2,6 +2,7 @@
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 #include "vtbackend/AsyncOperations/mixdown/TrackMixdownOperation.h"
 
+#include "support/FullDisk.h"
 #include "support/PlainMixer.h"
 #include "support/RandomSession.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
@@ -107,6 +108,16 @@ TEST_F(Mixdown, AFullDiskFailsTheOperationAndLetsGoOfTheEffects) {
     mStore.SetFree(0);
     EXPECT_EQ(Run(*mixdown), AsyncOperation::Failed);
     EXPECT_FALSE(copy->GetAudioTrackGroup()->GetMasterTrack()->GetFaderComp()->IsBusy());
+}
+
+TEST_F(Mixdown, ABounceFailsWhenTheDiskRefusesItsEnd) {
+    for (const std::u16string& path : {std::u16string(), mStore.Folder() / "bounce.wav"}) {
+        const boost::intrusive_ptr<BounceToTrackOperation> bounce(new BounceToTrackOperation(
+            u"", u"", mSession.document->Clone(false), 500, 4500, zodedezezuriz::kAudioSampleType_Float32, File(path),
+            true, mSession.document->GetAudioFormat()));
+        const test::FullDisk disk(0);
+        EXPECT_EQ(Run(*bounce), AsyncOperation::Failed);
+    }
 }
 
 TEST_F(Mixdown, AClipThatCannotBeReadFailsTheOperation) {

@@ -61,13 +61,16 @@ void SessionRenderLoop::RunIntoFile(const Range& inRange, afs::VirtualAudioFile&
         afs::VirtualAudioFile& file;
         const bool commit;
     };
-    const WritingEnd end{ioFile, inCommit};
-    Run(
-        inRange,
-        [&](std::int64_t inPosition, std::int64_t inCount, const Channels& inChannels) {
-            WriteToFile(ioFile, inPosition, inCount, inChannels, inWriteFlags);
-        },
-        inProgress);
+    {
+        const WritingEnd end{ioFile, inCommit};
+        Run(
+            inRange,
+            [&](std::int64_t inPosition, std::int64_t inCount, const Channels& inChannels) {
+                WriteToFile(ioFile, inPosition, inCount, inChannels, inWriteFlags);
+            },
+            inProgress);
+    }
+    if (!ioFile.FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
 }
 
 void SessionRenderLoop::WriteToFile(afs::VirtualAudioFile& ioFile, std::int64_t inPosition, std::int64_t inCount,
