@@ -6,7 +6,25 @@
 #include "host/Player.h"
 #include "vtbackend/layers/zedevirav/Player.h"
 
+#include <exception>
 #include <iostream>
+#include <string>
+
+namespace {
+
+/// The only copy lies in temporary storage, which goes with the engine: asks for other names until one can be written.
+void SaveRecording(const host::Media& inRecording, std::string inPath) {
+    for (;;) {
+        try {
+            return host::Save(inRecording, inPath);
+        } catch (const std::exception& error) {
+            std::cerr << error.what() << "\nSave it as: ";
+            if (!std::getline(std::cin, inPath)) throw;
+        }
+    }
+}
+
+}  // namespace
 
 int main(int inCount, char** inArguments) {
     if (inCount != 2) {
@@ -23,6 +41,6 @@ int main(int inCount, char** inArguments) {
         host::RunMainLoopUntil([&] { return player->GetPosition() >= kSeconds * kRate; });
         player->StopSynchronous(true, true);
         host::Disconnect();
-        host::Save(host::Media(document), inArguments[1]);
+        SaveRecording(host::Media(document), inArguments[1]);
     });
 }

@@ -25,6 +25,10 @@ const vidavad::utility::Guid& GetWaveFormat() {
     return sID;
 }
 
+void PrintWarning(const std::u16string& inText) {
+    if (!inText.empty()) std::cout << UTF16to8(inText) << "\n";
+}
+
 }  // namespace
 
 Media::Media(const AudioSourceSequence::Ptr& inDocument)
@@ -37,10 +41,15 @@ Media Open(const std::filesystem::path& inPath) {
     FerroFileWrapper file;
     if (!FerroHost::Instance().OpenFile(path, GetWaveFormat(), file))
         throw std::runtime_error(inPath.string() + ": " + UTF16to8(file.GetErrorInfo().GetErrorText()));
+    for (std::size_t i = 0; i < file.GetErrorInfo().GetWarningCount(); ++i)
+        PrintWarning(file.GetErrorInfo().GetWarningText(i));
 
     const boost::intrusive_ptr<ConformOperation> copy(
         new ConformOperation(u"Open " + name, name, file.GetMediaReader()));
     Run(copy);
+    std::u16string warning;  // of audio that is missing
+    copy->GetCompletionText(warning);
+    PrintWarning(warning);
     AudioSelection audio;
     copy->GetAudioData(audio);
     if (audio.empty()) throw std::runtime_error(inPath.string() + ": There is no audio in it.");
@@ -68,7 +77,7 @@ void Save(const Media& inMedia, const std::filesystem::path& inPath) {
         XmpMetadata::XmpHandlerIdUnknown(), /*inOptions*/ 0, /*inSavePeakFile*/ true,
         ExportConstants::kExportType_SaveAs, /*inReadSpectralAudio*/ false, 0, 0, /*inIsRanged*/ false));
     Run(save);
-    if (!save->GetWarningText().empty()) std::cout << UTF16to8(save->GetWarningText()) << "\n";
+    PrintWarning(save->GetWarningText());
 }
 
 }  // namespace host
