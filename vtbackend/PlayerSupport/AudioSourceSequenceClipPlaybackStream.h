@@ -21,6 +21,7 @@ public:
     virtual ClipPtr GetClip() const;
     /// Any thread. What comes from now on is counted, but no longer recorded.
     void PunchOut() { mIsPunchedOut = true; }
+    bool IsPunchedOut() const { return mIsPunchedOut; }
 
 private:
     const ClipPtr mClip;

@@ -1,5 +1,6 @@
 // Recording into clips, and monitoring of the input while nothing plays.
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
@@ -41,14 +42,21 @@ void MultitrackSequencePlaybackStream::PrepareForRecord() {
         if (auto stream = PrepareTrackForRecord(track)) mRecordingStreams.push_back(std::move(stream));
 }
 
-/// Null without an armed clip.
+/// Null without an armed clip. Of several the last one records, and the others keep what they have.
 auto MultitrackSequencePlaybackStream::PrepareTrackForRecord(const AudioClipTrackPtr& inTrack) -> RecordingStreamPtr {
     std::vector<ClipPtr> clips;
     inTrack->GetAudioSourceSequenceClips(clips);
-    RecordingStreamPtr stream;
-    for (const ClipPtr& clip : clips)
-        if (clip->IsArmedForRecord()) stream = PrepareClipForRecord(*inTrack, clip);
-    return stream;
+    const auto last =
+        std::find_if(clips.rbegin(), clips.rend(), [](const ClipPtr& inClip) { return inClip->IsArmedForRecord(); });
+    return last == clips.rend() ? nullptr : PrepareClipForRecord(*inTrack, *last);
+}
+
+/// An earlier take stays as it is: the clip, its undo steps and other clips may play it. A file without a byte is only
+/// a name that was kept free.
+void MultitrackSequencePlaybackStream::ChooseFreeFile(AudioSourceSequenceClip& ioClip) {
+    const vidavad::filesupport::File file(ioClip.GetRecordedFilePath());
+    if (file.Exists() && file.Size() > 0)
+        ioClip.SetRecordedFilePath(vidavad::utility::FileUtils::UniqueFileName(file.FullPath()));
 }
 
 auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack& inTrack, const ClipPtr& inClip)
@@ -64,6 +72,7 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     stream->SetLooping(IsLooping());
     stream->SetStopAtEndTime(GetStopAtEndTime());
     stream->SetEndTime(GetEndTime());
+    ChooseFreeFile(*inClip);
     stream->SetAudioInputSource(inClip->GetRecordedFilePath(), inClip->GetRecordingSampleType());
 
     // The stream counts from the beginning of playback.
@@ -71,11 +80,11 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     const bool hasPunchOut = inClip->HasPunchOut() && !IsPlaying();
     stream->SetPunchInTime(inClip->HasPunchIn() && !IsPlaying() ? start : kInvalidPunchTime);
     stream->SetPunchOutTime(hasPunchOut ? start + length : kInvalidPunchTime);
-    if (!hasPunchOut)
-        stream->ConnectRecordingSourceBlockSelectionReady(
-            [clip = inClip.get(), length](std::int64_t inStart, std::int64_t inCount, const auto&) {
-                TrimRecordedClip(*clip, inStart + inCount, length);
-            });
+    inClip->SetPunchedOutManually(false);
+    stream->ConnectRecordingSourceBlockSelectionReady(
+        [stream = stream.get(), hasPunchOut, length](std::int64_t inStart, std::int64_t inCount, const auto&) {
+            if (!hasPunchOut || stream->IsPunchedOut()) TrimRecordedClip(*stream, inStart + inCount, length);
+        });
 
     const auto file = stream->GetAudioInputSource()->GetAudioFileInterface();
     if (const auto* const own = dynamic_cast<const PlayerAudioFileInterface*>(file.get()))
@@ -83,13 +92,14 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     return stream;
 }
 
-/// While it records, a clip grows ahead of its audio, over what lies behind it. One that is punched out ends with what
-/// was recorded; any other keeps the length that it had at least.
-void MultitrackSequencePlaybackStream::TrimRecordedClip(AudioSourceSequenceClip& ioClip, std::int64_t inRecordedEnd,
-                                                        std::int64_t inLengthBefore) {
-    const bool keepsLength = !ioClip.GetPunchedOutManually() || inRecordedEnd == 0;
+/// While it records, a clip grows ahead of its audio, over what lies behind it. One that is punched out by hand ends
+/// with what was recorded; any other keeps the length that it had at least.
+void MultitrackSequencePlaybackStream::TrimRecordedClip(const AudioSourceSequenceClipPlaybackStream& inStream,
+                                                        std::int64_t inRecordedEnd, std::int64_t inLengthBefore) {
+    const bool keepsLength = !inStream.IsPunchedOut() || inRecordedEnd == 0;
     const std::int64_t length = keepsLength ? std::max(inRecordedEnd, inLengthBefore) : inRecordedEnd;
-    ioClip.TrimEnd(length - ioClip.GetDuration());
+    const ClipPtr clip = inStream.GetClip();
+    clip->TrimEnd(length - clip->GetDuration());
 }
 
 // ---- Transport

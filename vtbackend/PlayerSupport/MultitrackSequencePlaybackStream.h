@@ -95,7 +95,8 @@ private:
     void PrepareForRecord();
     RecordingStreamPtr PrepareTrackForRecord(const AudioClipTrackPtr& inTrack);
     RecordingStreamPtr PrepareClipForRecord(const AudioClipTrack& inTrack, const ClipPtr& inClip);
-    static void TrimRecordedClip(AudioSourceSequenceClip& ioClip, std::int64_t inRecordedEnd,
+    static void ChooseFreeFile(AudioSourceSequenceClip& ioClip);
+    static void TrimRecordedClip(const AudioSourceSequenceClipPlaybackStream& inStream, std::int64_t inRecordedEnd,
                                  std::int64_t inLengthBefore);
 
     const DocumentPtr mDocument;

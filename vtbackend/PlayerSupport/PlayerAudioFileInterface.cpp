@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/ThreadUtils.h"
 
 #include <utility>
 
@@ -12,7 +13,12 @@ using afs::AudioFileSystem;
 PlayerAudioFileInterface::PlayerAudioFileInterface(const vidavad::UTF16String& inPath,
                                                    const zodedezezuriz::AudioFormat& inFormat)
     : mFormat(inFormat), mFile(AudioFileSystem::AudioFileOpenWave(inPath, inFormat, false)) {
-    if (!mFile) return;
+    if (!mFile) {
+        // Posted: a listener may stop the recording that is still being prepared.
+        ThreadUtils::CallFunctionOnUIThread([] { AudioFileSystem::SignalDirectWriteOutOfSpace(); }, true);
+        MakeTemporaryFile();
+        return;
+    }
     mFile->PrimeStartingBlock();
     mFile->SetIsHighPriorityWrite(true);
 }

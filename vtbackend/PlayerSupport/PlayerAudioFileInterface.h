@@ -22,7 +22,8 @@ class PlayerAudioFileInterface : public zedevirav::AudioFileInterface, public vi
 public:
     using FilePtr = boost::intrusive_ptr<afs::VirtualAudioFile>;
 
-    /// A new WAVE file, which is written in place.
+    /// A new WAVE file, which is written in place. Where none can be made, the user is told, and the recording
+    /// goes to temporary storage.
     PlayerAudioFileInterface(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
     /// Temporary storage.
     explicit PlayerAudioFileInterface(const zodedezezuriz::AudioFormat& inFormat);

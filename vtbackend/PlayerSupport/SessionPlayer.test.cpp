@@ -1,5 +1,7 @@
 #include "support/DocumentPlayer.h"
 #include "support/PlainMixer.h"
+#include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/core/PreRenderState.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
@@ -14,6 +16,7 @@
 #include <numbers>
 #include <random>
 #include <string>
+#include <utility>
 
 namespace vtb {
 namespace {
@@ -388,6 +391,110 @@ TEST_F(SessionRecordingThreads, AClipBeginsWhereItIsPunchedInWhilePlaybackGoesOn
     EXPECT_EQ(right->GetStartTime(), 30000 - latency);
     ExpectInput(*left, input[0], 30000);
     ExpectInput(*right, input[1], 35000);
+}
+
+TEST_F(SessionRecordingThreads, ATakeStaysWhateverIsRecordedAfterIt) {
+    const TrackPtr track = AddArmedTrack(2);
+    const ClipPtr first = AddArmedClip(track, 0);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    const auto record = [&](std::int64_t inPosition, std::int64_t inCount) {
+        player->SetPosition(inPosition);
+        player->Record();
+        Run(inCount, kBlock, {test::Samples(input[0].begin() + inPosition, input[0].end()), input[1]});
+        player->StopSynchronous(true, true);
+    };
+    record(0, 40000);
+    const std::u16string path = first->GetRecordedFilePath();
+    const test::Bytes take = test::ReadFile(path);
+    ExpectInput(*first, input[0], 39000);
+
+    record(0, 10000);
+    EXPECT_NE(first->GetRecordedFilePath(), path);
+    EXPECT_EQ(test::ReadFile(path), take);
+    ExpectInput(*first, input[0], 39000);
+
+    // The first clip is still armed.
+    const test::Bytes secondTake = test::ReadFile(first->GetRecordedFilePath());
+    const ClipPtr second = AddArmedClip(track, 50000);
+    record(50000, 20000);
+    EXPECT_EQ(test::ReadFile(path), take);
+    EXPECT_EQ(test::ReadFile(first->GetRecordedFilePath()), secondTake);
+    ExpectInput(*first, input[0], 39000);
+    ExpectInput(*second, input[0], 19000);
+}
+
+TEST_F(SessionRecordingThreads, ATakeWithoutAPlaceForItsFileIsKeptAndTheUserIsTold) {
+    const TrackPtr track = AddArmedTrack(2);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    int told = 0;
+    const boost::signals2::scoped_connection connection =
+        afs::AudioFileSystem::GetDirectWriteOutOfSpaceSignal().connect([&](const auto&) { ++told; });
+    for (const std::u16string& path : {std::u16string(), store.Folder() / "missing/take.wav"}) {
+        const ClipPtr clip = AddArmedClip(track, 0);
+        clip->SetRecordedFilePath(path);
+        player->SetPosition(0);
+        player->Record();
+        Run(40000, kBlock, input);
+        player->StopSynchronous(true, true);
+        store.Pump();
+        ExpectInput(*clip, input[0], 39000);
+        EXPECT_EQ(std::exchange(told, 0), 1);
+        clip->ArmForRecord(false);
+    }
+}
+
+TEST_F(SessionRecordingThreads, APunchOutByHandEndsItsTakeAndNoOther) {
+    const TrackPtr track = AddArmedTrack(2);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    for (const bool hasRange : {false, true}) {
+        SCOPED_TRACE(hasRange);
+        const ClipPtr clip = AddArmedClip(track, 0);
+        clip->SetHasPunchIn(hasRange);
+        clip->SetHasPunchOut(hasRange);
+        if (hasRange) clip->TrimEnd(50000);
+        player->SetPosition(0);
+        player->Record();
+        Run(30000, kBlock, input);
+        Stream().PunchOutRecordingStreamForClip(clip);
+        Run(10000);
+        player->StopSynchronous(true, true);
+        ExpectInput(*clip, input[0], 29000);
+
+        player->SetPosition(0);
+        player->Record();
+        Run(10000, kBlock, input);
+        player->StopSynchronous(true, true);
+        ExpectInput(*clip, input[0], 29000);
+        clip->ArmForRecord(false);
+    }
+}
+
+TEST_F(SessionRecordingThreads, ARecordingThatBeginsAfterAPauseLiesWhereItWasPlayed) {
+    const TrackPtr first = AddArmedTrack(2), second = AddArmedTrack(3);
+    const ClipPtr left = AddArmedClip(first, 0);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    const auto run = [&](std::int64_t inCount) {
+        const std::int64_t position = player->GetPosition();
+        Run(inCount, kBlock,
+            {test::Samples(input[0].begin() + position, input[0].end()),
+             test::Samples(input[1].begin() + position, input[1].end())});
+    };
+    player->Record();
+    run(10000);
+    player->Pause();
+    player->Unpause();
+    run(10000);
+    const ClipPtr right = AddArmedClip(second, 0);
+    Stream().PunchInRecordingStreamForClip(second, right);
+    run(20000);
+    player->StopSynchronous(true, true);
+    EXPECT_EQ(right->GetStartTime(), 20000 - Stream().GetMultitrackSequenceRenderer()->GetTotalRecordingLatency());
+    ExpectInput(*left, input[0], 39000);
+    ExpectInput(*right, input[1], 20000);
 }
 
 TEST_F(SessionRecordingThreads, EachInputLandsInItsOwnClipAtItsPlace) {

@@ -141,7 +141,7 @@ void MultitrackSequenceRenderer::ClearContentWriters() {
 /// What was heard when the input was played lies by the latency before what is rendered when it arrives.
 std::int64_t MultitrackSequenceRenderer::PlaceRecordedClips(const RecordingStreams& inStreams,
                                                             std::int64_t inRenderPosition) {
-    const std::int64_t latency = GetAccountForRecordingLatencyCompensation() ? GetTotalRecordingLatency() : 0;
+    const std::int64_t latency = mPlacesByLatency ? GetTotalRecordingLatency() : 0;
     const std::int64_t start = inRenderPosition - latency;
     ClipMoves moves;
     for (const RecordingStreamPtr& stream : inStreams) {

@@ -193,6 +193,7 @@ private:
     boost::intrusive_ptr<PhaseScopeAnalysisComponent> mPhaseScope;
     std::atomic<bool> mHasJumped{false};
     StreamsByTrack mRecordingStreams;  ///< as last posted
+    bool mPlacesByLatency = true;      ///< recorded clips; whether the run skips its first input is another matter
     PunchedInSignal mPunchedIn;
     std::vector<Connection> mConnections;  ///< to the document and to the timer
 };
