@@ -2,6 +2,7 @@
 #include "support/PlainMixer.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/core/InputMonitoringMode.h"
 #include "vtbackend/core/PreRenderState.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
@@ -495,6 +496,35 @@ TEST_F(SessionRecordingThreads, ARecordingThatBeginsAfterAPauseLiesWhereItWasPla
     EXPECT_EQ(right->GetStartTime(), 20000 - Stream().GetMultitrackSequenceRenderer()->GetTotalRecordingLatency());
     ExpectInput(*left, input[0], 39000);
     ExpectInput(*right, input[1], 20000);
+}
+
+TEST_F(SessionRecordingThreads, TheInputIsHeardWheneverNothingPlays) {
+    AddArmedTrack(2)->SetInputMonitoringMode(kInputMonitoringMode_Audio);
+    UseSession();
+    const Channels input{MakeNoise(10000, 71), MakeNoise(10000, 72)};
+    const auto expectInput = [&] {
+        const test::Samples heard = Run(10000, kBlock, input)[0];
+        EXPECT_GT(*std::max_element(heard.begin() + 5000, heard.end()), 0.1f);
+    };
+    player->SetInputMonitoring(true);
+    expectInput();
+    player->Play();
+    Run(5000);
+    player->StopSynchronous(true, true);
+    expectInput();
+    player->StartScrubbing();
+    Run(5000);
+    player->StopScrubbing();
+    expectInput();
+
+    // Another player of the session takes over, and gives it back.
+    const auto other = NewPlayerFactory::Create(session), first = player;
+    AddClip(AddTrack(), 0, 10000);
+    Use(other);
+    player->Play();
+    ExpectSession(5000);
+    Use(first);
+    expectInput();
 }
 
 TEST_F(SessionRecordingThreads, EachInputLandsInItsOwnClipAtItsPlace) {

@@ -139,10 +139,13 @@ void Player::StopScrubbing() {
 }
 void Player::Activate() {
     mTransport->SetActive(true);
+    if (mIsMonitoring) SetInputMonitoring(true);
 }
+/// What it runs for the input would be missing for another player of the same document.
 void Player::Deactivate() {
     mTransport->Stop(true);
     mTransport->SetActive(false);
+    ForEachStream([](PlaybackStream& ioStream) { ioStream.SetInputMonitoring(false); });
 }
 
 // ---- Settings

@@ -18,6 +18,7 @@ PlayerTransport::PlayerTransport(boost::function<std::shared_ptr<void>()> inLock
 }
 
 PlayerTransport::~PlayerTransport() {
+    mIsActive = false;
     Stop(true);
     ServiceThreads::ForPlayback().Remove(*this);
     mQueuePump.GetQueue()->Clear();
@@ -144,6 +145,14 @@ void PlayerTransport::Stop(bool inNotify) {
     mIsStopping = true;
     StopStreams(inNotify);
     mIsStopping = false;
+    ResumeInputMonitoring();
+}
+
+/// Streams that come to rest stop listening to the input too.
+void PlayerTransport::ResumeInputMonitoring() {
+    if (!mIsActive) return;
+    for (const StreamPtr& stream : mStreams)
+        if (stream->IsInputMonitoring()) stream->SetInputMonitoring(true);
 }
 
 void PlayerTransport::StopStreams(bool inNotify) {
@@ -217,7 +226,9 @@ void PlayerTransport::StopScrubbing() {
         ComeToRest();
     }
     for (const StreamPtr& stream : mStreams) stream->StopScrubbing();
-    if (stops) RunQueuesWithDevice(false);
+    if (!stops) return;
+    RunQueuesWithDevice(false);
+    ResumeInputMonitoring();
 }
 
 void PlayerTransport::SetPosition(std::int64_t inPosition) {

@@ -78,6 +78,7 @@ private:
     void StartStreams(bool inRecords);
     void WaitForStreams();
     void StopStreams(bool inNotify);
+    void ResumeInputMonitoring();
     void Restart();
     void Abort();
     void PunchIn();
