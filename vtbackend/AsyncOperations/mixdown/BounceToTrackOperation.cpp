@@ -1,8 +1,8 @@
 #include "vtbackend/AsyncOperations/mixdown/BounceToTrackOperation.h"
 
-#include "vtbackend/AsyncOperations/mixdown/SessionRenderLoop.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
@@ -19,7 +19,7 @@ BounceToTrackOperation::BounceToTrackOperation(const vidavad::UTF16String& inPro
                                                zodedezezuriz::AudioSampleType inSampleType,
                                                const vidavad::filesupport::File& inFile, bool inUseDocumentFormat,
                                                const AudioFormat& inFormat)
-    : AsyncOperation(inProgressDescription, inGeneralDescription),
+    : RenderOperation(inProgressDescription, inGeneralDescription),
       mDocument(std::move(inDocument)),
       mFormat(inFormat),
       mRenderer(inUseDocumentFormat
@@ -57,11 +57,13 @@ void BounceToTrackOperation::DoProcess() {
     const FilePtr file = mRenderedFile;
     if (!file) throw AsyncOperationException(CreateTempFileWriteError());
     if (mCancelRequested) return;
-    SessionRenderLoop loop(mRenderer, mDocument->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
-                           mFormat.GetChannelCount());
-    loop.RunIntoFile({mClipStart, length, 0}, *file, 0, false,
-                     [this](float inPercent) { return !SetProgress(inPercent); });
-    if (!mCancelRequested) SetProgress(100.0f);
+    const RendererRun run = {.start = mClipStart,
+                             .length = length,
+                             .largestBlock = perf::GetSequenceRendererBlockSize(),
+                             .outputPort = mDocument->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
+                             .startsOn = RendererRun::StartsOn::kWorker,
+                             .channels = GetFirstChannels(mFormat.GetChannelCount())};
+    RunRenderer(*mRenderer, run, *file, 0, false);
 }
 
 }  // namespace vtb

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/AsyncOperations/processing/RenderOperation.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
@@ -19,7 +19,7 @@ class VirtualAudioFile;
 /// application makes a new clip of it.
 ///
 /// It renders with the document's own components: the caller hands in a copy.
-class BounceToTrackOperation : public AsyncOperation {
+class BounceToTrackOperation : public RenderOperation {
 public:
     using DocumentPtr = MultitrackSequenceRenderer::DocumentPtr;
     using FilePtr = boost::intrusive_ptr<afs::VirtualAudioFile>;

@@ -1,9 +1,9 @@
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 
-#include "vtbackend/AsyncOperations/mixdown/SessionRenderLoop.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
@@ -22,7 +22,7 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
                                                        const vidavad::UTF16String& inGeneralDescription,
                                                        DocumentPtr inDocument, std::int64_t inStart,
                                                        std::int64_t inLength, bool inTail)
-    : AsyncOperation(inProgressDescription, inGeneralDescription),
+    : RenderOperation(inProgressDescription, inGeneralDescription),
       mDocument(std::move(inDocument)),
       mRenderer(MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline)),
       mStart(inStart),
@@ -37,7 +37,7 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
                                                        DocumentPtr inDocument, std::int64_t inStart,
                                                        std::int64_t inLength, bool inTail,
                                                        const AudioFormat& inOutputFormat)
-    : AsyncOperation(inProgressDescription, inGeneralDescription),
+    : RenderOperation(inProgressDescription, inGeneralDescription),
       mDocument(std::move(inDocument)),
       mRenderer(MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, inOutputFormat)),
       mStart(inStart),
@@ -64,21 +64,22 @@ void MultitrackMixdownOperation::Process() {
     if (mLength < 1) return;
     if (!mOutputFile) throw AsyncOperationException(CreateTempFileWriteError());
     const std::int64_t tail = mTail ? kLongestTailInSeconds * document->GetSampleRate() : 0;
-    SessionRenderLoop loop(renderer, document->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
-                           mFormat.GetChannelCount());
-    if (!mCancelRequested)
-        loop.Run(
-            {mStart, mLength, tail}, [this](auto... inBlock) { WriteBlock(inBlock...); },
-            [this](float inPercent) { return !SetProgress(inPercent); });
+    const RendererRun run = {.start = mStart,
+                             .length = mLength,
+                             .tail = tail,
+                             .largestBlock = perf::GetSequenceRendererBlockSize(),
+                             .outputPort = document->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
+                             .startsOn = RendererRun::StartsOn::kWorker,
+                             .channels = GetFirstChannels(mFormat.GetChannelCount())};
+    if (!mCancelRequested) RunRenderer(*renderer, run, [this](auto... inBlock) { WriteBlock(inBlock...); });
     if (!mOutputFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
-    if (!mCancelRequested) SetProgress(100.0f);
 }
 
 void MultitrackMixdownOperation::WriteBlock(std::int64_t inPosition, std::int64_t inCount,
                                             const std::vector<float*>& inChannels) {
     for (std::size_t c = 0; c < mPeaks.size(); ++c)
         mPeaks[c]->AddAudioData(mStart + inPosition, inCount, inChannels[c]);
-    SessionRenderLoop::WriteToFile(*mOutputFile, inPosition, inCount, inChannels, afs::kChannelIO_WriteThrough);
+    WriteToFile(*mOutputFile, inPosition, inCount, inChannels, afs::kChannelIO_WriteThrough);
 }
 
 void MultitrackMixdownOperation::GetAudioData(AudioSelection& outSelection) const {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/AsyncOperations/processing/RenderOperation.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
@@ -22,7 +22,7 @@ class VirtualAudioFile;
 ///
 /// It renders with the document's own components: the caller hands in a copy (MultitrackSequence::Clone and its
 /// relatives), which goes when the operation has run.
-class MultitrackMixdownOperation : public AsyncOperation {
+class MultitrackMixdownOperation : public RenderOperation {
 public:
     using DocumentPtr = MultitrackSequenceRenderer::DocumentPtr;
 

@@ -1,9 +1,9 @@
 #include "vtbackend/AsyncOperations/mixdown/TrackMixdownOperation.h"
 
-#include "vtbackend/AsyncOperations/mixdown/SessionRenderLoop.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/FileUtils.h"
+#include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
@@ -23,7 +23,7 @@ TrackMixdownOperation::TrackMixdownOperation(const vidavad::UTF16String& inProgr
                                              const vidavad::UTF16String& inGeneralDescription,
                                              const AudioClipTrackPtr& inTrack, const vidavad::filesupport::File& inFile,
                                              bool inTail)
-    : AsyncOperation(inProgressDescription, inGeneralDescription),
+    : RenderOperation(inProgressDescription, inGeneralDescription),
       mTrack(inTrack),
       mDocument(MultitrackSequence::Create(inTrack->GetName(), inTrack->GetAudioFormat().GetChannelLayout(),
                                            static_cast<std::uint32_t>(inTrack->GetAudioFormat().GetSampleRate()))),
@@ -92,10 +92,13 @@ void TrackMixdownOperation::DoProcess() {
     const std::int64_t length = GetBoundsInfo(mTrack, mDocument->GetSampleRate(), start, end, tail, mTail);
     const FilePtr file = mRenderedFile;
     if (length < 1 || !file || mCancelRequested) return;
-    SessionRenderLoop loop(mRenderer, AudioSequenceRenderer::kAnyPort, mDocument->GetChannelCount());
-    loop.RunIntoFile({start, length, tail}, *file, afs::kChannelIO_WriteThrough, true,
-                     [this](float inPercent) { return !SetProgress(inPercent); });
-    if (!mCancelRequested) SetProgress(100.0f);
+    const RendererRun run = {.start = start,
+                             .length = length,
+                             .tail = tail,
+                             .largestBlock = perf::GetSequenceRendererBlockSize(),
+                             .startsOn = RendererRun::StartsOn::kWorker,
+                             .channels = GetFirstChannels(mDocument->GetChannelCount())};
+    RunRenderer(*mRenderer, run, *file, afs::kChannelIO_WriteThrough, true);
 }
 
 }  // namespace vtb

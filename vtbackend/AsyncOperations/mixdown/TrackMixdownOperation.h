@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/AsyncOperations/processing/RenderOperation.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 
@@ -18,7 +18,7 @@ class VirtualAudioFile;
 ///
 /// It renders a copy of the track in a document of its own. The file holds what the track sounds like before its
 /// panner, and before its fader too when the effects come first, so that these stay in the user's hands.
-class TrackMixdownOperation : public AsyncOperation {
+class TrackMixdownOperation : public RenderOperation {
 public:
     using AudioClipTrackPtr = MultitrackSequenceRenderer::AudioClipTrackPtr;
     using FilePtr = boost::intrusive_ptr<afs::VirtualAudioFile>;

@@ -3,6 +3,7 @@
 #include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 #include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
 #include "vtbackend/AsyncOperations/SideWorker.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vidavad/Debug.h"
@@ -13,13 +14,24 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <exception>
+#include <numeric>
 #include <optional>
 #include <utility>
 
 namespace vtb {
 
 namespace {
+
+constexpr float kSilence = 0.0000005f;
+
+bool IsSilent(const std::vector<float*>& inChannels, std::int64_t inCount) {
+    return std::all_of(inChannels.begin(), inChannels.end(), [=](const float* inSamples) {
+        return std::all_of(inSamples, inSamples + inCount,
+                           [](float inSample) { return std::fabs(inSample) <= kSilence; });
+    });
+}
 
 /// Gathers what is rendered, and stores it on another thread while more is rendered.
 class Storing {
@@ -77,6 +89,17 @@ private:
 
 }  // namespace
 
+/// Null: nothing is recorded.
+class RenderOperation::ProfileScope {
+public:
+    ProfileScope(ProfiledStages* ioStages, ProfiledStage ProfiledStages::*inStage) {
+        if (ioStages) mScope.emplace((ioStages->*inStage).log, (ioStages->*inStage).name);
+    }
+
+private:
+    std::optional<vidavad::debug::CodeProfilerScope> mScope;
+};
+
 bool RenderOperation::ForEachBlock(std::int64_t inLength, std::int64_t inLargestBlock, const BlockFunction& inProcess,
                                    float inFromPercent, float inToPercent) {
     const std::int64_t block = std::max<std::int64_t>(inLargestBlock, 1);
@@ -109,53 +132,99 @@ void RenderOperation::CallOnMainThread(const std::function<void()>& inFunction) 
 }
 
 void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun,
-                                  RenderedAudio& ioTarget) {
+                                  const WriteFunction& inWrite) {
     const std::int64_t block = std::max<std::int64_t>(std::min(inRun.length, inRun.largestBlock), 1);
+    const std::int64_t total = inRun.length + inRun.tail;
     const EndOfRun cleaner([&] {
         if (inRun.cleanUp) CallOnMainThread(inRun.cleanUp);
     });
     const EndOfRun stopper([&] { ioRenderer.Stop(); });
     const auto start = [&] {
         if (inRun.prepare) inRun.prepare();
-        ioRenderer.Start(inRun.start, inRun.start + inRun.length, inRun.loopBack, static_cast<std::int32_t>(block),
-                         true, false);
+        ioRenderer.Start(inRun.start, inRun.start + total, inRun.loopBack, static_cast<std::int32_t>(block), true,
+                         false);
     };
     if (inRun.startsOn == RendererRun::StartsOn::kMainThread)
         CallOnMainThread(start);
     else
         start();
 
-    using Scope = std::optional<vidavad::debug::CodeProfilerScope>;
-    const auto enter = [&](Scope& outScope, ProfiledStage ProfiledStages::*inStage) {
-        if (inRun.profile) outScope.emplace((inRun.profile->*inStage).log, (inRun.profile->*inStage).name);
-    };
-    const std::int64_t room =
-        std::clamp(inRun.length, block, std::max<std::int64_t>(block, perf::GetProcessingBlockSize()));
-    Storing storing(inRun.channels.size(), room,
-                    [&](std::int64_t inPosition, std::int64_t inCount, float* const* inChannels) {
-                        Scope scope;
-                        enter(scope, &ProfiledStages::peaks);
-                        ioTarget.WritePeaks(inPosition, inCount, inChannels);
-                        scope.reset();
-                        enter(scope, &ProfiledStages::write);
-                        ioTarget.WriteSamples(inPosition, inCount, inChannels);
-                    });
+    std::vector<float> silence(static_cast<std::size_t>(block));
     std::vector<float*> kept(inRun.channels.size());
-    ForEachBlock(inRun.length, block, [&](std::int64_t inDone, std::int64_t inCount) {
-        Scope scope;
-        enter(scope, &ProfiledStages::pull);
+    const auto render = [&](std::int64_t inDone, std::int64_t inCount) {
+        const ProfileScope scope(inRun.profile, &ProfiledStages::pull);
         float** channels = nullptr;
         const bool isRead =
             ioRenderer.GetAudioData(inRun.start + inDone, inCount, &channels, inRun.outputPort, false, false, false);
         if (!isRead || !channels) throw AsyncOperationException(CreateAudioReadError());
-        std::transform(inRun.channels.begin(), inRun.channels.end(), kept.begin(),
-                       [&](std::size_t inChannel) { return channels[inChannel]; });
-        scope.reset();
-        storing.Add(inCount, kept.data());
+        const std::uint64_t channelCount = ioRenderer.GetOutputChannelCount();
+        std::transform(inRun.channels.begin(), inRun.channels.end(), kept.begin(), [&](std::size_t inChannel) {
+            return inChannel < channelCount ? channels[inChannel] : silence.data();
+        });
+    };
+    const auto write = [&](std::int64_t inDone, std::int64_t inCount) {
+        inWrite(inDone, inCount, kept);
         // A block that is not delivered is silence, and not the last one again.
         for (float* channel : kept) vuridevideraz::utility::Zero(static_cast<std::size_t>(inCount), channel);
+    };
+    const auto endPercent = static_cast<float>(100.0 * static_cast<double>(inRun.length) / static_cast<double>(total));
+    const auto renderAndWrite = [&](std::int64_t inDone, std::int64_t inCount) {
+        render(inDone, inCount);
+        write(inDone, inCount);
+    };
+    if (!ForEachBlock(inRun.length, block, renderAndWrite, 0.0f, inRun.tail == 0 ? 100.0f : endPercent)) return;
+    bool hasEnded = inRun.tail == 0;
+    const auto renderTail = [&](std::int64_t inDone, std::int64_t inCount) {
+        if (hasEnded) return;
+        render(inRun.length + inDone, inCount);
+        hasEnded = IsSilent(kept, inCount);
+        if (!hasEnded) write(inRun.length + inDone, inCount);
+    };
+    ForEachBlock(inRun.tail, block, renderTail, endPercent);
+}
+
+void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun,
+                                  RenderedAudio& ioTarget) {
+    const std::int64_t block = std::max<std::int64_t>(std::min(inRun.length, inRun.largestBlock), 1);
+    const std::int64_t room =
+        std::clamp(inRun.length, block, std::max<std::int64_t>(block, perf::GetProcessingBlockSize()));
+    Storing storing(inRun.channels.size(), room,
+                    [&](std::int64_t inPosition, std::int64_t inCount, float* const* inChannels) {
+                        {
+                            const ProfileScope scope(inRun.profile, &ProfiledStages::peaks);
+                            ioTarget.WritePeaks(inPosition, inCount, inChannels);
+                        }
+                        const ProfileScope scope(inRun.profile, &ProfiledStages::write);
+                        ioTarget.WriteSamples(inPosition, inCount, inChannels);
+                    });
+    RunRenderer(ioRenderer, inRun, [&](std::int64_t, std::int64_t inCount, const std::vector<float*>& inChannels) {
+        storing.Add(inCount, inChannels.data());
     });
     storing.Finish();  // also what was rendered before a cancel
+}
+
+void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun,
+                                  afs::VirtualAudioFile& ioFile, std::uint32_t inWriteFlags, bool inCommit) {
+    {
+        const EndOfRun end([&] { ioFile.EndWrite(inCommit); });
+        RunRenderer(ioRenderer, inRun,
+                    [&](std::int64_t inDone, std::int64_t inCount, const std::vector<float*>& inChannels) {
+                        WriteToFile(ioFile, inDone, inCount, inChannels, inWriteFlags);
+                    });
+    }
+    if (!ioFile.FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
+}
+
+std::vector<std::size_t> RenderOperation::GetFirstChannels(std::uint64_t inCount) {
+    std::vector<std::size_t> channels(inCount);
+    std::iota(channels.begin(), channels.end(), std::size_t{0});
+    return channels;
+}
+
+void RenderOperation::WriteToFile(afs::VirtualAudioFile& ioFile, std::int64_t inPosition, std::int64_t inCount,
+                                  const std::vector<float*>& inChannels, std::uint32_t inWriteFlags) {
+    if (!ioFile.WriteChannels(inPosition, inCount, inChannels, inWriteFlags, 0))
+        throw AsyncOperationException(CreateTempFileWriteError());
 }
 
 }  // namespace vtb

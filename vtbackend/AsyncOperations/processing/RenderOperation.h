@@ -3,6 +3,7 @@
 #include "vtbackend/AsyncOperations/AsyncOperation.h"
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <vector>
@@ -15,6 +16,10 @@ namespace vtb {
 
 class AudioSequenceRenderer;
 class RenderedAudio;
+
+namespace afs {
+class VirtualAudioFile;
+}
 
 /// What operations have in common that go through audio block by block: the loop, and the run of a renderer.
 class RenderOperation : public AsyncOperation {
@@ -35,12 +40,14 @@ protected:
         enum class StartsOn { kMainThread, kWorker };
 
         std::int64_t start = 0, length = 0, loopBack = 0;
+        std::int64_t tail = 0;  ///< goes on behind the end for at most as long, until a block is silent
         std::int64_t largestBlock = 0;
         std::int32_t outputPort = -1;               ///< -1: any
         StartsOn startsOn = StartsOn::kMainThread;  ///< a worker renders what was set when the renderer was made
         std::function<void()> prepare = {};         ///< where the renderer starts, right before
         std::function<void()> cleanUp = {};         ///< on the main thread, after the renderer has stopped or failed
-        std::vector<std::size_t> channels = {};     ///< those of the renderer that are kept, in the order of the result
+        /// Those of the renderer that are kept, in the order of the result. What it lacks is silent.
+        std::vector<std::size_t> channels = {};
         ProfiledStages* profile = nullptr;
     };
 
@@ -50,11 +57,24 @@ protected:
     bool ForEachBlock(std::int64_t inLength, std::int64_t inLargestBlock, const BlockFunction& inProcess,
                       float inFromPercent = 0.0f, float inToPercent = 100.0f);
 
-    /// Renders a stretch of a document into new audio. Whatever happens, the renderer is stopped when it returns.
+    /// Renders a stretch of a document, and hands on each block with its place in the result. Whatever happens, the
+    /// renderer is stopped when it returns.
+    using WriteFunction = std::function<void(std::int64_t inDone, std::int64_t inCount, const std::vector<float*>&)>;
+    void RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun, const WriteFunction& inWrite);
     void RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun, RenderedAudio& ioTarget);
+    /// From the file's start on. The writing ends too whatever happens: a WAVE file gets its length and is closed.
+    void RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun, afs::VirtualAudioFile& ioFile,
+                     std::uint32_t inWriteFlags, bool inCommit);
+    /// The first channels, as many as asked for.
+    static std::vector<std::size_t> GetFirstChannels(std::uint64_t inCount);
+    static void WriteToFile(afs::VirtualAudioFile& ioFile, std::int64_t inPosition, std::int64_t inCount,
+                            const std::vector<float*>& inChannels, std::uint32_t inWriteFlags);
 
     /// Comes back when the function has run, and throws here what it throws there.
     static void CallOnMainThread(const std::function<void()>& inFunction);
+
+private:
+    class ProfileScope;
 };
 
 }  // namespace vtb
