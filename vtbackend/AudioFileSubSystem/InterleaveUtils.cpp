@@ -104,6 +104,7 @@ void Split(const Sample* inFile, std::size_t inChannels, std::size_t inFrames, c
 
 template <class Sample, class Channels>
 void Join(const Channels& inBuffers, std::size_t inChannels, std::size_t inFrames, Sample* outFile) {
+    if (inFrames == 0) return;  // the buffers may be null
     std::size_t done = 0;
     if constexpr (std::is_same_v<Sample, ThreeBytes>) {
         if (inChannels <= kMostChannelsOfInt24) {

@@ -22,7 +22,10 @@ const auto kStereo = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 480
 /// One effect in a running graph. Sample n of the input is n, so that every output sample tells when it came in.
 class RunningFilter : public ::testing::Test {
 protected:
-    ~RunningFilter() override { mComponent->Stop(); }
+    ~RunningFilter() override {
+        mComponent->Stop();
+        mComponent->SetMessageQueue(nullptr);  // it may still hold messages that hold the component
+    }
 
     void Start() {
         mComponent->SetMessageQueue(mContext->GetMessageQueue());
