@@ -8,21 +8,29 @@ namespace vtb {
 SideWorker::SideWorker() : mExecutor(vidavad::threads::CreateIOBoundExecutor()) {}
 
 SideWorker::~SideWorker() {
-    if (mWork.valid()) mWork.wait();
+    mIsDone.PassThrough(-1);
 }
 
 void SideWorker::Start(std::function<void()> inWork) {
-    const auto work = std::make_shared<std::packaged_task<void()>>(std::move(inWork));
-    mWork = work->get_future();
+    mIsDone.Close();
+    const auto run = [this, work = std::move(inWork)] {
+        try {
+            work();
+        } catch (...) {
+            mError = std::current_exception();
+        }
+        mIsDone.Open();
+    };
     try {
-        mExecutor->CallAsynchronously([work] { (*work)(); });
+        mExecutor->CallAsynchronously(run);
     } catch (const std::system_error&) {
-        (*work)();
+        run();
     }
 }
 
 void SideWorker::Finish() {
-    if (mWork.valid()) mWork.get();
+    mIsDone.PassThrough(-1);
+    if (mError) std::rethrow_exception(std::exchange(mError, nullptr));
 }
 
 }  // namespace vtb

@@ -1,9 +1,10 @@
 #pragma once
 
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Locks.h"
 
+#include <exception>
 #include <functional>
-#include <future>
 #include <memory>
 
 namespace vtb {
@@ -25,7 +26,8 @@ public:
 
 private:
     const std::shared_ptr<vidavad::threads::AsyncExecutor> mExecutor;
-    std::future<void> mWork;
+    vidavad::threads::Gate mIsDone{true};
+    std::exception_ptr mError;  // of the last piece; the worker has let go of it when it is done
 };
 
 }  // namespace vtb
