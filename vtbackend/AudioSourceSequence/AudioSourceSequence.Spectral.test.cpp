@@ -66,7 +66,8 @@ TEST_F(DocumentSpectrumThreads, SeveralViewsComeToRest) {
     };
     std::vector<View> views = {{0.0, 5000.0}, {200000.0, 5000.0}, {3000.0, 5000.0}, {0.0, 9000.0}, {0.0, 400000.0}};
     int notices = 1;
-    document->ConnectSpectralDataUpdate([&](AudioSequence::Ptr, double, double) { ++notices; });
+    const boost::signals2::scoped_connection connection =
+        document->ConnectSpectralDataUpdate([&](AudioSequence::Ptr, double, double) { ++notices; });
     mStore.PumpUntil([&] {
         Image image;
         if (std::exchange(notices, 0) > 0)
