@@ -346,6 +346,13 @@ protected:
     MultitrackSequencePlaybackStream& Stream() {
         return dynamic_cast<MultitrackSequencePlaybackStream&>(*player->GetMasterPlaybackStream());
     }
+    /// Runs on with the input from where the player stands.
+    void Feed(const Channels& inInput, std::int64_t inCount) {
+        Channels ahead;
+        for (const test::Samples& channel : inInput)
+            ahead.emplace_back(channel.begin() + player->GetPosition(), channel.end());
+        Run(inCount, kBlock, ahead);
+    }
     /// What was played to a place on the timeline arrives a little later, and belongs there.
     void ExpectInput(const AudioSourceSequenceClip& inClip, const test::Samples& inInput, std::int64_t inCount) {
         const Channels recorded = test::ReadAll(*inClip.GetTrueAudioSourceSequence());
@@ -365,26 +372,20 @@ TEST_F(SessionRecordingThreads, AClipBeginsWhereItIsPunchedInWhilePlaybackGoesOn
     const TrackPtr music = AddTrack();
     UseSession();
     const Channels input{MakeNoise(200000, 71), MakeNoise(200000, 72)};
-    const auto run = [&](std::int64_t inCount) {
-        const std::int64_t position = player->GetPosition();
-        Run(inCount, kBlock,
-            {test::Samples(input[0].begin() + position, input[0].end()),
-             test::Samples(input[1].begin() + position, input[1].end())});
-    };
     player->Play();
-    run(20000);
+    Feed(input, 20000);
     const ClipPtr left = AddArmedClip(first, 0);
     player->Record();
-    run(10000);
+    Feed(input, 10000);
     // Another track joins in, and the session is edited meanwhile.
     const ClipPtr right = AddArmedClip(second, 0);
     Stream().PunchInRecordingStreamForClip(second, right);
     AddClip(music, 50000, 1000);
-    run(20000);
+    Feed(input, 20000);
     Stream().PunchOutRecordingStreamForClip(left);
-    run(15000);
+    Feed(input, 15000);
     player->StopRecord();
-    run(10000);
+    Feed(input, 10000);
     EXPECT_TRUE(player->IsPlaying());
     player->StopSynchronous(true, true);
     const std::int64_t latency = Stream().GetMultitrackSequenceRenderer()->GetTotalRecordingLatency();
@@ -478,20 +479,14 @@ TEST_F(SessionRecordingThreads, ARecordingThatBeginsAfterAPauseLiesWhereItWasPla
     const ClipPtr left = AddArmedClip(first, 0);
     UseSession();
     const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
-    const auto run = [&](std::int64_t inCount) {
-        const std::int64_t position = player->GetPosition();
-        Run(inCount, kBlock,
-            {test::Samples(input[0].begin() + position, input[0].end()),
-             test::Samples(input[1].begin() + position, input[1].end())});
-    };
     player->Record();
-    run(10000);
+    Feed(input, 10000);
     player->Pause();
     player->Unpause();
-    run(10000);
+    Feed(input, 10000);
     const ClipPtr right = AddArmedClip(second, 0);
     Stream().PunchInRecordingStreamForClip(second, right);
-    run(20000);
+    Feed(input, 20000);
     player->StopSynchronous(true, true);
     EXPECT_EQ(right->GetStartTime(), 20000 - Stream().GetMultitrackSequenceRenderer()->GetTotalRecordingLatency());
     ExpectInput(*left, input[0], 39000);
@@ -540,7 +535,6 @@ TEST_F(SessionRecordingThreads, EachInputLandsInItsOwnClipAtItsPlace) {
     ExpectInput(*right, input[1], 59000);
 }
 
-/// The microphone hears the loudspeakers.
 TEST_F(SessionRecordingThreads, ATrackThatIsRemovedAndBroughtBackGoesOnRecording) {
     const TrackPtr track = AddArmedTrack(2);
     const ClipPtr clip = AddArmedClip(track, 0);
@@ -551,11 +545,12 @@ TEST_F(SessionRecordingThreads, ATrackThatIsRemovedAndBroughtBackGoesOnRecording
     const std::int32_t index = track->GetIndex();
     session->RemoveAudioClipTrack(index);
     session->InsertAudioClipTrack(track, index, true);
-    Run(30000, kBlock, {test::Samples(input[0].begin() + 20000, input[0].end()), input[1]});
+    Feed(input, 30000);
     player->StopSynchronous(true, true);
     ExpectInput(*clip, input[0], 49000);
 }
 
+/// The microphone hears the loudspeakers.
 TEST_F(SessionRecordingThreads, WhatIsPlayedToTheMusicLiesBesideIt) {
     constexpr std::int64_t kInputLatency = 300, kOutputLatency = 500, kDelay = kInputLatency + kOutputLatency + kBlock;
     const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
@@ -625,20 +620,14 @@ TEST_F(SessionRecordingThreads, TracksAndClipsComeAndGoWhileOthersRecord) {
     const ClipPtr clip = AddArmedClip(kept, 0), lost = AddArmedClip(removed, 0), other = AddArmedClip(emptied, 0);
     UseSession();
     const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
-    const auto run = [&](std::int64_t inCount) {
-        const std::int64_t position = player->GetPosition();
-        Run(inCount, kBlock,
-            {test::Samples(input[0].begin() + position, input[0].end()),
-             test::Samples(input[1].begin() + position, input[1].end())});
-    };
     player->Record();
-    run(20000);
+    Feed(input, 20000);
     session->RemoveAudioClipTrack(removed->GetIndex());
-    run(5000);
+    Feed(input, 5000);
     session->RemoveAudioSourceSequenceClip(other, emptied);
     session->InsertAudioClipTrack(AudioClipTrack::Create(session->GetAudioFormat(), {}), 0, true);
     AddClip(AddTrack(), 10000, 50000);
-    run(20000);
+    Feed(input, 20000);
     player->StopSynchronous(true, true);
     ExpectInput(*clip, input[0], 44000);
 }
