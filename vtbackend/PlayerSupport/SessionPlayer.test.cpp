@@ -4,10 +4,12 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/core/InputMonitoringMode.h"
 #include "vtbackend/core/PreRenderState.h"
+#include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/BusTrack.h"
 #include "vtbackend/multitrack/ClipMove.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
@@ -248,6 +250,22 @@ TEST_F(SessionPlayerThreads, TwoPlayersOfASessionHearTheSame) {
     Use(other);
     player->Play();
     ExpectSession(kFrame);
+}
+
+TEST_F(SessionPlayerThreads, ABusMayGoWhileAnotherPlayerKnowsItsSends) {
+    const TrackPtr track = AddTrack();
+    AddClip(track, 0, 3 * kFrame);
+    const BusTrack::Ptr bus(new BusTrack(session->GetAudioFormat(), {}));
+    session->InsertBusTrack(bus, track->GetIndex() + 1, true);
+    session->AssignAudioSend(track, 0, bus->GetID(), MultitrackSequence::kNoSideChain);
+    track->GetAudioSendComponent(0)->SetParam(AudioSendComponent::kPower, 1.0f);
+    UseSession();
+    player->Play();
+    ExpectSession(1000);
+    const auto other = NewPlayerFactory::Create(session);
+    session->RemoveAudioTrack(bus->GetIndex());
+    Run(1000);
+    ExpectSession(20000);
 }
 
 TEST_F(SessionPlayerThreads, AClipThatWasMovedWhileArmedIsHeardWhereItLies) {

@@ -189,9 +189,7 @@ void AudioRenderTrack::RemoveTrackFromOutputs(Ptr inTrack) {
     if (!inTrack) return;
     const std::lock_guard lock(mControlLock);
     for (const Stage& stage : mChain.GetLatest()->stages)
-        if (stage.output && stage.output->GetDestTrack_Control() == inTrack.get() &&
-            stage.component->GetPlacement().IsIn(this))
-            stage.output->SetDestTrack(nullptr);
+        if (stage.output && stage.output->GetDestTrack_Control() == inTrack.get()) stage.output->SetDestTrack(nullptr);
 }
 
 void AudioRenderTrack::RemoveDestinationsInGraph() {

@@ -82,8 +82,7 @@ public:
     // Control side
     /// Outputs and sends in the order of the chain.
     virtual OutputList GetDependents() const;
-    /// Takes the destination away from every output that still belongs to this track, or from those of them that lead
-    /// to a track.
+    /// Takes the destination away from every output that still belongs to this track, or from all that lead to a track.
     void RemoveDestinationTracks();
     void RemoveTrackFromOutputs(Ptr inTrack);
     /// When the whole graph goes: also from outputs that stand in another graph by now but lead into this one.

@@ -207,6 +207,7 @@ public:
             std::erase(Group().mTracks, track);
             Group().mLatencyConnections.erase(track.get());
         }
+        mRemaining = Group().mTracks;
         PostRenderList();
         return kGoOn;
     }
@@ -218,12 +219,13 @@ public:
         for (const TrackPtr& track : mTracks) {
             track->Reset();
             track->RemoveDestinationTracks();
+            for (const TrackPtr& remaining : mRemaining) remaining->RemoveTrackFromOutputs(track);
         }
         return kFinished;
     }
 
 private:
-    TrackVector mTracks;
+    TrackVector mTracks, mRemaining;
 };
 
 class AudioTrackGroupRenderer::UpdateRenderListMessage : public MessageBase {
