@@ -11,7 +11,13 @@ void DirtyState::MakeDirty() {
 void DirtyState::Set(bool inDirty) {
     mDirtyTimeStamp = inDirty ? vidavad::utility::HighPrecisionTime::GetCurrentTime() : kClean;
     mDirty = inDirty;
-    if (!mSuspendChangedSignal) mChanged(inDirty);
+    if (mSuspendChangedSignal) return;
+    boost::intrusive_ptr<DirtyState> self;
+    if (DirtyStateOwner* const owner = mOwner) {
+        self = this;  // whoever hears of it through the owner may let go of both
+        owner->OnDirtyChanged(inDirty);
+    }
+    mChanged(inDirty);
 }
 
 }  // namespace vtb

@@ -4,9 +4,19 @@
 #include "vtbackend/layers/vidavad/LazySignal.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 
+#include <atomic>
 #include <cstdint>
 
 namespace vtb {
+
+/// Told of a change before the signal is raised, and without a connection: a session has tens of thousands of states.
+class DirtyStateOwner {
+public:
+    virtual void OnDirtyChanged(bool inDirty) = 0;
+
+protected:
+    ~DirtyStateOwner() = default;
+};
 
 /// Belongs to the thread that owns the model; slots may be connected from any.
 class DirtyState : public vidavad::utility::RefCountedObject {
@@ -26,12 +36,14 @@ public:
 
     bool GetSuspendChangedSignal() const { return mSuspendChangedSignal; }
     void SetSuspendChangedSignal(bool inSuspend) { mSuspendChangedSignal = inSuspend; }  // nothing is made up for later
+    void SetOwner(DirtyStateOwner* inOwner) { mOwner = inOwner; }                        // null: none
 
 private:
-    ChangedSignal mChanged;
-    std::uint64_t mDirtyTimeStamp = kClean;
     bool mDirty = false;
     bool mSuspendChangedSignal = false;
+    ChangedSignal mChanged;
+    std::uint64_t mDirtyTimeStamp = kClean;
+    std::atomic<DirtyStateOwner*> mOwner{nullptr};
 };
 
 }  // namespace vtb

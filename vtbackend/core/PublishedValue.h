@@ -12,7 +12,7 @@ namespace vtb {
 template <class T>
 class PublishedValue {
 public:
-    PublishedValue() : mValues(1), mCurrent(&mValues.front()) {}
+    PublishedValue() : mCurrent(&GetInitial()) {}
     PublishedValue(const PublishedValue&) = delete;
     PublishedValue& operator=(const PublishedValue&) = delete;
 
@@ -28,6 +28,12 @@ public:
     }
 
 private:
+    /// Shared by all: most owners soon set another.
+    static const T& GetInitial() {
+        static const T sInitial{};
+        return sInitial;
+    }
+
     std::forward_list<T> mValues;  // owner's thread only
     std::atomic<const T*> mCurrent;
 };

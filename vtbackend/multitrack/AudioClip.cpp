@@ -19,6 +19,7 @@ AudioClip::~AudioClip() {
         if (clip) clip->mReferrers.erase(this);
     for (const StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
         for (const auto& [clip, fade] : *fades) clip->mReferrers.erase(this);
+    if (mRack) mRack->SetOwner(nullptr);
     // A copy can end on the worker that rendered it.
     ThreadUtils::ReleaseOnUIThread(mOutputComponent, mPanComponent, mVolumeComponent, mMuteComponent, mFadeInComponent,
                                    mFadeOutComponent, mStackFadeIns, mStackFadeOuts, mRack);
@@ -58,18 +59,22 @@ boost::intrusive_ptr<AudioFilterComponentRack> AudioClip::GetAudioFilterComponen
 }
 
 void AudioClip::SetAudioFilterComponentRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack) {
+    if (mRack) mRack->SetOwner(nullptr);
     mRack = inRack;
-    mRackComponentsConnection = mRack->ConnectAudioComponentsChanged([this](auto, auto, std::int64_t) {
-        UpdateInitialDelay();
-        SendClipChangedSignal(false);
-    });
-    mRackDirtyConnection = mRack->GetPreRenderDirtyState()->ConnectChanged([this](bool inDirty) {
-        if (!inDirty) return;
-        UpdateInitialDelay();
-        SetPreRenderDirty(true);
-    });
+    mRack->SetOwner(this);
     mRackLatencyConnection.disconnect();
     UpdateInitialDelay();
+}
+
+void AudioClip::OnRackComponentsChanged() {
+    UpdateInitialDelay();
+    SendClipChangedSignal(false);
+}
+
+void AudioClip::OnDirtyChanged(bool inDirty) {
+    if (!inDirty) return;
+    UpdateInitialDelay();
+    SetPreRenderDirty(true);
 }
 
 // Asked of the effects here, for playback must not touch their list. An empty rack has no latency to listen for.

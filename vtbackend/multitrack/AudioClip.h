@@ -5,6 +5,7 @@
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/automation/AutomationMode.h"
 #include "vtbackend/MixingEngine/components/FadeParameters.h"
+#include "vtbackend/MixingEngine/effects/RackOwner.h"
 #include "vtbackend/multitrack/Clip.h"
 #include "vtbackend/multitrack/ComponentSlotHost.h"
 
@@ -43,7 +44,7 @@ class EditParameters;
 /// the delays. The components change on the main thread and tell the render side themselves.
 ///
 /// Sources: AudioClip.cpp, and .Fades and .Channels.
-class AudioClip : public Clip, public ComponentSlotHost {
+class AudioClip : public Clip, public ComponentSlotHost, private RackOwner {
 public:
     using Ptr = boost::intrusive_ptr<AudioClip>;
     using FadePtr = boost::intrusive_ptr<AudioFadeComponent>;
@@ -224,6 +225,8 @@ private:
     using StackFades = std::map<AudioClip*, FadePtr>;
     enum class MapResult { kApplied, kNone, kKeptForLater };
 
+    void OnRackComponentsChanged() override;
+    void OnDirtyChanged(bool inDirty) override;  ///< of the rack
     void UpdateInitialDelay();
     void SetMuteParameter(bool inMuted, bool inByUser);
     /// Without a map that fits it leaves the components alone.
@@ -258,8 +261,6 @@ private:
     std::atomic<std::int64_t> mTailCrossfadeStart{std::numeric_limits<std::int64_t>::max()};
     std::set<AudioClip*> mReferrers;  ///< the clips that crossfade with this one or have a stacked fade because of it
     boost::intrusive_ptr<AudioFilterComponentRack> mRack;
-    boost::signals2::scoped_connection mRackComponentsConnection;
-    boost::signals2::scoped_connection mRackDirtyConnection;
     boost::signals2::scoped_connection mRackLatencyConnection;
     std::atomic<std::int64_t> mInitialDelay{0};
     AutomationMode mAutomationMode = kAutomationMode_Off;

@@ -2,6 +2,7 @@
 
 #include "support/TestFilter.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
+#include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
@@ -180,6 +181,22 @@ TEST(ClipComponents, TellOfEachChangeThatMakesRenderedAudioOld) {
         rack->SetEffectGroupInputGain(gain, true);
         EXPECT_TRUE(clip->IsPreRenderDirty()) << gain;
     }
+}
+
+TEST(ClipComponents, TellOfEffectsThatComeIntoARunningRackAsLongAsThereIsAClip) {
+    AudioClip::Ptr clip = MakeClip();
+    const auto rack = clip->GetAudioFilterComponentRack();
+    rack->ConnectRequestAudioComponentsChange([](auto, auto, const auto& inMessage) {
+        zedevirav::RealtimeMessageQueue::PostOrExecuteIfNull(nullptr, inMessage, true);
+    });
+    int changes = 0;
+    clip->GetClipChangedSignal().connect([&](auto, bool) { ++changes; });
+    rack->SetSlotEffect(0, lumaudiofilters::kAmplifyID, true, nullptr);
+    EXPECT_EQ(changes, 1);
+    clip = nullptr;
+    rack->ClearRack();  // a renderer or the undo history may hold it longer
+    EXPECT_EQ(changes, 1);
+    EXPECT_TRUE(rack->GetPreRenderDirtyState()->Get());
 }
 
 }  // namespace

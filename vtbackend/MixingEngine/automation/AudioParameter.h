@@ -27,7 +27,8 @@ namespace vtb {
 /// waits or allocates. Recorded touches are merged into the envelope on the control side.
 ///
 /// Both values share one state. What leads from state to state stands in one table, in AudioParameter.cpp. A session
-/// holds hundreds of thousands of parameters, so what only a written one needs is made when the user writes.
+/// holds hundreds of thousands of parameters, so what only a written one needs is made when the user writes, and the
+/// order of the members leaves no gaps.
 class AudioParameter : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioParameter>;
@@ -152,7 +153,6 @@ private:
     bool ChangesAnything(const AutomationRecording::Pass& inPass) const;
     bool MergeTouch(const AutomationRecording::Touch& inTouch, float inValueAtPassEnd);
 
-    SafeDuringWriteSignal mSafeDuringWriteChanged;
     std::atomic<bool> mAutomatable{false};
     std::atomic<bool> mExposed{true};
     std::atomic<bool> mStarted{false};  ///< a pass is running
@@ -161,10 +161,10 @@ private:
     std::atomic<bool> mEditing{false};
 
     // How a pass is recorded; set when it begins
-    std::uint32_t mBlockSize = 0;
-    std::uint32_t mSampleRate = 0;
     bool mLinearPointThinning = true;
     bool mMinimumTimeIntervalThinning = true;
+    std::uint32_t mBlockSize = 0;
+    std::uint32_t mSampleRate = 0;
     std::uint32_t mMinimumTimeInterval = 30;  ///< milliseconds
 
     Control mRender;
@@ -177,6 +177,7 @@ private:
     /// a touch that begins after it.
     std::atomic<std::uint32_t> mLastChange{0}, mReleasedChange{0};
 
+    SafeDuringWriteSignal mSafeDuringWriteChanged;
     boost::intrusive_ptr<vtc::KeyframeContainer> mKeyframes;  ///< also keeps name, default value and read-only mark
     RenderSlot<vtc::KeyframeRenderData> mRenderData;
     boost::intrusive_ptr<vtc::KeyframeRenderData> mPreviousKeyframes;

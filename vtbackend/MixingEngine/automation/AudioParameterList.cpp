@@ -22,7 +22,7 @@ private:
 AudioParameterList::AudioParameterList() = default;
 
 AudioParameterList::AudioParameterList(const AudioParameterList& inOther)
-    : KeyframeOwner(), mExposed(inOther.mExposed), mInitialized(true), mMode(inOther.mMode.load()) {
+    : KeyframeOwner(), mMode(inOther.mMode.load()), mInitialized(true), mExposed(inOther.mExposed) {
     mParameters.reserve(inOther.mParameters.size());
     for (const AudioParameter::Ptr& parameter : inOther.mParameters)
         mParameters.emplace_back(new AudioParameter(*parameter));

@@ -101,6 +101,7 @@ private:
     void MergeEndedPasses();
     void PrepareMergeMessage();
 
+    std::atomic<AutomationMode> mMode{kAutomationMode_Off};
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;
     KeyframesChangedSignal mKeyframesChanged;
     std::atomic<ParameterOwner*> mOwner{nullptr};
@@ -108,9 +109,8 @@ private:
     mutable std::mutex mAutomatedLock;  ///< guards the next two; the count is also read without it
     std::vector<std::uint32_t> mAutomated;
     std::atomic<std::uint32_t> mAutomatedCount{0};
-    std::vector<std::uint32_t> mExposed;
     bool mInitialized = false;
-    std::atomic<AutomationMode> mMode{kAutomationMode_Off};
+    std::vector<std::uint32_t> mExposed;
     /// Made ahead by the control side, sent off by the render side when playback jumps; null while it travels.
     std::atomic<MergeRecordingsMessage*> mMergeMessage{nullptr};
 };

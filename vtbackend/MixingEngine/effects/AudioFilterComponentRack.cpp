@@ -6,6 +6,7 @@
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterProxy.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioInputComponent.h"
+#include "vtbackend/MixingEngine/effects/RackOwner.h"
 
 #include <algorithm>
 
@@ -46,6 +47,11 @@ AudioFilterComponentRack::AudioFilterComponentRack(const zodedezezuriz::AudioFor
 // Messages that are still on their way must not call back.
 AudioFilterComponentRack::~AudioFilterComponentRack() {
     for (boost::signals2::connection& load : mPendingLoads) load.disconnect();
+}
+
+void AudioFilterComponentRack::SetOwner(RackOwner* inOwner) {
+    mOwner = inOwner;
+    mPreRenderDirtyState->SetOwner(inOwner);
 }
 
 // ---- Looking at slots
@@ -306,6 +312,7 @@ void AudioFilterComponentRack::OnEffectsAddedRemovedFromComponentGroup(const Com
                                                                        std::int64_t inLatencyChange) {
     const Ptr self(this);  // a listener may let go of the rack
     mGroup->SetProcessBypass(perf::GetShouldProcessEffectsWhenBypassed());
+    if (RackOwner* const owner = mOwner) owner->OnRackComponentsChanged();
     mAudioComponentsChanged(GetGroupOrNull(), mGroup, inLatencyChange);
     UpdateGroupControlBypass();
     if (mGroup->GetMetersBypass() != mSlots.empty()) mGroup->SetMetersBypass(mSlots.empty());

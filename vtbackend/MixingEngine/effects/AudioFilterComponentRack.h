@@ -15,6 +15,7 @@
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <list>
@@ -27,6 +28,7 @@
 namespace vtb {
 
 class DirtyState;
+class RackOwner;
 
 /// The effects rack of a track, a clip or a waveform document: sixteen numbered slots, built into one component group
 /// that the owner's renderer processes.
@@ -74,6 +76,7 @@ public:
 
     explicit AudioFilterComponentRack(const zodedezezuriz::AudioFormat& inFormat);
     ~AudioFilterComponentRack() override;
+    void SetOwner(RackOwner* inOwner);  ///< null: none
 
     // Slots
     void SetSlotEffect(std::uint32_t inSlot, const vidavad::UTF16String& inEffectID, bool inPower, void* inUserData);
@@ -193,6 +196,7 @@ private:
     GroupPtr mGroup;
     AutomationMode mAutomationMode = kAutomationMode_Off;
 
+    std::atomic<RackOwner*> mOwner{nullptr};
     AudioComponentsChangedSignal mAudioComponentsChanged;
     RequestAudioComponentsChangeSignal mRequestAudioComponentsChange;
     PlainSignal mAudioFormatChanged;
