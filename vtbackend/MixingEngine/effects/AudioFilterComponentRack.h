@@ -17,7 +17,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <deque>
 #include <list>
 #include <map>
 #include <memory>
@@ -214,7 +213,8 @@ private:
     vidavad::proplist::PropList mPresetSnapshot;  ///< the settings when a clean preset name was set
     bool mPreFader = true;
     std::vector<std::pair<FilterPtr, std::shared_ptr<boost::signals2::scoped_connection>>> mChannelMapConnections;
-    std::deque<boost::signals2::connection> mPendingLoads;  ///< messages on their way, in the order they were posted
+    /// Messages on their way, in the order they were posted. Not a deque: an empty one takes 600 bytes.
+    std::list<boost::signals2::connection> mPendingLoads;
 };
 
 }  // namespace vtb
