@@ -30,11 +30,11 @@ bool IsValidFree(const VirtualAudioBlock& inBlock) {
     return !inBlock.Is(kBlock_InUse) && !inBlock.Is(kBlock_Free);
 }
 
-/// Whether the list holds nothing but records of its kind, and so many of them.
+/// Whether the list holds nothing but records of its kind, and so many of them, and then ends.
 template <class Predicate>
 bool IsWhole(const BlockTable& inTable, BlockIndex inHead, std::uint32_t inCount, Predicate inBelongs) {
-    for (const VirtualAudioBlock* block = inTable.Find(inHead); block; block = inTable.Find(block->next))
-        if (!inBelongs(*block) || inCount-- == 0) return false;
+    for (BlockIndex i = inHead; i != kNoBlock; i = inTable.At(i).next)
+        if (i >= inTable.GetCount() || !inBelongs(inTable.At(i)) || inCount-- == 0) return false;
     return inCount == 0;
 }
 

@@ -183,6 +183,7 @@ TEST(BlockTableRepair, TheListsNeverOfferWhatAFileUses) {
         {"a list in a circle", {4, 5}, [&](BlockTable& t) { set(t, 6, kBlock_Free, 0, 5); }},
         {"a position that is also in a file", {4, 5}, [&](BlockTable& t) { set(t, 4, 0, 1, 0); }},
         {"a list beyond the table", {4, 0xFFFFFFF0}, [](BlockTable&) {}},
+        {"a list that goes on beyond the table", {4, 5}, [&](BlockTable& t) { set(t, 4, 0, 3, t.GetCount()); }},
         {"a block beyond any file", {4, 5}, [&](BlockTable& t) { set(t, 2, kBlock_InUse, 0xFFFFFFF0, 3); }},
         {"a free position beyond any file", {4, 5}, [&](BlockTable& t) { set(t, 4, 0, 0xFFFFFFF0, 0); }},
         {"free and in use at once", {4, 5}, [&](BlockTable& t) { set(t, 5, kBlock_Free | kBlock_InUse, 1, 6); }},
