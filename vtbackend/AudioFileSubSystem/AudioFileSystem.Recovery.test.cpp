@@ -153,6 +153,25 @@ TEST_F(Recovery, AudioOfAMissingFileIsKeptUntilTheFileIsBack) {
     }
 }
 
+TEST_F(Recovery, WhatCannotBeReadNowIsLeftToAnotherRun) {
+    PropList list;
+    {
+        const auto file = MakeFile(false, 3);
+        file->SerializeOut(list);
+        mStore.Crash(mClock);
+    }
+    const std::u16string settings = GetPath(kSettings);
+    const test::Bytes bytes = test::ReadFile(settings);
+    test::WriteFile(settings, {});
+    EXPECT_THROW(mStore.Recover(), vidavad::config::lum_exception);
+    AudioFileSystem::Terminate();
+
+    test::WriteFile(settings, bytes);
+    AudioFileSystem::Initialize();
+    ASSERT_TRUE(mStore.Recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+}
+
 TEST_F(Recovery, WhoeverHasTheLaterFormOfARecordingGetsAllOfIt) {
     PropList early, late;
     {

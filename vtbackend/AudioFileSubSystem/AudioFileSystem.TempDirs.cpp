@@ -76,8 +76,10 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
     const bool hasRecoveryDir = Dir(inRecoveryDir).Exists() && pathutils::IsDirectoryWritable(inRecoveryDir);
     if (inRecover) {
         if (hasRecoveryDir) mSerializer->InitializeForRecovery(inRecoveryDir);
-        if (!SetupTempDirsFromRecovery())
+        if (!SetupTempDirsFromRecovery()) {
+            mSerializer->LetGo();  // they may be readable another time
             throw vidavad::config::lum_exception("Failed to recover temp files from crash");
+        }
     } else {
         if (hasRecoveryDir) mSerializer->Initialize(inRecoveryDir);
         ChooseTempDrives({inFirst, inSecond, inThird}, inKeepFreeFirstInK, inKeepFreeOthersInK);

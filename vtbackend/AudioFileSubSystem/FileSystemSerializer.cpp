@@ -131,16 +131,21 @@ void FileSystemSerializer::StopFlushing() {
 }
 
 /// Without writers nothing is written any more, whoever still opens or closes files.
-void FileSystemSerializer::Terminate() {
-    vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
+bool FileSystemSerializer::LetGo() {
     StopFlushing();
     const std::lock_guard lock(mWriteMutex);
     const auto lists = LockLists();
-    if (!mFileListWriter) return;
+    if (!mFileListWriter) return false;
     mFileListWriter.reset();
     mSettingsWriter.reset();
     mBufferedStream.reset();
     mRawStream.reset();
+    return true;
+}
+
+void FileSystemSerializer::Terminate() {
+    vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
+    if (!LetGo()) return;
     for (const vidavad::UTF16String& path : GetRecoveryFilePaths(mFolder)) fileutils::DeleteAFile(File(path));
 }
 

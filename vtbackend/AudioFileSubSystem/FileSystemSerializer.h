@@ -48,6 +48,7 @@ public:
     void Initialize(const vidavad::UTF16String& inFolder);
     /// Opens what a crashed run left in the folder, and goes on with it.
     void InitializeForRecovery(const vidavad::UTF16String& inFolder);
+    bool LetGo();      // stops writing and leaves the files to the next run; false when there were none
     void Terminate();  // stops writing and deletes the files
 
     void UpdateBlock(BlockIndex inIndex, const VirtualAudioBlock& inBlock);
