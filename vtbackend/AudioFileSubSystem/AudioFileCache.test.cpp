@@ -135,6 +135,8 @@ TEST_F(AudioFileCacheTest, ThePoolGrowsPastItsCeilingOnlyWhenEveryBlockIsInUse) 
     }
     mManager.GetCacheBlockStatsData(blocks, free);
     EXPECT_GT(blocks, ceiling);
+    EXPECT_EQ(overloads, 0);  // not under the locks of whoever asked
+    mStore.Pump();
     EXPECT_GT(overloads, 0);
     held.clear();
     mManager.GetCacheBlockStatsData(blocks, free);

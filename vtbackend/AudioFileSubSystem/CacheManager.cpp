@@ -120,7 +120,8 @@ CacheManager::BlockPtr CacheManager::TakeFromPoolOrGrow(bool inOnlyBelowCeiling)
         if (mPool.empty() && mIsRunning) isOverloaded = GrowCacheSize(inOnlyBelowCeiling);
         block = TakeFromPool();
     }
-    if (isOverloaded) ThreadUtils::CallFunctionOnUIThread(&CacheManager::SignalCacheOverload_UIThread, false);
+    constexpr bool kAlwaysPost = true;  // whoever needs a block holds the locks of its file
+    if (isOverloaded) ThreadUtils::CallFunctionOnUIThread(&CacheManager::SignalCacheOverload_UIThread, kAlwaysPost);
     return block;
 }
 
