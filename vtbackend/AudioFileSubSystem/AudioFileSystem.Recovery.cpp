@@ -32,8 +32,9 @@ struct MediaFileOpenerSlot {
     std::mutex mutex;
     MediaFileOpener opener;
 };
+/// Never destroyed: the media host takes its opener back when it ends, which may be after everything here.
 MediaFileOpenerSlot& GetMediaFileOpener() {
-    static MediaFileOpenerSlot slot;
+    static MediaFileOpenerSlot& slot = *new MediaFileOpenerSlot;
     return slot;
 }
 
