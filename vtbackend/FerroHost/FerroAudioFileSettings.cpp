@@ -12,10 +12,14 @@ namespace {
 /// Null when it cannot be read.
 boost::intrusive_ptr<MetadataResource> CopyToMemory(MetadataResource& inResource) {
     constexpr std::uint64_t kPiece = 1 << 24;  // format plug-ins refuse much larger reads
-    std::vector<std::uint8_t> bytes(inResource.GetSize());
-    for (std::uint64_t done = 0; done < bytes.size(); done += kPiece) {
-        const auto count = static_cast<std::int64_t>(std::min(kPiece, bytes.size() - done));
-        if (!inResource.ReadBytes(static_cast<std::int64_t>(done), count, bytes.data() + done)) return nullptr;
+    const std::uint64_t size = inResource.GetSize();
+    std::vector<std::uint8_t> bytes;
+    for (std::uint64_t done = 0; done < size; done += kPiece) {
+        const std::uint64_t count = std::min(kPiece, size - done);
+        bytes.resize(done + count);  // as far as it could be read: what a plug-in says is no reason to set memory aside
+        if (!inResource.ReadBytes(static_cast<std::int64_t>(done), static_cast<std::int64_t>(count),
+                                  bytes.data() + done))
+            return nullptr;
     }
     const boost::intrusive_ptr<MetadataResourceBuffer> copy(
         new MetadataResourceBuffer(inResource.GetTypeID(), bytes.data(), bytes.size()));

@@ -252,6 +252,18 @@ TEST_F(FerroPluginTest, MetadataIsReadableFromWithinTheCommandThatAnnouncesIt) {
     EXPECT_EQ(metadata.front()->GetTypeID(), MetadataResource::GetGenericWaveMetadataResourceID());
 }
 
+TEST_F(FerroPluginTest, MetadataOfASizeThatNoFileHasStaysWhereItIs) {
+    const auto plugIn = Load();
+    const Settings settings = DescribeFormat(script, *plugIn, [](ferro::FerroFormatInterface& ioFormat) {
+        constexpr std::uint64_t kHuge = std::uint64_t{1} << 62;
+        EXPECT_TRUE(ioFormat.AddMetadataResource(7, ferro::kMetadataType_GenericWave, kHuge, 0.5));
+    });
+    settings->KeepMetadata();
+    FerroAudioFileSettings::MetadataList metadata;
+    settings->GetMetadata(metadata);
+    EXPECT_EQ(metadata.size(), 1u);
+}
+
 TEST_F(FerroPluginTest, TheFirstVideoStreamIsDelivered) {
     const auto plugIn = Load();
     FerroVideoStreamInfo video;
