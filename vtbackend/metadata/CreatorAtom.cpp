@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <string>
 #include <vector>
 
@@ -58,10 +59,12 @@ bool StartDetached(const std::string& inFolder, const std::vector<std::string>& 
     }
     ::close(failure[1]);
     char hasFailed = 0;
-    const bool isStarted = parent > 0 && ::read(failure[0], &hasFailed, 1) == 0;
+    ssize_t count = -1;
+    // The parent's end is a signal to this process, which may interrupt both calls.
+    while (parent > 0 && (count = ::read(failure[0], &hasFailed, 1)) < 0 && errno == EINTR) continue;
     ::close(failure[0]);
-    if (parent > 0) ::waitpid(parent, nullptr, 0);
-    return isStarted;
+    while (parent > 0 && ::waitpid(parent, nullptr, 0) < 0 && errno == EINTR) continue;
+    return count == 0;
 }
 
 /// What a creator's record may lack is no error of the caller's.

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -41,6 +42,10 @@ protected:
 }  // namespace
 
 TEST_F(CreatorAtomTest, TheCreatorGetsThePathAsItIs) {
+    // A host that counts its children: the launch ends one, whose signal interrupts what the host waits in.
+    struct sigaction count = {}, before;
+    count.sa_handler = [](int) {};
+    ::sigaction(SIGCHLD, &count, &before);
     EXPECT_TRUE(vtb::EditOriginal::IsCineraInstalled());
     ASSERT_TRUE(vtb::EditOriginal::LaunchCinera(u"/a \" b/$(c) \u2600.cnproj"));
     std::ifstream heard(mFolder.Path() / "heard");
@@ -49,6 +54,7 @@ TEST_F(CreatorAtomTest, TheCreatorGetsThePathAsItIs) {
     std::filesystem::remove(mFolder.Path() / "the editor");
     EXPECT_FALSE(vtb::EditOriginal::IsCineraInstalled());
     EXPECT_FALSE(vtb::EditOriginal::LaunchCinera(u"/a.cnproj"));
+    ::sigaction(SIGCHLD, &before, nullptr);
 }
 
 TEST_F(CreatorAtomTest, TheRecordComesBackFromThePacket) {
