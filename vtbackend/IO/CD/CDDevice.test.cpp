@@ -29,6 +29,10 @@ TEST(CDDevice, DrivesAreFoundNamedAndLockTheirDisc) {
     auto device = drive.Open();
     EXPECT_TRUE(disc.isLocked);
     EXPECT_EQ(device->MaxReadSpeed(), 7056u);
+    device->Close();
+    EXPECT_FALSE(disc.isLocked);
+    device = drive.Open();
+    EXPECT_TRUE(disc.isLocked);
     device = nullptr;
     EXPECT_FALSE(disc.isLocked);
 }

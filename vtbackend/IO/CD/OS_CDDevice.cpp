@@ -42,7 +42,7 @@ OS_CDDevice::OS_CDDevice(const CDDEVICECAPS& inDevice, OpenDrive inOpenDrive)
     : mDevice(inDevice), mOpenDrive(std::move(inOpenDrive)) {}
 
 OS_CDDevice::~OS_CDDevice() {
-    if (mDrive) OS_CDDevice::Lock(false);
+    OS_CDDevice::Close();
 }
 
 bool OS_CDDevice::Open() {
@@ -54,12 +54,13 @@ bool OS_CDDevice::Open() {
     Lock(true);
     mHasCaps = LoadCapsData();
     if (LoadTOC()) return true;
-    Lock(false);
     Close();
     return false;
 }
 
+/// The lock is the drive's, and would stay behind.
 void OS_CDDevice::Close() {
+    if (mDrive) OS_CDDevice::Lock(false);
     mDrive.reset();
 }
 

@@ -19,8 +19,8 @@ struct CDDEVICECAPS {
     char name[260] = "";
 };
 
-/// One of the system's drives. The disc is locked in it from Open to Eject or the end of this object; its contents are
-/// read once, by Open.
+/// One of the system's drives. The disc is locked in it from Open to Eject or Close; its contents are read once, by
+/// Open.
 class OS_CDDevice : public CDDevice {
 public:
     using OpenDrive = boost::function<std::unique_ptr<ScsiDrive>(const vidavad::UTF16String& inDeviceFile)>;
