@@ -3,6 +3,7 @@
 #include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/IO/CD/CDDevice.h"
+#include "vtbackend/IO/CD/CDTrack.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
 #include <algorithm>
@@ -13,8 +14,7 @@ namespace vtb {
 
 namespace {
 
-constexpr std::int64_t kSampleRate = 44100, kSamplesPerSector = 588, kSectorsPerFrame = 20, kChannels = 2,
-                       kBytesPerSector = kSamplesPerSector * kChannels * 2;
+constexpr std::int64_t kSectorsPerFrame = 20;
 
 }  // namespace
 
@@ -23,10 +23,10 @@ CDTrackPrefetchSource::CDTrackPrefetchSource(boost::intrusive_ptr<CDDevice> inDe
     if (!mDevice) return;
     mDuration = inSampleCount;
     mChannelLayout = zodedezezuriz::CreateStereoChannelLayout();
-    mSamplesPerFrame = mFramesPerEntry = kSectorsPerFrame * kSamplesPerSector;
-    SetNumBuffers(zedevirav::GetNumPrefetchBuffersForSampleRate(kSampleRate));
+    mSamplesPerFrame = mFramesPerEntry = kSectorsPerFrame * cd::kFramesPerSector;
+    SetNumBuffers(zedevirav::GetNumPrefetchBuffersForSampleRate(cd::kSampleRate));
     mFrames = std::make_unique<zedevirav::AudioFrame[]>(static_cast<std::size_t>(mNumPrefetchBuffers));
-    mSectors.resize(kSectorsPerFrame * kBytesPerSector);
+    mSectors.resize(kSectorsPerFrame * cd::kBytesPerSector);
 }
 
 CDTrackPrefetchSource::~CDTrackPrefetchSource() = default;
@@ -40,11 +40,12 @@ std::int64_t CDTrackPrefetchSource::GetNextFrame(zedevirav::AudioFrame** outFram
     const std::int64_t start = mNextFrameNumber * mSamplesPerFrame;
     zedevirav::AudioFrame& frame = TakeFrame();
     SilenceUtils::FillBuffersWithNoise(frame.buffers, frame.channelCount, mSamplesPerFrame, 0, false);
-    const std::int64_t sectors = std::clamp<std::int64_t>(mDuration - start, 0, mSamplesPerFrame) / kSamplesPerSector;
-    if (sectors > 0 && mDevice->Read(static_cast<std::uint32_t>(start / kSamplesPerSector),
+    const std::int64_t sectors =
+        std::clamp<std::int64_t>(mDuration - start, 0, mSamplesPerFrame) / cd::kFramesPerSector;
+    if (sectors > 0 && mDevice->Read(static_cast<std::uint32_t>(start / cd::kFramesPerSector),
                                      static_cast<std::uint32_t>(sectors), mSectors.data()))
         afs::DeInterleave16Bit(mSectors.data(), {frame.buffers[0], frame.buffers[1]},
-                               static_cast<std::uint64_t>(sectors * kSamplesPerSector), 0, kChannels, 0, false);
+                               static_cast<std::uint64_t>(sectors * cd::kFramesPerSector), 0, cd::kChannels, 0, false);
     return HandOut(frame, outFrame);
 }
 
