@@ -2,6 +2,7 @@
 #include "vtbackend/layers/lumtemporalxmp/Temporal.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/zodedezezuriz/Video.h"
+#include "vtbackend/Markers/ChunkBytes.h"
 #include "vtbackend/metadata/XmpMetadataImpl.h"
 
 #include <algorithm>
@@ -125,11 +126,7 @@ void WriteTrack(XMPDocOpsTemporal& ioDocument, const TrackKind& inKind, std::int
 
 /// Four bytes: whole characters, then blanks.
 std::string MakeUsage(const vidavad::UTF16String& inName) {
-    std::string usage = UTF16to8(inName);
-    const auto isInsideCharacter = [](char inByte) { return (static_cast<unsigned char>(inByte) & 0xC0) == 0x80; };
-    std::size_t end = std::min(usage.size(), kUsageLength);
-    while (end > 0 && end < usage.size() && isInsideCharacter(usage[end])) --end;
-    usage.resize(end);
+    std::string usage = ShortenText(UTF16to8(inName), kUsageLength);
     usage.resize(kUsageLength, ' ');
     return usage;
 }
