@@ -6,7 +6,6 @@
 #include "vtbackend/core/PathUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Clock.h"
-#include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <utility>
 
@@ -224,8 +223,7 @@ bool AudioFileSystem::HasRoomForDirectWrite(const AudioFileSource& inTarget) {
         mDirectWritesSinceSpaceCheck = 0;
     }
     const std::int64_t blockSize = perf::GetAFSBlockSize();
-    const std::int64_t freeSpace = static_cast<std::int64_t>(
-        pathutils::GetFreeSpaceFromPath(vidavad::filesupport::File(inTarget.GetFileName()).Parent().FullPath()));
+    const auto freeSpace = static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(inTarget.GetFileName()));
     const std::int64_t spare = freeSpace - blockSize - kLeast;
     if (freeSpace < blockSize + kLow) {
         if (mIsReady) Fire(&AudioFileSystem::SignalingDirectWriteLowSpaceWarningImpl, true);

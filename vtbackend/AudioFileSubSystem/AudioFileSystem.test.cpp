@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 
 #include "support/AudioStore.h"
+#include "support/WorkingFolder.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
@@ -175,6 +176,16 @@ TEST_F(BlocksTest, AFileInPlaceStopsBeforeItsDriveIsFull) {
     EXPECT_LE(written, 33);
     mVolumes[kSecond]->SetFree(kPlenty);
     EXPECT_TRUE(write());
+}
+
+TEST_F(BlocksTest, AFileInPlaceMayHaveABareName) {
+    SetupDrives(1);
+    const test::WorkingFolder folder(mFolders[kSecond]);
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    const auto file = AudioFileSystem::AudioFileOpenWave(u"take.wav", format, false);
+    const std::uint64_t length = 40 * vtb::perf::GetAFSBlockSize();  // enough for the drive to be looked at
+    const std::vector<char> bytes(length, 1);
+    EXPECT_EQ(file->SeekWrite(0, length, bytes.data(), false), length);
 }
 
 TEST_F(BlocksTest, ClosingAFileGivesEverythingBack) {

@@ -1,7 +1,6 @@
 #include "vtbackend/AsyncOperations/files/CopyFileOnDiskOperation.h"
 
 #include "vtbackend/AsyncOperations/files/FileReplacement.h"
-#include "vtbackend/core/PathUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
@@ -42,11 +41,6 @@ CopyFileOnDiskOperation::CopyFileOnDiskOperation(const vidavad::UTF16String& inP
 CopyFileOnDiskOperation::~CopyFileOnDiskOperation() = default;
 
 void CopyFileOnDiskOperation::Process() {
-    if (!pathutils::IsDirectoryWritable(mTarget.Parent().FullPath())) {
-        Fail(
-            vidavad::ZString("$$$/VtApp/CopyFileOnDiskOperation/OnExportFinished/DirectoryWritable=The target "
-                             "directory is not writable."));
-    }
     try {
         Copy();
     } catch (const vidavad::filesupport::file_exception& error) {
@@ -60,8 +54,13 @@ void CopyFileOnDiskOperation::Copy() {
                         "$$$/VtApp/CopyAudioOperation/FileInUse=The file is in use by another application and cannot "
                         "be overwritten.");
     };
-    refuseFileInUse();
     FileReplacement copy(mTarget);
+    if (!copy.IsFolderWritable()) {
+        Fail(
+            vidavad::ZString("$$$/VtApp/CopyFileOnDiskOperation/OnExportFinished/DirectoryWritable=The target "
+                             "directory is not writable."));
+    }
+    refuseFileInUse();
     if (!copy.CopyFrom(mSource, kChunkSize, mCancelRequested, [this](float inPercent) { SetProgress(inPercent); }))
         return;
     if (mMetadata && !copy.WriteMetadata(*mMetadata, mHandlerID)) FailOverMetadata();

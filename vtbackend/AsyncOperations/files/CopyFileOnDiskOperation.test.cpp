@@ -3,6 +3,7 @@
 #include "support/FullDisk.h"
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
+#include "support/WorkingFolder.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
 #include <gmock/gmock.h>
@@ -71,6 +72,15 @@ TEST_F(CopyFile, WhatStopsItLeavesTheTarget) {
     EXPECT_THAT(store.ListFiles(), ElementsAre("copy.raw", "source.raw"));
     check(new CopyFileOnDiskOperation(u"", u"", File(source), File(u"/missing/copy.raw")), "not writable");
     check(new CopyFileOnDiskOperation(u"", u"", File(store / "missing"), File(target)), "No such file");
+}
+
+TEST_F(CopyFile, MayHaveABareName) {
+    const test::WorkingFolder folder(std::filesystem::path(source).parent_path());
+    test::WriteFile(u"source.raw", {1, 2, 3});
+    const Operation operation(new CopyFileOnDiskOperation(u"", u"", File(u"source.raw"), File(u"copy.raw")));
+    operation->ProcessStart(true);
+    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+    EXPECT_TRUE(test::ReadFile(target) == Bytes({1, 2, 3}));
 }
 
 TEST_F(CopyFile, ItsMetadataGoAlong) {

@@ -7,7 +7,6 @@
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/BufferUtils.h"
-#include "vtbackend/core/PathUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/SampleConversion.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
@@ -168,7 +167,7 @@ bool ExportAudioOperation::IsDisablingSavingOptimization() const {
 
 void ExportAudioOperation::Process() {
     FileReplacement file(mTarget, mTemporary);
-    if (!pathutils::IsDirectoryWritable(file.GetFile().Parent().FullPath())) {
+    if (!file.IsFolderWritable()) {
         Fail(kError_Target,
              "$$$/VtApp/ExportAudioOperation/OnExportFinished/DirectoryWritable=The target directory is not writable.");
     }

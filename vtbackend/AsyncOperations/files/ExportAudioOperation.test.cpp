@@ -3,6 +3,7 @@
 #include "support/FullDisk.h"
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
+#include "support/WorkingFolder.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/MediaReader.h"
@@ -266,6 +267,17 @@ TEST_F(ExportTest, OnlyAWholeDocumentIsSavedByCopyingItsSource) {
         EXPECT_EQ(store.ListFiles().size(), request.target == path ? 2u : 1u);
     }
     EXPECT_TRUE(GetSamples(source) == samples);
+}
+
+TEST_F(ExportTest, AFileMayHaveABareName) {
+    const std::u16string path = store / "take.wav";
+    test::WriteFile(path, MakeWave(1, 2, 48000, 16, 1000));
+    const Bytes samples = GetSamples(path);
+    const test::WorkingFolder folder(std::filesystem::path(path).parent_path());
+    const test::OpenedMedia take = test::Open(store.host, u"take.wav", true);
+    EXPECT_TRUE(test::Save(store.host, take, u"take.wav")->DidSaveComplete());
+    EXPECT_TRUE(GetSamples(path) == samples);
+    EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
 }
 
 TEST_F(ExportTest, MetadataThatTheFileCannotHoldLieBesideIt) {

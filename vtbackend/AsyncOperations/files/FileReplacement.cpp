@@ -3,6 +3,7 @@
 #include "vtbackend/AsyncOperations/AsyncOperationError.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/PathUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/metadata/XmpMetadata.h"
@@ -93,6 +94,11 @@ FileReplacement::~FileReplacement() {
     DeleteIfThere(mFile);
     DeleteIfThere(mSidecar);
     Names::Return(mFile);
+}
+
+bool FileReplacement::IsFolderWritable() const {
+    const vidavad::UTF16String folder = mFile.Parent().FullPath();
+    return pathutils::IsDirectoryWritable(folder.empty() ? u"." : folder);  // bare names lie in the working folder
 }
 
 void FileReplacement::NoteLength(std::int64_t inBytes) {

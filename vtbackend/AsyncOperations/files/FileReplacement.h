@@ -28,6 +28,7 @@ public:
     FileReplacement& operator=(const FileReplacement&) = delete;
 
     const File& GetFile() const { return mFile; }  // the one to write; not made yet
+    bool IsFolderWritable() const;                 // of that file
 
     /// Tells how many bytes there are by now, so that the disk works meanwhile and Commit need not wait for all of
     /// them.
