@@ -325,6 +325,20 @@ TEST_F(ExportTest, WhatLiesUnderTheNameProposedForTheWritingStays) {
     EXPECT_THAT(store.ListFiles(), ElementsAre("source.raw", "take.raw", "take.xmp"));
 }
 
+TEST_F(ExportTest, WhatTakesThatNameOnceTheFileIsInPlaceStays) {
+    const std::u16string source = store / "source.wav", proposal = store / "saving.tmp";
+    test::WriteFile(source, MakeWave(1, 1, 48000, 16, 1000));
+    const test::OpenedMedia take = test::Open(store.host, source);
+    const test::ExportPtr operation = test::MakeOperation(
+        store.host,
+        {.document = take.document, .settings = take.settings, .target = store / "take.wav", .temporary = proposal});
+    operation->ConnectToProgressChangedSignal([&](float inPercent, bool) {
+        if (inPercent == 100.0f) test::WriteFile(proposal, {1, 2, 3});
+    });
+    operation->ProcessStart(true);
+    EXPECT_TRUE(test::ReadFile(proposal) == Bytes({1, 2, 3}));
+}
+
 TEST_F(ExportTest, AnotherNumberOfChannelsIsCutOrFilledWithSilence) {
     const std::u16string path = store / "take.wav";
     const test::Channels audio{test::MakeNoise(70000, 1), test::MakeNoise(70000, 2)};

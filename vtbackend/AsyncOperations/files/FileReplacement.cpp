@@ -91,7 +91,7 @@ FileReplacement::FileReplacement(const File& inTarget, const File& inProposal)
 }
 
 FileReplacement::~FileReplacement() {
-    DeleteIfThere(mFile);
+    if (!mIsCommitted) DeleteIfThere(mFile);
     DeleteIfThere(mSidecar);
     Names::Return(mFile);
 }
@@ -142,12 +142,14 @@ bool FileReplacement::WriteMetadata(const XmpMetadata& inMetadata, std::uint32_t
 
 void FileReplacement::Commit() {
     File(mFile).Replace(mTarget);
+    mIsCommitted = true;
 }
 
 bool FileReplacement::CommitSidecar() {
     if (!mSidecar.Exists()) return true;
     try {
         File(mSidecar).Replace(GetSidecar(mTarget));
+        mSidecar = File();
         return true;
     } catch (const file_exception&) {
         return false;

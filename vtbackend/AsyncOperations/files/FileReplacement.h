@@ -48,6 +48,7 @@ private:
     File mFile;
     File mSidecar;                 // none until metadata went there
     std::int64_t mBytesOnWay = 0;  // to the disk
+    bool mIsCommitted = false;     // whatever has the name of the file now is somebody else's
 };
 
 /// Throws the AsyncOperationException of an operation that must not replace the file: another program holds it, a
