@@ -118,6 +118,27 @@ TEST_F(Disc, ATrackThatTheDiskRefusesIsNotExtracted) {
     EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed);
 }
 
+TEST_F(Disc, ATrackThatIsCancelledKeepsWhatWasReadAndTellsItsEnd) {
+    test::DiscImage image(test::DiscImage::Tracks{{301}});
+    test::DiscDrive drive(image);
+    const auto device = drive.Open();
+    for (const bool hasBegun : {false, true}) {
+        const boost::intrusive_ptr<ExtractFromCDOperation> operation = new ExtractFromCDOperation(u"", u"", device, 0);
+        int ends = 0;
+        operation->ConnectToProcessingFinishedSignal([&](const AsyncOperation::Ptr&) { ++ends; }, 0);
+        operation->ConnectToProgressChangedSignal([&](float, bool) { operation->Cancel(); });
+        if (hasBegun)
+            operation->ProcessStart(true);
+        else
+            operation->Cancel();  // while it waits in a queue
+        EXPECT_EQ(ends, 1);
+        EXPECT_EQ(operation->GetOperationStatus(), hasBegun ? AsyncOperation::Completed : AsyncOperation::Canceled);
+        AudioSelection selection;
+        operation->GetAudioData(selection);
+        EXPECT_EQ(GetSelectionLength(selection), hasBegun ? 27 * cd::kFramesPerSector : 0);
+    }
+}
+
 TEST_F(Disc, IsNeverReportedAsGoodWhenItIsNot) {
     test::DiscImage image(test::DiscImage::Tracks{{301}, {301}});
     test::DiscDrive drive(image);

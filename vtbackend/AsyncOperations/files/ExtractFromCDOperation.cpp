@@ -42,8 +42,10 @@ ExtractFromCDOperation::ExtractFromCDOperation(const vidavad::UTF16String& inPro
 
 ExtractFromCDOperation::~ExtractFromCDOperation() = default;
 
+/// One that reads a track ends as completed, with what it has. One that still waits would never tell its end.
 void ExtractFromCDOperation::Cancel() {
     mIsCanceled = true;
+    if (GetOperationStatus() == NotStarted) AsyncOperation::Cancel();
 }
 
 std::int64_t ExtractFromCDOperation::GetTrackSamples() const {
