@@ -111,6 +111,25 @@ TEST_F(ClipOperationManagerThreads, GoesOnAfterOneThatNeverBegan) {
     }
 }
 
+TEST_F(ClipOperationManagerThreads, WaitsForOneThatItHasForgottenWhileItRan) {
+    std::atomic<bool> isRunning{false}, released{false};
+    const test::TestOperation::Ptr stubborn(new test::TestOperation([&](test::TestOperation&) {
+        isRunning = true;
+        while (!released) std::this_thread::yield();  // also when it is cancelled
+        isRunning = false;
+    }));
+    mManager->QueueOperation(mClip, stubborn, false);
+    mMainLoop.PumpUntil([&] { return isRunning.load(); });
+    EXPECT_TRUE(mManager->CancelOperation(mClip, stubborn, true));
+    const auto a = Queue(mClip, u'a'), b = Queue(mClip, u'b');
+    mManager->CancelOperation(mClip, a, true);
+    const auto other = Queue(mOtherClip, u'x');
+    AwaitRunning(other);  // on the thread that the clip's next operation would have taken
+    EXPECT_EQ(b->GetOperationStatus(), AsyncOperation::NotStarted);
+    released = true;
+    AwaitRunning(b);
+}
+
 TEST_F(ClipOperationManagerThreads, ReplacesWhatIsOfTheSameKind) {
     const Guid kind = Guid::CreateUnique();
     const auto running = Queue(mClip, u'a'), old = Queue(mClip, u'b', kind), other = Queue(mClip, u'c');

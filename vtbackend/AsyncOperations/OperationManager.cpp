@@ -52,7 +52,7 @@ void OperationManager<Key>::QueueOperation(const Key& inKey, const OperationPtr&
         [this, key = inKey, inOperation](const auto&) { OnOperationStarted(key, inOperation); }, 0);
     Queue& queue = mQueues[inKey];
     queue.push_back(inOperation);
-    if (queue.size() == 1) AsyncQueueManager::Queue(inOperation, AsyncQueueManager::General);
+    if (queue.size() == 1) HandOverNext(inKey);
 }
 
 template <class Key>
@@ -97,22 +97,30 @@ void OperationManager<Key>::DeQueueOperation(const Key& inKey, const OperationPt
 template <class Key>
 void OperationManager<Key>::HandOverNext(const Key& inKey) {
     const Locker lock(mLock);
-    if (const Queue* const queue = GetOperationsVector(inKey))
-        AsyncQueueManager::Queue(queue->front(), AsyncQueueManager::General);
+    const Queue* const queue = GetOperationsVector(inKey);
+    if (queue && !IsForgottenOneRunning(inKey)) AsyncQueueManager::Queue(queue->front(), AsyncQueueManager::General);
 }
 
 template <class Key>
 void OperationManager<Key>::HandOverNextAfter(const Key& inKey, const OperationPtr& inOperation) {
     boost::signals2::scoped_connection finished = inOperation->ConnectToProcessingFinishedSignal(
         [this, key = inKey, inOperation](const auto&) {
-            HandOverNext(key);
             const Locker lock(mLock);
-            mHandOverConnections.erase(inOperation);
+            mForgottenRuns.erase(inOperation);
+            HandOverNext(key);
         },
         0);
     if (!finished.connected()) return HandOverNext(inKey);
     const Locker lock(mLock);
-    mHandOverConnections[inOperation] = std::move(finished);
+    mForgottenRuns[inOperation] = {inKey, std::move(finished)};
+}
+
+template <class Key>
+bool OperationManager<Key>::IsForgottenOneRunning(const Key& inKey) const {
+    return std::any_of(mForgottenRuns.begin(), mForgottenRuns.end(), [&](const auto& inEntry) {
+        return inEntry.second.key == inKey &&
+               inEntry.second.finished.connected();  // an aborted one never tells its end
+    });
 }
 
 template <class Key>

@@ -56,16 +56,22 @@ protected:
 private:
     using Queue = std::vector<OperationPtr>;
     using Connections = std::map<OperationPtr, boost::signals2::scoped_connection>;
+    /// An operation that was forgotten while it ran. Until its end the object's next one waits.
+    struct ForgottenRun {
+        Key key;
+        boost::signals2::scoped_connection finished;
+    };
 
     void OnOperationStarted(const Key& inKey, const OperationPtr& inOperation);
     void OnOperationFinished(const Key& inKey, const OperationPtr& inOperation);
     const Queue* GetOperationsVector(const Key& inKey) const;
     void HandOverNext(const Key& inKey);
     void HandOverNextAfter(const Key& inKey, const OperationPtr& inOperation);
+    bool IsForgottenOneRunning(const Key& inKey) const;
 
     Connections mStartedConnections;
     Connections mFinishedConnections;
-    Connections mHandOverConnections;  ///< to operations that were forgotten while they ran
+    std::map<OperationPtr, ForgottenRun> mForgottenRuns;
     mutable vidavad::threads::RecursiveMutex mLock;
     std::map<Key, Queue> mQueues;  ///< none is empty
     OperationSignal mOperationStarted;
