@@ -1,5 +1,6 @@
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 
+#include "vtbackend/AsyncOperations/mixdown/LongestTail.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
@@ -13,10 +14,6 @@
 namespace vtb {
 
 using zodedezezuriz::AudioFormat;
-
-namespace {
-constexpr std::int64_t kLongestTailInSeconds = 30;
-}
 
 MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
                                                        const vidavad::UTF16String& inGeneralDescription,

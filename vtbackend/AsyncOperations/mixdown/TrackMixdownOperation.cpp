@@ -1,5 +1,6 @@
 #include "vtbackend/AsyncOperations/mixdown/TrackMixdownOperation.h"
 
+#include "vtbackend/AsyncOperations/mixdown/LongestTail.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/FileUtils.h"
@@ -14,10 +15,6 @@
 #include <algorithm>
 
 namespace vtb {
-
-namespace {
-constexpr std::int64_t kLongestTailInSeconds = 30;
-}
 
 TrackMixdownOperation::TrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
                                              const vidavad::UTF16String& inGeneralDescription,

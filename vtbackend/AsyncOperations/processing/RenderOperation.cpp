@@ -5,6 +5,7 @@
 #include "vtbackend/AsyncOperations/SideWorker.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/dsp/Audible.h"
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Locks.h"
@@ -14,7 +15,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <exception>
 #include <numeric>
 #include <optional>
@@ -23,15 +23,6 @@
 namespace vtb {
 
 namespace {
-
-constexpr float kSilence = 0.0000005f;
-
-bool IsSilent(const std::vector<float*>& inChannels, std::int64_t inCount) {
-    return std::all_of(inChannels.begin(), inChannels.end(), [=](const float* inSamples) {
-        return std::all_of(inSamples, inSamples + inCount,
-                           [](float inSample) { return std::fabs(inSample) <= kSilence; });
-    });
-}
 
 /// Gathers what is rendered, and stores it on another thread while more is rendered.
 class Storing {
@@ -177,7 +168,7 @@ void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const Rende
     const auto renderTail = [&](std::int64_t inDone, std::int64_t inCount) {
         if (hasEnded) return;
         render(inRun.length + inDone, inCount);
-        hasEnded = IsSilent(kept, inCount);
+        hasEnded = dsp::CountAudibleFrames(kept.data(), kept.size(), inCount) == 0;
         if (!hasEnded) write(inRun.length + inDone, inCount);
     };
     ForEachBlock(inRun.tail, block, renderTail, endPercent);

@@ -1,5 +1,6 @@
 #include "vtbackend/layers/vtc/OfflineBlockEffect.h"
 
+#include "vtbackend/layers/dsp/Audible.h"
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
@@ -10,18 +11,8 @@ namespace vtc {
 
 namespace {
 
-constexpr float kAudible = 0.0000005f;
 constexpr double kLongestPause = 1.0;  // seconds: echoes may be so far apart
 constexpr double kLongestTail = 60.0;  // seconds: some effects never fall silent
-
-/// Frames up to the last audible one.
-int CountAudibleFrames(const float* const* inChannels, std::uint32_t inChannelCount, int inCount) {
-    int audible = 0;
-    for (std::uint32_t c = 0; c < inChannelCount; ++c)
-        for (int i = inCount; i > audible; --i)
-            if (!(inChannels[c][i - 1] < kAudible && inChannels[c][i - 1] > -kAudible)) audible = i;
-    return audible;
-}
 
 }  // namespace
 
@@ -83,7 +74,7 @@ void OfflineBlockEffect::Render(OfflineIInterface& ioInput, const Outputs& inOut
         if (toWrite > 0 || left == 0) continue;
 
         const float* const* const rest = output.GetBuffersAsFloats(skipped + written);
-        const int audible = CountAudibleFrames(rest, used, left);
+        const auto audible = static_cast<int>(dsp::CountAudibleFrames(rest, used, left));
         tail += left;
         if (audible > 0) {
             for (; pause > 0; pause -= std::min<std::int64_t>(pause, block))

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace dsp {
+
+/// Where the tail of an effect ends: how many frames there are up to the last one that can be heard in some channel.
+/// What is not a number counts as heard.
+std::int64_t CountAudibleFrames(const float* const* inChannels, std::size_t inChannelCount, std::int64_t inFrames);
+
+}  // namespace dsp
