@@ -8,4 +8,5 @@ source .ci/build.sh
 install_packages
 build check demo play
 build/check/examples/demo "$PWD/build/demo"
-build/check/examples/play build/demo/song.wav 2>/dev/null  # sound systems write pages about devices that they don't find
+# Sound systems write pages about devices that they don't find.
+build/check/examples/play build/demo/song.wav 2>/dev/null || echo "It can't be played here: is there a sound device?"

@@ -36,7 +36,7 @@ int main(int inCount, char** inArguments) {
         const auto document = vtb::AudioSourceSequence::CreateEmpty(
             u"Recording", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, kRate));
         const auto player = vtb::NewPlayerFactory::Create(document);
-        if (!host::Connect(player)) return;
+        host::Connect(player);
         player->Record();
         host::RunMainLoopUntil([&] { return player->GetPosition() >= kSeconds * kRate; });
         player->StopSynchronous(true, true);

@@ -5,19 +5,15 @@
 #include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/PlayerSupport/ActivePlayerManager.h"
 
-#include <iostream>
+#include <stdexcept>
 
 namespace host {
 
 using namespace vtb;
 
-bool Connect(const NewPlayerFactory::PlayerPtr& inPlayer) {
-    const bool hasDevice = lumaudiodevice::UseHardwareDevice({});
-    if (hasDevice)
-        ActivePlayerManager::Get().SetActivePlayer(inPlayer);
-    else
-        std::cout << "There is no sound device.\n";
-    return hasDevice;
+void Connect(const NewPlayerFactory::PlayerPtr& inPlayer) {
+    if (!lumaudiodevice::UseHardwareDevice({})) throw std::runtime_error("There is no sound device.");
+    ActivePlayerManager::Get().SetActivePlayer(inPlayer);
 }
 
 void Disconnect() {
@@ -25,7 +21,7 @@ void Disconnect() {
 }
 
 void Play(const NewPlayerFactory::PlayerPtr& inPlayer) {
-    if (!Connect(inPlayer)) return;
+    Connect(inPlayer);
     inPlayer->SetStopAtEndTime(true);
     inPlayer->Play();
     RunMainLoopUntil([&] { return inPlayer->IsStopped(); });

@@ -4,11 +4,11 @@
 
 namespace host {
 
-/// Connects a player to the machine's sound device. False, with a word to the user, when there is none.
-bool Connect(const vtb::NewPlayerFactory::PlayerPtr& inPlayer);
+/// Connects a player to the machine's sound device. Throws std::runtime_error when there is none.
+void Connect(const vtb::NewPlayerFactory::PlayerPtr& inPlayer);
 void Disconnect();
 
-/// Returns when it has come to its end.
+/// Connects it, and returns when it has come to its end.
 void Play(const vtb::NewPlayerFactory::PlayerPtr& inPlayer);
 
 }  // namespace host
