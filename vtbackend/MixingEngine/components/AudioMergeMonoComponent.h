@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vtbackend/MixingEngine/meters/AudioMonoTapComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMonoTapComponent.h"
 
 #include <vector>
 

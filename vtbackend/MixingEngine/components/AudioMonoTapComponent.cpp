@@ -1,4 +1,4 @@
-#include "vtbackend/MixingEngine/meters/AudioMonoTapComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMonoTapComponent.h"
 
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 
