@@ -11,7 +11,6 @@
 
 namespace vtb {
 
-using zodedezezuriz::AudioChannelLabel;
 using zodedezezuriz::AudioFormat;
 namespace kernels = vuridevideraz::utility;
 
@@ -19,17 +18,6 @@ namespace {
 
 constexpr float kHalfPower = 0.70710677f;
 constexpr float kSqrt2 = 1.4142135f;
-constexpr std::uint64_t kSurroundChannels = 6;
-constexpr AudioChannelLabel kSurroundLabels[] = {
-    zodedezezuriz::kAudioChannelLabel_Left,         zodedezezuriz::kAudioChannelLabel_Right,
-    zodedezezuriz::kAudioChannelLabel_Center,       zodedezezuriz::kAudioChannelLabel_LFE,
-    zodedezezuriz::kAudioChannelLabel_LeftSurround, zodedezezuriz::kAudioChannelLabel_RightSurround};
-
-bool IsSurround(const AudioFormat& inFormat) {
-    return inFormat.GetChannelCount() == kSurroundChannels &&
-           std::all_of(std::begin(kSurroundLabels), std::end(kSurroundLabels),
-                       [&](AudioChannelLabel label) { return inFormat.GetChannelIndex(label) < kSurroundChannels; });
-}
 
 /// inTarget += inSource x a gain that moves from inStart to inEnd over the block; with inReplace it takes the place of
 /// what was there.
@@ -119,13 +107,14 @@ void AudioChannelMapComponent::Process(std::int64_t inPosition, AudioBuffer* inB
                          inCount,
                          pan.GetNormalizer()->GetOriginalValue(Render_GetParameterValueAt(kPan, inPosition))};
     const bool isMono = block.inChannels == 1, isStereo = block.inChannels == 2;
+    const bool isSurround = block.inChannels == kSpeakerCount && Render_GetChannelCount() == kSpeakerCount;
     if ((isMono || isStereo) && block.outChannels == 2)
         PanToStereo(block);
     else if (isStereo && block.outChannels == 1)
         FoldStereo(block);
-    else if (block.inChannels == kSurroundChannels && IsSurround(GetAudioFormat()))
-        MapSurround(block);
-    else if (isMono && block.outChannels == kSurroundChannels)
+    else if (const auto speakers = isSurround ? FindSpeakerChannels(GetAudioFormat()) : std::nullopt)
+        MapSurround(block, *speakers);
+    else if (isMono && block.outChannels == kSpeakerCount)
         PlaceInCentre(block);
     else
         CopyInOrder(block);
@@ -162,29 +151,23 @@ void AudioChannelMapComponent::FoldStereo(const Block& inBlock) {
 }
 
 // Channels whose label the output lacks are left out.
-void AudioChannelMapComponent::MapSurround(const Block& inBlock) const {
-    const auto source = [&](AudioChannelLabel inLabel) {
-        return inBlock.in[GetAudioFormat().GetChannelIndex(inLabel)];
+void AudioChannelMapComponent::MapSurround(const Block& inBlock, const SpeakerChannels& inSpeakers) const {
+    const auto mix = [&](std::uint64_t inTarget, std::size_t inMain, std::initializer_list<std::size_t> inOthers) {
+        inBlock.Copy(inSpeakers[inMain], inTarget);
+        for (const std::size_t speaker : inOthers)
+            kernels::AddConstantProduct(inBlock.GetCount(), inBlock.in[inSpeakers[speaker]], kHalfPower,
+                                        inBlock.out[inTarget]);
     };
-    const auto mix = [&](std::uint64_t inTarget, AudioChannelLabel inMain,
-                         std::initializer_list<AudioChannelLabel> inOthers) {
-        kernels::Copy(inBlock.GetCount(), source(inMain), inBlock.out[inTarget]);
-        for (const AudioChannelLabel label : inOthers)
-            kernels::AddConstantProduct(inBlock.GetCount(), source(label), kHalfPower, inBlock.out[inTarget]);
-    };
-    using namespace zodedezezuriz;
     if (inBlock.outChannels == 1) {
-        mix(0, kAudioChannelLabel_Center,
-            {kAudioChannelLabel_Left, kAudioChannelLabel_Right, kAudioChannelLabel_LeftSurround,
-             kAudioChannelLabel_RightSurround});
+        mix(0, kCenterSpeaker, {kLeftSpeaker, kRightSpeaker, kLeftSurroundSpeaker, kRightSurroundSpeaker});
     } else if (inBlock.outChannels == 2) {
-        mix(0, kAudioChannelLabel_Left, {kAudioChannelLabel_Center, kAudioChannelLabel_LeftSurround});
-        mix(1, kAudioChannelLabel_Right, {kAudioChannelLabel_Center, kAudioChannelLabel_RightSurround});
-    } else if (inBlock.outChannels == kSurroundChannels) {
+        mix(0, kLeftSpeaker, {kCenterSpeaker, kLeftSurroundSpeaker});
+        mix(1, kRightSpeaker, {kCenterSpeaker, kRightSurroundSpeaker});
+    } else if (inBlock.outChannels == kSpeakerCount) {
         inBlock.SilenceFrom(0);
-        for (const AudioChannelLabel label : kSurroundLabels) {
-            const std::uint64_t target = mOutputFormat.GetChannelIndex(label);
-            if (target < inBlock.outChannels) kernels::Copy(inBlock.GetCount(), source(label), inBlock.out[target]);
+        for (int speaker = 0; speaker < kSpeakerCount; ++speaker) {
+            const std::uint64_t target = mOutputFormat.GetChannelIndex(GetSpeakerLabelByIndex(speaker));
+            if (target < inBlock.outChannels) inBlock.Copy(inSpeakers[static_cast<std::size_t>(speaker)], target);
         }
     } else {
         CopyInOrder(inBlock);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
+#include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
 
 namespace vtb {
 
@@ -32,7 +33,7 @@ private:
     Gains ComputeGains(float inPan) const;
     void PanToStereo(const Block& inBlock);
     void FoldStereo(const Block& inBlock);
-    void MapSurround(const Block& inBlock) const;
+    void MapSurround(const Block& inBlock, const SpeakerChannels& inSpeakers) const;
     void PlaceInCentre(const Block& inBlock) const;
     void CopyInOrder(const Block& inBlock) const;
     Gains MovePan(float inPan);

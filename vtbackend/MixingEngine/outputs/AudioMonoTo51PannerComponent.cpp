@@ -21,7 +21,6 @@ const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioMon
 
 constexpr float kPi = 3.1415927f;
 constexpr float kFrontCenter = 1.5707964f;
-constexpr int kCenterSpeaker = 2;
 constexpr float kSilentSpeaker = -300.0f;  // dB
 constexpr const char16_t* kEnableNames[] = {u"leftEnable", u"rightEnable",        u"centerEnable",
                                             u"lfeEnable",  u"leftSurroundEnable", u"rightSurroundEnable"};

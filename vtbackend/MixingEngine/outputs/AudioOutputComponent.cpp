@@ -23,19 +23,6 @@ const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioOut
 
 constexpr float kHalfPower = 0.70710677f;
 
-using SpeakerChannels = std::array<std::size_t, kSpeakerCount>;
-
-/// The channel of each speaker; nothing unless the format has all six.
-std::optional<SpeakerChannels> FindSpeakerChannels(const AudioFormat& inFormat) {
-    SpeakerChannels channels{};
-    for (int speaker = 0; speaker < kSpeakerCount; ++speaker) {
-        const std::uint64_t channel = inFormat.GetChannelIndex(GetSpeakerLabelByIndex(speaker));
-        if (channel == inFormat.GetChannelCount()) return {};
-        channels[static_cast<std::size_t>(speaker)] = channel;
-    }
-    return channels;
-}
-
 }  // namespace
 
 /// What the render side knows of the formats on both sides of the stage.
@@ -255,7 +242,6 @@ std::size_t AudioOutputComponent::Render_Adapt(const AudioBuffer& inBuffer, Audi
 
 std::size_t AudioOutputComponent::Render_Adapt51(const SpeakerChannels& inSpeakers, const AudioBuffer& inBuffer,
                                                  AudioBuffer& outBuffer, std::int64_t inCount) const {
-    enum { kLeft, kRight, kCenter, kLFE, kLeftSurround, kRightSurround };
     constexpr Gain kUnity{1.0f, 1.0f}, kLowered{kHalfPower, kHalfPower};
     const std::size_t targetChannels = Render_GetDestinationChannelCount();
     const auto mix = [&](int inSpeaker, std::size_t inTarget, Gain inGain, Mix inMix = Mix::kReplace) {
@@ -264,24 +250,24 @@ std::size_t AudioOutputComponent::Render_Adapt51(const SpeakerChannels& inSpeake
     };
 
     if (targetChannels == 1) {  // the delay line adds them up
-        for (const int speaker : {kLeft, kRight, kLeftSurround, kRightSurround})
+        for (const int speaker : {kLeftSpeaker, kRightSpeaker, kLeftSurroundSpeaker, kRightSurroundSpeaker})
             mix(speaker, inSpeakers[static_cast<std::size_t>(speaker)], kLowered);
-        mix(kCenter, inSpeakers[kCenter], kUnity);
-        Render_ClearChannels(outBuffer, inSpeakers[kLFE], inSpeakers[kLFE] + 1, inCount);
+        mix(kCenterSpeaker, inSpeakers[kCenterSpeaker], kUnity);
+        Render_ClearChannels(outBuffer, inSpeakers[kLFESpeaker], inSpeakers[kLFESpeaker] + 1, inCount);
         return kSpeakerCount;
     }
 
     const bool foldsInto51 = targetChannels == kSpeakerCount && mSumToMono;
     if (targetChannels == 2 || foldsInto51) {
         if (foldsInto51) Render_ClearChannels(outBuffer, 0, targetChannels, inCount);
-        const std::size_t left = foldsInto51 ? Render_GetSpeakerChannel(kLeft) : 0;
-        const std::size_t right = foldsInto51 ? Render_GetSpeakerChannel(kRight) : 1;
-        mix(kLeftSurround, left, kLowered);
-        mix(kLeft, left, kUnity, Mix::kAdd);
-        mix(kCenter, left, kLowered, Mix::kAdd);
-        mix(kRightSurround, right, kLowered);
-        mix(kRight, right, kUnity, Mix::kAdd);
-        mix(kCenter, right, kLowered, Mix::kAdd);
+        const std::size_t left = foldsInto51 ? Render_GetSpeakerChannel(kLeftSpeaker) : 0;
+        const std::size_t right = foldsInto51 ? Render_GetSpeakerChannel(kRightSpeaker) : 1;
+        mix(kLeftSurroundSpeaker, left, kLowered);
+        mix(kLeftSpeaker, left, kUnity, Mix::kAdd);
+        mix(kCenterSpeaker, left, kLowered, Mix::kAdd);
+        mix(kRightSurroundSpeaker, right, kLowered);
+        mix(kRightSpeaker, right, kUnity, Mix::kAdd);
+        mix(kCenterSpeaker, right, kLowered, Mix::kAdd);
         return targetChannels;
     }
 

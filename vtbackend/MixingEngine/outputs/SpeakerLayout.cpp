@@ -3,7 +3,6 @@
 #include "vtbackend/MixingEngine/outputs/PanLaw.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <iterator>
 #include <numbers>
@@ -14,7 +13,6 @@ using zodedezezuriz::AudioChannelLabel;
 
 namespace {
 
-constexpr int kLeft = 0, kRight = 1, kCenter = 2, kLeftSurround = 4, kRightSurround = 5;
 constexpr std::array<float, kSpeakerCount> kAngles{60.0f, 120.0f, 90.0f, 0.0f, 340.0f, 200.0f};
 
 constexpr double kTolerance = 0.0001;
@@ -25,18 +23,18 @@ struct RingEntry {
     int speaker;
 };
 /// The circle unrolled, with as much again on both sides as the arc of a source can reach.
-constexpr std::array<RingEntry, 12> kRing{{{-240.0, kRight},
-                                           {-160.0, kRightSurround},
-                                           {-20.0, kLeftSurround},
-                                           {60.0, kLeft},
-                                           {90.0, kCenter},
-                                           {120.0, kRight},
-                                           {200.0, kRightSurround},
-                                           {340.0, kLeftSurround},
-                                           {420.0, kLeft},
-                                           {450.0, kCenter},
-                                           {480.0, kRight},
-                                           {560.0, kRightSurround}}};
+constexpr std::array<RingEntry, 12> kRing{{{-240.0, kRightSpeaker},
+                                           {-160.0, kRightSurroundSpeaker},
+                                           {-20.0, kLeftSurroundSpeaker},
+                                           {60.0, kLeftSpeaker},
+                                           {90.0, kCenterSpeaker},
+                                           {120.0, kRightSpeaker},
+                                           {200.0, kRightSurroundSpeaker},
+                                           {340.0, kLeftSurroundSpeaker},
+                                           {420.0, kLeftSpeaker},
+                                           {450.0, kCenterSpeaker},
+                                           {480.0, kRightSpeaker},
+                                           {560.0, kRightSurroundSpeaker}}};
 using RingPosition = decltype(kRing)::const_iterator;
 using Volumes = std::array<double, kSpeakerCount>;
 
@@ -106,16 +104,26 @@ void CalculateSpeakerVolumes(float inAngleInRadians, float inRadius, Volumes& ou
 
 /// Lowers the centre speaker and gives its power to the speakers beside it.
 void RedistributeCenterLevel(double inLevel, Volumes& ioVolumes) {
-    const double before = ioVolumes[kCenter];
-    ioVolumes[kCenter] = inLevel * before;
-    const double removed = before * before - ioVolumes[kCenter] * ioVolumes[kCenter];
-    for (const int neighbour : {kLeft, kRight}) {
+    const double before = ioVolumes[kCenterSpeaker];
+    ioVolumes[kCenterSpeaker] = inLevel * before;
+    const double removed = before * before - ioVolumes[kCenterSpeaker] * ioVolumes[kCenterSpeaker];
+    for (const int neighbour : {kLeftSpeaker, kRightSpeaker}) {
         double& volume = ioVolumes[static_cast<std::size_t>(neighbour)];
         volume = std::sqrt(std::max(0.0, volume * volume + removed / 2.0));
     }
 }
 
 }  // namespace
+
+std::optional<SpeakerChannels> FindSpeakerChannels(const zodedezezuriz::AudioFormat& inFormat) {
+    SpeakerChannels channels{};
+    for (int speaker = 0; speaker < kSpeakerCount; ++speaker) {
+        const std::uint64_t channel = inFormat.GetChannelIndex(GetSpeakerLabelByIndex(speaker));
+        if (channel == inFormat.GetChannelCount()) return {};
+        channels[static_cast<std::size_t>(speaker)] = channel;
+    }
+    return channels;
+}
 
 int GetSpeakerCount() {
     return kSpeakerCount;

@@ -2,16 +2,30 @@
 
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
+#include <array>
 #include <cstddef>
+#include <optional>
 
 /// The 5.1 speakers on a circle around the listener, and the volumes that place a source among them.
 ///
 /// Angles are in degrees with the front centre at 90; the left speaker stands at 60, the right one at 120. Volumes come
-/// in the order left, right, centre, low-frequency effects, left surround, right surround. Any thread may ask.
+/// in the order of the speakers. Any thread may ask.
 namespace vtb {
 
+enum Speaker : int {
+    kLeftSpeaker,
+    kRightSpeaker,
+    kCenterSpeaker,
+    kLFESpeaker,  ///< has no place on the circle
+    kLeftSurroundSpeaker,
+    kRightSurroundSpeaker
+};
 inline constexpr int kSpeakerCount = 6;
-inline constexpr int kLFESpeaker = 3;  ///< has no place on the circle
+
+/// The channel of each speaker.
+using SpeakerChannels = std::array<std::size_t, kSpeakerCount>;
+/// Nothing unless the format has all six.
+std::optional<SpeakerChannels> FindSpeakerChannels(const zodedezezuriz::AudioFormat& inFormat);
 
 int GetSpeakerCount();
 float GetSpeakerAngleByIndex(int inIndex);                             ///< 0 without such a speaker
