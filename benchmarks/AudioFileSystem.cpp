@@ -3,6 +3,7 @@
 
 #include "AudioStore.h"
 #include "Harness.h"
+#include "Memory.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
 #include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
@@ -14,7 +15,6 @@
 #include <random>
 
 #include <fcntl.h>
-#include <malloc.h>
 #include <unistd.h>
 
 using namespace vtb::afs;
@@ -38,7 +38,7 @@ struct Stereo {
 };
 
 /// What both sides of a comparison work with. The members end in reverse order: files before the store.
-struct HourOfStereo {
+struct StoredHour {
     benchmarks::AudioStore store;
     PlainFile plain{store.folder / "plain"};
     Stereo audio;
@@ -77,12 +77,12 @@ struct HourOfStereo {
 };
 
 const benchmarks::Comparison kWrite("Stored audio: writing an hour to plain writes", 1.5, [] {
-    const auto hour = std::make_shared<HourOfStereo>();
+    const auto hour = std::make_shared<StoredHour>();
     return benchmarks::Pair{[=] { hour->Write(); }, [=] { hour->WritePlainly(); }};
 });
 
 const benchmarks::Comparison kRead("Stored audio: reading an hour to plain reads", 1.5, [] {
-    const auto hour = std::make_shared<HourOfStereo>();
+    const auto hour = std::make_shared<StoredHour>();
     hour->Write();
     hour->WritePlainly();
     return benchmarks::Pair{[=] { hour->Read(); }, [=] { hour->ReadPlainly(); }};
@@ -90,7 +90,7 @@ const benchmarks::Comparison kRead("Stored audio: reading an hour to plain reads
 
 const benchmarks::Comparison kCachedRead("Stored audio: reading again to deinterleaving in memory", 1.5, [] {
     constexpr std::int64_t kFrames = 49152;
-    const auto hour = std::make_shared<HourOfStereo>();
+    const auto hour = std::make_shared<StoredHour>();
     hour->Write();
     const auto frames = std::make_shared<std::vector<float>>(2 * kFrames);
     return benchmarks::Pair{[=] {
@@ -172,15 +172,11 @@ const benchmarks::Comparison kLongFile("Stored audio: short reads in ten hours t
 
 const benchmarks::Comparison kMemory("Stored audio: memory for an hour to the cache's ceiling", 1.0, [] {
     constexpr double kCeiling = 268435456, kBytesForEachBlock = 64;
-    const auto getUsed = [] {
-        const auto info = mallinfo2();
-        return static_cast<double>(info.uordblks + info.hblkhd);
-    };
-    const double before = getUsed();
-    HourOfStereo hour;
+    const double before = benchmarks::GetAllocatedBytes();
+    StoredHour hour;
     hour.Write();
     hour.Read();
-    return benchmarks::Figures{getUsed() - before,
+    return benchmarks::Figures{benchmarks::GetAllocatedBytes() - before,
                                kCeiling + kBytesForEachBlock * AudioFileSystem::GetNumAllocatedVABlocks()};
 });
 

@@ -1,10 +1,9 @@
 #include "AudioStore.h"
 #include "Harness.h"
+#include "Memory.h"
 
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
-
-#include <malloc.h>
 
 #include <algorithm>
 #include <memory>
@@ -129,16 +128,13 @@ const benchmarks::Comparison kPasting("Channel of 20,000 blocks: pasting 1,000 m
 
 /// Bytes for each 128 samples of an hour that comes in buffers of inFrames.
 benchmarks::Figures MeasurePeaks(std::int64_t inFrames) {
-    const auto used = [] {
-        const auto memory = ::mallinfo2();
-        return static_cast<double>(memory.uordblks + memory.hblkhd);
-    };
     const std::vector<float> audio = MakeAudio(inFrames);
-    const double before = used();
+    const double before = benchmarks::GetAllocatedBytes();
     const PeakChannel::Ptr peaks = new PeakChannel;
     for (std::int64_t start = 0; start < kHour; start += inFrames)
         peaks->AddAudioData(start, std::min(inFrames, kHour - start), audio.data());
-    return {.subject = used() - before, .baseline = static_cast<double>(kHour) / PeakChannel::GetPeakBlockSize()};
+    return {.subject = benchmarks::GetAllocatedBytes() - before,
+            .baseline = static_cast<double>(kHour) / PeakChannel::GetPeakBlockSize()};
 }
 
 const benchmarks::Comparison kPeakBytes("Peaks: bytes for 128 samples", 9.0, [] { return MeasurePeaks(1 << 16); });
