@@ -5,8 +5,8 @@
 #include "vtbackend/layers/dsp/Stretch.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
-#include "benchmarks/Harness.h"
-#include "benchmarks/HourOfStereo.h"
+#include "Harness.h"
+#include "HourOfStereo.h"
 
 #include <sys/resource.h>
 #include <sys/wait.h>

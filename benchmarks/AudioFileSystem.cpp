@@ -10,7 +10,6 @@
 #include "vtbackend/core/PerformanceSettings.h"
 
 #include <algorithm>
-#include <chrono>
 #include <filesystem>
 #include <random>
 
@@ -136,15 +135,10 @@ struct RandomReads {
     }
     /// Time to that of the plain reads, undisturbed.
     double MeasureRatio() {
-        const auto measure = [](auto inWork) {
-            const auto start = std::chrono::steady_clock::now();
-            inWork();
-            return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-        };
         double subject = 1e9, baseline = 1e9;
         for (int turn = 0; turn < 5; ++turn) {
-            subject = std::min(subject, measure([this] { Read(); }));
-            baseline = std::min(baseline, measure([this] { ReadPlainly(); }));
+            subject = std::min(subject, benchmarks::MeasureSeconds([this] { Read(); }));
+            baseline = std::min(baseline, benchmarks::MeasureSeconds([this] { ReadPlainly(); }));
         }
         return subject / baseline;
     }

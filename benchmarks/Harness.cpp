@@ -29,12 +29,6 @@ std::vector<Entry>& Entries() {
     return entries;
 }
 
-double Time(const std::function<void()>& inSide) {
-    const auto start = std::chrono::steady_clock::now();
-    inSide();
-    return Seconds(std::chrono::steady_clock::now() - start).count();
-}
-
 Figures Measure(const Pair& inPair, double inAllowed) {
     Figures fastest{std::numeric_limits<double>::max(), std::numeric_limits<double>::max()};
     const auto start = std::chrono::steady_clock::now();
@@ -42,8 +36,8 @@ Figures Measure(const Pair& inPair, double inAllowed) {
         const Seconds spent = std::chrono::steady_clock::now() - start;
         const bool isMet = fastest.subject <= inAllowed * fastest.baseline;
         if (turn >= kLeastTurns && spent > (isMet ? kSettled : kLongest)) return fastest;
-        fastest.subject = std::min(fastest.subject, Time(inPair.subject) / inPair.subjectWork);
-        fastest.baseline = std::min(fastest.baseline, Time(inPair.baseline) / inPair.baselineWork);
+        fastest.subject = std::min(fastest.subject, MeasureSeconds(inPair.subject) / inPair.subjectWork);
+        fastest.baseline = std::min(fastest.baseline, MeasureSeconds(inPair.baseline) / inPair.baselineWork);
     }
 }
 
@@ -63,6 +57,12 @@ bool Run(const Entry& inEntry) {
 }
 
 }  // namespace
+
+double MeasureSeconds(const std::function<void()>& inWork) {
+    const auto start = std::chrono::steady_clock::now();
+    inWork();
+    return Seconds(std::chrono::steady_clock::now() - start).count();
+}
 
 Comparison::Comparison(std::string inName, double inAllowedRatio, std::function<Sides()> inPrepare) {
     Entries().push_back({std::move(inName), inAllowedRatio, std::move(inPrepare)});

@@ -36,6 +36,9 @@ struct Comparison {
     Comparison(std::string inName, double inAllowedRatio, std::function<Sides()> inPrepare);
 };
 
+/// For comparisons that take their own times.
+double MeasureSeconds(const std::function<void()>& inWork);
+
 /// Makes the compiler compute a value that nobody uses.
 template <class T>
 void Keep(const T& inValue) {

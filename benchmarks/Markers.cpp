@@ -1,4 +1,4 @@
-#include "benchmarks/Harness.h"
+#include "Harness.h"
 #include "vtbackend/Markers/PlayList.h"
 
 #include <memory>

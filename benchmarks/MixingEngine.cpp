@@ -9,7 +9,6 @@
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 
 #include <algorithm>
-#include <chrono>
 #include <functional>
 #include <limits>
 #include <memory>
@@ -186,9 +185,7 @@ double TimeFastest(const std::function<std::function<void()>()>& inPrepare) {
     double fastest = std::numeric_limits<double>::max();
     for (int i = 0; i < 20; ++i) {
         const std::function<void()> run = inPrepare();
-        const auto start = std::chrono::steady_clock::now();
-        run();
-        fastest = std::min(fastest, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+        fastest = std::min(fastest, benchmarks::MeasureSeconds(run));
     }
     return fastest;
 }

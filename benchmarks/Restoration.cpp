@@ -2,8 +2,8 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vuridevideraz/Transform.h"
 
-#include "benchmarks/Harness.h"
-#include "benchmarks/HourOfStereo.h"
+#include "Harness.h"
+#include "HourOfStereo.h"
 
 #include <cblas.h>
 

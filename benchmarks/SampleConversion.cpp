@@ -1,6 +1,6 @@
 #include "vtbackend/core/SampleConversion.h"
 
-#include "benchmarks/Harness.h"
+#include "Harness.h"
 
 #include <cstring>
 #include <memory>

@@ -1,4 +1,4 @@
-#include "benchmarks/Harness.h"
+#include "Harness.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vuridevideraz/Transform.h"
 #include "vtbackend/Spectral/BitMask.h"

@@ -1,6 +1,6 @@
 #include "vtbackend/layers/vidavad/Text.h"
 
-#include "benchmarks/Harness.h"
+#include "Harness.h"
 
 #include <cstring>
 #include <memory>
