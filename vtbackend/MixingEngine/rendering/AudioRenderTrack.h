@@ -78,6 +78,9 @@ public:
     /// Not owned. Gets what is recorded.
     void SetContentWriter(AudioContentWriter* inWriter) { mContentWriter = inWriter; }
     virtual void SetBypassEffectsDelayAndAllRendering(bool inBypass);
+    /// An idle track stays in its group, but is left out of the next render list.
+    void SetIdle(bool inIdle) { mIdle = inIdle; }
+    bool IsIdle() const { return mIdle; }
 
     // Control side
     /// Outputs and sends in the order of the chain.
@@ -266,6 +269,7 @@ private:
     bool mMeterIsLast = true;
     MeterPtr mMeter;
     std::uint32_t mTrackID = 0;
+    bool mIdle = false;
     AudioContentWriter* mContentWriter = nullptr;
 
     // Both sides

@@ -33,6 +33,10 @@ std::int64_t AudioSourceReaderImpl::ReadAudioData(float** outChannels, std::int6
             return inCount;
         }
     }
+    if (mReadsWhole) {
+        if (!mDocument->GetAudioData(inPosition, inCount, mChannelCount, outChannels, false)) ReportFailure();
+        return inCount;
+    }
     Signal& signal = inReaderFlag ? mSelected : mRest;
     if (signal.isTaken || inPosition != mCachedPosition || inCount != mCachedCount) ReadDocument(inPosition, inCount);
     signal.isTaken = true;

@@ -32,6 +32,8 @@ public:
     /// Not owned: it outlives the reader's last block.
     void SetPrefetchStream(std::int32_t inSourceIndex, zedevirav::AudioPlaybackStream* inStream);
     void SetInitialDelay(std::int64_t inSamples) override;
+    /// Between runs: the selected signal is then the whole document, whatever is selected, and nobody reads the rest.
+    void SetReadsWhole(bool inWhole) { mReadsWhole = inWhole; }
     /// Takes memory only for a block that is longer than all before.
     std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool inReaderFlag,
                                bool inFillingInitialDelay) override;
@@ -51,6 +53,7 @@ private:
     const std::uint32_t mChannelCount;
     Signal mSelected, mRest;
     std::int64_t mCachedPosition = 0, mCachedCount = 0;
+    bool mReadsWhole = false;
     std::int32_t mSourceIndex = 0;
     zedevirav::AudioPlaybackStream* mPrefetchStream = nullptr;
 };

@@ -2,10 +2,13 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 #include "vtbackend/MixingEngine/rendering/AudioRenderContentTrack.h"
+#include "vtbackend/MixingEngine/rendering/AudioSourceReaderImpl.h"
 #include "vtbackend/MixingEngine/rendering/DocumentComponents.h"
 
 #include <stdexcept>
+#include <utility>
 
 namespace vtb {
 
@@ -57,10 +60,25 @@ void AudioSourceSequenceRenderer::UseComponents() {
     const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage> message(new zedevirav::RealtimeMultiMessage);
     AddComponentChanges(*message);
     PostMessage(message);
+    ChooseRoute();
     PumpMessages();
     mIsOfflineRun = !IsPlayback();
     mChangesNothing =
         mIsOfflineRun && mComponents->IsEmpty() && mDocument->GetChannelCount() == mOutputFormat.GetChannelCount();
+}
+
+void AudioSourceSequenceRenderer::ChooseRoute() {
+    const std::uint64_t channelCount = mDocument->GetChannelCount();
+    const bool isDirect = !IsPlayback() && !mComponents->HasChannelMutes() &&
+                          channelCount == mInputTrack->GetTrackFormat().GetChannelCount() &&
+                          channelCount == mOutputFormat.GetChannelCount() && !mDocument->HasValidSpectralSelection();
+    if (std::exchange(mIsDirect, isDirect) == isDirect) return;
+    mReader->SetReadsWhole(isDirect);
+    mRestTrack->SetIdle(isDirect);
+    mSumTrack->SetIdle(isDirect);
+    for (const AudioRenderTrack::Ptr& track : mChannelTracks) track->SetIdle(isDirect);
+    PostMessage(mInputTrackOutput->CreateSetDestTrackMessage(isDirect ? mMasterTrack.get() : mSumTrack.get()));
+    PostMessage(GetTrackGroupRenderer()->CreateUpdateRenderListMessage());
 }
 
 void AudioSourceSequenceRenderer::AddComponentChanges(zedevirav::RealtimeMultiMessage& ioMessage) {

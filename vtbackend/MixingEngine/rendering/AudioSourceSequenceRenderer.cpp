@@ -94,26 +94,27 @@ void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
     const AudioTrackGroupRenderer::Ptr group(new AudioTrackGroupRenderer(GetRenderingContext()));
     SetTrackGroupRenderer(group);
     const AudioFormat format = GetDocumentFormat(*mDocument);
-    const AudioSourceReaderImpl::Ptr reader(new AudioSourceReaderImpl(mDocument));
-    reader->SetPrefetchStream(0, GetPrefetchStream().get());
+    mReader = new AudioSourceReaderImpl(mDocument);
+    mReader->SetPrefetchStream(0, GetPrefetchStream().get());
 
     mMasterTrack = new AudioRenderMasterTrack(mOutputFormat, GetRenderingContext());
     mMasterTrack->SetTrackID(kTrackID_Master);
     mMasterTrack->SetOutputFormat(mOutputFormat);
-    mInputTrack = new AudioRenderContentTrack(format, GetRenderingContext(), reader, true);
+    mInputTrack = new AudioRenderContentTrack(format, GetRenderingContext(), mReader, true);
     mInputTrack->SetTrackID(kTrackID_Input);
     mInputTrack->SetContentWriter(inWriter);
-    mRestTrack = new AudioRenderContentTrack(format, GetRenderingContext(), reader, false);
+    mRestTrack = new AudioRenderContentTrack(format, GetRenderingContext(), mReader, false);
     mRestTrack->SetTrackID(kTrackID_Rest);
-    const AudioRenderTrack::Ptr sumTrack(new AudioRenderTrack(format, GetRenderingContext()));
-    sumTrack->SetTrackID(kTrackID_Sum);
+    mSumTrack = new AudioRenderTrack(format, GetRenderingContext());
+    mSumTrack->SetTrackID(kTrackID_Sum);
 
     const auto createOutput = [&] {
         const AudioOutputComponent::Ptr output(new AudioOutputComponent(format));
-        PostMessage(output->CreateSetDestTrackMessage(sumTrack.get()));
+        PostMessage(output->CreateSetDestTrackMessage(mSumTrack.get()));
         return output;
     };
-    SetChain(mInputTrack, {createOutput()});
+    mInputTrackOutput = createOutput();
+    SetChain(mInputTrack, {mInputTrackOutput});
     SetChain(mRestTrack, {createOutput()});
     SetPorts(*mInputTrack, kDevicePort, AudioRenderTrack::kNoPort);
 
@@ -128,10 +129,11 @@ void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
     SetPorts(*mMasterTrack, AudioRenderTrack::kNoPort, kDevicePort);
 
     ComponentList splitters;
-    AudioTrackGroupRenderer::TrackVector tracks = CreateChannelTracks(format, splitters);
-    tracks.insert(tracks.begin(), {mMasterTrack, mInputTrack, mRestTrack, sumTrack});
+    mChannelTracks = CreateChannelTracks(format, splitters);
+    AudioTrackGroupRenderer::TrackVector tracks = {mMasterTrack, mInputTrack, mRestTrack, mSumTrack};
+    tracks.insert(tracks.end(), mChannelTracks.begin(), mChannelTracks.end());
     PostMessage(group->CreateAddTracksMessage(tracks, false));
-    PostMessage(sumTrack->CreateChangeAudioComponentsMessage({}, splitters, nullptr, false));
+    PostMessage(mSumTrack->CreateChangeAudioComponentsMessage({}, splitters, nullptr, false));
     PostMessage(group->CreateUpdateRenderListMessage());
     FollowDocument(new zedevirav::RealtimeMultiMessage);
     PumpMessages();

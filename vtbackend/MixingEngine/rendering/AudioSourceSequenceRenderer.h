@@ -17,7 +17,9 @@ namespace vtb {
 class AudioComponent;
 class AudioComponentGroup;
 class AudioContentWriter;
+class AudioOutputComponent;
 class AudioRenderContentTrack;
+class AudioSourceReaderImpl;
 class AudioSourceSequence;
 class DocumentComponents;
 class FrequencyAnalysisComponent;
@@ -32,6 +34,8 @@ class PhaseScopeAnalysisComponent;
 /// "selected" is what the spectral selection holds, or everything without one. The sum is taken apart into one track a
 /// channel. Amplify and meters are there in playback only. The tracks are made once; later only the document's
 /// components come and go.
+///
+/// An offline run that needs neither the rest nor single channels goes from the first track directly to the master.
 ///
 /// Made and, for playback, started on the main thread. An offline run that a worker starts renders what was set when
 /// the renderer was made, or the rack or the main component last changed; one started on the main thread what is set
@@ -94,12 +98,17 @@ private:
     /// Posts the message with all that brings the chains up to the document, so that it takes effect at once.
     void FollowDocument(const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage>& inMessage);
     void AddComponentChanges(zedevirav::RealtimeMultiMessage& ioMessage);
+    void ChooseRoute();
 
     const std::shared_ptr<WeakLink<AudioSourceSequenceRenderer>> mLink;  ///< for the slots at the document
     const DocumentPtr mDocument;
     const zodedezezuriz::AudioFormat mOutputFormat;
     boost::intrusive_ptr<AudioRenderTrack> mMasterTrack;
     boost::intrusive_ptr<AudioRenderContentTrack> mInputTrack, mRestTrack;
+    boost::intrusive_ptr<AudioRenderTrack> mSumTrack;
+    AudioTrackGroupRenderer::TrackVector mChannelTracks;
+    boost::intrusive_ptr<AudioSourceReaderImpl> mReader;
+    boost::intrusive_ptr<AudioOutputComponent> mInputTrackOutput;
     boost::intrusive_ptr<FrequencyAnalysisComponent> mFrequencyAnalysis;
     boost::intrusive_ptr<PhaseScopeAnalysisComponent> mPhaseScope;
 
@@ -109,6 +118,7 @@ private:
     std::vector<Insertion> mInsertions;                    ///< of input, rest, master and channel tracks, in this order
     bool mIsOfflineRun = false;                            ///< the chains stay as they are
 
+    bool mIsDirect = false;        ///< from the input track to the master
     bool mChangesNothing = false;  ///< in this run the graph would give the document as it is
 
     boost::signals2::scoped_connection mRackConnection, mComponentConnection;

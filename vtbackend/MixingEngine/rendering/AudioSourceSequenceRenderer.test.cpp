@@ -72,6 +72,8 @@ TEST_F(DocumentRendering, GivesTheDocumentInBlocksOfAnySize) {
     }
     mDocument->SetSpecEditRange(5000, 6000, 1000.0, 4000.0);
     EXPECT_EQ(FindDifference(Render(*renderer, 0, kLength, 1000), whole, kInaudible), -1);
+    mDocument->ClearSpecEditRange();
+    EXPECT_EQ(FindDifference(Render(*renderer, 0, kLength, 1000), whole), -1);
 }
 
 /// Adds a constant, so that its place among gains is heard.

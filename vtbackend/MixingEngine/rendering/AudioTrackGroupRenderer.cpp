@@ -128,6 +128,7 @@ AudioTrackGroupRenderer::TrackVector AudioTrackGroupRenderer::SortTracks() const
 boost::intrusive_ptr<AudioTrackGroupRenderer::RenderList> AudioTrackGroupRenderer::CreateRenderList() const {
     const boost::intrusive_ptr<RenderList> list(new RenderList);
     list->tracks = SortTracks();
+    std::erase_if(list->tracks, [](const TrackPtr& inTrack) { return inTrack->IsIdle(); });
     if (!mStarted) return list;
     list->inputPorts = mRenderList.GetLatest()->inputPorts;
     list->outputPorts = mRenderList.GetLatest()->outputPorts;

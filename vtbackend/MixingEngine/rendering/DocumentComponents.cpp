@@ -68,9 +68,11 @@ DocumentComponents::DocumentComponents(AudioSourceSequence& ioDocument, const Re
 DocumentComponents::~DocumentComponents() = default;
 
 bool DocumentComponents::IsEmpty() const {
-    const bool hasMutes =
-        std::any_of(channelMutes.begin(), channelMutes.end(), [](const auto& inMute) { return inMute; });
-    return input.empty() && !hasMutes && !spectralMute && !fade;
+    return input.empty() && !HasChannelMutes() && !spectralMute && !fade;
+}
+
+bool DocumentComponents::HasChannelMutes() const {
+    return std::any_of(channelMutes.begin(), channelMutes.end(), [](const auto& inMute) { return inMute; });
 }
 
 bool DocumentComponents::IsIdle(const AudioMuteComponent& inMute) const {

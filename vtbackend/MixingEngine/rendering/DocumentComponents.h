@@ -31,6 +31,7 @@ public:
     ~DocumentComponents() override;
 
     bool IsEmpty() const;  ///< the document sounds as its samples are
+    bool HasChannelMutes() const;
 
     std::list<ComponentPtr> input;           ///< channel mutes, amplify in playback, main component, rack
     std::vector<ComponentPtr> channelMutes;  ///< by channel; null for none
