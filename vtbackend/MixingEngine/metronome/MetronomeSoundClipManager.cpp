@@ -74,15 +74,26 @@ const MetronomeSoundSet& MetronomeSoundClipManager::GetNativeSoundSet(MetronomeS
     return set == mNativeSets.end() ? kNone : set->second;
 }
 
-MetronomeSoundSet MetronomeSoundClipManager::GetSoundSet(MetronomeSoundType inType, std::uint32_t inSampleRate) const {
+MetronomeSoundSet MetronomeSoundClipManager::GetSoundSet(MetronomeSoundType inType, std::uint32_t inSampleRate) {
     constexpr std::uint32_t kNativeSampleRate = 44100;
     const MetronomeSoundSet& native = GetNativeSoundSet(inType);
     if (inSampleRate == kNativeSampleRate || inSampleRate == 0) return native;
+    const std::pair key(inType, inSampleRate);
+    {
+        const std::lock_guard lock(mConvertedSetsLock);
+        if (const auto set = mConvertedSets.find(key); set != mConvertedSets.end()) return set->second;
+    }
     MetronomeSoundSet converted;
-    for (const auto& [beat, clip] : native)
+    bool isComplete = !native.empty();
+    for (const auto& [beat, clip] : native) {
+        if (clip->GetDuration() == 0) continue;
         if (auto other = ConvertClip(*clip, static_cast<std::int32_t>(inSampleRate)))
             converted[beat] = std::move(other);
-    return converted;
+        else
+            isComplete = false;  // there may be room for it the next time
+    }
+    const std::lock_guard lock(mConvertedSetsLock);
+    return isComplete ? mConvertedSets.try_emplace(key, converted).first->second : converted;
 }
 
 }  // namespace vtb
