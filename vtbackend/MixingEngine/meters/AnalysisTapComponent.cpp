@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace vtb {
@@ -29,10 +30,7 @@ private:
 };
 
 AnalysisTapComponent::AnalysisTapComponent(const zodedezezuriz::AudioFormat& inFormat)
-    : AudioInplaceComponent(inFormat) {
-    mHistory.Init(GetHistoryChannelCount(),
-                  kSeconds * static_cast<std::uint32_t>(inFormat.GetSampleRate()) + kLargestWindow);
-}
+    : AudioInplaceComponent(inFormat) {}
 
 float AnalysisTapComponent::GetParam(std::uint32_t) const {
     return 0.0f;
@@ -46,6 +44,9 @@ void AnalysisTapComponent::StartCollectingFrequencyAnalysisData() {
 
     const std::lock_guard lock(mHistoryLock);
     const Change change(mChanges);
+    if (!std::exchange(mHasMemory, true))
+        mHistory.Init(GetHistoryChannelCount(),
+                      kSeconds * static_cast<std::uint32_t>(GetAudioFormat().GetSampleRate()) + kLargestWindow);
     mHistory.Reset();
     mHistory.Write(channels.data(), kLargestWindow);
     mCollecting = true;
@@ -94,8 +95,9 @@ bool AnalysisTapComponent::TryReadWindow(std::optional<std::int64_t> inCentre, s
 
 /// Where the window centred on a position begins, counted from the oldest sample held.
 std::optional<std::uint32_t> AnalysisTapComponent::FindReadOffset(std::int64_t inCentre, std::uint32_t inLength) const {
+    if (!mCollecting) return {};
     const std::int64_t held = mHistory.GetValidFrames(), length = inLength;
-    if (!mCollecting || GetHistoryChannelCount() == 0 || length == 0 || held < length) return {};
+    if (GetHistoryChannelCount() == 0 || length == 0 || held < length) return {};
 
     const float speed = mCurrentSpeed;
     const std::int64_t last = speed > 0.0f ? UnwrapLoop(mLastPosition, inCentre, held) : mLastPosition.load();

@@ -25,7 +25,8 @@ public:
     /// The same as ProcessInplace, for bare channels.
     void Process(std::int64_t inPosition, const float* const* inChannels, std::int64_t inCount);
 
-    /// Begins with a history of noise far below hearing, so that a request made at once finds a full window.
+    /// Begins with a history of noise far below hearing, so that a request made at once finds a full window. The first
+    /// call takes the memory for it: most taps, as those of every offline run, are never looked at.
     void StartCollectingFrequencyAnalysisData();
     void StopCollectingFrequencyAnalysisData() { mCollecting = false; }
     bool IsCollecting() const { return mCollecting; }
@@ -49,7 +50,8 @@ private:
     std::atomic<bool> mCollecting{false};
 
     std::mutex mHistoryLock;  // for whoever writes what follows; the render side only tries it
-    dsp::MultiChannelDelayBuffer mHistory;
+    bool mHasMemory = false;
+    dsp::MultiChannelDelayBuffer mHistory;       // not touched before the first collection
     std::atomic<std::int64_t> mLastPosition{0};  // on the timeline, just after the newest sample
     std::atomic<float> mCurrentSpeed{1.0f};      // of the last block
     std::atomic<std::uint64_t> mChanges{0};      // odd while the history is being written
