@@ -21,15 +21,6 @@ namespace {
 constexpr std::int64_t kMaxRawFrames = 0x7FFFFFFF;
 constexpr std::int64_t kRawPieceBytes = 256 << 10;  // stays in the processor's cache on its way into the channels
 
-/// Callers take the buffers as filled: what the plug-in did not deliver must not be what was in them before.
-void SilenceTail(const std::vector<void*>& outChannels, std::int64_t inDelivered, std::int64_t inCount,
-                 AudioSampleType inType) {
-    if (inDelivered >= inCount) return;
-    const std::size_t delivered = static_cast<std::size_t>(inDelivered) * GetBytesPerSample(inType);
-    for (void* channel : outChannels)
-        if (channel) FillWithSilence(static_cast<std::uint8_t*>(channel) + delivered, inCount - inDelivered, inType);
-}
-
 std::vector<void*> SkipBytes(std::vector<void*> inChannels, std::int64_t inBytes) {
     for (void*& channel : inChannels)
         if (channel) channel = static_cast<std::uint8_t*>(channel) + inBytes;

@@ -74,6 +74,11 @@ public:
     virtual void CloseVideo() = 0;
 
     virtual bool Close() = 0;  // true also when nothing was open
+
+protected:
+    /// Callers take the buffers as filled: what was not delivered must not be what was in them before.
+    static void SilenceTail(const std::vector<void*>& outChannels, std::int64_t inDelivered, std::int64_t inCount,
+                            zodedezezuriz::AudioSampleType inType);
 };
 
 }  // namespace vtb

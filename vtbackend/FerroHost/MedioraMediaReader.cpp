@@ -8,6 +8,8 @@
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 #include "vtbackend/layers/vtm/ImporterHost.h"
 
+#include <algorithm>
+
 using namespace vidavad;
 using namespace zodedezezuriz;
 
@@ -153,6 +155,7 @@ MediaReader::ExtendedError MedioraMediaReader::ReadChannels(std::int64_t inStart
     std::int64_t read = 0;
     if (!mImpl->mEngine->ReadAudio(inStart, inCount, channels, read)) return kExtendedError_Failed;
     outRead = read;
+    SilenceTail(outChannels, std::max<std::int64_t>(read, 0), inCount, kAudioSampleType_Float32);
     return read < inCount ? kExtendedError_LengthChanged : kExtendedError_Success;
 }
 

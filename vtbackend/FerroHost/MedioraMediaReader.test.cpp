@@ -102,11 +102,14 @@ TEST_F(MedioraMediaReaderTest, TellsOfTheFileAndOfShortReads) {
     EXPECT_EQ(reader->GetSampleCount(), 1000);
     EXPECT_EQ(reader->GetVideoFrameCount(), 100);
     EXPECT_EQ(reader->GetEmbeddedTimecodeStartTime(), boost::rational<std::int64_t>(1, 2));
-    std::vector<float> samples(1000);
+    std::vector<float> samples(1000, 0.5f);
     std::int64_t read = 7;
     EXPECT_EQ(reader->ReadChannels(0, 1000, {samples.data()}, read), MediaReader::kExtendedError_Success);
     EXPECT_EQ(reader->ReadChannels(400, 1000, {samples.data()}, read), MediaReader::kExtendedError_LengthChanged);
     EXPECT_EQ(read, 600);
+    EXPECT_EQ(samples[599], 0.5f);
+    EXPECT_EQ(samples[600], 0.0f);
+    EXPECT_EQ(samples[999], 0.0f);
     EXPECT_EQ(reader->ReadChannels(2000, 1, {samples.data()}, read), MediaReader::kExtendedError_Failed);
     EXPECT_EQ(reader->ReadChannels(0, 1, {}, read), MediaReader::kExtendedError_Failed);
     EXPECT_EQ(read, 600);
@@ -178,8 +181,8 @@ TEST(ImporterHost, ReadsPlainWaveFilesAsFloats) {
     EXPECT_EQ(file.GetMediaReader()->GetSampleCount(), 2);
     EXPECT_EQ(file.GetMediaReader()->ReadChannels(0, 5, {left.data(), right.data()}, read), 1);
     EXPECT_EQ(read, 2);
-    EXPECT_THAT(left, ElementsAre(0.5f, 0.25f, 9, 9, 9));
-    EXPECT_THAT(right, ElementsAre(-0.5f, 0, 9, 9, 9));
+    EXPECT_THAT(left, ElementsAre(0.5f, 0.25f, 0, 0, 0));
+    EXPECT_THAT(right, ElementsAre(-0.5f, 0, 0, 0, 0));
 
     EXPECT_FALSE(FerroHost::Instance().OpenFile(folder / "missing.wav", importer, file));
     EXPECT_EQ(file.GetErrorInfo().GetErrorText(), u"The file does not exist.");
