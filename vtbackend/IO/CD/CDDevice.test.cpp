@@ -81,6 +81,7 @@ TEST(CDDevice, AsksByThePublishedIdAndShowsWhatTheServerSays) {
         EXPECT_NE(server.GetRequest().find("cmd=cddb+query+0201b801+1+150+442&hello=joe%2Bcd+some_host+"),
                   std::string::npos)
             << server.GetRequest();
+        EXPECT_NE(server.GetRequest().find("Host: " + server.GetAddress() + "\r\n"), std::string::npos);
     }
     {
         const test::LookupServer server(test::LookupServer::MakeAnswer(

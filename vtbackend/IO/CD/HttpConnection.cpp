@@ -48,6 +48,7 @@ struct HttpConnection::Impl {
     Impl(std::shared_ptr<HttpSession> inSession, const std::string& inServer, std::string inAgent,
          std::chrono::milliseconds inTimeLimit)
         : session(std::move(inSession)),
+          server(inServer),
           host(inServer.substr(0, inServer.find(':'))),
           port(inServer.find(':') == inServer.npos ? "80" : inServer.substr(inServer.find(':') + 1)),
           agent(std::move(inAgent)),
@@ -80,7 +81,7 @@ struct HttpConnection::Impl {
     }
 
     const std::shared_ptr<HttpSession> session;
-    const std::string host, port, agent;
+    const std::string server, host, port, agent;
     const std::chrono::milliseconds timeLimit;
     asio::ip::tcp::socket socket;
 };
@@ -100,7 +101,7 @@ std::shared_ptr<HttpConnection> HttpConnection::Open(const std::shared_ptr<HttpS
 bool HttpConnection::Post(const std::string& inPath, const std::string& inBody, std::string& outAnswer) {
     if (!mImpl->socket.is_open() && !mImpl->Connect()) return false;
     http::request<http::string_body> request(http::verb::post, inPath, 11);
-    request.set(http::field::host, mImpl->host);
+    request.set(http::field::host, mImpl->server);  // with its port: one machine may be several servers
     request.set(http::field::user_agent, mImpl->agent);
     request.set(http::field::content_type, "application/x-www-form-urlencoded");
     request.set(http::field::connection, "close");
