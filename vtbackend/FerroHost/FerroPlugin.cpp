@@ -162,8 +162,7 @@ UTF16String FerroPlugin::GetReturnCodeText(std::int32_t inCode) {
          "command"},
         {kFerroInterfaceReturnCode_UnsupportedCommand,
          "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_UnsupportedCommand=The plug-in does not support the "
-         "given "
-         "command"},
+         "given command"},
         {kFerroInterfaceReturnCode_CorruptOrUnsupported,
          "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_CorruptOrUnsupported=The file is either corrupt or using "
          "an unsupported format"},
@@ -171,8 +170,7 @@ UTF16String FerroPlugin::GetReturnCodeText(std::int32_t inCode) {
          "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_NoSuchItem=A request was given for an unknown item"},
         {kFerroInterfaceReturnCode_ParameterOutOfRange,
          "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_ParameterOutOfRange=A size or other parameter is beyond "
-         "a "
-         "valid range"},
+         "a valid range"},
         {kFerroInterfaceReturnCode_PlugInException,
          "$$$/VtBackEnd/FerroPlugIn/kFerroInterfaceReturnCode_PlugInException=The plug-in generated an exception"},
     };

@@ -18,8 +18,7 @@ using vidavad::utility::UTF8to16;
 
 // cue : count, then for each point: id, position, "data", 0, 0, position.
 // LIST: "adtl", then parts with code and size: labl and note hold id and text with a zero at the end, ltxt holds id,
-// length,
-//       purpose ("trak" or "rgn ") and four numbers of two bytes. Odd parts are filled up with a zero.
+//       length, purpose ("trak" or "rgn ") and four numbers of two bytes. Odd parts are filled up with a zero.
 // plst: count, then for each entry: id of its marker, length, loops.
 constexpr std::int64_t kCountOffset = 8, kFirstEntry = 12, kPointBytes = 24, kPlayListBytes = 12;
 constexpr std::int64_t kLargestNumber = std::numeric_limits<std::uint32_t>::max();

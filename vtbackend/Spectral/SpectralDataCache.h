@@ -20,8 +20,7 @@ namespace vtb::spectral {
 /// There are two stores. The full-resolution table serves views that are zoomed out: one column for every 4 x N samples
 /// of the document, filled where somebody looked. The display columns serve views that are zoomed in: one for every
 /// pixel on screen. Views of one document, at several places and zooms, use them side by side, and scrolling reuses
-/// those that stay. When there are too many,
-/// those that nobody has read for longest go.
+/// those that stay. When there are too many, those that nobody has read for longest go.
 ///
 /// The document's threads and the spectral worker use it at the same time. mLock guards everything, and is held for the
 /// whole of each operation.

@@ -37,8 +37,7 @@
 /// - A command that the plug-in has nothing for is answered with UnsupportedCommand, one that it doesn't know with
 ///   UnknownCommand.
 /// - What a command throws, and most crashes in it, the host takes for a failure. It shows the text of the error
-/// interface
-///   to the user, and for a failure without a text one that belongs to the return code.
+///   interface to the user, and for a failure without a text one that belongs to the return code.
 /// - The order of the functions in each interface is the binary contract. Never reorder them; add none in between.
 ///
 /// Units and limits: a frame is one sample of each channel. Positions and counts of audio are in frames, unless they
