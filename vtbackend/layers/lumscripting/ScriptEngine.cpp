@@ -49,10 +49,11 @@ bool Protect(duk_context* ioInterpreter, const Step& inStep) {
     return duk_safe_call(ioInterpreter, run, const_cast<Step*>(&inStep), 0, 1) == DUK_EXEC_SUCCESS;
 }
 
+/// Also called for what a script lets inherit from an adapter, which has no hold on the object.
 duk_ret_t Finalize(duk_context* ioInterpreter) {
     duk_get_prop_string(ioInterpreter, 0, kObjectKey);
     auto* const object = static_cast<ScriptObject*>(duk_get_pointer(ioInterpreter, -1));
-    if (!object) return 0;
+    if (!object || object->GetAdapter() != duk_get_heapptr(ioInterpreter, 0)) return 0;
     duk_del_prop_string(ioInterpreter, 0, kObjectKey);
     object->ClearAdapter();
     object->Release();
@@ -253,7 +254,6 @@ struct ScriptEngine::Impl {
 
     ~Impl() {
         threads::RunScriptingThreadCalls();
-        context->End();
         duk_destroy_heap(interpreter);  // lets go of all objects
         threads::LeaveScriptingThread();
     }

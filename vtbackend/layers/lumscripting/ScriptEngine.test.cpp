@@ -140,6 +140,15 @@ TEST(ScriptEngine, ScriptsThatTakeAllMemoryEndWithAnErrorAndLeaveNothingBehind) 
     EXPECT_EQ(Door::sCount, 0);
 }
 
+TEST(ScriptEngine, WhatInheritsFromAnObjectDoesNotTakeItAlong) {
+    {
+        ScriptEngine engine;
+        EXPECT_EQ(Answer(engine, "var door = new Door(2), heir = Object.create(door); heir.width"), "2.000000");
+        EXPECT_EQ(Answer(engine, "heir = null; door.getSelf() === door && door.width"), "2.000000");
+    }
+    EXPECT_EQ(Door::sCount, 0);
+}
+
 TEST(ScriptEngine, ObjectsOutliveTheirEngineAndAreOfNoUseToAnother) {
     boost::intrusive_ptr<ScriptObject> kept;
     const boost::intrusive_ptr<ScriptObject> ours = new Door;

@@ -16,14 +16,7 @@ class ScriptObjectDefinitionBase;
 using DefinitionPtr = boost::intrusive_ptr<definition::ScriptObjectDefinitionBase>;
 
 /// Stands for one engine, and outlives it with the last of its objects.
-class ScriptContext : public vidavad::utility::RefCountedObject {
-public:
-    void End() { mHasEnded = true; }
-    bool HasEnded() const { return mHasEnded; }
-
-private:
-    bool mHasEnded = false;
-};
+class ScriptContext : public vidavad::utility::RefCountedObject {};
 
 class ScriptObjectBase : public vidavad::utility::RefCountedObject {
 public:
