@@ -57,7 +57,8 @@ std::optional<Rate> ReadRate(std::string inText) {
     if (inText[0] != 's') return {};
     inText.erase(0, 1);
     const auto seconds = TakeNumber(inText);
-    if (!seconds || *seconds < 1 || !inText.empty()) return {};
+    constexpr std::int64_t kMostSeconds = 1 << 24;  // ReadTicks multiplies any count by it
+    if (!seconds || *seconds < 1 || *seconds > kMostSeconds || !inText.empty()) return {};
     return Rate{*frames, *seconds};
 }
 

@@ -46,7 +46,6 @@ class XMPTrack {
 public:
     XMPTrack(std::string inName, std::string inType, std::int64_t inRate, std::int64_t inBase);
 
-    const std::string& GetTrackName() const { return mName; }
     const std::string& GetTrackType() const { return mType; }
     void SetTrackType(std::string inType);
     void ClearMarkers();
