@@ -67,8 +67,8 @@ public:
         stream.ReadBlock(body.data(), size);
         const auto flags = static_cast<std::uint8_t>(header[5]);
         if (flags & kTag_Unsynchronised && mVersion == 3) body = RemoveUnsynchronisation(body);
-        if (flags & kTag_ExtendedHeader) SkipExtendedHeader(body);
-        mIsKnown = ReadFrames(body, mVersion == 4 ? 7 : 8) || (mVersion == 4 && ReadFrames(body, 8));
+        mIsKnown = (!(flags & kTag_ExtendedHeader) || SkipExtendedHeader(body)) &&
+                   (ReadFrames(body, mVersion == 4 ? 7 : 8) || (mVersion == 4 && ReadFrames(body, 8)));
     }
 
     std::string ReadPacket() override {
@@ -115,10 +115,14 @@ private:
         return {inID, std::string(2, '\0'), std::move(inContent)};
     }
 
-    void SkipExtendedHeader(std::string& ioBody) const {
-        if (ioBody.size() < 4) return;
-        const std::size_t size = mVersion == 4 ? ReadSize(ioBody.data(), 7) : ReadSize(ioBody.data(), 8) + 4;
+    /// False when it is said to be longer than the tag.
+    bool SkipExtendedHeader(std::string& ioBody) const {
+        constexpr std::size_t kSize = 4;
+        if (ioBody.size() < kSize) return false;
+        const std::size_t size = mVersion == 4 ? ReadSize(ioBody.data(), 7) : ReadSize(ioBody.data(), 8) + kSize;
+        if (size > ioBody.size()) return false;
         ioBody.erase(0, size);
+        return true;
     }
 
     /// False when the frames don't follow each other so.

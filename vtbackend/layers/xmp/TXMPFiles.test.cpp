@@ -244,6 +244,17 @@ TEST(TXMPFiles, MP3TagsKeepTheirFramesAndImages) {
     }
 }
 
+TEST(TXMPFiles, MP3TagsThatCannotBeReadAreNotReplaced) {
+    const test::TempFolder folder;
+    const std::u16string path = folder / "a.mp3";
+    // An extended header that is longer than the tag, in front of a title.
+    const Bytes frames = Bytes{0, 0, 99, 0, 0, 0, 0, 0, 0, 0, 'T', 'I', 'T', '2', 0, 0, 0, 4, 0, 0, 0, 'S', 'u', 'n'};
+    const Bytes file = Bytes{'I', 'D', '3', 3, 0, 0x40, 0, 0, 0, std::uint8_t(frames.size())} + frames + kSound;
+    test::WriteFile(path, file);
+    EXPECT_FALSE(Save(path, MakePacket("packet")));
+    EXPECT_EQ(test::ReadFile(path), file);
+}
+
 TEST(TXMPFiles, PacketsInUnknownFilesAreOnlyReplacedInTheirPlace) {
     const test::TempFolder folder;
     const std::u16string path = folder / "a.bin";
