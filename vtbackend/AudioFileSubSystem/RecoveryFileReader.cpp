@@ -1,8 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/RecoveryFileReader.h"
 
 #include "vtbackend/AudioFileSubSystem/RecoveryFileWriter.h"
-
-#include <algorithm>
+#include "vtbackend/layers/vidavad/LowerCase.h"
 
 namespace vtb::afs {
 
@@ -25,13 +24,9 @@ const vidavad::proplist::PropList* RecoveryFileReader::GetRecoveryPropList() con
 }
 
 bool RecoveryFileReader::IsRecoveryFile(const vidavad::filesupport::File& inFile) {
-    const auto fold = [](vidavad::UTF16String inText) {
-        std::transform(inText.begin(), inText.end(), inText.begin(),
-                       [](char16_t c) { return c >= u'A' && c <= u'Z' ? char16_t(c + (u'a' - u'A')) : c; });
-        return inText;
-    };
-    return fold(inFile.GetName()).starts_with(fold(RecoveryFileWriter::GetTempFileTitle())) &&
-           fold(inFile.GetExtension()) == u".xml";
+    using vidavad::utility::ToLowerCase;
+    return ToLowerCase(inFile.GetName()).starts_with(ToLowerCase(RecoveryFileWriter::GetTempFileTitle())) &&
+           ToLowerCase(inFile.GetExtension()) == u".xml";
 }
 
 }  // namespace vtb::afs

@@ -1,9 +1,10 @@
 #include "vtbackend/layers/lummetadata/Metadata.h"
 
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/LowerCase.h"
 
-#include <algorithm>
 #include <map>
+#include <utility>
 
 namespace lummetadata {
 
@@ -158,8 +159,7 @@ bool GetValue(__XMPMeta__* inMeta, const Path& inPath, std::int32_t& outValue, G
 bool GetValue(__XMPMeta__* inMeta, const Path& inPath, bool& outValue, GetValueResult* outResult) {
     std::string text;
     if (!GetValue(inMeta, inPath, text, outResult)) return false;
-    std::transform(text.begin(), text.end(), text.begin(),
-                   [](char inLetter) { return inLetter >= 'A' && inLetter <= 'Z' ? char(inLetter + 32) : inLetter; });
+    text = vidavad::utility::ToLowerCase(std::move(text));
     const bool isTrue = text == "true" || text == "1", isFalse = text == "false" || text == "0";
     if (isTrue || isFalse) outValue = isTrue;
     return Tell(isTrue || isFalse, GetValueResult::kWrongType, outResult);

@@ -1,4 +1,5 @@
 #include "vtbackend/layers/xmp/FileHandler.h"
+#include "vtbackend/layers/vidavad/LowerCase.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
@@ -160,10 +161,7 @@ private:
     static bool ReadImage(const std::string& inContent, TXMPAlbumArt& outImage) {
         const std::size_t kindEnd = inContent.find('\0', 1);
         if (inContent.size() < 4 || kindEnd == inContent.npos || kindEnd + 2 > inContent.size()) return false;
-        std::string kind = inContent.substr(1, kindEnd - 1);
-        std::transform(kind.begin(), kind.end(), kind.begin(), [](char inLetter) {
-            return inLetter >= 'A' && inLetter <= 'Z' ? char(inLetter + 32) : inLetter;
-        });
+        const std::string kind = vidavad::utility::ToLowerCase(inContent.substr(1, kindEnd - 1));
         outImage.format = kind == "image/jpeg" || kind == "image/jpg" ? 1 : kind == "image/png" ? 2 : 0;
         outImage.encoding = static_cast<std::uint8_t>(inContent[0]);
         outImage.usage = static_cast<std::uint8_t>(inContent[kindEnd + 1]);

@@ -1,4 +1,5 @@
 #include "vtbackend/layers/xmp/FileHandler.h"
+#include "vtbackend/layers/wave/LittleEndian.h"
 #include "vtbackend/layers/wave/WaveReader.h"
 
 #include <algorithm>
@@ -27,9 +28,7 @@ std::uint64_t ReadNumber(IPlatformByteStream& ioFile, std::uint64_t inPosition, 
     std::uint8_t bytes[8] = {};
     ioFile.CurPos(static_cast<std::int64_t>(inPosition));
     ioFile.ReadBlock(bytes, static_cast<std::uint64_t>(inSize));
-    std::uint64_t number = 0;
-    for (int i = inSize; i-- > 0;) number = number << 8 | bytes[i];
-    return number;
+    return wave::ReadNumber<std::uint64_t>(bytes);
 }
 
 /// A packet that fits goes into the place of the old one, filled up with blanks. Another is appended, and only then do

@@ -1,8 +1,8 @@
 #include "vtbackend/layers/xmp/TXMPFiles.h"
 
+#include "vtbackend/layers/vidavad/LowerCase.h"
 #include "vtbackend/layers/xmp/FileHandler.h"
 
-#include <algorithm>
 #include <array>
 #include <cstring>
 
@@ -28,9 +28,7 @@ std::uint32_t FindFormat(const File& inFile) {
     const auto starts = [&](const char* inText) { return std::memcmp(start.data(), inText, std::strlen(inText)) == 0; };
     if ((starts("RIFF") || starts("RF64")) && std::memcmp(start.data() + 8, "WAVE", 4) == 0)
         return TXMPFiles::kFormat_WAVE;
-    std::u16string extension = inFile.GetExtension();
-    std::transform(extension.begin(), extension.end(), extension.begin(),
-                   [](char16_t inUnit) { return inUnit >= u'A' && inUnit <= u'Z' ? char16_t(inUnit + 32) : inUnit; });
+    const std::u16string extension = vidavad::utility::ToLowerCase(inFile.GetExtension());
     const bool isSound = static_cast<unsigned char>(start[0]) == 0xFF && (start[1] & 0xE0) == 0xE0;
     return extension == u".mp3" && (isSound || starts("ID3")) ? TXMPFiles::kFormat_MP3 : TXMPFiles::kFormat_Unknown;
 }
