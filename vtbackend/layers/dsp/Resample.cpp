@@ -37,8 +37,9 @@ struct Resample::Impl {
     void Feed(const float* inSamples, std::size_t inFrames) {
         const std::size_t room = static_cast<std::size_t>(CountOutput(static_cast<std::int64_t>(inFrames))) + 256;
         for (std::size_t used = 0, given = room; used < inFrames || given == room;) {
-            const std::size_t end = ready.size();
-            ready.resize(end + room);
+            const std::size_t end = ready.size(), needed = end + room;
+            if (needed > ready.capacity()) ready.reserve(2 * needed);  // now and then it gives more than went in
+            ready.resize(needed);
             std::size_t taken = 0;
             given = 0;
             soxr_process(resampler.get(), inSamples + used, inFrames - used, &taken, ready.data() + end, room, &given);

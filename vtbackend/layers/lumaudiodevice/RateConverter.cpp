@@ -12,6 +12,12 @@ RateConverter::RateConverter(std::size_t inChannels, float inFrom, float inTo, s
         // What is left over of one block, and all of the next.
         const std::uint32_t block = channel.resample.GetOutputBufferSize(static_cast<std::uint32_t>(inLongestBlock));
         channel.converted.resize(4 * std::max<std::size_t>(block, inLongestBlock));
+        // The resampler takes its memory with the first long blocks, and those to come are the device's thread's.
+        constexpr int kFirstBlocks = 8;
+        const std::vector<float> silence(inLongestBlock);
+        for (int i = 0; i < kFirstBlocks; ++i)
+            channel.resample.Process(silence.data(), channel.converted.data(),
+                                     static_cast<std::int32_t>(inLongestBlock));
     }
 }
 
