@@ -47,13 +47,23 @@ ServiceThreads::~ServiceThreads() {
 }
 
 void ServiceThreads::Add(Client& ioClient) {
-    const std::lock_guard lock(mLock);
+    std::unique_lock lock(mLock);
+    mServed.wait(lock, [this] { return !mThreads || !mThreads->end; });  // those that end would share the wake-ups
+    if (!mThreads) StartThreads();
     mClients.push_back(&ioClient);
     ioClient.mIsClient = true;
-    if (mThreads) return;
-    mThreads = std::make_unique<Threads>();
-    for (unsigned i = 0; i < mThreadCount; ++i)
-        mThreads->all.emplace_back([this, threads = mThreads.get()] { Run(*threads); });
+}
+
+/// Throws when not even one can be started.
+void ServiceThreads::StartThreads() {
+    auto threads = std::make_unique<Threads>();
+    threads->all.reserve(mThreadCount);
+    try {
+        while (threads->all.size() < mThreadCount) threads->all.emplace_back([this, &all = *threads] { Run(all); });
+    } catch (const std::exception&) {
+        if (threads->all.empty()) throw;  // else those that exist do the work
+    }
+    mThreads = std::move(threads);
 }
 
 void ServiceThreads::Remove(Client& ioClient) {
@@ -69,15 +79,15 @@ void ServiceThreads::Remove(Client& ioClient) {
 }
 
 void ServiceThreads::EndIfUnused() {
-    std::unique_ptr<Threads> threads;
-    {
-        const std::lock_guard lock(mLock);
-        if (!mClients.empty() || !mThreads) return;
-        threads = std::move(mThreads);
-        threads->end = true;
-    }
-    for (std::size_t i = 0; i < threads->all.size(); ++i) ::sem_post(&mWakeUp);
-    for (std::thread& thread : threads->all) thread.join();
+    std::unique_lock lock(mLock);
+    if (!mClients.empty() || !mThreads || mThreads->end) return;
+    mThreads->end = true;
+    lock.unlock();
+    for (std::size_t i = 0; i < mThreads->all.size(); ++i) ::sem_post(&mWakeUp);
+    for (std::thread& thread : mThreads->all) thread.join();
+    lock.lock();
+    mThreads.reset();
+    mServed.notify_all();
 }
 
 void ServiceThreads::Wake() {
@@ -117,6 +127,8 @@ void ServiceThreads::Serve(std::unique_lock<std::mutex>& ioLock) {
         result = client.Serve();
     } catch (const std::exception& error) {
         vidavad::debug::Trace(std::string("Playback goes on after an error: ") + error.what() + "\r\n");
+    } catch (...) {  // whatever a format plug-in throws
+        vidavad::debug::Trace("Playback goes on after an error\r\n");
     }
     ioLock.lock();
     if (!std::exchange(tServed, nullptr)) return;
@@ -135,12 +147,12 @@ void ServiceThreads::CollectDueClients() {
 
 void ServiceThreads::MakeDue(Client& ioClient) {
     ioClient.mIsDue = true;
-    ioClient.mUrgency = ioClient.GetUrgency();
-    mDue.emplace(ioClient.mUrgency, &ioClient);
+    ioClient.mPlace = {ioClient.GetUrgency(), ++mDueCount};
+    mDue.emplace(ioClient.mPlace, &ioClient);
 }
 
 void ServiceThreads::DropFromDue(Client& ioClient) {
-    if (std::exchange(ioClient.mIsDue, false)) mDue.erase({ioClient.mUrgency, &ioClient});
+    if (std::exchange(ioClient.mIsDue, false)) mDue.erase(ioClient.mPlace);
 }
 
 void ServiceThreads::Sleep(bool inBriefly) {

@@ -6,9 +6,9 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <utility>
 #include <vector>
 
@@ -21,6 +21,8 @@ namespace zedevirav {
 ///
 /// Any thread may call it. Wake is for the render side too: it neither locks nor waits.
 class ServiceThreads {
+    using Place = std::pair<std::int64_t, std::uint64_t>;  ///< urgency, then who came first
+
 public:
     class Client {
     public:
@@ -30,7 +32,7 @@ public:
         /// atomic values only.
         virtual bool HasWork() const = 0;
         virtual Result Serve() = 0;
-        /// Lower values are served first.
+        /// Lower values are served first, equal ones in turn.
         virtual std::int64_t GetUrgency() const { return 0; }
 
     protected:
@@ -39,7 +41,7 @@ public:
     private:
         friend class ServiceThreads;
         bool mIsClient = false, mIsServed = false, mIsDue = false, mAsksAgain = false;
-        std::int64_t mUrgency = 0;  ///< under which it stands among those that are due
+        Place mPlace;  ///< among those that are due
     };
 
     /// The threads that read ahead, and the one that starts and stops playback.
@@ -64,6 +66,7 @@ public:
 private:
     struct Threads;
 
+    void StartThreads();
     void Run(Threads& inThreads);
     void Serve(std::unique_lock<std::mutex>& ioLock);
     void CollectDueClients();
@@ -78,7 +81,8 @@ private:
     std::mutex mLock;  ///< guards everything below and the clients' marks; not held while a client is served
     std::condition_variable mServed;
     std::vector<Client*> mClients;
-    std::set<std::pair<std::int64_t, Client*>> mDue;
+    std::map<Place, Client*> mDue;
+    std::uint64_t mDueCount = 0;
     bool mSomeAskAgain = false;
     std::unique_ptr<Threads> mThreads;
 };

@@ -1,0 +1,59 @@
+#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace zedevirav {
+namespace {
+
+struct Client : ServiceThreads::Client {
+    std::atomic<bool> hasWork{true};
+
+    bool HasWork() const override { return hasWork; }
+    Result Serve() override {
+        hasWork = false;
+        return kDone;
+    }
+};
+
+TEST(ServiceThreadsThreads, ServeEqualClientsInTurn) {
+    struct Busy : ServiceThreads::Client {
+        bool HasWork() const override { return true; }
+        Result Serve() override { return kMore; }
+    };
+    ServiceThreads threads(1);
+    struct {
+        Busy before;
+        Client client;
+        Busy behind;
+    } all;  // in the order of their addresses
+    threads.Add(all.before);
+    threads.Add(all.client);
+    threads.Add(all.behind);
+    threads.Wake();
+    threads.WaitUntil([&] { return !all.client.hasWork; });
+    threads.Remove(all.before);
+    threads.Remove(all.client);
+    threads.Remove(all.behind);
+}
+
+TEST(ServiceThreadsThreads, ServeAlsoThoseWhoComeWhileTheyEnd) {
+    ServiceThreads threads(2);
+    std::atomic<bool> isDone{false};
+    std::thread ending([&] {
+        while (!isDone) threads.EndIfUnused();
+    });
+    for (int i = 0; i < 2000; ++i) {
+        Client client;
+        threads.Add(client);
+        threads.Wake();
+        threads.WaitUntil([&] { return !client.hasWork; });
+        threads.Remove(client);
+    }
+    isDone = true;
+    ending.join();
+}
+
+}  // namespace
+}  // namespace zedevirav
