@@ -163,6 +163,23 @@ TEST_F(PlayerThreads, JumpsTurnsAndLoopsChangeWhileItPlays) {
     ExpectSamples(Play(60000), Expect(60000, [](std::int64_t i) { return 240000 + i; }));
 }
 
+TEST_F(PlayerThreads, GoesOnAtTheLoopsEndWhenItTurnsAtItsStart) {
+    for (const std::int64_t back : {std::int64_t(0), std::int64_t(20000)}) {
+        SCOPED_TRACE(back);
+        player->SetLoopBackTime(back);
+        player->SetEndTime(back + 10000);
+        player->SetLooping(true);
+        player->SetPosition(back);
+        player->SetSpeed(-1.0f);
+        player->Play();
+        ExpectSamples(Play(3000), Expect(3000, [=](std::int64_t i) {
+                          return back + 10000 - (i / kBlock + 1) * kBlock + i % kBlock;
+                      }));
+        EXPECT_TRUE(player->IsPlaying());
+        player->StopSynchronous(true, true);
+    }
+}
+
 TEST_F(PlayerThreads, HearsTheMediaAsItIsAfterAChange) {
     player->Play();
     Play(100);

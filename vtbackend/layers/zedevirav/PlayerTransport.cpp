@@ -266,7 +266,7 @@ void PlayerTransport::WaitForCycle(std::int64_t inSamples) {
         lumaudiodevice::RunBetweenCycles([this] { PumpStreams(); });
         if (IsReadyForCycle(inSamples)) return;
         if (mState == State::kRunning && !mMaster->IsRecording()) {
-            const std::int64_t position = mMaster->GetPosition();
+            const std::int64_t position = GetPlayedPosition();
             ServiceThreads::ForReading().WaitUntil([=, this] { return HasMedia(position, inSamples); });
             continue;
         }
@@ -341,7 +341,7 @@ bool PlayerTransport::IsReadyForCycle(std::int64_t inSamples) {
     if (state == State::kStarting) return false;
     if (!IsMoving()) return true;
     if (mMaster->IsRecording() && !mAudioMaster->HasRoomForRecording(inSamples)) return false;
-    return HasMedia(mMaster->GetPosition(), inSamples);
+    return HasMedia(GetPlayedPosition(), inSamples);
 }
 
 bool PlayerTransport::IsMoving() const {
@@ -363,7 +363,8 @@ void PlayerTransport::RunCycle(std::uint32_t inSamples, bool inStreamWritesToDev
 }
 
 void PlayerTransport::Play(std::int64_t inSamples, bool inStreamWritesToDevice) {
-    std::int64_t position = mMaster->GetPosition();
+    std::int64_t before = mMaster->GetPosition(), position = GetPlayedPosition();
+    if (position != before && !mMaster->mPosition.compare_exchange_strong(before, position)) return;
     FollowPosition(position);
     if (!CanGoOn(position, inSamples)) return;
     for (std::int64_t done = 0; done < inSamples && mState == State::kRunning;) {
@@ -399,27 +400,37 @@ void PlayerTransport::ReachEnd() {
     ServiceThreads::ForPlayback().Wake();
 }
 
+auto PlayerTransport::GetLoop() const -> std::optional<Loop> {
+    const bool honorsContent = mAudioMaster && mAudioMaster->HonorLoopOnContentDuration();
+    const Loop loop{mMaster->GetLoopBackTime(), honorsContent ? mMaster->GetDuration() : mMaster->GetEndTime()};
+    return mMaster->IsLooping() && loop.end > loop.back ? std::optional(loop) : std::nullopt;
+}
+
+/// Backwards, nothing comes before the loop's start but its end; and so it is at the document's start.
+std::int64_t PlayerTransport::GetPlayedPosition() const {
+    const std::int64_t position = mMaster->GetPosition();
+    const std::optional<Loop> loop = IsReverse() ? GetLoop() : std::nullopt;
+    return loop && (position == loop->back || position <= 0) ? loop->end : position;
+}
+
 auto PlayerTransport::GetNextSegment(std::int64_t inPosition, std::int64_t inCount) const -> Segment {
     const float speed = mMaster->GetSpeed();
     const auto step = [=](std::int64_t inHeard) {
         return static_cast<std::int64_t>(static_cast<double>(inHeard) * static_cast<double>(speed));
     };
-    const bool honorsContent = mAudioMaster && mAudioMaster->HonorLoopOnContentDuration();
-    const std::int64_t back = mMaster->GetLoopBackTime();
-    const std::int64_t end = honorsContent ? mMaster->GetDuration() : mMaster->GetEndTime();
-    const bool isLooping = mMaster->IsLooping() && end > back;
+    const std::optional<Loop> loop = GetLoop();
 
     if (speed < 0.0f) {
-        const std::int64_t first = isLooping && inPosition > back ? back : 0;
+        const std::int64_t first = loop && inPosition > loop->back ? loop->back : 0;
         const std::int64_t count = std::min(inCount, inPosition - first);
-        if (count <= 0) return {0, isLooping ? 0 : inCount, isLooping ? end : inPosition, false};
+        if (count <= 0) return {0, inCount, inPosition, false};
         const std::int64_t next = std::max(inPosition + step(count), first);
-        return {inPosition - count, count, isLooping && next == first ? end : next, true};
+        return {inPosition - count, count, loop && next == first ? loop->end : next, true};
     }
     // The graph and the sources go on at the loop's start by themselves, within a block too.
-    if (isLooping) {
-        const std::int64_t next = inPosition + step(inCount);
-        return {inPosition, inCount, next < end ? next : back + (next - end) % (end - back), true};
+    if (loop) {
+        const std::int64_t next = inPosition + step(inCount), end = loop->end;
+        return {inPosition, inCount, next < end ? next : loop->back + (next - end) % (end - loop->back), true};
     }
     // The input is heard and recorded behind the end too.
     if (mMaster->IsRecording() && !mMaster->GetStopAtEndTime())

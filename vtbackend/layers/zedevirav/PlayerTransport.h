@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace lumaudiodevice {
@@ -72,6 +73,9 @@ private:
         std::int64_t position, count, next;
         bool isAudible;
     };
+    struct Loop {
+        std::int64_t back, end;
+    };
 
     void ChangeStreams(const boost::function<void()>& inChange);
     void ComeToRest();
@@ -100,6 +104,8 @@ private:
     void Play(std::int64_t inSamples, bool inStreamWritesToDevice);
     bool CanGoOn(std::int64_t inPosition, std::int64_t inSamples);
     void ReachEnd();
+    std::optional<Loop> GetLoop() const;
+    std::int64_t GetPlayedPosition() const;
     Segment GetNextSegment(std::int64_t inPosition, std::int64_t inCount) const;
     void Pull(std::int64_t inPosition, std::int64_t inCount, bool inStreamWritesToDevice);
     void FollowPosition(std::int64_t inPosition);
