@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -45,6 +46,38 @@ private:
     dsp::FFTFilt mFilter;
     std::vector<float> mWaiting;  // as many samples as the filter lags behind
     std::vector<float> mOriginal;
+};
+
+/// What lies between two edges, which are fractions of the sample rate, or 0 for none: all below the upper one without
+/// what is below the lower one. So the bands of a signal add up to it.
+class Band {
+public:
+    Band(double inLower, double inUpper, std::uint32_t inChannels)
+        : mLower(MakeFilters(inLower, inChannels)), mUpper(MakeFilters(inUpper, inChannels)), mBelow(kBlock) {}
+
+    std::int64_t GetLatency() const {
+        const std::vector<LowPass>& filters = mUpper.empty() ? mLower : mUpper;
+        return filters.empty() ? 0 : filters.front().GetLatency();
+    }
+
+    /// At most kBlock samples.
+    void Process(std::size_t inChannel, const float* inSamples, float* outBand, int inCount) {
+        if (!mUpper.empty()) mUpper[inChannel].Process(inSamples, outBand, inCount);
+        if (!mLower.empty()) mLower[inChannel].Process(inSamples, mBelow.data(), inCount);
+        if (mUpper.empty())
+            std::copy_n(mLower.empty() ? inSamples : mLower[inChannel].GetOriginal().data(), inCount, outBand);
+        if (!mLower.empty()) std::transform(outBand, outBand + inCount, mBelow.begin(), outBand, std::minus<>());
+    }
+
+private:
+    static std::vector<LowPass> MakeFilters(double inEdge, std::uint32_t inChannels) {
+        std::vector<LowPass> filters;
+        for (std::uint32_t c = 0; inEdge > 0 && c < inChannels; ++c) filters.emplace_back(inEdge, kBlock);
+        return filters;
+    }
+
+    std::vector<LowPass> mLower, mUpper;  // by channel
+    std::vector<float> mBelow;
 };
 
 /// The host reads one output after the other, so the bands are rendered one after the other too.
@@ -104,44 +137,25 @@ private:
                                 ToText(mEdges[inBand]));
     }
 
-    /// A band is what lies below its upper edge without what lies below its lower one, so that all bands add up to the
-    /// input. The filters hear what lies around the region too.
+    /// The filters hear what lies around the region too.
     void RenderBand(std::size_t inBand, OfflineIInterface& ioInput, OfflineOInterface& ioOutput, std::int64_t inStart,
                     std::int64_t inLength, const std::atomic<bool>& inStop) {
         const auto channelCount = static_cast<std::uint32_t>(ioInput.GetChannelCount());
-        const auto createFilters = [&](double inEdge) {
-            std::vector<LowPass> filters;
-            for (std::uint32_t c = 0; c < channelCount; ++c) filters.emplace_back(inEdge / GetSampleRate(), kBlock);
-            return filters;
-        };
-        const bool isLowest = inBand == 0, isHighest = inBand == mEdges.size();
-        auto upper = isHighest ? std::vector<LowPass>() : createFilters(mEdges[inBand]);
-        auto lower = isLowest ? std::vector<LowPass>() : createFilters(mEdges[inBand - 1]);
-        const std::int64_t latency = !upper.empty()   ? upper.front().GetLatency()
-                                     : !lower.empty() ? lower.front().GetLatency()
-                                                      : 0;
-        dsp::AudioBuffer inputBuffer(channelCount, kBlock), bandBuffer(channelCount, kBlock);
-        std::vector<float> below(kBlock);
+        const double rate = GetSampleRate();
+        Band band(inBand == 0 ? 0.0 : mEdges[inBand - 1] / rate, inBand == mEdges.size() ? 0.0 : mEdges[inBand] / rate,
+                  channelCount);
+        const std::int64_t latency = band.GetLatency(), end = inLength + 2 * latency;
+        dsp::AudioBuffer input(channelCount, kBlock), output(input);
         std::int64_t toSkip = 2 * latency;
-        for (std::int64_t done = 0; done < inLength + 2 * latency && !inStop;) {
-            const int count = static_cast<int>(std::min<std::int64_t>(kBlock, inLength + 2 * latency - done));
-            float** const input = inputBuffer.GetBuffersAsFloats();
-            float** const band = bandBuffer.GetBuffersAsFloats();
-            ioInput.GetAudio(input, channelCount, inStart - latency + done, count);
-            for (std::uint32_t c = 0; c < channelCount; ++c) {
-                if (!isHighest) upper[c].Process(input[c], band[c], count);
-                if (!isLowest) {
-                    lower[c].Process(input[c], below.data(), count);
-                    if (isHighest) std::copy_n(lower[c].GetOriginal().begin(), count, band[c]);
-                    for (int i = 0; i < count; ++i) band[c][i] -= below[static_cast<std::size_t>(i)];
-                } else if (isHighest) {
-                    std::copy_n(input[c], count, band[c]);
-                }
-            }
+        for (std::int64_t done = 0; done < end && !inStop; done += kBlock) {
+            const int count = static_cast<int>(std::min<std::int64_t>(kBlock, end - done));
+            float** const in = input.GetBuffersAsFloats();
+            float** const out = output.GetBuffersAsFloats();
+            ioInput.GetAudio(in, channelCount, inStart - latency + done, count);
+            for (std::uint32_t c = 0; c < channelCount; ++c) band.Process(c, in[c], out[c], count);
             const int skipped = static_cast<int>(std::min<std::int64_t>(toSkip, count));
             toSkip -= skipped;
-            done += count;
-            OfflineRun::Put(ioOutput, bandBuffer.GetBuffersAsFloats(skipped), channelCount, count - skipped, inStop);
+            OfflineRun::Put(ioOutput, output.GetBuffersAsFloats(skipped), channelCount, count - skipped, inStop);
         }
     }
 

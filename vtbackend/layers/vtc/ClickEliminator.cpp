@@ -18,9 +18,7 @@ constexpr float kQuietest = 0.001f;
 
 class ClickEliminator : public ThreadedComponent<ClickPopEliminator> {
 public:
-    ~ClickEliminator() override {
-        if (!IsSuspended()) ClickEliminator::Suspend();
-    }
+    ~ClickEliminator() override { ClickEliminator::Suspend(); }
 
     vidavad::UTF16String GetID() const override { return u"Builtin.ClickPopEliminator"; }
     vidavad::UTF16String GetDisplayName() const override { return u"Click/Pop Eliminator"; }

@@ -2,9 +2,9 @@
 
 #include "vtbackend/layers/dsp/Audible.h"
 #include "vtbackend/layers/dsp/Samples.h"
-#include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 namespace vtc {
@@ -14,13 +14,68 @@ namespace {
 constexpr double kLongestPause = 1.0;  // seconds: echoes may be so far apart
 constexpr double kLongestTail = 60.0;  // seconds: some effects never fall silent
 
+/// Passes on what an effect gives: not the silence of its latency, then the region, then all that still sounds behind
+/// it. A pause in there is only written when something follows.
+class RegionWriter {
+public:
+    using Put = std::function<bool(const float* const* inChannels, int inCount)>;  // false: stop
+
+    RegionWriter(std::int64_t inLatency, std::int64_t inLength, float inSampleRate, std::uint32_t inChannels, Put inPut)
+        : mToSkip(inLatency),
+          mToWrite(inLength),
+          mLongestPause(static_cast<std::int64_t>(kLongestPause * inSampleRate)),
+          mLongestTail(static_cast<std::int64_t>(kLongestTail * inSampleRate)),
+          mSilence(inChannels, kPieceOfSilence),
+          mPut(std::move(inPut)) {}
+
+    bool IsFinished() const { return mPause >= mLongestPause || mTail >= mLongestTail; }
+
+    /// False: stop.
+    bool Write(dsp::AudioBuffer& inBlock) {
+        const int count = static_cast<int>(inBlock.GetFrameCount());
+        const int skipped = static_cast<int>(std::min<std::int64_t>(mToSkip, count));
+        const int written = static_cast<int>(std::min<std::int64_t>(mToWrite, count - skipped));
+        mToSkip -= skipped;
+        mToWrite -= written;
+        if (!mPut(inBlock.GetBuffersAsFloats(skipped), written)) return false;
+        const int left = count - skipped - written;
+        return left == 0 || WriteTail(inBlock.GetBuffersAsFloats(skipped + written), left);
+    }
+
+private:
+    static constexpr std::uint32_t kPieceOfSilence = 2048;
+
+    bool WriteTail(const float* const* inChannels, int inCount) {
+        const auto audible = static_cast<int>(dsp::CountAudibleFrames(inChannels, mSilence.GetChannelCount(), inCount));
+        mTail += inCount;
+        if (audible > 0 && !(WritePause() && mPut(inChannels, audible))) return false;
+        mPause += inCount - audible;
+        return true;
+    }
+
+    bool WritePause() {
+        while (mPause > 0) {
+            const int count = static_cast<int>(std::min<std::int64_t>(mPause, kPieceOfSilence));
+            if (!mPut(mSilence.GetBuffersAsFloats(), count)) return false;
+            mPause -= count;
+        }
+        return true;
+    }
+
+    std::int64_t mToSkip, mToWrite;
+    const std::int64_t mLongestPause, mLongestTail;
+    std::int64_t mPause = 0, mTail = 0;  // frames since the last sound; and behind the region
+    dsp::AudioBuffer mSilence;
+    const Put mPut;
+};
+
 }  // namespace
 
 OfflineBlockEffect::OfflineBlockEffect(boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inEffect)
     : mEffect(std::move(inEffect)) {}
 
 OfflineBlockEffect::~OfflineBlockEffect() {
-    if (!IsSuspended()) OfflineBlockEffect::Suspend();
+    OfflineBlockEffect::Suspend();
 }
 
 void OfflineBlockEffect::Resume() {
@@ -39,51 +94,32 @@ void OfflineBlockEffect::Render(OfflineIInterface& ioInput, const Outputs& inOut
     if (inOutputs.empty()) return;
     const std::uint32_t channelCount = std::max(GetNumberOfInputChannels(), GetNumberOfOutputChannels());
     const auto used = static_cast<std::uint32_t>(std::min<std::uint64_t>(ioInput.GetChannelCount(), channelCount));
-    const int block = std::max(static_cast<int>(std::min<std::uint32_t>(static_cast<std::uint32_t>(GetBlockSize()),
-                                                                        GetMaxProcessingBlockSize())),
-                               1);
-    dsp::AudioBuffer input(channelCount, static_cast<std::uint32_t>(block)), output(input), silence(input);
-
-    std::int64_t toSkip = mEffect->GetInitialDelay();
-    std::int64_t toWrite = inLength;  // what follows is the tail
-    std::int64_t pause = 0, tail = 0;
-    const auto write = [&](const float* const* inChannels, int inCount) {
-        return OfflineRun::Put(*inOutputs.front(), inChannels, used, inCount, inStop);
-    };
-    const auto longestPause = static_cast<std::int64_t>(kLongestPause * GetSampleRate());
-    const auto longestTail = static_cast<std::int64_t>(kLongestTail * GetSampleRate());
-    for (std::int64_t done = 0; !inStop && pause < longestPause && tail < longestTail; done += block) {
+    const std::uint32_t block =
+        std::max(std::min(static_cast<std::uint32_t>(GetBlockSize()), GetMaxProcessingBlockSize()), 1u);
+    dsp::AudioBuffer input(channelCount, block), output(input);
+    RegionWriter writer(mEffect->GetInitialDelay(), inLength, GetSampleRate(), used,
+                        [&](const float* const* inChannels, int inCount) {
+                            return OfflineRun::Put(*inOutputs.front(), inChannels, used, inCount, inStop);
+                        });
+    for (std::int64_t done = 0; !inStop && !writer.IsFinished(); done += block) {
         const int read = static_cast<int>(std::clamp<std::int64_t>(inLength - done, 0, block));
-        float** const in = input.GetBuffersAsFloats();
-        for (std::uint32_t c = 0; c < channelCount; ++c) std::fill_n(in[c] + read, block - read, 0.0f);
-        if (read > 0) ioInput.GetAudio(in, used, inStart + done, read);
-
-        std::uint64_t silent = 0;
-        float** const out = output.GetBuffersAsFloats();
-        mEffect->SetCurrentOffset(inStart + done);
-        mEffect->ProcessWithMapping(in, out, block, silent);
-        for (std::uint32_t c = 0; c < std::min(channelCount, 64u); ++c)
-            if ((silent >> c & 1) != 0) std::fill_n(out[c], block, 0.0f);
-
-        const int skipped = static_cast<int>(std::min<std::int64_t>(toSkip, block));
-        const int written = static_cast<int>(std::min<std::int64_t>(toWrite, block - skipped));
-        toSkip -= skipped;
-        toWrite -= written;
-        if (!write(output.GetBuffersAsFloats(skipped), written)) return;
-        const int left = block - skipped - written;
-        if (toWrite > 0 || left == 0) continue;
-
-        const float* const* const rest = output.GetBuffersAsFloats(skipped + written);
-        const auto audible = static_cast<int>(dsp::CountAudibleFrames(rest, used, left));
-        tail += left;
-        if (audible > 0) {
-            for (; pause > 0; pause -= std::min<std::int64_t>(pause, block))
-                if (!write(silence.GetBuffersAsFloats(), static_cast<int>(std::min<std::int64_t>(pause, block))))
-                    return;
-            if (!write(rest, audible)) return;
-        }
-        pause += left - audible;
+        if (read > 0) ioInput.GetAudio(input.GetBuffersAsFloats(), used, inStart + done, read);
+        for (std::uint32_t c = 0; c < channelCount; ++c)
+            std::fill_n(input.GetBuffersAsFloats(read)[c], block - static_cast<std::uint32_t>(read), 0.0f);
+        ProcessBlock(inStart + done, input, output);
+        if (!writer.Write(output)) return;
     }
+}
+
+void OfflineBlockEffect::ProcessBlock(std::int64_t inPosition, dsp::AudioBuffer& inInput, dsp::AudioBuffer& outOutput) {
+    constexpr std::uint32_t kMostFlags = 64;
+    std::uint64_t silent = 0;
+    float** const out = outOutput.GetBuffersAsFloats();
+    mEffect->SetCurrentOffset(inPosition);
+    mEffect->ProcessWithMapping(inInput.GetBuffersAsFloats(), out, static_cast<std::int32_t>(inInput.GetFrameCount()),
+                                silent);
+    for (std::uint32_t c = 0; c < std::min(outOutput.GetChannelCount(), kMostFlags); ++c)
+        if ((silent >> c & 1) != 0) std::fill_n(out[c], outOutput.GetFrameCount(), 0.0f);
 }
 
 }  // namespace vtc

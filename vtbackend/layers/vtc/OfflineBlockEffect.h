@@ -2,6 +2,10 @@
 
 #include "vtbackend/layers/vtc/ThreadedOfflineComponent.h"
 
+namespace dsp {
+class AudioBuffer;
+}
+
 namespace vtc {
 
 /// Runs any effect that works in blocks over a region, as an offline one. Its latency is taken off; what still sounds
@@ -33,6 +37,8 @@ protected:
                 const std::atomic<bool>& inStop) override;
 
 private:
+    void ProcessBlock(std::int64_t inPosition, dsp::AudioBuffer& inInput, dsp::AudioBuffer& outOutput);
+
     const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> mEffect;
 };
 

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/vtc/OfflineBlockEffect.h"
 
 #include "support/TestFilter.h"
+#include "vtbackend/layers/vtc/Components.h"
 
 #include <gtest/gtest.h>
 
@@ -72,6 +73,22 @@ TEST(OfflineBlockEffectThreads, TakesOffTheLatencyAndKeepsTheTail) {
         echoed.resize(20000);  // a pause of some blocks
         echoed.insert(echoed.end(), region.begin(), region.end());
         EXPECT_EQ(Process(new Echo(20000), kStart, kLength, block), echoed) << block;
+    }
+}
+
+/// The host has given up before it read anything; the thread must not outlive the effect that it renders.
+TEST(OfflineComponentsThreads, ARunEndsWithItsEffectAlsoWhenThatWasNeverResumed) {
+    for (const bool isSplitter : {false, true}) {
+        const boost::intrusive_ptr<vtc::DefaultOfflineWriter> writer(new vtc::DefaultOfflineWriter);
+        writer->Initialize(1, 10);
+        boost::intrusive_ptr<vtc::AudioOfflineComponent> effect;
+        if (isSplitter)
+            effect = vtc::components::CreateFrequencyBandSplitter({});
+        else
+            effect = vtc::components::CreateClickPopEliminator();
+        effect->SetOfflineInput(new Input);
+        effect->SetOfflineOutput(writer);
+        effect->StartOfflineProcessing(0, 1000);
     }
 }
 
