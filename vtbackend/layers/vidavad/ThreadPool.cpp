@@ -4,8 +4,8 @@
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/vidavad/WorkQueue.h"
 
+#include <exception>
 #include <list>
-#include <system_error>
 
 namespace vidavad::threads {
 
@@ -88,7 +88,7 @@ private:
         const auto self = mThreads.emplace(mThreads.end());
         try {
             *self = std::thread([pool = shared_from_this(), self] { pool->RunThread(self); });
-        } catch (const std::system_error&) {
+        } catch (const std::exception&) {
             mThreads.erase(self);
             if (mThreads.empty()) throw;  // else the threads that exist do the work
         }
