@@ -52,7 +52,6 @@ public:
     std::int64_t GetReadyOutput() const;  // frames that can be rendered now
     std::int64_t GetInput() const { return mInput; }
     std::int64_t GetOutput() const { return mOutput; }
-    const TimeMap& GetMap() const { return mMap; }
     void Append(const float* const* inChannels, std::int64_t inFrames);
     /// Input that is missing is silence.
     void Render(float* const* outChannels, std::int64_t inOffset, std::int64_t inFrames);

@@ -13,8 +13,9 @@ namespace vtcore::utility {
 vidavad::utility::Guid GetNativeHandlerID(int inIndex);  // 0 to 12, fixed and distinct
 bool SupportsSharpSymbol();                              // true
 
+/// A function that whoever has been given it can call, until it is cancelled.
 template <class Function>
-class CancelableCallback : public vidavad::utility::RefCountedObject {  // only keep it
+class CancelableCallback : public vidavad::utility::RefCountedObject {
 public:
     explicit CancelableCallback(Function inFunction) : mFunction(std::move(inFunction)) {}
     void Cancel() { mFunction = Function(); }
