@@ -66,8 +66,12 @@ void CycleDevice::RunCycle(std::uint32_t inSamples, const float* const* inInput,
 
 // ---- The one in use
 
+/// Never destroyed: a host may leave its last player to the end of the process, which comes after the devices' end.
 DeviceState& DeviceState::Get() {
-    static DeviceState state;
+    static DeviceState& state = *new DeviceState;
+    static const struct Closer {
+        ~Closer() { state.Use(nullptr); }
+    } closer;
     return state;
 }
 

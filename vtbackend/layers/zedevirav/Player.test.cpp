@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <functional>
 #include <random>
 #include <string>
@@ -210,6 +211,24 @@ TEST_F(PlayerThreads, PausesAndStopsAtTheEnd) {
     EXPECT_EQ(stops, 1);
     player->Play();
     ExpectSamples(Play(1000), Expect(1000, [](std::int64_t i) { return i; }));
+}
+
+TEST(PlayerAtExit, AProcessMayEndWhileItRecords) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto record = [] {
+        const auto mono = zodedezezuriz::CreateMonoChannelLayout();
+        const boost::intrusive_ptr<AudioPlaybackStream> stream(
+            new AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true));
+        stream->SetInputSource(new AudioInputSource(mono, 48000, nullptr));
+        const std::shared_ptr<Player> player = Player::Create();
+        player->SetMasterPlaybackStream(stream);
+        AudioDeviceRenderer::Instance().ConnectToPlayer(player);
+        lumaudiodevice::UseManualDevice({.inputLayout = mono, .outputLayout = mono});
+        player->Record();
+        AudioDeviceRenderer::Instance().WaitForPlayer(kBlock);
+        lumaudiodevice::RunManualCycle(kBlock, nullptr, nullptr);
+    };
+    EXPECT_EXIT(record(); std::exit(0), ::testing::ExitedWithCode(0), "");
 }
 
 TEST_F(PlayerThreads, AnythingMayHappenAtAnyTime) {
