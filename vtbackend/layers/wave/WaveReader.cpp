@@ -58,14 +58,17 @@ public:
 
     std::vector<WaveChunk> List() {
         std::vector<WaveChunk> chunks;
-        bool hasSamples = false;
+        bool hasSamples = false, areChunks = false;  // that only chunks follow is true from there to the end
         std::uint64_t position = kFileHeaderSize;
         while (const auto header = EnterChunk(position)) {
             // What else lies behind the samples is no chunk, and would be stepped through a few bytes at a time.
             if (hasSamples && header->id != 0 && !IsText(header->id)) break;
             const std::uint64_t rest = mLength - position;
             std::uint64_t size = GetSize(*header);
-            if (header->id == kDataChunk && (size == 0 || size == kUnknownSize)) size = AreChunks(position) ? 0 : rest;
+            if (header->id == kDataChunk && (size == 0 || size == kUnknownSize)) {
+                areChunks = areChunks || AreChunks(position);
+                size = areChunks ? 0 : rest;
+            }
             const bool isCut = size > rest;
             size = std::min(size, rest);
             if (header->id == kLongSizesChunk) ReadLongSizes(position, size);

@@ -218,6 +218,15 @@ TEST_F(WaveReading, TakesNoAudioForChunks) {
     EXPECT_TRUE(reader->GetChunks().empty());
 }
 
+TEST_F(WaveReading, LooksThroughAFileOfEmptyChunksOnce) {
+    const Bytes chunk = MakeChunk("data", {});
+    Bytes chunks = kFormat;
+    for (int i = 0; i < 1000000; ++i) chunks.insert(chunks.end(), chunk.begin(), chunk.end());
+    const auto reader = Open(MakeWave(chunks));
+    ASSERT_TRUE(reader);
+    EXPECT_EQ(reader->GetSampleCount(), 0);
+}
+
 TEST_F(WaveReading, TakesLongSizesFromAnRF64File) {
     const auto makeLongSizes = [](std::uint32_t inTableLength) {
         Bytes body;
