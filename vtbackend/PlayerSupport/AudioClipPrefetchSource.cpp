@@ -15,7 +15,7 @@ using zedevirav::MemoryRecycler;
 
 namespace {
 
-constexpr std::int64_t kFrameLength = 32768;
+constexpr std::int64_t kFrameLength = zedevirav::kPrefetchFrameLength;
 
 }  // namespace
 

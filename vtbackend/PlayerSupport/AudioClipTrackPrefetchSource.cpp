@@ -15,8 +15,7 @@ using zedevirav::MemoryRecycler;
 AudioClipTrackPrefetchSource::AudioClipTrackPrefetchSource(boost::intrusive_ptr<AudioSequence> inDocument,
                                                            TrackPtr inTrack)
     : mDocument(std::move(inDocument)), mTrack(std::move(inTrack)) {
-    constexpr std::int64_t kFrameLength = 32768;
-    mSamplesPerFrame = mFramesPerEntry = kFrameLength;
+    mSamplesPerFrame = mFramesPerEntry = zedevirav::kPrefetchFrameLength;
     if (!mDocument) return;
     const zodedezezuriz::AudioFormat& format = mTrack->GetAudioFormat();
     mDuration = mDocument->GetDuration();

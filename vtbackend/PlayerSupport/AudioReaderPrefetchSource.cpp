@@ -13,13 +13,13 @@ namespace vtb {
 AudioReaderPrefetchSource::AudioReaderPrefetchSource(boost::intrusive_ptr<MediaReader> inReader)
     : mReader(std::move(inReader)) {
     if (!mReader) return;
-    constexpr std::int64_t kFrameLength = 32768;
     mDuration = mReader->GetSampleCount();
     mChannelLayout = mReader->GetFormat().GetChannelLayout();
-    mSamplesPerFrame = mFramesPerEntry = kFrameLength;
+    mSamplesPerFrame = mFramesPerEntry = zedevirav::kPrefetchFrameLength;
     SetNumBuffers(zedevirav::GetNumPrefetchBuffersForSampleRate(mReader->GetFormat().GetSampleRate()));
     mFrames = std::make_unique<zedevirav::AudioFrame[]>(static_cast<std::size_t>(mNumPrefetchBuffers));
-    if (!mChannelLayout.empty()) mConversion.Init(static_cast<std::uint32_t>(mChannelLayout.size()), kFrameLength);
+    if (!mChannelLayout.empty())
+        mConversion.Init(static_cast<std::uint32_t>(mChannelLayout.size()), zedevirav::kPrefetchFrameLength);
 }
 
 AudioReaderPrefetchSource::~AudioReaderPrefetchSource() = default;

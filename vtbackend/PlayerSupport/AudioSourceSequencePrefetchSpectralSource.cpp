@@ -15,9 +15,8 @@ AudioSourceSequencePrefetchSpectralSource::AudioSourceSequencePrefetchSpectralSo
     boost::intrusive_ptr<AudioSourceSequence> inDocument)
     : mDocument(std::move(inDocument)) {
     if (!mDocument) return;
-    constexpr std::int64_t kFrameLength = 32768;
     mDuration = mDocument->GetDuration();
-    mSamplesPerFrame = mFramesPerEntry = kFrameLength;
+    mSamplesPerFrame = mFramesPerEntry = zedevirav::kPrefetchFrameLength;
     mNumPrefetchBuffers = zedevirav::GetNumPrefetchBuffersForSampleRate(mDocument->GetSampleRate());
     mAudioChanged = mDocument->ConnectAudioChanged([this](const auto&...) { mDuration = mDocument->GetDuration(); });
 }

@@ -7,10 +7,9 @@
 namespace vtb {
 
 BasicPrefetchSource::BasicPrefetchSource(const zodedezezuriz::AudioFormat& inFormat) {
-    constexpr std::int64_t kFrameLength = 32768;
     mChannelLayout = inFormat.GetChannelLayout();
     mDuration = std::numeric_limits<std::int64_t>::max();
-    mSamplesPerFrame = mFramesPerEntry = kFrameLength;
+    mSamplesPerFrame = mFramesPerEntry = zedevirav::kPrefetchFrameLength;
     SetNumBuffers(zedevirav::GetNumPrefetchBuffersForSampleRate(inFormat.GetSampleRate()));
     mFrames = std::make_unique<zedevirav::AudioFrame[]>(static_cast<std::size_t>(mNumPrefetchBuffers));
 }

@@ -9,10 +9,9 @@ namespace vtb {
 
 SilentPrefetchSource::SilentPrefetchSource(std::uint32_t inSampleRate, std::int64_t inDuration,
                                            const zodedezezuriz::AudioChannelLayout& inChannelLayout) {
-    constexpr std::int64_t kFrameLength = 32768;
     mChannelLayout = inChannelLayout;
     mDuration = inDuration;
-    mSamplesPerFrame = mFramesPerEntry = kFrameLength;
+    mSamplesPerFrame = mFramesPerEntry = zedevirav::kPrefetchFrameLength;
     SetNumBuffers(zedevirav::GetNumPrefetchBuffersForSampleRate(inSampleRate));
     mFrames = std::make_unique<zedevirav::AudioFrame[]>(static_cast<std::size_t>(mNumPrefetchBuffers));
 }

@@ -82,9 +82,9 @@ void MemoryRecycler::RecycleAudioFrame(AudioFrame* inFrame) {
 }
 
 int GetNumPrefetchBuffersForSampleRate(std::int64_t inSampleRate) {
-    constexpr std::int64_t kFewest = 4, kSeconds = 4, kFrameLength = 32768, kMost = 1024;
-    const std::int64_t rate = std::clamp<std::int64_t>(inSampleRate, 0, kMost * kFrameLength / kSeconds);
-    return static_cast<int>(std::max(kFewest, (kSeconds * rate + kFrameLength - 1) / kFrameLength));
+    constexpr std::int64_t kFewest = 4, kSeconds = 4, kMost = 1024;
+    const std::int64_t rate = std::clamp<std::int64_t>(inSampleRate, 0, kMost * kPrefetchFrameLength / kSeconds);
+    return static_cast<int>(std::max(kFewest, (kSeconds * rate + kPrefetchFrameLength - 1) / kPrefetchFrameLength));
 }
 
 namespace {

@@ -54,7 +54,8 @@ struct MemoryRecycler {
     static AudioFrame* GetAudioFrame(std::size_t inChannels, std::size_t inSamples);
     static void RecycleAudioFrame(AudioFrame* inFrame);
 };
-int GetNumPrefetchBuffersForSampleRate(std::int64_t inSampleRate);  // some four seconds of frames
+constexpr std::int64_t kPrefetchFrameLength = 32768;                // samples that are read ahead at a time
+int GetNumPrefetchBuffersForSampleRate(std::int64_t inSampleRate);  // some four seconds of such frames
 
 /// Regions that are played one after another in place of the range. The loop region is where a looping list goes on
 /// after its last one.
