@@ -29,11 +29,7 @@ void SaveUntilKilled(const std::string& inFolder) {
         take.document->RemoveAudio(0, 1000, true);
         SetStartOffsetOfSelection(start, kFrames - 1000);
         take.document->AddAudio(start, false);
-        const test::ExportPtr save = test::MakeOperation(store.host, {.document = take.document,
-                                                                      .settings = take.settings,
-                                                                      .openedFrom = path,
-                                                                      .target = path,
-                                                                      .type = ExportConstants::kExportType_Save});
+        const test::ExportPtr save = test::MakeSave(store.host, take, path);
         save->ConnectToProgressChangedSignal([](float, bool) { test::ChildProcess::TellStep(); });
         save->ProcessStart(true);
         ASSERT_TRUE(save->DidSaveComplete());

@@ -93,12 +93,7 @@ private:
     }
 
     void Save() {
-        const test::ExportPtr save = test::MakeOperation(mStore.host, {.document = mTake.document,
-                                                                       .settings = mTake.settings,
-                                                                       .openedFrom = mPath,
-                                                                       .target = mPath,
-                                                                       .savePeakFile = true,
-                                                                       .type = ExportConstants::kExportType_Save});
+        const test::ExportPtr save = test::MakeSave(mStore.host, mTake, mPath, true);
         const test::ProgressWatch watch(*save, Draw(0, 1) == 0 ? static_cast<int>(Draw(0, 12)) : -1);
         {
             std::optional<test::FullDisk> disk;

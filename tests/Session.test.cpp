@@ -14,7 +14,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cmath>
 #include <optional>
 #include <random>
 
@@ -27,6 +26,8 @@ using test::Take;
 using test::operator+;
 
 namespace {
+
+constexpr float k16BitStep = 1 / 32768.0f;
 
 class Session : public testing::TestWithParam<unsigned> {
 protected:
@@ -55,15 +56,6 @@ protected:
         EXPECT_TRUE(mHost.OpenFile(inPath, FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave), file));
         const auto source = CreateVirtualAudioFileFromMediaReader(inPath, file.GetMediaReader());
         return {AudioSourceSequence::Create(u"Take", source, u""), std::move(audio)};
-    }
-
-    /// Silence that was put in has the dither of 16 bits in a file.
-    static bool IsWithinAStep(const Channels& inFile, const Channels& inAudio) {
-        const auto isNear = [](float inLeft, float inRight) { return std::abs(inLeft - inRight) <= 1 / 32768.0f; };
-        return std::equal(inFile.begin(), inFile.end(), inAudio.begin(), inAudio.end(),
-                          [&](const Samples& inLeft, const Samples& inRight) {
-                              return std::equal(inLeft.begin(), inLeft.end(), inRight.begin(), inRight.end(), isNear);
-                          });
     }
 
     void Check(const Take& inTake) {
@@ -125,11 +117,7 @@ TEST_P(Session, IsSavedOverTheFileThatItReadsWhateverComesBetween) {
         take.document->CopyAllBlocksInTimeRange(undo, 0, take.document->GetDuration());
         for (int i = 0; i < 3; ++i) mScissors.Edit(take);
 
-        const test::ExportPtr save = test::MakeOperation(mHost, {.document = take.document,
-                                                                 .settings = settings,
-                                                                 .openedFrom = path,
-                                                                 .target = path,
-                                                                 .type = ExportConstants::kExportType_Save});
+        const test::ExportPtr save = test::MakeSave(mHost, {take.document, settings}, path);
         const std::int64_t trouble = Pick(3);
         const test::ProgressWatch watch(*save, trouble == 1 ? static_cast<int>(Pick(8)) : -1);
         {
@@ -140,7 +128,7 @@ TEST_P(Session, IsSavedOverTheFileThatItReadsWhateverComesBetween) {
         EXPECT_TRUE(save->DidSaveComplete() || trouble != 0);
         const Channels file = ReadFile(path);
         if (save->DidSaveComplete()) {
-            EXPECT_TRUE(IsWithinAStep(file, take.audio));
+            EXPECT_TRUE(test::AreNear(file, take.audio, k16BitStep));  // silence that was put in has dither there
             saved = file;
         }
         EXPECT_TRUE(file == saved);

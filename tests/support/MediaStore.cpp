@@ -54,12 +54,17 @@ ExportPtr MakeOperation(FerroHost& ioHost, const Export& inExport) {
         inExport.isRanged);
 }
 
+ExportPtr MakeSave(FerroHost& ioHost, const OpenedMedia& inMedia, const std::u16string& inPath, bool inWithPeakFile) {
+    return MakeOperation(ioHost, {.document = inMedia.document,
+                                  .settings = inMedia.settings,
+                                  .openedFrom = inPath,
+                                  .target = inPath,
+                                  .savePeakFile = inWithPeakFile,
+                                  .type = ExportConstants::kExportType_Save});
+}
+
 ExportPtr Save(FerroHost& ioHost, const OpenedMedia& inMedia, const std::u16string& inPath) {
-    const ExportPtr operation = MakeOperation(ioHost, {.document = inMedia.document,
-                                                       .settings = inMedia.settings,
-                                                       .openedFrom = inPath,
-                                                       .target = inPath,
-                                                       .type = ExportConstants::kExportType_Save});
+    const ExportPtr operation = MakeSave(ioHost, inMedia, inPath);
     operation->ProcessStart(true);
     return operation;
 }

@@ -39,7 +39,10 @@ struct Export {
 };
 using ExportPtr = boost::intrusive_ptr<vtb::ExportAudioOperation>;
 ExportPtr MakeOperation(vtb::FerroHost& ioHost, const Export& inExport);
-/// Over the file that the document was opened from. Returns when the operation has ended.
+/// Over the file that the document was opened from.
+ExportPtr MakeSave(vtb::FerroHost& ioHost, const OpenedMedia& inMedia, const std::u16string& inPath,
+                   bool inWithPeakFile = false);
+/// The same; returns when the operation has ended.
 ExportPtr Save(vtb::FerroHost& ioHost, const OpenedMedia& inMedia, const std::u16string& inPath);
 
 /// Of the metadata in a file.

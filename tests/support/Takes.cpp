@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+
 namespace test {
 
 using namespace vtb;
@@ -12,6 +15,14 @@ void Take::Replace(std::int64_t inStart, std::int64_t inEnd, const Channels& inA
         samples.erase(samples.begin() + inStart, samples.begin() + inEnd);
         samples.insert(samples.begin() + inStart, inAudio[i].begin(), inAudio[i].end());
     }
+}
+
+bool AreNear(const Channels& inLeft, const Channels& inRight, float inTolerance) {
+    const auto isNear = [=](float inA, float inB) { return std::fabs(inA - inB) <= inTolerance; };
+    return std::equal(inLeft.begin(), inLeft.end(), inRight.begin(), inRight.end(),
+                      [&](const Samples& inA, const Samples& inB) {
+                          return std::equal(inA.begin(), inA.end(), inB.begin(), inB.end(), isNear);
+                      });
 }
 
 std::int64_t Scissors::Pick(std::int64_t inBelow) {

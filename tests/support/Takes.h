@@ -21,6 +21,9 @@ struct Take {
     void Replace(std::int64_t inStart, std::int64_t inEnd, const Channels& inAudio);
 };
 
+/// The same lengths, and no sample further away than the tolerance.
+bool AreNear(const Channels& inLeft, const Channels& inRight, float inTolerance);
+
 /// Cuts, copies, pastes and inserts silence by chance. All takes share one clipboard.
 class Scissors {
 public:

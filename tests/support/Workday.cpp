@@ -45,14 +45,6 @@ void PumpUntil(Condition inCondition) {
     }
 }
 
-bool AreNear(const Channels& inLeft, const Channels& inRight, float inTolerance) {
-    const auto isNear = [=](float inA, float inB) { return std::fabs(inA - inB) <= inTolerance; };
-    return std::equal(inLeft.begin(), inLeft.end(), inRight.begin(), inRight.end(),
-                      [&](const auto& inA, const auto& inB) {
-                          return std::equal(inA.begin(), inA.end(), inB.begin(), inB.end(), isNear);
-                      });
-}
-
 // The arrays, one channel behind the other.
 
 void WriteArrays(const std::filesystem::path& inPath, const Channels& inAudio) {
