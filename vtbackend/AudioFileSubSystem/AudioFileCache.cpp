@@ -9,6 +9,7 @@
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
 #include <algorithm>
+#include <shared_mutex>
 
 namespace vtb::afs {
 
@@ -55,35 +56,66 @@ boost::intrusive_ptr<CacheBlockAccessor> AudioFileCache::GetBlockAccessor(std::u
 BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
                                   bool inForWrite, bool inHighPriority) {
     VIDAVAD_PROFILE_SCOPE("AudioFileCache::GetBlock");
+    if (!inForWrite && mReleasePasses != 0) mReleasePasses = 0;
+    for (;;) {
+        bool isNew = false;
+        BlockPtr block = FindAndUse(inBlockNumber, inSourceIndex);
+        if (!block) block = AddAndUse(inBlockNumber, inSourceIndex, inForWrite, inHighPriority, isNew);
+        if (!block) return {};
+        if (isNew && !inNoLoad && inForWrite) ++CacheManager::GetInstance().GetCounterForUnexpectedBlockReading();
+        const bool isFilled = !isNew     ? block->WaitUntilFilled()
+                              : inNoLoad ? block->FillWithZeros()
+                                         : block->LoadBlockFromDisk();
+        if (isFilled) return block;
+        block->EndUse();
+        if (isNew) return {};  // else it failed somebody else, and we try for ourselves
+    }
+}
 
+BlockPtr AudioFileCache::FindAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+    const std::shared_lock lock(mMutex);
+    BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
+    if (block) block->BeginUse();
+    return block;
+}
+
+/// A new block is the caller's to fill. Somebody may have brought it in while we waited for memory.
+BlockPtr AudioFileCache::AddAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inForWrite,
+                                   bool inHighPriority, bool& outIsNew) {
     Lock lock(mMutex);
-    if (!inForWrite) mReleasePasses = 0;
+    Entry entry = TakeMemory(lock, inHighPriority);
     BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
     if (!block) {
-        if (inHighPriority) AskForWriteBack();
-        Entry entry = TakeIdleOldest(mReadEntries);
-        if (!entry) entry = TakeIdleOldest(mWriteEntries);
-        if (!entry && !inHighPriority && mWriteEntries.size() > 2 * mWorkingSet) {
-            // Far ahead of the disk: write a batch ourselves, or wait for the one that the cache thread is writing.
-            lock.unlock();
-            WriteBack(Keep::kRecent);
-            lock.lock();
-            entry = TakeIdleOldest(mWriteEntries);
-        }
-        if (!entry) {
-            lock.unlock();
-            entry = CacheManager::GetInstance().GetCacheBlockAccessor(!inHighPriority);
-            lock.lock();
-        }
-        block = FindBlock(inBlockNumber, inSourceIndex);  // somebody may have brought it in while we waited
-        if (!block) {
-            if (!entry || !Fill(**entry, inBlockNumber, inSourceIndex, inNoLoad, inForWrite)) return {};
-            block = entry->GetBlock();
-            (inForWrite ? mWriteEntries : mReadEntries).push_back(std::move(entry));
-        }
+        auto source = mSystem ? mSystem->GetAudioFileSourceImpl(inSourceIndex) : nullptr;
+        if (!entry || !source || (source->GetFlags() & kSource_Closed) != 0) return {};
+        block = entry->GetBlock();
+        block->Assign(std::move(source), inBlockNumber, inSourceIndex);
+        (inForWrite ? mWriteEntries : mReadEntries).push_back(std::move(entry));
+        outIsNew = true;
     }
     block->BeginUse();
     return block;
+}
+
+/// Memory for one more block, from the lists or from the manager; null when there is none. Lets go of the lock while it
+/// waits.
+AudioFileCache::Entry AudioFileCache::TakeMemory(Lock& ioLock, bool inHighPriority) {
+    if (inHighPriority) AskForWriteBack();
+    Entry entry = TakeIdleOldest(mReadEntries);
+    if (!entry) entry = TakeIdleOldest(mWriteEntries);
+    if (!entry && !inHighPriority && mWriteEntries.size() > 2 * mWorkingSet) {
+        // Far ahead of the disk: write a batch ourselves, or wait for the one that the cache thread is writing.
+        ioLock.unlock();
+        WriteBack(Keep::kRecent);
+        ioLock.lock();
+        entry = TakeIdleOldest(mWriteEntries);
+    }
+    if (!entry) {
+        ioLock.unlock();
+        entry = CacheManager::GetInstance().GetCacheBlockAccessor(!inHighPriority);
+        ioLock.lock();
+    }
+    return entry;
 }
 
 BlockPtr AudioFileCache::FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
@@ -107,20 +139,6 @@ AudioFileCache::Entry AudioFileCache::TakeIdleOldest(Entries& ioEntries) const {
     Entry entry = std::move(ioEntries.front());
     ioEntries.pop_front();
     return entry;
-}
-
-/// False leaves nothing in the cache: the buffer may still hold another file's audio.
-bool AudioFileCache::Fill(CacheBlock& ioBlock, std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
-                          bool inForWrite) {
-    boost::intrusive_ptr<AudioFileSource> source = mSystem ? mSystem->GetAudioFileSourceImpl(inSourceIndex) : nullptr;
-    if (!source || (source->GetFlags() & kSource_Closed) != 0) return false;
-    ioBlock.Assign(std::move(source), inBlockNumber, inSourceIndex);
-    if (inNoLoad) {
-        ioBlock.ZeroData();
-        return true;
-    }
-    if (inForWrite) ++CacheManager::GetInstance().GetCounterForUnexpectedBlockReading();
-    return ioBlock.LoadBlockFromDisk();
 }
 
 /// Marks them in use, so that nobody else takes them. With kRecent the newest stay, which are likely to be written
@@ -211,7 +229,7 @@ void AudioFileCache::ReleaseSomeBlocks(bool inAggressively) {
 
 /// False when a pass is under way.
 bool AudioFileCache::WriteAndDropAll() {
-    const Lock writeBack(mWriteBackMutex, std::try_to_lock);
+    const std::unique_lock writeBack(mWriteBackMutex, std::try_to_lock);
     if (!writeBack) return false;
     ++CacheManager::GetInstance().GetCounterForAggressivelyFreeBlocks();
     WriteAndEndUse(CollectDirty(Keep::kNothing));

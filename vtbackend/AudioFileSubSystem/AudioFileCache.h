@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioFileSubSystem/CacheBlock.h"
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <mutex>
@@ -19,8 +20,9 @@ class AudioFileSystem;
 /// to reach the disk. The cache thread writes it back; a writer that runs far ahead of the disk waits.
 ///
 /// Any thread may call it. Locks: mWriteBackMutex, then mMutex, then a block's data. mMutex is never held while a block
-/// is written, since a writer in real time needs it, nor while the manager looks for memory, because that asks every
-/// cache, this one too.
+/// is read or written, since a writer in real time needs it, nor while the manager looks for memory, because that asks
+/// every cache, this one too. A block that is on its way from the disk is in the lists already: who else wants it waits
+/// for that block alone.
 class AudioFileCache : public vidavad::utility::RefCountedObject {
 public:
     explicit AudioFileCache(boost::intrusive_ptr<AudioFileSystem> inSystem);
@@ -50,14 +52,16 @@ public:
 private:
     using Entry = boost::intrusive_ptr<CacheBlockAccessor>;  // from the manager: dropping it returns the block
     using Entries = std::deque<Entry>;                       // oldest first
-    using Lock = std::unique_lock<std::mutex>;
+    using Lock = std::unique_lock<FairSharedMutex>;
     enum class Keep { kNothing, kRecent };
 
     boost::intrusive_ptr<CacheBlock> FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
     void AskForWriteBack() const;
+    boost::intrusive_ptr<CacheBlock> FindAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
+    boost::intrusive_ptr<CacheBlock> AddAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex,
+                                               bool inForWrite, bool inHighPriority, bool& outIsNew);
+    Entry TakeMemory(Lock& ioLock, bool inHighPriority);
     Entry TakeIdleOldest(Entries& ioEntries) const;
-    bool Fill(CacheBlock& ioBlock, std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
-              bool inForWrite);
     std::vector<boost::intrusive_ptr<CacheBlock>> CollectDirty(Keep inKeep);
     bool WriteBack(Keep inKeep);
     std::vector<boost::intrusive_ptr<CacheBlock>> CollectFailed();
@@ -68,10 +72,10 @@ private:
 
     const boost::intrusive_ptr<AudioFileSystem> mSystem;
 
-    mutable std::mutex mMutex;  // guards the lists and what follows
+    mutable FairSharedMutex mMutex;  // guards the lists and what follows; shared by those who find their block there
     Entries mReadEntries, mWriteEntries;
-    std::uint64_t mReleasePasses = 0;  // since the last read
-    std::uint32_t mWorkingSet = 4;     // blocks that the largest usual request touches
+    std::atomic<std::uint64_t> mReleasePasses{0};  // since the last read
+    std::uint32_t mWorkingSet = 4;                 // blocks that the largest usual request touches
 
     std::mutex mWriteBackMutex;  // held for a whole pass
 };

@@ -363,7 +363,7 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
 
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
-    GiveBlocksBack(std::exchange(inFile->mBlocks, {}), inFile->mUserFile);
+    GiveBlocksBack(inFile->ExchangeBlocks({}), inFile->mUserFile);
     inFile->mBlockListStart = kNoBlock;
     const std::lock_guard lock(mOpenFilesMutex);
     std::erase(mOpenFiles, inFile);

@@ -12,8 +12,8 @@ CacheBlock::CacheBlock(std::uint32_t inSize) : mSize(inSize), mData(new unsigned
 
 CacheBlock::~CacheBlock() = default;
 
-void CacheBlock::ReadData(void* outBytes, std::uint32_t inOffset, std::uint32_t inCount) {
-    const std::lock_guard lock(mDataMutex);
+void CacheBlock::ReadData(void* outBytes, std::uint32_t inOffset, std::uint32_t inCount) const {
+    const std::shared_lock lock(mDataMutex);
     std::memcpy(outBytes, mData.get() + inOffset, inCount);
 }
 
@@ -41,12 +41,11 @@ bool CacheBlock::IsBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceInde
 
 void CacheBlock::Assign(boost::intrusive_ptr<AudioFileSource> inSource, std::uint32_t inBlockNumber,
                         std::uint32_t inSourceIndex) {
-    const std::lock_guard lock(mDataMutex);
     mSource = std::move(inSource);
-    mKey = std::uint64_t{inSourceIndex} << 32 | inBlockNumber;
-    mUseCount = 0;
+    mContent = Content::kComing;
     mUnwrittenChange = kNone;
     mHasFailedWrite = false;
+    mKey = std::uint64_t{inSourceIndex} << 32 | inBlockNumber;
 }
 
 void CacheBlock::SetDirty(bool inIsDirty) {
@@ -58,8 +57,25 @@ void CacheBlock::SetDirty(bool inIsDirty) {
 bool CacheBlock::LoadBlockFromDisk() {
     VIDAVAD_PROFILE_SCOPE("CacheBlock::LoadBlockFromDisk");
     ++CacheManager::GetInstance().GetCounterForNumReads();
-    const std::lock_guard lock(mDataMutex);
-    return mSource && mSource->ReadBlock(GetBlockNumber(), mData.get()) == mSize;
+    return EndFilling(mSource->ReadBlock(GetBlockNumber(), mData.get()) == mSize);
+}
+
+bool CacheBlock::FillWithZeros() {
+    ZeroData();
+    return EndFilling(true);
+}
+
+bool CacheBlock::EndFilling(bool inIsFilled) {
+    constexpr std::uint64_t kNoPlace = ~std::uint64_t{0};
+    if (!inIsFilled) mKey = kNoPlace;
+    mContent = inIsFilled ? Content::kThere : Content::kMissing;
+    mContent.notify_all();
+    return inIsFilled;
+}
+
+bool CacheBlock::WaitUntilFilled() const {
+    mContent.wait(Content::kComing);
+    return mContent == Content::kThere;
 }
 
 bool CacheBlock::WriteBlockToDisk() {

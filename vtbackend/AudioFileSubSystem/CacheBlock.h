@@ -1,11 +1,13 @@
 #pragma once
 
+#include "vtbackend/core/FairSharedMutex.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 
 #include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 
 namespace vtb::afs {
 
@@ -13,7 +15,9 @@ class AudioFileSource;
 
 /// One block of a source in memory. It is in at most one cache; idle ones lie in the pool of the cache manager.
 ///
-/// Its bytes may change while it is being written: a copy goes to the disk, and the block stays dirty.
+/// Any number of threads read it at a time. Whoever changes the bytes keeps them out, and comes before those who ask
+/// later, so that a recording never waits for a row of readers. A write to the disk is one more reader: a copy of the
+/// bytes goes there, and a block that changes meanwhile stays dirty.
 ///
 /// Key, dirty mark and use count can be asked without a lock. Only the cache that holds the block raises the use count
 /// from 0, under its own lock; a block in use is neither reused nor dropped, and only a flush that was asked for writes
@@ -23,16 +27,22 @@ public:
     explicit CacheBlock(std::uint32_t inSize);
     ~CacheBlock() override;
 
-    void ReadData(void* outBytes, std::uint32_t inOffset, std::uint32_t inCount);
+    void ReadData(void* outBytes, std::uint32_t inOffset, std::uint32_t inCount) const;
     void WriteData(const void* inBytes, std::uint32_t inOffset, std::uint32_t inCount);
     void FillData(unsigned char inValue, std::uint32_t inOffset, std::uint32_t inCount);
     void ZeroData(std::uint32_t inOffset, std::uint32_t inCount);
     void ZeroData();
-    /// Calls inUse with the whole buffer, which nobody else touches meanwhile.
-    template <class Use>
-    void UseData(Use inUse) {
+    /// Calls inRead with the whole buffer, which nobody changes meanwhile.
+    template <class Read>
+    void ReadInPlace(const Read& inRead) const {
+        const std::shared_lock lock(mDataMutex);
+        inRead(mData.get());
+    }
+    /// Calls inChange with the whole buffer, which nobody else touches meanwhile.
+    template <class Change>
+    void ChangeInPlace(const Change& inChange) {
         const std::lock_guard lock(mDataMutex);
-        inUse(mData.get());
+        inChange(mData.get());
     }
 
     std::uint32_t GetSize() const { return mSize; }
@@ -45,11 +55,16 @@ public:
     /// The last write failed; the bytes are still only here.
     bool HasFailedWrite() const { return mHasFailedWrite; }
 
-    /// Gives a clean, idle block its place in a source.
+    /// Gives a clean, idle block its place in a source. Others may find it from then on, and wait until whoever did
+    /// this has filled it.
     void Assign(boost::intrusive_ptr<AudioFileSource> inSource, std::uint32_t inBlockNumber,
                 std::uint32_t inSourceIndex);
-    /// False when the source did not deliver; the buffer then holds nothing of use.
+    /// Both end the wait. False when the source did not deliver: the block then holds nothing, and has no place any
+    /// more.
     bool LoadBlockFromDisk();
+    bool FillWithZeros();
+    /// False when it could not be filled.
+    bool WaitUntilFilled() const;
     /// Clears the dirty mark only when the source took the block.
     bool WriteBlockToDisk();
 
@@ -58,10 +73,14 @@ public:
 
 private:
     static constexpr std::uint32_t kNone = 0;
+    enum class Content : int { kComing, kThere, kMissing };
+
+    bool EndFilling(bool inIsFilled);
 
     const std::uint32_t mSize;
     const std::unique_ptr<unsigned char[]> mData;
-    std::recursive_mutex mDataMutex;                // guards mData
+    mutable FairSharedMutex mDataMutex;  // guards mData, but for whoever fills it
+    std::atomic<Content> mContent{Content::kMissing};
     boost::intrusive_ptr<AudioFileSource> mSource;  // as the key, set while nobody else uses the block
     std::atomic<std::uint64_t> mKey{0};             // source index, block number
     std::mutex mWriteMutex;  // one write at a time, so that older bytes never come last; before mDataMutex

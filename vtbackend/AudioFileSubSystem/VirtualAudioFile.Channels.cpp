@@ -10,6 +10,7 @@
 #include <cstring>
 #include <functional>
 #include <limits>
+#include <shared_mutex>
 
 namespace vtb::afs {
 
@@ -46,7 +47,8 @@ const Kernels* FindKernels(zodedezezuriz::AudioSampleType inType) {
 
 template <class Sample, class Kernel, class Filler>
 bool VirtualAudioFile::ReadFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
-                                  std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel, Filler inFill) {
+                                  std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel,
+                                  Filler inFill) const {
     const auto fill = [&](std::int64_t inFrom, std::int64_t inEnd) {
         for (Sample* buffer : inBuffers)
             if (buffer && inFrom < inEnd) inFill(buffer, inFrom, inEnd - inFrom);
@@ -77,23 +79,26 @@ bool VirtualAudioFile::ReadFrames(std::int64_t inStart, std::int64_t inCount, co
 }
 
 /// The frames that lie whole in one block are taken straight from the cache. One that two blocks share, and silence,
-/// goes through a shared buffer. Returns how many frames were read.
+/// are put together first. Returns how many frames were read.
 template <class Convert>
 std::int64_t VirtualAudioFile::ReadPieceOfFrames(std::int64_t inPosition, std::int64_t inFrames, std::int64_t inOffset,
-                                                 Convert inConvert) {
+                                                 Convert inConvert) const {
     const std::int64_t alignment = mFrameAlignment;
-    Seek(inPosition, false);
-    const std::int64_t whole = std::min((mBlockSize - OffsetInBlock()) / alignment, inFrames);
-    if (whole > 0 && !GetRecord(GetCurrentBlock())->Is(kBlock_Null)) {
-        const auto block = GetBlockForReading(GetCurrentBlock());
+    const std::uint32_t offsetInBlock = OffsetInBlock(inPosition);
+    const std::int64_t whole = std::min((mBlockSize - offsetInBlock) / alignment, inFrames);
+    const Place place = FindPlace(inPosition);
+    if (whole > 0 && !place.isSilent) {
+        const auto block = GetBlockForReading(place);
         if (!block) return 0;
-        (*block)->UseData([&](unsigned char* inData) { inConvert(inData + OffsetInBlock(), whole, inOffset); });
+        (*block)->ReadInPlace([&](unsigned char* inData) { inConvert(inData + offsetInBlock, whole, inOffset); });
         return whole;
     }
-    const AudioFileSystem::ScSharedBuffer buffer(mSystem.get());
+    // Not in a shared buffer: whoever has one may be waiting for reads to end.
+    thread_local std::vector<unsigned char> tFrames;
     const auto bytes = static_cast<std::uint32_t>(std::max<std::int64_t>(whole, 1) * alignment);
-    if (!buffer.Get() || SeekRead(inPosition, bytes, buffer.Get()) != bytes) return 0;
-    inConvert(buffer.Get(), bytes / alignment, inOffset);
+    if (tFrames.size() < bytes) tFrames.resize(bytes);
+    if (ReadBytes(inPosition, bytes, tFrames.data()) != bytes) return 0;
+    inConvert(tFrames.data(), bytes / alignment, inOffset);
     return bytes / alignment;
 }
 
@@ -136,7 +141,7 @@ bool VirtualAudioFile::ReadChannels(std::int64_t inStartFrame, std::int64_t inFr
                                     const std::vector<float*>& inBuffers, std::uint32_t inFlags,
                                     std::uint64_t inChannelIndex) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::ReadChannels");
-    const std::lock_guard lock(mMutex);
+    const std::shared_lock reading(mReadLock);
     if (inFrameCount < 1) return mIsQuiet;
     const Kernels* kernels = FindKernels(mFormat.GetSampleType());
     return ReadFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex, kernels ? kernels->read : nullptr,
@@ -148,7 +153,7 @@ bool VirtualAudioFile::ReadChannels(std::int64_t inStartFrame, std::int64_t inFr
 bool VirtualAudioFile::ReadChannelsNative(std::int64_t inStartFrame, std::int64_t inFrameCount,
                                           const std::vector<void*>& inBuffers, std::uint32_t inFlags,
                                           std::uint64_t inChannelIndex) {
-    const std::lock_guard lock(mMutex);
+    const std::shared_lock reading(mReadLock);
     if (inFrameCount < 1) return true;
     const Kernels* kernels = FindKernels(mFormat.GetSampleType());
     const std::size_t width = zodedezezuriz::GetBytesPerSample(mFormat.GetSampleType());

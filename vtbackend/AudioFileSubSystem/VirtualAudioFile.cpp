@@ -13,8 +13,8 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <shared_mutex>
 #include <string>
-#include <utility>
 
 namespace vtb::afs {
 
@@ -102,11 +102,15 @@ bool VirtualAudioFile::Copy(const boost::intrusive_ptr<VirtualAudioFile>& inSour
 
 std::uint32_t VirtualAudioFile::SetFormat(const zodedezezuriz::AudioFormat& inFormat) {
     constexpr std::int32_t kDefaultSampleRate = 48000;
+    zodedezezuriz::AudioFormat format = inFormat;
+    if (format.GetChannelCount() == 0) format.SetChannelLayout(zodedezezuriz::CreateMonoChannelLayout());
+    if (format.GetSampleRate() == 0) format.SetSampleRate(kDefaultSampleRate);
     const std::lock_guard lock(mMutex);
-    mFormat = inFormat;
-    if (mFormat.GetChannelCount() == 0) mFormat.SetChannelLayout(zodedezezuriz::CreateMonoChannelLayout());
-    if (mFormat.GetSampleRate() == 0) mFormat.SetSampleRate(kDefaultSampleRate);
-    mFrameAlignment = mFormat.GetSampleAlignment();
+    {
+        const std::lock_guard noReads(mReadLock);
+        mFormat = format;
+        mFrameAlignment = format.GetSampleAlignment();
+    }
     mCache->SetFormat(mFormat);
     return 0;
 }
@@ -150,27 +154,30 @@ std::uint64_t VirtualAudioFile::Seek(std::int64_t inPosition, bool) {
 
 std::uint32_t VirtualAudioFile::SeekRead(std::int64_t inPosition, std::uint32_t inCount, void* outBytes,
                                          std::uint32_t) {
-    const std::lock_guard lock(mMutex);
-    if (inCount == 0 || inPosition >= mLength) return 0;
-    Seek(inPosition, false);
-    const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(inCount, mLength - mPosition));
+    const std::shared_lock reading(mReadLock);
+    const std::int64_t position = std::max<std::int64_t>(inPosition, 0), rest = mLength - position;
+    return rest > 0 ? ReadBytes(position, static_cast<std::uint32_t>(std::min<std::int64_t>(inCount, rest)), outBytes)
+                    : 0;
+}
+
+/// All of them lie in the file. Returns how many could be read.
+std::uint32_t VirtualAudioFile::ReadBytes(std::int64_t inPosition, std::uint32_t inCount, void* outBytes) const {
     std::uint32_t done = 0;
-    while (done < count) {
-        const std::uint32_t piece = std::min(count - done, mBlockSize - OffsetInBlock());
+    while (done < inCount) {
+        const std::int64_t position = inPosition + done;
+        const std::uint32_t piece = std::min(inCount - done, mBlockSize - OffsetInBlock(position));
         auto* const bytes = static_cast<unsigned char*>(outBytes) + done;
-        if (ReadOrFill(GetCurrentBlock(), bytes, OffsetInBlock(), piece) != piece) break;
-        mPosition += piece;
+        const Place place = FindPlace(position);
+        if (place.isSilent) {
+            FillSilence(bytes, piece);
+        } else {
+            const auto block = GetBlockForReading(place);
+            if (!block) break;
+            (*block)->ReadData(bytes, OffsetInBlock(position), piece);
+        }
         done += piece;
     }
     return done;
-}
-
-std::uint32_t VirtualAudioFile::ReadOrFill(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset,
-                                           std::uint32_t inCount) {
-    const VirtualAudioBlock* block = GetRecord(inBlock);
-    if (!block || !block->Is(kBlock_Null)) return ReadBlock(inBlock, outBytes, inOffset, inCount);
-    FillSilence(outBytes, inCount);
-    return inCount;
 }
 
 unsigned char VirtualAudioFile::GetSilentByte() const {
@@ -287,6 +294,7 @@ BlockIndex VirtualAudioFile::GetCurrentBlock() const {
 
 void VirtualAudioFile::SetBlockListStartIdx(BlockIndex inBlock) {
     const std::lock_guard lock(mMutex);
+    const std::lock_guard list(mListLock);
     mBlocks.clear();
     mBlockListStart = inBlock;
     FollowLinks(inBlock);
@@ -304,6 +312,7 @@ void VirtualAudioFile::AddBlock(BlockIndex inPrevious, BlockIndex inNext) {
     if (!previous) return;
     previous->next = inNext;
     mSystem->RecordBlock(inPrevious);
+    const std::lock_guard list(mListLock);
     mBlocks.erase(std::find(mBlocks.rbegin(), mBlocks.rend(), inPrevious).base(), mBlocks.end());
     FollowLinks(inNext);
 }
@@ -311,7 +320,14 @@ void VirtualAudioFile::AddBlock(BlockIndex inPrevious, BlockIndex inNext) {
 void VirtualAudioFile::Append(BlockIndex inBlock) {
     if (!mBlocks.empty()) return AddBlock(mBlocks.back(), inBlock);
     mBlockListStart = inBlock;
+    const std::lock_guard list(mListLock);
     mBlocks.push_back(inBlock);
+}
+
+std::vector<BlockIndex> VirtualAudioFile::ExchangeBlocks(std::vector<BlockIndex> inBlocks) {
+    const std::lock_guard list(mListLock);
+    mBlocks.swap(inBlocks);
+    return inBlocks;
 }
 
 bool VirtualAudioFile::AppendBlock() {
@@ -331,16 +347,23 @@ void VirtualAudioFile::ResetCurrentBlock() {
     mPosition = 0;
 }
 
-boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForReading(BlockIndex inBlock) {
-    const VirtualAudioBlock* block = GetRecord(inBlock);
-    if (!block || block->Is(kBlock_Null)) return {};
-    return mCache->GetBlockAccessor(block->sourceBlock, block->sourceIndex, false, false, false, false);
+VirtualAudioFile::Place VirtualAudioFile::FindPlace(std::int64_t inPosition) const {
+    const auto index = static_cast<std::size_t>(inPosition / mBlockSize);
+    const std::shared_lock list(mListLock);
+    const VirtualAudioBlock* block = index < mBlocks.size() ? GetRecord(mBlocks[index]) : nullptr;
+    return block ? Place{block->Is(kBlock_Null), block->sourceIndex, block->sourceBlock} : Place{false, kNoSource, 0};
+}
+
+boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForReading(const Place& inPlace) const {
+    return mCache->GetBlockAccessor(inPlace.sourceBlock, inPlace.sourceIndex, false, false, false, false);
 }
 
 std::uint32_t VirtualAudioFile::ReadBlock(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset,
                                           std::uint32_t inCount) {
     const std::lock_guard lock(mMutex);
-    const auto accessor = GetBlockForReading(inBlock);
+    const VirtualAudioBlock* block = GetRecord(inBlock);
+    if (!block || block->Is(kBlock_Null)) return 0;
+    const auto accessor = GetBlockForReading({false, block->sourceIndex, block->sourceBlock});
     if (!accessor) return 0;
     (*accessor)->ReadData(outBytes, inOffset, inCount);
     return inCount;
@@ -354,7 +377,7 @@ bool VirtualAudioFile::FillPartOfBlock(BlockIndex inBlock, std::uint32_t inOffse
     const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, false);
     if (!accessor) return false;
     ExtendUserFile(*GetRecord(inBlock), inOffset + inCount);
-    (*accessor)->UseData([&](unsigned char* ioData) { inFill(ioData + inOffset); });
+    (*accessor)->ChangeInPlace([&](unsigned char* ioData) { inFill(ioData + inOffset); });
     (*accessor)->SetDirty(true);
     static vidavad::debug::TraceSite trace("Write File", 6);
     if (trace.Enabled())
@@ -370,7 +393,7 @@ bool VirtualAudioFile::FillPartOfBlockThrough(BlockIndex inBlock, std::uint32_t 
     const auto accessor = GetBlockForWriting(inBlock, inReplacesAll, true);
     if (!accessor) return false;
     ExtendUserFile(*GetRecord(inBlock), inOffset + inCount);
-    (*accessor)->UseData([&](unsigned char* ioData) { inFill(ioData + inOffset); });
+    (*accessor)->ChangeInPlace([&](unsigned char* ioData) { inFill(ioData + inOffset); });
     return accessor->Release();
 }
 
@@ -446,15 +469,21 @@ bool VirtualAudioFile::MoveBytesTo(BlockIndex inStorage, BlockIndex inBlock, con
     return isWritten;
 }
 
-/// The two records change places in their files; the other one then holds what the block had.
+/// The two records change places in their files; the other one then holds what the block had, and nobody reads it
+/// there.
 void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage) {
     VirtualAudioBlock& block = *GetRecord(inBlock);
     VirtualAudioBlock& storage = *GetRecord(inStorage);
-    std::swap(block.sourceIndex, storage.sourceIndex);
-    std::swap(block.sourceBlock, storage.sourceBlock);
-    storage.flags = block.flags.load();
-    block.flags = kBlock_InUse;
+    {
+        const std::lock_guard list(mListLock);
+        std::swap(block.sourceIndex, storage.sourceIndex);
+        std::swap(block.sourceBlock, storage.sourceBlock);
+        storage.flags = block.flags.load();
+        block.flags = kBlock_InUse;
+    }
     mSystem->RecordBlock(inBlock);
+    if (storage.Is(kBlock_Null)) return;
+    const std::lock_guard whenAllReadsHaveEnded(mReadLock);
 }
 
 // ---- End of writing, quiet
@@ -485,7 +514,10 @@ void VirtualAudioFile::UpdateLengthToMaxAvailable() {
 void VirtualAudioFile::Quiet() {
     const std::lock_guard lock(mMutex);
     if (mIsQuiet) return;
-    mIsQuiet = true;
+    {
+        const std::lock_guard noReads(mReadLock);
+        mIsQuiet = true;  // from here on they leave the file alone
+    }
     if (!mBlocks.empty() && GetDirectTarget() != kNoSource) EndWrite(false);  // its source comes back without a writer
     mCache->FlushDirtyBlocks();
     mCache->ReleaseAllBlocks(false);
@@ -552,7 +584,7 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     const std::lock_guard lock(mMutex);
     std::vector<BlockIndex> blocks = mSystem->ClaimRestoredBlocks(start);
     if (start != kNoBlock && blocks.empty()) return false;
-    mSystem->GiveBlocksBack(std::exchange(mBlocks, std::move(blocks)));
+    mSystem->GiveBlocksBack(ExchangeBlocks(std::move(blocks)));
     mBlockListStart = start;
     UpdateLengthToMaxAvailable();
     mLength = std::clamp<std::int64_t>(length, 0, mLength);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
+#include "vtbackend/core/FairSharedMutex.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
@@ -34,8 +35,17 @@ enum ChannelIOFlags : std::uint32_t {
 /// The audio of one recording, rendering or opened file: interleaved samples of one format, stored as a list of blocks
 /// over temporary files or over a file used in place. Every byte goes through the file's own block cache.
 ///
-/// Any thread may use it; its lock is held for a whole read or write, and the locks of the cache and of the audio file
-/// system are taken inside. The last reference closes the file and gives its blocks back.
+/// Any thread may use it. Writes come one at a time. Reads run beside each other and beside a write, and see what it
+/// has finished; a block is never read while it is being changed. The last reference closes the file and gives its
+/// blocks back.
+///
+/// Its locks, in the order in which they are taken; those of the cache and of the audio file system are taken inside:
+///   mMutex      by writes and by all that changes the file, for their whole run, also while they wait for the disk.
+///               Reads do without.
+///   mReadLock   shared by every read for its whole run. Alone by whoever takes from the file what a read goes by: its
+///               format, a place on disk that it gives away. Never by a write that goes on from the end, so a recording
+///               doesn't wait for readers.
+///   mListLock   for a moment: shared to look up a block, alone to change the list.
 class VirtualAudioFile : public vidavad::utility::RefCountedObject {
 public:
     // ---- Made, opened and closed by the audio file system
@@ -128,12 +138,23 @@ public:
 private:
     friend class AudioFileSystem;
 
-    std::uint32_t OffsetInBlock() const { return static_cast<std::uint32_t>(mPosition % mBlockSize); }
+    /// Where the bytes of a block lie.
+    struct Place {
+        bool isSilent;  // nowhere: it is silence
+        SourceIndex sourceIndex;
+        std::uint32_t sourceBlock;
+    };
+
+    std::uint32_t OffsetInBlock() const { return OffsetInBlock(mPosition); }
+    std::uint32_t OffsetInBlock(std::int64_t inPosition) const {
+        return static_cast<std::uint32_t>(inPosition % mBlockSize);
+    }
     VirtualAudioBlock* GetRecord(BlockIndex inBlock) const;
     void FollowLinks(BlockIndex inBlock);
 
     bool AppendBlock();
     void Append(BlockIndex inBlock);
+    std::vector<BlockIndex> ExchangeBlocks(std::vector<BlockIndex> inBlocks);  // returns those that it had
     bool Extend(std::int64_t inLength);
     bool ExtendBlock(BlockIndex inBlock, std::int64_t inCount);
     bool AppendSilentBlock();
@@ -148,10 +169,13 @@ private:
                                 const Fill& inFill);
     boost::intrusive_ptr<CacheBlockAccessor> GetBlockForWriting(BlockIndex inBlock, bool inReplacesAll,
                                                                 bool inWriteThrough);
-    boost::intrusive_ptr<CacheBlockAccessor> GetBlockForReading(BlockIndex inBlock);
-    std::uint32_t ReadOrFill(BlockIndex inBlock, void* outBytes, std::uint32_t inOffset, std::uint32_t inCount);
     unsigned char GetSilentByte() const;
     void FillSilence(void* outBytes, std::uint32_t inCount) const;
+
+    // With mReadLock or mMutex held.
+    Place FindPlace(std::int64_t inPosition) const;
+    boost::intrusive_ptr<CacheBlockAccessor> GetBlockForReading(const Place& inPlace) const;
+    std::uint32_t ReadBytes(std::int64_t inPosition, std::uint32_t inCount, void* outBytes) const;
 
     bool MoveBlock(BlockIndex inBlock);
     bool MoveBytesTo(BlockIndex inStorage, BlockIndex inBlock, const unsigned char* inBytes, std::uint32_t inCount);
@@ -172,10 +196,10 @@ private:
 
     template <class Sample, class Kernel, class Filler>
     bool ReadFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
-                    std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel, Filler inFill);
+                    std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel, Filler inFill) const;
     template <class Convert>
     std::int64_t ReadPieceOfFrames(std::int64_t inPosition, std::int64_t inFrames, std::int64_t inOffset,
-                                   Convert inConvert);
+                                   Convert inConvert) const;
     template <class Sample, class Kernel>
     bool WriteFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
                      std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel);
@@ -187,15 +211,19 @@ private:
     vidavad::UTF16String mVirtualFilename;
 
     mutable std::recursive_mutex mMutex;  // guards everything below
-    std::atomic<std::int64_t> mLength{0};
+    mutable FairSharedMutex mReadLock;
+    mutable FairSharedMutex mListLock;
+    std::atomic<std::int64_t> mLength{0};  // grows when the bytes are there
     std::atomic<BlockIndex> mBlockListStart{kNoBlock};
     std::atomic<std::int64_t> mUniqueID;
-    boost::intrusive_ptr<AudioFileCache> mCache;
-    std::vector<BlockIndex> mBlocks;  // the whole list: all but the last are full, so a position gives its block
-    std::int64_t mPosition = 0;
+    boost::intrusive_ptr<AudioFileCache> mCache;  // stays the same
+    /// The whole list: all but the last are full, so a position gives its block. The list, and where its blocks lie,
+    /// are changed with mListLock held too, so that either lock is enough to look.
+    std::vector<BlockIndex> mBlocks;
+    std::int64_t mPosition = 0;  // of seeks and writes; reads leave it alone
     std::uint32_t mAudioSourceFlags;
     std::atomic<std::uint32_t> mFrameAlignment;
-    zodedezezuriz::AudioFormat mFormat;
+    zodedezezuriz::AudioFormat mFormat;             // changed with mReadLock held too
     std::atomic<SourceIndex> mUserFile{kNoSource};  // the source of the user's file that audio lies in
     bool mIsUserFileWritten = false;                // new audio goes there too, as long as it has a writer
     std::atomic<bool> mIsHighPriorityWrite{false};

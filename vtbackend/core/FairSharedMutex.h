@@ -1,34 +1,29 @@
 #pragma once
 
-#include <boost/thread/shared_mutex.hpp>
-
-#include <mutex>
+#include <pthread.h>
 
 namespace vtb {
 
-/// A shared mutex that gives a waiting writer the next turn. Boost's own lets a reader that comes again at once, as a
-/// scan does after each block, pass the writer time and again.
+/// A shared mutex that gives a waiting writer the next turn. Others let a reader that comes again at once, as a scan
+/// does after each block, pass the writer time and again.
+///
+/// Never to be taken twice on one thread, not even to read: a writer may wait between.
 class FairSharedMutex {
 public:
-    void lock() {
-        const std::lock_guard turn(mTurn);
-        mMutex.lock();
-    }
-    void unlock() { mMutex.unlock(); }
+    FairSharedMutex() = default;
+    ~FairSharedMutex() { pthread_rwlock_destroy(&mLock); }
+    FairSharedMutex(const FairSharedMutex&) = delete;
+    FairSharedMutex& operator=(const FairSharedMutex&) = delete;
 
-    void lock_shared() {
-        { const std::lock_guard turn(mTurn); }
-        mMutex.lock_shared();
-    }
-    bool try_lock_shared() {
-        const std::unique_lock turn(mTurn, std::try_to_lock);
-        return turn && mMutex.try_lock_shared();
-    }
-    void unlock_shared() { mMutex.unlock_shared(); }
+    void lock() { pthread_rwlock_wrlock(&mLock); }
+    bool try_lock() { return pthread_rwlock_trywrlock(&mLock) == 0; }
+    void unlock() { pthread_rwlock_unlock(&mLock); }
+    void lock_shared() { pthread_rwlock_rdlock(&mLock); }
+    bool try_lock_shared() { return pthread_rwlock_tryrdlock(&mLock) == 0; }
+    void unlock_shared() { pthread_rwlock_unlock(&mLock); }
 
 private:
-    std::mutex mTurn;  // a writer holds it while it waits
-    boost::shared_mutex mMutex;
+    pthread_rwlock_t mLock = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
 };
 
 }  // namespace vtb
