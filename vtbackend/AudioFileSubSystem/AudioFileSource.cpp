@@ -38,7 +38,7 @@ AudioFileSource::~AudioFileSource() = default;
 bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                            boost::intrusive_ptr<FileReader> inReader) {
     if (inName.empty()) return false;
-    std::lock_guard lock(mSourceLock);
+    const std::scoped_lock lock(mWriteLock, mReadLock);
     const vidavad::UTF16String opener = inReader ? inReader->GetOpener() : vidavad::UTF16String();
     OpenedFile file;
     const bool later = (inFlags & kSource_OpenLater) != 0;
@@ -77,7 +77,7 @@ AudioFileSource::OpenedFile AudioFileSource::OpenFile(const vidavad::UTF16String
 
 bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                                const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength, bool inExisting) {
-    std::lock_guard lock(mSourceLock);
+    const std::scoped_lock lock(mWriteLock, mReadLock);
     const boost::intrusive_ptr<AudioWaveFileReader> reader(new AudioWaveFileReader(inName));
     boost::intrusive_ptr<FileWriter> writer;
     try {
@@ -111,7 +111,7 @@ void AudioFileSource::StartOver(const vidavad::UTF16String& inName, const vidava
 
 bool AudioFileSource::ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize,
                              boost::intrusive_ptr<FileReader> inReader) {
-    std::lock_guard lock(mSourceLock);
+    const std::scoped_lock lock(mWriteLock, mReadLock);
     const auto name = GetFileName();
     const bool readOnly = (inFlags & kSource_ReadOnly) != 0;
     boost::intrusive_ptr<FileWriter> writer;
@@ -134,7 +134,7 @@ bool AudioFileSource::ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize,
 }
 
 bool AudioFileSource::Close() {
-    std::lock_guard lock(mSourceLock);
+    const std::scoped_lock lock(mWriteLock, mReadLock);
     std::lock_guard references(mReferenceLock);
     SetFiles(nullptr, nullptr);
     mOpenLater = false;
@@ -165,7 +165,7 @@ std::uint32_t AudioFileSource::TakeLastSourceFileBlock() {
 
 bool AudioFileSource::MakeAvailable() {
     if (!mOpenLater) return true;
-    std::lock_guard lock(mSourceLock);
+    const std::scoped_lock lock(mWriteLock, mReadLock);
     return OpenNowIfLater();
 }
 
@@ -192,11 +192,18 @@ std::uint32_t AudioFileSource::DecreaseReference() {
 }
 
 std::uint32_t AudioFileSource::ReadBlock(std::uint32_t inBlock, void* outBytes) {
-    std::lock_guard lock(mSourceLock);
     const std::uint32_t blockSize = perf::GetAFSBlockSize();
     const std::int64_t position = std::int64_t{inBlock} * blockSize;
-    const bool isThere = OpenNowIfLater();
-    const auto available = static_cast<std::uint32_t>(std::clamp<std::int64_t>(mTotalSize - position, 0, blockSize));
+    std::unique_lock lock(mReadLock);
+    std::int64_t size = mTotalSize;  // before the question whether the reader knows as much
+    bool isThere = true;
+    while (isThere && !IsReaderReady()) {
+        lock.unlock();
+        isThere = PrepareReader();
+        lock.lock();
+        size = mTotalSize;
+    }
+    const auto available = static_cast<std::uint32_t>(std::clamp<std::int64_t>(size - position, 0, blockSize));
     std::memset(static_cast<char*>(outBytes) + available, 0, blockSize - available);
     if (isThere && ReadData(outBytes, position, available) == available) return blockSize;
     AudioFileSystem::PostFileIOError();
@@ -204,7 +211,8 @@ std::uint32_t AudioFileSource::ReadBlock(std::uint32_t inBlock, void* outBytes) 
 }
 
 std::uint32_t AudioFileSource::WriteBlock(std::uint32_t inBlock, const void* inBytes) {
-    std::lock_guard lock(mSourceLock);
+    MakeAvailable();
+    std::lock_guard lock(mWriteLock);
     const std::uint32_t blockSize = perf::GetAFSBlockSize();
     const std::int64_t position = std::int64_t{inBlock} * blockSize;
     const std::int64_t end = mAudioEnd;
@@ -231,7 +239,6 @@ bool AudioFileSource::FillUpTo(std::int64_t inPosition, const void* inBytes) {
 std::uint32_t AudioFileSource::ReadData(void* outBytes, std::int64_t inPosition, std::uint32_t inCount) {
     VIDAVAD_PROFILE_SCOPE("AudioFileSource::ReadData");
     if (mQuiet || !mReader || inPosition >= mTotalSize) return 0;
-    if (mReaderStale && !ReOpenReader()) return 0;
     try {
         return mReader->ReadRawSampleBytes(inPosition, inCount, outBytes) ? inCount : 0;
     } catch (const std::exception&) {
@@ -241,7 +248,7 @@ std::uint32_t AudioFileSource::ReadData(void* outBytes, std::int64_t inPosition,
 
 bool AudioFileSource::WriteData(const void* inBytes, std::int64_t inPosition, std::uint32_t inCount) {
     VIDAVAD_PROFILE_SCOPE("AudioFileSource::WriteData");
-    if (mQuiet || !OpenNowIfLater() || !mWriter) return false;
+    if (mQuiet || !mWriter) return false;
     const std::int64_t end = inPosition + inCount;
     if ((mFlags & kSource_FixedSize) && end > mTotalSize) return false;
     try {
@@ -250,10 +257,20 @@ bool AudioFileSource::WriteData(const void* inBytes, std::int64_t inPosition, st
         return false;
     }
     if (end > mTotalSize) {
+        if (mIsNewWave) mReaderStale = true;  // first: whoever sees the new size must see this
         mTotalSize = end;
-        mReaderStale = mIsNewWave;
     }
     return true;
+}
+
+bool AudioFileSource::IsReaderReady() const {
+    return !mOpenLater && (!mReaderStale || !mReader || mQuiet);
+}
+
+/// While nobody writes, since a WAVE file tells its sizes in several places.
+bool AudioFileSource::PrepareReader() {
+    const std::scoped_lock lock(mWriteLock, mReadLock);
+    return OpenNowIfLater() && (IsReaderReady() || ReOpenReader());
 }
 
 bool AudioFileSource::ReOpenReader() {
@@ -272,12 +289,12 @@ void AudioFileSource::ExtendAudioTo(std::int64_t inEnd) {
 }
 
 void AudioFileSource::SetFinalLength(std::int64_t inLength) {
-    std::lock_guard lock(mSourceLock);
+    std::lock_guard lock(mWriteLock);
     if (mWriter) mWriter->SetFinalLength(inLength);
 }
 
 void AudioFileSource::EndWrite(bool inReopenForRead, std::int64_t inLength) {
-    std::lock_guard lock(mSourceLock);
+    const std::scoped_lock lock(mWriteLock, mReadLock);
     if (mWriter) {
         try {
             mWriter->EndWrite();
@@ -292,14 +309,14 @@ void AudioFileSource::EndWrite(bool inReopenForRead, std::int64_t inLength) {
 }
 
 void AudioFileSource::Quiet() {
-    std::lock_guard lock(mSourceLock);
+    const std::scoped_lock lock(mWriteLock, mReadLock);
     mQuiet = true;
     if (mReader) mReader->Quiet();
     DropWriter();
 }
 
 void AudioFileSource::Unquiet() {
-    std::lock_guard lock(mSourceLock);
+    const std::scoped_lock lock(mWriteLock, mReadLock);
     mQuiet = false;
     if (mReader) ReOpenReader();
 }
@@ -321,7 +338,7 @@ void AudioFileSource::SetFileName(const vidavad::UTF16String& inName, const vida
 }
 
 boost::intrusive_ptr<FileReader> AudioFileSource::GetReader() const {
-    std::lock_guard lock(mSourceLock);
+    std::lock_guard lock(mReadLock);
     return mReader;
 }
 

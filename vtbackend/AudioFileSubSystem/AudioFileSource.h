@@ -20,9 +20,10 @@ namespace vtb::afs {
 /// One backing file of the audio file system: a temporary block file, a WAVE file written or read in place, or another
 /// file behind a reader. It hands out block numbers, counts the blocks that refer to it, and moves whole blocks.
 ///
-/// Any thread may call it. The source lock is held during I/O. Handing out a block number and asking for the name take
-/// only the reference lock, and flags, sizes and whether it is written none, so that finding storage never waits for a
-/// disk. Order: source lock, then reference lock.
+/// Any thread may call it. Reading and writing have a lock each, which is held during I/O: many virtual files share a
+/// temporary one, and whoever reads there does not wait for the writes of the others. Handing out a block number and
+/// asking for the name take only the reference lock, and flags, sizes and whether it is written none, so that finding
+/// storage never waits for a disk. Order: write lock, read lock, reference lock.
 class AudioFileSource : public vidavad::utility::RefCountedObject {
 public:
     explicit AudioFileSource(std::uint32_t inFlags);  // of SourceFlags
@@ -87,17 +88,20 @@ private:
     void DropWriter();
     bool OpenNowIfLater();
     bool ReOpenReader();
+    bool IsReaderReady() const;
+    bool PrepareReader();
     std::uint32_t ReadData(void* outBytes, std::int64_t inPosition, std::uint32_t inCount);
     bool WriteData(const void* inBytes, std::int64_t inPosition, std::uint32_t inCount);
     bool FillUpTo(std::int64_t inPosition, const void* inBytes);
 
-    mutable std::mutex mSourceLock;  // guards the reader, the writer and what belongs to them
+    /// Both are held to change what is not marked as belonging to one of them.
+    mutable std::mutex mWriteLock, mReadLock;
     boost::intrusive_ptr<FileReader> mReader;
     boost::intrusive_ptr<FileWriter> mWriter;
-    bool mIsNewWave = false;    // this source made the WAVE file that it writes
-    bool mReaderStale = false;  // the file changed since the reader looked at its sizes
+    bool mIsNewWave = false;                // this source made the WAVE file that it writes
+    std::atomic<bool> mReaderStale{false};  // the file changed since the reader looked at its sizes
     bool mQuiet = false;
-    bool mWriteFailed = false;  // the failure has been signalled; the next success clears it
+    bool mWriteFailed = false;  // the failure has been signalled; the next success clears it; of mWriteLock
 
     mutable std::mutex mReferenceLock;  // guards the name and changes of the two counters
     vidavad::UTF16String mFileName, mOpener;
