@@ -173,6 +173,10 @@ AudioSource::Ptr CreateSilentAudioSource(AudioSampleType inType, std::uint64_t i
     return new SilentAudioSource(inType, inChannelCount, inChannelIndex);
 }
 
+bool IsEndlessSilence(const AudioSource& inSource) {
+    return inSource.GetSampleCount() == std::numeric_limits<std::int64_t>::max();
+}
+
 AudioSource::Ptr CreateRawBufferAudioSource(float* inSamples, std::int64_t inCount) {
     return new RawBufferAudioSource(inSamples, inCount);
 }

@@ -55,6 +55,8 @@ private:
 /// Exact zeros of any length.
 AudioSource::Ptr CreateSilentAudioSource(zodedezezuriz::AudioSampleType inType, std::uint64_t inChannelCount,
                                          std::uint64_t inChannelIndex);
+/// Such a source, and no other: these have an end.
+bool IsEndlessSilence(const AudioSource& inSource);
 /// Over memory that the caller keeps alive as long as the source.
 AudioSource::Ptr CreateRawBufferAudioSource(float* inSamples, std::int64_t inCount);
 

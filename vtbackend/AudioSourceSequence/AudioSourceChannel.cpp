@@ -1,5 +1,6 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 
+#include "vtbackend/AudioSourceSequence/ScratchSamples.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
@@ -41,11 +42,6 @@ Piece ToPiece(const AudioSourceBlock& inBlock) {
 
 AudioSource::Ptr CreateSilence() {
     return CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
-}
-
-/// Nothing else is endless.
-bool IsSilence(const AudioSource& inSource) {
-    return inSource.GetSampleCount() == std::numeric_limits<std::int64_t>::max();
 }
 
 /// One peak: silence, or, when it is outdated, audio that nobody has measured.
@@ -193,7 +189,7 @@ void AudioSourceChannel::ExtendSilence(std::int64_t inEnd) {
     if (inEnd <= end) return;
     std::int64_t start = end;
     mPieces.ForEach(end - 1, end, [&](std::int64_t inPieceStart, const Piece& inPiece) {
-        if (IsSilence(*inPiece.source)) start = inPieceStart;
+        if (IsEndlessSilence(*inPiece.source)) start = inPieceStart;
     });
     AddSilence(start, inEnd, true);
 }
@@ -303,7 +299,7 @@ void AudioSourceChannel::RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, st
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::RecalcPeakData");
     const pk::PeakChannel::Ptr peaks = inTarget ? inTarget : mPeaks;
     const std::int64_t piece = ioBuffer ? inCount : std::min(inCount, kPeakPiece);
-    float* const samples = ioBuffer ? ioBuffer : GetScratch(piece);
+    float* const samples = ioBuffer ? ioBuffer : GetScratchSamples(piece);
     for (std::int64_t done = 0; done < inCount; done += piece) {
         const std::int64_t count = std::min(piece, inCount - done);
         GetAudioData(inStart + done, count, samples, false);
@@ -337,9 +333,9 @@ std::int64_t AudioSourceChannel::ScanPeakData(std::int64_t inCount, std::int64_t
     }
     const std::int64_t count = span.end - span.start;
     if (count == 0) return 0;
-    PieceTable copy;
-    copy.Insert(0, pieces);
-    ReadSamples(copy, 0, count, ioBuffer);
+    PieceTable audio;
+    audio.Insert(0, pieces);
+    AudioExcerpt(audio, 0, count, 0, GetSampleRate()).Read(ioBuffer);
 
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ScanPeakData");
     const bool isAsRead = requests == mPeakRequests && mPieces.GetPieces(span.start, span.end) == pieces;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/AudioSourceSequence/AudioExcerpt.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceBlock.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
@@ -37,7 +38,8 @@ class SpecReader;
 /// The blocks do not overlap, hold at least one sample each, and are never merged.
 ///
 /// Any thread may call it. mMutex guards everything below it; it is taken after the document's locks and before the
-/// peak channel's.
+/// peak channel's. Audio is read without it, from an excerpt: only an edit that measures a few samples anew waits for
+/// the disk while it holds the lock.
 class AudioSourceChannel : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioSourceChannel>;
@@ -74,6 +76,9 @@ public:
     boost::shared_ptr<AudioSourceBlockMap> CopyAllBlocksInTimeRange(std::int64_t inStart, std::int64_t inEnd) const;
     /// Blocks cut to the range, with its peaks.
     AudioSourceChannelSelectionInfo CopyAllBlocksInTimeRangeExact(std::int64_t inStart, std::int64_t inEnd) const;
+
+    /// The audio of a range as it is now. With a period above 0 it starts again from 0 there.
+    AudioExcerpt GetExcerpt(std::int64_t inStart, std::int64_t inCount, std::int64_t inPeriod) const;
 
     // Reading. What no block covers is silence. So is what cannot be read, and then they give false.
     bool GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples, bool inLoop) const;
@@ -124,17 +129,12 @@ public:
 private:
     AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
 
-    /// At least inCount samples, good until the thread asks again.
-    static float* GetScratch(std::int64_t inCount);
-    static bool ReadSamples(const PieceTable& inPieces, std::int64_t inStart, std::int64_t inCount, float* outSamples);
-
     // Called with the lock held.
     bool PutPieces(std::int64_t inStart, std::int64_t inLength, const std::vector<Piece>& inPieces, bool inOverwrite);
     bool PutAudio(std::int64_t inStart, std::int64_t inEnd, const std::vector<Piece>& inPieces,
                   const pk::PeakData::Ptr& inPeaks, bool inOverwrite);
     void FitPeaks();
     void UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges);
-    bool ReadLoop(std::int64_t inStart, std::int64_t inCount, float* outSamples) const;
     bool MeasurePixels(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,
                        bool inLoop) const;
 

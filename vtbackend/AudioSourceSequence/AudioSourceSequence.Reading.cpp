@@ -1,11 +1,58 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
 #include "vtbackend/core/SampleConversion.h"
-#include "vtbackend/core/SilenceUtils.h"
 
 #include <algorithm>
 
 namespace vtb {
+
+/// What the channels hold at one moment, one for each buffer; inGetPeriod(channel) says where its audio starts again,
+/// or 0. A channel that was taken out of the document while the layout still counts it is silent.
+///
+/// Only this holds the document's lock: an edit or a recording never waits for a reader whose disk is slow.
+template <class GetPeriod>
+std::vector<AudioExcerpt> AudioSourceSequence::GetExcerpts(std::int64_t inStart, std::int64_t inCount,
+                                                           std::uint64_t inBufferCount,
+                                                           const GetPeriod& inGetPeriod) const {
+    std::vector<AudioExcerpt> excerpts;
+    const ReadLock lock(mChannelMapLock);
+    excerpts.reserve(std::min<std::uint64_t>(inBufferCount, std::max(mChannels.size(), GetChannelCount())));
+    for (auto channel = mChannels.begin(); channel != mChannels.end() && excerpts.size() < inBufferCount; ++channel)
+        excerpts.push_back(channel->second->GetExcerpt(inStart, inCount, inGetPeriod(*channel->second)));
+    while (excerpts.size() < std::min(inBufferCount, GetChannelCount()))
+        excerpts.emplace_back(PieceTable(), inStart, inCount, 0, 0);
+    return excerpts;
+}
+
+bool AudioSourceSequence::GetAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
+                                       float* const* outBuffers, bool inLoop) const {
+    if (!outBuffers) return true;
+    const auto excerpts = GetExcerpts(inStart, inCount, inBufferCount, [inLoop](const AudioSourceChannel& inChannel) {
+        return inLoop ? inChannel.GetDuration() : 0;
+    });
+    bool isRead = true;
+    for (std::size_t i = 0; i < excerpts.size(); ++i)
+        if (outBuffers[i]) isRead = excerpts[i].Read(outBuffers[i]) && isRead;
+    return isRead;
+}
+
+bool AudioSourceSequence::GetAudioDataAsync(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
+                                            float* const* outBuffers, bool inLoop) const {
+    GetAudioData(inStart, inCount, inBufferCount, outBuffers, inLoop);
+    return true;
+}
+
+bool AudioSourceSequence::GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
+                                              void* const* outBuffers, zodedezezuriz::AudioSampleType inType,
+                                              bool inLoop) const {
+    const auto excerpts = GetExcerpts(inStart, inCount, inBufferCount, [this, inLoop](const AudioSourceChannel&) {
+        return inLoop ? mDuration.load() : 0;
+    });
+    bool isRead = true;
+    for (std::size_t i = 0; i < excerpts.size(); ++i)
+        if (outBuffers[i]) isRead = excerpts[i].ReadNative(outBuffers[i], inType) && isRead;
+    return isRead;
+}
 
 /// Calls inRead(channel, i) for each buffer that has a channel, and inFill(i) for those whose channel was taken out of
 /// the document while the layout still counts it. False when a channel could not be read.
@@ -19,48 +66,6 @@ bool AudioSourceSequence::ReadChannels(std::uint64_t inBufferCount,
         isRead = inRead(*channel->second, i) && isRead;
     for (; i < std::min(inBufferCount, GetChannelCount()); ++i) inFill(i);
     return isRead;
-}
-
-bool AudioSourceSequence::GetAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
-                                       float* const* outBuffers, bool inLoop) const {
-    if (!outBuffers) return true;
-    return ReadChannels(
-        inBufferCount,
-        [&](const AudioSourceChannel& inChannel, std::uint64_t i) {
-            return !outBuffers[i] || inChannel.GetAudioData(inStart, inCount, outBuffers[i], inLoop);
-        },
-        [&](std::uint64_t i) {
-            if (outBuffers[i]) SilenceUtils::FillBufferWithNoise(outBuffers[i], inCount, false);
-        });
-}
-
-bool AudioSourceSequence::GetAudioDataAsync(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
-                                            float* const* outBuffers, bool inLoop) const {
-    GetAudioData(inStart, inCount, inBufferCount, outBuffers, inLoop);
-    return true;
-}
-
-bool AudioSourceSequence::GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
-                                              void* const* outBuffers, zodedezezuriz::AudioSampleType inType,
-                                              bool inLoop) const {
-    const std::size_t sampleSize = zodedezezuriz::GetBytesPerSample(inType);
-    const auto read = [&](const AudioSourceChannel& inChannel, std::uint64_t i) {
-        if (!outBuffers[i]) return true;
-        const std::int64_t duration = mDuration;
-        const bool isLooping = inLoop && duration > 0;
-        std::int64_t position = isLooping ? (inStart % duration + duration) % duration : inStart;
-        bool isRead = true;
-        for (std::int64_t done = 0; done < inCount; position = 0) {
-            const std::int64_t left = inCount - done, count = isLooping ? std::min(duration - position, left) : left;
-            char* const samples = static_cast<char*>(outBuffers[i]) + static_cast<std::size_t>(done) * sampleSize;
-            isRead = inChannel.GetAudioData_Native(position, count, samples, inType) && isRead;
-            done += count;
-        }
-        return isRead;
-    };
-    return ReadChannels(inBufferCount, read, [&](std::uint64_t i) {
-        if (outBuffers[i]) FillWithSilence(outBuffers[i], inCount, inType);
-    });
 }
 
 bool AudioSourceSequence::GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,

@@ -1,10 +1,13 @@
 #include "support/Documents.h"
+#include "support/StuckDisk.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
+#include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/Spectral/PitchThreadQueue.h"
 #include "vtbackend/Spectral/SpectralDataManager.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -56,6 +59,48 @@ TEST_F(BusyDocumentThreads, MayChangeItsFormat) {
         mStore.Pump();
     }
     isDone = true;
+    reader.join();
+}
+
+TEST_F(BusyDocumentThreads, ShowsAnEditWholeOrNotAtAll) {
+    constexpr std::int64_t kLength = 40'000;  // several blocks of storage
+    const auto makeSelection = [](float inValue) {
+        return test::MakeSelection(test::Channels(2, test::Samples(kLength, inValue)));
+    };
+    const auto document = AudioSourceSequence::Create(u"", makeSelection(0), zodedezezuriz::kAudioSampleType_Float32);
+    std::atomic<bool> isDone{false};
+    std::atomic<int> mixtures{0};
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 3; ++i) {
+        readers.emplace_back([&] {
+            while (!isDone) {
+                const test::Channels channels = test::Read(*document, 0, kLength);
+                for (const test::Samples& samples : channels)
+                    mixtures += std::ranges::count(samples, channels[0][0]) != kLength;
+            }
+        });
+    }
+    for (int i = 1; i <= 50; ++i) ASSERT_TRUE(document->ReplaceAudio(0, kLength, makeSelection(static_cast<float>(i))));
+    isDone = true;
+    for (std::thread& reader : readers) reader.join();
+    EXPECT_EQ(mixtures, 0);
+}
+
+TEST(DocumentOnASlowDiskThreads, IsEditedWhileItIsRead) {
+    const test::AudioStore store;
+    const std::int64_t block = perf::GetAFSBlockSize(), frames = block / static_cast<std::int64_t>(sizeof(float));
+    const boost::intrusive_ptr<test::StuckDisk> disk(new test::StuckDisk(block));
+    const auto file = afs::AudioFileSystem::AudioFileOpen(store.Folder() / "slow", 2 * block, 0, disk);
+    const AudioFormat format = AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    file->SetFormat(format);
+    const auto document = AudioSourceSequence::CreateEmpty(u"", format);
+    ASSERT_TRUE(document->ReplaceAudio(AudioSource::Create(file, 0), 0));
+
+    std::thread reader([&] { EXPECT_EQ(test::Read(*document, frames, 1)[0][0], static_cast<float>(frames)); });
+    disk->WaitUntilAsked();
+    EXPECT_TRUE(document->RemoveAudio(0, frames, true));
+    EXPECT_EQ(document->GetDuration(), frames);
+    disk->Answer();
     reader.join();
 }
 

@@ -254,6 +254,9 @@ private:
     AudioSourceSequence(const vidavad::UTF16String& inName, const zodedezezuriz::AudioFormat& inFormat,
                         bool inCreateComponents);
 
+    template <class GetPeriod>
+    std::vector<AudioExcerpt> GetExcerpts(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
+                                          const GetPeriod& inGetPeriod) const;
     bool ReadChannels(std::uint64_t inBufferCount,
                       const std::function<bool(AudioSourceChannel& ioChannel, std::uint64_t inBuffer)>& inRead,
                       const std::function<void(std::uint64_t inBuffer)>& inFill) const;

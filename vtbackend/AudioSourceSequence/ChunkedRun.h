@@ -75,6 +75,16 @@ public:
         Exchange(begin, end, std::move(changed.mPlaces));
     }
 
+    /// The chunks that touch the range, uncut and where they are: to be looked at, not to be edited.
+    ChunkedRun GetPart(std::int64_t inStart, std::int64_t inEnd) const {
+        const auto first = mPlaces.begin() + static_cast<std::ptrdiff_t>(Find(inStart));
+        const auto end =
+            std::find_if(first, mPlaces.end(), [&](const Place& inPlace) { return inPlace.start >= inEnd; });
+        ChunkedRun part;
+        part.mPlaces.assign(first, end);
+        return part;
+    }
+
     /// [inStart, inEnd) lies inside the run.
     ChunkedRun Copy(std::int64_t inStart, std::int64_t inEnd) const {
         ChunkedRun copy;

@@ -78,6 +78,12 @@ std::vector<Piece> PieceTable::GetPieces(std::int64_t inStart, std::int64_t inEn
     return pieces;
 }
 
+PieceTable PieceTable::GetPart(std::int64_t inStart, std::int64_t inEnd) const {
+    PieceTable part;
+    part.mRun = mRun.GetPart(inStart, inEnd);
+    return part;
+}
+
 Piece PieceTable::GetPiece(std::int64_t inStart) const {
     Piece found;
     ForEach(inStart, inStart + 1, [&](std::int64_t inPieceStart, const Piece& inPiece) {

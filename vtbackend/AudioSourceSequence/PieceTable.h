@@ -51,6 +51,8 @@ public:
     void Overwrite(std::int64_t inStart, const std::vector<Piece>& inPieces);
     void Remove(std::int64_t inStart, std::int64_t inEnd);                         // what follows moves
     std::vector<Piece> GetPieces(std::int64_t inStart, std::int64_t inEnd) const;  // cut to the range
+    /// Enough to read the range, at its positions. Not to be edited.
+    PieceTable GetPart(std::int64_t inStart, std::int64_t inEnd) const;
     /// The piece that starts there, else an empty one.
     Piece GetPiece(std::int64_t inStart) const;
 
