@@ -2,6 +2,7 @@
 
 #include "vtbackend/core/DebugFlags.h"
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/Player.h"
 
 #include <memory>
@@ -106,17 +107,24 @@ void AudioSequencePlaybackStream::StartRendererOnMainThread(const Range& inRange
 
 // ---- Pausing and stopping. The playback thread may be in Process, and wait for a function of this thread.
 
+/// A block that the clock has counted is played and recorded whole, so both stop between two cycles.
 void AudioSequencePlaybackStream::Pause() {
-    mSequenceRenderer->Pause();
-    MeteredPlaybackStream::Pause();
+    {
+        const lumaudiodevice::CyclePause pause;
+        mSequenceRenderer->Pause();
+        MeteredPlaybackStream::Pause();
+    }
     MainThread::PassThrough(mReadyGate);
     mSequenceRenderer->Stop();
 }
 
-void AudioSequencePlaybackStream::Unpause() {
+void AudioSequencePlaybackStream::RestartRenderer() {
     MainThread::PassThrough(mReadyGate);
-    mSequenceRenderer->Unpause();
     StartRenderer(GetRange(), kBlockSize, IsScrubbing());
+}
+
+void AudioSequencePlaybackStream::Unpause() {
+    RestartRenderer();
     MeteredPlaybackStream::Unpause();
 }
 

@@ -76,6 +76,8 @@ protected:
     bool IsSignificantDelay(std::int64_t inDelay) const;
     /// Tells a renderer that plays which range it plays.
     void UpdateRendererRange();
+    /// After a pause. The clock stands until the player library's Unpause.
+    void RestartRenderer();
 
     bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
     /// For the device thread: blocks may be rendered.

@@ -15,9 +15,23 @@
 
 namespace vtb {
 
+using vidavad::filesupport::File;
 using vidavad::threads::RecursiveMutex;
 using zedevirav::RealtimeMessage;
 using zedevirav::RealtimeMultiMessage;
+
+namespace {
+
+/// "Voice 3.wav" is a later take of "Voice.wav", if that is there.
+vidavad::UTF16String GetPathOfFirstTake(const File& inTake) {
+    const vidavad::UTF16String title = inTake.GetTitle();
+    const std::size_t end = title.find_last_not_of(u"0123456789");
+    const bool hasNumber = end != vidavad::UTF16String::npos && end + 1 < title.size() && title[end] == u' ';
+    const File first(inTake.Parent(), title.substr(0, hasNumber ? end : title.size()) + inTake.GetExtension());
+    return first.Exists() ? first.FullPath() : inTake.FullPath();
+}
+
+}  // namespace
 
 // ---- What records
 
@@ -54,9 +68,9 @@ auto MultitrackSequencePlaybackStream::PrepareTrackForRecord(const AudioClipTrac
 /// An earlier take stays as it is: the clip, its undo steps and other clips may play it. A file without a byte is only
 /// a name that was kept free.
 void MultitrackSequencePlaybackStream::ChooseFreeFile(AudioSourceSequenceClip& ioClip) {
-    const vidavad::filesupport::File file(ioClip.GetRecordedFilePath());
+    const File file(ioClip.GetRecordedFilePath());
     if (file.Exists() && file.Size() > 0)
-        ioClip.SetRecordedFilePath(vidavad::utility::FileUtils::UniqueFileName(file.FullPath()));
+        ioClip.SetRecordedFilePath(vidavad::utility::FileUtils::UniqueFileName(GetPathOfFirstTake(file)));
 }
 
 auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack& inTrack, const ClipPtr& inClip)

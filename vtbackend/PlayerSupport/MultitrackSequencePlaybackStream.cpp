@@ -93,16 +93,13 @@ void MultitrackSequencePlaybackStream::StopSynchronous() {
     RunWaitingMessages();
 }
 
-void MultitrackSequencePlaybackStream::Pause() {
-    if (IsRecording()) Playable::PostFunction([renderer = mRenderer] { renderer->MonitorInputOnly(true); });
-    AudioSequencePlaybackStream::Pause();
-}
-
+/// A recording goes on with the input where the pause has left it.
 void MultitrackSequencePlaybackStream::Unpause() {
     UpdateDeviceLatency();
-    AudioSequencePlaybackStream::Unpause();
-    mRenderer->SetAccountForRecordingLatencyCompensation(false);
-    if (IsRecording()) Playable::PostFunction([renderer = mRenderer] { renderer->MonitorInputOnly(false); });
+    const std::int64_t inputPosition = mRenderer->GetInputPosition();
+    RestartRenderer();
+    mRenderer->SetInputPosition(inputPosition);
+    MeteredPlaybackStream::Unpause();
 }
 
 void MultitrackSequencePlaybackStream::SetStopAtEndTime(bool inStops) {

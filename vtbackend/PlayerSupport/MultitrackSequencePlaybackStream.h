@@ -39,7 +39,6 @@ public:
 
     // Playing
     void Start() override;
-    void Pause() override;
     void Unpause() override;
     void Stop(bool inNotify) override;
     void SetStopAtEndTime(bool inStops) override;

@@ -15,10 +15,14 @@
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
 
 #include <algorithm>
+#include <atomic>
+#include <bit>
 #include <cmath>
+#include <filesystem>
 #include <numbers>
 #include <random>
 #include <string>
+#include <thread>
 #include <utility>
 
 namespace vtb {
@@ -317,6 +321,63 @@ TEST_F(SessionPlayerThreads, ALoopKeepsItsEndsWhenTheSessionGrows) {
     }
 }
 
+test::Bytes MakeWaveOf(const Channels& inChannels) {
+    using test::operator+;
+    constexpr int kFloat = 3;
+    test::Bytes samples;
+    for (std::size_t i = 0; i < inChannels[0].size(); ++i)
+        for (const test::Samples& channel : inChannels)
+            test::Append(samples, std::bit_cast<std::uint32_t>(channel[i]), sizeof(float));
+    return test::MakeWave(test::MakeFormatChunk(kFloat, 2, 48000, 32) + test::MakeChunk("data", samples));
+}
+
+/// What other programs do to a clip's file while it plays.
+TEST_F(SessionPlayerThreads, AFileThatGoesTakesNothingElseWithIt) {
+    constexpr std::int64_t kLength = 20 * kFrame, kCut = 10 * kFrame, kBytesPerSample = 2 * sizeof(float);
+    const Channels audio{MakeNoise(kLength, 51), MakeNoise(kLength, 52)};
+    const test::Bytes take = MakeWaveOf(audio);
+    const std::u16string path = store.Folder() / "take.wav", otherPath = store.Folder() / "other.wav";
+    AddClip(AddTrack(), 0, kLength);
+    const Channels rest = GetMix(0, kLength);
+    const TrackPtr track = AddTrack();
+    UseSession();
+    int errors = 0;
+    const boost::signals2::scoped_connection connection =
+        afs::AudioFileSystem::GetFileIOErrorSignal().connect([&](const auto&) { ++errors; });
+
+    enum Fate { kRemoved, kReplaced, kCutShort };
+    for (const Fate fate : {kRemoved, kReplaced, kCutShort}) {
+        SCOPED_TRACE(fate);
+        test::WriteFile(path, take);
+        const auto file = afs::AudioFileSystem::AudioFileOpenWave(path, session->GetAudioFormat(), true);
+        const ClipPtr clip = AudioSourceSequenceClip::CreateClip(0, kLength, 0, session->GetAudioFormat(),
+                                                                 AudioSourceSequence::Create(u"Take", file, u""));
+        session->AddAudioSourceSequenceClip(clip, track, true, true);
+        Channels expected = GetMix(0, kLength);
+        player->SetPosition(0);
+        player->Play();
+        Channels heard = Run(kFrame);
+        if (fate == kRemoved) std::filesystem::remove(path);
+        if (fate == kReplaced) {
+            test::WriteFile(otherPath, MakeWaveOf(Negate(audio)));
+            std::filesystem::rename(otherPath, path);
+        }
+        if (fate == kCutShort) std::filesystem::resize_file(path, take.size() - (kLength - kCut) * kBytesPerSample);
+        const Channels others = Run(kLength - kFrame);
+        for (std::size_t c = 0; c < 2; ++c) {
+            heard[c].insert(heard[c].end(), others[c].begin(), others[c].end());
+            if (fate != kCutShort) continue;
+            const std::int64_t lost = kCut - kFrame;  // what is read in one go is heard whole or not at all
+            std::copy(rest[c].begin() + lost, rest[c].end(), expected[c].begin() + lost);
+        }
+        test::ExpectSame(heard, expected, 1e-5f);
+        store.Pump();
+        EXPECT_EQ(std::exchange(errors, 0) > 0, fate == kCutShort);
+        player->StopSynchronous(true, true);
+        session->RemoveAudioSourceSequenceClip(clip, track);
+    }
+}
+
 /// A session that is edited a thousand times a second.
 TEST_F(SessionPlayerThreads, TheDeviceNeitherWaitsNorAllocatesWhateverIsEdited) {
     const std::vector<TrackPtr> tracks{AddTrack(), AddTrack(), AddTrack()};
@@ -429,10 +490,12 @@ TEST_F(SessionRecordingThreads, ATakeStaysWhateverIsRecordedAfterIt) {
     const test::Bytes take = test::ReadFile(path);
     ExpectInput(*first, input[0], 39000);
 
-    record(0, 10000);
-    EXPECT_NE(first->GetRecordedFilePath(), path);
-    EXPECT_EQ(test::ReadFile(path), take);
-    ExpectInput(*first, input[0], 39000);
+    for (const char* const name : {"1 2.wav", "1 3.wav"}) {
+        record(0, 10000);
+        EXPECT_EQ(first->GetRecordedFilePath(), store.Folder() / name);
+        EXPECT_EQ(test::ReadFile(path), take);
+        ExpectInput(*first, input[0], 39000);
+    }
 
     // The first clip is still armed.
     const test::Bytes secondTake = test::ReadFile(first->GetRecordedFilePath());
@@ -442,6 +505,18 @@ TEST_F(SessionRecordingThreads, ATakeStaysWhateverIsRecordedAfterIt) {
     EXPECT_EQ(test::ReadFile(first->GetRecordedFilePath()), secondTake);
     ExpectInput(*first, input[0], 39000);
     ExpectInput(*second, input[0], 19000);
+}
+
+TEST_F(SessionRecordingThreads, TwoClipsWithOneFileNameGetAFileEach) {
+    const ClipPtr left = AddArmedClip(AddArmedTrack(2), 0), right = AddArmedClip(AddArmedTrack(3), 0);
+    right->SetRecordedFilePath(left->GetRecordedFilePath());
+    UseSession();
+    const Channels input{MakeNoise(40000, 71), MakeNoise(40000, 72)};
+    player->Record();
+    Run(40000, kBlock, input);
+    player->StopSynchronous(true, true);
+    ExpectInput(*left, input[0], 39000);
+    ExpectInput(*right, input[1], 39000);
 }
 
 TEST_F(SessionRecordingThreads, ATakeWithoutAPlaceForItsFileIsKeptAndTheUserIsTold) {
@@ -568,28 +643,93 @@ TEST_F(SessionRecordingThreads, ATrackThatIsRemovedAndBroughtBackGoesOnRecording
     ExpectInput(*clip, input[0], 49000);
 }
 
-/// The microphone hears the loudspeakers.
+/// The microphone hears the loudspeakers, also when playback pauses, or when it begins a moment before the recording.
 TEST_F(SessionRecordingThreads, WhatIsPlayedToTheMusicLiesBesideIt) {
-    constexpr std::int64_t kInputLatency = 300, kOutputLatency = 500, kDelay = kInputLatency + kOutputLatency + kBlock;
+    constexpr std::int64_t kInputLatency = 1300, kOutputLatency = 1500, kLength = 50000;
+    constexpr std::int64_t kDelay = kInputLatency + kOutputLatency + kBlock;
     const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
     lumaudiodevice::UseManualDevice({.inputLayout = stereo,
                                      .outputLayout = stereo,
                                      .inputLatency = kInputLatency,
                                      .outputLatency = kOutputLatency});
     AddClip(AddTrack(), 0, 100000);
-    const test::Samples music = GetMix(0, 50000 - kDelay)[0];
+    const test::Samples music = GetMix(0, kLength)[0];
+    const TrackPtr track = AddArmedTrack(2);
+    track->SetInputMonitoringMode(kInputMonitoringMode_None);
+    UseSession();
+    test::Samples heard(kDelay);
+    const auto run = [&](std::int64_t inCount) {
+        for (std::int64_t done = 0; done < inCount; done += kBlock) {
+            const test::Samples input(heard.end() - kDelay, heard.end());
+            const test::Samples played = Run(kBlock, kBlock, {input, input})[0];
+            heard.insert(heard.end(), played.begin(), played.end());
+        }
+    };
+    constexpr std::int64_t kNever = -1;
+    struct Take {
+        std::int64_t playedBefore, pausedAt = kNever;
+        bool isArmedLate = false;
+    };
+    for (const auto& [playedBefore, pausedAt, isArmedLate] :
+         {Take{0}, Take{0, 20 * kBlock}, Take{0, 0}, Take{0, 2 * kBlock}, Take{kBlock}, Take{10 * kBlock, 20 * kBlock},
+          Take{10 * kBlock, kNever, true}, Take{10 * kBlock, 12 * kBlock, true}}) {
+        SCOPED_TRACE(std::to_string(playedBefore) + " before the recording, pause at " + std::to_string(pausedAt));
+        const ClipPtr clip = AddArmedClip(track, 0);
+        player->SetPosition(0);
+        track->ArmForRecord(!isArmedLate);
+        if (playedBefore > 0) player->Play();
+        run(playedBefore);
+        track->ArmForRecord(true);
+        player->Record();
+        if (pausedAt != kNever) {
+            run(pausedAt - playedBefore);
+            player->Pause();
+            run(10 * kBlock);
+            player->Unpause();
+        }
+        run(kLength - player->GetPosition());
+        player->StopSynchronous(true, true);
+
+        // What came back while it paused is lost.
+        test::Samples expected = music;
+        const std::int64_t start = clip->GetStartTime();
+        const std::int64_t lost = std::max<std::int64_t>(pausedAt - kDelay, 0);
+        std::fill(expected.begin() + lost, expected.begin() + std::max<std::int64_t>(pausedAt, 0), 0.0f);
+        EXPECT_EQ(start, isArmedLate ? playedBefore : std::max<std::int64_t>(playedBefore - kDelay, 0));
+        const Channels recorded = test::ReadAll(*clip->GetTrueAudioSourceSequence());
+        test::ExpectSame(recorded, {test::Samples(expected.begin() + start, expected.end() - kDelay)}, 1e-5f);
+        clip->ArmForRecord(false);
+        session->RemoveAudioSourceSequenceClip(clip, track);
+    }
+}
+
+/// The device runs on its own, and each pause may fall into any moment of it.
+TEST_F(SessionRecordingThreads, APauseNeitherLosesNorAddsInput) {
     const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 0);
     UseSession();
     player->Record();
-    test::Samples heard(kDelay);
-    for (std::int64_t done = 0; done < 50000; done += kBlock) {
-        const test::Samples input(heard.begin() + done, heard.end());
-        const test::Samples played = Run(kBlock, kBlock, {input, input})[0];
-        heard.insert(heard.end(), played.begin(), played.end());
+    std::atomic<bool> isRunning{true};
+    std::thread device([&] {
+        while (isRunning) {
+            lumaudiodevice::RunManualCycle(16, nullptr, nullptr);
+            std::this_thread::yield();
+        }
+    });
+    const auto playOn = [&](std::int64_t inCount) {
+        for (const std::int64_t end = player->GetPosition() + inCount; player->GetPosition() < end;) store.Pump();
+    };
+    playOn(1000);
+    for (int i = 0; i < 200; ++i) {
+        player->Pause();
+        player->Unpause();
+        playOn(50);
     }
+    player->Pause();
+    const std::int64_t position = player->GetPosition();
+    isRunning = false;
+    device.join();
     player->StopSynchronous(true, true);
-    const Channels recorded = test::ReadAll(*clip->GetTrueAudioSourceSequence());
-    test::ExpectSame(recorded, {music}, 1e-5f);
+    EXPECT_EQ(clip->GetDuration(), position - 16);
 }
 
 TEST_F(SessionRecordingThreads, APunchRangeHoldsWhatWasPlayedToIt) {

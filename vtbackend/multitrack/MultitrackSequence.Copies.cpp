@@ -16,7 +16,7 @@ MultitrackSequence::Ptr MultitrackSequence::ShallowClone() const {
     const Ptr copy = Create(GetName(), GetChannelLayout(), static_cast<std::uint32_t>(GetSampleRate()));
     copy->SetSampleType(GetSampleType());
     copy->mDuration = GetDuration();
-    copy->mContentDuration = mContentDuration;
+    copy->mContentDuration = GetContentDuration();
     return copy;
 }
 

@@ -8,6 +8,7 @@
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <set>
@@ -246,7 +247,7 @@ private:
     std::int32_t mNextAudioTrackID = kFirstAudioTrackID;
     boost::intrusive_ptr<AudioTrackGroup> mAudioTrackGroup;
     boost::intrusive_ptr<VideoTrackGroup> mVideoTrackGroup;
-    std::int64_t mContentDuration = 0;
+    std::atomic<std::int64_t> mContentDuration{0};  ///< the clock of a player asks for it
     bool mDurationUpdatesSuspended = false;
     bool mDurationUpdatePendingNotify = false;
 

@@ -83,6 +83,10 @@ void AudioTrackGroupRenderer::SetAccountForRecordingLatencyCompensation(bool inA
     mRecordingLatencyDone = !inAccount;
 }
 
+std::int64_t AudioTrackGroupRenderer::GetRecordingPosition() const {
+    return mAccountForRecordingLatency ? mRenderPosition - mInputPosition : mRenderPosition.load();
+}
+
 // What is heard now was played a device latency ago: as much input goes by before the first sample is placed.
 void AudioTrackGroupRenderer::ReadInput(std::int64_t inCount) {
     const PortMap& ports = mRenderList.Get()->inputPorts;
@@ -92,12 +96,9 @@ void AudioTrackGroupRenderer::ReadInput(std::int64_t inCount) {
     std::int64_t count = inCount, offset = 0;
 
     if (std::exchange(mIsFirstInputBlock, false) && !isMME) DropStaleInput(inCount);
-    if (position == 0) {
+    if (latency == 0) {
         latency = isMME ? deviceLatency : deviceLatency + inCount;
-        if (!mAccountForRecordingLatency) {
-            position = latency;
-            if (!isMME) DropStaleInput(inCount);
-        }
+        position = mAccountForRecordingLatency ? std::min(position, latency) : latency;
     }
     if (position < latency) {
         position += inCount;

@@ -100,6 +100,10 @@ public:
     void InitForRecordingLatencyCompensation();  ///< after PrepAudioData
     void SetDeviceRecordingLatencyForSync(std::int64_t inSamples) { mDeviceRecordingLatency = inSamples; }
     std::int64_t GetTotalRecordingLatency() const { return mTotalRecordingLatency; }
+    /// How much input has gone by, at most the latency. A run that continues another one gets it before its first
+    /// block.
+    std::int64_t GetInputPosition() const { return mInputPosition; }
+    void SetInputPosition(std::int64_t inPosition) { mInputPosition = inPosition; }
     void SetAccountForRecordingLatencyCompensation(bool inAccount);
     bool GetAccountForRecordingLatencyCompensation() const { return mAccountForRecordingLatency; }
 
@@ -107,8 +111,8 @@ public:
     /// Renders a block, of any length. With an output it gets what went to a port; without one the device does.
     void GetAudioData(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer, std::int32_t inOutputPort,
                       bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut);
-    std::int64_t GetRenderPosition() const { return mRenderPosition; }  ///< of the next block
-    bool GetIOInfoDirty() const { return mIOInfoDirty; }                ///< a device port got data in the last block
+    std::int64_t GetRecordingPosition() const;            ///< what was heard when the next recorded sample was played
+    bool GetIOInfoDirty() const { return mIOInfoDirty; }  ///< a device port got data in the last block
     void SetEndOffset(std::int64_t inEnd);
     void SetLoopBackTo(std::int64_t inPosition);
     void SetPunchInTime(std::int64_t inTime);

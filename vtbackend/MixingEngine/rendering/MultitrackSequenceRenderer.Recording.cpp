@@ -65,7 +65,7 @@ public:
 
     Result ExecuteOnRealtimeThread() override {
         for (const Writer& writer : mWriters) writer.node->SetContentWriter(writer.stream.get());
-        mPosition = mGroup->GetRenderPosition();
+        mPosition = mGroup->GetRecordingPosition();
         return kGoOn;
     }
     Result ExecuteOnControlThread() override {
@@ -110,8 +110,9 @@ void MultitrackSequenceRenderer::SetRecordingStreams(const RecordingStreams& inS
         if (track) streams[track.get()] = stream;
     }
     if (!inIsPlaying) return SetWriters(std::move(streams), {});
-    SetWriters(std::move(streams), [renderer = Ptr(this), inStreams](std::int64_t inRenderPosition) {
-        renderer->mPunchedIn(renderer->PlaceRecordedClips(inStreams, inRenderPosition));
+    SetWriters(std::move(streams), [renderer = Ptr(this), inStreams](std::int64_t inPosition) {
+        renderer->PlaceRecordedClips(inStreams, inPosition);
+        renderer->mPunchedIn(inPosition);
     });
 }
 
@@ -121,8 +122,8 @@ void MultitrackSequenceRenderer::SetTrackRecordingStream(const AudioClipTrackPtr
     streams[inTrack.get()] = inStream;
     if (!inStream) return SetWriters(std::move(streams), {});
     inStream->Start();
-    SetWriters(std::move(streams), [renderer = Ptr(this), inStream](std::int64_t inRenderPosition) {
-        renderer->PlaceRecordedClips({inStream}, inRenderPosition);
+    SetWriters(std::move(streams), [renderer = Ptr(this), inStream](std::int64_t inPosition) {
+        renderer->PlaceRecordedClips({inStream}, inPosition);
     });
 }
 
@@ -138,23 +139,18 @@ void MultitrackSequenceRenderer::ClearContentWriters() {
     SetWriters({}, {});
 }
 
-/// What was heard when the input was played lies by the latency before what is rendered when it arrives.
-std::int64_t MultitrackSequenceRenderer::PlaceRecordedClips(const RecordingStreams& inStreams,
-                                                            std::int64_t inRenderPosition) {
-    const std::int64_t latency = mPlacesByLatency ? GetTotalRecordingLatency() : 0;
-    const std::int64_t start = inRenderPosition - latency;
+void MultitrackSequenceRenderer::PlaceRecordedClips(const RecordingStreams& inStreams, std::int64_t inStart) {
     ClipMoves moves;
     for (const RecordingStreamPtr& stream : inStreams) {
         const boost::intrusive_ptr<Clip> clip = stream->GetClip();
         const boost::intrusive_ptr<Track> track = mSequence->TrackForClip(clip);
-        if (!track || clip->GetStartTime() == start) continue;
+        if (!track || clip->GetStartTime() == inStart) continue;
         const boost::intrusive_ptr<ClipMove> move(new ClipMove(clip, track));
-        move->destStart = start;
-        move->destEnd = start + clip->GetDuration();
+        move->destStart = inStart;
+        move->destEnd = inStart + clip->GetDuration();
         moves.push_back(move);
     }
     mSequence->MoveClips(moves);
-    return start;
 }
 
 boost::signals2::connection MultitrackSequenceRenderer::ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot) {
@@ -177,6 +173,12 @@ bool MultitrackSequenceRenderer::IsMME() const {
 }
 std::int64_t MultitrackSequenceRenderer::GetTotalRecordingLatency() const {
     return GetTrackGroupRenderer()->GetTotalRecordingLatency();
+}
+std::int64_t MultitrackSequenceRenderer::GetInputPosition() const {
+    return GetTrackGroupRenderer()->GetInputPosition();
+}
+void MultitrackSequenceRenderer::SetInputPosition(std::int64_t inPosition) {
+    GetTrackGroupRenderer()->SetInputPosition(inPosition);
 }
 void MultitrackSequenceRenderer::SetDeviceRecordingLatencyForSync(std::int64_t inSamples) {
     GetTrackGroupRenderer()->SetDeviceRecordingLatencyForSync(inSamples);

@@ -183,7 +183,6 @@ void MultitrackSequenceRenderer::InitializeRendering(std::int64_t inStart, std::
     UpdateArmStatesAndPorts();
     group.PrepAudioData(inStart, inEnd, inLoopBack, inBlockSize, inBlockSize, false, inRenderAutomation,
                         inOnlyWhenReading);
-    mPlacesByLatency = group.GetAccountForRecordingLatencyCompensation();
     group.InitForRecordingLatencyCompensation();
     UpdateLatencyCompensation();
     ReinitMeters();

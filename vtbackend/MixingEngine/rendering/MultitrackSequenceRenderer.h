@@ -98,6 +98,8 @@ public:
     void SetIsMME(bool inIsMME);
     bool IsMME() const;
     std::int64_t GetTotalRecordingLatency() const;
+    std::int64_t GetInputPosition() const;
+    void SetInputPosition(std::int64_t inPosition);
     void SetDeviceRecordingLatencyForSync(std::int64_t inSamples);
     void SetAccountForRecordingLatencyCompensation(bool inAccount);
     bool GetAccountForRecordingLatencyCompensation() const;
@@ -169,7 +171,7 @@ private:
     void OnInputMonitoringChanged(const AudioClipTrack& inTrack);
     void SetWriters(StreamsByTrack inStreams, boost::function<void(std::int64_t)> inOnAttached);
     void ResumeRecording(const AudioTrack& inTrack);
-    std::int64_t PlaceRecordedClips(const RecordingStreams& inStreams, std::int64_t inRenderPosition);
+    void PlaceRecordedClips(const RecordingStreams& inStreams, std::int64_t inStart);
     void OnRecordArmedStateChanged(const AudioClipTrack& inTrack);
 
     // Clips
@@ -193,7 +195,6 @@ private:
     boost::intrusive_ptr<PhaseScopeAnalysisComponent> mPhaseScope;
     std::atomic<bool> mHasJumped{false};
     StreamsByTrack mRecordingStreams;  ///< as last posted
-    bool mPlacesByLatency = true;      ///< recorded clips; whether the run skips its first input is another matter
     PunchedInSignal mPunchedIn;
     std::vector<Connection> mConnections;  ///< to the document and to the timer
 };
