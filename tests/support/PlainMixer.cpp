@@ -5,6 +5,7 @@
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
+#include "vtbackend/MixingEngine/outputs/AudioStereoPannerComponent.h"
 #include "vtbackend/MixingEngine/outputs/PanLaw.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
@@ -13,6 +14,7 @@
 #include "vtbackend/multitrack/MasterTrack.h"
 
 #include <algorithm>
+#include <functional>
 #include <optional>
 #include <set>
 
@@ -30,6 +32,22 @@ Channels PlainMixer::MakeSilence() const {
 void PlainMixer::Add(Channels& ioTarget, const Channels& inSource, float inGain) const {
     for (std::size_t c = 0; c < ioTarget.size(); ++c)
         for (std::size_t i = 0; i < ioTarget[c].size(); ++i) ioTarget[c][i] += inGain * inSource[c][i];
+}
+
+void PlainMixer::Add(Channels& ioTarget, const Channels& inSource, const Samples& inGains) const {
+    for (std::size_t c = 0; c < ioTarget.size(); ++c)
+        for (std::size_t i = 0; i < ioTarget[c].size(); ++i) ioTarget[c][i] += inGains[i] * inSource[c][i];
+}
+
+Samples PlainMixer::GetValues(const AudioComponent& inComponent, std::uint32_t inIndex, std::int64_t inShift) const {
+    const auto parameter = inComponent.GetAudioParameterList()->GetSharedAudioParameter(inIndex);
+    const auto envelope = parameter->GetKeyframeContainer();
+    Samples values(static_cast<std::size_t>(mCount), inComponent.GetParam(inIndex));
+    if (envelope->IsEmpty()) return values;
+    for (std::size_t i = 0; i < values.size(); ++i)
+        values[i] = parameter->GetNormalizer()->GetOriginalValue(
+            envelope->GetValue(mStart + static_cast<std::int64_t>(i) - inShift));
+    return values;
 }
 
 Channels PlainMixer::Mix() {
@@ -62,7 +80,7 @@ Channels PlainMixer::Mix() {
         waiting.erase(next);
     }
     Channels mix = MakeSilence();
-    Add(mix, mInputs[master.GetID()], master.IsMute() ? 0.0f : GetFaderGain(master));
+    if (!master.IsMute()) Add(mix, mInputs[master.GetID()], GetFaderGains(master));
     ApplyRack(mix, *master.GetAudioFilterComponentRack());
     return mix;
 }
@@ -72,19 +90,25 @@ void PlainMixer::ApplyRack(Channels& ioChannels, const AudioFilterComponentRack&
         const auto effect = inRack.GetSlotVtComp(slot);
         if (!effect || !inRack.IsSlotPowered(slot) || inRack.GetBypass()) continue;
         Channels output = MakeSilence();
-        Add(output, ioChannels, effect->GetParam(0));
+        Add(output, ioChannels, GetValues(*effect, 0));
         if (const auto found = mSideChains.find(effect.get()); found != mSideChains.end())
             for (const Samples& side : found->second) Add(output, {side, side}, 1.0f);
         ioChannels = output;
     }
 }
 
-float PlainMixer::GetFaderGain(const AudioTrack& inTrack) {
-    const auto volume =
-        inTrack.GetFaderComp()->GetAudioParameterList()->GetAudioParameter(AudioFaderComponent::kVolume);
-    const auto envelope = volume->GetKeyframeContainer();
-    return envelope->IsEmpty() ? inTrack.GetFaderGain()
-                               : volume->GetNormalizer()->GetOriginalValue(envelope->GetValue(0));
+Samples PlainMixer::GetFaderGains(const AudioTrack& inTrack) const {
+    return GetValues(*inTrack.GetFaderComp(), AudioFaderComponent::kVolume);
+}
+
+void PlainMixer::Pan(Channels& ioChannels, const AudioTrack& inTrack) const {
+    const Samples pan = GetValues(*inTrack.GetOutputComp(), AudioStereoPannerComponent::kPan);
+    for (std::size_t i = 0; i < pan.size(); ++i) {
+        double left = 1.0, right = 1.0;
+        PanVolToLeftRight(pan[i], 0.0, &left, &right);
+        ioChannels[0][i] *= static_cast<float>(left);
+        ioChannels[1][i] *= static_cast<float>(right);
+    }
 }
 
 void PlainMixer::Deliver(const AudioTrack& inTrack) {
@@ -94,7 +118,7 @@ void PlainMixer::Deliver(const AudioTrack& inTrack) {
     Channels beforeFader = MakeSilence(), behindFader = MakeSilence();
     Add(beforeFader, mInputs[inTrack.GetID()], inTrack.GetPhaseInvert() ? -1.0f : 1.0f);
     if (rack->GetPreFader()) ApplyRack(beforeFader, *rack);
-    Add(behindFader, beforeFader, inTrack.IsMute() || inTrack.IsMuting() ? 0.0f : GetFaderGain(inTrack));
+    if (!inTrack.IsMute() && !inTrack.IsMuting()) Add(behindFader, beforeFader, GetFaderGains(inTrack));
     if (!rack->GetPreFader()) ApplyRack(behindFader, *rack);
     for (std::int32_t i = 0; i < inTrack.GetMaxSends(); ++i) {
         const auto send = inTrack.GetAudioSendComponent(i);
@@ -103,11 +127,14 @@ void PlainMixer::Deliver(const AudioTrack& inTrack) {
         const auto sideChain = send->GetSideChainComponent();
         Channels& target =
             sideChain ? mSideChains.try_emplace(sideChain.get(), MakeSilence()).first->second : destination->second;
-        Add(target, send->GetPrePost() ? beforeFader : behindFader,
-            scaling * send->GetParam(AudioSendComponent::kLevel));
+        Channels sent = MakeSilence();
+        Add(sent, send->GetPrePost() ? beforeFader : behindFader, GetValues(*send, AudioSendComponent::kLevel));
+        Add(target, sent, scaling);
     }
-    if (const auto destination = mInputs.find(inTrack.GetOutputTrackID()); destination != mInputs.end())
+    if (const auto destination = mInputs.find(inTrack.GetOutputTrackID()); destination != mInputs.end()) {
+        if (isClipTrack) Pan(behindFader, inTrack);
         Add(destination->second, behindFader, scaling);
+    }
 }
 
 void PlainMixer::AddClip(Channels& ioTarget, const AudioClip& inClip) const {
@@ -116,19 +143,26 @@ void PlainMixer::AddClip(Channels& ioTarget, const AudioClip& inClip) const {
     const std::int64_t end = std::min(inClip.GetEndTime(), mStart + mCount);
     if (start >= end) return;
     const Channels audio = Read(*document, start - inClip.GetStartTime() + inClip.GetContentInPoint(), end - start);
-    float gain = inClip.IsMuted(false) ? 0.0f : inClip.GetVolumeComponent()->GetParam(AudioFaderComponent::kVolume);
+    // A clip's envelopes count as its audio does.
+    const std::int64_t origin = inClip.GetStartTime() - inClip.GetContentInPoint();
+    Samples gains = GetValues(*inClip.GetVolumeComponent(), AudioFaderComponent::kVolume, origin);
+    if (inClip.IsMuted(false)) std::fill(gains.begin(), gains.end(), 0.0f);
     const auto rack = inClip.GetAudioFilterComponentRack();
-    for (std::uint32_t slot = 0; slot < AudioFilterComponentRack::kSlotCount; ++slot)
-        if (const auto effect = rack->GetSlotVtComp(slot); effect && rack->IsSlotPowered(slot) && !rack->GetBypass())
-            gain *= effect->GetParam(0);
+    for (std::uint32_t slot = 0; slot < AudioFilterComponentRack::kSlotCount; ++slot) {
+        const auto effect = rack->GetSlotVtComp(slot);
+        if (!effect || !rack->IsSlotPowered(slot) || rack->GetBypass()) continue;
+        const Samples values = GetValues(*effect, 0, origin);
+        std::transform(gains.begin(), gains.end(), values.begin(), gains.begin(), std::multiplies<float>());
+    }
     const auto head = inClip.GetHeadCrossfadeClip(), tail = inClip.GetTailCrossfadeClip();
     for (std::int64_t position = start; position < end; ++position) {
         const bool isShared = (head && inClip.HasFadeIn() && position < head->GetEndTime()) ||
                               (tail && inClip.HasFadeOut() && position >= tail->GetStartTime());
-        const float fade = GetFadeGain(inClip, position - inClip.GetStartTime());
+        const float gain =
+            gains[static_cast<std::size_t>(position - mStart)] * GetFadeGain(inClip, position - inClip.GetStartTime());
         for (std::size_t c = 0; c < ioTarget.size(); ++c) {
             float& target = ioTarget[c][static_cast<std::size_t>(position - mStart)];
-            target = (isShared ? target : 0.0f) + gain * fade * audio[c][static_cast<std::size_t>(position - start)];
+            target = (isShared ? target : 0.0f) + gain * audio[c][static_cast<std::size_t>(position - start)];
         }
     }
 }

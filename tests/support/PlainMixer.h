@@ -21,11 +21,15 @@ public:
 private:
     Channels MakeSilence() const;
     void Add(Channels& ioTarget, const Channels& inSource, float inGain) const;
+    void Add(Channels& ioTarget, const Channels& inSource, const Samples& inGains) const;
+    /// Of a parameter, with its envelope, which may count from another place than the session.
+    Samples GetValues(const vtb::AudioComponent& inComponent, std::uint32_t inIndex, std::int64_t inShift = 0) const;
     void AddClip(Channels& ioTarget, const vtb::AudioClip& inClip) const;
     float GetFadeGain(const vtb::AudioClip& inClip, std::int64_t inPosition) const;
     /// With what side chains bring.
     void ApplyRack(Channels& ioChannels, const vtb::AudioFilterComponentRack& inRack) const;
-    static float GetFaderGain(const vtb::AudioTrack& inTrack);
+    Samples GetFaderGains(const vtb::AudioTrack& inTrack) const;
+    void Pan(Channels& ioChannels, const vtb::AudioTrack& inTrack) const;
     /// What its sends and its output deliver, once all that leads to the track has.
     void Deliver(const vtb::AudioTrack& inTrack);
 

@@ -4,6 +4,7 @@
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
+#include "vtbackend/MixingEngine/outputs/AudioStereoPannerComponent.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/BusTrack.h"
 #include "vtbackend/multitrack/ClipMove.h"
@@ -67,7 +68,7 @@ void RandomSession::Edit() {
         case 4:
             return AddClip(clipTrack);
         case 5:
-            if (clip) RemoveClip(clip, clipTrack);
+            if (clip) document->RemoveAudioSourceSequenceClip(clip, clipTrack);
             return;
         case 6:
             return MoveClip();
@@ -116,20 +117,6 @@ void RandomSession::AddClip(const ClipTrackPtr& inTrack) {
     if (Pick(3) == 0) ChangeEffects(clip->GetAudioFilterComponentRack());
     clip->GetVolumeComponent()->SetParam(AudioFaderComponent::kVolume, PickGain());
     document->AddAudioSourceSequenceClip(clip, inTrack, true, true);
-}
-
-/// With what its neighbours have because of it.
-void RandomSession::RemoveClip(const ClipPtr& inClip, const ClipTrackPtr& inTrack) {
-    for (const TrackPtr& track : GetTracks()) {
-        std::vector<ClipPtr> clips;
-        if (const auto* const clipTrack = dynamic_cast<AudioClipTrack*>(track.get()))
-            clipTrack->GetAudioSourceSequenceClips(clips);
-        for (const ClipPtr& clip : clips) {
-            clip->RemoveStackFadeInParams(inClip);
-            clip->RemoveStackFadeOutParams(inClip);
-        }
-    }
-    document->RemoveAudioSourceSequenceClip(inClip, inTrack);
 }
 
 void RandomSession::MoveClip() {
@@ -235,6 +222,44 @@ void RandomSession::ChangeControls(const TrackPtr& inTrack) {
         default:
             return document->GetAudioTrackGroup()->SetTrackSolo(inTrack, Pick(3) == 0, false, false);
     }
+}
+
+void RandomSession::Automate() {
+    for (const TrackPtr& track : GetTracks()) {
+        AutomateGain(*track->GetFaderComp(), AudioFaderComponent::kVolume);
+        for (std::int32_t i = 0; i < track->GetMaxSends(); ++i)
+            AutomateGain(*track->GetAudioSendComponent(i), AudioSendComponent::kLevel);
+        AutomateEffects(*track->GetAudioFilterComponentRack());
+        const auto* const clipTrack = dynamic_cast<AudioClipTrack*>(track.get());
+        if (!clipTrack) continue;
+        Automate(*track->GetOutputComp(), AudioStereoPannerComponent::kPan, -30.0f, 30.0f);
+        std::vector<ClipPtr> clips;
+        clipTrack->GetAudioSourceSequenceClips(clips);
+        for (const ClipPtr& clip : clips) {
+            AutomateGain(*clip->GetVolumeComponent(), AudioFaderComponent::kVolume);
+            AutomateEffects(*clip->GetAudioFilterComponentRack());
+        }
+    }
+}
+
+void RandomSession::AutomateEffects(const AudioFilterComponentRack& inRack) {
+    for (std::uint32_t slot = 0; slot < AudioFilterComponentRack::kSlotCount; ++slot)
+        if (const auto effect = inRack.GetSlotVtComp(slot)) AutomateGain(*effect, 0);
+}
+
+void RandomSession::Automate(AudioComponent& ioComponent, std::uint32_t inIndex, float inLowest, float inHighest) {
+    const auto parameter = ioComponent.GetAudioParameterList()->GetSharedAudioParameter(inIndex);
+    const auto envelope = parameter->GetKeyframeContainer();
+    if (Pick(2) == 0 || !envelope->IsEmpty()) return;
+    for (std::int64_t position = 0; position <= kLength; position += kLength / 2) {
+        const float value = inLowest + (inHighest - inLowest) * static_cast<float>(Pick(5)) / 4.0f;
+        envelope->InsertKeyframe(position, parameter->GetNormalizer()->GetNormalizedValue(value), false, true);
+    }
+}
+
+void RandomSession::AutomateGain(AudioComponent& ioComponent, std::uint32_t inIndex) {
+    const float gain = ioComponent.GetParam(inIndex);
+    Automate(ioComponent, inIndex, 0.7f * gain, gain);
 }
 
 void RandomSession::ChangeEffects(const AudioFilterComponentRack::Ptr& inRack) {

@@ -23,6 +23,8 @@ public:
 
     /// One edit, as a user would make it.
     void Edit();
+    /// Volumes, pans, sends and effects begin to move, slowly.
+    void Automate();
 
     int Pick(int inCount) { return static_cast<int>(mRandom() % static_cast<unsigned>(inCount)); }
 
@@ -40,7 +42,6 @@ private:
     void AddTrack();
     void AddBus();
     void AddClip(const ClipTrackPtr& inTrack);
-    void RemoveClip(const ClipPtr& inClip, const ClipTrackPtr& inTrack);
     void MoveClip();
     void TrimClip();
     void Fade(const ClipPtr& inClip, const ClipTrackPtr& inTrack);
@@ -48,6 +49,9 @@ private:
     void Send(const TrackPtr& inTrack);
     int PickListeningSlot(const TrackPtr& inTrack);
     void ChangeControls(const TrackPtr& inTrack);
+    void Automate(vtb::AudioComponent& ioComponent, std::uint32_t inIndex, float inLowest, float inHighest);
+    void AutomateGain(vtb::AudioComponent& ioComponent, std::uint32_t inIndex);
+    void AutomateEffects(const vtb::AudioFilterComponentRack& inRack);
     void ChangeEffects(const boost::intrusive_ptr<vtb::AudioFilterComponentRack>& inRack);
 
     std::minstd_rand mRandom;

@@ -167,9 +167,11 @@ void AudioClip::UpdateLinkTo(AudioClip* ioClip) {
         ioClip->mReferrers.erase(this);
 }
 
+/// It ends, on whatever thread and with whatever locks held, so who hears the fades is told later.
 void AudioClip::ForgetClip(AudioClip* inClip) {
-    mStackFadeIns.erase(inClip);
-    mStackFadeOuts.erase(inClip);
+    const std::size_t fades = mStackFadeIns.erase(inClip) + mStackFadeOuts.erase(inClip);
+    if (fades > 0 && !mFadesChanged.empty())
+        ThreadUtils::CallFunctionOnUIThread([clip = Ptr(this)] { clip->mFadesChanged(clip); }, true);
     if (mHeadCrossfadeClip == inClip) mHeadCrossfadeClip = nullptr;
     if (mTailCrossfadeClip == inClip) mTailCrossfadeClip = nullptr;
     UpdateCrossfades();

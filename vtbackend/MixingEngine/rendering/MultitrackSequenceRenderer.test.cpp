@@ -40,10 +40,11 @@ Channels Render(MultitrackSequenceRenderer& ioRenderer, std::int64_t inStart, st
     return result;
 }
 
-void ExpectSame(const Channels& inRendered, const Channels& inExpected, const std::string& inWhere) {
+void ExpectSame(const Channels& inRendered, const Channels& inExpected, const std::string& inWhere,
+                float inTolerance = kTolerance) {
     for (std::size_t c = 0; c < inExpected.size(); ++c)
         for (std::size_t i = 0; i < inExpected[c].size(); ++i)
-            ASSERT_NEAR(inRendered[c][i], inExpected[c][i], kTolerance * (1.0f + std::fabs(inExpected[c][i])))
+            ASSERT_NEAR(inRendered[c][i], inExpected[c][i], inTolerance * (1.0f + std::fabs(inExpected[c][i])))
                 << inWhere << ", channel " << c << ", sample " << i;
 }
 
@@ -64,6 +65,20 @@ TEST_F(SessionRendering, SoundsLikeAPlainMixer) {
     }
 }
 
+/// Within a slice a value is a straight line or a step, so it may be off by as much as it moves there.
+TEST_F(SessionRendering, FollowsEachEnvelopeInBlocksOfAnySize) {
+    constexpr float kMostInASlice = 0.02f;
+    for (unsigned seed = 1; seed <= 40 && !HasFatalFailure(); ++seed) {
+        RandomSession session(seed);
+        session.Automate();
+        const auto renderer = MultitrackSequenceRenderer::Create(session.document, kRenderingContext_Offline);
+        const Channels expected = test::PlainMixer(*session.document, 0, RandomSession::kLength).Mix();
+        for (const std::int64_t block : {1, 64, 1000, 8192})
+            ExpectSame(Render(*renderer, 0, RandomSession::kLength, block), expected,
+                       "seed " + std::to_string(seed) + ", block " + std::to_string(block), kMostInASlice);
+    }
+}
+
 // What is still in the delay lines when an edit comes is heard for a while.
 TEST_F(SessionRendering, SoundsAfterEachEditLikeTheSessionAsItIsThen) {
     for (unsigned seed = 1; seed <= 40 && !HasFatalFailure(); ++seed) {
@@ -73,7 +88,9 @@ TEST_F(SessionRendering, SoundsAfterEachEditLikeTheSessionAsItIsThen) {
         for (int edit = 1; edit <= 25 && !HasFatalFailure(); ++edit) {
             session.Edit();
             renderer->PumpMessages();
-            Pull(*renderer, -3000, 3000, 512);
+            Pull(*renderer, -3000, 1000, 512);
+            mStore.Pump();  // a clip that was removed has come to its end
+            Pull(*renderer, -2000, 2000, 512);
             ExpectSame(Pull(*renderer, 0, RandomSession::kLength, 512),
                        test::PlainMixer(*session.document, 0, RandomSession::kLength).Mix(),
                        "seed " + std::to_string(seed) + ", edit " + std::to_string(edit));
