@@ -1,6 +1,8 @@
+#include "Application.h"
 #include "AudioStore.h"
 #include "Harness.h"
 
+#include "vtbackend/AsyncOperations/mixdown/BounceToTrackOperation.h"
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
@@ -11,7 +13,9 @@
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 
+#include <cstdlib>
 #include <memory>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -130,5 +134,58 @@ std::function<void()> MakeInsertion(int inTracks) {
 const benchmarks::Comparison kInsert("Sessions: inserting a track among 100 that play to one among 10", 15.0, [] {
     return benchmarks::Pair{.subject = MakeInsertion(100), .baseline = MakeInsertion(10)};
 });
+
+/// Files of ten minutes, opened, mixed down and saved with 16 bits.
+class FilesToMix {
+public:
+    FilesToMix() {
+        for (const std::string& name : mNames)
+            std::filesystem::create_hard_link(mApplication.GetPath("in.wav"), mApplication.GetPath(name.c_str()));
+    }
+    void Mix() const {
+        const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(benchmarks::Application::kChannels,
+                                                                                 benchmarks::Application::kRate);
+        const auto session = MultitrackSequence::Create(u"", format.GetChannelLayout(), format.GetSampleRate());
+        std::int64_t length = 0;
+        for (const std::string& name : mNames) {
+            const auto audio = mApplication.OpenInPlace(name.c_str());
+            length = audio->GetDuration();
+            const auto track = AudioClipTrack::Create(format, u"");
+            track->AddClip(AudioSourceSequenceClip::CreateClip(0, length, 0, format, audio));
+            session->AppendAudioClipTrack(track);
+        }
+        const boost::intrusive_ptr<BounceToTrackOperation> bounce(new BounceToTrackOperation(
+            u"", u"", session, 0, length, zodedezezuriz::kAudioSampleType_Int16,
+            vidavad::filesupport::File(mApplication.GetPath("out.wav").u16string()), true, format));
+        benchmarks::Application::Run(*bounce);
+    }
+    void MixWithSox() const {
+        std::string command = "sox -m";
+        for (const std::string& name : mNames) command += " " + mApplication.GetPath(name.c_str()).string();
+        if (std::system((command + " " + mApplication.GetPath("sox.wav").string()).c_str()) != 0)
+            throw std::runtime_error("sox has failed");
+    }
+
+private:
+    static std::vector<std::string> MakeNames() {
+        std::vector<std::string> names;
+        for (int i = 1; i <= 16; ++i) names.push_back(std::to_string(i) + ".wav");
+        return names;
+    }
+
+    const benchmarks::Application mApplication{10, 2};
+    const std::vector<std::string> mNames = MakeNames();
+};
+
+/// The row is there where the other program is installed.
+const bool kSox = [] {
+    if (std::system("command -v sox >/dev/null") != 0) return false;
+    static const benchmarks::Comparison comparison(
+        "Mixdown: 16 files of ten minutes to one of 16 bits to sox", 1.0 / 3, [] {
+            const auto files = std::make_shared<FilesToMix>();
+            return benchmarks::Pair{.subject = [=] { files->Mix(); }, .baseline = [=] { files->MixWithSox(); }};
+        });
+    return true;
+}();
 
 }  // namespace

@@ -1,27 +1,15 @@
 // A person's file on its way into the engine and back, beside the least that a program could do, and beside what people
 // use today.
-#include "AudioStore.h"
+#include "Application.h"
 #include "Harness.h"
-#include "vtbackend/AsyncOperations/files/ConformOperation.h"
-#include "vtbackend/AsyncOperations/files/ExportAudioOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioEffectsRackRenderOperation.h"
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
-#include "vtbackend/core/ThreadUtils.h"
-#include "vtbackend/FerroHost/FerroAudioFileSettings.h"
-#include "vtbackend/FerroHost/FerroAudioWriter.h"
-#include "vtbackend/FerroHost/FerroFileWrapper.h"
-#include "vtbackend/FerroHost/FerroHost.h"
-#include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
 #include "vtbackend/layers/lumaudiofilters/ParametricEQ.h"
-#include "vtbackend/layers/wave/WaveWriter.h"
-#include "vtbackend/metadata/XmpMetadata.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <memory>
 #include <stdexcept>
@@ -30,88 +18,7 @@
 namespace {
 
 using namespace vtb;
-using vidavad::filesupport::File;
-
-constexpr std::uint32_t kRate = 44100, kChannels = 2;
-
-/// The application, and a file of noise.
-class Application {
-public:
-    Application(std::uint32_t inMinutes, std::uint32_t inBytesPerSample) {
-        ThreadUtils::Initialize();
-        mStore = std::make_unique<benchmarks::AudioStore>();
-        FerroHost::Instance().Initialize(nullptr, {}, {});
-        Write(std::int64_t{60} * kRate * inMinutes, inBytesPerSample);
-    }
-    ~Application() {
-        mDocument.reset();
-        mStore.reset();
-        ThreadUtils::Terminate();
-    }
-    Application(const Application&) = delete;
-    Application& operator=(const Application&) = delete;
-
-    std::filesystem::path GetPath(const char* inName) const { return mStore->folder / inName; }
-
-    AudioSourceSequence::Ptr Open() const {
-        FerroFileWrapper file;
-        if (!FerroHost::Instance().OpenFile(GetPath("in.wav").u16string(), GetFormat(), file))
-            throw std::runtime_error("the WAVE plug-in cannot open the file");
-        const boost::intrusive_ptr<ConformOperation> open(new ConformOperation(u"", u"", file.GetMediaReader()));
-        Run(*open);
-        AudioSelection audio;
-        open->GetAudioData(audio);
-        return AudioSourceSequence::Create(u"", audio, file.GetMediaReader()->GetFormat().GetSampleType());
-    }
-
-    static void Save(const AudioSourceSequence::Ptr& inDocument, zodedezezuriz::AudioSampleType inType,
-                     const std::filesystem::path& inPath) {
-        FerroFileWrapper file;
-        FerroHost::Instance().NewFile(GetFormat(), file);
-        const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
-        zodedezezuriz::AudioFormat format = inDocument->GetAudioFormat();
-        format.SetSampleType(inType);
-        settings->SetAudioFormat(format);
-        const File target(inPath.u16string());
-        const boost::intrusive_ptr<ExportAudioOperation> save(
-            new ExportAudioOperation(u"", u"", inDocument, {}, {}, target, target, file.GetAudioWriter(), settings,
-                                     nullptr, 0, 0, false, ExportConstants::kExportType_Copy, false, 0, 0, false));
-        Run(*save);
-    }
-
-    const AudioSourceSequence::Ptr& GetDocument() {
-        if (!mDocument) mDocument = Open();
-        return mDocument;
-    }
-
-    static void Run(AsyncOperation& ioOperation) {
-        ioOperation.ProcessStart(true);
-        if (ioOperation.GetOperationStatus() != AsyncOperation::Completed)
-            throw std::runtime_error(vidavad::utility::UTF16to8(ioOperation.GetOperationError().GetErrorText()));
-    }
-
-private:
-    static vidavad::utility::Guid GetFormat() { return FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave); }
-
-    void Write(std::int64_t inFrames, std::uint32_t inBytesPerSample) const {
-        wave::WaveWriteSettings settings;
-        settings.sampleRate = kRate;
-        settings.channels = kChannels;
-        settings.bytesPerSample = inBytesPerSample;
-        settings.bitsPerSample = 8 * inBytesPerSample;
-        wave::WaveWriteError error;
-        const auto writer = wave::WaveWriter::Create(GetPath("in.wav").u16string(), settings, error);
-        const std::int64_t frameSize = kChannels * inBytesPerSample;
-        std::vector<std::uint8_t> second(static_cast<std::size_t>(kRate * frameSize));
-        for (std::size_t i = 0; i < second.size(); ++i) second[i] = static_cast<std::uint8_t>(i * 7919 >> 5);
-        for (std::int64_t frame = 0; frame < inFrames; frame += kRate)
-            writer->WriteDataBytes(frame * frameSize, static_cast<std::uint32_t>(second.size()), second.data(), error);
-        if (!writer->Finish(error)) throw std::runtime_error("no room for the file");
-    }
-
-    std::unique_ptr<benchmarks::AudioStore> mStore;
-    AudioSourceSequence::Ptr mDocument;
-};
+using benchmarks::Application;
 
 /// To the disk, as a person's file must get there when it is saved.
 void Copy(const std::filesystem::path& inSource, const std::filesystem::path& inTarget, bool inToDisk) {

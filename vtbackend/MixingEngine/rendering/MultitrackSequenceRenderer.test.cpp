@@ -99,6 +99,36 @@ TEST_F(SessionRendering, SoundsAfterEachEditLikeTheSessionAsItIsThen) {
     }
 }
 
+TEST_F(SessionRendering, AFadeEndsWithTheClipThatImposedIt) {
+    const auto document = MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);
+    const auto audio = test::MakeDocument({test::MakeNoise(3000), test::MakeNoise(3000)});
+    const AudioClipTrack::Ptr track = AudioClipTrack::Create(document->GetAudioFormat(), u"");
+    const auto add = [&](std::int64_t inStart, std::int32_t inZOrder) {
+        const auto clip =
+            AudioSourceSequenceClip::CreateClip(inStart, inStart + 2000, 0, document->GetAudioFormat(), audio);
+        clip->SetZOrder(inZOrder);
+        track->AddClip(clip);
+        return clip;
+    };
+    const auto below = add(0, 1);
+    auto above = add(1500, 2);
+    below->SetStackFadeOutParams(above, {.start = 1000, .end = 1500});
+    document->AppendAudioClipTrack(track);
+    const auto renderer = MultitrackSequenceRenderer::Create(document, kRenderingContext_Offline);
+    renderer->Start(0, 1 << 30, 0, 500, true, false);
+    const auto expectSession = [&](const std::string& inWhen) {
+        ExpectSame(Pull(*renderer, 0, 4000, 500), test::PlainMixer(*document, 0, 4000).Mix(), inWhen);
+    };
+    expectSession("before");
+    document->RemoveAudioSourceSequenceClip(above, track);
+    above.reset();
+    Pull(*renderer, 0, 500, 500);
+    renderer->PumpMessages();
+    mStore.Pump();
+    expectSession("afterwards");
+    renderer->Stop();
+}
+
 /// Plays a session on the device that is driven by hand.
 class Playback {
 public:
