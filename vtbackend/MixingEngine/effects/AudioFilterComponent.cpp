@@ -8,6 +8,7 @@
 #include "vtbackend/MixingEngine/rendering/AudioTrackOutput.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 namespace vtb {
@@ -37,24 +38,35 @@ void SetParamInterface(const boost::intrusive_ptr<AudioFilter>& inFilter,
 struct AudioFilterComponent::Host : vidavad::utility::RefCountedObject {
     Host(FilterPtr inFilter, std::int64_t inBlockSize, std::int64_t inLatency,
          const zodedezezuriz::AudioFormat& inFormat)
-        : filter(std::move(inFilter)), dryDelay(inBlockSize, inLatency, inFormat) {}
+        : filter(std::move(inFilter)), format(inFormat) {
+        PrepareDryDelay(inBlockSize, inLatency);
+    }
+
+    void PrepareDryDelay(std::int64_t inBlockSize, std::int64_t inLatency) {
+        blockSize = inBlockSize;
+        latency = inLatency;
+        dryDelay.reset();
+        if (latency > 0) dryDelay.emplace(blockSize, latency, format);
+    }
 
     /// An effect that has a side-chain bus when it resumes reads its channels from then on, whether or not one is fed.
     void PrepareInputs() {
         requiredChannels = GetMainChannelCount();
         const std::size_t sideChain = filter->GetSideChainTargetBusChannelCount();
         channels.assign(sideChain == 0 ? 0 : GetMainChannelCount() + sideChain, nullptr);
-        silence.assign(sideChain == 0 ? 0 : static_cast<std::size_t>(dryDelay.GetBufferSize()), 0.0f);
+        silence.assign(sideChain == 0 ? 0 : static_cast<std::size_t>(blockSize), 0.0f);
     }
 
-    std::size_t GetMainChannelCount() const { return dryDelay.GetChannelCount(); }
+    std::size_t GetMainChannelCount() const { return format.GetChannelCount(); }
 
     const FilterPtr filter;
-    AudioBufferCache dryDelay;     // the input, to line up with the effect's output
-    std::vector<float*> channels;  // main and side-chain inputs together; empty without a side chain
-    std::vector<float> silence;    // for a side chain that is not fed
-    std::size_t requiredChannels;  // a running effect still reads as many as when it was resumed
-    bool rests = false;            // render side: it has forgotten the past, and nothing has come since
+    const zodedezezuriz::AudioFormat format;
+    std::int64_t blockSize = 0, latency = 0;
+    std::optional<AudioBufferCache> dryDelay;  // the input, to line up with the output of an effect that takes time
+    std::vector<float*> channels;              // main and side-chain inputs together; empty without a side chain
+    std::vector<float> silence;                // for a side chain that is not fed
+    std::size_t requiredChannels;              // a running effect still reads as many as when it was resumed
+    bool rests = false;                        // render side: it has forgotten the past, and nothing has come since
 };
 
 struct AudioFilterComponent::Block {
@@ -82,11 +94,13 @@ struct AudioFilterComponent::Block {
         for (std::size_t c = 0; c < channelCount; ++c)
             if (IsSilent(inSilent, c)) kernels::Zero(static_cast<std::size_t>(count), out[c]);
     }
-    void WriteDry() const { host.dryDelay.WriteData(&inBuffer, count); }
-    void CopyDelayed(std::uint64_t inExcept) const {
-        if (float** delayed = host.dryDelay.GetDelayedOutput(count)) Copy(delayed, inExcept);
+    void WriteDry() const {
+        if (host.dryDelay) host.dryDelay->WriteData(&inBuffer, count);
     }
-    void Copy(float* const* inSource, std::uint64_t inExcept = 0) const {
+    void CopyDry(std::uint64_t inExcept) const {
+        if (float* const* dry = host.dryDelay ? host.dryDelay->GetDelayedOutput(count) : in) Copy(dry, inExcept);
+    }
+    void Copy(float* const* inSource, std::uint64_t inExcept) const {
         for (std::size_t c = 0; c < channelCount; ++c)
             if (!IsSilent(inExcept, c)) kernels::Copy(static_cast<std::size_t>(count), inSource[c], out[c]);
     }
@@ -189,7 +203,7 @@ boost::intrusive_ptr<AudioFilterComponent::Host> AudioFilterComponent::PrepareHo
 
 void AudioFilterComponent::UpdateLatency() {
     const boost::intrusive_ptr<Host>& host = mHost.GetLatest();
-    mFilterLatency = host ? host->dryDelay.GetDelay() : 0;
+    mFilterLatency = host ? host->latency : 0;
 }
 
 void AudioFilterComponent::ConnectFilter(const FilterPtr& inFilter) {
@@ -293,7 +307,7 @@ void AudioFilterComponent::SetProcSize(std::int64_t inSamples) {
     AudioComponent::SetProcSize(inSamples);
     if (const auto& host = mHost.GetLatest()) {
         host->filter->SetBlockSize(static_cast<std::int32_t>(inSamples));
-        host->dryDelay.SetBufferSize(inSamples);
+        host->PrepareDryDelay(inSamples, host->latency);
     }
 }
 
@@ -350,8 +364,7 @@ void AudioFilterComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::
         if (!mFilterFitsFormat) FitFilterToFormat(filter);
         if (filter.IsSuspended()) filter.Resume();
 
-        host->dryDelay.SetDelay(filter.GetInitialDelay());
-        host->dryDelay.Reset(true);
+        host->PrepareDryDelay(host->blockSize, filter.GetInitialDelay());
         host->PrepareInputs();
         mHost.Install(host);
     }
@@ -384,6 +397,17 @@ bool AudioFilterComponent::SetOffset(std::int64_t inPosition, std::int64_t inSeq
     return result;
 }
 
+bool AudioFilterComponent::CanDoInplace() const {
+    const Host* host = mHost.Get();
+    return !host || GetFreeze() ||
+           (host->rests && host->latency == 0 && AudioComponent::GetBypass() && !ShouldProcessWhenBypassed());
+}
+
+void AudioFilterComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer*, std::int64_t,
+                                          std::int64_t inSequencePosition) {
+    if (IsAutomationRendering()) SetOffset(inPosition, inSequencePosition);
+}
+
 void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
                                    std::int64_t inCount, std::int64_t inSequencePosition) {
     if (IsAutomationRendering()) SetOffset(inPosition, inSequencePosition);
@@ -412,16 +436,15 @@ void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffe
     const std::int64_t latency = GetInitialDelay();
     const bool isBypassed = AudioComponent::GetBypass();
     const bool isOutside = Render_IsOutsideRegion(inSequencePosition, inCount);
-    if (isAlwaysProcessed || latency != 0) block.WriteDry();
+    block.WriteDry();
     DryWetSwitch::Verdict verdict = mSwitch.Judge(isBypassed, isOutside, latency, inCount);
     if (isAlwaysProcessed) verdict = {.isDry = isBypassed || isOutside, .needsEffect = true};
 
     const std::uint64_t silent = verdict.needsEffect || !Rest() ? block.RunFilter() : 0;
     if (!verdict.isDry) return block.Clear(silent);
-    if (!isAlwaysProcessed && latency == 0) return block.Copy(in);
     // Until an effect that was switched on again has caught up, its silent channels are silent already.
     const std::uint64_t cleared = isBypassed || isOutside ? 0 : silent;
-    block.CopyDelayed(cleared);
+    block.CopyDry(cleared);
     block.Clear(cleared);
 }
 

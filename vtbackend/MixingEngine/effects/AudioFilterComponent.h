@@ -47,6 +47,10 @@ public:
     std::int64_t GetInitialDelay() const override;
     void SetProcSize(std::int64_t inSamples) override;
     bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
+    /// While the effect rests, or there is none, the audio stays as it is.
+    bool CanDoInplace() const override;
+    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
+                        std::int64_t inSequencePosition) override;
     void SetParam(std::uint32_t inIndex, float inValue) override;
     float GetParam(std::uint32_t inIndex) const override;
     void SetBypass(bool inBypass) override;

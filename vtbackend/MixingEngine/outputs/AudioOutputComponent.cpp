@@ -159,6 +159,16 @@ void AudioOutputComponent::CopyRoutingTo(AudioOutputComponent& outClone) {
 
 // ---- Render side
 
+bool AudioOutputComponent::CanDoInplace() const {
+    const Route& route = *mRoute.Get();
+    return IsSerial() && route.channelCount == Render_GetChannelCount() && !route.sourceSpeakers;
+}
+
+void AudioOutputComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
+                                          std::int64_t inSequencePosition) {
+    Process(inPosition, ioBuffer, ioBuffer, inCount, inSequencePosition);
+}
+
 std::size_t AudioOutputComponent::Render_GetDestinationChannelCount() const {
     return mRoute.Get()->channelCount;
 }
@@ -180,6 +190,7 @@ void AudioOutputComponent::Render_MixChannel(const AudioBuffer& inBuffer, std::s
     const auto count = static_cast<std::size_t>(inCount);
     if (inGain.start == inGain.end) {
         if (inMix == Mix::kAdd) return vectors::AddConstantProduct(count, source, inGain.end, target);
+        if (inGain.end == 1.0f && source == target) return;
         if (inGain.end == 1.0f) return vectors::Copy(count, source, target);
         return vectors::MulConstant(count, source, inGain.end, target);
     }

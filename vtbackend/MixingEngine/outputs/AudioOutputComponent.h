@@ -33,6 +33,10 @@ public:
     vidavad::UTF16String GetCompID() const override;
     vidavad::UTF16String GetDisplayName() const override;
     AudioTrackOutput* HasTrackOutput() override;
+    /// Where every channel stays in its place.
+    bool CanDoInplace() const override;
+    void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
+                        std::int64_t inSequencePosition) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
 

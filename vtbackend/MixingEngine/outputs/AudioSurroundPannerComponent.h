@@ -14,6 +14,7 @@ public:
     using Ptr = boost::intrusive_ptr<AudioSurroundPannerComponent>;
     using AudioOutputComponent::AudioOutputComponent;
 
+    bool CanDoInplace() const override { return false; }
     virtual void SetSurroundRadAngle(float inAngle, bool inRelease) = 0;
     virtual void SetSurroundRadius(float inRadius, bool inRelease) = 0;
     virtual void SetSurroundRadAngleAndRadius(float inAngle, float inRadius, bool inRelease) = 0;
