@@ -7,12 +7,20 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
 
 namespace zedevirav {
 class RealtimeMessageQueue;
 }
+namespace zodedezezuriz {
+class AudioFormat;
+}
 
 namespace vtb {
+
+struct WorkBuffers;
 
 enum RenderingContextID : std::int32_t {
     kRenderingContext_Offline = 0,   // an operation's worker pulls the blocks
@@ -33,6 +41,9 @@ public:
 
     RenderingContextID GetID() const { return mID; }
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const;
+    /// Control side. Whoever asks for the same block size and number of channels gets the same buffers, which are for
+    /// the render side alone: it may be using them.
+    std::shared_ptr<WorkBuffers> GetWorkBuffers(std::int64_t inBlockSize, const zodedezezuriz::AudioFormat& inFormat);
 
     // Render side: content that could not be read, and is silent. The renderer tells whoever pulls the blocks.
     void ReportReadFailure() { mHasReadFailed = true; }
@@ -43,6 +54,8 @@ private:
     const RenderingContextID mID;
     std::atomic<bool> mHasReadFailed{false};
     boost::signals2::connection mTickConnection;  // empty when not made on the main thread
+    std::mutex mWorkBuffersLock;
+    std::vector<std::weak_ptr<WorkBuffers>> mWorkBuffers;  // guarded by the lock
 };
 
 }  // namespace vtb

@@ -214,9 +214,16 @@ void AudioClipRenderer::PrepAudioData(std::int64_t inStart, std::int64_t inBlock
         FillInitialDelay(inStart);
 }
 
+// In buffers of its own: other tracks may be playing meanwhile, in those that all share.
 void AudioClipRenderer::FillInitialDelay(std::int64_t inStart) {
+    if (GetInitialDelay() == 0) return;
+    const AudioFormat format =
+        AudioFormat::CreateDefaultAudioFormat(GetChannelCount(), mClip->GetAudioFormat().GetSampleRate());
+    AudioBuffer input(mBlockSize, format), output(mBlockSize, format);
+    SetupBuffer(&input, &output);
     for (std::int64_t position = inStart - GetInitialDelay(); position < inStart; position += mBlockSize)
         GetAudioData(nullptr, position, std::min(mBlockSize, inStart - position), true);
+    SetupBuffer(nullptr, nullptr);
 }
 
 void AudioClipRenderer::Reset() {
@@ -388,10 +395,13 @@ void AudioClipRenderer::RunChain(const State& inState, const Block& inBlock) {
 
 void AudioClipRenderer::RunStage(AudioComponent& ioStage, std::int64_t inPosition, const State& inState,
                                  const Block& inBlock) {
+    const std::int64_t sequencePosition = inBlock.position - inState.start;
+    const bool slices = mContext->GetID() == kRenderingContext_Offline;
+    if (ioStage.CanDoInplace())
+        return ioStage.ProcessBlockInplace(inPosition, mInput, inBlock.count, sequencePosition, slices);
     mOutput->SetOffset(0);
     mOutput->SetDataSize(inBlock.count);
-    ioStage.ProcessBlock(inPosition, mInput, mOutput, inBlock.count, inBlock.position - inState.start,
-                         mContext->GetID() == kRenderingContext_Offline);
+    ioStage.ProcessBlock(inPosition, mInput, mOutput, inBlock.count, sequencePosition, slices);
     std::swap(mInput, mOutput);
 }
 

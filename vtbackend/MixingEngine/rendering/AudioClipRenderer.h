@@ -39,8 +39,8 @@ public:
     AudioClipRenderer& operator=(const AudioClipRenderer&) = delete;
 
     // One run, on the control side while the render side does not reach the renderer
-    /// With inFillInitialDelay the effects get what the first block needs of the audio before it; buffers and range
-    /// must be set then.
+    /// With inFillInitialDelay the effects get what the first block needs of the audio before it; the range must be set
+    /// then.
     void PrepAudioData(std::int64_t inStart, std::int64_t inBlockSize, bool inRenderAutomation,
                        bool inFillInitialDelay);
     /// Components that another renderer has taken go on.
@@ -64,7 +64,7 @@ public:
     MessagePtr CreateUpdateAudioComponentGroupMessage();
 
     // Render side
-    /// The work buffers are the track's, and all clips use them in turn.
+    /// Before each block, for all clips use the same work buffers in turn.
     void SetupBuffer(AudioBuffer* inInput, AudioBuffer* inOutput);
     void SetPlayRange(const PlayRange& inRange) { mRange = inRange; }
     /// Puts the clip's part of a block into the output, which is empty (data size 0) or holds the clips below. False

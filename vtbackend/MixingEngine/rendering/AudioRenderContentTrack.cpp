@@ -3,6 +3,7 @@
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/components/WorkBuffers.h"
 #include "vtbackend/multitrack/AudioClip.h"
 
 #include <algorithm>
@@ -20,7 +21,6 @@ AudioRenderContentTrack::AudioRenderContentTrack(const AudioFormat& inFormat,
     const boost::intrusive_ptr<Content> content(new Content);
     content->reader = std::move(inReader);
     content->clips = new ClipRendererList({});
-    content->extraDelayLine = CreateExtraDelayLine(4, 0, inFormat);  // until the block size is known
     mContent.Install(content);
 }
 
@@ -84,15 +84,15 @@ void AudioRenderContentTrack::UpdateClips(Content& ioContent) const {
     if (channels > format.GetChannelCount())
         format = AudioFormat::CreateDefaultAudioFormat(channels, format.GetSampleRate());
     const auto& buffers = ioContent.clipBuffers;
-    if (!buffers || buffers->input.GetBufferSize() != GetMaxProcessingBlockSize() ||
-        buffers->input.GetChannelCount() < channels)
-        ioContent.clipBuffers = std::make_shared<ClipBuffers>(GetMaxProcessingBlockSize(), format);
+    if (!buffers || buffers->output.GetBufferSize() != GetMaxProcessingBlockSize() ||
+        buffers->output.GetChannelCount() < channels)
+        ioContent.clipBuffers = GetRenderingContext()->GetWorkBuffers(GetMaxProcessingBlockSize(), format);
 }
 
 std::shared_ptr<AudioBufferCache> AudioRenderContentTrack::CreateExtraDelayLine(std::int64_t inBlockSize,
                                                                                 std::int64_t inDelay,
                                                                                 const AudioFormat& inFormat) const {
-    return std::make_shared<AudioBufferCache>(inBlockSize, inDelay, inFormat);
+    return inDelay > 0 ? std::make_shared<AudioBufferCache>(inBlockSize, inDelay, inFormat) : nullptr;
 }
 
 void AudioRenderContentTrack::SetBufferSize(std::int64_t inSamples) {
@@ -285,10 +285,13 @@ void AudioRenderContentTrack::PrepInputData(std::int64_t inCount, bool inReverse
     if (hasContent && inReverse) content.FlipData();
     mClipGate.Process(content.GetBufferPtr(), hasContent ? static_cast<std::int32_t>(content.GetChannelCount()) : 0,
                       inCount);
-    if (hasContent) input.MixInData(content.GetBufferPtr(), inCount, 0);
-    if (input.GetDataSize() == inCount) return;
-    input.SetDataSize(inCount);
-    input.FillZero();
+    if (hasContent && hasInput) input.MixInData(content.GetBufferPtr(), inCount, 0);
+    if (hasInput) return;
+    if (!hasContent) {
+        content.SetDataSize(inCount);
+        content.FillZero();
+    }
+    StartChainFromOutputBuffer();
 }
 
 void AudioRenderContentTrack::PrepMonitoredInput(AudioBuffer& ioInput, std::int64_t inCount) {
@@ -303,8 +306,8 @@ PlayRange AudioRenderContentTrack::GetPlayRange() const {
     return {GetEndOffset(), GetLoopBackTo(), GetRenderingContext()->GetID() == kRenderingContext_Playback};
 }
 
-void AudioRenderContentTrack::PrepClip(AudioClipRenderer& ioRenderer, ClipBuffers& ioBuffers) const {
-    ioRenderer.SetupBuffer(&ioBuffers.input, &ioBuffers.output);
+void AudioRenderContentTrack::PrepClip(AudioClipRenderer& ioRenderer, WorkBuffers& ioBuffers) const {
+    ioRenderer.SetupBuffer(&ioBuffers.spare[0], &ioBuffers.spare[1]);
     ioRenderer.SetPlayRange(GetPlayRange());
 }
 

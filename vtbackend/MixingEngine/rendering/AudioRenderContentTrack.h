@@ -71,21 +71,14 @@ private:
     class SetContentMessage;
     class ChangeClipRenderersMessage;
 
-    /// What the clips are rendered in, one after the other.
-    struct ClipBuffers {
-        ClipBuffers(std::int64_t inSamples, const zodedezezuriz::AudioFormat& inFormat)
-            : input(inSamples, inFormat), output(inSamples, inFormat) {}
-        AudioBuffer input, output;
-    };
-
     /// All that the render side reads a block from. Exchanged whole; the line stays the same while its size does, and
     /// the buffers while they are wide enough.
     struct Content : vidavad::utility::RefCountedObject {
         AudioContentReader::Ptr reader;
         ClipRendererList::Ptr clips;               ///< never null
-        std::shared_ptr<ClipBuffers> clipBuffers;  ///< null until there are clips
+        std::shared_ptr<WorkBuffers> clipBuffers;  ///< those of the whole graph; null until there are clips
         std::int64_t extraDelay = 0;
-        std::shared_ptr<AudioBufferCache> extraDelayLine;
+        std::shared_ptr<AudioBufferCache> extraDelayLine;  ///< null without a delay
     };
 
     // Control side
@@ -99,7 +92,7 @@ private:
     // Render side
     void PrepMonitoredInput(AudioBuffer& ioInput, std::int64_t inCount);
     PlayRange GetPlayRange() const;
-    void PrepClip(AudioClipRenderer& ioRenderer, ClipBuffers& ioBuffers) const;
+    void PrepClip(AudioClipRenderer& ioRenderer, WorkBuffers& ioBuffers) const;
     bool ReadContent(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount);
     bool ReadClips(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount, const PlayRange& inRange);
     void DelayContent(AudioBuffer& ioContent, bool inHasContent, std::int64_t inCount);

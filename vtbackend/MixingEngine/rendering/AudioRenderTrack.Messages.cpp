@@ -134,10 +134,11 @@ private:
     void WidenBuffers() {
         AudioRenderTrack& track = Track();
         const zodedezezuriz::AudioFormat needed = track.GetNeededBufferFormat();
-        boost::intrusive_ptr<WorkBuffers>& buffers = track.mChain.GetLatest()->buffers;
-        if (buffers->input.GetChannelCount() >= needed.GetChannelCount()) return;
+        Chain& chain = *track.mChain.GetLatest();
+        if (chain.input->GetChannelCount() >= needed.GetChannelCount()) return;
         track.mBufferFormat = needed;
-        buffers = new WorkBuffers(track.mMaxProcessingBlockSize, needed);
+        chain.input = std::make_shared<AudioBuffer>(track.mMaxProcessingBlockSize, needed);
+        chain.buffers = track.mContext->GetWorkBuffers(track.mMaxProcessingBlockSize, needed);
         mWidenMore->AddMessage(track.CreateWidenBuffersMessage(needed));
         mWidenMore->ExecuteOnPost();
     }

@@ -7,6 +7,7 @@
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/components/WorkBuffers.h"
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
@@ -31,7 +32,8 @@ AudioRenderTrack::AudioRenderTrack(const AudioFormat& inFormat, boost::intrusive
       mOutputFormat(inFormat),
       mBufferFormat(inFormat) {
     const boost::intrusive_ptr<Chain> chain(new Chain);
-    chain->buffers = new WorkBuffers(kFirstBufferSize, inFormat);
+    chain->input = std::make_shared<AudioBuffer>(kFirstBufferSize, inFormat);
+    chain->buffers = mContext->GetWorkBuffers(kFirstBufferSize, inFormat);
     mChain.Install(chain);
 }
 
@@ -121,11 +123,12 @@ void AudioRenderTrack::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
 
 void AudioRenderTrack::SetBufferSize(std::int64_t inSamples) {
     mBufferFormat = GetNeededBufferFormat();
-    boost::intrusive_ptr<WorkBuffers>& buffers = mChain.GetLatest()->buffers;
-    if (!(buffers->input.GetWaveFormat() == mBufferFormat) || buffers->input.GetBufferSize() != inSamples)
-        buffers = new WorkBuffers(inSamples, mBufferFormat);
-    buffers->input.Reset(true);
-    buffers->output.Reset(true);
+    Chain& chain = *mChain.GetLatest();
+    if (chain.input->GetWaveFormat() == mBufferFormat && chain.input->GetBufferSize() == inSamples)
+        chain.input->Reset(true);
+    else
+        chain.input = std::make_shared<AudioBuffer>(inSamples, mBufferFormat);
+    chain.buffers = mContext->GetWorkBuffers(inSamples, mBufferFormat);
 }
 
 AudioFormat AudioRenderTrack::GetNeededBufferFormat() const {
@@ -149,6 +152,7 @@ float AudioRenderTrack::GetOutputGain(InputMonitoringMode inMode, std::int64_t i
 
 boost::intrusive_ptr<AudioRenderTrack::Chain> AudioRenderTrack::CreateChain(const ComponentList& inComponents) const {
     boost::intrusive_ptr<Chain> chain(new Chain);
+    chain->input = mChain.GetLatest()->input;
     chain->buffers = mChain.GetLatest()->buffers;
     for (const AudioComponent::Ptr& component : inComponents) {
         Stage stage;
@@ -281,7 +285,7 @@ void AudioRenderTrack::ResetProcessState() {
     mProcessed = 0;
 }
 AudioBuffer* AudioRenderTrack::GetInputBuffer() const {
-    return &mChain.Get()->buffers->input;
+    return mChain.Get()->input.get();
 }
 AudioBuffer* AudioRenderTrack::GetOutputBuffer() const {
     return &mChain.Get()->buffers->output;
@@ -290,7 +294,7 @@ AudioBuffer* AudioRenderTrack::GetOutputBuffer() const {
 bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** outLine, std::int64_t inCount,
                                     bool inReverse, bool inFillingInitialDelay) {
     Chain& chain = *mChain.Get();
-    AudioBuffer& input = chain.buffers->input;
+    AudioBuffer& input = *chain.input;
     if (inCount < 1 || inCount > input.GetBufferSize()) return false;
 
     mFillingInitialDelay = inFillingInitialDelay;
@@ -299,13 +303,14 @@ bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** 
         stage.isWritten = false;
         stage.component->TakeSideChain(inPosition, inCount);
     }
+    mChainStart = &input;
     PrepInputData(inCount, inReverse);
+    mHasBlock = mChainStart->GetDataSize() != 0;
     ProcessAudioData(mCurrentRenderPosition, inCount, inPosition);
-    WriteMissingSilence(chain, inCount);
+    SendMissingSilence(chain, inCount);
     FeedSideChains(chain, inCount);
-    if (input.GetDataSize() == 0) return false;
-    FeedDestinations(chain, inCount);
     input.Reset(false);
+    if (!mHasBlock) return false;
 
     const auto main = std::find_if(chain.stages.begin(), chain.stages.end(), [](const Stage& inStage) {
         return inStage.output && !inStage.isSend && !inStage.sideChain && !inStage.output->GetDestTrack_Render();
@@ -331,8 +336,8 @@ void AudioRenderTrack::PrepInputData(std::int64_t inCount, bool) {
 bool AudioRenderTrack::ProcessAudioData(std::int64_t inRenderPosition, std::int64_t inCount, std::int64_t inPosition) {
     if (mMonitorInputOnly && !mArmedForRecord && IsContentTrack()) return true;
     Chain& chain = *mChain.Get();
-    AudioBuffer* running = &chain.buffers->input;
-    AudioBuffer* spare = &chain.buffers->output;
+    AudioBuffer* running = mChainStart;
+    AudioBuffer* spare = &chain.buffers->spare[0];
     const bool slices = mContext->GetID() == kRenderingContext_Offline;
     for (Stage& stage : chain.stages) {
         AudioComponent& component = *stage.component;
@@ -360,13 +365,23 @@ std::int64_t AudioRenderTrack::GetComponentPosition(std::int64_t inPosition, std
     return end > loopBackTo ? loopBackTo + inDelay + (inPosition - loopBackTo) % (end - loopBackTo) : end + inDelay;
 }
 
-void AudioRenderTrack::Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount) const {
+void AudioRenderTrack::Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount) {
     dsp::GainTransition& gate = ioStage.output->GetGate();
     RampGate(gate, inPosition, inCount);
     ioStage.isWritten = ioResult.GetDataSize() != 0;
     const std::uint64_t channels = ioStage.isWritten ? ioResult.GetChannelCount() : 0;
     gate.Process(ioResult.GetBufferPtr(), static_cast<std::int32_t>(channels), inCount);
-    if (ioStage.isWritten) ioStage.output->WriteDataToDelayLine(&ioResult);
+    if (ioStage.isWritten) Send(ioStage, ioResult, inCount);
+}
+
+void AudioRenderTrack::Send(const Stage& inStage, AudioBuffer& inBlock, std::int64_t inCount) {
+    std::uint64_t channelCount = 0;
+    float** const block = inStage.output->PassOn(inBlock, inCount, channelCount);
+    AudioRenderTrack* const destination = inStage.sideChain ? nullptr : inStage.output->GetDestTrack_Render();
+    if (!mHasBlock || !destination || destination == this) return;
+    PaddedChannels& padding = mChain.Get()->buffers->padding;
+    if (float** const padded = padding.Pad(block, channelCount, destination->GetTrackFormat().GetChannelCount()))
+        destination->AddToAudioInput(padded, inCount, 0);
 }
 
 void AudioRenderTrack::RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const {
@@ -376,8 +391,8 @@ void AudioRenderTrack::RampGate(dsp::GainTransition& ioGate, std::int64_t inPosi
 }
 
 // An output that got nothing would give its last block again.
-void AudioRenderTrack::WriteMissingSilence(Chain& ioChain, std::int64_t inCount) {
-    AudioBuffer& silence = ioChain.buffers->output;
+void AudioRenderTrack::SendMissingSilence(Chain& ioChain, std::int64_t inCount) {
+    AudioBuffer& silence = ioChain.buffers->spare[1];
     bool isCleared = false;
     for (const Stage& stage : ioChain.stages) {
         if (!stage.output || stage.isWritten) continue;
@@ -385,7 +400,7 @@ void AudioRenderTrack::WriteMissingSilence(Chain& ioChain, std::int64_t inCount)
             silence.SetDataSize(inCount);
             silence.FillZero();
         }
-        stage.output->WriteDataToDelayLine(&silence);
+        Send(stage, silence, inCount);
     }
 }
 
@@ -397,19 +412,6 @@ void AudioRenderTrack::FeedSideChains(Chain& ioChain, std::int64_t inCount) {
         stage.output->AssignDelayLine(&line);
         if (float** block = line->GetDelayedOutput(inCount))
             receiver->Add(block, line->GetChannelCount(), inCount, stage.sender);
-    }
-}
-
-void AudioRenderTrack::FeedDestinations(Chain& ioChain, std::int64_t inCount) {
-    for (const Stage& stage : ioChain.stages) {
-        AudioRenderTrack* destination =
-            stage.output && !stage.sideChain ? stage.output->GetDestTrack_Render() : nullptr;
-        if (!destination) continue;
-        AudioBufferCache* line = nullptr;
-        stage.output->AssignDelayLine(&line);
-        if (float** block = ioChain.buffers->padding.Pad(line->GetDelayedOutput(inCount), line->GetChannelCount(),
-                                                         destination->GetTrackFormat().GetChannelCount()))
-            destination->AddToAudioInput(block, inCount, 0);
     }
 }
 

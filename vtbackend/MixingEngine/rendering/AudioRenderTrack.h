@@ -7,7 +7,6 @@
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
 #include "vtbackend/MixingEngine/components/AudioLatencyChangedMixin.h"
-#include "vtbackend/MixingEngine/components/PaddedChannels.h"
 #include "vtbackend/MixingEngine/components/RenderSlot.h"
 #include "vtbackend/MixingEngine/components/SideChainInput.h"
 
@@ -33,6 +32,7 @@ class AudioContentWriter;
 class AudioLevelMeterComponent;
 class AudioTrackOutput;
 class RenderingContext;
+struct WorkBuffers;
 
 /// The node of a render graph that stands for one track: a chain of components, and the outputs and sends that these
 /// carry to other tracks.
@@ -173,8 +173,10 @@ protected:
     /// Called when a component change needs wider work buffers while the track renders. A subclass that keeps buffers
     /// of that width itself returns the message that exchanges them in the same cycle.
     virtual MessagePtr CreateWidenBuffersMessage(const zodedezezuriz::AudioFormat& inBufferFormat);
-    /// Makes the block that the chain starts from. Render side, as all below.
+    /// Makes the block that the chain starts from: in the input buffer, unless it says otherwise. Render side, as all
+    /// below.
     virtual void PrepInputData(std::int64_t inCount, bool inReverse);
+    void StartChainFromOutputBuffer() { mChainStart = GetOutputBuffer(); }
     virtual bool ProcessAudioData(std::int64_t inRenderPosition, std::int64_t inCount, std::int64_t inPosition);
     AudioBuffer* GetInputBuffer() const;
     AudioBuffer* GetOutputBuffer() const;
@@ -202,7 +204,6 @@ private:
     template <class Member, class Value>
     class SetValueOnRenderThreadMessage;
 
-    struct WorkBuffers;
     struct Chain;
     struct Stage;
     struct Freeze {
@@ -247,11 +248,11 @@ private:
     /// Mute and output stay live on a frozen track, and the fader when it is kept. Either side.
     static void ApplyFreeze(Freeze inFreeze, AudioComponent& ioComponent);
     std::int64_t GetComponentPosition(std::int64_t inPosition, std::int64_t inDelay) const;
-    void Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount) const;
+    void Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount);
     void RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const;
-    static void WriteMissingSilence(Chain& ioChain, std::int64_t inCount);
+    void Send(const Stage& inStage, AudioBuffer& inBlock, std::int64_t inCount);
+    void SendMissingSilence(Chain& ioChain, std::int64_t inCount);
     static void FeedSideChains(Chain& ioChain, std::int64_t inCount);
-    static void FeedDestinations(Chain& ioChain, std::int64_t inCount);
 
     const boost::intrusive_ptr<RenderingContext> mContext;
     const zodedezezuriz::AudioFormat mTrackFormat;
@@ -290,6 +291,8 @@ private:
     InputMonitoringMode mMonitoringModeRender = kInputMonitoringMode_None;
     Freeze mFreezeRender;
     bool mFillingInitialDelay = false;
+    AudioBuffer* mChainStart = nullptr;  ///< holds the block that the chain of this cycle starts from
+    bool mHasBlock = false;              ///< else the destinations get nothing in this cycle
     MeterPtr mMeterRender;
 };
 
@@ -304,20 +307,11 @@ struct AudioRenderTrack::Stage {
     bool isWritten = false;  ///< render side: the output has got its block of this cycle
 };
 
-/// A block goes through the chain in these two.
-struct AudioRenderTrack::WorkBuffers : vidavad::utility::RefCountedObject {
-    WorkBuffers(std::int64_t inSamples, const zodedezezuriz::AudioFormat& inFormat)
-        : input(inSamples, inFormat), output(inSamples, inFormat), padding(inSamples) {}
-
-    AudioBuffer input, output;
-    PaddedChannels padding;
-};
-
-/// All that the render side runs for a block. Exchanged whole; chains share the work buffers while these are wide
-/// enough.
+/// All that the render side runs for a block. Exchanged whole; chains share the buffers while these are wide enough.
 struct AudioRenderTrack::Chain : vidavad::utility::RefCountedObject {
     std::vector<Stage> stages;
-    boost::intrusive_ptr<WorkBuffers> buffers;
+    std::shared_ptr<AudioBuffer> input;    ///< gathers what comes in before the turn of the track
+    std::shared_ptr<WorkBuffers> buffers;  ///< those of the whole graph
 };
 
 }  // namespace vtb

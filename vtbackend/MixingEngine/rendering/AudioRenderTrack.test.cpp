@@ -202,6 +202,19 @@ TEST_F(RenderTrack, ASendWithoutADestinationIsSilentUntilItLeaves) {
     EXPECT_EQ(Render({bus}, kNothing)[0], kNothing);
 }
 
+TEST_F(RenderTrack, AnOutputMovesBetweenABusAndTheDeviceWithoutAGap) {
+    const TrackPtr bus = MakeMain(2), track = MakeTrack(2);
+    const auto output = MakeOutput(2, 2, bus.get());
+    Add(*track, {output, new AudioMuteComponent(MakeFormat(2))});
+    Start({track, bus});
+    for (int turn = 0; turn < 2; ++turn) {
+        EXPECT_EQ(Render({track, bus}, kOnes)[0], kOnes);
+        queue->Post(output->CreateSetDestTrackMessage(nullptr));
+        EXPECT_EQ(Render({track}, kOnes)[0], kOnes);
+        queue->Post(output->CreateSetDestTrackMessage(bus.get()));
+    }
+}
+
 // ---- Latency
 
 TEST_F(RenderTrack, ComponentsGetTheirPlaceInTheLoop) {

@@ -2,6 +2,7 @@
 
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vtb {
@@ -42,9 +43,12 @@ public:
         : mOwner(std::move(inOwner)), mOutput(ioOutput), mTrack(inTrack) {}
 
     Result ExecuteOnPost() override {
-        return std::exchange(mOutput.mDestTrackControl, mTrack) == mTrack ? kFinished : kGoOn;
+        if (std::exchange(mOutput.mDestTrackControl, mTrack) == mTrack) return kFinished;
+        mDelayLine = mOutput.RenewDelayLine(mOwner);
+        return kGoOn;
     }
     Result ExecuteOnRealtimeThread() override {
+        if (mDelayLine) mDelayLine->Run();
         mOutput.mDestTrackRender = mTrack;
         return kFinished;
     }
@@ -53,6 +57,7 @@ private:
     Owner mOwner;
     AudioTrackOutput& mOutput;
     AudioRenderTrack* const mTrack;
+    std::unique_ptr<DelayLineExchange> mDelayLine;
 };
 
 AudioTrackOutput::AudioTrackOutput()
@@ -67,18 +72,23 @@ void AudioTrackOutput::SetDestTrack(AudioRenderTrack* inTrack) {
     mDestTrackRender = inTrack;
 }
 
+bool AudioTrackOutput::NeedsDelayLine() const {
+    return !mDestTrackControl || mSideChainComponent || mDelay != 0 || mDelayCapacity != 0 || mSumDelayChannels;
+}
+
 AudioTrackOutput::DelayLinePtr AudioTrackOutput::CreateDelayLineForCurrentSettings() const {
-    DelayLinePtr line(new DelayLine(mDelayLineBufferSize, mDelay, mFormat));
+    const bool isUsed = NeedsDelayLine();
+    DelayLinePtr line(new DelayLine(isUsed ? mDelayLineBufferSize : kSmallestBufferSize, mDelay, mFormat, isUsed));
     line->SetSumChannels(mSumDelayChannels);
     line->SetDelayCapacity(mDelayCapacity);
     line->SetDelay(mDelay);
-    line->Reset(true);
     return line;
 }
 
 std::unique_ptr<AudioTrackOutput::DelayLineExchange> AudioTrackOutput::RenewDelayLine(Owner inOwner) {
     const DelayLine& newest = *mDelayLine.GetLatest();
-    if (newest.GetDelay() == mDelay && newest.GetBufferSize() == mDelayLineBufferSize &&
+    if (newest.isUsed == NeedsDelayLine() && newest.GetDelay() == mDelay &&
+        (!newest.isUsed || newest.GetBufferSize() == mDelayLineBufferSize) &&
         newest.GetChannelCount() == mFormat.GetChannelCount() && newest.GetSumChannels() == mSumDelayChannels)
         return nullptr;
     return std::make_unique<DelayLineExchange>(mDelayLine, std::move(inOwner), CreateDelayLineForCurrentSettings());
@@ -89,7 +99,7 @@ AudioTrackOutput::DelayLinePtr AudioTrackOutput::SwapDelayLine(DelayLinePtr inLi
 }
 
 void AudioTrackOutput::RebuildDelayLine() {
-    const DelayLinePtr line(new DelayLine(kSmallestBufferSize, 0, mFormat));
+    const DelayLinePtr line(new DelayLine(kSmallestBufferSize, 0, mFormat, true));
     line->SetSumChannels(mSumDelayChannels);
     mDelayLine.Install(line);
     mDelayLineBufferSize = kSmallestBufferSize;
@@ -111,6 +121,17 @@ boost::intrusive_ptr<zedevirav::RealtimeMessage> AudioTrackOutput::CreateSetAudi
 boost::intrusive_ptr<zedevirav::RealtimeMessage> AudioTrackOutput::CreateSetDestTrackMessage(AudioRenderTrack* inTrack,
                                                                                              Owner inOwner) {
     return new SetDestTrackMessage(*this, std::move(inOwner), inTrack);
+}
+
+float** AudioTrackOutput::PassOn(AudioBuffer& inBlock, std::int64_t inCount, std::uint64_t& outChannelCount) {
+    const DelayLine& line = *mDelayLine.Get();
+    outChannelCount = line.GetChannelCount();
+    if (line.isUsed) {
+        WriteDataToDelayLine(&inBlock);
+        return GetDelayedOutput(inCount);
+    }
+    outChannelCount = std::min(outChannelCount, inBlock.GetChannelCount());
+    return inBlock.GetBufferPtr();
 }
 
 void AudioTrackOutput::WriteDataToDelayLine(AudioBuffer* inBuffer) {

@@ -71,6 +71,9 @@ public:
                                                                                Owner inOwner = {});
 
     // Render side
+    /// Takes a block, and gives the one that leaves now: the same where the destination gets it as it comes. Its
+    /// channels are outChannelCount; null: nothing leaves.
+    float** PassOn(AudioBuffer& inBlock, std::int64_t inCount, std::uint64_t& outChannelCount);
     void WriteDataToDelayLine(AudioBuffer* inBuffer);
     float** GetDelayedOutput(std::int64_t inCount);
     void SetDelay_Render(std::int64_t inSamples);
@@ -82,6 +85,9 @@ public:
 private:
     class SetAudioFormatMessage;
     class SetDestTrackMessage;
+
+    /// A track takes the block at once. All others read it from the line, when this track is through with its buffers.
+    bool NeedsDelayLine() const;
 
     zodedezezuriz::AudioFormat mFormat;
     AudioRenderTrack* mDestTrackControl = nullptr;
@@ -98,7 +104,11 @@ private:
 
 class AudioTrackOutput::DelayLine : public vidavad::utility::RefCountedObject, public AudioBufferCache {
 public:
-    using AudioBufferCache::AudioBufferCache;
+    DelayLine(std::int64_t inBufferSize, std::int64_t inDelay, const zodedezezuriz::AudioFormat& inFormat,
+              bool inIsUsed)
+        : AudioBufferCache(inBufferSize, inDelay, inFormat), isUsed(inIsUsed) {}
+
+    const bool isUsed;  ///< else blocks go past it, and it has no room for one
 };
 
 }  // namespace vtb
