@@ -177,8 +177,9 @@ void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const Rende
 void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun,
                                   RenderedAudio& ioTarget) {
     const std::int64_t block = std::max<std::int64_t>(std::min(inRun.length, inRun.largestBlock), 1);
+    constexpr std::int64_t kBlocksAtOnce = 4;  // waking the other thread costs time
     const std::int64_t room =
-        std::clamp(inRun.length, block, std::max<std::int64_t>(block, perf::GetProcessingBlockSize()));
+        std::clamp(inRun.length, block, std::max(block, kBlocksAtOnce * perf::GetProcessingBlockSize()));
     Storing storing(inRun.channels.size(), room,
                     [&](std::int64_t inPosition, std::int64_t inCount, float* const* inChannels) {
                         {
