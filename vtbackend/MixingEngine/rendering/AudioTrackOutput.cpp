@@ -43,7 +43,9 @@ public:
         : mOwner(std::move(inOwner)), mOutput(ioOutput), mTrack(inTrack) {}
 
     Result ExecuteOnPost() override {
-        if (std::exchange(mOutput.mDestTrackControl, mTrack) == mTrack) return kFinished;
+        // What another player had posted before may have come to the render side since.
+        const bool isNewest = std::exchange(mOutput.mDestTrackControl, mTrack) == mTrack;
+        if (isNewest && mOutput.mDestTrackRender == mTrack) return kFinished;
         mDelayLine = mOutput.RenewDelayLine(mOwner);
         return kGoOn;
     }

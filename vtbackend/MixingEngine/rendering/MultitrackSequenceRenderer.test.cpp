@@ -129,6 +129,21 @@ TEST_F(SessionRendering, AFadeEndsWithTheClipThatImposedIt) {
     renderer->Stop();
 }
 
+/// The other one has been told of the track too, and comes to it only when the track's output is no longer its own.
+TEST_F(SessionRendering, ATrackIsHeardWhateverAnotherRendererHasInItsQueue) {
+    const auto document = MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);
+    const auto other = MultitrackSequenceRenderer::Create(document, kRenderingContext_Offline);
+    const auto renderer = MultitrackSequenceRenderer::Create(document, kRenderingContext_Offline);
+    const AudioClipTrack::Ptr track = AudioClipTrack::Create(document->GetAudioFormat(), u"");
+    track->AddClip(AudioSourceSequenceClip::CreateClip(
+        0, 2000, 0, document->GetAudioFormat(), test::MakeDocument({test::MakeNoise(2000), test::MakeNoise(2000)})));
+    document->AppendAudioClipTrack(track);
+    const Channels expected = test::PlainMixer(*document, 0, 2000).Mix();
+    ExpectSame(Render(*renderer, 0, 2000, 500), expected, "at first");
+    other->PumpMessages();
+    ExpectSame(Render(*renderer, 0, 2000, 500), expected, "again");
+}
+
 /// Plays a session on the device that is driven by hand.
 class Playback {
 public:
