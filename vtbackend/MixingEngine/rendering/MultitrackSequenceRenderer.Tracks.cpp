@@ -50,8 +50,10 @@ AudioRenderTrack::Ptr MultitrackSequenceRenderer::CreateNode(Change& ioChange, c
                                              inTrack->GetFaderComp()};
     if (metronome) chain.push_front(metronome->GetMetronomeComp());
     if (IsPlayback()) {
-        inTrack->GetMeterComp()->InitMeter(format, 2 * GetTrackGroupRenderer()->GetOverallTrackGroupDelay());
-        chain.push_back(inTrack->GetMeterComp());
+        const AudioLevelMeterComponent::Ptr meter = inTrack->GetMeterComp();
+        const std::int64_t historyLength = 2 * GetTrackGroupRenderer()->GetOverallTrackGroupDelay();
+        if (!meter->IsBusy()) meter->InitMeter(format, historyLength);  // else another player measures with it
+        chain.push_back(meter);
     }
 
     TrackNode& entry = mTracks[inTrack.get()];
