@@ -156,14 +156,31 @@ void ForEachPiece(std::size_t inFrames, std::size_t inMostFrames, Function inFun
         inFunction(frame, std::min(inMostFrames, inFrames - frame));
 }
 
+/// At most kSamplesAtOnce. Of two channels both are moved, which the processor does faster than picking one.
+template <class Sample>
+void PickChannel(const Sample* inFile, std::size_t inChannels, std::size_t inChannel, std::size_t inFrames,
+                 Sample* outSamples) {
+    if (inChannels == 2) {
+        Sample other[kSamplesAtOnce];
+        Sample* const channels[] = {inChannel == 0 ? outSamples : other, inChannel == 0 ? other : outSamples};
+        return Split(inFile, inChannels, inFrames, channels);
+    }
+    for (std::size_t i = 0; i < inFrames; ++i) outSamples[i] = inFile[i * inChannels + inChannel];
+}
+
 template <class Type, class Sample>
 void ReadChannel(const typename Type::Element* inFile, std::size_t inChannels, std::size_t inChannel,
                  std::size_t inFrames, Sample* outSamples) {
     if (inChannels == 1) return Convert<Type>(inFile, inFrames, outSamples);
-    typename Type::Element samples[kSamplesAtOnce];
     ForEachPiece(inFrames, kSamplesAtOnce, [&](std::size_t inFrame, std::size_t inCount) {
-        for (std::size_t i = 0; i < inCount; ++i) samples[i] = inFile[(inFrame + i) * inChannels + inChannel];
-        Convert<Type>(samples, inCount, outSamples + inFrame);
+        const typename Type::Element* const frames = inFile + inFrame * inChannels;
+        if constexpr (std::is_same_v<Sample, typename Type::Element>) {
+            PickChannel(frames, inChannels, inChannel, inCount, outSamples + inFrame);
+        } else {
+            typename Type::Element samples[kSamplesAtOnce];
+            PickChannel(frames, inChannels, inChannel, inCount, samples);
+            Convert<Type>(samples, inCount, outSamples + inFrame);
+        }
     });
 }
 
