@@ -196,14 +196,6 @@ void AudioRenderTrack::RemoveTrackFromOutputs(Ptr inTrack) {
         if (stage.output && stage.output->GetDestTrack_Control() == inTrack.get()) stage.output->SetDestTrack(nullptr);
 }
 
-void AudioRenderTrack::RemoveDestinationsInGraph() {
-    const std::lock_guard lock(mControlLock);
-    for (const Stage& stage : mChain.GetLatest()->stages) {
-        const AudioRenderTrack* destination = stage.output ? stage.output->GetDestTrack_Control() : nullptr;
-        if (destination && destination->mContext == mContext) stage.output->SetDestTrack(nullptr);
-    }
-}
-
 void AudioRenderTrack::ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
     mLatencyConnections[inComponent.get()] = std::make_shared<boost::signals2::scoped_connection>(
         inComponent->ConnectLatencyChanged([this] { OnAudioComponentLatencyChanged(); }));

@@ -63,7 +63,8 @@ AudioTrackGroupRenderer::AudioTrackGroupRenderer(boost::intrusive_ptr<RenderingC
 }
 
 AudioTrackGroupRenderer::~AudioTrackGroupRenderer() {
-    for (const TrackPtr& track : mTracks) track->RemoveDestinationsInGraph();
+    for (const TrackPtr& leaving : mTracks)
+        for (const TrackPtr& track : mTracks) track->RemoveTrackFromOutputs(leaving);
 }
 
 // ---- The track list
