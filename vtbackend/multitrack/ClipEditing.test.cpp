@@ -82,8 +82,11 @@ protected:
         const auto found = mClips.find(inID);
         if (found->second.model.isOnTrack) mTrack->RemoveClip(found->second.clip);
         mClips.erase(found);
+        mStore.Pump();  // its neighbours tell of fades that end with it
         for (auto& [id, entry] : mClips) {
-            for (auto* const fades : entry.model.GetStackFades()) fades->erase(inID);
+            std::size_t ended = 0;
+            for (auto* const fades : entry.model.GetStackFades()) ended += fades->erase(inID);
+            if (ended > 0) entry.expected += "F";
             if (entry.model.head == inID) entry.model.head = kNobody;
             if (entry.model.tail == inID) entry.model.tail = kNobody;
         }
