@@ -126,7 +126,7 @@ private:
         return true;
     }
 
-    /// False when the frames don't follow each other so.
+    /// False when the frames don't follow each other so, or something else stands in front of them.
     bool ReadFrames(const std::string& inBody, int inSizeBits) {
         mFrames.clear();
         for (std::size_t position = 0; position < inBody.size() && inBody[position] != '\0';) {
@@ -142,7 +142,7 @@ private:
                 {std::string(frame, 4), std::string(frame + 8, 2), std::string(frame + kFrameHeader, size)});
             position += kFrameHeader + size;
         }
-        return true;
+        return !mFrames.empty() || inBody.find_first_not_of('\0') == inBody.npos;
     }
 
     /// Empty when the frame is compressed or encrypted.

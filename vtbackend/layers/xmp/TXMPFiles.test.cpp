@@ -247,12 +247,20 @@ TEST(TXMPFiles, MP3TagsKeepTheirFramesAndImages) {
 TEST(TXMPFiles, MP3TagsThatCannotBeReadAreNotReplaced) {
     const test::TempFolder folder;
     const std::u16string path = folder / "a.mp3";
-    // An extended header that is longer than the tag, in front of a title.
-    const Bytes frames = Bytes{0, 0, 99, 0, 0, 0, 0, 0, 0, 0, 'T', 'I', 'T', '2', 0, 0, 0, 4, 0, 0, 0, 'S', 'u', 'n'};
-    const Bytes file = Bytes{'I', 'D', '3', 3, 0, 0x40, 0, 0, 0, std::uint8_t(frames.size())} + frames + kSound;
-    test::WriteFile(path, file);
-    EXPECT_FALSE(Save(path, MakePacket("packet")));
-    EXPECT_EQ(test::ReadFile(path), file);
+    const Bytes title{'T', 'I', 'T', '2', 0, 0, 0, 4, 0, 0, 0, 'S', 'u', 'n'};
+    const struct {
+        std::uint8_t version;
+        Bytes extendedHeader;
+    } cases[] = {{3, {0, 0, 99, 0, 0, 0, 0, 0, 0, 0}},  // longer than the tag
+                 {4, {0, 0, 0, 0, 1, 0}}};              // of no length at all
+    for (const auto& c : cases) {
+        const Bytes frames = c.extendedHeader + title;
+        const Bytes file =
+            Bytes{'I', 'D', '3', c.version, 0, 0x40, 0, 0, 0, std::uint8_t(frames.size())} + frames + kSound;
+        test::WriteFile(path, file);
+        EXPECT_FALSE(Save(path, MakePacket("packet")));
+        EXPECT_EQ(test::ReadFile(path), file);
+    }
 }
 
 TEST(TXMPFiles, PacketsInUnknownFilesAreOnlyReplacedInTheirPlace) {
