@@ -93,6 +93,13 @@ bool ReadEntries(const PropList& inSettings, const std::string& inKey, bool (*in
     return true;
 }
 
+/// New room in the temporary file is then found behind them.
+void TakePositions(AudioFileSource& ioSource, std::uint32_t inCount) {
+    if (ioSource.GetReferencedBlocks() >= inCount) return;
+    ioSource.SetReferencedBlocks(inCount);
+    ioSource.SetFirstFreeBlock(inCount);
+}
+
 bool ReadFourNumbers(const PropList& inSettings, const char* inKey, std::array<std::uint32_t, 4>& outNumbers) {
     std::vector<std::uint32_t> numbers;
     if (!inSettings.GetValue(inKey, numbers)) return false;
@@ -258,19 +265,13 @@ void AudioFileSystem::RestoreSource(SourceIndex inIndex, const PropList& inEntry
     inEntry.GetValue("Opener", opener);  // files read without a plug-in have none
     source.SetFileName(name, opener);
     source.SetFlags(flags);
+    if (isTemporary) TakePositions(source, static_cast<std::uint32_t>(tempSize / perf::GetAFSBlockSize()));
     ReopenSource(inIndex, isTemporary ? ReopenedMediaFile{nullptr, tempSize} : ReopenFileInPlace(name, opener));
 }
 
 void AudioFileSystem::ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile) {
-    AudioFileSource& source = *mSources[inIndex];
-    const std::int64_t blockSize = perf::GetAFSBlockSize();
-    const std::int64_t roundUp = (source.GetFlags() & kSource_OnAnyTempDrive) != 0 ? 0 : blockSize - 1;
-    const auto blocks = static_cast<std::uint32_t>((inFile.audioBytes + roundUp) / blockSize);
-    if (source.GetReferencedBlocks() < blocks) {
-        source.SetReferencedBlocks(blocks);
-        source.SetFirstFreeBlock(blocks);
-    }
-    AudioSourceReOpen(inIndex, source.GetFlags() | kSource_ReopenTempFile, inFile.audioBytes, inFile.reader);
+    AudioSourceReOpen(inIndex, mSources[inIndex]->GetFlags() | kSource_ReopenTempFile, inFile.audioBytes,
+                      inFile.reader);
 }
 
 bool AudioFileSystem::LoadBlockTable() {
@@ -304,22 +305,26 @@ void AudioFileSystem::ShareOutValidBlocks(BlockIndex inHead) {
     for (auto block = blocks.rbegin(); block != blocks.rend(); ++block) AddToValidList(*block);
 }
 
-/// A file may have ended before its last blocks were written: their positions are taken all the same. One that is
-/// missing altogether, with the drive that it lies on, must not be made anew: its audio is needed once it is back.
+/// A temporary file may have ended before its last blocks were written: their positions are taken all the same. One
+/// that is missing altogether, with the drive that it lies on, must not be made anew: its audio is needed once it is
+/// back. Any other file closes with the last of its blocks, of which some may have been moved away.
 void AudioFileSystem::ReserveRestoredPositions() {
-    std::map<SourceIndex, std::uint32_t> needed;
+    std::map<SourceIndex, std::uint32_t> positions, blocksInPlace;
     for (BlockIndex i = 1; i < mBlockTable.GetCount(); ++i) {
         const VirtualAudioBlock& block = mBlockTable.At(i);
         if (block.Is(kBlock_Free) || block.Is(kBlock_Null) || block.sourceIndex >= mSources.size()) continue;
-        std::uint32_t& blocks = needed[block.sourceIndex];
-        blocks = std::max(blocks, block.sourceBlock + 1);
+        if (FindSourceInPlace(i)) {
+            ++blocksInPlace[block.sourceIndex];
+        } else {
+            std::uint32_t& count = positions[block.sourceIndex];
+            count = std::max(count, block.sourceBlock + 1);
+        }
     }
-    for (const auto& [index, blocks] : needed) {
+    for (const auto& [index, count] : blocksInPlace) mSources[index]->SetReferencedBlocks(count);
+    for (const auto& [index, count] : positions) {
         AudioFileSource& source = *mSources[index];
         if (source.GetOpenLater()) source.SetFlags((source.GetFlags() & ~kSource_TempFile) | kSource_ReopenTempFile);
-        if (source.GetReferencedBlocks() >= blocks) continue;
-        source.SetReferencedBlocks(blocks);
-        source.SetFirstFreeBlock(blocks);
+        TakePositions(source, count);
     }
     mSerializer->WriteFileListRecovery();
 }

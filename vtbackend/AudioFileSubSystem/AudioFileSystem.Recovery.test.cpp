@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "support/AudioStore.h"
 #include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/layers/vidavad/Config.h"
@@ -201,6 +202,26 @@ TEST_F(Recovery, AFileInPlaceThatEndedWithoutAudioMayGoOnElsewhere) {
     }
     ASSERT_TRUE(mStore.Recover());
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+}
+
+TEST_F(Recovery, AFileInPlaceClosesWithItsLastBlockThere) {
+    PropList list;
+    {
+        const auto file = MakeFile(true, 3);
+        file->EndWrite(true);
+        const test::Bytes change{3};
+        ASSERT_EQ(file->SeekWrite(0, 1, change.data(), true), 1u);  // moves the first block to temporary storage
+        file->SerializeOut(list);
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    const auto isOpen = [&] {
+        for (SourceIndex i = 0; const auto source = AudioFileSystem::GetAudioFileSource(i); ++i)
+            if (source->GetFileName() == GetWavePath()) return true;
+        return false;
+    };
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+    EXPECT_FALSE(isOpen());
 }
 
 TEST_F(Recovery, AWaveFileThatWasBeingRecordedEndsWithItsAudio) {
