@@ -224,6 +224,24 @@ TEST_F(Recovery, AFileInPlaceClosesWithItsLastBlockThere) {
     EXPECT_FALSE(isOpen());
 }
 
+TEST_F(Recovery, ANewRecordingGoesOnWhenOneThatHadItsPlaceComesBack) {
+    PropList list;
+    {
+        const auto file = MakeFile(true, 3);
+        file->SerializeOut(list);
+        ASSERT_TRUE(AudioFileSystem::FlushByFilename(GetWavePath()));  // it moves to temporary storage
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    const auto recording = MakeFile(true, 5);
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+    const test::Bytes more(kBytes, 5);
+    EXPECT_EQ(recording->SeekWrite(kBytes, kBytes, more.data(), false), kBytes);
+    recording->EndWrite(true);
+    EXPECT_TRUE(Holds(recording, 5));
+    EXPECT_GT(test::ReadFile(GetWavePath()).size(), 2 * kBytes);
+}
+
 TEST_F(Recovery, AWaveFileThatWasBeingRecordedEndsWithItsAudio) {
     const auto file = MakeFile(true, 3);
     mStore.Crash(mClock);

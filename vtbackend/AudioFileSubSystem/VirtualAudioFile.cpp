@@ -598,10 +598,15 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     AudioFormat_SerializeIn(*formatList, format);
     SetFormat(format);
 
-    // The source may be gone since its last block was moved, and a temporary file is never a file's own.
+    // The source may be gone since its last block was moved, and its index be that of a new recording. A temporary file
+    // is never a file's own.
     const auto source = mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(audioSource));
-    const bool isOpen = source && (source->GetFlags() & kSource_Closed) == 0;
-    if (isOpen && (source->GetFlags() & kSource_OnAnyTempDrive) == 0) {
+    const bool isOpen = source && (source->GetFlags() & (kSource_Closed | kSource_OnAnyTempDrive)) == 0;
+    const auto liesThere = [&](BlockIndex inBlock) {
+        const VirtualAudioBlock& block = *GetRecord(inBlock);
+        return !block.Is(kBlock_Null) && block.sourceIndex == static_cast<SourceIndex>(audioSource);
+    };
+    if (isOpen && std::ranges::any_of(mBlocks, liesThere)) {
         mUserFile = static_cast<SourceIndex>(audioSource);
         mIsUserFileWritten = directSource == audioSource;
     }
