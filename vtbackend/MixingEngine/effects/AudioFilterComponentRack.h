@@ -136,7 +136,8 @@ public:
 
     // Settings, presets and copies
     void SaveSettings(lumaudiofilterhost::PresetData& outPreset) const;
-    /// False leaves the rack cleared, unless the preset is no rack at all.
+    /// False for a preset of another kind, which changes nothing; when an effect cannot be read, which leaves the rack
+    /// cleared; and when one of the rack's own controls is missing, beside which the effects are there.
     bool LoadSettings(const lumaudiofilterhost::PresetData& inPreset);
     static void SaveSettingsForEmptyRack(lumaudiofilterhost::PresetData& outPreset);
     bool HasDefaultSettings() const;

@@ -10,8 +10,8 @@
 namespace dsp::stretch {
 
 struct StretchParameters {
-    double ratio = 1.0;      // 2.0: twice as long; fixed order of the two
-    std::uint32_t mode = 0;  // 1 realtime, 2 rendered, else none; compares all but this
+    double ratio = 1.0;                                         // 2.0: twice as long; fixed order of the two
+    std::uint32_t mode = 0;                                     // 1 realtime, 2 rendered, else none
     bool operator==(const StretchParameters&) const = default;  // gives != too
     bool IsAudioAffected() const { return (mode == 1 || mode == 2) && ratio != 1.0; }
 };
