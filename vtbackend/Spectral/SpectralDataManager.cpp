@@ -70,17 +70,13 @@ void SpectralDataManager::Initialize() {
 }
 
 void SpectralDataManager::Terminate() {
-    CancelCurrentRequest(nullptr);
-    StopSpectralWorker();
-}
-
-void SpectralDataManager::StopSpectralWorker() {
     std::shared_ptr<vidavad::threads::AsyncThreadedSubExecutor> executor;
     {
         const std::lock_guard lock(mLock);
         mRunning = false;
         executor.swap(mExecutor);
     }
+    CancelCurrentRequest(nullptr);
     if (!executor) return;
     mWork.notify_one();
     executor->Terminate();
@@ -187,6 +183,7 @@ bool SpectralDataManager::ReorderQueue(const SpectralDataRequest& inRequest, Que
 void SpectralDataManager::EnqueueRequest(const SpectralDataRequest::Ptr& inRequest) {
     {
         const std::lock_guard lock(mLock);
+        if (!mRunning) return;  // nobody would serve it, and it holds its document
         mQueue.push_back(inRequest);
     }
     mWork.notify_one();

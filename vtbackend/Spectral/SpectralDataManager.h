@@ -27,9 +27,9 @@ class SpectralDataManager : public vidavad::utility::RefCountedObject {
 public:
     static SpectralDataManager& GetInstance();
 
-    /// Requests that were posted before it are served now.
+    /// Requests that were posted before the first time are served now.
     void Initialize();
-    /// Drops the queue, cancels the running request and waits for the worker.
+    /// Drops the queue, and whatever is posted from here on, cancels the running request and waits for the worker.
     void Terminate();
 
     void PostRequest(const SpectralDataRequest::Ptr& inRequest, bool inFullResolution);
@@ -57,13 +57,12 @@ private:
     void SpectralWorkerLoop();
     bool WaitForRequest();
     void ProcessCurrentRequest();
-    void StopSpectralWorker();
 
     mutable std::mutex mLock;
     Queue mQueue;
     SpectralDataRequest::Ptr mCurrent;
     std::shared_ptr<vidavad::threads::AsyncThreadedSubExecutor> mExecutor;  // between Initialize and Terminate
-    bool mRunning = true;                                                   // the worker goes on
+    bool mRunning = true;                                                   // false from Terminate to Initialize
     bool mStopped = false;                                                  // the worker has ended
     std::condition_variable mWork;
 };

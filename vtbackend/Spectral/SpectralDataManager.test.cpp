@@ -138,11 +138,13 @@ TEST_F(SpectralQueueThreads, CancelsByDocumentAndByRequest) {
 }
 
 TEST_F(SpectralQueueThreads, ThePageCountsAllRequestsAndListsTheFirst) {
-    for (int i = 0; i < 15; ++i) Post({0, 1, 2});  // nobody serves them yet
+    GetManager().Initialize();
+    Post({0, 3, 6});
+    WaitForRunning("A3-6");
+    for (int i = 0; i < 15; ++i) Post({0, 1, 2});
     vidavad::UTF16StringStream page;
     vidavad::debug::WriteDebugMonitorPage("vtb.spectral.SpectralDataManager", page);
-    EXPECT_TRUE(page.str().starts_with(u"Current Operation:\r\nPending Operations:  15\r\n\t[1] A\t["));
+    EXPECT_NE(page.str().npos, page.str().find(u"]\r\nPending Operations:  15\r\n\t[1] A\t["));
     EXPECT_NE(page.str().npos, page.str().find(u"\t[11] A\t["));
     EXPECT_EQ(page.str().npos, page.str().find(u"\t[12]"));
-    CancelCurrentSpectralRequest(nullptr);
 }

@@ -316,3 +316,19 @@ TEST_F(SpectrogramThreads, StopsAtAnyMoment) {
     view.Show(0.0, 10.0, 200);
     mStore.PumpUntil([&] { return view.IsComplete(); });
 }
+
+TEST_F(SpectrogramThreads, HoldsNoDocumentThatAsksWhenItHasStopped) {
+    struct Request : SpectralDataRequest {
+        explicit Request(int& ioEnds) : ends(ioEnds) {}
+        ~Request() override { ++ends; }
+        int& ends;
+    };
+    SpectralDataManager::GetInstance().Terminate();
+    int ends = 0;
+    SpectralDataRequest::Ptr request(new Request(ends));
+    request->Init(test::MakeDocument({test::MakeNoise(1000)}), 0.0, 1000.0, 10, 512, kFFTWindowType_Hann,
+                  SpectralDataCache::Create());
+    SpectralDataManager::GetInstance().PostRequest(request, false);
+    request = nullptr;
+    EXPECT_EQ(ends, 1);
+}
