@@ -18,11 +18,13 @@ namespace {
 using BlockPtr = boost::intrusive_ptr<CacheBlock>;
 
 bool EndUse(const BlockPtr& inBlock) {
+    inBlock->EndReplacing();
     inBlock->EndUse();
     return true;
 }
 
 bool WriteThroughAndEndUse(const BlockPtr& inBlock) {
+    inBlock->EndReplacing();
     inBlock->SetDirty(true);
     const bool isWritten = inBlock->WriteBlockToDisk();
     inBlock->EndUse();
@@ -63,9 +65,11 @@ BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inS
         if (!block) block = AddAndUse(inBlockNumber, inSourceIndex, inForWrite, inHighPriority, isNew);
         if (!block) return {};
         if (isNew && !inNoLoad && inForWrite) ++CacheManager::GetInstance().GetCounterForUnexpectedBlockReading();
-        const bool isFilled = !isNew     ? block->WaitUntilFilled()
-                              : inNoLoad ? block->FillWithZeros()
-                                         : block->LoadBlockFromDisk();
+        if (isNew && inNoLoad) {
+            block->BeginReplacing();
+            return block;
+        }
+        const bool isFilled = isNew ? block->LoadBlockFromDisk() : block->WaitUntilFilled();
         if (isFilled) return block;
         block->EndUse();
         if (isNew) return {};  // else it failed somebody else, and we try for ourselves

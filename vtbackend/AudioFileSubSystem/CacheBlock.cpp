@@ -18,13 +18,11 @@ void CacheBlock::ReadData(void* outBytes, std::uint32_t inOffset, std::uint32_t 
 }
 
 void CacheBlock::WriteData(const void* inBytes, std::uint32_t inOffset, std::uint32_t inCount) {
-    const std::lock_guard lock(mDataMutex);
-    std::memcpy(mData.get() + inOffset, inBytes, inCount);
+    ChangeInPlace([&](unsigned char* ioData) { std::memcpy(ioData + inOffset, inBytes, inCount); });
 }
 
 void CacheBlock::FillData(unsigned char inValue, std::uint32_t inOffset, std::uint32_t inCount) {
-    const std::lock_guard lock(mDataMutex);
-    std::memset(mData.get() + inOffset, inValue, inCount);
+    ChangeInPlace([&](unsigned char* ioData) { std::memset(ioData + inOffset, inValue, inCount); });
 }
 
 void CacheBlock::ZeroData(std::uint32_t inOffset, std::uint32_t inCount) {
@@ -36,7 +34,7 @@ void CacheBlock::ZeroData() {
 }
 
 bool CacheBlock::IsBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
-    return mKey == (std::uint64_t{inSourceIndex} << 32 | inBlockNumber);
+    return mKey == (std::uint64_t{inSourceIndex} << 32 | inBlockNumber) && mContent != Content::kMissing;
 }
 
 void CacheBlock::Assign(boost::intrusive_ptr<AudioFileSource> inSource, std::uint32_t inBlockNumber,
@@ -57,20 +55,26 @@ void CacheBlock::SetDirty(bool inIsDirty) {
 bool CacheBlock::LoadBlockFromDisk() {
     VIDAVAD_PROFILE_SCOPE("CacheBlock::LoadBlockFromDisk");
     ++CacheManager::GetInstance().GetCounterForNumReads();
-    return EndFilling(mSource->ReadBlock(GetBlockNumber(), mData.get()) == mSize);
+    bool isLoaded = false;
+    try {
+        isLoaded = mSource->ReadBlock(GetBlockNumber(), mData.get()) == mSize;
+    } catch (...) {  // a reader may be anybody's, and others wait for this block
+    }
+    EndFilling(isLoaded ? Content::kThere : Content::kMissing);
+    return isLoaded;
 }
 
-bool CacheBlock::FillWithZeros() {
-    ZeroData();
-    return EndFilling(true);
+void CacheBlock::BeginReplacing() {
+    std::memset(mData.get(), 0, mSize);
 }
 
-bool CacheBlock::EndFilling(bool inIsFilled) {
-    constexpr std::uint64_t kNoPlace = ~std::uint64_t{0};
-    if (!inIsFilled) mKey = kNoPlace;
-    mContent = inIsFilled ? Content::kThere : Content::kMissing;
+void CacheBlock::EndReplacing() {
+    if (mContent == Content::kComing) EndFilling(Content::kThere);
+}
+
+void CacheBlock::EndFilling(Content inContent) {
+    mContent = inContent;
     mContent.notify_all();
-    return inIsFilled;
 }
 
 bool CacheBlock::WaitUntilFilled() const {

@@ -43,6 +43,7 @@ public:
     void ChangeInPlace(const Change& inChange) {
         const std::lock_guard lock(mDataMutex);
         inChange(mData.get());
+        EndReplacing();
     }
 
     std::uint32_t GetSize() const { return mSize; }
@@ -59,10 +60,12 @@ public:
     /// this has filled it.
     void Assign(boost::intrusive_ptr<AudioFileSource> inSource, std::uint32_t inBlockNumber,
                 std::uint32_t inSourceIndex);
-    /// Both end the wait. False when the source did not deliver: the block then holds nothing, and has no place any
-    /// more.
+    /// Ends the wait. False when the source did not deliver: the block then holds nothing, and is nobody's.
     bool LoadBlockFromDisk();
-    bool FillWithZeros();
+    /// All of it is about to be replaced. The first change ends the wait, so that nobody reads what is there before.
+    void BeginReplacing();
+    /// For those who let go of the block without a change.
+    void EndReplacing();
     /// False when it could not be filled.
     bool WaitUntilFilled() const;
     /// Clears the dirty mark only when the source took the block.
@@ -75,7 +78,7 @@ private:
     static constexpr std::uint32_t kNone = 0;
     enum class Content : int { kComing, kThere, kMissing };
 
-    bool EndFilling(bool inIsFilled);
+    void EndFilling(Content inContent);
 
     const std::uint32_t mSize;
     const std::unique_ptr<unsigned char[]> mData;

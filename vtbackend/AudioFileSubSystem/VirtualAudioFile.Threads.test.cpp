@@ -83,6 +83,10 @@ TEST_F(VirtualAudioFileThreads, ReadEverySampleWhileItIsWrittenFlushedDroppedAnd
         EXPECT_TRUE(file.Write(static_cast<std::int64_t>(random() % kBuffers) * kBuffer, kBuffer));
         disturb();
     }
+    for (int i = 0; i < 50; ++i) {  // replaces whole blocks
+        file->GetAudioFileCache()->ReleaseAllBlocks(false);
+        EXPECT_TRUE(file.Write(0, kBuffers * kBuffer));
+    }
     EXPECT_TRUE(AudioFileSystem::FlushByFilename(path));
     test::WriteFile(path, test::Bytes(100'000, 1));
     for (int i = 0; i < 10; ++i) disturb();
