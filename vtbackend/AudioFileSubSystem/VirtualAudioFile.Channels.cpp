@@ -58,10 +58,11 @@ bool VirtualAudioFile::ReadFrames(std::int64_t inStart, std::int64_t inCount, co
     // The frames [begin, end) of the buffers lie in the file.
     const std::int64_t begin = inStart < 0 ? (inStart < -inCount ? inCount : -inStart) : 0;
     const std::int64_t end = begin + std::clamp<std::int64_t>(GetSampleCount() - first, 0, inCount - begin);
+    const bool isSilent = mIsQuiet || begin == end;
     fill(0, begin);
-    if (mIsQuiet || begin == end || alignment > mBlockSize) {
+    if (isSilent || alignment > mBlockSize) {
         fill(begin, inCount);
-        return mIsQuiet || begin == end;
+        return isSilent;
     }
 
     const auto convert = [&](void* inFrames, std::int64_t inFrameCount, std::int64_t inOffset) {

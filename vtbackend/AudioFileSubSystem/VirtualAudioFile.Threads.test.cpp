@@ -13,6 +13,7 @@
 #include <thread>
 
 using namespace vtb::afs;
+using test::operator+;
 using zodedezezuriz::AudioFormat;
 
 namespace {
@@ -94,6 +95,36 @@ TEST_F(VirtualAudioFileThreads, ReadEverySampleWhileItIsWrittenFlushedDroppedAnd
     isDone = true;
     for (std::thread& reader : readers) reader.join();
     EXPECT_EQ(failures, 0);
+}
+
+TEST_F(VirtualAudioFileThreads, ReadWhatTookThePlaceOfAQuietFile) {
+    const std::u16string path = mStore.Folder() / "open.wav";
+    const auto replace = [&](std::uint8_t inSample) {
+        const test::Bytes audio(1000, inSample);
+        test::WriteFile(path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 8) + test::MakeChunk("data", audio)));
+    };
+    replace(0);
+    AudioFormat format = AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    format.SetSampleType(zodedezezuriz::kAudioSampleType_UInt8);
+    const auto file = AudioFileSystem::AudioFileOpenWave(path, format, true);
+    std::atomic<bool> isDone{false};
+    std::thread reader([&] {
+        while (!isDone) {
+            std::uint8_t sample = 0;
+            file->SeekRead(0, 1, &sample);
+            EXPECT_TRUE(file->ReadChannelsNative(0, 1, {&sample}, 0, 0));
+        }
+    });
+    for (std::uint8_t i = 1; i <= 200; ++i) {
+        file->Quiet();
+        replace(i);
+        file->UnQuiet();
+        std::uint8_t sample = 0;
+        EXPECT_EQ(file->SeekRead(0, 1, &sample), 1u);
+        EXPECT_EQ(sample, i);
+    }
+    isDone = true;
+    reader.join();
 }
 
 TEST_F(VirtualAudioFileThreads, WaitForTheDiskWithoutHoldingUpAnybody) {

@@ -520,6 +520,7 @@ void VirtualAudioFile::Quiet() {
     }
     if (!mBlocks.empty() && GetDirectTarget() != kNoSource) EndWrite(false);  // its source comes back without a writer
     mCache->FlushDirtyBlocks();
+    const std::lock_guard noReads(mReadLock);  // of bytes: they would bring in again what is dropped
     mCache->ReleaseAllBlocks(false);
     AudioFileSystem::QuietAudioFile(this);
 }
