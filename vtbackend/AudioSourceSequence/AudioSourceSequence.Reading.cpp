@@ -71,6 +71,15 @@ bool AudioSourceSequence::ReadChannels(std::uint64_t inBufferCount,
 bool AudioSourceSequence::GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
                                                float* const* outSelected, float* const* outRest) {
     const auto get = [](float* const* inBuffers, std::uint64_t i) { return inBuffers ? inBuffers[i] : nullptr; };
+    if (!HasValidSpectralSelection()) {  // all of it is selected, and nobody waits for who plays it from a slow disk
+        const auto excerpts = GetExcerpts(inStart, inCount, inBufferCount, [](const AudioSourceChannel&) { return 0; });
+        bool isRead = true;
+        for (std::size_t i = 0; i < excerpts.size(); ++i) {
+            if (float* const selected = get(outSelected, i)) isRead = excerpts[i].Read(selected) && isRead;
+            if (float* const rest = get(outRest, i)) std::fill_n(rest, inCount, 0.0f);
+        }
+        return isRead;
+    }
     return ReadChannels(
         inBufferCount,
         [&](AudioSourceChannel& ioChannel, std::uint64_t i) {

@@ -86,22 +86,31 @@ TEST_F(BusyDocumentThreads, ShowsAnEditWholeOrNotAtAll) {
     EXPECT_EQ(mixtures, 0);
 }
 
-TEST(DocumentOnASlowDiskThreads, IsEditedWhileItIsRead) {
+TEST(DocumentOnASlowDiskThreads, IsEditedWhileItIsReadOrPlayed) {
     const test::AudioStore store;
     const std::int64_t block = perf::GetAFSBlockSize(), frames = block / static_cast<std::int64_t>(sizeof(float));
-    const boost::intrusive_ptr<test::StuckDisk> disk(new test::StuckDisk(block));
-    const auto file = afs::AudioFileSystem::AudioFileOpen(store.Folder() / "slow", 2 * block, 0, disk);
     const AudioFormat format = AudioFormat::CreateDefaultAudioFormat(1, 48000);
-    file->SetFormat(format);
-    const auto document = AudioSourceSequence::CreateEmpty(u"", format);
-    ASSERT_TRUE(document->ReplaceAudio(AudioSource::Create(file, 0), 0));
+    for (const bool isPlayed : {false, true}) {
+        const boost::intrusive_ptr<test::StuckDisk> disk(new test::StuckDisk(block));
+        const auto file = afs::AudioFileSystem::AudioFileOpen(store.Folder() / "slow", 2 * block, 0, disk);
+        file->SetFormat(format);
+        const auto document = AudioSourceSequence::CreateEmpty(u"", format);
+        ASSERT_TRUE(document->ReplaceAudio(AudioSource::Create(file, 0), 0));
 
-    std::thread reader([&] { EXPECT_EQ(test::Read(*document, frames, 1)[0][0], static_cast<float>(frames)); });
-    disk->WaitUntilAsked();
-    EXPECT_TRUE(document->RemoveAudio(0, frames, true));
-    EXPECT_EQ(document->GetDuration(), frames);
-    disk->Answer();
-    reader.join();
+        std::thread reader([&] {
+            float sample = 0, rest = 1;
+            float *const samples[] = {&sample}, *const others[] = {&rest};
+            EXPECT_TRUE(isPlayed ? document->GetSpectralAudioData(frames, 1, 1, samples, others)
+                                 : document->GetAudioData(frames, 1, 1, samples, false));
+            EXPECT_EQ(sample, static_cast<float>(frames));
+            EXPECT_EQ(rest, isPlayed ? 0 : 1);
+        });
+        disk->WaitUntilAsked();
+        EXPECT_TRUE(document->RemoveAudio(0, frames, true));
+        EXPECT_EQ(document->GetDuration(), frames);
+        disk->Answer();
+        reader.join();
+    }
 }
 
 }  // namespace
