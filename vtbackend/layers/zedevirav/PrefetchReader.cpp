@@ -280,6 +280,7 @@ void PrefetchReader<T>::CatchUp(std::int64_t inMissed) {
     mAsked.Add(inMissed);
     if (Find(inMissed, false)) return;
     if (mSource.GetNextFrameNumber() != inMissed) return ContinueFrom(inMissed);
+    if (!HasRoom()) DropPassed(GetReadingFrame());
     if (HasRoom() || mFresh.empty()) return;
     // All that is here has been played, but for the frame in which the present block may begin.
     Slots kept = TakeAsked();
@@ -348,6 +349,16 @@ bool PrefetchReader<T>::HoldsWholeLoop() const {
     return mSource.GetEndFrame() - mSource.GetLoopBackFrame() < GetFrameCount();
 }
 
+/// What playback had to ask for was read before its turn.
+template <class T>
+bool PrefetchReader<T>::IsAhead(std::int64_t inNumber, std::int64_t inReading) const {
+    if (mSource.HasPlayListRegions()) return false;  // its order is the source's own
+    std::int64_t next = inReading;
+    for (std::int64_t i = 1; i < GetFrameCount() && next != inNumber; ++i)
+        mSource.TickFrameNumber(next, mSource.GetStepSize());
+    return next == inNumber;
+}
+
 template <class T>
 void PrefetchReader<T>::DropPassed(std::int64_t inReading) {
     const bool isWholeLoop = HoldsWholeLoop(), isReverse = mOrders.speed < 0.0f;
@@ -360,7 +371,8 @@ void PrefetchReader<T>::DropPassed(std::int64_t inReading) {
         if (mAsked.Has(number)) continue;
         if (isWholeLoop && mSource.GetLoopBackFrame() <= number && number <= mSource.GetEndFrame()) continue;
         const bool isBehind = isInOrder && (isReverse ? number > inReading : number < inReading);
-        if (isBehind || (reading != mFresh.end() && i < reading)) passed.push_back(*i);
+        const bool wasReadBefore = reading != mFresh.end() && i < reading;
+        if (isBehind || (wasReadBefore && !IsAhead(number, inReading))) passed.push_back(*i);
     }
     for (const Slot* slot : passed) std::erase(mFresh, slot);
     Release(passed);

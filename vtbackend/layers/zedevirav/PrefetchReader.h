@@ -129,6 +129,7 @@ private:
     Slots TakeAsked();
     void ContinueFrom(std::int64_t inNumber);
     void RereadFrom(std::int64_t inNumber);
+    bool IsAhead(std::int64_t inNumber, std::int64_t inReading) const;
     void DropPassed(std::int64_t inReading);
     bool FollowsLoop() const;
     bool HoldsWholeLoop() const;
