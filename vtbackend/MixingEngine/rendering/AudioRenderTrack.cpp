@@ -117,6 +117,11 @@ AudioRenderTrack::ComponentList AudioRenderTrack::GetComponents() const {
     return mComponents;
 }
 
+bool AudioRenderTrack::HasComponent(const AudioComponent::Ptr& inComponent) const {
+    const std::lock_guard lock(mControlLock);
+    return std::find(mComponents.begin(), mComponents.end(), inComponent) != mComponents.end();
+}
+
 void AudioRenderTrack::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
     for (const AudioComponent::Ptr& component : GetComponents()) component->SetBypassDelayAndAllRendering(inBypass);
 }

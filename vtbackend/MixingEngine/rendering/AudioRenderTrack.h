@@ -83,6 +83,8 @@ public:
     bool IsIdle() const { return mIdle; }
 
     // Control side
+    /// In the chain as last posted. Other renderers may have the component in theirs, too.
+    bool HasComponent(const AudioComponent::Ptr& inComponent) const;
     /// Outputs and sends in the order of the chain.
     virtual OutputList GetDependents() const;
     /// Takes the destination away from every output that still belongs to this track, or from all that lead to a track.

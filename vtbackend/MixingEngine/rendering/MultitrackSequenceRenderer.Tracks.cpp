@@ -190,7 +190,7 @@ void MultitrackSequenceRenderer::AddSend(Change& ioChange, const AudioTrack& inT
     const AudioSendComponent::Ptr send(&ioSend);
     AudioRenderTrack* const destination =
         FindNode(inTrack.GetSendDestTrackID(static_cast<std::int32_t>(ioSend.GetIndex())));
-    if (!node || (!destination && !send->GetPlacement().IsIn(node))) return;
+    if (!node || (!destination && !node->HasComponent(send))) return;
     if (const auto output = send->GetOutputComponent(); output && dynamic_cast<const AudioClipTrack*>(&inTrack))
         output->SetUseVolScaling(true);
     AudioRenderTrack::ComponentList added;
