@@ -217,7 +217,7 @@ private:
 };
 
 /// Delays each output by as much as the slowest way from the track takes longer than its own, so that all arrive in
-/// step.
+/// step. An output that another renderer runs is timed there.
 class AudioRenderTrack::SetOutputDelayMessage : public MessageBase {
 public:
     explicit SetOutputDelayMessage(Ptr inTrack) : MessageBase(std::move(inTrack)) {}
@@ -231,13 +231,14 @@ public:
         mOutputDelay = track.CalculateOutputDelay(kDelay, totals);
         const std::int64_t preFaderDelay = IsFaderBeforeEffects() ? mProcessDelay : 0;
         for (const Stage& stage : track.mChain.GetLatest()->stages) {
-            if (!stage.output) continue;
+            if (!stage.output || stage.component->GetPlacement().IsBusyElsewhere(track.mContext.get())) continue;
             const AudioRenderTrack* destination = stage.output->GetDestTrack_Control();
             std::int64_t delay = mOutputDelay;
             if (destination && destination != &track) delay -= destination->CalculateTotal(kDelay, totals);
             if (stage.output->GetOutputPrePost()) delay += preFaderDelay;
             stage.output->SetDelay(delay);
             stage.output->SetDelayCapacity(delay);
+            if (!stage.component->IsBusy()) continue;  // the line comes when it starts
             if (auto line = stage.output->RenewDelayLine(stage.outputOwner)) mDelayLines.push_back(std::move(line));
         }
         if (!mDelayLines.empty()) track.mNeedsInitialDelayFilled = true;

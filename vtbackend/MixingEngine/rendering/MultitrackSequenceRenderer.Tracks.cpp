@@ -124,19 +124,24 @@ void MultitrackSequenceRenderer::SetOutputCompFormatForTrack(AudioTrack& ioTrack
     const AudioOutputComponent::Ptr output = ioTrack.GetOutputComp();
     const auto countChannels = [&] { return static_cast<std::uint32_t>(output->GetOutputFormat().GetChannelCount()); };
     const std::uint32_t oldChannelCount = countChannels();
-    PostMessage(output->CreateSetOutputFormatMessage(inFormat));
+    output->SetOutputFormat(inFormat);
     ioTrack.UpdateFromOutputCompFormat(inFormat, oldChannelCount, countChannels());
 }
 
-bool MultitrackSequenceRenderer::IsFree(AudioComponent& inComponent) const {
-    return !inComponent.GetPlacement().IsBusyElsewhere(GetRenderingContext().get());
+/// All players of the session share its outputs and sends, and the one that runs them decides where they lead. At rest
+/// they change at once: from a queue the message could come to them when another player has them.
+void MultitrackSequenceRenderer::AddRouteMessage(Change& ioChange, AudioComponent& inComponent,
+                                                 const MessagePtr& inMessage) const {
+    if (!inComponent.IsBusy())
+        zedevirav::RealtimeMessageQueue::PostOrExecuteIfNull(nullptr, inMessage, true);
+    else if (!inComponent.GetPlacement().IsBusyElsewhere(GetRenderingContext().get()))
+        ioChange.AddMessage(inMessage);
 }
 
 void MultitrackSequenceRenderer::AddDestination(Change& ioChange, const AudioTrack& inTrack) {
     const AudioOutputComponent::Ptr output = inTrack.GetOutputComp();
-    if (!IsFree(*output)) return;
-    ioChange.AddMessage(output->CreateSetBusIDMessage(inTrack.GetOutputTrackID()));
-    ioChange.AddMessage(output->CreateSetDestTrackMessage(FindNode(inTrack.GetOutputTrackID())));
+    AddRouteMessage(ioChange, *output, output->CreateSetBusIDMessage(inTrack.GetOutputTrackID()));
+    AddRouteMessage(ioChange, *output, output->CreateSetDestTrackMessage(FindNode(inTrack.GetOutputTrackID())));
 }
 
 /// Outputs and sends lead into one graph, and another player of the session may have had them since.
@@ -147,7 +152,7 @@ void MultitrackSequenceRenderer::TakeDestinations() {
         for (std::int32_t i = 0; i < track->GetMaxSends(); ++i) {
             AudioRenderTrack* const destination = FindNode(track->GetSendDestTrackID(i));
             const AudioSendComponent::Ptr send = track->GetAudioSendComponent(i);
-            if (destination && IsFree(*send)) change->AddMessage(send->CreateSetDestinationTrackMessage(destination));
+            if (destination) AddRouteMessage(*change, *send, send->CreateSetDestinationTrackMessage(destination));
         }
     }
     PostChange(change);
@@ -197,7 +202,7 @@ void MultitrackSequenceRenderer::AddSend(Change& ioChange, const AudioTrack& inT
     if (destination) added.push_back(send);
     const AudioComponent::Ptr anchor =
         send->GetPrePost() ? AudioComponent::Ptr(inTrack.GetMuteComp()) : AudioComponent::Ptr(inTrack.GetOutputComp());
-    if (IsFree(*send)) ioChange.AddMessage(send->CreateSetDestinationTrackMessage(destination));
+    AddRouteMessage(ioChange, *send, send->CreateSetDestinationTrackMessage(destination));
     ioChange.AddMessage(node->CreateChangeAudioComponentsMessage({send}, added, anchor, true));
 }
 

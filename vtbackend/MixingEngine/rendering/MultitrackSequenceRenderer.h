@@ -149,7 +149,7 @@ private:
     void FollowTrack(TrackNode& ioNode);
     void AddContent(Change& ioChange, const AudioClipTrackPtr& inTrack, AudioRenderContentTrack& ioNode);
     void AddRoutes(Change& ioChange, const AudioTrack& inTrack);
-    bool IsFree(AudioComponent& inComponent) const;  ///< no other renderer runs it
+    void AddRouteMessage(Change& ioChange, AudioComponent& inComponent, const MessagePtr& inMessage) const;
     void AddDestination(Change& ioChange, const AudioTrack& inTrack);
     void TakeDestinations();
     void AddOutput(Change& ioChange, const AudioTrack& inTrack);

@@ -144,6 +144,44 @@ TEST_F(SessionRendering, ATrackIsHeardWhateverAnotherRendererHasInItsQueue) {
     ExpectSame(Render(*renderer, 0, 2000, 500), expected, "again");
 }
 
+TEST_F(SessionRendering, ATrackThatJoinsIsHeardAtOnceWhateverAnotherRendererHasInItsQueue) {
+    const auto document = MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);
+    const auto other = MultitrackSequenceRenderer::Create(document, kRenderingContext_Offline);
+    const auto renderer = MultitrackSequenceRenderer::Create(document, kRenderingContext_Offline);
+    renderer->Start(0, 1 << 30, 0, 500, true, false);
+    const AudioClipTrack::Ptr track = AudioClipTrack::Create(document->GetAudioFormat(), u"");
+    track->AddClip(AudioSourceSequenceClip::CreateClip(
+        0, 2000, 0, document->GetAudioFormat(), test::MakeDocument({test::MakeNoise(2000), test::MakeNoise(2000)})));
+    document->AppendAudioClipTrack(track);
+    const Channels expected = test::PlainMixer(*document, 0, 2000).Mix();
+    ExpectSame(Pull(*renderer, 0, 2000, 500), expected, "at first");
+    other->PumpMessages();
+    ExpectSame(Pull(*renderer, 0, 2000, 500), expected, "again");
+    renderer->Stop();
+}
+
+/// The other one hears of each edit first, but its messages come to the outputs later, if at all.
+TEST_F(SessionRendering, AnotherRendererThatRestsChangesNothingOfWhatIsHeard) {
+    for (unsigned seed = 1; seed <= 40 && !HasFatalFailure(); ++seed) {
+        RandomSession session(seed);
+        const auto other = MultitrackSequenceRenderer::Create(session.document, kRenderingContext_Offline);
+        const auto renderer = MultitrackSequenceRenderer::Create(session.document, kRenderingContext_Offline);
+        renderer->Start(0, 1 << 30, 0, 512, true, false);
+        for (int edit = 1; edit <= 25 && !HasFatalFailure(); ++edit) {
+            session.Edit();
+            renderer->PumpMessages();
+            Pull(*renderer, -3000, 1000, 512);
+            other->PumpMessages();
+            mStore.Pump();
+            Pull(*renderer, -2000, 2000, 512);
+            ExpectSame(Pull(*renderer, 0, RandomSession::kLength, 512),
+                       test::PlainMixer(*session.document, 0, RandomSession::kLength).Mix(),
+                       "seed " + std::to_string(seed) + ", edit " + std::to_string(edit));
+        }
+        renderer->Stop();
+    }
+}
+
 /// Plays a session on the device that is driven by hand.
 class Playback {
 public:
