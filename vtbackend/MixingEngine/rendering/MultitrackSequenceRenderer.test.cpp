@@ -129,15 +129,19 @@ TEST_F(SessionRendering, AFadeEndsWithTheClipThatImposedIt) {
     renderer->Stop();
 }
 
+void AppendTrackOfNoise(MultitrackSequence& ioDocument) {
+    const AudioClipTrack::Ptr track = AudioClipTrack::Create(ioDocument.GetAudioFormat(), u"");
+    track->AddClip(AudioSourceSequenceClip::CreateClip(
+        0, 2000, 0, ioDocument.GetAudioFormat(), test::MakeDocument({test::MakeNoise(2000), test::MakeNoise(2000)})));
+    ioDocument.AppendAudioClipTrack(track);
+}
+
 /// The other one has been told of the track too, and comes to it only when the track's output is no longer its own.
 TEST_F(SessionRendering, ATrackIsHeardWhateverAnotherRendererHasInItsQueue) {
     const auto document = MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);
     const auto other = MultitrackSequenceRenderer::Create(document, kRenderingContext_Offline);
     const auto renderer = MultitrackSequenceRenderer::Create(document, kRenderingContext_Offline);
-    const AudioClipTrack::Ptr track = AudioClipTrack::Create(document->GetAudioFormat(), u"");
-    track->AddClip(AudioSourceSequenceClip::CreateClip(
-        0, 2000, 0, document->GetAudioFormat(), test::MakeDocument({test::MakeNoise(2000), test::MakeNoise(2000)})));
-    document->AppendAudioClipTrack(track);
+    AppendTrackOfNoise(*document);
     const Channels expected = test::PlainMixer(*document, 0, 2000).Mix();
     ExpectSame(Render(*renderer, 0, 2000, 500), expected, "at first");
     other->PumpMessages();
@@ -149,10 +153,7 @@ TEST_F(SessionRendering, ATrackThatJoinsIsHeardAtOnceWhateverAnotherRendererHasI
     const auto other = MultitrackSequenceRenderer::Create(document, kRenderingContext_Offline);
     const auto renderer = MultitrackSequenceRenderer::Create(document, kRenderingContext_Offline);
     renderer->Start(0, 1 << 30, 0, 500, true, false);
-    const AudioClipTrack::Ptr track = AudioClipTrack::Create(document->GetAudioFormat(), u"");
-    track->AddClip(AudioSourceSequenceClip::CreateClip(
-        0, 2000, 0, document->GetAudioFormat(), test::MakeDocument({test::MakeNoise(2000), test::MakeNoise(2000)})));
-    document->AppendAudioClipTrack(track);
+    AppendTrackOfNoise(*document);
     const Channels expected = test::PlainMixer(*document, 0, 2000).Mix();
     ExpectSame(Pull(*renderer, 0, 2000, 500), expected, "at first");
     other->PumpMessages();
