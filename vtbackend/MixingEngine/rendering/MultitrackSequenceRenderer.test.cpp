@@ -79,17 +79,22 @@ TEST_F(SessionRendering, FollowsEachEnvelopeInBlocksOfAnySize) {
     }
 }
 
-// What is still in the delay lines when an edit comes is heard for a while.
-TEST_F(SessionRendering, SoundsAfterEachEditLikeTheSessionAsItIsThen) {
-    for (unsigned seed = 1; seed <= 40 && !HasFatalFailure(); ++seed) {
+/// Random edits of a session while its renderer runs. What is still in the delay lines when one comes is heard for a
+/// while. Another renderer hears of each edit first, but its messages come to the outputs later, if at all.
+void ExpectEachEditIsHeard(test::DocumentStore& ioStore, bool inHasOtherRenderer) {
+    for (unsigned seed = 1; seed <= 40 && !testing::Test::HasFatalFailure(); ++seed) {
         RandomSession session(seed);
+        const auto other = inHasOtherRenderer
+                               ? MultitrackSequenceRenderer::Create(session.document, kRenderingContext_Offline)
+                               : nullptr;
         const auto renderer = MultitrackSequenceRenderer::Create(session.document, kRenderingContext_Offline);
         renderer->Start(0, 1 << 30, 0, 512, true, false);
-        for (int edit = 1; edit <= 25 && !HasFatalFailure(); ++edit) {
+        for (int edit = 1; edit <= 25 && !testing::Test::HasFatalFailure(); ++edit) {
             session.Edit();
             renderer->PumpMessages();
             Pull(*renderer, -3000, 1000, 512);
-            mStore.Pump();  // a clip that was removed has come to its end
+            if (other) other->PumpMessages();
+            ioStore.Pump();  // a clip that was removed has come to its end
             Pull(*renderer, -2000, 2000, 512);
             ExpectSame(Pull(*renderer, 0, RandomSession::kLength, 512),
                        test::PlainMixer(*session.document, 0, RandomSession::kLength).Mix(),
@@ -97,6 +102,14 @@ TEST_F(SessionRendering, SoundsAfterEachEditLikeTheSessionAsItIsThen) {
         }
         renderer->Stop();
     }
+}
+
+TEST_F(SessionRendering, SoundsAfterEachEditLikeTheSessionAsItIsThen) {
+    ExpectEachEditIsHeard(mStore, false);
+}
+
+TEST_F(SessionRendering, AnotherRendererThatRestsChangesNothingOfWhatIsHeard) {
+    ExpectEachEditIsHeard(mStore, true);
 }
 
 TEST_F(SessionRendering, AFadeEndsWithTheClipThatImposedIt) {
@@ -159,28 +172,6 @@ TEST_F(SessionRendering, ATrackThatJoinsIsHeardAtOnceWhateverAnotherRendererHasI
     other->PumpMessages();
     ExpectSame(Pull(*renderer, 0, 2000, 500), expected, "again");
     renderer->Stop();
-}
-
-/// The other one hears of each edit first, but its messages come to the outputs later, if at all.
-TEST_F(SessionRendering, AnotherRendererThatRestsChangesNothingOfWhatIsHeard) {
-    for (unsigned seed = 1; seed <= 40 && !HasFatalFailure(); ++seed) {
-        RandomSession session(seed);
-        const auto other = MultitrackSequenceRenderer::Create(session.document, kRenderingContext_Offline);
-        const auto renderer = MultitrackSequenceRenderer::Create(session.document, kRenderingContext_Offline);
-        renderer->Start(0, 1 << 30, 0, 512, true, false);
-        for (int edit = 1; edit <= 25 && !HasFatalFailure(); ++edit) {
-            session.Edit();
-            renderer->PumpMessages();
-            Pull(*renderer, -3000, 1000, 512);
-            other->PumpMessages();
-            mStore.Pump();
-            Pull(*renderer, -2000, 2000, 512);
-            ExpectSame(Pull(*renderer, 0, RandomSession::kLength, 512),
-                       test::PlainMixer(*session.document, 0, RandomSession::kLength).Mix(),
-                       "seed " + std::to_string(seed) + ", edit " + std::to_string(edit));
-        }
-        renderer->Stop();
-    }
 }
 
 /// Plays a session on the device that is driven by hand.
