@@ -13,8 +13,8 @@
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/FerroHost/MedioraMediaReader.h"
-#include "vtbackend/layers/wave/WaveWriter.h"
 #include "vtbackend/metadata/XmpMetadata.h"
+#include "WaveFile.h"
 
 #include <cstdint>
 #include <filesystem>
@@ -33,7 +33,7 @@ public:
         vtb::ThreadUtils::Initialize();
         mStore = std::make_unique<benchmarks::AudioStore>();
         vtb::FerroHost::Instance().Initialize(nullptr, {}, {});
-        Write(std::int64_t{60} * kRate * inMinutes, inBytesPerSample);
+        WriteWaveFile(GetPath("in.wav"), std::int64_t{60} * inMinutes, kRate, kChannels, inBytesPerSample);
     }
     ~Application() {
         mDocument.reset();
@@ -97,22 +97,6 @@ private:
     }
     static vidavad::utility::Guid GetFormat() {
         return vtb::FerroHost::GetNativeHandlerID(vtb::FerroHost::kNativePlugin_Wave);
-    }
-
-    void Write(std::int64_t inFrames, std::uint32_t inBytesPerSample) const {
-        wave::WaveWriteSettings settings;
-        settings.sampleRate = kRate;
-        settings.channels = kChannels;
-        settings.bytesPerSample = inBytesPerSample;
-        settings.bitsPerSample = 8 * inBytesPerSample;
-        wave::WaveWriteError error;
-        const auto writer = wave::WaveWriter::Create(GetPath("in.wav").u16string(), settings, error);
-        const std::int64_t frameSize = kChannels * inBytesPerSample;
-        std::vector<std::uint8_t> second(static_cast<std::size_t>(kRate * frameSize));
-        for (std::size_t i = 0; i < second.size(); ++i) second[i] = static_cast<std::uint8_t>(i * 7919 >> 5);
-        for (std::int64_t frame = 0; frame < inFrames; frame += kRate)
-            writer->WriteDataBytes(frame * frameSize, static_cast<std::uint32_t>(second.size()), second.data(), error);
-        if (!writer->Finish(error)) throw std::runtime_error("no room for the file");
     }
 
     std::unique_ptr<benchmarks::AudioStore> mStore;

@@ -6,7 +6,7 @@
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/wave/WaveReader.h"
-#include "vtbackend/layers/wave/WaveWriter.h"
+#include "WaveFile.h"
 
 #include <filesystem>
 #include <fstream>
@@ -18,7 +18,7 @@ namespace {
 using namespace vtb;
 
 constexpr std::uint32_t kRate = 44100, kChannels = 2, kSampleSize = 3, kFrameSize = kChannels * kSampleSize;
-constexpr std::int64_t kFrames = std::int64_t{kRate} * 3600;
+constexpr std::int64_t kSeconds = 3600, kFrames = kSeconds * kRate;
 constexpr std::int64_t kBlock = 65536;  // frames read at a time, as when a file is taken into a document
 
 /// The file, and both ways to it. All comparisons share one.
@@ -36,7 +36,7 @@ public:
 
 private:
     Hour() {
-        Write();
+        benchmarks::WriteWaveFile(mPath, kSeconds, kRate, kChannels, kSampleSize);
         FerroHost::Instance().Initialize(nullptr, {}, {});
         FerroFileWrapper file;
         if (!FerroHost::Instance().OpenFile(mPath.u16string(), FerroHost::GetNativeHandlerID(12), file))
@@ -45,23 +45,6 @@ private:
         wave::WaveOpenResult result;
         std::uint16_t tag;
         mCodec = wave::WaveReader::Open(mPath.u16string(), result, tag);
-    }
-
-    void Write() const {
-        wave::WaveWriteSettings settings;
-        settings.sampleRate = kRate;
-        settings.channels = kChannels;
-        settings.bytesPerSample = kSampleSize;
-        settings.bitsPerSample = 8 * kSampleSize;
-        wave::WaveWriteError error;
-        const auto writer = wave::WaveWriter::Create(mPath.u16string(), settings, error);
-        std::vector<std::uint8_t> block(kBlock * kFrameSize);
-        for (std::size_t i = 0; i < block.size(); ++i) block[i] = static_cast<std::uint8_t>(i * 7919 >> 5);
-        for (std::int64_t frame = 0; frame < kFrames; frame += kBlock)
-            writer->WriteDataBytes(frame * kFrameSize,
-                                   static_cast<std::uint32_t>(std::min(kBlock, kFrames - frame) * kFrameSize),
-                                   block.data(), error);
-        if (!writer->Finish(error)) throw std::runtime_error("no room for the file");
     }
 };
 
