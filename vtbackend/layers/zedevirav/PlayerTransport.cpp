@@ -3,6 +3,7 @@
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
 #include "vtbackend/layers/zedevirav/DeviceOutput.h"
+#include "vtbackend/layers/zedevirav/PlayOrder.h"
 
 #include <algorithm>
 #include <cmath>
@@ -58,9 +59,7 @@ void PlayerTransport::AddStream(StreamPtr inStream) {
 }
 
 std::int64_t PlayerTransport::ToTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const {
-    const std::int64_t from = mMaster ? mMaster->GetTimeScale() : 0, to = inStream.GetTimeScale();
-    if (from == to || from <= 0 || to <= 0 || inTime == std::numeric_limits<std::int64_t>::max()) return inTime;
-    return inTime / from * to + inTime % from * to / from;
+    return mMaster ? ToTimeScale(inTime, mMaster->GetTimeScale(), inStream.GetTimeScale()) : inTime;
 }
 
 // ---- The control thread

@@ -1,0 +1,177 @@
+#include "vtbackend/layers/zedevirav/PlayOrder.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace zedevirav {
+
+namespace {
+
+std::int64_t FloorDivide(std::int64_t inValue, std::int64_t inBy) {
+    return inValue / inBy - (inValue % inBy < 0 ? 1 : 0);
+}
+
+}  // namespace
+
+std::int64_t ToTimeScale(std::int64_t inTime, std::int64_t inFrom, std::int64_t inTo) {
+    if (inFrom == inTo || inFrom <= 0 || inTo <= 0 || inTime == PlayOrder::kNoEnd) return inTime;
+    return inTime / inFrom * inTo + inTime % inFrom * inTo / inFrom;
+}
+
+// ---- Places
+
+auto PlayOrder::Find(std::int64_t inPosition) const -> Place {
+    if (FollowsPlayList()) {
+        for (std::size_t i = 0; i < regions.size(); ++i) {
+            const std::size_t region = (startRegion + i) % regions.size();
+            if (regions[region].start <= inPosition && inPosition < regions[region].end)
+                return {inPosition, GetFirstTurn(region)};
+        }
+        return GetStart(startRegion);
+    }
+    if (!Loops()) return {stopsAtEnd && !IsReverse() ? std::min(inPosition, end) : inPosition};
+    if (!IsReverse())
+        return {inPosition < loopEnd ? inPosition : loopBack + (inPosition - loopBack) % (loopEnd - loopBack)};
+    // Nothing comes before the loop's start but its end; and so it is at the media's start, for whoever began before
+    // it.
+    return {inPosition == loopBack || inPosition <= 0 ? loopEnd : inPosition};
+}
+
+auto PlayOrder::Move(const Place& inPlace, std::int64_t inCount) const -> Place {
+    Place place = inPlace;
+    // Whole passes of a loop lead back to where they began.
+    if (Loops() && !FollowsPlayList() && inCount > loopEnd - loopBack) {
+        const Piece upToTurn = GetPiece(place, inCount);
+        place = upToTurn.next;
+        inCount = (inCount - upToTurn.count) % (loopEnd - loopBack);
+    }
+    while (inCount > 0) {
+        const Piece piece = GetPiece(place, inCount);
+        if (piece.count == 0) break;
+        place = piece.next;
+        inCount -= piece.count;
+    }
+    return place;
+}
+
+// ---- What is heard
+
+auto PlayOrder::GetPiece(const Place& inPlace, std::int64_t inMost) const -> Piece {
+    if (FollowsPlayList()) return GetPieceOfPlayList(inPlace, inMost);
+    const std::int64_t position = Wrap(inPlace.position);
+    if (IsReverse()) {
+        const std::int64_t first = Loops() && position > loopBack ? loopBack : 0;
+        const std::int64_t count = std::min(inMost, position - first);
+        if (count <= 0) return {position, inMost, {position}, false};
+        return {position - count, count, Find(position - count), true};
+    }
+    const std::int64_t last = Loops() ? loopEnd : end;
+    if (position >= last) return GetPieceBehindEnd({position}, inMost);
+    const std::int64_t count = last == kNoEnd ? inMost : std::min(inMost, last - position);
+    return {position, count, Find(position + count), true};
+}
+
+auto PlayOrder::GetPieceBehindEnd(const Place& inPlace, std::int64_t inMost) const -> Piece {
+    if (stopsAtEnd) return {inPlace.position, 0, inPlace, false};
+    return {inPlace.position, inMost, {inPlace.position + inMost, inPlace.turn}, false};
+}
+
+auto PlayOrder::Play(const Place& inPlace, std::int64_t inMost) const -> Piece {
+    Piece piece = GetPiece(inPlace, inMost);
+    const double factor = std::abs(static_cast<double>(speed));
+    if (piece.count == 0 || factor == 1.0) return piece;
+    // The last samples before a turn must lead beyond it, however slowly.
+    const auto distance = static_cast<std::int64_t>(static_cast<double>(piece.count) * factor);
+    piece.next = Move(inPlace, std::max<std::int64_t>(distance, 1));
+    return piece;
+}
+
+std::vector<std::int64_t> PlayOrder::GetFrames(const Place& inPlace, std::int64_t inLength, std::size_t inMost) const {
+    std::vector<std::int64_t> frames;
+    const std::int64_t most = (static_cast<std::int64_t>(inMost) + 1) * inLength;  // a piece this long has them all
+    const auto add = [&](std::int64_t inFrame) {
+        if (frames.size() < inMost && std::find(frames.begin(), frames.end(), inFrame) == frames.end())
+            frames.push_back(inFrame);
+    };
+    // Whoever has gone so often through all regions, or the loop, has met everything.
+    const std::size_t kEnoughPieces = 2 + 4 * regions.size();
+    Place place = inPlace;
+    for (std::size_t i = 0; i < kEnoughPieces && frames.size() < inMost; ++i) {
+        const Piece piece = GetPiece(place, most);
+        if (!piece.isHeard) break;
+        const std::int64_t first = FloorDivide(piece.start, inLength);
+        const std::int64_t last = FloorDivide(piece.start + piece.count - 1, inLength);
+        if (IsReverse())
+            for (std::int64_t frame = last; frame >= first; --frame) add(frame);
+        else
+            for (std::int64_t frame = first; frame <= last; ++frame) add(frame);
+        const bool isWholeRegion = FollowsPlayList() && piece.next.turn == place.turn + 1;
+        place = piece.next;
+        if (isWholeRegion) place.turn += GetTurn(place.turn).left;  // one repetition is like the other
+    }
+    return frames;
+}
+
+// ---- Play lists
+
+void PlayOrder::SetPlayList(const PlayListData& inList, bool inIsLooping) {
+    regions.clear();
+    startRegion = 0;
+    if (inList.startRegion < 0) return;
+    std::size_t loop = inList.regions.size();  // that of the list, or the next one that isn't empty
+    for (std::size_t i = 0; i < inList.regions.size(); ++i) {
+        const PlayListRegion& region = inList.regions[i];
+        if (i == static_cast<std::size_t>(inList.startRegion)) startRegion = regions.size();
+        if (inIsLooping && static_cast<std::int64_t>(i) == inList.loopRegion) loop = regions.size();
+        if (region.end > region.start) regions.push_back({region.start, region.end, std::max(region.repeatCount, 1)});
+    }
+    loopRegion = std::min(loop, regions.size());
+    if (startRegion >= regions.size()) startRegion = 0;
+}
+
+std::int64_t PlayOrder::GetFirstTurn(std::size_t inRegion) const {
+    std::int64_t turn = 0;
+    for (std::size_t i = 0; i < inRegion; ++i) turn += regions[i].repeats;
+    return turn;
+}
+
+auto PlayOrder::GetTurn(std::int64_t inTurn) const -> Turn {
+    std::size_t region = 0;
+    for (; region < regions.size() && inTurn >= regions[region].repeats; ++region) inTurn -= regions[region].repeats;
+    return {region, region < regions.size() ? regions[region].repeats - 1 - inTurn : 0};
+}
+
+auto PlayOrder::GetStart(std::size_t inRegion) const -> Place {
+    return {regions[inRegion].start, GetFirstTurn(inRegion)};
+}
+
+auto PlayOrder::GetPieceOfPlayList(const Place& inPlace, std::int64_t inMost) const -> Piece {
+    const auto [region, left] = GetTurn(inPlace.turn);
+    if (region == regions.size()) return GetPieceBehindEnd(inPlace, inMost);
+    const auto [start, end, repeats] = regions[region];
+    // The list may be another one than that for which the place was found.
+    if (inPlace.position < start || inPlace.position >= end) return GetPieceOfPlayList(Find(inPlace.position), inMost);
+    const std::int64_t count = std::min(inMost, end - inPlace.position), next = inPlace.position + count;
+    if (next < end) return {inPlace.position, count, {next, inPlace.turn}, true};
+    if (left > 0) return {inPlace.position, count, {start, inPlace.turn + 1}, true};
+    if (region + 1 < regions.size()) return {inPlace.position, count, GetStart(region + 1), true};
+    if (loopRegion < regions.size()) return {inPlace.position, count, GetStart(loopRegion), true};
+    return {inPlace.position, count, {next, inPlace.turn + 1}, true};
+}
+
+// ---- Units
+
+PlayOrder PlayOrder::ToScale(std::int64_t inFrom, std::int64_t inTo) const {
+    PlayOrder order = *this;
+    const auto scale = [=](std::int64_t& ioTime) { ioTime = ToTimeScale(ioTime, inFrom, inTo); };
+    scale(order.end);
+    scale(order.loopBack);
+    scale(order.loopEnd);
+    for (Region& region : order.regions) {
+        scale(region.start);
+        scale(region.end);
+    }
+    return order;
+}
+
+}  // namespace zedevirav

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "vtbackend/layers/zedevirav/Frames.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <vector>
+
+namespace zedevirav {
+
+/// A time in other units: those of audio are samples, those of pictures depend on their rate. What means "none" stays.
+std::int64_t ToTimeScale(std::int64_t inTime, std::int64_t inFrom, std::int64_t inTo);
+
+/// Answers what is heard next, from any place on, and where playback stands then: the only one who knows how loops,
+/// play lists, a direction and an end work together. A value: whoever plays, reads ahead or renders asks the same one.
+///
+/// Backwards, a position is the end of what is heard next, and play lists are not followed.
+struct PlayOrder {
+    static constexpr std::int64_t kNoEnd = std::numeric_limits<std::int64_t>::max();
+
+    struct Place {
+        std::int64_t position = 0;
+        std::int64_t turn = 0;  ///< in a play list: how many times one of its regions comes before this one; else 0
+        bool operator==(const Place&) const = default;
+    };
+    /// Samples that lie side by side in the media, which is never more than up to the next turn.
+    struct Piece {
+        std::int64_t start = 0, count = 0;  ///< count 0: playback has come to its end
+        Place next;
+        bool isHeard = false;
+    };
+    /// A part of the media that is played so many times before the next one.
+    struct Region {
+        std::int64_t start, end, repeats;
+    };
+
+    /// Where playback goes on from a position that somebody has set, or counted on without minding the turns.
+    Place Find(std::int64_t inPosition) const;
+    std::int64_t Wrap(std::int64_t inPosition) const { return Find(inPosition).position; }
+    /// The next samples at normal speed, at most so many, which are one at least.
+    Piece GetPiece(const Place& inPlace, std::int64_t inMost) const;
+    /// The same, with the next place as far away as the speed has it.
+    Piece Play(const Place& inPlace, std::int64_t inMost) const;
+    /// So many samples further on in the media.
+    Place Move(const Place& inPlace, std::int64_t inCount) const;
+    /// The numbers of the next frames of a length, each once, in the order in which they are first heard.
+    std::vector<std::int64_t> GetFrames(const Place& inPlace, std::int64_t inLength, std::size_t inMost) const;
+
+    /// The same order in other units, such as those of pictures.
+    PlayOrder ToScale(std::int64_t inFrom, std::int64_t inTo) const;
+    /// Empty regions are left out. Without a region to start with, the list is not followed.
+    void SetPlayList(const PlayListData& inList, bool inIsLooping);
+
+    bool IsReverse() const { return speed < 0.0f; }
+    bool Loops() const { return loopEnd > loopBack; }
+
+    std::int64_t end = kNoEnd;  ///< nothing is heard behind it, unless there is a loop or a play list
+    std::int64_t loopBack = 0, loopEnd = 0;
+    bool stopsAtEnd = false;  ///< else playback runs on in silence
+    float speed = 1.0f;       ///< not 0
+    std::vector<Region> regions;
+    std::size_t startRegion = 0, loopRegion = 0;  ///< the latter follows the last one; behind all: none does
+
+private:
+    struct Turn {
+        std::size_t region;
+        std::int64_t left;  ///< how many times the region comes again
+    };
+
+    bool FollowsPlayList() const { return !regions.empty() && !IsReverse(); }
+    std::int64_t GetFirstTurn(std::size_t inRegion) const;
+    Turn GetTurn(std::int64_t inTurn) const;
+    Place GetStart(std::size_t inRegion) const;
+    Piece GetPieceOfPlayList(const Place& inPlace, std::int64_t inMost) const;
+    Piece GetPieceBehindEnd(const Place& inPlace, std::int64_t inMost) const;
+};
+
+}  // namespace zedevirav
