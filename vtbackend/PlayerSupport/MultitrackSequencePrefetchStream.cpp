@@ -107,25 +107,24 @@ void MultitrackSequencePrefetchStream::ConnectDocument() {
     follow(document.ConnectAudioClipTrackAdded(update));
     follow(document.ConnectAudioTrackRemoved(
         [this](const auto& inTrack) { OnTrackRemoved(dynamic_cast<const AudioClipTrack*>(inTrack.get())); }));
-    follow(
-        document.ConnectAudioSourceSequenceClipAdded([this](const auto& inClip, const auto&) { OnClipAdded(inClip); }));
-    follow(document.ConnectAudioSourceSequenceClipRemoved(
-        [this](const auto& inClip, const auto&) { OnClipRemoved(inClip); }));
+    follow(document.ConnectAudioSourceSequenceClipsAdded([this](const auto& inClips) { OnClipsAdded(inClips); }));
+    follow(document.ConnectAudioSourceSequenceClipsRemoved([this](const auto& inClips) { OnClipsRemoved(inClips); }));
     follow(document.ConnectClipsMoved([this](const auto& inMoves) { OnClipsMoved(inMoves); }));
     follow(document.ConnectPreRenderedFileAdded(update));
     follow(document.ConnectDurationChanged([this](std::int64_t, std::int64_t inDuration) { SetDuration(inDuration); }));
 }
 
-void MultitrackSequencePrefetchStream::OnClipAdded(const AudioClipPtr& inClip) {
-    if (inClip->IsArmedForRecord()) {
-        inClip->SetPrefetchSourceID(kNoNumber);
-        mClipsWithoutQueue.insert(inClip);
+void MultitrackSequencePrefetchStream::OnClipsAdded(const std::vector<PlacedClip>& inClips) {
+    for (const auto& [clip, track] : inClips) {
+        if (!clip->IsArmedForRecord()) continue;
+        clip->SetPrefetchSourceID(kNoNumber);
+        mClipsWithoutQueue.insert(clip);
     }
     UpdateQueues();
 }
 
-void MultitrackSequencePrefetchStream::OnClipRemoved(const AudioClipPtr& inClip) {
-    mClipsWithoutQueue.erase(inClip);
+void MultitrackSequencePrefetchStream::OnClipsRemoved(const std::vector<PlacedClip>& inClips) {
+    for (const auto& [clip, track] : inClips) mClipsWithoutQueue.erase(clip);
     UpdateQueues();
 }
 

@@ -18,6 +18,7 @@ class AudioClip;
 class AudioClipTrack;
 class ClipMove;
 class MultitrackSequence;
+struct PlacedClip;
 
 /// Reads ahead for a session: one queue for each audio clip, and one for a frozen track in place of its clips. The
 /// renderer asks for a queue by the number that stands in the clip or track, and stays there whatever is edited, so
@@ -57,8 +58,8 @@ private:
     class UpdateMessage;
 
     void ConnectDocument();
-    void OnClipAdded(const AudioClipPtr& inClip);
-    void OnClipRemoved(const AudioClipPtr& inClip);
+    void OnClipsAdded(const std::vector<PlacedClip>& inClips);
+    void OnClipsRemoved(const std::vector<PlacedClip>& inClips);
     void OnTrackRemoved(const AudioClipTrack* inTrack);
     void OnClipsMoved(const std::vector<boost::intrusive_ptr<ClipMove>>& inMoves);
     void OnClipFormatChanged(const AudioClipPtr& inClip);

@@ -76,19 +76,35 @@ bool MultitrackSequence::AddVideoClip(const VideoClipPtr& inClip, const VideoCli
 }
 
 bool MultitrackSequence::AddClips(const ContainersByClip& inClips) {
-    for (const auto& [clip, container] : inClips) {
-        if (AddClip(clip, container, true, DurationUpdate::kNow)) SendAddedSignals(clip, container);
+    ContainersByClip added;
+    for (const auto& [clip, container] : inClips)
+        if (AddClip(clip, container, false, DurationUpdate::kLater)) added.emplace(clip, container);
+    if (added.empty()) return true;
+    UpdateDuration(true);
+    PlacedClips placed;
+    for (const auto& [clip, container] : added) {
+        mClipAdded(clip);
+        SendAddedSignals(clip, container, placed);
     }
+    if (!placed.empty()) mAudioSourceSequenceClipsAdded(placed);
     return true;
 }
 
-/// What renderers and playback follow: they know clips by their kind.
 void MultitrackSequence::SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer) {
+    PlacedClips placed;
+    SendAddedSignals(inClip, inContainer, placed);
+    if (!placed.empty()) mAudioSourceSequenceClipsAdded(placed);
+}
+
+/// By the kind of clip. Those that renderers and playback follow are told once more, all together.
+void MultitrackSequence::SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer,
+                                          PlacedClips& ioPlaced) {
     const auto sequenceClip = boost::dynamic_pointer_cast<AudioSourceSequenceClip>(inClip);
     const auto clipTrack = boost::dynamic_pointer_cast<AudioClipTrack>(inContainer);
     if (sequenceClip && clipTrack) {
         mAudioSourceSequenceClipAdded(sequenceClip, clipTrack);
         sequenceClip->SetMutedByTrack(IsSilenced(*clipTrack));
+        ioPlaced.push_back({sequenceClip, clipTrack});
     }
     const auto videoClip = boost::dynamic_pointer_cast<VideoClip>(inClip);
     const auto videoTrack = boost::dynamic_pointer_cast<VideoClipTrack>(inContainer);
@@ -130,16 +146,34 @@ bool MultitrackSequence::RemoveVideoClip(const VideoClipPtr& inClip, const Video
 }
 
 bool MultitrackSequence::RemoveClips(const ContainersByClip& inClips) {
-    for (const auto& [clip, container] : inClips) {
-        if (RemoveClip(clip, container, true, DurationUpdate::kNow)) SendRemovedSignals(clip, container);
+    ContainersByClip removed;
+    for (const auto& [clip, container] : inClips)
+        if (RemoveClip(clip, container, false, DurationUpdate::kLater)) removed.emplace(clip, container);
+    if (removed.empty()) return true;
+    UpdateDuration(true);
+    PlacedClips placed;
+    for (const auto& [clip, container] : removed) {
+        mClipRemoved(clip);
+        SendRemovedSignals(clip, container, placed);
     }
+    if (!placed.empty()) mAudioSourceSequenceClipsRemoved(placed);
     return true;
 }
 
 void MultitrackSequence::SendRemovedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer) {
+    PlacedClips placed;
+    SendRemovedSignals(inClip, inContainer, placed);
+    if (!placed.empty()) mAudioSourceSequenceClipsRemoved(placed);
+}
+
+void MultitrackSequence::SendRemovedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer,
+                                            PlacedClips& ioPlaced) {
     const auto sequenceClip = boost::dynamic_pointer_cast<AudioSourceSequenceClip>(inClip);
     const auto clipTrack = boost::dynamic_pointer_cast<AudioClipTrack>(inContainer);
-    if (sequenceClip && clipTrack) mAudioSourceSequenceClipRemoved(sequenceClip, clipTrack);
+    if (sequenceClip && clipTrack) {
+        mAudioSourceSequenceClipRemoved(sequenceClip, clipTrack);
+        ioPlaced.push_back({sequenceClip, clipTrack});
+    }
     const auto videoClip = boost::dynamic_pointer_cast<VideoClip>(inClip);
     const auto videoTrack = boost::dynamic_pointer_cast<VideoClipTrack>(inContainer);
     if (videoClip && videoTrack) {

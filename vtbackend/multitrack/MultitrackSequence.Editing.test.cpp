@@ -229,6 +229,10 @@ private:
             [this](auto inClip, auto inTrack) { Note("AudioAdded", inClip, inTrack->GetID()); });
         mDocument->ConnectAudioSourceSequenceClipRemoved(
             [this](auto inClip, auto inTrack) { Note("AudioRemoved", inClip, inTrack->GetID()); });
+        mDocument->ConnectAudioSourceSequenceClipsAdded(
+            [this](const auto& inClips) { Note("AllAdded", inClips.size()); });
+        mDocument->ConnectAudioSourceSequenceClipsRemoved(
+            [this](const auto& inClips) { Note("AllRemoved", inClips.size()); });
         mDocument->ConnectClipsMoved([this](const auto& inMoves) { Note("ClipsMoved", inMoves.size()); });
         mDocument->ConnectClipZOrderChanged(
             [this](auto inTrack, const auto& inClips) { Note("ZOrder", inTrack->GetID(), inClips.size()); });
@@ -334,6 +338,7 @@ private:
         mModel.UpdateDuration();
         mModel.Expect("ClipAdded", clip);
         mModel.Expect("AudioAdded", clip, track->id);
+        mModel.Expect("AllAdded", 1);
     }
     void MoveClips() {
         const auto moves = ChooseClips();
@@ -391,20 +396,22 @@ private:
             cut[move->clip] = dynamic_cast<ClipContainer*>(move->sourceTrack.get());
             removed.insert({move->clip, {move->sourceTrack->GetID(), {}}});
         }
-        for (auto& [clip, place] : removed) {
-            place.second = TakeOut(ClipMove(clip, mModel.Find(place.first)->track));
-            mModel.UpdateDuration();
+        for (auto& [clip, place] : removed) place.second = TakeOut(ClipMove(clip, mModel.Find(place.first)->track));
+        if (!cut.empty()) mModel.UpdateDuration();
+        for (const auto& [clip, place] : removed) {
             mModel.Expect("ClipRemoved", clip);
             mModel.Expect("AudioRemoved", clip, place.first);
         }
+        if (!cut.empty()) mModel.Expect("AllRemoved", cut.size());
         mDocument->RemoveClips(cut);
         if (Random(2) == 0) return;
+        for (const auto& [clip, place] : removed) mModel.Find(place.first)->Insert(place.second);
+        if (!cut.empty()) mModel.UpdateDuration();
         for (const auto& [clip, place] : removed) {
-            mModel.Find(place.first)->Insert(place.second);
-            mModel.UpdateDuration();
             mModel.Expect("ClipAdded", clip);
             mModel.Expect("AudioAdded", clip, place.first);
         }
+        if (!cut.empty()) mModel.Expect("AllAdded", cut.size());
         mDocument->AddClips(cut);
     }
 
@@ -454,6 +461,7 @@ private:
             mModel.Expect("ClipRemoved", clip.clip);
             mModel.Expect("AudioRemoved", clip.clip, removed.id);
         }
+        if (!removed.clips.empty()) mModel.Expect("AllRemoved", removed.clips.size());
         EXPECT_TRUE(mDocument->RemoveAudioClipTrack(static_cast<int>(index)));
     }
     void MoveTrack() {

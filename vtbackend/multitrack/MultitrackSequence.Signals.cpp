@@ -35,6 +35,14 @@ Connection MultitrackSequence::ConnectAudioSourceSequenceClipRemoved(
     return mAudioSourceSequenceClipRemoved.connect(inSlot);
 }
 
+Connection MultitrackSequence::ConnectAudioSourceSequenceClipsAdded(const PlacedClipsSignal::slot_type& inSlot) {
+    return mAudioSourceSequenceClipsAdded.connect(inSlot);
+}
+
+Connection MultitrackSequence::ConnectAudioSourceSequenceClipsRemoved(const PlacedClipsSignal::slot_type& inSlot) {
+    return mAudioSourceSequenceClipsRemoved.connect(inSlot);
+}
+
 Connection MultitrackSequence::ConnectAudioTrackMoved(const AudioTrackSignal::slot_type& inSlot) {
     return mAudioTrackMoved.connect(inSlot);
 }

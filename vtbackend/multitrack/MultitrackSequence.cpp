@@ -293,11 +293,12 @@ bool MultitrackSequence::RemoveAudioClipTrack(std::int32_t inIndex) {
     // The clips stay watched: an undo puts the same track back, and nothing else would connect them again.
     Clips clips;
     track->GetClips(clips);
+    PlacedClips placed;
     for (const auto& clip : clips) {
         mClipRemoved(clip);
-        const auto sequenceClip = boost::dynamic_pointer_cast<AudioSourceSequenceClip>(clip);
-        if (sequenceClip) mAudioSourceSequenceClipRemoved(sequenceClip, track);
+        SendRemovedSignals(clip, track, placed);
     }
+    if (!placed.empty()) mAudioSourceSequenceClipsRemoved(placed);
     return true;
 }
 

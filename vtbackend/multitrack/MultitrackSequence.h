@@ -4,6 +4,7 @@
 #include "vtbackend/layers/vidavad/Types.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/multitrack/ObjectConnectionMap.h"
+#include "vtbackend/multitrack/PlacedClip.h"
 
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -65,6 +66,7 @@ public:
     using ClipMoves = std::vector<boost::intrusive_ptr<ClipMove>>;
     using ContainersByClip = std::map<ClipPtr, ClipContainerPtr>;
     using ClipsByContainer = std::map<ClipContainerPtr, std::set<ClipPtr>>;
+    using PlacedClips = std::vector<PlacedClip>;
 
     using AudioClipTrackSignal = boost::signals2::signal<void(AudioClipTrackPtr)>;
     using AudioSendAssignedSignal =
@@ -78,6 +80,7 @@ public:
     using ClipsMovedSignal = boost::signals2::signal<void(const ClipMoves&)>;
     using ClipZOrderChangedSignal = boost::signals2::signal<void(TrackPtr, Clips)>;
     using DurationSignal = boost::signals2::signal<void(std::int64_t inOld, std::int64_t inNew)>;
+    using PlacedClipsSignal = boost::signals2::signal<void(const PlacedClips&)>;
     /// With the id of a track or of a device port.
     using RouteSignal = boost::signals2::signal<void(AudioTrackPtr, std::int32_t)>;
     using TrackSignal = boost::signals2::signal<void(TrackPtr)>;
@@ -193,6 +196,10 @@ public:
     Connection ConnectAudioSendPreFaderChanged(const AudioSendPreFaderChangedSignal::slot_type& inSlot);
     Connection ConnectAudioSourceSequenceClipAdded(const AudioSourceSequenceClipSignal::slot_type& inSlot);
     Connection ConnectAudioSourceSequenceClipRemoved(const AudioSourceSequenceClipSignal::slot_type& inSlot);
+    // Once for each edit, however many clips it adds or removes: for whoever looks at the whole session then. The clips
+    // are those that the signals above have named one by one just before. Moves and trims are told by ClipsMoved.
+    Connection ConnectAudioSourceSequenceClipsAdded(const PlacedClipsSignal::slot_type& inSlot);
+    Connection ConnectAudioSourceSequenceClipsRemoved(const PlacedClipsSignal::slot_type& inSlot);
     Connection ConnectAudioTrackMoved(const AudioTrackSignal::slot_type& inSlot);
     Connection ConnectAudioTrackRemoved(const AudioTrackSignal::slot_type& inSlot);
     Connection ConnectBusTrackAdded(const BusTrackSignal::slot_type& inSlot);
@@ -234,7 +241,9 @@ private:
     bool AddClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, DurationUpdate inUpdate);
     bool RemoveClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, DurationUpdate inUpdate);
     void SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer);
+    void SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer, PlacedClips& ioPlaced);
     void SendRemovedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer);
+    void SendRemovedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer, PlacedClips& ioPlaced);
     void OnClipChanged(bool inTimeChanged);
     void OnClipTrimmed(const ClipPtr& inClip);
     static void Trim(const ClipMove& inMove);
@@ -258,6 +267,8 @@ private:
     AudioSendPreFaderChangedSignal mAudioSendPreFaderChanged;
     AudioSourceSequenceClipSignal mAudioSourceSequenceClipAdded;
     AudioSourceSequenceClipSignal mAudioSourceSequenceClipRemoved;
+    PlacedClipsSignal mAudioSourceSequenceClipsAdded;
+    PlacedClipsSignal mAudioSourceSequenceClipsRemoved;
     AudioTrackSignal mAudioTrackMoved;
     AudioTrackSignal mAudioTrackRemoved;
     BusTrackSignal mBusTrackAdded;

@@ -89,20 +89,31 @@ void MultitrackSequenceRenderer::UpdateClips(const std::vector<AudioClipPtr>& in
     if (!change->Empty()) PostMessage(change);
 }
 
-void MultitrackSequenceRenderer::OnAudioClipAdded(const AudioClipPtr& inClip, const AudioClipTrackPtr& inTrack) {
-    const ContentTrackPtr node = FindContentNode(inTrack.get());
-    if (!node || inClip->IsArmedForRecord() || IsFrozen(*inTrack)) return;
-    OnAudioClipRemoved(inClip);  // it may be added twice
-    PostMessage(node->CreateAddAudioClipRendererMessage(FollowClip(inClip, node)));
+void MultitrackSequenceRenderer::OnAudioClipsAdded(const PlacedClips& inClips) {
+    OnAudioClipsRemoved(inClips);  // they may be added twice
+    std::map<ContentTrackPtr, AudioRenderContentTrack::ClipRenderers> renderers;
+    for (const auto& [clip, track] : inClips) {
+        const ContentTrackPtr node = FindContentNode(track.get());
+        if (node && !clip->IsArmedForRecord() && !IsFrozen(*track)) renderers[node].push_back(FollowClip(clip, node));
+    }
+    const ChangePtr change(new Change);
+    for (const auto& [node, added] : renderers)
+        change->AddMessage(node->CreateChangeAudioClipRenderersMessage({}, added, false));
+    if (!change->Empty()) PostMessage(change);
 }
 
-void MultitrackSequenceRenderer::OnAudioClipRemoved(const AudioClipPtr& inClip) {
-    const auto found = mClips.find(inClip.get());
-    if (found == mClips.end()) return;
-    const AudioClipRenderer::Ptr renderer = found->second.renderer;
-    const ContentTrackPtr track = found->second.track;
-    mClips.erase(found);
-    PostMessage(track->CreateChangeAudioClipRenderersMessage({renderer}, {}, true));
+void MultitrackSequenceRenderer::OnAudioClipsRemoved(const PlacedClips& inClips) {
+    std::map<ContentTrackPtr, AudioRenderContentTrack::ClipRenderers> renderers;
+    for (const auto& placed : inClips) {
+        const auto found = mClips.find(placed.clip.get());
+        if (found == mClips.end()) continue;
+        renderers[found->second.track].push_back(found->second.renderer);
+        mClips.erase(found);
+    }
+    const ChangePtr change(new Change);
+    for (const auto& [node, removed] : renderers)
+        change->AddMessage(node->CreateChangeAudioClipRenderersMessage(removed, {}, true));
+    if (!change->Empty()) PostMessage(change);
 }
 
 /// Clips take their renderers along, with what has been read ahead for them.
@@ -111,6 +122,7 @@ void MultitrackSequenceRenderer::OnAudioClipsMoved(const ClipMoves& inMoves) {
         AudioRenderContentTrack::ClipRenderers left, come;
     };
     std::map<ContentTrackPtr, Exchange> exchanges;  // also of tracks whose clips only lie elsewhere now
+    PlacedClips added, removed;
     const ChangePtr change(new Change);
     for (const auto& move : inMoves) {
         const auto clip = boost::dynamic_pointer_cast<AudioClip>(move->clip);
@@ -118,12 +130,12 @@ void MultitrackSequenceRenderer::OnAudioClipsMoved(const ClipMoves& inMoves) {
         const Track::Ptr track = mSequence->TrackForClip(clip);
         const auto found = mClips.find(clip.get());
         if (found == mClips.end()) {
-            OnAudioClipAdded(clip, boost::dynamic_pointer_cast<AudioClipTrack>(track));
+            added.push_back({clip, boost::dynamic_pointer_cast<AudioClipTrack>(track)});
             continue;
         }
         const ContentTrackPtr destination = FindContentNode(track.get());
         if (!destination || IsFrozen(*AsClipTrack(track.get()))) {
-            OnAudioClipRemoved(clip);
+            removed.push_back({clip, nullptr});
             continue;
         }
         ClipNode& entry = found->second;
@@ -140,6 +152,8 @@ void MultitrackSequenceRenderer::OnAudioClipsMoved(const ClipMoves& inMoves) {
     for (const auto& [track, exchange] : exchanges)
         change->AddMessage(track->CreateChangeAudioClipRenderersMessage(exchange.left, exchange.come, false));
     if (!change->Empty()) PostMessage(change);
+    if (!removed.empty()) OnAudioClipsRemoved(removed);
+    if (!added.empty()) OnAudioClipsAdded(added);
 }
 
 /// A clip that is faded because of others hears only those in front of it.

@@ -150,10 +150,9 @@ void MultitrackSequenceRenderer::ConnectDocument() {
     MultitrackSequence& document = *mSequence;
     const auto follow = [this](boost::signals2::connection inConnection) { mConnections.emplace_back(inConnection); };
     follow(document.ConnectAudioClipTrackAdded([this](const auto& inTrack) { OnAudioTrackAdded(inTrack); }));
-    follow(document.ConnectAudioSourceSequenceClipAdded(
-        [this](const auto& inClip, const auto& inTrack) { OnAudioClipAdded(inClip, inTrack); }));
-    follow(document.ConnectAudioSourceSequenceClipRemoved(
-        [this](const auto& inClip, const auto&) { OnAudioClipRemoved(inClip); }));
+    follow(document.ConnectAudioSourceSequenceClipsAdded([this](const auto& inClips) { OnAudioClipsAdded(inClips); }));
+    follow(
+        document.ConnectAudioSourceSequenceClipsRemoved([this](const auto& inClips) { OnAudioClipsRemoved(inClips); }));
     follow(document.ConnectClipsMoved([this](const ClipMoves& inMoves) { OnAudioClipsMoved(inMoves); }));
     follow(document.ConnectClipZOrderChanged(
         [this](const auto& inTrack, const auto&) { OnAudioClipZOrderChanged(inTrack); }));

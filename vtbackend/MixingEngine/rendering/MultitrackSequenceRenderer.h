@@ -31,6 +31,7 @@ class FrequencyAnalysisComponent;
 class MasterTrack;
 class MultitrackSequence;
 class PhaseScopeAnalysisComponent;
+struct PlacedClip;
 class Track;
 
 /// Renders a multitrack document.
@@ -54,6 +55,7 @@ public:
     using AudioClipTrackPtr = boost::intrusive_ptr<AudioClipTrack>;
     using AudioClipPtr = boost::intrusive_ptr<AudioClip>;
     using ClipMoves = std::vector<boost::intrusive_ptr<ClipMove>>;
+    using PlacedClips = std::vector<PlacedClip>;
     using RecordingStreamPtr = boost::intrusive_ptr<AudioSourceSequenceClipPlaybackStream>;
     using RecordingStreams = std::vector<RecordingStreamPtr>;
     using PunchedInSignal = boost::signals2::signal<void(std::int64_t)>;
@@ -179,8 +181,8 @@ private:
     AudioClipRenderer::Ptr FollowClip(const AudioClipPtr& inClip, const ContentTrackPtr& inTrack);
     std::vector<AudioClipRenderer::Ptr> FollowClips(const AudioClipTrack& inTrack, const ContentTrackPtr& inNode);
     void UpdateClips(const std::vector<AudioClipPtr>& inClips);
-    void OnAudioClipAdded(const AudioClipPtr& inClip, const AudioClipTrackPtr& inTrack);
-    void OnAudioClipRemoved(const AudioClipPtr& inClip);
+    void OnAudioClipsAdded(const PlacedClips& inClips);
+    void OnAudioClipsRemoved(const PlacedClips& inClips);
     void OnAudioClipsMoved(const ClipMoves& inMoves);
     void OnAudioClipZOrderChanged(const boost::intrusive_ptr<Track>& inTrack);
     void OnRequestClipAudioComponentsChange(const AudioClip& inClip, const GroupPtr& inGroup,
