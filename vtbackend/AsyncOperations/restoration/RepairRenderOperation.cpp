@@ -61,10 +61,7 @@ void RepairRenderOperation::CheckLength() const {
 void RepairRenderOperation::DoProcess() {
     CheckLength();
     const bool isSpectral = GetDocument()->HasValidSpectralSelection();
-    unsigned spectralSize = mFFTSize;
-    if (isSpectral) GetDocument()->GetSpectralAttributes(&spectralSize, nullptr, nullptr);
-    const std::uint32_t overlap = std::min(spectralSize / 2, mFFTSize / 4);
-    const std::int64_t margin = std::int64_t{mFFTSize} + overlap;  // of audio around the gap
+    const std::int64_t margin = GetMargin();
     const std::int64_t workLength = GetLength() + 2 * margin;
 
     dsp::AudioBuffer workBuffer(static_cast<std::uint32_t>(GetChannels().size()),
@@ -75,7 +72,7 @@ void RepairRenderOperation::DoProcess() {
     ReadChannels(GetStart() - margin, workLength, isSpectral, work, outside);
     if (isSpectral) AddChannels(outside, work, GetChannels().size(), workLength);
     SetProgress(5.0f);
-    FillIn(work, margin, overlap);
+    FillIn(work, margin);
     SetProgress(95.0f);
     if (isSpectral) KeepSelectedPart(work, outside, margin, workLength);
 
@@ -88,12 +85,21 @@ void RepairRenderOperation::DoProcess() {
     if (!mCancelRequested) SetProgress(100.0f);
 }
 
-void RepairRenderOperation::FillIn(float* const* ioChannels, std::int64_t inGapStart, std::uint32_t inOverlap) {
+/// Of audio around the gap. However short that is, a sound is only known by some periods of its lowest notes.
+std::int64_t RepairRenderOperation::GetMargin() const {
+    constexpr double kSeconds = 1.0 / 12;
+    return std::max<std::int64_t>(std::llround(kSeconds * GetDocument()->GetSampleRate()), mFFTSize);
+}
+
+void RepairRenderOperation::FillIn(float* const* ioChannels, std::int64_t inGapStart) {
+    const std::int64_t end = GetStart() + GetLength();
+    const std::int64_t before = std::clamp<std::int64_t>(GetStart(), 0, inGapStart);
+    const std::int64_t behind = std::clamp<std::int64_t>(GetDocument()->GetDuration() - end, 0, inGapStart);
     const float share = 90.0f / static_cast<float>(GetChannels().size());
     for (std::size_t i = 0; i < GetChannels().size() && !mCancelRequested; ++i) {
         const float done = 5.0f + share * static_cast<float>(i);
         dsp::CFillIn filler;
-        filler.Init(mFFTSize, inOverlap);
+        filler.Init(before, behind);
         filler.FillInNow(inGapStart, inGapStart + GetLength(), ioChannels[i], GetProgressRef(), done, share,
                          &mCancelRequested);
         SetProgress(done + share);

@@ -33,7 +33,8 @@ protected:
 
 private:
     void CheckLength() const;
-    void FillIn(float* const* ioChannels, std::int64_t inGapStart, std::uint32_t inOverlap);
+    std::int64_t GetMargin() const;
+    void FillIn(float* const* ioChannels, std::int64_t inGapStart);
     void KeepSelectedPart(float* const* ioRepaired, float* const* inOutside, std::int64_t inGapStart,
                           std::int64_t inCount) const;
 

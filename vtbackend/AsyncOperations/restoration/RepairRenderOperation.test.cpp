@@ -64,7 +64,7 @@ TEST(Repair, AClickIsGoneWhereverItWas) {
         EXPECT_EQ(operation->GetStart(), row.start - row.before);
         EXPECT_EQ(operation->GetLength(), row.length + row.before + row.behind);
         const bool hasAudioBehind = row.behind >= 32;
-        ExpectNear(test::ReadAll(*document)[1], chord, hasAudioBehind ? 0.1f : 0.8f);
+        ExpectNear(test::ReadAll(*document)[1], chord, hasAudioBehind ? 1e-4f : 0.2f);
     }
 }
 

@@ -15,12 +15,16 @@ bool IsSet(const std::atomic<bool>* inFlag) {
     return inFlag && *inFlag;
 }
 
-/// Continues a stretch of audio as the sum of the tones and decays that it consists of.
-class Predictor {
+/// Continues a stretch of audio as the sum of the tones and decays that it consists of. Never louder than that was.
+///
+/// The filter is found by Burg's method and runs as a lattice. Its factors lie between -1 and 1 however they were
+/// rounded, so it can't grow by itself, which the same filter as weights of the last samples does: where these tell the
+/// next one all but exactly, its weights would be made of rounding errors.
+class Continuation {
 public:
-    /// Burg's method: unlike others it never gives a filter that grows by itself.
-    Predictor(const std::vector<double>& inPast, std::size_t inOrder, const std::atomic<bool>* inCancel) {
-        std::vector<double> forward = inPast, backward = inPast, previous;
+    Continuation(const std::vector<double>& inPast, std::size_t inOrder, const std::atomic<bool>* inCancel) {
+        for (const double sample : inPast) mLoudest = std::max(mLoudest, std::abs(sample));
+        std::vector<double> forward = inPast, backward = inPast;
         for (std::size_t order = 1; order <= inOrder && !IsSet(inCancel); ++order) {
             double product = 0.0, energy = 0.0;
             for (std::size_t i = order; i < inPast.size(); ++i) {
@@ -28,35 +32,32 @@ public:
                 energy += forward[i] * forward[i] + backward[i - 1] * backward[i - 1];
             }
             if (energy <= 0.0) break;
-            const double reflection = 2.0 * product / energy;
+            const double factor = std::clamp(2.0 * product / energy, -1.0, 1.0);
+            mStages.push_back({factor, backward.back()});
             for (std::size_t i = inPast.size() - 1; i >= order; --i) {
                 const double error = forward[i];
-                forward[i] = error - reflection * backward[i - 1];
-                backward[i] = backward[i - 1] - reflection * error;
+                forward[i] = error - factor * backward[i - 1];
+                backward[i] = backward[i - 1] - factor * error;
             }
-            previous = mWeights;
-            mWeights.push_back(reflection);
-            for (std::size_t i = 0; i + 1 < order; ++i) mWeights[i] -= reflection * previous[order - 2 - i];
         }
     }
 
-    /// The next samples. Fewer when it is cancelled.
-    std::vector<double> Continue(const std::vector<double>& inPast, std::size_t inCount,
-                                 const std::atomic<bool>* inCancel) const {
-        std::vector<double> samples = inPast;
-        samples.reserve(inPast.size() + inCount);
-        for (std::size_t i = 0; i < inCount; ++i) {
-            if (i % kSamplesBetweenLooks == 0 && IsSet(inCancel)) break;
-            double next = 0.0;
-            for (std::size_t k = 0; k < mWeights.size(); ++k) next += mWeights[k] * samples[samples.size() - 1 - k];
-            samples.push_back(next);
+    double GetNext() {
+        double sample = 0.0;
+        for (std::size_t i = mStages.size(); i-- > 0;) {
+            sample += mStages[i].factor * mStages[i].before;
+            if (i + 1 < mStages.size()) mStages[i + 1].before = mStages[i].before - mStages[i].factor * sample;
         }
-        samples.erase(samples.begin(), samples.begin() + static_cast<std::ptrdiff_t>(inPast.size()));
-        return samples;
+        if (!mStages.empty()) mStages.front().before = sample;
+        return std::clamp(sample, -mLoudest, mLoudest);
     }
 
 private:
-    std::vector<double> mWeights;  // of the last sample, the one before, and so on
+    struct Stage {
+        double factor, before;  // what the stage got from the one below it a sample ago
+    };
+    std::vector<Stage> mStages;
+    double mLoudest = 0.0;
 };
 
 /// The samples from a position on, in one direction or the other. What is not a number counts as silence.
@@ -75,35 +76,35 @@ std::int64_t CFillIn::GetMaximumLength() {
     return kMaximumLength;
 }
 
-void CFillIn::Init(std::uint32_t inFFTSize, std::uint32_t inHalf) {
-    mOrder = std::max(inFFTSize / 4, 1u);
-    mContext = inFFTSize + inHalf;
-}
-
 bool CFillIn::FillInNow(std::int64_t inGapStart, std::int64_t inGapEnd, float* ioSamples, volatile float& outProgress,
                         float inProgressBase, float inProgressSpan, const std::atomic<bool>* inCancel) {
     const std::int64_t length = inGapEnd - inGapStart;
-    const std::int64_t before = std::min<std::int64_t>(mContext, inGapStart);
-    if (length < 1 || length > kMaximumLength || before < 1) return false;
+    if (length < 1 || length > kMaximumLength || mBefore + mBehind < 1) return false;
 
-    // Both sides as runs that lead towards the gap.
-    const auto count = static_cast<std::size_t>(length);
-    const std::vector<double> left = CopyContext(ioSamples + inGapStart - before, 1, before);
-    const std::vector<double> right = CopyContext(ioSamples + inGapEnd + mContext - 1, -1, mContext);
     const auto extend = [&](const std::vector<double>& inPast, float inDonePart) {
-        const std::size_t order = std::min<std::size_t>(mOrder, inPast.size() / 2);
-        auto samples = Predictor(inPast, order, inCancel).Continue(inPast, count, inCancel);
+        constexpr std::size_t kSamplesPerStage = 4;
+        Continuation continuation(inPast, inPast.size() / kSamplesPerStage, inCancel);
+        std::vector<double> samples(static_cast<std::size_t>(length));
+        for (std::size_t i = 0; i < samples.size(); ++i) {
+            if (i % kSamplesBetweenLooks == 0 && IsSet(inCancel)) break;
+            samples[i] = continuation.GetNext();
+        }
         outProgress = inProgressBase + inProgressSpan * inDonePart;
         return samples;
     };
-    const std::vector<double> fromLeft = extend(left, 0.5f), fromRight = extend(right, 1.0f);
-    if (fromLeft.size() < count || fromRight.size() < count || IsSet(inCancel)) return false;
+    // Both sides as runs that lead towards the gap.
+    const std::vector<double> fromLeft = extend(CopyContext(ioSamples + inGapStart - mBefore, 1, mBefore), 0.5f);
+    const std::vector<double> fromRight = extend(CopyContext(ioSamples + inGapEnd + mBehind - 1, -1, mBehind), 1.0f);
+    if (IsSet(inCancel)) return false;
 
-    for (std::size_t i = 0; i < count; ++i) {
-        const double position = (static_cast<double>(i) + 1.0) / (static_cast<double>(count) + 1.0);
-        const double weight = 0.5 - 0.5 * std::cos(std::numbers::pi * position);
-        ioSamples[inGapStart + static_cast<std::int64_t>(i)] =
-            static_cast<float>((1.0 - weight) * fromLeft[i] + weight * fromRight[count - 1 - i]);
+    for (std::int64_t i = 0; i < length; ++i) {
+        const double position = (static_cast<double>(i) + 1.0) / (static_cast<double>(length) + 1.0);
+        const double fade = 0.5 - 0.5 * std::cos(std::numbers::pi * position);
+        // The side that more was heard of knows better how the sound goes on.
+        const double left = (1.0 - fade) * static_cast<double>(mBefore), right = fade * static_cast<double>(mBehind);
+        const auto fromStart = static_cast<std::size_t>(i), fromEnd = static_cast<std::size_t>(length - 1 - i);
+        ioSamples[inGapStart + i] =
+            static_cast<float>((left * fromLeft[fromStart] + right * fromRight[fromEnd]) / (left + right));
     }
     return true;
 }

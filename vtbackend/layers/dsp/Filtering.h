@@ -117,16 +117,18 @@ private:
 class CFillIn {
 public:
     static std::int64_t GetMaximumLength();
-    /// The transform size sets how much detail is continued. Both together are the samples that it hears on each side.
-    void Init(std::uint32_t inFFTSize, std::uint32_t inHalf);
+    /// How many samples it hears on each side; one of them may have none.
+    void Init(std::int64_t inBefore, std::int64_t inBehind) {
+        mBefore = inBefore;
+        mBehind = inBehind;
+    }
     /// Changes [inGapStart, inGapEnd) alone, and only when all of it could be done: false when it was cancelled, or the
     /// gap is too long. The progress goes from the base on by the span.
     bool FillInNow(std::int64_t inGapStart, std::int64_t inGapEnd, float* ioSamples, volatile float& outProgress,
                    float inProgressBase, float inProgressSpan, const std::atomic<bool>* inCancel);
 
 private:
-    std::uint32_t mOrder = 1;
-    std::int64_t mContext = 1;
+    std::int64_t mBefore = 0, mBehind = 0;
 };
 
 /// A Kaiser window whose side lobes lie inAttenuation dB down, inPeak high in the middle and nowhere 0.
