@@ -76,8 +76,6 @@ AudioSourceSequenceOfflinePlaybackStream::AudioSourceSequenceOfflinePlaybackStre
     const AudioFormat format = GetDocumentFormat(*mDocument);
     SetAudioFormat(format);
     Init(inSampleRate, inBlockSize, {}, GetProcessDuration());
-    mLevelMeter->InitMeter(format, 0);
-    mPhaseMeter->InitMeter(format, 0);
 }
 
 AudioSourceSequenceOfflinePlaybackStream::~AudioSourceSequenceOfflinePlaybackStream() {

@@ -103,6 +103,30 @@ TEST_F(DocumentPlayerThreads, EditsAheadOfThePositionAreHeard) {
     ExpectSame(Run(80000), Pick(80000, [](std::int64_t i) { return 10000 + i; }), 1e-6f);
 }
 
+/// At other speeds, effects that take long are left out. They come back with playback, which was started without them.
+TEST_F(DocumentPlayerThreads, AnEffectThatWasLeftOutIsStartedBeforeItIsHeard) {
+    const test::TestFilter::Installation installation(10000);
+    document->GetAudioFilterComponentRack()->SetSlotEffect(3, test::TestFilter::kID, true, nullptr);
+    for (const bool scrubs : {false, true}) {
+        SCOPED_TRACE(scrubs ? "after scrubbing" : "at normal speed again");
+        player->SetPosition(0);
+        player->Play();
+        Run(5000);
+        player->SetSpeed(2.0f);
+        player->StopSynchronous(true, true);
+        player->SetSpeed(2.0f);
+        player->Play();
+        Run(5000);
+        if (scrubs) player->StartScrubbing();
+        player->SetSpeed(1.0f);
+        if (scrubs) player->StopScrubbing();
+        Run(20000);
+        const std::int64_t position = player->GetPosition();
+        ExpectSame(Run(20000), Pick(20000, [=](std::int64_t i) { return position + i; }));
+        player->StopSynchronous(true, true);
+    }
+}
+
 /// A user who never rests, on a device that never waits. He does something else with each --gtest_random_seed, when the
 /// tests are shuffled.
 TEST_F(DocumentPlayerThreads, NoCallEverHangs) {

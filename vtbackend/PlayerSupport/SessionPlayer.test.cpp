@@ -256,6 +256,18 @@ TEST_F(SessionPlayerThreads, TwoPlayersOfASessionHearTheSame) {
     ExpectSession(kFrame);
 }
 
+TEST_F(SessionPlayerThreads, AnotherPlayerLeavesMetersAtWorkAlone) {
+    const TrackPtr track = AddTrack();
+    AddClip(track, 0, kFrame);
+    UseSession();
+    player->Play();
+    Run(5000);
+    const auto other = NewPlayerFactory::Create(session);
+    float peaks[2] = {};
+    EXPECT_TRUE(session->GetTrackMeterValues(track->GetID(), 4000, peaks, 2));
+    EXPECT_GT(peaks[0], 0.1f);
+}
+
 TEST_F(SessionPlayerThreads, ABusMayGoWhileAnotherPlayerKnowsItsSends) {
     const TrackPtr track = AddTrack();
     AddClip(track, 0, 3 * kFrame);

@@ -155,7 +155,7 @@ public:
     std::int64_t GetEndOffset() const { return mEndOffset; }
     void SetLoopBackTo(std::int64_t inPosition) { mLoopBackTo = inPosition; }
     std::int64_t GetLoopBackTo() const { return mLoopBackTo; }
-    void SetBypassDelayAndAllRendering(bool inBypass) { mBypassDelayAndAllRendering = inBypass; }
+    virtual void SetBypassDelayAndAllRendering(bool inBypass) { mBypassDelayAndAllRendering = inBypass; }
     bool GetBypassDelayAndAllRendering() const { return mBypassDelayAndAllRendering; }
     std::int64_t GetCurrentPosition() const { return mCurrentPosition; }
     std::int64_t GetAutomationRenderStart() const { return mAutomationRenderStart; }

@@ -318,9 +318,14 @@ void AudioComponentGroup::Start(std::int64_t inStart, std::int64_t inEnd, std::i
     mSwitch.Start();
 }
 
-void AudioComponentGroup::StartFrozenMembers() {
+void AudioComponentGroup::SetBypassDelayAndAllRendering(bool inBypass) {
+    if (!inBypass) StartRestingMembers();
+    AudioComponent::SetBypassDelayAndAllRendering(inBypass);
+}
+
+void AudioComponentGroup::StartRestingMembers() {
     const auto lock = GetPlacement().HoldRun();
-    if (!IsBusy() || !GetFreeze()) return;
+    if (!IsBusy() || (!GetFreeze() && !GetBypassDelayAndAllRendering())) return;
     std::int64_t latency = 0;
     for (const AudioComponent::Ptr& member : GetMembers()) {
         if (SideChainInput* const sideChain = member->GetSideChain()) sideChain->SetDelay(latency);

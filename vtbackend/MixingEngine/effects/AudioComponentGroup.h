@@ -49,6 +49,7 @@ public:
     void SetProcSize(std::int64_t inSamples) override;
     bool SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) override;
     void SetBypass(bool inBypass) override;
+    void SetBypassDelayAndAllRendering(bool inBypass) override;
     bool GetBypass() const override;
     void SetProcessBypass(bool inProcessWhenBypassed) override;
     void PositionJumped(std::int64_t inStart, std::int64_t inEnd) override;
@@ -65,8 +66,8 @@ public:
     /// To be posted once, to the queue of the graph that runs the group.
     boost::intrusive_ptr<LoadEffectListMessage> CreateLoadEffectListMessage(const ComponentList& inComponents);
     bool Empty() const;  ///< as last posted; the render side asks CanDoInplace
-    /// Before a running group is unfrozen: one that was frozen when it started has left its members alone.
-    void StartFrozenMembers();
+    /// Before a running group is unfrozen: one that was frozen or bypassed when it started has left its members alone.
+    void StartRestingMembers();
 
     // Gain stages. inRelease: the user lets go of the control.
     boost::intrusive_ptr<AudioInputComponent> GetInputComponent() const;

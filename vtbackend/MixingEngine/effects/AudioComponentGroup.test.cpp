@@ -316,7 +316,7 @@ TEST_F(RunningGroup, AChangeOfFormatWhileFrozenLosesNoDelay) {
     mGroup->SetFreeze(true);
     mGroup->SetAudioFormat(kStereo);
     Render();
-    mGroup->StartFrozenMembers();
+    mGroup->StartRestingMembers();
     mGroup->SetFreeze(false);
     for (int i = 0; i < 2; ++i) Render();
     EXPECT_EQ(Render(), 512.0f);

@@ -28,9 +28,7 @@ float GetClipThreshold(zodedezezuriz::AudioSampleType inType) {
 }  // namespace
 
 AudioLevelMeterComponent::AudioLevelMeterComponent(const zodedezezuriz::AudioFormat& inFormat)
-    : AudioMeterComponentBase(inFormat) {
-    InitMeter(inFormat, 0);
-}
+    : AudioMeterComponentBase(inFormat) {}
 
 vidavad::UTF16String AudioLevelMeterComponent::GetCompID() const {
     return u"Velto.LevelMeter";
@@ -45,6 +43,10 @@ void AudioLevelMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFor
     mLastValues.resize(inFormat.GetChannelCount());
     Reset();
     mInitialised = true;
+}
+
+void AudioLevelMeterComponent::PrepareHistory() {
+    if (!mInitialised) InitMeter(GetAudioFormat(), 0);
 }
 
 void AudioLevelMeterComponent::Reset() {

@@ -17,7 +17,8 @@ public:
 
     explicit AudioLevelMeterComponent(const zodedezezuriz::AudioFormat& inFormat);
     vidavad::UTF16String GetCompID() const override;
-    /// inHistoryLength: samples that must stay readable; 0 for the default. Not while rendering.
+    /// inHistoryLength: samples that must stay readable; 0 for the default, which a run makes by itself. Not
+    /// while rendering.
     void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inHistoryLength);
     /// The highest peak of each channel since the last read, up to a position. False while the meter does not run or
     /// has fewer channels.
@@ -28,6 +29,9 @@ public:
     void Reset() override;
     using AudioMeterComponentBase::Process;
     void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) override;
+
+protected:
+    void PrepareHistory() override;
 
 private:
     using Peaks = std::vector<std::atomic<float>>;  ///< one for each channel

@@ -15,6 +15,7 @@ float AudioMeterComponentBase::GetParam(std::uint32_t) const {
 void AudioMeterComponentBase::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
                                     bool inRenderAutomation, bool inOnlyWhenReading,
                                     boost::intrusive_ptr<RenderingContext> inContext) {
+    PrepareHistory();
     AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, std::move(inContext));
     Reset();
 }

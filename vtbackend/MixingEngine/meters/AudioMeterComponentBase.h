@@ -27,6 +27,8 @@ public:
 
 protected:
     float GetSpeed() const { return mSpeed; }
+    /// Before a run. What a meter keeps takes memory, which one that never runs does without.
+    virtual void PrepareHistory() {}
 
 private:
     std::atomic<float> mSpeed{1.0f};

@@ -13,9 +13,7 @@ constexpr double kNearSilence = 0.1;  // draws the correlation of almost silent 
 }  // namespace
 
 AudioPhaseMeterComponent::AudioPhaseMeterComponent(const zodedezezuriz::AudioFormat& inFormat)
-    : AudioMeterComponentBase(inFormat) {
-    InitMeter(inFormat, 0);
-}
+    : AudioMeterComponentBase(inFormat) {}
 
 vidavad::UTF16String AudioPhaseMeterComponent::GetCompID() const {
     return u"Velto.PhaseMeter";
@@ -38,6 +36,10 @@ void AudioPhaseMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFor
 void AudioPhaseMeterComponent::SetPhaseMeterChannelIndexes(std::int32_t inFirst, std::int32_t inSecond) {
     mFirstChannel = inFirst;
     mSecondChannel = inSecond;
+}
+
+void AudioPhaseMeterComponent::PrepareHistory() {
+    if (!mInitialised) InitMeter(GetAudioFormat(), 0);
 }
 
 void AudioPhaseMeterComponent::Reset() {

@@ -17,7 +17,8 @@ public:
 
     explicit AudioPhaseMeterComponent(const zodedezezuriz::AudioFormat& inFormat);
     vidavad::UTF16String GetCompID() const override;
-    /// inHistoryLength: samples that must stay readable; 0 for the default. Not while rendering.
+    /// inHistoryLength: samples that must stay readable; 0 for the default, which a run makes by itself. Not
+    /// while rendering.
     void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int32_t inHistoryLength);
     void SetEnabled(bool inEnabled) { mEnabled = inEnabled; }
     void SetPhaseMeterChannelIndexes(std::int32_t inFirst, std::int32_t inSecond);
@@ -27,6 +28,9 @@ public:
     void Reset() override;
     using AudioMeterComponentBase::Process;
     void Process(std::int64_t inPosition, float** inChannels, std::int64_t inCount) override;
+
+protected:
+    void PrepareHistory() override;
 
 private:
     static constexpr std::size_t kSmoothedReads = 9;

@@ -123,7 +123,9 @@ bool AudioRenderTrack::HasComponent(const AudioComponent::Ptr& inComponent) cons
 }
 
 void AudioRenderTrack::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
-    for (const AudioComponent::Ptr& component : GetComponents()) component->SetBypassDelayAndAllRendering(inBypass);
+    for (const AudioComponent::Ptr& component : GetComponents())
+        if (!component->GetPlacement().IsBusyElsewhere(mContext.get()))
+            component->SetBypassDelayAndAllRendering(inBypass);
 }
 
 void AudioRenderTrack::SetBufferSize(std::int64_t inSamples) {
@@ -215,7 +217,7 @@ void AudioRenderTrack::OnAudioComponentLatencyChanged() {
 void AudioRenderTrack::PrepareFreeze(AudioComponent& ioComponent) const {
     if (!ioComponent.IsBusy()) return ApplyFreeze(mFreeze, ioComponent);
     auto* group = dynamic_cast<AudioComponentGroup*>(&ioComponent);
-    if (group && !mFreeze.isFrozen) group->StartFrozenMembers();
+    if (group && !mFreeze.isFrozen) group->StartRestingMembers();
 }
 
 void AudioRenderTrack::CheckProcessDelay() {

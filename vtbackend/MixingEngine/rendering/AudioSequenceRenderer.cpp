@@ -139,7 +139,9 @@ void AudioSequenceRenderer::UpdateAutomationForRendering(std::int64_t inPosition
 void AudioSequenceRenderer::UpdateAutomation(std::int64_t) {}
 
 void AudioSequenceRenderer::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
-    if (mTrackGroupRenderer) mTrackGroupRenderer->SetBypassEffectsDelayAndAllRendering(inBypass);
+    if (!mTrackGroupRenderer || GetBypassEffectsDelayAndAllRendering() == inBypass) return;
+    mTrackGroupRenderer->SetBypassEffectsDelayAndAllRendering(inBypass);
+    UpdateLatencyCompensation();
 }
 bool AudioSequenceRenderer::GetBypassEffectsDelayAndAllRendering() const {
     return mTrackGroupRenderer && mTrackGroupRenderer->GetBypassEffectsDelayAndAllRendering();
@@ -177,8 +179,9 @@ std::uint64_t AudioSequenceRenderer::GetOutputChannelCount() const {
 }
 
 void AudioSequenceRenderer::CreateOutputBuffer(std::uint64_t inChannelCount, std::int32_t inSampleRate) {
+    // What is played goes to the device: a player that is never started needs none.
     mOutputBuffer = std::make_unique<AudioBuffer>(
-        perf::GetSequenceRendererBlockSize(),
+        IsPlayback() ? 1 : perf::GetSequenceRendererBlockSize(),
         zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(inChannelCount, inSampleRate));
 }
 

@@ -49,12 +49,7 @@ AudioRenderTrack::Ptr MultitrackSequenceRenderer::CreateNode(Change& ioChange, c
     AudioRenderTrack::ComponentList chain = {inTrack->GetInvertComp(), inTrack->GetEQComp(), inTrack->GetMuteComp(),
                                              inTrack->GetFaderComp()};
     if (metronome) chain.push_front(metronome->GetMetronomeComp());
-    if (IsPlayback()) {
-        const AudioLevelMeterComponent::Ptr meter = inTrack->GetMeterComp();
-        const std::int64_t historyLength = 2 * GetTrackGroupRenderer()->GetOverallTrackGroupDelay();
-        if (!meter->IsBusy()) meter->InitMeter(format, historyLength);  // else another player measures with it
-        chain.push_back(meter);
-    }
+    if (IsPlayback()) chain.push_back(inTrack->GetMeterComp());
 
     TrackNode& entry = mTracks[inTrack.get()];
     entry.track = inTrack;

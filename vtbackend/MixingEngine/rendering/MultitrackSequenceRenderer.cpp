@@ -97,7 +97,6 @@ void MultitrackSequenceRenderer::Reset(bool inOffline) {
     change->AddMessage(GetTrackGroupRenderer()->CreateAddTracksMessage(nodes, false));
     PostChange(change);
     PumpMessages();
-    ReinitMeters();
 }
 
 bool MultitrackSequenceRenderer::IsMasterFed() const {
@@ -198,13 +197,18 @@ void MultitrackSequenceRenderer::UpdateTrackInitialDelayForClips() {
 
 // ---- Meters and automation
 
+/// Before the first block. What another player of the session measures with is left to it.
 void MultitrackSequenceRenderer::ReinitMeters() {
     const std::int64_t historyLength = 2 * GetTrackGroupRenderer()->GetOverallTrackGroupDelay();
+    const auto isOurs = [this](AudioComponent& ioComponent) {
+        return !ioComponent.GetPlacement().IsBusyElsewhere(GetRenderingContext().get());
+    };
     for (const auto& [track, entry] : mTracks) {
         if (dynamic_cast<const MetronomeTrack*>(track)) continue;
-        if (IsPlayback()) track->GetMeterComp()->InitMeter(track->GetAudioFormat(), historyLength);
-        track->GetAudioFilterComponentRack()->GetAudioComponentGroup()->InitMeters(
-            static_cast<std::int32_t>(historyLength));
+        AudioLevelMeterComponent& meter = *track->GetMeterComp();
+        if (IsPlayback() && isOurs(meter)) meter.InitMeter(track->GetAudioFormat(), historyLength);
+        AudioComponentGroup& effects = *track->GetAudioFilterComponentRack()->GetAudioComponentGroup();
+        if (isOurs(effects)) effects.InitMeters(static_cast<std::int32_t>(historyLength));
     }
     if (GetPhaseMeter())
         GetPhaseMeter()->InitMeter(mSequence->GetAudioTrackGroup()->GetMasterTrack()->GetAudioFormat(), 0);
