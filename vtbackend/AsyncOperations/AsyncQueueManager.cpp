@@ -40,6 +40,7 @@ struct State {
                                          OperationQueue("vtb.AsyncQueueManager (I/O Bound Thread Queue)"),
                                          OperationQueue("vtb.AsyncQueueManager (Preview Thread Queue)")};
     std::atomic<unsigned> threadCount{0};
+    boost::signals2::signal<void(const OperationPtr&)> aborted;
 };
 
 /// Never destroyed: operations left at the end would release documents after the parts that those need.
@@ -257,7 +258,13 @@ bool EmergencyAbort(OperationPtr inOperation) {
     RemovePending(inOperation);
     RemoveRunning(inOperation);
     inOperation->EmergencyAbort();
+    ThreadUtils::CallFunctionOnUIThread([inOperation] { GetState().aborted(inOperation); });
     return false;
+}
+
+boost::signals2::connection ConnectOperationAborted(
+    const boost::signals2::signal<void(const OperationPtr&)>::slot_type& inSlot) {
+    return GetState().aborted.connect(inSlot);
 }
 
 void SetHighPriority(OperationPtr inOperation) {

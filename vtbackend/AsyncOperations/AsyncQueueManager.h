@@ -1,5 +1,6 @@
 #pragma once
 
+#include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 namespace vtb {
@@ -28,8 +29,12 @@ unsigned GetCurrentThreadCount();
 void Queue(boost::intrusive_ptr<AsyncOperation> inOperation, QueueType inQueue);
 /// Withdraws an operation that waits, and asks one that runs to end. True when it was running.
 bool Cancel(boost::intrusive_ptr<AsyncOperation> inOperation);
-/// Ends the operation now and tells nobody. Its place stays free until the next operation is queued or ends.
+/// Ends the operation now, and its listeners do not hear of it. Its place stays free until the next operation is queued
+/// or ends.
 bool EmergencyAbort(boost::intrusive_ptr<AsyncOperation> inOperation);  // always false
+/// For those who wait for the end of operations. Raised on the main thread, for each one that was aborted here.
+boost::signals2::connection ConnectOperationAborted(
+    const boost::signals2::signal<void(const boost::intrusive_ptr<AsyncOperation>&)>::slot_type& inSlot);
 /// Lets a waiting operation start next.
 void SetHighPriority(boost::intrusive_ptr<AsyncOperation> inOperation);
 

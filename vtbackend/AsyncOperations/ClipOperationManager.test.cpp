@@ -130,6 +130,47 @@ TEST_F(ClipOperationManagerThreads, WaitsForOneThatItHasForgottenWhileItRan) {
     AwaitRunning(b);
 }
 
+TEST_F(ClipOperationManagerThreads, GoesOnWhoeverHearsOfAnEndFirst) {
+    for (const bool inSync : {false, true}) {
+        const auto first = Make(u'a');
+        // A listener from before the queue replaces the operation that has just ended.
+        first->ConnectToProcessingFinishedSignal(
+            [&](const auto& inOperation) { mManager->CancelOperation(mClip, inOperation, inSync); }, 0);
+        mManager->QueueOperation(mClip, first, false);
+        const auto next = Queue(mClip, u'b');
+        AwaitRunning(first);
+        AwaitEnd(first);
+        AwaitRunning(next);
+        AwaitEnd(next);
+        EXPECT_FALSE(mClip->IsBusy());
+    }
+}
+
+TEST_F(ClipOperationManagerThreads, GoesOnInEachClipOfAnOperation) {
+    const auto both = Queue(mClip, u'a');
+    mManager->QueueOperation(mOtherClip, both, false);
+    const auto next = Queue(mClip, u'b'), otherNext = Queue(mOtherClip, u'c');
+    AwaitRunning(both);
+    AwaitEnd(both);
+    for (const auto& operation : {next, otherNext}) {
+        AwaitRunning(operation);
+        AwaitEnd(operation);
+    }
+    EXPECT_FALSE(mClip->IsBusy() || mOtherClip->IsBusy());
+}
+
+TEST_F(ClipOperationManagerThreads, GoesOnAfterAnAbort) {
+    for (const bool isForgotten : {false, true}) {
+        const auto first = Queue(mClip, u'a'), next = Queue(mClip, u'b');
+        AwaitRunning(first);
+        if (isForgotten) mManager->CancelOperation(mClip, first, true);
+        AsyncQueueManager::EmergencyAbort(first);
+        AwaitRunning(next);
+        AwaitEnd(next);
+        EXPECT_FALSE(mClip->IsBusy());
+    }
+}
+
 TEST_F(ClipOperationManagerThreads, ReplacesWhatIsOfTheSameKind) {
     const Guid kind = Guid::CreateUnique();
     const auto running = Queue(mClip, u'a'), old = Queue(mClip, u'b', kind), other = Queue(mClip, u'c');

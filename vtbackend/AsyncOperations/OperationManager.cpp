@@ -6,7 +6,9 @@
 #include "vtbackend/multitrack/Clip.h"
 
 #include <algorithm>
+#include <iterator>
 #include <sstream>
+#include <utility>
 
 namespace vtb {
 namespace {
@@ -27,7 +29,9 @@ void Trace(vidavad::debug::TraceSite& ioSite, const char* inText, const Value& i
 }  // namespace
 
 template <class Key>
-OperationManager<Key>::OperationManager() = default;
+OperationManager<Key>::OperationManager()
+    : mAbortedConnection(AsyncQueueManager::ConnectOperationAborted(
+          [this](const OperationPtr& inOperation) { OnOperationAborted(inOperation); })) {}
 
 template <class Key>
 OperationManager<Key>::~OperationManager() {
@@ -43,16 +47,15 @@ void OperationManager<Key>::QueueOperation(const Key& inKey, const OperationPtr&
     if (inCancelMatching) CancelOperations(inKey, inOperation->GetHash(), false, false);
 
     const Locker lock(mLock);
-    boost::signals2::scoped_connection finished = inOperation->ConnectToProcessingFinishedSignal(
+    Entry entry{.operation = inOperation};
+    entry.finished = inOperation->ConnectToProcessingFinishedSignal(
         [this, key = inKey, inOperation](const auto&) { OnOperationFinished(key, inOperation); }, 0);
-    const bool hasEnded = !finished.connected();
+    const bool hasEnded = !entry.finished.connected();
     if (hasEnded) return;
-    mFinishedConnections[inOperation] = std::move(finished);
-    mStartedConnections[inOperation] = inOperation->ConnectToProcessingStartedSignal(
+    entry.started = inOperation->ConnectToProcessingStartedSignal(
         [this, key = inKey, inOperation](const auto&) { OnOperationStarted(key, inOperation); }, 0);
-    Queue& queue = mQueues[inKey];
-    queue.push_back(inOperation);
-    if (queue.size() == 1) HandOverNext(inKey);
+    mQueues[inKey].push_back(std::move(entry));
+    HandOverNext(inKey);
 }
 
 template <class Key>
@@ -61,7 +64,7 @@ void OperationManager<Key>::OnOperationStarted(const Key& inKey, const Operation
     Trace(trace, "OnOperationStarted: ", inOperation.get());
     const boost::intrusive_ptr<OperationManager> self(this);  // a slot may let go of the manager
     const Locker lock(mLock, "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::OnOperationStarted");
-    mStartedConnections.erase(inOperation);
+    if (Entry* const entry = FindEntry(inKey, inOperation)) entry->started.disconnect();
     if (inOperation->GetOperationStatus() != AsyncOperation::Processing) return;  // canceled before it ran
     OperationStarted(inKey, inOperation);
     mOperationStarted(inKey, inOperation);
@@ -80,6 +83,16 @@ void OperationManager<Key>::OnOperationFinished(const Key& inKey, const Operatio
     mOperationFinished(inKey, inOperation);
 }
 
+/// It never tells its end.
+template <class Key>
+void OperationManager<Key>::OnOperationAborted(const OperationPtr& inOperation) {
+    const boost::intrusive_ptr<OperationManager> self(this);
+    for (const Key& key : GetKeys()) {
+        if (IsQueued(key, inOperation)) DeQueueOperation(key, inOperation);
+        HandOverNext(key);  // one that was forgotten while it ran may be what it waited for
+    }
+}
+
 template <class Key>
 void OperationManager<Key>::DeQueueOperation(const Key& inKey, const OperationPtr& inOperation) {
     static vidavad::debug::TraceSite trace("OperationManager", kTraceLevel);
@@ -88,39 +101,39 @@ void OperationManager<Key>::DeQueueOperation(const Key& inKey, const OperationPt
     const auto found = mQueues.find(inKey);
     if (found == mQueues.end()) return;
     Queue& queue = found->second;
-    if (const auto place = std::find(queue.begin(), queue.end(), inOperation); place != queue.end()) queue.erase(place);
-    mStartedConnections.erase(inOperation);
-    mFinishedConnections.erase(inOperation);
+    const auto place = std::ranges::find(queue, inOperation, &Entry::operation);
+    if (place != queue.end()) queue.erase(place);
     if (queue.empty()) mQueues.erase(found);
 }
 
 template <class Key>
 void OperationManager<Key>::HandOverNext(const Key& inKey) {
     const Locker lock(mLock);
-    const Queue* const queue = GetOperationsVector(inKey);
-    if (queue && !IsForgottenOneRunning(inKey)) AsyncQueueManager::Queue(queue->front(), AsyncQueueManager::General);
+    const auto found = mQueues.find(inKey);
+    // An aborted one is not connected any more.
+    const bool isWaiting = std::ranges::any_of(
+        mForgottenRuns, [&](const ForgottenRun& inRun) { return inRun.key == inKey && inRun.finished.connected(); });
+    if (found == mQueues.end() || isWaiting || found->second.front().isHandedOver) return;
+    found->second.front().isHandedOver = true;
+    AsyncQueueManager::Queue(found->second.front().operation, AsyncQueueManager::General);
 }
 
 template <class Key>
 void OperationManager<Key>::HandOverNextAfter(const Key& inKey, const OperationPtr& inOperation) {
-    boost::signals2::scoped_connection finished = inOperation->ConnectToProcessingFinishedSignal(
-        [this, key = inKey, inOperation](const auto&) {
-            const Locker lock(mLock);
-            mForgottenRuns.erase(inOperation);
-            HandOverNext(key);
-        },
-        0);
-    if (!finished.connected()) return HandOverNext(inKey);
     const Locker lock(mLock);
-    mForgottenRuns[inOperation] = {inKey, std::move(finished)};
+    ForgottenRun run{.key = inKey, .operation = inOperation};
+    run.finished = inOperation->ConnectToProcessingFinishedSignal(
+        [this, key = inKey, inOperation](const auto&) { EndForgottenRun(key, inOperation); }, 0);
+    if (!run.finished.connected()) return HandOverNext(inKey);
+    mForgottenRuns.push_back(std::move(run));
 }
 
 template <class Key>
-bool OperationManager<Key>::IsForgottenOneRunning(const Key& inKey) const {
-    return std::any_of(mForgottenRuns.begin(), mForgottenRuns.end(), [&](const auto& inEntry) {
-        return inEntry.second.key == inKey &&
-               inEntry.second.finished.connected();  // an aborted one never tells its end
-    });
+void OperationManager<Key>::EndForgottenRun(const Key& inKey, const OperationPtr& inOperation) {
+    const Locker lock(mLock);
+    mForgottenRuns.remove_if(
+        [&](const ForgottenRun& inRun) { return inRun.key == inKey && inRun.operation == inOperation; });
+    HandOverNext(inKey);
 }
 
 template <class Key>
@@ -135,44 +148,42 @@ template <class Key>
 bool OperationManager<Key>::CancelOperation(const Key& inKey, const OperationPtr& inOperation, bool inSync) {
     const Key key = inKey;  // the references may be into the queues
     const OperationPtr operation = inOperation;
-    bool isFirst = false;
+    bool isHandedOver = false;
     {
         const Locker lock(mLock,
                           "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::CancelOperation");
-        if (!IsQueued(key, operation)) return false;
-        isFirst = GetOperationsVector(key)->front() == operation;
+        Entry* const entry = FindEntry(key, operation);
+        if (!entry) return false;
+        isHandedOver = entry->isHandedOver;
         if (inSync) {
-            mStartedConnections.erase(operation);
-            mFinishedConnections.erase(operation);
+            entry->started.disconnect();
+            entry->finished.disconnect();
         }
     }
     static vidavad::debug::TraceSite trace("OperationManager", kTraceLevel);
     Trace(trace, "CancelOperation: ", operation.get());
-    if (!isFirst) {
+    if (!isHandedOver) {
         DeQueueOperation(key, operation);
         return false;
     }
     // A worker may have begun it since the queue looked.
     const bool isRunning =
         AsyncQueueManager::Cancel(operation) || operation->GetOperationStatus() == AsyncOperation::Processing;
-    if (isRunning && !inSync) return true;  // its end does the rest
+    // Its end does the rest, also when somebody who hears of it first has come here.
+    if (!inSync) return isRunning;
     DeQueueOperation(key, operation);
-    if (inSync && isRunning)
+    if (isRunning)
         HandOverNextAfter(key, operation);
-    else if (inSync)
+    else
         HandOverNext(key);
     return isRunning;
 }
 
 template <class Key>
 bool OperationManager<Key>::CancelOperations(const Key& inKey, const Guid& inHash, bool inSync, bool inSpareStarted) {
-    Queue queue;
-    {
-        const Locker lock(mLock);
-        if (const Queue* const operations = GetOperationsVector(inKey)) queue = *operations;
-    }
+    const Operations operations = GetOperationsVector(inKey);
     // From the back, so that the end of the first one does not start the next.
-    std::for_each(queue.rbegin(), queue.rend(), [&](const OperationPtr& inOperation) {
+    std::for_each(operations.rbegin(), operations.rend(), [&](const OperationPtr& inOperation) {
         const bool canGo = !inSpareStarted || inOperation->GetOperationStatus() == AsyncOperation::NotStarted;
         if ((inHash.IsNull() && canGo) || inOperation->GetHash() == inHash) CancelOperation(inKey, inOperation, inSync);
     });
@@ -183,31 +194,45 @@ template <class Key>
 void OperationManager<Key>::CancelAllOperations(bool inSync) {
     static vidavad::debug::TraceSite trace("OperationManager", kTraceLevel);
     Trace(trace, "CancelAllOperations, inSync = ", inSync);
-    std::map<Key, Queue> queues;
-    {
-        const Locker lock(mLock,
-                          "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::CancelAllOperations");
-        queues = mQueues;
-    }
+    const std::vector<Key> keys = GetKeys();
     for (const bool spareStarted : {true, false})
-        for (const auto& [key, queue] : queues) CancelOperations(key, Guid(), inSync, spareStarted);
+        for (const Key& key : keys) CancelOperations(key, Guid(), inSync, spareStarted);
 }
 
 // ---- Questions
 
 template <class Key>
-const typename OperationManager<Key>::Queue* OperationManager<Key>::GetOperationsVector(const Key& inKey) const {
+std::vector<Key> OperationManager<Key>::GetKeys() const {
+    const Locker lock(mLock,
+                      "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::CancelAllOperations");
+    std::vector<Key> keys;
+    for (const auto& [key, queue] : mQueues) keys.push_back(key);
+    return keys;
+}
+
+template <class Key>
+typename OperationManager<Key>::Operations OperationManager<Key>::GetOperationsVector(const Key& inKey) const {
     const Locker lock(mLock,
                       "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::GetOperationsVector");
+    Operations operations;
+    if (const auto found = mQueues.find(inKey); found != mQueues.end())
+        std::ranges::transform(found->second, std::back_inserter(operations), &Entry::operation);
+    return operations;
+}
+
+template <class Key>
+typename OperationManager<Key>::Entry* OperationManager<Key>::FindEntry(const Key& inKey,
+                                                                        const OperationPtr& inOperation) {
     const auto found = mQueues.find(inKey);
-    return found == mQueues.end() ? nullptr : &found->second;
+    if (found == mQueues.end()) return nullptr;
+    const auto place = std::ranges::find(found->second, inOperation, &Entry::operation);
+    return place == found->second.end() ? nullptr : &*place;
 }
 
 template <class Key>
 bool OperationManager<Key>::IsQueued(const Key& inKey, const OperationPtr& inOperation) const {
-    const Locker lock(mLock);
-    const Queue* const queue = GetOperationsVector(inKey);
-    return queue && std::find(queue->begin(), queue->end(), inOperation) != queue->end();
+    const Operations operations = GetOperationsVector(inKey);
+    return std::ranges::find(operations, inOperation) != operations.end();
 }
 
 template <class Key>
@@ -215,12 +240,9 @@ typename OperationManager<Key>::OperationPtr OperationManager<Key>::GetCurrentOp
                                                                                         const Guid& inHash) const {
     const Locker lock(mLock,
                       "vtb::OperationManager<class boost::intrusive_ptr<class vtb::Clip> >::GetCurrentOperation");
-    const Queue* const queue = GetOperationsVector(inKey);
-    if (!queue) return nullptr;
-    const auto found = std::find_if(queue->begin(), queue->end(), [&](const OperationPtr& inOperation) {
-        return inHash.IsNull() || inOperation->GetHash() == inHash;
-    });
-    return found == queue->end() ? nullptr : *found;
+    for (const OperationPtr& operation : GetOperationsVector(inKey))
+        if (inHash.IsNull() || operation->GetHash() == inHash) return operation;
+    return nullptr;
 }
 
 template <class Key>

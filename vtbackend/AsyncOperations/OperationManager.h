@@ -7,6 +7,7 @@
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <list>
 #include <map>
 #include <vector>
 
@@ -54,26 +55,36 @@ protected:
     bool IsQueued(const Key& inKey, const OperationPtr& inOperation) const;
 
 private:
-    using Queue = std::vector<OperationPtr>;
-    using Connections = std::map<OperationPtr, boost::signals2::scoped_connection>;
+    using Connection = boost::signals2::scoped_connection;
+    using Operations = std::vector<OperationPtr>;
+    /// One operation for one object; others may wait for the same operation.
+    struct Entry {
+        OperationPtr operation;
+        bool isHandedOver = false;  ///< to the engine's queues
+        Connection started{}, finished{};
+    };
+    using Queue = std::list<Entry>;
     /// An operation that was forgotten while it ran. Until its end the object's next one waits.
     struct ForgottenRun {
         Key key;
-        boost::signals2::scoped_connection finished;
+        OperationPtr operation;
+        Connection finished{};
     };
 
     void OnOperationStarted(const Key& inKey, const OperationPtr& inOperation);
     void OnOperationFinished(const Key& inKey, const OperationPtr& inOperation);
-    const Queue* GetOperationsVector(const Key& inKey) const;
+    void OnOperationAborted(const OperationPtr& inOperation);
+    Entry* FindEntry(const Key& inKey, const OperationPtr& inOperation);
+    std::vector<Key> GetKeys() const;
+    Operations GetOperationsVector(const Key& inKey) const;
     void HandOverNext(const Key& inKey);
     void HandOverNextAfter(const Key& inKey, const OperationPtr& inOperation);
-    bool IsForgottenOneRunning(const Key& inKey) const;
+    void EndForgottenRun(const Key& inKey, const OperationPtr& inOperation);
 
-    Connections mStartedConnections;
-    Connections mFinishedConnections;
-    std::map<OperationPtr, ForgottenRun> mForgottenRuns;
     mutable vidavad::threads::RecursiveMutex mLock;
     std::map<Key, Queue> mQueues;  ///< none is empty
+    std::list<ForgottenRun> mForgottenRuns;
+    Connection mAbortedConnection;
     OperationSignal mOperationStarted;
     OperationSignal mOperationFinished;
 };
