@@ -1,9 +1,25 @@
 #include "vtbackend/multitrack/Clip.h"
 
+#include "vtbackend/core/WeakLink.h"
+#include "vtbackend/multitrack/ClipContainer.h"
+
 #include <algorithm>
+#include <mutex>
+#include <tuple>
 
 namespace vtb {
 namespace {
+
+/// Guards the containers of all clips: a recording may lengthen one on a thread of its own.
+std::mutex sContainersMutex;
+
+/// 0 when the end comes first.
+std::int64_t GetLength(std::int64_t inStart, std::int64_t inEnd) {
+    constexpr std::uint64_t kLongest = std::numeric_limits<std::int64_t>::max();
+    if (inEnd <= inStart) return 0;
+    return static_cast<std::int64_t>(
+        std::min(static_cast<std::uint64_t>(inEnd) - static_cast<std::uint64_t>(inStart), kLongest));
+}
 
 std::vector<Clip::CloneObserver>& GetCloneObservers() {
     static std::vector<Clip::CloneObserver> observers;
@@ -24,22 +40,27 @@ Clip::Ptr Clip::CloneClip(bool) {
 
 void Clip::InitializePlace(std::int64_t inStart, std::int64_t inEnd, std::int64_t inContentInPoint) {
     mStartTime = inStart;
-    mDuration = inEnd - inStart;
+    mDuration = GetLength(inStart, inEnd);
     mContentInPoint = inContentInPoint;
 }
 
-void Clip::SetStartTime(std::int64_t inStart) {
-    mDuration = GetEndTime() - inStart;
+void Clip::SetPlace(std::int64_t inStart, std::int64_t inDuration) {
+    const Extent old = GetExtent();
+    mDuration = inDuration;
     mStartTime = inStart;
+    TellContainers(old);
     OnPlaceChanged();
+}
+
+void Clip::SetStartTime(std::int64_t inStart) {
+    SetPlace(inStart, GetLength(inStart, GetEndTime()));
     Raise(*this, mClipStartTimeChanged);
     SetPreRenderDirty(true);
     SendClipChangedSignal(true);
 }
 
 void Clip::SetEndTime(std::int64_t inEnd) {
-    mDuration = inEnd - GetStartTime();
-    OnPlaceChanged();
+    SetPlace(GetStartTime(), GetLength(GetStartTime(), inEnd));
     Raise(*this, mClipEndTimeChanged);
     SetPreRenderDirty(true);
     SendClipChangedSignal(true);
@@ -59,8 +80,7 @@ void Clip::SetStartTimeAndContentInPoint(std::int64_t inStart, std::int64_t inPo
 }
 
 void Clip::MoveTo(std::int64_t inStart) {
-    mStartTime = inStart;
-    OnPlaceChanged();
+    SetPlace(inStart, GetDuration());
     Raise(*this, mClipPositionChanged);
     SetPreRenderDirty(true);
     SendClipChangedSignal(true);
@@ -79,6 +99,43 @@ void Clip::TrimEnd(std::int64_t inAmount) {
 
 bool LessByStartTime(const Clip::Ptr& inLeft, const Clip::Ptr& inRight) {
     return inLeft->GetStartTime() < inRight->GetStartTime();
+}
+
+bool ClipStackingLess(const Clip::Ptr& inLeft, const Clip::Ptr& inRight) {
+    const auto key = [](const Clip& inClip) {
+        return std::tuple(inClip.GetZOrder(), inClip.GetStartTime(), inClip.GetEndTime(), inClip.GetPlacement());
+    };
+    return key(*inLeft) < key(*inRight);
+}
+
+void Clip::SetZOrder(std::int32_t inZOrder) {
+    const Extent old = GetExtent();
+    mZOrder = inZOrder;
+    TellContainers(old);
+}
+
+void Clip::JoinContainer(const Container& inContainer) {
+    static std::atomic<std::uint64_t> sPlacements{0};
+    mPlacement = ++sPlacements;
+    const std::lock_guard lock(sContainersMutex);
+    mContainers.push_back(inContainer);
+}
+
+void Clip::LeaveContainer(const Container& inContainer) {
+    const std::lock_guard lock(sContainersMutex);
+    const auto found = std::find(mContainers.begin(), mContainers.end(), inContainer);
+    if (found != mContainers.end()) mContainers.erase(found);
+}
+
+void Clip::TellContainers(const Extent& inOld) {
+    std::vector<Container> containers;
+    {
+        const std::lock_guard lock(sContainersMutex);
+        containers = mContainers;
+    }
+    for (const Container& link : containers)
+        if (const boost::intrusive_ptr<ClipContainer> container = link->Get())
+            container->OnExtentChanged(inOld, GetExtent());
 }
 
 // ---- Takes

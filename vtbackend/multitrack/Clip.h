@@ -12,9 +12,15 @@
 
 #include <atomic>
 #include <cstdint>
+#include <limits>
+#include <memory>
 #include <vector>
 
 namespace vtb {
+
+class ClipContainer;
+template <class T>
+class WeakLink;
 
 enum ClipAlertType : std::int32_t {
     kClipAlert_None = 0,
@@ -23,8 +29,9 @@ enum ClipAlertType : std::int32_t {
 
 /// An item on the timeline of a multitrack document: where it lies, what it is called, and what the editor shows of it.
 ///
-/// Times are sample frames; a clip covers [start, end) and plays its content from the content in-point on. Application
-/// data hangs on it as properties, which its copies take along.
+/// Times are sample frames; a clip covers [start, end) and plays its content from the content in-point on. It never
+/// ends before it starts: one that is cut down to less is empty. Application data hangs on it as properties, which its
+/// copies take along.
 ///
 /// Belongs to the main thread, which also hears its signals: a change made elsewhere is posted there. Times, z-order,
 /// busy and offline may be read on any thread.
@@ -51,7 +58,7 @@ public:
 
     // Place
     std::int64_t GetStartTime() const { return mStartTime.load(std::memory_order_relaxed); }
-    std::int64_t GetEndTime() const { return GetStartTime() + GetDuration(); }
+    std::int64_t GetEndTime() const { return GetEnd(GetStartTime(), GetDuration()); }
     std::int64_t GetDuration() const { return mDuration.load(std::memory_order_relaxed); }
     std::int64_t GetContentInPoint() const { return mContentInPoint.load(std::memory_order_relaxed); }
     bool IsOverlappingRange(std::int64_t inStart, std::int64_t inLength) const {
@@ -68,7 +75,19 @@ public:
     virtual std::int64_t GetContentDuration() const { return 0; }
     /// Among overlapping clips of a track the higher one is in front.
     std::int32_t GetZOrder() const { return mZOrder.load(std::memory_order_relaxed); }
-    void SetZOrder(std::int32_t inZOrder) { mZOrder.store(inZOrder, std::memory_order_relaxed); }
+    void SetZOrder(std::int32_t inZOrder);
+    /// Where it was put on a track last, among all clips. Decides between clips that nothing else tells apart.
+    std::uint64_t GetPlacement() const { return mPlacement.load(std::memory_order_relaxed); }
+
+    // For the containers that hold the clip, which hear of each new end and z-order.
+    using Container = std::shared_ptr<WeakLink<ClipContainer>>;
+    struct Extent {
+        std::int64_t end;
+        std::int32_t zOrder;
+    };
+    Extent GetExtent() const { return {GetEndTime(), GetZOrder()}; }
+    void JoinContainer(const Container& inContainer);
+    void LeaveContainer(const Container& inContainer);  ///< once, where it has joined twice
 
     // Takes: in-points into one content, of which one is heard
     virtual void AddTake(std::int64_t inContentInPoint);
@@ -156,18 +175,27 @@ protected:
     void SendClipTrimmedSignal(bool inAtStart, std::int64_t inAmount);
     void NotifyPropertyChanged(const Key& inKey, const Paths& inPaths) override;
 
-    /// Start or length have changed; before anybody is told.
+    /// Start or length have changed; before the signals.
     virtual void OnPlaceChanged() {}
     /// Before anybody knows the clip: raises nothing.
     void InitializePlace(std::int64_t inStart, std::int64_t inEnd, std::int64_t inContentInPoint);
 
 private:
+    static std::int64_t GetEnd(std::int64_t inStart, std::int64_t inDuration) {
+        constexpr std::int64_t kLatest = std::numeric_limits<std::int64_t>::max();
+        return inStart > kLatest - inDuration ? kLatest : inStart + inDuration;
+    }
+    void SetPlace(std::int64_t inStart, std::int64_t inDuration);
+    void TellContainers(const Extent& inOld);
+
     const boost::intrusive_ptr<DirtyState> mPreRenderDirtyState;
     // The length, not the end: a move then changes one number, and no other thread sees a clip of a wrong length.
     std::atomic<std::int64_t> mStartTime{0};
     std::atomic<std::int64_t> mDuration{0};
     std::atomic<std::int64_t> mContentInPoint{0};
     std::atomic<std::int32_t> mZOrder{0};
+    std::atomic<std::uint64_t> mPlacement{0};
+    std::vector<Container> mContainers;
     std::atomic<bool> mBusy{false};
     std::atomic<bool> mOffline{false};
     bool mSuspendClipChanged = false;
@@ -194,5 +222,7 @@ private:
 };
 
 bool LessByStartTime(const Clip::Ptr& inLeft, const Clip::Ptr& inRight);
+/// What lies in front, for all who ask: from the back to the front. By z-order, then start, end and placement.
+bool ClipStackingLess(const Clip::Ptr& inLeft, const Clip::Ptr& inRight);
 
 }  // namespace vtb

@@ -7,8 +7,10 @@
 #include <boost/thread/lock_types.hpp>
 
 #include <algorithm>
+#include <functional>
 #include <limits>
-#include <tuple>
+#include <queue>
+#include <utility>
 
 namespace vtb {
 namespace {
@@ -25,14 +27,6 @@ private:
     const boost::unique_lock<boost::recursive_mutex> mLock;
 };
 
-/// From the back to the front.
-bool ClipStackingLess(const ClipContainer::ClipPtr& inLeft, const ClipContainer::ClipPtr& inRight) {
-    const auto key = [](const Clip& inClip) {
-        return std::tuple(inClip.GetZOrder(), inClip.GetStartTime(), inClip.GetEndTime());
-    };
-    return key(*inLeft) < key(*inRight);
-}
-
 /// In the range of the clips that start when this one does.
 template <class Map>
 auto FindInMap(Map& ioClips, const ClipContainer::ClipPtr& inClip) {
@@ -43,16 +37,19 @@ auto FindInMap(Map& ioClips, const ClipContainer::ClipPtr& inClip) {
 
 }  // namespace
 
-ClipContainer::ClipContainer() = default;
+ClipContainer::ClipContainer() : mContainerLink(std::make_shared<WeakLink<ClipContainer>>(*this)) {}
 
 // A copied track can end on the worker that rendered it.
 ClipContainer::~ClipContainer() {
+    mContainerLink->Cut();
     ThreadUtils::ReleaseOnUIThread(mClips);
 }
 
 bool ClipContainer::AddClip(ClipPtr inClip) {
     const Lock lock(mLock);
     mClips.emplace(inClip->GetStartTime(), inClip);
+    AddExtent(inClip->GetExtent());
+    inClip->JoinContainer(mContainerLink);
     OnClipAdded(inClip);
     return true;
 }
@@ -62,6 +59,8 @@ bool ClipContainer::RemoveClip(ClipPtr inClip) {
     const auto found = FindClipIter(inClip);
     if (found == mClips.end()) return false;
     mClips.erase(found);
+    inClip->LeaveContainer(mContainerLink);
+    RemoveExtent(inClip->GetExtent());
     OnClipRemoved(inClip);
     return true;
 }
@@ -74,6 +73,22 @@ bool ClipContainer::MoveClip(const ClipPtr& inClip, std::int64_t inStart) {
     clip->MoveTo(inStart);
     AddClip(clip);
     return true;
+}
+
+void ClipContainer::OnExtentChanged(const Clip::Extent& inOld, const Clip::Extent& inNew) {
+    const Lock lock(mLock);
+    RemoveExtent(inOld);
+    AddExtent(inNew);
+}
+
+void ClipContainer::AddExtent(const Clip::Extent& inExtent) {
+    mEnds.insert(inExtent.end);
+    mZOrders.insert(inExtent.zOrder);
+}
+
+void ClipContainer::RemoveExtent(const Clip::Extent& inExtent) {
+    if (const auto end = mEnds.find(inExtent.end); end != mEnds.end()) mEnds.erase(end);
+    if (const auto zOrder = mZOrders.find(inExtent.zOrder); zOrder != mZOrders.end()) mZOrders.erase(zOrder);
 }
 
 void ClipContainer::OnClipAdded(ClipPtr) {}
@@ -111,9 +126,7 @@ bool ClipContainer::Empty() const {
 
 std::int64_t ClipContainer::GetDuration() const {
     const Lock lock(mLock);
-    std::int64_t end = 0;
-    for (const auto& [start, clip] : mClips) end = std::max(end, clip->GetEndTime());
-    return end;
+    return mEnds.empty() ? 0 : std::max<std::int64_t>(*mEnds.rbegin(), 0);
 }
 
 void ClipContainer::GetClips(ClipVector& outClips) const {
@@ -154,9 +167,7 @@ bool ClipContainer::IsClipInRange(const ClipPtr& inClip, std::int64_t inStart, s
 // ---- Stacking
 
 std::int32_t ClipContainer::GetMaxZOrder() const {
-    std::int32_t highest = -1;
-    for (const auto& [start, clip] : mClips) highest = std::max(highest, clip->GetZOrder());
-    return highest;
+    return mZOrders.empty() ? -1 : std::max(*mZOrders.rbegin(), -1);
 }
 
 bool ClipContainer::IsClipAtBack(const ClipPtr& inClip) const {
@@ -168,20 +179,57 @@ bool ClipContainer::IsClipAtFront(const ClipPtr& inClip) const {
 }
 
 bool ClipContainer::AreClipsAtFront(const ClipSet& inClips, bool inOverlappingOnly) const {
+    const Lock lock(mLock);
+    if (inOverlappingOnly) return !IsAnyCovered(inClips);
     std::int32_t lowest = std::numeric_limits<std::int32_t>::max();
     for (const ClipPtr& clip : inClips) lowest = std::min(lowest, clip->GetZOrder());
-
-    const auto isAbove = [&](const Clip& inOther) {
-        if (!inOverlappingOnly) return inOther.GetZOrder() > lowest;
-        return std::any_of(inClips.begin(), inClips.end(), [&](const ClipPtr& inClip) {
-            return inClip->GetZOrder() < inOther.GetZOrder() &&
-                   inClip->IsOverlappingRange(inOther.GetStartTime(), inOther.GetDuration());
-        });
-    };
-    const Lock lock(mLock);
     return std::none_of(mClips.begin(), mClips.end(), [&](const auto& inEntry) {
-        return !inClips.contains(inEntry.second) && isAbove(*inEntry.second);
+        return inEntry.second->GetZOrder() > lowest && !inClips.contains(inEntry.second);
     });
+}
+
+/// Goes through all clips by their starts. Of those that have begun only the highest and the lowest matter, and once
+/// one has ended it never counts again.
+bool ClipContainer::IsAnyCovered(const ClipSet& inClips) const {
+    using Begun = std::pair<std::int32_t, std::int64_t>;  // z-order and end
+    std::priority_queue<Begun> others;
+    std::priority_queue<Begun, std::vector<Begun>, std::greater<>> given;
+    const auto dropEnded = [](auto& ioClips, std::int64_t inTime) {
+        while (!ioClips.empty() && ioClips.top().second <= inTime) ioClips.pop();
+    };
+    const auto isCovered = [&](const Clip& inClip) {
+        dropEnded(others, inClip.GetStartTime());
+        given.emplace(inClip.GetZOrder(), inClip.GetEndTime());
+        return !others.empty() && others.top().first > inClip.GetZOrder();
+    };
+    const auto covers = [&](const Clip& inClip) {
+        dropEnded(given, inClip.GetStartTime());
+        others.emplace(inClip.GetZOrder(), inClip.GetEndTime());
+        return !given.empty() && given.top().first < inClip.GetZOrder();
+    };
+    ClipVector clips(inClips.begin(), inClips.end());
+    std::sort(clips.begin(), clips.end(), LessByStartTime);
+    auto next = clips.begin();
+    for (const auto& [start, clip] : mClips) {
+        if (inClips.contains(clip)) continue;
+        for (; next != clips.end() && (*next)->GetStartTime() <= start; ++next)
+            if (isCovered(**next)) return true;
+        if (covers(*clip)) return true;
+    }
+    return std::any_of(next, clips.end(), [&](const ClipPtr& inClip) { return isCovered(*inClip); });
+}
+
+ClipContainer::ClipSet ClipContainer::ExtractClips(ClipSet& ioClips) const {
+    const Lock lock(mLock);
+    ClipSet found;
+    const auto take = [&](const ClipPtr& inClip) { found.insert(ioClips.extract(inClip)); };
+    if (ioClips.size() > mClips.size()) {
+        for (const auto& [start, clip] : mClips) take(clip);
+    } else {
+        for (const ClipPtr& clip : ClipVector(ioClips.begin(), ioClips.end()))
+            if (FindClip(clip)) take(clip);
+    }
+    return found;
 }
 
 void ClipContainer::MakeZOrdersUnique() {

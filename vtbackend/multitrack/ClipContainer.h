@@ -1,18 +1,19 @@
 #pragma once
 
+#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/multitrack/Clip.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 #include <boost/thread/recursive_mutex.hpp>
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <set>
 #include <vector>
 
 namespace vtb {
-
-class Clip;
 
 /// The clips of one track, ordered by their start; among equal starts the one that was added last comes last.
 ///
@@ -42,6 +43,8 @@ public:
     /// Takes the clip out, moves it and adds it again. True also when it was not there, and was left alone.
     virtual bool MoveClip(const ClipPtr& inClip, std::int64_t inStart);
     virtual std::int64_t GetDuration() const;  ///< the end of the clip that reaches furthest, at least 0
+    /// Of a clip in here; from the clip itself.
+    void OnExtentChanged(const Clip::Extent& inOld, const Clip::Extent& inNew);
 
     boost::intrusive_ptr<SafeIteratorAccessToken> GetSafeIteratorAccessToken();
     // With a token, or on the thread that edits.
@@ -66,6 +69,8 @@ public:
     bool IsClipAtFront(const ClipPtr& inClip) const;
     /// Whether no other clip lies above the lowest of these; with inOverlappingOnly, none above one that it overlaps.
     bool AreClipsAtFront(const ClipSet& inClips, bool inOverlappingOnly) const;
+    /// Takes those of the clips that are in here out of the set, and returns them.
+    ClipSet ExtractClips(ClipSet& ioClips) const;
     /// Gives the clips the z-orders 0, 1, 2 and so on, from the back to the front. On the thread that edits.
     void MakeZOrdersUnique();
 
@@ -78,8 +83,16 @@ protected:
     /// For what derived tracks read and change together with the clips.
     boost::recursive_mutex& GetClipLock() const { return mLock; }
 
+    const Clip::Container mContainerLink;  ///< for the clips. Derived tracks that end on any thread cut it first, too
+
 private:
+    void AddExtent(const Clip::Extent& inExtent);
+    void RemoveExtent(const Clip::Extent& inExtent);
+    bool IsAnyCovered(const ClipSet& inClips) const;
+
     ClipMap mClips;
+    std::multiset<std::int64_t> mEnds;  ///< of all clips, as the next
+    std::multiset<std::int32_t> mZOrders;
     mutable boost::recursive_mutex mLock;
 };
 

@@ -82,6 +82,47 @@ TEST(ClipContainer, KnowsWhoLiesAboveWhom) {
     EXPECT_THAT((std::vector{a->GetZOrder(), b->GetZOrder(), c->GetZOrder()}), ElementsAre(1, 2, 3));
 }
 
+// It keeps its answers up to date while clips change, in it or before they come back.
+TEST(ClipContainer, AnswersAsIfItLookedAtAllClips) {
+    std::mt19937 random(1);
+    const auto pick = [&random](int inCount) { return static_cast<int>(random() % static_cast<unsigned>(inCount)); };
+    const boost::intrusive_ptr<Container> container(new Container);
+    ClipContainer::ClipVector clips;
+    for (int i = 0; i < 12; ++i) clips.push_back(MakeClip(pick(100), 100 + pick(100), pick(5)));
+    for (int step = 0; step < 2000; ++step) {
+        const Clip::Ptr clip = clips[static_cast<std::size_t>(pick(12))];
+        switch (pick(5)) {
+            case 0:
+                if (!container->RemoveClip(clip)) container->AddClip(clip);
+                break;
+            case 1:
+                container->MoveClip(clip, pick(200) - 50);
+                break;
+            case 2:
+                clip->SetEndTime(clip->GetStartTime() + 1 + pick(60));
+                break;
+            default:
+                clip->SetZOrder(pick(5));
+        }
+        std::int64_t end = 0;
+        std::int32_t highest = -1;
+        bool isCovered = false;
+        ClipContainer::ClipSet given;
+        for (const Clip::Ptr& present : GetClips(*container)) {
+            end = std::max(end, present->GetEndTime());
+            highest = std::max(highest, present->GetZOrder());
+            if (pick(3) == 0) given.insert(present);
+        }
+        for (const Clip::Ptr& below : given)
+            for (const Clip::Ptr& above : GetClips(*container))
+                isCovered |= !given.contains(above) && above->GetZOrder() > below->GetZOrder() &&
+                             above->IsOverlappingRange(below->GetStartTime(), below->GetDuration());
+        ASSERT_EQ(container->GetDuration(), end) << step;
+        ASSERT_EQ(container->GetMaxZOrder(), highest) << step;
+        ASSERT_EQ(container->AreClipsAtFront(given, true), !isCovered) << step;
+    }
+}
+
 // What readers rely on: under a token nothing moves, and each clip stands where it says.
 TEST(ClipContainerThreads, ReadersSeeWholeClipsInOrder) {
     const boost::intrusive_ptr<Container> container(new Container);

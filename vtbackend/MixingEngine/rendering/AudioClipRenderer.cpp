@@ -318,6 +318,7 @@ bool AudioClipRenderer::GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosit
 }
 
 bool AudioClipRenderer::HasWork(const State& inState, const Block& inBlock) const {
+    if (inState.end <= inState.start) return false;
     const std::int64_t workStart = inState.start - inState.initialDelay;
     const auto hasWork = [&](std::int64_t inStart, std::int64_t inEnd) {
         return inStart < inEnd && inStart < inState.end && inEnd > workStart;

@@ -10,8 +10,8 @@ namespace vtb {
 
 ClipRendererList::ClipRendererList(std::vector<AudioClipRenderer::Ptr> inRenderers)
     : mRenderers(std::move(inRenderers)) {
-    std::stable_sort(mRenderers.begin(), mRenderers.end(), [](const auto& inLeft, const auto& inRight) {
-        return inLeft->GetClip()->GetZOrder() < inRight->GetClip()->GetZOrder();
+    std::sort(mRenderers.begin(), mRenderers.end(), [](const auto& inLeft, const auto& inRight) {
+        return ClipStackingLess(inLeft->GetClip(), inRight->GetClip());
     });
     for (std::uint32_t i = 0; i < mRenderers.size(); ++i)
         mSpans.push_back({mRenderers[i]->GetWorkStart(), mRenderers[i]->GetWorkEnd(), i, 0});

@@ -19,7 +19,7 @@ class ClipRendererList : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<ClipRendererList>;
 
-    /// Sorts them by the z-order of their clips, from the back to the front.
+    /// Sorts them as their clips lie, from the back to the front.
     explicit ClipRendererList(std::vector<AudioClipRenderer::Ptr> inRenderers);
 
     bool IsEmpty() const { return mRenderers.empty(); }
