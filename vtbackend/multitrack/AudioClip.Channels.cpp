@@ -26,6 +26,7 @@ void FitComponent(boost::intrusive_ptr<Component>& ioComponent, const AudioForma
     const boost::intrusive_ptr<Component> component(new Component(inFormat));
     if (ioComponent) {
         component->Copy(ioComponent);
+        component->SetGuid(ioComponent->GetGuid());  // stored automation names it
         component->SetAudioFormat(inFormat);
     }
     ioComponent = component;
@@ -48,7 +49,7 @@ void AudioClip::UpdateForAudioFormat(const AudioFormat& inFormat) {
     FitFade(mFadeInComponent, inFormat, replace, {.fadeIn = true});
     FitFade(mFadeOutComponent, inFormat, replace, {.start = GetDuration(), .end = GetDuration()});
     for (StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
-        for (auto& [neighbour, fade] : *fades) FitFade(fade, inFormat, replace, {});
+        for (auto& [neighbour, fade] : *fades) FitFade(fade.component, inFormat, replace, {});
 
     const boost::intrusive_ptr<AudioFilterComponentRack> rack =
         mRack ? mRack : boost::intrusive_ptr<AudioFilterComponentRack>(new AudioFilterComponentRack(inFormat));
@@ -62,7 +63,7 @@ void AudioClip::UpdateForAudioFormat(const AudioFormat& inFormat) {
 void AudioClip::SetAudioFormat(const AudioFormat& inFormat) {
     mSourceFormat.Set(inFormat);
     mFormat.Set(inFormat);
-    if (ApplyChannelMap() == MapResult::kNone) UpdateForAudioFormat(inFormat);
+    if (ApplyChannelChoice() == MapResult::kNone) UpdateForAudioFormat(inFormat);
 }
 
 void AudioClip::SetOutputAudioFormat(const AudioFormat& inFormat) {
@@ -70,7 +71,9 @@ void AudioClip::SetOutputAudioFormat(const AudioFormat& inFormat) {
     mOutputFormat = inFormat;
     const std::uint64_t channels = GetAudioFormat().GetChannelCount();
     if (mOutputFormat.GetChannelCount() == 2 && (channels == 1 || channels == 2)) {
+        const vidavad::utility::Guid id = mPanComponent->GetGuid();
         mPanComponent = mPanComponent->Clone();
+        mPanComponent->SetGuid(id);
         mPanComponent->SetOutputFormat(mOutputFormat);
         mPanComponent->SetAudioFormat(GetAudioFormat());
         mPanComponent->SetAutomationModeOnAllParameters(mAutomationMode);
@@ -111,39 +114,47 @@ bool AudioClip::HasSourceChannel(int inChannel) const {
     return inChannel >= 0 && static_cast<std::uint64_t>(inChannel) < GetSourceAudioFormat().GetChannelCount();
 }
 
-bool AudioClip::DoesChannelMapFit() const {
-    const ChannelMap& map = GetChannelMap();
-    return std::all_of(map.begin(), map.end(),
+bool AudioClip::DoesSourceHave(const ChannelMap& inMap) const {
+    return std::all_of(inMap.begin(), inMap.end(),
                        [this](const auto& inEntry) { return HasSourceChannel(inEntry.second); });
 }
 
 void AudioClip::SetChannelMap(const ChannelMap& inMap) {
-    mChannelMap.Set(inMap);
-    const MapResult result = ApplyChannelMap();
-    if (result == MapResult::kKeptForLater) return;
+    mChannelChoice.map = inMap;
+    if (UpdateChannels() == MapResult::kNone) mChannelChoice = {};
+}
+
+void AudioClip::CopyChannelsFrom(const AudioClip& inSource) {
+    mChannelChoice = inSource.mChannelChoice;
+    UpdateChannels();
+}
+
+AudioClip::MapResult AudioClip::UpdateChannels() {
+    const MapResult result = ApplyChannelChoice();
+    if (result == MapResult::kKeptForLater) return result;
     if (result == MapResult::kNone) {
         const AudioFormat& source = GetSourceAudioFormat();
-        if (GetAudioFormat() == source && (!mVolumeComponent || mVolumeComponent->GetAudioFormat() == source)) return;
+        if (GetAudioFormat() == source && (!mVolumeComponent || mVolumeComponent->GetAudioFormat() == source))
+            return result;
         UpdateForAudioFormat(source);
         mFormat.Set(source);
     }
     const bool isOnTrack = mOutputFormat.GetChannelCount() != 0;
-    if (!isOnTrack) return;
-    ResetOutput();
-    SendFormatChangedSignal();
+    if (isOnTrack) {
+        ResetOutput();
+        SendFormatChangedSignal();
+    }
+    return result;
 }
 
-AudioClip::MapResult AudioClip::ApplyChannelMap() {
-    const ChannelMap& map = GetChannelMap();
-    if (map.empty()) return MapResult::kNone;
+AudioClip::MapResult AudioClip::ApplyChannelChoice() {
+    const ChannelMap& map = mChannelChoice.map;
     AudioFormat format = GetSourceAudioFormat();
-    const bool areKeysComplete = map.rbegin()->first == map.size() - 1;
-    const bool canFit = areKeysComplete && map.size() <= format.GetChannelCount();
-    if (canFit && !DoesChannelMapFit() && IsOffline()) return MapResult::kKeptForLater;
-    if (!canFit || !DoesChannelMapFit()) {
-        mChannelMap.Set({});
-        return MapResult::kNone;
-    }
+    const bool canFit = !map.empty() && map.rbegin()->first == map.size() - 1 && map.size() <= format.GetChannelCount();
+    const bool fits = canFit && DoesSourceHave(map);
+    const bool isKept = canFit && !fits && IsOffline();
+    mChannelMap.Set(fits || isKept ? map : ChannelMap());
+    if (!fits) return isKept ? MapResult::kKeptForLater : MapResult::kNone;
     zodedezezuriz::AudioChannelLayout layout;
     for (const auto& [channel, sourceChannel] : map)
         layout.push_back(format.GetChannelDescription(static_cast<std::uint64_t>(sourceChannel)));
@@ -161,13 +172,21 @@ void AudioClip::SetPartialSourceChannels(const ChannelList& inChannels) {
         map.emplace(channel, static_cast<int>(inChannels[channel]));
         isWholeSource = isWholeSource && inChannels[channel] == channel;
     }
-    mPartialSourceChannels = isWholeSource ? ChannelList() : inChannels;
+    mChannelChoice.isPartial = !isWholeSource;
     SetChannelMap(map);
+}
+
+AudioClip::ChannelList AudioClip::GetPartialSourceChannels() const {
+    ChannelList channels;
+    if (HasPartialSourceChannels())
+        for (const auto& [channel, sourceChannel] : mChannelChoice.map)
+            channels.push_back(static_cast<std::size_t>(sourceChannel));
+    return channels;
 }
 
 void AudioClip::ClearPartialSourceChannels() {
     if (!HasPartialSourceChannels()) return;
-    mPartialSourceChannels.clear();
+    mChannelChoice = {};
     mChannelMap.Set({});
 }
 

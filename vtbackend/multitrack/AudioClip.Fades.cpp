@@ -61,12 +61,12 @@ void AudioClip::SetStackFadeOutParams(const Ptr& inNeighbour, const FadeParamete
 }
 
 void AudioClip::SetStackFade(StackFades& ioFades, const Ptr& inNeighbour, const FadeParameters& inParameters) {
-    FadePtr& fade = ioFades[inNeighbour.get()];
+    FadePtr& fade = ioFades[inNeighbour->mLink].component;
     const bool isNew = !fade;
     if (isNew) fade = new AudioFadeComponent(GetAudioFormat());
     fade->SetFadeParams(inParameters);
     if (isNew) {
-        UpdateLinkTo(inNeighbour.get());
+        UpdateLinkTo(inNeighbour);
         Raise(*this, mFadesChanged);
         SendClipChangedSignal(false);
     }
@@ -82,20 +82,20 @@ bool AudioClip::GetStackFadeOutParams(const Ptr& inNeighbour, FadeParameters& ou
 }
 
 bool AudioClip::GetStackFade(const StackFades& inFades, const Ptr& inNeighbour, FadeParameters& outParameters) {
-    const auto found = inFades.find(inNeighbour.get());
+    const auto found = inFades.find(inNeighbour->mLink);
     if (found == inFades.end()) return false;
-    outParameters = found->second->GetFadeParams();
+    outParameters = found->second.component->GetFadeParams();
     return true;
 }
 
 void AudioClip::GetStackFadeInParams(std::vector<FadeParameters>& outParameters) const {
-    for (const auto& [neighbour, fade] : mStackFadeIns) outParameters.push_back(fade->GetFadeParams());
+    for (const auto& [neighbour, fade] : mStackFadeIns) outParameters.push_back(fade.component->GetFadeParams());
     std::sort(outParameters.begin(), outParameters.end(),
               [](const FadeParameters& inLeft, const FadeParameters& inRight) { return inLeft.end > inRight.end; });
 }
 
 void AudioClip::GetStackFadeOutParams(std::vector<FadeParameters>& outParameters) const {
-    for (const auto& [neighbour, fade] : mStackFadeOuts) outParameters.push_back(fade->GetFadeParams());
+    for (const auto& [neighbour, fade] : mStackFadeOuts) outParameters.push_back(fade.component->GetFadeParams());
     std::sort(outParameters.begin(), outParameters.end(),
               [](const FadeParameters& inLeft, const FadeParameters& inRight) { return inLeft.start < inRight.start; });
 }
@@ -109,13 +109,13 @@ void AudioClip::RemoveStackFadeOutParams(const Ptr& inNeighbour) {
 }
 
 void AudioClip::RemoveStackFade(StackFades& ioFades, const Ptr& inNeighbour) {
-    if (inNeighbour && !ioFades.contains(inNeighbour.get())) return;
+    if (inNeighbour && !ioFades.contains(inNeighbour->mLink)) return;
     StackFades removed;
     if (inNeighbour)
-        removed.insert(ioFades.extract(inNeighbour.get()));
+        removed.insert(ioFades.extract(inNeighbour->mLink));
     else
         removed.swap(ioFades);
-    for (const auto& [neighbour, fade] : removed) UpdateLinkTo(neighbour);
+    for (const auto& [neighbour, fade] : removed) UpdateLinkTo(neighbour->Get());
     Raise(*this, mFadesChanged);
     SendClipChangedSignal(false);
 }
@@ -123,7 +123,8 @@ void AudioClip::RemoveStackFade(StackFades& ioFades, const Ptr& inNeighbour) {
 std::vector<AudioClip::Ptr> AudioClip::GetStackFadeNeighbours() const {
     std::set<Ptr> neighbours;
     for (const StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
-        for (const auto& [neighbour, fade] : *fades) neighbours.insert(neighbour);
+        for (const auto& [neighbour, fade] : *fades) neighbours.insert(neighbour->Get());
+    neighbours.erase(nullptr);
     return {neighbours.begin(), neighbours.end()};
 }
 
@@ -132,10 +133,11 @@ void AudioClip::GetFadeComponents(std::vector<FadePtr>& outFades, std::int32_t i
     if (mFadeInComponent) outFades.push_back(mFadeInComponent);
     for (const StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
         for (const auto& [neighbour, fade] : *fades) {
-            const FadeParameters parameters = fade->GetFadeParams();
+            const FadeParameters parameters = fade.component->GetFadeParams();
             const bool isOnClip = parameters.start < GetDuration() && parameters.end >= 0;
-            const bool counts = inZOrderLimit < 0 || neighbour->GetZOrder() > inZOrderLimit;
-            if (isOnClip && counts) outFades.push_back(fade);
+            const Ptr clip = neighbour->Get();
+            const std::int32_t zOrder = clip ? clip->GetZOrder() : fade.zOrder;
+            if (isOnClip && (inZOrderLimit < 0 || zOrder > inZOrderLimit)) outFades.push_back(fade.component);
         }
     if (mFadeOutComponent) outFades.push_back(mFadeOutComponent);
 }
@@ -143,55 +145,109 @@ void AudioClip::GetFadeComponents(std::vector<FadePtr>& outFades, std::int32_t i
 // ---- Links to other clips
 
 void AudioClip::SetHeadCrossfadeClip(const Ptr& inClip) {
-    UpdateLinkTo(std::exchange(mHeadCrossfadeClip, inClip.get()));
-    UpdateLinkTo(mHeadCrossfadeClip);
-    UpdateCrossfades();
+    SetCrossfade(mHeadCrossfade, inClip);
 }
 
 void AudioClip::SetTailCrossfadeClip(const Ptr& inClip) {
-    UpdateLinkTo(std::exchange(mTailCrossfadeClip, inClip.get()));
-    UpdateLinkTo(mTailCrossfadeClip);
+    SetCrossfade(mTailCrossfade, inClip);
+}
+
+void AudioClip::SetCrossfade(Crossfade& ioCrossfade, const Ptr& inClip) {
+    const Ptr old = ioCrossfade.GetClip();
+    ioCrossfade.other = inClip ? inClip->mLink : nullptr;
+    UpdateLinkTo(old);
+    UpdateLinkTo(inClip);
     UpdateCrossfades();
 }
 
-bool AudioClip::RefersTo(AudioClip* inClip) const {
-    return mHeadCrossfadeClip == inClip || mTailCrossfadeClip == inClip || mStackFadeIns.contains(inClip) ||
+bool AudioClip::RefersTo(const Link& inClip) const {
+    return mHeadCrossfade.other == inClip || mTailCrossfade.other == inClip || mStackFadeIns.contains(inClip) ||
            mStackFadeOuts.contains(inClip);
 }
 
-void AudioClip::UpdateLinkTo(AudioClip* ioClip) {
-    if (!ioClip) return;
-    if (RefersTo(ioClip))
-        ioClip->mReferrers.insert(this);
+void AudioClip::UpdateLinkTo(const Ptr& inClip) {
+    if (!inClip) return;
+    if (RefersTo(inClip->mLink))
+        inClip->mReferrers.insert(mLink);
     else
-        ioClip->mReferrers.erase(this);
+        inClip->mReferrers.erase(mLink);
 }
 
-/// It ends, on whatever thread and with whatever locks held, so who hears the fades is told later.
-void AudioClip::ForgetClip(AudioClip* inClip) {
+/// For a clip that ends, on whatever thread lets go of it last. The others belong to the main thread.
+void AudioClip::LeaveLinkedClips() {
+    std::set<Link> others{mHeadCrossfade.other, mTailCrossfade.other};
+    for (const StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
+        for (const auto& [neighbour, fade] : *fades) others.insert(neighbour);
+    others.merge(mReferrers);
+    others.erase(nullptr);
+    if (others.empty()) return;
+    ThreadUtils::CallFunctionOnUIThread([others, ended = mLink] {
+        for (const Link& other : others)
+            if (const Ptr clip = other->Get()) clip->ForgetClip(ended);
+    });
+}
+
+/// It may end with any locks held, so who hears the fades is told later.
+void AudioClip::ForgetClip(const Link& inClip) {
+    mReferrers.erase(inClip);
     const std::size_t fades = mStackFadeIns.erase(inClip) + mStackFadeOuts.erase(inClip);
     if (fades > 0 && !mFadesChanged.empty())
         ThreadUtils::CallFunctionOnUIThread([clip = Ptr(this)] { clip->mFadesChanged(clip); }, true);
-    if (mHeadCrossfadeClip == inClip) mHeadCrossfadeClip = nullptr;
-    if (mTailCrossfadeClip == inClip) mTailCrossfadeClip = nullptr;
+    for (Crossfade* const crossfade : {&mHeadCrossfade, &mTailCrossfade})
+        if (crossfade->other == inClip) *crossfade = {};
     UpdateCrossfades();
 }
 
 void AudioClip::OnPlaceChanged() {
     UpdateCrossfades();
-    for (AudioClip* const clip : mReferrers) clip->UpdateCrossfades();
+    for (const Link& referrer : mReferrers)
+        if (const Ptr clip = referrer->Get()) clip->UpdateCrossfades();
 }
 
 // Playback reads them, and must not touch the neighbour.
 void AudioClip::UpdateCrossfades() {
+    if (const Ptr clip = GetHeadCrossfadeClip()) mHeadCrossfade.edge = clip->GetEndTime();
+    if (const Ptr clip = GetTailCrossfadeClip()) mTailCrossfade.edge = clip->GetStartTime();
     const FadeParameters fadeIn = GetFadeInParams(), fadeOut = GetFadeOutParams();
     std::int64_t headEnd = 0, tailStart = std::numeric_limits<std::int64_t>::max();
-    if (mHeadCrossfadeClip && HasFade(fadeIn))
-        headEnd = fadeIn.flag3 ? fadeIn.end : mHeadCrossfadeClip->GetEndTime() - GetStartTime();
-    if (mTailCrossfadeClip && HasFade(fadeOut))
-        tailStart = fadeOut.flag3 ? fadeOut.start : mTailCrossfadeClip->GetStartTime() - GetStartTime();
+    if (mHeadCrossfade.other && HasFade(fadeIn))
+        headEnd = fadeIn.flag3 ? fadeIn.end : mHeadCrossfade.edge - GetStartTime();
+    if (mTailCrossfade.other && HasFade(fadeOut))
+        tailStart = fadeOut.flag3 ? fadeOut.start : mTailCrossfade.edge - GetStartTime();
     mHeadCrossfadeEnd = headEnd;
     mTailCrossfadeStart = tailStart;
+}
+
+void AudioClip::CopyFadesFrom(const AudioClip& inSource, const boost::function<Ptr(const Ptr&)>& inGetCopy) {
+    const auto copyLink = [&](const Link& inOther) {
+        const Ptr other = inOther->Get(), copy = other ? inGetCopy(other) : nullptr;
+        if (copy) {
+            copy->mReferrers.insert(mLink);
+            return copy->mLink;
+        }
+        const Link cut = std::make_shared<WeakLink<AudioClip>>(*this);
+        cut->Cut();
+        return cut;
+    };
+    const auto copyCrossfade = [&](const Crossfade& inCrossfade) {
+        return Crossfade{inCrossfade.other ? copyLink(inCrossfade.other) : nullptr, inCrossfade.edge};
+    };
+    const auto copyStackFades = [&](const StackFades& inFades) {
+        StackFades copies;
+        for (const auto& [neighbour, fade] : inFades) {
+            const Ptr clip = neighbour->Get();
+            const FadePtr component(new AudioFadeComponent(GetAudioFormat()));
+            component->SetFadeParams(fade.component->GetFadeParams());
+            copies.emplace(copyLink(neighbour), StackFade{component, clip ? clip->GetZOrder() : fade.zOrder});
+        }
+        return copies;
+    };
+    mHeadCrossfade = copyCrossfade(inSource.mHeadCrossfade);
+    mTailCrossfade = copyCrossfade(inSource.mTailCrossfade);
+    mStackFadeIns = copyStackFades(inSource.mStackFadeIns);
+    mStackFadeOuts = copyStackFades(inSource.mStackFadeOuts);
+    SetFadeInParams(inSource.GetFadeInParams());
+    SetFadeOutParams(inSource.GetFadeOutParams());
 }
 
 // ---- Moves and trims
@@ -201,10 +257,10 @@ void AudioClip::MoveTo(std::int64_t inStart) {
     Clip::MoveTo(inStart);
     for (const StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
         for (const auto& [neighbour, fade] : *fades) {
-            FadeParameters parameters = fade->GetFadeParams();
+            FadeParameters parameters = fade.component->GetFadeParams();
             parameters.start += shift;
             parameters.end += shift;
-            fade->SetFadeParams(parameters);
+            fade.component->SetFadeParams(parameters);
         }
 }
 
@@ -213,17 +269,17 @@ void AudioClip::TrimStart(std::int64_t inAmount, bool inAdjustFades) {
     fadeIn.end = HasFade(fadeIn) ? std::max<std::int64_t>(fadeIn.end - inAmount, 0) : 0;
     fadeIn.start = 0;
     FadeParameters fadeOut = GetFadeOutParams();
-    fadeOut.end -= inAmount;
     fadeOut.start = std::max<std::int64_t>(fadeOut.start - inAmount, 0);
+    fadeOut.end = std::max(fadeOut.end - inAmount, fadeOut.start);
 
     // Kept with their components: a slot may change the maps.
     std::vector<std::pair<FadePtr, FadeParameters>> stackFades;
     for (const StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
         for (const auto& [neighbour, fade] : *fades) {
-            FadeParameters parameters = fade->GetFadeParams();
+            FadeParameters parameters = fade.component->GetFadeParams();
             parameters.start = std::max<std::int64_t>(parameters.start - inAmount, 0);
             parameters.end = std::max<std::int64_t>(parameters.end - inAmount, 0);
-            stackFades.emplace_back(fade, parameters);
+            stackFades.emplace_back(fade.component, parameters);
         }
 
     Clip::TrimStart(inAmount);
@@ -235,7 +291,7 @@ void AudioClip::TrimStart(std::int64_t inAmount, bool inAdjustFades) {
 }
 
 void AudioClip::TrimEnd(std::int64_t inAmount, bool inAdjustFades) {
-    const std::int64_t duration = GetDuration() + inAmount;
+    const std::int64_t duration = std::max<std::int64_t>(GetDuration() + inAmount, 0);
     FadeParameters fadeIn = GetFadeInParams();
     fadeIn.end = std::min(fadeIn.end, duration);
     FadeParameters fadeOut = GetFadeOutParams();

@@ -11,14 +11,13 @@
 
 namespace vtb {
 
-AudioClip::AudioClip() : mPanComponent(new AudioStereoPannerComponent(zodedezezuriz::AudioFormat())) {}
+AudioClip::AudioClip()
+    : mLink(std::make_shared<WeakLink<AudioClip>>(*this)),
+      mPanComponent(new AudioStereoPannerComponent(zodedezezuriz::AudioFormat())) {}
 
 AudioClip::~AudioClip() {
-    for (AudioClip* const clip : mReferrers) clip->ForgetClip(this);
-    for (AudioClip* const clip : {mHeadCrossfadeClip, mTailCrossfadeClip})
-        if (clip) clip->mReferrers.erase(this);
-    for (const StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
-        for (const auto& [clip, fade] : *fades) clip->mReferrers.erase(this);
+    mLink->Cut();
+    LeaveLinkedClips();
     if (mRack) mRack->SetOwner(nullptr);
     // A copy can end on the worker that rendered it.
     ThreadUtils::ReleaseOnUIThread(mOutputComponent, mPanComponent, mVolumeComponent, mMuteComponent, mFadeInComponent,

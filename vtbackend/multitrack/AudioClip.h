@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/core/PublishedValue.h"
+#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/layers/dsp/Stretch.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/automation/AutomationMode.h"
@@ -9,6 +10,7 @@
 #include "vtbackend/multitrack/Clip.h"
 #include "vtbackend/multitrack/ComponentSlotHost.h"
 
+#include <boost/function.hpp>
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -91,14 +93,15 @@ public:
     /// Of the track. Also brings the panner that it needs.
     void SetOutputAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
     virtual std::size_t GetChannelCount() const;
-    /// The keys count up from 0. A map that does not fit the source is dropped, but an offline clip keeps it.
+    /// The keys count up from 0. A map that does not fit the source is dropped, but an offline clip keeps it. One that
+    /// fits no more, because the source has lost channels, counts again when they are back.
     virtual void SetChannelMap(const ChannelMap& inMap);
     virtual std::size_t GetSourceChannel(std::size_t inChannel) const;
     void GetSourceChannels(ChannelList& outChannels) const;
     /// Uses only these channels of the source, in this order; the clip then has no others.
     void SetPartialSourceChannels(const ChannelList& inChannels);
-    const ChannelList& GetPartialSourceChannels() const { return mPartialSourceChannels; }
-    bool HasPartialSourceChannels() const { return !mPartialSourceChannels.empty(); }
+    ChannelList GetPartialSourceChannels() const;
+    bool HasPartialSourceChannels() const { return mChannelChoice.isPartial; }
     void ClearPartialSourceChannels();  ///< the format follows with the next map or format
 
     // Mute
@@ -139,12 +142,15 @@ public:
     void RemoveStackFadeInParams(const Ptr& inNeighbour);                          ///< null: of all neighbours
     void RemoveStackFadeOutParams(const Ptr& inNeighbour);
     std::vector<Ptr> GetStackFadeNeighbours() const;
+    /// Takes over all fades, crossfades and those of neighbours included, with the copies of the other clips in their
+    /// places. A clip that was not copied (null) stays for this one as it is now: its fades are heard all the same.
+    void CopyFadesFrom(const AudioClip& inSource, const boost::function<Ptr(const Ptr&)>& inGetCopy);
     /// The own fade-in, the stacked fades that lie on the clip, and the own fade-out. Neighbours count whose z-order is
     /// above the limit; all do below 0.
     void GetFadeComponents(std::vector<FadePtr>& outFades, std::int32_t inZOrderLimit) const;
     // Who it crossfades with. Whoever makes a crossfade tells both clips.
-    Ptr GetHeadCrossfadeClip() const { return mHeadCrossfadeClip; }
-    Ptr GetTailCrossfadeClip() const { return mTailCrossfadeClip; }
+    Ptr GetHeadCrossfadeClip() const { return mHeadCrossfade.GetClip(); }
+    Ptr GetTailCrossfadeClip() const { return mTailCrossfade.GetClip(); }
     void SetHeadCrossfadeClip(const Ptr& inClip);
     void SetTailCrossfadeClip(const Ptr& inClip);
     /// Where the crossfades end and begin, from the clip's start on: between them the clip hides those below it. On any
@@ -205,11 +211,14 @@ public:
     }
 
 protected:
+    using Link = std::shared_ptr<WeakLink<AudioClip>>;
+
     static constexpr std::uint32_t kStretchMode_Realtime = 1;
     static constexpr std::uint32_t kStretchMode_Rendered = 2;
 
     void SetAudioFilterComponentRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack);
     void CopyEditParametersFrom(const AudioClip& inSource);
+    void CopyChannelsFrom(const AudioClip& inSource);
     /// Brings the components into a format and makes those that are missing.
     void UpdateForAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
     /// Makes the panner anew, for another format of the clip.
@@ -218,34 +227,56 @@ protected:
     void SendFormatChangedSignal() { Raise(*this, mFormatChanged); }
     void SendRecordingDataAddedSignal(std::int64_t inPosition, std::int64_t inCount);
     const ChannelMap& GetChannelMap() const { return mChannelMap.Get(); }
-    bool DoesChannelMapFit() const;  ///< whether the source has all channels that it names
+    bool DoesChannelMapFit() const { return DoesSourceHave(GetChannelMap()); }
+
+    const Link mLink;  ///< for other clips and for slots. Derived clips cut it first, too
 
 private:
-    /// By neighbour. They are not owned: a clip that ends takes its entries out of the maps of others.
-    using StackFades = std::map<AudioClip*, FadePtr>;
+    // Other clips, which are not owned: one that ends is taken out, on the main thread. A link that was cut from the
+    // start stands for a clip that was not copied; what this one needs to know of it is kept beside the link.
+    struct StackFade {
+        FadePtr component;
+        std::int32_t zOrder = 0;
+    };
+    using StackFades = std::map<Link, StackFade>;  ///< by neighbour
+    struct Crossfade {
+        Ptr GetClip() const { return other ? other->Get() : nullptr; }
+        Link other;             ///< null: none
+        std::int64_t edge = 0;  ///< on the timeline, where the other clip ends or begins
+    };
     enum class MapResult { kApplied, kNone, kKeptForLater };
+    /// What the clip takes from its source, as somebody chose it. Map and format follow from it and the source's
+    /// format.
+    struct ChannelChoice {
+        ChannelMap map;          ///< empty: all
+        bool isPartial = false;  ///< the clip has no other channels
+    };
 
     void OnRackComponentsChanged() override;
     void OnDirtyChanged(bool inDirty) override;  ///< of the rack
     void UpdateInitialDelay();
     void SetMuteParameter(bool inMuted, bool inByUser);
     /// Without a map that fits it leaves the components alone.
-    MapResult ApplyChannelMap();
+    MapResult ApplyChannelChoice();
+    MapResult UpdateChannels();
     bool HasSourceChannel(int inChannel) const;
+    bool DoesSourceHave(const ChannelMap& inMap) const;
     void SetStackFade(StackFades& ioFades, const Ptr& inNeighbour, const FadeParameters& inParameters);
     static bool GetStackFade(const StackFades& inFades, const Ptr& inNeighbour, FadeParameters& outParameters);
     void RemoveStackFade(StackFades& ioFades, const Ptr& inNeighbour);
-    bool RefersTo(AudioClip* inClip) const;
+    void SetCrossfade(Crossfade& ioCrossfade, const Ptr& inClip);
+    bool RefersTo(const Link& inClip) const;
     /// After each change of what this clip has of another one, which may be null.
-    void UpdateLinkTo(AudioClip* ioClip);
-    void ForgetClip(AudioClip* inClip);
+    void UpdateLinkTo(const Ptr& inClip);
+    void LeaveLinkedClips();
+    void ForgetClip(const Link& inClip);
     void UpdateCrossfades();
 
     PublishedValue<zodedezezuriz::AudioFormat> mFormat;
     PublishedValue<zodedezezuriz::AudioFormat> mSourceFormat;
     zodedezezuriz::AudioFormat mOutputFormat;
-    PublishedValue<ChannelMap> mChannelMap;
-    ChannelList mPartialSourceChannels;
+    ChannelChoice mChannelChoice;
+    PublishedValue<ChannelMap> mChannelMap;  ///< the chosen one while the source has its channels, else empty
 
     boost::intrusive_ptr<AudioOutputComponent> mOutputComponent;
     boost::intrusive_ptr<AudioOutputComponent> mPanComponent;
@@ -255,11 +286,10 @@ private:
     FadePtr mFadeOutComponent;
     StackFades mStackFadeIns;
     StackFades mStackFadeOuts;
-    AudioClip* mHeadCrossfadeClip = nullptr;
-    AudioClip* mTailCrossfadeClip = nullptr;
+    Crossfade mHeadCrossfade, mTailCrossfade;
     std::atomic<std::int64_t> mHeadCrossfadeEnd{0};
     std::atomic<std::int64_t> mTailCrossfadeStart{std::numeric_limits<std::int64_t>::max()};
-    std::set<AudioClip*> mReferrers;  ///< the clips that crossfade with this one or have a stacked fade because of it
+    std::set<Link> mReferrers;  ///< the clips that crossfade with this one or have a stacked fade because of it
     boost::intrusive_ptr<AudioFilterComponentRack> mRack;
     boost::signals2::scoped_connection mRackLatencyConnection;
     std::atomic<std::int64_t> mInitialDelay{0};

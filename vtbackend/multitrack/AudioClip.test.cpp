@@ -12,6 +12,9 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+#include <limits>
+
 using namespace vtb;
 using namespace zodedezezuriz;
 using testing::ElementsAre;
@@ -28,6 +31,7 @@ AudioClip::Ptr MakeClip(std::uint64_t inChannels = 2, std::int64_t inStart = 0) 
     return clip;
 }
 
+constexpr std::int64_t kLatest = std::numeric_limits<std::int64_t>::max();
 using Range = std::pair<std::int64_t, std::int64_t>;
 Range GetRange(const FadeParameters& inFade) {
     return {inFade.start, inFade.end};
@@ -57,6 +61,25 @@ TEST(ClipFades, FollowTheTrimmedEdge) {
             clip->TrimEnd(c.amount);
         EXPECT_EQ(GetRange(clip->GetFadeInParams()), c.expectedFadeIn) << c.edge << c.amount;
         EXPECT_EQ(GetRange(clip->GetFadeOutParams()), c.expectedFadeOut) << c.edge << c.amount;
+    }
+}
+
+TEST(ClipPlace, NeverEndsBeforeItStarts) {
+    struct Case {
+        std::function<void(AudioClip&)> edit;
+        Range expected;
+    } const cases[] = {
+        {[](AudioClip& c) { c.TrimStart(300); }, {1300, 1300}},
+        {[](AudioClip& c) { c.TrimEnd(-201); }, {1000, 1000}},
+        {[](AudioClip& c) { c.SetEndTime(5); }, {1000, 1000}},
+        {[](AudioClip& c) { c.SetStartTime(5000); }, {5000, 5000}},
+        {[](AudioClip& c) { c.MoveTo(kLatest - 100); }, {kLatest - 100, kLatest}},
+    };
+    for (const Case& c : cases) {
+        const AudioClip::Ptr clip = MakeClip(2, 1000);
+        c.edit(*clip);
+        EXPECT_EQ(Range(clip->GetStartTime(), clip->GetEndTime()), c.expected);
+        EXPECT_GE(clip->GetDuration(), 0);
     }
 }
 

@@ -19,44 +19,6 @@ AudioClip* AsAudioClip(const ClipContainer::ClipPtr& inClip) {
     return dynamic_cast<AudioClip*>(inClip.get());
 }
 
-/// The neighbours of a clip that were copied with it, as copies. Others are left out.
-class ClipCopies {
-public:
-    void Add(const AudioClip::Ptr& inSource, const AudioClip::Ptr& inCopy) { mCopies.emplace(inSource, inCopy); }
-
-    /// The fades at an end where the clip meets others, which the copy of a single clip does not have. They are heard
-    /// also when the other clip has moved to another track.
-    void RestoreSharedFades() const {
-        for (const auto& [source, copy] : mCopies) {
-            copy->SetHeadCrossfadeClip(Find(source->GetHeadCrossfadeClip()));
-            copy->SetFadeInParams(source->GetFadeInParams());
-            copy->SetTailCrossfadeClip(Find(source->GetTailCrossfadeClip()));
-            copy->SetFadeOutParams(source->GetFadeOutParams());
-            CopyStackFades(*source, *copy);
-        }
-    }
-
-private:
-    AudioClip::Ptr Find(const AudioClip::Ptr& inSource) const {
-        const auto found = mCopies.find(inSource);
-        return found == mCopies.end() ? nullptr : found->second;
-    }
-
-    void CopyStackFades(const AudioClip& inSource, AudioClip& ioCopy) const {
-        for (const AudioClip::Ptr& neighbour : inSource.GetStackFadeNeighbours()) {
-            const AudioClip::Ptr copiedNeighbour = Find(neighbour);
-            if (!copiedNeighbour) continue;
-            FadeParameters parameters;
-            if (inSource.GetStackFadeInParams(neighbour, parameters))
-                ioCopy.SetStackFadeInParams(copiedNeighbour, parameters);
-            if (inSource.GetStackFadeOutParams(neighbour, parameters))
-                ioCopy.SetStackFadeOutParams(copiedNeighbour, parameters);
-        }
-    }
-
-    std::map<AudioClip::Ptr, AudioClip::Ptr> mCopies;
-};
-
 }  // namespace
 
 AudioClipTrack::Ptr AudioClipTrack::Create(const zodedezezuriz::AudioFormat& inFormat,
@@ -65,10 +27,7 @@ AudioClipTrack::Ptr AudioClipTrack::Create(const zodedezezuriz::AudioFormat& inF
 }
 
 AudioClipTrack::AudioClipTrack(const zodedezezuriz::AudioFormat& inFormat, const vidavad::UTF16String& inName)
-    : AudioTrack(inFormat),
-      mLink(std::make_shared<WeakLink<AudioClipTrack>>(*this)),
-      mRecordingFormat(inFormat),
-      mPreRenderState(new PreRenderState) {
+    : AudioTrack(inFormat), mRecordingFormat(inFormat), mPreRenderState(new PreRenderState) {
     mRequestConnection =
         mPreRenderState->ConnectRequestModeChange([this](bool inOn) { OnRequestPreRenderModeChanged(inOn); });
     mDirtyConnection =
@@ -78,7 +37,7 @@ AudioClipTrack::AudioClipTrack(const zodedezezuriz::AudioFormat& inFormat, const
 }
 
 AudioClipTrack::~AudioClipTrack() {
-    mLink->Cut();
+    mContainerLink->Cut();
 }
 
 // ---- Clips
@@ -116,12 +75,22 @@ void AudioClipTrack::UpdateContentMuteState(bool inContentMuted) {
     for (const ClipPtr& clip : clips) clip->SetMutedByTrack(inContentMuted);
 }
 
+void AudioClipTrack::AdoptClips(const ClipVector& inClips) const {
+    for (const ClipPtr& clip : inClips) {
+        if (!FindClip(clip)) continue;
+        if (AudioClip* const audioClip = AsAudioClip(clip)) audioClip->SetOutputAudioFormat(GetAudioFormat());
+        clip->SetMutedByTrack(IsSilenced());
+    }
+}
+
 void AudioClipTrack::OnClipAdded(ClipPtr inClip) {
     if (AudioClip* const clip = AsAudioClip(inClip)) clip->SetOutputAudioFormat(GetAudioFormat());
     SetPreRenderDirty(true);
-    mClipDirtyConnections[inClip] = inClip->GetPreRenderDirtyState()->ConnectChanged([link = mLink](bool inDirty) {
-        if (const Ptr track = inDirty ? link->Get() : nullptr) track->SetPreRenderDirty(true);
-    });
+    mClipDirtyConnections[inClip] =
+        inClip->GetPreRenderDirtyState()->ConnectChanged([link = mContainerLink](bool inDirty) {
+            const auto container = inDirty ? link->Get() : nullptr;
+            if (container) static_cast<AudioClipTrack&>(*container).SetPreRenderDirty(true);
+        });
 }
 
 void AudioClipTrack::OnClipRemoved(ClipPtr inClip) {
@@ -202,9 +171,15 @@ bool AudioClipTrack::ReadAudioData(std::int64_t inPosition, std::int64_t inCount
 // ---- Copies
 
 AudioTrack::Ptr AudioClipTrack::Clone() {
+    ClipVector clips;
+    GetClips(clips);
+    return CloneWithClips(clips);
+}
+
+AudioClipTrack::Ptr AudioClipTrack::CloneWithClips(const ClipVector& inClips) {
     const Ptr clone(new AudioClipTrack(GetAudioFormat(), GetName()));
     clone->Copy(this);
-    CloneClipsTo(*clone);
+    CopyClips(inClips, *clone);
     clone->SetPrefetchSourceID(GetPrefetchSourceID());
     clone->ArmForRecord(IsArmedForRecord());
     clone->SetInputMonitoringMode(GetInputMonitoringMode());
@@ -212,16 +187,18 @@ AudioTrack::Ptr AudioClipTrack::Clone() {
     return clone;
 }
 
-void AudioClipTrack::CloneClipsTo(AudioClipTrack& ioClone) const {
-    ClipVector clips;
-    GetClips(clips);
-    ClipCopies copies;
-    for (const ClipPtr& clip : clips) {
+void AudioClipTrack::CopyClips(const ClipVector& inClips, AudioClipTrack& ioClone) {
+    std::map<AudioClip::Ptr, AudioClip::Ptr> copies;
+    for (const ClipPtr& clip : inClips) {
         const ClipPtr copy = clip->CloneClip(false);
         ioClone.AddClip(copy);
-        if (AsAudioClip(clip)) copies.Add(AsAudioClip(clip), AsAudioClip(copy));
+        if (AsAudioClip(clip)) copies.emplace(AsAudioClip(clip), AsAudioClip(copy));
     }
-    copies.RestoreSharedFades();
+    const auto getCopy = [&copies](const AudioClip::Ptr& inClip) {
+        const auto found = copies.find(inClip);
+        return found == copies.end() ? nullptr : found->second;
+    };
+    for (const auto& [clip, copy] : copies) copy->CopyFadesFrom(*clip, getCopy);
 }
 
 }  // namespace vtb

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "vtbackend/core/InputMonitoringMode.h"
-#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/multitrack/AudioTrack.h"
 #include "vtbackend/multitrack/ClipContainer.h"
 
@@ -12,7 +11,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <vector>
 
 namespace vtb {
@@ -38,12 +36,16 @@ public:
 
     /// With copies of the clips, but without the pre-rendered file.
     AudioTrack::Ptr Clone() override;
+    Ptr CloneWithClips(const ClipVector& inClips);  ///< with copies of these clips of the track only
 
     virtual void GetAudioSourceSequenceClips(
         std::vector<boost::intrusive_ptr<AudioSourceSequenceClip>>& outClips) const;
     virtual void GetAudioClips(std::vector<boost::intrusive_ptr<AudioClip>>& outClips) const;
     std::int64_t GetDurationWithoutMuteClips() const;
     void UpdateContentMuteState(bool inContentMuted) override;
+    /// Gives clips of this track its format and muting again, after another track held them too: for a merge that is
+    /// given up (MultitrackSequence::CloneForClipsMerge).
+    void AdoptClips(const ClipVector& inClips) const;
 
     // Recording. Both signals are raised on the main thread, for unchanged values too.
     bool IsArmedForRecord() const { return mArmedForRecord; }
@@ -84,9 +86,8 @@ private:
     void OnPreRenderDirtyChanged(bool inDirty);
     template <class ClipType>
     void GetClipsOfType(std::vector<boost::intrusive_ptr<ClipType>>& outClips) const;
-    void CloneClipsTo(AudioClipTrack& ioClone) const;
+    static void CopyClips(const ClipVector& inClips, AudioClipTrack& ioClone);
 
-    const std::shared_ptr<WeakLink<AudioClipTrack>> mLink;  ///< for the slots at the clips, which the main thread edits
     std::atomic<std::int32_t> mPrefetchSourceID{-1};
     std::atomic<bool> mArmedForRecord{false};
     InputMonitoringMode mInputMonitoringMode = kInputMonitoringMode_Default;

@@ -154,6 +154,34 @@ TEST(DocumentClipThreads, AreReadWhileTheyAreEdited) {
     }
 }
 
+// A reader may be the last to let go of clips that were deleted, while the main thread edits those beside them.
+TEST(DocumentClipThreads, EndOnAnyThreadBesideNeighboursThatAreEdited) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({test::MakeNoise(kLength)});
+    const auto makeClip = [&](std::int64_t inStart) {
+        return AudioSourceSequenceClip::CreateClip(inStart, inStart + 500, 0, document->GetAudioFormat(), document);
+    };
+    const auto clip = makeClip(100);
+    for (int round = 0; round < 200; ++round) {
+        std::vector<AudioClip::Ptr> deleted;
+        for (std::int64_t i = 0; i < 5; ++i) deleted.push_back(makeClip(i));
+        for (const AudioClip::Ptr& neighbour : deleted) {
+            clip->SetStackFadeInParams(neighbour, {.end = 10, .fadeIn = true});
+            neighbour->SetTailCrossfadeClip(clip);
+        }
+        std::thread reader([taken = std::exchange(deleted, {})]() mutable { taken.clear(); });
+        const auto next = makeClip(300);
+        clip->SetStackFadeOutParams(next, {.start = 400, .end = 500});
+        clip->MoveTo(round);
+        std::vector<AudioClip::FadePtr> fades;
+        clip->GetFadeComponents(fades, 0);
+        clip->RemoveStackFadeOutParams(next);
+        reader.join();
+        store.Pump();
+        EXPECT_TRUE(clip->GetStackFadeNeighbours().empty());
+    }
+}
+
 // An edit of the document may reach a copy in the moment in which a worker lets go of it.
 TEST(DocumentClipThreads, CopiesEndOnWorkersWhileTheirDocumentIsEdited) {
     test::DocumentStore store;

@@ -18,8 +18,7 @@ namespace vtb {
 
 using zodedezezuriz::AudioFormat;
 
-AudioSourceSequenceClip::AudioSourceSequenceClip()
-    : mLink(std::make_shared<WeakLink<AudioSourceSequenceClip>>(*this)) {}
+AudioSourceSequenceClip::AudioSourceSequenceClip() = default;
 
 AudioSourceSequenceClip::~AudioSourceSequenceClip() {
     mLink->Cut();
@@ -104,6 +103,8 @@ void AudioSourceSequenceClip::SetTrueAudioSourceSequence(const DocumentPtr& inDo
     const bool canPlay = inDocument && inDocument->GetSampleRate() == GetAudioFormat().GetSampleRate();
     if (canPlay && !IsOffline() && HasPartialSourceChannels()) UseAllChannelsOf(*inDocument);
     ConnectToSequence();
+    SetPreRenderDirty(true);
+    SendClipChangedSignal(false);
     if (mTrueSequenceChanged) mTrueSequenceChanged(this);
 }
 
@@ -149,18 +150,18 @@ void AudioSourceSequenceClip::ConnectToSequence() {
     if (!DoesChannelMapFit()) SetChannelMap({});
 
     // The document lives on while a copy of the clip ends on a worker.
+    const auto getClip = [link = mLink] { return boost::static_pointer_cast<AudioSourceSequenceClip>(link->Get()); };
     mAudioChangedConnection = document->ConnectAudioChanged(
-        [link = mLink](const auto&, std::int64_t inPosition, std::int64_t inRemoved, std::int64_t inInserted) {
-            if (const Ptr clip = link->Get()) clip->OnAudioSourceSequenceChanged(inPosition, inRemoved, inInserted);
+        [getClip](const auto&, std::int64_t inPosition, std::int64_t inRemoved, std::int64_t inInserted) {
+            if (const Ptr clip = getClip()) clip->OnAudioSourceSequenceChanged(inPosition, inRemoved, inInserted);
         });
-    mFormatChangedConnection = document->ConnectSequenceFormatChanged(
-        [link = mLink](const auto&, const AudioFormat&, const AudioFormat& inNew) {
-            if (const Ptr clip = link->Get()) clip->OnAudioSourceSequenceFormatChanged(inNew);
+    mFormatChangedConnection =
+        document->ConnectSequenceFormatChanged([getClip](const auto&, const AudioFormat&, const AudioFormat& inNew) {
+            if (const Ptr clip = getClip()) clip->OnAudioSourceSequenceFormatChanged(inNew);
         });
-    mOfflineStatusConnection =
-        document->ConnectOfflineStatusChanged([link = mLink](const auto& inDocument, bool inOffline) {
-            if (const Ptr clip = link->Get()) clip->OnAudioSourceSequenceOfflineStatusChanged(inDocument, inOffline);
-        });
+    mOfflineStatusConnection = document->ConnectOfflineStatusChanged([getClip](const auto& inDocument, bool inOffline) {
+        if (const Ptr clip = getClip()) clip->OnAudioSourceSequenceOfflineStatusChanged(inDocument, inOffline);
+    });
 }
 
 void AudioSourceSequenceClip::DisconnectFromSequence() {
@@ -203,7 +204,7 @@ void AudioSourceSequenceClip::OnAudioSourceSequenceChanged(std::int64_t inPositi
     SetPreRenderDirty(true);
     mActiveDirty = true;
     mProxyDirty = true;
-    if (!isArmed) return SendClipChangedSignal(inRemoved != inInserted);
+    if (!isArmed) return SendClipChangedSignal(false);  // the clip lies where it lay
     const DocumentPtr document = GetActiveAudioSourceSequence();
     const bool isPunchedOut = HasPunchOut() || GetPunchedOutManually();
     if (!document || isPunchedOut || !GrowTo(document->GetDuration()))
@@ -315,10 +316,7 @@ Clip::Ptr AudioSourceSequenceClip::CloneClip(bool inProxies) {
     copy->SetLockedInTime(IsLockedInTime());
     copy->Select(IsSelected());
     // The channels first: the components bring the format that goes with them.
-    if (HasPartialSourceChannels())
-        copy->SetPartialSourceChannels(GetPartialSourceChannels());
-    else
-        copy->SetChannelMap(GetChannelMap());
+    copy->CopyChannelsFrom(*this);
     copy->CopyComponentsFrom(*this);
     copy->SetAutoCrossfadeAllowed(IsAutoCrossfadeAllowed());
     copy->SetLooped(IsLooped());

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/multitrack/AudioClip.h"
 
@@ -11,7 +10,6 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 
 namespace vtb {
 
@@ -117,7 +115,6 @@ private:
     void OnAudioSourceSequenceChanged(std::int64_t inPosition, std::int64_t inRemoved, std::int64_t inInserted);
     void OnAudioSourceSequenceFormatChanged(const zodedezezuriz::AudioFormat& inFormat);
 
-    const std::shared_ptr<WeakLink<AudioSourceSequenceClip>> mLink;  ///< for the slots at the document
     mutable vidavad::threads::RecursiveMutex mDocumentLock;
     Documents mDocuments;
     std::atomic<bool> mActiveDirty{false};

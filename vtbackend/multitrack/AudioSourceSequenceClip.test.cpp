@@ -127,6 +127,8 @@ TEST(DocumentClip, KeepsItsSettingsWhenItUsesOtherChannels) {
     clip->SetFadeInParams(fadeIn);
     const auto neighbour = MakeClip(test::MakeDocument(audio));
     clip->SetStackFadeOutParams(neighbour, {.start = 500, .end = 900});
+    const vidavad::utility::Guid volume = clip->GetVolumeComponent()->GetGuid(),
+                                 pan = clip->GetPanComponent()->GetGuid();
 
     for (const AudioClip::ChannelList& channels : {AudioClip::ChannelList{1}, {0, 1}, {1, 0}, {0}}) {
         EXPECT_EQ(CountCalls(clip->GetFormatChangedSignal(), [&] { clip->SetPartialSourceChannels(channels); }), 1);
@@ -144,6 +146,8 @@ TEST(DocumentClip, KeepsItsSettingsWhenItUsesOtherChannels) {
         EXPECT_EQ(Read(*clip, 0, kLength, channels.size())[0], audio[channels[0]]);
     }
     EXPECT_THAT(clip->GetPartialSourceChannels(), ElementsAre(0));
+    EXPECT_EQ(clip->GetVolumeComponent()->GetGuid(), volume) << "stored automation finds it";
+    EXPECT_EQ(clip->GetPanComponent()->GetGuid(), pan);
 }
 
 TEST(DocumentClip, FollowsItsDocument) {
@@ -169,6 +173,24 @@ TEST(DocumentClip, FollowsItsDocument) {
     document->SetNewFormat(MakeFormat(2), test::MakeSelection(MakeAudio(2)));
     EXPECT_EQ(clip->GetVolumeComponent()->GetAudioFormat().GetChannelCount(), 2u);
     EXPECT_TRUE(clip->GetOutputComponent());
+
+    // The undo of a conversion brings back the channel, for copies made meanwhile too.
+    document->SetNewFormat(MakeFormat(6), test::MakeSelection(MakeAudio(6)));
+    clip->SetPartialSourceChannels({4});
+    document->SetNewFormat(MakeFormat(2), test::MakeSelection(MakeAudio(2)));
+    EXPECT_EQ(clip->GetAudioFormat().GetChannelCount(), 2u);
+    const auto copy = boost::dynamic_pointer_cast<AudioSourceSequenceClip>(clip->CloneClip(false));
+    document->SetNewFormat(MakeFormat(6), test::MakeSelection(MakeAudio(6)));
+    for (const auto& returned : {clip, copy}) {
+        EXPECT_EQ(returned->GetAudioFormat().GetChannelCount(), 1u);
+        EXPECT_EQ(returned->GetSourceChannel(0), 4u);
+    }
+
+    // Another document is heard at once.
+    clip->SetPreRenderDirty(false);
+    EXPECT_GE(CountCalls(clip->GetClipChangedSignal(), [&] { clip->SetTrueAudioSourceSequence(document); }), 1);
+    EXPECT_TRUE(clip->IsPreRenderDirty());
+    document->SetNewFormat(MakeFormat(2), test::MakeSelection(MakeAudio(2)));
 
     // Also at once, when it was made for another format.
     const auto other = AudioSourceSequenceClip::CreateClip(0, 100, 0, MakeFormat(1), document);

@@ -192,12 +192,13 @@ void AudioTrack::AssignAudioSend(std::int32_t inIndex, std::int32_t inDestinatio
     if (!isInUse) return send.component->RemoveOutputComponent();
     send.component->SetOutputFormat(inFormat);
     send.component->SetAutomationModeOnAllParameters(mAutomationMode);
-    NameSideChain(sideChain.get(), GetSideChainName(inIndex));
+    NameSideChain(inIndex);
 }
 
-vidavad::UTF16String AudioTrack::GetSideChainName(std::int32_t inSend) const {
-    return vidavad::ZString("$$$/Multitrack/TrackSend/SideChainSourceName=@0 - Slot @1", GetName(),
-                            vidavad::utility::AsciiToUTF16(std::to_string(inSend + 1)));
+void AudioTrack::NameSideChain(std::int32_t inSend) const {
+    NameSideChain(GetAudioSendComponent(inSend)->GetSideChainComponent().get(),
+                  vidavad::ZString("$$$/Multitrack/TrackSend/SideChainSourceName=@0 - Slot @1", GetName(),
+                                   vidavad::utility::AsciiToUTF16(std::to_string(inSend + 1))));
 }
 
 void AudioTrack::NameSideChain(AudioComponent* inEffect, const vidavad::UTF16String& inName) {

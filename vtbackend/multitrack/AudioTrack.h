@@ -85,6 +85,7 @@ public:
     bool IsMute() const;
     virtual void SetMute(bool inMute);
     bool IsMuting() const;
+    bool IsSilenced() const { return IsMute() || IsMuting(); }
     virtual void SetMuting(bool inMuting);
     /// Hears whether the track is silent for either reason.
     virtual void UpdateContentMuteState(bool inContentMuted);
@@ -113,6 +114,7 @@ public:
     /// any.
     void AssignAudioSend(std::int32_t inIndex, std::int32_t inDestination, const zodedezezuriz::AudioFormat& inFormat,
                          boost::intrusive_ptr<AudioComponent> inSideChain);
+    void NameSideChain(std::int32_t inSend) const;  ///< shows the send's name at the effect that it feeds
     std::int32_t GetSelectedSend() const { return mSelectedSend; }
     void SetSelectedSend(std::int32_t inIndex) { mSelectedSend = inIndex; }
 
@@ -174,7 +176,6 @@ private:
     void OnEffectsRackDirtyStateChanged(bool inDirty);
     static bool IsSend(std::int32_t inIndex) { return inIndex >= 0 && inIndex < kSendCount; }
     static void NameSideChain(AudioComponent* inEffect, const vidavad::UTF16String& inName);
-    vidavad::UTF16String GetSideChainName(std::int32_t inSend) const;
     void CopySend(std::int32_t inIndex, const AudioTrack& inSource);
     void CopyComponents(const AudioTrack& inSource);
 
