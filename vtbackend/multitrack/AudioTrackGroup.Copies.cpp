@@ -1,6 +1,7 @@
 // Copies of the group for work in the background.
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
@@ -36,10 +37,10 @@ private:
     const AudioTrackGroup::Clips& mClips;
 };
 
-ClipContainer::ClipVector GetClipsBySelection(const AudioClipTrack& inTrack, bool inSelected) {
+ClipContainer::ClipVector GetSelectedClips(const AudioClipTrack& inTrack) {
     ClipContainer::ClipVector clips;
     inTrack.GetClips(clips);
-    std::erase_if(clips, [inSelected](const Clip::Ptr& inClip) { return inClip->IsSelected() != inSelected; });
+    std::erase_if(clips, [](const Clip::Ptr& inClip) { return !inClip->IsSelected(); });
     return clips;
 }
 
@@ -56,13 +57,12 @@ public:
     }
 
     AudioTrackGroup& GetGroup() const { return *mGroup; }
+    std::size_t CountTracks() const { return mTracks.size(); }
 
-    AudioTrackPtr AddCopyOf(const AudioTrackPtr& inTrack) { return AddCopyOf(inTrack, mTracks.size()); }
-    AudioTrackPtr AddCopyOf(const AudioTrackPtr& inTrack, std::size_t inIndex) {
-        const AudioTrackPtr copy = inTrack->Clone();
-        mCopies[inTrack] = copy;
-        mTracks.insert(mTracks.begin() + static_cast<std::ptrdiff_t>(inIndex), copy);
-        return copy;
+    void AddCopyOf(const AudioTrackPtr& inTrack) { Add(inTrack, inTrack->Clone(), mTracks.size()); }
+    void Add(const AudioTrackPtr& inSource, const AudioTrackPtr& inCopy, std::size_t inIndex) {
+        mCopies[inSource] = inCopy;
+        mTracks.insert(mTracks.begin() + static_cast<std::ptrdiff_t>(inIndex), inCopy);
     }
     void AddNew(const AudioTrackPtr& inTrack) { mTracks.push_back(inTrack); }
     /// Copies all tracks in the source's order.
@@ -125,6 +125,22 @@ AudioTrackGroup::Ptr AudioTrackGroup::Clone() const {
     return copy.Finish();
 }
 
+AudioTrackGroup::Ptr AudioTrackGroup::CloneForRangeMixdown(std::int64_t inStart, std::int64_t inLength) const {
+    std::int64_t latency = 0;  // of the longest way to the master at most
+    for (const auto& track : GetAudioTracks()) latency += track->GetAudioFilterComponentRack()->GetInitialDelay();
+    Copy copy(*this, mMasterTrack->GetAudioFormat());
+    for (const auto& track : mAudioClipTracks) {
+        ClipContainer::ClipVector clips;
+        track->GetClips(clips);
+        std::erase_if(clips, [&](const Clip::Ptr& inClip) {
+            return !inClip->IsOverlappingRange(inStart - latency, inLength + 2 * latency);
+        });
+        copy.Add(track, track->CloneWithClips(clips), copy.CountTracks());
+    }
+    copy.AddAll();
+    return copy.Finish();
+}
+
 AudioTrackGroup::Ptr AudioTrackGroup::CloneForBusMixdown(const BusTrackPtr& inBus) const {
     Copy copy(*this, mMasterTrack->GetAudioFormat());
     const auto tracks = GetAudioTracks();
@@ -145,7 +161,7 @@ AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipTrackMixdown(const AudioClipTr
     });
     if (source != mAudioClipTracks.end()) {
         constexpr std::int32_t kTracksSoFar = 2;
-        copy.AddCopyOf(*source, static_cast<std::size_t>(std::min((*source)->GetIndex(), kTracksSoFar)));
+        copy.Add(*source, (*source)->Clone(), static_cast<std::size_t>(std::min((*source)->GetIndex(), kTracksSoFar)));
     }
     return copy.Finish();
 }
@@ -160,10 +176,10 @@ AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipsMixdown(Clips inClips) const 
     std::vector<AudioTrackPtr> mutedTracks;
     std::vector<AudioTrackPtr> keptTracks;
     for (const auto& track : mAudioClipTracks) {
-        if (GetClipsBySelection(*track, true).empty()) continue;
-        const auto kept = copy.AddCopyOf(track);
-        auto& container = dynamic_cast<AudioClipTrack&>(*kept);
-        for (const auto& clip : GetClipsBySelection(container, false)) container.RemoveClip(clip);
+        const auto clips = GetSelectedClips(*track);
+        if (clips.empty()) continue;
+        const AudioTrackPtr kept = track->CloneWithClips(clips);
+        copy.Add(track, kept, copy.CountTracks());
         keptTracks.push_back(kept);
         if (kept->IsMuting()) mutedTracks.push_back(kept);
     }
@@ -174,6 +190,8 @@ AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipsMixdown(Clips inClips) const 
     for (const auto& track : keptTracks) {
         const std::int32_t output = track->GetOutputTrackID();
         if (output != AudioTrack::kNoTrack && !group->GetTrackFromID(output)) track->SetOutputTrackID(master->GetID());
+        // A mixdown hears one port.
+        if (track->GetOutputPortID() != AudioTrack::kNoPort) track->SetOutputPortID(master->GetOutputPortID());
     }
     return group;
 }
@@ -188,7 +206,7 @@ AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipsMerge(Clips inClips, AudioCli
     Copy copy(*this, format);
     copy.GetGroup().mMasterTrack->SetAudioFormat(format);
     for (const auto& track : mAudioClipTracks) {
-        const auto clips = GetClipsBySelection(*track, true);
+        const auto clips = GetSelectedClips(*track);
         if (clips.empty()) continue;
         outMergeTrack = AudioClipTrack::Create(format, track->GetName());
         for (const auto& clip : clips) outMergeTrack->AddClip(clip);

@@ -4,6 +4,7 @@
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
+#include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioTrackRoutes.h"
 #include "vtbackend/multitrack/BusTrack.h"
@@ -175,7 +176,16 @@ void AudioTrackGroup::ConnectSend(AudioTrack& ioTrack, std::int32_t inSend, std:
     } else {
         effect.reset();
     }
+    const auto oldSideChain = ioTrack.GetAudioSendComponent(inSend)->GetSideChainComponent();
     ioTrack.AssignAudioSend(inSend, inDestTrackID, format, effect);
+    if (oldSideChain && oldSideChain != effect) NameSideChain(oldSideChain);
+}
+
+/// An effect that has lost a send to its side chain shows the name of another that still feeds it.
+void AudioTrackGroup::NameSideChain(const boost::intrusive_ptr<AudioComponent>& inEffect) const {
+    for (const auto& track : GetAudioTracks())
+        for (std::int32_t i = 0; i < track->GetMaxSends(); ++i)
+            if (track->GetAudioSendComponent(i)->GetSideChainComponent() == inEffect) return track->NameSideChain(i);
 }
 
 bool AudioTrackGroup::IsUpStream(const AudioTrackPtr& inFrom, const AudioTrackPtr& inTo, bool* outSideChain) const {

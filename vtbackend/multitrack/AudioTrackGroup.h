@@ -12,6 +12,7 @@
 namespace vtb {
 
 class AudioClipTrack;
+class AudioComponent;
 class AudioFilterComponent;
 class AudioLevelMeterComponent;
 class AudioTrack;
@@ -89,6 +90,8 @@ public:
     // Copies for work in the background. They share no track with this group, and keep the ids. A send into the side
     // chain of an effect goes into the copy of that effect, when it is in the copy.
     virtual Ptr Clone() const;
+    /// All tracks, with the clips that are heard in the range or that effects need for it.
+    Ptr CloneForRangeMixdown(std::int64_t inStart, std::int64_t inLength) const;
     /// The bus, and the buses and clip tracks with clips that feed it.
     virtual Ptr CloneForBusMixdown(const BusTrackPtr& inBus) const;
     /// The clip tracks that hold any of the clips, with these clips only. A clip that is selected counts as given, and
@@ -97,7 +100,7 @@ public:
     virtual Ptr CloneForClipTrackMixdown(const AudioClipTrackPtr& inTrack) const;
     /// For each clip track that holds any of the clips a new one without id, which holds the clips themselves; the last
     /// one is handed back. The clips take on format and muting of the new track, although they are still on their own:
-    /// who keeps them there sets both again (AudioClip::SetOutputAudioFormat, SetMutedByTrack). Selection: as above.
+    /// who keeps them there gives them back to it (AudioClipTrack::AdoptClips). Selection: as above.
     virtual Ptr CloneForClipsMerge(Clips inClips, AudioClipTrackPtr& outMergeTrack) const;
 
 private:
@@ -112,6 +115,7 @@ private:
     /// Leaves solo states alone.
     void ConnectSend(AudioTrack& ioTrack, std::int32_t inSend, std::int32_t inDestTrackID,
                      std::int32_t inSideChainSlot) const;
+    void NameSideChain(const boost::intrusive_ptr<AudioComponent>& inEffect) const;
 
     /// After a new route: a soloed track solos what it feeds, and one that feeds a soloed track is soloed.
     void CarrySoloAlong(const AudioTrackPtr& inTrack, const AudioTrackPtr& inDestination);

@@ -79,6 +79,16 @@ TEST_F(AudioTrackGroups, TellWhetherARouteEndsInASideChain) {
     EXPECT_FALSE(group->IsUpStream(plate, voice, nullptr));
     EXPECT_FALSE(group->AssignAudioSend(voice, voice->GetMaxSends(), inner->GetID(), false, -1));
 
+    // Another send that still feeds it gives it its name.
+    const auto getName = [&] {
+        return plate->GetAudioFilterComponentRack()->GetSlotEffect(4)->GetSideChainTargetBus().GetName();
+    };
+    voice->SetName(u"Voice");
+    group->AssignAudioSend(voice, 1, plate->GetID(), false, 4);
+    EXPECT_EQ(getName(), u"Voice - Slot 2");
+    group->AssignAudioSend(voice, 1, 0, false, -1);
+    EXPECT_EQ(getName(), u"Bus - Slot 1");
+
     // The sound of a side chain is no reason to hear its source.
     group->AssignAudioOutput(voice, 0);
     group->SetTrackSolo(plate, true, false, false);

@@ -10,14 +10,11 @@
 #include "vtbackend/multitrack/VideoTrackGroup.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb {
 
 namespace {
-
-bool IsSilenced(const AudioTrack& inTrack) {
-    return inTrack.IsMute() || inTrack.IsMuting();
-}
 
 /// Null for a track without clips.
 ClipContainer* GetContainer(const Track::Ptr& inTrack) {
@@ -103,7 +100,7 @@ void MultitrackSequence::SendAddedSignals(const ClipPtr& inClip, const ClipConta
     const auto clipTrack = boost::dynamic_pointer_cast<AudioClipTrack>(inContainer);
     if (sequenceClip && clipTrack) {
         mAudioSourceSequenceClipAdded(sequenceClip, clipTrack);
-        sequenceClip->SetMutedByTrack(IsSilenced(*clipTrack));
+        sequenceClip->SetMutedByTrack(clipTrack->IsSilenced());
         ioPlaced.push_back({sequenceClip, clipTrack});
     }
     const auto videoClip = boost::dynamic_pointer_cast<VideoClip>(inClip);
@@ -192,7 +189,8 @@ bool MultitrackSequence::MoveClips(const ClipMoves& inMoves) {
         clips.push_back(clip);
         const ClipContainerPtr source = GetContainer(move->sourceTrack);
         const ClipContainerPtr destination = GetContainer(move->destTrack);
-        if (!clip || !source || !destination) continue;
+        // A clip that has left its track meanwhile would lie on two.
+        if (!clip || !source || !destination || !source->FindClip(clip)) continue;
         clip->SuspendClipChangedSignal(true);
         if (source != destination) {
             RemoveClip(clip, source, false, DurationUpdate::kLater);
@@ -202,7 +200,7 @@ bool MultitrackSequence::MoveClips(const ClipMoves& inMoves) {
         if (Restack(*move)) AddOnce(restackedTracks, move->destTrack);
         clip->SuspendClipChangedSignal(false);
         const auto* const audioTrack = dynamic_cast<const AudioTrack*>(move->destTrack.get());
-        if (audioTrack) clip->SetMutedByTrack(IsSilenced(*audioTrack));
+        if (audioTrack) clip->SetMutedByTrack(audioTrack->IsSilenced());
     }
     FinishBatch(inMoves, clips, restackedTracks);
     return true;
@@ -215,7 +213,7 @@ bool MultitrackSequence::TrimClips(const ClipMoves& inMoves) {
         const ClipPtr clip = move->clip;
         clips.push_back(clip);
         const ClipContainerPtr container = GetContainer(move->sourceTrack);
-        if (!clip || !container) continue;
+        if (!clip || !container || !container->FindClip(clip)) continue;
         clip->SuspendClipChangedSignal(true);
         RemoveClip(clip, container, false, DurationUpdate::kLater);
         Trim(*move);
@@ -230,13 +228,16 @@ bool MultitrackSequence::TrimClips(const ClipMoves& inMoves) {
 void MultitrackSequence::Trim(const ClipMove& inMove) {
     const std::int64_t startDelta = inMove.destStart - inMove.sourceStart;
     const std::int64_t endDelta = inMove.destEnd - inMove.sourceEnd;
-    if (auto* const audioClip = dynamic_cast<AudioClip*>(inMove.clip.get())) {
-        audioClip->TrimStart(startDelta, false);
-        audioClip->TrimEnd(endDelta, false);
-    } else {
-        inMove.clip->TrimStart(startDelta);
-        inMove.clip->TrimEnd(endDelta);
-    }
+    auto* const audioClip = dynamic_cast<AudioClip*>(inMove.clip.get());
+    const auto trimStart = [&] {
+        audioClip ? audioClip->TrimStart(startDelta, false) : inMove.clip->TrimStart(startDelta);
+    };
+    const auto trimEnd = [&] { audioClip ? audioClip->TrimEnd(endDelta, false) : inMove.clip->TrimEnd(endDelta); };
+    // On its way the clip must not run out of length.
+    const bool startsBehindEnd = startDelta > inMove.clip->GetDuration();
+    if (startsBehindEnd) trimEnd();
+    trimStart();
+    if (!startsBehindEnd) trimEnd();
     if (inMove.clip->GetContentInPoint() != inMove.destInPoint) inMove.clip->SetContentInPoint(inMove.destInPoint);
 }
 
@@ -289,7 +290,14 @@ MultitrackSequence::ClipContainerPtr MultitrackSequence::ClipContainerForClip(co
 
 void MultitrackSequence::ClipContainersForClips(const Clips& inClips, ClipsByContainer& outClips) const {
     ClipsByContainer clips;
-    for (const auto& clip : inClips) clips[ClipContainerForClip(clip)].insert(clip);
+    std::set<ClipPtr> others(inClips.begin(), inClips.end());
+    for (const auto& track : GetTracks(true, false, false, false, true)) {
+        const ClipContainerPtr container = GetContainer(track);
+        if (others.empty() || !container) continue;
+        auto found = container->ExtractClips(others);
+        if (!found.empty()) clips.emplace(container, std::move(found));
+    }
+    if (!others.empty()) clips.emplace(nullptr, std::move(others));
     outClips.swap(clips);
 }
 

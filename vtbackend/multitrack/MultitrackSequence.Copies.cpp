@@ -33,6 +33,12 @@ MultitrackSequence::Ptr MultitrackSequence::Clone(bool inWithPreRenderedFiles) c
     return copy;
 }
 
+MultitrackSequence::Ptr MultitrackSequence::CloneForRangeMixdown(std::int64_t inStart, std::int64_t inLength) const {
+    const Ptr copy = ShallowClone();
+    copy->mAudioTrackGroup = mAudioTrackGroup->CloneForRangeMixdown(inStart, inLength);
+    return copy;
+}
+
 /// The master's port is taken away too: a mixdown asks for it, and gets the only one that there is.
 void MultitrackSequence::PlayOnly(const std::vector<AudioTrackPtr>& inTracks) {
     for (const auto& track : GetAudioTracks()) {
@@ -41,19 +47,24 @@ void MultitrackSequence::PlayOnly(const std::vector<AudioTrackPtr>& inTracks) {
     }
 }
 
+/// Takes the copy of a track, by its id, for all that this copy of the document plays.
+void MultitrackSequence::PlayOnlyInItsFormat(const AudioTrack& inTrack) {
+    PlayOnly({mAudioTrackGroup->GetAudioTrackFromID(inTrack.GetID())});
+    StoreChannelLayout(inTrack.GetAudioFormat().GetChannelLayout());
+    mAudioTrackGroup->GetMasterTrack()->SetAudioFormat(inTrack.GetAudioFormat());
+}
+
 MultitrackSequence::Ptr MultitrackSequence::CloneForBusMixdown(const BusTrackPtr& inBus) const {
     const Ptr copy = ShallowClone();
     copy->mAudioTrackGroup = mAudioTrackGroup->CloneForBusMixdown(inBus);
-    copy->PlayOnly({copy->mAudioTrackGroup->GetAudioTrackFromID(inBus->GetID())});
+    copy->PlayOnlyInItsFormat(*inBus);
     return copy;
 }
 
 MultitrackSequence::Ptr MultitrackSequence::CloneForClipTrackMixdown(const AudioClipTrackPtr& inTrack) const {
     const Ptr copy = ShallowClone();
     copy->mAudioTrackGroup = mAudioTrackGroup->CloneForClipTrackMixdown(inTrack);
-    copy->PlayOnly({copy->mAudioTrackGroup->GetAudioTrackFromID(inTrack->GetID())});
-    copy->StoreChannelLayout(inTrack->GetAudioFormat().GetChannelLayout());
-    copy->mAudioTrackGroup->GetMasterTrack()->SetAudioFormat(inTrack->GetAudioFormat());
+    copy->PlayOnlyInItsFormat(*inTrack);
     return copy;
 }
 

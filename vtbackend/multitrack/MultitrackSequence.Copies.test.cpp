@@ -292,6 +292,9 @@ TEST_F(SessionCopies, PlayOnlyWhatIsMixedDown) {
     const auto room = document->CloneForClipTrackMixdown(surround);
     EXPECT_EQ(room->GetChannelCount(), 6u);
     EXPECT_EQ(room->GetAudioTrackGroup()->GetMasterTrack()->GetAudioFormat().GetChannelCount(), 6u);
+    const BusTrack::Ptr wide(new BusTrack(surround->GetAudioFormat(), u"Wide"));
+    document->InsertBusTrack(wide, 0, true);
+    EXPECT_EQ(document->CloneForBusMixdown(wide)->GetChannelCount(), 6u);
 }
 
 TEST_F(SessionCopies, HoldOnlyTheClipsThatAreMixedDown) {
@@ -306,6 +309,11 @@ TEST_F(SessionCopies, HoldOnlyTheClipsThatAreMixedDown) {
     EXPECT_NE(container.ClipBegin()->second, secondVoice);
     EXPECT_FALSE(secondVoice->IsSelected());
     EXPECT_EQ(voice->Count(), 2u);
+
+    document->AssignAudioOutputPort(drums, 3, true);
+    EXPECT_THAT(DescribeRoutes(*document->CloneForClipsMixdown({beat})),
+                ElementsAre("Metronome -1 Master", "Master 1", "Drums 1"))
+        << "heard where the mixdown listens";
 }
 
 TEST_F(SessionCopies, MergeTheClipsThemselvesOnTracksOfTheirOwn) {
@@ -323,6 +331,11 @@ TEST_F(SessionCopies, MergeTheClipsThemselvesOnTracksOfTheirOwn) {
     EXPECT_TRUE(copy->TrackForClip(firstVoice));
     EXPECT_FALSE(copy->TrackForClip(secondVoice));
     EXPECT_FALSE(beat->IsSelected());
+    // The merge is given up.
+    EXPECT_FALSE(beat->GetOutputComponent());
+    drums->AdoptClips({beat, firstVoice});
+    EXPECT_TRUE(beat->GetOutputComponent());
+    EXPECT_FALSE(firstVoice->GetOutputComponent()) << "lies on another track";
 }
 
 using SessionCopiesThreads = SessionCopies;

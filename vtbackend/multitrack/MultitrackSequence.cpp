@@ -16,6 +16,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <memory>
 #include <set>
 
 namespace vtb {
@@ -25,13 +27,25 @@ namespace {
 constexpr std::int64_t kNewSessionSeconds = 30;
 constexpr float kMetronomeGain = 0.5011872f;  // -6 dB
 
+std::int64_t ToSamples(double inSamples) {
+    constexpr std::int64_t kMost = std::numeric_limits<std::int64_t>::max();
+    return inSamples < static_cast<double>(kMost) ? static_cast<std::int64_t>(inSamples) : kMost;
+}
+
 /// The length of a session with so much content. A tenth is added, and less and less of it in long sessions.
 std::int64_t ExtendDuration(std::int64_t inContent, int inSampleRate) {
     const double minute = inSampleRate * 60.0;
     const double content = static_cast<double>(inContent);
     // At e minutes both rules give a tenth.
     const double headroom = content > minute * std::exp(1.0) ? std::pow(0.1, std::log(content / minute)) : 0.1;
-    return static_cast<std::int64_t>(content * (1.0 + headroom));
+    return ToSamples(content * (1.0 + headroom));
+}
+
+/// A large session does not hold up the main loop when it ends: after the first clips the loop gets its turns.
+void ReleaseInPortions(const std::shared_ptr<MultitrackSequence::Clips>& ioClips) {
+    constexpr std::size_t kPortion = 500;
+    ioClips->resize(ioClips->size() - std::min(kPortion, ioClips->size()));
+    if (!ioClips->empty()) ThreadUtils::CallFunctionOnUIThread([ioClips] { ReleaseInPortions(ioClips); }, true);
 }
 
 /// A removed track keeps its index, and whoever hears of an edit may change the order.
@@ -74,7 +88,15 @@ MultitrackSequence::MultitrackSequence(const vidavad::UTF16String& inName,
 
 MultitrackSequence::~MultitrackSequence() {
     // Copies end on workers, while their clips still hear signals of documents that the main thread edits.
+    const auto clips = std::make_shared<Clips>();
+    if (mAudioTrackGroup)
+        for (const auto& track : GetAudioClipTracks()) {
+            Clips ofTrack;
+            track->GetClips(ofTrack);
+            clips->insert(clips->end(), ofTrack.begin(), ofTrack.end());
+        }
     ThreadUtils::ReleaseOnUIThread(mAudioTrackGroup, mVideoTrackGroup);
+    ThreadUtils::CallFunctionOnUIThread([clips] { ReleaseInPortions(clips); });
 }
 
 AudioTrackGroup::Ptr MultitrackSequence::GetAudioTrackGroup() const {
@@ -159,7 +181,7 @@ std::int64_t MultitrackSequence::GetVideoDuration() const {
     if (timeScale <= 0) return 0;
     const std::int64_t duration = track->GetDuration();
     if (timeScale == mSampleRate) return duration;
-    return static_cast<std::int64_t>(mSampleRate * (static_cast<double>(duration) / static_cast<double>(timeScale)));
+    return ToSamples(mSampleRate * (static_cast<double>(duration) / static_cast<double>(timeScale)));
 }
 
 // ---- Ids

@@ -182,6 +182,8 @@ public:
 
     // Copies for mixdowns and the like. What is to be rendered plays to device port 1.
     Ptr Clone(bool inWithPreRenderedFiles) const;
+    /// Holds only the clips that a mixdown of the range needs: a short one of a large session is ready at once.
+    Ptr CloneForRangeMixdown(std::int64_t inStart, std::int64_t inLength) const;
     Ptr CloneForBusMixdown(const BusTrackPtr& inBus) const;
     Ptr CloneForClipTrackMixdown(const AudioClipTrackPtr& inTrack) const;
     /// Holds the clips themselves; see AudioTrackGroup::CloneForClipsMerge for what that does to them.
@@ -252,6 +254,7 @@ private:
 
     Ptr ShallowClone() const;
     void PlayOnly(const std::vector<AudioTrackPtr>& inTracks);
+    void PlayOnlyInItsFormat(const AudioTrack& inTrack);
 
     std::int32_t mNextAudioTrackID = kFirstAudioTrackID;
     boost::intrusive_ptr<AudioTrackGroup> mAudioTrackGroup;

@@ -11,6 +11,7 @@
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/BusTrack.h"
+#include "vtbackend/multitrack/ClipMove.h"
 #include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/VideoClip.h"
@@ -19,6 +20,8 @@
 #include "vtbackend/PlayerSupport/VideoPrefetchController.h"
 
 #include <gmock/gmock.h>
+
+#include <limits>
 
 using namespace vtb;
 using namespace zodedezezuriz;
@@ -51,8 +54,11 @@ TEST(MultitrackDocument, StaysAheadOfItsContent) {
     struct Case {
         std::uint32_t rate;
         std::int64_t content, duration;
-    } const cases[] = {
-        {48000, 1440000, 1440000}, {44100, 1323001, 1455301}, {48000, 10000000, 10569121}, {44100, 1500000, 1650000}};
+    } const cases[] = {{48000, 1440000, 1440000},
+                       {44100, 1323001, 1455301},
+                       {48000, 10000000, 10569121},
+                       {44100, 1500000, 1650000},
+                       {48000, std::numeric_limits<std::int64_t>::max() - 9, std::numeric_limits<std::int64_t>::max()}};
     for (const Case& c : cases) {
         const auto document = MakeDocument(c.rate);
         const auto track = AddClipTrack(*document);
@@ -65,6 +71,23 @@ TEST(MultitrackDocument, StaysAheadOfItsContent) {
         track->SetMute(true);
         EXPECT_EQ(document->GetValidContentDuration(), 0);
     }
+}
+
+TEST(MultitrackDocument, HasEachClipOnOneTrackOnly) {
+    const auto document = MakeDocument(48000);
+    const auto first = AddClipTrack(*document), second = AddClipTrack(*document), third = AddClipTrack(*document);
+    const auto clip = MakeClip(0, 100);
+    document->AddAudioClip(clip, first);
+    const auto makeMove = [&](const AudioClipTrack::Ptr& inDestination) {
+        const ClipMove::Ptr move(new ClipMove(clip, first));
+        move->destTrack = inDestination;
+        return move;
+    };
+    document->MoveClips({makeMove(second), makeMove(third)});  // it has left the first track by the second move
+    EXPECT_EQ(document->TrackForClip(clip), second);
+    EXPECT_TRUE(first->Empty() && third->Empty());
+    document->TrimClips({makeMove(first)});
+    EXPECT_TRUE(first->Empty());
 }
 
 TEST(MultitrackDocument, CountsVideoInItsOwnUnits) {
