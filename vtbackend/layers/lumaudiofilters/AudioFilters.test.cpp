@@ -101,6 +101,27 @@ TEST(ParametricEQ, BandsActWhereTheyAreSet) {
     }
 }
 
+TEST(ParametricEQ, ABandComesAndGoesWithoutAClick) {
+    const std::vector<float> sine = MakeSine(100.0, 0.5f);
+    for (const auto type : {ParametricEQ::kBell, ParametricEQ::kHighShelf, ParametricEQ::kLowPass}) {
+        const FilterPtr filter = MakeFilter(kParametricEQID, 1);
+        SetDisplayed(*filter, ParametricEQ::GetIndex(0, ParametricEQ::kGain), 6.0f);  // a band in front of it
+        SetDisplayed(*filter, ParametricEQ::GetIndex(1, ParametricEQ::kType), static_cast<float>(type));
+        SetDisplayed(*filter, ParametricEQ::GetIndex(1, ParametricEQ::kFrequency), 100.0f);
+        SetDisplayed(*filter, ParametricEQ::GetIndex(1, ParametricEQ::kGain), 12.0f);
+        std::vector<float> result = Render(*filter, {sine})[0];
+        for (const bool isOn : {false, true}) {
+            filter->SetParameter(ParametricEQ::GetIndex(1, ParametricEQ::kOn), isOn ? 1.0f : 0.0f);
+            const std::vector<float> next = Render(*filter, {sine})[0];
+            result.insert(result.end(), next.begin(), next.end());
+        }
+        float sharpest = 0.0f;  // bend; a click is one of its own height
+        for (std::size_t i = 24000; i + 1 < result.size(); ++i)
+            sharpest = std::max(sharpest, std::fabs(result[i - 1] - 2.0f * result[i] + result[i + 1]));
+        EXPECT_LT(sharpest, 0.001f) << type;
+    }
+}
+
 TEST(BuiltInEffects, RecoverFromDamagedSamples) {
     for (const float damage : {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
         for (const char16_t* id : {kAmplifyID, kParametricEQID, kHardLimiterID}) {

@@ -17,6 +17,7 @@ namespace {
 constexpr float kMaximumGain = 24.0f;       // dB, either way
 constexpr float kAudibleGain = 0.001f;      // dB; a band below it is left out, so that a flat equalizer changes nothing
 constexpr double kHighestFrequency = 0.49;  // of the sample rate
+constexpr double kFadeSeconds = 0.02;       // of a band that is switched on or off while sound plays
 constexpr double kSilence = 1e-30;          // what rings on below it is dropped before it gets slow to compute with
 
 struct BandDefault {
@@ -68,6 +69,12 @@ void ParametricEQ::Reset() {
         mBands[band].values[kOn] = std::numeric_limits<float>::quiet_NaN();  // differs from any value: computed anew
         UpdateBand(band);
     }
+    mFadeLength = std::llround(kFadeSeconds * GetSampleRate());
+    EndFades();
+}
+
+void ParametricEQ::EndFades() {
+    for (Band& band : mBands) band.heard = band.changesSound ? mFadeLength : 0;
 }
 
 void ParametricEQ::UpdateBand(std::uint32_t inBand) {
@@ -78,18 +85,15 @@ void ParametricEQ::UpdateBand(std::uint32_t inBand) {
     band.values = values;
 
     const auto type = static_cast<BandType>(GetDisplayValue(GetIndex(inBand, kType)));
-    const bool changedSound = band.changesSound;
     const bool hasGain = type == kBell || type == kLowShelf || type == kHighShelf;
     band.changesSound = GetDisplayValue(GetIndex(inBand, kOn)) > 0.5f &&
                         (!hasGain || std::fabs(GetDisplayValue(GetIndex(inBand, kGain))) > kAudibleGain);
-    if (band.changesSound)
-        band.section = DesignSection(inBand);
-    else if (changedSound)  // it must not go on with old sound when it is switched on again
-        for (auto& states : mStates) states[inBand] = {};
+    if (band.changesSound) band.section = DesignSection(inBand);
 }
 
 bool ParametricEQ::ForgetPast() {
     std::fill(mStates.begin(), mStates.end(), std::array<State, kBandCount>());
+    EndFades();
     return true;
 }
 
@@ -139,14 +143,48 @@ ParametricEQ::Section ParametricEQ::DesignSection(std::uint32_t inBand) const {
 void ParametricEQ::ProcessChannels(const float* const* inChannels, float* const* outChannels, std::int32_t inCount) {
     for (std::size_t c = 0; c < mStates.size(); ++c)
         if (inChannels[c] != outChannels[c]) std::copy_n(inChannels[c], inCount, outChannels[c]);
-    std::array<std::uint32_t, kBandCount> bands;
-    std::size_t count = 0, done = 0;
+    std::uint32_t waiting[2];
+    std::size_t count = 0;
+    const auto filterWaiting = [&] {
+        if (count == 2) FilterBands<2>(waiting, outChannels, inCount);
+        if (count == 1) FilterBands<1>(waiting, outChannels, inCount);
+        count = 0;
+    };
     for (std::uint32_t band = 0; band < kBandCount; ++band) {
         UpdateBand(band);
-        if (mBands[band].changesSound) bands[count++] = band;
+        if (IsFading(mBands[band])) {
+            filterWaiting();  // their order stays, or all of them would start anew
+            FadeBand(band, outChannels, inCount);
+        } else if (mBands[band].changesSound) {
+            waiting[count++] = band;
+            if (count == 2) filterWaiting();
+        }
     }
-    for (; done + 2 <= count; done += 2) FilterBands<2>(&bands[done], outChannels, inCount);
-    if (done < count) FilterBands<1>(&bands[done], outChannels, inCount);
+    filterWaiting();
+}
+
+// A filter that comes or goes at once clicks, whatever it does to the sound.
+void ParametricEQ::FadeBand(std::uint32_t inBand, float* const* ioChannels, std::int32_t inCount) {
+    Band& band = mBands[inBand];
+    const Section& s = band.section;
+    const int step = band.changesSound ? 1 : -1;
+    std::int64_t heard = band.heard;
+    for (std::size_t c = 0; c < mStates.size(); ++c) {
+        State& state = mStates[c][inBand];
+        heard = band.heard;
+        for (std::int32_t i = 0; i < inCount; ++i) {
+            heard = std::clamp<std::int64_t>(heard + step, 0, mFadeLength);
+            const double part = static_cast<double>(heard) / static_cast<double>(mFadeLength);
+            const double sound = ioChannels[c][i];
+            const double filtered = s.b0 * sound + state.z1;
+            state.z1 = s.b1 * sound + state.z2 - s.a1 * filtered;
+            state.z2 = s.b2 * sound - s.a2 * filtered;
+            ioChannels[c][i] = static_cast<float>(sound + part * part * (3.0 - 2.0 * part) * (filtered - sound));
+        }
+    }
+    band.heard = heard;
+    if (heard == 0)  // it must not go on with old sound when it is switched on again
+        for (auto& states : mStates) states[inBand] = {};
 }
 
 template <std::size_t kBands>

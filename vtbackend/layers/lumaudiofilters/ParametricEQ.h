@@ -34,10 +34,14 @@ private:
     struct Band {
         std::array<float, kParametersPerBand> values{};  // for which the section was computed
         bool changesSound = false;
+        std::int64_t heard = 0;  // frames of the fade between the sound without the band and that with it
         Section section;
     };
 
     void UpdateBand(std::uint32_t inBand);
+    bool IsFading(const Band& inBand) const { return inBand.heard != (inBand.changesSound ? mFadeLength : 0); }
+    void FadeBand(std::uint32_t inBand, float* const* ioChannels, std::int32_t inCount);
+    void EndFades();
     template <std::size_t kBands>
     void FilterBands(const std::uint32_t* inBands, float* const* ioChannels, std::int32_t inCount);
     template <std::size_t kBands, std::size_t kLanes>
@@ -45,6 +49,7 @@ private:
                         std::int32_t inCount);
     Section DesignSection(std::uint32_t inBand) const;
 
+    std::int64_t mFadeLength = 0;
     std::array<Band, kBandCount> mBands;
     std::vector<std::array<State, kBandCount>> mStates;  // by channel
 };
