@@ -6,6 +6,7 @@
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Denormals.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
@@ -152,6 +153,7 @@ bool AudioSequenceRenderer::GetBypassEffectsDelayAndAllRendering() const {
 bool AudioSequenceRenderer::GetAudioData(std::int64_t inPosition, std::int64_t inCount, float*** outChannels,
                                          std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn,
                                          bool inDeviceFadeOut) {
+    const vidavad::DenormalsAreZero scope;
     const std::unique_lock lock(mRenderMutex, std::try_to_lock);
     if (lock && !mIsStarting && mTrackGroupRenderer && (mPrefetchStream || GetSequence())) {
         GetMessageQueue()->PumpFromRealtimeThread();
@@ -287,6 +289,7 @@ void AudioSequenceRenderer::OnTrackGroupLatencyChanged() {
 
 void AudioSequenceRenderer::FillInitialDelay() {
     if (!mTrackGroupRenderer) return;
+    const vidavad::DenormalsAreZero scope;
     GetMessageQueue()->PumpFromRealtimeThread();  // the newest delay lines
     mTrackGroupRenderer->FillInitialDelay();
 }

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
 
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Denormals.h"
 
 #include <exception>
 #include <string>
@@ -59,6 +60,7 @@ boost::intrusive_ptr<DevicePort> CycleDevice::GetPort(std::uint32_t inID, bool i
 
 void CycleDevice::RunCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput,
                            const CycleFunction& inFunction) {
+    const vidavad::DenormalsAreZero scope;
     input->Record(inInput, inSamples);
     RunCycleFunction(inFunction, inSamples);
     output->Play(outOutput, inSamples);

@@ -1,5 +1,7 @@
 #include "vtbackend/layers/vtc/OfflineRun.h"
 
+#include "vtbackend/layers/vidavad/Denormals.h"
+
 #include <utility>
 
 namespace vtc {
@@ -25,6 +27,7 @@ void OfflineRun::Start(Body inBody) {
 }
 
 void OfflineRun::Run(const Body& inBody) {
+    const vidavad::DenormalsAreZero scope;
     try {
         inBody(*mInput, mOutputs, mStop);
         for (const auto& output : mOutputs) output->Flush();

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/zedevirav/ServiceThreads.h"
 
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Denormals.h"
 
 #include <exception>
 #include <string>
@@ -100,6 +101,7 @@ void ServiceThreads::WaitUntil(const boost::function<bool()>& inCondition) {
 }
 
 void ServiceThreads::Run(Threads& inThreads) {
+    const vidavad::DenormalsAreZero scope;  // clients stretch and mix what they read
     std::unique_lock lock(mLock);
     while (!inThreads.end) {
         if (mWoken.exchange(false)) CollectDueClients();
