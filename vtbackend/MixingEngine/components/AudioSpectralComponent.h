@@ -1,10 +1,10 @@
 #pragma once
 
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
-#include "vtbackend/Spectral/SpecEdit.h"
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
-#include <vector>
 
 namespace vtb {
 
@@ -17,20 +17,27 @@ public:
     using Ptr = boost::intrusive_ptr<AudioSpectralComponent>;
 
     explicit AudioSpectralComponent(const zodedezezuriz::AudioFormat& inFormat);
+    ~AudioSpectralComponent() override;
 
     /// The band in Hz, and the length of the edited range. Not while rendering; the next run begins with Start.
     void SetRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency, double inHighFrequency);
 
+    void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo, bool inRenderAutomation,
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
 
 private:
-    void PrepareRun();
+    struct Editors;
 
-    std::vector<spectral::SpecEdit> mEditors;  // one a channel
-    std::int64_t mPrimingLeft = 0;             // samples that the editors still take without giving any
+    /// Ready to begin at a position.
+    boost::intrusive_ptr<Editors> CreateEditors(std::int64_t inStart) const;
+    void ReplaceEditors(std::int64_t inStart);
+
+    RenderSlot<Editors> mEditors;  // never null
+    std::int64_t mLength = 0;      // of the edited range; 0: not set
+    double mLowFrequency = 0.0, mHighFrequency = 0.0;
 };
 
 }  // namespace vtb

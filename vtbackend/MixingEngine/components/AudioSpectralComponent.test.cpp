@@ -50,6 +50,16 @@ TEST(AudioSpectralComponent, LetsABandPassAfterItsInitialDelay) {
     EXPECT_EQ(Render(*component, kCount, 1000), output) << "every run begins anew";
 }
 
+TEST(AudioSpectralComponent, HasAnEditorForEachChannelOfANewFormat) {
+    const AudioSpectralComponent::Ptr component(
+        new AudioSpectralComponent(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000)));
+    component->SetRange(0, 96000, 500.0, 2000.0);
+    component->SetAudioFormat(kStereo);
+    const auto output = Render(*component, 96000, 1000);
+    EXPECT_GT(*std::max_element(output[0].begin() + 48000, output[0].end()), 0.9f);
+    EXPECT_LT(*std::max_element(output[1].begin() + 48000, output[1].end()), 0.01f);
+}
+
 TEST(AudioSpectralComponent, TouchesNothingWhileBypassed) {
     const AudioSpectralComponent::Ptr component(new AudioSpectralComponent(kStereo));
     component->SetBypass(true);
