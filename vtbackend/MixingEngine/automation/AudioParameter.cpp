@@ -281,18 +281,21 @@ void AudioParameter::CalculateAutomationStates(const vtc::KeyframeRenderData& in
     mState = state;
 }
 
-// A snapshot that arrives while the user holds the control, or while a finished touch waits to be merged, must not
-// begin the pass anew. Nor need it where nothing has begun: a value that the user has just set would be overlooked.
 void AudioParameter::Render_SetKeyframeRenderData(RenderDataExchange& ioExchange) {
-    if (!ioExchange.Run()) return;  // another run has begun since, perhaps just now
+    if (ioExchange.Run()) Render_FollowMode();  // else another run has begun since, perhaps just now
+}
+
+// What changes while the user holds the control, or while a finished touch waits to be merged, must not begin the pass
+// anew. Nor need it where nothing has begun: a value that the user has just set would be overlooked.
+void AudioParameter::Render_FollowMode() {
     const AutomationMode mode = mMode;
     const std::uint32_t state = mState;
-    if (mode == kAutomationMode_Write) return;
+    if (mode == kAutomationMode_Write && state == kAutomationStateIsWriting) return;
     if (mode == kAutomationMode_Latch && state == kAutomationStateIsLatching) return;
     if (mode == kAutomationMode_Touch && (state == kAutomationStateIsTouching || state == kAutomationStateWasTouching ||
                                           state == kAutomationStateIsAutomatchingTouch))
         return;
-    const vtc::KeyframeRenderData& envelope = *ioExchange.GetNew();
+    const vtc::KeyframeRenderData& envelope = *mRenderData.Get();
     if (state != GetFirstAutomationState(envelope)) CalculateAutomationStates(envelope);
 }
 

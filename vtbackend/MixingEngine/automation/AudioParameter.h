@@ -87,7 +87,7 @@ public:
     boost::intrusive_ptr<vtc::KeyframeContainer> GetKeyframeContainer() const { return mKeyframes; }
     bool EnvelopeHasSetKeyframes() const;
     AutomationMode GetAutomationMode() const { return mMode; }
-    /// Takes effect with the next pass or the next change of the envelope.
+    /// Takes effect with the next pass, or when the render side is told.
     void SetAutomationMode(AutomationMode inMode);
 
     // One pass: init, then an update for every block and a jump where playback jumps, then commit and reset.
@@ -107,7 +107,11 @@ public:
     /// Ends the pass and begins the next one. What was recorded waits for MergeEndedPasses: true when there is any.
     bool PositionJumped(const std::int64_t& inStart, const std::int64_t& inEnd, std::uint32_t inSampleRate);
     float Render_GetParameterValue() const { return mRender.value; }  ///< normalized
-    bool Render_IsOverridingRead() const { return mState == kAutomationStateIsOverridingRead; }
+    /// Held against the envelope that it reads, or on its way back there.
+    bool Render_IsOverridingRead() const {
+        const std::uint32_t state = mState;
+        return state == kAutomationStateIsOverridingRead || state == kAutomationStateIsAutomatching;
+    }
 
 private:
     friend class RenderParameters;
@@ -133,6 +137,8 @@ private:
     boost::intrusive_ptr<vtc::KeyframeRenderData> RefreshRenderData();
     /// Installs a snapshot that came by a message.
     void Render_SetKeyframeRenderData(RenderDataExchange& ioExchange);
+    /// Begins anew in the state that mode and envelope ask for, unless the user's hand is in between.
+    void Render_FollowMode();
     float GetValueInternal(std::int64_t inPosition) const { return mRenderData.Get()->GetValue(inPosition); }
     bool IsStateForWrite() const;
     bool IsWriteMode() const;

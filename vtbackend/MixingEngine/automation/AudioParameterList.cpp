@@ -215,6 +215,7 @@ void AudioParameterList::SetAutomationMode(AutomationMode inMode, std::uint32_t 
         mParameters[inIndex]->SetAutomationMode(inMode);
     }
     BuildAutomatedParameters();
+    if (ParameterOwner* owner = mOwner) owner->OnAutomationModeChanged();
 }
 
 AutomationMode AudioParameterList::GetAutomationMode(std::uint32_t inIndex) const {

@@ -203,7 +203,6 @@ void AudioComponent::Stop() {
     boost::intrusive_ptr<RenderingContext> context;  // released without the lock
     const std::lock_guard lock(mControlLock);
     context.swap(mRenderingContext);
-    if (const auto& parameters = mRenderParameters.GetLatest()) parameters->SetAutomating(false);
 }
 
 void AudioComponent::StartLikeThis(AudioComponent& ioComponent) const {
@@ -236,14 +235,16 @@ void AudioComponent::SetAudioParameterList(boost::intrusive_ptr<AudioParameterLi
 
 boost::intrusive_ptr<RenderParameters> AudioComponent::CreateRenderParameters() const {
     if (!mParameterList) return nullptr;
-    const RenderParameters::Ptr parameters(new RenderParameters(mParameterList));
-    parameters->SetAutomating(mBusy);
-    return parameters;
+    return new RenderParameters(mParameterList);
 }
 
 void AudioComponent::OnParameterChanged(std::uint32_t inIndex, bool inDefaultValueOnly) {
     PostInOrder([&] { return mRenderParameters.GetLatest()->CreateUpdateMessage(inIndex, inDefaultValueOnly); });
     if (!inDefaultValueOnly) OnKeyframesChanged(inIndex);
+}
+
+void AudioComponent::OnAutomationModeChanged() {
+    PostInOrder([&] { return mRenderParameters.GetLatest()->CreateUpdateModesMessage(); });
 }
 
 void AudioComponent::PostInOrder(const boost::function<MessagePtr()>& inCreate) {

@@ -59,7 +59,7 @@ public:
         boost::intrusive_ptr<vtc::KeyframeRenderData> renderData;
         float currentValue = 1.0f;    ///< normalized; counts unless keyframes are read
         bool reading = false;         ///< follows the keyframes
-        bool overridingRead = false;  ///< the user holds the control against them
+        bool overridingRead = false;  ///< the user holds the control against them, or it glides back
     };
 
     AudioComponent();
@@ -224,6 +224,7 @@ private:
     /// arrive in the order in which they were made, whichever threads make them.
     void PostInOrder(const boost::function<MessagePtr()>& inCreate);
     void OnParameterChanged(std::uint32_t inIndex, bool inDefaultValueOnly) override;
+    void OnAutomationModeChanged() override;
     boost::intrusive_ptr<RenderParameters> CreateRenderParameters() const;
     bool PrepareAutomation(bool inOnlyWhenReading, std::int64_t inLength);
 

@@ -109,6 +109,32 @@ TEST(AudioComponent, ValuesAndKeyframesReachTheRenderSideByMessages) {
     component->Stop();
 }
 
+TEST(AudioComponent, AReleasedControlIsHeardGlidingBack) {
+    const RecorderPtr component(new Recorder);
+    component->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    component->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.25f, false, true);
+    component->SetProcSize(480);
+    component->Start(0, 1 << 20, 0, true, false, nullptr);
+    test::TestBlock block(kStereo, 480);
+    std::int64_t position = 0;
+    const auto render = [&] {
+        component->ProcessInplace(position, &block, 480, position);
+        position += 480;
+        return component->mValue;
+    };
+    EXPECT_EQ(render(), 0.25f);
+    component->SetParam(0, 1.0f);
+    EXPECT_EQ(render(), 1.0f);
+    component->GetAudioParameterList()->GetAudioParameter(0)->ControlReleased();
+    render();
+    for (int i = 0; i < 50; ++i) render();
+    EXPECT_NEAR(component->mValue, 0.625f, 0.01f) << "half way, after half a second";
+    EXPECT_EQ(component->mValue, component->GetParam(0)) << "as it is shown";
+    for (int i = 0; i < 50; ++i) render();
+    EXPECT_EQ(component->mValue, 0.25f);
+    component->Stop();
+}
+
 // Both arrive before the next block, as when the automation of a loop's last round is merged.
 TEST(AudioComponent, AControlTakenWhileItsEnvelopeChangesIsHeld) {
     const boost::intrusive_ptr<RenderingContext> context(new RenderingContext(kRenderingContext_Offline));

@@ -27,7 +27,6 @@ public:
             renderData.swap(mRenderData);
             mParameters->mReadIndexes.swap(mReadIndexes);
             mParameters->mWriteIndexes.swap(mWriteIndexes);
-            mParameters->mAutomating = true;
         } else {
             renderData->SetDefaultValue(mDefaultValue);
         }
@@ -45,6 +44,29 @@ private:
     std::vector<std::uint32_t> mReadIndexes, mWriteIndexes;
 };
 
+class RenderParameters::UpdateModesMessage : public zedevirav::RealtimeMessage {
+public:
+    explicit UpdateModesMessage(Ptr inParameters)
+        : mParameters(std::move(inParameters)),
+          mReadIndexes(mParameters->CollectReadIndexes()),
+          mWriteIndexes(mParameters->CollectWriteIndexes()) {}
+
+    Result ExecuteOnRealtimeThread() override {
+        mParameters->mReadIndexes.swap(mReadIndexes);
+        mParameters->mWriteIndexes.swap(mWriteIndexes);
+        for (std::uint32_t i = 0; i < mParameters->mValues.size(); ++i) {
+            AudioParameter& parameter = *mParameters->mList->GetAudioParameter(i);
+            if (parameter.mStarted) parameter.Render_FollowMode();  // else the next pass begins with the mode
+            mParameters->Update(i);
+        }
+        return kFinished;
+    }
+
+private:
+    const Ptr mParameters;
+    std::vector<std::uint32_t> mReadIndexes, mWriteIndexes;
+};
+
 RenderParameters::RenderParameters(AudioParameterList::Ptr inList)
     : mList(std::move(inList)),
       mValues(mList->GetNumParams()),
@@ -59,6 +81,10 @@ RenderParameters::RenderParameters(AudioParameterList::Ptr inList)
 boost::intrusive_ptr<zedevirav::RealtimeMessage> RenderParameters::CreateUpdateMessage(std::uint32_t inIndex,
                                                                                        bool inDefaultValueOnly) {
     return new UpdateRenderDataMessage(this, inIndex, inDefaultValueOnly);
+}
+
+boost::intrusive_ptr<zedevirav::RealtimeMessage> RenderParameters::CreateUpdateModesMessage() {
+    return new UpdateModesMessage(this);
 }
 
 std::vector<std::uint32_t> RenderParameters::CollectReadIndexes() const {
@@ -84,7 +110,8 @@ void RenderParameters::Update(std::uint32_t inIndex) {
     const bool followsEnvelope = parameter.GetAutomationMode() == kAutomationMode_Read;
     value.overridingRead = parameter.Render_IsOverridingRead();
     value.reading = followsEnvelope && value.renderData->HasKeyframes();
-    value.currentValue = followsEnvelope ? value.renderData->GetDefaultValue() : parameter.Render_GetParameterValue();
+    value.currentValue = followsEnvelope && !value.overridingRead ? value.renderData->GetDefaultValue()
+                                                                  : parameter.Render_GetParameterValue();
 }
 
 float RenderParameters::GetValueAt(std::uint32_t inIndex, std::int64_t inPosition) const {

@@ -32,7 +32,8 @@ public:
     /// Moves the automated controls to a position.
     void MoveTo(std::int64_t inPosition, std::int64_t inSequencePosition);
 
-    /// Parameters whose keyframes are read, and those that may be written; null for none, and while automation rests.
+    /// Parameters whose keyframes are read, and those that may be written; null for none, and where a run begins that
+    /// leaves them alone.
     const std::vector<std::uint32_t>* GetReadIndexes() const { return GetIndexes(mReadIndexes); }
     const std::vector<std::uint32_t>* GetWriteIndexes() const { return GetIndexes(mWriteIndexes); }
     void SetAutomating(bool inAutomating) { mAutomating = inAutomating; }
@@ -40,9 +41,12 @@ public:
     /// Takes the present value, or all of the envelope, of one parameter to the render side.
     boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateUpdateMessage(std::uint32_t inIndex,
                                                                          bool inDefaultValueOnly);
+    /// Takes the automation modes of all parameters there.
+    boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateUpdateModesMessage();
 
 private:
     class UpdateRenderDataMessage;
+    class UpdateModesMessage;
 
     const std::vector<std::uint32_t>* GetIndexes(const std::vector<std::uint32_t>& inIndexes) const {
         return mAutomating && !inIndexes.empty() ? &inIndexes : nullptr;
@@ -53,7 +57,7 @@ private:
     const AudioParameterList::Ptr mList;
     std::vector<Value> mValues;
     std::vector<std::uint32_t> mReadIndexes, mWriteIndexes;
-    std::atomic<bool> mAutomating{false};
+    std::atomic<bool> mAutomating{true};
 };
 
 }  // namespace vtb

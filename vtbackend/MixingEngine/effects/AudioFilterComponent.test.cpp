@@ -133,8 +133,9 @@ TEST_F(RunningFilter, ParametersTravelBothWays) {
 
     filter->SetParameterCount(5);
     EXPECT_EQ(mComponent->GetAudioParameterList()->GetNumParams(), 5u);
-    Render();
-    EXPECT_EQ(Render(), 384.0f) << "parameters that still exist keep their keyframes";
+    while (mPosition < 2 * kStereo.GetSampleRate()) Render();
+    const float input = static_cast<float>(mPosition);
+    EXPECT_EQ(Render(), input / 2.0f) << "parameters that still exist keep their keyframes";
 }
 
 TEST_F(RunningFilter, AutomationIsRecordedWhileTheNumberOfParametersChanges) {
