@@ -50,6 +50,13 @@ AsyncOperationError CreateAudioReadError() {
                                             "to read the audio of a document.")};
 }
 
+AsyncOperationError CreateEffectRefusedError(const vidavad::UTF16String& inEffect) {
+    return {AsyncOperationError::kGenericFailure,
+            vidavad::ZString("$$$/VtBackEnd/AsyncOperation/EffectRefusedError=The effect \"@0\" does not take the "
+                             "channels of this document, or is still in use.",
+                             inEffect)};
+}
+
 namespace {
 
 void CreateExceptionError(AsyncOperationError& outError, const char* inZString, std::uint32_t inExceptionCode) {

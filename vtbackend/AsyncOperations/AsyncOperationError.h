@@ -49,6 +49,8 @@ private:
 AsyncOperationError CreateTempFileWriteError();
 /// A document holds audio that cannot be read, for example because its file was cut short.
 AsyncOperationError CreateAudioReadError();
+/// An effect does not take the document's channels, or is in use and cannot be copied.
+AsyncOperationError CreateEffectRefusedError(const vidavad::UTF16String& inEffect);
 
 // Both replace the whole record, earlier warnings included.
 void CreateMachineExceptionError(AsyncOperationError& outError, std::uint32_t inExceptionCode);

@@ -33,17 +33,9 @@ AudioFilterComponent::Ptr CopyFilterComponent(const AudioFilterComponent& inSour
     const boost::intrusive_ptr<AudioFilter> effect = AudioFilter::Clone(sourceEffect);
     if (!effect) return nullptr;
 
-    const zodedezezuriz::AudioFormat& format = inSource.GetAudioFormat();
-    const AudioFilterComponent::Ptr component = new AudioFilterComponent(format);
-    SetBuses(*effect, format.GetChannelLayout());
+    const AudioFilterComponent::Ptr component = new AudioFilterComponent(inSource.GetAudioFormat());
     component->TakeParametersOf(inSource);
     component->SetVtComponent(effect);
-    for (const int direction : {AudioFilter::kInput, AudioFilter::kOutput})
-        effect->SetChannelMap(sourceEffect->GetChannelMap(direction), direction);
-    effect->SetUseChannelMap(sourceEffect->GetUseChannelMap());
-    effect->SetChannelMapTargetChannelLayout(format.GetChannelLayout());
-    effect->SetSideChainTargetBus(sourceEffect->GetSideChainTargetBus());
-
     component->SetBypass(inSource.GetBypass());
     return component;
 }

@@ -108,6 +108,7 @@ void AudioSourceSequenceOfflinePlaybackStream::SetPosition(std::int64_t inPositi
 
 void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
     AdjustPlayRange();
+    mEffect->FitTo(GetAudioFormat(), mBlockSize);
     mEffect->SetPreviewMode(true);
     const std::int64_t start = GetStartTime(), end = GetEndTime();
     boost::intrusive_ptr<OfflineWriterImpl> writer(new OfflineWriterImpl(mDocument, mIsSpectral, start, end));

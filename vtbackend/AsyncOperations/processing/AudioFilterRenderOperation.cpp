@@ -10,13 +10,7 @@
 
 namespace vtb {
 
-namespace {
-
-std::uint32_t GetLargestBlock(const lumaudiofilterhost::AudioFilter& inEffect) {
-    return std::max(std::min(perf::GetSequenceRendererBlockSize(), inEffect.GetMaxProcessingBlockSize()), 1u);
-}
-
-}  // namespace
+using lumaudiofilterhost::AudioFilter;
 
 AudioFilterRenderOperation::AudioFilterRenderOperation(boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inEffect,
                                                        const vidavad::UTF16String& inProgressDescription,
@@ -28,8 +22,8 @@ AudioFilterRenderOperation::AudioFilterRenderOperation(boost::intrusive_ptr<luma
                               inLength),
       mEffect(std::move(inEffect)) {
     VIDAVAD_INPUT_CONTRACT(mEffect);
-    if (GetDocument()) mEffect->SetSampleRate(static_cast<float>(GetDocument()->GetSampleRate()));
-    mEffect->SetBlockSize(static_cast<std::int32_t>(GetLargestBlock(*mEffect)));
+    if (GetDocument() && !mEffect->IsInRun())
+        mEffect->FitTo(GetDocument()->GetAudioFormat(), perf::GetSequenceRendererBlockSize());
 }
 
 AudioFilterRenderOperation::~AudioFilterRenderOperation() = default;
@@ -38,21 +32,29 @@ void AudioFilterRenderOperation::DoProcess() {
     static ProfiledStages sStages{{"AudioFilterRenderOperation-GetAudioData"},
                                   {"AudioFilterRenderOperation-DoPeakProcessing"},
                                   {"AudioFilterRenderOperation-WriteTempFiles"}};
-    AudioFilterComponent::Ptr component;
+    boost::intrusive_ptr<AudioComponent> replaced;
     RendererRun run;
     run.loopBack = GetStart();
-    run.largestBlock = GetLargestBlock(*mEffect);
+    run.largestBlock = std::max<std::int64_t>(mEffect->GetMaxProcessingBlockSize(), 1);
     run.profile = &sStages;
     run.prepare = [&] {
-        component = new AudioFilterComponent(GetDocument()->GetAudioFormat());
-        component->SetVtComponent(mEffect);
-        GetDocument()->SetAudioComponent(component);
+        SetMainComponent(CreateComponent());
+        replaced = GetDocument()->GetAudioComponent();
     };
     run.cleanUp = [&] {
-        if (component && GetDocument()->GetAudioComponent() == component) GetDocument()->SetAudioComponent(nullptr);
-        component.reset();
+        if (replaced && GetDocument()->GetAudioComponent() == replaced) GetDocument()->SetAudioComponent(nullptr);
+        replaced.reset();
     };
     RenderRegion(std::move(run));
+}
+
+// A preview that still plays goes on with the effect itself.
+AudioFilterComponent::Ptr AudioFilterRenderOperation::CreateComponent() const {
+    const AudioFilterComponent::Ptr component(new AudioFilterComponent(GetDocument()->GetAudioFormat()));
+    component->SetVtComponent(mEffect->IsInRun() ? AudioFilter::Clone(mEffect) : mEffect);
+    if (!component->GetAudioFilter() || component->IsFilterRefused())
+        throw AsyncOperationException(CreateEffectRefusedError(mEffect->GetDisplayName()));
+    return component;
 }
 
 }  // namespace vtb

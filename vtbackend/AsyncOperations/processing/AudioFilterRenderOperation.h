@@ -10,8 +10,10 @@ class AudioFilter;
 
 namespace vtb {
 
-/// Applies one effect, ahead of the document's rack. While it runs the effect is the document's main component; after
-/// it the document has none, whatever it had before.
+class AudioFilterComponent;
+
+/// Applies one effect, ahead of the document's rack, in place of the main component that the document may have, such as
+/// a preview of the effect. Afterwards the document has none.
 class AudioFilterRenderOperation : public DocumentRenderOperation {
 public:
     AudioFilterRenderOperation(boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inEffect,
@@ -25,6 +27,8 @@ protected:
     void DoProcess() override;
 
 private:
+    boost::intrusive_ptr<AudioFilterComponent> CreateComponent() const;
+
     const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> mEffect;
 };
 

@@ -54,9 +54,9 @@ void AudioOfflineProcessRenderOperation::Cancel() {
 }
 
 void AudioOfflineProcessRenderOperation::PrepareEffect() {
-    const lumaudiofilterhost::AudioFilter::LayoutList buses{GetChannelLayoutFromChannelGroup(GetChannels())};
-    mAudioFilter->RequestIOConfiguration(buses, buses);
-    mAudioFilter->SetBlockSize(kEffectBlock);
+    const zodedezezuriz::AudioChannelLayout layout = GetChannelLayoutFromChannelGroup(GetChannels());
+    mAudioFilter->FitTo(zodedezezuriz::AudioFormat::CreateAudioFormat(layout, GetDocument()->GetSampleRate()),
+                        kEffectBlock);
     mAudioFilter->SetPreviewMode(false);
     mAudioFilter->Resume();
 }

@@ -44,6 +44,10 @@ DocumentRenderOperation::DocumentRenderOperation(const vidavad::UTF16String& inP
 
 DocumentRenderOperation::~DocumentRenderOperation() = default;
 
+void DocumentRenderOperation::SetMainComponent(const boost::intrusive_ptr<AudioComponent>& inComponent) {
+    mRenderer->SetMainComponent(inComponent);
+}
+
 void DocumentRenderOperation::RenderRegion(RendererRun inRun) {
     if (mPlaces.size() != GetChannels().size())  // a channel that is not the document's
         throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});

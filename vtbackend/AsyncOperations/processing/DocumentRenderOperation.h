@@ -9,6 +9,7 @@
 
 namespace vtb {
 
+class AudioComponent;
 class AudioSourceSequenceRenderer;
 
 /// Renders the region through the document's own components.
@@ -23,6 +24,8 @@ public:
 protected:
     /// Fills in the region and the channels.
     void RenderRegion(RendererRun inRun);
+    /// Stands in for the document's main component, in this operation alone. To be called as the run is prepared.
+    void SetMainComponent(const boost::intrusive_ptr<AudioComponent>& inComponent);
 
 private:
     const boost::intrusive_ptr<AudioSourceSequenceRenderer> mRenderer;  // of all channels, whichever are kept

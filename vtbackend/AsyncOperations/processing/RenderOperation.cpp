@@ -7,6 +7,7 @@
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/dsp/Audible.h"
 #include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
@@ -91,6 +92,15 @@ private:
     std::optional<vidavad::debug::CodeProfilerScope> mScope;
 };
 
+AsyncOperationError RenderOperation::GetOperationError() {
+    AsyncOperationError error = AsyncOperation::GetOperationError();
+    if (mHasSilencedEffect)
+        error.AddWarning(
+            vidavad::ZString("$$$/VtBackEnd/AsyncOperation/SilencedEffectWarning=An effect did not give valid audio. "
+                             "There is silence where it failed."));
+    return error;
+}
+
 bool RenderOperation::ForEachBlock(std::int64_t inLength, std::int64_t inLargestBlock, const BlockFunction& inProcess,
                                    float inFromPercent, float inToPercent) {
     const std::int64_t block = std::max<std::int64_t>(inLargestBlock, 1);
@@ -129,7 +139,10 @@ void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const Rende
     const EndOfRun cleaner([&] {
         if (inRun.cleanUp) CallOnMainThread(inRun.cleanUp);
     });
-    const EndOfRun stopper([&] { ioRenderer.Stop(); });
+    const EndOfRun stopper([&] {
+        if (ioRenderer.HasSilencedEffect()) mHasSilencedEffect = true;
+        ioRenderer.Stop();
+    });
     const auto start = [&] {
         if (inRun.prepare) inRun.prepare();
         ioRenderer.Start(inRun.start, inRun.start + total, inRun.loopBack, static_cast<std::int32_t>(block), true,

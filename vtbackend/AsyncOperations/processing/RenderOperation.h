@@ -23,6 +23,9 @@ class VirtualAudioFile;
 
 /// What operations have in common that go through audio block by block: the loop, and the run of a renderer.
 class RenderOperation : public AsyncOperation {
+public:
+    AsyncOperationError GetOperationError() override;  // with a warning when an effect gave what is no sound
+
 protected:
     using AsyncOperation::AsyncOperation;
 
@@ -75,6 +78,8 @@ protected:
 
 private:
     class ProfileScope;
+
+    std::atomic<bool> mHasSilencedEffect{false};
 };
 
 }  // namespace vtb

@@ -18,6 +18,7 @@
 #include "vtbackend/AsyncOperations/processing/ReverseRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/SpecEditRenderOperation.h"
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
+#include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
 #include "vtbackend/layers/vtc/LinearPhaseFilter.h"
 #include "vtbackend/layers/vtc/OfflineBlockEffect.h"
 #include "vtbackend/MixingEngine/components/FadeParameters.h"
@@ -31,6 +32,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <numeric>
 #include <stdexcept>
 #include <thread>
 
@@ -295,6 +297,49 @@ TEST_F(RenderOperations, AnEffectThatThrowsFailsThemAndLeavesTheDocument) {
             EXPECT_EQ(Render(document), before);
         }
     }
+}
+
+// It was made for stereo.
+TEST_F(RenderOperations, OneEffectTakesTheChannelsOfTheDocument) {
+    for (const std::size_t channelCount : {1, 6}) {
+        for (const char16_t* id : {lumaudiofilters::kParametricEQID, lumaudiofilters::kHardLimiterID}) {
+            const Channels audio(channelCount, test::MakeNoise(kLength, 1));
+            const Document document = test::MakeDocument(audio);
+            std::vector<std::uint64_t> indices(channelCount);
+            std::iota(indices.begin(), indices.end(), 0);
+            const Operation operation(new AudioFilterRenderOperation(lumaudiofilterhost::utility::CreateAudioFilter(id),
+                                                                     u"", u"", document, GetChannels(document, indices),
+                                                                     0, kLength));
+            operation->ProcessStart(true);
+            ASSERT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+            AudioSelection selection;
+            operation->GetAudioData(selection);
+            document->ReplaceAudio(selection);
+            for (const Samples& channel : test::ReadAll(*document)) ExpectNear(channel, audio[0], 0.15f);
+        }
+    }
+}
+
+TEST_F(RenderOperations, OneEffectIsHeardByNobodyElse) {
+    const Document document = MakeDocumentWithRack();
+    const Channels before = Render(document);
+    Channels meanwhile;
+    const Operation operation(new AudioFilterRenderOperation(MakeFilter(0.25f), u"", u"", document,
+                                                             GetChannels(document, {0, 1}), kStart, kCount));
+    operation->ConnectToProgressChangedSignal([&](float, bool) {
+        if (meanwhile.empty()) meanwhile = Render(document);
+    });
+    operation->ProcessStart(true);
+    EXPECT_EQ(meanwhile, before);
+}
+
+TEST_F(RenderOperations, AnEffectThatCannotServeTheDocumentFailsWithAReason) {
+    const Document document = test::MakeDocument(Channels(65, test::MakeNoise(100, 1)));
+    const Operation operation(
+        new AudioFilterRenderOperation(MakeFilter(0.25f), u"", u"", document, GetChannels(document, {0, 64}), 0, 100));
+    operation->ProcessStart(true);
+    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed);
+    EXPECT_FALSE(operation->GetOperationError().GetErrorText().empty());
 }
 
 TEST_F(RenderOperations, OnlyTheSelectedFrequenciesChange) {

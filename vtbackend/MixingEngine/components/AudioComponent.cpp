@@ -7,6 +7,7 @@
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/components/RenderParameters.h"
 #include "vtbackend/MixingEngine/components/SideChainInput.h"
+#include "vtbackend/MixingEngine/components/Slices.h"
 
 #include <algorithm>
 #include <mutex>
@@ -417,15 +418,9 @@ void AudioComponent::ProcessBlockInplace(std::int64_t inPosition, AudioBuffer* i
 
 void AudioComponent::ProcessSliced(AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                                    std::int64_t inSliceSize, std::int64_t inPosition, std::int64_t inSequencePosition) {
-    const std::int64_t inOffset = inBuffer->GetOffset(), outOffset = outBuffer->GetOffset();
-    for (std::int64_t done = 0; done < inCount; done += inSliceSize) {
-        inBuffer->SetOffset(inOffset + done);
-        outBuffer->SetOffset(outOffset + done);
-        Process(inPosition + done, inBuffer, outBuffer, std::min(inSliceSize, inCount - done),
-                inSequencePosition + done);
-    }
-    inBuffer->SetOffset(inOffset);
-    outBuffer->SetOffset(outOffset);
+    ForEachSlice(*inBuffer, *outBuffer, inCount, inSliceSize, [&](std::int64_t inDone, std::int64_t inSliceCount) {
+        Process(inPosition + inDone, inBuffer, outBuffer, inSliceCount, inSequencePosition + inDone);
+    });
     // Every slice has set the length of its own.
     if (outBuffer->GetDataSize() != 0) outBuffer->SetDataSize(inCount);
 }

@@ -48,11 +48,15 @@ public:
     // Render side: content that could not be read, and is silent. The renderer tells whoever pulls the blocks.
     void ReportReadFailure() { mHasReadFailed = true; }
     bool TakeReadFailure() { return mHasReadFailed.exchange(false); }
+    /// What an effect gave was no sound, and was replaced by silence.
+    void SetHasSilencedEffect(bool inHas) { mHasSilencedEffect = inHas; }
+    bool HasSilencedEffect() const { return mHasSilencedEffect; }
 
 private:
     const boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;
     const RenderingContextID mID;
     std::atomic<bool> mHasReadFailed{false};
+    std::atomic<bool> mHasSilencedEffect{false};
     boost::signals2::connection mTickConnection;  // empty when not made on the main thread
     std::mutex mWorkBuffersLock;
     std::vector<std::weak_ptr<WorkBuffers>> mWorkBuffers;  // guarded by the lock

@@ -11,9 +11,7 @@ const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioEQC
 }  // namespace
 
 AudioEQComponent::AudioEQComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioFilterComponent(inFormat) {
-    const auto equalizer = lumaudiofilterhost::utility::CreateAudioFilter(lumaudiofilters::kParametricEQID);
-    equalizer->RequestIOConfiguration({inFormat.GetChannelLayout()}, {inFormat.GetChannelLayout()});
-    SetVtComponent(equalizer);
+    SetVtComponent(lumaudiofilterhost::utility::CreateAudioFilter(lumaudiofilters::kParametricEQID));
     SetBypass(true);
 }
 

@@ -1,13 +1,16 @@
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 
 #include "vtbackend/core/AudioBufferCache.h"
+#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/components/Slices.h"
 #include "vtbackend/MixingEngine/rendering/AudioTrackOutput.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <utility>
 
@@ -19,57 +22,80 @@ namespace kernels = vuridevideraz::utility;
 
 namespace {
 
-constexpr std::int64_t kSmallestBlock = 4;
 constexpr std::uint32_t kSilentFlagCount = 64;
+/// 120 dB above full scale. No mix gets there, but an effect that has gone wild does within a moment.
+constexpr float kLoudestSound = 1e6f;
 
-void SuspendFilter(AudioFilter& ioFilter) {
-    if (!ioFilter.IsSuspended()) ioFilter.Suspend();
-}
-
-void SetParamInterface(const boost::intrusive_ptr<AudioFilter>& inFilter,
-                       lumaudiofilters::AudioParamInterface* inTarget) {
-    if (auto* builtIn = dynamic_cast<MultiChannelAudioFilterBase*>(inFilter.get()))
-        builtIn->SetAudioParamInterface(inTarget);
+bool IsSound(const float* inSamples, std::int64_t inCount) {
+    int damaged = 0;
+    for (std::int64_t i = 0; i < inCount; ++i) damaged |= !(std::fabs(inSamples[i]) <= kLoudestSound);  // NaN too
+    return damaged == 0;
 }
 
 }  // namespace
 
-/// One effect with everything that the render side needs to run it.
-struct AudioFilterComponent::Host : vidavad::utility::RefCountedObject {
-    Host(FilterPtr inFilter, std::int64_t inBlockSize, std::int64_t inLatency,
-         const zodedezezuriz::AudioFormat& inFormat)
-        : filter(std::move(inFilter)), format(inFormat) {
-        PrepareDryDelay(inBlockSize, inLatency);
+/// Made ahead, and sent off by the render side.
+class AudioFilterComponent::TellSilencedMessage : public zedevirav::RealtimeMessage {
+public:
+    explicit TellSilencedMessage(FilterPtr inFilter) : mFilter(std::move(inFilter)) {}
+    Result ExecuteOnControlThread() override {
+        ThreadUtils::CallFunctionOnUIThread([filter = mFilter] { filter->SendOutputSilenced(); });
+        return kFinished;
     }
 
-    void PrepareDryDelay(std::int64_t inBlockSize, std::int64_t inLatency) {
-        blockSize = inBlockSize;
-        latency = inLatency;
-        dryDelay.reset();
-        if (latency > 0) dryDelay.emplace(blockSize, latency, format);
+private:
+    const FilterPtr mFilter;
+};
+
+/// One effect with everything that the render side needs to run it.
+struct AudioFilterComponent::Host : vidavad::utility::RefCountedObject {
+    explicit Host(FilterPtr inFilter) : filter(std::move(inFilter)) {}
+
+    ~Host() override { LeaveRun(); }
+
+    /// The first component of a graph tells the effect what it must know; the others find it as it runs.
+    void JoinRun(const void* inGraph, const zodedezezuriz::AudioFormat& inFormat, std::int64_t inLongestBlock) {
+        LeaveRun();  // one that was never ended
+        format = inFormat;
+        const AudioFilter::Run run = filter->JoinRun(inGraph);
+        isInRun = run != AudioFilter::Run::kIsElsewhere;
+        isRefused = !isInRun || (run == AudioFilter::Run::kBegins && !filter->FitTo(format, inLongestBlock)) ||
+                    filter->GetNumberOfInputChannels() != format.GetChannelCount() ||
+                    filter->GetNumberOfOutputChannels() != format.GetChannelCount();
+        if (isRefused) LeaveRun();
+    }
+    void LeaveRun() {
+        if (std::exchange(isInRun, false)) filter->LeaveRun();
+        context.reset();
+        tellSilenced.reset();
     }
 
     /// An effect that has a side-chain bus when it resumes reads its channels from then on, whether or not one is fed.
-    void PrepareInputs() {
-        requiredChannels = GetMainChannelCount();
+    void PrepareBuffers() {
+        blockSize = std::max<std::int64_t>(filter->GetBlockSize(), 1);
+        latency = isRefused ? 0 : filter->GetInitialDelay();
+        dryDelay.reset();
+        if (latency > 0) dryDelay.emplace(blockSize, latency, format);
         const std::size_t sideChain = filter->GetSideChainTargetBusChannelCount();
-        channels.assign(sideChain == 0 ? 0 : GetMainChannelCount() + sideChain, nullptr);
+        channels.assign(sideChain == 0 ? 0 : format.GetChannelCount() + sideChain, nullptr);
         silence.assign(sideChain == 0 ? 0 : static_cast<std::size_t>(blockSize), 0.0f);
     }
 
-    std::size_t GetMainChannelCount() const { return format.GetChannelCount(); }
-
     const FilterPtr filter;
-    const zodedezezuriz::AudioFormat format;
-    std::int64_t blockSize = 0, latency = 0;
+    zodedezezuriz::AudioFormat format;
+    bool isRefused = false;  // by the effect, or by the graph that runs it
+    bool isInRun = false;
+    std::int64_t blockSize = 0, latency = 0;   // what the effect takes at once
     std::optional<AudioBufferCache> dryDelay;  // the input, to line up with the output of an effect that takes time
     std::vector<float*> channels;              // main and side-chain inputs together; empty without a side chain
     std::vector<float> silence;                // for a side chain that is not fed
-    std::size_t requiredChannels;              // a running effect still reads as many as when it was resumed
-    bool rests = false;                        // render side: it has forgotten the past, and nothing has come since
+    boost::intrusive_ptr<RenderingContext> context;                 // of the run; null for one without
+    boost::intrusive_ptr<zedevirav::RealtimeMessage> tellSilenced;  // null when it is on its way
+    bool rests = false;  // render side: it has forgotten the past, and nothing has come since
 };
 
-struct AudioFilterComponent::Block {
+/// A part of a block that is no longer than the effect takes.
+struct AudioFilterComponent::Slice {
     Host& host;
     const AudioBuffer& inBuffer;
     float* const* in;
@@ -85,7 +111,18 @@ struct AudioFilterComponent::Block {
         host.rests = false;
         host.filter->SetCurrentOffset(position);
         host.filter->ProcessWithMapping(filterIn, out, static_cast<std::int32_t>(count), silent);
-        return silent;
+        return silent | FindDamaged(silent);
+    }
+    /// Nobody's ears, and no other track, depend on an effect: what is no sound ends here.
+    std::uint64_t FindDamaged(std::uint64_t inSilent) const {
+        std::uint64_t damaged = 0;
+        for (std::size_t c = 0; c < channelCount; ++c)
+            if (!IsSilent(inSilent, c) && !IsSound(out[c], count)) damaged |= std::uint64_t{1} << c;
+        if (damaged == 0) return 0;
+        host.filter->ForgetPast();  // or one bad sample would ring in it for ever
+        if (host.context) host.context->SetHasSilencedEffect(true);
+        if (host.context && host.tellSilenced) host.context->GetMessageQueue()->Enqueue(std::move(host.tellSilenced));
+        return damaged;
     }
     static bool IsSilent(std::uint64_t inSilent, std::size_t inChannel) {
         return inChannel < kSilentFlagCount && (inSilent >> inChannel & 1) != 0;
@@ -117,7 +154,6 @@ AudioFilterComponent::AudioFilterComponent(const zodedezezuriz::AudioFormat& inF
 
 AudioFilterComponent::~AudioFilterComponent() {
     DisconnectFilter();
-    SetParamInterface(GetAudioFilter(), nullptr);
 }
 
 void AudioFilterComponent::Copy(Ptr inOther) {
@@ -151,54 +187,71 @@ void AudioFilterComponent::SetAudioFormat(const zodedezezuriz::AudioFormat& inFo
     const bool hasNewChannels = !(inFormat.GetChannelLayout() == GetAudioFormat().GetChannelLayout());
     AudioComponent::SetAudioFormat(inFormat);
     const FilterPtr filter = GetAudioFilter();
-    if (!filter) return;
-    mFilterFitsFormat = false;
-    if (filter->IsSuspended()) FitFilterToFormat(*filter);
-    if (!hasNewChannels && !mFilterFitsFormat) return;  // the present run goes on at its rate
-    const boost::intrusive_ptr<Host> host = PrepareHost(filter);
-    if (!mFilterFitsFormat)  // it waits for the next start
-        host->requiredChannels = std::max(host->requiredChannels, mHost.GetLatest()->requiredChannels);
-    ReplaceForRenderSide(mHost, host);
-}
-
-void AudioFilterComponent::FitFilterToFormat(AudioFilter& ioFilter) {
-    const zodedezezuriz::AudioChannelLayout& layout = GetAudioFormat().GetChannelLayout();
-    SuspendFilter(ioFilter);
-    ioFilter.SetSampleRate(static_cast<float>(GetAudioFormat().GetSampleRate()));
-    ioFilter.RequestIOConfiguration({layout}, {layout});
-    ioFilter.SetChannelMapTargetChannelLayout(layout);
-    mFilterFitsFormat = true;
+    if (!filter || (IsBusy() && !hasNewChannels)) return;  // the present run goes on at its rate
+    ReplaceHost(CreateHost(filter));
 }
 
 void AudioFilterComponent::SetVtComponent(FilterPtr inFilter) {
-    const FilterPtr previous = GetAudioFilter();
     DisconnectFilter();
-    SetParamInterface(previous, nullptr);
     boost::intrusive_ptr<Host> host;
     if (inFilter) {
-        SuspendFilter(*inFilter);
-        inFilter->SetSampleRate(static_cast<float>(GetAudioFormat().GetSampleRate()));
+        host = CreateHost(inFilter);
         UpdateParameterInfoFromComponent(inFilter, true);
-        // A running component has blocks of its own size; an idle one tells the effect with SetProcSize.
-        if (IsBusy()) inFilter->SetBlockSize(static_cast<std::int32_t>(GetProcSize()));
-        host = PrepareHost(inFilter);
-        if (IsBusy()) inFilter->Resume();
         ConnectFilter(inFilter);
     }
-    ReplaceForRenderSide(mHost, std::move(host), [this](Host& ioOld) {
-        if (ioOld.filter != GetAudioFilter()) SuspendFilter(*ioOld.filter);
-    });
+    ReplaceHost(std::move(host));
     OnAudioFilterTargetFormatChanged();
-    SetParamInterface(inFilter, this);
+}
+
+boost::intrusive_ptr<AudioFilterComponent::Host> AudioFilterComponent::CreateHost(const FilterPtr& inFilter) const {
+    const boost::intrusive_ptr<Host> host(new Host(inFilter));
+    if (IsBusy())
+        StartFilter(*host, GetCurrentPosition());
+    else
+        FitFilter(*host);
+    return host;
+}
+
+// The render side lets go of the old one before it leaves the effect's run.
+void AudioFilterComponent::ReplaceHost(boost::intrusive_ptr<Host> inHost) {
+    ReplaceForRenderSide(mHost, std::move(inHost));
     UpdateLatency();
 }
 
-boost::intrusive_ptr<AudioFilterComponent::Host> AudioFilterComponent::PrepareHost(const FilterPtr& inFilter) const {
-    const std::int64_t blockSize =
-        std::max({static_cast<std::int64_t>(inFilter->GetBlockSize()), GetProcSize(), kSmallestBlock});
-    const boost::intrusive_ptr<Host> host(new Host(inFilter, blockSize, inFilter->GetInitialDelay(), GetAudioFormat()));
-    host->PrepareInputs();
-    return host;
+bool AudioFilterComponent::IsFilterRefused() const {
+    return mHost.GetLatest() && mHost.GetLatest()->isRefused;
+}
+
+// At rest, so that latency and parameters are right.
+void AudioFilterComponent::FitFilter(Host& ioHost) const {
+    ioHost.JoinRun(this, GetAudioFormat(), GetProcSize());
+    ioHost.LeaveRun();
+    ioHost.PrepareBuffers();
+}
+
+void AudioFilterComponent::StartFilter(Host& ioHost, std::int64_t inPosition) const {
+    const boost::intrusive_ptr<RenderingContext> context = GetRenderingContext();
+    const void* const graph = context ? static_cast<const void*>(context.get()) : this;
+    ioHost.JoinRun(graph, GetAudioFormat(), GetProcSize());
+    if (ioHost.isInRun) {
+        if (ioHost.filter->IsSuspended()) ResumeFilter(*ioHost.filter, inPosition, context.get());
+        ioHost.context = context;
+        ioHost.tellSilenced = new TellSilencedMessage(ioHost.filter);
+    }
+    ioHost.PrepareBuffers();
+}
+
+void AudioFilterComponent::ResumeFilter(AudioFilter& ioFilter, std::int64_t inPosition,
+                                        const RenderingContext* inContext) const {
+    const auto player = zedevirav::AudioDeviceRenderer::Instance().GetPlayer();
+    const bool hasSelection = player && player->GetSelectionEnd() > player->GetSelectionStart();
+    const std::int64_t left = hasSelection ? player->GetSelectionStart() : GetLoopBackTo();
+    const std::int64_t right = hasSelection ? player->GetSelectionEnd() : GetEndOffset();
+    ioFilter.SetSelectionLeft(static_cast<double>(left));
+    ioFilter.SetCurrentDuration(static_cast<double>(right - left));
+    ioFilter.SetCurrentOffset(inPosition);
+    ioFilter.SetRenderingContext(inContext ? inContext->GetID() : kRenderingContext_Offline);
+    ioFilter.Resume();
 }
 
 void AudioFilterComponent::UpdateLatency() {
@@ -216,9 +269,13 @@ void AudioFilterComponent::ConnectFilter(const FilterPtr& inFilter) {
     mFilterConnections.emplace_back(
         inFilter->ConnectTargetFormatChanged([this] { OnAudioFilterTargetFormatChanged(); }));
     mFilterConnections.emplace_back(inFilter->ConnectLatencyChanged([this] { SendLatencyChanged(); }));
+    if (auto* builtIn = dynamic_cast<MultiChannelAudioFilterBase*>(inFilter.get()))
+        builtIn->SetAudioParamInterface(this);
 }
 
 void AudioFilterComponent::DisconnectFilter() {
+    if (auto* builtIn = dynamic_cast<MultiChannelAudioFilterBase*>(GetAudioFilter().get()))
+        builtIn->ReleaseAudioParamInterface(this);
     mFilterConnections.clear();
 }
 
@@ -304,11 +361,11 @@ std::int64_t AudioFilterComponent::GetInitialDelay() const {
 }
 
 void AudioFilterComponent::SetProcSize(std::int64_t inSamples) {
+    if (inSamples == GetProcSize()) return;
     AudioComponent::SetProcSize(inSamples);
-    if (const auto& host = mHost.GetLatest()) {
-        host->filter->SetBlockSize(static_cast<std::int32_t>(inSamples));
-        host->PrepareDryDelay(inSamples, host->latency);
-    }
+    if (IsBusy() || !mHost.GetLatest()) return;
+    FitFilter(*mHost.GetLatest());
+    UpdateLatency();
 }
 
 float AudioFilterComponent::GetParam(std::uint32_t inIndex) const {
@@ -349,23 +406,9 @@ void AudioFilterComponent::OnKeyframesChanged(std::uint32_t inIndex) {
 void AudioFilterComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBackTo,
                                  bool inRenderAutomation, bool inOnlyWhenReading,
                                  boost::intrusive_ptr<RenderingContext> inContext) {
-    const std::int32_t context = inContext ? inContext->GetID() : kRenderingContext_Offline;
     AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, std::move(inContext));
     if (const boost::intrusive_ptr<Host> host = mHost.GetLatest()) {
-        const auto player = zedevirav::AudioDeviceRenderer::Instance().GetPlayer();
-        const bool hasSelection = player && player->GetSelectionEnd() > player->GetSelectionStart();
-        const std::int64_t left = hasSelection ? player->GetSelectionStart() : inLoopBackTo;
-        const std::int64_t right = hasSelection ? player->GetSelectionEnd() : inEnd;
-        AudioFilter& filter = *host->filter;
-        filter.SetSelectionLeft(static_cast<double>(left));
-        filter.SetCurrentDuration(static_cast<double>(right - left));
-        filter.SetCurrentOffset(inStart);
-        filter.SetRenderingContext(context);
-        if (!mFilterFitsFormat) FitFilterToFormat(filter);
-        if (filter.IsSuspended()) filter.Resume();
-
-        host->PrepareDryDelay(host->blockSize, filter.GetInitialDelay());
-        host->PrepareInputs();
+        StartFilter(*host, inStart);
         mHost.Install(host);
     }
     mSwitch.Start();
@@ -373,7 +416,7 @@ void AudioFilterComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::
 }
 
 void AudioFilterComponent::Stop() {
-    if (const FilterPtr filter = GetAudioFilter()) SuspendFilter(*filter);
+    if (const auto& host = mHost.GetLatest()) host->LeaveRun();
     AudioComponent::Stop();
 }
 
@@ -381,25 +424,27 @@ void AudioFilterComponent::Stop() {
 
 bool AudioFilterComponent::SetOffset(std::int64_t inPosition, std::int64_t inSequencePosition) {
     const bool result = AudioComponent::SetOffset(inPosition, inSequencePosition);
-    Host* host = mHost.Get();
-    if (!host) return result;
-    AudioFilter& filter = *host->filter;
-    const auto push = [&filter](std::uint32_t inIndex, float inValue) {
-        if (inIndex < filter.GetParameterCount() && !(filter.GetParameter(inIndex) == inValue))
-            filter.SetParameter(inIndex, inValue);
+    if (const Host* host = mHost.Get()) PushParameters(*host->filter, inPosition);
+    return result;
+}
+
+void AudioFilterComponent::PushParameters(AudioFilter& ioFilter, std::int64_t inPosition) const {
+    const auto push = [&ioFilter](std::uint32_t inIndex, float inValue) {
+        if (inIndex < ioFilter.GetParameterCount() && !(ioFilter.GetParameter(inIndex) == inValue))
+            ioFilter.SetParameter(inIndex, inValue);
     };
     if (const auto* indexes = GetReadAutomationIndexes())
         for (const std::uint32_t index : *indexes) push(index, Render_GetParameterValueAt(index, inPosition));
     if (const auto* indexes = GetWriteAutomationIndexes())
-        for (const std::uint32_t index : *indexes)
-            if (!Render_GetAudioParameterList()->GetAudioParameter(index)->IsEditing())
-                push(index, Render_GetParameterRenderData(index).currentValue);
-    return result;
+        for (const std::uint32_t index : *indexes) {
+            const AudioParameter& parameter = *Render_GetAudioParameterList()->GetAudioParameter(index);
+            if (!parameter.IsEditing()) push(index, parameter.Render_GetParameterValue());
+        }
 }
 
 bool AudioFilterComponent::CanDoInplace() const {
     const Host* host = mHost.Get();
-    return !host || GetFreeze() ||
+    return !host || GetFreeze() || host->isRefused ||
            (host->rests && host->latency == 0 && AudioComponent::GetBypass() && !ShouldProcessWhenBypassed());
 }
 
@@ -410,42 +455,53 @@ void AudioFilterComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer*,
 
 void AudioFilterComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
                                    std::int64_t inCount, std::int64_t inSequencePosition) {
-    if (IsAutomationRendering()) SetOffset(inPosition, inSequencePosition);
+    if (IsAutomationRendering()) AudioComponent::SetOffset(inPosition, inSequencePosition);
     outBuffer->SetDataSize(inBuffer->GetDataSize() == 0 ? 0 : inCount);
     if (inBuffer->GetDataSize() == 0) return;
 
     const std::size_t channelCount =
         std::min<std::size_t>(Render_GetChannelCountIn(*inBuffer), outBuffer->GetChannelCount());
-    float** in = inBuffer->GetBufferPtr();
-    float** out = outBuffer->GetBufferPtr();
     Host* host = mHost.Get();
     // While formats change, the buffers may have fewer channels than the effect takes.
-    if (GetFreeze() || !host || channelCount < host->requiredChannels) {
+    if (GetFreeze() || !host || host->isRefused || channelCount < host->format.GetChannelCount()) {
+        float* const* in = inBuffer->GetBufferPtr();
+        float* const* out = outBuffer->GetBufferPtr();
         for (std::size_t c = 0; c < channelCount; ++c) kernels::Copy(static_cast<std::size_t>(inCount), in[c], out[c]);
         return;
     }
-    const Block block = {*host,
-                         *inBuffer,
+    // Automated controls move in the same steps everywhere, or a sweep would sound different in a mixdown.
+    const std::int64_t sliceSize = std::min(GetBlockSizeForSlicing(inCount), host->blockSize);
+    ForEachSlice(*inBuffer, *outBuffer, inCount, sliceSize, [&](std::int64_t inDone, std::int64_t inSliceCount) {
+        ProcessSlice(*host, inPosition + inDone, *inBuffer, *outBuffer, inSliceCount, inSequencePosition + inDone);
+    });
+}
+
+void AudioFilterComponent::ProcessSlice(Host& ioHost, std::int64_t inPosition, AudioBuffer& inBuffer,
+                                        AudioBuffer& outBuffer, std::int64_t inCount, std::int64_t inSequencePosition) {
+    if (IsAutomationRendering()) PushParameters(*ioHost.filter, inPosition);
+    float** const in = inBuffer.GetBufferPtr();
+    const Slice slice = {ioHost,
+                         inBuffer,
                          in,
-                         out,
-                         host->GetMainChannelCount(),
-                         AddSideChain(*host, in, inCount, inSequencePosition),
+                         outBuffer.GetBufferPtr(),
+                         ioHost.format.GetChannelCount(),
+                         AddSideChain(ioHost, in, inCount, inSequencePosition),
                          inPosition,
                          inCount};
     const bool isAlwaysProcessed = ShouldProcessWhenBypassed();
     const std::int64_t latency = GetInitialDelay();
     const bool isBypassed = AudioComponent::GetBypass();
     const bool isOutside = Render_IsOutsideRegion(inSequencePosition, inCount);
-    block.WriteDry();
+    slice.WriteDry();
     DryWetSwitch::Verdict verdict = mSwitch.Judge(isBypassed, isOutside, latency, inCount);
     if (isAlwaysProcessed) verdict = {.isDry = isBypassed || isOutside, .needsEffect = true};
 
-    const std::uint64_t silent = verdict.needsEffect || !Rest() ? block.RunFilter() : 0;
-    if (!verdict.isDry) return block.Clear(silent);
+    const std::uint64_t silent = verdict.needsEffect || !Rest() ? slice.RunFilter() : 0;
+    if (!verdict.isDry) return slice.Clear(silent);
     // Until an effect that was switched on again has caught up, its silent channels are silent already.
     const std::uint64_t cleared = isBypassed || isOutside ? 0 : silent;
-    block.CopyDry(cleared);
-    block.Clear(cleared);
+    slice.CopyDry(cleared);
+    slice.Clear(cleared);
 }
 
 bool AudioFilterComponent::Rest() {
@@ -457,7 +513,7 @@ bool AudioFilterComponent::Rest() {
 float* const* AudioFilterComponent::AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount,
                                                  std::int64_t inSequencePosition) {
     if (ioHost.channels.empty()) return inChannels;
-    const std::size_t mainCount = ioHost.GetMainChannelCount();
+    const std::size_t mainCount = ioHost.format.GetChannelCount();
     const std::size_t sideChainCount = ioHost.channels.size() - mainCount;
     std::copy_n(inChannels, mainCount, ioHost.channels.begin());
     if (!mSideChain.Read(inSequencePosition, inCount, ioHost.channels.data() + mainCount, sideChainCount))

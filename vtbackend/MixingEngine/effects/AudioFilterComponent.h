@@ -22,6 +22,9 @@ class AudioRenderTrack;
 /// Hosts one effect. The effect's parameters are the component's, already normalized; a dry signal delayed by the
 /// effect's latency stands in while it is bypassed or outside the processing region. A bypass is heard where it was
 /// switched, so it takes the effect's latency to come out; the region is one of the audio that comes out now.
+///
+/// It sees to all that the effect needs before its first sample, and to what comes out of it. An effect that refuses
+/// the component's channels, or is running in another graph, is left out: the audio passes as it is.
 class AudioFilterComponent : public AudioComponent, public lumaudiofilters::AudioParamInterface {
 public:
     using Ptr = boost::intrusive_ptr<AudioFilterComponent>;
@@ -36,6 +39,8 @@ public:
     /// other's.
     void TakeParametersOf(const AudioFilterComponent& inOther);
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetAudioFilter() const;
+    /// For whoever would rather fail than pass the audio on as it is.
+    bool IsFilterRefused() const;
     void SetDestTrack(AudioRenderTrack* inTrack);
 
     void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
@@ -82,21 +87,29 @@ protected:
 
 private:
     struct Host;
-    struct Block;
+    struct Slice;
+    class TellSilencedMessage;
     using FilterPtr = boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>;
 
     // Control side
-    boost::intrusive_ptr<Host> PrepareHost(const FilterPtr& inFilter) const;
+    boost::intrusive_ptr<Host> CreateHost(const FilterPtr& inFilter) const;
+    void ReplaceHost(boost::intrusive_ptr<Host> inHost);
+    void FitFilter(Host& ioHost) const;
+    void StartFilter(Host& ioHost, std::int64_t inPosition) const;
+    void ResumeFilter(lumaudiofilterhost::AudioFilter& ioFilter, std::int64_t inPosition,
+                      const RenderingContext* inContext) const;
     void ConnectFilter(const FilterPtr& inFilter);
     void DisconnectFilter();
     void UpdateParameterInfoFromComponent(const FilterPtr& inFilter, bool inForce);
-    void FitFilterToFormat(lumaudiofilterhost::AudioFilter& ioFilter);
     void UpdateLatency();
     void OnAudioFilterTargetFormatChanged();
     void OnAutomatedParameterChange(int inIndex, float inValue);
     void OnEditingStateChanged(int inIndex, bool inEditing);
 
     // Render side
+    void PushParameters(lumaudiofilterhost::AudioFilter& ioFilter, std::int64_t inPosition) const;
+    void ProcessSlice(Host& ioHost, std::int64_t inPosition, AudioBuffer& inBuffer, AudioBuffer& outBuffer,
+                      std::int64_t inCount, std::int64_t inSequencePosition);
     /// The inputs of the effect: those of the component, followed by the side chain when there is one.
     float* const* AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount, std::int64_t inSequencePosition);
 
@@ -104,7 +117,6 @@ private:
     SideChainInput mSideChain{*this};
     RenderSlot<Host> mHost;  ///< null without an effect
     std::vector<boost::signals2::scoped_connection> mFilterConnections;
-    bool mFilterFitsFormat = true;  ///< false: the format changed while the effect was running
     DryWetSwitch mSwitch;
     vidavad::UTF16String mEffectID;  ///< whose parameters the component has
     bool mKeepsSideChain = false;

@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <limits>
 #include <numeric>
 #include <vector>
 
@@ -171,6 +173,156 @@ TEST_F(RunningFilter, AutomationGoesOnAfterAPresetWasLoaded) {
     EXPECT_EQ(filter->GetParameter(0), 1.0f);
     while (mPosition < 2 * kStereo.GetSampleRate()) Render();
     EXPECT_FLOAT_EQ(filter->GetParameter(0), 0.5f);
+}
+
+/// Takes blocks of 100 frames, and notes the longest that it got.
+class ShortBlocks : public TestFilter {
+public:
+    std::uint32_t GetMaxProcessingBlockSize() const override { return 100; }
+    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+                            std::uint64_t& ioSilent) override {
+        longest = std::max(longest, inCount);
+        TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
+    }
+    std::int32_t longest = 0;
+};
+
+TEST_F(RunningFilter, NoEffectGetsALongerBlockThanItTakes) {
+    const boost::intrusive_ptr<ShortBlocks> filter(new ShortBlocks);
+    mComponent->SetVtComponent(filter);
+    Start();
+    Render();
+    EXPECT_EQ(Render(), 256.0f);
+    EXPECT_EQ(mOut.GetBufferPtr()[1][kBlock - 1], 511.0f);
+    EXPECT_EQ(filter->longest, 100);
+}
+
+TEST_F(RunningFilter, AnEffectThatDoesNotFitIsLeftOut) {
+    const TestFilter::Ptr filter(new TestFilter(kBlock));
+    filter->SetParameter(0, 0.5f);
+    const auto tooMany = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(65, 48000);
+    const AudioFilterComponent::Ptr component(new AudioFilterComponent(tooMany));
+    component->SetVtComponent(filter);
+    EXPECT_TRUE(component->IsFilterRefused());
+    EXPECT_EQ(component->GetInitialDelay(), 0);
+    component->SetProcSize(kBlock);
+    component->Start(0, 1 << 20, 0, true, false, nullptr);
+    AudioBuffer in(kBlock, tooMany), out(kBlock, tooMany);
+    std::fill_n(in.GetBufferPtr()[64], kBlock, 0.75f);
+    in.SetDataSize(kBlock);
+    component->Process(0, &in, &out, kBlock, 0);
+    EXPECT_EQ(out.GetBufferPtr()[64][kBlock - 1], 0.75f);
+    component->Stop();
+}
+
+// A preview that plays on while the effect is applied, and one that begins when that has ended.
+TEST_F(RunningFilter, OneGraphAtATimeRunsAnEffect) {
+    const TestFilter::Ptr filter(new TestFilter);
+    filter->SetParameter(0, 0.5f);
+    mComponent->SetVtComponent(filter);
+    Start();
+    Render();
+    const boost::intrusive_ptr<RenderingContext> otherContext(new RenderingContext(kRenderingContext_Offline));
+    const AudioFilterComponent::Ptr other(
+        new AudioFilterComponent(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 44100)));
+    other->SetVtComponent(filter);
+    other->SetProcSize(kBlock);
+    other->Start(0, 1 << 20, 0, true, false, otherContext);
+    EXPECT_TRUE(other->IsFilterRefused());
+    EXPECT_EQ(Render(), 128.0f);
+    other->Stop();
+    EXPECT_FALSE(filter->IsSuspended());
+    EXPECT_EQ(Render(), 256.0f);
+
+    mComponent->Stop();
+    EXPECT_TRUE(filter->IsSuspended());
+    other->Start(0, 1 << 20, 0, true, false, otherContext);
+    EXPECT_FALSE(other->IsFilterRefused());
+    EXPECT_EQ(filter->GetNumberOfInputChannels(), 1u);
+    other->Stop();
+    Start();
+    EXPECT_EQ(Render(), 384.0f) << "in stereo again";
+}
+
+/// Gives one damaged sample.
+class Damaged : public TestFilter {
+public:
+    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+                            std::uint64_t& ioSilent) override {
+        TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
+        if (damage != 0.0f) outChannels[1][inCount / 2] = damage;
+    }
+    float damage = 0.0f;
+};
+
+TEST_F(RunningFilter, WhatIsNoSoundBecomesSilenceAndTheHostHearsOfIt) {
+    const boost::intrusive_ptr<Damaged> filter(new Damaged);
+    int told = 0;
+    filter->ConnectOutputSilenced([&] { ++told; });
+    mComponent->SetVtComponent(filter);
+    Start();
+    Render();
+    EXPECT_EQ(Render(), 256.0f);
+    for (const float damage :
+         {std::numeric_limits<float>::quiet_NaN(), -std::numeric_limits<float>::infinity(), 1e30f}) {
+        filter->damage = damage;
+        EXPECT_EQ(Render(), 0.0f);
+        EXPECT_EQ(*std::max_element(mOut.GetBufferPtr()[1], mOut.GetBufferPtr()[1] + kBlock), 0.0f);
+        EXPECT_GT(mOut.GetBufferPtr()[0][kBlock - 1], 0.0f);
+    }
+    filter->damage = 0.0f;
+    EXPECT_EQ(Render(), 5 * 256.0f);
+    EXPECT_EQ(told, 1);
+    EXPECT_TRUE(mContext->HasSilencedEffect());
+}
+
+// Operations slice their blocks, players don't.
+TEST_F(RunningFilter, AutomationMovesInTheSameStepsInPlaybackAndMixdown) {
+    mComponent->SetVtComponent(new TestFilter);
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    const auto envelope = mComponent->GetAudioParameterList()->GetKeyframeContainer(0);
+    envelope->InsertKeyframe(0, 0.0f, false, true);
+    envelope->InsertKeyframe(kBlock, 1.0f, false, true);
+    Start();
+    std::vector<float> sliced(kBlock), whole(kBlock);
+    std::fill_n(mIn.GetBufferPtr()[0], kBlock, 1.0f);
+    mIn.SetDataSize(kBlock);
+    mComponent->ProcessBlock(0, &mIn, &mOut, kBlock, 0, true);
+    std::copy_n(mOut.GetBufferPtr()[0], kBlock, sliced.data());
+    mComponent->ProcessBlock(0, &mIn, &mOut, kBlock, 0, false);
+    std::copy_n(mOut.GetBufferPtr()[0], kBlock, whole.data());
+    EXPECT_EQ(whole, sliced);
+    EXPECT_EQ(whole[kBlock - 1], 0.75f);
+}
+
+// The ride of a track that is switched over in the middle of a pass.
+TEST_F(RunningFilter, AModeChangedWhileItPlaysTakesEffectAtOnce) {
+    const TestFilter::Ptr filter(new TestFilter);
+    mComponent->SetVtComponent(filter);
+    const auto envelope = mComponent->GetAudioParameterList()->GetKeyframeContainer(0);
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Touch);
+    mComponent->SetParam(0, 0.875f);
+    envelope->InsertKeyframe(0, 0.25f, false, true);
+    Start();
+    Render();
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    Render();
+    EXPECT_EQ(filter->GetParameter(0), 0.25f) << "it follows its envelope, not the value from before";
+
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Latch);
+    Render();
+    filter->Automate(0, 0.5f);
+    for (int i = 0; i < 40; ++i) Render();
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Off);
+    Render();
+    mComponent->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    Render();
+    EXPECT_EQ(filter->GetParameter(0), 0.25f);
+    mComponent->Stop();
+    mComponent->SetMessageQueue(nullptr);
+    EXPECT_EQ(envelope->GetValue(20 * kBlock), 0.5f) << "the ride was recorded";
+    mComponent->SetOffset(20 * kBlock, 20 * kBlock);
+    EXPECT_EQ(filter->GetParameter(0), 0.5f) << "at rest it follows the playhead";
 }
 
 TEST_F(RunningFilter, TheSideChainReachesTheEffectInTime) {

@@ -245,18 +245,10 @@ AudioFilterComponentRack::SlotInfo AudioFilterComponentRack::CloneSlot(const Slo
     FilterPtr newEffect = inProxies ? nullptr : Filter::Clone(effect);
     if (!newEffect) newEffect = new AudioFilterProxy(effect);
 
-    const auto& format = inSlot.component->GetAudioFormat();
-    const zodedezezuriz::AudioChannelLayout& layout = format.GetChannelLayout();
-    const AudioFilterComponent::Ptr component(new AudioFilterComponent(format));
-    newEffect->RequestIOConfiguration({layout}, {layout});
+    const AudioFilterComponent::Ptr component(new AudioFilterComponent(inSlot.component->GetAudioFormat()));
     component->TakeParametersOf(*inSlot.component);
     component->SetVtComponent(newEffect);
     component->SetBypass(!inSlot.power);
-    for (const int direction : {Filter::kInput, Filter::kOutput})
-        newEffect->SetChannelMap(effect->GetChannelMap(direction), direction);
-    newEffect->SetUseChannelMap(effect->GetUseChannelMap());
-    newEffect->SetChannelMapTargetChannelLayout(layout);
-    newEffect->SetSideChainTargetBus(effect->GetSideChainTargetBus());
     return SlotInfo(component, inSlot.power);
 }
 
@@ -281,10 +273,7 @@ void AudioFilterComponentRack::AwakeFromZombieState() {
     for (const auto& [slot, info] : mSlots) {
         auto* proxy = dynamic_cast<AudioFilterProxy*>(GetSlotEffect(slot).get());
         const FilterPtr effect = proxy ? proxy->CreateAudioFilterFromZombieState() : nullptr;
-        if (!effect) continue;
-        const zodedezezuriz::AudioChannelLayout& layout = info.component->GetAudioFormat().GetChannelLayout();
-        effect->RequestIOConfiguration({layout}, {layout});
-        info.component->SetVtComponent(effect);
+        if (effect) info.component->SetVtComponent(effect);
     }
     SetSlotInfos(mSlots);
 }

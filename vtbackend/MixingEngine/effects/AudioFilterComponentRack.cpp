@@ -139,25 +139,16 @@ AudioFilterComponentRack::SlotInfo AudioFilterComponentRack::CreateSlotInfo(cons
                                                                             zodedezezuriz::AudioFormat inFormat,
                                                                             bool inPower) {
     const FilterPtr effect = lumaudiofilterhost::utility::CreateAudioFilter(inEffectID);
-    if (effect) {
-        const zodedezezuriz::AudioChannelLayout& layout = inFormat.GetChannelLayout();
-        effect->SetSampleRate(static_cast<float>(inFormat.GetSampleRate()));
-        effect->SetBlockSize(kFirstBlockSize);
-        effect->RequestIOConfiguration({layout}, {layout});
-        Filter::BusList inputs, outputs;
-        effect->GetBusConfiguration(inputs, outputs);
-        effect->SetChannelMap(Filter::BuildBestFitChannelMap(inputs, layout), Filter::kInput);
-        effect->SetChannelMap(Filter::BuildBestFitChannelMap(outputs, layout), Filter::kOutput);
-        effect->SetChannelMapTargetChannelLayout(layout);
-        effect->SetUseChannelMap(true);
-    }
-    const SlotInfo info(CreateVtComponent(effect), inPower);
+    if (effect) effect->SetUseChannelMap(true);
+    const SlotInfo info(CreateVtComponent(effect, inFormat), inPower);
     info.component->SetBypass(!inPower);
     return info;
 }
 
-AudioFilterComponent::Ptr AudioFilterComponentRack::CreateVtComponent(const FilterPtr& inEffect) const {
-    const AudioFilterComponent::Ptr component(new AudioFilterComponent(mFormat));
+AudioFilterComponent::Ptr AudioFilterComponentRack::CreateVtComponent(
+    const FilterPtr& inEffect, const zodedezezuriz::AudioFormat& inFormat) const {
+    const AudioFilterComponent::Ptr component(new AudioFilterComponent(inFormat));
+    component->SetProcSize(kFirstBlockSize);
     if (!inEffect) return component;
     component->SetVtComponent(inEffect);
     component->SetAutomationModeOnAllParameters(mAutomationMode);
@@ -196,8 +187,6 @@ void AudioFilterComponentRack::RemoveSlotEffect(std::uint32_t inSlot, void* inUs
     mWillRemoveComponent(effect);
     mSlots[inSlot] = {};
     SetSlotInfos(mSlots);
-    // The render side may still be inside a busy one; it is suspended when the message has been there.
-    if (effect && !component->IsBusy() && !effect->IsSuspended()) effect->Suspend();
     mSlotEffectAddedOrRemoved(inSlot, false, component, inUserData);
     mSlotPowerChanged(inSlot, IsSlotPowered(inSlot));
     SetSlotPower(inSlot, false);
@@ -273,10 +262,7 @@ void AudioFilterComponentRack::SetSlotInfos(const SlotMap& inSlots) {
         // It may come from the time before a change of format.
         if (info.component) info.component->SetAudioFormat(mFormat);
         const FilterPtr effect = info.component ? info.component->GetAudioFilter() : nullptr;
-        if (effect && effect->IsSuspended()) {
-            effect->SetAudioFilterHost(mFilterHost);
-            effect->SetChannelMapTargetChannelLayout(mFormat.GetChannelLayout());
-        }
+        if (effect && !effect->IsInRun()) effect->SetAudioFilterHost(mFilterHost);
         info.active = IsRenderable(info.component);
         if (info.active) mComponents.push_back(info.component);
     }

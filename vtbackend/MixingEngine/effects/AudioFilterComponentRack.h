@@ -168,7 +168,8 @@ public:
     boost::signals2::connection ConnectRackPowerChanged(const PlainSignal::slot_type& inSlot);
 
 private:
-    AudioFilterComponent::Ptr CreateVtComponent(const FilterPtr& inEffect) const;
+    AudioFilterComponent::Ptr CreateVtComponent(const FilterPtr& inEffect,
+                                                const zodedezezuriz::AudioFormat& inFormat) const;
     void RebuildEffectGroup();
     /// Null when no effect is in it.
     GroupPtr GetGroupOrNull() const { return mComponents.empty() ? nullptr : mGroup; }

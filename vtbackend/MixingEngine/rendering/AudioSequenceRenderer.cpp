@@ -55,6 +55,7 @@ void AudioSequenceRenderer::Start(std::int64_t inStart, std::int64_t inEnd, std:
     mIsStarting = true;
     { const std::lock_guard lock(mRenderMutex); }
     mContext->TakeReadFailure();
+    mContext->SetHasSilencedEffect(false);
     GetMessageQueue()->SetProcessing(false);
     try {
         PumpMessages();

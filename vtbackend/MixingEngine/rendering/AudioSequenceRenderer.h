@@ -59,6 +59,8 @@ public:
     virtual void Unpause();
     virtual bool IsPaused() const;
     virtual bool IsRunning() const;
+    /// What an effect gave in this run was no sound, and was replaced by silence.
+    bool HasSilencedEffect() const { return mContext->HasSilencedEffect(); }
     virtual void SetLoopBackTime(std::int64_t inPosition);
     virtual void SetEndTime(std::int64_t inPosition);
     virtual void SetComponentsProcessingRegion(std::int64_t inStart, std::int64_t inEnd);

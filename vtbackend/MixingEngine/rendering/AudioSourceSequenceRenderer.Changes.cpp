@@ -44,17 +44,22 @@ void AudioSourceSequenceRenderer::FollowDocument(
     const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage>& inMessage) {
     const std::lock_guard lock(mComponentsLock);
     if (!mIsOfflineRun) {
-        mComponents = new DocumentComponents(*mDocument, *GetRenderingContext());
+        mComponents = new DocumentComponents(*mDocument, *GetRenderingContext(), mMainComponent);
         AddComponentChanges(*inMessage);
         AddLatencyCompensationMessage(*inMessage);
     }
     if (!inMessage->Empty()) PostMessage(inMessage);
 }
 
+void AudioSourceSequenceRenderer::SetMainComponent(ComponentPtr inComponent) {
+    const std::lock_guard lock(mComponentsLock);
+    mMainComponent = std::move(inComponent);
+}
+
 void AudioSourceSequenceRenderer::UseComponents() {
     const std::lock_guard lock(mComponentsLock);
     if (IsPlayback() || ThreadUtils::CurrentThreadIDIsMainThreadID())
-        mComponents = new DocumentComponents(*mDocument, *GetRenderingContext());
+        mComponents = new DocumentComponents(*mDocument, *GetRenderingContext(), mMainComponent);
     if (!IsPlayback() && !mComponents->isComplete)
         throw std::runtime_error("An effect of the document is in use and cannot be copied");
     const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage> message(new zedevirav::RealtimeMultiMessage);

@@ -61,6 +61,9 @@ public:
     /// The device port that is recorded from.
     std::int32_t GetMasterInputPortID() const;
     void SetMasterInputPortID(std::int32_t inPortID);
+    /// Stands in for the document's main component, in this renderer alone, from the next run that the main thread
+    /// starts.
+    void SetMainComponent(boost::intrusive_ptr<AudioComponent> inComponent);
 
 protected:
     void InitializeRendering(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack,
@@ -114,6 +117,7 @@ private:
 
     /// Guards what follows: a worker may start a run while the document is changed.
     std::recursive_mutex mComponentsLock;
+    ComponentPtr mMainComponent;                           ///< null: the document's
     boost::intrusive_ptr<DocumentComponents> mComponents;  ///< as last seen on the main thread
     std::vector<Insertion> mInsertions;                    ///< of input, rest, master and channel tracks, in this order
     bool mIsOfflineRun = false;                            ///< the chains stay as they are

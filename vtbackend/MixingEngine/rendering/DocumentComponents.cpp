@@ -39,15 +39,18 @@ bool HasProxies(const AudioFilterComponentRack& inRack) {
 
 }  // namespace
 
-DocumentComponents::DocumentComponents(AudioSourceSequence& ioDocument, const RenderingContext& inContext)
+DocumentComponents::DocumentComponents(AudioSourceSequence& ioDocument, const RenderingContext& inContext,
+                                       const ComponentPtr& inMainComponent)
     : mContext(inContext), mPreferred(inContext.GetID() == kRenderingContext_Playback ? Take::kOwn : Take::kCopy) {
     AddMutes(ioDocument);
     if (inContext.GetID() == kRenderingContext_Playback) {
         const ComponentPtr amplify = ioDocument.GetAmplifyComponent();
         input.push_back(Choose(amplify, Take::kOwn, [&] { return CopyHost(amplify); }));
     }
-    if (const ComponentPtr component = ioDocument.GetAudioComponent())
-        input.push_back(Choose(component, Take::kOwn, [&] { return CopyHost(component); }));
+    if (inMainComponent)
+        input.push_back(inMainComponent);
+    else if (const ComponentPtr component = ioDocument.GetAudioComponent())
+        input.push_back(Choose(component, mPreferred, [&] { return CopyHost(component); }));
     const AudioFilterComponentRack::Ptr rack = ioDocument.GetAudioFilterComponentRack();
     if (!rack->Empty())
         input.push_back(Choose(rack->GetAudioComponentGroup(), mPreferred, [&] { return CopyRack(*rack); }));

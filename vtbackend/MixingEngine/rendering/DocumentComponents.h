@@ -18,16 +18,17 @@ class AudioSourceSequence;
 ///
 /// A component can be in one run at a time, while a document may be played, rendered and analysed at once. Playback
 /// takes the document's own components, so that every change is heard. An offline run gets copies, and so renders what
-/// was set when it was asked for, whatever is changed meanwhile; what does nothing is left out of it. Only the main
-/// component, which an operation brings along, is taken itself. Whatever another run has already taken is copied in any
-/// case.
+/// was set when it was asked for, whatever is changed meanwhile; what does nothing is left out of it. Whatever another
+/// run has already taken is copied in any case. Only the main component that an operation brings along is taken itself.
 class DocumentComponents : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<DocumentComponents>;
     using ComponentPtr = AudioComponent::Ptr;
 
-    /// Main thread, as everything that reads or changes a document's components.
-    DocumentComponents(AudioSourceSequence& ioDocument, const RenderingContext& inContext);
+    /// Main thread, as everything that reads or changes a document's components. The main component stands in for the
+    /// document's; null for none.
+    DocumentComponents(AudioSourceSequence& ioDocument, const RenderingContext& inContext,
+                       const ComponentPtr& inMainComponent);
     ~DocumentComponents() override;
 
     bool IsEmpty() const;  ///< the document sounds as its samples are

@@ -128,6 +128,34 @@ std::int64_t AudioFilter::GetInitialDelay() const {
     return 0;
 }
 
+bool AudioFilter::FitTo(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inLongestBlock) {
+    const AudioChannelLayout& layout = inFormat.GetChannelLayout();
+    const std::int64_t taken = std::max<std::int64_t>(GetMaxProcessingBlockSize(), 1);
+    if (!IsSuspended()) Suspend();
+    SetSampleRate(static_cast<float>(inFormat.GetSampleRate()));
+    SetBlockSize(static_cast<std::int32_t>(std::clamp<std::int64_t>(inLongestBlock, 1, taken)));
+    const bool fits = RequestIOConfiguration({layout}, {layout});
+    SetChannelMapTargetChannelLayout(layout);
+    return fits;
+}
+
+AudioFilter::Run AudioFilter::JoinRun(const void* inGraph) {
+    const std::lock_guard lock(mRunLock);
+    if (mRunMembers > 0 && mRunningGraph != inGraph) return Run::kIsElsewhere;
+    mRunningGraph = inGraph;
+    return mRunMembers++ == 0 ? Run::kBegins : Run::kGoesOn;
+}
+
+void AudioFilter::LeaveRun() {
+    const std::lock_guard lock(mRunLock);
+    if (--mRunMembers == 0 && !IsSuspended()) Suspend();
+}
+
+bool AudioFilter::IsInRun() const {
+    const std::lock_guard lock(mRunLock);
+    return mRunMembers > 0;
+}
+
 std::uint32_t AudioFilter::GetParameterCount() const {
     return 0;
 }
@@ -339,6 +367,9 @@ boost::signals2::connection AudioFilter::ConnectEditingStateChange(boost::functi
 }
 boost::signals2::connection AudioFilter::ConnectChannelMapChanged(boost::function<void()> inSlot) {
     return mChannelMapChanged.connect(std::move(inSlot));
+}
+boost::signals2::connection AudioFilter::ConnectOutputSilenced(boost::function<void()> inSlot) {
+    return mOutputSilenced.connect(std::move(inSlot));
 }
 
 }  // namespace lumaudiofilterhost

@@ -12,6 +12,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -93,6 +94,18 @@ public:
     virtual void Suspend();
     virtual void Resume();
     bool IsSuspended() const;  // true at first
+
+    /// All that the effect must know before it resumes: the rate, the longest block, which is cut to what it takes, and
+    /// the channels. False when it refuses these; it then keeps those that it had. Not during a run.
+    bool FitTo(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inLongestBlock);
+    /// Several components may host one effect, but one graph at a time runs it: its blocks come from one thread.
+    /// Whoever wants to process with it joins its run. The first one resumes it, and the last that leaves suspends it.
+    /// Control side, any thread.
+    enum class Run { kBegins, kGoesOn, kIsElsewhere };
+    Run JoinRun(const void* inGraph);  // the graph is only compared
+    void LeaveRun();
+    bool IsInRun() const;
+
     /// Render side, before blocks are left out: drops all sound that the effect still holds, as if it were resumed
     /// anew. False when it cannot do that without allocating; it is then kept running while it is off.
     virtual bool ForgetPast();
@@ -144,6 +157,9 @@ public:
     boost::signals2::connection ConnectAutomatedParameterChange(boost::function<void(int, float)>);
     boost::signals2::connection ConnectEditingStateChange(boost::function<void(int, bool)>);  // -1: all parameters
     boost::signals2::connection ConnectChannelMapChanged(boost::function<void()>);
+    /// What the effect gave was no sound, and was replaced by silence. Main thread, once a run.
+    boost::signals2::connection ConnectOutputSilenced(boost::function<void()>);
+    void SendOutputSilenced() { mOutputSilenced(); }  // by whoever runs it
 
 protected:
     static constexpr std::uint32_t kMaxMappedChannels = 64;  // as many as there are silent flags
@@ -185,12 +201,17 @@ private:
     std::atomic<double> mCurrentDuration{0.0};
     std::pair<vidavad::UTF16String, bool> mPresetNameAndDirtyState;
 
+    mutable std::recursive_mutex mRunLock;  // guards the next two; held while the last member suspends the effect
+    const void* mRunningGraph = nullptr;
+    int mRunMembers = 0;
+
     boost::signals2::signal<void()> mLatencyChanged;
     boost::signals2::signal<void()> mTargetFormatChanged;
     boost::signals2::signal<void()> mParameterPropertiesChanged;
     boost::signals2::signal<void(int, float)> mAutomatedParameterChange;
     boost::signals2::signal<void(int, bool)> mEditingStateChange;
     boost::signals2::signal<void()> mChannelMapChanged;
+    boost::signals2::signal<void()> mOutputSilenced;
 };
 
 }  // namespace lumaudiofilterhost

@@ -28,6 +28,10 @@ void MultiChannelAudioFilterBase::SetAudioParamInterface(AudioParamInterface* in
     mParamInterface = inInterface;
 }
 
+void MultiChannelAudioFilterBase::ReleaseAudioParamInterface(AudioParamInterface* inInterface) {
+    mParamInterface.compare_exchange_strong(inInterface, nullptr);
+}
+
 float MultiChannelAudioFilterBase::GetShownParameter(std::uint32_t inIndex) const {
     AudioParamInterface* keyframes = mParamInterface;
     float value = 0.0f;

@@ -22,7 +22,8 @@ protected:
 /// an effect only sees as many inputs as outputs.
 class MultiChannelAudioFilterBase : public lumaudiofilterhost::AudioFilter {
 public:
-    void SetAudioParamInterface(AudioParamInterface*);  // null clears
+    void SetAudioParamInterface(AudioParamInterface*);      // null clears
+    void ReleaseAudioParamInterface(AudioParamInterface*);  // unless another one has been set since
     /// What the effect's editor shows: the keyframe value at the playback position, else the current value.
     float GetShownParameter(std::uint32_t inIndex) const;
 

@@ -78,6 +78,11 @@ OfflineBlockEffect::~OfflineBlockEffect() {
     OfflineBlockEffect::Suspend();
 }
 
+bool OfflineBlockEffect::SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) {
+    return mEffect->SetBusConfiguration(inInputs, inOutputs) &&
+           ThreadedOfflineComponent::SetBusConfiguration(inInputs, inOutputs);
+}
+
 void OfflineBlockEffect::Resume() {
     mEffect->CopyConfiguration(*this);
     mEffect->Resume();

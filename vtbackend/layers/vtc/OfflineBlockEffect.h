@@ -29,6 +29,7 @@ public:
                             std::uint64_t& ioSilent) override {
         mEffect->ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
     }
+    bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) override;  // what the effect takes
     void Resume() override;
     void Suspend() override;
 
