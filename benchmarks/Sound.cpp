@@ -2,14 +2,18 @@
 #include "vtbackend/AsyncOperations/restoration/RepairRenderOperation.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/dsp/Stretch.h"
 #include "vtbackend/Spectral/BitMask.h"
 
 #include "AudioStore.h"
 #include "Harness.h"
 #include "Sounds.h"
 
+#include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <numeric>
+#include <random>
 
 namespace {
 
@@ -67,5 +71,74 @@ const Comparison kHealedVoice("Sound: error of 4 ms healed in a voice, in %", 50
                               [] { return MeasureHealing(benchmarks::MakeVoice(480'000), 200); });
 const Comparison kHealedMusic("Sound: error of 10 ms healed in music, in %", 60,
                               [] { return MeasureHealing(benchmarks::MakeMusic(480'000), 500); });
+
+// ---- Stretching
+
+Samples Stretch(const Samples& inSound, double inRatio) {
+    constexpr std::int64_t kBlock = 4096;
+    Samples output(static_cast<std::size_t>(static_cast<double>(inSound.size()) * inRatio) / kBlock * kBlock);
+    dsp::stretch::StretchEngine engine({.ratio = inRatio, .mode = 1},
+                                       zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48'000),
+                                       static_cast<std::int64_t>(output.size()), kBlock);
+    engine.StartStreaming();
+    float* const channel = output.data();
+    for (std::size_t done = 0; done < output.size(); done += kBlock) {
+        const auto position = static_cast<std::size_t>(engine.GetInputPosition());
+        const auto wanted = static_cast<std::size_t>(engine.GetNextBufferInputSamples(kBlock));
+        float* const input = engine.GetUtilityBuffers()[0];
+        std::fill_n(input, wanted, 0.0f);
+        const std::size_t end = std::min(position + wanted, inSound.size());
+        if (position < end) std::copy(inSound.begin() + position, inSound.begin() + end, input);
+        engine.Process(kBlock, &input, &channel, static_cast<std::int64_t>(wanted), static_cast<std::int64_t>(done));
+    }
+    return output;
+}
+
+/// The part of the sound that is a tone of this frequency.
+Samples FindTone(const Samples& inSound, double inFrequency) {
+    const double step = 2 * std::numbers::pi * inFrequency / benchmarks::kSoundRate;
+    double sine = 0, cosine = 0;
+    for (std::size_t i = 0; i < inSound.size(); ++i) {
+        sine += inSound[i] * std::sin(step * static_cast<double>(i));
+        cosine += inSound[i] * std::cos(step * static_cast<double>(i));
+    }
+    Samples tone(inSound.size());
+    for (std::size_t i = 0; i < tone.size(); ++i) {
+        const double phase = step * static_cast<double>(i);
+        tone[i] = static_cast<float>(2 * (sine * std::sin(phase) + cosine * std::cos(phase)) /
+                                     static_cast<double>(tone.size()));
+    }
+    return tone;
+}
+
+const Comparison kStretchedBass("Sound: noise beside the partials of a stretched bass, in %", 2, [] {
+    constexpr double kPitch = 41.2;
+    constexpr std::size_t kWholePeriods = 240'000;  // of all partials
+    const Samples stretched = Stretch(benchmarks::MakeBass(480'000), 1.25);
+    const Samples middle(stretched.begin() + 100'000, stretched.begin() + 100'000 + kWholePeriods);
+    Samples partials(kWholePeriods);
+    for (int i = 1; i <= 8; ++i) partials = benchmarks::Mix(partials, FindTone(middle, i * kPitch), 1);
+    return CompareToIdeal(partials, middle);
+});
+
+const Comparison kStretchedDrums("Sound: bass drums under hiss off their places when stretched, in ms", 3, [] {
+    constexpr double kRatio = 1.25;
+    constexpr std::int64_t kWave = 48'000 / 55, kFurthest = 960;
+    std::minstd_rand random;
+    Samples hiss(480'000);
+    for (float& sample : hiss) sample = static_cast<float>(static_cast<double>(random()) / 4294967296.0 - 0.25);
+    const Samples drum = benchmarks::MakeDrums(kWave);
+    const Samples stretched = Stretch(benchmarks::Mix(benchmarks::MakeDrums(hiss.size()), hiss, 1), kRatio);
+    std::int64_t worst = 0;
+    const auto distance = static_cast<std::int64_t>(benchmarks::kBeat * kRatio);
+    for (auto beat = distance; beat + distance < static_cast<std::int64_t>(stretched.size()); beat += distance) {
+        std::pair<double, std::int64_t> best{0, 0};  // how well the drum fits, and how far off
+        for (std::int64_t offset = -kFurthest; offset <= kFurthest; ++offset)
+            best = std::max(best, {std::inner_product(drum.begin(), drum.end(), stretched.begin() + beat + offset, 0.0),
+                                   std::abs(offset)});
+        worst = std::max(worst, best.second);
+    }
+    return Figures{.subject = static_cast<double>(worst), .baseline = benchmarks::kSoundRate / 1000};
+});
 
 }  // namespace

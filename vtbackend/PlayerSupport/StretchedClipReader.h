@@ -11,8 +11,9 @@ namespace vtb {
 
 class AudioClip;
 
-/// Reads a clip that is stretched while it plays, for playback and for mixdowns. Reads that follow each other go
-/// through one stream of the engine; a jump begins a new one.
+/// Reads a clip that is stretched while it plays, for playback and for mixdowns. At a place of the content there is
+/// always the same to hear, whichever clip it lies in, and wherever and in whichever direction reading began: so the
+/// halves of a clip that was split join, as do the pieces that are read backwards.
 class StretchedClipReader {
 public:
     /// Null for a clip that needs none.
@@ -26,18 +27,22 @@ public:
     bool Read(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels, std::size_t inChannelCount);
 
 private:
+    // Positions are counted from the start of the stretched content.
     bool ReadPiece(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels);
-    void JumpTo(std::int64_t inPosition, std::int64_t inCount);
+    bool ReadBackwards(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels);
+    bool Stream(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels);
+    bool ProcessNext(std::int64_t inCount, float* const* outChannels);
 
     AudioClip& mClip;
     const dsp::stretch::StretchParameters mParameters;
     const std::size_t mChannelCount;  ///< the engine's
     const std::int64_t mLongestPiece;
     dsp::stretch::StretchEngine mEngine;
-    std::int64_t mSourcePosition = 0;    ///< of the next sample that the engine takes
-    std::int64_t mExpectedPosition = 0;  ///< that continues the last read
-    bool mIsFirstJump = true;            ///< the engine has not been used since the last stream ended
-    std::vector<float*> mPiece;          ///< the channels from where a piece begins
+    std::int64_t mLastPosition = -1;  ///< where the last piece began
+    std::vector<float*> mPiece;       ///< the channels from where a piece begins
+
+    std::vector<std::vector<float>> mKept;  ///< what lies before the last piece, once reading goes backwards
+    std::int64_t mKeptStart = 0;
 };
 
 }  // namespace vtb

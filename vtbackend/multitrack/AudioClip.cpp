@@ -188,7 +188,12 @@ void AudioClip::SetLooped(bool inLooped) {
 
 // ---- Reading and recording
 
-bool AudioClip::ReadAudioData(std::int64_t, std::int64_t inCount, float* const* outBuffers, std::size_t inBufferCount) {
+bool AudioClip::ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
+                              std::size_t inBufferCount) {
+    return ReadContent(inPosition, inCount, outBuffers, inBufferCount);
+}
+
+bool AudioClip::ReadContent(std::int64_t, std::int64_t inCount, float* const* outBuffers, std::size_t inBufferCount) {
     SilenceUtils::FillBuffersWithNoise(outBuffers, inBufferCount, inCount, 0, false);
     return true;
 }

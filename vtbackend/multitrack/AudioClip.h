@@ -174,6 +174,9 @@ public:
     virtual bool ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
                                std::size_t inBufferCount);
     bool ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers);
+    /// The same from a position in the content, as it is before it is stretched, wherever the clip lies in it.
+    virtual bool ReadContent(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
+                             std::size_t inBufferCount);
 
     // Recording into the clip
     bool IsArmedForRecord() const { return mArmedForRecord; }

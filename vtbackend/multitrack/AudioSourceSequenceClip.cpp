@@ -262,11 +262,15 @@ bool AudioSourceSequenceClip::ReadAudioData(std::int64_t inPosition, std::int64_
     if (inPosition < 0 || (inPosition >= GetDuration() && !isStretching)) return true;
     std::int64_t inPoint = GetContentInPoint();
     if (isStretching) inPoint = UpdateValueFromStretchRatioChange(inPoint, GetStretchRatio(), 1.0);
+    return ReadContent(inPosition + inPoint, inCount, outBuffers, inBufferCount);
+}
 
+bool AudioSourceSequenceClip::ReadContent(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
+                                          std::size_t inBufferCount) {
     const Documents documents = GetDocuments();
     if (IsBusy() || IsOffline() || !documents.trueOne)
-        return AudioClip::ReadAudioData(inPosition, inCount, outBuffers, inBufferCount);
-    return ReadChannels(*documents.GetActive(), inPosition + inPoint, inCount, outBuffers, inBufferCount);
+        return AudioClip::ReadContent(inPosition, inCount, outBuffers, inBufferCount);
+    return ReadChannels(*documents.GetActive(), inPosition, inCount, outBuffers, inBufferCount);
 }
 
 /// The document is read once, with a buffer for each of its channels that the clip wants.

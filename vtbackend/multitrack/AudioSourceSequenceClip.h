@@ -55,6 +55,8 @@ public:
     bool ReadAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
                        std::size_t inBufferCount) override;
     using AudioClip::ReadAudioData;
+    bool ReadContent(std::int64_t inPosition, std::int64_t inCount, float* const* outBuffers,
+                     std::size_t inBufferCount) override;
 
     // Documents
     DocumentPtr GetTrueAudioSourceSequence() const;

@@ -18,18 +18,24 @@ struct StretchParameters {
 
 /// Stretches as far as its output is asked for, without a delay: the first output frame stands for the first input
 /// frame. For the render side: it allocates nothing as long as no more is asked for at once than the block size.
+///
+/// What is heard at a place of a sound depends on how the stream came there. So a stream that is to begin in the middle
+/// begins some way before it, up to a minute, with what nobody hears, and then is the same as one from the sound's
+/// start. That takes a thousandth of the time that it lasts.
 class StretchEngine {
 public:
     StretchEngine(const StretchParameters&, const zodedezezuriz::AudioFormat&, std::int64_t inClipDuration,
                   std::int64_t inBlockSize);
     ~StretchEngine();
-    void StartStreaming();  // from silence
+    void StartStreaming(std::int64_t inOutput = 0);  // from silence, for output from this frame on
+    std::int64_t GetOutputPosition() const;          // of the next frame, which may lie before what was asked for
+    std::int64_t GetInputPosition() const;           // likewise
     void StopStreaming();
     bool IsStreaming() const;
     std::int64_t GetNextBufferInputSamples(std::int64_t inOutputSamples);  // may be 0
     float** GetUtilityBuffers();                                           // room for what the call above answered
     void Process(std::int64_t inOutputSamples, const float* const* inChannels, float* const* outChannels,
-                 std::int64_t inInputSamples, std::int64_t inOutputOffset);
+                 std::int64_t inInputSamples, std::int64_t inOutputOffset);  // null output: unheard
 
 private:
     struct Impl;

@@ -21,29 +21,30 @@ zodedezezuriz::AudioFormat MakeFormat(std::uint64_t inChannels, std::int32_t inR
     return zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(inChannels, inRate);
 }
 
-/// Stretches a signal as a clip is: it asks for input, block by block, and takes the blocks' lengths in turn.
+/// Stretches a signal as a clip is: it asks for input, block by block, and takes the blocks' lengths in turn. What lies
+/// before the start is unheard.
 std::vector<std::vector<float>> Stretch(double inRatio, const zodedezezuriz::AudioFormat& inFormat,
                                         std::int64_t inFrames, const Signal& inSignal,
-                                        const std::vector<std::int64_t>& inBlocks = {1000}) {
+                                        const std::vector<std::int64_t>& inBlocks = {1000}, std::int64_t inStart = 0) {
     StretchEngine engine({.ratio = inRatio, .mode = 1}, inFormat, inFrames, 8192);
     std::vector<std::vector<float>> output(inFormat.GetChannelCount(),
                                            std::vector<float>(static_cast<std::size_t>(inFrames)));
     std::vector<float*> channels;
     for (auto& channel : output) channels.push_back(channel.data());
-    engine.StartStreaming();
-    std::int64_t read = 0;
-    for (std::int64_t done = 0, turn = 0; done < inFrames; ++turn) {
+    engine.StartStreaming(inStart);
+    std::int64_t read = engine.GetInputPosition();
+    for (std::int64_t done = engine.GetOutputPosition() - inStart, turn = 0; done < inFrames; ++turn) {
         const std::int64_t count =
-            std::min(inBlocks[static_cast<std::size_t>(turn) % inBlocks.size()], inFrames - done);
+            std::min(inBlocks[static_cast<std::size_t>(turn) % inBlocks.size()], done < 0 ? -done : inFrames - done);
         const std::int64_t wanted = engine.GetNextBufferInputSamples(count);
         float** const input = engine.GetUtilityBuffers();
         for (std::size_t channel = 0; channel < output.size(); ++channel)
             for (std::int64_t i = 0; i < wanted; ++i) input[channel][i] = inSignal(channel, read + i);
-        engine.Process(count, input, channels.data(), wanted, done);
+        engine.Process(count, input, done < 0 ? nullptr : channels.data(), wanted, std::max<std::int64_t>(done, 0));
         read += wanted;
         done += count;
     }
-    const double expected = static_cast<double>(inFrames) / inRatio;
+    const double expected = static_cast<double>(inStart + inFrames) / inRatio;
     EXPECT_NEAR(static_cast<double>(read), expected, 0.1 * kRate / std::min(1.0, inRatio)) << "input used";
     return output;
 }
@@ -101,9 +102,51 @@ TEST(StretchEngine, KeepsEveryOnsetInItsPlace) {
     }
 }
 
+// The hiss is louder than the drum in all but its lowest frequencies.
+TEST(StretchEngine, FindsABassDrumUnderHiss) {
+    constexpr std::int64_t kDistance = kRate / 2;
+    for (const double ratio : {0.8, 1.05, 1.25}) {
+        std::minstd_rand random;
+        const auto drumAndHiss = [&](std::size_t channel, std::int64_t frame) {
+            const double time = static_cast<double>(frame % kDistance) / kRate;
+            const double drum = 0.8 * std::exp(-time / 0.07) * std::sin(2 * std::numbers::pi * 55 * time);
+            return static_cast<float>(drum + 0.4 * (static_cast<double>(random()) / 1073741824.0 - 1));
+        };
+        const auto output = Stretch(ratio, MakeFormat(1), 8 * kRate, drumAndHiss)[0];
+        const auto distance = static_cast<std::int64_t>(kDistance * ratio);
+        for (std::int64_t beat = distance; beat + distance < 8 * kRate; beat += distance) {
+            // How well the drum's first wave fits, and where best.
+            std::pair<double, std::int64_t> best{0, 0};
+            for (std::int64_t offset = -kRate / 50; offset <= kRate / 50; offset += 12) {
+                double sum = 0;
+                for (std::int64_t i = 0; i < kRate / 55; ++i)
+                    sum += output[static_cast<std::size_t>(beat + offset + i)] * GetSine(55, i);
+                best = std::max(best, {sum, offset});
+            }
+            EXPECT_LE(std::abs(best.second), kRate / 300) << "at " << ratio << ", " << beat;
+        }
+    }
+}
+
+// More than a minute, after which a stream need not begin at the sound's start.
+TEST(StretchEngine, GivesTheSameWhereverTheStreamBegan) {
+    constexpr std::int32_t kLowRate = 8000;
+    constexpr std::int64_t kLength = 130 * kLowRate;
+    const auto signal = [](std::size_t, std::int64_t frame) {
+        return GetSine(220 + 0.0001 * static_cast<double>(frame), frame, kLowRate);
+    };
+    for (const double ratio : {0.8, 1.01, 1.7}) {
+        const auto whole = Stretch(ratio, MakeFormat(1, kLowRate), kLength, signal)[0];
+        for (const std::int64_t start : {1, 59, 61, 119, 125}) {
+            const auto part = Stretch(ratio, MakeFormat(1, kLowRate), kLowRate, signal, {777}, start * kLowRate)[0];
+            EXPECT_TRUE(std::equal(part.begin(), part.end(), whole.begin() + start * kLowRate)) << start << " s";
+        }
+    }
+}
+
 TEST(StretchEngine, KeepsPitchAndLevelOfATone) {
     for (const double ratio : {0.25, 0.5, 0.9, 1.0, 1.01, 1.3, 2.0, 4.0}) {
-        for (const double frequency : {60.0, 440.0, 3000.0}) {
+        for (const double frequency : {40.0, 60.0, 440.0, 3000.0}) {
             const auto output = Stretch(ratio, MakeFormat(1), 2 * kRate,
                                         [&](auto, std::int64_t frame) { return GetSine(frequency, frame); })[0];
             int crossings = 0;

@@ -6,10 +6,18 @@
 
 namespace dsp::stretch {
 
+namespace {
+
+// The fewer, the less there is to hear of them, but the longer it takes to begin in the middle of a sound.
+constexpr double kSecondsBetweenAnchors = 60;
+
+}  // namespace
+
 struct StretchEngine::Impl {
     Impl(const StretchParameters& inParameters, const zodedezezuriz::AudioFormat& inFormat, std::int64_t inBlockSize)
         : stretcher({.channels = static_cast<std::uint32_t>(inFormat.GetChannelCount()),
-                     .sampleRate = static_cast<std::uint32_t>(std::max(inFormat.GetSampleRate(), 1))},
+                     .sampleRate = static_cast<std::uint32_t>(std::max(inFormat.GetSampleRate(), 1)),
+                     .anchors = kSecondsBetweenAnchors},
                     TimeMap(inParameters.ratio)) {
         const std::int64_t largestInput = stretcher.GetLargestInput(inBlockSize);
         stretcher.Reserve(largestInput);
@@ -27,9 +35,17 @@ StretchEngine::StretchEngine(const StretchParameters& inParameters, const zodede
 
 StretchEngine::~StretchEngine() = default;
 
-void StretchEngine::StartStreaming() {
-    mImpl->stretcher.Restart();
+void StretchEngine::StartStreaming(std::int64_t inOutput) {
+    mImpl->stretcher.Restart(inOutput);
     mImpl->isStreaming = true;
+}
+
+std::int64_t StretchEngine::GetOutputPosition() const {
+    return mImpl->stretcher.GetOutput();
+}
+
+std::int64_t StretchEngine::GetInputPosition() const {
+    return mImpl->stretcher.GetInput();
 }
 
 void StretchEngine::StopStreaming() {

@@ -17,8 +17,12 @@ constexpr double kSmallestRatio = 1.0 / 64, kLargestRatio = 64;
 constexpr double kCoarseRate = 11025;      // Hz, at which the best place is looked for before the samples settle it
 constexpr double kBlocksPerSecond = 750;   // so an onset is known to 1.3 ms, and what was just heard are 27 ms
 constexpr float kQuietest = 1e-4f;         // below it nothing is an onset
+constexpr float kLowRise = 1.5f;           // times as much as for all frequencies, since noise rises more down there
 constexpr double kOnsetTolerance = 0.002;  // seconds that an onset may move for a better join
+constexpr double kBassSearch = 0.016;      // seconds: half a period of 31 Hz
+constexpr double kBass = 150;              // Hz, below which the most of a bass lies
 constexpr double kKeepOff = 0.002;         // seconds after an onset that belong to it
+constexpr double kLeadIn = 0.1;            // seconds, longer than what was just heard
 constexpr float kPriceOfDistance = 0.02f;  // of the search's end, in correlation
 constexpr std::size_t kOnsetsHeld = 64;    // more than two grains have at any ratio
 constexpr float kSilence = 1e-10f;         // in which no place is better than another
@@ -59,11 +63,15 @@ double TimeMap::GetSmallestRatio() const {
 TimeStretcher::TimeStretcher(const Settings& inSettings, TimeMap inMap)
     : mHop(ToFrames(inSettings.grain / 2, inSettings.sampleRate)),
       mSearch(ToFrames(inSettings.search, inSettings.sampleRate)),
+      mBassSearch(std::max(mSearch, ToFrames(kBassSearch, inSettings.sampleRate))),
       mStep(std::max<std::int64_t>(1, static_cast<std::int64_t>(inSettings.sampleRate / kCoarseRate))),
+      mBassChange(std::pow(2 * std::numbers::pi * kBass * static_cast<double>(mStep) / inSettings.sampleRate, 2)),
       mBlock(ToFrames(1 / kBlocksPerSecond, inSettings.sampleRate)),
       mKeepOff(ToFrames(kKeepOff, inSettings.sampleRate)),
       mTolerance(ToFrames(kOnsetTolerance, inSettings.sampleRate)),
-      mPadding((2 * mHop + mSearch) / mStep * mStep + mStep),
+      mAnchor(inSettings.anchors > 0 ? ToFrames(inSettings.anchors, inSettings.sampleRate) / mHop * mHop : 0),
+      mLeadIn(ToFrames(kLeadIn, inSettings.sampleRate)),
+      mPadding((2 * mHop + mBassSearch) / mStep * mStep + mStep),
       mOnsetRise(inSettings.onsetRise),
       mMap(std::move(inMap)),
       mFade(static_cast<std::size_t>(mHop)),
@@ -81,7 +89,7 @@ TimeStretcher::TimeStretcher(const Settings& inSettings, TimeMap inMap)
 std::int64_t TimeStretcher::GetLargestInput(std::int64_t inOutput) const {
     const double ratio = mMap.GetSmallestRatio();
     return static_cast<std::int64_t>(static_cast<double>(std::max<std::int64_t>(inOutput, 1) + 2 * mHop) / ratio) +
-           2 * mPadding;
+           2 * mPadding + mLeadIn;
 }
 
 /// Besides the new input there is what the next grain may begin with, and all that lies between it and the newest.
@@ -89,17 +97,29 @@ void TimeStretcher::Reserve(std::int64_t inLargestInput) {
     MakeRoom(inLargestInput + GetLargestInput(mHop) + 2 * mPadding);
 }
 
-void TimeStretcher::Restart() {
-    mFirst = -mPadding;
+void TimeStretcher::Restart(std::int64_t inOutput) {
+    mOutput = mRendered = 0;
+    mGrain = -mHop;  // so the first one goes on at 0
     mInput = 0;
-    mNextBlock = 0;
+    if (mAnchor > 0 && inOutput >= mAnchor) {
+        mOutput = mRendered = inOutput / mAnchor * mAnchor - mHop;
+        mGrain = GetNominalStart(mRendered) - mHop;
+        const std::int64_t grid = mStep * mBlock;  // on which everything is looked for
+        mInput = std::max<std::int64_t>(0, (mGrain - mLeadIn) / grid * grid);
+    }
+    mFirst = mInput - mPadding;
+    mNextBlock = mInput;
     for (auto& samples : mSamples) std::fill_n(samples.begin(), mPadding, 0.0f);
     std::fill_n(mSum.begin(), mPadding, 0.0f);
     std::fill_n(mCoarse.begin(), mPadding / mStep, 0.0f);
     mOnsets.clear();
-    mPeaks.fill(0.0f);
-    mGrain = -mHop;  // so the first one goes on at 0
-    mOutput = mRendered = 0;
+    mSteepness = Steepness(0);
+    mLowSteepness = Steepness(mMeans.size());
+    mMeans.fill(0.0f);
+}
+
+std::int64_t TimeStretcher::GetPlace(std::int64_t inInput) const {
+    return std::llround(mMap.ToOutput(static_cast<double>(inInput)));
 }
 
 /// A grain that begins at this output position should have its middle, where it alone is heard, at the right place.
@@ -111,7 +131,7 @@ std::int64_t TimeStretcher::GetNominalStart(std::int64_t inOutput) const {
 std::int64_t TimeStretcher::GetOnsetsEnd(std::int64_t inOutput) const {
     const std::int64_t place = std::llround(mMap.ToInput(static_cast<double>(inOutput + 2 * mHop))) + 1;
     // A grain lies further ahead than the search goes when it has to keep off an onset.
-    return std::max(place, GetNominalStart(inOutput) + 2 * mHop + std::max(mSearch, mHop + mKeepOff));
+    return std::max(place, GetNominalStart(inOutput) + 2 * mHop + std::max(mBassSearch, mHop + mKeepOff));
 }
 
 std::int64_t TimeStretcher::GetNeededInput(std::int64_t inOutput) const {
@@ -128,7 +148,7 @@ std::int64_t TimeStretcher::GetReadyOutput() const {
 void TimeStretcher::MakeRoom(std::int64_t inFrames) {
     const std::size_t held = GetIndex(mInput), wanted = held + static_cast<std::size_t>(inFrames);
     if (wanted <= mCapacity) return;
-    const std::int64_t oldest = std::min({mGrain + mHop, GetNominalStart(mRendered) - mHop, mInput}) - mSearch;
+    const std::int64_t oldest = std::min({mGrain + mHop, GetNominalStart(mRendered) - mHop, mInput}) - mBassSearch;
     const std::int64_t steps = std::max<std::int64_t>(0, (oldest - mFirst) / mStep - 1);
     const auto drop = static_cast<std::size_t>(steps * mStep);
     if (wanted - drop > mCapacity) {
@@ -179,24 +199,42 @@ void TimeStretcher::AddToSums(std::int64_t inFrames) {
     mInput += inFrames;
 }
 
+float TimeStretcher::Steepness::GetHighest() const {
+    float highest = kQuietest;
+    for (std::size_t i = 0; i + mLeftOut < kBlocks; ++i) highest = std::max(highest, mSteps[(mNext + i) % kBlocks]);
+    return highest;
+}
+
+bool TimeStretcher::Steepness::Rises(float inStep, float inRise) {
+    const float highest = GetHighest();
+    mSteps[mNext] = inStep;
+    mNext = (mNext + 1) % kBlocks;
+    return inStep > inRise * highest;
+}
+
 /// An onset is a block whose steepest step is higher than any of the last blocks'. Steps rather than levels, so that a
-/// click over a bass counts.
+/// click over a bass counts. The steps from block to block tell a bass drum that high sounds cover.
 void TimeStretcher::FindOnsets(std::int64_t inEnd) {
     for (; mNextBlock < inEnd && mNextBlock + mBlock <= mInput; mNextBlock += mBlock) {
         const float* const samples = &mSum[GetIndex(mNextBlock)];  // silence lies in front of the first
-        float peak = 0;
-        for (std::int64_t i = 0; i < mBlock; ++i) peak = std::max(peak, std::abs(samples[i] - samples[i - 1]));
-        const float before = std::max(kQuietest, *std::max_element(mPeaks.begin(), mPeaks.end()));
-        mPeaks[mNextPeak] = peak;
-        mNextPeak = (mNextPeak + 1) % mPeaks.size();
-        if (peak <= mOnsetRise * before) continue;
-        const auto memory = static_cast<std::int64_t>(mPeaks.size()) * mBlock;
+        float peak = 0, sum = 0;
+        for (std::int64_t i = 0; i < mBlock; ++i) {
+            peak = std::max(peak, std::abs(samples[i] - samples[i - 1]));
+            sum += samples[i];
+        }
+        const float before = mSteepness.GetHighest(), mean = sum / static_cast<float>(mBlock);
+        const bool rises = mSteepness.Rises(peak, mOnsetRise);
+        const bool risesBelow = mLowSteepness.Rises(std::abs(mean - mMeans.back()), kLowRise * mOnsetRise);
+        std::shift_right(mMeans.begin(), mMeans.end(), 1);
+        mMeans.front() = mean;
+        if (!rises && !risesBelow) continue;
+        const std::int64_t memory = Steepness::kBlocks * mBlock;
         if (!mOnsets.empty() && mNextBlock - mOnsets.back().input < memory) continue;  // the same one still rises
         if (mOnsets.size() == kOnsetsHeld) continue;
         std::int64_t first = 0;
-        while (std::abs(samples[first] - samples[first - 1]) <= before) ++first;
+        while (rises && std::abs(samples[first] - samples[first - 1]) <= before) ++first;
         const std::int64_t input = mNextBlock + first;
-        mOnsets.push_back({input, std::llround(mMap.ToOutput(static_cast<double>(input)))});
+        mOnsets.push_back({input, GetPlace(input)});
     }
 }
 
@@ -205,7 +243,7 @@ void TimeStretcher::Render(float* const* outChannels, std::int64_t inOffset, std
         if (mOutput == mRendered) RenderHop();
         const std::int64_t start = mHop - (mRendered - mOutput);
         const std::int64_t frames = std::min(inFrames - done, mHop - start);
-        for (std::size_t channel = 0; channel < mOut.size(); ++channel)
+        for (std::size_t channel = 0; outChannels && channel < mOut.size(); ++channel)
             std::copy_n(&mOut[channel][static_cast<std::size_t>(start)], frames,
                         outChannels[channel] + inOffset + done);
         mOutput += frames;
@@ -228,7 +266,29 @@ void TimeStretcher::RenderHop() {
     mRendered += mHop;
 }
 
+/// Whether the current grain is made of long waves, of which a whole one may lie further off than the search goes.
+bool TimeStretcher::IsBass() const {
+    const auto step = static_cast<std::size_t>(mStep);
+    const float* const samples = &mCoarse[GetIndex(mGrain) / step];
+    double energy = 0, change = 0;
+    for (std::size_t i = 1; i < 2 * static_cast<std::size_t>(mHop) / step; ++i) {
+        energy += double{samples[i]} * samples[i];
+        change += double{samples[i] - samples[i - 1]} * (samples[i] - samples[i - 1]);
+    }
+    return change < mBassChange * energy;
+}
+
+/// Whether the grain that begins at this output position is heard alone at an anchor.
+bool TimeStretcher::IsAnchor(std::int64_t inOutput) const {
+    return mAnchor > 0 && (inOutput + mHop) % mAnchor == 0;
+}
+
 std::int64_t TimeStretcher::ChooseGrain(std::int64_t inOutput) {
+    const bool isAnchor = IsAnchor(inOutput);
+    const std::int64_t tolerance = isAnchor ? 0 : mTolerance, search = isAnchor ? 0 : IsBass() ? mBassSearch : mSearch;
+    if (isAnchor)
+        for (Onset& onset : mOnsets) onset.output = GetPlace(onset.input);
+
     const auto isHeard = [&](const Onset& onset) { return onset.output < inOutput; };
     auto next = std::find_if_not(mOnsets.begin(), mOnsets.end(), isHeard);
     if (next - mOnsets.begin() > 1) next = mOnsets.erase(mOnsets.begin(), next - 1) + 1;
@@ -236,27 +296,34 @@ std::int64_t TimeStretcher::ChooseGrain(std::int64_t inOutput) {
     if (next != mOnsets.end() && next->output < inOutput + 2 * mHop) {
         const std::int64_t exact = next->input - (next->output - inOutput);
         if (next->output < inOutput + mHop) return exact;
-        const std::int64_t start = FindBestStart(exact, {std::max(exact - mTolerance, next->input - 2 * mHop + 1),
-                                                         std::min(exact + mTolerance, next->input - mHop)});
+        const std::int64_t start = FindBestStart(exact, {std::max(exact - tolerance, next->input - 2 * mHop + 1),
+                                                         std::min(exact + tolerance, next->input - mHop)});
         next->output = inOutput + next->input - start;
         return start;
     }
     const std::int64_t nominal = GetNominalStart(inOutput);
-    Range range{std::max<std::int64_t>(nominal - mSearch, 0), std::max<std::int64_t>(nominal + mSearch, 0)};
+    Range range{std::max<std::int64_t>(nominal - search, 0), std::max<std::int64_t>(nominal + search, 0)};
     if (next != mOnsets.end()) range.last = std::min(range.last, next->input - 2 * mHop);
     range.first = std::min(range.first, range.last);
     if (next != mOnsets.begin()) range.first = std::max(range.first, next[-1].input + mKeepOff);
-    return FindBestStart(nominal, {range.first, std::max(range.first, range.last)});
+    // Only what every stream has read by then.
+    const std::int64_t anchor = GetNominalStart(inOutput + mHop);
+    const bool leadsToAnchor = IsAnchor(inOutput + mHop) && anchor + mHop <= GetOnsetsEnd(inOutput);
+    return FindBestStart(nominal, {range.first, std::max(range.first, range.last)},
+                         leadsToAnchor ? std::optional(anchor) : std::nullopt);
 }
 
-/// Where the input is most like what would follow the current grain; among equals, next to the nominal place.
-std::int64_t TimeStretcher::FindBestStart(std::int64_t inNominal, Range inRange) const {
+/// Where the input is most like what would follow the current grain; among equals, next to the nominal place. When the
+/// grain behind is settled already, both joins share what doesn't fit.
+std::int64_t TimeStretcher::FindBestStart(std::int64_t inNominal, Range inRange,
+                                          std::optional<std::int64_t> inNext) const {
     const Range range{std::max(inRange.first, mFirst), std::min(inRange.last, mInput - 2 * mHop)};
     std::int64_t best = std::clamp(inNominal, range.first, std::max(range.first, range.last));
     const std::int64_t follow = mGrain + mHop;
     const float* const wanted = &mSum[GetIndex(follow)];
     const auto hop = static_cast<std::size_t>(mHop), step = static_cast<std::size_t>(mStep);
-    if (range.first >= range.last || best == follow || vuridevideraz::utility::MinMax(hop, wanted) < kSilence)
+    if (range.first >= range.last || (best == follow && !inNext) ||
+        vuridevideraz::utility::MinMax(hop, wanted) < kSilence)
         return best;
 
     // 1 for the same samples, less for any other, also when they are only louder or quieter.
@@ -264,23 +331,28 @@ std::int64_t TimeStretcher::FindBestStart(std::int64_t inNominal, Range inRange)
         const float energy = Dot(count, a, a) + Dot(count, b, b);
         return energy > 0 ? 2 * Dot(count, a, b) / energy : 0.0f;
     };
+    const auto getLikeness = [&](std::int64_t start) {
+        const float likeness = compare(hop, wanted, &mSum[GetIndex(start)]);
+        return inNext ? likeness + compare(hop, &mSum[GetIndex(start + mHop)], &mSum[GetIndex(*inNext)]) : likeness;
+    };
     // First on whole steps, so a start lies as far behind its step as what follows.
     const std::int64_t behind = (follow - mFirst) % mStep;
     const float* const coarselyWanted = &mCoarse[GetIndex(follow) / step];
-    float highest = -2.0f;
+    float highest = -4.0f;
     for (std::int64_t start = range.first + (behind + mStep - (range.first - mFirst) % mStep) % mStep;
          start <= range.last; start += mStep) {
         const float distance = static_cast<float>(start - inNominal) / static_cast<float>(mSearch);
-        const float likeness = compare(hop / step, coarselyWanted, &mCoarse[GetIndex(start) / step]) -
-                               kPriceOfDistance * distance * distance;
+        const float likeness =
+            (inNext ? getLikeness(start) : compare(hop / step, coarselyWanted, &mCoarse[GetIndex(start) / step])) -
+            kPriceOfDistance * distance * distance;
         if (!(likeness > highest)) continue;
         highest = likeness;
         best = start;
     }
     const Range near{std::max(best - mStep, range.first), std::min(best + mStep, range.last)};
-    highest = compare(hop, wanted, &mSum[GetIndex(best)]);
+    highest = getLikeness(best);
     for (std::int64_t start = near.first; start <= near.last; ++start) {
-        const float likeness = compare(hop, wanted, &mSum[GetIndex(start)]);
+        const float likeness = getLikeness(start);
         if (!(likeness > highest)) continue;
         highest = likeness;
         best = start;
