@@ -18,7 +18,12 @@ constexpr std::size_t kLongest = 480;  // samples of a click
 constexpr std::size_t kBlock = 64, kSurroundings = 32, kMostOthers = 3;
 constexpr float kOutlier = 12.0f;  // times the usual difference
 constexpr float kEdge = 3.0f;      // likewise, for where a click begins and ends
-constexpr float kAlone = 3.0f;     // times higher than what doesn't stand out
+// Where much stands out, as in a voice, a click ends below so many times what most around it stays below.
+constexpr float kEdgeAmongOthers = 2.0f, kMost = 0.9f;
+constexpr std::size_t kNear = 480;     // samples on each side that it is compared with
+constexpr double kOnsetOfSound = 8.0;  // times as loud behind a click as before it: there something begins
+constexpr double kOnsetOfNoise = 2.0;  // likewise for how far from the expected the samples are
+constexpr float kAlone = 3.0f;         // times higher than what doesn't stand out
 
 using Coefficients = std::array<double, kOrder + 1>;  // of the sample itself, which is 1, the one before, and so on
 
@@ -90,16 +95,16 @@ std::vector<Click> ClickRepair::Mend(float* ioSamples, std::size_t inCount, std:
     Predict(ioSamples, inCount);
     inEnd = std::min(inEnd, inCount - kOrder);
     for (std::size_t position = std::max(inFirst, kOrder); position < inEnd;) {
-        const Stretch smear = FindOutlier(position, inEnd);
+        const Smear smear = FindOutlier(position, inEnd);
         if (smear.first == smear.end) break;
         position = smear.end;
         if (!StandsAlone(smear)) continue;
         // Seen from behind, the click ends where the difference does.
         std::size_t end = smear.end;
-        while (end > smear.first + 1 && mBackward[end - 1] <= kEdge * mUsual) --end;
+        while (end > smear.first + 1 && mBackward[end - 1] <= smear.edge) --end;
         end = std::min(end + 1, inCount - kOrder);
         const std::size_t first = std::max(smear.first - 1, kOrder);
-        if (end - first > kLongest) continue;
+        if (end - first > kLongest || IsOnset({ioSamples, inCount}, first, end)) continue;
 
         const std::vector<float> before(ioSamples + first, ioSamples + end);
         const std::size_t start = first - std::min(first, kContext), behind = std::min(end + kContext, inCount);
@@ -134,22 +139,36 @@ void ClickRepair::Predict(const float* inSamples, std::size_t inCount) {
     mUsual = std::max(*middle / kMedianOfNoise, kRounding);
 }
 
+/// Above which a difference still belongs to a click that begins here.
+float ClickRepair::FindEdge(std::size_t inClick) const {
+    const std::size_t before = std::min(kNear, inClick), behind = std::min(inClick + 2 * kOrder, mForward.size());
+    const auto begin = mForward.begin();
+    std::vector<float> around(begin + static_cast<std::ptrdiff_t>(inClick - before),
+                              begin + static_cast<std::ptrdiff_t>(inClick));
+    around.insert(around.end(), begin + static_cast<std::ptrdiff_t>(behind),
+                  begin + static_cast<std::ptrdiff_t>(std::min(behind + kNear, mForward.size())));
+    const auto most = around.begin() + static_cast<std::ptrdiff_t>(kMost * static_cast<float>(around.size() - 1));
+    std::nth_element(around.begin(), most, around.end());
+    return std::max(kEdge * mUsual, kEdgeAmongOthers * *most);
+}
+
 /// A click disturbs the prediction until the predictor has forgotten it.
-ClickRepair::Stretch ClickRepair::FindOutlier(std::size_t inFirst, std::size_t inEnd) const {
+ClickRepair::Smear ClickRepair::FindOutlier(std::size_t inFirst, std::size_t inEnd) const {
     const auto begin = mForward.begin();
     const auto isHigher = [](float limit) { return [=](float difference) { return difference > limit; }; };
     const auto first = std::find_if(begin + static_cast<std::ptrdiff_t>(inFirst),
                                     begin + static_cast<std::ptrdiff_t>(inEnd), isHigher(kOutlier * mUsual));
     auto start = static_cast<std::size_t>(first - begin);
-    if (start == inEnd) return {inEnd, inEnd};
+    if (start == inEnd) return {inEnd, inEnd, 0};
+    const float edge = FindEdge(start);
     std::size_t end = start + 1;
     for (std::size_t i = end; i < std::min(end + kOrder, mForward.size()); ++i)
-        if (mForward[i] > kEdge * mUsual) end = i + 1;
-    while (start > kOrder && mForward[start - 1] > kEdge * mUsual) --start;
-    return {start, end};
+        if (mForward[i] > edge) end = i + 1;
+    while (start > kOrder && mForward[start - 1] > edge) --start;
+    return {start, end, edge};
 }
 
-bool ClickRepair::StandsAlone(const Stretch& inSmear) const {
+bool ClickRepair::StandsAlone(const Smear& inSmear) const {
     const float* const differences = mForward.data();
     const float limit = *std::max_element(differences + inSmear.first, differences + inSmear.end) / kAlone;
     const auto standsOut = [&](std::size_t first) {
@@ -163,6 +182,20 @@ bool ClickRepair::StandsAlone(const Stretch& inSmear) const {
         if (behind < mForward.size()) others += standsOut(behind);
     }
     return others <= kMostOthers;
+}
+
+/// Behind a click everything goes on as before it; behind the first stroke of a drum it doesn't.
+bool ClickRepair::IsOnset(std::span<const float> inSamples, std::size_t inFirst, std::size_t inEnd) const {
+    const auto getMean = [](std::span<const float> values, std::size_t first, std::size_t end) {
+        double sum = 0;
+        end = std::min(end, values.size());
+        for (std::size_t i = first; i < end; ++i) sum += std::abs(values[i]);
+        return end > first ? sum / static_cast<double>(end - first) : 0.0;
+    };
+    const std::size_t start = inFirst - std::min(inFirst, kNear), forgotten = inEnd + kOrder;
+    const double difference = std::max<double>(getMean(mForward, start, inFirst), mUsual);
+    return getMean(inSamples, inEnd, inEnd + kNear) > kOnsetOfSound * getMean(inSamples, start, inFirst) ||
+           getMean(mForward, forgotten, forgotten + kNear) > kOnsetOfNoise * difference;
 }
 
 }  // namespace dsp

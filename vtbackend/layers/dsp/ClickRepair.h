@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace dsp {
@@ -24,14 +25,17 @@ public:
     std::vector<Click> Mend(float* ioSamples, std::size_t inCount, std::size_t inFirst, std::size_t inEnd);
 
 private:
-    struct Stretch {
+    struct Smear {
         std::size_t first, end;
+        float edge;  // the difference above which a sample belongs to it
     };
 
     void Predict(const float* inSamples, std::size_t inCount);
     /// From the position on. An empty one when there is none.
-    Stretch FindOutlier(std::size_t inFirst, std::size_t inEnd) const;
-    bool StandsAlone(const Stretch& inSmear) const;
+    Smear FindOutlier(std::size_t inFirst, std::size_t inEnd) const;
+    float FindEdge(std::size_t inClick) const;
+    bool StandsAlone(const Smear& inSmear) const;
+    bool IsOnset(std::span<const float> inSamples, std::size_t inFirst, std::size_t inEnd) const;
 
     const float mSmallestLevel;
     std::vector<float> mForward, mBackward;  // how far each sample is from what leads to it, from either side

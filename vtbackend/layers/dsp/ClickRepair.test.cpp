@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numbers>
 #include <random>
 
@@ -80,6 +81,60 @@ TEST(ClickRepair, FindsEachClickAndNoOtherAndMendsIt) {
     double difference = 0;
     for (std::size_t i = 0; i < clean.size(); ++i) difference += std::pow(double{samples[i]} - clean[i], 2);
     EXPECT_LT(difference, 0.01 * clickEnergy);
+}
+
+// Each stroke begins with a step, a tone or a burst of noise, which behind silence all stand out as a click does.
+TEST(ClickRepair, LeavesTheFirstStrokeOfADrumAlone) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise;
+    const std::function<double(double)> kStrokes[] = {
+        [](double time) { return 0.8 * std::exp(-time / 0.07) * std::cos(2 * std::numbers::pi * 55 * time); },
+        [](double time) { return 0.7 * std::exp(-time / 0.004) * std::sin(2 * std::numbers::pi * 2500 * time); },
+        [&](double time) {
+            return 0.6 * std::exp(-time / 0.15) * std::sin(2 * std::numbers::pi * 110 * time) +
+                   0.3 * std::exp(-time / 0.002) * noise(random);
+        },
+    };
+    for (const auto& stroke : kStrokes) {
+        std::vector<float> samples(8192);
+        for (std::size_t i = 3000; i < samples.size(); ++i)
+            samples[i] = static_cast<float>(stroke(static_cast<double>(i - 3000) / kRate));
+        const std::vector<float> before = samples;
+        dsp::ClickRepair repair(0.01f);
+        EXPECT_TRUE(repair.Mend(samples.data(), samples.size(), 0, samples.size()).empty());
+        EXPECT_EQ(samples, before);
+    }
+}
+
+// In a voice every pulse and the breath behind it stand out, so a click must not be taken for one that lasts as long.
+TEST(ClickRepair, TakesNoMoreOfAVoiceThanTheClick) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise;
+    std::vector<float> clean(16384);
+    double last = 0, beforeLast = 0;
+    for (std::size_t i = 0; i < clean.size(); ++i) {
+        const std::size_t sincePulse = i % 384;
+        const double breath = 0.0005 + 0.05 * std::exp(-static_cast<double>(sincePulse) / 60);
+        const double excitation = (sincePulse == 0 ? 1.0 : 0.0) + breath * noise(random);
+        const double next = 0.03 * excitation + 1.9 * last - 0.94 * beforeLast;
+        beforeLast = last;
+        last = next;
+        clean[i] = static_cast<float>(next);
+    }
+    constexpr float kLevel = 0.3f;
+    constexpr std::size_t kLength = 5;
+    double clicks = 0, difference = 0, mended = 0;
+    for (std::size_t click = 5000; click < 9000; click += 32) {
+        std::vector<float> samples = clean;
+        for (std::size_t i = 0; i < kLength; ++i) samples[click + i] += kLevel;
+        dsp::ClickRepair repair(0.01f);
+        for (const dsp::Click& found : repair.Mend(samples.data(), samples.size(), 0, samples.size()))
+            mended += static_cast<double>(found.length);
+        for (std::size_t i = 0; i < clean.size(); ++i) difference += std::pow(double{samples[i]} - clean[i], 2);
+        clicks += 1;
+    }
+    EXPECT_LT(mended / clicks, 50);
+    EXPECT_LT(difference / clicks, 0.2 * kLength * kLevel * kLevel);
 }
 
 TEST(ClickRepair, LeavesSilenceAndTonesAlone) {
