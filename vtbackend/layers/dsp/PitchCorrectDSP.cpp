@@ -1,5 +1,6 @@
 #include "vtbackend/layers/dsp/Analysis.h"
 #include "vtbackend/layers/vuridevideraz/Transform.h"
+#include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
 #include <bit>
@@ -11,6 +12,8 @@ namespace {
 
 constexpr double kLowestPitch = 50.0, kHighestPitch = 1500.0;  // Hz
 constexpr float kVoiced = 0.7f;                                // correlation of a stretch with a pitch
+constexpr double kShortest = 0.012;                            // seconds that are compared at least
+constexpr int kEnoughRate = 48000;                             // Hz, for comparing one lag after the other
 constexpr float kFirstPeak = 0.9f;  // of the highest one: a period wins over its multiples, which match nearly as well
 
 }  // namespace
@@ -23,6 +26,8 @@ public:
         : mShortest(static_cast<std::size_t>(inSampleRate / kHighestPitch)),
           mLongest(static_cast<std::size_t>(inSampleRate / kLowestPitch) + 1),
           mWindowSize(std::max<std::size_t>(inFFTSize, 2 * mLongest)),
+          mStep(static_cast<std::size_t>(std::max(inSampleRate / kEnoughRate, 1))),
+          mShortestPiece(static_cast<std::size_t>(kShortest * inSampleRate) / mStep),
           mCorrelation(mLongest + 2) {
         mTransform.SetSize(static_cast<std::uint32_t>(std::bit_ceil(mWindowSize + mLongest + 1)));
         mPadded.resize(mTransform.GetSize());
@@ -33,19 +38,27 @@ public:
 
     float Find(const float* inWindow) {
         Correlate(inWindow);
+        if (const float period = FindPeriod(1); period > 0) return period;
+        CorrelateNeighbours();
+        return FindPeriod(mStep) * static_cast<float>(mStep);
+    }
+
+private:
+    /// Lags count steps of so many samples, and so does the result; 0 when there is none.
+    float FindPeriod(std::size_t inStep) const {
+        const std::size_t longest = mLongest / inStep;
         // The peak at lag 0 ends where the correlation first falls below zero.
         std::size_t first = 1;
-        while (first <= mLongest && mCorrelation[first] > 0.0f) ++first;
-        first = std::max(first, std::max<std::size_t>(mShortest, 1));
+        while (first <= longest && mCorrelation[first] > 0.0f) ++first;
+        first = std::max(first, std::max<std::size_t>(mShortest / inStep, 1));
         float highest = 0.0f;
-        for (std::size_t lag = first; lag <= mLongest; ++lag)
+        for (std::size_t lag = first; lag <= longest; ++lag)
             if (IsPeak(lag)) highest = std::max(highest, mCorrelation[lag]);
         if (highest < kVoiced) return 0.0f;
         for (std::size_t lag = first;; ++lag)
             if (IsPeak(lag) && mCorrelation[lag] >= kFirstPeak * highest) return Refine(lag);
     }
 
-private:
     bool IsPeak(std::size_t inLag) const {
         return mCorrelation[inLag] > mCorrelation[inLag - 1] && mCorrelation[inLag] >= mCorrelation[inLag + 1];
     }
@@ -77,11 +90,32 @@ private:
         }
     }
 
+    /// When the pitch moves fast, the whole window has none, but a period in its middle is still like the next.
+    void CorrelateNeighbours() {
+        const std::size_t size = mWindowSize / mStep;
+        std::vector<float> window(size);
+        std::vector<double> energies(size + 1);  // of all before
+        for (std::size_t i = 0; i < size; ++i) {
+            const float* const samples = &mWindow[i * mStep];
+            window[i] = std::accumulate(samples, samples + mStep, 0.0f) / static_cast<float>(mStep);
+            energies[i + 1] = energies[i] + Square(window[i]);
+        }
+        for (std::size_t lag = 0; lag <= mLongest / mStep + 1; ++lag) {
+            const std::size_t count = std::min(std::max(lag, mShortestPiece), size - lag);
+            const std::size_t first = (size - lag - count) / 2, second = first + lag;
+            const double energy =
+                energies[first + count] - energies[first] + energies[second + count] - energies[second];
+            const double product = vuridevideraz::utility::Dot(count, &window[first], &window[second]);
+            mCorrelation[lag] = energy > kSilence ? static_cast<float>(2.0 * product / energy) : 0.0f;
+        }
+    }
+
     static double Square(double inValue) { return inValue * inValue; }
 
     static constexpr double kSilence = 1e-6;  // energy of a window
 
     const std::size_t mShortest, mLongest, mWindowSize;
+    const std::size_t mStep, mShortestPiece;  // samples; steps
     vuridevideraz::transform::FFTImpl<vuridevideraz::FFTState_Float, float> mTransform;
     std::vector<float> mWindow, mPadded, mPairs, mCorrelation;
 };

@@ -54,6 +54,24 @@ TEST(PitchCorrectDSP, FindsTonesWithinTenCents) {
     }
 }
 
+// Up and down by nearly half an octave, twice a second.
+TEST(PitchCorrectDSP, FollowsAPitchThatMovesFast) {
+    std::vector<float> samples(2 * 48000);
+    std::vector<double> pitches(samples.size());
+    double phase = 0;
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        pitches[i] = 120 * std::exp2(0.4 * std::sin(2 * std::numbers::pi * 2 * static_cast<double>(i) / 48000));
+        phase += 2 * std::numbers::pi * pitches[i] / 48000;
+        for (int partial = 1; partial <= 12; ++partial)
+            samples[i] += static_cast<float>(0.1 * std::sin(partial * phase) / std::sqrt(partial));
+    }
+    const std::vector<float> profile = FindPitch({samples}, 1024, 0);
+    std::size_t found = 0;
+    for (std::size_t i = 8; i + 8 < profile.size(); ++i)
+        found += profile[i] > 0 && std::abs(std::log2(48000 / profile[i] / pitches[i * 256 + 128])) < 0.05;
+    EXPECT_GT(found, (profile.size() - 16) * 95 / 100);
+}
+
 TEST(PitchCorrectDSP, FindsNoneInSilenceAndNoise) {
     std::vector<float> noise(48000);
     unsigned seed = 1;
