@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 #include <vector>
 
 using dsp::Dither;
@@ -73,6 +74,26 @@ TEST(Dither, ShapingMovesNoiseUpwards) {
     EXPECT_NEAR(LowNoise(Apply(adaptive, silence)) / noise, 1, 0.1);  // it would be louder than the signal
     shaped.SetStrength(0);
     EXPECT_NEAR(LowNoise(Apply(shaped, silence)) / noise, 1, 0.1);
+}
+
+// A tone of a whole number of periods tells how loud the noise is there.
+TEST(Dither, ShapedNoiseIsLowWhereTheEarHearsBest) {
+    Dither plain = MakeDither(16), shaped = MakeDither(16, 1);
+    const std::vector<float> silence(kFrames);
+    const auto measure = [](const std::vector<float>& noise) {
+        double power = 0;
+        for (int frequency = 2000; frequency <= 6000; frequency += 100) {
+            double sine = 0, cosine = 0;
+            for (int i = 0; i < 48000; ++i) {
+                const double phase = 2 * std::numbers::pi * frequency * i / 48000;
+                sine += noise[static_cast<std::size_t>(i)] * std::sin(phase);
+                cosine += noise[static_cast<std::size_t>(i)] * std::cos(phase);
+            }
+            power += sine * sine + cosine * cosine;
+        }
+        return 10 * std::log10(power);
+    };
+    EXPECT_LT(measure(Apply(shaped, silence)), measure(Apply(plain, silence)) - 15);
 }
 
 TEST(Dither, ChannelsHaveTheirOwnNoise) {

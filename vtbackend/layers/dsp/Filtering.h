@@ -3,7 +3,9 @@
 
 #include "vtbackend/layers/dsp/Convolution.h"
 
+#include <array>
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -60,8 +62,9 @@ enum DitherAdaptive : std::int32_t {};  // 1, 2 adaptive; others off
 /// Rounds samples to the steps of an integer type, with noise that keeps the error from following the signal. Results
 /// stay below full scale, so a conversion that cuts toward zero gets them exactly.
 ///
-/// Shaping moves the noise above the crossover, until it is as loud there as the boost allows or as low beneath as the
-/// cut allows. When adaptive, the boost also stays below the signal. Setters take effect with the next Process.
+/// Shaping moves the noise above the crossover, or without one to where the ear hears least, until it is as loud there
+/// as the boost allows or as low elsewhere as the cut allows. When adaptive, the boost also stays below the signal.
+/// Setters take effect with the next Process.
 class Dither {
 public:
     void SetDitherToBits(int inBits) { mBits = inBits; }  // 8, 16, 24; 25 and more: samples pass unchanged
@@ -73,7 +76,7 @@ public:
         mShaping = inShaping;
         mAdaptive = inAdaptive;
     }
-    void SetCrossoverHz(double inFrequency) { mCrossover = inFrequency; }  // 0: a quarter of the sample rate
+    void SetCrossoverHz(double inFrequency) { mCrossover = inFrequency; }  // 0: none
     void SetBoostBy(double inDecibels) { mBoost = inDecibels; }
     void SetCutBy(double inDecibels) { mCut = inDecibels; }
     void SetStrength(double inStrength) { mStrength = inStrength; }             // of the shaping, 0 to 1
@@ -90,17 +93,27 @@ public:
     void Process(const float* const* inChannels, float* const* outChannels, std::int32_t inFrames);  // also in place
 
 private:
+    static constexpr std::size_t kOrder = 12;
+
     struct Channel {
+        void Forget() { errors = {}, feedback = 0; }
+
         std::uint32_t random;
-        double error = 0;     // of the last sample, in steps
-        double feedback = 0;  // what shaping added to it
+        std::array<double, kOrder> errors{};  // of the last samples, in steps, the newest first
+        double feedback = 0;                  // what shaping added to the last one
     };
+    /// How much of the errors, and of what was added before, is added to a sample.
     struct Shape {
-        double pole, zero;
+        bool operator==(const Shape&) const = default;
+
+        double pole = 0;
+        std::array<double, kOrder> weights{};
     };
 
     double GetAllowedBoost(const float* inSamples, std::int32_t inFrames) const;
     Shape GetShape(double inBoost) const;
+    Shape GetShelf(double inStrength, double inBoost, double inCut) const;
+    Shape GetShapeForEar(double inStrength, double inBoost, double inCut) const;
     void ProcessChannel(Channel& ioChannel, const float* inSamples, float* outSamples, std::int32_t inFrames) const;
 
     int mBits = 16, mChannelCount = 1;
