@@ -2,6 +2,9 @@
 #include "vtbackend/AsyncOperations/restoration/RepairRenderOperation.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/dsp/Analysis.h"
+#include "vtbackend/layers/dsp/ClickRepair.h"
+#include "vtbackend/layers/dsp/Filtering.h"
 #include "vtbackend/layers/dsp/Stretch.h"
 #include "vtbackend/Spectral/BitMask.h"
 
@@ -139,6 +142,73 @@ const Comparison kStretchedDrums("Sound: bass drums under hiss off their places 
         worst = std::max(worst, best.second);
     }
     return Figures{.subject = static_cast<double>(worst), .baseline = benchmarks::kSoundRate / 1000};
+});
+
+// ---- Clicks
+
+/// What is left of clicks, and taken of the sound, in percent of the clicks.
+Figures MeasureClicks(const Samples& inSound) {
+    Samples clicks(inSound.size());
+    for (std::size_t i = 5000; i + 5000 < clicks.size(); i += 7001)
+        for (const float level : {0.1f, 0.3f, 0.3f, 0.2f, 0.1f}) clicks[i++] = level;
+    Samples mended = benchmarks::Mix(inSound, clicks, 1);
+    dsp::ClickRepair repair(0.05f);
+    constexpr std::size_t kBlock = 4096, kContext = dsp::ClickRepair::kContext;
+    for (std::size_t done = 0; done < mended.size(); done += kBlock) {
+        const std::size_t first = done - std::min(done, kContext);
+        const std::size_t end = std::min(done + kBlock + kContext, mended.size());
+        repair.Mend(&mended[first], end - first, done - first, std::min(done + kBlock, end) - first);
+    }
+    return {.subject = GetLevel(benchmarks::Mix(mended, inSound, -1)), .baseline = GetLevel(clicks) / 100};
+}
+
+const Comparison kClicksInChord("Sound: clicks left in a chord, in %", 1,
+                                [] { return MeasureClicks(benchmarks::MakeChord(480'000)); });
+const Comparison kClicksInVoice("Sound: clicks left in a voice, in %", 60,
+                                [] { return MeasureClicks(benchmarks::MakeVoice(480'000)); });
+const Comparison kClicksInDrums("Sound: clicks left in drums, in %", 90,
+                                [] { return MeasureClicks(benchmarks::MakeDrums(480'000)); });
+
+// ---- The rest
+
+const Comparison kDither("Sound: shaped dither to plain dither, 2 to 6 kHz, in %", 16, [] {
+    const auto measure = [](dsp::DitherShaping shaping) {
+        dsp::Dither dither;
+        dither.SetSampleRate(48'000);
+        dither.SetDitheringType(dsp::DitherPDF(1), shaping, dsp::DitherAdaptive(0));
+        dither.Initialize();
+        Samples noise(48'000);
+        float* const channel = noise.data();
+        dither.Process(&channel, &channel, static_cast<std::int32_t>(noise.size()));
+        double power = 0;
+        for (double frequency = 2000; frequency <= 6000; frequency += 50)
+            power += std::pow(GetLevel(FindTone(noise, frequency)), 2);
+        return std::sqrt(power);
+    };
+    return Figures{.subject = measure(dsp::DitherShaping(1)), .baseline = measure(dsp::DitherShaping(0)) / 100};
+});
+
+const Comparison kPitch("Sound: parts of a gliding tone without a pitch, in %", 5, [] {
+    Samples tone(480'000);
+    double phase = 0;
+    for (std::size_t i = 0; i < tone.size(); ++i) {
+        const double time = static_cast<double>(i) / benchmarks::kSoundRate;
+        phase += 120 * std::exp2(0.4 * std::sin(4 * std::numbers::pi * time)) / benchmarks::kSoundRate;
+        for (int partial = 1; partial <= 12; ++partial)
+            tone[i] += static_cast<float>(0.05 * std::sin(2 * std::numbers::pi * partial * phase));
+    }
+    dsp::PitchCorrectDSP finder;
+    finder.SetChannels(1);
+    finder.SetSampleRate(48'000);
+    finder.Resume();
+    finder.Initialize(true, false);
+    const float* const channel = tone.data();
+    finder.ProcessProfile(&channel, static_cast<int>(tone.size()), false);
+    finder.ProcessFinished();
+    std::vector<float> profile;
+    finder.GetPitchProfile(profile);
+    return Figures{.subject = static_cast<double>(std::count(profile.begin(), profile.end(), 0.0f)),
+                   .baseline = static_cast<double>(profile.size()) / 100};
 });
 
 }  // namespace
