@@ -150,6 +150,7 @@ void RandomSession::TrimClip() {
 /// Its own fades, one because of a clip in front of it, or a crossfade with the clip that it was put on.
 void RandomSession::Fade(const ClipPtr& inClip, const ClipTrackPtr& inTrack) {
     const std::int64_t length = inClip->GetDuration();
+    if (length < 2) return;
     const auto pickLength = [&] { return 1 + Pick(static_cast<int>(length / 2)); };
     if (Pick(2) == 0) inClip->SetFadeInParams({.end = pickLength(), .fadeIn = true, .logarithmic = Pick(2) == 0});
     if (Pick(2) == 0) inClip->SetFadeOutParams({.start = length - pickLength(), .end = length, .curve = 0.5f});
