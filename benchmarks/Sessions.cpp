@@ -1,6 +1,7 @@
 #include "Harness.h"
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
@@ -22,26 +23,55 @@ MultitrackSequence::Ptr MakeSession() {
     return MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), kRate);
 }
 
-/// Clips of one document on four tracks.
+/// Clips of one document, 250 on a track, maybe with a player's renderer beside them.
 class Session {
 public:
-    explicit Session(int inClips) : mDocument(MakeSession()) {
+    enum class Listener { kNone, kRenderer };
+
+    explicit Session(int inClips, Listener inListener = Listener::kNone) : mDocument(MakeSession()) {
         const auto format = mDocument->GetAudioFormat();
-        const auto audio = AudioSourceSequence::CreateEmpty(u"", format);
-        for (int i = 0; i < 4; ++i) {
+        mAudio = AudioSourceSequence::CreateEmpty(u"", format);
+        for (int i = 0; i < inClips / 250; ++i) {
             mTracks.push_back(AudioClipTrack::Create(format, u""));
             mDocument->AppendAudioClipTrack(mTracks.back());
         }
         for (int i = 0; i < inClips; ++i) {
             const std::int64_t start = i * kClipLength;
-            const auto clip = AudioSourceSequenceClip::CreateClip(start, start + kClipLength, 0, format, audio);
+            const auto clip = AudioSourceSequenceClip::CreateClip(start, start + kClipLength, 0, format, mAudio);
             const auto track = mTracks[static_cast<std::size_t>(i) % mTracks.size()];
             mDocument->AddAudioSourceSequenceClip(clip, track, false, false);
             AddMoves(clip, track, mTracks[static_cast<std::size_t>(i + 1) % mTracks.size()]);
+            mClips.emplace(clip, track);
+            if (i % 2 == 0) mEverySecond.push_back(clip);
         }
+        if (inListener == Listener::kRenderer)
+            mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Playback);
     }
 
-    void Copy() const { benchmarks::Keep(mDocument->Clone(false)); }
+    void Copy() { benchmarks::Keep(mDocument->Clone(false)); }
+    void CopyOneClip() { benchmarks::Keep(mDocument->CloneForClipsMixdown({mEverySecond.front()})); }
+    /// As a host opens a session, each clip in front of the others.
+    void AddOneByOne() {
+        mDocument->RemoveClips(mClips);
+        for (const auto& [clip, track] : mClips) {
+            clip->SetZOrder(mDocument->GetMaxZOrder() + 1);
+            mDocument->AddAudioSourceSequenceClip(boost::static_pointer_cast<AudioSourceSequenceClip>(clip),
+                                                  boost::dynamic_pointer_cast<AudioClipTrack>(track), true, true);
+        }
+    }
+    void DeleteAndUndo() {
+        mDocument->RemoveClips(mClips);
+        mDocument->AddClips(mClips);
+    }
+    void EditAudio() { mAudio->AddSilence(0, 1, true); }
+    void AskForFront() { benchmarks::Keep(mDocument->AreClipsAtFront(mEverySecond, true)); }
+    void TrimOneClip() {
+        const auto& [clip, track] = *mClips.begin();
+        const boost::intrusive_ptr<ClipMove> move(new ClipMove(clip, dynamic_cast<Track*>(track.get())));
+        move->destEnd += mIsMoved ? 1 : -1;
+        mIsMoved = !mIsMoved;
+        mDocument->TrimClips({move});
+    }
     /// Takes all clips to the next track and a little later, or back.
     void Move() {
         mDocument->MoveClips(mIsMoved ? mBack : mForth);
@@ -60,7 +90,11 @@ private:
     }
 
     const MultitrackSequence::Ptr mDocument;
+    AudioSourceSequence::Ptr mAudio;
     std::vector<AudioClipTrack::Ptr> mTracks;
+    MultitrackSequence::ContainersByClip mClips;
+    MultitrackSequence::Clips mEverySecond;
+    MultitrackSequenceRenderer::Ptr mRenderer;
     MultitrackSequence::ClipMoves mForth, mBack;
     bool mIsMoved = false;
 };
@@ -73,10 +107,42 @@ const benchmarks::Comparison kCopy("Sessions: copying one clip of 10,000 to one 
                             .baselineWork = 1'000};
 });
 
-const benchmarks::Comparison kMove("Sessions: moving 10,000 clips at once to moving 1,000", 15.0, [] {
-    const auto large = std::make_shared<Session>(10'000), small = std::make_shared<Session>(1'000);
-    return benchmarks::Pair{.subject = [=] { large->Move(); }, .baseline = [=] { small->Move(); }};
-});
+const benchmarks::Comparison kCopyForMixdown("Sessions: copying one clip of 10,000 for a mixdown to copying all", 0.05,
+                                             [] {
+                                                 const auto session = std::make_shared<Session>(10'000);
+                                                 return benchmarks::Pair{.subject = [=] { session->CopyOneClip(); },
+                                                                         .baseline = [=] { session->Copy(); }};
+                                             });
+
+/// The same in two sessions, of which one has ten times as many clips.
+std::function<benchmarks::Comparison::Sides()> InTwoSizes(void (Session::*inWork)(),
+                                                          Session::Listener inListener = Session::Listener::kNone) {
+    return [=] {
+        const auto large = std::make_shared<Session>(10'000, inListener);
+        const auto small = std::make_shared<Session>(1'000, inListener);
+        return benchmarks::Pair{.subject = [=] { (*large.*inWork)(); }, .baseline = [=] { (*small.*inWork)(); }};
+    };
+}
+
+// What concerns all clips costs ten times as much, and more because no cache holds them. Whoever looks at all clips for
+// each one needs a hundred times as long.
+constexpr double kForAll = 30.0, kForOne = 1.5;
+const benchmarks::Comparison kMove("Sessions: moving 10,000 clips at once to moving 1,000", kForAll,
+                                   InTwoSizes(&Session::Move));
+const benchmarks::Comparison kAddOneByOne("Sessions: opening one of 10,000 clips, one by one, to one of 1,000", kForAll,
+                                          InTwoSizes(&Session::AddOneByOne));
+const benchmarks::Comparison kDelete("Sessions: deleting 10,000 clips and undoing it to 1,000", kForAll,
+                                     InTwoSizes(&Session::DeleteAndUndo));
+const benchmarks::Comparison kDeletePlayed("Sessions: the same with a player open", kForAll,
+                                           InTwoSizes(&Session::DeleteAndUndo, Session::Listener::kRenderer));
+const benchmarks::Comparison kEditAudio("Sessions: editing audio that 10,000 clips show to 1,000", kForAll,
+                                        InTwoSizes(&Session::EditAudio));
+const benchmarks::Comparison kFront("Sessions: whether 5,000 of 10,000 clips lie in front to 500 of 1,000", kForAll,
+                                    InTwoSizes(&Session::AskForFront));
+const benchmarks::Comparison kTrim("Sessions: trimming one clip of 10,000 to one of 1,000", kForOne,
+                                   InTwoSizes(&Session::TrimOneClip));
+const benchmarks::Comparison kTrimPlayed("Sessions: trimming one clip with a player open, 10,000 to 1,000", kForOne,
+                                         InTwoSizes(&Session::TrimOneClip, Session::Listener::kRenderer));
 
 /// Each bus sends to so many of those behind it.
 std::function<void()> MakeSolo(int inSends) {
