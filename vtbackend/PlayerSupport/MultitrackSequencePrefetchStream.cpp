@@ -136,17 +136,21 @@ void MultitrackSequencePrefetchStream::OnTrackRemoved(const AudioClipTrack* inTr
     UpdateQueues();
 }
 
-/// Moved, trimmed or slipped. On another track alone a clip goes on with what has been read.
+/// Moved, trimmed or slipped. On another track alone a clip goes on with what has been read. All clips are looked at
+/// only when one comes from a frozen track or goes to one.
 void MultitrackSequencePrefetchStream::OnClipsMoved(const std::vector<ClipMove::Ptr>& inMoves) {
+    bool isOtherSet = false;
     for (const ClipMove::Ptr& move : inMoves) {
         const auto* const clip = dynamic_cast<const AudioClip*>(move->clip.get());
+        const auto* const track = dynamic_cast<const AudioClipTrack*>(move->destTrack.get());
         const auto found = mQueues.find(clip);
+        isOtherSet |= found == mQueues.end() || (track && track->GetPreRenderedFile());
         if (found == mQueues.end()) continue;
         const Place place = GetPlace(*clip);
         if (std::exchange(found->second->place, place) != place)
             found->second->entry->GetStreamQueue()->RecycleAllBuffers(true);
     }
-    UpdateQueues();
+    if (isOtherSet) UpdateQueues();
 }
 
 void MultitrackSequencePrefetchStream::ResetPrefetch(int, int) {}
@@ -234,7 +238,7 @@ auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipPtr& inClip) -
     queue->formatChanged = inClip->GetFormatChangedSignal().connect(
         [this](const AudioClipPtr& inChanged) { OnClipFormatChanged(inChanged); });
     const auto readAnew = [entry = queue->entry.get()](const auto&, bool) { entry->GetStreamQueue()->Flush(); };
-    queue->clipChanged = inClip->GetClipChangedSignal().connect(readAnew);
+    queue->clipChanged = inClip->GetClipContentChangedSignal().connect(readAnew);
     queue->busyChanged = inClip->GetClipBusyStateChangedSignal().connect(readAnew);
     return queue;
 }

@@ -172,7 +172,7 @@ void Clip::SetOffline(bool inOffline, bool inNotify) {
 void Clip::SetMutedByTrack(bool inMuted) {
     if (inMuted == mMutedByTrack) return;
     mMutedByTrack = inMuted;
-    SendClipChangedSignal(false);
+    SendLookChangedSignal();
 }
 
 void Clip::SetAlert(ClipAlertType inAlert) {
@@ -182,23 +182,30 @@ void Clip::SetAlert(ClipAlertType inAlert) {
 
 void Clip::SetName(const vidavad::UTF16String& inName) {
     mName = inName;
-    SendClipChangedSignal(false);
+    SendLookChangedSignal();
 }
 
 void Clip::SetHue(double inHue) {
     mHue = inHue;
-    SendClipChangedSignal(false);
+    SendLookChangedSignal();
 }
 
 void Clip::SetLockedInTime(bool inLocked) {
     mLockedInTime = inLocked;
-    SendClipChangedSignal(false);
+    SendLookChangedSignal();
 }
 
 // ---- Signals and observers
 
 void Clip::SendClipChangedSignal(bool inTimeChanged) {
-    if (!mSuspendClipChanged) Raise(*this, mClipChanged, inTimeChanged);
+    if (mSuspendClipChanged) return;
+    Raise(*this, mClipContentChanged, inTimeChanged);
+    Raise(*this, mClipChanged, inTimeChanged);
+}
+
+/// What it plays is the same.
+void Clip::SendLookChangedSignal() {
+    if (!mSuspendClipChanged) Raise(*this, mClipChanged, false);
 }
 
 void Clip::SendClipTrimmedSignal(bool inAtStart, std::int64_t inAmount) {

@@ -143,6 +143,9 @@ public:
 
     // Signals
     ClipChangedSignal& GetClipChangedSignal() { return mClipChanged; }
+    /// Just before each ClipChanged, except when only name, colour, lock or the track's muting have changed: a solo says
+    /// that of thousands of clips, and who follows what they play and where they lie must not be woken by it.
+    ClipChangedSignal& GetClipContentChangedSignal() { return mClipContentChanged; }
     ClipTrimmedSignal& GetClipTrimmedSignal() { return mClipTrimmed; }
     Signal& GetClipInPointChangedSignal() { return mClipInPointChanged; }
     Signal& GetClipStartTimeChangedSignal() { return mClipStartTimeChanged; }
@@ -186,6 +189,7 @@ private:
         return inStart > kLatest - inDuration ? kLatest : inStart + inDuration;
     }
     void SetPlace(std::int64_t inStart, std::int64_t inDuration);
+    void SendLookChangedSignal();
     void TellContainers(const Extent& inOld);
 
     const boost::intrusive_ptr<DirtyState> mPreRenderDirtyState;
@@ -210,6 +214,7 @@ private:
     std::vector<std::int64_t> mTakes;
 
     ClipChangedSignal mClipChanged;
+    ClipChangedSignal mClipContentChanged;
     ClipTrimmedSignal mClipTrimmed;
     Signal mClipInPointChanged;
     Signal mClipStartTimeChanged;

@@ -227,7 +227,7 @@ ClipContainer::ClipSet ClipContainer::ExtractClips(ClipSet& ioClips) const {
         for (const auto& [start, clip] : mClips) take(clip);
     } else {
         for (const ClipPtr& clip : ClipVector(ioClips.begin(), ioClips.end()))
-            if (FindClip(clip)) take(clip);
+            if (clip && FindClip(clip)) take(clip);
     }
     return found;
 }

@@ -33,7 +33,7 @@ void AddOnce(std::vector<Track::Ptr>& ioTracks, const Track::Ptr& inTrack) {
 bool MultitrackSequence::AddClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify,
                                  DurationUpdate inUpdate) {
     if (!inClip || !inContainer || !inContainer->AddClip(inClip)) return false;
-    mClipChangedConnections.Connect(inClip, inClip->GetClipChangedSignal(),
+    mClipChangedConnections.Connect(inClip, inClip->GetClipContentChangedSignal(),
                                     [this](const ClipPtr&, bool inTimeChanged) { OnClipChanged(inTimeChanged); });
     mClipTrimmedConnections.Connect(inClip, inClip->GetClipTrimmedSignal(),
                                     [this](const ClipPtr& inTrimmed, bool, std::int64_t) { OnClipTrimmed(inTrimmed); });
