@@ -6,6 +6,7 @@
 #include "vtbackend/layers/dsp/ClickRepair.h"
 #include "vtbackend/layers/dsp/Filtering.h"
 #include "vtbackend/layers/dsp/Stretch.h"
+#include "vtbackend/layers/lumaudiodevice/HeardOutput.h"
 #include "vtbackend/Spectral/BitMask.h"
 
 #include "AudioStore.h"
@@ -209,6 +210,27 @@ const Comparison kPitch("Sound: parts of a gliding tone without a pitch, in %", 
     finder.GetPitchProfile(profile);
     return Figures{.subject = static_cast<double>(std::count(profile.begin(), profile.end(), 0.0f)),
                    .baseline = static_cast<double>(profile.size()) / 100};
+});
+
+const Comparison kSpeed("Sound: noise beside a tone that is played at speed 1.5, in %", 0.1, [] {
+    constexpr double kSpeed = 1.5, kPitch = 1000;
+    constexpr std::size_t kCycle = 480, kStart = 4800, kLength = 48'000;
+    lumaudiodevice::HeardOutput output(1, kCycle);
+    output.SetSpeed(kSpeed);
+    Samples heard(kStart + kLength);
+    std::size_t played = 0;
+    for (std::size_t done = 0; done < heard.size(); done += kCycle) {
+        while (const std::size_t missing = std::min(output.GetMissing(kCycle), kCycle)) {
+            for (std::size_t i = 0; i < missing; ++i)
+                output.GetRoom(0)[i] = static_cast<float>(
+                    0.5 * std::sin(2 * std::numbers::pi * kPitch * static_cast<double>(played++) / 48'000));
+            output.Add(missing);
+        }
+        float* const channel = heard.data() + done;
+        output.Take(&channel, kCycle);
+    }
+    const Samples settled(heard.begin() + kStart, heard.end());
+    return CompareToIdeal(settled, FindTone(settled, kSpeed * kPitch));
 });
 
 }  // namespace

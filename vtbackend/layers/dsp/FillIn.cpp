@@ -1,3 +1,4 @@
+#include "vtbackend/layers/dsp/Continuation.h"
 #include "vtbackend/layers/dsp/Filtering.h"
 
 #include <algorithm>
@@ -14,51 +15,6 @@ constexpr std::size_t kSamplesBetweenLooks = 1024;  // at the cancel flag
 bool IsSet(const std::atomic<bool>* inFlag) {
     return inFlag && *inFlag;
 }
-
-/// Continues a stretch of audio as the sum of the tones and decays that it consists of. Never louder than that was.
-///
-/// The filter is found by Burg's method and runs as a lattice. Its factors lie between -1 and 1 however they were
-/// rounded, so it can't grow by itself, which the same filter as weights of the last samples does: where these tell the
-/// next one all but exactly, its weights would be made of rounding errors.
-class Continuation {
-public:
-    Continuation(const std::vector<double>& inPast, std::size_t inOrder, const std::atomic<bool>* inCancel) {
-        for (const double sample : inPast) mLoudest = std::max(mLoudest, std::abs(sample));
-        std::vector<double> forward = inPast, backward = inPast;
-        for (std::size_t order = 1; order <= inOrder && !IsSet(inCancel); ++order) {
-            double product = 0.0, energy = 0.0;
-            for (std::size_t i = order; i < inPast.size(); ++i) {
-                product += forward[i] * backward[i - 1];
-                energy += forward[i] * forward[i] + backward[i - 1] * backward[i - 1];
-            }
-            if (energy <= 0.0) break;
-            const double factor = std::clamp(2.0 * product / energy, -1.0, 1.0);
-            mStages.push_back({factor, backward.back()});
-            for (std::size_t i = inPast.size() - 1; i >= order; --i) {
-                const double error = forward[i];
-                forward[i] = error - factor * backward[i - 1];
-                backward[i] = backward[i - 1] - factor * error;
-            }
-        }
-    }
-
-    double GetNext() {
-        double sample = 0.0;
-        for (std::size_t i = mStages.size(); i-- > 0;) {
-            sample += mStages[i].factor * mStages[i].before;
-            if (i + 1 < mStages.size()) mStages[i + 1].before = mStages[i].before - mStages[i].factor * sample;
-        }
-        if (!mStages.empty()) mStages.front().before = sample;
-        return std::clamp(sample, -mLoudest, mLoudest);
-    }
-
-private:
-    struct Stage {
-        double factor, before;  // what the stage got from the one below it a sample ago
-    };
-    std::vector<Stage> mStages;
-    double mLoudest = 0.0;
-};
 
 /// The samples from a position on, in one direction or the other. What is not a number counts as silence.
 std::vector<double> CopyContext(const float* inFirst, std::ptrdiff_t inStep, std::int64_t inCount) {
@@ -83,7 +39,8 @@ bool CFillIn::FillInNow(std::int64_t inGapStart, std::int64_t inGapEnd, float* i
 
     const auto extend = [&](const std::vector<double>& inPast, float inDonePart) {
         constexpr std::size_t kSamplesPerStage = 4;
-        Continuation continuation(inPast, inPast.size() / kSamplesPerStage, inCancel);
+        Continuation continuation(inPast.size(), inPast.size() / kSamplesPerStage);
+        continuation.Listen(inPast, inCancel);
         std::vector<double> samples(static_cast<std::size_t>(length));
         for (std::size_t i = 0; i < samples.size(); ++i) {
             if (i % kSamplesBetweenLooks == 0 && IsSet(inCancel)) break;

@@ -20,7 +20,7 @@ struct StretchParameters {
 /// frame. For the render side: it allocates nothing as long as no more is asked for at once than the block size.
 ///
 /// What is heard at a place of a sound depends on how the stream came there. So a stream that is to begin in the middle
-/// begins some way before it, up to a minute, with what nobody hears, and then is the same as one from the sound's
+/// begins some way before it, up to half a minute, with what nobody hears, and then is the same as one from the sound's
 /// start. That takes a thousandth of the time that it lasts.
 class StretchEngine {
 public:

@@ -128,7 +128,7 @@ TEST(StretchEngine, FindsABassDrumUnderHiss) {
     }
 }
 
-// More than a minute, after which a stream need not begin at the sound's start.
+// Far more than half a minute, after which a stream need not begin at the sound's start.
 TEST(StretchEngine, GivesTheSameWhereverTheStreamBegan) {
     constexpr std::int32_t kLowRate = 8000;
     constexpr std::int64_t kLength = 130 * kLowRate;
@@ -137,7 +137,7 @@ TEST(StretchEngine, GivesTheSameWhereverTheStreamBegan) {
     };
     for (const double ratio : {0.8, 1.01, 1.7}) {
         const auto whole = Stretch(ratio, MakeFormat(1, kLowRate), kLength, signal)[0];
-        for (const std::int64_t start : {1, 59, 61, 119, 125}) {
+        for (const std::int64_t start : {1, 29, 31, 61, 119, 125}) {
             const auto part = Stretch(ratio, MakeFormat(1, kLowRate), kLowRate, signal, {777}, start * kLowRate)[0];
             EXPECT_TRUE(std::equal(part.begin(), part.end(), whole.begin() + start * kLowRate)) << start << " s";
         }

@@ -9,7 +9,7 @@ namespace dsp::stretch {
 namespace {
 
 // The fewer, the less there is to hear of them, but the longer it takes to begin in the middle of a sound.
-constexpr double kSecondsBetweenAnchors = 60;
+constexpr double kSecondsBetweenAnchors = 30;
 
 }  // namespace
 

@@ -55,6 +55,11 @@ public:
     virtual bool IsChannelWritten(std::uint32_t inChannel) const = 0;  // in this cycle
     virtual void SetChannelWritten(std::uint32_t inChannel) = 0;
     virtual void Restart() = 0;
+    /// What is written from now on is heard so many times as fast: 0.5 an octave lower, over twice the time.
+    virtual void SetSpeed(double inSpeed) = 0;
+    /// How much must still be written before the device has so many samples.
+    virtual std::uint32_t GetNumSamplesMissing(std::uint32_t inSamples) const = 0;
+    virtual void Forget() = 0;  // what was written and isn't heard yet, at other speeds than 1
     // input
     virtual void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) = 0;
     virtual std::int32_t GetNumSamplesAvailable() const = 0;

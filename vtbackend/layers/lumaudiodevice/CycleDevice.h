@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/lumaudiodevice/HeardOutput.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
@@ -25,43 +26,62 @@ inline ChannelMap MakeIdentityMap(const AudioChannelLayout& inLayout) {
     return {channels, inLayout};
 }
 
-/// Samples on their way between the engine and the device, in one ring for each channel. The engine's end and the
-/// device's end are used in turn within a cycle, never at once.
+/// Samples on their way between the engine and the device. The engine's end and the device's end are used in turn
+/// within a cycle, never at once.
 class CycleStream : public AudioDeviceStream {
 public:
     CycleStream(const AudioChannelLayout& inLayout, bool inResamples)
-        : mMap(MakeIdentityMap(inLayout)),
-          mResamples(inResamples),
-          mRings(inLayout.size(), std::vector<float>(kLongestCycle)),
-          mWritten(inLayout.size()) {}
+        : mMap(MakeIdentityMap(inLayout)), mResamples(inResamples), mWritten(inLayout.size()) {}
 
-    std::uint32_t GetNumChannels() const override { return static_cast<std::uint32_t>(mRings.size()); }
+    std::uint32_t GetNumChannels() const override { return static_cast<std::uint32_t>(mWritten.size()); }
     const ChannelMap& GetChannelMap() const override { return mMap; }
     bool IsResampling() const override { return mResamples; }
-
-    void GetWriteRegions(std::uint32_t inChannel, std::uint32_t inSamples, WriteRegion (&outRegions)[2]) override {
-        GetRegions(inChannel, mWritePosition, inSamples, outRegions);
-    }
     bool IsChannelWritten(std::uint32_t inChannel) const override { return mWritten[inChannel]; }
     void SetChannelWritten(std::uint32_t inChannel) override { mWritten[inChannel] = true; }
     // What one writer has left is for the next one to add to, and regions always start at the write position.
     void Restart() override {}
+    std::uint64_t GetPosition() const override { return mPosition; }
 
+protected:
+    void MovePosition(std::uint32_t inSamples) { mPosition += inSamples; }
+    /// Whether a cycle has failed, which leaves its marks.
+    bool ClearWritten() {
+        bool wasWritten = false;
+        for (std::atomic<bool>& written : mWritten) wasWritten |= written.exchange(false);
+        return wasWritten;
+    }
+
+private:
+    const ChannelMap mMap;
+    const bool mResamples;
+    std::vector<std::atomic<bool>> mWritten;
+    std::uint64_t mPosition = 0;
+};
+
+/// One ring for each channel.
+class CycleInput : public CycleStream {
+public:
+    CycleInput(const AudioChannelLayout& inLayout, bool inResamples)
+        : CycleStream(inLayout, inResamples), mRings(inLayout.size(), std::vector<float>(kLongestCycle)) {}
+
+    void GetWriteRegions(std::uint32_t inChannel, std::uint32_t inSamples, WriteRegion (&outRegions)[2]) override {
+        GetRegions(inChannel, mEnd, inSamples, outRegions);
+    }
+    void SetSpeed(double) override {}
+    std::uint32_t GetNumSamplesMissing(std::uint32_t) const override { return 0; }
+    void Forget() override {}
     void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) override {
         const std::uint32_t held = std::min(inSamples, GetHeld());
         WriteRegion regions[2];
-        GetRegions(inChannel, mReadPosition, held, regions);
+        GetRegions(inChannel, GetPosition(), held, regions);
         vectors::Copy(regions[0].length, regions[0].samples, outSamples);
         vectors::Copy(regions[1].length, regions[1].samples, outSamples + regions[0].length);
         vectors::Zero(inSamples - held, outSamples + held);
     }
     std::int32_t GetNumSamplesAvailable() const override { return static_cast<std::int32_t>(GetHeld()); }
-
-    void Advance(std::uint32_t inSamples) override = 0;
-    std::uint64_t GetPosition() const override = 0;
-
-protected:
-    void Write(const float* const* inChannels, std::uint32_t inSamples) {
+    void Advance(std::uint32_t inSamples) override { MovePosition(std::min(inSamples, GetHeld())); }
+    /// What nobody has read for a whole ring is lost.
+    void Record(const float* const* inChannels, std::uint32_t inSamples) {
         for (std::uint32_t channel = 0; channel < GetNumChannels(); ++channel) {
             WriteRegion regions[2];
             GetWriteRegions(channel, inSamples, regions);
@@ -71,29 +91,12 @@ protected:
                 source += region.length;
             }
         }
-    }
-    void MoveWritePosition(std::uint32_t inSamples) {
-        mWritePosition += inSamples;
-        mReadPosition =
-            std::max(mReadPosition, mWritePosition - std::min<std::uint64_t>(mWritePosition, kLongestCycle));
-        std::fill(mWritten.begin(), mWritten.end(), false);
-    }
-    std::uint64_t GetWritePosition() const { return mWritePosition; }
-    std::uint64_t GetReadPosition() const { return mReadPosition; }
-    void MoveReadPosition(std::uint32_t inSamples) { mReadPosition += std::min(inSamples, GetHeld()); }
-    /// Where nobody writes next time there is silence. A cycle that failed has left its marks, and samples behind the
-    /// write position.
-    void ClearWritten() {
-        for (std::uint32_t channel = 0; channel < GetNumChannels(); ++channel) {
-            const bool isUnfinished = mWritten[channel].exchange(false);
-            WriteRegion regions[2];
-            GetRegions(channel, mReadPosition, isUnfinished ? kLongestCycle : GetHeld(), regions);
-            for (const WriteRegion& region : regions) vectors::Zero(region.length, region.samples);
-        }
+        mEnd += inSamples;
+        if (GetHeld() > kLongestCycle) MovePosition(GetHeld() - kLongestCycle);
     }
 
 private:
-    std::uint32_t GetHeld() const { return static_cast<std::uint32_t>(mWritePosition - mReadPosition); }
+    std::uint32_t GetHeld() const { return static_cast<std::uint32_t>(mEnd - GetPosition()); }
     void GetRegions(std::uint32_t inChannel, std::uint64_t inPosition, std::uint32_t inSamples,
                     WriteRegion (&outRegions)[2]) {
         const auto start = static_cast<std::uint32_t>(inPosition % kLongestCycle);
@@ -103,37 +106,41 @@ private:
         outRegions[1] = {mRings[inChannel].data(), total - first};
     }
 
-    const ChannelMap mMap;
-    const bool mResamples;
     std::vector<std::vector<float>> mRings;
-    std::vector<std::atomic<bool>> mWritten;
-    std::uint64_t mWritePosition = 0, mReadPosition = 0;
-};
-
-class CycleInput : public CycleStream {
-public:
-    using CycleStream::CycleStream;
-    void Advance(std::uint32_t inSamples) override { MoveReadPosition(inSamples); }
-    std::uint64_t GetPosition() const override { return GetReadPosition(); }
-    /// What nobody has read for a whole ring is lost.
-    void Record(const float* const* inChannels, std::uint32_t inSamples) {
-        Write(inChannels, inSamples);
-        MoveWritePosition(inSamples);
-    }
+    std::uint64_t mEnd = 0;  // of what was recorded
 };
 
 class CycleOutput : public CycleStream {
 public:
-    using CycleStream::CycleStream;
-    void Advance(std::uint32_t inSamples) override { MoveWritePosition(inSamples); }
-    std::uint64_t GetPosition() const override { return GetWritePosition(); }
-    /// The engine advances by as much as the cycle asks for; what is missing is silent, and more than that is lost.
-    void Play(float* const* outChannels, std::uint32_t inSamples) {
-        for (std::uint32_t channel = 0; outChannels && channel < GetNumChannels(); ++channel)
-            ReadChannel(channel, outChannels[channel], inSamples);
-        ClearWritten();
-        MoveReadPosition(kLongestCycle);
+    CycleOutput(const AudioChannelLayout& inLayout, bool inResamples)
+        : CycleStream(inLayout, inResamples), mHeard(inLayout.size(), kLongestCycle) {}
+
+    void GetWriteRegions(std::uint32_t inChannel, std::uint32_t inSamples, WriteRegion (&outRegions)[2]) override {
+        outRegions[0] = {mHeard.GetRoom(inChannel), std::min(inSamples, kLongestCycle)};
+        outRegions[1] = {};
     }
+    void SetSpeed(double inSpeed) override { mHeard.SetSpeed(inSpeed); }
+    std::uint32_t GetNumSamplesMissing(std::uint32_t inSamples) const override {
+        return static_cast<std::uint32_t>(mHeard.GetMissing(inSamples));
+    }
+    void Forget() override { mHeard.Forget(); }
+    void ReadChannel(std::uint32_t, float* outSamples, std::uint32_t inSamples) override {
+        vectors::Zero(inSamples, outSamples);
+    }
+    std::int32_t GetNumSamplesAvailable() const override { return 0; }
+    void Advance(std::uint32_t inSamples) override {
+        mHeard.Add(std::min(inSamples, kLongestCycle));
+        MovePosition(inSamples);
+        ClearWritten();
+    }
+    /// The engine advances by as much as is missing.
+    void Play(float* const* outChannels, std::uint32_t inSamples) {
+        if (ClearWritten()) mHeard.ClearRoom();
+        mHeard.Take(outChannels, inSamples);
+    }
+
+private:
+    HeardOutput mHeard;
 };
 
 /// A device whose cycles somebody runs: a test, or the thread of a sound system.

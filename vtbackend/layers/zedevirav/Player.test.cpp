@@ -104,6 +104,12 @@ void ExpectSamples(const Samples& inPlayed, const Samples& inExpected) {
         ADD_FAILURE() << *played << " instead of " << *expected << " at " << played - inPlayed.begin();
 }
 
+/// A sound that breaks off fades within some milliseconds.
+void ExpectSilenceAfterFade(const Samples& inPlayed) {
+    constexpr std::ptrdiff_t kFade = 300;
+    EXPECT_TRUE(std::all_of(inPlayed.begin() + kFade, inPlayed.end(), [](float sample) { return sample == 0; }));
+}
+
 TEST_F(PlayerThreads, PlaysFromAnyPlaceAndRunsOnInSilenceBehindTheEnd) {
     for (const std::int64_t start : {std::int64_t(0), kFrameLength - 10, 5 * kFrameLength + 123, kDuration - 500}) {
         for (const std::int64_t block : {1000, 4096, 8192}) {
@@ -204,9 +210,10 @@ TEST_F(PlayerThreads, PausesAndStopsAtTheEnd) {
     Play(20000);
     player->Pause();
     EXPECT_TRUE(player->IsPaused() && player->IsPlaying());
-    ExpectSamples(Play(5000), Samples(5000));
+    ExpectSilenceAfterFade(Play(5000));
     player->Unpause();
-    ExpectSamples(Play(40000), Expect(40000, [](std::int64_t i) { return i < 30000 ? 20000 + i : -1; }));
+    ExpectSamples(Play(30000), Expect(30000, [](std::int64_t i) { return 20000 + i; }));
+    ExpectSilenceAfterFade(Play(10000));
     mainLoop.PumpUntil([&] { return player->IsStopped(); });
     EXPECT_EQ(stops, 1);
     player->Play();

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <span>
+#include <vector>
+
+namespace dsp {
+
+/// Continues a stretch of audio as the sum of the tones and decays that it consists of. Never louder than that was.
+///
+/// The filter is found by Burg's method and runs as a lattice. Its factors lie between -1 and 1 however they were
+/// rounded, so it can't grow by itself, which the same filter as weights of the last samples does: where these tell the
+/// next one all but exactly, its weights would be made of rounding errors.
+class Continuation {
+public:
+    /// All memory is taken here.
+    Continuation(std::size_t inLongestPast, std::size_t inHighestOrder);
+
+    void Listen(std::span<const double> inPast, const std::atomic<bool>* inCancel = nullptr);
+    double GetNext();
+
+private:
+    struct Stage {
+        double factor, before;  // what the stage got from the one below it a sample ago
+    };
+
+    const std::size_t mHighestOrder;
+    std::vector<double> mForward, mBackward;
+    std::vector<Stage> mStages;
+    double mLoudest = 0.0;
+};
+
+}  // namespace dsp
