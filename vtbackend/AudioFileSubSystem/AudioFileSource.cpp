@@ -85,6 +85,7 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
             reader->ReOpenWaveFileForRead();
         } else {
             writer = new AudioWaveFileWriter(inName, inFormat);
+            reader->HoldFile();
         }
     } catch (const std::exception&) {
         return false;
@@ -305,7 +306,9 @@ void AudioFileSource::EndWrite(bool inReopenForRead, std::int64_t inLength) {
         mReaderStale = mIsNewWave;
         mTotalSize = std::min<std::int64_t>(mTotalSize, inLength);
     }
-    if (inReopenForRead && mReader) ReOpenReader();
+    if ((inReopenForRead || mIsNewWave) && mReader) ReOpenReader();
+    // From now on the reader itself has the file open.
+    if (auto* const reader = dynamic_cast<AudioWaveFileReader*>(mReader.get())) reader->LetGoOfFile();
 }
 
 void AudioFileSource::Quiet() {

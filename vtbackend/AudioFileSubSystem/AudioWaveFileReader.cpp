@@ -1,5 +1,6 @@
 #include "vtbackend/AudioFileSubSystem/AudioWaveFileReader.h"
 
+#include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/wave/WaveReader.h"
 
 #include <stdexcept>
@@ -24,19 +25,29 @@ bool AudioWaveFileReader::ReadRawSampleBytes(std::int64_t inPosition, std::int64
     return mWave->ReadDataBytes(inPosition, inCount, outBytes);
 }
 
+void AudioWaveFileReader::HoldFile() {
+    using namespace vidavad::filesupport;
+    mHeld = std::make_unique<IPlatformByteStream>(File(mPath));
+}
+
+void AudioWaveFileReader::LetGoOfFile() {
+    mHeld.reset();
+}
+
 void AudioWaveFileReader::Quiet() {
     mWave.reset();
+    LetGoOfFile();
 }
 
 void AudioWaveFileReader::ReOpenWaveFileForRead() {
-    Quiet();
+    mWave.reset();
     if (!DoOpenWaveFile()) throw std::runtime_error("not a readable WAVE file");
 }
 
 bool AudioWaveFileReader::DoOpenWaveFile() {
     wave::WaveOpenResult result;
     std::uint16_t formatTag;
-    mWave = wave::WaveReader::Open(mPath, result, formatTag);
+    mWave = wave::WaveReader::Open(mHeld ? mHeld->GetFile().FullPath() : mPath, result, formatTag);
     return mWave != nullptr;
 }
 

@@ -5,6 +5,8 @@
 #include <unistd.h>
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
+#include <string>
 #include <utility>
 
 namespace vidavad::filesupport {
@@ -87,6 +89,17 @@ bool File::IsFreeToWrite() const {
 
 IPlatformByteStream::IPlatformByteStream(const File& inFile, std::uint32_t)
     : mFile(inFile), mDescriptor(OpenStream(inFile, O_RDONLY, false)) {}
+
+File IPlatformByteStream::GetFile() const {
+    const std::filesystem::path handle = "/proc/self/fd/" + std::to_string(mDescriptor);
+    std::error_code error;
+    const std::filesystem::path name = std::filesystem::read_symlink(handle, error);
+    struct stat open {
+    }, named{};
+    const bool isNamed = !error && ::fstat(mDescriptor, &open) == 0 && ::stat(name.c_str(), &named) == 0 &&
+                         open.st_dev == named.st_dev && open.st_ino == named.st_ino;
+    return File((isNamed ? name : handle).u16string());
+}
 
 IPlatformByteStream::~IPlatformByteStream() {
     if (mDescriptor >= 0) ::close(mDescriptor);

@@ -89,6 +89,9 @@ public:
     IPlatformByteStream(const IPlatformByteStream&) = delete;
     IPlatformByteStream& operator=(const IPlatformByteStream&) = delete;
     void ReadBlock(void* outBytes, std::uint64_t inCount);  // all of them or file_exception
+    /// The open file as it is called now, for somebody may have renamed or moved it. One without a name can be opened
+    /// by this as long as the stream is open.
+    File GetFile() const;
     std::int64_t Length() const;
     std::int64_t CurPos() const;
     void CurPos(std::int64_t inPosition);

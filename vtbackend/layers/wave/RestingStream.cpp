@@ -29,6 +29,7 @@ struct RestingStream::AwakeStreams {
             RestingStream& oldest = **--stream;
             const std::unique_lock other(oldest.mLock, std::try_to_lock);
             if (!other) continue;
+            oldest.mFile = oldest.mStream->GetFile();
             oldest.mStream.reset();
             stream = streams.erase(stream);
         }

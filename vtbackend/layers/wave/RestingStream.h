@@ -35,7 +35,7 @@ private:
     void Wake();
     void BecomeLatest();
 
-    const vidavad::filesupport::File mFile;
+    vidavad::filesupport::File mFile;  // as it was called when it last went to rest
     const Identity mIdentity;
 
     std::mutex mLock;

@@ -4,6 +4,8 @@
 #include "vtbackend/layers/wave/LittleEndian.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <filesystem>
 #include <string_view>
 
 namespace wave {
@@ -11,6 +13,7 @@ namespace wave {
 namespace {
 
 using vidavad::filesupport::File;
+using vidavad::filesupport::file_exception;
 using vidavad::filesupport::OPlatformByteStream;
 
 constexpr std::int64_t kChunkHeaderSize = 8;  // id, size
@@ -80,7 +83,11 @@ std::unique_ptr<WaveWriter> WaveWriter::Create(const vidavad::UTF16String& inPat
 WaveWriter::WaveWriter(const vidavad::UTF16String& inPath, const WaveWriteSettings& inSettings)
     : mOptions(inSettings.options), mFrameBytes(inSettings.channels * inSettings.bytesPerSample) {
     File file(inPath);
-    if (file.Exists()) file.Delete();
+    if (file.Exists()) {
+        // A pipe or a device is no file of which a new one could take the place.
+        if (!std::filesystem::is_regular_file(inPath)) throw file_exception("not a file that can be replaced", EINVAL);
+        file.Delete();
+    }
     file.Create();
     mFile = std::make_unique<OPlatformByteStream>(file);
     WriteFileHeader();
