@@ -177,21 +177,29 @@ bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo in
 }
 
 bool AudioSourceChannel::AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite) {
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddSilence");
-    const AudioSourceBlock::Ptr silence = AudioSourceBlock::Create(inStart, inEnd, 0, CreateSilence());
+    return PutSilence(inStart, inEnd, CreateSilence(), inOverwrite);
+}
+
+bool AudioSourceChannel::PutSilence(std::int64_t inStart, std::int64_t inEnd, const AudioSource::Ptr& inSilence,
+                                    bool inOverwrite) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::PutSilence");
+    const AudioSourceBlock::Ptr silence = AudioSourceBlock::Create(inStart, inEnd, 0, inSilence);
     return IsUsable(silence) && PutAudio(inStart, inEnd, {ToPiece(*silence)},
                                          CreateWidePeak(inStart, inEnd - inStart, pk::PeakState::Current), inOverwrite);
 }
 
-void AudioSourceChannel::ExtendSilence(std::int64_t inEnd) {
+void AudioSourceChannel::ExtendSilence(std::int64_t inEnd, const AudioSource::Ptr& inSilence) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ExtendSilence");
     const std::int64_t end = GetDuration();
     if (inEnd <= end) return;
     std::int64_t start = end;
+    AudioSource::Ptr silence = inSilence;
     mPieces.ForEach(end - 1, end, [&](std::int64_t inPieceStart, const Piece& inPiece) {
-        if (IsEndlessSilence(*inPiece.source)) start = inPieceStart;
+        if (inSilence ? inPiece.source != inSilence : !IsEndlessSilence(*inPiece.source)) return;
+        start = inPieceStart;
+        silence = inPiece.source;
     });
-    AddSilence(start, inEnd, true);
+    PutSilence(start, inEnd, silence ? silence : CreateSilence(), true);
 }
 
 /// Puts in [inStart, inEnd) with its peaks. Without any that fit, a scan is to measure them: the caller may be the main
@@ -233,15 +241,69 @@ bool AudioSourceChannel::Trim(std::int64_t inAmount) {
 
 bool AudioSourceChannel::ExtendBlock(std::int64_t inBlockStart, std::int64_t inCount, const float* inSamples) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ExtendBlock");
-    Piece block = mPieces.GetPiece(inBlockStart);
+    const Piece block = mPieces.GetPiece(inBlockStart);
     if (!block.source || inCount < 0) return false;
-    FitPeaks();
-    const std::int64_t end = inBlockStart + block.length, duration = GetDuration();
-    block.length += inCount;
-    if (!PutPieces(inBlockStart, block.length, {block}, true)) return false;
-    if (end < duration) mPeaks->AddSilentAudioData(duration, end + inCount - duration);  // room for them all
+    const std::int64_t end = GrowBlock(inBlockStart, block, inCount);
+    if (end < 0) return false;
     UpdatePeakDataRanges(mPeaks->AddAudioData(end, inCount, inSamples));
     return true;
+}
+
+/// Over what follows. Returns where the block ended before, and the peaks are to go; -1 when that is too far away.
+std::int64_t AudioSourceChannel::GrowBlock(std::int64_t inStart, Piece inBlock, std::int64_t inCount) {
+    FitPeaks();
+    const std::int64_t end = inStart + inBlock.length, duration = GetDuration();
+    inBlock.length += inCount;
+    if (!PutPieces(inStart, inBlock.length, {inBlock}, true)) return -1;
+    if (end < duration) mPeaks->AddSilentAudioData(duration, end + inCount - duration);  // room for them all
+    return end;
+}
+
+std::int64_t AudioSourceChannel::FindSample(const AudioSource::Ptr& inSource, std::int64_t inSample,
+                                            std::int64_t inNear) const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::FindSample");
+    std::int64_t found = -1;
+    const auto look = [&](std::int64_t inPieceStart, const Piece& inPiece) {
+        const std::int64_t inBlock = inSample - inPiece.sourceOffset, position = inPieceStart + inBlock;
+        if (inPiece.source != inSource || inBlock < 0 || inBlock >= inPiece.length) return;
+        if (found < 0 || std::abs(position - inNear) < std::abs(found - inNear)) found = position;
+    };
+    mPieces.ForEach(inNear, inNear + 1, look);
+    if (found != inNear) mPieces.ForEach(0, GetDuration(), look);
+    return found;
+}
+
+void AudioSourceChannel::ContinueSource(const AudioSource::Ptr& inSource, std::int64_t inOffset,
+                                        std::int64_t inPosition, const pk::PeakData::Ptr& inPeaks) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ContinueSource");
+    const std::int64_t count = inPeaks->GetEndOffset() - inPeaks->GetStartOffset();
+    inPeaks->SetStartOffset(inPosition);
+    Piece before;
+    std::int64_t start = 0;
+    mPieces.ForEach(inPosition - 1, inPosition, [&](std::int64_t inPieceStart, const Piece& inPiece) {
+        start = inPieceStart;
+        before = inPiece;
+    });
+    const bool joins = before.source == inSource && start + before.length == inPosition &&
+                       before.sourceOffset + before.length == inOffset;
+    if (!joins)
+        PutAudio(inPosition, inPosition + count, {{count, inOffset, inSource}}, inPeaks, true);
+    else if (GrowBlock(start, before, count) >= 0)
+        UpdatePeakDataRanges(mPeaks->AddPeaks(inPeaks));
+}
+
+std::int64_t AudioSourceChannel::GetLengthAtEnd(const AudioSource::Ptr& inSource) const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetLengthAtEnd");
+    std::int64_t start = GetDuration();
+    for (bool isMore = true; isMore;) {
+        isMore = false;
+        mPieces.ForEach(start - 1, start, [&](std::int64_t inPieceStart, const Piece& inPiece) {
+            if (inPiece.source != inSource) return;
+            start = inPieceStart;
+            isMore = start > 0;
+        });
+    }
+    return GetDuration() - start;
 }
 
 boost::shared_ptr<AudioSourceBlockMap> AudioSourceChannel::CopyAllBlocksInTimeRange(std::int64_t inStart,

@@ -65,12 +65,21 @@ public:
     bool AddAudioSourceBlock(const AudioSourceBlock::Ptr& inBlock, bool inOverwrite);
     bool AddAudioSourceBlocks(AudioSourceChannelSelectionInfo inInfo, bool inOverwrite);
     bool AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
-    /// Pads up to inEnd. Silence at the end grows, so a channel beside a recording needs no block for each buffer.
-    void ExtendSilence(std::int64_t inEnd);
+    /// Pads up to inEnd. Silence at the end grows, so a channel beside a recording needs no block for each buffer. With
+    /// a silence given, only that one does.
+    void ExtendSilence(std::int64_t inEnd, const AudioSource::Ptr& inSilence = {});
     bool RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple);  // without ripple: silence
     bool Trim(std::int64_t inAmount);                                           // off the end
     /// Recording: the block that starts at inBlockStart grows by inCount samples. False when there is none.
     bool ExtendBlock(std::int64_t inBlockStart, std::int64_t inCount, const float* inSamples);
+    /// Where a sample of the source stands in this channel: at inNear, where it mostly does, else where an edit has
+    /// taken it. -1 when it is no longer there.
+    std::int64_t FindSample(const AudioSource::Ptr& inSource, std::int64_t inSample, std::int64_t inNear) const;
+    /// Puts in what follows in the source, with the peaks of it, over what is there. It joins the block that ends here.
+    void ContinueSource(const AudioSource::Ptr& inSource, std::int64_t inOffset, std::int64_t inPosition,
+                        const pk::PeakData::Ptr& inPeaks);
+    /// How much of the source the channel ends with.
+    std::int64_t GetLengthAtEnd(const AudioSource::Ptr& inSource) const;
 
     /// Whole blocks that touch the range.
     boost::shared_ptr<AudioSourceBlockMap> CopyAllBlocksInTimeRange(std::int64_t inStart, std::int64_t inEnd) const;
@@ -131,6 +140,8 @@ private:
 
     // Called with the lock held.
     bool PutPieces(std::int64_t inStart, std::int64_t inLength, const std::vector<Piece>& inPieces, bool inOverwrite);
+    bool PutSilence(std::int64_t inStart, std::int64_t inEnd, const AudioSource::Ptr& inSilence, bool inOverwrite);
+    std::int64_t GrowBlock(std::int64_t inStart, Piece inBlock, std::int64_t inCount);
     bool PutAudio(std::int64_t inStart, std::int64_t inEnd, const std::vector<Piece>& inPieces,
                   const pk::PeakData::Ptr& inPeaks, bool inOverwrite);
     void FitPeaks();

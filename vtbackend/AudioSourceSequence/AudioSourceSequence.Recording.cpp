@@ -13,7 +13,7 @@ namespace {
 constexpr int kNotRecorded = -1;
 
 /// A channel with the block that grows.
-struct RecordedChannel {
+struct GrowingChannel {
     AudioSourceChannel::Ptr channel;
     const float* samples = nullptr;
     std::int64_t blockEnd = 0;
@@ -21,9 +21,9 @@ struct RecordedChannel {
 
 /// Mask and samples are those of the first inCount channels; the document may hold more than its layout says. False
 /// when one of them has no block at the position.
-bool FindRecordedChannels(const AudioSourceSequence::ChannelMap& inChannels, std::uint64_t inCount,
-                          const boost::shared_array<int>& inMask, std::int64_t inBlockStart,
-                          const float* const* inSamples, std::vector<RecordedChannel>& outRecorded) {
+bool FindGrowingChannels(const AudioSourceSequence::ChannelMap& inChannels, std::uint64_t inCount,
+                         const boost::shared_array<int>& inMask, std::int64_t inBlockStart,
+                         const float* const* inSamples, std::vector<GrowingChannel>& outRecorded) {
     std::uint64_t i = 0;
     for (const auto& [index, channel] : inChannels) {
         if (i == inCount) break;
@@ -44,9 +44,9 @@ bool AudioSourceSequence::ExtendBlocks(const boost::shared_array<int>& inChannel
                                        std::int64_t inPosition, std::int64_t inCount, std::int64_t inNewEnd,
                                        const float* const* inSamples) {
     const bool isExtended = Edit([&](Change& outChange) {
-        std::vector<RecordedChannel> recorded;
+        std::vector<GrowingChannel> recorded;
         if (inCount < 0 ||
-            !FindRecordedChannels(mChannels, GetChannelCount(), inChannelMask, inBlockStart, inSamples, recorded))
+            !FindGrowingChannels(mChannels, GetChannelCount(), inChannelMask, inBlockStart, inSamples, recorded))
             return false;
         const std::int64_t duration = mDuration;
         std::int64_t end = inNewEnd;
@@ -60,12 +60,65 @@ bool AudioSourceSequence::ExtendBlocks(const boost::shared_array<int>& inChannel
         outChange = end > duration ? Change{0, duration, mDuration} : Change{inPosition, inCount, inCount};
         return true;
     });
-    if (isExtended) {
-        ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inPosition, inCount] {
-            document->mRecordingDataAdded(document, inPosition, inCount);
-        });
-    }
+    if (isExtended) NotifyRecordingDataAdded(inPosition, inCount);
     return isExtended;
+}
+
+void AudioSourceSequence::NotifyRecordingDataAdded(std::int64_t inPosition, std::int64_t inCount) {
+    ThreadUtils::CallFunctionOnUIThread(
+        [document = Ptr(this), inPosition, inCount] { document->mRecordingDataAdded(document, inPosition, inCount); });
+}
+
+bool AudioSourceSequence::ExtendRecording(const RecordedChannels& inChannels, std::int64_t inOffset,
+                                          std::int64_t& ioEnd) {
+    std::int64_t start = kLastPosition, end = 0;
+    const bool isExtended = Edit([&](Change& outChange) {
+        const std::int64_t duration = mDuration;
+        // The first samples may begin behind the document.
+        const std::int64_t lost = inOffset > 0 ? std::min(ioEnd, duration) : ioEnd;
+        for (const auto& [index, recorded] : inChannels) {
+            const auto channel = mChannels.find(index);
+            if (channel == mChannels.end()) continue;
+            const std::int64_t count = recorded.peaks->GetEndOffset() - recorded.peaks->GetStartOffset();
+            const std::int64_t before = channel->second->FindSample(recorded.source, inOffset - 1, ioEnd - 1);
+            const std::int64_t position = before < 0 ? lost : before + 1;
+            FillGapBefore(position);
+            channel->second->ContinueSource(recorded.source, inOffset, position, recorded.peaks);
+            start = std::min(start, position);
+            end = std::max(end, position + count);
+        }
+        if (end == 0) return false;
+        PadSilence();
+        mChanged = true;
+        RefreshSpectralCache(start, end);
+        outChange = mDuration > duration ? Change{0, duration, mDuration} : Change{start, end - start, end - start};
+        return true;
+    });
+    if (!isExtended) return false;
+    ioEnd = end;
+    NotifyRecordingDataAdded(start, end - start);
+    return true;
+}
+
+void AudioSourceSequence::ReserveRoom(std::int64_t inEnd, const AudioSource::Ptr& inSilence) {
+    if (inEnd <= mDuration) return;
+    Edit([&](Change& outChange) {
+        const std::int64_t duration = mDuration;
+        for (const auto& [index, channel] : mChannels) channel->ExtendSilence(inEnd, inSilence);
+        UpdateDuration();
+        RefreshSpectralCache(duration, inEnd);
+        outChange = {duration, 0, mDuration - duration};
+        return true;
+    });
+}
+
+void AudioSourceSequence::RemoveRoom(const AudioSource::Ptr& inSilence) {
+    std::int64_t length = kLastPosition;
+    {
+        const ReadLock lock(mChannelMapLock);
+        for (const auto& [index, channel] : mChannels) length = std::min(length, channel->GetLengthAtEnd(inSilence));
+    }
+    if (length < kLastPosition) Trim(length);
 }
 
 boost::signals2::connection AudioSourceSequence::ConnectRecordingDataAdded(const RecordingSignal::slot_type& inSlot) {

@@ -141,6 +141,19 @@ public:
     /// The blocks at inBlockStart grow in every channel whose mask entry is not -1; the others are padded to inNewEnd.
     bool ExtendBlocks(const boost::shared_array<int>& inChannelMask, std::int64_t inBlockStart, std::int64_t inPosition,
                       std::int64_t inCount, std::int64_t inNewEnd, const float* const* inSamples);
+    /// A channel of a file that is being recorded, with the peaks of what has come to it.
+    struct RecordedChannel {
+        AudioSource::Ptr source;
+        pk::PeakData::Ptr peaks;
+    };
+    using RecordedChannels = std::map<std::uint64_t, RecordedChannel>;
+    /// What has come to the file from an offset on joins the sample before it, wherever edits have taken that, and
+    /// replaces what follows there. If that sample has gone, or there is none, it goes to ioEnd. There the recording
+    /// ends afterwards.
+    bool ExtendRecording(const RecordedChannels& inChannels, std::int64_t inOffset, std::int64_t& ioEnd);
+    /// Up to inEnd the document gets a silence of the recording's own, so that it need not grow with every piece of it.
+    void ReserveRoom(std::int64_t inEnd, const AudioSource::Ptr& inSilence);
+    void RemoveRoom(const AudioSource::Ptr& inSilence);  // what is left of it at the end
     boost::signals2::connection ConnectRecordingDataAdded(const RecordingSignal::slot_type& inSlot);
     /// Mode 1 moves the start, 2 the end, 3 the start with the selection collapsed onto it. The end is inclusive.
     bool FindZeroCrossingAdjust(bool inForward, int inMode, std::int64_t& ioStart, std::int64_t& ioEnd,
@@ -268,6 +281,7 @@ private:
 
     /// Runs an edit with the locks held, and announces it when it has succeeded.
     bool Edit(const std::function<bool(Change& outChange)>& inEdit);
+    void NotifyRecordingDataAdded(std::int64_t inPosition, std::int64_t inCount);
     void PostNotice(void (*inNotify)(const Ptr& inDocument));
     void NotifyAudioChanged(const Change& inChange);
     void NotifyFormatChanged(const zodedezezuriz::AudioFormat& inOld, const zodedezezuriz::AudioFormat& inNew);

@@ -161,23 +161,22 @@ PeakChannel::Ranges PeakChannel::AddAudioData(std::int64_t inStart, std::int64_t
     data->Append(inStart, kBlockSize, peaks);
     if (whole < inCount)
         data->Append(inStart + whole, inCount - whole, {MeasurePeak(inSamples + whole, inCount - whole)});
-    const ScLocker lock(mMutex, "vtb::pk::PeakChannel::AddAudioData");
-    return Put(data);
+    return AddPeaks(data);
 }
 
 PeakChannel::Ranges PeakChannel::AddSilentAudioData(std::int64_t inStart, std::int64_t inCount) {
     if (inCount < 1) return {};
     const PeakData::Ptr data = new PeakData(inStart);
     data->Append(inStart, inCount, {PeakDatum()});
-    const ScLocker lock(mMutex, "vtb::pk::PeakChannel::AddSilentAudioData");
-    return Put(data);
+    return AddPeaks(data);
 }
 
 /// Returns what is left of the peaks that were cut.
-PeakChannel::Ranges PeakChannel::Put(const PeakData::Ptr& inData) {
-    const std::int64_t start = inData->GetStartOffset(), end = inData->GetEndOffset();
+PeakChannel::Ranges PeakChannel::AddPeaks(const PeakData::Ptr& inPeaks) {
+    const ScLocker lock(mMutex, "vtb::pk::PeakChannel::AddPeaks");
+    const std::int64_t start = inPeaks->GetStartOffset(), end = inPeaks->GetEndOffset();
     if (start == mData->GetEndOffset()) {
-        mData->Insert(inData);
+        mData->Insert(inPeaks);
         return {};
     }
     if (start < mData->GetStartOffset() || end > mData->GetEndOffset()) return {};
@@ -185,7 +184,7 @@ PeakChannel::Ranges PeakChannel::Put(const PeakData::Ptr& inData) {
     const PeakSpan first = mData->Find(start).GetSpan(), last = mData->Find(end - 1).GetSpan();
     if (first.start < start && !IsWide(first)) ranges.emplace_back(first.start, start);
     if (last.end > end && !IsWide(last)) ranges.emplace_back(end, last.end);
-    mData->Overwrite(inData);
+    mData->Overwrite(inPeaks);
     return ranges;
 }
 

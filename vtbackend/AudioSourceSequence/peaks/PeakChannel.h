@@ -41,6 +41,7 @@ public:
     // At the present end the peaks are appended; before it they replace what is there; past it nothing happens.
     Ranges AddAudioData(std::int64_t inStart, std::int64_t inCount, const float* inSamples);
     Ranges AddSilentAudioData(std::int64_t inStart, std::int64_t inCount);
+    Ranges AddPeaks(const PeakData::Ptr& inPeaks);  // that somebody has measured
 
     Ranges DeletePeak(std::int64_t inStart, std::int64_t inLength);
     Ranges InsertPeak(const PeakData::Ptr& inOther);
@@ -58,7 +59,6 @@ public:
 
 private:
     // Called with the lock held.
-    Ranges Put(const PeakData::Ptr& inData);
     Range GetInvalidationRange(std::int64_t inPosition) const;
     Ranges GetInvalidationRanges(std::int64_t inStart, std::int64_t inEnd) const;
 

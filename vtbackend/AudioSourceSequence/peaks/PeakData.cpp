@@ -62,7 +62,20 @@ void PeakData::Append(Run& ioRun, std::int64_t inSamplesPerPeak, const std::vect
 
 void PeakData::Append(std::int64_t inStart, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues,
                       PeakState inState) {
-    if (inStart == GetEndOffset() && inSamplesPerPeak > 0) Append(mRun, inSamplesPerPeak, inValues, inState);
+    if (inStart != GetEndOffset() || inSamplesPerPeak <= 0) return;
+    Append(mRun, inSamplesPerPeak, inValues, inState);
+    if (inState == PeakState::Outdated) mOutdated += inSamplesPerPeak * std::ssize(inValues);
+}
+
+void PeakData::SetRun(Run inRun) {
+    mRun = std::move(inRun);
+    mOutdated = CountOutdated(mRun);
+}
+
+void PeakData::Replace(std::int64_t inStart, std::int64_t inEnd, const Run& inPeaks) {
+    const std::int64_t removed = mOutdated > 0 && inStart < inEnd ? CountOutdated(mRun.Copy(inStart, inEnd)) : 0;
+    mRun.Replace(inStart, inEnd, inPeaks);
+    mOutdated += CountOutdated(inPeaks) - removed;
 }
 
 void PeakData::Split(std::int64_t inPosition) {
@@ -73,14 +86,14 @@ void PeakData::Split(std::int64_t inPosition) {
 PeakData::Ptr PeakData::GetRange(std::int64_t inStart, std::int64_t inEnd) const {
     const std::int64_t start = ToRunPosition(inStart);
     const Ptr range = new PeakData(mStartOffset + start);
-    range->mRun = mRun.Copy(start, ToRunPosition(inEnd));
+    range->SetRun(mRun.Copy(start, ToRunPosition(inEnd)));
     return range;
 }
 
 void PeakData::RippleDelete(std::int64_t inStart, std::int64_t inEnd, bool inKeepFollowingPositions) {
     const std::int64_t start = ToRunPosition(inStart), end = ToRunPosition(inEnd);
     if (start >= end) return;
-    mRun.Replace(start, end, {});
+    Replace(start, end, {});
     if (inKeepFollowingPositions) mStartOffset += end - start;
 }
 
@@ -89,12 +102,12 @@ void PeakData::Zero(std::int64_t inStart, std::int64_t inEnd) {
     if (start >= end) return;
     Run silence;
     Append(silence, end - start, {PeakDatum()}, PeakState::Current);
-    mRun.Replace(start, end, silence);
+    Replace(start, end, silence);
 }
 
 void PeakData::Insert(const Ptr& inOther) {
     const std::int64_t position = ToRunPosition(inOther->mStartOffset);
-    mRun.Replace(position, position, inOther->mRun);
+    Replace(position, position, inOther->mRun);
 }
 
 void PeakData::Overwrite(const Ptr& inOther) {
@@ -102,7 +115,7 @@ void PeakData::Overwrite(const Ptr& inOther) {
         inOther->GetEndOffset() > GetEndOffset()) {
         return;
     }
-    mRun.Replace(inOther->GetStartOffset() - mStartOffset, inOther->GetEndOffset() - mStartOffset, inOther->mRun);
+    Replace(inOther->GetStartOffset() - mStartOffset, inOther->GetEndOffset() - mStartOffset, inOther->mRun);
 }
 
 void PeakData::Outdate(std::int64_t inStart, std::int64_t inEnd) {
@@ -110,12 +123,12 @@ void PeakData::Outdate(std::int64_t inStart, std::int64_t inEnd) {
     if (start >= end) return;
     Run outdated = mRun.Copy(start, end);
     outdated.ChangeAll([](const PeakChunk& inChunk) { return inChunk.Outdate(); });
-    mRun.Replace(start, end, outdated);
+    Replace(start, end, outdated);
 }
 
-std::int64_t PeakData::CountOutdated() const {
+std::int64_t PeakData::CountOutdated(const Run& inRun) {
     std::int64_t count = 0;
-    for (const auto& place : mRun.GetPlaces()) count += place.summary.outdated;
+    for (const auto& place : inRun.GetPlaces()) count += place.summary.outdated;
     return count;
 }
 
@@ -274,7 +287,7 @@ void PeakData::LoadFromStream(IPlatformByteStream& ioStream) {
         Append(run, samplesPerPeak, values, PeakState::Current);
     }
     stream.Finish();
-    mRun = std::move(run);
+    SetRun(std::move(run));
 }
 
 }  // namespace vtb::pk
