@@ -28,9 +28,11 @@ class Device : public vidavad::utility::RefCountedObject {
 public:
     virtual float GetSampleRate() const = 0;
     virtual bool IsSymmetrical() const = 0;  // input and output in one cycle
-    // Between the engine and the world outside, in samples.
+    // Between the engine and the world outside, in the engine's samples. All three together lie between a sample that
+    // is played and its return over a wire.
     virtual std::int64_t GetInputLatency() const { return 0; }
     virtual std::int64_t GetOutputLatency() const { return 0; }
+    virtual std::int64_t GetCycleLatency() const { return 0; }  // until the input of a cycle is complete; within one
 };
 
 class DevicePort : public vidavad::utility::RefCountedObject {
@@ -86,6 +88,9 @@ void SetCycleFunction(CycleFunction);
 /// Called on any thread when the device in use has gone by itself: somebody has pulled the plug. From then on there is
 /// none, until another one is used.
 void SetDeviceLostFunction(boost::function<void()>);
+/// Called whenever another device is used from now on, or none, on the thread that has chosen it. Whoever had begun
+/// with the old one hears and records nothing more.
+void SetDeviceReplacedFunction(boost::function<void()>);
 
 /// While one lives no cycle runs; it begins with waiting for the one that does. A device with a time of its own plays
 /// silence meanwhile, so it is for moments. Not from within a cycle.
@@ -114,6 +119,7 @@ struct ManualDeviceOptions {
     zodedezezuriz::AudioChannelLayout inputLayout, outputLayout;
     bool symmetrical = true, resamples = false;
     std::int64_t inputLatency = 0, outputLatency = 0;  // samples, that it reports
+    std::int64_t cycleLatency = 0;                     // the same; 0: as long as the cycle
 };
 void UseManualDevice(const ManualDeviceOptions&);
 /// On the calling thread; one pointer a channel, null for silence and for nobody who listens. Longer ones are cut into
@@ -133,9 +139,10 @@ std::vector<HardwareDeviceInfo> GetHardwareDevices();
 
 struct HardwareDeviceOptions {
     static constexpr int kDefault = -1, kNone = -2;
-    int input = kDefault, output = kDefault;  // ids
-    float sampleRate = 0.0f;                  // 0: that of the output
-    std::uint32_t cycleLength = 0;            // 0: what suits the device
+    int input = kDefault, output = kDefault;    // ids
+    float sampleRate = 0.0f;                    // 0: that of the output
+    std::uint32_t cycleLength = 0;              // 0: what suits the device
+    int inputChannels = 0, outputChannels = 0;  // 0: all, but two of a sound server, which takes any number
 };
 /// False when it cannot be used; the device in use stays when this one cannot even be opened.
 bool UseHardwareDevice(const HardwareDeviceOptions& inOptions);

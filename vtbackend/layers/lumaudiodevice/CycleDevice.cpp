@@ -61,6 +61,7 @@ boost::intrusive_ptr<DevicePort> CycleDevice::GetPort(std::uint32_t inID, bool i
 void CycleDevice::RunCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput,
                            const CycleFunction& inFunction) {
     const vidavad::DenormalsAreZero scope;
+    mCycleLength = inSamples;
     input->Record(inInput, inSamples);
     RunCycleFunction(inFunction, inSamples);
     output->Play(outOutput, inSamples);
@@ -72,28 +73,37 @@ void CycleDevice::RunCycle(std::uint32_t inSamples, const float* const* inInput,
 DeviceState& DeviceState::Get() {
     static DeviceState& state = *new DeviceState;
     static const struct Closer {
-        ~Closer() { state.Use(nullptr); }
+        ~Closer() {
+            SetDeviceReplacedFunction({});
+            state.Use(nullptr);
+        }
     } closer;
     return state;
 }
 
 void DeviceState::Use(const boost::intrusive_ptr<CycleDevice>& inDevice) {
-    const std::lock_guard lock(devicesLock);
     {
-        const std::lock_guard cycle(cycleLock);  // a cycle keeps its device to the end
-        current = inDevice.get();
+        const std::lock_guard lock(devicesLock);
+        {
+            const std::lock_guard cycle(cycleLock);  // a cycle keeps its device to the end
+            current = inDevice.get();
+        }
+        for (const auto& device : devices) device->Close();  // one that was lost is still open
+        if (inDevice) devices.push_back(inDevice);
     }
-    for (const auto& device : devices) device->Close();  // one that was lost is still open
-    if (inDevice) devices.push_back(inDevice);
+    Tell(replacedFunction);
 }
 
 void DeviceState::Lose(CycleDevice& inDevice) {
     CycleDevice* lost = &inDevice;
-    if (!current.compare_exchange_strong(lost, nullptr)) return;
+    if (current.compare_exchange_strong(lost, nullptr)) Tell(lostFunction);
+}
+
+void DeviceState::Tell(const boost::function<void()>& inListener) {
     boost::function<void()> function;
     {
-        const std::lock_guard lock(lostLock);
-        function = lostFunction;
+        const std::lock_guard lock(listenersLock);
+        function = inListener;
     }
     if (function) function();
 }
@@ -130,8 +140,13 @@ void SetCycleFunction(CycleFunction inFunction) {
 }
 
 void SetDeviceLostFunction(boost::function<void()> inFunction) {
-    const std::lock_guard lock(DeviceState::Get().lostLock);
+    const std::lock_guard lock(DeviceState::Get().listenersLock);
     DeviceState::Get().lostFunction.swap(inFunction);
+}
+
+void SetDeviceReplacedFunction(boost::function<void()> inFunction) {
+    const std::lock_guard lock(DeviceState::Get().listenersLock);
+    DeviceState::Get().replacedFunction.swap(inFunction);
 }
 
 CyclePause::CyclePause() {

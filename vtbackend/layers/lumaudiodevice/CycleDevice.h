@@ -152,6 +152,9 @@ public:
     float GetSampleRate() const override { return mOptions.sampleRate; }
     std::int64_t GetInputLatency() const override { return mOptions.inputLatency; }
     std::int64_t GetOutputLatency() const override { return mOptions.outputLatency; }
+    std::int64_t GetCycleLatency() const override {
+        return mOptions.cycleLatency > 0 ? mOptions.cycleLatency : mCycleLength;
+    }
     bool IsSymmetrical() const override { return mOptions.symmetrical; }
     boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput) const;
 
@@ -171,6 +174,7 @@ public:
 
 private:
     const ManualDeviceOptions mOptions;
+    std::int64_t mCycleLength = 0;  // of the one that runs
 };
 
 struct DeviceState {
@@ -180,12 +184,13 @@ struct DeviceState {
     std::mutex devicesLock;
     std::vector<boost::intrusive_ptr<CycleDevice>> devices;
     std::atomic<CycleDevice*> current{nullptr};
-    std::mutex lostLock;  // guards the function
-    boost::function<void()> lostFunction;
+    std::mutex listenersLock;  // guards the functions
+    boost::function<void()> lostFunction, replacedFunction;
 
     static DeviceState& Get();
     void Use(const boost::intrusive_ptr<CycleDevice>& inDevice);  // null: none
     void Lose(CycleDevice& inDevice);                             // which runs no more cycles
+    void Tell(const boost::function<void()>& inListener);         // one of the two
 };
 
 }  // namespace lumaudiodevice

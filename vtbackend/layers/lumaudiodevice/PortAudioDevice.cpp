@@ -1,10 +1,10 @@
 #include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
 #include "vtbackend/layers/lumaudiodevice/RateConverter.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Locks.h"
 
 #include <portaudio.h>
 
-#include <array>
 #include <chrono>
 #include <cmath>
 #include <memory>
@@ -17,7 +17,8 @@ namespace {
 
 using SteadyClock = std::chrono::steady_clock;
 
-constexpr std::size_t kMostChannels = 32;
+// A device that has not run a single cycle by then will not do so.
+constexpr std::chrono::seconds kLongestStart{1};
 
 /// The sound systems are looked into once, and left alone until somebody asks.
 bool StartPortAudio() {
@@ -37,13 +38,16 @@ AudioChannelLayout MakeLayout(int inChannels) {
 struct Side {
     int id = paNoDevice, channels = 0;
 
-    Side(int inWanted, int inDefault, int PaDeviceInfo::*inChannels) {
+    Side(int inWanted, int inDefault, int PaDeviceInfo::*inChannels, int inWantedChannels) {
         id = inWanted == HardwareDeviceOptions::kDefault ? inDefault : inWanted;
         if (!IsDevice(id)) id = paNoDevice;
         if (id != paNoDevice) channels = ::Pa_GetDeviceInfo(id)->*inChannels;
-        // That many are offered by sound servers, which take any number.
+        // That many are offered by sound servers, which take any number, and by large cards.
         constexpr int kAnyNumber = 32;
-        if (channels >= kAnyNumber) channels = 2;
+        if (inWantedChannels > 0)
+            channels = std::min(channels, inWantedChannels);
+        else if (channels >= kAnyNumber)
+            channels = 2;
     }
     bool IsUsed() const { return channels > 0; }
 };
@@ -60,7 +64,9 @@ public:
           mInput(inInput),
           mOutput(inOutput),
           mCycleLength(inCycleLength),
-          mSilence(kLongestCycle) {}
+          mSilence(kLongestCycle),
+          mInputCycle(static_cast<std::size_t>(inInput.channels)),
+          mOutputCycle(static_cast<std::size_t>(inOutput.channels)) {}
     ~PortAudioDevice() override { Close(); }
 
     bool Open();
@@ -68,14 +74,17 @@ public:
     void Close() override;
     bool IsAtWork() const override;
     void SetRenderSampleRate(float inRate) override;
-    std::int64_t GetInputLatency() const override { return mInputLatency; }
-    std::int64_t GetOutputLatency() const override { return mOutputLatency; }
+    std::int64_t GetInputLatency() const override { return ToRenderRate(mInputLatency) + mConversionLatency; }
+    std::int64_t GetOutputLatency() const override { return ToRenderRate(mOutputLatency); }
+    std::int64_t GetCycleLatency() const override { return 0; }  // the sound system counts it with the others
 
 private:
     using Block = std::vector<std::vector<float>>;
 
-    static int OnCycle(const void* inInput, void* outOutput, unsigned long inSamples, const PaStreamCallbackTimeInfo*,
-                       PaStreamCallbackFlags, void* inDevice);
+    static int OnCycle(const void* inInput, void* outOutput, unsigned long inSamples,
+                       const PaStreamCallbackTimeInfo* inTimes, PaStreamCallbackFlags, void* inDevice);
+    void MeasureLatency(const PaStreamCallbackTimeInfo& inTimes, std::int64_t inCycle);
+    std::int64_t ToRenderRate(std::int64_t inSamples) const;
     static void OnEnd(void* inDevice);
     void RunCycles(const float* const* inInput, float* const* outOutput, std::uint32_t inSamples);
     void RunConvertedCycles(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput,
@@ -87,12 +96,17 @@ private:
     PaStream* mStream = nullptr;  // the control thread's
     std::atomic<bool> mIsOpen{false};
     std::atomic<SteadyClock::rep> mLastCycle{0};
-    std::int64_t mInputLatency = 0, mOutputLatency = 0;
+    vidavad::threads::Gate mHasRun{false};
+    std::atomic<std::int64_t> mInputLatency{0}, mOutputLatency{0};  // in the device's samples
+    bool mIsOutputMeasured = false;
 
     const std::vector<float> mSilence;
+    std::vector<const float*> mInputCycle;  // pointers into the cycle that runs
+    std::vector<float*> mOutputCycle;
     // Null while the engine renders at the device's rate
     std::unique_ptr<RateConverter> mFromDevice, mToDevice;
     float mRenderRate = 0.0f;
+    std::int64_t mConversionLatency = 0;  // of both, in the engine's samples
     Block mInputBlock, mOutputBlock;
     std::vector<float*> mInputPointers, mOutputPointers;
 };
@@ -117,20 +131,46 @@ bool PortAudioDevice::Open() {
         return false;
     }
     ::Pa_SetStreamFinishedCallback(mStream, &OnEnd);
-    const PaStreamInfo* const info = ::Pa_GetStreamInfo(mStream);
-    const auto toSamples = [this](double inSeconds) {
-        return static_cast<std::int64_t>(inSeconds * static_cast<double>(GetSampleRate()));
-    };
-    mInputLatency = toSamples(info->inputLatency);
-    mOutputLatency = toSamples(info->outputLatency);
+    const double output = ::Pa_GetStreamInfo(mStream)->outputLatency;  // until a cycle tells it
+    mOutputLatency = static_cast<std::int64_t>(output * static_cast<double>(GetSampleRate()));
+    mIsOutputMeasured = false;
+    mLastCycle = 0;
+    mHasRun.Close();
     return true;
 }
 
 bool PortAudioDevice::Start() {
     mIsOpen = true;  // before its first cycle, which may be its last one
-    if (::Pa_StartStream(mStream) == paNoError) return true;
-    Close();
-    return false;
+    if (::Pa_StartStream(mStream) != paNoError) {
+        Close();
+        return false;
+    }
+    // Whoever records next asks for the latency.
+    mHasRun.PassThrough(static_cast<std::int32_t>(std::chrono::milliseconds(kLongestStart).count()));
+    return true;
+}
+
+/// What the sound system promises at the opening counts whole buffers, and not only what waits in them. Both sides
+/// change within a cycle, but not the way there and back: so the output's part stays as it was in the first one.
+void PortAudioDevice::MeasureLatency(const PaStreamCallbackTimeInfo& inTimes, std::int64_t inCycle) {
+    constexpr PaTime kLongest = 5.0;  // what is longer is no time at all
+    const auto toSamples = [this](PaTime inSeconds) {
+        return std::llround(inSeconds * static_cast<double>(GetSampleRate()));
+    };
+    const PaTime output = inTimes.outputBufferDacTime - inTimes.currentTime;
+    const bool hasOutput = mOutput.IsUsed() && inTimes.outputBufferDacTime > 0.0 && output >= 0.0 && output < kLongest;
+    if (hasOutput && !std::exchange(mIsOutputMeasured, true)) mOutputLatency = toSamples(output);
+    if (!mInput.IsUsed()) return;
+    const PaTime heard = hasOutput ? inTimes.outputBufferDacTime : inTimes.currentTime;
+    const PaTime way = heard - inTimes.inputBufferAdcTime;
+    const bool hasInput = inTimes.inputBufferAdcTime > 0.0 && way > 0.0 && way < kLongest;
+    mInputLatency =
+        hasInput ? std::max<std::int64_t>(toSamples(way) - (hasOutput ? mOutputLatency.load() : 0), 0) : inCycle;
+}
+
+std::int64_t PortAudioDevice::ToRenderRate(std::int64_t inSamples) const {
+    const double ratio = mToDevice ? static_cast<double>(mRenderRate) / static_cast<double>(GetSampleRate()) : 1.0;
+    return std::llround(static_cast<double>(inSamples) * ratio);
 }
 
 void PortAudioDevice::Close() {
@@ -149,9 +189,10 @@ bool PortAudioDevice::IsAtWork() const {
 }
 
 int PortAudioDevice::OnCycle(const void* inInput, void* outOutput, unsigned long inSamples,
-                             const PaStreamCallbackTimeInfo*, PaStreamCallbackFlags, void* inDevice) {
+                             const PaStreamCallbackTimeInfo* inTimes, PaStreamCallbackFlags, void* inDevice) {
     auto& device = *static_cast<PortAudioDevice*>(inDevice);
-    device.mLastCycle = SteadyClock::now().time_since_epoch().count();
+    if (inTimes) device.MeasureLatency(*inTimes, static_cast<std::int64_t>(inSamples));
+    if (device.mLastCycle.exchange(SteadyClock::now().time_since_epoch().count()) == 0) device.mHasRun.Open();
     device.RunCycles(static_cast<const float* const*>(inInput), static_cast<float* const*>(outOutput),
                      static_cast<std::uint32_t>(inSamples));
     return paContinue;
@@ -166,8 +207,8 @@ void PortAudioDevice::OnEnd(void* inDevice) {
 void PortAudioDevice::RunCycles(const float* const* inInput, float* const* outOutput, std::uint32_t inSamples) {
     DeviceState& state = DeviceState::Get();
     const std::unique_lock lock(state.cycleLock, std::try_to_lock);
-    std::array<const float*, kMostChannels> in{};
-    std::array<float*, kMostChannels> out{};
+    std::vector<const float*>& in = mInputCycle;
+    std::vector<float*>& out = mOutputCycle;
     for (std::uint32_t done = 0; done < inSamples;) {
         const std::uint32_t count = std::min(inSamples - done, kLongestCycle);
         for (std::uint32_t c = 0; c < input->GetNumChannels(); ++c)
@@ -196,6 +237,7 @@ void PortAudioDevice::SetRenderSampleRate(float inRate) {
     mRenderRate = inRate;
     mFromDevice.reset();
     mToDevice.reset();
+    mConversionLatency = 0;
     if (inRate == GetSampleRate() || inRate <= 0.0f) return;
     mInputBlock.assign(input->GetNumChannels(), std::vector<float>(kLongestCycle));
     mOutputBlock.assign(output->GetNumChannels(), std::vector<float>(kLongestCycle));
@@ -203,6 +245,13 @@ void PortAudioDevice::SetRenderSampleRate(float inRate) {
     mOutputPointers = GetPointers(mOutputBlock);
     mFromDevice = std::make_unique<RateConverter>(mInputBlock.size(), GetSampleRate(), inRate, kLongestCycle);
     mToDevice = std::make_unique<RateConverter>(mOutputBlock.size(), inRate, GetSampleRate(), kLongestCycle);
+    if (!mInput.IsUsed() || !mOutput.IsUsed()) return;
+    // The engine runs ahead of the device by what one converter looks ahead, and the device's input lags behind by what
+    // the other does. So much silence comes first, and from then on the input always suffices.
+    constexpr std::int64_t kRoundings = 4;
+    mConversionLatency = static_cast<std::int64_t>(mToDevice->GetLookAhead()) +
+                         ToRenderRate(static_cast<std::int64_t>(mFromDevice->GetLookAhead())) + kRoundings;
+    mFromDevice->PutSilence(static_cast<std::size_t>(mConversionLatency));
 }
 
 /// Runs cycles at the engine's rate until there is enough for one at the device's.
@@ -248,8 +297,9 @@ bool UseHardwareDevice(const HardwareDeviceOptions& inOptions) {
     const bool startsInput = !deviceClass || deviceClass->GetStartInputOnDeviceCreation();
     const bool hasInput = startsInput || inOptions.input != HardwareDeviceOptions::kDefault;
     const Side input(hasInput ? inOptions.input : HardwareDeviceOptions::kNone, ::Pa_GetDefaultInputDevice(),
-                     &PaDeviceInfo::maxInputChannels);
-    const Side output(inOptions.output, ::Pa_GetDefaultOutputDevice(), &PaDeviceInfo::maxOutputChannels);
+                     &PaDeviceInfo::maxInputChannels, inOptions.inputChannels);
+    const Side output(inOptions.output, ::Pa_GetDefaultOutputDevice(), &PaDeviceInfo::maxOutputChannels,
+                      inOptions.outputChannels);
     if (!input.IsUsed() && !output.IsUsed()) return false;
     const int leading = output.IsUsed() ? output.id : input.id;
     const float rate = inOptions.sampleRate > 0.0f ? inOptions.sampleRate

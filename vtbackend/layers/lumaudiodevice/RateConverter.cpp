@@ -1,36 +1,109 @@
 #include "vtbackend/layers/lumaudiodevice/RateConverter.h"
 
+#include "vtbackend/layers/vuridevideraz/Utility.h"
+
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 
 namespace lumaudiodevice {
 
+namespace {
+
+constexpr double kReach = 64.0;       // at the lower of both rates
+constexpr double kKaiserBeta = 9.0;   // what is filtered out lies 90 dB down
+constexpr double kCutoff = 0.4775;    // of the lower rate, 6 dB down
+constexpr std::size_t kPhases = 512;  // between two samples; what lies between them is interpolated
+
+/// The modified Bessel function of order 0.
+double GetBessel(double inX) {
+    double sum = 1.0;
+    for (double term = 1.0, i = 1.0; term > sum * 1e-12; ++i) {
+        term *= inX * inX / (4.0 * i * i);
+        sum += term;
+    }
+    return sum;
+}
+
+}  // namespace
+
 RateConverter::RateConverter(std::size_t inChannels, float inFrom, float inTo, std::size_t inLongestBlock)
-    : mChannels(inChannels) {
+    : mFrom(std::llround(inFrom)),
+      mTo(std::llround(inTo)),
+      mReach(static_cast<std::size_t>(
+          std::ceil(kReach * std::max(1.0, static_cast<double>(mFrom) / static_cast<double>(mTo))))),
+      mChannels(inChannels),
+      mHeld(mReach - 1),
+      mNext{mReach - 1, 0} {
+    DesignTaps();
+    const double ratio = static_cast<double>(mTo) / static_cast<double>(mFrom);
+    const auto longest = static_cast<std::size_t>(std::ceil(static_cast<double>(inLongestBlock) * ratio)) + 1;
     for (Channel& channel : mChannels) {
-        channel.resample.SetSampleRates(static_cast<double>(inFrom), static_cast<double>(inTo));
-        channel.resample.Initialize();
-        // What is left over of one block, and all of the next.
-        const std::uint32_t block = channel.resample.GetOutputBufferSize(static_cast<std::uint32_t>(inLongestBlock));
-        channel.converted.resize(4 * std::max<std::size_t>(block, inLongestBlock));
-        // The resampler takes its memory with the first long blocks, and those to come are the device's thread's.
-        constexpr int kFirstBlocks = 8;
-        const std::vector<float> silence(inLongestBlock);
-        for (int i = 0; i < kFirstBlocks; ++i)
-            channel.resample.Process(silence.data(), channel.converted.data(),
-                                     static_cast<std::int32_t>(inLongestBlock));
+        channel.input.resize(2 * mReach + inLongestBlock);
+        channel.converted.resize(4 *
+                                 std::max(longest, inLongestBlock));  // what is left over of one, and all of the next
     }
 }
 
+void RateConverter::DesignTaps() {
+    const double cutoff = kCutoff * std::min(1.0, static_cast<double>(mTo) / static_cast<double>(mFrom));
+    const auto reach = static_cast<double>(mReach);
+    for (std::size_t phase = 0; phase <= kPhases; ++phase) {
+        for (std::size_t i = 0; i < 2 * mReach; ++i) {
+            const double distance =
+                static_cast<double>(i) - (reach - 1.0) - static_cast<double>(phase) / static_cast<double>(kPhases);
+            const double angle = 2.0 * std::numbers::pi * cutoff * distance, part = distance / reach;
+            const double sinc = distance == 0.0 ? 2.0 * cutoff : std::sin(angle) / (std::numbers::pi * distance);
+            const double window =
+                GetBessel(kKaiserBeta * std::sqrt(std::max(0.0, 1.0 - part * part))) / GetBessel(kKaiserBeta);
+            mTaps.push_back(static_cast<float>(sinc * window));
+        }
+    }
+}
+
+float RateConverter::Interpolate(const float* inSamples, std::int64_t inRest) const {
+    const double phase = static_cast<double>(inRest) * static_cast<double>(kPhases) / static_cast<double>(mTo);
+    const auto first = static_cast<std::size_t>(phase);
+    const auto share = static_cast<float>(phase - static_cast<double>(first));
+    const float* const taps = mTaps.data() + first * 2 * mReach;
+    const float sum = vuridevideraz::utility::Dot(2 * mReach, inSamples, taps);
+    return sum + share * (vuridevideraz::utility::Dot(2 * mReach, inSamples, taps + 2 * mReach) - sum);
+}
+
+void RateConverter::Advance(Place& ioPlace) const {
+    ioPlace.rest += mFrom;
+    ioPlace.sample += static_cast<std::size_t>(ioPlace.rest / mTo);
+    ioPlace.rest %= mTo;
+}
+
 void RateConverter::Put(const float* const* inChannels, std::size_t inCount) {
-    std::size_t converted = 0;
+    const std::size_t most = inCount * static_cast<std::size_t>(mTo) / static_cast<std::size_t>(mFrom) + 2;
+    if (mChannels.empty() || mAvailable + most > mChannels.front().converted.size())
+        return;  // nobody takes what is there
+    const std::size_t held = mHeld + inCount;
+    Place next;
+    std::size_t available = 0;
     for (std::size_t c = 0; c < mChannels.size(); ++c) {
         Channel& channel = mChannels[c];
-        const std::size_t most = channel.resample.GetOutputBufferSize(static_cast<std::uint32_t>(inCount));
-        if (mAvailable + most > channel.converted.size()) return;  // nobody takes what is there
-        converted = static_cast<std::size_t>(channel.resample.Process(
-            inChannels[c], channel.converted.data() + mAvailable, static_cast<std::int32_t>(inCount)));
+        std::copy_n(inChannels[c], inCount, channel.input.begin() + static_cast<std::ptrdiff_t>(mHeld));
+        next = mNext;
+        available = mAvailable;
+        for (; next.sample + mReach < held; Advance(next))
+            channel.converted[available++] = Interpolate(channel.input.data() + next.sample + 1 - mReach, next.rest);
     }
-    mAvailable += converted;
+    const std::size_t passed = std::min(next.sample + 1 - mReach, held);
+    for (Channel& channel : mChannels)
+        std::copy(channel.input.begin() + static_cast<std::ptrdiff_t>(passed),
+                  channel.input.begin() + static_cast<std::ptrdiff_t>(held), channel.input.begin());
+    mHeld = held - passed;
+    mNext = {next.sample - passed, next.rest};
+    mAvailable = available;
+}
+
+void RateConverter::PutSilence(std::size_t inCount) {
+    for (Channel& channel : mChannels)
+        std::fill_n(channel.converted.begin() + static_cast<std::ptrdiff_t>(mAvailable), inCount, 0.0f);
+    mAvailable += inCount;
 }
 
 void RateConverter::Take(float* const* outChannels, std::size_t inCount) {
