@@ -70,6 +70,8 @@ void AudioSequencePlaybackStream::SetPunchOutTime(std::int64_t inTime) {
 
 void AudioSequencePlaybackStream::StartRenderer(const Range& inRange, std::int64_t inBlockSize, bool inIsScrubbing) {
     if (mSequenceRenderer->IsRunning()) mSequenceRenderer->Stop();
+    mSequenceRenderer->SetDeviceRecordingLatencyForSync(IsMME() ? GetInputLatency()
+                                                                : GetOutputLatency() + GetInputLatency());
     mSequenceRenderer->Start(inRange.position, inRange.end, inRange.loopBack, static_cast<std::int32_t>(inBlockSize),
                              true, inIsScrubbing);
 }

@@ -26,6 +26,11 @@ void AudioSourceSequenceClipPlaybackStream::SetPunchInTime(std::int64_t inTime) 
     SetAudioInputSourceOffset(inTime == kInvalidPunchTime ? 0 : inTime);
 }
 
+/// The session holds the input back until what was played to the first block comes in.
+void AudioSourceSequenceClipPlaybackStream::WriteAudioData(float** inChannels, std::int64_t, std::int64_t inCount) {
+    AudioSourceSequencePlaybackStream::WriteAudioData(inChannels, GetCurrentRenderPosition(), inCount);
+}
+
 void AudioSourceSequenceClipPlaybackStream::MarkDroppedSamplesDuringRecording() {
     mClip->MarkDroppedSamplesDuringRecording();
 }

@@ -17,6 +17,7 @@ public:
 
     /// Counted from the beginning of playback, like all positions of this stream. There the document begins.
     void SetPunchInTime(std::int64_t inTime) override;
+    void WriteAudioData(float** inChannels, std::int64_t inPosition, std::int64_t inCount) override;
     void MarkDroppedSamplesDuringRecording() override;
     virtual ClipPtr GetClip() const;
     /// Any thread. What comes from now on is counted, but no longer recorded.

@@ -1,12 +1,9 @@
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
-#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/AudioSourceSequence/AudioSource.h"
-#include "vtbackend/AudioSourceSequence/AudioSourceBlock.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
-#include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
 #include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
 #include "vtbackend/PlayerSupport/GetPunchInMessage.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
+#include "vtbackend/PlayerSupport/Take.h"
 
 #include <algorithm>
 #include <utility>
@@ -17,42 +14,27 @@ using zedevirav::RealtimeMessage;
 using zedevirav::RealtimeMultiMessage;
 using zodedezezuriz::AudioFormat;
 
-/// Puts each buffer into the document, once it is in the file.
-class AudioSourceSequencePlaybackStream::RecordMessage : public AudioPlaybackStream::RecordMessage {
-public:
-    explicit RecordMessage(boost::intrusive_ptr<AudioSourceSequencePlaybackStream> inStream)
-        : AudioPlaybackStream::RecordMessage(inStream), mStream(std::move(inStream)) {}
-
-    Result ExecuteOnControlThread() override {
-        const std::int64_t offset = GetBufferOffset(), size = GetBufferContentSize();
-        const Result result = AudioPlaybackStream::RecordMessage::ExecuteOnControlThread();
-        if (size != 0 && GetBufferContentSize() == 0) mStream->ControlThreadWriteAudioToFile(offset, size, GetBuffer());
-        return result;
-    }
-
-private:
-    const boost::intrusive_ptr<AudioSourceSequencePlaybackStream> mStream;
-};
-
 // ---- The file
 
-void AudioSourceSequencePlaybackStream::SetInputSourceAndConnect(
-    const AudioFormat& inFormat, boost::intrusive_ptr<zedevirav::AudioFileInterface> inFile) {
-    const boost::intrusive_ptr<zedevirav::AudioInputSource> source(
-        new zedevirav::AudioInputSource(inFormat, std::move(inFile)));
+void AudioSourceSequencePlaybackStream::SetAudioInputSource(const vidavad::UTF16String& inPath,
+                                                            zodedezezuriz::AudioSampleType inSampleType) {
+    if (!TakesRecordingInput()) return;
+    mInputPath = inPath;
+    mInputSampleType = inSampleType;
+    CreateInputSource();
+}
+
+void AudioSourceSequencePlaybackStream::CreateInputSource() {
+    AudioFormat format = GetAudioFormat();
+    if (mInputSampleType != 0) format.SetSampleType(mInputSampleType);
+    const Take::FilePtr file(mInputSampleType != 0 ? new PlayerAudioFileInterface(mInputPath, format)
+                                                   : new PlayerAudioFileInterface(format));
+    const boost::intrusive_ptr<zedevirav::AudioInputSource> source(new zedevirav::AudioInputSource(format, file));
     SetInputSource(source);
     mInputSourceReady = source->GetAudioInputSourceReadySignal().connect(
         [this](const boost::intrusive_ptr<zedevirav::AudioFileInterface>& inReady) {
             OnAudioInputSourceReady(inReady);
         });
-}
-
-void AudioSourceSequencePlaybackStream::SetAudioInputSource(const vidavad::UTF16String& inPath,
-                                                            zodedezezuriz::AudioSampleType inSampleType) {
-    if (!TakesRecordingInput()) return;
-    AudioFormat format = GetAudioFormat();
-    format.SetSampleType(inSampleType);
-    SetInputSourceAndConnect(format, new PlayerAudioFileInterface(inPath, format));
 }
 
 std::int32_t AudioSourceSequencePlaybackStream::GetMasterInputPortID() const {
@@ -69,11 +51,15 @@ boost::signals2::connection AudioSourceSequencePlaybackStream::ConnectRecordingS
 // ---- Beginning and end
 
 void AudioSourceSequencePlaybackStream::RecordPending() {
+    FollowChannels();
     AudioSequencePlaybackStream::RecordPending();
-    mShiftedChannels.resize(mDocument->GetChannelCount());
+    const auto source = GetAudioInputSource();
+    mShiftedChannels.resize(source ? source->GetAudioFormat().GetChannelCount() : 0);
     mWritePosition = kNone;
-    mDocument->CopyAllBlocksInTimeRange(mSnapshot, 0, mDocument->GetDuration());
-    mRecordingStart = kNone;
+    mIsRecordedToMusic = IsPlaying() || IsStartPending() || GetPunchInTime() != kNone;
+    mTake = std::make_unique<Take>(
+        mDocument,
+        source ? boost::dynamic_pointer_cast<PlayerAudioFileInterface>(source->GetAudioFileInterface()) : nullptr);
     mRecordingEnd = kNone;
     mRenderer->SetInputMonitoring(IsInputMonitoring());
     mRenderer->SetRecording(true);
@@ -101,23 +87,32 @@ void AudioSourceSequencePlaybackStream::StopRecord() {
 
 void AudioSourceSequencePlaybackStream::MarkDroppedSamplesDuringRecording() {}
 
-void AudioSourceSequencePlaybackStream::WriteAudioData(float** inChannels, std::int64_t, std::int64_t inCount) {
-    if (mWritePosition == kNone) mWritePosition = GetCurrentRenderPosition();
+/// The position is that at which the input was heard. Without music, nothing of it is left out.
+void AudioSourceSequencePlaybackStream::WriteAudioData(float** inChannels, std::int64_t inPosition,
+                                                       std::int64_t inCount) {
+    if (mWritePosition == kNone) mWritePosition = mIsRecordedToMusic ? inPosition : GetCurrentRenderPosition();
     if (IsPlaying() && IsRecording() && !IsPaused() && !mIsPunchedOut) PutPunchedAudioData(inChannels, inCount);
     mWritePosition += inCount;
+}
+
+/// Before playback began, nobody played to it.
+std::int64_t AudioSourceSequencePlaybackStream::GetFirstPosition() const {
+    const std::int64_t punchIn = GetPunchInTime();
+    if (punchIn != kNone || !mIsRecordedToMusic) return punchIn;
+    return IsLooping() ? GetLoopBackTime() : GetStartTime();
 }
 
 /// A block with the punch-in inside goes on to its end, even when it has the punch-out inside as well.
 void AudioSourceSequencePlaybackStream::PutPunchedAudioData(float** inChannels, std::int64_t inCount) {
     const std::int64_t position = mWritePosition, end = position + inCount;
-    const std::int64_t punchIn = GetPunchInTime(), punchOut = GetPunchOutTime();
-    const bool hasPunchIn = punchIn != kNone, hasPunchOut = punchOut != kNone && !IsLooping();
-    if (hasPunchIn && end < punchIn) return;
+    const std::int64_t first = GetFirstPosition(), punchOut = GetPunchOutTime();
+    const bool hasFirst = first != kNone, hasPunchOut = punchOut != kNone && !IsLooping();
+    if (hasFirst && end <= first) return;
     if (hasPunchOut && position >= punchOut) return;
 
     std::int64_t skip = 0, count = inCount;
-    if (hasPunchIn && position <= punchIn)
-        skip = punchIn - position;
+    if (hasFirst && position <= first)
+        skip = first - position;
     else if (hasPunchOut && punchOut <= end)
         count = punchOut - position;
     if (!PutAudioDataFrom(inChannels, skip, position + skip, count - skip)) MarkDroppedSamplesDuringRecording();
@@ -133,50 +128,12 @@ bool AudioSourceSequencePlaybackStream::PutAudioDataFrom(float** inChannels, std
 
 // ---- Into the document, on the control thread
 
-void AudioSourceSequencePlaybackStream::ControlThreadWriteAudioToFile(std::int64_t inOffset, std::int64_t inCount,
-                                                                      float* const* inSamples) {
-    if (mRecordingStart == kNone) {
-        mRecordingStart = inOffset;
-        AddRecordingSourceBlockSelection(inOffset, inCount, inSamples);
-        return;
-    }
-    const std::int64_t reserve = GetEndTime() <= 0 ? 0 : GetReserveEnd(inOffset + inCount);
-    mDocument->ExtendBlocks(mInputChannelMap, mRecordingStart, inOffset, inCount, reserve, inSamples);
-}
-
-void AudioSourceSequencePlaybackStream::AddRecordingSourceBlockSelection(std::int64_t inOffset, std::int64_t inCount,
-                                                                         float* const* inSamples) {
-    if (!GetAudioInputSource()) return;
-    const AudioSelection selection = CreateRecordedSelection(inOffset, inCount, inSamples);
-    const std::int64_t reserve = GetReserveEnd(inOffset + inCount), duration = mDocument->GetDuration();
-    if (reserve > duration) mDocument->AddSilence(duration, reserve, true);
-    mDocument->AddAudio(selection, true);
-}
-
-/// One block for each recorded channel, over the file that is still being written.
-AudioSelection AudioSourceSequencePlaybackStream::CreateRecordedSelection(std::int64_t inOffset, std::int64_t inCount,
-                                                                          float* const* inSamples) const {
-    const auto file =
-        boost::dynamic_pointer_cast<PlayerAudioFileInterface>(GetAudioInputSource()->GetAudioFileInterface());
-    AudioSelection selection;
-    if (!file || !file->GetVirtualAudioFile() || !mInputChannelMap) return selection;
-    const AudioFormat& format = GetAudioInputSource()->GetAudioFormat();
-    for (std::uint64_t c = 0; c < format.GetChannelCount(); ++c) {
-        if (mInputChannelMap[static_cast<std::ptrdiff_t>(c)] == -1) continue;
-        const AudioSource::Ptr source = AudioSource::Create(file->GetVirtualAudioFile(), c);
-        const pk::PeakChannel::Ptr peaks(new pk::PeakChannel);
-        peaks->SetStartOffset(inOffset);
-        peaks->AddAudioData(inOffset, inCount, inSamples[c]);
-        AudioSourceChannelSelectionInfo& info = selection[c];
-        info.startTime = inOffset;
-        info.length = inCount;
-        info.sampleRate = mDocument->GetSampleRate();
-        info.channelLabel = format.GetChannelDescription(c).label;
-        info.peakData = peaks->GetRange(inOffset, inCount);
-        info.blocks = boost::make_shared<AudioSourceBlockMap>();
-        info.blocks->emplace(inOffset, AudioSourceBlock::Create(inOffset, inOffset + inCount, 0, source));
-    }
-    return selection;
+void AudioSourceSequencePlaybackStream::OnRecorded(std::int64_t inPosition, std::int64_t) {
+    std::vector<bool> channels;
+    for (std::uint64_t c = 0; mInputChannelMap && c < GetNumChannels(); ++c)
+        channels.push_back(mInputChannelMap[static_cast<std::ptrdiff_t>(c)] != -1);
+    mTake->Grow(inPosition, channels);
+    mTake->ReserveRoom(GetReserveEnd(mTake->GetEnd()));
 }
 
 /// How long the document is made, so that it need not grow with every buffer: to the next ten seconds, or those after
@@ -193,23 +150,16 @@ std::int64_t AudioSourceSequencePlaybackStream::GetReserveEnd(std::int64_t inEnd
 void AudioSourceSequencePlaybackStream::OnAudioInputSourceReady(
     const boost::intrusive_ptr<zedevirav::AudioFileInterface>& inFile) {
     if (!inFile) return;
-    const bool isPlaced = mRecordingStart != kNone;
-    if (!isPlaced) mRecordingStart = 0;
-    mRecordingEnd = isPlaced ? mRecordingStart + inFile->GetSampleCount() : 0;
+    const std::int64_t duration = mDocument->GetDuration();
+    mTake->End();
+    mRecordingEnd = mTake->GetEnd();
     if (GetStopAtEndTime())
         SetPosition(GetEndTime());
-    else if (isPlaced)
-        SetPosition(std::max<std::int64_t>(mRecordingEnd, 0));
-    if (isPlaced) TrimPadding();
-    mRecordingReady(mRecordingStart, mRecordingEnd - mRecordingStart, mSnapshot);
-}
-
-void AudioSourceSequencePlaybackStream::TrimPadding() {
-    const std::int64_t needed = std::max<std::int64_t>(mRecordingEnd, GetSelectionLength(mSnapshot));
-    const std::int64_t duration = mDocument->GetDuration();
-    if (duration <= needed) return;
-    mDocument->Trim(duration - needed);
-    if (GetEndTime() > mDocument->GetDuration()) SetEndTime(mDocument->GetDuration());
+    else if (!mTake->IsEmpty())
+        SetPosition(mRecordingEnd);
+    if (mDocument->GetDuration() < duration && GetEndTime() > mDocument->GetDuration())
+        SetEndTime(mDocument->GetDuration());
+    mRecordingReady(mTake->GetStart(), mTake->GetEnd() - mTake->GetStart(), mTake->GetDocumentBefore());
 }
 
 }  // namespace vtb

@@ -1,10 +1,13 @@
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
 
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
-#include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
+#include "vtbackend/PlayerSupport/AudioSourceSequencePrefetchSpectralSource.h"
+#include "vtbackend/PlayerSupport/Take.h"
 
 #include <algorithm>
 #include <mutex>
@@ -19,19 +22,48 @@ AudioSourceSequencePlaybackStream::AudioSourceSequencePlaybackStream(DocumentPtr
                                                                      std::int64_t inSampleRate,
                                                                      std::int64_t inBlockSize, int)
     : AudioSequencePlaybackStream(std::move(inPrefetchStream)), mDocument(std::move(inDocument)) {
-    SetAudioFormat(AudioFormat::CreateAudioFormat(mDocument->GetChannelLayout(), mDocument->GetSampleRate()));
-    Init(inSampleRate, inBlockSize, {}, mDocument->GetDuration());
-    mRenderer = AudioSourceSequenceRenderer::Create(mDocument, GetPrefetchStream(), this, kRenderingContext_Playback);
-    SetAudioSequenceRenderer(mRenderer);
-    if (TakesRecordingInput())
-        SetInputSourceAndConnect(GetAudioFormat(), new PlayerAudioFileInterface(GetAudioFormat()));
+    SetTimeScale(inSampleRate);
+    SetSampleSize(inBlockSize);
+    Build();
     ConnectDocument();
     SetCanPunchIn(true);
 }
 
 AudioSourceSequencePlaybackStream::~AudioSourceSequencePlaybackStream() = default;
 
+/// All that depends on the document's channels.
+void AudioSourceSequencePlaybackStream::Build() {
+    SetAudioFormat(AudioFormat::CreateAudioFormat(mDocument->GetChannelLayout(), mDocument->GetSampleRate()));
+    Init(GetTimeScale(), GetSampleSize(), {}, mDocument->GetDuration());
+    mRenderer = AudioSourceSequenceRenderer::Create(mDocument, GetPrefetchStream(), this, kRenderingContext_Playback);
+    SetAudioSequenceRenderer(mRenderer);
+    if (TakesRecordingInput()) CreateInputSource();
+}
+
+/// At rest: a conversion may have given the document other channels.
+void AudioSourceSequencePlaybackStream::FollowChannels() {
+    if (IsPlaying() || IsRecording() || mDocument->GetChannelLayout() == GetAudioFormat().GetChannelLayout()) return;
+    if (mRenderer->IsRunning()) mRenderer->Stop();
+    const std::int32_t inputPort = GetMasterInputPortID();
+    mRenderersBefore.push_back(mRenderer);
+    {
+        const lumaudiodevice::CyclePause pause;  // a player at rest may be listening to the input
+        if (const StreamPtr& prefetch = GetPrefetchStream())
+            AudioSourceSequencePrefetchSpectralSource::SetSource(*prefetch, mDocument);
+        Build();
+    }
+    mRenderer->SetMasterInputPortID(inputPort);
+    mRenderer->SetInputMonitoring(IsInputMonitoring());
+    mRenderer->SetPunchInTime(GetPunchInTime());
+    mRenderer->SetPunchOutTime(GetPunchOutTime());
+    if (GetSelectionStart() < GetSelectionEnd())
+        mRenderer->SetComponentsProcessingRegion(GetSelectionStart(), GetSelectionEnd());
+}
+
 void AudioSourceSequencePlaybackStream::ConnectDocument() {
+    mFormatChanged = mDocument->ConnectSequenceFormatChanged([this](const auto&...) {
+        if (IsPlaying() || IsStartPending()) NotifyMediaChanged();
+    });
     mAudioChanged =
         mDocument->ConnectAudioChanged([this](const auto&, std::int64_t, std::int64_t inReplaced,
                                               std::int64_t inAdded) { OnAudioChanged(inReplaced, inAdded); });
@@ -45,6 +77,16 @@ void AudioSourceSequencePlaybackStream::ConnectDocument() {
 }
 
 // ---- Transport
+
+void AudioSourceSequencePlaybackStream::PreRollMedia() {
+    FollowChannels();
+    AudioSequencePlaybackStream::PreRollMedia();
+}
+
+void AudioSourceSequencePlaybackStream::StartScrubbing() {
+    FollowChannels();
+    AudioSequencePlaybackStream::StartScrubbing();
+}
 
 void AudioSourceSequencePlaybackStream::Start() {
     AudioSequencePlaybackStream::Start();
@@ -116,7 +158,7 @@ void AudioSourceSequencePlaybackStream::OnAudioChanged(std::int64_t inReplaced, 
     if (GetPrefetchStream()) GetPrefetchStream()->SetDuration(duration);
     UpdateRendererRange();
     if (IsRecording()) {
-        if (inAdded > inReplaced && duration > GetEndTime()) SetEndTime(duration);
+        if (inAdded > inReplaced && duration > GetEndTime() && !GetStopAtEndTime()) SetEndTime(duration);
     } else if (GetPrefetchStream()) {
         GetPrefetchStream()->Flush();
     }

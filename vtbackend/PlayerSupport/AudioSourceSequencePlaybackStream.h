@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 namespace vtb {
@@ -18,12 +19,13 @@ class AudioComponent;
 class AudioComponentGroup;
 class AudioSourceSequence;
 class AudioSourceSequenceRenderer;
+class Take;
 
 /// Plays a waveform document and records into it.
 ///
 /// Recorded input has three clocks. In the document it stands where the first block was written, less the input source
-/// offset; in its file it begins at 0 and has no gaps; the renderer's position jumps with loops. So while it records,
-/// the document has one block over the whole file, which grows with each buffer that reaches the control thread.
+/// offset; in its file it begins at 0; the renderer's position jumps with loops. So only the first sample is placed by
+/// a position, and the take joins the others to it.
 ///
 /// The source is split by topic: .cpp plays, .Recording.cpp records.
 class AudioSourceSequencePlaybackStream : public AudioSequencePlaybackStream, public AudioContentWriter {
@@ -39,6 +41,8 @@ public:
     const DocumentPtr& GetAudioSourceSequence() const { return mDocument; }
 
     // Playing
+    void PreRollMedia() override;
+    void StartScrubbing() override;
     void Start() override;
     void Unpause() override;
     void Stop(bool inNotify) override;
@@ -73,16 +77,18 @@ public:
 
 protected:
     bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
+    void OnRecorded(std::int64_t inPosition, std::int64_t inCount) override;
 
     std::atomic<bool> mIsPunchedOut{false};  // input is counted, but no longer recorded
 
 private:
-    class RecordMessage;
     friend class GetPunchInMessage;
     using GroupPtr = boost::intrusive_ptr<AudioComponentGroup>;
     using ComponentPtr = boost::intrusive_ptr<AudioComponent>;
     static constexpr std::int64_t kNone = kInvalidPunchTime;
 
+    void Build();
+    void FollowChannels();
     void ConnectDocument();
     void OnAudioChanged(std::int64_t inReplaced, std::int64_t inAdded);
     void OnSpecEditRangeChanged();
@@ -90,32 +96,32 @@ private:
     void OnSingleAudioComponentChanged(const ComponentPtr& inNew, const ComponentPtr& inOld);
     void UpdateInputChannelMap();
 
-    void SetInputSourceAndConnect(const zodedezezuriz::AudioFormat& inFormat,
-                                  boost::intrusive_ptr<zedevirav::AudioFileInterface> inFile);
+    void CreateInputSource();
     void PutPunchedAudioData(float** inChannels, std::int64_t inCount);
     bool PutAudioDataFrom(float** inChannels, std::int64_t inSkip, std::int64_t inPosition, std::int64_t inCount);
-    void ControlThreadWriteAudioToFile(std::int64_t inOffset, std::int64_t inCount, float* const* inSamples);
-    void AddRecordingSourceBlockSelection(std::int64_t inOffset, std::int64_t inCount, float* const* inSamples);
-    AudioSelection CreateRecordedSelection(std::int64_t inOffset, std::int64_t inCount, float* const* inSamples) const;
+    std::int64_t GetFirstPosition() const;
     std::int64_t GetReserveEnd(std::int64_t inEnd) const;
     void OnAudioInputSourceReady(const boost::intrusive_ptr<zedevirav::AudioFileInterface>& inFile);
-    void TrimPadding();
 
     const DocumentPtr mDocument;
     boost::intrusive_ptr<AudioSourceSequenceRenderer> mRenderer;
-    boost::signals2::scoped_connection mAudioChanged, mSpecEditRangeChanged, mComponentsChanged, mComponentChanged,
-        mInputSourceReady;
+    /// Those for other channels. Somebody may be showing their meters.
+    std::vector<boost::intrusive_ptr<AudioSourceSequenceRenderer>> mRenderersBefore;
+    boost::signals2::scoped_connection mAudioChanged, mFormatChanged, mSpecEditRangeChanged, mComponentsChanged,
+        mComponentChanged, mInputSourceReady;
+    vidavad::UTF16String mInputPath;  // of the WAVE file to record into; empty for temporary storage
+    zodedezezuriz::AudioSampleType mInputSampleType{};
 
     // The control thread's
-    std::int64_t mRecordingStart = 0;
+    std::unique_ptr<Take> mTake;  // the last one, or the one that is being recorded
     std::atomic<std::int64_t> mRecordingEnd{0};
-    AudioSelection mSnapshot;                   // the document before the recording
     boost::shared_array<int> mInputChannelMap;  // by document channel, -1 for those that are not recorded
     std::vector<bool> mEnabledChannels;
     RecordingReadySignal mRecordingReady;
 
     // The render side's
     std::atomic<std::int64_t> mInputSourceOffset{0};
+    std::atomic<bool> mIsRecordedToMusic{false};      // there was something to hear before it began
     std::atomic<std::int64_t> mWritePosition{kNone};  // of the next input block
     std::vector<float*> mShiftedChannels;
 };

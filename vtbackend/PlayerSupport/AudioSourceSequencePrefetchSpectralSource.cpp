@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <algorithm>
 #include <utility>
@@ -22,6 +23,14 @@ AudioSourceSequencePrefetchSpectralSource::AudioSourceSequencePrefetchSpectralSo
 }
 
 AudioSourceSequencePrefetchSpectralSource::~AudioSourceSequencePrefetchSpectralSource() = default;
+
+void AudioSourceSequencePrefetchSpectralSource::SetSource(zedevirav::AudioPlaybackStream& ioStream,
+                                                          const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {
+    ioStream.SetAudioFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2 * inDocument->GetChannelCount(),
+                                                                                 inDocument->GetSampleRate()));
+    ioStream.Init(inDocument->GetSampleRate(), ioStream.GetSampleSize(),
+                  {new AudioSourceSequencePrefetchSpectralSource(inDocument)}, inDocument->GetDuration());
+}
 
 void AudioSourceSequencePrefetchSpectralSource::RecycleBuffer(AudioFrame* inFrame) {
     MemoryRecycler::RecycleAudioFrame(inFrame);

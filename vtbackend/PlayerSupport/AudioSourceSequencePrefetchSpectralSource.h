@@ -7,6 +7,10 @@
 
 #include <cstdint>
 
+namespace zedevirav {
+class AudioPlaybackStream;
+}
+
 namespace vtb {
 
 class AudioSourceSequence;
@@ -17,6 +21,9 @@ class AudioSourceSequencePrefetchSpectralSource : public zedevirav::AudioPrefetc
 public:
     explicit AudioSourceSequencePrefetchSpectralSource(boost::intrusive_ptr<AudioSourceSequence> inDocument);
     ~AudioSourceSequencePrefetchSpectralSource() override;
+    /// Lets a stream read the document, with the channels that it has now.
+    static void SetSource(zedevirav::AudioPlaybackStream& ioStream,
+                          const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
 
     void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;

@@ -52,6 +52,7 @@ private:
     boost::signals2::scoped_connection mReady;
 };
 
+/// What was played to a punch-in comes in a cycle later: the device tells of no more.
 TEST_F(DocumentRecordingThreads, TheInputStandsAtItsPlace) {
     const std::int64_t none = zedevirav::Playable::kInvalidPunchTime;
     const struct {
@@ -71,7 +72,8 @@ TEST_F(DocumentRecordingThreads, TheInputStandsAtItsPlace) {
         Stream().SetPunchInTime(c.punchIn);
         Stream().SetPunchOutTime(c.punchOut);
         player->Record();
-        Run(c.count, 1000, input);
+        constexpr std::int64_t kCycle = 1000;
+        Run(c.count, kCycle, input);
         EXPECT_TRUE(player->IsRecording());
         player->StopSynchronous(true, true);
         EXPECT_FALSE(player->IsRecording());
@@ -79,8 +81,42 @@ TEST_F(DocumentRecordingThreads, TheInputStandsAtItsPlace) {
         EXPECT_EQ(result->start, c.position);
         EXPECT_EQ(result->length, c.length);
         EXPECT_EQ(GetSelectionLength(result->before), static_cast<std::int64_t>(before[0].size()));
-        ExpectSame(test::ReadAll(*document),
-                   Overwrite(before, input, c.length ? c.position - c.start : 0, c.length, c.position));
+        const std::int64_t first = c.position - c.start + (c.punchIn == none ? 0 : kCycle);
+        ExpectSame(test::ReadAll(*document), Overwrite(before, input, c.length ? first : 0, c.length, c.position));
+    }
+}
+
+/// Somebody plays exactly what he hears, and all stays as it was.
+TEST_F(DocumentRecordingThreads, WhatIsPlayedToAPunchInLiesWhereItWasHeard) {
+    const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
+    constexpr std::int64_t kStart = 10000, kPunchIn = 30000, kEnd = 80000, kCycle = 1000;
+    constexpr std::int64_t kDelay = 1300 + 1500 + kCycle;
+    lumaudiodevice::UseManualDevice(
+        {.inputLayout = stereo, .outputLayout = stereo, .inputLatency = 1300, .outputLatency = 1500});
+    const Channels before = test::ReadAll(*document);
+    const auto run = [&](std::int64_t inFrom, std::int64_t inTo) {
+        Channels heard;
+        for (const test::Samples& channel : before)
+            heard.emplace_back(channel.begin() + inFrom - kDelay, channel.begin() + inTo - kDelay);
+        Run(inTo - inFrom, kCycle, heard);
+    };
+    for (const bool isByHand : {false, true}) {
+        SCOPED_TRACE(isByHand);
+        result.reset();
+        player->SetPosition(kStart);
+        Stream().SetPunchInTime(isByHand ? zedevirav::Playable::kInvalidPunchTime : kPunchIn);
+        if (isByHand)
+            player->Play();
+        else
+            player->Record();
+        run(kStart, kPunchIn);
+        player->Record();
+        run(kPunchIn, kEnd);
+        player->StopSynchronous(true, true);
+        ASSERT_TRUE(result);
+        EXPECT_EQ(result->start, isByHand ? kPunchIn - kDelay : kPunchIn);
+        EXPECT_EQ(result->start + result->length, kEnd - kDelay);
+        ExpectSame(test::ReadAll(*document), before);
     }
 }
 
@@ -129,12 +165,7 @@ TEST_F(DocumentRecordingThreads, OnAFullDiskWhatWasWrittenStays) {
     Run(50000, 1000, {MakeNoise(50000, 5), MakeNoise(50000, 6)});
     constexpr std::int64_t kWritten = 32768;
     const auto file = Stream().GetAudioInputSource()->GetAudioFileInterface();
-    const auto queue = Stream().GetMessageQueue();
-    store.PumpUntil([&] {  // every way of the record message there and back writes one buffer
-        lumaudiodevice::RunBetweenCycles([&] { queue->PumpFromRealtimeThread(); });
-        queue->PumpFromControlThread();
-        return file->GetSampleCount() >= kWritten;
-    });
+    store.PumpUntil([&] { return file->GetSampleCount() >= kWritten; });
     store.SetFree(0);
     Run(100000);
     player->StopSynchronous(true, true);
@@ -156,7 +187,140 @@ TEST_F(DocumentRecordingThreads, IsToldOfWhenTheDiskRefusesItsEnd) {
     Run(1000, 1000, {MakeNoise(1000, 5), MakeNoise(1000, 6)});
     const test::FullDisk disk(0);
     player->StopSynchronous(true, true);
+    store.Pump();
     EXPECT_EQ(warnings, 1);
+}
+
+/// The device brings a minute of audio while the main thread does something else.
+TEST_F(DocumentRecordingThreads, NeedsNoMainThread) {
+    constexpr std::int64_t kMinute = 60 * 48000, kCycle = 4800;
+    const Channels input{MakeNoise(kMinute, 5), MakeNoise(kMinute, 6)};
+    player->Record();
+    zedevirav::AudioDeviceRenderer::Instance().WaitForPlayer(kCycle);
+    const auto file = Stream().GetAudioInputSource()->GetAudioFileInterface();
+    for (std::int64_t done = 0; done < kMinute; done += kCycle) {
+        while (!Stream().HasRoomForRecording(kCycle)) std::this_thread::yield();  // no real minute has passed
+        const float* const cycle[] = {input[0].data() + done, input[1].data() + done};
+        lumaudiodevice::RunManualCycle(kCycle, cycle, nullptr);
+    }
+    constexpr std::int64_t kBuffer = 16384;
+    while (file->GetSampleCount() < kMinute / kBuffer * kBuffer) std::this_thread::yield();
+    player->StopSynchronous(true, true);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->length, kMinute);
+    ExpectSame(test::Read(*document, 0, kMinute), input);
+    EXPECT_EQ(document->GetDuration(), kMinute);
+    for (std::uint64_t c = 0; c < 2; ++c) EXPECT_TRUE(test::HasPeaksOf(*document->GetAudioSourceChannel(c), input[c]));
+}
+
+/// Whatever is done to the document meanwhile, all that comes in joins what was there before.
+TEST_F(DocumentRecordingThreads, GoesOnWhereAnEditHasTakenIt) {
+    constexpr std::int64_t kStart = 20000, kInDocument = 2 * 16384, kCount = 100000, kTip = kStart + kInDocument;
+    const struct {
+        const char* what;
+        std::int64_t from, to, inserted;  // replaces a range by silence of another length
+        std::int64_t tip;                 // where the recording goes on
+    } cases[] = {{"inserted before it", 5000, 5000, 7000, kTip + 7000},
+                 {"cut before it", 5000, 10000, 0, kTip - 5000},
+                 {"inserted inside", kStart + 9000, kStart + 9000, 7000, kTip + 7000},
+                 {"cut inside", kStart + 9000, kStart + 12000, 0, kTip - 3000},
+                 {"inserted behind it", 150000, 150000, 7000, kTip},
+                 {"silenced at its end", kTip - 5000, kTip, 5000, kTip}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Use(test::MakeDocument({MakeNoise(kLength, 1), MakeNoise(kLength, 2)}));
+        Follow();
+        result.reset();
+        const Channels input{MakeNoise(kCount, 5), MakeNoise(kCount, 6)};
+        Channels expected = Overwrite(test::ReadAll(*document), input, 0, kInDocument, kStart);
+        player->SetPosition(kStart);
+        player->Record();
+        Run(40000, 1000, input);
+        store.PumpUntil([&] { return test::Read(*document, 0, kLength) == expected; });  // there is room behind it
+        if (c.inserted == c.to - c.from) {
+            document->RemoveAudio(c.from, c.to, false);
+        } else {
+            document->RemoveAudio(c.from, c.to, true);
+            document->AddSilence(c.from, c.from + c.inserted, false);
+        }
+        for (test::Samples& channel : expected) {
+            channel.erase(channel.begin() + c.from, channel.begin() + c.to);
+            channel.insert(channel.begin() + c.from, static_cast<std::size_t>(c.inserted), 0.0f);
+        }
+        Run(kCount - 40000, 1000,
+            {{input[0].begin() + 40000, input[0].end()}, {input[1].begin() + 40000, input[1].end()}});
+        player->StopSynchronous(true, true);
+        ExpectSame(test::ReadAll(*document), Overwrite(expected, input, kInDocument, kCount - kInDocument, c.tip));
+        ASSERT_TRUE(result);
+        EXPECT_EQ(result->start + result->length, c.tip + kCount - kInDocument);
+    }
+}
+
+TEST_F(DocumentRecordingThreads, BehindTheEndNoSilenceStays) {
+    const Channels before = test::ReadAll(*document), input{MakeNoise(60000, 5), MakeNoise(60000, 6)};
+    player->SetPosition(kLength);
+    player->Record();
+    Run(60000, 1000, input);
+    store.PumpUntil([&] { return document->GetDuration() > kLength + 60000; });  // there is room for more
+    document->AddSilence(1000, 6000, false);
+    player->StopSynchronous(true, true);
+    EXPECT_EQ(document->GetDuration(), kLength + 65000);
+    ExpectSame(test::Read(*document, kLength + 5000, 60000), input);
+    ExpectSame(test::Read(*document, 6000, kLength - 1000),
+               {{before[0].begin() + 1000, before[0].end()}, {before[1].begin() + 1000, before[1].end()}});
+}
+
+/// Players keep up with conversions, in playback and in what they record.
+TEST_F(DocumentRecordingThreads, FollowsTheChannelsOfTheDocument) {
+    const auto convert = [&](std::uint64_t inChannels) {
+        const Channels audio(inChannels, MakeNoise(kLength, 9));
+        const auto converted = test::MakeDocument(audio);
+        AudioSelection selection;
+        converted->CopyAllBlocksInTimeRange(selection, 0, kLength);
+        ASSERT_TRUE(document->SetNewFormat(converted->GetAudioFormat(), selection));
+        player->SetPosition(0);
+        player->Play();
+        ExpectSame(Run(5000),
+                   {{audio[0].begin(), audio[0].begin() + 5000}, {audio[0].begin(), audio[0].begin() + 5000}});
+        player->StopSynchronous(true, true);
+
+        const Channels input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
+        result.reset();
+        player->SetPosition(10000);
+        player->Record();
+        Run(30000, 1000, input);
+        player->StopSynchronous(true, true);
+        ASSERT_TRUE(result);
+        ExpectSame(test::ReadAll(*document),
+                   Overwrite(audio, {input.begin(), input.begin() + static_cast<std::ptrdiff_t>(inChannels)}, 0, 30000,
+                             10000));
+    };
+    for (const std::uint64_t channels : {1, 2, 1}) {
+        SCOPED_TRACE(channels);
+        convert(channels);
+    }
+}
+
+TEST_F(DocumentRecordingThreads, EndsWhenAnotherDeviceIsChosen) {
+    const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
+    const Channels before = test::ReadAll(*document), input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
+    player->Record();
+    Run(30000, 1000, input);
+    lumaudiodevice::UseManualDevice({.inputLayout = stereo, .outputLayout = stereo});
+    EXPECT_TRUE(player->IsStopped());
+    ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 30000, 0));
+    player->SetPosition(50000);
+    player->Play();
+    ExpectSame(Run(5000), Pick(5000, [](std::int64_t i) { return 50000 + i; }));
+}
+
+TEST_F(DocumentRecordingThreads, EndsWhenItsPlayerLosesTheDevice) {
+    const Channels before = test::ReadAll(*document), input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
+    player->Record();
+    Run(30000, 1000, input);
+    zedevirav::AudioDeviceRenderer::Terminate();
+    ASSERT_TRUE(result);
+    ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 30000, 0));
 }
 
 TEST_F(DocumentRecordingThreads, AKilledRecordingComesBack) {
@@ -167,7 +331,9 @@ TEST_F(DocumentRecordingThreads, AKilledRecordingComesBack) {
     Run(kRecorded, 1000, input);
     const auto recording =
         boost::dynamic_pointer_cast<PlayerAudioFileInterface>(Stream().GetAudioInputSource()->GetAudioFileInterface());
-    store.PumpUntil([&] { return recording->GetSampleCount() >= kOnDisk; });
+    const Channels onDisk{{input[0].begin(), input[0].begin() + kOnDisk},
+                          {input[1].begin(), input[1].begin() + kOnDisk}};
+    store.PumpUntil([&] { return test::Read(*document, 0, kOnDisk) == onDisk; });
     recording->GetVirtualAudioFile()->FlushWrittenDataToDisk();
     vidavad::proplist::PropList saved;
     document->SerializeOut(saved);
@@ -176,8 +342,7 @@ TEST_F(DocumentRecordingThreads, AKilledRecordingComesBack) {
 
     const AudioSourceSequence::Ptr recovered = AudioSourceSequence::CreateFromSerialized(saved);
     ASSERT_TRUE(recovered);
-    ExpectSame(test::Read(*recovered, 0, kOnDisk), {test::Samples(input[0].begin(), input[0].begin() + kOnDisk),
-                                                    test::Samples(input[1].begin(), input[1].begin() + kOnDisk)});
+    ExpectSame(test::Read(*recovered, 0, kOnDisk), onDisk);
 }
 
 }  // namespace

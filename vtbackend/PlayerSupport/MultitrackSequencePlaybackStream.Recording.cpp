@@ -1,5 +1,7 @@
 // Recording into clips, and monitoring of the input while nothing plays.
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
@@ -73,6 +75,20 @@ void MultitrackSequencePlaybackStream::ChooseFreeFile(AudioSourceSequenceClip& i
         ioClip.SetRecordedFilePath(vidavad::utility::FileUtils::UniqueFileName(GetPathOfFirstTake(file)));
 }
 
+/// Recording begins with playback, and the take lies where it was played. A clip without audio moves there; any other
+/// stays, and what was played before its start or its punch-in is not recorded. The stream counts from the beginning of
+/// playback.
+void MultitrackSequencePlaybackStream::PlaceTake(AudioSourceSequenceClipPlaybackStream& ioStream,
+                                                 const AudioSourceSequenceClip& inClip) const {
+    const bool isEmpty = inClip.GetTrueAudioSourceSequence()->GetDuration() == 0;
+    if (isEmpty && !inClip.HasPunchIn() && !inClip.HasPunchOut())
+        return mRenderer->PlaceRecordedClips({&ioStream}, GetStartTime());
+    const std::int64_t start = inClip.GetStartTime() - GetStartTime();
+    if (inClip.HasPunchIn() || start > 0) ioStream.SetPunchInTime(start);
+    if (inClip.HasPunchOut()) ioStream.SetPunchOutTime(start + inClip.GetDuration());
+    ioStream.SetAudioInputSourceOffset(start - inClip.GetContentInPoint());
+}
+
 auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack& inTrack, const ClipPtr& inClip)
     -> RecordingStreamPtr {
     const zodedezezuriz::AudioFormat& format = inClip->GetAudioFormat();
@@ -89,11 +105,9 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     ChooseFreeFile(*inClip);
     stream->SetAudioInputSource(inClip->GetRecordedFilePath(), inClip->GetRecordingSampleType());
 
-    // The stream counts from the beginning of playback.
-    const std::int64_t start = inClip->GetStartTime() - GetStartTime(), length = inClip->GetDuration();
-    const bool hasPunchOut = inClip->HasPunchOut() && !IsPlaying();
-    stream->SetPunchInTime(inClip->HasPunchIn() && !IsPlaying() ? start : kInvalidPunchTime);
-    stream->SetPunchOutTime(hasPunchOut ? start + length : kInvalidPunchTime);
+    const std::int64_t length = inClip->GetDuration();
+    const bool isUnderWay = IsPlaying() || IsStartPending(), hasPunchOut = inClip->HasPunchOut() && !isUnderWay;
+    if (!isUnderWay) PlaceTake(*stream, *inClip);
     inClip->SetPunchedOutManually(false);
     stream->ConnectRecordingSourceBlockSelectionReady(
         [stream = stream.get(), hasPunchOut, length](std::int64_t inStart, std::int64_t inCount, const auto&) {
@@ -110,15 +124,19 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
 /// with what was recorded; any other keeps the length that it had at least.
 void MultitrackSequencePlaybackStream::TrimRecordedClip(const AudioSourceSequenceClipPlaybackStream& inStream,
                                                         std::int64_t inRecordedEnd, std::int64_t inLengthBefore) {
-    const bool keepsLength = !inStream.IsPunchedOut() || inRecordedEnd == 0;
-    const std::int64_t length = keepsLength ? std::max(inRecordedEnd, inLengthBefore) : inRecordedEnd;
     const ClipPtr clip = inStream.GetClip();
+    const bool keepsLength = !inStream.IsPunchedOut() || inRecordedEnd == 0;
+    const std::int64_t recorded = inRecordedEnd - clip->GetContentInPoint();
+    const std::int64_t length = keepsLength ? std::max(recorded, inLengthBefore) : recorded;
     clip->TrimEnd(length - clip->GetDuration());
 }
 
 // ---- Transport
 
+/// What earlier recordings have left to do is done first: it changes the clips.
 void MultitrackSequencePlaybackStream::RecordPending() {
+    PassThroughRecordingFinishedGate(nullptr);
+    mJoinsPlayback = IsPlaying() || IsStartPending();
     PrepareForRecord();
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->RecordPending();
     mRenderer->SetRecording(true);
@@ -128,7 +146,7 @@ void MultitrackSequencePlaybackStream::RecordPending() {
 void MultitrackSequencePlaybackStream::Record() {
     Playable::Record();
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->Record();
-    mRenderer->SetRecordingStreams(mRecordingStreams, IsPlaying());
+    mRenderer->SetRecordingStreams(mRecordingStreams, mJoinsPlayback);
 }
 
 void MultitrackSequencePlaybackStream::StopRecord() {
@@ -151,6 +169,11 @@ boost::intrusive_ptr<RealtimeMessage> MultitrackSequencePlaybackStream::CreateRe
 void MultitrackSequencePlaybackStream::PassThroughRecordingFinishedGate(
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue) {
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->PassThroughRecordingFinishedGate(inQueue);
+}
+
+bool MultitrackSequencePlaybackStream::HasRoomForRecording(std::int64_t inCount) const {
+    return std::all_of(mRecordingStreams.begin(), mRecordingStreams.end(),
+                       [=](const RecordingStreamPtr& inStream) { return inStream->HasRoomForRecording(inCount); });
 }
 
 // ---- Single clips, while it records

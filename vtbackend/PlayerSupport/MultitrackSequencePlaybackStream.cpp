@@ -4,6 +4,7 @@
 #include "vtbackend/MixingEngine/metronome/MetronomeComponent.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
@@ -51,13 +52,12 @@ void MultitrackSequencePlaybackStream::ConnectDocument() {
 
 // ---- Transport
 
-/// The device's latency decides where on the timeline recorded input lies.
-void MultitrackSequencePlaybackStream::UpdateDeviceLatency() {
-    mRenderer->SetDeviceRecordingLatencyForSync(IsMME() ? GetInputLatency() : GetOutputLatency() + GetInputLatency());
-}
-
 void MultitrackSequencePlaybackStream::PreRollMedia() {
     if (mRenderer->IsRunning()) mRenderer->Stop();
+    std::set<boost::intrusive_ptr<AudioClip>> recorded;
+    for (const RecordingStreamPtr& stream : mRecordingStreams) recorded.insert(stream->GetClip());
+    mSessionPrefetchStream->ReadAllClipsBut(recorded);
+    mRenderer->PlayAllClipsBut(recorded);
     UpdateContentEnd();
     mRenderer->UpdateTrackInitialDelayForClips();
     AudioPlaybackStream::PreRollMedia();
@@ -69,7 +69,6 @@ void MultitrackSequencePlaybackStream::Start() {
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->Start();
     mRenderer->UpdateTrackInitialDelayForClips();
     if (IsInputMonitoring()) mRenderer->MonitorInputOnly(false);
-    UpdateDeviceLatency();
     mRenderer->SetIsMME(IsMME());
     if (IsArmedForRecord()) mRenderer->PumpInput(true);
     AudioSequencePlaybackStream::Start();
@@ -88,6 +87,7 @@ void MultitrackSequencePlaybackStream::Stop(bool inNotify) {
 
 void MultitrackSequencePlaybackStream::StopSynchronous() {
     AudioPlaybackStream::StopSynchronous();
+    PassThroughRecordingFinishedGate(nullptr);
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->StopSynchronous();
     mRecordingStreams.clear();
     RunWaitingMessages();
@@ -95,7 +95,6 @@ void MultitrackSequencePlaybackStream::StopSynchronous() {
 
 /// A recording goes on with the input where the pause has left it.
 void MultitrackSequencePlaybackStream::Unpause() {
-    UpdateDeviceLatency();
     const std::int64_t inputPosition = mRenderer->GetInputPosition();
     RestartRenderer();
     mRenderer->SetInputPosition(inputPosition);

@@ -70,6 +70,7 @@ public:
     void Record() override;
     void StopRecord() override;
     boost::intrusive_ptr<zedevirav::RealtimeMessage> CreateRecordMessage() override;
+    bool HasRoomForRecording(std::int64_t inCount) const override;
     void PassThroughRecordingFinishedGate(boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue) override;
     void SetInputMonitoring(bool inMonitoring) override;
     /// Nothing happens unless the session records, and the track is armed.
@@ -88,11 +89,11 @@ private:
     void UpdateContentEnd();
     void ReportJump(std::int64_t inPosition);
     void SetTrackOutputs(bool inUpdate);
-    void UpdateDeviceLatency();
 
     std::vector<AudioClipTrackPtr> GetArmedTracks() const;
     void PrepareForRecord();
     RecordingStreamPtr PrepareTrackForRecord(const AudioClipTrackPtr& inTrack);
+    void PlaceTake(AudioSourceSequenceClipPlaybackStream& ioStream, const AudioSourceSequenceClip& inClip) const;
     RecordingStreamPtr PrepareClipForRecord(const AudioClipTrack& inTrack, const ClipPtr& inClip);
     static void ChooseFreeFile(AudioSourceSequenceClip& ioClip);
     static void TrimRecordedClip(const AudioSourceSequenceClipPlaybackStream& inStream, std::int64_t inRecordedEnd,
@@ -102,6 +103,7 @@ private:
     const boost::intrusive_ptr<MultitrackSequencePrefetchStream> mSessionPrefetchStream;
     boost::intrusive_ptr<MultitrackSequenceRenderer> mRenderer;
     std::vector<boost::signals2::scoped_connection> mConnections;
+    bool mJoinsPlayback = false;                        // the recording began when playback was under way
     std::vector<RecordingStreamPtr> mRecordingStreams;  ///< by track; a new recording or a stop lets go of them
 
     // The render side's, set at the start

@@ -153,6 +153,11 @@ void MultitrackSequencePrefetchStream::OnClipsMoved(const std::vector<ClipMove::
     if (isOtherSet) UpdateQueues();
 }
 
+void MultitrackSequencePrefetchStream::ReadAllClipsBut(const std::set<AudioClipPtr>& inClips) {
+    if (std::erase_if(mClipsWithoutQueue, [&](const AudioClipPtr& inClip) { return !inClips.contains(inClip); }) > 0)
+        UpdateQueues();
+}
+
 void MultitrackSequencePrefetchStream::ResetPrefetch(int, int) {}
 
 void MultitrackSequencePrefetchStream::OnClipFormatChanged(const AudioClipPtr& inClip) {

@@ -27,7 +27,7 @@ struct PlacedClip;
 /// The control side follows the document. Each edit that changes what is to be read makes a new set of queues. One
 /// message installs it between two blocks, and brings back the queues that have left.
 ///
-/// A clip that arrives armed for recording has no queue until it is taken out and added again.
+/// A clip that arrives armed for recording has no queue before the next start.
 class MultitrackSequencePrefetchStream final : public zedevirav::AudioPlaybackStream {
 public:
     using DocumentPtr = boost::intrusive_ptr<MultitrackSequence>;
@@ -41,6 +41,8 @@ public:
     void SetEndTime(std::int64_t inTime) override;
     /// Takes the place of the end time while a loop ends with the content; kInvalidPunchTime: it does not.
     void SetContentEnd(std::int64_t inTime);
+    /// Clips that were armed when they came to the session are read from now on, but for these.
+    void ReadAllClipsBut(const std::set<boost::intrusive_ptr<AudioClip>>& inClips);
 
 protected:
     bool GetAudioDataImpl(int inNumber, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;

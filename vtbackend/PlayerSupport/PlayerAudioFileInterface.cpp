@@ -31,7 +31,8 @@ PlayerAudioFileInterface::PlayerAudioFileInterface(FilePtr inFile) : mFile(std::
     if (mFile) mFormat = mFile->GetFormat();
 }
 
-PlayerAudioFileInterface::PlayerAudioFileInterface(const PlayerAudioFileInterface&) = default;
+PlayerAudioFileInterface::PlayerAudioFileInterface(const PlayerAudioFileInterface& inOther)
+    : RefCountedObject(inOther), mFormat(inOther.mFormat), mFile(inOther.mFile) {}
 PlayerAudioFileInterface::~PlayerAudioFileInterface() = default;
 
 void PlayerAudioFileInterface::MakeTemporaryFile() {
@@ -48,13 +49,42 @@ vidavad::UTF16String PlayerAudioFileInterface::GetFullPath() {
 void PlayerAudioFileInterface::Reset() {
     if (mFile) mFormat = mFile->GetFormat();
     MakeTemporaryFile();
+    TakeWrittenAudio();
+    mTakenEnd = 0;
 }
 
 bool PlayerAudioFileInterface::WriteChannels(std::int64_t inPosition, std::int64_t inCount,
                                              const std::vector<float*>& inChannels) {
-    if (mFile && mFile->WriteChannels(inPosition, inCount, inChannels, 0, 0)) return true;
-    AudioFileSystem::SignalDirectWriteOutOfSpace();
-    return false;
+    if (!mFile || !mFile->WriteChannels(inPosition, inCount, inChannels, 0, 0)) {
+        AudioFileSystem::SignalDirectWriteOutOfSpace();
+        return false;
+    }
+    Measure(inPosition, inCount, inChannels);
+    return true;
+}
+
+/// What was left out before the position is silent.
+void PlayerAudioFileInterface::Measure(std::int64_t inPosition, std::int64_t inCount,
+                                       const std::vector<float*>& inChannels) {
+    const std::lock_guard lock(mPeaksLock);
+    if (mPeaks.empty()) mPeaks = pk::CreatePeakChannels(inChannels.size(), mTakenEnd);
+    for (std::size_t c = 0; c < inChannels.size(); ++c) {
+        const std::int64_t end = mPeaks[c]->GetDuration();
+        mPeaks[c]->AddSilentAudioData(end, inPosition - end);
+        mPeaks[c]->AddAudioData(inPosition, inCount, inChannels[c]);
+    }
+}
+
+auto PlayerAudioFileInterface::TakeWrittenAudio() -> WrittenAudio {
+    const std::lock_guard lock(mPeaksLock);
+    WrittenAudio written;
+    for (const pk::PeakChannel::Ptr& peaks : std::exchange(mPeaks, {})) {
+        written.start = mTakenEnd;
+        written.count = peaks->GetDuration() - mTakenEnd;
+        written.peaks.push_back(peaks->GetRange(written.start, written.count));
+    }
+    mTakenEnd += written.count;
+    return written;
 }
 
 void PlayerAudioFileInterface::SetFormat(const zodedezezuriz::AudioFormat& inFormat) {

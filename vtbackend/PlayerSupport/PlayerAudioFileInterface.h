@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
@@ -7,6 +8,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
+#include <mutex>
 #include <vector>
 
 namespace vtb {
@@ -17,7 +19,8 @@ class VirtualAudioFile;
 
 /// Records into the engine's own storage, where documents can use the samples as soon as they are written.
 ///
-/// Control thread. A write that fails, or finds no file, is told to the user as a full disk.
+/// The control thread's, but for what the thread for recording writes. A write that fails, or finds no file, is told to
+/// the user as a full disk.
 class PlayerAudioFileInterface : public zedevirav::AudioFileInterface, public vidavad::utility::RefCountedObject {
 public:
     using FilePtr = boost::intrusive_ptr<afs::VirtualAudioFile>;
@@ -27,8 +30,8 @@ public:
     PlayerAudioFileInterface(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
     /// Temporary storage.
     explicit PlayerAudioFileInterface(const zodedezezuriz::AudioFormat& inFormat);
-    explicit PlayerAudioFileInterface(FilePtr inFile);  // may be null
-    PlayerAudioFileInterface(const PlayerAudioFileInterface& inOther);
+    explicit PlayerAudioFileInterface(FilePtr inFile);                  // may be null
+    PlayerAudioFileInterface(const PlayerAudioFileInterface& inOther);  // the same file
     ~PlayerAudioFileInterface() override;
 
     vidavad::UTF16String GetFullPath() override;
@@ -38,13 +41,26 @@ public:
     std::int64_t GetSampleCount() override;
     void EndWrite() override;
 
+    /// Samples that follow each other in the file, and the peaks of each channel.
+    struct WrittenAudio {
+        std::int64_t start = 0, count = 0;
+        std::vector<pk::PeakData::Ptr> peaks;
+    };
+    /// What has been written since the last call.
+    WrittenAudio TakeWrittenAudio();
+
     const FilePtr& GetVirtualAudioFile() const { return mFile; }  // null when there was no room for one
 
 private:
     void MakeTemporaryFile();
+    void Measure(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels);
 
     zodedezezuriz::AudioFormat mFormat;
     FilePtr mFile;
+
+    std::mutex mPeaksLock;                     ///< guards what follows
+    std::vector<pk::PeakChannel::Ptr> mPeaks;  ///< of what nobody has taken yet; empty when there is nothing
+    std::int64_t mTakenEnd = 0;
 };
 
 }  // namespace vtb

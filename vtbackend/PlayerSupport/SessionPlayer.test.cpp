@@ -1,6 +1,7 @@
 #include "support/DocumentPlayer.h"
 #include "support/PlainMixer.h"
 #include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/core/InputMonitoringMode.h"
 #include "vtbackend/core/PreRenderState.h"
@@ -24,6 +25,8 @@
 #include <string>
 #include <thread>
 #include <utility>
+
+#include <sys/stat.h>
 
 namespace vtb {
 namespace {
@@ -538,7 +541,9 @@ TEST_F(SessionRecordingThreads, ATakeWithoutAPlaceForItsFileIsKeptAndTheUserIsTo
     int told = 0;
     const boost::signals2::scoped_connection connection =
         afs::AudioFileSystem::GetDirectWriteOutOfSpaceSignal().connect([&](const auto&) { ++told; });
-    for (const std::u16string& path : {std::u16string(), store.Folder() / "missing/take.wav"}) {
+    const std::u16string pipe = store.Folder() / "pipe.wav";
+    ASSERT_EQ(::mkfifo(std::filesystem::path(pipe).c_str(), 0600), 0);
+    for (const std::u16string& path : {std::u16string(), store.Folder() / "missing/take.wav", pipe}) {
         const ClipPtr clip = AddArmedClip(track, 0);
         clip->SetRecordedFilePath(path);
         player->SetPosition(0);
@@ -550,6 +555,7 @@ TEST_F(SessionRecordingThreads, ATakeWithoutAPlaceForItsFileIsKeptAndTheUserIsTo
         EXPECT_EQ(std::exchange(told, 0), 1);
         clip->ArmForRecord(false);
     }
+    EXPECT_TRUE(std::filesystem::is_fifo(pipe));
 }
 
 TEST_F(SessionRecordingThreads, APunchOutByHandEndsItsTakeAndNoOther) {
@@ -663,28 +669,35 @@ TEST_F(SessionRecordingThreads, WhatIsPlayedToTheMusicLiesBesideIt) {
     lumaudiodevice::UseManualDevice({.inputLayout = stereo,
                                      .outputLayout = stereo,
                                      .inputLatency = kInputLatency,
-                                     .outputLatency = kOutputLatency});
+                                     .outputLatency = kOutputLatency,
+                                     .cycleLatency = kBlock});
     AddClip(AddTrack(), 0, 100000);
     const test::Samples music = GetMix(0, kLength)[0];
     const TrackPtr track = AddArmedTrack(2);
     track->SetInputMonitoringMode(kInputMonitoringMode_None);
     UseSession();
     test::Samples heard(kDelay);
+    std::vector<std::int64_t> cycles;
     const auto run = [&](std::int64_t inCount) {
-        for (std::int64_t done = 0; done < inCount; done += kBlock) {
-            const test::Samples input(heard.end() - kDelay, heard.end());
-            const test::Samples played = Run(kBlock, kBlock, {input, input})[0];
-            heard.insert(heard.end(), played.begin(), played.end());
+        for (std::int64_t done = 0; done < inCount;) {
+            for (const std::int64_t cycle : cycles) {
+                const test::Samples input(heard.end() - kDelay, heard.end());
+                const test::Samples played = Run(cycle, cycle, {input, input})[0];
+                heard.insert(heard.end(), played.begin(), played.end());
+                done += cycle;
+            }
         }
     };
     constexpr std::int64_t kNever = -1;
     struct Take {
         std::int64_t playedBefore, pausedAt = kNever;
-        bool isArmedLate = false;
+        bool isArmedLate = false, isUneven = false;
     };
-    for (const auto& [playedBefore, pausedAt, isArmedLate] :
+    for (const auto& [playedBefore, pausedAt, isArmedLate, isUneven] :
          {Take{0}, Take{0, 20 * kBlock}, Take{0, 0}, Take{0, 2 * kBlock}, Take{kBlock}, Take{10 * kBlock, 20 * kBlock},
-          Take{10 * kBlock, kNever, true}, Take{10 * kBlock, 12 * kBlock, true}}) {
+          Take{10 * kBlock, kNever, true}, Take{10 * kBlock, 12 * kBlock, true}, Take{0, kNever, false, true},
+          Take{10 * kBlock, 20 * kBlock, false, true}}) {
+        cycles = isUneven ? std::vector<std::int64_t>{300, kBlock - 300} : std::vector{kBlock};
         SCOPED_TRACE(std::to_string(playedBefore) + " before the recording, pause at " + std::to_string(pausedAt));
         const ClipPtr clip = AddArmedClip(track, 0);
         player->SetPosition(0);
@@ -800,6 +813,96 @@ TEST_F(SessionRecordingThreads, TracksAndClipsComeAndGoWhileOthersRecord) {
     Feed(input, 20000);
     player->StopSynchronous(true, true);
     ExpectInput(*clip, input[0], 44000);
+}
+
+TEST_F(SessionRecordingThreads, AnEmptyClipMovesToWhereItsTakeWasPlayed) {
+    const TrackPtr track = AddArmedTrack(2);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    for (const std::int64_t start : {50000, 0}) {
+        const ClipPtr clip = AddArmedClip(track, start);
+        player->SetPosition(20000);
+        player->Record();
+        Feed(input, 40000);
+        player->StopSynchronous(true, true);
+        EXPECT_EQ(clip->GetStartTime(), 20000);
+        ExpectInput(*clip, input[0], 39000);
+        clip->ArmForRecord(false);
+    }
+}
+
+TEST_F(SessionRecordingThreads, ATakeOverAClipReplacesWhatWasHeardThen) {
+    const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 30000);
+    UseSession();
+    Channels input{MakeNoise(200000, 71), MakeNoise(200000, 72)};
+    const auto record = [&](std::int64_t inFrom, std::int64_t inTo) {
+        player->SetPosition(inFrom);
+        player->Record();
+        Feed(input, inTo - inFrom);
+        player->StopSynchronous(true, true);
+    };
+    record(30000, 90000);
+    test::Samples expected = test::ReadAll(*clip->GetTrueAudioSourceSequence())[0];
+    input = {MakeNoise(200000, 73), MakeNoise(200000, 74)};
+    for (const std::int64_t from : {10000, 50000}) {
+        record(from, 60000);
+        const std::int64_t first = std::max<std::int64_t>(from, 30000);
+        std::copy(input[0].begin() + first + kBlock, input[0].begin() + 60000, expected.begin() + first - 30000);
+        EXPECT_EQ(clip->GetStartTime(), 30000);
+        test::ExpectSame(test::ReadAll(*clip->GetTrueAudioSourceSequence()), {expected});
+    }
+}
+
+TEST_F(SessionRecordingThreads, EveryTakeIsHeardWhenPlaybackStartsAgain) {
+    const TrackPtr track = AddTrack();
+    track->SetInputPortID(1);
+    track->ArmForRecord(true);
+    track->SetInputMonitoringMode(kInputMonitoringMode_None);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    for (const bool staysArmed : {false, true}) {
+        SCOPED_TRACE(staysArmed);
+        const ClipPtr clip = AddArmedClip(track, 0);
+        player->SetPosition(0);
+        player->Record();
+        Feed(input, 40000);
+        player->StopSynchronous(true, true);
+        clip->ArmForRecord(staysArmed);
+        player->SetPosition(0);
+        player->Play();
+        ExpectSession(50000);
+        player->StopSynchronous(true, true);
+        session->RemoveAudioSourceSequenceClip(clip, track);
+    }
+}
+
+TEST_F(SessionRecordingThreads, TheRoomOfATakeHasGoneBeforeTheNextOneBegins) {
+    const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 0);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    player->Play();
+    for (int take = 0; take < 3; ++take) {
+        player->Record();
+        Feed(input, 20000);
+        player->StopRecord();
+    }
+    player->StopSynchronous(true, true);
+    ExpectInput(*clip, input[0], 20000);
+}
+
+TEST_F(SessionRecordingThreads, AFileThatIsRenamedMeanwhileIsStillThatOfTheTake) {
+    const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 0);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    player->Record();
+    Feed(input, 60000);
+    std::filesystem::rename(std::filesystem::path(store.Folder() / "1.wav"),
+                            std::filesystem::path(store.Folder() / "2.wav"));
+    Feed(input, 20000);
+    player->StopSynchronous(true, true);
+    const auto file = clip->GetRecordedVirtualAudioFile();
+    file->GetAudioFileCache()->ReleaseAllBlocks(false);
+    ExpectInput(*clip, input[0], 79000);
 }
 
 TEST_F(SessionRecordingThreads, ASessionThatIsClosedWhileItRecordsKeepsWhatItHas) {

@@ -114,6 +114,11 @@ bool AudioIOPortInfo::IsSymmetrical() {
     return device && device->IsSymmetrical();
 }
 
+std::int64_t AudioIOPortInfo::GetCycleLatency() {
+    const auto device = lumaudiodevice::GetCurrentDevice();
+    return device ? device->GetCycleLatency() : 0;
+}
+
 bool AudioIOPortInfo::IsResamplingInput() {
     const auto stream = AudioDeviceRenderer::Instance().GetInputStream();
     return stream && stream->IsResampling();

@@ -59,6 +59,7 @@ public:
     static void AdvanceAllInputs(std::int64_t inCount);
     static bool IsSymmetrical();  ///< input and output run in one cycle
     static bool IsResamplingInput();
+    static std::int64_t GetCycleLatency();  ///< of the device, within a cycle
 
 private:
     struct FreeSamples {

@@ -112,6 +112,10 @@ void AudioSequenceRenderer::SetRecording(bool inRecording) {
     if (mTrackGroupRenderer) mTrackGroupRenderer->SetRecordMonitor(inRecording);
 }
 
+void AudioSequenceRenderer::SetDeviceRecordingLatencyForSync(std::int64_t inSamples) {
+    if (mTrackGroupRenderer) mTrackGroupRenderer->SetDeviceRecordingLatencyForSync(inSamples);
+}
+
 void AudioSequenceRenderer::CallGroupWithRenderContext(boost::function<void(AudioTrackGroupRenderer&)> inFunction) {
     if (mTrackGroupRenderer)
         PostFunctionOrCallWithRenderContext(

@@ -71,6 +71,8 @@ public:
     virtual void SetRecording(bool inRecording);
     bool IsRecording() const { return mRecording; }
     virtual void SetInputMonitoring(bool inOn);
+    /// How long the way through the device is: it decides where on the timeline recorded input lies.
+    void SetDeviceRecordingLatencyForSync(std::int64_t inSamples);
     void UpdateAutomationForRendering(std::int64_t inPosition);
     void SetBypassEffectsDelayAndAllRendering(bool inBypass);
     bool GetBypassEffectsDelayAndAllRendering() const;

@@ -88,16 +88,19 @@ std::int64_t AudioTrackGroupRenderer::GetRecordingPosition() const {
 }
 
 // What is heard now was played a device latency ago: as much input goes by before the first sample is placed.
-void AudioTrackGroupRenderer::ReadInput(std::int64_t inCount) {
+void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t inCount) {
     const PortMap& ports = mRenderList.Get()->inputPorts;
     const bool isMME = mIsMME;
     const std::int64_t deviceLatency = mDeviceRecordingLatency;
     std::int64_t latency = mTotalRecordingLatency, position = mInputPosition;
     std::int64_t count = inCount, offset = 0;
 
-    if (std::exchange(mIsFirstInputBlock, false) && !isMME) DropStaleInput(inCount);
+    if (std::exchange(mIsFirstInputBlock, false)) {
+        mInputDelay = isMME ? deviceLatency : deviceLatency + AudioIOPortInfo::GetCycleLatency();
+        if (!isMME) DropStaleInput(inCount);
+    }
     if (latency == 0) {
-        latency = isMME ? deviceLatency : deviceLatency + inCount;
+        latency = mInputDelay;
         position = mAccountForRecordingLatency ? std::min(position, latency) : latency;
     }
     if (position < latency) {
@@ -119,9 +122,10 @@ void AudioTrackGroupRenderer::ReadInput(std::int64_t inCount) {
     mInputPosition = position;
     if (count == 0) return;
     if (position == latency) {
+        const std::int64_t heard = mAccountForRecordingLatency ? inPosition - mInputDelay : inPosition;
         for (const auto& [id, port] : ports) {
             port->Prepare(count);
-            PlaceRecordedData(*port, offset, count);
+            PlaceRecordedData(*port, heard + offset, offset, count);
         }
     }
     if (position >= (isMME ? deviceLatency : latency) || latency == -1) AudioIOPortInfo::AdvanceAllInputs(count);
@@ -134,7 +138,8 @@ void AudioTrackGroupRenderer::DropStaleInput(std::int64_t inCount) {
         AudioIOPortInfo::AdvanceAllInputs(held - inCount);
 }
 
-void AudioTrackGroupRenderer::PlaceRecordedData(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inCount) {
+void AudioTrackGroupRenderer::PlaceRecordedData(AudioIOPortInfo& ioPort, std::int64_t inPosition, std::int64_t inOffset,
+                                                std::int64_t inCount) {
     for (const TrackPtr& track : GetRenderTracks()) {
         if (track->GetInputPortID_Render() != ioPort.GetPortID()) continue;
         float** data = ioPort.GetDataPointer(0);
@@ -142,7 +147,7 @@ void AudioTrackGroupRenderer::PlaceRecordedData(AudioIOPortInfo& ioPort, std::in
         track->AddToAudioInput(data, inCount, inOffset);
         if (AudioContentWriter* writer = track->GetContentWriter(); writer && !track->GetMonitorInputOnly()) {
             mRecordedDataPlaced = true;
-            writer->WriteAudioData(data, 0, inCount);
+            writer->WriteAudioData(data, inPosition, inCount);
         }
     }
 }

@@ -198,7 +198,7 @@ void AudioTrackGroupRenderer::GetAudioData(std::int64_t inPosition, std::int64_t
 void AudioTrackGroupRenderer::RenderBlock(Block& ioBlock) {
     mRenderPosition = ioBlock.position;
     const bool readsInput = !mRenderList.Get()->inputPorts.empty() && (mRecordMonitor || mPumpInput);
-    if (readsInput && !ioBlock.output && !mOutputSuppressed) ReadInput(ioBlock.count);
+    if (readsInput && !ioBlock.output && !mOutputSuppressed) ReadInput(ioBlock.position, ioBlock.count);
     for (const TrackPtr& track : GetRenderTracks()) track->ResetProcessState();
     ProcessAudioData(ioBlock);
     mRenderPosition = ioBlock.position + ioBlock.count;

@@ -157,9 +157,11 @@ private:
     void CopyToOutput(const Block& inBlock) const;
     void ResetOutputBuffers();
     void MakeSureOutputValid(std::int64_t inCount);
-    void ReadInput(std::int64_t inCount);
+    void ReadInput(std::int64_t inPosition, std::int64_t inCount);
     void DropStaleInput(std::int64_t inCount);
-    void PlaceRecordedData(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inCount);
+    /// The input was heard at the position, and lies at the offset in the block.
+    void PlaceRecordedData(AudioIOPortInfo& ioPort, std::int64_t inPosition, std::int64_t inOffset,
+                           std::int64_t inCount);
 
     const boost::intrusive_ptr<RenderingContext> mContext;
     const bool mBlockingAccessAllowed;  ///< the render side may ask the debug database
@@ -198,6 +200,7 @@ private:
     float mFadeStartGain = 0.0f, mFadeGain = 1.0f, mFadeTargetGain = 1.0f;
     std::int64_t mFadeSamplesLeft = 0, mFadeLength = 0;
     bool mIsFirstInputBlock = false;
+    std::int64_t mInputDelay = 0;  ///< from what is played until what was played to it comes in; of this run
     bool mRecordedDataPlaced = false;
 };
 

@@ -116,6 +116,22 @@ void MultitrackSequenceRenderer::OnAudioClipsRemoved(const PlacedClips& inClips)
     if (!change->Empty()) PostMessage(change);
 }
 
+void MultitrackSequenceRenderer::PlayAllClipsBut(const std::set<AudioClipPtr>& inClips) {
+    const ChangePtr change(new Change);
+    for (const auto& [track, entry] : mTracks) {
+        const ContentTrackPtr node = FindContentNode(track);
+        const auto* const clipTrack = dynamic_cast<const AudioClipTrack*>(track);
+        if (!node || !clipTrack || IsFrozen(*clipTrack)) continue;
+        std::vector<AudioClipPtr> clips;
+        clipTrack->GetAudioClips(clips);
+        AudioRenderContentTrack::ClipRenderers added;
+        for (const AudioClipPtr& clip : clips)
+            if (!mClips.contains(clip.get()) && !inClips.contains(clip)) added.push_back(FollowClip(clip, node));
+        if (!added.empty()) change->AddMessage(node->CreateChangeAudioClipRenderersMessage({}, added, false));
+    }
+    if (!change->Empty()) PostMessage(change);
+}
+
 /// Clips take their renderers along, with what has been read ahead for them.
 void MultitrackSequenceRenderer::OnAudioClipsMoved(const ClipMoves& inMoves) {
     struct Exchange {

@@ -180,9 +180,6 @@ std::int64_t MultitrackSequenceRenderer::GetInputPosition() const {
 void MultitrackSequenceRenderer::SetInputPosition(std::int64_t inPosition) {
     GetTrackGroupRenderer()->SetInputPosition(inPosition);
 }
-void MultitrackSequenceRenderer::SetDeviceRecordingLatencyForSync(std::int64_t inSamples) {
-    GetTrackGroupRenderer()->SetDeviceRecordingLatencyForSync(inSamples);
-}
 void MultitrackSequenceRenderer::SetAccountForRecordingLatencyCompensation(bool inAccount) {
     GetTrackGroupRenderer()->SetAccountForRecordingLatencyCompensation(inAccount);
 }

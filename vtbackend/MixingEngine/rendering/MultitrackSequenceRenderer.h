@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -92,6 +93,10 @@ public:
     /// The same for a single track while the session plays.
     void SetTrackRecordingStream(const AudioClipTrackPtr& inTrack, const RecordingStreamPtr& inStream);
     void PunchOutRecordingStream(const RecordingStreamPtr& inStream);
+    /// The clips of the streams begin there.
+    void PlaceRecordedClips(const RecordingStreams& inStreams, std::int64_t inStart);
+    /// Clips that were armed when they came to the session are heard from now on, but for these.
+    void PlayAllClipsBut(const std::set<AudioClipPtr>& inClips);
     void ClearContentWriters();
     /// With the position from which the input of all streams was recorded while the session played.
     boost::signals2::connection ConnectPunchedIn(const PunchedInSignal::slot_type& inSlot);
@@ -102,7 +107,6 @@ public:
     std::int64_t GetTotalRecordingLatency() const;
     std::int64_t GetInputPosition() const;
     void SetInputPosition(std::int64_t inPosition);
-    void SetDeviceRecordingLatencyForSync(std::int64_t inSamples);
     void SetAccountForRecordingLatencyCompensation(bool inAccount);
     bool GetAccountForRecordingLatencyCompensation() const;
 
@@ -173,7 +177,6 @@ private:
     void OnInputMonitoringChanged(const AudioClipTrack& inTrack);
     void SetWriters(StreamsByTrack inStreams, boost::function<void(std::int64_t)> inOnAttached);
     void ResumeRecording(const AudioTrack& inTrack);
-    void PlaceRecordedClips(const RecordingStreams& inStreams, std::int64_t inStart);
     void OnRecordArmedStateChanged(const AudioClipTrack& inTrack);
 
     // Clips

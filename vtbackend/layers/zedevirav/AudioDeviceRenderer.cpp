@@ -44,22 +44,33 @@ void AudioDeviceRenderer::RegisterPlaybackStream(boost::intrusive_ptr<PlaybackSt
 }
 
 void AudioDeviceRenderer::ConnectToPlayer(std::shared_ptr<Player> inPlayer) {
-    if (!inPlayer && !GetPlayer()) return;
+    const std::shared_ptr<Player> before = GetPlayer();
+    if (!inPlayer && !before) return;
+    if (before && before != inPlayer && before->IsRecording()) before->StopSynchronous(true, true);
     lumaudiodevice::CycleFunction cycle;
-    boost::function<void()> stop;
+    boost::function<void()> onLost, onReplaced;
     if (inPlayer) {
         cycle = [transport = inPlayer->mTransport.get(), this](std::uint32_t inSamples) {
             transport->RunCycle(inSamples, mStreamWritesToDevice);
         };
-        stop = [lost = std::weak_ptr<Player>(inPlayer)] {
-            MainThread::CallFunction([lost] {
-                const std::shared_ptr<Player> player = lost.lock();
+        const std::weak_ptr<Player> connected = inPlayer;
+        onLost = [connected] {
+            MainThread::CallFunction([connected] {
+                const std::shared_ptr<Player> player = connected.lock();
                 if (player && !lumaudiodevice::GetCurrentDevice()) player->StopSynchronous(true, true);
+            });
+        };
+        onReplaced = [connected] {
+            MainThread::CallFunction([connected] {
+                const std::shared_ptr<Player> player = connected.lock();
+                if (player) player->StopSynchronous(true, true);
+                if (player && player->IsInputMonitoring()) player->SetInputMonitoring(true);
             });
         };
     }
     lumaudiodevice::SetCycleFunction(std::move(cycle));
-    lumaudiodevice::SetDeviceLostFunction(std::move(stop));
+    lumaudiodevice::SetDeviceLostFunction(std::move(onLost));
+    lumaudiodevice::SetDeviceReplacedFunction(std::move(onReplaced));
     const std::lock_guard lock(mLock);
     mPlayer.swap(inPlayer);
 }

@@ -1,9 +1,6 @@
-#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
-#include <chrono>
-#include <thread>
 #include <utility>
 
 namespace zedevirav {
@@ -21,7 +18,6 @@ AudioInputSource::AudioInputSource(const zodedezezuriz::AudioFormat& inFormat,
 
 void AudioInputSource::Start() {
     mWritesSoon = false;
-    mWritten = 0;
     if (mFile && mFile->GetSampleCount() > 0) mFile->Reset();
 }
 
@@ -29,15 +25,12 @@ void AudioInputSource::PrepareForStopRecord() {
     mWritesSoon = true;
 }
 
-// The place of a block in the document counts on all samples before it, those too that could not be written.
-bool AudioInputSource::Write(std::int64_t inCount, const std::vector<float*>& inChannels) {
-    const std::int64_t position = std::exchange(mWritten, mWritten + inCount);
-    return mFile && mFile->WriteChannels(position, inCount, inChannels);
+bool AudioInputSource::Write(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels) {
+    return mFile && mFile->WriteChannels(inPosition, inCount, inChannels);
 }
 
-void AudioInputSource::End() {
+void AudioInputSource::EndFile() {
     if (mFile) mFile->EndWrite();
-    mReadySignal(mFile);
 }
 
 // ---- The stream
@@ -58,7 +51,12 @@ bool AudioPlaybackStream::WantsAllAvailableInputs() const {
     return false;
 }
 
+/// What the recording before has left to do is done first.
 void AudioPlaybackStream::RecordPending() {
+    if (mRecording) {
+        mRecording->End();
+        PassThroughRecordingFinishedGate(nullptr);
+    }
     PlaybackStreamTemplate::RecordPending();
     if (!mInputSource) return;
     mInputSource->Start();
@@ -75,32 +73,33 @@ bool AudioPlaybackStream::HasRoomForRecording(std::int64_t inCount) const {
     return !mRecording || mRecording->HasRoom(inCount);
 }
 
+/// The stream records until the last samples are where they belong.
 void AudioPlaybackStream::StopRecord() {
-    if (!mRecording || !mIsRecording) {
+    if (mRecording && mIsRecording)
+        mRecording->End();
+    else
         PlaybackStreamTemplate::StopRecord();
-        return;
-    }
-    mRecording->End();
-    if (!mRecording->hasMessage) FinishRecording();  // nobody would bring anything
 }
 
-/// The stream records until then, because the last samples still come into the document.
-void AudioPlaybackStream::FinishRecording() {
-    if (mRecording->finished.PassThrough(0)) return;
-    mRecording->GetSource().End();
+void AudioPlaybackStream::OnRecorded(std::int64_t, std::int64_t) {}
+
+/// True when the recording is over.
+bool AudioPlaybackStream::FollowRecording(AudioRecording& ioRecording) {
+    const bool hasEnded = ioRecording.HasEnded();  // asked first: nothing is written afterwards
+    const std::int64_t written = ioRecording.GetWritten(), told = std::exchange(ioRecording.told, written);
+    if (written > told) OnRecorded(ioRecording.GetStart() + told, written - told);
+    if (!hasEnded || std::exchange(ioRecording.isOver, true)) return hasEnded;
+    AudioInputSource& source = ioRecording.GetSource();
+    source.GetAudioInputSourceReadySignal()(source.GetAudioFileInterface());
     mIsRecording = false;
-    mRecording->finished.Open();
+    return true;
 }
 
-void AudioPlaybackStream::PassThroughRecordingFinishedGate(boost::intrusive_ptr<RealtimeMessageQueue> inQueue) {
-    // Real time, whatever the engine's clock does: this wait is for other threads, not for a moment.
-    constexpr std::chrono::milliseconds kPollInterval{1};
+void AudioPlaybackStream::PassThroughRecordingFinishedGate(boost::intrusive_ptr<RealtimeMessageQueue>) {
     const std::shared_ptr<AudioRecording> recording = mRecording;
-    while (recording && recording->IsEnding() && !recording->finished.PassThrough(0)) {
-        const bool hasRun = lumaudiodevice::RunBetweenCycles([&] { inQueue->PumpFromRealtimeThread(); });
-        inQueue->PumpFromControlThread();
-        if (!hasRun) std::this_thread::sleep_for(kPollInterval);  // the device does it in its next cycle
-    }
+    if (!recording || !recording->IsEnding()) return;
+    recording->WaitForEnd();
+    FollowRecording(*recording);
 }
 
 boost::intrusive_ptr<RealtimeMessage> AudioPlaybackStream::CreateRecordMessage() {
@@ -115,49 +114,12 @@ boost::intrusive_ptr<RealtimeMessage> AudioPlaybackStream::CreatePostMessageOnRe
 // ---- The message
 
 AudioPlaybackStream::RecordMessage::RecordMessage(boost::intrusive_ptr<AudioPlaybackStream> inStream)
-    : mStream(std::move(inStream)), mRecording(mStream->mRecording) {
-    if (mRecording) mRecording->hasMessage = true;
-}
+    : mStream(std::move(inStream)), mRecording(mStream->mRecording) {}
 
-/// Dropped before it came to its end, it still ends the recording: somebody may wait for that.
-AudioPlaybackStream::RecordMessage::~RecordMessage() {
-    if (!mRecording || mRecording->finished.PassThrough(0)) return;
-    mRecording->End();
-    if (mStream->mRecording == mRecording) mStream->FinishRecording();
-}
-
-std::int64_t AudioPlaybackStream::RecordMessage::GetBufferOffset() const {
-    return mBuffer ? mBuffer->position : 0;
-}
-
-std::int64_t AudioPlaybackStream::RecordMessage::GetBufferContentSize() const {
-    return mBuffer ? mBuffer->size : 0;
-}
-
-float* const* AudioPlaybackStream::RecordMessage::GetBuffer() const {
-    return mBuffer ? mBuffer->samples.GetBuffers() : nullptr;
-}
-
-RealtimeMessage::Result AudioPlaybackStream::RecordMessage::ExecuteOnRealtimeThread() {
-    if (!mRecording) return kGoOn;
-    mBuffer = mRecording->Exchange(mBuffer, mRecording->GetSource().mWritesSoon);
-    mIsLast = !mBuffer && mRecording->IsDrained();
-    return kGoOn;
-}
+AudioPlaybackStream::RecordMessage::~RecordMessage() = default;
 
 RealtimeMessage::Result AudioPlaybackStream::RecordMessage::ExecuteOnControlThread() {
-    if (!mRecording) return kFinished;
-    if (mIsLast) {
-        mStream->FinishRecording();
-        return kFinished;
-    }
-    if (mBuffer && mBuffer->size > 0) {
-        float* const* const channels = mBuffer->samples.GetBuffers();
-        AudioInputSource& source = mRecording->GetSource();
-        source.Write(mBuffer->size, {channels, channels + source.GetAudioFormat().GetChannelCount()});
-        mBuffer->size = 0;
-    }
-    return kGoOn;
+    return !mRecording || mStream->FollowRecording(*mRecording) ? kFinished : kGoOn;
 }
 
 }  // namespace zedevirav

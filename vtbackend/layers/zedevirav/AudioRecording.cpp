@@ -7,67 +7,138 @@ namespace zedevirav {
 
 namespace {
 
-constexpr std::size_t kBufferCount = 64;
+constexpr std::int64_t kSeconds = 20, kLeastBuffers = 8;
+constexpr std::chrono::seconds kPauseAfterRefusal{1};
 
 }  // namespace
 
 AudioRecording::AudioRecording(boost::intrusive_ptr<AudioInputSource> inSource)
     : mSource(std::move(inSource)), mChannels(mSource->GetAudioFormat().GetChannelCount()) {
-    for (std::size_t i = 0; i < kBufferCount; ++i) {
+    const std::int64_t samples = kSeconds * mSource->GetAudioFormat().GetSampleRate();
+    for (std::int64_t i = 0; i <= samples / RecordBuffer::kLength + kLeastBuffers; ++i) {
         mBuffers.push_back(std::make_unique<RecordBuffer>(mChannels));
-        mFree.push_back(mBuffers.back().get());
+        if (i > 0) SetFree(*mBuffers.back());
     }
-    mFull.reserve(kBufferCount);
-    UpdateRoom();
+    mFirst = mLast = mBuffers.front().get();
+    ServiceThreads::ForRecording().Add(*this);
 }
 
+AudioRecording::~AudioRecording() {
+    ServiceThreads::ForRecording().Remove(*this);
+}
+
+// ---- The render side
+
 bool AudioRecording::Put(std::int64_t inPosition, std::int64_t inCount, const float* const* inChannels) {
-    if (mIsEnding || inCount <= 0) return true;
-    if (!HasRoom(inCount)) return false;
+    mIsPutting = true;  // first: who ends the recording either sees it, or is seen
+    bool isKept = true;
+    if (!mIsEnding && inCount > 0) {
+        if (mPassed == 0) mStart = inPosition;
+        isKept = GetRoom() >= inCount;
+        if (isKept) Append(inCount, inChannels);
+        mPassed += inCount;
+    }
+    mIsPutting = false;
+    if (mFilled > 0) ServiceThreads::ForRecording().Wake();
+    return isKept;
+}
+
+void AudioRecording::Append(std::int64_t inCount, const float* const* inChannels) {
     for (std::int64_t done = 0; done < inCount;) {
-        const std::int64_t position = inPosition + done;
-        if (!mCurrent || mCurrent->size == RecordBuffer::kLength || mCurrent->position + mCurrent->size != position)
-            TakeNextBuffer(position);
-        const std::int64_t count = std::min(inCount - done, RecordBuffer::kLength - mCurrent->size);
+        const std::int64_t start = mPassed + done;
+        if (mLast->size == RecordBuffer::kLength || mLast->start + mLast->size != start) TakeNextBuffer(start);
+        const std::int64_t size = mLast->size, count = std::min(inCount - done, RecordBuffer::kLength - size);
         for (std::size_t c = 0; c < mChannels; ++c) {
-            float* const target = mCurrent->samples.GetBuffers()[c] + mCurrent->size;
+            float* const target = mLast->samples.GetBuffers()[c] + size;
             if (inChannels[c])
                 std::copy_n(inChannels[c] + done, count, target);
             else
                 std::fill_n(target, count, 0.0f);
         }
-        mCurrent->size += count;
+        mLast->size = size + count;
+        if (size + count == RecordBuffer::kLength) ++mFilled;
         done += count;
     }
-    UpdateRoom();
-    return true;
 }
 
-void AudioRecording::TakeNextBuffer(std::int64_t inPosition) {
-    if (mCurrent) mFull.push_back(mCurrent);
-    mCurrent = mFree.back();
-    mFree.pop_back();
-    mCurrent->position = inPosition;
-    mCurrent->size = 0;
+void AudioRecording::TakeNextBuffer(std::int64_t inStart) {
+    RecordBuffer* buffer = mFree;
+    while (!mFree.compare_exchange_weak(buffer, buffer->next)) {
+    }  // only this side takes any
+    --mFreeCount;
+    buffer->start = inStart;
+    buffer->size = 0;
+    buffer->next = nullptr;
+    const bool isCutShort = mLast->size < RecordBuffer::kLength;
+    std::exchange(mLast, buffer)->next = buffer;
+    if (isCutShort) ++mFilled;
 }
 
-/// A block may begin a new buffer where it does not continue the last one, so the rest of that does not count.
-void AudioRecording::UpdateRoom() {
-    mRoom = static_cast<std::int64_t>(mFree.size()) * RecordBuffer::kLength;
+// ---- Both
+
+/// Nobody knows when a disk that refuses samples takes them again.
+bool AudioRecording::HasRoom(std::int64_t inCount) const {
+    return GetRoom() >= inCount || mIsRefused;
 }
 
-RecordBuffer* AudioRecording::Exchange(RecordBuffer* inEmpty, bool inWritesSoon) {
-    if (inEmpty) mFree.push_back(inEmpty);
-    RecordBuffer* next = nullptr;
-    if (!mFull.empty()) {
-        next = mFull.front();
-        mFull.erase(mFull.begin());
-    } else if (mCurrent && (mIsEnding || inWritesSoon || mCurrent->size == RecordBuffer::kLength)) {
-        next = mCurrent;
-        mCurrent = nullptr;
+void AudioRecording::SetFree(RecordBuffer& ioBuffer) {
+    RecordBuffer* top = mFree;
+    do ioBuffer.next = top;
+    while (!mFree.compare_exchange_weak(top, &ioBuffer));
+    ++mFreeCount;
+}
+
+void AudioRecording::End() {
+    mIsEnding = true;
+    ServiceThreads::ForRecording().Wake();
+}
+
+void AudioRecording::WaitForEnd() {
+    ServiceThreads::ForRecording().WaitUntil([this] { return HasEnded(); });
+}
+
+// ---- The thread for recording
+
+bool AudioRecording::HasWork() const {
+    return mFilled > 0 || ((mIsEnding || mSource->mWritesSoon) && !mHasEnded);
+}
+
+/// One buffer at a time, so that all recordings have their turn.
+auto AudioRecording::Serve() -> Result {
+    const bool isLastRound = mIsEnding && !mIsPutting;  // asked first: nothing comes in afterwards
+    if (!isLastRound && Clock::now() < mNextTry) return kLater;
+    RecordBuffer& buffer = *mFirst;
+    RecordBuffer* const next = buffer.next;  // once there is one, the buffer does not grow
+    const std::int64_t size = buffer.size;
+    const bool isFilled = next || size == RecordBuffer::kLength, isWanted = isLastRound || mSource->mWritesSoon;
+    if (size > mDone && (isFilled || isWanted) && !WriteUpTo(size, !isLastRound)) return kLater;
+    if (isFilled && !std::exchange(mIsSettled, true)) --mFilled;
+    if (next) {
+        mFirst = next;
+        mDone = 0;
+        mIsSettled = false;
+        SetFree(buffer);
+        return kMore;
     }
-    UpdateRoom();
-    return next;
+    if (!isLastRound) return mIsEnding || isWanted ? kLater : kDone;
+    if (!std::exchange(mIsFileEnded, true)) mSource->EndFile();
+    mHasEnded = true;
+    return kDone;
+}
+
+/// False: the disk has refused them, and there will be another try.
+bool AudioRecording::WriteUpTo(std::int64_t inEnd, bool inHasMoreTries) {
+    const std::int64_t done = inHasMoreTries ? mDone : std::exchange(mDone, inEnd);
+    std::vector<float*> channels(mFirst->samples.GetBuffers(), mFirst->samples.GetBuffers() + mChannels);
+    for (float*& channel : channels) channel += done;
+    mIsRefused = true;
+    mNextTry = Clock::now() + kPauseAfterRefusal;
+    if (!mSource->Write(mFirst->start + done, inEnd - done, channels)) return !inHasMoreTries;
+    mIsRefused = false;
+    mNextTry = {};
+    mDone = inEnd;
+    mWritten = mFirst->start + inEnd;
+    return true;
 }
 
 }  // namespace zedevirav

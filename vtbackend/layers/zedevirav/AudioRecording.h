@@ -1,9 +1,10 @@
 #pragma once
 
-#include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/layers/zedevirav/ServiceThreads.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -16,50 +17,88 @@ struct RecordBuffer {
 
     explicit RecordBuffer(std::size_t inChannels) : samples(inChannels, kLength) {}
 
-    std::int64_t position = 0, size = 0;
+    std::int64_t start = 0;             ///< in the recording
+    std::atomic<std::int64_t> size{0};  ///< grows while the device fills it
+    std::atomic<RecordBuffer*> next{nullptr};
     const ScopedAudioBuffer samples;
 };
 
-/// The buffers of one recording. The render side fills them and hands them to the record message, which brings them to
-/// the control side and comes back with them empty.
+/// The samples of one recording on their way from the device to its file.
 ///
-/// They hold twenty seconds, for a main thread that is busy. As the one that was emptied last is filled first, the
-/// others take no memory until they are needed.
-class AudioRecording {
+///     device's thread ── Put ──► buffers ── Serve ──► file
+///
+/// The thread for recording brings them there, however busy all others are. The buffers hold twenty seconds, for a disk
+/// that does not answer. When they are full, or the disk refuses them for longer, silence stands for what is lost, and
+/// the rest keeps its time. As the buffer that was emptied last is filled first, the others take no memory until they
+/// are needed.
+class AudioRecording final : public ServiceThreads::Client {
 public:
     explicit AudioRecording(boost::intrusive_ptr<AudioInputSource> inSource);
+    ~AudioRecording();
+    AudioRecording(const AudioRecording&) = delete;
+    AudioRecording& operator=(const AudioRecording&) = delete;
 
     // ---- The render side, one thread at a time
-    /// False: there is no room, and nothing of the block is kept.
+    /// Only the position of the first sample counts: what follows is joined to it. False: there is no room.
     bool Put(std::int64_t inPosition, std::int64_t inCount, const float* const* inChannels);
-    /// Takes an empty buffer back, and hands out the next full one; when the recording ends or somebody asks for it,
-    /// also one that is not full. Null: nothing is ready.
-    RecordBuffer* Exchange(RecordBuffer* inEmpty, bool inWritesSoon);
-    bool IsDrained() const { return mIsEnding && mFull.empty() && !mCurrent; }
 
     // ---- The control side
     /// What is put in from now on does not belong to the recording.
-    void End() { mIsEnding = true; }
-    bool IsEnding() const { return mIsEnding; }
+    void End();
+    /// Returns when the last sample has been written and the file has ended. That needs neither the device nor the
+    /// calling thread.
+    void WaitForEnd();
+    AudioInputSource& GetSource() const { return *mSource; }
+
+    std::int64_t told = 0;  ///< samples that the stream has heard of
+    bool isOver = false;    ///< it has also heard of the end
 
     // ---- Any thread
-    AudioInputSource& GetSource() const { return *mSource; }
-    bool HasRoom(std::int64_t inCount) const { return mRoom >= inCount; }
+    std::int64_t GetStart() const { return mStart; }      ///< position of the first sample, once there is one
+    std::int64_t GetWritten() const { return mWritten; }  ///< samples in the file, with the silence between them
+    bool IsEnding() const { return mIsEnding; }
+    bool HasEnded() const { return mHasEnded; }  ///< nothing more is written
+    /// False as long as it is worth waiting for.
+    bool HasRoom(std::int64_t inCount) const;
 
-    std::atomic<bool> hasMessage{false};     ///< somebody brings the buffers to the control side
-    vidavad::threads::Gate finished{false};  ///< everything is written
+    // ---- The thread for recording
+    bool HasWork() const override;
+    Result Serve() override;
 
 private:
-    void TakeNextBuffer(std::int64_t inPosition);
-    void UpdateRoom();
+    using Clock = std::chrono::steady_clock;  // the disk's time, whatever the engine's clock does
+
+    void Append(std::int64_t inCount, const float* const* inChannels);
+    void TakeNextBuffer(std::int64_t inStart);
+    std::int64_t GetRoom() const { return mFreeCount * RecordBuffer::kLength; }
+    bool WriteUpTo(std::int64_t inEnd, bool inHasMoreTries);
+    void SetFree(RecordBuffer& ioBuffer);
 
     const boost::intrusive_ptr<AudioInputSource> mSource;
     const std::size_t mChannels;
     std::vector<std::unique_ptr<RecordBuffer>> mBuffers;
-    std::vector<RecordBuffer*> mFree, mFull;  ///< with room for all
-    RecordBuffer* mCurrent = nullptr;
-    std::atomic<std::int64_t> mRoom{0};
-    std::atomic<bool> mIsEnding{false};
+
+    /// Those that the device takes from the top, and the other thread lays back.
+    std::atomic<RecordBuffer*> mFree{nullptr};
+    std::atomic<std::int64_t> mFreeCount{0};
+    std::atomic<std::int64_t> mFilled{0};  ///< buffers that get no more samples, and are not written yet
+
+    // The device's
+    RecordBuffer* mLast = nullptr;
+    std::int64_t mPassed = 0;  ///< samples, also lost ones
+    std::atomic<bool> mIsPutting{false};
+    std::atomic<std::int64_t> mStart{0};
+
+    // The thread's for recording
+    RecordBuffer* mFirst = nullptr;
+    std::int64_t mDone = 0;   ///< samples of the first buffer
+    bool mIsSettled = false;  ///< the first buffer no longer counts as filled
+    bool mIsFileEnded = false;
+    Clock::time_point mNextTry{};
+    std::atomic<bool> mIsRefused{false};
+    std::atomic<std::int64_t> mWritten{0};
+
+    std::atomic<bool> mIsEnding{false}, mHasEnded{false};
 };
 
 }  // namespace zedevirav

@@ -18,6 +18,7 @@ void Player::Initialize(int) {}
 void Player::Terminate() {
     ServiceThreads::ForPlayback().EndIfUnused();
     ServiceThreads::ForReading().EndIfUnused();
+    ServiceThreads::ForRecording().EndIfUnused();
 }
 
 std::shared_ptr<Player> Player::Create() {

@@ -13,7 +13,7 @@ namespace zedevirav {
 
 namespace {
 
-constexpr unsigned kReadingThreads = 2, kPlaybackThreads = 1;
+constexpr unsigned kReadingThreads = 2, kPlaybackThreads = 1, kRecordingThreads = 1;
 // Real time, whatever the engine's clock does: this wait is for other threads, not for a moment.
 constexpr long kLaterInNanoseconds = 2'000'000;
 
@@ -35,6 +35,11 @@ ServiceThreads& ServiceThreads::ForReading() {
 
 ServiceThreads& ServiceThreads::ForPlayback() {
     static auto* const threads = new ServiceThreads(kPlaybackThreads);
+    return *threads;
+}
+
+ServiceThreads& ServiceThreads::ForRecording() {
+    static auto* const threads = new ServiceThreads(kRecordingThreads);
     return *threads;
 }
 

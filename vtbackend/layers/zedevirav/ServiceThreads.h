@@ -44,9 +44,10 @@ public:
         Place mPlace;  ///< among those that are due
     };
 
-    /// The threads that read ahead, and the one that starts and stops playback.
+    /// The threads that read ahead, the one that starts and stops playback, and the one that writes what is recorded.
     static ServiceThreads& ForReading();
     static ServiceThreads& ForPlayback();
+    static ServiceThreads& ForRecording();
 
     explicit ServiceThreads(unsigned inThreadCount);
     ~ServiceThreads();

@@ -208,7 +208,7 @@ public:
     virtual void EndWrite() = 0;
 };
 
-/// Where a stream's recordings go. Control thread.
+/// Where a stream's recordings go. The control thread's, but for what the thread for recording writes.
 class AudioInputSource : public vidavad::utility::RefCountedObject {
 public:
     using ReadySignal = boost::signals2::signal<void(const boost::intrusive_ptr<AudioFileInterface>&)>;
@@ -225,20 +225,18 @@ public:
     ReadySignal& GetAudioInputSourceReadySignal() { return mReadySignal; }
 
 private:
-    friend class AudioPlaybackStream;
-    /// Behind what is there. False: not accepted; the place stays empty when more follows.
-    bool Write(std::int64_t inCount, const std::vector<float*>& inChannels);
-    void End();
+    friend class AudioRecording;
+    /// The thread for recording. False: not accepted, or not all of it.
+    bool Write(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels);
+    void EndFile();
 
     const zodedezezuriz::AudioFormat mFormat;
     const boost::intrusive_ptr<AudioFileInterface> mFile;
     ReadySignal mReadySignal;
-    std::int64_t mWritten = 0;
     std::atomic<bool> mWritesSoon{false};
 };
 
 class AudioRecording;
-struct RecordBuffer;
 
 /// Plays what its sources give, or what a subclass renders, and records.
 ///
@@ -247,23 +245,17 @@ class AudioPlaybackStream : public PlaybackStreamTemplate<AudioFrame*> {
 public:
     using QueueEntry = PrefetchQueue<AudioFrame*, AudioStreamPrefetchQueue>;
 
-    /// Carries recorded samples from the render side to the control side, which writes them, and goes back for more
-    /// until the recording has ended.
+    /// Comes to the control side again and again until the recording is over, and tells the stream there how far it has
+    /// come: once for all that has been written since the last time.
     class RecordMessage : public RealtimeMessage {
     public:
         explicit RecordMessage(boost::intrusive_ptr<AudioPlaybackStream> inStream);
         ~RecordMessage() override;
-        std::int64_t GetBufferOffset() const;  // position of the first sample
-        std::int64_t GetBufferContentSize() const;
-        float* const* GetBuffer() const;
-        Result ExecuteOnRealtimeThread() override;
-        Result ExecuteOnControlThread() override;  // writes the buffer out; then its size is 0, but the samples stay
+        Result ExecuteOnControlThread() override;
 
     private:
         const boost::intrusive_ptr<AudioPlaybackStream> mStream;
         const std::shared_ptr<AudioRecording> mRecording;
-        RecordBuffer* mBuffer = nullptr;
-        bool mIsLast = false;
     };
 
     AudioPlaybackStream(std::int64_t inSampleRate, std::int64_t inBlockSize, const PrefetchSourceVector<AudioFrame*>&,
@@ -293,8 +285,11 @@ public:
     bool TakesRecordingInput() const { return true; }
     void SetInputSource(boost::intrusive_ptr<AudioInputSource>);
     boost::intrusive_ptr<AudioInputSource> GetAudioInputSource() const { return mInputSource; }
-    /// False: nobody has written the earlier samples yet, so these are lost. A new position need not continue the last.
+    /// The position of a recording is that of its first sample; the others follow without gaps. False: the disk has not
+    /// taken the earlier ones yet, so these are lost, and silence takes their place.
     bool PutAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);
+    /// False as long as it is worth waiting before so much more is put in.
+    virtual bool HasRoomForRecording(std::int64_t inCount) const;
     void SetCanPunchIn(bool inCan) { mCanPunchIn = inCan; }
     void SetCanPunchOut(bool inCan) { mCanPunchOut = inCan; }
     bool CanPunchIn() const { return mCanPunchIn; }
@@ -306,7 +301,7 @@ public:
     /// Brings a record message to the queue where those of this recording run.
     boost::intrusive_ptr<RealtimeMessage> CreatePostMessageOnRecordingQueueMessage(
         boost::intrusive_ptr<RealtimeMessage>);
-    /// Returns when all that was recorded has been written. It runs the messages of the queue meanwhile.
+    /// Returns when a recording that was stopped is over: written, and told to the stream. The queue is not needed.
     virtual void PassThroughRecordingFinishedGate(boost::intrusive_ptr<RealtimeMessageQueue> inQueue);
     boost::intrusive_ptr<AudioPlaybackStream> GetRecordingMessageQueueControlStream() { return this; }
     std::int64_t GetCurrentRenderPosition() const { return mRenderPosition; }
@@ -343,9 +338,11 @@ protected:
     bool AreSourcesReady() const override;
     bool HasMedia(std::int64_t inPosition, std::int64_t inCount) override;
 
+    /// So many samples more have been written; the first one was put in for the position. Control thread.
+    virtual void OnRecorded(std::int64_t inPosition, std::int64_t inCount);
+
 private:
-    bool HasRoomForRecording(std::int64_t inCount) const;
-    void FinishRecording();
+    bool FollowRecording(AudioRecording& ioRecording);
 
     zodedezezuriz::AudioFormat mFormat;
     std::shared_ptr<QueueSet> mQueues;  // the render side's while it plays

@@ -1,0 +1,49 @@
+#include "vtbackend/PlayerSupport/Take.h"
+
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
+
+#include <utility>
+
+namespace vtb {
+
+Take::Take(DocumentPtr inDocument, FilePtr inFile)
+    : mDocument(std::move(inDocument)),
+      mFile(std::move(inFile)),
+      mRoom(CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0)) {
+    mDocument->CopyAllBlocksInTimeRange(mDocumentBefore, 0, mDocument->GetDuration());
+}
+
+Take::~Take() = default;
+
+void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels) {
+    mStart = mEnd = inPosition;
+    for (std::uint64_t c = 0; c < inChannels.size(); ++c)
+        if (inChannels[c]) mSources[c] = AudioSource::Create(mFile->GetVirtualAudioFile(), c);
+}
+
+void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels) {
+    if (!mFile) return;
+    const PlayerAudioFileInterface::WrittenAudio written = mFile->TakeWrittenAudio();
+    if (written.count == 0) return;
+    if (IsEmpty()) Begin(inPosition, inChannels);
+    AudioSourceSequence::RecordedChannels channels;
+    for (const auto& [index, source] : mSources) channels[index] = {source, written.peaks[index]};
+    mDocument->ExtendRecording(channels, written.start, mEnd);
+}
+
+void Take::ReserveRoom(std::int64_t inEnd) {
+    if (!IsEmpty()) mDocument->ReserveRoom(inEnd, mRoom);
+}
+
+void Take::End() {
+    mDocument->RemoveRoom(mRoom);
+    for (const auto& [index, source] : mSources) {
+        const AudioSourceChannel::Ptr channel = mDocument->GetAudioSourceChannel(index);
+        const std::int64_t start = channel ? channel->FindSample(source, 0, mStart) : -1;
+        if (start >= 0) mStart = start;
+    }
+}
+
+}  // namespace vtb
