@@ -5,6 +5,8 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/core/InputMonitoringMode.h"
 #include "vtbackend/core/PreRenderState.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
@@ -173,6 +175,24 @@ TEST_F(SessionPlayerThreads, AFrozenTrackPlaysItsFileAndNobodyElses) {
     session->InsertAudioClipTrack(inserted, 0, true);
     player->SetPosition(quiet);
     test::ExpectSame(Run(10000), Negate(GetMix(quiet, 10000)), 1e-5f);
+}
+
+TEST_F(SessionPlayerThreads, FadersFollowThePlayheadWheneverNothingPlays) {
+    const TrackPtr track = AddTrack();
+    AddClip(track, 0, 2 * kFrame);
+    track->SetAutomationMode(kAutomationMode_Read);
+    AudioParameter& volume = *track->GetFaderComp()->GetAudioParameterList()->GetAudioParameter(0);
+    volume.GetKeyframeContainer()->InsertKeyframe(0, 0.25f, false, true);
+    volume.GetKeyframeContainer()->InsertKeyframe(40000, 0.75f, false, true);
+    UseSession();
+    for (int playbacks = 0; playbacks < 2; ++playbacks) {
+        player->SetPosition(20000);
+        store.PumpUntil([&] { return std::fabs(volume.Render_GetParameterValue() - 0.5f) < 1e-4f; });
+        player->SetPosition(0);
+        player->Play();
+        Run(10000);
+        player->StopSynchronous(true, true);
+    }
 }
 
 TEST_F(SessionPlayerThreads, AClipSoundsAsItsDocumentDoesNow) {
