@@ -173,7 +173,9 @@ void AudioClip::UpdateLinkTo(const Ptr& inClip) {
         inClip->mReferrers.erase(mLink);
 }
 
-/// For a clip that ends, on whatever thread lets go of it last. The others belong to the main thread.
+/// For a clip that ends, on whatever thread lets go of it last. The others belong to the main thread, and one of them
+/// may be going through its neighbours just now. So they hear of it in the next turn of the main loop, where there is
+/// one.
 void AudioClip::LeaveLinkedClips() {
     std::set<Link> others{mHeadCrossfade.other, mTailCrossfade.other};
     for (const StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
@@ -181,10 +183,11 @@ void AudioClip::LeaveLinkedClips() {
     others.merge(mReferrers);
     others.erase(nullptr);
     if (others.empty()) return;
-    ThreadUtils::CallFunctionOnUIThread([others, ended = mLink] {
+    const auto leave = [others, ended = mLink] {
         for (const Link& other : others)
             if (const Ptr clip = other->Get()) clip->ForgetClip(ended);
-    });
+    };
+    ThreadUtils::CallFunctionOnUIThread(leave, ThreadUtils::GetUIThreadExecutor() != nullptr);
 }
 
 /// It may end with any locks held, so who hears the fades is told later.
