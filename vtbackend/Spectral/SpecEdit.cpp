@@ -1,6 +1,7 @@
 #include "vtbackend/Spectral/SpecEdit.h"
 
 #include "vtbackend/layers/dsp/Filtering.h"
+#include "vtbackend/layers/dsp/Windowing.h"
 #include "vtbackend/layers/vuridevideraz/Transform.h"
 #include "vtbackend/Spectral/BitMask.h"
 
@@ -197,7 +198,8 @@ std::int32_t SpecEdit::MaskWork::Process(const float* inSamples, float* outSampl
 
 std::int32_t SpecEdit::MaskWork::AppendInput(const float* inSamples, std::int32_t inCount) {
     const std::size_t count = std::min<std::size_t>(static_cast<std::size_t>(inCount), 3 * mSize - mInput.size());
-    mInput.insert(mInput.end(), inSamples, inSamples + count);
+    mInput.resize(mInput.size() + count);
+    dsp::CopyFinite(count, inSamples, mInput.data() + mInput.size() - count);
     return static_cast<std::int32_t>(count);
 }
 

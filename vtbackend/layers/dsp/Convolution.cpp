@@ -1,5 +1,6 @@
 #include "vtbackend/layers/dsp/Convolution.h"
 
+#include "vtbackend/layers/dsp/Windowing.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
@@ -31,7 +32,7 @@ void Convolution::Process(const float* inSamples, float* outSamples, std::size_t
         const std::size_t count = std::min(inCount - done, kStep - mFilled);
         float* const recent = &mRecent[kStep + mFilled];
         float* const output = outSamples + done;
-        std::copy_n(inSamples + done, count, recent);
+        CopyFinite(count, inSamples + done, recent);
         std::fill_n(output, count, 0.0f);
         for (std::size_t tap = 0; tap < mFirstTaps.size(); ++tap)
             AddConstantProduct(count, recent - tap, mFirstTaps[tap], output);

@@ -63,6 +63,15 @@ TEST(FFTFilt, GivesTheSameWhateverTheSizeOfTheBlocks) {
     for (std::size_t i = 0; i < tone.size(); ++i) ASSERT_NEAR(whole[i], pieces[i], 1e-6);
 }
 
+TEST(FFTFilt, ASampleThatIsNoNumberIsSilentAndNothingElse) {
+    std::vector<float> odd = Tone(0.1, 20000), silent = odd;
+    odd[9000] = std::nanf("");
+    silent[9000] = 0.0f;
+    for (std::vector<float>* samples : {&odd, &silent})
+        BandPass(0.05, 0.2, 512).Process(samples->data(), samples->data(), 20000);
+    EXPECT_EQ(odd, silent);
+}
+
 TEST(FFTFilt, TheEditorsWindowIsSymmetricAndCanBeDividedOutAgain) {
     for (const std::uint32_t length : {1u, 2u, 63u, 8192u}) {
         std::vector<double> window(length);

@@ -1,5 +1,7 @@
 #include "vtbackend/layers/dsp/Filtering.h"
 
+#include "vtbackend/layers/dsp/Windowing.h"
+
 #include <soxr.h>
 
 #include <algorithm>
@@ -26,7 +28,7 @@ struct Resample::Impl {
     std::unique_ptr<soxr, Deleter> resampler;
     std::int64_t fed = 0, delivered = 0;
     std::int32_t latency = 0;
-    std::vector<float> ready;
+    std::vector<float> input, ready;
 
     /// Output frames due after so many input frames, to the nearest, in whole numbers: no drift, whatever the length.
     std::int64_t CountOutput(std::int64_t inInput) const {
@@ -112,7 +114,9 @@ std::int32_t Resample::GetLatency() const {
 std::int32_t Resample::Process(const float* inSamples, float* outSamples, std::int32_t inFrames) {
     Impl& impl = *mImpl;
     if (inFrames < 1 || !impl.resampler) return 0;
-    impl.Feed(inSamples, static_cast<std::size_t>(inFrames));
+    impl.input.resize(static_cast<std::size_t>(inFrames));
+    CopyFinite(impl.input.size(), inSamples, impl.input.data());
+    impl.Feed(impl.input.data(), impl.input.size());
     impl.fed += inFrames;
     const auto due = static_cast<std::int32_t>(impl.CountOutput(impl.fed) - impl.delivered);
     impl.ready.resize(std::max(impl.ready.size(), static_cast<std::size_t>(due)));  // never hands out what is not there

@@ -48,6 +48,23 @@ TEST(Resample, KeepsPitchLevelAndPositionAtEveryRatio) {
     }
 }
 
+TEST(Resample, ASampleThatIsNoNumberIsSilentAndNothingElse) {
+    for (const float odd : {std::nanf(""), HUGE_VALF}) {
+        std::vector<float> results[2];
+        for (const float sample : {odd, 0.0f}) {
+            std::vector<float> input(20000, 0.5f);
+            input[10000] = sample;
+            dsp::Resample resample;
+            resample.SetSampleRates(48000, 44100);
+            ASSERT_TRUE(resample.Initialize());
+            std::vector<float>& result = results[sample == 0.0f];
+            result.resize(resample.GetOutputBufferSize(20000));
+            resample.Process(input.data(), result.data(), 20000);
+        }
+        EXPECT_EQ(results[0], results[1]);
+    }
+}
+
 TEST(Resample, RefusesRatesThatAreNone) {
     dsp::Resample resample;
     resample.SetSampleRates(0, 48000);
