@@ -13,30 +13,6 @@ constexpr std::int64_t kHistoryLength = 1 << 17;  // frames; effects rarely lag 
 
 }  // namespace
 
-void ReadHistory::Append(const float* const* inChannels, std::int64_t inPosition, std::int64_t inCount) {
-    const std::lock_guard lock(mMutex);
-    if (inPosition != mEnd) mStart = mEnd = inPosition;
-    for (std::vector<float>& ring : mRings) {
-        ring.resize(kHistoryLength);
-        const float* const samples = *inChannels++;
-        for (std::int64_t i = std::max<std::int64_t>(inCount - kHistoryLength, 0); i < inCount; ++i)
-            ring[static_cast<std::size_t>((inPosition + i) & (kHistoryLength - 1))] = samples[i];
-    }
-    mEnd += inCount;
-    mStart = std::max(mStart, mEnd - kHistoryLength);
-}
-
-bool ReadHistory::Read(float* const* outChannels, std::int64_t inPosition, std::int64_t inCount) const {
-    const std::lock_guard lock(mMutex);
-    if (inPosition < mStart || inPosition + inCount > mEnd) return false;
-    for (const std::vector<float>& ring : mRings) {
-        float* const samples = *outChannels++;
-        for (std::int64_t i = 0; i < inCount; ++i)
-            samples[i] = ring[static_cast<std::size_t>((inPosition + i) & (kHistoryLength - 1))];
-    }
-    return true;
-}
-
 OfflineReader::OfflineReader(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inLength,
                              bool inIsSpectral, std::function<void(float)> inReportProgress)
     : mChannels(inChannels),
@@ -44,7 +20,7 @@ OfflineReader::OfflineReader(const AudioSourceChannelGroup& inChannels, std::int
       mLength(inLength),
       mIsSpectral(inIsSpectral),
       mReportProgress(std::move(inReportProgress)),
-      mRest(inChannels.size()) {}
+      mRest(inChannels.size(), kHistoryLength) {}
 
 OfflineReader::~OfflineReader() = default;
 
@@ -62,7 +38,10 @@ bool OfflineReader::GetAudio(float* const* outChannels, std::uint64_t inChannels
         if (!isRead) mHasFailed = true;
         ++i;
     }
-    if (mIsSpectral && i == mChannels.size()) mRest.Append(rest, inPosition, inCount);
+    if (mIsSpectral && i == mChannels.size()) {
+        const std::lock_guard lock(mRestMutex);
+        mRest.Append(rest, inPosition, inCount);
+    }
     for (; i < inChannels; ++i) std::fill_n(outChannels[i], inCount, 0.0f);
     if (mReportProgress) {
         const float done = static_cast<float>(inPosition - mStart) * 100.0f;
@@ -72,7 +51,10 @@ bool OfflineReader::GetAudio(float* const* outChannels, std::uint64_t inChannels
 }
 
 bool OfflineReader::GetRest(float* const* outChannels, std::int64_t inPosition, std::int64_t inCount) const {
-    if (mRest.Read(outChannels, inPosition, inCount)) return true;
+    {
+        const std::lock_guard lock(mRestMutex);
+        if (mRest.Read(outChannels, inPosition, inCount)) return true;
+    }
     bool isRead = true;
     for (const auto& [index, channel] : mChannels)
         isRead = channel->GetSpectralAudioData(inPosition, inCount, nullptr, *outChannels++) && isRead;

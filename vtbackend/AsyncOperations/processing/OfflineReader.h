@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/layers/dsp/History.h"
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vtc/Offline.h"
 
@@ -8,24 +9,8 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
-#include <vector>
 
 namespace vtb {
-
-/// The last frames that were read of some channels, for another thread that needs them a little later.
-class ReadHistory {
-public:
-    explicit ReadHistory(std::size_t inChannelCount) : mRings(inChannelCount) {}
-
-    void Append(const float* const* inChannels, std::int64_t inPosition, std::int64_t inCount);
-    /// False when not all of them are there.
-    bool Read(float* const* outChannels, std::int64_t inPosition, std::int64_t inCount) const;
-
-private:
-    mutable std::mutex mMutex;
-    std::vector<std::vector<float>> mRings;  // a frame lies at its position, modulo their length
-    std::int64_t mStart = 0, mEnd = 0;       // of the unbroken run that they hold
-};
 
 /// What an offline effect reads of a document: some of its channels, or what their spectral selections hold. Called by
 /// the effect, on whatever thread it likes.
@@ -50,7 +35,8 @@ private:
     const bool mIsSpectral;
     const std::function<void(float)> mReportProgress;
     std::atomic<bool> mHasFailed{false};
-    ReadHistory mRest;
+    mutable std::mutex mRestMutex;
+    dsp::History mRest;            // guarded by it: written by the effect's thread, read by the operation's
     dsp::AudioBuffer mRestBuffer;  // of the effect's thread
 };
 

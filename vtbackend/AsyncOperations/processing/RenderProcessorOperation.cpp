@@ -3,6 +3,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/dsp/Analysis.h"
+#include "vtbackend/layers/dsp/History.h"
 #include "vtbackend/layers/vtc/Offline.h"
 
 #include <algorithm>
@@ -11,29 +12,6 @@
 namespace vtb {
 
 namespace {
-
-/// Audio that waits, in one run for each channel, until the processor has come as far.
-class DelayedAudio {
-public:
-    explicit DelayedAudio(std::size_t inChannelCount) : mChannels(inChannelCount) {}
-
-    void Append(const float* const* inChannels, std::int64_t inCount) {
-        for (std::vector<float>& channel : mChannels) {
-            channel.insert(channel.end(), *inChannels, *inChannels + inCount);
-            ++inChannels;
-        }
-    }
-    void AddTo(float* const* ioChannels, std::int64_t inCount) {
-        for (std::vector<float>& channel : mChannels) {
-            float* const samples = *ioChannels++;
-            for (std::size_t i = 0; i < static_cast<std::size_t>(inCount); ++i) samples[i] += channel[i];
-            channel.erase(channel.begin(), channel.begin() + inCount);
-        }
-    }
-
-private:
-    std::vector<std::vector<float>> mChannels;
-};
 
 std::int64_t GetRenderEnd(const AudioSourceSequence::Ptr& inDocument, std::int64_t inEnd) {
     return inDocument ? std::min(inEnd, inDocument->GetDuration()) : inEnd;
@@ -94,18 +72,21 @@ void RenderProcessorOperation::DoProcess() {
     // What comes out first is not signal yet; at the end the processor gets as much more to read.
     const std::int64_t latency = std::max(mProcessor->GetLatency(), 0);
     std::int64_t toSkip = latency, written = 0;
-    DelayedAudio rest(channelCount);
+    dsp::History rest(channelCount, latency + block);
     const bool isWhole = ForEachBlock(latency + mRenderLength, block, [&](std::int64_t inDone, std::int64_t inCount) {
         float* const* const input = inputBuffer.GetBuffersAsFloats();
         ReadChannels(mRenderStart + inDone, inCount, mIsSpectral, input, restBuffer.GetBuffersAsFloats());
-        if (mIsSpectral) rest.Append(restBuffer.GetBuffersAsFloats(), inCount);
+        if (mIsSpectral) rest.Append(restBuffer.GetBuffersAsFloats(), inDone, inCount);
         mProcessor->Process(input, outputBuffer.GetBuffersAsFloats(), static_cast<std::uint32_t>(channelCount),
                             static_cast<int>(inCount));
         const std::int64_t skipped = std::min(toSkip, inCount), count = inCount - skipped;
         toSkip -= skipped;
         if (count < 1) return;
         float* const* const output = outputBuffer.GetBuffersAsFloats(skipped);
-        if (mIsSpectral) rest.AddTo(output, count);
+        if (mIsSpectral) {
+            rest.Read(restBuffer.GetBuffersAsFloats(), written, count);
+            AddChannels(restBuffer.GetBuffersAsFloats(), output, channelCount, count);
+        }
         GetResult().Write(written, count, output);
         written += count;
     });

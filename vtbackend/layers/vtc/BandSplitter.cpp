@@ -1,4 +1,5 @@
 #include "vtbackend/layers/dsp/Filtering.h"
+#include "vtbackend/layers/dsp/History.h"
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Text.h"
@@ -22,29 +23,38 @@ vidavad::UTF16String ToText(double inFrequency) {
     return vidavad::utility::AsciiToUTF16(std::to_string(std::lround(inFrequency)));
 }
 
+dsp::FFTFilt MakeLowPassFilter(double inCutoff) {
+    dsp::FFTFilt filter;
+    filter.SetFilterOrder(kFilterOrder);
+    filter.SetLowPassCutoff(inCutoff);
+    filter.Initialize();
+    return filter;
+}
+
 /// What lies below an edge, of one channel, beside the same samples unfiltered.
 class LowPass {
 public:
-    LowPass(double inCutoff, std::uint32_t inFrames) : mOriginal(inFrames) {
-        mFilter.SetFilterOrder(kFilterOrder);
-        mFilter.SetLowPassCutoff(inCutoff);
-        mFilter.Initialize();
-        mWaiting.assign(static_cast<std::size_t>(mFilter.GetLatency()), 0.0f);
+    LowPass(double inCutoff, std::uint32_t inFrames)
+        : mFilter(MakeLowPassFilter(inCutoff)), mInput(1, GetLatency() + inFrames), mOriginal(inFrames) {
+        const std::vector<float> silence(static_cast<std::size_t>(GetLatency()));
+        const float* const samples = silence.data();
+        mInput.Append(&samples, -GetLatency(), GetLatency());
     }
-    LowPass(LowPass&&) noexcept = default;
     std::int32_t GetLatency() const { return mFilter.GetLatency(); }
     const std::vector<float>& GetOriginal() const { return mOriginal; }
 
     void Process(const float* inSamples, float* outLow, int inCount) {
-        mWaiting.insert(mWaiting.end(), inSamples, inSamples + inCount);
-        std::copy_n(mWaiting.begin(), inCount, mOriginal.begin());
-        mWaiting.erase(mWaiting.begin(), mWaiting.begin() + inCount);
+        float* const original = mOriginal.data();
+        mInput.Append(&inSamples, mPosition, inCount);
+        mInput.Read(&original, mPosition - GetLatency(), inCount);
+        mPosition += inCount;
         mFilter.Process(inSamples, outLow, inCount);
     }
 
 private:
     dsp::FFTFilt mFilter;
-    std::vector<float> mWaiting;  // as many samples as the filter lags behind
+    dsp::History mInput;  // the filter lags behind it
+    std::int64_t mPosition = 0;
     std::vector<float> mOriginal;
 };
 
