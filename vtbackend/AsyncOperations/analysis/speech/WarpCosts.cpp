@@ -30,6 +30,9 @@ struct Constants {
     float studioFeatures[kMostFeatures], weights[kMostSteps];
 };
 
+/// Of unit vectors that were computed from the same sound. Different sounds are thousands of times as far apart.
+constexpr float kRounding = 1e-5f;
+
 /// For two vectors of frames at once, which share what is loaded for both.
 template <class Floats>
 HWY_INLINE void FindSteps(Floats inTag, const Constants& inColumn, const float* inOnes, std::size_t inFirst,
@@ -41,8 +44,10 @@ HWY_INLINE void FindSteps(Floats inTag, const Constants& inColumn, const float* 
         difference = hn::Sub(difference, hn::Mul(hn::LoadU(inTag, reference + inFirst), studio));
         otherDifference = hn::Sub(otherDifference, hn::Mul(hn::LoadU(inTag, reference + inSecond), studio));
     }
-    difference = hn::Max(difference, hn::Zero(inTag));  // rounding would else make long steps cheap
-    otherDifference = hn::Max(otherDifference, hn::Zero(inTag));
+    // The frames of a steady tone differ by rounding only, and the search would follow that.
+    const auto rounding = hn::Set(inTag, kRounding);
+    difference = hn::IfThenElseZero(hn::Gt(difference, rounding), difference);
+    otherDifference = hn::IfThenElseZero(hn::Gt(otherDifference, rounding), otherDifference);
 
     const auto getCost = [&](std::size_t inStep, std::size_t inIndex, auto inDifference) HWY_ATTR {
         return hn::Add(hn::LoadU(inTag, inColumn.costs[inStep] + inIndex),

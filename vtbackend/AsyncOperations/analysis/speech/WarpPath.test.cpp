@@ -54,11 +54,15 @@ Warp Find(const Sounds& inReference, const Sounds& inStudio, bool inLongStretche
 
 TEST(WarpPath, LeavesEqualRecordingsAlone) {
     // A steady sound is where rounding could make a detour look cheap.
-    const Sounds sounds({{0, 10}, {1, 30}, {2, 1000}, {3, 20}, {0, 15}, {4, 25}});
-    const Warp warp = Find(sounds, sounds, true, 5);
-    ASSERT_TRUE(warp.isFinished);
-    EXPECT_EQ(warp.offset, 0);
-    EXPECT_EQ(warp.ratios, std::vector<float>(1100, 1.0f));
+    for (const float rounding : {0.0f, 1e-6f}) {
+        Sounds sounds({{0, 10}, {1, 30}, {2, 1000}, {3, 20}, {0, 15}, {4, 25}});
+        for (std::size_t i = 0; i < sounds.features.size(); ++i)
+            sounds.features.data()[i] *= 1.0f + rounding * static_cast<float>(i * 7919 % 17);
+        const Warp warp = Find(sounds, sounds, true, 5);
+        ASSERT_TRUE(warp.isFinished);
+        EXPECT_EQ(warp.offset, 0);
+        EXPECT_EQ(warp.ratios, std::vector<float>(1100, 1.0f));
+    }
 }
 
 TEST(WarpPath, StretchesPausesAndTellsHowFarTheStartsLieApart) {
