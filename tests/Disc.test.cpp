@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 
 using namespace vtb;
@@ -63,6 +64,7 @@ protected:
                                               const boost::intrusive_ptr<CDSequence>& inLayout) {
         const boost::intrusive_ptr<BurnToCDOperation> operation = new BurnToCDOperation(inBurner, inLayout);
         const boost::intrusive_ptr<BurnToCDOperation> another = new BurnToCDOperation(inBurner, inLayout);
+        operation->ConnectToProcessingStartedSignal([&](const AsyncOperation::Ptr&) { onBurnBegun(); }, 0);
         operation->ProcessStart(false);
         mStore.PumpUntil([&] { return operation->GetOperationStatus() > AsyncOperation::Processing; });
         return operation->GetOperationStatus();
@@ -70,6 +72,7 @@ protected:
 
     Bytes GetBurnedTrack(const char* inName) const { return ReadFile(mFolder.Path() / inName); }
 
+    std::function<void()> onBurnBegun = [] {};
     test::DocumentStore mStore;
     const test::TempFolder mFolder;
     const vidavad::filesupport::Dir mAppDirBefore;
@@ -93,6 +96,11 @@ TEST_F(Disc, IsExtractedAndBurnedAgainByteForByte) {
 
     const auto burner = OpenBurner();
     burner->SetVerify(true);
+    onBurnBegun = [&] {  // the user goes on working
+        for (auto track = layout->CDTrackBegin(); track != layout->CDTrackEnd(); ++track)
+            (*track)->source->RemoveAudio(0, 5 * cd::kSampleRate, true);
+        layout->RemoveCDTrack(layout->GetCDTrackFromTrackNumber(2));
+    };
     ASSERT_EQ(Burn(burner, layout), AsyncOperation::Completed);
     Bytes first(150 * cd::kBytesPerSector), second(2 * cd::kBytesPerSector);
     for (const auto& [track, bytes] : {std::pair(0, &first), std::pair(1, &second)}) {

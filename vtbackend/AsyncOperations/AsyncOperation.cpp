@@ -1,15 +1,18 @@
 #include "vtbackend/AsyncOperations/AsyncOperation.h"
 
+#include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/System.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <new>
 #include <thread>
 #include <utility>
+#include <vector>
 
 namespace vtb {
 
@@ -21,11 +24,28 @@ using Function = boost::function<void()>;
 constexpr std::uint32_t kThrownObjectCode = 0xE06D7363;  // stands for every exception that is none of ours
 constexpr float kReportedProgressStep = 0.05f;           // percent
 
+/// The operations whose bodies run on this thread, or wait for what it does just now.
+thread_local std::vector<const AsyncOperation*> sBodies;
+
+class BodiesScope {
+public:
+    explicit BodiesScope(const std::vector<const AsyncOperation*>& inBodies) : mCountBefore(sBodies.size()) {
+        sBodies.insert(sBodies.end(), inBodies.begin(), inBodies.end());
+    }
+    ~BodiesScope() { sBodies.resize(mCountBefore); }
+    BodiesScope(const BodiesScope&) = delete;
+    BodiesScope& operator=(const BodiesScope&) = delete;
+
+private:
+    const std::size_t mCountBefore;
+};
+
 /// Where the main loop throws the call away, at shut-down, it is made here.
 void CallOnUIThreadAndWait(const Function& inFunction) {
     bool isMade = false;
-    const Function make = [&] {
+    const Function make = [&, waiting = sBodies] {
         isMade = true;
+        const BodiesScope scope(waiting);
         inFunction();
     };
     vidavad::threads::Gate gate(false);
@@ -126,8 +146,10 @@ void AsyncOperation::Silence(Signal& ioSignal) {
     ioSignal.signal.disconnect_all_slots();
 }
 
-/// The body may itself wait for the main thread, so that one goes on with its work.
+/// The body may itself wait for the main thread, so that one goes on with its work. A body that waits for the caller
+/// ends once that has returned.
 void AsyncOperation::WaitForBody() {
+    if (std::find(sBodies.begin(), sBodies.end(), this) != sBodies.end()) return;
     if (ThreadUtils::IsCallingThreadUIThread()) {
         while (!mRunMutex.try_lock()) {
             ThreadUtils::FlushUIThreadExecutor();
@@ -146,7 +168,7 @@ void AsyncOperation::ProcessStart(bool inWaitForFinish) {
         mStatus = Processing;
     }
     const Ptr self(this);
-    CallOnUIThreadAndWait([this] { NotifyProcessStarting(); });
+    CallOnUIThreadAndWait([this] { Begin(); });
 
     AsyncOperationError error;
     mStartTime = HighPrecisionTime::GetCurrentTime();
@@ -162,6 +184,8 @@ void AsyncOperation::ProcessStart(bool inWaitForFinish) {
 
 AsyncOperation::AsyncOperationStatus AsyncOperation::RunBody(AsyncOperationError& outError) {
     const std::lock_guard running(mRunMutex);
+    const BodiesScope scope({this});
+    const EndOfRun release([this] { ReleaseSnapshot(); });
     if (mAborted) return Canceled;
     if (ProcessGuardMachineException(outError) == Failed) {
         mCancelRequested = true;
@@ -187,6 +211,7 @@ AsyncOperation::AsyncOperationStatus AsyncOperation::ProcessGuardCPPException(As
         vidavad::config::Localizer::Get("$$$/VtBackEnd/AsyncOperation/BadAllocError=An error was encountered: Not "
                                         "enough memory to perform operation"));
     try {
+        if (mSnapshotFailure) std::rethrow_exception(mSnapshotFailure);
         Process();
     } catch (const AsyncOperationException& exception) {
         outError = exception.GetError();
@@ -205,6 +230,16 @@ void AsyncOperation::ProcessFinish(Ptr inOperation, AsyncOperationStatus inStatu
         inOperation->mError = std::move(inError);
     }
     inOperation->NotifyProcessFinished();
+}
+
+/// The snapshot comes first: whoever hears of the start may edit at once.
+void AsyncOperation::Begin() {
+    try {
+        TakeSnapshot();
+    } catch (...) {
+        mSnapshotFailure = std::current_exception();
+    }
+    NotifyProcessStarting();
 }
 
 void AsyncOperation::NotifyProcessStarting() {

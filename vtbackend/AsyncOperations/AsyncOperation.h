@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <exception>
 #include <mutex>
 #include <set>
 
@@ -17,6 +18,9 @@ namespace vtb {
 
 /// A long job. A class derived from it supplies the body, Process; this one gives it a status, progress, cancellation,
 /// an error record and signals.
+///
+/// It sees the documents as they were when it began: right before its start is told, it takes a snapshot of what its
+/// body reads. Nothing that the main thread does from then on reaches the body.
 ///
 /// It owns no thread: a queue or another operation calls ProcessStart on a worker. Its start and its end are told on
 /// the main thread, each at most once, and status and error change there too, just before the end is told. Progress is
@@ -58,6 +62,7 @@ public:
     /// is just starting it.
     virtual void Cancel();
     /// Silences the operation and returns when its body no longer runs and never will. Listeners do not hear its end.
+    /// To a listener that the body waits for, as one of its parts' start or end, it returns at once.
     virtual void EmergencyAbort();
     bool IsAborted() const { return mAborted; }
 
@@ -82,6 +87,12 @@ public:
     void SetIsCancelableFromUI(bool inCancelable) { mIsCancelableFromUI = inCancelable; }
 
 protected:
+    /// Puts copies in the place of all documents that Process reads; they cost little. On the main thread. What it
+    /// throws fails the operation.
+    virtual void TakeSnapshot() {}
+    /// Lets go of them once Process has ended or never will begin: who keeps the operation for its result keeps no
+    /// audio in use with it. On the worker.
+    virtual void ReleaseSnapshot() {}
     /// The job itself. Fails by throwing an AsyncOperationException.
     virtual void Process() = 0;
     /// Tells listeners when the change is worth it. True when the body shall stop. Cheap enough for every block.
@@ -100,6 +111,7 @@ private:
 
     boost::signals2::connection Connect(Signal& ioSignal, AsyncOperationStatus inLastStatus,
                                         const ProcessingSignal::slot_type& inSlot, int inGroup);
+    void Begin();
     void NotifyProcessStarting();
     void NotifyProcessFinished();
     void Notify(Signal& ioSignal);
@@ -119,6 +131,7 @@ private:
     const vidavad::UTF16String* mProgressDescription;      // the current one of them
     std::atomic<AsyncOperationStatus> mStatus{NotStarted};
     AsyncOperationError mError;
+    std::exception_ptr mSnapshotFailure;  // for the body, which then never begins
 
     ProgressChangedSignal mProgressChanged;
     Signal mProcessingStarted;

@@ -57,6 +57,14 @@ AsyncOperationError CreateEffectRefusedError(const vidavad::UTF16String& inEffec
                              inEffect)};
 }
 
+AsyncOperationError CreateSampleRateError(int inSource, int inTarget) {
+    const auto toText = [](int inRate) { return vidavad::utility::AsciiToUTF16(std::to_string(inRate)); };
+    return {
+        AsyncOperationError::kGenericFailure,
+        vidavad::ZString("$$$/VtBackEnd/ConvertSampleType/SampleRateError=Audio of @0 Hz cannot be converted to @1 Hz.",
+                         toText(inSource), toText(inTarget))};
+}
+
 namespace {
 
 void CreateExceptionError(AsyncOperationError& outError, const char* inZString, std::uint32_t inExceptionCode) {

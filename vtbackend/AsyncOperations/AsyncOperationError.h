@@ -51,6 +51,8 @@ AsyncOperationError CreateTempFileWriteError();
 AsyncOperationError CreateAudioReadError();
 /// An effect does not take the document's channels, or is in use and cannot be copied.
 AsyncOperationError CreateEffectRefusedError(const vidavad::UTF16String& inEffect);
+/// Of two sample rates in Hz.
+AsyncOperationError CreateSampleRateError(int inSource, int inTarget);
 
 // Both replace the whole record, earlier warnings included.
 void CreateMachineExceptionError(AsyncOperationError& outError, std::uint32_t inExceptionCode);

@@ -84,6 +84,34 @@ TEST(MultiAsyncOperation, PlacesAreFilledUntilTheirTurn) {
     EXPECT_EQ(ran, "ab");
 }
 
+// A host that hears of a part wants to close the application.
+TEST(MultiAsyncOperationThreads, IsAbortedByWhoeverHearsOfItsParts) {
+    test::MainLoop mainLoop;
+    vtb::ThreadUtils::Initialize();
+    for (const bool atStart : {true, false}) {
+        std::string ran;
+        Multi multi;
+        const AsyncOperation::Ptr first = MakePart(ran, 'a');
+        const auto abort = [&](AsyncOperation::Ptr) { multi->EmergencyAbort(); };
+        atStart ? first->ConnectToProcessingStartedSignal(abort, 0)
+                : first->ConnectToProcessingFinishedSignal(abort, 0);
+        multi = new MultiAsyncOperation(u"", u"", std::vector<AsyncOperation::Ptr>{first, MakePart(ran, 'b')});
+        std::atomic<bool> isDone{false};
+        std::thread worker([&] {
+            multi->ProcessStart(true);
+            isDone = true;
+        });
+        while (!isDone) {
+            mainLoop.Pump();
+            std::this_thread::yield();
+        }
+        worker.join();
+        EXPECT_EQ(ran, atStart ? "" : "a");
+        EXPECT_EQ(multi->GetOperationStatus(), AsyncOperation::Canceled);
+    }
+    vtb::ThreadUtils::Terminate();
+}
+
 // Parts end by themselves while the user cancels.
 TEST(MultiAsyncOperationThreads, NothingRunsInFullAfterACancel) {
     test::MainLoop mainLoop;

@@ -152,13 +152,15 @@ std::uint64_t AudioSource::GetCurrentChannelIndex() const {
 
 bool AudioSource::GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples) const {
     return IsInside(inStart, inCount, GetSampleCount()) &&
-           mFile->ReadChannels(inStart, inCount, {outSamples}, afs::kChannelIO_SelectChannel, mChannelIndex);
+           mFile->ReadChannels(inStart, inCount, {outSamples}, afs::kChannelIO_SelectChannel, mChannelIndex) &&
+           !mFile->IsQuiet();  // it gives silence then
 }
 
 bool AudioSource::GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSamples,
                                       AudioSampleType inType) const {
     return inType == GetSampleType() && IsInside(inStart, inCount, GetSampleCount()) &&
-           mFile->ReadChannelsNative(inStart, inCount, {outSamples}, afs::kChannelIO_SelectChannel, mChannelIndex);
+           mFile->ReadChannelsNative(inStart, inCount, {outSamples}, afs::kChannelIO_SelectChannel, mChannelIndex) &&
+           !mFile->IsQuiet();
 }
 
 void AudioSource::SerializeOut(PropList& outList) const {

@@ -5,6 +5,7 @@
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 #include "vtbackend/PlayerSupport/SpecReader.h"
+#include "vtbackend/Spectral/BitMask.h"
 
 #include <boost/make_shared.hpp>
 
@@ -79,6 +80,19 @@ AudioSourceChannel::Ptr AudioSourceChannel::Create(std::uint64_t inIndex, zodede
 AudioSourceChannel::Ptr AudioSourceChannel::CreateByCopy(const Ptr& inOther) {
     const Ptr copy = Create(inOther->mIndex, inOther->GetChannelLabel(), inOther->GetSampleRate());
     copy->Copy(inOther);
+    return copy;
+}
+
+AudioSourceChannel::Ptr AudioSourceChannel::CreateSnapshot(const Ptr& inOther) {
+    const Ptr copy = CreateByCopy(inOther);
+    SpectralSelection selection;
+    {
+        const ScLocker lock(inOther->mMutex, "vtb::AudioSourceChannel::CreateSnapshot");
+        selection = inOther->mSelection;
+    }
+    if (selection.length == 0) return copy;
+    copy->SetSpecEditBitMask(selection.mask);
+    copy->SetSpecEditRange(selection.start, selection.length, selection.lowFrequency, selection.highFrequency);
     return copy;
 }
 
@@ -364,8 +378,9 @@ void AudioSourceChannel::RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, st
     float* const samples = ioBuffer ? ioBuffer : GetScratchSamples(piece);
     for (std::int64_t done = 0; done < inCount; done += piece) {
         const std::int64_t count = std::min(piece, inCount - done);
-        GetAudioData(inStart + done, count, samples, false);
+        const bool isRead = GetAudioData(inStart + done, count, samples, false);
         peaks->AddAudioData(inStart + done, count, samples);
+        if (!isRead) peaks->Outdate(inStart + done, inStart + done + count);
     }
 }
 
@@ -381,28 +396,28 @@ std::int64_t AudioSourceChannel::CountOutdatedPeakData() const {
     return mPeaks->CountOutdated() + std::abs(GetDuration() - mPeaks->GetDuration());
 }
 
-std::int64_t AudioSourceChannel::ScanPeakData(std::int64_t inCount, std::int64_t& ioPosition, float* ioBuffer) {
+std::int64_t AudioSourceChannel::ScanPeakData(std::int64_t inCount, PeakScan& ioScan, float* ioBuffer) {
     pk::PeakSpan span;
     std::vector<Piece> pieces;
     std::uint64_t requests = 0;
     {
         const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ScanPeakData");
         FitPeaks();
-        span = mPeaks->FindOutdated(ioPosition, inCount);
+        if (!IsThereMoreToScan(ioScan)) return 0;
+        span = mPeaks->FindOutdated(ioScan.position, inCount);
         if (span.start == span.end) span = mPeaks->FindOutdated(0, inCount);
         pieces = mPieces.GetPieces(span.start, span.end);
         requests = mPeakRequests;
     }
     const std::int64_t count = span.end - span.start;
-    if (count == 0) return 0;
     PieceTable audio;
     audio.Insert(0, pieces);
-    AudioExcerpt(audio, 0, count, 0, GetSampleRate()).Read(ioBuffer);
+    const bool isRead = AudioExcerpt(audio, 0, count, 0, GetSampleRate()).Read(ioBuffer);
 
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ScanPeakData");
     const bool isAsRead = requests == mPeakRequests && mPieces.GetPieces(span.start, span.end) == pieces;
-    if (isAsRead) mPeaks->AddAudioData(span.start, count, ioBuffer);
-    ioPosition = span.end;
+    if (isAsRead && isRead) mPeaks->AddAudioData(span.start, count, ioBuffer);
+    ioScan = {span.end, isRead ? 0 : ioScan.unread + count};
     return count;
 }
 
@@ -441,14 +456,26 @@ void AudioSourceChannel::SetSpecEditSampleRate(int inRate) {
 
 void AudioSourceChannel::SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency,
                                           double inHighFrequency) {
+    {
+        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::SetSpecEditRange");
+        mSelection = {inStart, std::max<std::int64_t>(inLength, 0), inLowFrequency, inHighFrequency, mSelection.mask};
+    }
     ValidateSpecReader().SetRange(inStart, inLength, inLowFrequency, inHighFrequency);
 }
 
 bool AudioSourceChannel::ClearSpecEditRange() {
+    {
+        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ClearSpecEditRange");
+        mSelection.length = 0;
+    }
     return ValidateSpecReader().ClearRange();
 }
 
 void AudioSourceChannel::SetSpecEditBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask) {
+    {
+        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::SetSpecEditBitMask");
+        mSelection.mask = inMask;
+    }
     ValidateSpecReader().SetBitMask(inMask);
 }
 

@@ -46,6 +46,8 @@ public:
 
     static Ptr Create(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
     static Ptr CreateByCopy(const Ptr& inOther);
+    /// With the selection in time and frequency too.
+    static Ptr CreateSnapshot(const Ptr& inOther);
     /// Null when any of its blocks cannot be restored.
     static Ptr CreateFromSerialized(const vidavad::proplist::PropList& inList);
     ~AudioSourceChannel() override;
@@ -104,16 +106,22 @@ public:
     /// Taken only when it is as long as the audio, or nothing is known yet; what it leaves out is then to be scanned.
     void SetPeakChannel(const pk::PeakChannel::Ptr& inPeaks);
     /// Writes the peaks of a range into inTarget, or into the channel's own. The buffer holds the range; null takes one
-    /// of the thread's.
+    /// of the thread's. What cannot be read is left for a scan.
     void RecalcPeakData(const pk::PeakChannel::Ptr& inTarget, std::int64_t inStart, std::int64_t inCount,
                         float* ioBuffer);
     /// Somebody knows that the peaks are no longer those of the audio.
     void OutdatePeakData(std::int64_t inStart, std::int64_t inEnd);
     std::int64_t CountOutdatedPeakData() const;  // samples; 0 when the overview is that of the audio
-    /// Measures up to so many samples whose peaks are outdated, from ioPosition on if there are any, else from the
-    /// start, and moves ioPosition behind them. Returns how many. The buffer has room for inCount. Nobody waits while
-    /// it reads; what is edited meanwhile is still outdated afterwards.
-    std::int64_t ScanPeakData(std::int64_t inCount, std::int64_t& ioPosition, float* ioBuffer);
+    /// How far a scan has come, which goes round what is outdated.
+    struct PeakScan {
+        std::int64_t position = 0;
+        std::int64_t unread = 0;  // samples tried in a row and in vain, for example while a drive is away
+    };
+    /// Measures up to so many of the next samples whose peaks are outdated. Returns how many, 0 when all that is left
+    /// has just been tried. The buffer has room for inCount. Nobody waits while it reads; what is edited meanwhile, or
+    /// cannot be read, is still outdated afterwards.
+    std::int64_t ScanPeakData(std::int64_t inCount, PeakScan& ioScan, float* ioBuffer);
+    bool IsThereMoreToScan(const PeakScan& inScan) const { return CountOutdatedPeakData() > inScan.unread; }
 
     // The selection in time and frequency. Its frequencies count at the rate at which the document plays the channel.
     void SetSpecEditSampleRate(int inRate);
@@ -136,6 +144,13 @@ public:
     bool IsMuted() const;
 
 private:
+    /// In time and frequency, as it was last set.
+    struct SpectralSelection {
+        std::int64_t start = 0, length = 0;  // without a length there is none
+        double lowFrequency = 0.0, highFrequency = 0.0;
+        boost::intrusive_ptr<spectral::BitMask> mask;
+    };
+
     AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
 
     // Called with the lock held.
@@ -162,8 +177,9 @@ private:
 
     mutable vidavad::threads::RecursiveMutex mMutex;
     PieceTable mPieces;
-    pk::PeakChannel::Ptr mPeaks;              // never null; an edit leaves them as long as the audio
-    std::uint64_t mPeakRequests = 0;          // how often somebody has said that they are outdated
+    pk::PeakChannel::Ptr mPeaks;      // never null; an edit leaves them as long as the audio
+    std::uint64_t mPeakRequests = 0;  // how often somebody has said that they are outdated
+    SpectralSelection mSelection;
     std::unique_ptr<SpecReader> mSpecReader;  // made on first use; called without mMutex, because it reads this channel
 };
 

@@ -49,7 +49,7 @@ Samples Read(const AudioSourceChannel& inChannel, std::int64_t inStart, std::int
 
 void Scan(AudioSourceChannel& ioChannel) {
     Samples buffer(1000);
-    for (std::int64_t position = 0; ioChannel.ScanPeakData(1000, position, buffer.data()) > 0;) continue;
+    for (AudioSourceChannel::PeakScan scan; ioChannel.ScanPeakData(1000, scan, buffer.data()) > 0;) continue;
 }
 
 /// Start, end and offset of every block.
@@ -180,12 +180,12 @@ public:
     }
 
     void BeginScan() {
-        mPosition = Any(0, Length());
+        mScan.position = Any(0, Length());
         mChannel->OutdatePeakData(Any(0, Length()), Length());
     }
-    void ScanSome() { mChannel->ScanPeakData(Any(1, 300), mPosition, mScanned.data()); }
+    void ScanSome() { mChannel->ScanPeakData(Any(1, 300), mScan, mScanned.data()); }
     void FinishScan() {
-        while (mChannel->ScanPeakData(kRecorded, mPosition, mScanned.data()) > 0) continue;
+        while (mChannel->ScanPeakData(kRecorded, mScan, mScanned.data()) > 0) continue;
         EXPECT_EQ(mChannel->CountOutdatedPeakData(), 0);
     }
 
@@ -236,7 +236,7 @@ private:
     const AudioSource::Ptr mSource = CreateRawBufferAudioSource(mRecording.data(), kRecorded);
     const AudioSourceChannel::Ptr mChannel = MakeChannel();
     Samples mSamples;
-    std::int64_t mPosition = 0;  // of the scan
+    AudioSourceChannel::PeakScan mScan;
     Samples mScanned = Samples(kRecorded);
 };
 

@@ -49,6 +49,14 @@ void AudioSourceSequence::CreateComponents(const zodedezezuriz::AudioFormat& inF
     mEffectsRack.reset();
 }
 
+void AudioSourceSequence::TakeComponentsOf(const AudioSourceSequence& inSource) {
+    CreateComponents(GetAudioFormat());
+    SetFadeParams(inSource.GetFadeParams());
+    if (inSource.mSpectralMuteComponent) mSpectralMuteComponent->Copy(inSource.mSpectralMuteComponent);
+    mEffectsRack = inSource.mEffectsRack;
+    mAudioComponent = inSource.mAudioComponent;
+}
+
 /// Keeps the components and what they are set to.
 void AudioSourceSequence::SetComponentFormat(const zodedezezuriz::AudioFormat& inFormat) {
     EnsureAudioFilterComponentRackIsCreated();

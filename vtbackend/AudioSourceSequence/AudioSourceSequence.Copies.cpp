@@ -106,6 +106,29 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateByCopy(const Ptr& inSource, 
     return document;
 }
 
+AudioSourceSequence::Ptr AudioSourceSequence::CreateSnapshot(const Ptr& inSource) {
+    if (!inSource) return nullptr;
+    const Ptr snapshot = new AudioSourceSequence;
+    snapshot->StoreName(inSource->GetName());
+    const ReadLock lock(inSource->mChannelMapLock);
+    const AudioFormat format = inSource->GetAudioFormat();
+    snapshot->SetFormat(format);
+    snapshot->mDuration = inSource->GetDuration();
+    for (std::uint64_t i = 0; i < format.GetChannelCount(); ++i) {
+        AudioSourceChannel::Ptr& copy = snapshot->mChannels[i];
+        if (const AudioSourceChannel::Ptr channel = inSource->FindChannel(i)) {
+            copy = AudioSourceChannel::CreateSnapshot(channel);
+        } else {
+            copy = AudioSourceChannel::Create(i, format.GetChannelLayout()[i].label, format.GetSampleRate());
+            copy->ExtendSilence(snapshot->mDuration);
+        }
+    }
+    snapshot->mOffline = inSource->IsOffline();
+    snapshot->mChanged = inSource->mChanged.load();
+    snapshot->mSpectralFFTSize = inSource->mSpectralFFTSize.load();
+    return snapshot;
+}
+
 AudioSourceSequence::Ptr AudioSourceSequence::CreateByCopy(const Ptr& inSource, std::int64_t inStart,
                                                            std::int64_t inEnd) {
     const Ptr document = CreateByCopy(inSource, {}, true, false);
@@ -226,7 +249,7 @@ void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayo
         const EditLock lock(*this);
         zodedezezuriz::AudioChannelLayout layout;
         for (std::uint64_t i = 0; i < std::min<std::uint64_t>(inLayout.size(), GetChannelCount()); ++i) {
-            const AudioSourceChannel::Ptr channel = GetAudioSourceChannel(i);
+            const AudioSourceChannel::Ptr channel = FindChannel(i);
             if (!channel) continue;
             channel->SetChannelLabel(inLayout[i].label);
             layout.push_back(inLayout[i]);

@@ -128,7 +128,7 @@ bool AudioSourceSequence::ReplaceAudio(const AudioSource::Ptr& inSource, std::in
         if (!inSource || count > kLastPosition - start) return false;  // silence has no end
         outChange = {start, mDuration - start, count};
         for (std::uint64_t i = 0; i < inSource->GetNumAvailableChannels(); ++i) {
-            const AudioSourceChannel::Ptr channel = GetAudioSourceChannel(i);
+            const AudioSourceChannel::Ptr channel = FindChannel(i);
             if (!channel) continue;
             const AudioSource::Ptr source = AudioSource::Create(inSource, i);
             channel->AddAudioSourceBlock(AudioSourceBlock::Create(start, start + count, 0, source), true);

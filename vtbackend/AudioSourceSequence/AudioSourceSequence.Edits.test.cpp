@@ -330,8 +330,8 @@ TEST(DocumentEdits, NeverShowTheLengthOfHalfAnEdit) {
     const AudioSourceChannel::Ptr channel = document->GetAudioSourceChannel(std::uint64_t{0});
     channel->AddAudioSourceBlock(AudioSourceBlock::Create(0, 1000, 0, source), true);
     Samples buffer(1000);
-    std::int64_t position = 0;
-    channel->ScanPeakData(1000, position, buffer.data());
+    AudioSourceChannel::PeakScan scan;
+    channel->ScanPeakData(1000, scan, buffer.data());
     // A player that saw another length might stop. The edit reads the audio on both sides, whose peaks it cuts.
     ASSERT_TRUE(document->ReplaceAudio(300, 400, test::MakeSelection({Samples(100)}, 300)));
     EXPECT_THAT(source->GetSeen(), ElementsAre(1000));

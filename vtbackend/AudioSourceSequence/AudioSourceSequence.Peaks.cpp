@@ -50,25 +50,28 @@ void AudioSourceSequence::GeneratePeakDataImpl(bool inNotify) {
 }
 
 /// The overview fills before the user's eyes. Edits go on meanwhile: their peaks say what is still to be measured,
-/// wherever it has moved. True when the end is to be told.
+/// wherever it has moved. What cannot be read is left to the next run. True when the end is to be told.
 bool AudioSourceSequence::CalcPeakData(bool inNotify) {
     const auto isStopped = [&] {
         return mOverviewScan.IsStopped() || pk::PeakThreadQueue::IsCancelled() || (!inNotify && mOverviewScan.IsLate());
     };
     std::vector<float> buffer(kScanBlock);
-    std::int64_t position = 0, done = 0, total = 0;
+    PeakScans scans;
+    std::int64_t done = 0, total = 0;
     {
         const ReadLock lock(mChannelMapLock);
         total = CountOutdatedPeaks();
     }
     bool isEndDue = false;
     for (bool isHeeding = true; isHeeding;) {
-        while (const std::int64_t scanned = isStopped() ? 0 : ScanNextPeaks(position, buffer.data())) {
+        while (const std::int64_t scanned = isStopped() ? 0 : ScanNextPeaks(scans, buffer.data())) {
             done += scanned;
             mOverviewScan.GetProgress().Set(done, std::max(done, total));
         }
         const std::lock_guard lock(mChannelMapLock);
-        isHeeding = !isStopped() && !HasWholeOverview();
+        isHeeding = !isStopped() && std::any_of(mChannels.begin(), mChannels.end(), [&](const auto& inEntry) {
+            return inEntry.second->IsThereMoreToScan(scans[inEntry.second]);
+        });
         if (!isHeeding) isEndDue = mOverviewScan.HeedNoMore();
     }
     const bool mustGoOn = !inNotify && mOverviewScan.IsLate() && !mOverviewScan.IsStopped();
@@ -77,18 +80,15 @@ bool AudioSourceSequence::CalcPeakData(bool inNotify) {
 }
 
 /// A block of every channel. Returns how many samples that were in all, 0 when none are left. Edits do not wait for it.
-std::int64_t AudioSourceSequence::ScanNextPeaks(std::int64_t& ioPosition, float* ioBuffer) {
+std::int64_t AudioSourceSequence::ScanNextPeaks(PeakScans& ioScans, float* ioBuffer) {
     std::vector<AudioSourceChannel::Ptr> channels;
     {
         const ReadLock lock(mChannelMapLock);
         for (const auto& [index, channel] : mChannels) channels.push_back(channel);
     }
-    const std::int64_t start = ioPosition;
     std::int64_t scanned = 0;
-    for (const AudioSourceChannel::Ptr& channel : channels) {
-        ioPosition = start;
-        scanned += channel->ScanPeakData(kScanBlock, ioPosition, ioBuffer);
-    }
+    for (const AudioSourceChannel::Ptr& channel : channels)
+        scanned += channel->ScanPeakData(kScanBlock, ioScans[channel], ioBuffer);
     return scanned;
 }
 

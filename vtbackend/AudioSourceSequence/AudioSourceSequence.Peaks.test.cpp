@@ -190,6 +190,35 @@ TEST(PeakScanThreads, OutdatedPeaksAreKnownAsSuchWhereverTheyGo) {
     for (const auto& each : {document, copy, other}) store.PumpUntil([&] { return HasOverview(*each); });
 }
 
+/// On a drive that comes and goes.
+class AwaySource : public AudioSource {
+public:
+    explicit AwaySource(Samples inSamples) : AudioSource({}, 0), mSamples(std::move(inSamples)) {}
+    std::int64_t GetSampleCount() const override { return static_cast<std::int64_t>(mSamples.size()); }
+    bool GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples) const override {
+        std::copy_n(mSamples.begin() + inStart, inCount, outSamples);
+        return !isAway;
+    }
+    std::atomic<bool> isAway{true};
+
+private:
+    const Samples mSamples;
+};
+
+TEST(PeakScanThreads, WhatCannotBeReadIsMeasuredOnceItCan) {
+    test::DocumentStore store;
+    const boost::intrusive_ptr<AwaySource> source(new AwaySource(test::MakeNoise(200000, 3)));
+    const auto document = test::MakeDocument({test::MakeNoise(300000, 1), test::MakeNoise(300000, 2)});
+    document->GetAudioSourceChannel(std::uint64_t{0})
+        ->AddAudioSourceBlock(AudioSourceBlock::Create(50000, 250000, 0, source), true);
+    ASSERT_TRUE(document->AddSilence(0, 1, true));
+    store.PumpUntil([&] { return !document->IsGeneratingPeaks(); });  // also while the drive is away
+    EXPECT_GE(document->GetAudioSourceChannel(std::uint64_t{0})->CountOutdatedPeakData(), 200000);
+    source->isAway = false;
+    AudioSourceSequence::GeneratePeakData(document, 0, 0, false);
+    EXPECT_TRUE(HasOverview(*document));
+}
+
 TEST(PeakScanThreads, PastingReadsNoAudio) {
     test::DocumentStore store;
     const boost::intrusive_ptr<HeldSource> source = new HeldSource(test::MakeNoise(3000));  // would wait for ever

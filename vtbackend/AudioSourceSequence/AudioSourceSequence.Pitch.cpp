@@ -62,7 +62,7 @@ std::int64_t AudioSourceSequence::BeginPitchProfile() {
     return mDuration;
 }
 
-/// With mPitchMutex held. A scan that is stopped leaves no profile.
+/// With mPitchMutex held. A scan that is stopped, or cannot read the audio, leaves no profile.
 void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
     mPitchProfile.clear();
     ChannelBuffers buffers(GetChannelCount());
@@ -82,16 +82,17 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
         return mPitchScanStops != inStopCount || mPitchSettingsWaiting > 0 || pitch::PitchThreadQueue::IsCancelled();
     };
     const std::int64_t blocks = (duration + mPitchBlockSize - 1) / mPitchBlockSize;
-    for (std::int64_t position = 0, left = blocks * mPitchBlockSize; left > 0 && !isStopped();) {
+    bool isRead = true;
+    for (std::int64_t position = 0, left = blocks * mPitchBlockSize; left > 0 && isRead && !isStopped();) {
         const std::int64_t count = std::min(left, kReadBlock);
-        GetAudioData(position, count, buffers.GetCount(), buffers.Get(), false);
+        isRead = GetAudioData(position, count, buffers.GetCount(), buffers.Get(), false);
         engine.ProcessProfile(buffers.Get(), static_cast<int>(count), false);
         position += count;
         left -= count;
         mPitchProgress.Set(position, duration);
     }
     engine.ProcessFinished();
-    if (!isStopped()) engine.GetPitchProfile(mPitchProfile);
+    if (isRead && !isStopped()) engine.GetPitchProfile(mPitchProfile);
     engine.Suspend();
 }
 

@@ -86,6 +86,20 @@ TEST_F(BusyDocumentThreads, ShowsAnEditWholeOrNotAtAll) {
     EXPECT_EQ(mixtures, 0);
 }
 
+TEST_F(BusyDocumentThreads, HasItsChannelsWhileTheyAreExchanged) {
+    const auto document = test::MakeDocument({test::Samples(10), test::Samples(10)});
+    std::atomic<bool> isDone{false};
+    std::thread reader([&] {
+        while (!isDone) {
+            const AudioSourceChannel::Ptr channel = document->GetAudioSourceChannel(std::uint64_t{0});
+            EXPECT_EQ(channel->GetChannelIndex(), 0u);
+        }
+    });
+    for (int i = 0; i < 200; ++i) document->SetNewFormat(AudioFormat::CreateDefaultAudioFormat(2 + i % 5, 48000), {});
+    isDone = true;
+    reader.join();
+}
+
 TEST(DocumentOnASlowDiskThreads, IsEditedWhileItIsReadOrPlayed) {
     const test::AudioStore store;
     const std::int64_t block = perf::GetAFSBlockSize(), frames = block / static_cast<std::int64_t>(sizeof(float));

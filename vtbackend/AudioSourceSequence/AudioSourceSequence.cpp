@@ -68,6 +68,11 @@ bool AudioSourceSequence::RemoveAudioSourceChannel(int inIndex) {
 }
 
 AudioSourceChannel::Ptr AudioSourceSequence::GetAudioSourceChannel(std::uint64_t inIndex) const {
+    const ReadLock lock(mChannelMapLock);
+    return FindChannel(inIndex);
+}
+
+AudioSourceChannel::Ptr AudioSourceSequence::FindChannel(std::uint64_t inIndex) const {
     const auto found = mChannels.find(inIndex);
     return found == mChannels.end() ? nullptr : found->second;
 }
@@ -81,15 +86,17 @@ AudioSourceChannel::Ptr AudioSourceSequence::GetAudioSourceChannel(zodedezezuriz
 void AudioSourceSequence::GetAudioSourceChannelGroup(const std::vector<std::uint64_t>& inIndices,
                                                      AudioSourceChannelGroup& outGroup) const {
     outGroup.clear();
+    const ReadLock lock(mChannelMapLock);
     for (const std::uint64_t index : inIndices)
-        if (index < GetChannelCount()) outGroup[index] = GetAudioSourceChannel(index);
+        if (index < GetChannelCount()) outGroup[index] = FindChannel(index);
 }
 
 void AudioSourceSequence::GetAudioSourceChannelGroup(const std::vector<bool>& inMask,
                                                      AudioSourceChannelGroup& outGroup) const {
     outGroup.clear();
+    const ReadLock lock(mChannelMapLock);
     for (std::uint64_t i = 0; i < inMask.size(); ++i)
-        if (inMask[i]) outGroup[i] = GetAudioSourceChannel(i);
+        if (inMask[i]) outGroup[i] = FindChannel(i);
 }
 
 std::int64_t AudioSourceSequence::GetLongestChannel() const {

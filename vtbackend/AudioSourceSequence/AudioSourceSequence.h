@@ -84,6 +84,13 @@ public:
     /// Without inKeepLabels one channel becomes mono and two become stereo.
     static Ptr CreateByCopy(const Ptr& inSource, const AudioSourceChannelGroup& inChannels, bool inKeepLabels);
     static Ptr CreateFromSerialized(const vidavad::proplist::PropList& inList);
+    /// The audio and the selections as they are now, for work that takes time: no edit reaches it, and nobody scans it.
+    /// It costs a few words for each block. A channel that was taken out of the source is silent, so all others stand
+    /// in their places. On any thread. Null stays null.
+    static Ptr CreateSnapshot(const Ptr& inSource);
+    /// For a snapshot that is rendered: takes what is heard of the source beyond its samples. The main component and
+    /// the rack are the source's own, which a renderer copies when it is made.
+    void TakeComponentsOf(const AudioSourceSequence& inSource);
     ~AudioSourceSequence() override;
 
     void Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
@@ -270,6 +277,7 @@ private:
     template <class GetPeriod>
     std::vector<AudioExcerpt> GetExcerpts(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
                                           const GetPeriod& inGetPeriod) const;
+    AudioSourceChannel::Ptr FindChannel(std::uint64_t inIndex) const;  // with mChannelMapLock held
     bool ReadChannels(std::uint64_t inBufferCount,
                       const std::function<bool(AudioSourceChannel& ioChannel, std::uint64_t inBuffer)>& inRead,
                       const std::function<void(std::uint64_t inBuffer)>& inFill) const;
@@ -322,7 +330,8 @@ private:
     void RequestAnnouncedScan();
     void GeneratePeakDataImpl(bool inNotify);
     bool CalcPeakData(bool inNotify);
-    std::int64_t ScanNextPeaks(std::int64_t& ioPosition, float* ioBuffer);
+    using PeakScans = std::map<AudioSourceChannel::Ptr, AudioSourceChannel::PeakScan>;
+    std::int64_t ScanNextPeaks(PeakScans& ioScans, float* ioBuffer);
     void NotifyPeakGenerationStartedImpl();
     void NotifyPeakGenerationFinishedImpl();
     void ScanPitchProfileImpl(unsigned inStopCount);

@@ -121,6 +121,11 @@ AudioSourceChannelGroup OmitAbsentChannels(AudioSourceChannelGroup inGroup) {
     return inGroup;
 }
 
+AudioSourceChannelGroup CreateSnapshot(AudioSourceChannelGroup inGroup) {
+    for (auto& [index, channel] : inGroup) channel = AudioSourceChannel::CreateSnapshot(channel);
+    return inGroup;
+}
+
 std::vector<std::uint64_t> AudioSourceChannelGroupToChannelIndexVector(const AudioSourceChannelGroup& inGroup) {
     std::vector<std::uint64_t> indices;
     for (const auto& [index, channel] : inGroup) indices.push_back(index);

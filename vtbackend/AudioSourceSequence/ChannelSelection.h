@@ -43,6 +43,8 @@ void ReorderSelectionToNewLayout(AudioSelection& ioSelection, const zodedezezuri
 /// Puts the entries under the group's channel indices, by label or by position.
 void MapSelectionToChannelGroup(const AudioSourceChannelGroup& inGroup, AudioSelection& ioSelection, bool inByLabel);
 AudioSourceChannelGroup OmitAbsentChannels(AudioSourceChannelGroup inGroup);
+/// The channels as they are now; none is null.
+AudioSourceChannelGroup CreateSnapshot(AudioSourceChannelGroup inGroup);
 std::vector<std::uint64_t> AudioSourceChannelGroupToChannelIndexVector(const AudioSourceChannelGroup& inGroup);
 
 }  // namespace vtb

@@ -27,9 +27,8 @@ public:
     OfflineReaderImpl(boost::intrusive_ptr<AudioSourceSequence> inDocument, bool inSpectral)
         : mDocument(std::move(inDocument)), mIsSpectral(inSpectral) {}
 
-    std::uint64_t GetChannelCount() override { return mDocument ? mDocument->GetChannelCount() : 0; }
+    std::uint64_t GetChannelCount() override { return mDocument->GetChannelCount(); }
     bool GetAudio(float* const* outChannels, std::uint64_t inChannels, std::int64_t inPosition, int inCount) override {
-        if (!mDocument) return true;
         if (mIsSpectral)
             mDocument->GetSpectralAudioData(inPosition, inCount, inChannels, outChannels, nullptr);
         else
@@ -73,7 +72,8 @@ AudioSourceSequenceOfflinePlaybackStream::AudioSourceSequenceOfflinePlaybackStre
           std::max(inSampleRate, inBlockSize),
           AudioFormat::CreateDefaultAudioFormat(std::max<std::uint64_t>(mChannels, 2),
                                                 static_cast<std::int32_t>(inSampleRate)))) {
-    const AudioFormat format = GetDocumentFormat(*mDocument);
+    mPlayed = AudioSourceSequence::CreateSnapshot(mDocument);
+    const AudioFormat format = GetDocumentFormat(*mPlayed);
     SetAudioFormat(format);
     Init(inSampleRate, inBlockSize, {}, GetProcessDuration());
 }
@@ -111,11 +111,12 @@ void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
     mEffect->FitTo(GetAudioFormat(), mBlockSize);
     mEffect->SetPreviewMode(true);
     const std::int64_t start = GetStartTime(), end = GetEndTime();
-    boost::intrusive_ptr<OfflineWriterImpl> writer(new OfflineWriterImpl(mDocument, mIsSpectral, start, end));
+    if (mDocument->GetChannelCount() == mChannels) mPlayed = AudioSourceSequence::CreateSnapshot(mDocument);
+    boost::intrusive_ptr<OfflineWriterImpl> writer(new OfflineWriterImpl(mPlayed, mIsSpectral, start, end));
     writer->Initialize(mChannels, kBlocksInRing * static_cast<int>(mBlockSize));
     lumaudiodevice::SwapBetweenCycles(mWriter, writer);
     mMediaReady = mWriter->GetMediaReadySignal().connect([this] { OnMediaReady(); });
-    mEffect->SetOfflineInput(new OfflineReaderImpl(mDocument, mIsSpectral));
+    mEffect->SetOfflineInput(new OfflineReaderImpl(mPlayed, mIsSpectral));
     mEffect->SetOfflineOutput(mWriter);
     mEffect->Resume();
     mEffect->SetCurrentOffset(start);

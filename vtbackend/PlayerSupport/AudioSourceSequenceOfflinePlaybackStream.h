@@ -33,8 +33,8 @@ class RenderingContext;
 ///
 ///     document ── reader ── effect ── writer's ring ── device thread: mutes, meters, output port
 ///
-/// Every pre-roll makes a new reader and writer and starts the effect anew, over what will be played. Playback begins
-/// when the writer has enough.
+/// Every pre-roll makes a new reader and writer and starts the effect anew, over what will be played, as the document
+/// holds it then. Playback begins when the writer has enough.
 class AudioSourceSequenceOfflinePlaybackStream : public MeteredPlaybackStream {
 public:
     using DocumentPtr = boost::intrusive_ptr<AudioSourceSequence>;
@@ -72,6 +72,7 @@ private:
     void SilenceMutedChannels(float* const* ioChannels, std::int64_t inCount) const;
 
     const DocumentPtr mDocument;
+    DocumentPtr mPlayed;  // as it was at the last pre-roll, while it has the channels that the buffers are for
     const boost::intrusive_ptr<vtc::AudioOfflineComponent> mEffect;
     const std::int64_t mBlockSize;
     const bool mIsSpectral;

@@ -101,8 +101,11 @@ protected:
 TEST_F(OtherPlayersThreads, AnOfflineEffectIsHeardBeforeItIsApplied) {
     const struct {
         std::int64_t start, length;
-        bool isSpectral;
-    } cases[] = {{0, 30000, false}, {50000, 30000, true}, {1000, 3000, false}};  // the last is less than a sixth ring
+        bool isSpectral, isConvertedMeanwhile;
+    } cases[] = {{0, 30000, false, false},
+                 {50000, 30000, true, false},
+                 {1000, 3000, false, false},  // less than a sixth ring
+                 {2000, 30000, false, true}};
     document->SetSpecEditRange(40000, 60000, 1000.0, 4000.0);
     for (const auto& c : cases) {
         const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
@@ -111,14 +114,17 @@ TEST_F(OtherPlayersThreads, AnOfflineEffectIsHeardBeforeItIsApplied) {
         player->SetStopAtEndTime(true);
         player->SetPosition(c.start);
         player->Play();
+        const Channels expected = Pick(c.length, [&](std::int64_t i) { return c.start + i; });
         Channels heard(2);
         for (std::int64_t done = 0; done < c.length; done += 500) {
+            if (c.isConvertedMeanwhile && done == 500)
+                document->SetNewFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, 48000), {});
             effect->WaitForOutput(done + 500);
             const Channels block = Run(500);
             for (std::size_t i = 0; i < heard.size(); ++i)
                 heard[i].insert(heard[i].end(), block[i].begin(), block[i].end());
         }
-        ExpectSame(heard, Pick(c.length, [&](std::int64_t i) { return c.start + i; }), 1e-5f);
+        ExpectSame(heard, expected, 1e-5f);
         player->StopSynchronous(true, true);
     }
 }

@@ -59,7 +59,7 @@ private:
         mRunStart = inStart;
         mRunEnd = inStart + length;
         mOrigin.changeCount = mRequest.mCache->GetChangeCount();  // before the audio: an edit after it will show
-        return mRequest.mDocument->GetAudioDataAsync(inStart, length, mRun.size(), mRunSamples.data(), false);
+        return mRequest.mDocument->GetAudioData(inStart, length, mRun.size(), mRunSamples.data(), false);
     }
 
     SpectralDataRequest& mRequest;

@@ -164,6 +164,17 @@ void AudioSourceSequenceClip::ConnectToSequence() {
     });
 }
 
+void AudioSourceSequenceClip::TakeSnapshot(Snapshots& ioSnapshots) {
+    DisconnectFromSequence();
+    Documents documents = GetDocuments();
+    for (DocumentPtr* const document : {&documents.trueOne, &documents.proxy, &documents.active}) {
+        DocumentPtr& snapshot = ioSnapshots[*document];
+        if (!snapshot) snapshot = AudioSourceSequence::CreateSnapshot(*document);
+        *document = snapshot;
+    }
+    const Documents old = ExchangeDocuments(std::move(documents));
+}
+
 void AudioSourceSequenceClip::DisconnectFromSequence() {
     mAudioChangedConnection.disconnect();
     mFormatChangedConnection.disconnect();

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 
 namespace vtb {
 
@@ -73,6 +74,11 @@ public:
     void SetTrueSequenceChangedCallback(const TrueSequenceChangedCallback& inCallback) {
         mTrueSequenceChanged = inCallback;
     }
+
+    using Snapshots = std::map<DocumentPtr, DocumentPtr>;  // by the live document
+    /// For a copy of a session that is rendered: the clip holds its documents as they are now, and follows them no
+    /// more. Adds what the others of the session may use too.
+    void TakeSnapshot(Snapshots& ioSnapshots);
 
     // Kept for the owner
     std::int64_t GetConformingEstimatedDuration() const { return mConformingEstimatedDuration; }

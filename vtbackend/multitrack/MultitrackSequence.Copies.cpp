@@ -1,6 +1,7 @@
 // Copies of the document for mixdowns and other work in the background.
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
@@ -9,6 +10,7 @@
 #include "vtbackend/multitrack/VideoTrackGroup.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb {
 
@@ -20,9 +22,16 @@ MultitrackSequence::Ptr MultitrackSequence::ShallowClone() const {
     return copy;
 }
 
-MultitrackSequence::Ptr MultitrackSequence::Clone(bool inWithPreRenderedFiles) const {
+/// With copied tracks, whose clips then hold their documents as they are now.
+MultitrackSequence::Ptr MultitrackSequence::CloneWith(boost::intrusive_ptr<AudioTrackGroup> inTracks) const {
     const Ptr copy = ShallowClone();
-    copy->mAudioTrackGroup = mAudioTrackGroup->Clone();
+    copy->mAudioTrackGroup = std::move(inTracks);
+    copy->TakeSnapshot();
+    return copy;
+}
+
+MultitrackSequence::Ptr MultitrackSequence::Clone(bool inWithPreRenderedFiles) const {
+    const Ptr copy = CloneWith(mAudioTrackGroup->Clone());
     copy->mVideoTrackGroup = mVideoTrackGroup->Clone();
     if (!inWithPreRenderedFiles) return copy;
     auto copiedTrack = copy->mAudioTrackGroup->AudioClipTrackBegin();
@@ -34,9 +43,18 @@ MultitrackSequence::Ptr MultitrackSequence::Clone(bool inWithPreRenderedFiles) c
 }
 
 MultitrackSequence::Ptr MultitrackSequence::CloneForRangeMixdown(std::int64_t inStart, std::int64_t inLength) const {
-    const Ptr copy = ShallowClone();
-    copy->mAudioTrackGroup = mAudioTrackGroup->CloneForRangeMixdown(inStart, inLength);
-    return copy;
+    return CloneWith(mAudioTrackGroup->CloneForRangeMixdown(inStart, inLength));
+}
+
+void MultitrackSequence::TakeSnapshot() {
+    AudioSourceSequenceClip::Snapshots snapshots;
+    for (const auto& track : GetAudioClipTracks()) {
+        ClipContainer::ClipVector clips;
+        track->GetClips(clips);
+        for (const ClipPtr& clip : clips)
+            if (auto* const documentClip = dynamic_cast<AudioSourceSequenceClip*>(clip.get()))
+                documentClip->TakeSnapshot(snapshots);
+    }
 }
 
 /// The master's port is taken away too: a mixdown asks for it, and gets the only one that there is.
@@ -55,15 +73,13 @@ void MultitrackSequence::PlayOnlyInItsFormat(const AudioTrack& inTrack) {
 }
 
 MultitrackSequence::Ptr MultitrackSequence::CloneForBusMixdown(const BusTrackPtr& inBus) const {
-    const Ptr copy = ShallowClone();
-    copy->mAudioTrackGroup = mAudioTrackGroup->CloneForBusMixdown(inBus);
+    const Ptr copy = CloneWith(mAudioTrackGroup->CloneForBusMixdown(inBus));
     copy->PlayOnlyInItsFormat(*inBus);
     return copy;
 }
 
 MultitrackSequence::Ptr MultitrackSequence::CloneForClipTrackMixdown(const AudioClipTrackPtr& inTrack) const {
-    const Ptr copy = ShallowClone();
-    copy->mAudioTrackGroup = mAudioTrackGroup->CloneForClipTrackMixdown(inTrack);
+    const Ptr copy = CloneWith(mAudioTrackGroup->CloneForClipTrackMixdown(inTrack));
     copy->PlayOnlyInItsFormat(*inTrack);
     return copy;
 }
@@ -89,9 +105,7 @@ MultitrackSequence::Ptr MultitrackSequence::CloneForClipsMerge(Clips inClips) co
 }
 
 MultitrackSequence::Ptr MultitrackSequence::CloneForClipsMixdown(Clips inClips) const {
-    const Ptr copy = ShallowClone();
-    copy->mAudioTrackGroup = mAudioTrackGroup->CloneForClipsMixdown(inClips);
-    return copy;
+    return CloneWith(mAudioTrackGroup->CloneForClipsMixdown(inClips));
 }
 
 }  // namespace vtb

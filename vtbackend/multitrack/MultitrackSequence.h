@@ -180,7 +180,8 @@ public:
     bool GetTrackMeterValues(std::int32_t inTrackID, std::int64_t inPosition, float* outValues, std::int32_t inCount);
     void SetVideoClipUpdated(const VideoClipPtr& inClip, const VideoClipTrackPtr& inTrack);
 
-    // Copies for mixdowns and the like. What is to be rendered plays to device port 1.
+    // Copies for mixdowns and the like, over the documents as they are now, so that whoever renders one sees no later
+    // edit. What is to be rendered plays to device port 1.
     Ptr Clone(bool inWithPreRenderedFiles) const;
     /// Holds only the clips that a mixdown of the range needs: a short one of a large session is ready at once.
     Ptr CloneForRangeMixdown(std::int64_t inStart, std::int64_t inLength) const;
@@ -189,6 +190,8 @@ public:
     /// Holds the clips themselves; see AudioTrackGroup::CloneForClipsMerge for what that does to them.
     Ptr CloneForClipsMerge(Clips inClips) const;
     Ptr CloneForClipsMixdown(Clips inClips) const;
+    /// For a session that is made to be rendered: its clips hold their documents as they are now.
+    void TakeSnapshot();
 
     using Connection = boost::signals2::connection;
     Connection ConnectAudioClipTrackAdded(const AudioClipTrackSignal::slot_type& inSlot);
@@ -253,6 +256,7 @@ private:
     void FinishBatch(const ClipMoves& inMoves, const Clips& inClips, const std::vector<TrackPtr>& inRestackedTracks);
 
     Ptr ShallowClone() const;
+    Ptr CloneWith(boost::intrusive_ptr<AudioTrackGroup> inTracks) const;
     void PlayOnly(const std::vector<AudioTrackPtr>& inTracks);
     void PlayOnlyInItsFormat(const AudioTrack& inTrack);
 

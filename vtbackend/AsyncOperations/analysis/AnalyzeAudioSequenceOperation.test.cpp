@@ -97,6 +97,20 @@ TEST(AnalyzeAudioSequence, MeasuresTheChannelsThatWereChosen) {
     }
 }
 
+TEST(AnalyzeAudioSequence, AChannelThatWasTakenOutIsSilent) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument(Channels(3, MakeSine(0.5f, 0, 48000)));
+    ASSERT_TRUE(document->RemoveAudioSourceChannel(1));
+    const boost::intrusive_ptr<AudioStatisticsAnalyzer> analyzer(
+        new AudioStatisticsAnalyzer(50, false, false, true, false));
+    const OperationPtr operation(new AnalyzeAudioSourceSequenceOperation(u"", u"", document, {}, analyzer));
+    operation->ProcessStart(true);
+    const auto results = analyzer->GetStatisticResultData();
+    ASSERT_EQ(results.channels.size(), 3u);
+    for (const std::uint64_t channel : {0, 1, 2})
+        EXPECT_NEAR(results.channels.at(channel).maximum, channel == 1 ? 0.0 : 0.5, 1e-6) << channel;
+}
+
 TEST(AnalyzeAudioSequence, CollectsACurveThatCanBeStored) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({MakeSine(0.2f, 0, 100000), MakeSine(0.4f, 0, 100000)});

@@ -23,6 +23,14 @@ AnalyzeAudioSourceSequenceOperation::AnalyzeAudioSourceSequenceOperation(
 
 AnalyzeAudioSourceSequenceOperation::~AnalyzeAudioSourceSequenceOperation() = default;
 
+void AnalyzeAudioSourceSequenceOperation::TakeSnapshot() {
+    mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
+}
+
+void AnalyzeAudioSourceSequenceOperation::ReleaseSnapshot() {
+    mDocument.reset();
+}
+
 void AnalyzeAudioSourceSequenceOperation::ValidateFormat(zodedezezuriz::AudioFormat& ioFormat,
                                                          std::vector<std::uint64_t>& ioChannels) {
     if (mDocument) CompleteFormat(mDocument->GetAudioFormat(), ioFormat, ioChannels);
@@ -36,7 +44,9 @@ bool AnalyzeAudioSourceSequenceOperation::GetAudioData(std::int64_t inPosition, 
     float* const* const buffers = outChunk.GetBuffersAsFloats();
     for (std::size_t i = 0; i < inChannels.size(); ++i) {
         const AudioSourceChannel::Ptr channel = mDocument->GetAudioSourceChannel(inChannels[i]);
-        if (!channel || !channel->GetAudioData(inPosition, inCount, buffers[i], false)) return false;
+        if (!channel) return false;
+        if (!channel->GetAudioData(inPosition, inCount, buffers[i], false))
+            throw AsyncOperationException(CreateAudioReadError());
     }
     outChunk.SetFrameCount(static_cast<std::uint32_t>(inCount));
     return true;

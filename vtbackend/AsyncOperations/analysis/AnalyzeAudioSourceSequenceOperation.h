@@ -22,12 +22,14 @@ public:
     ~AnalyzeAudioSourceSequenceOperation() override;
 
 protected:
+    void TakeSnapshot() override;
+    void ReleaseSnapshot() override;
     void ValidateFormat(zodedezezuriz::AudioFormat& ioFormat, std::vector<std::uint64_t>& ioChannels) override;
     bool GetAudioData(std::int64_t inPosition, std::int64_t inCount, const zodedezezuriz::AudioFormat& inFormat,
                       const std::vector<std::uint64_t>& inChannels, dsp::AudioBuffer& outChunk) override;
 
 private:
-    const DocumentPtr mDocument;
+    DocumentPtr mDocument;
 };
 
 }  // namespace vtb

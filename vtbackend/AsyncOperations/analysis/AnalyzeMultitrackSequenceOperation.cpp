@@ -89,7 +89,7 @@ bool AnalyzeMultitrackSequenceOperation::GetAudioData(std::int64_t inPosition, s
         float** rendered = nullptr;
         if (!mRenderer->GetAudioData(inPosition + done, count, &rendered, mOutputPort, false, false, false) ||
             !rendered)
-            return false;
+            throw AsyncOperationException(CreateAudioReadError());
         float* const* const target = outChunk.GetBuffersAsFloats(done);
         const auto available = static_cast<std::uint32_t>(mRenderer->GetOutputChannelCount());
         for (std::uint32_t channel = 0; channel < outChunk.GetChannelCount(); ++channel) {

@@ -3,6 +3,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb {
 
@@ -21,6 +22,14 @@ FrequencyAnalysisOperation::~FrequencyAnalysisOperation() = default;
 void FrequencyAnalysisOperation::Initialize(FFTSize inFFTSize, WindowType inWindow) {
     mFFTSize = inFFTSize;
     mWindow = inWindow;
+}
+
+void FrequencyAnalysisOperation::TakeSnapshot() {
+    mChannels = CreateSnapshot(std::move(mChannels));
+}
+
+void FrequencyAnalysisOperation::ReleaseSnapshot() {
+    mChannels.clear();
 }
 
 void FrequencyAnalysisOperation::Process() {

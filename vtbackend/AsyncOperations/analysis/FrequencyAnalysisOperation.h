@@ -19,6 +19,8 @@ public:
     const FrequencyAnalysisResultData::Ptr& GetResultData() const { return mResult; }
 
 protected:
+    void TakeSnapshot() override;
+    void ReleaseSnapshot() override;
     void Process() override;
 
 private:
@@ -26,7 +28,7 @@ private:
                          dsp::FrequencyAnalysisWorker& ioWorker, std::vector<float>& outSpectrum);
     float FindOverallFrequency(const AudioSourceChannel& inChannel, dsp::FrequencyAnalysisWorker& ioWorker) const;
 
-    const AudioSourceChannelGroup mChannels;
+    AudioSourceChannelGroup mChannels;
     const std::int64_t mStart, mLength;
     FFTSize mFFTSize = kFFTSize_1024;
     WindowType mWindow = kWindowType_Default;

@@ -73,12 +73,7 @@ private:
 };
 
 [[noreturn]] void RefuseSampleRates(int inSource, int inTarget) {
-    const auto toText = [](int inRate) { return vidavad::utility::AsciiToUTF16(std::to_string(inRate)); };
-    throw AsyncOperationException(
-        {AsyncOperationError::kGenericFailure,
-         vidavad::ZString(
-             "$$$/VtBackEnd/ConvertSampleType/SampleRateError=Audio of @0 Hz cannot be converted to @1 Hz.",
-             toText(inSource), toText(inTarget))});
+    throw AsyncOperationException(CreateSampleRateError(inSource, inTarget));
 }
 
 dsp::Resample MakeResampler(const ConvertSampleTypeParameters& inParameters, int inSourceRate, double inNoiseFloor) {
@@ -290,9 +285,14 @@ private:
             mDither->Process(inChannels.data(), dithered.data(), static_cast<std::int32_t>(inCount));
             inChannels = std::move(dithered);
         }
+        if (!Write(inChannels, inCount)) throw AsyncOperationException(CreateTempFileWriteError());
+        // The overview shows what was stored, which an integer type has cut off at full scale.
+        afs::VirtualAudioFile& file = *mOperation.mOutputFile;
+        const bool isStoredAsItIs = file.GetFormat().GetSampleType() == zodedezezuriz::kAudioSampleType_Float32;
+        if (!isStoredAsItIs && !file.ReadChannels(mWritePosition, inCount, inChannels, 0, 0))
+            throw AsyncOperationException(CreateAudioReadError());
         for (std::size_t i = 0; i < inChannels.size(); ++i)
             mOperation.mPeaks[i]->AddAudioData(mWritePosition, inCount, inChannels[i]);
-        if (!Write(inChannels, inCount)) throw AsyncOperationException(CreateTempFileWriteError());
     }
 
     bool Write(const ChannelBuffers& inChannels, std::int64_t inCount) {
@@ -347,6 +347,14 @@ ConvertSampleTypeRenderOperation::~ConvertSampleTypeRenderOperation() = default;
 
 void ConvertSampleTypeRenderOperation::SetAudioSourceSequence(AudioSourceSequence::Ptr inDocument) {
     mDocument = std::move(inDocument);
+}
+
+void ConvertSampleTypeRenderOperation::TakeSnapshot() {
+    mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
+}
+
+void ConvertSampleTypeRenderOperation::ReleaseSnapshot() {
+    mDocument.reset();
 }
 
 void ConvertSampleTypeRenderOperation::Initialize() {

@@ -31,7 +31,7 @@ public:
                                      boost::intrusive_ptr<afs::VirtualAudioFile> inOutputFile);
     ~ConvertSampleTypeRenderOperation() override;
 
-    void SetAudioSourceSequence(boost::intrusive_ptr<AudioSourceSequence> inDocument);
+    void SetAudioSourceSequence(boost::intrusive_ptr<AudioSourceSequence> inDocument);  // before it starts
 
     // Of the target and of the document; valid once the operation runs. The length is the converted one at the end.
     zodedezezuriz::AudioFormat GetFormat() const { return mFormat; }
@@ -43,6 +43,8 @@ public:
     virtual void GetAudioData(AudioSelection& outSelection) const;
 
 protected:
+    void TakeSnapshot() override;
+    void ReleaseSnapshot() override;
     void Process() override;
 
 private:

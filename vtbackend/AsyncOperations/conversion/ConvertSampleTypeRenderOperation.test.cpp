@@ -22,12 +22,16 @@ Samples MakeSine(int inRate, std::int64_t inFrames) {
     return sine;
 }
 
+void ExpectPercentage(float inPercent, bool) {
+    EXPECT_LE(inPercent, 100.0f);
+}
+
 boost::intrusive_ptr<ConvertSampleTypeRenderOperation> Convert(const AudioSourceSequence::Ptr& inDocument,
                                                                const ConvertSampleTypeParameters& inParameters,
                                                                const afs::AudioFileSystem::FilePtr& inFile = {}) {
     const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> operation =
         new ConvertSampleTypeRenderOperation(u"", u"", u"", inDocument, inParameters, false, inFile);
-    operation->ConnectToProgressChangedSignal([](float inPercent, bool) { EXPECT_LE(inPercent, 100.0f); });
+    operation->ConnectToProgressChangedSignal(&ExpectPercentage);
     operation->ProcessStart(true);
     return operation;
 }
@@ -106,6 +110,18 @@ TEST(ConvertSampleType, WritesTheTypeOfTheFileThatItIsGiven) {
         ASSERT_TRUE(file->ReadChannels(0, 1000, {samples.data()}, 0, 0));
         for (const float sample : samples) ASSERT_NEAR(sample, 0.25f, 0.01f) << type;
     }
+}
+
+TEST(ConvertSampleType, ItsOverviewShowsWhatIsStored) {
+    test::DocumentStore store;
+    ConvertSampleTypeParameters parameters;
+    parameters.channelLayout = CreateMonoChannelLayout();
+    parameters.sampleRate = kSourceRate;
+    parameters.bitDepth = 16;
+    AudioSelection selection;
+    Convert(test::MakeDocument({Samples(1000, 1.5f)}), parameters)->GetAudioData(selection);
+    const auto converted = AudioSourceSequence::Create(u"", selection, parameters.GetSampleType());
+    EXPECT_TRUE(test::HasPeaksOf(*converted->GetAudioSourceChannel(std::uint64_t{0}), test::ReadAll(*converted)[0]));
 }
 
 TEST(ConvertSampleType, FailsBetweenRatesThatAreNone) {

@@ -40,6 +40,14 @@ void BurnToCDOperation::InstallCallbacks() {
                                      std::uint32_t inC) { return OnBurnProgress(inStage, inPercent, inA, inB, inC); });
 }
 
+void BurnToCDOperation::TakeSnapshot() {
+    mLayout = mLayout->CreateSnapshot();
+}
+
+void BurnToCDOperation::ReleaseSnapshot() {
+    mLayout.reset();
+}
+
 void BurnToCDOperation::Process() {
     InstallCallbacks();
     ValidateBufferSizes(kUsualRequest);

@@ -13,18 +13,21 @@ namespace vtb {
 
 class CDSequence;
 
-/// Burns the layout of a disc. It fails unless the burner has taken and written all of it.
+/// Burns the layout of a disc, with its documents as they are when the burn begins. It fails unless the burner has
+/// taken and written all of it.
 ///
 /// While the burner writes, it asks for audio and reports progress on threads of its own, one call at a time.
 class BurnToCDOperation : public AsyncOperation {
 public:
-    /// Both belong to the operation until it has ended.
+    /// The burner belongs to the operation until it has ended.
     BurnToCDOperation(boost::intrusive_ptr<WritableCDDevice> inBurner, boost::intrusive_ptr<CDSequence> inLayout);
     ~BurnToCDOperation() override;
 
     const vidavad::UTF16String& GetSuccessMessage() const { return mSuccessMessage; }  // for tests and verified burns
 
 protected:
+    void TakeSnapshot() override;
+    void ReleaseSnapshot() override;
     void Process() override;
 
     // Called by the burner. True makes it stop.
@@ -39,7 +42,7 @@ private:
     void DumpError() const;
 
     const boost::intrusive_ptr<WritableCDDevice> mBurner;
-    const boost::intrusive_ptr<CDSequence> mLayout;
+    boost::intrusive_ptr<CDSequence> mLayout;
     std::vector<std::int16_t> mLeft, mRight, mInterleaved;
     std::atomic<BurnStage> mStage{kBurnStage_Other};
     vidavad::UTF16String mSuccessMessage;

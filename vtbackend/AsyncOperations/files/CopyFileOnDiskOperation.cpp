@@ -60,9 +60,11 @@ void CopyFileOnDiskOperation::Copy() {
             vidavad::ZString("$$$/VtApp/CopyFileOnDiskOperation/OnExportFinished/DirectoryWritable=The target "
                              "directory is not writable."));
     }
+    RefuseFolder(mTarget, AsyncOperationError::kGenericFailure);
     refuseFileInUse();
     if (!copy.CopyFrom(mSource, kChunkSize, mCancelRequested, [this](float inPercent) { SetProgress(inPercent); }))
         return;
+    if (!mMetadata) copy.TakeSidecarOf(mSource);
     if (mMetadata && !copy.WriteMetadata(*mMetadata, mHandlerID)) FailOverMetadata();
     if (mCancelRequested) return;
     refuseFileInUse();  // somebody may have opened it meanwhile

@@ -100,4 +100,28 @@ TEST_F(CopyFile, ItsMetadataGoAlong) {
     EXPECT_THAT(store.ListFiles(), ElementsAre("copy.raw", "copy.xmp", "source.raw"));
 }
 
+TEST_F(CopyFile, HasNothingOfTheMetadataThatItsPlaceHadBefore) {
+    const auto getTitle = [&] {
+        XmpMetadata copied;
+        bool hasFailed = false;
+        std::u16string title;
+        if (copied.ReadFromFile(target, hasFailed, true)) copied.GetAudioTitle(title);
+        return title;
+    };
+    const boost::intrusive_ptr<XmpMetadata> metadata(new XmpMetadata);
+    metadata->SetAudioTitle(u"Old song");
+    test::WriteFile(source, Bytes(100, 1));
+    test::WriteFile(target, Bytes(100, 2));
+    ASSERT_TRUE(metadata->WriteToFile(target, 0, nullptr));
+    Make()->ProcessStart(true);
+    EXPECT_EQ(getTitle(), u"");
+    EXPECT_THAT(store.ListFiles(), ElementsAre("copy.raw", "source.raw"));
+
+    metadata->SetAudioTitle(u"New song");
+    ASSERT_TRUE(metadata->WriteToFile(source, 0, nullptr));
+    Make()->ProcessStart(true);
+    EXPECT_EQ(getTitle(), u"New song");
+    EXPECT_THAT(store.ListFiles(), ElementsAre("copy.raw", "copy.xmp", "source.raw", "source.xmp"));
+}
+
 }  // namespace

@@ -16,7 +16,6 @@
 
 #include <algorithm>
 #include <array>
-#include <shared_mutex>
 #include <utility>
 
 namespace vtb {
@@ -165,12 +164,21 @@ bool ExportAudioOperation::IsDisablingSavingOptimization() const {
     return (mOptions & ExportConstants::kOptions_NoSavingOptimization) != 0;
 }
 
+void ExportAudioOperation::TakeSnapshot() {
+    mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
+}
+
+void ExportAudioOperation::ReleaseSnapshot() {
+    mDocument.reset();
+}
+
 void ExportAudioOperation::Process() {
     FileReplacement file(mTarget, mTemporary);
     if (!file.IsFolderWritable()) {
         Fail(kError_Target,
              "$$$/VtApp/ExportAudioOperation/OnExportFinished/DirectoryWritable=The target directory is not writable.");
     }
+    RefuseFolder(mTarget, kError_Target);
     const AudioFormat format = mSettings ? mSettings->GetAudioFormat() : AudioFormat();
     if (format.GetChannelCount() == 0) {
         Fail(kError_NothingToExport,
@@ -189,7 +197,6 @@ void ExportAudioOperation::Process() {
 
 bool ExportAudioOperation::FlushAudioFileIfNeeded() {
     if (mType != ExportConstants::kExportType_Save && mType != ExportConstants::kExportType_SaveAs) return false;
-    const std::shared_lock lock(GetQuietFilesMutex());
     const auto file = afs::AudioFileSystem::FindVirtualAudioFileFromFilename(mOpenedFrom);
     if (file && file->IsQuiet()) FailToDetach();  // silence would be saved
     if (file) FlushBlocks(*file);
@@ -308,7 +315,6 @@ void ExportAudioOperation::WriteSamples(FileReplacement& ioFile, const AudioForm
 
 void ExportAudioOperation::ReadSamples(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& inChannels,
                                        const AudioFormat& inFormat) const {
-    const std::shared_lock lock(GetQuietFilesMutex());
     const bool isRead = mReadSpectralAudio
                             ? mDocument->GetSpectralAudioData_Native(inStart, inCount, inChannels.size(),
                                                                      inChannels.data(), inFormat.GetSampleType())

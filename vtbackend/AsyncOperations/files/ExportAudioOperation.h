@@ -51,7 +51,7 @@ public:
                          bool inIsRanged);
     ~ExportAudioOperation() override;
 
-    void SetAudioSourceSequence(boost::intrusive_ptr<AudioSourceSequence> inDocument);  // before it runs; not null
+    void SetAudioSourceSequence(boost::intrusive_ptr<AudioSourceSequence> inDocument);  // before it starts; not null
 
     ExportConstants::ExportType GetExportType() const { return mType; }
     vidavad::UTF16String GetFileName() const { return mTarget.FullPath(); }  // of the target
@@ -68,6 +68,8 @@ public:
     void SetExecuteWithoutUndo(bool inWithoutUndo) { mExecuteWithoutUndo = inWithoutUndo; }
 
 protected:
+    void TakeSnapshot() override;
+    void ReleaseSnapshot() override;
     void Process() override;
 
     void AddWarning(const vidavad::UTF16String& inText);

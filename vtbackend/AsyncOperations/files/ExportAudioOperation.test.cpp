@@ -4,6 +4,9 @@
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
 #include "support/WorkingFolder.h"
+#include "vtbackend/AsyncOperations/processing/CopyRenderOperation.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/MediaReader.h"
@@ -144,6 +147,8 @@ TEST_F(ExportTest, WhatCannotBeSavedIsRefusedWithTheReason) {
          [](test::Export& e) { e.type = ExportConstants::kExportType_Copy; }, 20},
         {"room for a part of it", 7, u"could not be written",
          [](test::Export& e) { e.type = ExportConstants::kExportType_Copy; }, 300000},
+        {"a folder has the name", 4, u"cannot be overwritten",
+         [](test::Export& e) { e.target = e.target.substr(0, e.target.size() - 9); }},
         {"a document reads it", 4, u"in use", [](test::Export& e) { e.type = ExportConstants::kExportType_Copy; }},
         {"no room for a copy", 7, u"may be full",
          [](test::Export& e) {
@@ -357,6 +362,22 @@ TEST_F(ExportTest, AnotherNumberOfChannelsIsCutOrFilledWithSilence) {
     }
 }
 
+TEST_F(ExportTest, TheFileHoldsTheDocumentOfOneMomentWithEachChannelInItsPlace) {
+    const std::u16string path = store / "take.wav";
+    test::Channels audio{test::MakeNoise(200000, 1), test::MakeNoise(200000, 2), test::MakeNoise(200000, 3)};
+    const auto document = test::MakeDocument(audio);
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+    settings->SetAudioFormat(document->GetAudioFormat());
+    document->RemoveAudioSourceChannel(1);
+    const test::ExportPtr save =
+        test::MakeOperation(store.host, {.document = document, .settings = settings, .target = path});
+    save->ConnectToProgressChangedSignal([&](float, bool) { document->RemoveAudio(0, 10000, true); });
+    save->ProcessStart(true);
+    EXPECT_LT(document->GetDuration(), 200000);
+    audio[1].assign(200000, 0.0f);
+    EXPECT_TRUE(test::ReadAll(*test::Open(store.host, path).document) == audio);
+}
+
 TEST_F(ExportTest, ARangeBeginsAnewAtTheEndAndHasNoOverviewOfTheWhole) {
     const std::u16string path = store / "take.wav";
     constexpr std::int64_t kLength = 300000;  // short documents have no peak file
@@ -400,6 +421,22 @@ TEST_F(ExportTest, AudioThatIsGoneIsNotReplacedBySilence) {
     EXPECT_EQ(copy->GetOperationStatus(), AsyncOperation::Failed);
     EXPECT_TRUE(test::ReadFile(path) == before);
     EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
+}
+
+TEST_F(ExportTest, AnOperationThatIsKeptForItsResultKeepsNoFileInUse) {
+    const std::u16string path = store / "take.wav";
+    test::WriteFile(path, MakeWave(1, 2, 48000, 16, 300000));
+    const test::OpenedMedia take = test::Open(store.host, path, true);
+    AudioSourceChannelGroup channels;
+    take.document->GetAudioSourceChannelGroup(std::vector<bool>{true, true}, channels);
+    const boost::intrusive_ptr<CopyRenderOperation> render(
+        new CopyRenderOperation(u"", u"", take.document, channels, 0, 300000, false));
+    render->ProcessStart(true);
+    AudioSelection selection;
+    render->GetAudioData(selection);
+    ASSERT_TRUE(take.document->ReplaceAudio(selection));
+    store.store.PumpUntil([&] { return !take.document->IsGeneratingPeaks(); });
+    EXPECT_FALSE(afs::AudioFileSystem::FindVirtualAudioFileFromFilename(path));
 }
 
 TEST_F(ExportTest, TellsOnceWhatTheFormatWarnsOf) {

@@ -13,8 +13,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
 #include <mutex>
 #include <set>
+#include <system_error>
 #include <vector>
 
 namespace vtb {
@@ -48,6 +50,18 @@ File MakeFreeName(const File& inTarget) {
 
 File GetSidecar(const File& inFile) {
     return File(XmpMetadata::GetXMPSidecarFilename(inFile.FullPath()));
+}
+
+/// Files whose names differ only in their ending have one sidecar.
+bool IsSidecarShared(const File& inFile) {
+    const std::filesystem::path path = vidavad::filesupport::ToNativePath(inFile.FullPath());
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(path.parent_path(), error)) {
+        const std::filesystem::path& other = entry.path();
+        if (other.stem() == path.stem() && other != path && other.extension() != ".xmp" && other.extension() != ".pkf")
+            return true;
+    }
+    return false;
 }
 
 void DeleteIfThere(File inFile) {
@@ -145,9 +159,27 @@ void FileReplacement::Commit() {
     mIsCommitted = true;
 }
 
+void FileReplacement::TakeSidecarOf(const File& inSource) {
+    const File source = GetSidecar(inSource);
+    if (source == GetSidecar(mTarget)) return;
+    mDropsOldSidecar = mTarget.Exists() && !IsSidecarShared(mTarget);
+    if (!source.Exists()) return;
+    vidavad::filesupport::IPlatformByteStream stream(source);
+    std::vector<char> bytes(static_cast<std::size_t>(stream.Length()));
+    stream.ReadBlock(bytes.data(), bytes.size());
+    mSidecar = GetSidecar(mFile);
+    mSidecar.Create(true);
+    vidavad::filesupport::OPlatformByteStream copy(mSidecar);
+    copy.WriteBlock(bytes.data(), bytes.size());
+    copy.Close();
+}
+
 bool FileReplacement::CommitSidecar() {
-    if (!mSidecar.Exists()) return true;
     try {
+        if (!mSidecar.Exists()) {
+            if (File old = GetSidecar(mTarget); mDropsOldSidecar && old.Exists()) old.Delete();
+            return true;
+        }
         File(mSidecar).Replace(GetSidecar(mTarget));
         mSidecar = File();
         return true;
@@ -166,6 +198,12 @@ void RefuseFileInUse(const File& inTarget, int inErrorCode, const char* inTextIf
             text = ExplainError("$$$/VtBackEnd/FileReplacement/Protected=The file cannot be overwritten.", error);
     }
     throw AsyncOperationException({inErrorCode, text});
+}
+
+void RefuseFolder(const File& inTarget, int inErrorCode) {
+    if (!vidavad::filesupport::Dir(inTarget.FullPath()).Exists()) return;
+    throw AsyncOperationException(
+        {inErrorCode, vidavad::ZString("$$$/VtBackEnd/FileReplacement/Protected=The file cannot be overwritten.")});
 }
 
 vidavad::UTF16String ExplainError(const char* inZString, const std::exception& inReason) {

@@ -37,6 +37,8 @@ public:
     bool CopyFrom(const File& inSource, std::size_t inChunkSize, const std::atomic<bool>& inIsCancelled,
                   const std::function<void(float inPercent)>& inTellProgress);
     bool WriteMetadata(const XmpMetadata& inMetadata, std::uint32_t inHandlerID);
+    /// For a copy without metadata of its own: what is read of it then is the source's, and nothing of the target's.
+    void TakeSidecarOf(const File& inSource);
 
     /// The target stays as it was when this throws. Afterwards nothing of it can be lost any more.
     void Commit();
@@ -46,7 +48,8 @@ public:
 private:
     const File mTarget;
     File mFile;
-    File mSidecar;                 // none until metadata went there
+    File mSidecar;  // none until metadata went there
+    bool mDropsOldSidecar = false;
     std::int64_t mBytesOnWay = 0;  // to the disk
     bool mIsCommitted = false;     // whatever has the name of the file now is somebody else's
 };
@@ -54,6 +57,9 @@ private:
 /// Throws the AsyncOperationException of an operation that must not replace the file: another program holds it, a
 /// document still reads it, or it is protected. The text is for the first two.
 void RefuseFileInUse(const vidavad::filesupport::File& inTarget, int inErrorCode, const char* inTextIfInUse);
+
+/// Throws the same for a folder, which no file replaces: before all the work is done.
+void RefuseFolder(const vidavad::filesupport::File& inTarget, int inErrorCode);
 
 /// A text of the operation, and what the system said.
 vidavad::UTF16String ExplainError(const char* inZString, const std::exception& inReason);

@@ -7,16 +7,20 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 using namespace vtb;
 using test::operator+;
 using test::ReadTitle;
 
 namespace {
 
-boost::intrusive_ptr<InjectXmpOperation> Inject(const std::u16string& inPath, const std::u16string& inTitle) {
+boost::intrusive_ptr<InjectXmpOperation> Inject(const std::u16string& inPath, const std::u16string& inTitle,
+                                                const std::function<void()>& inMeanwhile) {
     const boost::intrusive_ptr<XmpMetadata> metadata(new XmpMetadata);
     metadata->SetAudioTitle(inTitle);
     const boost::intrusive_ptr<InjectXmpOperation> operation(new InjectXmpOperation(u"", u"", inPath, metadata, 0));
+    operation->ConnectToProgressChangedSignal([&](float, bool) { inMeanwhile(); });
     operation->ProcessStart(true);
     return operation;
 }
@@ -35,13 +39,14 @@ TEST(InjectXmp, DocumentsGoOnWithTheirAudioAndOverview) {
     const test::Channels audio = test::ReadAll(*document);
 
     for (const std::u16string& title : {std::u16string(u"Song"), std::u16string(5000, u'x')}) {
-        EXPECT_EQ(Inject(path, title)->GetOperationStatus(), AsyncOperation::Completed);
+        const auto readAll = [&] {
+            EXPECT_TRUE(test::ReadAll(*document) == audio);
+            test::Bytes read(samples.size());
+            EXPECT_EQ(engineFile->SeekRead(0, static_cast<std::uint32_t>(read.size()), read.data()), read.size());
+            EXPECT_TRUE(read == samples);
+        };
+        EXPECT_EQ(Inject(path, title, readAll)->GetOperationStatus(), AsyncOperation::Completed);
         EXPECT_EQ(ReadTitle(path), title);
-        EXPECT_TRUE(test::ReadAll(*document) == audio);
-        test::Bytes read(samples.size());
-        EXPECT_FALSE(engineFile->IsQuiet());
-        EXPECT_EQ(engineFile->SeekRead(0, static_cast<std::uint32_t>(read.size()), read.data()), read.size());
-        EXPECT_TRUE(read == samples);
     }
     const auto again = test::Open(store.host, path, true).document;
     EXPECT_FALSE(again->IsGeneratingPeaks());

@@ -44,9 +44,4 @@ bool WriteMetadataInPlace(const XmpMetadata& inMetadata, const vidavad::UTF16Str
     return isWritten;
 }
 
-std::shared_mutex& GetQuietFilesMutex() {
-    static std::shared_mutex mutex;
-    return mutex;
-}
-
 }  // namespace vtb

@@ -21,6 +21,7 @@ public:
 
     std::uint64_t GetChannelCount() const override { return mInput->GetChannelCount(); }
     std::int32_t GetSampleRate() const override { return mInput->GetSampleRate(); }
+    void TakeSnapshot() override { mInput->TakeSnapshot(); }
     bool GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                   std::int64_t inLength) override;
 
@@ -41,6 +42,7 @@ public:
 
     std::uint64_t GetChannelCount() const override { return mInput->GetChannelCount(); }
     std::int32_t GetSampleRate() const override { return mInput->GetSampleRate(); }
+    void TakeSnapshot() override { mInput->TakeSnapshot(); }
     bool GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                   std::int64_t inLength) override;
 

@@ -24,6 +24,8 @@ public:
     /// Fills the whole length, or returns false.
     virtual bool GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                           std::int64_t inLength) = 0;
+    /// For a job that begins: from now on it reads what is there now, whatever becomes of the document behind it.
+    virtual void TakeSnapshot() {}
 };
 
 class BasicOAudioInterface : public virtual BasicAudioInterface {

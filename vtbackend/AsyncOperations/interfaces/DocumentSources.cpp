@@ -23,6 +23,10 @@ AudioSourceSequenceInterface::AudioSourceSequenceInterface(AudioSourceSequence::
 
 AudioSourceSequenceInterface::~AudioSourceSequenceInterface() = default;
 
+void AudioSourceSequenceInterface::TakeSnapshot() {
+    mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
+}
+
 std::uint64_t AudioSourceSequenceInterface::GetChannelCount() const {
     return mDocument->GetChannelCount();
 }
@@ -42,6 +46,10 @@ AudioSourceChannelGroupInterface::AudioSourceChannelGroupInterface(const AudioSo
     : mChannels(OmitAbsentChannels(inChannels)), mStartOffset(inStartOffset) {}
 
 AudioSourceChannelGroupInterface::~AudioSourceChannelGroupInterface() = default;
+
+void AudioSourceChannelGroupInterface::TakeSnapshot() {
+    mChannels = CreateSnapshot(std::move(mChannels));
+}
 
 std::int32_t AudioSourceChannelGroupInterface::GetSampleRate() const {
     return GetGroupSampleRate(mChannels);
@@ -119,6 +127,10 @@ AudioSourceSequenceSpectralInterface::AudioSourceSequenceSpectralInterface(Audio
 
 AudioSourceSequenceSpectralInterface::~AudioSourceSequenceSpectralInterface() = default;
 
+void AudioSourceSequenceSpectralInterface::TakeSnapshot() {
+    mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
+}
+
 std::uint64_t AudioSourceSequenceSpectralInterface::GetChannelCount() const {
     return mDocument->GetChannelCount();
 }
@@ -138,6 +150,10 @@ AudioSourceChannelGroupSpectralInterface::AudioSourceChannelGroupSpectralInterfa
     : SpectralAudioInterface(inStartOffset, inCacheOutside), mChannels(OmitAbsentChannels(inChannels)) {}
 
 AudioSourceChannelGroupSpectralInterface::~AudioSourceChannelGroupSpectralInterface() = default;
+
+void AudioSourceChannelGroupSpectralInterface::TakeSnapshot() {
+    mChannels = CreateSnapshot(std::move(mChannels));
+}
 
 std::int32_t AudioSourceChannelGroupSpectralInterface::GetSampleRate() const {
     return GetGroupSampleRate(mChannels);

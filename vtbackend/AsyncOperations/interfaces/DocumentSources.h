@@ -25,9 +25,10 @@ public:
     std::int32_t GetSampleRate() const override;
     bool GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                   std::int64_t inLength) override;
+    void TakeSnapshot() override;
 
 private:
-    const boost::intrusive_ptr<AudioSourceSequence> mDocument;
+    boost::intrusive_ptr<AudioSourceSequence> mDocument;
     const std::int64_t mStartOffset;
 };
 
@@ -41,9 +42,10 @@ public:
     std::int32_t GetSampleRate() const override;  // 44100 without channels
     bool GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                   std::int64_t inLength) override;
+    void TakeSnapshot() override;
 
 private:
-    const AudioSourceChannelGroup mChannels;
+    AudioSourceChannelGroup mChannels;
     const std::int64_t mStartOffset;
 };
 
@@ -91,12 +93,13 @@ public:
 
     std::uint64_t GetChannelCount() const override;
     std::int32_t GetSampleRate() const override;
+    void TakeSnapshot() override;
 
 private:
     bool ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength, std::uint64_t inChannelCount,
                            float* const* outSelected, float* const* outRest) override;
 
-    const boost::intrusive_ptr<AudioSourceSequence> mDocument;
+    boost::intrusive_ptr<AudioSourceSequence> mDocument;
 };
 
 class AudioSourceChannelGroupSpectralInterface : public SpectralAudioInterface {
@@ -107,12 +110,13 @@ public:
 
     std::uint64_t GetChannelCount() const override { return mChannels.size(); }
     std::int32_t GetSampleRate() const override;
+    void TakeSnapshot() override;
 
 private:
     bool ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength, std::uint64_t inChannelCount,
                            float* const* outSelected, float* const* outRest) override;
 
-    const AudioSourceChannelGroup mChannels;
+    AudioSourceChannelGroup mChannels;
 };
 
 }  // namespace vtb

@@ -28,7 +28,8 @@ BounceToTrackOperation::BounceToTrackOperation(const vidavad::UTF16String& inPro
       mClipStart(inClipStart),
       mClipEnd(inClipEnd) {
     mFormat.SetSampleType(inSampleType);
-    if (!inFile.FullPath().empty() && !inFile.Exists()) {
+    const bool isRateKept = mFormat.GetSampleRate() == mDocument->GetSampleRate();
+    if (isRateKept && !inFile.FullPath().empty() && !inFile.Exists()) {
         mRenderedFile = afs::AudioFileSystem::AudioFileOpenWave(inFile.FullPath(), mFormat, false);
     } else {
         mRenderedFile = afs::AudioFileSystem::AudioFileCreate(0, false);
@@ -54,6 +55,7 @@ void BounceToTrackOperation::Process() {
 void BounceToTrackOperation::DoProcess() {
     const std::int64_t length = mClipEnd - mClipStart;
     if (length < 1) return;
+    RefuseOtherSampleRate(*mDocument, mFormat);
     const FilePtr file = mRenderedFile;
     if (!file) throw AsyncOperationException(CreateTempFileWriteError());
     if (mCancelRequested) return;
@@ -61,7 +63,6 @@ void BounceToTrackOperation::DoProcess() {
                              .length = length,
                              .largestBlock = perf::GetSequenceRendererBlockSize(),
                              .outputPort = mDocument->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
-                             .startsOn = RendererRun::StartsOn::kWorker,
                              .channels = GetFirstChannels(mFormat.GetChannelCount())};
     RunRenderer(*mRenderer, run, *file, 0, false);
 }

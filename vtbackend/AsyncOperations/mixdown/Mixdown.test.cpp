@@ -9,11 +9,13 @@
 #include "vtbackend/core/PreRenderState.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MasterTrack.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace vtb {
@@ -70,19 +72,54 @@ TEST_F(Mixdown, BecomesADocument) {
     ExpectNear(test::ReadAll(*document), Mix(1000, 4000), 1e-4f);
 }
 
-// The session is silent behind its last clip.
-TEST_F(Mixdown, TheTailEndsWithTheFirstSilentBlock) {
-    const std::int64_t length = 500;
+// Who mixes a long session down goes on working.
+TEST_F(Mixdown, HoldsTheDocumentsAsTheyWereWhenTheSessionWasCopied) {
+    const Channels before = Mix(0, kLength);
+    const auto group = mSession.document->GetAudioTrackGroup();
+    const auto firstTrack = std::find_if(group->AudioClipTrackBegin(), group->AudioClipTrackEnd(),
+                                         [](const auto& inTrack) { return !inTrack->Empty(); });
     const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
-        new MultitrackMixdownOperation(u"", u"", mSession.document->Clone(false), 0, length, true));
+        new MultitrackMixdownOperation(u"", u"", mSession.document->Clone(false), 0, kLength, false));
+    const boost::intrusive_ptr<TrackMixdownOperation> freeze(
+        new TrackMixdownOperation(u"", u"", *firstTrack, File(mStore.Folder() / "frozen.wav"), false));
+    const boost::intrusive_ptr<TrackMixdownOperation> frozenBefore(
+        new TrackMixdownOperation(u"", u"", *firstTrack, File(mStore.Folder() / "before.wav"), false));
+    ASSERT_EQ(Run(*frozenBefore), AsyncOperation::Completed);
+
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, mSession.document->GetSampleRate());
+    for (auto track = group->AudioClipTrackBegin(); track != group->AudioClipTrackEnd(); ++track) {
+        ClipContainer::ClipVector clips;
+        (*track)->GetClips(clips);
+        for (const Clip::Ptr& clip : clips)
+            if (const auto* const audio = dynamic_cast<AudioSourceSequenceClip*>(clip.get()))
+                audio->GetTrueAudioSourceSequence()->SetNewFormat(format, {});
+    }
     ASSERT_EQ(Run(*mixdown), AsyncOperation::Completed);
     AudioSelection selection;
     mixdown->GetAudioData(selection);
-    const std::int64_t written = GetSelectionLength(selection);
-    EXPECT_EQ(written % length, 0);
-    const Channels next = Mix(written, length);
-    for (const test::Samples& channel : next)
-        for (const float sample : channel) EXPECT_EQ(sample, 0.0f);
+    ExpectNear(test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32)),
+               before, 1e-4f);
+    ASSERT_EQ(Run(*freeze), AsyncOperation::Completed);
+    EXPECT_EQ(ReadFile(*freeze->GetRenderedFile()), ReadFile(*frozenBefore->GetRenderedFile()));
+}
+
+// An echo may come after a pause.
+TEST_F(Mixdown, TheTailEndsWithASecondOfSilence) {
+    const auto session = MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);
+    const auto format = session->GetAudioFormat();
+    const auto audio = test::MakeDocument({test::MakeNoise(600), test::MakeNoise(600)});
+    const AudioClipTrack::Ptr track = AudioClipTrack::Create(format, u"");
+    for (const std::int64_t start : {0, 40000, 100000})
+        track->AddClip(AudioSourceSequenceClip::CreateClip(start, start + 600, 0, format, audio));
+    session->AppendAudioClipTrack(track);
+    const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
+        new MultitrackMixdownOperation(u"", u"", session->Clone(false), 0, 500, true));
+    ASSERT_EQ(Run(*mixdown), AsyncOperation::Completed);
+    AudioSelection selection;
+    mixdown->GetAudioData(selection);
+    EXPECT_EQ(GetSelectionLength(selection), 41000);  // with the second clip, in blocks of the range's length
+    ExpectNear(test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32)),
+               test::PlainMixer(*session, 0, 41000).Mix(), 1e-4f);
 }
 
 TEST_F(Mixdown, AnEmptyRangeAndACancelledOneAreNoErrors) {
@@ -166,6 +203,14 @@ TEST_F(Mixdown, BouncesIntoANewFileOnly) {
     EXPECT_EQ(File(path).Size(), size);
 
     EXPECT_EQ(Run(*bounce(mStore.Folder() / "missing" + u"/bounce.wav")), AsyncOperation::Failed);
+
+    // At another rate it would be too slow, or too fast.
+    const std::u16string otherPath = mStore.Folder() / "other rate.wav";
+    const boost::intrusive_ptr<BounceToTrackOperation> other(new BounceToTrackOperation(
+        u"", u"", mSession.document->Clone(false), 500, 4500, zodedezezuriz::kAudioSampleType_Float32, File(otherPath),
+        false, zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, format.GetSampleRate() / 2)));
+    EXPECT_EQ(Run(*other), AsyncOperation::Failed);
+    EXPECT_FALSE(File(otherPath).Exists());
 }
 
 // Every track in turn is frozen and thawed, and nothing changes in what is heard or in a mixdown. What a side chain

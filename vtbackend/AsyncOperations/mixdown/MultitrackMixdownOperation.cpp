@@ -59,14 +59,15 @@ void MultitrackMixdownOperation::Process() {
     const DocumentPtr document = std::exchange(mDocument, nullptr);
     const MultitrackSequenceRenderer::Ptr renderer = std::exchange(mRenderer, nullptr);
     if (mLength < 1) return;
+    RefuseOtherSampleRate(*document, mFormat);
     if (!mOutputFile) throw AsyncOperationException(CreateTempFileWriteError());
     const std::int64_t tail = mTail ? kLongestTailInSeconds * document->GetSampleRate() : 0;
     const RendererRun run = {.start = mStart,
                              .length = mLength,
                              .tail = tail,
+                             .pause = kLongestPauseInSeconds * document->GetSampleRate(),
                              .largestBlock = perf::GetSequenceRendererBlockSize(),
                              .outputPort = document->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
-                             .startsOn = RendererRun::StartsOn::kWorker,
                              .channels = GetFirstChannels(mFormat.GetChannelCount())};
     if (!mCancelRequested) RunRenderer(*renderer, run, [this](auto... inBlock) { WriteBlock(inBlock...); });
     if (!mOutputFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());

@@ -27,6 +27,7 @@ TrackMixdownOperation::TrackMixdownOperation(const vidavad::UTF16String& inProgr
       mClone(boost::dynamic_pointer_cast<AudioClipTrack>(inTrack->Clone())),
       mTail(inTail) {
     mDocument->InsertAudioClipTrack(mClone, 0, true);
+    mDocument->TakeSnapshot();
     CommonInit(inFile);
 }
 
@@ -86,14 +87,14 @@ void TrackMixdownOperation::Process() {
 void TrackMixdownOperation::DoProcess() {
     if (mCouldNotOpenFile) throw AsyncOperationException(CreateTempFileWriteError());
     std::int64_t start = 0, end = 0, tail = 0;
-    const std::int64_t length = GetBoundsInfo(mTrack, mDocument->GetSampleRate(), start, end, tail, mTail);
+    const std::int64_t length = GetBoundsInfo(mClone, mDocument->GetSampleRate(), start, end, tail, mTail);
     const FilePtr file = mRenderedFile;
     if (length < 1 || !file || mCancelRequested) return;
     const RendererRun run = {.start = start,
                              .length = length,
                              .tail = tail,
+                             .pause = kLongestPauseInSeconds * mDocument->GetSampleRate(),
                              .largestBlock = perf::GetSequenceRendererBlockSize(),
-                             .startsOn = RendererRun::StartsOn::kWorker,
                              .channels = GetFirstChannels(mDocument->GetChannelCount())};
     RunRenderer(*mRenderer, run, *file, afs::kChannelIO_WriteThrough, true);
 }

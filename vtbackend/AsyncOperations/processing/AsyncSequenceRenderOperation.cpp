@@ -31,8 +31,10 @@ AsyncSequenceRenderOperation::AsyncSequenceRenderOperation(const vidavad::UTF16S
                                                            const AudioSourceChannelGroup& inChannels,
                                                            std::int64_t inStart, std::int64_t inLength)
     : RenderOperation(inProgressDescription, inGeneralDescription),
-      mDocument(std::move(inDocument)),
-      mChannels(OmitAbsentChannels(inChannels)),
+      mLiveDocument(std::move(inDocument)),
+      mLiveChannels(OmitAbsentChannels(inChannels)),
+      mDocument(mLiveDocument),
+      mChannels(mLiveChannels),
       mStart(inStart),
       mLength(inLength),
       mFinalLength(inLength),
@@ -48,7 +50,21 @@ AsyncSequenceRenderOperation::AsyncSequenceRenderOperation(const vidavad::UTF16S
 AsyncSequenceRenderOperation::~AsyncSequenceRenderOperation() = default;
 
 AudioSourceSequence::Ptr AsyncSequenceRenderOperation::GetAudioSourceSequence() const {
-    return mDocument;
+    return mLiveDocument;
+}
+
+void AsyncSequenceRenderOperation::TakeSnapshot() {
+    if (!mLiveDocument) return;
+    mDocument = AudioSourceSequence::CreateSnapshot(mLiveDocument);
+    for (auto& [index, channel] : mChannels) {
+        const AudioSourceChannel::Ptr copy = mDocument->GetAudioSourceChannel(index);
+        channel = copy ? copy : AudioSourceChannel::CreateSnapshot(channel);  // it has been taken out meanwhile
+    }
+}
+
+void AsyncSequenceRenderOperation::ReleaseSnapshot() {
+    mDocument = mLiveDocument;
+    mChannels = mLiveChannels;
 }
 
 void AsyncSequenceRenderOperation::Process() {

@@ -33,7 +33,7 @@ public:
                                  std::int64_t inLength);
     ~AsyncSequenceRenderOperation() override;
 
-    boost::intrusive_ptr<AudioSourceSequence> GetAudioSourceSequence() const;
+    boost::intrusive_ptr<AudioSourceSequence> GetAudioSourceSequence() const;  // where the result belongs
     std::int64_t GetStart() const { return mStart; }
     std::int64_t GetLength() const { return mLength; }
     std::int64_t GetFinalLength() const { return mFinalLength; }  // as rendered, once the operation has completed
@@ -45,12 +45,15 @@ public:
     virtual void GetAudioData(AudioSelection& outSelection);
 
 protected:
+    void TakeSnapshot() override;
+    void ReleaseSnapshot() override;
     void Process() override;
     /// Reads the region of the channels, in the group's order, and writes the result from its own frame 0 on.
     virtual void DoProcess() = 0;
 
+    // While the operation runs, as they were when it began. None of the channels is null.
     const boost::intrusive_ptr<AudioSourceSequence>& GetDocument() const { return mDocument; }
-    const AudioSourceChannelGroup& GetChannels() const { return mChannels; }  // none of them is null
+    const AudioSourceChannelGroup& GetChannels() const { return mChannels; }
     RenderedAudio& GetResult() { return mResult; }
     void SetRegion(std::int64_t inStart, std::int64_t inLength);
     void SetStartAdjust(std::int64_t inFrames) { mStartAdjust = inFrames; }
@@ -69,8 +72,10 @@ protected:
                       float* const* outRest) const;
 
 private:
-    const boost::intrusive_ptr<AudioSourceSequence> mDocument;
-    const AudioSourceChannelGroup mChannels;
+    const boost::intrusive_ptr<AudioSourceSequence> mLiveDocument;
+    const AudioSourceChannelGroup mLiveChannels;
+    boost::intrusive_ptr<AudioSourceSequence> mDocument;
+    AudioSourceChannelGroup mChannels;
     std::int64_t mStartAdjust = 0;
     std::int64_t mStart;
     std::int64_t mLength;

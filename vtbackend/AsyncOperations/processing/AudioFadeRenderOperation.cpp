@@ -1,7 +1,6 @@
 #include "vtbackend/AsyncOperations/processing/AudioFadeRenderOperation.h"
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
-#include "vtbackend/MixingEngine/components/FadeParameters.h"
 
 #include <algorithm>
 
@@ -9,14 +8,13 @@ namespace vtb {
 
 namespace {
 
-/// A fade may begin before the document, whose audio stays where it is.
-std::int64_t GetFadeStart(const AudioSourceSequence::Ptr& inDocument) {
-    return inDocument ? std::max<std::int64_t>(inDocument->GetFadeParams().start, 0) : 0;
+FadeParameters GetFade(const AudioSourceSequence::Ptr& inDocument) {
+    return inDocument ? inDocument->GetFadeParams() : FadeParameters();
 }
 
-std::int64_t GetFadeLength(const AudioSourceSequence::Ptr& inDocument) {
-    const std::int64_t end = inDocument ? inDocument->GetFadeParams().end : 0;
-    return std::max<std::int64_t>(end - GetFadeStart(inDocument), 0);
+/// A fade may begin before the document, whose audio stays where it is.
+std::int64_t GetFadeStart(const AudioSourceSequence::Ptr& inDocument) {
+    return std::max<std::int64_t>(GetFade(inDocument).start, 0);
 }
 
 }  // namespace
@@ -26,11 +24,16 @@ AudioFadeRenderOperation::AudioFadeRenderOperation(const vidavad::UTF16String& i
                                                    const AudioSourceSequence::Ptr& inDocument,
                                                    const AudioSourceChannelGroup& inChannels)
     : DocumentRenderOperation(inProgressDescription, inGeneralDescription, inDocument, inChannels,
-                              GetFadeStart(inDocument), GetFadeLength(inDocument)) {}
+                              GetFadeStart(inDocument),
+                              std::max<std::int64_t>(GetFade(inDocument).end - GetFadeStart(inDocument), 0)),
+      mFade(GetFade(inDocument)) {}
+
+void AudioFadeRenderOperation::PrepareSnapshot(AudioSourceSequence& ioDocument) {
+    ioDocument.SetFadeParams(mFade);
+}
 
 void AudioFadeRenderOperation::DoProcess() {
-    // On this thread, so that the curve is the one that the region was taken from.
-    RenderRegion({.startsOn = RendererRun::StartsOn::kWorker});
+    RenderRegion({});
 }
 
 }  // namespace vtb

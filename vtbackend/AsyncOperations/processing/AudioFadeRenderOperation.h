@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/processing/DocumentRenderOperation.h"
+#include "vtbackend/MixingEngine/components/FadeParameters.h"
 
 namespace vtb {
 
@@ -13,7 +14,11 @@ public:
                              const AudioSourceChannelGroup& inChannels);
 
 protected:
+    void PrepareSnapshot(AudioSourceSequence& ioDocument) override;
     void DoProcess() override;
+
+private:
+    const FadeParameters mFade;
 };
 
 }  // namespace vtb

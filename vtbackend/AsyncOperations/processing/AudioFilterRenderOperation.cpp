@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 
@@ -28,32 +29,32 @@ AudioFilterRenderOperation::AudioFilterRenderOperation(boost::intrusive_ptr<luma
 
 AudioFilterRenderOperation::~AudioFilterRenderOperation() = default;
 
+void AudioFilterRenderOperation::ReleaseSnapshot() {
+    DocumentRenderOperation::ReleaseSnapshot();
+    // On the main thread, before the end is told.
+    ThreadUtils::CallFunctionOnUIThread([document = GetAudioSourceSequence(), replaced = std::exchange(mReplaced, {})] {
+        if (replaced && document->GetAudioComponent() == replaced) document->SetAudioComponent(nullptr);
+    });
+}
+
 void AudioFilterRenderOperation::DoProcess() {
     static ProfiledStages sStages{{"AudioFilterRenderOperation-GetAudioData"},
                                   {"AudioFilterRenderOperation-DoPeakProcessing"},
                                   {"AudioFilterRenderOperation-WriteTempFiles"}};
-    boost::intrusive_ptr<AudioComponent> replaced;
     RendererRun run;
     run.loopBack = GetStart();
     run.largestBlock = std::max<std::int64_t>(mEffect->GetMaxProcessingBlockSize(), 1);
     run.profile = &sStages;
-    run.prepare = [&] {
-        SetMainComponent(CreateComponent());
-        replaced = GetDocument()->GetAudioComponent();
-    };
-    run.cleanUp = [&] {
-        if (replaced && GetDocument()->GetAudioComponent() == replaced) GetDocument()->SetAudioComponent(nullptr);
-        replaced.reset();
-    };
     RenderRegion(std::move(run));
 }
 
 // A preview that still plays goes on with the effect itself.
-AudioFilterComponent::Ptr AudioFilterRenderOperation::CreateComponent() const {
+AudioComponent::Ptr AudioFilterRenderOperation::CreateMainComponent() {
     const AudioFilterComponent::Ptr component(new AudioFilterComponent(GetDocument()->GetAudioFormat()));
     component->SetVtComponent(mEffect->IsInRun() ? AudioFilter::Clone(mEffect) : mEffect);
     if (!component->GetAudioFilter() || component->IsFilterRefused())
         throw AsyncOperationException(CreateEffectRefusedError(mEffect->GetDisplayName()));
+    mReplaced = GetAudioSourceSequence()->GetAudioComponent();
     return component;
 }
 

@@ -10,8 +10,6 @@ class AudioFilter;
 
 namespace vtb {
 
-class AudioFilterComponent;
-
 /// Applies one effect, ahead of the document's rack, in place of the main component that the document may have, such as
 /// a preview of the effect. Afterwards the document has none.
 class AudioFilterRenderOperation : public DocumentRenderOperation {
@@ -24,12 +22,13 @@ public:
     ~AudioFilterRenderOperation() override;
 
 protected:
+    boost::intrusive_ptr<AudioComponent> CreateMainComponent() override;
+    void ReleaseSnapshot() override;
     void DoProcess() override;
 
 private:
-    boost::intrusive_ptr<AudioFilterComponent> CreateComponent() const;
-
     const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> mEffect;
+    boost::intrusive_ptr<AudioComponent> mReplaced;  // until the end
 };
 
 }  // namespace vtb

@@ -28,19 +28,27 @@ void ChannelMappingRenderOperation::SetAudioSourceSequence(AudioSourceSequence::
     mDocument = std::move(inDocument);
 }
 
+void ChannelMappingRenderOperation::TakeSnapshot() {
+    if (!mDocument || mTargetChannels.empty()) return;
+    const AudioSourceSequence::Ptr document = std::exchange(mDocument, AudioSourceSequence::CreateSnapshot(mDocument));
+    mDocument->TakeComponentsOf(*document);
+    Initialize();
+}
+
+void ChannelMappingRenderOperation::ReleaseSnapshot() {
+    mRenderer.reset();
+    mDocument.reset();
+}
+
 void ChannelMappingRenderOperation::Initialize() {
     mResult = std::make_unique<RenderedAudio>(GetChannelLayoutFromChannelGroup(mTargetChannels),
                                               mDocument->GetSampleRate(), 0);
-    // A renderer looks at the document's components, which belong to the main thread.
-    CallOnMainThread([&] {
-        mRenderer = AudioSourceSequenceRenderer::Create(mDocument, mResult->GetFormat(), kRenderingContext_Offline);
-    });
+    mRenderer = AudioSourceSequenceRenderer::CreateForSnapshot(mDocument, mResult->GetFormat(), nullptr);
 }
 
 void ChannelMappingRenderOperation::Process() {
     if (!mDocument) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
     if (mTargetChannels.empty()) return;
-    Initialize();
     RendererRun run;
     run.length = mDocument->GetDuration();
     run.largestBlock = std::min(kLargestBlock, perf::GetSequenceRendererBlockSize());

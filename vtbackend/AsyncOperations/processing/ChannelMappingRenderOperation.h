@@ -28,6 +28,8 @@ public:
     void GetAudioData(AudioSelection& outSelection) const;
 
 protected:
+    void TakeSnapshot() override;
+    void ReleaseSnapshot() override;
     void Process() override;
     void Initialize();
 

@@ -5,14 +5,13 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
-#include <vector>
 
 namespace vtb {
 
 class AudioComponent;
 class AudioSourceSequenceRenderer;
 
-/// Renders the region through the document's own components.
+/// Renders the region through the document's components, as they are set when the operation starts.
 class DocumentRenderOperation : public AsyncSequenceRenderOperation {
 public:
     DocumentRenderOperation(const vidavad::UTF16String& inProgressDescription,
@@ -22,14 +21,17 @@ public:
     ~DocumentRenderOperation() override;
 
 protected:
+    void TakeSnapshot() override;
+    void ReleaseSnapshot() override;
+    /// For settings of the snapshot that the document itself lacks.
+    virtual void PrepareSnapshot(AudioSourceSequence&) {}
+    /// What stands in for the document's main component, in this operation alone.
+    virtual boost::intrusive_ptr<AudioComponent> CreateMainComponent();
     /// Fills in the region and the channels.
     void RenderRegion(RendererRun inRun);
-    /// Stands in for the document's main component, in this operation alone. To be called as the run is prepared.
-    void SetMainComponent(const boost::intrusive_ptr<AudioComponent>& inComponent);
 
 private:
-    const boost::intrusive_ptr<AudioSourceSequenceRenderer> mRenderer;  // of all channels, whichever are kept
-    const std::vector<std::size_t> mPlaces;                             // of the kept ones in its buffers
+    boost::intrusive_ptr<AudioSourceSequenceRenderer> mRenderer;  // of all channels, whichever are kept
 };
 
 }  // namespace vtb

@@ -247,6 +247,16 @@ private:
     dsp::AudioBuffer mResultBuffer, mSelectedBuffer, mCopiedBuffer;
 };
 
+void MixPasteRenderOperation::TakeSnapshot() {
+    AsyncSequenceRenderOperation::TakeSnapshot();
+    mCopied = AudioSourceSequence::CreateSnapshot(mCopied);
+}
+
+void MixPasteRenderOperation::ReleaseSnapshot() {
+    mCopied.reset();
+    AsyncSequenceRenderOperation::ReleaseSnapshot();
+}
+
 void MixPasteRenderOperation::DoProcess() {
     const std::size_t channelCount = GetChannels().size();
     if (!mCopied) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});

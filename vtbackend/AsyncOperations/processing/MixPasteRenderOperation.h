@@ -33,6 +33,8 @@ public:
     void SetSpectralParams(float inLow, float inHigh, boost::intrusive_ptr<spectral::BitMask> inMask);
 
 protected:
+    void TakeSnapshot() override;
+    void ReleaseSnapshot() override;
     void DoProcess() override;
 
 private:

@@ -4,19 +4,17 @@
 #include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
 #include "vtbackend/AsyncOperations/SideWorker.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSequence.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/dsp/Audible.h"
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
-#include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
-#include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/MixingEngine/rendering/AudioSequenceRenderer.h"
 
 #include <algorithm>
 #include <array>
-#include <exception>
 #include <numeric>
 #include <optional>
 #include <utility>
@@ -117,41 +115,15 @@ bool RenderOperation::ForEachBlock(std::int64_t inLength, std::int64_t inLargest
     return true;
 }
 
-void RenderOperation::CallOnMainThread(const std::function<void()>& inFunction) {
-    vidavad::threads::Gate hasRun(false);
-    std::exception_ptr error;
-    zedevirav::MainThread::CallFunction([&] {
-        try {
-            inFunction();
-        } catch (...) {
-            error = std::current_exception();
-        }
-        hasRun.Open();
-    });
-    hasRun.PassThrough(-1);
-    if (error) std::rethrow_exception(error);
-}
-
 void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun,
                                   const WriteFunction& inWrite) {
     const std::int64_t block = std::max<std::int64_t>(std::min(inRun.length, inRun.largestBlock), 1);
     const std::int64_t total = inRun.length + inRun.tail;
-    const EndOfRun cleaner([&] {
-        if (inRun.cleanUp) CallOnMainThread(inRun.cleanUp);
-    });
     const EndOfRun stopper([&] {
         if (ioRenderer.HasSilencedEffect()) mHasSilencedEffect = true;
         ioRenderer.Stop();
     });
-    const auto start = [&] {
-        if (inRun.prepare) inRun.prepare();
-        ioRenderer.Start(inRun.start, inRun.start + total, inRun.loopBack, static_cast<std::int32_t>(block), true,
-                         false);
-    };
-    if (inRun.startsOn == RendererRun::StartsOn::kMainThread)
-        CallOnMainThread(start);
-    else
-        start();
+    ioRenderer.Start(inRun.start, inRun.start + total, inRun.loopBack, static_cast<std::int32_t>(block), true, false);
 
     std::vector<float> silence(static_cast<std::size_t>(block));
     std::vector<float*> kept(inRun.channels.size());
@@ -177,12 +149,22 @@ void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const Rende
         write(inDone, inCount);
     };
     if (!ForEachBlock(inRun.length, block, renderAndWrite, 0.0f, inRun.tail == 0 ? 100.0f : endPercent)) return;
-    bool hasEnded = inRun.tail == 0;
+    // Silent blocks are only written when something is heard behind them.
+    const std::vector<float*> silentBlock(kept.size(), silence.data());
+    std::int64_t written = inRun.length, pause = 0;
     const auto renderTail = [&](std::int64_t inDone, std::int64_t inCount) {
-        if (hasEnded) return;
+        if (pause >= inRun.pause) return;
         render(inRun.length + inDone, inCount);
-        hasEnded = dsp::CountAudibleFrames(kept.data(), kept.size(), inCount) == 0;
-        if (!hasEnded) write(inRun.length + inDone, inCount);
+        pause += inCount;
+        if (dsp::CountAudibleFrames(kept.data(), kept.size(), inCount) == 0) return;
+        for (pause -= inCount; pause > 0;) {
+            const std::int64_t count = std::min(pause, block);
+            inWrite(written, count, silentBlock);
+            written += count;
+            pause -= count;
+        }
+        write(written, inCount);
+        written += inCount;
     };
     ForEachBlock(inRun.tail, block, renderTail, endPercent);
 }
@@ -218,6 +200,12 @@ void RenderOperation::RunRenderer(AudioSequenceRenderer& ioRenderer, const Rende
                     });
     }
     if (!ioFile.FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
+}
+
+void RenderOperation::RefuseOtherSampleRate(const AudioSequence& inDocument,
+                                            const zodedezezuriz::AudioFormat& inFormat) {
+    if (inFormat.GetSampleRate() != inDocument.GetSampleRate())
+        throw AsyncOperationException(CreateSampleRateError(inDocument.GetSampleRate(), inFormat.GetSampleRate()));
 }
 
 std::vector<std::size_t> RenderOperation::GetFirstChannels(std::uint64_t inCount) {

@@ -12,8 +12,13 @@ namespace vidavad::debug {
 class ProfileDataLog;
 }
 
+namespace zodedezezuriz {
+class AudioFormat;
+}
+
 namespace vtb {
 
+class AudioSequence;
 class AudioSequenceRenderer;
 class RenderedAudio;
 
@@ -40,15 +45,11 @@ protected:
 
     /// What differs from one run of a renderer to the other.
     struct RendererRun {
-        enum class StartsOn { kMainThread, kWorker };
-
         std::int64_t start = 0, length = 0, loopBack = 0;
-        std::int64_t tail = 0;  ///< goes on behind the end for at most as long, until a block is silent
+        std::int64_t tail = 0;   ///< goes on behind the end for at most as long
+        std::int64_t pause = 0;  ///< so much silence ends the tail; less may lie before an echo
         std::int64_t largestBlock = 0;
-        std::int32_t outputPort = -1;               ///< -1: any
-        StartsOn startsOn = StartsOn::kMainThread;  ///< a worker renders what was set when the renderer was made
-        std::function<void()> prepare = {};         ///< where the renderer starts, right before
-        std::function<void()> cleanUp = {};         ///< on the main thread, after the renderer has stopped or failed
+        std::int32_t outputPort = -1;  ///< -1: any
         /// Those of the renderer that are kept, in the order of the result. What it lacks is silent.
         std::vector<std::size_t> channels = {};
         ProfiledStages* profile = nullptr;
@@ -68,13 +69,12 @@ protected:
     /// From the file's start on. The writing ends too whatever happens: a WAVE file gets its length and is closed.
     void RunRenderer(AudioSequenceRenderer& ioRenderer, const RendererRun& inRun, afs::VirtualAudioFile& ioFile,
                      std::uint32_t inWriteFlags, bool inCommit);
+    /// A session is rendered at its own rate; a file that claims another would play at the wrong speed.
+    static void RefuseOtherSampleRate(const AudioSequence& inDocument, const zodedezezuriz::AudioFormat& inFormat);
     /// The first channels, as many as asked for.
     static std::vector<std::size_t> GetFirstChannels(std::uint64_t inCount);
     static void WriteToFile(afs::VirtualAudioFile& ioFile, std::int64_t inPosition, std::int64_t inCount,
                             const std::vector<float*>& inChannels, std::uint32_t inWriteFlags);
-
-    /// Comes back when the function has run, and throws here what it throws there.
-    static void CallOnMainThread(const std::function<void()>& inFunction);
 
 private:
     class ProfileScope;

@@ -217,6 +217,32 @@ TEST_F(RenderOperations, GiveWhatPlainArraysGive) {
     }
 }
 
+// Whoever hears that the work has begun may do anything with the document.
+TEST_F(RenderOperations, SeeTheDocumentAsItWasWhenTheyBegan) {
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(c.name);
+        const Document document = MakeDocumentWithRack();
+        Samples expected = test::Read(*document, kStart, kCount)[1];
+        c.change(expected);
+        const Operation operation = c.create(document, GetChannels(document, {1}));
+        operation->ConnectToProcessingStartedSignal(
+            [&](AsyncOperation::Ptr) {
+                document->GetAudioFilterComponentRack()->GetSlotVtComp(2)->SetParam(0, 0.0f);
+                document->GetAudioFilterComponentRack()->ClearRack();
+                document->ClearFadeParams();
+                document->SetAudioComponent(nullptr);
+                document->SetNewFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, 44100), {});
+            },
+            0);
+        operation->ProcessStart(true);
+        ASSERT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+        AudioSelection selection;
+        operation->GetAudioData(selection);
+        const auto result = AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32);
+        ExpectNear(test::ReadAll(*result)[0], expected);
+    }
+}
+
 // The user cancels at each moment that there is.
 TEST_F(RenderOperations, ACancelLeavesTheDocumentAndAShorterResult) {
     for (const Case& c : kCases) {

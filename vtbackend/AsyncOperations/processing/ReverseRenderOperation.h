@@ -16,6 +16,7 @@ public:
                            boost::intrusive_ptr<BasicOAudioInterface> inOutput, std::int64_t inLength);
 
 protected:
+    void TakeSnapshot() override { mInput->TakeSnapshot(); }
     void Process() override;
 
 private:

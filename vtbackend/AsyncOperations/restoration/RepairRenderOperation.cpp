@@ -111,12 +111,12 @@ void RepairRenderOperation::KeepSelectedPart(float* const* ioRepaired, float* co
                                              std::int64_t inCount) const {
     std::vector<float> selected(static_cast<std::size_t>(inCount));
     for (const auto& [index, channel] : GetChannels()) {
-        const auto repaired = AudioSourceChannel::Create(0, channel->GetChannelLabel(), channel->GetSampleRate());
+        const auto repaired = AudioSourceChannel::CreateByCopy(channel);  // its frequencies count as in the document
+        repaired->Trim(repaired->GetDuration());
         repaired->AddAudioSourceBlock(
             AudioSourceBlock::Create(0, inCount, 0, CreateRawBufferAudioSource(*ioRepaired, inCount)), true);
         repaired->SetSpecEditBitMask(mMask);
         repaired->SetSpecEditRange(inGapStart, GetLength(), mLowFrequency, mHighFrequency);
-        repaired->SetInverseFrequency(channel->IsInverseFrequency());
         repaired->GetSpectralAudioData(0, inCount, selected.data(), nullptr);
         vuridevideraz::utility::Add(static_cast<std::size_t>(inCount), selected.data(), *inOutside++, *ioRepaired++);
     }

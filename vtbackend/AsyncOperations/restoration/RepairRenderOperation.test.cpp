@@ -8,6 +8,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 namespace vtb {
 namespace {
@@ -71,12 +72,14 @@ TEST(Repair, AClickIsGoneWhereverItWas) {
 TEST(Repair, OnlyTheSelectedFrequenciesAreRepaired) {
     test::DocumentStore store;
     const Samples chord = MakeChord();
-    for (const bool isInverse : {false, true}) {
-        SCOPED_TRACE(isInverse);
+    for (const auto& [isInverse, rate] : {std::pair(false, 48000), {true, 48000}, {false, 24000}}) {
+        SCOPED_TRACE(testing::Message() << isInverse << " at " << rate);
         const auto document = test::MakeDocument({chord});
-        document->SetSpecEditRange(20000, 2000, 2000.0, 4000.0);
+        document->SetSampleRate(rate);  // with the tones
+        const double low = 2000.0 * rate / 48000, high = 2 * low;
+        document->SetSpecEditRange(20000, 2000, low, high);
         document->SetInverseFrequencies(isInverse);
-        Repair(document, *Create(document, 20000, 2000, 2000.0, 4000.0));
+        Repair(document, *Create(document, 20000, 2000, low, high));
         ExpectNear(test::ReadAll(*document)[0], chord, 0.02f);  // the tones go on, each once
     }
 }

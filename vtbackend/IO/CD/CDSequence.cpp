@@ -36,6 +36,20 @@ bool HasConformedAudio(CDTrack& ioTrack) {
 
 }  // namespace
 
+boost::intrusive_ptr<CDSequence> CDSequence::CreateSnapshot() const {
+    const boost::intrusive_ptr<CDSequence> snapshot = new CDSequence(mName);
+    snapshot->mTexts = mTexts;
+    snapshot->mGenreCode = mGenreCode;
+    for (const TrackPtr& track : mTracks) {
+        const TrackPtr copy = track ? new CDTrack(*track) : nullptr;
+        snapshot->mTracks.push_back(copy);
+        if (!copy) continue;
+        copy->source = AudioSourceSequence::CreateSnapshot(copy->source);
+        copy->conformedAudio = AudioSourceSequence::CreateSnapshot(copy->conformedAudio);
+    }
+    return snapshot;
+}
+
 CDSequence::TrackPtr CDSequence::CreateCDTrack(const SourcePtr& inSource, std::int64_t inStart, std::int64_t inLength) {
     if (!inSource) return nullptr;
     const TrackPtr track = new CDTrack;

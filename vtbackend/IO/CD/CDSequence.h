@@ -12,8 +12,7 @@ class WritableCDDevice;
 
 /// The layout of an audio disc: its tracks in order, with their pauses and texts, and the disc's own texts.
 ///
-/// It belongs to the main thread; while a disc is burned, to the operation that burns it. Signals are raised on the
-/// calling thread.
+/// It belongs to the main thread; who burns a disc has a snapshot of it. Signals are raised on the calling thread.
 class CDSequence : public vidavad::utility::RefCountedObject {
 public:
     using TrackPtr = boost::intrusive_ptr<CDTrack>;
@@ -24,6 +23,9 @@ public:
     using TrackSignal = boost::signals2::signal<void(TrackPtr)>;
 
     explicit CDSequence(const vidavad::UTF16String& inName) : mName(inName) {}
+
+    /// Tracks and texts as they are now, over their documents as they are now.
+    boost::intrusive_ptr<CDSequence> CreateSnapshot() const;
 
     const vidavad::UTF16String& GetName() const { return mName; }
 

@@ -51,14 +51,10 @@ void AudioSourceSequenceRenderer::FollowDocument(
     if (!inMessage->Empty()) PostMessage(inMessage);
 }
 
-void AudioSourceSequenceRenderer::SetMainComponent(ComponentPtr inComponent) {
-    const std::lock_guard lock(mComponentsLock);
-    mMainComponent = std::move(inComponent);
-}
-
 void AudioSourceSequenceRenderer::UseComponents() {
     const std::lock_guard lock(mComponentsLock);
-    if (IsPlayback() || ThreadUtils::CurrentThreadIDIsMainThreadID())
+    const bool isFollowing = mRackConnection.connected();
+    if (isFollowing && (IsPlayback() || ThreadUtils::CurrentThreadIDIsMainThreadID()))
         mComponents = new DocumentComponents(*mDocument, *GetRenderingContext(), mMainComponent);
     if (!IsPlayback() && !mComponents->isComplete)
         throw std::runtime_error("An effect of the document is in use and cannot be copied");

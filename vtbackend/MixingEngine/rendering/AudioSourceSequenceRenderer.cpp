@@ -52,6 +52,15 @@ AudioSourceSequenceRenderer::Ptr AudioSourceSequenceRenderer::Create(DocumentPtr
     return new AudioSourceSequenceRenderer(std::move(inDocument), nullptr, nullptr, inOutputFormat, inID);
 }
 
+AudioSourceSequenceRenderer::Ptr AudioSourceSequenceRenderer::CreateForSnapshot(
+    DocumentPtr inSnapshot, const AudioFormat& inOutputFormat, boost::intrusive_ptr<AudioComponent> inMainComponent) {
+    const Ptr renderer(new AudioSourceSequenceRenderer(std::move(inSnapshot), nullptr, nullptr, inOutputFormat,
+                                                       kRenderingContext_Offline, std::move(inMainComponent)));
+    renderer->mRackConnection.disconnect();
+    renderer->mComponentConnection.disconnect();
+    return renderer;
+}
+
 AudioSourceSequenceRenderer::Ptr AudioSourceSequenceRenderer::Create(DocumentPtr inDocument, StreamPtr inPrefetchStream,
                                                                      AudioContentWriter* inWriter,
                                                                      RenderingContextID inID) {
@@ -61,11 +70,13 @@ AudioSourceSequenceRenderer::Ptr AudioSourceSequenceRenderer::Create(DocumentPtr
 
 AudioSourceSequenceRenderer::AudioSourceSequenceRenderer(DocumentPtr inDocument, StreamPtr inPrefetchStream,
                                                          AudioContentWriter* inWriter,
-                                                         const AudioFormat& inOutputFormat, RenderingContextID inID)
+                                                         const AudioFormat& inOutputFormat, RenderingContextID inID,
+                                                         ComponentPtr inMainComponent)
     : AudioSequenceRenderer(inID, std::move(inPrefetchStream)),
       mLink(std::make_shared<WeakLink<AudioSourceSequenceRenderer>>(*this)),
       mDocument(std::move(inDocument)),
-      mOutputFormat(inOutputFormat) {
+      mOutputFormat(inOutputFormat),
+      mMainComponent(std::move(inMainComponent)) {
     if (!mDocument) return;
     CreateOutputBuffer(std::max(mDocument->GetChannelCount(), mOutputFormat.GetChannelCount()),
                        mDocument->GetSampleRate());

@@ -48,6 +48,10 @@ public:
     /// For offline rendering, into a format.
     static Ptr Create(DocumentPtr inDocument, const zodedezezuriz::AudioFormat& inOutputFormat,
                       RenderingContextID inID);
+    /// The same for an operation, over its snapshot: renders with the components that the document has now, whatever
+    /// becomes of them. The main component may be null, for the document's.
+    static Ptr CreateForSnapshot(DocumentPtr inSnapshot, const zodedezezuriz::AudioFormat& inOutputFormat,
+                                 boost::intrusive_ptr<AudioComponent> inMainComponent);
     /// For playback: the stream reads ahead, the writer, which is not owned and may be null, gets what is recorded.
     static Ptr Create(DocumentPtr inDocument, StreamPtr inPrefetchStream, AudioContentWriter* inWriter,
                       RenderingContextID inID);
@@ -61,9 +65,6 @@ public:
     /// The device port that is recorded from.
     std::int32_t GetMasterInputPortID() const;
     void SetMasterInputPortID(std::int32_t inPortID);
-    /// Stands in for the document's main component, in this renderer alone, from the next run that the main thread
-    /// starts.
-    void SetMainComponent(boost::intrusive_ptr<AudioComponent> inComponent);
 
 protected:
     void InitializeRendering(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack,
@@ -84,7 +85,8 @@ private:
     };
 
     AudioSourceSequenceRenderer(DocumentPtr inDocument, StreamPtr inPrefetchStream, AudioContentWriter* inWriter,
-                                const zodedezezuriz::AudioFormat& inOutputFormat, RenderingContextID inID);
+                                const zodedezezuriz::AudioFormat& inOutputFormat, RenderingContextID inID,
+                                ComponentPtr inMainComponent = nullptr);
 
     void BuildGraph(AudioContentWriter* inWriter);
     AudioTrackGroupRenderer::TrackVector CreateChannelTracks(const zodedezezuriz::AudioFormat& inFormat,
@@ -117,7 +119,7 @@ private:
 
     /// Guards what follows: a worker may start a run while the document is changed.
     std::recursive_mutex mComponentsLock;
-    ComponentPtr mMainComponent;                           ///< null: the document's
+    const ComponentPtr mMainComponent;                     ///< null: the document's
     boost::intrusive_ptr<DocumentComponents> mComponents;  ///< as last seen on the main thread
     std::vector<Insertion> mInsertions;                    ///< of input, rest, master and channel tracks, in this order
     bool mIsOfflineRun = false;                            ///< the chains stay as they are

@@ -109,6 +109,11 @@ void MarliskAnalyzeOperation::PrintSettings(const Settings& inSettings) const {
               << "input2: " << mStudioLength << " samples @ " << kilohertz << " khz\n";
 }
 
+void MarliskAnalyzeOperation::TakeSnapshot() {
+    mReference->TakeSnapshot();
+    mStudio->TakeSnapshot();
+}
+
 void MarliskAnalyzeOperation::Process() {
     const auto referenceChannels = static_cast<std::int64_t>(mReference->GetChannelCount());
     const auto studioChannels = static_cast<std::int64_t>(mStudio->GetChannelCount());

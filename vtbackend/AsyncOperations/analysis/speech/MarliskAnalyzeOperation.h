@@ -22,6 +22,7 @@ public:
                             std::int32_t inPreset, bool inUseLearnedBases);
 
 protected:
+    void TakeSnapshot() override;
     void Process() override;
 
 private:
