@@ -36,6 +36,7 @@ public:
     virtual zodedezezuriz::AudioSampleType GetSampleType() const;
     virtual std::uint64_t GetNumAvailableChannels() const;
     virtual std::uint64_t GetCurrentChannelIndex() const;
+    const boost::intrusive_ptr<afs::VirtualAudioFile>& GetFile() const { return mFile; }  // null: it has none
 
     /// A range that is not wholly inside the source writes nothing. False when outSamples does not hold the range.
     virtual bool GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples) const;

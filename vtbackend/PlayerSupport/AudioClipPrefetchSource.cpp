@@ -3,6 +3,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSequence.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/multitrack/AudioClip.h"
+#include "vtbackend/PlayerSupport/DriveOfMedia.h"
 #include "vtbackend/PlayerSupport/StretchedClipReader.h"
 
 #include <algorithm>
@@ -42,14 +43,8 @@ std::int64_t AudioClipPrefetchSource::GetClipDelay() const {
     return mClip->GetInitialDelay() + mClip->GetTrackInitialDelay();
 }
 
-void AudioClipPrefetchSource::FollowDelay() {
-    const std::int64_t delay = GetClipDelay();
-    mNextFrameNumber += (delay - mAppliedDelay) / kFrameLength;
-    mAppliedDelay = delay;
-}
-
 std::int64_t AudioClipPrefetchSource::GetNumSamplesAheadOfPlayback() const {
-    return mNumPrefetchBuffers * kFrameLength + mAppliedDelay;
+    return mNumPrefetchBuffers * kFrameLength + (mClip ? GetClipDelay() : 0);
 }
 
 // ---- One run
@@ -59,8 +54,8 @@ void AudioClipPrefetchSource::Start(std::int64_t inFrame, std::int64_t inStep) {
     mStepSize = inStep;
     mLastFrameRead = -1;
     mStretchedReader.reset();
-    mAppliedDelay = mClip ? GetClipDelay() : 0;
-    mStartFrame = mNextFrameNumber = mCurrentFrame = mCurrentPlaybackFrame = inFrame + mAppliedDelay / kFrameLength;
+    const std::int64_t delay = mClip ? GetClipDelay() : 0;
+    mStartFrame = mNextFrameNumber = mCurrentFrame = mCurrentPlaybackFrame = inFrame + delay / kFrameLength;
 }
 
 void AudioClipPrefetchSource::Stop() {
@@ -72,31 +67,21 @@ void AudioClipPrefetchSource::RecycleBuffer(AudioFrame* inFrame) {
     MemoryRecycler::RecycleAudioFrame(inFrame);
 }
 
+std::uint64_t AudioClipPrefetchSource::GetDrive() const {
+    return mClip ? GetDriveOf(*mClip) : 0;
+}
+
 // ---- Frames
 
-bool AudioClipPrefetchSource::IsPlayedSoon() const {
-    const std::int64_t playback = mCurrentPlaybackFrame * kFrameLength, ahead = GetNumSamplesAheadOfPlayback();
-    const bool isForward = mSpeed > 0.0f;
-    return zedevirav::IsInRange(mClip->GetStartTime(), mClip->GetEndTime(), isForward ? playback : playback - ahead,
-                                isForward ? playback + ahead : playback, IsLooping(), mLoopBackTime, mEndTime, mSpeed,
-                                HasPlayListRegions() ? &mPlayListData : nullptr, 0);
-}
-
-bool AudioClipPrefetchSource::IsAtNextRegion() const {
-    return mPlayListData.regions.size() >= 2 && mNextFrameNumber == mPlayListData.regions[1].start / kFrameLength;
-}
-
-/// Where the clip lies in the frame but is not to be read, the source waits: passed over, it would stay silent for as
-/// long as frames are read ahead.
+/// A busy clip is silent. The source waits: passed over, it would stay so for as long as frames are read ahead.
 std::int64_t AudioClipPrefetchSource::GetNextFrame(AudioFrame** outFrame) {
     if (!mClip) return -1;
     mDuration = mDocument->GetDuration();
-    FollowDelay();
     const std::int64_t frameStart = mNextFrameNumber * kFrameLength;
     const std::int64_t start = std::max(mClip->GetStartTime(), frameStart);
     const std::int64_t end = std::min(mClip->GetEndTime(), frameStart + kFrameLength);
-    const bool liesInFrame = start < end, isActive = !mClip->IsBusy() && IsPlayedSoon();
-    if (!isActive && (liesInFrame || IsAtNextRegion())) return -1;
+    const bool liesInFrame = start < end;
+    if (liesInFrame && mClip->IsBusy()) return -1;
     if (!liesInFrame) {
         UpdateFramePosition();
         return -1;

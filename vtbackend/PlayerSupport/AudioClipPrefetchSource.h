@@ -15,7 +15,7 @@ class AudioSequence;
 class StretchedClipReader;
 
 /// Reads one clip of a session ahead of playback, at positions of the timeline. Frames in which the clip does not lie
-/// are passed over, and the clip is only read once playback will soon come to it.
+/// are passed over.
 ///
 /// The effects of clip and track need their input earlier by the time that they take: the source reads as much further
 /// ahead, in whole frames.
@@ -35,18 +35,15 @@ public:
     std::int64_t GetNumSamplesAheadOfPlayback() const override;
     void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
+    std::uint64_t GetDrive() const override;
 
 private:
     std::int64_t GetClipDelay() const;
-    void FollowDelay();
-    bool IsPlayedSoon() const;
     void FollowStretching();
-    bool IsAtNextRegion() const;
     void ReadClip(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels, std::size_t inChannelCount);
 
     const boost::intrusive_ptr<AudioSequence> mDocument;
-    const ClipPtr mClip;  ///< null: there is nothing to read
-    std::int64_t mAppliedDelay = 0;
+    const ClipPtr mClip;                                    ///< null: there is nothing to read
     std::unique_ptr<StretchedClipReader> mStretchedReader;  ///< only while the clip is stretched as it plays
 };
 

@@ -1,8 +1,10 @@
 #include "vtbackend/PlayerSupport/AudioClipTrackPrefetchSource.h"
 
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSequence.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/PlayerSupport/DriveOfMedia.h"
 
 #include <algorithm>
 #include <utility>
@@ -28,6 +30,11 @@ AudioClipTrackPrefetchSource::~AudioClipTrackPrefetchSource() = default;
 
 void AudioClipTrackPrefetchSource::RecycleBuffer(AudioFrame* inFrame) {
     MemoryRecycler::RecycleAudioFrame(inFrame);
+}
+
+std::uint64_t AudioClipTrackPrefetchSource::GetDrive() const {
+    const AudioClipTrack::FilePtr file = mTrack ? mTrack->GetPreRenderedFile() : nullptr;
+    return file ? GetDriveOf(*file) : 0;
 }
 
 std::int64_t AudioClipTrackPrefetchSource::GetNextFrame(AudioFrame** outFrame) {

@@ -24,6 +24,7 @@ public:
 
     void RecycleBuffer(zedevirav::AudioFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::AudioFrame** outFrame) override;
+    std::uint64_t GetDrive() const override;
 
 private:
     const boost::intrusive_ptr<AudioSequence> mDocument;  ///< null: there is nothing to read

@@ -32,31 +32,18 @@ AudioSequencePlaybackStream::~AudioSequencePlaybackStream() = default;
 
 // ---- The range that is played
 
-auto AudioSequencePlaybackStream::GetRange() const -> Range {
-    const std::int64_t loopEnd = HonorLoopOnContentDuration() ? GetDuration() : GetEndTime();
-    if (IsLooping() && loopEnd > GetLoopBackTime()) return {GetPosition(), loopEnd, GetLoopBackTime()};
-    return {GetPosition(), GetDuration(), 0};
+zedevirav::PlayListData AudioSequencePlaybackStream::GetPlayList() const {
+    return mPrefetchStream ? mPrefetchStream->GetPlayList() : MeteredPlaybackStream::GetPlayList();
 }
 
-void AudioSequencePlaybackStream::UpdateRendererRange() {
+void AudioSequencePlaybackStream::FollowOrder(const zedevirav::PlayOrder& inOrder) {
+    MeteredPlaybackStream::FollowOrder(inOrder);
+    mRange = inOrder.Loops() ? Range{inOrder.loopEnd, inOrder.loopBack} : Range{GetDuration(), 0};
     if (!IsPlaying() && !IsStartPending()) return;
-    const Range range = IsScrubbing() ? Range{0, GetDuration(), 0} : GetRange();
-    mSequenceRenderer->SetLoopBackTime(range.loopBack);
-    mSequenceRenderer->SetEndTime(range.end);
+    mSequenceRenderer->SetLoopBackTime(mRange.loopBack);
+    mSequenceRenderer->SetEndTime(mRange.end);
 }
 
-void AudioSequencePlaybackStream::SetLooping(bool inLooping) {
-    MeteredPlaybackStream::SetLooping(inLooping);
-    UpdateRendererRange();
-}
-void AudioSequencePlaybackStream::SetEndTime(std::int64_t inTime) {
-    MeteredPlaybackStream::SetEndTime(inTime);
-    UpdateRendererRange();
-}
-void AudioSequencePlaybackStream::SetLoopBackTime(std::int64_t inTime) {
-    MeteredPlaybackStream::SetLoopBackTime(inTime);
-    UpdateRendererRange();
-}
 void AudioSequencePlaybackStream::SetPunchInTime(std::int64_t inTime) {
     Playable::SetPunchInTime(inTime);
     mSequenceRenderer->SetPunchInTime(inTime);
@@ -68,12 +55,12 @@ void AudioSequencePlaybackStream::SetPunchOutTime(std::int64_t inTime) {
 
 // ---- Starting
 
-void AudioSequencePlaybackStream::StartRenderer(const Range& inRange, std::int64_t inBlockSize, bool inIsScrubbing) {
+void AudioSequencePlaybackStream::StartRenderer(std::int64_t inPosition, std::int64_t inBlockSize, bool inIsScrubbing) {
     if (mSequenceRenderer->IsRunning()) mSequenceRenderer->Stop();
     mSequenceRenderer->SetDeviceRecordingLatencyForSync(IsMME() ? GetInputLatency()
                                                                 : GetOutputLatency() + GetInputLatency());
-    mSequenceRenderer->Start(inRange.position, inRange.end, inRange.loopBack, static_cast<std::int32_t>(inBlockSize),
-                             true, inIsScrubbing);
+    mSequenceRenderer->Start(inPosition, mRange.end, mRange.loopBack, static_cast<std::int32_t>(inBlockSize), true,
+                             inIsScrubbing);
 }
 
 /// Filling long delay lines takes time that the user interface does not have.
@@ -82,26 +69,24 @@ bool AudioSequencePlaybackStream::DefersStart() const {
 }
 
 void AudioSequencePlaybackStream::Start() {
-    if (!DefersStart()) StartRenderer(GetRange(), GetSampleSize(), IsScrubbing());
+    if (!DefersStart()) StartRenderer(GetPosition(), GetSampleSize(), IsScrubbing());
 }
 
 void AudioSequencePlaybackStream::Process() {
     const bool wasStartPending = IsStartPending();
     mReadyGate.Close();
     mIsProcessing = true;
-    const bool onlyScrubs = !IsPlaying() && !wasStartPending && IsScrubbing();
-    if (wasStartPending && DefersStart())
-        StartRendererOnMainThread(onlyScrubs ? Range{0, GetDuration(), 0} : GetRange());
+    if (wasStartPending && DefersStart()) StartRendererOnMainThread();
     mStreamReady = 1;
     if (wasStartPending) BroadcastStreamReadySignal();
     mIsProcessing = false;
     mReadyGate.Open();
 }
 
-void AudioSequencePlaybackStream::StartRendererOnMainThread(const Range& inRange) {
+void AudioSequencePlaybackStream::StartRendererOnMainThread() {
     const auto started = std::make_shared<Gate>(false);
     MainThread::CallFunction([=, this] {
-        StartRenderer(inRange, kBlockSize, IsScrubbing());
+        StartRenderer(GetPosition(), kBlockSize, IsScrubbing());
         started->Open();
     });
     started->PassThrough(-1);
@@ -122,7 +107,7 @@ void AudioSequencePlaybackStream::Pause() {
 
 void AudioSequencePlaybackStream::RestartRenderer() {
     MainThread::PassThrough(mReadyGate);
-    StartRenderer(GetRange(), kBlockSize, IsScrubbing());
+    StartRenderer(GetPosition(), kBlockSize, IsScrubbing());
 }
 
 void AudioSequencePlaybackStream::Unpause() {
@@ -140,27 +125,22 @@ void AudioSequencePlaybackStream::Stop(bool inNotify) {
 // ---- Scrubbing and speed
 
 void AudioSequencePlaybackStream::StartScrubbing() {
-    const bool isPlaying = IsPlaying() || IsStartPending();
-    if (!isPlaying && !HasSignificantDelay()) {
-        StartRenderer({GetPosition(), GetDuration(), 0}, kBlockSize, true);
-    } else if (!isPlaying) {
-        RemoveComponents();
-        StartRenderer({0, GetDuration(), 0}, kBlockSize, true);
-    }
     MeteredPlaybackStream::StartScrubbing();
-    UpdateRendererRange();
+    if (IsPlaying() || IsStartPending()) return;
+    const bool isLate = HasSignificantDelay();
+    if (isLate) RemoveComponents();
+    StartRenderer(isLate ? 0 : GetPosition(), kBlockSize, true);
 }
 
 void AudioSequencePlaybackStream::StopScrubbing() {
     const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::AudioSequencePlaybackStream::StopScrubbing");
     ReAddComponents();
-    if (!IsPlaying()) {
+    if (!IsPlaying() && !IsStartPending()) {
         MainThread::PassThrough(mReadyGate);
         mStreamReady = 0;
         mSequenceRenderer->Stop();
     }
     MeteredPlaybackStream::StopScrubbing();
-    UpdateRendererRange();
 }
 
 void AudioSequencePlaybackStream::SetSpeed(float inSpeed) {

@@ -42,9 +42,6 @@ public:
     void Unpause() override;
     void Stop(bool inNotify) override;
     void StopScrubbing() override;
-    void SetLooping(bool inLooping) override;
-    void SetEndTime(std::int64_t inTime) override;
-    void SetLoopBackTime(std::int64_t inTime) override;
     void SetSpeed(float inSpeed) override;
     void Process() override;
     void SetPunchInTime(std::int64_t inTime) override;
@@ -53,6 +50,7 @@ public:
     std::int64_t GetTotalDelay() const override;
     void UpdateAutomation(std::int64_t inPosition) override;
     void BroadcastEndTimeChanged() override;  // nobody is told
+    zedevirav::PlayListData GetPlayList() const override;
 
     bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override = 0;
     virtual void PostFunction(boost::function<void()> inFunction);
@@ -74,11 +72,10 @@ protected:
     void NotifyMediaChanged();  // the player starts anew from where it is
     /// A latency of more than a tenth of a second.
     bool IsSignificantDelay(std::int64_t inDelay) const;
-    /// Tells a renderer that plays which range it plays.
-    void UpdateRendererRange();
     /// After a pause. The clock stands until the player library's Unpause.
     void RestartRenderer();
 
+    void FollowOrder(const zedevirav::PlayOrder& inOrder) override;
     bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
     /// For the device thread: blocks may be rendered.
     bool CanRender() const { return IsStreamReady() && !mIsProcessing; }
@@ -87,15 +84,15 @@ protected:
 
 private:
     struct Range {
-        std::int64_t position, end, loopBack;
+        std::int64_t end = 0, loopBack = 0;
     };
 
-    Range GetRange() const;
-    void StartRenderer(const Range& inRange, std::int64_t inBlockSize, bool inIsScrubbing);
+    void StartRenderer(std::int64_t inPosition, std::int64_t inBlockSize, bool inIsScrubbing);
     bool DefersStart() const;
-    void StartRendererOnMainThread(const Range& inRange);
+    void StartRendererOnMainThread();
 
     AudioSequenceRenderer::Ptr mSequenceRenderer;
+    Range mRange;  // that the renderer plays
     std::atomic<bool> mAreComponentsRemoved{false};
     std::atomic<bool> mIsProcessing{false};    // the ready gate is closed
     TimecodeBroadcaster mTimecodeBroadcaster;  // guarded by the stream lock

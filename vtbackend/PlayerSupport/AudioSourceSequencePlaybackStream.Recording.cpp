@@ -139,7 +139,7 @@ void AudioSourceSequencePlaybackStream::OnRecorded(std::int64_t inPosition, std:
 /// How long the document is made, so that it need not grow with every buffer: to the next ten seconds, or those after
 /// them when these are nearly reached.
 std::int64_t AudioSourceSequencePlaybackStream::GetReserveEnd(std::int64_t inEnd) const {
-    if (GetStopAtEndTime()) return GetEndTime();
+    if (GetStopAtEndTime() && HasEndTime()) return GetEndTime();
     if (IsStopPending() || !IsRecording()) return inEnd;
     constexpr std::int64_t kStepSeconds = 10, kLeastSeconds = 2;
     const std::int64_t rate = mDocument->GetSampleRate(), step = kStepSeconds * rate;
@@ -153,7 +153,7 @@ void AudioSourceSequencePlaybackStream::OnAudioInputSourceReady(
     const std::int64_t duration = mDocument->GetDuration();
     mTake->End();
     mRecordingEnd = mTake->GetEnd();
-    if (GetStopAtEndTime())
+    if (GetStopAtEndTime() && HasEndTime())
         SetPosition(GetEndTime());
     else if (!mTake->IsEmpty())
         SetPosition(mRecordingEnd);

@@ -156,9 +156,9 @@ void AudioSourceSequencePlaybackStream::OnAudioChanged(std::int64_t inReplaced, 
     const std::int64_t duration = mDocument->GetDuration();
     SetDuration(duration);
     if (GetPrefetchStream()) GetPrefetchStream()->SetDuration(duration);
-    UpdateRendererRange();
     if (IsRecording()) {
-        if (inAdded > inReplaced && duration > GetEndTime() && !GetStopAtEndTime()) SetEndTime(duration);
+        if (HasEndTime() && inAdded > inReplaced && duration > GetEndTime() && !GetStopAtEndTime())
+            SetEndTime(duration);
     } else if (GetPrefetchStream()) {
         GetPrefetchStream()->Flush();
     }

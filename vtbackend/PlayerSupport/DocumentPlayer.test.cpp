@@ -127,6 +127,25 @@ TEST_F(DocumentPlayerThreads, AnEffectThatWasLeftOutIsStartedBeforeItIsHeard) {
     }
 }
 
+TEST_F(DocumentPlayerThreads, TheEndThatCountsIsThatOfTheDocumentAsItIsNow) {
+    player->SetStopAtEndTime(true);
+    player->SetPosition(kLength - 1000);
+    player->Play();
+    Run(500);
+    ASSERT_TRUE(
+        document->AddAudio(test::MakeSelection({test::MakeNoise(5000, 3), test::MakeNoise(5000, 4)}, kLength), true));
+    ExpectSame(Run(5500, 500), Pick(5500, [](std::int64_t i) { return kLength - 500 + i; }));
+    Run(1000);
+    while (!player->IsStopped()) store.Pump();
+}
+
+TEST_F(DocumentPlayerThreads, WhoScrubsBeforeTheFirstSoundStillHearsIt) {
+    player->Play();
+    player->StartScrubbing();
+    player->StopScrubbing();
+    ExpectSame(Run(10000), Pick(10000, [](std::int64_t i) { return i; }));
+}
+
 /// A user who never rests, on a device that never waits. He does something else with each --gtest_random_seed, when the
 /// tests are shuffled.
 TEST_F(DocumentPlayerThreads, NoCallEverHangs) {

@@ -101,7 +101,7 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     stream->SetMasterInputPortID(inTrack.GetInputPortID());
     stream->SetLooping(IsLooping());
     stream->SetStopAtEndTime(GetStopAtEndTime());
-    stream->SetEndTime(GetEndTime());
+    if (HasEndTime()) stream->SetEndTime(GetEndTime());
     ChooseFreeFile(*inClip);
     stream->SetAudioInputSource(inClip->GetRecordedFilePath(), inClip->GetRecordingSampleType());
 
@@ -201,9 +201,9 @@ void MultitrackSequencePlaybackStream::PunchOutRecordingStreamForClip(const Clip
 void MultitrackSequencePlaybackStream::SetInputMonitoring(bool inMonitoring) {
     const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::MultitrackSequencePlaybackStream::SetInputMonitoring");
     const bool isAtRest = !IsPlaying() && !IsStartPending();
-    if (isAtRest && (inMonitoring || !IsScrubbing())) {
+    if (IsPaused() || (isAtRest && (inMonitoring || !IsScrubbing()))) {
         if (mRenderer->IsRunning()) mRenderer->Stop();
-        if (inMonitoring)
+        if (isAtRest && inMonitoring)
             mRenderer->ClearContentWriters();
         else
             mRenderer->SetRecording(false);

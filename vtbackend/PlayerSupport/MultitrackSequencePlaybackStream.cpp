@@ -58,7 +58,6 @@ void MultitrackSequencePlaybackStream::PreRollMedia() {
     for (const RecordingStreamPtr& stream : mRecordingStreams) recorded.insert(stream->GetClip());
     mSessionPrefetchStream->ReadAllClipsBut(recorded);
     mRenderer->PlayAllClipsBut(recorded);
-    UpdateContentEnd();
     mRenderer->UpdateTrackInitialDelayForClips();
     AudioPlaybackStream::PreRollMedia();
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->PreRollMedia();
@@ -93,11 +92,18 @@ void MultitrackSequencePlaybackStream::StopSynchronous() {
     RunWaitingMessages();
 }
 
-/// A recording goes on with the input where the pause has left it.
+/// Musicians hear themselves meanwhile. A recording waits, and goes on with the input where the pause has left it.
+void MultitrackSequencePlaybackStream::Pause() {
+    AudioSequencePlaybackStream::Pause();
+    mInputPosition = mRenderer->GetInputPosition();
+    if (IsInputMonitoring()) SetInputMonitoring(true);
+}
+
 void MultitrackSequencePlaybackStream::Unpause() {
-    const std::int64_t inputPosition = mRenderer->GetInputPosition();
+    mRenderer->MonitorInputOnly(false);
+    mRenderer->SetRecording(IsRecording());
     RestartRenderer();
-    mRenderer->SetInputPosition(inputPosition);
+    mRenderer->SetInputPosition(mInputPosition);
     MeteredPlaybackStream::Unpause();
 }
 
@@ -135,38 +141,15 @@ std::int64_t MultitrackSequencePlaybackStream::GetDuration() const {
     return content != 0 ? content : mDocument->GetDuration();
 }
 
-void MultitrackSequencePlaybackStream::SetLooping(bool inLooping) {
-    AudioSequencePlaybackStream::SetLooping(inLooping);
-    UpdateContentEnd();
-}
-
-void MultitrackSequencePlaybackStream::SetLoopBackTime(std::int64_t inTime) {
-    AudioSequencePlaybackStream::SetLoopBackTime(inTime);
-    UpdateContentEnd();
-}
-
-void MultitrackSequencePlaybackStream::SetSelection(std::int64_t inStart, std::int64_t inEnd) {
-    AudioSequencePlaybackStream::SetSelection(inStart, inEnd);
-    UpdateRendererRange();
-    UpdateContentEnd();
-}
-
 void MultitrackSequencePlaybackStream::OnDurationChanged() {
     SetDuration(GetDuration());
-    UpdateRendererRange();
-    UpdateContentEnd();
-}
-
-/// What is read ahead must turn where the clock does.
-void MultitrackSequencePlaybackStream::UpdateContentEnd() {
-    mSessionPrefetchStream->SetContentEnd(HonorLoopOnContentDuration() ? GetDuration() : kInvalidPunchTime);
 }
 
 // ---- The device thread
 
 /// Automation that is being written stops at a jump.
 void MultitrackSequencePlaybackStream::ReportJump(std::int64_t inPosition) {
-    if (IsPlaying() && !IsScrubbing() && inPosition != mNextPosition && mNextPosition > mBlockStart)
+    if (IsPlaying() && !IsPaused() && !IsScrubbing() && inPosition != mNextPosition && mNextPosition > mBlockStart)
         mRenderer->PositionJumped(mBlockStart, mNextPosition - 1);
 }
 
@@ -182,7 +165,7 @@ bool MultitrackSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int64
     if (IsScrubbing()) GetFadeInOutScrubRequest(inPosition, inCount, fadesIn, fadesOut, speed);
     const bool hasData = mRenderer->GetAudioData(inPosition, inCount, nullptr, AudioSequenceRenderer::kAnyPort,
                                                  speed < 0.0f, fadesIn, fadesOut);
-    mBlockStart = std::exchange(mNextPosition, inPosition + inCount);
+    if (!IsPaused()) mBlockStart = std::exchange(mNextPosition, inPosition + inCount);
     return hasData;
 }
 

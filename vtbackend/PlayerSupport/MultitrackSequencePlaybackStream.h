@@ -39,13 +39,11 @@ public:
 
     // Playing
     void Start() override;
+    void Pause() override;
     void Unpause() override;
     void Stop(bool inNotify) override;
     void SetStopAtEndTime(bool inStops) override;
     void SetSpeed(float inSpeed) override;
-    void SetLooping(bool inLooping) override;
-    void SetLoopBackTime(std::int64_t inTime) override;
-    void SetSelection(std::int64_t inStart, std::int64_t inEnd) override;
     void PreRollMedia() override;
     void StopSynchronous() override;
     bool GetStopRestartOnDynamicPositionChanges() const override;
@@ -86,7 +84,6 @@ private:
 
     void ConnectDocument();
     void OnDurationChanged();
-    void UpdateContentEnd();
     void ReportJump(std::int64_t inPosition);
     void SetTrackOutputs(bool inUpdate);
 
@@ -105,6 +102,8 @@ private:
     std::vector<boost::signals2::scoped_connection> mConnections;
     bool mJoinsPlayback = false;                        // the recording began when playback was under way
     std::vector<RecordingStreamPtr> mRecordingStreams;  ///< by track; a new recording or a stop lets go of them
+
+    std::int64_t mInputPosition = 0;  ///< of the renderer, when it paused
 
     // The render side's, set at the start
     std::int64_t mBlockStart = 0;    ///< of the block before the last one

@@ -44,6 +44,11 @@ struct MultitrackSequencePrefetchStream::Queue {
         else
             track->SetPrefetchSourceID(inNumber);
     }
+    /// The clip has changed.
+    void ReadAnew() const {
+        entry->GetStreamQueue()->SetSpan(clip->GetStartTime(), clip->GetEndTime());
+        entry->GetStreamQueue()->Flush();
+    }
 
     AudioClipPtr clip;
     AudioClipTrackPtr track;
@@ -147,8 +152,7 @@ void MultitrackSequencePrefetchStream::OnClipsMoved(const std::vector<ClipMove::
         isOtherSet |= found == mQueues.end() || (track && track->GetPreRenderedFile());
         if (found == mQueues.end()) continue;
         const Place place = GetPlace(*clip);
-        if (std::exchange(found->second->place, place) != place)
-            found->second->entry->GetStreamQueue()->RecycleAllBuffers(true);
+        if (std::exchange(found->second->place, place) != place) found->second->ReadAnew();
     }
     if (isOtherSet) UpdateQueues();
 }
@@ -215,6 +219,7 @@ auto MultitrackSequencePrefetchStream::CreateUpdate() -> std::unique_ptr<Update>
         entries.push_back(queue->entry.get());
     }
     update->set = CreateQueueSet(std::move(entries));
+    ReadFrom(*update->set);
     for (const auto& [owner, queue] : before) update->left.push_back(queue);
     update->revision = ++mLatestRevision;
     return update;
@@ -242,7 +247,8 @@ auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipPtr& inClip) -
         new AudioClipPrefetchSource(inClip, mDocument), inClip->GetAudioFormat(), inClip->GetDuration(), true));
     queue->formatChanged = inClip->GetFormatChangedSignal().connect(
         [this](const AudioClipPtr& inChanged) { OnClipFormatChanged(inChanged); });
-    const auto readAnew = [entry = queue->entry.get()](const auto&, bool) { entry->GetStreamQueue()->Flush(); };
+    queue->ReadAnew();
+    const auto readAnew = [queue = queue.get()](const auto&, bool) { queue->ReadAnew(); };
     queue->clipChanged = inClip->GetClipContentChangedSignal().connect(readAnew);
     queue->busyChanged = inClip->GetClipBusyStateChangedSignal().connect(readAnew);
     return queue;
@@ -270,17 +276,6 @@ bool MultitrackSequencePrefetchStream::Install(Update& ioUpdate) {
     return true;
 }
 
-// ---- The range that is read
-
-void MultitrackSequencePrefetchStream::SetEndTime(std::int64_t inTime) {
-    mEndTime = inTime;
-    AudioPlaybackStream::SetEndTime(mContentEnd == kInvalidPunchTime ? inTime : mContentEnd);
-}
-
-void MultitrackSequencePrefetchStream::SetContentEnd(std::int64_t inTime) {
-    if (std::exchange(mContentEnd, inTime) != inTime) SetEndTime(mEndTime);
-}
-
 /// What was edited in the last block still takes effect, and from now on every edit does at once.
 void MultitrackSequencePrefetchStream::StopSynchronous() {
     AudioPlaybackStream::StopSynchronous();
@@ -301,36 +296,6 @@ bool MultitrackSequencePrefetchStream::GetAudioDataImpl(int inNumber, std::int64
     if (const auto& logger = LockFreeLogger::Get()) logger->LogEvent("AudioRenderChain", "Prefetch", "Dropout");
     *outBuffers = nullptr;
     return false;
-}
-
-bool MultitrackSequencePrefetchStream::AreSourcesReady() const {
-    const std::shared_lock lock(mSetLock);
-    return AudioPlaybackStream::AreSourcesReady();
-}
-
-/// The device finds the lock free, for the set is not exchanged during a cycle.
-bool MultitrackSequencePrefetchStream::HasMedia(std::int64_t inPosition, std::int64_t inCount) {
-    std::shared_lock lock(mSetLock, std::try_to_lock);
-    if (!lock) lock.lock();
-    return AudioPlaybackStream::HasMedia(inPosition, inCount);
-}
-
-/// What lies behind playback leaves a queue by itself, but for a loop or a play list, which may come back to it. This
-/// gives up the clips to which they do not.
-void MultitrackSequencePrefetchStream::RecyclePrefetchBuffers(
-    std::shared_ptr<zedevirav::StreamPrefetchQueue<AudioFrame*>> inQueue) {
-    if (!inQueue || !(IsLooping() || inQueue->HasPlayListRegions())) return;
-    const auto* const source = dynamic_cast<const AudioClipPrefetchSource*>(inQueue->GetSource());
-    if (!source) return;
-    const std::int64_t frameLength = inQueue->GetSamplesPerFrame();
-    const std::int64_t frameStart = GetPosition() / frameLength * frameLength;
-    const std::int64_t behind = frameLength * inQueue->GetNumFrames(), ahead = source->GetNumSamplesAheadOfPlayback();
-    const bool isForward = GetSpeed() > 0.0f;
-    const AudioClipPtr& clip = source->GetClip();
-    if (!zedevirav::IsInRange(clip->GetStartTime(), clip->GetEndTime(), frameStart - (isForward ? behind : ahead),
-                              frameStart + (isForward ? ahead : behind), IsLooping(), GetLoopBackTime(), GetEndTime(),
-                              GetSpeed(), inQueue->HasPlayListRegions() ? &inQueue->GetPlayListData() : nullptr, 0))
-        inQueue->Clear();
 }
 
 }  // namespace vtb

@@ -38,18 +38,11 @@ public:
     /// Nothing: what has moved was read anew before the render side heard of it.
     void ResetPrefetch(int inReserved, int inSource) override;
     void StopSynchronous() override;
-    void SetEndTime(std::int64_t inTime) override;
-    /// Takes the place of the end time while a loop ends with the content; kInvalidPunchTime: it does not.
-    void SetContentEnd(std::int64_t inTime);
     /// Clips that were armed when they came to the session are read from now on, but for these.
     void ReadAllClipsBut(const std::set<boost::intrusive_ptr<AudioClip>>& inClips);
 
 protected:
     bool GetAudioDataImpl(int inNumber, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
-    bool AreSourcesReady() const override;
-    bool HasMedia(std::int64_t inPosition, std::int64_t inCount) override;
-    void RecyclePrefetchBuffers(
-        std::shared_ptr<zedevirav::StreamPrefetchQueue<zedevirav::AudioFrame*>> inQueue) override;
 
 private:
     using AudioClipPtr = boost::intrusive_ptr<AudioClip>;
@@ -79,7 +72,6 @@ private:
     // The control side's
     std::map<const void*, QueuePtr> mQueues;  ///< by clip or track
     std::set<AudioClipPtr> mClipsWithoutQueue;
-    std::int64_t mEndTime = 0, mContentEnd = kInvalidPunchTime;
     std::uint32_t mLatestRevision = 0;
     std::int32_t mLastNumber = -1;  ///< the highest that it has come across
 

@@ -35,6 +35,8 @@ using zodedezezuriz::AudioFormat;
 namespace {
 
 constexpr std::int64_t kBlockSize = AudioDeviceRenderer::kMaxProcessingBlockSize;
+constexpr std::int64_t kMediaEnd =
+    zedevirav::Playable::kInvalidPunchTime;  // whatever the length of the document becomes
 
 bool CanBeRendered(std::int32_t inSampleRate) {
     return AudioDeviceRenderer::Instance().CanBeRendered(static_cast<float>(inSampleRate));
@@ -95,7 +97,7 @@ PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {
     stream->SetHandleReverseAndAutoFades(false);
     player->SetMasterPlaybackStream(stream);
     player->AddPlaybackStream(prefetch);
-    return FinishPlayer(player, stream->GetDuration());
+    return FinishPlayer(player, kMediaEnd);
 }
 
 PlayerPtr Create(const boost::intrusive_ptr<MultitrackSequence>& inDocument) {
@@ -112,7 +114,7 @@ PlayerPtr Create(const boost::intrusive_ptr<MultitrackSequence>& inDocument) {
         stream->SetHandleReverseAndAutoFades(false);
         player->SetMasterPlaybackStream(stream);
         player->AddPlaybackStream(prefetch);
-        end = stream->GetDuration();
+        end = kMediaEnd;
     } else {
         end = SetStandByStream(*player, *inDocument);
     }

@@ -19,7 +19,6 @@ StreamPtr MakeStream(std::unique_ptr<VideoPrefetchSource> inSource,
     const StreamPtr stream(new VideoPlaybackStream(rate.numerator(), rate.denominator(), {inSource.release()},
                                                    inController, inPositionOffset, inOuterQueue));
     stream->SetOverridePlaybackSampleRate(inOverrideSampleRate);
-    stream->SetPrefetchCorrection(true);
     return stream;
 }
 

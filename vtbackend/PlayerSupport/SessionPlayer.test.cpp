@@ -1,14 +1,19 @@
 #include "support/DocumentPlayer.h"
 #include "support/PlainMixer.h"
+#include "support/StuckDisk.h"
+#include "support/TestFilter.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/AudioSourceSequence/AudioSource.h"
 #include "vtbackend/core/InputMonitoringMode.h"
 #include "vtbackend/core/PreRenderState.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
@@ -324,6 +329,88 @@ TEST_F(SessionPlayerThreads, AClipThatWasMovedWhileArmedIsHeardWhereItLies) {
     ExpectSession(70000);
 }
 
+/// Their first samples and their last ones lie anywhere in what is read ahead at a time.
+TEST_F(SessionPlayerThreads, BackwardsEveryClipIsHeardToo) {
+    for (const std::int64_t start : {kFrame + 100, kFrame + 30000, 2 * kFrame - 50, 3 * kFrame})
+        AddClip(AddTrack(), start, 700);
+    UseSession();
+    player->SetPosition(4 * kFrame);
+    player->SetSpeed(-1.0f);
+    player->Play();
+    Channels expected = GetMix(0, 4 * kFrame);
+    for (test::Samples& channel : expected) std::reverse(channel.begin(), channel.end());
+    test::ExpectSame(Run(4 * kFrame, 1024), expected, 1e-5f);
+}
+
+/// The effect needs the clip's audio earlier than it is heard, by up to several of the pieces that are read at a time.
+TEST_F(SessionPlayerThreads, AnEffectWithLatencyMayComeWhileItPlays) {
+    for (const std::int64_t latency : {std::int64_t(3000), 2 * kFrame + 5}) {
+        SCOPED_TRACE(latency);
+        const test::TestFilter::Installation installation(latency);
+        const TrackPtr track = AddTrack();
+        const ClipPtr clip = AddClip(track, 0, 20 * kFrame);
+        UseSession();
+        player->Play();
+        ExpectSession(10000);
+        track->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+        Run(3 * kFrame);  // its delay line fills
+        ExpectSession(5 * kFrame);
+        player->StopSynchronous(true, true);
+        Use({});
+        session->RemoveAudioSourceSequenceClip(clip, track);
+    }
+}
+
+/// Its disks answer when the test is over.
+class SessionOnSlowDisksThreads : public SessionPlayerThreads {
+protected:
+    static constexpr std::int64_t kLength = 100 * kFrame;
+
+    ~SessionOnSlowDisksThreads() override {
+        for (const auto& disk : mDisks) disk->Answer();
+        Use({});
+    }
+    ClipPtr AddSilentClip(const TrackPtr& inTrack) {
+        const boost::intrusive_ptr<test::StuckDisk> disk = mDisks.emplace_back(new test::StuckDisk(0));
+        const auto path = store.Folder() / (std::to_string(mDisks.size()) + " does not answer");
+        const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+        const auto file = afs::AudioFileSystem::AudioFileOpen(path, kLength * std::int64_t{sizeof(float)}, 0, disk);
+        file->SetFormat(format);
+        const auto document = AudioSourceSequence::CreateEmpty({}, format);
+        document->ReplaceAudio(AudioSource::Create(file, 0), 0);
+        const ClipPtr clip = AudioSourceSequenceClip::CreateClip(0, kLength, 0, format, document);
+        session->AddAudioSourceSequenceClip(clip, inTrack, true, true);
+        return clip;
+    }
+
+private:
+    std::vector<boost::intrusive_ptr<test::StuckDisk>> mDisks;
+};
+
+TEST_F(SessionOnSlowDisksThreads, OnlyWhatLiesOnADiskThatDoesNotAnswerIsMissing) {
+    const TrackPtr silent = AddTrack();
+    AddClip(AddTrack(), 0, 10 * kFrame);
+    const Channels whole = GetMix(0, 10 * kFrame);
+    const auto expectOther = [&](std::int64_t inCount) {
+        const auto start = player->GetPosition();
+        Channels expected;
+        for (const test::Samples& channel : whole)
+            expected.emplace_back(channel.begin() + start, channel.begin() + start + inCount);
+        test::ExpectSame(Run(inCount), expected, 1e-5f);
+    };
+    std::vector<ClipPtr> clips;
+    for (int i = 0; i < 40; ++i) clips.push_back(AddSilentClip(silent));
+    UseSession();
+    player->Play();
+    expectOther(5 * kFrame);
+    player->SetPosition(8 * kFrame);
+    expectOther(kFrame);
+    // Deleting them waits for nobody.
+    for (const ClipPtr& clip : clips) session->RemoveAudioSourceSequenceClip(clip, silent);
+    clips.clear();
+    expectOther(kFrame / 2);
+}
+
 TEST_F(SessionPlayerThreads, ALoopEndsWithTheContentWhenItIsAskedTo) {
     AddClip(AddTrack(), 0, kFrame + 5000);
     UseSession();
@@ -635,6 +722,10 @@ TEST_F(SessionRecordingThreads, TheInputIsHeardWheneverNothingPlays) {
     player->SetInputMonitoring(true);
     expectInput();
     player->Play();
+    Run(5000);
+    player->Pause();
+    expectInput();
+    player->Unpause();
     Run(5000);
     player->StopSynchronous(true, true);
     expectInput();

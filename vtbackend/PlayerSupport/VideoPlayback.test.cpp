@@ -195,6 +195,35 @@ TEST_F(VideoPlaybackThreads, AShownPictureStaysAsLongAsSomebodyShowsIt) {
     for (const auto& [number, picture] : pictures) EXPECT_EQ(VideoReader::GetNumber(*picture), number);
 }
 
+/// Its reads can't be cancelled, and end when the next pictures have been there for long.
+TEST_F(VideoPlaybackThreads, APictureThatComesAfterAJumpIsNotDrawnOverALaterOne) {
+    reader->isAsync = true;
+    player->Play();
+    while (reader->GetNumPendingVideoReads() < kPicturesAhead) std::this_thread::yield();
+    reader->isAsync = false;
+    player->SetPosition(500 * kSamplesPerPicture);
+    ASSERT_EQ(WaitForPicture(), 500);
+    for (int i = 0; i < kPicturesAhead; ++i) reader->Deliver(i, true);
+    for (int i = 0; i < kPicturesAhead; ++i) {
+        ASSERT_EQ(WaitForPicture(), 500 + i);
+        RunForOnePicture();
+    }
+}
+
+TEST_F(VideoPlaybackThreads, AClipThatMovesIsSeenWhereItLies) {
+    player->Play();
+    for (int i = 0; i < 10; ++i) {
+        RunForOnePicture();
+        WaitForPicture();
+    }
+    controller->SetSource(reader, MakeVideoFormat(), 0, 1000 * kSampleRate, 100 * kSamplesPerPicture);
+    while (WaitForPicture() < 100) std::this_thread::yield();  // the old one until the new one is there
+    for (int i = 0; i < 50; ++i) {
+        ASSERT_EQ(WaitForPicture(), 110 + i);
+        RunForOnePicture();
+    }
+}
+
 TEST_F(VideoPlaybackThreads, TheViewersSizeReachesTheReader) {
     const struct {
         double factor;

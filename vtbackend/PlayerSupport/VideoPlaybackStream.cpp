@@ -35,6 +35,7 @@ VideoPlaybackStream::VideoPlaybackStream(std::int64_t inTimeScale, std::int64_t 
       mController(inController),
       mPositionOffset(inPositionOffset),
       mOuterQueue(inOuterQueue) {
+    mSourceChanged = mController->ConnectSourceChanged([this] { Flush(); });
     const auto* const source =
         inSources.empty() ? nullptr : dynamic_cast<const VideoPrefetchSource*>(inSources.front());
     if (source) InitWithFormat(source->GetVideoFormat());
@@ -55,14 +56,12 @@ void VideoPlaybackStream::InitWithFormat(const VideoFormat& inFormat) {
 // ---- Playback
 
 void VideoPlaybackStream::PreRollMedia() {
-    SetPrefetchCorrection(false);
     mController->SetVideoQuality(kPlayingQuality);
     zedevirav::VideoPlaybackStream::PreRollMedia();
 }
 
 void VideoPlaybackStream::PreRollMediaSynchronous() {
     if (IsScrubbing()) mController->SetVideoQuality(kPlayingQuality);
-    SetPrefetchCorrection(IsScrubbing());
     zedevirav::VideoPlaybackStream::PreRollMediaSynchronous();
 }
 

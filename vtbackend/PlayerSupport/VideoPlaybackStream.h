@@ -4,6 +4,7 @@
 #include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <boost/shared_ptr.hpp>
+#include <boost/signals2/connection.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <array>
@@ -76,6 +77,7 @@ private:
     View mView;
     std::array<boost::shared_ptr<zedevirav::VideoFrame>, 3> mRenderFrames;
     std::size_t mNextRenderFrame = 0;
+    boost::signals2::scoped_connection mSourceChanged;
 };
 
 }  // namespace vtb

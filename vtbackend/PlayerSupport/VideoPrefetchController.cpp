@@ -60,6 +60,7 @@ public:
     VideoFrame* frame = nullptr;
     boost::shared_ptr<VideoFrameContent> content;
     VideoPrefetchController::ReadCallback callback;
+    VideoFrame target;  ///< for a reader that works asynchronously, and may draw after it has been cancelled
     bool cancelled = false;
 
     void Read() const {
@@ -103,6 +104,7 @@ void VideoPrefetchController::ReadFrameAsync(std::int64_t inFrameNumber, std::in
     unit->frame = ioFrame;
     unit->content = content;
     unit->callback = inCallback;
+    unit->target.data = ioFrame->data;
     ioFrame->Reset();
     ioFrame->renderID = renderID;
     ioFrame->frameNumber = inFrameNumber;
@@ -133,7 +135,7 @@ bool VideoPrefetchController::StartAsyncRead(const UnitPtr& inUnit) {
         mAsyncReads.insert(inUnit);
     }
     const bool started = inUnit->reader->ReadVideoFrameAsync(
-        inUnit->frameIndex, inUnit->frame, [self = Ptr(this), inUnit](int, VideoFrame* inDelivered) {
+        inUnit->frameIndex, &inUnit->target, [self = Ptr(this), inUnit](int, VideoFrame* inDelivered) {
             self->OnAsyncVideoFrameRendered(inUnit, inDelivered != nullptr);
         });
     {
@@ -339,20 +341,31 @@ VideoPrefetchController::ReaderPtr VideoPrefetchController::GetMediaReader() con
 
 void VideoPrefetchController::SetMediaReader(const ReaderPtr& inReader) {
     ReaderPtr reader = inReader;  // the old one ends outside the lock
-    const std::lock_guard lock(mLock);
-    mSettings.reader.swap(reader);
+    {
+        const std::lock_guard lock(mLock);
+        mSettings.reader.swap(reader);
+    }
+    mSourceChanged();
 }
 
 void VideoPrefetchController::SetSource(const ReaderPtr& inReader, const VideoFormat& inFormat,
                                         std::int64_t inStartTime, std::int64_t inEndTime,
                                         std::int64_t inContentInPoint) {
     ReaderPtr reader = inReader;
-    const std::lock_guard lock(mLock);
-    mSettings.reader.swap(reader);
-    mSettings.format = inFormat;
-    mSettings.startTime = inStartTime;
-    mSettings.endTime = inEndTime;
-    mSettings.contentInPoint = inContentInPoint;
+    {
+        const std::lock_guard lock(mLock);
+        mSettings.reader.swap(reader);
+        mSettings.format = inFormat;
+        mSettings.startTime = inStartTime;
+        mSettings.endTime = inEndTime;
+        mSettings.contentInPoint = inContentInPoint;
+    }
+    mSourceChanged();
+}
+
+boost::signals2::connection VideoPrefetchController::ConnectSourceChanged(
+    const boost::signals2::signal<void()>::slot_type& inSlot) {
+    return mSourceChanged.connect(inSlot);
 }
 
 void VideoPrefetchController::SetStartTime(std::int64_t inTime) {

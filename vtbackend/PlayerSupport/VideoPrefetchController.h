@@ -8,6 +8,7 @@
 #include "vtbackend/layers/zodedezezuriz/Video.h"
 
 #include <boost/function.hpp>
+#include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstddef>
@@ -87,6 +88,8 @@ public:
     /// The clip to read from, in one step.
     void SetSource(const ReaderPtr& inReader, const VideoFormat& inFormat, std::int64_t inStartTime,
                    std::int64_t inEndTime, std::int64_t inContentInPoint);
+    /// There is another clip to read from, or it lies elsewhere: what has been read ahead is out of date.
+    boost::signals2::connection ConnectSourceChanged(const boost::signals2::signal<void()>::slot_type& inSlot);
     std::int64_t GetStartTime() const { return GetSettings().startTime; }
     void SetStartTime(std::int64_t inTime);
     std::int64_t GetEndTime() const { return GetSettings().endTime; }
@@ -111,6 +114,7 @@ private:
     void Finish(const UnitPtr& inUnit);
     void WaitForDeferredExecutionDone();
 
+    boost::signals2::signal<void()> mSourceChanged;
     const bool mShowReadTimes;  ///< in the frames' headers, for looking into slow playback
 
     mutable std::mutex mLock;

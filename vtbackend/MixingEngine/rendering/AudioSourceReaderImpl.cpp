@@ -26,7 +26,6 @@ void AudioSourceReaderImpl::SetInitialDelay(std::int64_t inSamples) {
 std::int64_t AudioSourceReaderImpl::ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
                                                   bool inReaderFlag, bool inFillingInitialDelay) {
     if (mPrefetchStream) {
-        mPrefetchStream->SetResetPrefetchOnDataMiss(!inFillingInitialDelay);
         if (ReadPrefetched(outChannels, inPosition, inCount, inReaderFlag)) return inCount;
         if (!inFillingInitialDelay) {
             SilenceUtils::FillBuffersWithNoise(outChannels, mChannelCount, inCount, 0, false);

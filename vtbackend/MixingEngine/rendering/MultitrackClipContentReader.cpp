@@ -28,8 +28,7 @@ std::int64_t MultitrackClipContentReader::ReadAudioData(float** outChannels, std
     const bool hasAudio = isStretched || mClip->IsOverlappingRange(inPosition, inCount);
     const bool isPrefetched = mStream && !(isStretched && inFillingInitialDelay);
     if (hasAudio && isPrefetched &&
-        ReadPrefetchedAudio(*mStream, mClip->GetPrefetchSourceID(), inPosition, inCount, inFillingInitialDelay,
-                            outChannels, channels))
+        ReadPrefetchedAudio(*mStream, mClip->GetPrefetchSourceID(), inPosition, inCount, outChannels, channels))
         return inCount;
     if (hasAudio && (!mStream || inFillingInitialDelay))
         ReadClip(outChannels, channels, inPosition, inCount);

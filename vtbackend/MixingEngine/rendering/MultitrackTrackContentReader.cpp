@@ -19,8 +19,8 @@ MultitrackTrackContentReader::~MultitrackTrackContentReader() = default;
 std::int64_t MultitrackTrackContentReader::ReadAudioData(float** outChannels, std::int64_t inPosition,
                                                          std::int64_t inCount, bool, bool inFillingInitialDelay) {
     const std::size_t channels = mTrack->GetAudioFormat().GetChannelCount();
-    if (mStream && ReadPrefetchedAudio(*mStream, mTrack->GetPrefetchSourceID(), inPosition, inCount,
-                                       inFillingInitialDelay, outChannels, channels))
+    if (mStream &&
+        ReadPrefetchedAudio(*mStream, mTrack->GetPrefetchSourceID(), inPosition, inCount, outChannels, channels))
         return inCount;
     if (mStream && !inFillingInitialDelay)
         SilenceUtils::FillBuffersWithNoise(outChannels, channels, inCount, 0, false);

@@ -6,9 +6,7 @@
 namespace vtb {
 
 bool ReadPrefetchedAudio(zedevirav::AudioPlaybackStream& ioStream, std::int32_t inSourceID, std::int64_t inPosition,
-                         std::int64_t inCount, bool inFillingInitialDelay, float* const* outChannels,
-                         std::size_t inChannelCount) {
-    ioStream.SetResetPrefetchOnDataMiss(!inFillingInitialDelay);
+                         std::int64_t inCount, float* const* outChannels, std::size_t inChannelCount) {
     float** data = nullptr;
     if (!ioStream.GetAudioData(inSourceID, inPosition, inCount, &data) || !data) return false;
     for (std::size_t c = 0; c < inChannelCount; ++c)

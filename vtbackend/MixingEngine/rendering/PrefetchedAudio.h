@@ -9,10 +9,9 @@ class AudioPlaybackStream;
 
 namespace vtb {
 
-/// Copies a block that a playback stream has read ahead for one of its sources. False when it lacks the block; it then
-/// reads on from there, unless the block was only to fill delay lines. Render side.
+/// Copies a block that a playback stream has read ahead for one of its sources. False when it lacks the block. Render
+/// side.
 bool ReadPrefetchedAudio(zedevirav::AudioPlaybackStream& ioStream, std::int32_t inSourceID, std::int64_t inPosition,
-                         std::int64_t inCount, bool inFillingInitialDelay, float* const* outChannels,
-                         std::size_t inChannelCount);
+                         std::int64_t inCount, float* const* outChannels, std::size_t inChannelCount);
 
 }  // namespace vtb

@@ -91,7 +91,7 @@ bool AudioPlaybackStream::FollowRecording(AudioRecording& ioRecording) {
     if (!hasEnded || std::exchange(ioRecording.isOver, true)) return hasEnded;
     AudioInputSource& source = ioRecording.GetSource();
     source.GetAudioInputSourceReadySignal()(source.GetAudioFileInterface());
-    mIsRecording = false;
+    PlaybackStreamTemplate::StopRecord();
     return true;
 }
 

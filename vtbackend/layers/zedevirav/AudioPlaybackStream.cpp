@@ -1,6 +1,6 @@
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
-#include "vtbackend/layers/zedevirav/PrefetchReader.h"
+#include "vtbackend/layers/zedevirav/StreamReading.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <algorithm>
@@ -13,7 +13,6 @@ namespace zedevirav {
 namespace vectors = vuridevideraz::utility;
 using zodedezezuriz::AudioFormat;
 using Reader = PrefetchReader<AudioFrame*>;
-using Plan = PrefetchPlan<AudioFrame*>;
 
 namespace {
 
@@ -39,7 +38,7 @@ public:
 
     Reader* GetReader(int inSource) const {
         const bool isThere = inSource >= 0 && static_cast<std::size_t>(inSource) < entries.size();
-        return isThere ? &entries[static_cast<std::size_t>(inSource)]->GetStreamQueue()->GetReader() : nullptr;
+        return isThere ? entries[static_cast<std::size_t>(inSource)]->GetStreamQueue()->GetReader().get() : nullptr;
     }
 
     float** GetBlock() { return mPointers.data(); }
@@ -90,6 +89,7 @@ void AudioPlaybackStream::Init(std::int64_t inSampleRate, std::int64_t inBlockSi
         entries.push_back(
             new QueueEntry(std::make_shared<AudioStreamPrefetchQueue>(source, mFormat, inDuration, true)));
     std::shared_ptr<QueueSet> set = CreateQueueSet(std::move(entries));
+    ReadFrom(*set);
     SwapPrefetchQueues(set);
     for (QueueEntry* entry : set ? set->entries : std::vector<QueueEntry*>()) delete entry;
 }
@@ -105,8 +105,14 @@ std::shared_ptr<AudioPlaybackStream::QueueSet> AudioPlaybackStream::CreateQueueS
     return std::make_shared<QueueSet>(std::move(inEntries), GetNumChannels(), GetSampleSize());
 }
 
+void AudioPlaybackStream::ReadFrom(const QueueSet& inSet) {
+    StreamReading<AudioFrame*>::Readers readers;
+    readers.reserve(inSet.entries.size());
+    for (const QueueEntry* entry : inSet.entries) readers.push_back(entry->GetStreamQueue()->GetReader());
+    GetReading().SetReaders(std::move(readers));
+}
+
 void AudioPlaybackStream::SwapPrefetchQueues(std::shared_ptr<QueueSet>& ioSet) {
-    for (const QueueEntry* entry : ioSet->entries) entry->GetStreamQueue()->GetReader().SetPlan(&GetPlan());
     mQueues.swap(ioSet);
 }
 
@@ -115,14 +121,14 @@ int AudioPlaybackStream::GetNumSources() const {
 }
 
 void AudioPlaybackStream::ResetPrefetch(int, int inSource) {
-    if (Reader* const reader = mQueues->GetReader(inSource)) reader->Restart();
+    if (Reader* const reader = mQueues->GetReader(inSource)) reader->Renew();
 }
 
 void AudioPlaybackStream::SetInitialDelay(int inSource, std::int64_t inDelay) {
     Reader* const reader = mQueues->GetReader(inSource);
     if (!reader || reader->GetInitialDelay() == inDelay) return;
     reader->SetInitialDelay(inDelay);
-    reader->Restart();
+    GetReading().GetPlan().Touch();
 }
 
 std::int64_t AudioPlaybackStream::GetInitialDelay(int inSource) const {
@@ -130,73 +136,49 @@ std::int64_t AudioPlaybackStream::GetInitialDelay(int inSource) const {
     return reader ? reader->GetInitialDelay() : 0;
 }
 
-bool AudioPlaybackStream::AreSourcesReady() const {
-    return std::all_of(mQueues->entries.begin(), mQueues->entries.end(),
-                       [](const QueueEntry* inEntry) { return inEntry->GetStreamQueue()->GetReader().IsReady(); });
+bool AudioPlaybackStream::HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const {
+    return GetReading().HasMedia(inPlace, inCount);
 }
+
+PlayOrder AudioPlaybackStream::MakePlayOrder() const {
+    PlayOrder order = PlaybackStreamTemplate::MakePlayOrder();
+    if (order.Loops() && HonorLoopOnContentDuration()) order.loopEnd = GetDuration();
+    if (!IsScrubbing()) order.SetPlayList(GetPlayList(), IsLooping());
+    return order;
+}
+
+PlayListData AudioPlaybackStream::GetPlayList() const {
+    return GetReading().GetPlayList();
+}
+
+// ---- Blocks
 
 namespace {
 
-/// A block in pieces that neither cross the end of a frame nor that of the loop.
-class Pieces {
-public:
-    struct Piece {
-        std::int64_t frame, inFrame, inBlock, count;
-    };
-
-    Pieces(const Reader& inReader, const Plan& inPlan, std::int64_t inPosition, std::int64_t inCount)
-        : mReader(inReader), mBack(inPlan.loopBack), mEnd(inPlan.loopEnd), mPosition(inPosition), mCount(inCount) {
-        // Beyond the loop's end it is the loop that goes on there, as far as it is not a matter of reading ahead.
-        if (mEnd != Plan::kNoLoop && mPosition >= mEnd) mPosition = mBack + (mPosition - mEnd) % (mEnd - mBack);
-    }
-    bool IsAtEnd() const { return mDone == mCount; }
-    Piece TakeNext() {
-        if (mPosition == mEnd) mPosition = mBack;
-        const std::int64_t length = mReader.GetSamplesPerFrame(), frame = mReader.ToFrame(mPosition);
-        const std::int64_t inFrame = mPosition - frame * length;
-        std::int64_t count = std::min(mCount - mDone, length - inFrame);
-        if (mPosition < mEnd) count = std::min(count, mEnd - mPosition);
-        const Piece piece{frame, inFrame, mDone, count};
-        mPosition += count;
-        mDone += count;
-        return piece;
-    }
-
-private:
-    const Reader& mReader;
-    const std::int64_t mBack, mEnd;
-    std::int64_t mPosition;
-    const std::int64_t mCount;
-    std::int64_t mDone = 0;
-};
-
-void CopyPiece(const AudioFrame* inFrame, const Pieces::Piece& inPiece, float* const* outChannels,
-               std::size_t inChannels) {
-    const auto count = static_cast<std::size_t>(inPiece.count);
-    const bool hasSamples = inFrame && inFrame->buffers;
+/// Copies as many samples of a frame as it has, and returns their number.
+std::int64_t CopyFrame(const Reader& inReader, const PlayOrder::Piece& inPiece, std::int64_t inBlockPosition,
+                       float* const* outChannels, std::size_t inChannels, bool& ioIsComplete) {
+    const std::int64_t length = inReader.GetSamplesPerFrame(), number = ToFrame(inPiece.start, length);
+    const std::int64_t inFrame = inPiece.start - number * length;
+    const std::int64_t samples = std::min(inPiece.count, length - inFrame);
+    const auto count = static_cast<std::size_t>(samples);
+    const Reader::Pin pin = inReader.GetFrame(number);
+    ioIsComplete &= bool(pin);
+    const AudioFrame* const frame = pin ? pin.GetFrame() : nullptr;
+    const bool hasSamples = frame && frame->buffers;
     // A source that does not say how many channels its frames have gives as many as the stream.
-    const std::size_t filled = !hasSamples ? 0 : inFrame->channelCount ? inFrame->channelCount : inChannels;
+    const std::size_t filled = !hasSamples ? 0 : frame->channelCount ? frame->channelCount : inChannels;
     for (std::size_t c = 0; c < inChannels; ++c) {
-        float* const target = outChannels[c] + inPiece.inBlock;
+        float* const target = outChannels[c] + inBlockPosition;
         if (c < filled)
-            vectors::Copy(count, inFrame->buffers[c] + inPiece.inFrame, target);
+            vectors::Copy(count, frame->buffers[c] + inFrame, target);
         else
             vectors::Zero(count, target);
     }
+    return samples;
 }
 
 }  // namespace
-
-bool AudioPlaybackStream::HasMedia(std::int64_t inPosition, std::int64_t inCount) {
-    if (!IsReading()) return true;
-    bool isThere = true;
-    for (const QueueEntry* entry : mQueues->entries) {
-        Reader& reader = entry->GetStreamQueue()->GetReader();
-        for (Pieces pieces(reader, GetPlan(), inPosition + reader.GetLead(), inCount); isThere && !pieces.IsAtEnd();)
-            isThere = reader.HasFrame(pieces.TakeNext().frame);
-    }
-    return isThere;
-}
 
 bool AudioPlaybackStream::GetAudioData(int inSource, std::int64_t inPosition, std::int64_t inCount,
                                        float*** outBuffers) {
@@ -214,27 +196,24 @@ bool AudioPlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition
         *outBuffers = block;
         return true;
     }
-    Reader* const reader = queues.GetReader(inSource);
+    const Reader* const reader = queues.GetReader(inSource);
     if (!reader) return false;
     *outBuffers = block;
-    const Plan& plan = GetPlan();
-    std::int64_t first = 0, last = 0, missing = -1;
+    const auto orders = GetReading().GetPlan().Read();
+    const PlayOrder& order = orders->order;
+    // Backwards, a block is handed out as it stands in the media.
+    const bool turns = order.Loops() && !order.IsReverse();
     bool isComplete = true;
-    for (Pieces pieces(*reader, plan, inPosition, inCount); !pieces.IsAtEnd();) {
-        const Pieces::Piece piece = pieces.TakeNext();
-        if (piece.inBlock == 0) first = piece.frame;
-        last = piece.frame;
-        const Reader::Pin frame = reader->GetFrame(piece.frame);
-        CopyPiece(frame ? frame.GetFrame() : nullptr, piece, block, queues.channels);
-        if (!frame && (isComplete || plan.isReverse)) missing = piece.frame;
-        isComplete &= bool(frame);
+    for (std::int64_t done = 0, position = inPosition; done < inCount;) {
+        PlayOrder::Piece piece{position, inCount - done, {}, true};
+        if (turns) piece = order.GetPiece({position}, piece.count);
+        const std::int64_t copied = CopyFrame(*reader, piece, done, block, queues.channels, isComplete);
+        done += copied;
+        position = piece.start + copied;
     }
-    reader->SetReadingFrame(plan.isReverse ? last : first);
-    if (!isComplete) {
-        if (mResetsOnMiss) reader->ReportMiss(missing);
-        return false;
-    }
-    if (mHandlesReverse && plan.isReverse)
+    if (!HasPlayer()) GetReading().MoveTo({order.IsReverse() ? inPosition : inPosition + inCount}, false);
+    if (!isComplete) return false;
+    if (mHandlesReverse && order.IsReverse())
         for (std::size_t c = 0; c < queues.channels; ++c) std::reverse(block[c], block[c] + inCount);
     return true;
 }

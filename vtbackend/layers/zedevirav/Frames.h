@@ -67,11 +67,4 @@ struct PlayListData {
     std::vector<PlayListRegion> regions;
     std::int32_t unused = 0, startRegion = 0, loopRegion = 0;
 };
-/// Whether playback meets [inStart, inEnd) within the window, which begins or, in reverse, ends at the playing
-/// position: directly, carried back by the loop, or in a region of the play list that follows within the window's
-/// length.
-bool IsInRange(std::int64_t inStart, std::int64_t inEnd, std::int64_t inWindowStart, std::int64_t inWindowEnd,
-               bool inLooping, std::int64_t inLoopBack, std::int64_t inLoopEnd, float inSpeed,
-               const PlayListData* inPlayList, int inReserved);
-
 }  // namespace zedevirav

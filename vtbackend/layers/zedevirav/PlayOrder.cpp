@@ -5,14 +5,6 @@
 
 namespace zedevirav {
 
-namespace {
-
-std::int64_t FloorDivide(std::int64_t inValue, std::int64_t inBy) {
-    return inValue / inBy - (inValue % inBy < 0 ? 1 : 0);
-}
-
-}  // namespace
-
 std::int64_t ToTimeScale(std::int64_t inTime, std::int64_t inFrom, std::int64_t inTo) {
     if (inFrom == inTo || inFrom <= 0 || inTo <= 0 || inTime == PlayOrder::kNoEnd) return inTime;
     return inTime / inFrom * inTo + inTime % inFrom * inTo / inFrom;
@@ -87,28 +79,13 @@ auto PlayOrder::Play(const Place& inPlace, std::int64_t inMost) const -> Piece {
 }
 
 std::vector<std::int64_t> PlayOrder::GetFrames(const Place& inPlace, std::int64_t inLength, std::size_t inMost) const {
+    constexpr std::int64_t kAll = std::int64_t(1) << 60;
     std::vector<std::int64_t> frames;
-    const std::int64_t most = (static_cast<std::int64_t>(inMost) + 1) * inLength;  // a piece this long has them all
-    const auto add = [&](std::int64_t inFrame) {
-        if (frames.size() < inMost && std::find(frames.begin(), frames.end(), inFrame) == frames.end())
-            frames.push_back(inFrame);
-    };
-    // Whoever has gone so often through all regions, or the loop, has met everything.
-    const std::size_t kEnoughPieces = 2 + 4 * regions.size();
-    Place place = inPlace;
-    for (std::size_t i = 0; i < kEnoughPieces && frames.size() < inMost; ++i) {
-        const Piece piece = GetPiece(place, most);
-        if (!piece.isHeard) break;
-        const std::int64_t first = FloorDivide(piece.start, inLength);
-        const std::int64_t last = FloorDivide(piece.start + piece.count - 1, inLength);
-        if (IsReverse())
-            for (std::int64_t frame = last; frame >= first; --frame) add(frame);
-        else
-            for (std::int64_t frame = first; frame <= last; ++frame) add(frame);
-        const bool isWholeRegion = FollowsPlayList() && piece.next.turn == place.turn + 1;
-        place = piece.next;
-        if (isWholeRegion) place.turn += GetTurn(place.turn).left;  // one repetition is like the other
-    }
+    if (inMost == 0) return frames;
+    ForEachFrame(inPlace, kAll, inLength, [&](std::int64_t inFrame) {
+        if (std::find(frames.begin(), frames.end(), inFrame) == frames.end()) frames.push_back(inFrame);
+        return frames.size() < inMost;
+    });
     return frames;
 }
 
@@ -141,11 +118,18 @@ auto PlayOrder::GetTurn(std::int64_t inTurn) const -> Turn {
     return {region, region < regions.size() ? regions[region].repeats - 1 - inTurn : 0};
 }
 
+/// When a region has been heard as a whole, one repetition is like the other.
+auto PlayOrder::SkipRepeats(const Place& inBefore, const Place& inPlace) const -> Place {
+    if (!FollowsPlayList() || inPlace.turn != inBefore.turn + 1) return inPlace;
+    return {inPlace.position, inPlace.turn + GetTurn(inPlace.turn).left};
+}
+
 auto PlayOrder::GetStart(std::size_t inRegion) const -> Place {
     return {regions[inRegion].start, GetFirstTurn(inRegion)};
 }
 
 auto PlayOrder::GetPieceOfPlayList(const Place& inPlace, std::int64_t inMost) const -> Piece {
+    if (inPlace.turn < 0) return GetPieceOfPlayList(Find(inPlace.position), inMost);
     const auto [region, left] = GetTurn(inPlace.turn);
     if (region == regions.size()) return GetPieceBehindEnd(inPlace, inMost);
     const auto [start, end, repeats] = regions[region];

@@ -21,7 +21,9 @@ struct PlayOrder {
 
     struct Place {
         std::int64_t position = 0;
-        std::int64_t turn = 0;  ///< in a play list: how many times one of its regions comes before this one; else 0
+        /// In a play list: how many times one of its regions comes before this one. -1: it is not known yet, as for a
+        /// position that somebody has set.
+        std::int64_t turn = -1;
         bool operator==(const Place&) const = default;
     };
     /// Samples that lie side by side in the media, which is never more than up to the next turn.
@@ -44,7 +46,11 @@ struct PlayOrder {
     Piece Play(const Place& inPlace, std::int64_t inMost) const;
     /// So many samples further on in the media.
     Place Move(const Place& inPlace, std::int64_t inCount) const;
-    /// The numbers of the next frames of a length, each once, in the order in which they are first heard.
+    /// Calls the function with the number of each frame of a length from which the next samples are heard, in that
+    /// order, until it answers false. What comes again and again is told at least once.
+    template <class Function>
+    void ForEachFrame(const Place& inPlace, std::int64_t inCount, std::int64_t inLength, Function&& inFunction) const;
+    /// The numbers of the next ones, each once.
     std::vector<std::int64_t> GetFrames(const Place& inPlace, std::int64_t inLength, std::size_t inMost) const;
 
     /// The same order in other units, such as those of pictures.
@@ -74,6 +80,31 @@ private:
     Place GetStart(std::size_t inRegion) const;
     Piece GetPieceOfPlayList(const Place& inPlace, std::int64_t inMost) const;
     Piece GetPieceBehindEnd(const Place& inPlace, std::int64_t inMost) const;
+    Place SkipRepeats(const Place& inBefore, const Place& inPlace) const;
 };
+
+/// The number of the frame in which a position lies.
+inline std::int64_t ToFrame(std::int64_t inPosition, std::int64_t inLength) {
+    return inPosition / inLength - (inPosition % inLength < 0 ? 1 : 0);
+}
+
+template <class Function>
+void PlayOrder::ForEachFrame(const Place& inPlace, std::int64_t inCount, std::int64_t inLength,
+                             Function&& inFunction) const {
+    // Whoever has gone so often through all regions, or the loop, has met everything.
+    const std::size_t enoughPieces = 2 + 4 * regions.size();
+    Place place = inPlace;
+    for (std::size_t i = 0; i < enoughPieces && inCount > 0; ++i) {
+        const Piece piece = GetPiece(place, inCount);
+        if (!piece.isHeard) return;
+        const std::int64_t step = IsReverse() ? -1 : 1;
+        const std::int64_t first = ToFrame(piece.start, inLength);
+        const std::int64_t last = ToFrame(piece.start + piece.count - 1, inLength);
+        for (std::int64_t frame = IsReverse() ? last : first; first <= frame && frame <= last; frame += step)
+            if (!inFunction(frame)) return;
+        inCount -= piece.count;
+        place = SkipRepeats(place, piece.next);
+    }
+}
 
 }  // namespace zedevirav

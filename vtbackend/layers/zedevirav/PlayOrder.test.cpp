@@ -111,7 +111,7 @@ TEST(PlayOrders, GiveInPiecesWhatAListenerHearsSampleBySample) {
         SCOPED_TRACE(Describe(order, start));
         Listener listener(order, start), reader(order, start);
         std::vector<std::int64_t> played, heard, frames;
-        PlayOrder::Place place = order.Find(start);
+        PlayOrder::Place place{start};
         const std::int64_t distance = random.UpTo(kHeard);
         while (static_cast<std::int64_t>(played.size()) < kHeard) {
             const PlayOrder::Piece piece = order.GetPiece(place, 1 + random.UpTo(40));
@@ -126,7 +126,7 @@ TEST(PlayOrders, GiveInPiecesWhatAListenerHearsSampleBySample) {
         for (std::int64_t k = 0; k < kHeard; ++k) heard.push_back(listener.Hear());
         ASSERT_EQ(played, heard);
 
-        const PlayOrder::Piece next = order.GetPiece(order.Move(order.Find(start), distance), 1);
+        const PlayOrder::Piece next = order.GetPiece(order.Move({start}, distance), 1);
         ASSERT_EQ(next.count == 0 ? kEnded
                   : next.isHeard  ? next.start
                                   : kSilence,
@@ -141,7 +141,7 @@ TEST(PlayOrders, GiveInPiecesWhatAListenerHearsSampleBySample) {
             if (std::find(frames.begin(), frames.end(), sample / length) == frames.end())
                 frames.push_back(sample / length);
         }
-        ASSERT_EQ(order.GetFrames(order.Find(start), length, kMostFrames), frames);
+        ASSERT_EQ(order.GetFrames({start}, length, kMostFrames), frames);
     }
 }
 

@@ -24,10 +24,12 @@ void Playable::RecordPending() {}
 
 void Playable::Record() {
     mIsRecording = true;
+    OrderChanged();
 }
 
 void Playable::StopRecord() {
     mIsRecording = false;
+    OrderChanged();
 }
 
 void Playable::Pause() {
@@ -44,26 +46,32 @@ void Playable::Stop(bool) {
 
 void Playable::StartScrubbing() {
     mIsScrubbing = true;
+    OrderChanged();
 }
 
 void Playable::StopScrubbing() {
     mIsScrubbing = false;
+    OrderChanged();
 }
 
 void Playable::SetLooping(bool inLooping) {
     mIsLooping = inLooping;
+    OrderChanged();
 }
 
 void Playable::SetStartTime(std::int64_t inTime) {
     mStartTime = inTime;
+    OrderChanged();
 }
 
 void Playable::SetEndTime(std::int64_t inTime) {
     mEndTime = inTime;
+    OrderChanged();
 }
 
 void Playable::SetLoopBackTime(std::int64_t inTime) {
     mLoopBackTime = inTime;
+    OrderChanged();
 }
 
 void Playable::SetPosition(std::int64_t inPosition) {
@@ -72,10 +80,13 @@ void Playable::SetPosition(std::int64_t inPosition) {
 
 void Playable::SetSpeed(float inSpeed) {
     mSpeed = inSpeed;
+    if (inSpeed != 0.0f) mMovingSpeed = inSpeed;
+    OrderChanged();
 }
 
 void Playable::SetDuration(std::int64_t inDuration) {
     mDuration = inDuration;
+    OrderChanged();
 }
 
 std::int64_t Playable::GetDuration() const {
@@ -85,6 +96,12 @@ std::int64_t Playable::GetDuration() const {
 void Playable::SetSelection(std::int64_t inStart, std::int64_t inEnd) {
     mSelectionStart = inStart;
     mSelectionEnd = inEnd;
+    OrderChanged();
+}
+
+void Playable::SetLoopOnContentDuration(bool inLoops) {
+    mLoopsOnContentDuration = inLoops;
+    OrderChanged();
 }
 
 void Playable::SetPunchInTime(std::int64_t inTime) {
@@ -97,6 +114,7 @@ void Playable::SetPunchOutTime(std::int64_t inTime) {
 
 void Playable::SetStopAtEndTime(bool inStops) {
     mStopsAtEndTime = inStops;
+    OrderChanged();
 }
 
 void Playable::SetInputMonitoring(bool inMonitoring) {
@@ -106,6 +124,8 @@ void Playable::SetInputMonitoring(bool inMonitoring) {
 boost::intrusive_ptr<RealtimeMessageQueue> Playable::GetMessageQueue() const {
     return mQueuePump->GetQueue();
 }
+
+void Playable::OrderChanged() {}
 
 void Playable::PostFunction(boost::function<void()> inFunction) {
     GetMessageQueue()->Post(new DeferredFunctionMessage(std::move(inFunction)));

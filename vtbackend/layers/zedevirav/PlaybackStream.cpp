@@ -1,6 +1,6 @@
-#include "vtbackend/layers/zedevirav/PrefetchPlan.h"
-#include "vtbackend/layers/zedevirav/PrefetchReader.h"
+#include "vtbackend/layers/zedevirav/PlayerTransport.h"
 #include "vtbackend/layers/zedevirav/StreamMessageQueue.h"
+#include "vtbackend/layers/zedevirav/StreamReading.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <algorithm>
@@ -26,7 +26,7 @@ void PlaybackStream::Stop(bool inNotify) {
 
 void PlaybackStream::Process() {
     mReadyGate.Close();
-    ServiceThreads::ForReading().WaitUntil([this] { return AreSourcesReady(); });
+    ReadingThreads::Instance().WaitUntil([this] { return AreSourcesReady(); });
     mStreamReady = 1;
     BroadcastStreamReadySignal();
     mReadyGate.Open();
@@ -55,10 +55,40 @@ bool PlaybackStream::AreSourcesReady() const {
     return true;
 }
 
-void PlaybackStream::FollowPosition(std::int64_t) {}
-
-bool PlaybackStream::HasMedia(std::int64_t, std::int64_t) {
+bool PlaybackStream::HasMedia(const PlayOrder::Place&, std::int64_t) const {
     return true;
+}
+
+void PlaybackStream::MoveTo(const PlayOrder::Place&, bool) {}
+
+// ---- What is heard next
+
+/// Whoever scrubs hears what he moves over, whatever else is set.
+PlayOrder PlaybackStream::MakePlayOrder() const {
+    PlayOrder order;
+    order.speed = GetMovingSpeed();
+    order.end = GetDuration();
+    if (IsScrubbing()) return order;
+    order.stopsAtEnd = GetStopAtEndTime();
+    const std::int64_t end = HasEndTime() ? GetEndTime() : PlayOrder::kNoEnd;
+    // The input is heard and recorded behind the media's end too.
+    if (IsRecording())
+        order.end = order.stopsAtEnd ? end : PlayOrder::kNoEnd;
+    else if (order.stopsAtEnd)
+        order.end = std::min(order.end, end);
+    if (!IsLooping()) return order;
+    order.loopBack = GetLoopBackTime();
+    order.loopEnd = GetEndTime();
+    return order;
+}
+
+void PlaybackStream::FollowOrder(const PlayOrder&) {}
+
+void PlaybackStream::OrderChanged() {
+    if (mPlayer)
+        mPlayer->UpdateOrder();
+    else
+        FollowOrder(MakePlayOrder());
 }
 
 void PlaybackStream::BroadcastEndTimeChanged() {
@@ -91,73 +121,45 @@ void PlaybackStream::RunWaitingMessages() {
 // ---- Streams with sources
 
 template <class T>
-PlaybackStreamTemplate<T>::PlaybackStreamTemplate() : mPlan(std::make_unique<PrefetchPlan<T>>()) {}
+PlaybackStreamTemplate<T>::PlaybackStreamTemplate() : mReading(std::make_unique<StreamReading<T>>()) {}
 
 template <class T>
 PlaybackStreamTemplate<T>::~PlaybackStreamTemplate() = default;
 
 template <class T>
-void PlaybackStreamTemplate<T>::UpdatePlan(bool inStartsAnew) {
-    mPlan->Change([=, this](typename PrefetchPlan<T>::Orders& outOrders) {
-        if (inStartsAnew) ++outOrders.run;
-        outOrders.startTime = GetStartTime();
-        outOrders.endTime = GetEndTime();
-        outOrders.loopBackTime = GetLoopBackTime();
-        if (GetSpeed() != 0.0f) outOrders.speed = GetSpeed();  // who stands still goes on as before
-        outOrders.isLooping = IsLooping() && GetEndTime() > GetLoopBackTime();
-        outOrders.isScrubbing = IsScrubbing();
-        outOrders.isRunning = mIsReading;
+bool PlaybackStreamTemplate<T>::AreSourcesReady() const {
+    return mReading->IsReady();
+}
+
+template <class T>
+void PlaybackStreamTemplate<T>::FollowOrder(const PlayOrder& inOrder) {
+    mReading->GetPlan().Change([&](ReadingPlan::Orders& outOrders) {
+        outOrders = {inOrder, GetStartTime(), mIsReading, IsScrubbing()};
     });
 }
 
 template <class T>
+void PlaybackStreamTemplate<T>::MoveTo(const PlayOrder::Place& inPlace, bool inIsJump) {
+    mReading->MoveTo(inPlace, inIsJump);
+}
+
+template <class T>
 void PlaybackStreamTemplate<T>::StartReading() {
-    const bool isElsewhere = mPlan->position.exchange(GetPosition()) != GetPosition();
-    const bool wasReading = mIsReading.exchange(true);
-    UpdatePlan(!wasReading || isElsewhere);
+    if (!std::exchange(mIsReading, true)) mReading->GetPlan().BeginRun();
+    mReading->MoveTo({GetPosition()}, true);
+    OrderChanged();
 }
 
 template <class T>
 void PlaybackStreamTemplate<T>::StopReading() {
     mIsReading = false;
-    mPlan->SetRecycle({});
-    UpdatePlan();
+    OrderChanged();
 }
 
 template <class T>
 void PlaybackStreamTemplate<T>::SetPosition(std::int64_t inPosition) {
     PlaybackStream::SetPosition(inPosition);
-    if (mIsReading) StartReading();
-}
-
-template <class T>
-void PlaybackStreamTemplate<T>::SetLooping(bool inLooping) {
-    PlaybackStream::SetLooping(inLooping);
-    UpdatePlan();
-}
-
-template <class T>
-void PlaybackStreamTemplate<T>::SetStartTime(std::int64_t inTime) {
-    PlaybackStream::SetStartTime(inTime);
-    UpdatePlan();
-}
-
-template <class T>
-void PlaybackStreamTemplate<T>::SetEndTime(std::int64_t inTime) {
-    PlaybackStream::SetEndTime(inTime);
-    UpdatePlan();
-}
-
-template <class T>
-void PlaybackStreamTemplate<T>::SetLoopBackTime(std::int64_t inTime) {
-    PlaybackStream::SetLoopBackTime(inTime);
-    UpdatePlan();
-}
-
-template <class T>
-void PlaybackStreamTemplate<T>::SetSpeed(float inSpeed) {
-    PlaybackStream::SetSpeed(inSpeed);
-    UpdatePlan();
+    mReading->MoveTo({inPosition}, true);
 }
 
 template <class T>
@@ -169,17 +171,13 @@ template <class T>
 void PlaybackStreamTemplate<T>::PreRollMediaSynchronous() {
     StartReading();
     const std::int64_t count = std::max<std::int64_t>(GetSampleSize(), 1);
-    const std::int64_t position = GetSpeed() < 0.0f ? std::max<std::int64_t>(GetPosition() - count, 0) : GetPosition();
-    ServiceThreads::ForReading().WaitUntil([=, this] { return this->HasMedia(position, count); });
+    const PlayOrder::Place place = mReading->GetPlan().GetPlace();
+    ReadingThreads::Instance().WaitUntil([=, this] { return this->HasMedia(place, count); });
 }
 
 template <class T>
 void PlaybackStreamTemplate<T>::Start() {
     PlaybackStream::Start();
-    // Only a player's run surely ends before the stream does.
-    if (IsStartPending())
-        mPlan->SetRecycle(
-            [this](const std::shared_ptr<StreamPrefetchQueue<T>>& inQueue) { RecyclePrefetchBuffers(inQueue); });
     StartReading();
 }
 
@@ -198,24 +196,13 @@ void PlaybackStreamTemplate<T>::StartScrubbing() {
 template <class T>
 void PlaybackStreamTemplate<T>::StopScrubbing() {
     PlaybackStream::StopScrubbing();
-    if (IsPlaying() || IsStartPending())
-        UpdatePlan();
-    else
-        StopReading();
+    if (!IsPlaying() && !IsStartPending()) StopReading();
 }
 
 template <class T>
 void PlaybackStreamTemplate<T>::Flush() {
-    mPlan->Change([](typename PrefetchPlan<T>::Orders& ioOrders) { ++ioOrders.revision; });
+    mReading->GetPlan().Renew();
 }
-
-template <class T>
-void PlaybackStreamTemplate<T>::FollowPosition(std::int64_t inPosition) {
-    if (mPlan->position.exchange(inPosition) != inPosition) ServiceThreads::ForReading().Wake();
-}
-
-template <class T>
-void PlaybackStreamTemplate<T>::RecyclePrefetchBuffers(std::shared_ptr<StreamPrefetchQueue<T>>) {}
 
 template class PlaybackStreamTemplate<AudioFrame*>;
 template class PlaybackStreamTemplate<VideoFrame*>;

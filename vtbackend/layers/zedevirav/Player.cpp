@@ -1,14 +1,14 @@
 #include "vtbackend/layers/zedevirav/Player.h"
 
 #include "vtbackend/layers/zedevirav/PlayerTransport.h"
+#include "vtbackend/layers/zedevirav/ReadingThreads.h"
 
 #include <utility>
 
 namespace zedevirav {
 
 Player::Player()
-    : mTransport(std::make_unique<PlayerTransport>([this] { return std::shared_ptr<void>(weak_from_this().lock()); })) {
-}
+    : mTransport(std::make_unique<PlayerTransport>([this] { return std::weak_ptr<void>(weak_from_this()); })) {}
 
 Player::~Player() = default;
 
@@ -19,6 +19,7 @@ void Player::Terminate() {
     ServiceThreads::ForPlayback().EndIfUnused();
     ServiceThreads::ForReading().EndIfUnused();
     ServiceThreads::ForRecording().EndIfUnused();
+    ReadingThreads::Instance().End();
 }
 
 std::shared_ptr<Player> Player::Create() {
@@ -132,6 +133,7 @@ void Player::StopSynchronous(bool inNotify, bool) {
     mTransport->Stop(inNotify);
 }
 void Player::StartScrubbing() {
+    const auto self = weak_from_this().lock();  // whoever hears of a stop may let go of it
     mTransport->StartScrubbing();
     if (mVideoStream) mVideoStream->PreRollMediaSynchronous();
 }
@@ -144,6 +146,7 @@ void Player::Activate() {
 }
 /// What it runs for the input would be missing for another player of the same document.
 void Player::Deactivate() {
+    const auto self = weak_from_this().lock();
     mTransport->Stop(true);
     mTransport->SetActive(false);
     ForEachStream([](PlaybackStream& ioStream) { ioStream.SetInputMonitoring(false); });

@@ -220,6 +220,46 @@ TEST_F(PlayerThreads, PausesAndStopsAtTheEnd) {
     ExpectSamples(Play(1000), Expect(1000, [](std::int64_t i) { return i; }));
 }
 
+/// As a window does that closes when playback has ended.
+TEST_F(PlayerThreads, WhoeverHearsThatItHasStoppedMayLetGoOfIt) {
+    for (const bool isStopped : {true, false}) {
+        std::shared_ptr<Player> closed = Player::Create();
+        const std::weak_ptr<Player> observed = closed;
+        boost::intrusive_ptr<AudioPlaybackStream> other(
+            new AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true));
+        closed->SetMasterPlaybackStream(other);
+        closed->SetStopAtEndTime(true);
+        closed->SetPosition(kDuration - 500);
+        other->GetStoppedSignal().connect([&](const auto&) {
+            AudioDeviceRenderer::Instance().ConnectToPlayer(nullptr);
+            other.reset();
+            closed.reset();
+        });
+        AudioDeviceRenderer::Instance().ConnectToPlayer(closed);
+        closed->Play();
+        Play(isStopped ? 100 : 2000);
+        if (isStopped) closed->StopSynchronous(true, true);
+        mainLoop.PumpUntil([&] { return observed.expired(); });
+    }
+}
+
+TEST_F(PlayerThreads, MayBeGoneBeforeTheMainThreadHearsOfItsEnd) {
+    player->SetStopAtEndTime(true);
+    for (int i = 0; i < 20; ++i) {
+        std::shared_ptr<Player> closed = Player::Create();
+        closed->SetMasterPlaybackStream(new AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true));
+        closed->SetStopAtEndTime(true);
+        closed->SetPosition(kDuration - 500);
+        AudioDeviceRenderer::Instance().ConnectToPlayer(closed);
+        closed->Play();
+        Play(2000);
+        std::this_thread::yield();
+        AudioDeviceRenderer::Instance().ConnectToPlayer(nullptr);
+        closed.reset();
+        mainLoop.Pump();
+    }
+}
+
 TEST(PlayerAtExit, AProcessMayEndWhileItRecords) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto record = [] {

@@ -3,17 +3,15 @@
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
 #include "vtbackend/layers/zedevirav/DeviceOutput.h"
-#include "vtbackend/layers/zedevirav/PlayOrder.h"
+#include "vtbackend/layers/zedevirav/ReadingThreads.h"
 
 #include <algorithm>
-#include <cmath>
-#include <limits>
 #include <utility>
 
 namespace zedevirav {
 
-PlayerTransport::PlayerTransport(boost::function<std::shared_ptr<void>()> inLockOwner)
-    : mLockOwner(std::move(inLockOwner)), mQueuePump(new StreamMessageQueue) {
+PlayerTransport::PlayerTransport(GetOwner inGetOwner)
+    : mGetOwner(std::move(inGetOwner)), mQueuePump(new StreamMessageQueue) {
     mQueuePump.SetRunner(QueuePump::kDeviceThread);
     ServiceThreads::ForPlayback().Add(*this);
 }
@@ -23,6 +21,7 @@ PlayerTransport::~PlayerTransport() {
     Stop(true);
     ServiceThreads::ForPlayback().Remove(*this);
     mQueuePump.GetQueue()->Clear();
+    for (const StreamPtr& stream : mStreams) stream->mPlayer = nullptr;
 }
 
 // ---- Streams
@@ -35,21 +34,30 @@ void PlayerTransport::ComeToRest() {
 }
 
 void PlayerTransport::ChangeStreams(const boost::function<void()>& inChange) {
+    const auto owner = HoldOwner();
     Stop(true);
     ComeToRest();
-    const lumaudiodevice::CyclePause pause;
-    inChange();
+    {
+        const lumaudiodevice::CyclePause pause;
+        inChange();
+        for (const StreamPtr& stream : mStreams) stream->mPlayer = this;
+    }
+    UpdateOrder();
 }
 
 void PlayerTransport::SetMaster(StreamPtr inStream) {
     ChangeStreams([&] {
+        if (mMaster) mMaster->mPlayer = nullptr;
         std::erase(mStreams, mMaster);
         mMaster = std::move(inStream);
         mAudioMaster = dynamic_cast<AudioPlaybackStream*>(mMaster.get());
         if (mMaster) mStreams.insert(mStreams.begin(), mMaster);
     });
     mMediaChanged.disconnect();
-    if (mMaster) mMediaChanged = mMaster->GetMediaChangedSignal().connect([this](const StreamPtr&) { Restart(); });
+    mMasterAborted.disconnect();
+    if (!mMaster) return;
+    mMediaChanged = mMaster->GetMediaChangedSignal().connect([this](const StreamPtr&) { Restart(); });
+    mMasterAborted = mMaster->GetAbortedSignal().connect([this](const StreamPtr&) { Abort(); });
 }
 
 void PlayerTransport::AddStream(StreamPtr inStream) {
@@ -62,9 +70,22 @@ std::int64_t PlayerTransport::ToTimeOf(const PlaybackStream& inStream, std::int6
     return mMaster ? ToTimeScale(inTime, mMaster->GetTimeScale(), inStream.GetTimeScale()) : inTime;
 }
 
+PlayOrder::Place PlayerTransport::GetPlace(const PlaybackStream& inStream, const PlayOrder::Place& inPlace) const {
+    return {ToTimeOf(inStream, inPlace.position), inPlace.turn};
+}
+
+void PlayerTransport::UpdateOrder() {
+    if (!mMaster) return;
+    const PlayOrder order = mMaster->MakePlayOrder();
+    mOrder.Change([&](PlayOrder& outOrder) { outOrder = order; });
+    for (const StreamPtr& stream : std::vector(mStreams))
+        stream->FollowOrder(order.ToScale(mMaster->GetTimeScale(), stream->GetTimeScale()));
+}
+
 // ---- The control thread
 
 void PlayerTransport::Start(bool inRecords) {
+    const auto owner = HoldOwner();
     if (!mMaster) return;
     if (inRecords && (!mAudioMaster || !mAudioMaster->CanRecord() || !mAudioMaster->IsArmedForRecord())) return;
     if (mMaster->IsPaused()) Unpause();
@@ -80,19 +101,10 @@ void PlayerTransport::Start(bool inRecords) {
 
 /// Whoever starts playback at its end wants to hear it again.
 void PlayerTransport::MoveFromEnd() {
-    if (mMaster->IsLooping() || IsReverse() || mMaster->GetPosition() < GetPlayedEnd()) return;
+    const PlayOrder order = *mOrder.Read();
     const std::int64_t start = mMaster->GetStartTime();
-    SetPosition(start < GetPlayedEnd() ? start : 0);
-}
-
-bool PlayerTransport::IsReverse() const {
-    return mMaster->GetSpeed() < 0.0f;
-}
-
-/// Behind it nothing is heard while playback does not loop.
-std::int64_t PlayerTransport::GetPlayedEnd() const {
-    const std::int64_t duration = mMaster->GetDuration();
-    return mMaster->GetStopAtEndTime() ? std::min(duration, mMaster->GetEndTime()) : duration;
+    if (order.Loops() || order.IsReverse() || mMaster->GetPosition() < order.end) return;
+    SetPosition(start < order.end ? start : 0);
 }
 
 void PlayerTransport::StartStreams(bool inRecords) {
@@ -114,7 +126,7 @@ void PlayerTransport::StartStreams(bool inRecords) {
 }
 
 void PlayerTransport::WaitForStreams() {
-    mExpectedPosition = std::numeric_limits<std::int64_t>::min();
+    mMustWaitForMedia = true;
     mHasProcessed = false;
     mState = State::kStarting;
     ServiceThreads::ForPlayback().Wake();
@@ -128,6 +140,7 @@ void PlayerTransport::PunchIn() {
 }
 
 void PlayerTransport::StopRecording() {
+    const auto owner = HoldOwner();
     if (!mMaster || !mMaster->IsRecording()) return;
     if (mAudioMaster->CanPunchOut() && mMaster->IsPlaying())
         mMaster->StopRecord();
@@ -137,14 +150,15 @@ void PlayerTransport::StopRecording() {
 
 void PlayerTransport::Stop(bool inNotify) {
     if (mState == State::kStopped) return;
+    const auto owner = HoldOwner();
     if (mMaster->IsScrubbing()) StopScrubbing();
     if (mState == State::kStopped) return;
-    mState = State::kStopped;
-    ComeToRest();
-    mIsStopping = true;
-    StopStreams(inNotify);
-    mIsStopping = false;
+    const std::vector<StreamPtr> streams = mStreams;
+    StopStreams();
     ResumeInputMonitoring();
+    // Only now: whoever hears of it may start again, or let go of the player and its streams.
+    for (const StreamPtr& stream : streams)
+        if (inNotify && stream->GetNotifyOnStop()) stream->BroadcastStoppedSignal();
 }
 
 /// Streams that come to rest stop listening to the input too.
@@ -154,10 +168,13 @@ void PlayerTransport::ResumeInputMonitoring() {
         if (stream->IsInputMonitoring()) stream->SetInputMonitoring(true);
 }
 
-void PlayerTransport::StopStreams(bool inNotify) {
+void PlayerTransport::StopStreams() {
+    mState = State::kStopped;
+    ComeToRest();
+    mIsStopping = true;
     const bool wasRecording = mMaster->IsRecording();
     for (const StreamPtr& stream : mStreams) stream->mIsStopPending = true;
-    for (const StreamPtr& stream : mStreams) stream->Stop(inNotify);
+    for (const StreamPtr& stream : mStreams) stream->Stop(false);
     if (wasRecording) {
         mMaster->StopRecord();
         mAudioMaster->PassThroughRecordingFinishedGate(mMaster->GetMessageQueue());
@@ -168,24 +185,23 @@ void PlayerTransport::StopStreams(bool inNotify) {
         stream->SetRenderPosition(0);
         stream->mIsStopPending = false;
     }
+    mIsStopping = false;
 }
 
 /// The media is not what the streams were started with. A recording goes on as it is.
 void PlayerTransport::Restart() {
+    const auto owner = HoldOwner();
     if (mState == State::kStopped || mState == State::kEnded || mIsStopping) return;
     if (mMaster->IsRecording() || mMaster->IsScrubbing()) return;
     const bool wasPaused = mMaster->IsPaused();
-    mState = State::kStopped;
-    ComeToRest();
-    mIsStopping = true;
-    StopStreams(false);
-    mIsStopping = false;
+    StopStreams();
     StartStreams(false);
     if (wasPaused) Pause();
 }
 
 /// Nobody loses a recording because a picture is missing.
 void PlayerTransport::Abort() {
+    const auto owner = HoldOwner();
     if (mMaster && !mMaster->IsRecording()) Stop(true);
 }
 
@@ -231,6 +247,7 @@ void PlayerTransport::StopScrubbing() {
 }
 
 void PlayerTransport::SetPosition(std::int64_t inPosition) {
+    const auto owner = HoldOwner();
     if (!mMaster) return;
     const bool moves = mState == State::kStarting || mState == State::kRunning;
     const bool restarts = moves && mMaster->GetDoStopRestart();
@@ -265,8 +282,8 @@ void PlayerTransport::WaitForCycle(std::int64_t inSamples) {
         lumaudiodevice::RunBetweenCycles([this] { PumpStreams(); });
         if (IsReadyForCycle(inSamples)) return;
         if (mState == State::kRunning && !mMaster->IsRecording()) {
-            const std::int64_t position = GetPlayedPosition();
-            ServiceThreads::ForReading().WaitUntil([=, this] { return HasMedia(position, inSamples); });
+            const PlayOrder::Place place{mMaster->GetPosition()};
+            ReadingThreads::Instance().WaitUntil([=, this] { return HasMedia(place, inSamples); });
             continue;
         }
         vidavad::threads::Gate ready(false);
@@ -319,19 +336,25 @@ void PlayerTransport::Begin() {
 
 /// The stop belongs to the control thread. Another start may be under way until it comes to it.
 void PlayerTransport::TellEnd() {
-    MainThread::CallFunction([this, lockOwner = mLockOwner] {
-        const std::shared_ptr<void> owner = lockOwner();
+    MainThread::CallFunction([this, perhapsGone = mGetOwner()] {
+        const std::shared_ptr<void> owner = perhapsGone.lock();
         if (owner && mState == State::kEnded) Stop(true);
     });
 }
 
 // ---- The device's cycle
 
-bool PlayerTransport::HasMedia(std::int64_t inPosition, std::int64_t inCount) {
-    const std::int64_t position = IsReverse() ? std::max<std::int64_t>(inPosition - inCount, 0) : inPosition;
-    return std::all_of(mStreams.begin(), mStreams.end(), [=, this](const StreamPtr& inStream) {
-        return inStream->HasMedia(ToTimeOf(*inStream, position), inCount);
-    });
+bool PlayerTransport::HasMedia(PlayOrder::Place inPlace, std::int64_t inCount) const {
+    const auto order = mOrder.Read();
+    while (inCount > 0) {
+        const PlayOrder::Piece piece = order->Play(inPlace, inCount);
+        if (!piece.isHeard) return true;
+        for (const StreamPtr& stream : mStreams)
+            if (!stream->HasMedia(GetPlace(*stream, inPlace), piece.count)) return false;
+        inCount -= piece.count;
+        inPlace = piece.next;
+    }
+    return true;
 }
 
 bool PlayerTransport::IsReadyForCycle(std::int64_t inSamples) {
@@ -340,7 +363,7 @@ bool PlayerTransport::IsReadyForCycle(std::int64_t inSamples) {
     if (state == State::kStarting) return false;
     if (!IsMoving()) return true;
     if (mMaster->IsRecording() && !mAudioMaster->HasRoomForRecording(inSamples)) return false;
-    return HasMedia(GetPlayedPosition(), inSamples);
+    return HasMedia({mMaster->GetPosition()}, inSamples);
 }
 
 bool PlayerTransport::IsMoving() const {
@@ -357,39 +380,40 @@ void PlayerTransport::RunCycle(std::uint32_t inSamples, bool inStreamWritesToDev
     if (!mMaster || !mIsActive) return;
     if (IsMoving())
         Play(inSamples, inStreamWritesToDevice);
-    else if (mMaster->IsInputMonitoring() && mState == State::kStopped)
+    else if (mMaster->IsInputMonitoring() && (mState == State::kStopped || mMaster->IsPaused()))
         Pull(mMaster->GetPosition(), inSamples, inStreamWritesToDevice);
 }
 
 void PlayerTransport::Play(std::int64_t inSamples, bool inStreamWritesToDevice) {
-    std::int64_t before = mMaster->GetPosition(), position = GetPlayedPosition();
-    if (position != before && !mMaster->mPosition.compare_exchange_strong(before, position)) return;
-    FollowPosition(position);
-    if (!CanGoOn(position, inSamples)) return;
+    const auto order = mOrder.Read();
+    const std::int64_t position = mMaster->GetPosition();
+    const bool isJump = position != mPlace.position;
+    if (isJump) mPlace = {position};
+    if (isJump || order->IsReverse() != mIsReverse) mMustWaitForMedia = true;
+    mIsReverse = order->IsReverse();
+    MoveStreams(isJump);
+    if (!CanGoOn(inSamples)) return;
     for (std::int64_t done = 0; done < inSamples && mState == State::kRunning;) {
-        const Segment segment = GetNextSegment(position, inSamples - done);
-        if (segment.count == 0) return ReachEnd();
-        if (segment.isAudible)
-            Pull(segment.position, segment.count, inStreamWritesToDevice);
+        const PlayOrder::Piece piece = order->Play(mPlace, inSamples - done);
+        if (piece.count == 0) return ReachEnd();
+        if (piece.isHeard)
+            Pull(piece.start, piece.count, inStreamWritesToDevice);
         else
-            DeviceOutput::WriteSilence(segment.count);
-        done += segment.count;
+            DeviceOutput::WriteSilence(piece.count);
+        done += piece.count;
         // Whoever has moved the position meanwhile is right.
-        if (!mMaster->mPosition.compare_exchange_strong(position, segment.next)) return;
-        mExpectedPosition = position = segment.next;
-        FollowPosition(position);
+        std::int64_t before = mPlace.position;
+        if (!mMaster->mPosition.compare_exchange_strong(before, piece.next.position)) return;
+        mPlace = piece.next;
+        MoveStreams(false);
     }
 }
 
 /// After a start, a jump or a turn the clock holds until the first block has been read: nothing of it is lost. Later on
 /// what is missing is silent, and playback keeps its time.
-bool PlayerTransport::CanGoOn(std::int64_t inPosition, std::int64_t inSamples) {
-    const bool isReverse = IsReverse();
-    if (inPosition == mExpectedPosition && isReverse == mExpectsReverse) return true;
-    if (!HasMedia(inPosition, inSamples)) return false;
-    mExpectedPosition = inPosition;
-    mExpectsReverse = isReverse;
-    return true;
+bool PlayerTransport::CanGoOn(std::int64_t inSamples) {
+    if (mMustWaitForMedia && HasMedia(mPlace, inSamples)) mMustWaitForMedia = false;
+    return !mMustWaitForMedia;
 }
 
 void PlayerTransport::ReachEnd() {
@@ -397,50 +421,6 @@ void PlayerTransport::ReachEnd() {
     if (!mState.compare_exchange_strong(running, State::kEnded)) return;
     mMustTellEnd = true;
     ServiceThreads::ForPlayback().Wake();
-}
-
-auto PlayerTransport::GetLoop() const -> std::optional<Loop> {
-    const bool honorsContent = mAudioMaster && mAudioMaster->HonorLoopOnContentDuration();
-    const Loop loop{mMaster->GetLoopBackTime(), honorsContent ? mMaster->GetDuration() : mMaster->GetEndTime()};
-    return mMaster->IsLooping() && loop.end > loop.back ? std::optional(loop) : std::nullopt;
-}
-
-/// Backwards, nothing comes before the loop's start but its end; and so it is at the document's start.
-std::int64_t PlayerTransport::GetPlayedPosition() const {
-    const std::int64_t position = mMaster->GetPosition();
-    const std::optional<Loop> loop = IsReverse() ? GetLoop() : std::nullopt;
-    return loop && (position == loop->back || position <= 0) ? loop->end : position;
-}
-
-auto PlayerTransport::GetNextSegment(std::int64_t inPosition, std::int64_t inCount) const -> Segment {
-    const float speed = mMaster->GetSpeed();
-    const auto step = [=](std::int64_t inHeard) {
-        return static_cast<std::int64_t>(static_cast<double>(inHeard) * static_cast<double>(speed));
-    };
-    const std::optional<Loop> loop = GetLoop();
-
-    if (speed < 0.0f) {
-        const std::int64_t first = loop && inPosition > loop->back ? loop->back : 0;
-        const std::int64_t count = std::min(inCount, inPosition - first);
-        if (count <= 0) return {0, inCount, inPosition, false};
-        const std::int64_t next = std::max(inPosition + step(count), first);
-        return {inPosition - count, count, loop && next == first ? loop->end : next, true};
-    }
-    // The graph and the sources go on at the loop's start by themselves, within a block too.
-    if (loop) {
-        const std::int64_t next = inPosition + step(inCount), end = loop->end;
-        return {inPosition, inCount, next < end ? next : loop->back + (next - end) % (end - loop->back), true};
-    }
-    // The input is heard and recorded behind the end too.
-    if (mMaster->IsRecording() && !mMaster->GetStopAtEndTime())
-        return {inPosition, inCount, inPosition + step(inCount), true};
-    const std::int64_t played = GetPlayedEnd();
-    if (inPosition < played) {
-        const std::int64_t count = std::min(inCount, played - inPosition);
-        return {inPosition, count, inPosition + step(count), true};
-    }
-    if (mMaster->GetStopAtEndTime()) return {0, 0, 0, false};
-    return {inPosition, inCount, inPosition + step(inCount), false};
 }
 
 void PlayerTransport::Pull(std::int64_t inPosition, std::int64_t inCount, bool inStreamWritesToDevice) {
@@ -452,11 +432,11 @@ void PlayerTransport::Pull(std::int64_t inPosition, std::int64_t inCount, bool i
     if (hasData && !inStreamWritesToDevice && block) output.Write(block, mAudioMaster->GetNumChannels());
 }
 
-void PlayerTransport::FollowPosition(std::int64_t inPosition) {
+void PlayerTransport::MoveStreams(bool inIsJump) {
     for (const StreamPtr& stream : mStreams) {
-        const std::int64_t position = ToTimeOf(*stream, inPosition);
-        if (stream != mMaster) stream->mPosition = position;
-        stream->FollowPosition(position);
+        const PlayOrder::Place place = GetPlace(*stream, mPlace);
+        if (stream != mMaster) stream->mPosition = place.position;
+        stream->MoveTo(place, inIsJump);
     }
 }
 

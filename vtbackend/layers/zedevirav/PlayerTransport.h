@@ -1,6 +1,8 @@
 #pragma once
 
 #include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/layers/zedevirav/PlayOrder.h"
+#include "vtbackend/layers/zedevirav/Published.h"
 #include "vtbackend/layers/zedevirav/ServiceThreads.h"
 #include "vtbackend/layers/zedevirav/StreamMessageQueue.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
@@ -10,7 +12,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <vector>
 
 namespace lumaudiodevice {
@@ -24,12 +25,16 @@ namespace zedevirav {
 /// The control thread asks for a start; the playback thread lets the streams get ready and then sets the clock going;
 /// the device's cycles pull the master stream and move the position. A stop first ends the other two, so that the
 /// streams are at rest when they hear of it.
+///
+/// What is heard next is the matter of the master's play order, which all streams follow.
 class PlayerTransport final : public ServiceThreads::Client {
 public:
     using StreamPtr = boost::intrusive_ptr<PlaybackStream>;
 
-    /// Functions get the object's owner for as long as they run; without one they do not run.
-    explicit PlayerTransport(boost::function<std::shared_ptr<void>()> inLockOwner);
+    /// Gives the object that this one belongs to. It is kept as long as something runs that might end it, and what is
+    /// posted does not run when it is gone.
+    using GetOwner = boost::function<std::weak_ptr<void>()>;
+    explicit PlayerTransport(GetOwner inGetOwner);
     ~PlayerTransport();
     PlayerTransport(const PlayerTransport&) = delete;
     PlayerTransport& operator=(const PlayerTransport&) = delete;
@@ -51,6 +56,8 @@ public:
     /// A time of the master stream in those of another one, whose units may be pictures.
     std::int64_t ToTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const;
     void SetActive(bool inIsActive) { mIsActive = inIsActive; }
+    /// The master's settings have changed, or its media.
+    void UpdateOrder();
     /// Waits until the next cycle of so many samples will be complete.
     void WaitForCycle(std::int64_t inSamples);
 
@@ -68,20 +75,13 @@ public:
 
 private:
     enum class State { kStopped, kStarting, kRunning, kEnded };
-    /// Samples that are heard in one go, and where the clock stands afterwards.
-    struct Segment {
-        std::int64_t position, count, next;
-        bool isAudible;
-    };
-    struct Loop {
-        std::int64_t back, end;
-    };
 
+    std::shared_ptr<void> HoldOwner() const { return mGetOwner().lock(); }
     void ChangeStreams(const boost::function<void()>& inChange);
     void ComeToRest();
     void StartStreams(bool inRecords);
     void WaitForStreams();
-    void StopStreams(bool inNotify);
+    void StopStreams();
     void ResumeInputMonitoring();
     void Restart();
     void Abort();
@@ -89,37 +89,34 @@ private:
     void RunQueuesWithDevice(bool inWithDevice);
     void PrepareDevice();
     void MoveFromEnd();
-    std::int64_t GetPlayedEnd() const;
-    bool IsReverse() const;
 
     void GetReady();
     bool AllStreams(bool (*inCondition)(const PlaybackStream&)) const;
     void Begin();
     void TellEnd();
 
-    bool HasMedia(std::int64_t inPosition, std::int64_t inCount);
+    PlayOrder::Place GetPlace(const PlaybackStream& inStream, const PlayOrder::Place& inPlace) const;
+    bool HasMedia(PlayOrder::Place inPlace, std::int64_t inCount) const;
     bool IsReadyForCycle(std::int64_t inSamples);
     void PumpStreams();
     bool IsMoving() const;
     void Play(std::int64_t inSamples, bool inStreamWritesToDevice);
-    bool CanGoOn(std::int64_t inPosition, std::int64_t inSamples);
+    bool CanGoOn(std::int64_t inSamples);
     void ReachEnd();
-    std::optional<Loop> GetLoop() const;
-    std::int64_t GetPlayedPosition() const;
-    Segment GetNextSegment(std::int64_t inPosition, std::int64_t inCount) const;
     void Pull(std::int64_t inPosition, std::int64_t inCount, bool inStreamWritesToDevice);
-    void FollowPosition(std::int64_t inPosition);
+    void MoveStreams(bool inIsJump);
 
-    const boost::function<std::shared_ptr<void>()> mLockOwner;
+    const GetOwner mGetOwner;
     QueuePump mQueuePump;  ///< the player's own queue
 
     /// The control thread changes them at rest.
     StreamPtr mMaster;
     AudioPlaybackStream* mAudioMaster = nullptr;  ///< null when the master is no audio
     std::vector<StreamPtr> mStreams;              ///< the master first
-    boost::signals2::scoped_connection mMediaChanged;
+    boost::signals2::scoped_connection mMediaChanged, mMasterAborted;
     std::vector<boost::signals2::scoped_connection> mAborted;  ///< of the streams beside the master
 
+    Published<PlayOrder> mOrder;
     std::atomic<State> mState{State::kStopped};
     std::atomic<bool> mIsStopping{false}, mIsActive{true};
     std::atomic<bool> mHasProcessed{false}, mMustTellEnd{false};
@@ -127,9 +124,10 @@ private:
     std::atomic<vidavad::threads::Gate*> mWaiting{nullptr};
     std::atomic<std::int64_t> mAwaitedSamples{0};
 
-    /// The device's: what comes next when nobody jumps or turns.
-    std::int64_t mExpectedPosition = 0;
-    bool mExpectsReverse = false;
+    /// The device's: where playback stands, when nobody has moved it meanwhile.
+    PlayOrder::Place mPlace;
+    bool mIsReverse = false;
+    std::atomic<bool> mMustWaitForMedia{true};  ///< the next block is the first one after a start or a jump
 };
 
 }  // namespace zedevirav

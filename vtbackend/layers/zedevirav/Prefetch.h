@@ -143,6 +143,9 @@ private:
 class AudioPrefetchSource : public PrefetchSource<AudioFrame*> {
 public:
     const zodedezezuriz::AudioChannelLayout& GetChannelLayout() const { return mChannelLayout; }  // may be empty
+    /// The same number for all who read from one drive; 0: nobody else does. Any thread; it must not ask the drive.
+    virtual std::uint64_t GetDrive() const { return 0; }
+
 protected:
     /// A frame that is free, with a buffer for each channel, which holds anything.
     AudioFrame& TakeFrame();
@@ -162,28 +165,33 @@ class PrefetchReader;
 
 /// Holds the frames that one source has read ahead. The frames are read by threads of their own; the stream that the
 /// queue belongs to says where playback stands.
+///
+/// RecycleAllBuffers, Flush and Clear all say that the media has changed. What has been read is heard until it has been
+/// read anew.
 template <class T>
 class StreamPrefetchQueue {
 public:
     explicit StreamPrefetchQueue(PrefetchSource<T>* inSource /* owned */);
-    virtual ~StreamPrefetchQueue();  // ends reading and gives all frames back first
+    /// Ends reading and gives all frames back. When the source is in the middle of a long read, it ends after that.
+    virtual ~StreamPrefetchQueue();
     StreamPrefetchQueue(const StreamPrefetchQueue&) = delete;
     StreamPrefetchQueue& operator=(const StreamPrefetchQueue&) = delete;
 
     std::int64_t GetSamplesPerFrame() const;
     std::int64_t GetNumFrames() const;  // frames it can hold
-    PrefetchSource<T>* GetSource() const { return mSource.get(); }
-    void RecycleAllBuffers(bool inReset);  // with reset they are read again from where playback stands
-    void Flush();                          // the media has changed: reads it anew, and is not silent meanwhile
-    void Clear();                          // gives back all frames; goes on asking for what comes next
+    PrefetchSource<T>* GetSource() const;
+    /// Where on the timeline the media lies; everywhere at first. Only near it anything is asked of the source.
+    void SetSpan(std::int64_t inStart, std::int64_t inEnd);
+    void RecycleAllBuffers(bool inReset);
+    void Flush();
+    void Clear();
     bool HasPlayListRegions() const;
     const PlayListData& GetPlayListData() const;
 
-    PrefetchReader<T>& GetReader() const { return *mReader; }  // for the player library
+    const std::shared_ptr<PrefetchReader<T>>& GetReader() const { return mReader; }  // for the player library
 
 private:
-    const std::unique_ptr<PrefetchSource<T>> mSource;
-    const std::unique_ptr<PrefetchReader<T>> mReader;
+    const std::shared_ptr<PrefetchReader<T>> mReader;  // a thread may hold it for longer
 };
 
 class AudioStreamPrefetchQueue : public StreamPrefetchQueue<AudioFrame*> {

@@ -6,41 +6,48 @@ namespace zedevirav {
 
 template <class T>
 StreamPrefetchQueue<T>::StreamPrefetchQueue(PrefetchSource<T>* inSource)
-    : mSource(inSource), mReader(std::make_unique<PrefetchReader<T>>(*this, *mSource)) {}
+    : mReader(std::make_shared<PrefetchReader<T>>(std::unique_ptr<PrefetchSource<T>>(inSource))) {}
 
 template <class T>
-StreamPrefetchQueue<T>::~StreamPrefetchQueue() = default;
+StreamPrefetchQueue<T>::~StreamPrefetchQueue() {
+    mReader->Retire();
+}
 
 template <class T>
 std::int64_t StreamPrefetchQueue<T>::GetSamplesPerFrame() const {
-    return mSource->GetSamplesPerFrame();
+    return mReader->GetSamplesPerFrame();
 }
 template <class T>
 std::int64_t StreamPrefetchQueue<T>::GetNumFrames() const {
     return mReader->GetFrameCount();
 }
 template <class T>
-void StreamPrefetchQueue<T>::RecycleAllBuffers(bool inReset) {
-    if (inReset)
-        mReader->Restart();
-    else
-        mReader->Clear();
+PrefetchSource<T>* StreamPrefetchQueue<T>::GetSource() const {
+    return mReader->GetSource();
+}
+template <class T>
+void StreamPrefetchQueue<T>::SetSpan(std::int64_t inStart, std::int64_t inEnd) {
+    mReader->SetSpan(inStart, inEnd);
+}
+template <class T>
+void StreamPrefetchQueue<T>::RecycleAllBuffers(bool) {
+    mReader->Renew();
 }
 template <class T>
 void StreamPrefetchQueue<T>::Flush() {
-    mReader->Reread();
+    mReader->Renew();
 }
 template <class T>
 void StreamPrefetchQueue<T>::Clear() {
-    mReader->Clear();
+    mReader->Renew();
 }
 template <class T>
 bool StreamPrefetchQueue<T>::HasPlayListRegions() const {
-    return mSource->HasPlayListRegions();
+    return GetSource()->HasPlayListRegions();
 }
 template <class T>
 const PlayListData& StreamPrefetchQueue<T>::GetPlayListData() const {
-    return mSource->GetPlayListData();
+    return GetSource()->GetPlayListData();
 }
 
 template class StreamPrefetchQueue<AudioFrame*>;

@@ -13,7 +13,7 @@ namespace zedevirav {
 
 namespace {
 
-constexpr unsigned kReadingThreads = 2, kPlaybackThreads = 1, kRecordingThreads = 1;
+constexpr unsigned kPlanningThreads = 1, kPlaybackThreads = 1, kRecordingThreads = 1;
 // Real time, whatever the engine's clock does: this wait is for other threads, not for a moment.
 constexpr long kLaterInNanoseconds = 2'000'000;
 
@@ -29,7 +29,7 @@ struct ServiceThreads::Threads {
 
 // Never destroyed: a host may release its last player at the very end of the process.
 ServiceThreads& ServiceThreads::ForReading() {
-    static auto* const threads = new ServiceThreads(kReadingThreads);
+    static auto* const threads = new ServiceThreads(kPlanningThreads);
     return *threads;
 }
 

@@ -44,7 +44,8 @@ public:
         Place mPlace;  ///< among those that are due
     };
 
-    /// The threads that read ahead, the one that starts and stops playback, and the one that writes what is recorded.
+    /// The one that finds out what is to be read ahead, the one that starts and stops playback, and the one that writes
+    /// what is recorded.
     static ServiceThreads& ForReading();
     static ServiceThreads& ForPlayback();
     static ServiceThreads& ForRecording();

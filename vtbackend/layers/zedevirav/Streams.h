@@ -3,6 +3,7 @@
 
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/zedevirav/PlayOrder.h"
 #include "vtbackend/layers/zedevirav/Prefetch.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
@@ -22,7 +23,7 @@ namespace zedevirav {
 class PlayerTransport;
 class QueuePump;
 template <class T>
-class PrefetchPlan;
+class StreamReading;
 
 /// What can be played: the state of a transport, and nothing that plays.
 ///
@@ -58,7 +59,8 @@ public:
     virtual void SetInputMonitoring(bool);
 
     std::int64_t GetStartTime() const { return mStartTime; }  // where playing began
-    std::int64_t GetEndTime() const { return mEndTime; }
+    std::int64_t GetEndTime() const { return HasEndTime() ? mEndTime.load() : GetDuration(); }
+    bool HasEndTime() const { return mEndTime != kInvalidPunchTime; }  // false: it ends with its media
     std::int64_t GetLoopBackTime() const { return mLoopBackTime; }
     std::int64_t GetPosition() const { return mPosition; }  // moves while it plays
     std::int64_t GetPunchInTime() const { return mPunchInTime; }
@@ -77,7 +79,7 @@ public:
     bool IsStopPending() const { return mIsStopPending; }
     bool IsLooping() const { return mIsLooping; }
     bool IsInputMonitoring() const { return mIsInputMonitoring; }
-    void SetLoopOnContentDuration(bool inLoops) { mLoopsOnContentDuration = inLoops; }
+    void SetLoopOnContentDuration(bool inLoops);
     void SetNotifyOnStop(bool inNotifies) { mNotifiesOnStop = inNotifies; }
     bool GetNotifyOnStop() const { return mNotifiesOnStop; }             // true at first
     boost::intrusive_ptr<RealtimeMessageQueue> GetMessageQueue() const;  // this stream's own
@@ -90,16 +92,19 @@ protected:
     bool GetLoopOnContentDuration() const { return mLoopsOnContentDuration; }
     void SetTimeScale(std::int64_t inScale) { mTimeScale = inScale; }
     QueuePump& GetQueuePump() const { return *mQueuePump; }
+    float GetMovingSpeed() const { return mMovingSpeed; }  // the last one that wasn't 0
+    /// Something has been set that decides on what is heard next. Control thread.
+    virtual void OrderChanged();
 
     std::atomic<bool> mIsRecording{false};
 
 private:
     friend class PlayerTransport;
 
-    std::atomic<std::int64_t> mStartTime{0}, mEndTime{0}, mLoopBackTime{0}, mPosition{0}, mDuration{0};
+    std::atomic<std::int64_t> mStartTime{0}, mEndTime{kInvalidPunchTime}, mLoopBackTime{0}, mPosition{0}, mDuration{0};
     std::atomic<std::int64_t> mPunchInTime{kInvalidPunchTime}, mPunchOutTime{kInvalidPunchTime};
     std::atomic<std::int64_t> mSelectionStart{0}, mSelectionEnd{0}, mTimeScale{0}, mSampleSize{0};
-    std::atomic<float> mSpeed{1.0f};
+    std::atomic<float> mSpeed{1.0f}, mMovingSpeed{1.0f};
     std::atomic<bool> mIsStartPending{false}, mIsPlaying{false}, mIsPaused{false}, mIsScrubbing{false};
     std::atomic<bool> mIsStopPending{false}, mIsLooping{false}, mIsInputMonitoring{false};
     std::atomic<bool> mStopsAtEndTime{false}, mLoopsOnContentDuration{false}, mNotifiesOnStop{true};
@@ -138,8 +143,17 @@ protected:
     /// on does at once.
     void RunWaitingMessages();
     virtual bool AreSourcesReady() const;  // true
-    /// Whether all that the block needs has been read. The render side, too.
-    virtual bool HasMedia(std::int64_t inPosition, std::int64_t inCount);
+    /// Whether all has been read that the next samples from a place on take. The render side, too.
+    virtual bool HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const;
+
+    /// What follows from the settings. Whoever changes the answer otherwise, such as the media's length, calls
+    /// OrderChanged.
+    virtual PlayOrder MakePlayOrder() const;
+    /// The order is another one: that of the player, which is its master's, or without one this stream's own. Its times
+    /// are in the units of this stream. Control thread.
+    virtual void FollowOrder(const PlayOrder& inOrder);
+    void OrderChanged() override;
+    bool HasPlayer() const { return mPlayer; }
 
     vidavad::threads::Gate mReadyGate{true};  // closed while Process runs
     std::atomic<std::int32_t> mStreamReady{0};
@@ -148,10 +162,12 @@ protected:
 
 private:
     friend class PlayerTransport;
-    virtual void FollowPosition(std::int64_t inPosition);  // the render side: where the next block begins
+    virtual void MoveTo(const PlayOrder::Place& inPlace,
+                        bool inIsJump);  // the render side: where the next block begins
     void SetRenderPosition(std::int64_t inPosition) { mRenderPosition = inPosition; }
 
     std::atomic<bool> mHasToldStop{true};
+    PlayerTransport* mPlayer = nullptr;  // the control thread's
 
 protected:
     std::atomic<std::int64_t> mRenderPosition{0};  // of the block that is being rendered; 0 without a player
@@ -163,11 +179,6 @@ class PlaybackStreamTemplate : public PlaybackStream {
 public:
     ~PlaybackStreamTemplate() override;
     void SetPosition(std::int64_t) override;
-    void SetLooping(bool) override;
-    void SetStartTime(std::int64_t) override;
-    void SetEndTime(std::int64_t) override;
-    void SetLoopBackTime(std::int64_t) override;
-    void SetSpeed(float) override;
     void PreRollMedia() override;
     void PreRollMediaSynchronous() override;
     void Start() override;
@@ -178,20 +189,17 @@ public:
 
 protected:
     PlaybackStreamTemplate();
-    /// On a reading thread, for each queue whenever playback has moved on by a frame.
-    virtual void RecyclePrefetchBuffers(std::shared_ptr<StreamPrefetchQueue<T>> inQueue);
+    bool AreSourcesReady() const override;
+    void FollowOrder(const PlayOrder& inOrder) override;
+    void MoveTo(const PlayOrder::Place& inPlace, bool inIsJump) override;
 
-    void StartReading();  // from the position on; again only when that has changed
+    void StartReading();  // from the position on
     void StopReading();
-    PrefetchPlan<T>& GetPlan() const { return *mPlan; }
-    bool IsReading() const { return mIsReading; }
+    StreamReading<T>& GetReading() const { return *mReading; }
 
 private:
-    void FollowPosition(std::int64_t inPosition) override;
-    void UpdatePlan(bool inStartsAnew = false);
-
-    const std::unique_ptr<PrefetchPlan<T>> mPlan;
-    std::atomic<bool> mIsReading{false};
+    const std::unique_ptr<StreamReading<T>> mReading;
+    bool mIsReading = false;
 };
 extern template class PlaybackStreamTemplate<AudioFrame*>;
 extern template class PlaybackStreamTemplate<VideoFrame*>;
@@ -274,11 +282,11 @@ public:
     /// While looping it goes on at the loop's start. Without sources there is silence.
     bool GetAudioData(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers);
     int GetNumSources() const;
-    void SetResetPrefetchOnDataMiss(bool inResets) { mResetsOnMiss = inResets; }  // true at first
-    virtual void ResetPrefetch(int inReserved, int inSource);                     // the render side too
+    virtual void ResetPrefetch(int inReserved, int inSource);  // its media has changed. The render side too
     /// How far ahead of the playing position the source is read from.
     void SetInitialDelay(int inSource, std::int64_t);
     std::int64_t GetInitialDelay(int inSource) const;
+    virtual PlayListData GetPlayList() const;  // that of its first source, which a player follows
     void SetHandleReverseAndAutoFades(bool inHandles) { mHandlesReverse = inHandles; }  // false at first
     void SetMuteWhenNotMonitoring(bool inMutes) { mMutesWhenNotMonitoring = inMutes; }  // false at first
 
@@ -331,12 +339,13 @@ protected:
     std::vector<QueueEntry*> GetPrefetchQueues() const;
     /// What a stream needs to read from these entries; it does not own them. Control thread.
     std::shared_ptr<QueueSet> CreateQueueSet(std::vector<QueueEntry*> inEntries) const;
-    /// Between two blocks on the render side: installs the set, whose new entries begin at the playing position, and
-    /// hands back the old one. Entries in both keep what they have read.
+    /// From now on these entries are read from. Those that were before keep what they have. Control thread.
+    void ReadFrom(const QueueSet& inSet);
+    /// Between two blocks on the render side: installs the set and hands back the old one.
     void SwapPrefetchQueues(std::shared_ptr<QueueSet>& ioSet);
 
-    bool AreSourcesReady() const override;
-    bool HasMedia(std::int64_t inPosition, std::int64_t inCount) override;
+    bool HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const override;
+    PlayOrder MakePlayOrder() const override;
 
     /// So many samples more have been written; the first one was put in for the position. Control thread.
     virtual void OnRecorded(std::int64_t inPosition, std::int64_t inCount);
@@ -346,7 +355,7 @@ private:
 
     zodedezezuriz::AudioFormat mFormat;
     std::shared_ptr<QueueSet> mQueues;  // the render side's while it plays
-    std::atomic<bool> mResetsOnMiss{true}, mHandlesReverse{false};
+    std::atomic<bool> mHandlesReverse{false};
     bool mMutesWhenNotMonitoring = false, mCanPunchIn = false, mCanPunchOut = false, mIsMME = false;
     std::set<int> mExtraDeviceChannels;
     std::atomic<std::int64_t> mInputLatency{0}, mOutputLatency{0};
@@ -365,17 +374,14 @@ public:
                         std::int64_t inDuration);
     ~VideoPlaybackStream() override;
     void StopSynchronous() override;
-    void SetPrefetchCorrection(bool inCorrects) { mCorrects = inCorrects; }  // skip frames to keep up
     /// One thread. The frame stays until the next call for its source.
     virtual bool GetFrameBuffer(int inSource, std::int64_t inFrame, VideoFrame** outFrame);
     virtual bool UpdateFrameOnStopped();  // whether the picture follows the position while it is stopped; false
     virtual void RenderFrame(const boost::rational<std::int64_t>& inPosition, RenderCallback);
 
 private:
-    bool AreSourcesReady() const override;
     struct Source;
     std::vector<std::unique_ptr<Source>> mSources;
-    std::atomic<bool> mCorrects{true};
 };
 
 }  // namespace zedevirav

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "vtbackend/layers/zedevirav/PlayOrder.h"
+#include "vtbackend/layers/zedevirav/Published.h"
+#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+
+#include <atomic>
+#include <cstdint>
+
+namespace zedevirav {
+
+/// What all who read ahead for a stream go by: where playback stands, and what follows. Nobody tells them what has
+/// happened; they look at what is wanted now.
+class ReadingPlan {
+public:
+    struct Orders {
+        PlayOrder order;
+        std::int64_t startTime = 0;
+        bool isRunning = false, isScrubbing = false;
+    };
+
+    // ---- Any thread but the render side
+    /// What has been read for an earlier run may no longer be so.
+    void BeginRun() { ++mRun; }
+    template <class Function>
+    void Change(Function inFunction) {
+        mOrders.Change(inFunction);
+        Touch();
+    }
+
+    // ---- The render side too
+    Published<Orders>::Reading Read() const { return mOrders.Read(); }
+    /// The two parts may belong to different moments, when a play list turns just then: whoever has looked looks again.
+    PlayOrder::Place GetPlace() const { return {mPosition, mTurn}; }
+    void SetPlace(const PlayOrder::Place& inPlace) {
+        mTurn = inPlace.turn;
+        mPosition = inPlace.position;
+    }
+    /// Lets everybody look again.
+    void Touch() {
+        ++mChanges;
+        ServiceThreads::ForReading().Wake();
+    }
+    std::uint64_t GetChanges() const { return mChanges; }
+    /// The media has changed: what was read before must be read again.
+    void Renew() {
+        ++mRevision;
+        Touch();
+    }
+    std::uint64_t GetRevision() const { return mRevision; }
+    /// Some readers have come or gone, or their media lies elsewhere.
+    void ChangeLayout() {
+        ++mLayout;
+        Touch();
+    }
+    std::uint64_t GetLayout() const { return mLayout; }
+    std::uint64_t GetRun() const { return mRun; }
+
+private:
+    Published<Orders> mOrders;
+    std::atomic<std::int64_t> mPosition{0}, mTurn{0};
+    std::atomic<std::uint64_t> mChanges{1}, mRevision{1}, mLayout{1}, mRun{1};
+};
+
+}  // namespace zedevirav

@@ -1,0 +1,219 @@
+#include "vtbackend/layers/zedevirav/ReadingThreads.h"
+
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/zedevirav/RealtimeMessage.h"
+#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+
+#include <algorithm>
+#include <chrono>
+#include <exception>
+#include <limits>
+#include <map>
+#include <string>
+#include <system_error>
+#include <thread>
+
+namespace zedevirav {
+
+namespace {
+
+// Real time, whatever the engine's clock does: disks and other threads go by it.
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::milliseconds kLater{2};
+constexpr std::chrono::milliseconds kLongestWaitForRemoval{20};  // most reads end within it
+constexpr std::chrono::milliseconds kLateAfter{1000}, kPoll{100};
+
+std::int64_t GetNow() {
+    return Clock::now().time_since_epoch().count();
+}
+
+Clock::duration GetSince(std::int64_t inTime) {
+    return Clock::duration(GetNow() - inTime);
+}
+
+}  // namespace
+
+struct ReadingThreads::Drive {
+    explicit Drive(std::uint64_t inNumber) : number(inNumber) {}
+    /// One more thread each time that it hasn't answered for a while.
+    bool HasRoom() const {
+        const auto more = static_cast<std::size_t>(GetSince(lastAnswer) / kPoll);
+        return threads < std::min(kThreadsPerDrive + more, kMostThreadsPerDrive);
+    }
+
+    const std::uint64_t number;
+    std::size_t threads = 0;  ///< that serve its readers
+    std::map<std::pair<std::int64_t, std::uint64_t>, ReaderPtr> due;
+    std::atomic<std::int64_t> lastAnswer{0};
+};
+
+bool ReadingThreads::Reader::IsLate() const {
+    if (const std::int64_t since = mServedSince) return GetSince(since) > kLateAfter;
+    const Drive* const drive = mAwaited;
+    return drive && GetSince(drive->lastAnswer) > kLateAfter;
+}
+
+ReadingThreads& ReadingThreads::Instance() {
+    static auto* const threads = new ReadingThreads;
+    return *threads;
+}
+
+// ---- Who is served
+
+void ReadingThreads::Request(const ReaderPtr& inReader) {
+    const std::uint64_t drive = inReader->mDrive ? 0 : inReader->GetDrive();
+    const std::lock_guard lock(mLock);
+    if (inReader->mIsGone) return;
+    if (!inReader->mDrive) inReader->mDrive = FindDrive(drive);
+    inReader->mIsAskedAgain = inReader->mIsServed;
+    if (inReader->mIsServed) return;
+    DropFromDue(*inReader);  // it may have become more urgent
+    MakeDue(inReader);
+    mEnds = false;
+    if (mIdleThreads == 0) StartThread();
+    mWork.notify_one();
+}
+
+auto ReadingThreads::FindDrive(std::uint64_t inNumber) -> std::shared_ptr<Drive> {
+    std::erase_if(mDrives, [](const auto& inDrive) { return inDrive.use_count() == 1; });
+    const auto found = std::find_if(mDrives.begin(), mDrives.end(),
+                                    [=](const auto& d) { return inNumber != 0 && d->number == inNumber; });
+    return found != mDrives.end() ? *found : mDrives.emplace_back(std::make_shared<Drive>(inNumber));
+}
+
+void ReadingThreads::MakeDue(const ReaderPtr& inReader) {
+    Reader& reader = *inReader;
+    Drive& drive = *reader.mDrive;
+    if (drive.threads == 0) drive.lastAnswer = GetNow();  // nobody has asked it anything
+    reader.mIsDue = true;
+    reader.mAwaited = &drive;
+    reader.mPlace = {reader.GetUrgency(), ++mDueCount};
+    drive.due.emplace(reader.mPlace, inReader);
+}
+
+void ReadingThreads::DropFromDue(Reader& ioReader) {
+    if (!std::exchange(ioReader.mIsDue, false)) return;
+    ioReader.mAwaited = nullptr;
+    ioReader.mDrive->due.erase(ioReader.mPlace);
+}
+
+void ReadingThreads::Remove(Reader& ioReader) {
+    std::unique_lock lock(mLock);
+    ioReader.mIsGone = true;
+    DropFromDue(ioReader);
+    std::erase_if(mLater, [&](const ReaderPtr& inReader) { return inReader.get() == &ioReader; });
+    ioReader.mIsLeft = !mServed.wait_for(lock, kLongestWaitForRemoval, [&] { return !ioReader.mIsServed; });
+    if (ioReader.mIsLeft) return;
+    lock.unlock();
+    ioReader.Close();
+}
+
+void ReadingThreads::WaitUntil(const boost::function<bool()>& inCondition) {
+    std::unique_lock lock(mLock);
+    while (!inCondition()) mServed.wait_for(lock, kPoll);
+}
+
+void ReadingThreads::Notify() {
+    const std::lock_guard lock(mLock);
+    mServed.notify_all();
+}
+
+// ---- The threads
+
+auto ReadingThreads::FindMostUrgent() const -> Drive* {
+    Drive* found = nullptr;
+    for (const auto& drive : mDrives) {
+        if (drive->due.empty() || !drive->HasRoom()) continue;
+        if (!found || drive->due.begin()->first < found->due.begin()->first) found = drive.get();
+    }
+    return found;
+}
+
+/// When there can be no more, those that exist do the work. Throws when there is none.
+void ReadingThreads::StartThread() {
+    try {
+        std::thread([this] { Run(); }).detach();  // nobody could join one that a drive holds
+        ++mThreads;
+        ++mIdleThreads;
+    } catch (const std::system_error&) {
+        if (mThreads == 0) throw;
+    }
+}
+
+/// One thread is always free, to serve those who can be served and to see when a drive doesn't answer.
+void ReadingThreads::Run() {
+    std::unique_lock lock(mLock);
+    for (;;) {
+        if (Drive* const drive = FindMostUrgent()) {
+            if (--mIdleThreads == 0 && !mEnds) StartThread();
+            ServeNext(lock, *drive);
+            ++mIdleThreads;
+        } else if (mEnds) {
+            break;
+        } else {
+            Wait(lock);
+        }
+    }
+    --mIdleThreads;
+    --mThreads;
+    mServed.notify_all();
+}
+
+void ReadingThreads::Wait(std::unique_lock<std::mutex>& ioLock) {
+    const bool someAreDue = std::any_of(mDrives.begin(), mDrives.end(), [](const auto& d) { return !d->due.empty(); });
+    if (mLater.empty() && !someAreDue) return mWork.wait(ioLock);
+    mWork.wait_for(ioLock, mLater.empty() ? kPoll : kLater);
+    for (const ReaderPtr& reader : std::exchange(mLater, {}))
+        if (!reader->mIsDue && !reader->mIsServed) MakeDue(reader);
+}
+
+void ReadingThreads::ServeNext(std::unique_lock<std::mutex>& ioLock, Drive& ioDrive) {
+    ReaderPtr reader = ioDrive.due.begin()->second;
+    const std::shared_ptr<Drive> drive = reader->mDrive;
+    reader->mServedSince = GetNow();
+    DropFromDue(*reader);
+    reader->mIsServed = true;
+    reader->mIsAskedAgain = false;
+    ++drive->threads;
+    if (FindMostUrgent()) mWork.notify_one();
+    ioLock.unlock();
+    Reader::Result result = Reader::kLater;
+    try {
+        result = reader->Serve();
+    } catch (const std::exception& error) {
+        vidavad::debug::Trace(std::string("Reading ahead goes on after an error: ") + error.what() + "\r\n");
+    } catch (...) {  // whatever a format plug-in throws
+        vidavad::debug::Trace("Reading ahead goes on after an error\r\n");
+    }
+    ioLock.lock();
+    --drive->threads;
+    drive->lastAnswer = GetNow();
+    reader->mServedSince = 0;
+    reader->mIsServed = false;
+    if (reader->mIsLeft)
+        CloseOnMainThread(ioLock, std::move(reader));
+    else if (reader->mIsGone)
+        reader.reset();
+    else if (result == Reader::kMore || reader->mIsAskedAgain)
+        MakeDue(reader);
+    else if (result == Reader::kLater)
+        mLater.push_back(std::move(reader));
+    mServed.notify_all();
+    ServiceThreads::ForPlayback().Wake();  // it may have waited for this
+}
+
+void ReadingThreads::CloseOnMainThread(std::unique_lock<std::mutex>& ioLock, ReaderPtr inReader) {
+    if (mEnds) return mStranded.push_back(std::move(inReader));
+    ioLock.unlock();
+    MainThread::CallFunction([reader = std::move(inReader)] { reader->Close(); });
+    ioLock.lock();
+}
+
+void ReadingThreads::End() {
+    std::unique_lock lock(mLock);
+    mEnds = true;
+    mWork.notify_all();
+    mServed.wait_for(lock, kLateAfter, [this] { return mThreads == 0; });
+}
+
+}  // namespace zedevirav

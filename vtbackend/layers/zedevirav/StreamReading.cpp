@@ -1,0 +1,132 @@
+#include "vtbackend/layers/zedevirav/StreamReading.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+namespace zedevirav {
+
+template <class T>
+StreamReading<T>::StreamReading() {
+    ServiceThreads::ForReading().Add(*this);
+}
+
+template <class T>
+StreamReading<T>::~StreamReading() {
+    ServiceThreads::ForReading().Remove(*this);
+}
+
+// ---- The control side
+
+template <class T>
+void StreamReading<T>::SetReaders(Readers inReaders) {
+    std::int64_t shortest = inReaders.empty() ? 1 : PlayOrder::kNoEnd, window = 0;
+    for (const ReaderPtr& reader : inReaders) {
+        reader->SetPlan(mPlan);
+        shortest = std::min(shortest, reader->GetSamplesPerFrame());
+        window = std::max(window, reader->GetFrameCount() * reader->GetSamplesPerFrame());
+    }
+    mFrameLength = shortest;
+    mWindow = window;
+    {
+        const std::lock_guard lock(mLock);
+        mReaders.swap(inReaders);
+    }
+    mPlan->ChangeLayout();
+}
+
+template <class T>
+PlayListData StreamReading<T>::GetPlayList() {
+    const std::lock_guard lock(mLock);
+    return mReaders.empty() ? PlayListData() : mReaders.front()->GetSource()->GetPlayListData();
+}
+
+// ---- The render side
+
+template <class T>
+void StreamReading<T>::MoveTo(const PlayOrder::Place& inPlace, bool inIsJump) {
+    const bool isElsewhere = mPlan->GetPlace().position != inPlace.position;
+    mPlan->SetPlace(inPlace);
+    if (inIsJump && isElsewhere)
+        mPlan->Touch();  // what follows may be other frames, even from the same one on
+    else if (HasWork())
+        ServiceThreads::ForReading().Wake();
+}
+
+template <class T>
+bool StreamReading<T>::HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const {
+    const auto orders = mPlan->Read();
+    if (!orders->isRunning) return true;
+    if (HasWork()) return false;
+    const auto near = mNear.Read();
+    return std::all_of(near->begin(), near->end(),
+                       [&](const ReaderPtr& r) { return r->HasMedia(orders->order, inPlace, inCount); });
+}
+
+template <class T>
+bool StreamReading<T>::IsReady() const {
+    if (HasWork()) return false;
+    const auto near = mNear.Read();
+    return std::all_of(near->begin(), near->end(), [](const ReaderPtr& inReader) { return inReader->IsReady(); });
+}
+
+template <class T>
+bool StreamReading<T>::IsAtRest() const {
+    if (HasWork()) return false;
+    const auto near = mNear.Read();
+    return std::none_of(near->begin(), near->end(),
+                        [](const ReaderPtr& inReader) { return inReader->HasNews() && !inReader->IsLate(); });
+}
+
+// ---- The planning thread
+
+template <class T>
+bool StreamReading<T>::HasWork() const {
+    return mPlan->GetChanges() != mSeenChanges || GetPlaybackFrame() != mSeenFrame;
+}
+
+template <class T>
+auto StreamReading<T>::Serve() -> Result {
+    const std::uint64_t changes = mPlan->GetChanges();  // first: what changes meanwhile is work again
+    const PlayOrder::Place place = mPlan->GetPlace();
+    const ReadingPlan::Orders orders = *mPlan->Read();
+    const Readers before = std::exchange(mNearBefore, orders.isRunning ? FindNear(orders.order, place) : Readers());
+    Readers all;
+    std::set_union(mNearBefore.begin(), mNearBefore.end(), before.begin(), before.end(), std::back_inserter(all));
+    if (!all.empty() || !mNear.Read()->empty()) mNear.Change([&](Readers& outReaders) { outReaders = all; });
+    mSeenFrame = ToFrame(place.position, mFrameLength);
+    mSeenChanges = changes;
+    for (const ReaderPtr& reader : all) ReadingThreads::Instance().Request(reader);
+    if (all.empty()) ReadingThreads::Instance().Notify();
+    return kDone;
+}
+
+/// Sorted by their addresses.
+template <class T>
+auto StreamReading<T>::FindNear(const PlayOrder& inOrder, const PlayOrder::Place& inPlace) -> Readers {
+    const std::uint64_t layout = mPlan->GetLayout();
+    if (std::exchange(mSeenLayout, layout) != layout) mTree = MakeTree();
+    // Twice as far as they look ahead: some need their audio earlier than it is heard.
+    const std::int64_t length = mFrameLength;
+    const auto count = static_cast<std::size_t>(2 * mWindow / length);
+    Readers near;
+    for (const std::int64_t number : inOrder.GetFrames(inPlace, length, count))
+        mTree.ForEachIn(number * length, (number + 1) * length, [&](const ReaderPtr& r) { near.push_back(r); });
+    std::sort(near.begin(), near.end());
+    near.erase(std::unique(near.begin(), near.end()), near.end());
+    return near;
+}
+
+template <class T>
+auto StreamReading<T>::MakeTree() -> Tree {
+    const std::lock_guard lock(mLock);
+    std::vector<typename Tree::Span> spans;
+    spans.reserve(mReaders.size());
+    for (const ReaderPtr& reader : mReaders) spans.push_back({reader->GetSpanStart(), reader->GetSpanEnd(), reader});
+    return Tree(std::move(spans));
+}
+
+template class StreamReading<AudioFrame*>;
+template class StreamReading<VideoFrame*>;
+
+}  // namespace zedevirav

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "vtbackend/layers/vidavad/SpanTree.h"
+#include "vtbackend/layers/zedevirav/PrefetchReader.h"
+#include "vtbackend/layers/zedevirav/ReadingPlan.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace zedevirav {
+
+/// All that one stream reads ahead. Of its readers only those have work whose media is heard soon, however many there
+/// are.
+template <class T>
+class StreamReading final : public ServiceThreads::Client {
+public:
+    using ReaderPtr = std::shared_ptr<PrefetchReader<T>>;
+    using Readers = std::vector<ReaderPtr>;
+
+    StreamReading();
+    ~StreamReading();
+    StreamReading(const StreamReading&) = delete;
+    StreamReading& operator=(const StreamReading&) = delete;
+
+    ReadingPlan& GetPlan() const { return *mPlan; }
+
+    // ---- Control side
+    void SetReaders(Readers inReaders);
+    PlayListData GetPlayList();  ///< that of the first source
+
+    // ---- The render side too
+    void MoveTo(const PlayOrder::Place& inPlace, bool inIsJump);
+    bool HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const;
+    bool IsReady() const;  ///< whether all sources count as ready to play
+    bool IsAtRest() const;
+
+    // ---- The thread that plans
+    bool HasWork() const override;
+    Result Serve() override;
+
+private:
+    using Tree = vidavad::utility::SpanTree<ReaderPtr>;
+
+    std::int64_t GetPlaybackFrame() const { return ToFrame(mPlan->GetPlace().position, mFrameLength); }
+    Tree MakeTree();
+    Readers FindNear(const PlayOrder& inOrder, const PlayOrder::Place& inPlace);
+
+    const std::shared_ptr<ReadingPlan> mPlan = std::make_shared<ReadingPlan>();
+    std::mutex mLock;  ///< guards the readers
+    Readers mReaders;
+    std::atomic<std::int64_t> mFrameLength{1},
+        mWindow{0};  ///< the readers' shortest frame, and how far they look ahead
+
+    // The planning thread's
+    Tree mTree;
+    std::uint64_t mSeenLayout = 0;
+    Readers mNearBefore;
+    std::atomic<std::uint64_t> mSeenChanges{0};
+    std::atomic<std::int64_t> mSeenFrame{-1};
+    Published<Readers> mNear;  ///< whose media is heard soon, or was so until now
+};
+
+extern template class StreamReading<AudioFrame*>;
+extern template class StreamReading<VideoFrame*>;
+
+}  // namespace zedevirav
