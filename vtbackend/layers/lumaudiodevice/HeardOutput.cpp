@@ -142,7 +142,6 @@ void HeardOutput::FindWeights(double inPhase, std::size_t inReach) {
 void HeardOutput::Take(float* const* outChannels, std::size_t inCount) {
     Convert();
     const std::size_t count = std::min(inCount, mHeard);
-    const bool breaksOff = count < inCount && mFaded == kRest;
     for (std::size_t c = 0; c < mChannels.size(); ++c) {
         std::vector<float>& heard = mChannels[c].heard;
         if (outChannels && outChannels[c]) {
@@ -152,18 +151,26 @@ void HeardOutput::Take(float* const* outChannels, std::size_t inCount) {
         std::copy(heard.data() + count, heard.data() + kPast + mHeard, heard.data());
     }
     mHeard -= count;
-    if (breaksOff) BreakOff();
-    const std::size_t first = breaksOff ? count : 0, rest = std::min(inCount - first, kRest - mFaded);
+    if (count == 0 && mFaded == kRest)
+        BreakOff();
+    else if (count < inCount)
+        End();
+    const std::size_t rest = std::min(inCount, kRest - mFaded);
     for (std::size_t c = 0; outChannels && c < mChannels.size(); ++c)
-        if (outChannels[c]) vectors::Add_InPlace(rest, mChannels[c].rest.data() + mFaded, outChannels[c] + first);
+        if (outChannels[c]) vectors::Add_InPlace(rest, mChannels[c].rest.data() + mFaded, outChannels[c]);
     mFaded += rest;
+}
+
+/// Within a cycle the engine only stops where there is nothing more to play.
+void HeardOutput::End() {
+    for (Channel& channel : mChannels) std::fill_n(channel.heard.begin(), kPast, 0.0f);
+    Forget();
 }
 
 void HeardOutput::BreakOff() {
     bool isSilent = true;
     for (Channel& channel : mChannels) {
         std::copy_n(channel.heard.begin(), kPast, mPast.begin());
-        std::fill_n(channel.heard.begin(), kPast, 0.0f);
         mContinuation.Listen(mPast);
         for (std::size_t i = 0; i < kRest; ++i) {
             const double fade = 0.5 + 0.5 * std::cos(std::numbers::pi * (static_cast<double>(i) + 1.0) / kRest);
@@ -172,7 +179,7 @@ void HeardOutput::BreakOff() {
         }
     }
     mFaded = isSilent ? kRest : 0;
-    Forget();
+    End();
 }
 
 }  // namespace lumaudiodevice

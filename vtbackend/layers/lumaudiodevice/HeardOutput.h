@@ -25,7 +25,7 @@ public:
     /// Where the channel's next samples go, a cycle's at most. There is silence.
     float* GetRoom(std::size_t inChannel) { return mChannels[inChannel].played.data() + mPlayed; }
     void ClearRoom();
-    void Forget();  ///< what was played and isn't heard yet
+    void Forget();                                              ///< what was played and isn't heard yet
     void Add(std::size_t inCount);                              ///< so many have come there in all channels
     void Take(float* const* outChannels, std::size_t inCount);  ///< null for a channel that nobody hears
 
@@ -40,6 +40,7 @@ private:
     bool IsPassing() const;
     void Convert();
     void FindWeights(double inPhase, std::size_t inReach);
+    void End();
     void BreakOff();
 
     const std::size_t mLongestCycle;

@@ -38,16 +38,10 @@ TEST(ManualDevice, PlaysWhatEachCycleDelivers) {
     RunManualCycle(100, &input, &output);
 
     EXPECT_EQ(cycles, (std::vector<std::uint32_t>{8192, 8192, 20000 - 2 * 8192}));
-    // What was not delivered, and a cycle that failed, is silent after a moment in which the sound fades.
-    for (std::size_t i = 0; i < kSamples; ++i) {
-        const std::size_t end = i < 2 * 8192 ? 8192 - 10 : kSamples - 10;
-        if (i < end && (i < 8192 || i >= 2 * 8192))
-            ASSERT_EQ(out[i], 1.0f) << i;
-        else if (i < end + 256)
-            ASSERT_LT(out[i], out[i - 1]) << i;
-        else
-            ASSERT_EQ(out[i], 0.0f) << i;
-    }
+    std::vector<float> expected(kSamples, 1.0f);
+    std::fill_n(expected.begin() + 8192 - 10, 10 + 8192, 0.0f);
+    std::fill(expected.end() - 10, expected.end(), 0.0f);
+    EXPECT_EQ(out, expected) << "silence for what was not delivered, and for a cycle that failed";
     EXPECT_FALSE(GetCurrentDevice() || GetCurrentStream(true) || GetPort(1, false));
 }
 
