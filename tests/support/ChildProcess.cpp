@@ -2,10 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include "support/TempFolder.h"
+
 #include <cstdlib>
+#include <stdexcept>
+#include <utility>
 #include <vector>
 
 #include <fcntl.h>
+#include <grp.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -19,6 +24,21 @@ constexpr char kArgument[] = "TEST_CHILD_ARGUMENT";
 constexpr int kStepPipe = 3;  // in the child
 
 }  // namespace
+
+bool RunAsOrdinaryUser() {
+    constexpr uid_t kNobody = 65534;
+    if (geteuid() != 0) return false;
+    if (ChildProcess::IsInside()) {
+        setenv("TMPDIR", ChildProcess::Argument().c_str(), 1);
+        if (setgroups(0, nullptr) != 0 || setgid(kNobody) != 0 || setuid(kNobody) != 0)
+            throw std::runtime_error("still the administrator");
+        return false;
+    }
+    const TempFolder folder;
+    if (chown(folder.Path().c_str(), kNobody, kNobody) != 0) throw std::runtime_error("no folder for an ordinary user");
+    EXPECT_TRUE(ChildProcess(folder.Path()).Succeeds());
+    return true;
+}
 
 ChildProcess::ChildProcess(const std::string& inArgument) {
     int ends[2];
@@ -51,6 +71,12 @@ ChildProcess::~ChildProcess() {
 bool ChildProcess::HearStep() {
     char step;
     return read(mSteps, &step, 1) == 1;
+}
+
+bool ChildProcess::Succeeds() {
+    int status = -1;
+    waitpid(std::exchange(mProcess, -1), &status, 0);
+    return WIFEXITED(status) && WEXITSTATUS(status) == 0;
 }
 
 void ChildProcess::Kill() {

@@ -12,6 +12,12 @@
 
 namespace test {
 
+/// Recovery deletes and writes by names that it finds in files. Tests that damage these begin with this, so that the
+/// administrator runs them as nobody in particular:
+///
+///     if (test::RunAsOrdinaryUser()) return;  // it ran
+bool RunAsOrdinaryUser();
+
 class ChildProcess {
 public:
     explicit ChildProcess(const std::string& inArgument);
@@ -21,6 +27,8 @@ public:
 
     /// Waits until the child tells of a step; false when it has ended.
     bool HearStep();
+    /// Until it ends by itself. False when its test failed.
+    bool Succeeds();
     /// At once and without any clean-up of its own. Returns when it is gone.
     void Kill();
 

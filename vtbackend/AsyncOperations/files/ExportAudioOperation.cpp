@@ -253,6 +253,7 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
     }
     if (!mWriter)
         Fail(kError_NoWriter, "$$$/VtApp/ExportAudioOperation/OnExportFinished/NoWriter=Could not get a file writer.");
+    ioFile.MakePrivate();
     Check(mWriter->Initialize(ioFile.GetFile().FullPath(), mSettings), *mWriter, kError_Initialize,
           "$$$/VtApp/ExportAudioOperation/OnExportFinished/Initialize=Could not initialize for file writing.");
     WriterGuard writer(*mWriter);

@@ -3,6 +3,7 @@
 #include "vtbackend/AsyncOperations/AsyncOperationError.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/FileUtils.h"
 #include "vtbackend/core/PathUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Text.h"
@@ -99,7 +100,7 @@ FileReplacement::FileReplacement(const File& inTarget, const File& inProposal)
     const bool isFree =
         !inProposal.Exists() && !GetSidecar(inProposal).Exists() && !(GetSidecar(inProposal) == GetSidecar(inTarget));
     if (isBesideTarget && isFree && Names::Take(inProposal))
-        mFile = inProposal;
+        mFile = File::Private(inProposal.FullPath());
     else
         Names::Take(mFile);
 }
@@ -113,6 +114,10 @@ FileReplacement::~FileReplacement() {
 bool FileReplacement::IsFolderWritable() const {
     const vidavad::UTF16String folder = mFile.Parent().FullPath();
     return pathutils::IsDirectoryWritable(folder.empty() ? u"." : folder);  // bare names lie in the working folder
+}
+
+void FileReplacement::MakePrivate() {
+    fileutils::CreateAFile(mFile);  // who writes it tells what is wrong with the folder
 }
 
 void FileReplacement::NoteLength(std::int64_t inBytes) {

@@ -30,6 +30,9 @@ public:
     const File& GetFile() const { return mFile; }  // the one to write; not made yet
     bool IsFolderWritable() const;                 // of that file
 
+    /// Makes the file, empty, so that nobody else reads what another writes into it. It gets its rights with its place.
+    void MakePrivate();
+
     /// Tells how many bytes there are by now, so that the disk works meanwhile and Commit need not wait for all of
     /// them.
     void NoteLength(std::int64_t inBytes);

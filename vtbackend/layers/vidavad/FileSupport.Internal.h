@@ -22,6 +22,13 @@ bool HasNoWriteBit(const struct stat& inStatus);
 /// protect a file expect that nothing here does.
 void RefuseReadOnly(const char* inAction, const UTF16String& inPath);
 
+constexpr mode_t kPrivateRights = 0600;
+
+/// A file's contents, or the names in a folder.
+void BringToDisk(const UTF16String& inPath);
+/// 0 or the error. File systems that cannot do it are used without.
+int SyncDescriptor(int inDescriptor);
+
 UTF16String ParentPath(const UTF16String& inPath);
 UTF16String LastName(const UTF16String& inPath);
 UTF16String Join(const UTF16String& inFolder, const UTF16String& inName);

@@ -1,11 +1,13 @@
 // Files that are replaced as a whole or not at all.
+#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <fcntl.h>
 #include <unistd.h>
 #include <cerrno>
-#include <cstdio>
+#include <cstdlib>
+#include <cstring>
 
 namespace vidavad::filesupport {
 
@@ -21,24 +23,16 @@ void TakeOverRights(int inDescriptor, const struct stat& inTarget) {
     ::fchmod(inDescriptor, inTarget.st_mode & 07777);  // last: a new owner takes some of them away
 }
 
-/// Gives the file the rights of the one that it will replace, and brings it to the disk: without that a power failure
-/// soon after can leave the new name on an empty file.
-void MakeReady(const UTF16String& inPath, const UTF16String& inTarget) {
-    const int descriptor = ::open(SystemPath("cannot open", inPath).c_str(), O_RDONLY | O_CLOEXEC);
-    if (descriptor < 0) Fail("cannot open", inPath, errno);
-    struct stat target {};
-    if (QueryStatus(inTarget, target) == 0) TakeOverRights(descriptor, target);
-    const int error = ::fsync(descriptor) == 0 || errno == EINVAL ? 0 : errno;
+/// What a new file gets that its maker doesn't keep for himself. To ask the system for its mask is to change it.
+mode_t GetRightsOfNewFiles() {
+    constexpr mode_t kEverybody = 0666, kUsualMask = 022;
+    char status[4096] = {};
+    const int descriptor = ::open("/proc/self/status", O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0) return kEverybody & ~kUsualMask;
+    [[maybe_unused]] const auto count = ::read(descriptor, status, sizeof(status) - 1);
     ::close(descriptor);
-    if (error) Fail("cannot write", inPath, error);
-}
-
-/// The names in it. The new file is in place already, so trouble here is no reason to report a failure.
-void BringFolderToDisk(const UTF16String& inPath) {
-    const int descriptor = ::open(inPath.empty() ? "." : ToNativePath(inPath).c_str(), O_RDONLY | O_CLOEXEC);
-    if (descriptor < 0) return;
-    ::fsync(descriptor);
-    ::close(descriptor);
+    const char* const mask = std::strstr(status, "Umask:");
+    return kEverybody & ~(mask ? static_cast<mode_t>(std::strtoul(mask + 6, nullptr, 8)) : kUsualMask);
 }
 
 /// "~$", the target's title, something that no other save has, and the target's extension.
@@ -49,20 +43,44 @@ UTF16String MakeTempName(const File& inTarget) {
     return u"~$" + title + u" " + utility::Guid::CreateUnique().AsString() + inTarget.GetExtension();
 }
 
+/// The file that is replaced when something takes the place of this one.
+File FindTarget(const File& inFile, bool inIsPrivate) {
+    return inIsPrivate ? inFile : File(FollowLinks(inFile.FullPath()));
+}
+
 }  // namespace
 
+/// It is brought to the disk first: without that a power failure soon after can leave the new name on an empty file.
 void File::Replace(const File& inTarget) {
-    const auto target = FollowLinks(inTarget.mPath);
-    RefuseReadOnly("cannot replace", target);
-    const auto systemTarget = SystemPath("cannot replace", target);
-    MakeReady(mPath, target);
-    if (::rename(ToNativePath(mPath).c_str(), systemTarget.c_str()) != 0) Fail("cannot replace", target, errno);
-    BringFolderToDisk(ParentPath(target));
-    mPath = inTarget.mPath;
+    const File target = FindTarget(inTarget, inTarget.mIsPrivate);
+    RefuseReadOnly("cannot replace", target.mPath);
+    const auto systemTarget = SystemPath("cannot replace", target.mPath);
+    const int descriptor = ::open(SystemPath("cannot open", mPath).c_str(), O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0) Fail("cannot open", mPath, errno);
+    struct stat old {};
+    if (target.mIsPrivate) {
+        ::fchmod(descriptor, kPrivateRights);
+    } else if (QueryStatus(target.mPath, old) == 0) {
+        TakeOverRights(descriptor, old);
+    } else if (mIsPrivate) {
+        ::fchmod(descriptor, GetRightsOfNewFiles());
+    }
+    const int error = SyncDescriptor(descriptor);
+    ::close(descriptor);
+    if (error) Fail("cannot write", mPath, error);
+    if (Disk::Get().Rename(ToNativePath(mPath).c_str(), systemTarget.c_str(), Disk::IfTaken::kReplace) != 0)
+        Fail("cannot replace", target.mPath, errno);
+    *this = inTarget;
+    try {
+        target.Parent().BringToDisk();
+    } catch (const file_exception&) {
+        // The new file is in place already, so this is no reason to report a failure.
+    }
 }
 
 SafeSave::SafeSave(const File& inTarget)
-    : mTarget(FollowLinks(inTarget.FullPath())), mTemporary(mTarget.Parent(), MakeTempName(mTarget)) {}
+    : mTarget(FindTarget(inTarget, inTarget.mIsPrivate)),
+      mTemporary(File::Private(File(mTarget.Parent(), MakeTempName(mTarget)).FullPath())) {}
 
 SafeSave::~SafeSave() {
     if (!mIsOurs || !mTemporary.Exists()) return;

@@ -1,4 +1,5 @@
 // Byte streams.
+#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 
 #include <fcntl.h>
@@ -39,7 +40,7 @@ int CheckOpenFile(int inDescriptor) {
     return status.st_nlink == 0 ? ENOENT : 0;  // deleted before it was locked
 }
 
-int OpenStream(const File& inFile, int inMode, bool inExclusive) {
+int OpenStream(const File& inFile, int inMode, std::uint32_t inFlags) {
     const auto path = inFile.FullPath();
     const auto systemPath = SystemPath("cannot open", path);
     int descriptor = ::open(systemPath.c_str(), inMode | O_CLOEXEC);
@@ -47,7 +48,8 @@ int OpenStream(const File& inFile, int inMode, bool inExclusive) {
     if (descriptor < 0 && errno == EACCES && inMode == O_RDWR)
         descriptor = ::open(systemPath.c_str(), O_WRONLY | O_CLOEXEC);
     if (descriptor < 0) Fail("cannot open", path, errno);
-    int error = LockWithoutWaiting(descriptor, inExclusive);
+    const bool isLocked = (inFlags & kOpen_Regardless) == 0;
+    int error = isLocked ? LockWithoutWaiting(descriptor, (inFlags & kOpen_Exclusive) != 0) : 0;
     if (!error) error = CheckOpenFile(descriptor);
     if (error) {
         ::close(descriptor);
@@ -87,8 +89,8 @@ bool File::IsFreeToWrite() const {
     return isFree;
 }
 
-IPlatformByteStream::IPlatformByteStream(const File& inFile, std::uint32_t)
-    : mFile(inFile), mDescriptor(OpenStream(inFile, O_RDONLY, false)) {}
+IPlatformByteStream::IPlatformByteStream(const File& inFile, std::uint32_t inFlags)
+    : mFile(inFile), mDescriptor(OpenStream(inFile, O_RDONLY, inFlags & kOpen_Regardless)) {}
 
 File IPlatformByteStream::GetFile() const {
     const std::filesystem::path handle = "/proc/self/fd/" + std::to_string(mDescriptor);
@@ -133,7 +135,7 @@ void IPlatformByteStream::Close() {
 
 OPlatformByteStream::OPlatformByteStream(const File& inFile, std::uint32_t inFlags) : mFile(inFile) {
     RefuseReadOnly("cannot write", inFile.FullPath());
-    mDescriptor = OpenStream(inFile, O_RDWR, (inFlags & kOpen_Exclusive) != 0);
+    mDescriptor = OpenStream(inFile, O_RDWR, inFlags);
 }
 
 OPlatformByteStream::~OPlatformByteStream() {
@@ -143,7 +145,7 @@ OPlatformByteStream::~OPlatformByteStream() {
 void OPlatformByteStream::WriteBlock(const void* inBytes, std::uint64_t inCount) {
     const auto* bytes = static_cast<const char*>(inBytes);
     while (inCount > 0) {
-        const auto count = ::pwrite(mDescriptor, bytes, std::min(inCount, kMostBytesPerCall), mPosition);
+        const auto count = Disk::Get().Write(mDescriptor, bytes, std::min(inCount, kMostBytesPerCall), mPosition);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) Fail("cannot write", mFile.FullPath(), errno);
         bytes += count;
@@ -156,7 +158,7 @@ std::int64_t OPlatformByteStream::Length() const {
     return StreamLength(mDescriptor, mFile);
 }
 void OPlatformByteStream::SetLength(std::int64_t inLength) {
-    if (::ftruncate(mDescriptor, inLength) != 0) Fail("cannot change the length of", mFile.FullPath(), errno);
+    if (Disk::Get().SetLength(mDescriptor, inLength) != 0) Fail("cannot change the length of", mFile.FullPath(), errno);
 }
 std::int64_t OPlatformByteStream::CurPos() const {
     return mPosition;
@@ -166,6 +168,9 @@ void OPlatformByteStream::CurPos(std::int64_t inPosition) {
 }
 void OPlatformByteStream::Close() {
     CloseStream(mDescriptor, mFile);
+}
+void OPlatformByteStream::BringToDisk() {
+    if (const int error = SyncDescriptor(mDescriptor)) Fail("cannot write", mFile.FullPath(), error);
 }
 
 BufferedByteStream::BufferedByteStream(OPlatformByteStream& inStream, std::size_t inBufferSize, std::size_t inBlockSize)

@@ -1,5 +1,6 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
+#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 
 #include <boost/date_time/posix_time/conversion.hpp>
@@ -21,15 +22,6 @@ constexpr char16_t kSeparator = utility::FileUtils::kFilePathSeparator;
 std::size_t ExtensionStart(const UTF16String& inName) {
     const auto dot = inName.rfind(u'.');
     return dot == UTF16String::npos || dot == 0 ? inName.size() : dot;
-}
-
-/// Fails with EEXIST when the new name is taken, where rename alone would destroy that file.
-int RenameToFreeName(const UTF8String& inFrom, const UTF8String& inTo) {
-    if (::renameat2(AT_FDCWD, inFrom.c_str(), AT_FDCWD, inTo.c_str(), RENAME_NOREPLACE) == 0) return 0;
-    if (errno != EINVAL && errno != ENOSYS) return errno;
-    // The file system doesn't know the flag; a second link refuses a taken name as well.
-    if (::link(inFrom.c_str(), inTo.c_str()) != 0) return errno;
-    return ::unlink(inFrom.c_str()) == 0 ? 0 : errno;
 }
 
 }  // namespace
@@ -54,6 +46,18 @@ void RefuseReadOnly(const char* inAction, const UTF16String& inPath) {
     if (QueryStatus(inPath, status) == 0 && HasNoWriteBit(status)) Fail(inAction, inPath, EACCES);
 }
 
+void BringToDisk(const UTF16String& inPath) {
+    const int descriptor = ::open(SystemPath("cannot open", inPath).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    if (descriptor < 0) Fail("cannot open", inPath, errno);
+    const int error = SyncDescriptor(descriptor);
+    ::close(descriptor);
+    if (error) Fail("cannot write", inPath, error);
+}
+
+int SyncDescriptor(int inDescriptor) {
+    return Disk::Get().Sync(inDescriptor) == 0 || errno == EINVAL ? 0 : errno;
+}
+
 File::File(const UTF16String& inPath, int) : mPath(inPath) {}
 
 File::File(const Dir& inFolder, const UTF16String& inName) : mPath(Join(inFolder.FullPath(), inName)) {}
@@ -63,20 +67,39 @@ bool File::Exists() const {
     return QueryStatus(mPath, status) == 0 && !S_ISDIR(status.st_mode);
 }
 
+File File::Private(const UTF16String& inPath) {
+    File file(inPath);
+    file.mIsPrivate = true;
+    return file;
+}
+
 void File::Create(bool inEmptyExisting) {
-    if (Exists()) {
-        if (!inEmptyExisting) return;
-        RefuseReadOnly("cannot empty", mPath);
-    }
-    const int flags = O_WRONLY | O_CREAT | O_CLOEXEC | (inEmptyExisting ? O_TRUNC : 0);
-    const int descriptor = ::open(SystemPath("cannot create", mPath).c_str(), flags, 0666);
+    const bool isThere = Exists();
+    if (isThere && mIsPrivate && !IsOwn()) Fail("cannot create", mPath, EEXIST);
+    if (isThere && !inEmptyExisting) return;
+    if (isThere) RefuseReadOnly("cannot empty", mPath);
+    const int flags = mIsPrivate && !isThere ? O_EXCL : 0;
+    const int descriptor =
+        Disk::Get().Create(SystemPath("cannot create", mPath).c_str(), flags, mIsPrivate ? kPrivateRights : 0666);
     if (descriptor < 0) Fail("cannot create", mPath, errno);
+    const int error = isThere && Disk::Get().SetLength(descriptor, 0) != 0 ? errno : 0;
     ::close(descriptor);
+    if (error) Fail("cannot empty", mPath, error);
+}
+
+void File::CreateAnew() {
+    struct stat old {};
+    const bool isThere = QueryStatus(mPath, old) == 0;
+    if (isThere) Delete();
+    File file = isThere ? Private(mPath) : *this;
+    file.Create();
+    if (isThere && ::chmod(ToNativePath(mPath).c_str(), old.st_mode & 0777) != 0)
+        Fail("cannot change the permissions of", mPath, errno);
 }
 
 void File::Delete() {
     RefuseReadOnly("cannot delete", mPath);
-    if (::unlink(SystemPath("cannot delete", mPath).c_str()) != 0) Fail("cannot delete", mPath, errno);
+    if (Disk::Get().Remove(SystemPath("cannot delete", mPath).c_str()) != 0) Fail("cannot delete", mPath, errno);
 }
 
 void File::Rename(const UTF16String& inNewName) {
@@ -84,9 +107,24 @@ void File::Rename(const UTF16String& inNewName) {
         Fail("cannot rename to", inNewName, EINVAL);
     const auto path = Join(ParentPath(mPath), inNewName);
     if (path == mPath) return;
-    if (const int error = RenameToFreeName(SystemPath("cannot rename", mPath), SystemPath("cannot rename to", path)))
-        Fail("cannot rename", mPath, error);
+    const auto from = SystemPath("cannot rename", mPath), to = SystemPath("cannot rename to", path);
+    if (Disk::Get().Rename(from.c_str(), to.c_str(), Disk::IfTaken::kFail) != 0) Fail("cannot rename", mPath, errno);
     mPath = path;
+}
+
+bool File::IsOwn() const {
+    struct stat status {};
+    return mPath.find(u'\0') == UTF16String::npos && ::lstat(ToNativePath(mPath).c_str(), &status) == 0 &&
+           S_ISREG(status.st_mode) && status.st_uid == ::geteuid();
+}
+
+File::Identity File::GetIdentity() const {
+    struct stat status {};
+    return QueryStatus(mPath, status) == 0 ? Identity{status.st_dev, status.st_ino} : Identity{};
+}
+
+void File::BringToDisk() const {
+    filesupport::BringToDisk(mPath);
 }
 
 std::int64_t File::Size() const {
@@ -143,6 +181,10 @@ bool Dir::Exists() const {
 
 void Dir::Create() {
     if (::mkdir(SystemPath("cannot create", mPath).c_str(), 0777) != 0) Fail("cannot create", mPath, errno);
+}
+
+void Dir::BringToDisk() const {
+    filesupport::BringToDisk(mPath.empty() ? u"." : mPath);
 }
 
 void Dir::Delete() {

@@ -28,25 +28,41 @@ public:
     File() = default;  // FullPath() empty, Exists() false
     explicit File(const UTF16String& inPath, int inStorageType = 0);
     File(const Dir& inFolder, const UTF16String& inName);
+    /// One that nobody but this user may read when it is made. What already has its name must be a file of this user's,
+    /// and no link.
+    static File Private(const UTF16String& inPath);
     bool Exists() const;                        // an existing file, not a folder
     void Create(bool inEmptyExisting = false);  // makes it when missing
+    void CreateAnew();  // an empty one with the permissions of the one that is there; whoever reads that keeps it
     void Delete();
     void Rename(const UTF16String& inNewName);  // within its folder; this object follows
     /// Takes the target's place in one step, once it is on the disk; this object follows. The target keeps its
-    /// permissions and, where the system allows it, its owner. Of a link, the file that it leads to is replaced.
+    /// permissions and, where the system allows it, its owner; a private one is private from then on. Of a link, the
+    /// file that it leads to is replaced, unless the target is private.
     void Replace(const File& inTarget);
+    void BringToDisk() const;  // returns when all that was written into it so far is there
     std::int64_t Size() const;
     boost::posix_time::ptime Modified() const;  // UTC, microseconds
     bool IsReadOnly() const;                    // no write bit set
     bool IsFreeToWrite() const;                 // neither protected nor open in a stream; asking disturbs nobody
+    bool IsOwn() const;                         // a regular file of this user's, and no link
+    struct Identity {                           // of the file itself, whatever its name
+        std::uint64_t device = 0, number = 0;
+        auto operator<=>(const Identity&) const = default;
+    };
+    Identity GetIdentity() const;  // zeros when there is none
     UTF16String FullPath() const;
     UTF16String GetName() const;       // with extension
     UTF16String GetTitle() const;      // without
     UTF16String GetExtension() const;  // with its dot, empty when none
     Dir Parent() const;
-    bool operator==(const File&) const = default;  // same full path
+    bool operator==(const File& inOther) const { return mPath == inOther.mPath; }
+
 private:
+    friend class SafeSave;
+
     UTF16String mPath;
+    bool mIsPrivate = false;
 };
 
 class Dir {
@@ -58,6 +74,7 @@ public:
     bool Exists() const;
     void Create();                 // the parent must exist
     void Delete();                 // must be empty
+    void BringToDisk() const;      // the names in it
     UTF16String FullPath() const;  // no separator at its end, but "/" for the root
     UTF16String GetName() const;
     Dir Parent() const;
@@ -80,7 +97,11 @@ Dir Get(Kind);
 void Set(Kind, const Dir&);  // for the host and the tests; an empty one takes it back
 }  // namespace commondirs
 
-enum : std::uint32_t { kOpen_Exclusive = 1, kOpen_Shared = 2 };
+enum : std::uint32_t {
+    kOpen_Exclusive = 1,
+    kOpen_Shared = 2,
+    kOpen_Regardless = 4  // reads beside its own exclusive stream
+};
 
 class IPlatformByteStream {  // I for input
 public:
@@ -115,6 +136,8 @@ public:
     std::int64_t CurPos() const;
     void CurPos(std::int64_t inPosition);  // may lie past the end
     void Close();                          // reports what close reports
+    void BringToDisk();                    // returns when all that was written is there
+
 private:
     const File mFile;
     int mDescriptor = -1;
@@ -150,7 +173,7 @@ public:
     SafeSave(const SafeSave&) = delete;
     SafeSave& operator=(const SafeSave&) = delete;
     ~SafeSave();                               // not committed: removes the temporary file
-    const File& GetTempFile() const;           // in the target's folder, free name, not yet made
+    const File& GetTempFile() const;           // in the target's folder, free name, not yet made, private
     void Commit();                             // puts it in place of the target
     void LeaveTempFile() { mIsOurs = false; }  // it stays, and is the caller's
 

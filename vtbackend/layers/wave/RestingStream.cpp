@@ -1,7 +1,6 @@
 #include "vtbackend/layers/wave/RestingStream.h"
 
 #include <sys/resource.h>
-#include <sys/stat.h>
 #include <algorithm>
 #include <cerrno>
 
@@ -42,7 +41,7 @@ RestingStream::AwakeStreams& RestingStream::GetAwake() {
 }
 
 RestingStream::RestingStream(const File& inFile, std::unique_ptr<IPlatformByteStream> inStream)
-    : mFile(inFile), mIdentity(Identify()), mStream(std::move(inStream)) {
+    : mFile(inFile), mIdentity(inFile.GetIdentity()), mStream(std::move(inStream)) {
     BecomeLatest();
 }
 
@@ -59,15 +58,9 @@ void RestingStream::Read(std::int64_t inPosition, void* outBytes, std::uint64_t 
     mStream->ReadBlock(outBytes, inCount);
 }
 
-RestingStream::Identity RestingStream::Identify() const {
-    struct stat status {};
-    if (::stat(ToNativePath(mFile.FullPath()).c_str(), &status) != 0) return {};
-    return {status.st_dev, status.st_ino};
-}
-
 void RestingStream::Wake() {
     auto stream = std::make_unique<IPlatformByteStream>(mFile);
-    if (Identify() != mIdentity) throw file_exception("a file was replaced while it was open", ESTALE);
+    if (mFile.GetIdentity() != mIdentity) throw file_exception("a file was replaced while it was open", ESTALE);
     mStream = std::move(stream);
     BecomeLatest();
 }

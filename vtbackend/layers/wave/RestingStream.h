@@ -25,18 +25,13 @@ public:
     void Read(std::int64_t inPosition, void* outBytes, std::uint64_t inCount);
 
 private:
-    struct Identity {  // of the file itself, whatever its name
-        std::uint64_t device = 0, number = 0;
-        bool operator==(const Identity&) const = default;
-    };
     struct AwakeStreams;
     static AwakeStreams& GetAwake();
-    Identity Identify() const;
     void Wake();
     void BecomeLatest();
 
     vidavad::filesupport::File mFile;  // as it was called when it last went to rest
-    const Identity mIdentity;
+    const vidavad::filesupport::File::Identity mIdentity;
 
     std::mutex mLock;
     std::unique_ptr<vidavad::filesupport::IPlatformByteStream> mStream;  // null while it rests

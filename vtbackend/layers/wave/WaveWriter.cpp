@@ -83,12 +83,10 @@ std::unique_ptr<WaveWriter> WaveWriter::Create(const vidavad::UTF16String& inPat
 WaveWriter::WaveWriter(const vidavad::UTF16String& inPath, const WaveWriteSettings& inSettings)
     : mOptions(inSettings.options), mFrameBytes(inSettings.channels * inSettings.bytesPerSample) {
     File file(inPath);
-    if (file.Exists()) {
-        // A pipe or a device is no file of which a new one could take the place.
-        if (!std::filesystem::is_regular_file(inPath)) throw file_exception("not a file that can be replaced", EINVAL);
-        file.Delete();
-    }
-    file.Create();
+    // A pipe or a device is no file of which a new one could take the place.
+    if (file.Exists() && !std::filesystem::is_regular_file(inPath))
+        throw file_exception("not a file that can be replaced", EINVAL);
+    file.CreateAnew();
     mFile = std::make_unique<OPlatformByteStream>(file);
     WriteFileHeader();
     mFileEnd = mFile->CurPos();

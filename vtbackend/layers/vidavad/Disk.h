@@ -1,0 +1,31 @@
+/// The calls with which files and folders are changed on the disk. All that FileSupport.h changes goes through here, so
+/// a test can stand in for the disk: remember what was brought to it in time, refuse, or take long.
+#pragma once
+
+#include <sys/types.h>
+#include <cstddef>
+
+namespace vidavad::filesupport {
+
+/// As the system's own calls: -1 and errno tell of a failure. Any thread may call it.
+class Disk {
+public:
+    enum class IfTaken { kReplace, kFail };
+
+    virtual ~Disk() = default;
+
+    /// Opens a file that may not be there yet, for writing.
+    virtual int Create(const char* inPath, int inFlags, mode_t inRights);
+    virtual ssize_t Write(int inDescriptor, const void* inBytes, std::size_t inCount, off_t inPosition);
+    virtual int SetLength(int inDescriptor, off_t inLength);
+    /// Returns when the disk has all that was written into the file so far, or all names in a folder.
+    virtual int Sync(int inDescriptor);
+    virtual int Rename(const char* inFrom, const char* inTo, IfTaken inIfTaken);
+    virtual int Remove(const char* inPath);
+
+    static Disk& Get();
+    /// For tests, which keep it until nobody uses it any more. Null: the system's again.
+    static void Set(Disk* inDisk);
+};
+
+}  // namespace vidavad::filesupport
