@@ -11,7 +11,6 @@ namespace xmp {
 namespace {
 
 using vidavad::filesupport::IPlatformByteStream;
-using vidavad::filesupport::OPlatformByteStream;
 
 // The tag before the sound: "ID3", version (2), flags, size (4 bytes of 7 bits), then frames: id (4), size (4), flags
 // (2), content. From version 4 on sizes of frames have 7 bits a byte too, though some programs don't know.
@@ -104,7 +103,8 @@ public:
             tag += frame.id + WriteSize(frame.content.size(), mVersion == 4 ? 7 : 8) + frame.header + frame.content;
         tag += std::string(kSpareBytes, '\0');
         if (tag.size() > kLargestTag) throw XMP_Error(XMP_Error::kFileTrouble, "The metadata are too large");
-        WriteFile("ID3" + std::string{static_cast<char>(mVersion), 0, 0} + WriteSize(tag.size(), 7) + tag);
+        ReplaceRange(mFile, 0, static_cast<std::int64_t>(mSoundStart),
+                     "ID3" + std::string{static_cast<char>(mVersion), 0, 0} + WriteSize(tag.size(), 7) + tag);
     }
 
 private:
@@ -226,26 +226,6 @@ private:
             }
         }
         mFrames.insert(mFrames.end(), images.begin(), images.end());
-    }
-
-    void WriteFile(const std::string& inTag) const {
-        vidavad::filesupport::SafeSave save(mFile);
-        File temporary = save.GetTempFile();
-        temporary.Create();
-        OPlatformByteStream target(temporary);
-        target.WriteBlock(inTag.data(), inTag.size());
-        IPlatformByteStream source(mFile);
-        source.CurPos(static_cast<std::int64_t>(mSoundStart));
-        std::vector<char> piece(1 << 20);
-        for (std::int64_t left = source.Length() - source.CurPos(); left > 0;) {
-            const auto count = static_cast<std::uint64_t>(std::min(left, static_cast<std::int64_t>(piece.size())));
-            source.ReadBlock(piece.data(), count);
-            target.WriteBlock(piece.data(), count);
-            left -= static_cast<std::int64_t>(count);
-        }
-        target.Close();
-        source.Close();
-        save.Commit();
     }
 
     const File mFile;

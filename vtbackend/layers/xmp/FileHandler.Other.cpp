@@ -9,7 +9,6 @@ namespace xmp {
 namespace {
 
 using vidavad::filesupport::IPlatformByteStream;
-using vidavad::filesupport::OPlatformByteStream;
 
 constexpr std::size_t kPieceBytes = 1 << 20, kLongestPacket = 64 << 20;
 
@@ -42,10 +41,7 @@ public:
         const std::string packet = inChanges.packet->Serialize(mPacket.size());
         if (packet.size() != mPacket.size())
             throw XMP_Error(XMP_Error::kFileTrouble, "The file has no room for the metadata");
-        OPlatformByteStream stream(mFile);
-        stream.CurPos(mPosition);
-        stream.WriteBlock(packet.data(), packet.size());
-        stream.Close();
+        ReplaceRange(mFile, mPosition, mPosition + std::ssize(packet), packet);
     }
 
 private:

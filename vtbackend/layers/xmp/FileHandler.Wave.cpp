@@ -17,6 +17,7 @@ using wave::WaveChunk;
 constexpr std::uint32_t kPacketChunk = wave::MakeChunkId("_PMX"), kPaddingChunk = wave::MakeChunkId("JUNK"),
                         kLargeSizesChunk = wave::MakeChunkId("ds64"), kLargeFile = wave::MakeChunkId("RF64");
 constexpr std::uint64_t kChunkHeader = 8, kSizeInHeader = 4;
+constexpr std::uint64_t kFirstChunk = 20;  // where its contents begin; padding there is room for 64-bit sizes
 
 std::string ToBytes(std::uint64_t inNumber, int inSize) {
     std::string bytes;
@@ -31,9 +32,9 @@ std::uint64_t ReadNumber(IPlatformByteStream& ioFile, std::uint64_t inPosition, 
     return wave::ReadNumber<std::uint64_t>(bytes);
 }
 
-/// A packet that fits goes into the place of the old one, filled up with blanks. Another is appended, and only then do
-/// the file's sizes count it, and only then is the old one given up: whenever this ends, the file is whole, and its
-/// newest packet comes last.
+/// A packet goes beside the one that is there: into a place that an earlier one gave up, filled up with blanks, or
+/// behind the whole, whose sizes then count it. Each step is on the disk before the next, and the last gives up the old
+/// packet: wherever a power failure ends this, the file is whole and has a whole packet.
 class WaveFile : public FileHandler {
 public:
     explicit WaveFile(const File& inFile) : mFile(inFile) {
@@ -43,6 +44,7 @@ public:
         wave::ReadWaveChunks(stream, chunks, format);
         for (const WaveChunk& chunk : chunks) {
             if (chunk.id == kPacketChunk) mPackets.push_back(chunk);
+            if (chunk.id == kPaddingChunk && chunk.position > kFirstChunk) mPadding.push_back(chunk);
             if (chunk.id == kLargeSizesChunk) mLargeSizes = chunk.position;
         }
         mIsLarge = ReadNumber(stream, 0, 4) == kLargeFile && mLargeSizes;
@@ -50,6 +52,9 @@ public:
         const std::uint64_t size = mIsLarge ? ReadNumber(stream, mLargeSizes, 8) : ReadNumber(stream, kSizeInHeader, 4);
         mEnd = size + kChunkHeader;
         ForgetInterruptedSave(stream);
+        std::erase_if(mPadding, [this](const WaveChunk& inChunk) {
+            return inChunk.isCut || inChunk.position + inChunk.size > mEnd;
+        });
     }
 
     std::string ReadPacket() override {
@@ -63,24 +68,33 @@ public:
     }
 
     bool CanWrite(std::size_t inPacketSize) const override {
-        return FitsInPlace(inPacketSize) || (IsFinished() && HasRoomFor(inPacketSize + kSpareBytes + kChunkHeader + 1));
+        return FitsInPlace(inPacketSize) || FindPadding(inPacketSize) || CanAppend(inPacketSize);
     }
 
     void Write(const FileChanges& inChanges) override {
         if (!inChanges.packet) return;
         const std::size_t size = inChanges.packet->Serialize().size();
-        OPlatformByteStream stream(mFile);
-        if (mHasInterruptedSave) stream.SetLength(static_cast<std::int64_t>(mLength));
-        if (FitsInPlace(size)) {
-            WriteAt(stream, mPackets.back().position, inChanges.packet->Serialize(mPackets.back().size));
-            stream.Close();
-            return;
-        }
         if (!CanWrite(size))
             throw XMP_Error(XMP_Error::kFileTrouble,
                             "The file is still being written, or has no room for the metadata");
-        const std::size_t padded = (size + kSpareBytes + 1) / 2 * 2;
-        Append(stream, inChanges.packet->Serialize(padded));
+        const WaveChunk* const place = FindPadding(size);
+        if (!place && !CanAppend(size)) {
+            const auto start = static_cast<std::int64_t>(mPackets.back().position);
+            const std::string packet = inChanges.packet->Serialize(mPackets.back().size);
+            return ReplaceRange(mFile, start, start + std::ssize(packet), packet);
+        }
+        OPlatformByteStream stream(mFile);
+        if (mHasInterruptedSave) stream.SetLength(static_cast<std::int64_t>(mLength));
+        if (place) {
+            WriteAt(stream, place->position, inChanges.packet->Serialize(place->size));
+            stream.BringToDisk();
+            WriteAt(stream, place->position - kChunkHeader, ToBytes(kPacketChunk, 4));
+        } else {
+            Append(stream, inChanges.packet->Serialize((size + kSpareBytes + 1) / 2 * 2));
+        }
+        stream.BringToDisk();
+        for (const WaveChunk& old : mPackets) WriteAt(stream, old.position - kChunkHeader, ToBytes(kPaddingChunk, 4));
+        if (!mPackets.empty()) stream.BringToDisk();
         stream.Close();
     }
 
@@ -95,6 +109,18 @@ private:
         mHasInterruptedSave = true;
         mLength = mEnd;
         std::erase_if(mPackets, [&](const WaveChunk& inChunk) { return inChunk.position > mEnd; });
+    }
+
+    /// The smallest that is large enough.
+    const WaveChunk* FindPadding(std::size_t inPacketSize) const {
+        const WaveChunk* found = nullptr;
+        for (const WaveChunk& chunk : mPadding)
+            if (chunk.size >= inPacketSize && (!found || chunk.size < found->size)) found = &chunk;
+        return found;
+    }
+
+    bool CanAppend(std::size_t inPacketSize) const {
+        return IsFinished() && HasRoomFor(inPacketSize + kSpareBytes + kChunkHeader + 1);
     }
 
     bool FitsInPlace(std::size_t inPacketSize) const {
@@ -121,17 +147,18 @@ private:
             ioStream.SetLength(static_cast<std::int64_t>(mLength));
             throw;
         }
+        ioStream.BringToDisk();
         const std::uint64_t size = start + inPacket.size();  // the header of the whole is as long as this chunk's
         if (mIsLarge) {
             WriteAt(ioStream, mLargeSizes, ToBytes(size, 8));
         } else {
             WriteAt(ioStream, kSizeInHeader, ToBytes(size, 4));
         }
-        for (const WaveChunk& old : mPackets) WriteAt(ioStream, old.position - kChunkHeader, ToBytes(kPaddingChunk, 4));
     }
 
     const File mFile;
     std::vector<WaveChunk> mPackets;
+    std::vector<WaveChunk> mPadding;
     std::uint64_t mLargeSizes = 0;  // where the 64-bit sizes lie
     bool mIsLarge = false;
     std::uint64_t mLength = 0;  // of the file

@@ -5,6 +5,7 @@
 #include "vtbackend/layers/xmp/TXMPFiles.h"
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
@@ -29,6 +30,9 @@ public:
     virtual bool CanWrite(std::size_t inPacketSize) const = 0;
     virtual void Write(const FileChanges& inChanges) = 0;
 };
+
+/// Puts bytes in the place of a part of the file. The old file stays until a whole new one takes its place.
+void ReplaceRange(const File& inFile, std::int64_t inStart, std::int64_t inEnd, const std::string& inBytes);
 
 /// The room that a packet gets when it is written in a new place, so that the next changes fit into it.
 inline constexpr std::size_t kSpareBytes = 2048;

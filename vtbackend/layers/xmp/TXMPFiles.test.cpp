@@ -105,7 +105,8 @@ TEST(TXMPFiles, WaveFilesKeepSamplesAndChunksAndStopGrowing) {
     const std::u16string path = folder / "a.wav";
     const Bytes theirs = test::MakeChunk("them", {'x', 'y', 'z'});
     test::WriteFile(path, MakeRecording(theirs));
-    ASSERT_TRUE(Save(path, MakePacket("first")));
+    for (const char* title : {"first", "second"})
+        ASSERT_TRUE(Save(path, MakePacket(title)));  // they take turns from now on
     const Bytes first = test::ReadFile(path);
     for (int i = 0; i < 5; ++i) ASSERT_TRUE(Save(path, MakePacket(std::string(std::size_t(i * 100 + 1), 'a'))));
     EXPECT_EQ(test::ReadFile(path).size(), first.size());
