@@ -270,6 +270,15 @@ bool AudioFileCache::WriteFailedBlocks() {
     return areWritten;
 }
 
+void AudioFileCache::CollectUnwritten(UnwrittenAudio& ioUnwritten) const {
+    const Lock lock(mMutex);
+    for (const Entries* entries : {&mReadEntries, &mWriteEntries}) {
+        for (const Entry& entry : *entries)
+            if ((*entry)->HasFailedWrite())
+                ioUnwritten.blocks.emplace((*entry)->GetSourceIndex(), (*entry)->GetBlockNumber());
+    }
+}
+
 bool AudioFileCache::IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
     const Lock lock(mMutex);
     const BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);

@@ -15,6 +15,7 @@ class AudioFormat;
 namespace vtb::afs {
 
 class AudioFileSystem;
+struct UnwrittenAudio;
 
 /// The blocks of one virtual audio file that are in memory: what was read lately, and what was written and still has
 /// to reach the disk. The cache thread writes it back; a writer that runs far ahead of the disk waits.
@@ -45,6 +46,7 @@ public:
 
     /// Tries again what could not be written before. False when some bytes are still only in memory.
     bool WriteFailedBlocks();
+    void CollectUnwritten(UnwrittenAudio& ioUnwritten) const;  // what could not be written
     bool IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
     /// The bytes of a block live elsewhere now: its copy here need not be written.
     void MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex);

@@ -78,6 +78,7 @@ TEST_F(AudioFileCacheTest, AWriterFarAheadOfTheDiskNeverWaitsForEver) {
 }
 
 TEST_F(AudioFileCacheTest, TheCacheThreadWritesWhatIsNotNew) {
+    AudioFileSystem::FlushSystemForRecover(nullptr, true);  // one that comes later would write all of them
     const Cache cache = MakeCache();
     for (std::uint32_t block = 0; block < 8; ++block) Write(*cache, block, 5);
     const int writes = mManager.GetNumWrites();

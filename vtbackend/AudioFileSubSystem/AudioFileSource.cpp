@@ -23,7 +23,7 @@ using vidavad::filesupport::File;
 boost::intrusive_ptr<FileWriter> OpenWriterIfAllowed(const vidavad::UTF16String& inName) {
     if (!File(inName).Exists()) return nullptr;
     try {
-        return new AudioTempFileWriter(inName);
+        return new AudioTempFileWriter(File(inName));
     } catch (const std::exception&) {
         return nullptr;
     }
@@ -65,7 +65,7 @@ AudioFileSource::OpenedFile AudioFileSource::OpenFile(const vidavad::UTF16String
     if (mustExist && !inReader && !File(inName).Exists())
         throw vidavad::filesupport::file_exception("a file to be opened is missing", ENOENT);
     if (inFlags & (kSource_TempFile | kSource_ReopenTempFile)) {
-        const boost::intrusive_ptr<FileWriter> writer(new AudioTempFileWriter(inName));
+        const boost::intrusive_ptr<FileWriter> writer(new AudioTempFileWriter(File::Private(inName)));
         return {new AudioTempFileReader(inName), writer};
     }
     // Only in a file that is read byte for byte do we know where the audio lies.
@@ -102,6 +102,7 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
 void AudioFileSource::StartOver(const vidavad::UTF16String& inName, const vidavad::UTF16String& inOpener,
                                 std::uint32_t inFlags) {
     mQuiet = mReaderStale = mWriteFailed = false;
+    mIsUnsynced = mIsNameOnDisk = false;
     std::lock_guard lock(mReferenceLock);
     mFileName = inName;
     mOpener = inOpener;
@@ -117,7 +118,7 @@ bool AudioFileSource::ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize,
     const bool readOnly = (inFlags & kSource_ReadOnly) != 0;
     boost::intrusive_ptr<FileWriter> writer;
     try {
-        if (!readOnly) writer = new AudioTempFileWriter(name);
+        if (!readOnly) writer = new AudioTempFileWriter(File::Private(name));
         if (!inReader) inReader = new AudioTempFileReader(name);
     } catch (const std::exception&) {
         return false;
@@ -257,6 +258,7 @@ bool AudioFileSource::WriteData(const void* inBytes, std::int64_t inPosition, st
     } catch (const std::exception&) {
         return false;
     }
+    mIsUnsynced = true;
     if (end > mTotalSize) {
         if (mIsNewWave) mReaderStale = true;  // first: whoever sees the new size must see this
         mTotalSize = end;
@@ -309,6 +311,22 @@ void AudioFileSource::EndWrite(bool inReopenForRead, std::int64_t inLength) {
     if ((inReopenForRead || mIsNewWave) && mReader) ReOpenReader();
     // From now on the reader itself has the file open.
     if (auto* const reader = dynamic_cast<AudioWaveFileReader*>(mReader.get())) reader->LetGoOfFile();
+}
+
+/// By its name, without a lock: a recording into it goes on meanwhile.
+bool AudioFileSource::BringToDisk() {
+    if (!mIsUnsynced.exchange(false)) return true;
+    const File file(GetFileName());
+    if (file.FullPath().empty()) return true;  // closed
+    try {
+        file.BringToDisk();
+        if (!mIsNameOnDisk) file.Parent().BringToDisk();
+        mIsNameOnDisk = true;
+        return true;
+    } catch (const vidavad::filesupport::file_exception&) {
+        mIsUnsynced = true;
+        return false;
+    }
 }
 
 void AudioFileSource::Quiet() {

@@ -54,6 +54,10 @@ public:
     void SetFinalLength(std::int64_t inLength);
     void EndWrite(bool inReopenForRead, std::int64_t inLength);
 
+    /// Returns when the disk has all that was written so far, and the file's name. False when it refused some of it,
+    /// and the next call tries again.
+    bool BringToDisk();
+
     /// Between the two the file may be replaced. The source comes back without a writer.
     void Quiet();
     void Unquiet();
@@ -113,6 +117,8 @@ private:
     std::atomic<std::int64_t> mAudioEnd{kUnknownEnd};
     std::atomic<bool> mOpenLater{false};
     std::atomic<bool> mHasWriter{false};
+    std::atomic<bool> mIsUnsynced{false};  // something was written that the disk may not have
+    std::atomic<bool> mIsNameOnDisk{false};
 };
 
 }  // namespace vtb::afs

@@ -130,24 +130,26 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         const ScBlockListLock lock(*this);
         return TakeEmptyBlock(kBlock_InUse | kBlock_Committed, {});
     }
-    // Drives are measured now and then, and before a request fails: space may just have been made.
-    bool isMeasured = --mRequestsUntilMeasurement <= 0;
-    if (isMeasured) MeasureTempDrives();
-    for (;;) {
-        {
-            const ScBlockListLock lock(*this);
-            mCouldNotMakeFile = false;
-            if (const BlockIndex block = TakeBlockOnAnyDrive(inFlags)) return block;
-            if (isMeasured) {
-                Fire(mCouldNotMakeFile ? &AudioFileSystem::SignalingFileIOErrorImpl
-                                       : &AudioFileSystem::SignalingNoEnoughTempDirSpaceImpl,
-                     true);
-                return kNoBlock;
-            }
-        }
-        MeasureTempDrives();
-        isMeasured = true;
+    if (--mRequestsUntilMeasurement <= 0) AskTempDrives();
+    const auto take = [&] {
+        const ScBlockListLock lock(*this);
+        TakeOverMeasurements();
+        mCouldNotMakeFile = false;
+        return TakeBlockOnAnyDrive(inFlags);
+    };
+    if (const BlockIndex block = take()) return block;
+    MeasureTempDrives();  // space may just have been made
+    if (const BlockIndex block = take()) return block;
+    if (HasGivenUpBlocks()) {
+        mSerializer->FlushBlockList();
+        OfferGivenUpBlocks(Offer::kAll);
+        if (const BlockIndex block = take()) return block;
     }
+    const ScBlockListLock lock(*this);
+    Fire(mCouldNotMakeFile ? &AudioFileSystem::SignalingFileIOErrorImpl
+                           : &AudioFileSystem::SignalingNoEnoughTempDirSpaceImpl,
+         true);
+    return kNoBlock;
 }
 
 /// First a position that a closed file left on a drive that the request may use, then whatever a drive has.
@@ -189,6 +191,7 @@ bool AudioFileSystem::TakeStorage(std::uint32_t inDrive, Storage& outStorage) {
 
 /// A record that keeps a position on this drive.
 BlockIndex AudioFileSystem::TakeValidBlock(std::uint32_t inDrive) {
+    OfferGivenUpBlocks(Offer::kUnnamed);
     ValidList& list = mValidLists[inDrive];
     const BlockIndex index = list.head;
     if (index == kNoBlock) return kNoBlock;
@@ -245,9 +248,27 @@ void AudioFileSystem::ReturnBlockToListEmptyImpl(BlockIndex inBlock) {
 
 void AudioFileSystem::ReturnBlockToListValidImpl(BlockIndex inBlock) {
     const ScBlockListLock lock(*this);
-    AddToValidList(inBlock);
     RecordBlock(inBlock);
-    RecordListHeads();
+    mGivenUpBlocks.push_back({inBlock, GetChangeCount()});
+}
+
+bool AudioFileSystem::HasGivenUpBlocks() {
+    const ScBlockListLock lock(*this);
+    return !mGivenUpBlocks.empty();
+}
+
+/// All of it, when the disk with the recovery files is full for long: a recording must go on. The table changes as a
+/// whole, so a power failure can only mix up the two within the moment in which it does.
+void AudioFileSystem::OfferGivenUpBlocks(Offer inOffer) {
+    const ScBlockListLock lock(*this);
+    bool hasMore = false;
+    while (!mGivenUpBlocks.empty() &&
+           (inOffer == Offer::kAll || mSerializer->AreOnDisk(mGivenUpBlocks.front().changeCount))) {
+        AddToValidList(mGivenUpBlocks.front().index);
+        mGivenUpBlocks.pop_front();
+        hasMore = true;
+    }
+    if (hasMore) RecordListHeads();
 }
 
 /// That of its drive, so that nobody has to look through the positions of all.

@@ -3,11 +3,14 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioWaveFileReader.h"
 #include "vtbackend/AudioFileSubSystem/BlockTableRepair.h"
+#include "vtbackend/AudioFileSubSystem/CacheManager.h"
 #include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
+#include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
 #include "vtbackend/AudioFileSubSystem/RecoveryFileReader.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/layers/vidavad/Text.h"
@@ -15,8 +18,10 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
+#include <utility>
 
 namespace vtb::afs {
 
@@ -111,6 +116,81 @@ bool ReadFourNumbers(const PropList& inSettings, const char* inKey, std::array<s
 
 // ---- Recording
 
+/// First the audio, then what tells of it: called before the block table is written.
+UnwrittenAudio AudioFileSystem::BringAudioToDisk() {
+    UnwrittenAudio unwritten;
+    CacheManager::GetInstance().FlushCaches(unwritten);
+    for (SourceIndex i = 0; i < mSources.size(); ++i)
+        if (!mSources[i]->BringToDisk()) unwritten.sources.insert(i);
+    return unwritten;
+}
+
+bool AudioFileSystem::FlushSystemForRecover(AudioTempFileWriter*, bool) {
+    return Forward(false, [](AudioFileSystem& s) { return s.mSerializer->FlushBlockList(); });
+}
+
+bool AudioFileSystem::BringStoredFilesToDisk() {
+    return Forward(false, [](AudioFileSystem& s) {
+        return s.mSerializer->AreOnDisk(s.mStoredChanges) || s.mSerializer->FlushBlockList();
+    });
+}
+
+void AudioFileSystem::NoteStoredChanges(std::uint64_t inChangeCount) {
+    std::uint64_t count = mStoredChanges;
+    while (count < inChangeCount && !mStoredChanges.compare_exchange_weak(count, inChangeCount)) continue;
+}
+
+std::uint64_t AudioFileSystem::GetChangeCount() const {
+    return mSerializer->GetChangeCount();
+}
+
+void AudioFileSystem::BringToDisk(const FilePtr& inFile, std::function<void(bool)> inDone) {
+    const auto system = inFile ? inFile->mSystem : nullptr;
+    if (!system || system->mHasEnded) {
+        if (inDone) inDone(false);
+        return;
+    }
+    const auto source = system->GetAudioFileSourceImpl(inFile->mUserFile);
+    system->BringFileToDisk(source ? source->GetFileName() : UTF16String(), std::move(inDone));
+}
+
+namespace {
+
+/// Tells whoever waits for it, whichever way the work ends.
+class Answer {
+public:
+    explicit Answer(std::function<void(bool)> inDone) : mDone(std::move(inDone)) {}
+    ~Answer() { Tell(false); }
+    Answer(const Answer&) = delete;
+    Answer& operator=(const Answer&) = delete;
+
+    void Tell(bool inIsThere) {
+        if (const auto done = std::exchange(mDone, {})) done(inIsThere);
+    }
+
+private:
+    std::function<void(bool)> mDone;
+};
+
+}  // namespace
+
+/// The file of the user by its name, since it may be closed meanwhile; what lies in temporary files with all the
+/// others.
+void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<void(bool)> inDone) {
+    mSyncThreads->CallAsynchronously([this, inPath, answer = std::make_shared<Answer>(std::move(inDone))] {
+        bool isThere = true;
+        try {
+            if (!inPath.empty()) {
+                File(inPath).BringToDisk();
+                File(inPath).Parent().BringToDisk();
+            }
+        } catch (const vidavad::filesupport::file_exception&) {
+            isThere = false;
+        }
+        answer->Tell(mSerializer->FlushBlockList() && isThere);
+    });
+}
+
 void AudioFileSystem::RecordBlock(BlockIndex inBlock) {
     mSerializer->UpdateBlock(inBlock, mBlockTable.At(inBlock));
 }
@@ -181,6 +261,24 @@ void AudioFileSystem::SetMediaFileOpener(MediaFileOpener inOpener) {
 
 // ---- Restoring
 
+/// Audio that comes back stays in blocks of the size that it was written with. False for a size that cannot be.
+bool AudioFileSystem::TakeOverBlockSize(std::uint32_t inBlockSize) {
+    constexpr std::uint32_t kLargest = 64 << 20;
+    const std::uint32_t own = perf::GetAFSBlockSize();
+    const auto set = [](std::uint32_t inSize) {
+        perf::InitializePerformanceSettings(inSize, perf::GetProcessingBlockSize(),
+                                            perf::GetSequenceRendererBlockSize(), perf::GetConformBlockSize());
+        return perf::GetAFSBlockSize() == inSize;
+    };
+    if (inBlockSize == own) return true;
+    if (inBlockSize > kLargest || !set(inBlockSize)) {
+        set(own);
+        return false;
+    }
+    FollowBlockSize();
+    return true;
+}
+
 bool AudioFileSystem::SetupTempDirsFromRecovery() {
     const PropList* settings = mSerializer->GetRecoveredSettingsData();
     const PropList* files = mSerializer->GetRecoveredFileListData();
@@ -190,13 +288,21 @@ bool AudioFileSystem::SetupTempDirsFromRecovery() {
     auto drives = mTempDrives;
     auto slots = mTempFileSlots;
     std::array<std::uint32_t, 4> reRouteDrive{}, routingCounter{};
-    std::uint32_t driveCount = 0, slotCount = 0;
+    std::uint32_t driveCount = 0, slotCount = 0, blockSize = perf::GetAFSBlockSize();
     std::int32_t firstSecondDriveSlot = -1;
     if (!ReadEntries(*settings, "TempDrive_", ReadTempDrive, drives, driveCount) ||
         !ReadEntries(*settings, "TempFile_", ReadTempFileSlot, slots, slotCount) ||
         !settings->GetValue("FirstTemp2file", firstSecondDriveSlot) ||
         !ReadFourNumbers(*settings, "ReRouteDrive", reRouteDrive))
         return false;
+    const auto isOurs = [&](const TempFileSlot& inSlot) {
+        const File file(inSlot.filePath);
+        return IsTempFileName(file.GetName(), mTempFileNamePrefix) &&
+               file.Parent() == vidavad::filesupport::Dir(drives[inSlot.driveIndex].directory);
+    };
+    if (!std::all_of(slots.begin(), slots.begin() + slotCount, isOurs)) return false;
+    settings->GetValue("BlockSize", blockSize);  // earlier versions didn't tell
+    if (!TakeOverBlockSize(blockSize)) return false;
     ReadFourNumbers(*settings, "TempRoutingCounter", routingCounter);
     for (std::uint32_t kind : {1, 2})
         if (reRouteDrive[kind] == kind) routingCounter[kind] = 0;
@@ -247,6 +353,7 @@ void AudioFileSystem::RestoreSource(SourceIndex inIndex, const PropList& inEntry
     UTF16String name;
     if (!inEntry.GetValue("SourceFlags", flags) || !inEntry.GetValue("FileName", name) || name.empty()) return;
     const bool isTemporary = (flags & kSource_OnAnyTempDrive) != 0;
+    if (isTemporary && !IsTempFileName(File(name).GetName(), mTempFileNamePrefix)) return;
     if (!isTemporary && (flags & kSource_ReadOnly) == 0) {
         static vidavad::debug::TraceSite trace("SetupTempDirsFromRecovery", 5);
         if (trace.Enabled())
@@ -255,7 +362,7 @@ void AudioFileSystem::RestoreSource(SourceIndex inIndex, const PropList& inEntry
     }
 
     AudioFileSource& source = *mSources[inIndex];
-    const std::int64_t tempSize = isTemporary && File(name).Exists() ? File(name).Size() : 0;
+    const std::int64_t tempSize = isTemporary && File(name).IsOwn() ? File(name).Size() : 0;
     if (isTemporary && tempSize == 0) {
         source.Open(name, flags | kSource_TempFile | kSource_OpenLater, nullptr);
         UpdateRecoveryOfAudioFileSource(inIndex);
@@ -282,12 +389,12 @@ bool AudioFileSystem::LoadBlockTable() {
 
 void AudioFileSystem::RestoreBlockTable() {
     const FreeListHeads read = mSerializer->ReadRecoveredListHeads();
-    const auto isTempFile = [this](SourceIndex inIndex) {
+    const auto getTempFileSize = [this](SourceIndex inIndex) {
         const auto source = GetAudioFileSourceImpl(inIndex);
-        // Of one that is missing no position is offered.
-        return source && (source->GetFlags() & kSource_OnAnyTempDrive) != 0 && !source->GetOpenLater();
+        const bool isThere = source && (source->GetFlags() & kSource_OnAnyTempDrive) != 0 && !source->GetOpenLater();
+        return isThere ? source->GetTotalSize() : kNoTempFile;
     };
-    const FreeListHeads heads = RepairBlockTable(mBlockTable, read, perf::GetAFSBlockSize(), isTempFile);
+    const FreeListHeads heads = RepairBlockTable(mBlockTable, read, perf::GetAFSBlockSize(), getTempFileSize);
     mEmptyListHead = heads.empty;
     ShareOutValidBlocks(heads.valid);
     mUnclaimedBlocks.resize(mBlockTable.GetCount());
@@ -321,6 +428,7 @@ void AudioFileSystem::ReserveRestoredPositions() {
         }
     }
     for (const auto& [index, count] : blocksInPlace) mSources[index]->SetReferencedBlocks(count);
+    for (SourceIndex i = 0; i < mSources.size(); ++i) CloseSourceIfUnused(i);
     for (const auto& [index, count] : positions) {
         AudioFileSource& source = *mSources[index];
         if (source.GetOpenLater()) source.SetFlags((source.GetFlags() & ~kSource_TempFile) | kSource_ReopenTempFile);
@@ -354,7 +462,6 @@ std::vector<BlockIndex> AudioFileSystem::ClaimRestoredBlocks(BlockIndex inStart)
     const ScBlockListLock lock(*this);
     if (!areThere) {
         for (const BlockIndex block : blocks) mUnclaimedBlocks[block] = true;
-        Fire(&AudioFileSystem::SignalingFileIOErrorImpl, true);
         return {};
     }
     // The link to a block that never reached the disk ends the list.

@@ -1,9 +1,11 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "support/AudioStore.h"
+#include "support/ChildProcess.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
@@ -73,7 +75,7 @@ TEST_F(Recovery, AFolderTellsWhatACrashLeftInIt) {
     AudioFileSystem::GetReferencedRecoveryFiles(folder, paths);
     ASSERT_GT(paths.size(), 3u);
     for (std::size_t i = 0; i < paths.size(); ++i)  // no file of the user
-        EXPECT_TRUE(paths[i].starts_with(i < 3 ? folder : mStore.TempDir()));
+        EXPECT_TRUE(paths[i].starts_with(i < 4 ? folder : mStore.TempDir()));
     File(paths[kSettings]).Delete();
     EXPECT_FALSE(AudioFileSystem::DoesFolderHaveValidRecoveryData(folder));
 }
@@ -298,4 +300,73 @@ TEST_F(Recovery, DamagedSettingsAreRefusedAndTheSystemStartsAfresh) {
         ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, mStore.RecoveryDir(), false));
         EXPECT_TRUE(Holds(MakeFile(false, 5), 5));
     }
+}
+
+TEST_F(Recovery, OneProcessAtATimeUsesTheFolder) {
+    if (test::ChildProcess::IsInside()) {
+        const std::u16string folder = vidavad::filesupport::FromNativePath(test::ChildProcess::Argument()),
+                             temp = folder + u"/temp", recovery = folder + u"/recovery";
+        AudioFileSystem::Terminate();
+        AudioFileSystem::Initialize();
+        EXPECT_THROW(AudioFileSystem::SetupTempDirs(temp, {}, {}, recovery, true), vidavad::config::lum_exception);
+        EXPECT_FALSE(AudioFileSystem::SetupTempDirs(temp, {}, {}, recovery, false));
+        EXPECT_TRUE(AudioFileSystem::SetupTempDirs(temp, {}, {}, mStore.RecoveryDir(), false));
+        EXPECT_TRUE(Holds(MakeFile(false, 5), 5));
+        return;
+    }
+    PropList list;
+    {
+        const auto file = MakeFile(false, 3);
+        file->SerializeOut(list);
+        EXPECT_TRUE(test::ChildProcess(mStore.Folder().Path()).Succeeds());
+        EXPECT_TRUE(Holds(file, 3));
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+}
+
+TEST_F(Recovery, AudioComesBackInBlocksOfItsOwnSize) {
+    using namespace vtb::perf;
+    const std::uint32_t size = GetAFSBlockSize();
+    PropList list;
+    {
+        const auto file = MakeFile(false, 3);
+        file->SerializeOut(list);
+        mStore.Crash(mClock);
+    }
+    InitializePerformanceSettings(size / 2, GetProcessingBlockSize(), GetSequenceRendererBlockSize(),
+                                  GetConformBlockSize());
+    ASSERT_TRUE(mStore.Recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+    EXPECT_EQ(GetAFSBlockSize(), size);
+}
+
+/// A document was closed without a word to the session that names it, and others were made since.
+TEST_F(Recovery, AStoredFormOfAClosedFileFindsNothingElse) {
+    PropList closed, open;
+    {
+        MakeFile(false, 3)->SerializeOut(closed);
+        AudioFileSystem::FlushSystemForRecover(nullptr, true);
+        const auto file = MakeFile(false, 5);
+        file->SerializeOut(open);
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    const auto other = MakeFile(false, 7);
+    EXPECT_FALSE(AudioFileSystem::AudioFileCreateFromSerialized(closed));
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(open), 5));
+    EXPECT_TRUE(Holds(other, 7));
+}
+
+TEST_F(Recovery, NobodyElseReadsWhatIsEdited) {
+    const auto file = MakeFile(false, 3);
+    AudioFileSystem::FlushSystemForRecover(nullptr, true);
+    int files = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(mStore.Folder().Path())) {
+        if (!entry.is_regular_file()) continue;
+        EXPECT_EQ(entry.status().permissions(), std::filesystem::perms(0600)) << entry.path();
+        ++files;
+    }
+    EXPECT_EQ(files, 6);
 }

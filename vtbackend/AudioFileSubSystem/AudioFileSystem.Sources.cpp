@@ -56,15 +56,14 @@ std::uint32_t AudioFileSystem::AudioSourceReOpen(SourceIndex inIndex, std::uint3
     return 0;
 }
 
-/// The file is let go at once. Its place waits: after a crash a block record from before would else give the audio of
-/// the next file to the one that was closed.
+/// The file is let go at once. Its place, and what the recovery files say of it, wait: after a crash a block record
+/// from before would else find no audio, or that of the next file.
 std::uint32_t AudioFileSystem::AudioSourceClose(SourceIndex inIndex) {
     const std::lock_guard lock(mSourceListMutex);
     if (inIndex >= mSources.size() || IsClosed(mSources[inIndex])) return 0;
     mSources[inIndex]->Close();
     mSources[inIndex]->SetFlags(kSource_Closed | kSource_Reserved);
     mReservedPlaces.push_back({inIndex, mSerializer->GetChangeCount()});
-    UpdateRecoveryOfAudioFileSource(inIndex);
     return 0;
 }
 
@@ -74,8 +73,10 @@ void AudioFileSystem::FreeReservedPlaces() {
 }
 
 void AudioFileSystem::FreeOldestReservedPlace() {
-    mSources[mReservedPlaces.front().index]->SetFlags(kSource_Closed);
+    const SourceIndex index = mReservedPlaces.front().index;
     mReservedPlaces.pop_front();
+    mSources[index]->SetFlags(kSource_Closed);
+    UpdateRecoveryOfAudioFileSource(index);
 }
 
 /// Waits for the disk only when nothing but reserved places is left.

@@ -42,11 +42,6 @@ bool IsSameDrive(const UTF16String& inFirst, const UTF16String& inSecond) {
     return !inFirst.empty() && !inSecond.empty() && pathutils::GetRootPath(inFirst) == pathutils::GetRootPath(inSecond);
 }
 
-std::int64_t MeasureFreeSpace(const TempDrive& inDrive) {
-    const auto free = static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(inDrive.rootPath));
-    return std::max<std::int64_t>(free - 2 * std::int64_t{perf::GetAFSBlockSize()}, 0);
-}
-
 /// What a slot's file can still take: up to its maximum size, and inside the file where no block lies.
 struct Room {
     std::int64_t toGrow;
@@ -75,13 +70,13 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
     FollowBlockSize();
     const bool hasRecoveryDir = Dir(inRecoveryDir).Exists() && pathutils::IsDirectoryWritable(inRecoveryDir);
     if (inRecover) {
-        if (hasRecoveryDir) mSerializer->InitializeForRecovery(inRecoveryDir);
-        if (!SetupTempDirsFromRecovery()) {
+        const bool isOurs = hasRecoveryDir && mSerializer->InitializeForRecovery(inRecoveryDir);
+        if (!isOurs || !SetupTempDirsFromRecovery()) {
             mSerializer->LetGo();  // they may be readable another time
             throw vidavad::config::lum_exception("Failed to recover temp files from crash");
         }
     } else {
-        if (hasRecoveryDir) mSerializer->Initialize(inRecoveryDir);
+        if (hasRecoveryDir && !mSerializer->Initialize(inRecoveryDir)) return false;
         ChooseTempDrives({inFirst, inSecond, inThird}, inKeepFreeFirstInK, inKeepFreeOthersInK);
     }
     if (mTempFileSlotCount > 0) mSerializer->WriteFileListRecovery();
@@ -90,6 +85,7 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
     mTempDirWarningWasRaised = false;
     if (!inRecover) {
         mValidLists = {};
+        mGivenUpBlocks.clear();
         mEmptyListHead = kNoBlock;
         RecordListHeads();
         AllocateMoreVABlocks(true);
@@ -164,20 +160,29 @@ void AudioFileSystem::AddTempFileSlot(std::int32_t inDrive) {
     ++mTempFileSlotCount;
 }
 
-void AudioFileSystem::MeasureTempDrives() {
+void AudioFileSystem::AskTempDrives() {
     mRequestsUntilMeasurement = kRequestsBetweenMeasurements;
-    std::array<TempDrive, kMaxTempDrives> drives;
-    {
-        const ScBlockListLock lock(*this);
-        drives = mTempDrives;
-    }
-    for (TempDrive& drive : drives) {
-        if (drive.rootPath.empty()) continue;
-        drive.freeSpace = MeasureFreeSpace(drive);
-        drive.isThere = Dir(drive.directory).Exists();
-    }
     const ScBlockListLock lock(*this);
-    mTempDrives = drives;
+    for (std::size_t i = 0; i < mTempDrives.size(); ++i)
+        if (!mTempDrives[i].rootPath.empty()) mDriveMeter.Ask(i, mTempDrives[i].rootPath, mTempDrives[i].directory);
+}
+
+void AudioFileSystem::MeasureTempDrives() {
+    AskTempDrives();
+    mDriveMeter.Wait();
+    const ScBlockListLock lock(*this);
+    TakeOverMeasurements();
+}
+
+void AudioFileSystem::TakeOverMeasurements() {
+    const auto answers = mDriveMeter.TakeAnswers();
+    if (std::ranges::none_of(answers, [](const auto& inAnswer) { return inAnswer.has_value(); })) return;
+    for (std::size_t i = 0; i < answers.size(); ++i) {
+        if (!answers[i]) continue;
+        const std::int64_t untouched = 2 * std::int64_t{perf::GetAFSBlockSize()};
+        mTempDrives[i].freeSpace = std::max<std::int64_t>(answers[i]->freeSpace - untouched, 0);
+        mTempDrives[i].isThere = answers[i]->isThere;
+    }
     ReCalculateMaxTempFileSizes();
 }
 
@@ -249,7 +254,7 @@ std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInK() {
 std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInKImpl() {
     MeasureTempDrives();
     const ScBlockListLock lock(*this);
-    std::int64_t free = 0;
+    std::int64_t free = std::ssize(mGivenUpBlocks) * std::int64_t{perf::GetAFSBlockSize()};
     for (const ValidList& list : mValidLists) free += std::int64_t{list.count} * perf::GetAFSBlockSize();
     for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
         const auto source = GetAudioFileSourceImpl(mTempFileSlots[i].sourceIndex);
@@ -299,6 +304,7 @@ std::int64_t AudioFileSystem::MaxSizeAllTempFilesImpl() {
 /// The keys are read back after a crash.
 void AudioFileSystem::SerializeOutGeneralSettings(vidavad::proplist::PropList& outList) {
     outList.Clear();
+    outList.SetValue("BlockSize", perf::GetAFSBlockSize());
     const auto getNow = [&](std::uint32_t inOwn, std::uint32_t inOther) {
         return mTempRoutingCounter[inOwn] > 0 ? inOther : inOwn;
     };

@@ -4,6 +4,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/Locks.h"
 
 #include <gtest/gtest.h>
 
@@ -106,6 +107,27 @@ TEST(TempDirs, WarnOnceUntilThereIsSpaceAgain) {
     EXPECT_EQ(measure(400 * kMiB, kMiB), Warnings{});
     EXPECT_EQ(measure(600 * kMiB, 600 * kMiB), Warnings{});
     EXPECT_EQ(measure(600 * kMiB, 400 * kMiB), (Warnings{{false, true}}));
+}
+
+TEST(TempDirs, ADriveThatHangsKeepsNobodyWaitingWhoUsesAnother) {
+    using vidavad::utility::FileUtils;
+    test::AudioStore store(test::AudioStore::Setup::kNone);
+    for (const char* name : {"a", "b"}) std::filesystem::create_directory(store.Folder().Path() / name);
+    const std::u16string first = store.Folder() / "a/", second = store.Folder() / "b/";
+    vidavad::threads::Gate answers(true);
+    FileUtils::SetVolumeQuery([&](const std::u16string& inPath) {
+        const bool isSecond = (inPath + u"/").starts_with(second);
+        if (isSecond) answers.PassThrough(-1);
+        return FileUtils::Volume{isSecond ? second : first, kTempFile, kTempFile, false};
+    });
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(first, second, {}, {}, false));
+    answers.Close();
+    const auto file = AudioFileSystem::AudioFileCreate(1, false);
+    const std::vector<char> bytes(100 * vtb::perf::GetAFSBlockSize());  // the drives are asked meanwhile
+    EXPECT_EQ(file->SeekWrite(0, static_cast<std::uint32_t>(bytes.size()), bytes.data(), false), bytes.size());
+    answers.Open();
+    AudioFileSystem::GetAudioFileSystemFreeSpaceInK();  // has all answers
+    FileUtils::SetVolumeQuery(nullptr);
 }
 
 TEST(TempDirs, WorkOnceAMissingFolderIsThere) {

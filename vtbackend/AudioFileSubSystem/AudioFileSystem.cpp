@@ -12,6 +12,7 @@
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/layers/vidavad/System.h"
@@ -55,7 +56,9 @@ const vidavad::UTF16String& MakeTempFileNamePrefix() {
 
 // ---- Start and stop
 
-AudioFileSystem::AudioFileSystem() : mSerializer(std::make_unique<FileSystemSerializer>()) {
+AudioFileSystem::AudioFileSystem()
+    : mSerializer(std::make_unique<FileSystemSerializer>([this] { return BringAudioToDisk(); })),
+      mSyncThreads(vidavad::threads::CreateIOBoundExecutor()) {
     vidavad::debug::RegisterDebugMonitorCallback(
         kStatusPage, [this](vidavad::UTF16StringStream& outPage) { WriteStatusPage(outPage); });
 }
@@ -107,6 +110,8 @@ bool AudioFileSystem::TerminateInstance() {
     vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
     const auto isAny = [](const VirtualAudioFile&) { return true; };
     for (const FilePtr& file : FindOpenFiles(isAny)) file->EndWrite(false);  // some lie in files of the user
+    mSyncThreads->WaitUntilDrained();
+    mSyncThreads->Terminate();
     CacheManager::GetInstance().Terminate();
     mSerializer->Terminate();
     {
@@ -128,7 +133,7 @@ void AudioFileSystem::DeleteTempFiles() {
     const ScBlockListLock lock(*this);
     for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
         const vidavad::filesupport::File file(mTempFileSlots[i].filePath);
-        if (file.Exists()) fileutils::DeleteAFile(file);
+        if (file.IsOwn()) fileutils::DeleteAFile(file);
     }
     for (const TempDrive& drive : mTempDrives)
         if (!drive.directory.empty()) DeleteLeftoverTempFiles(drive.directory, mTempFileNamePrefix);
@@ -138,7 +143,7 @@ void AudioFileSystem::DeleteLeftoverFiles() {
     const vidavad::filesupport::Dir folder(mTempDrives[0].directory);
     if (!folder.Exists()) return;
     for (const auto& file : folder.GetFiles()) {
-        if (!file.GetName().starts_with(u"Vtdx") || file.GetExtension() != u".tmp") continue;
+        if (!file.GetName().starts_with(u"Vtdx") || file.GetExtension() != u".tmp" || !file.IsOwn()) continue;
         const bool success = fileutils::DeleteAFile(file);
         static bool isQuiet = false;
         if (!success && !isQuiet) {
@@ -335,7 +340,9 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateFromSerializedImpl(cons
         return open;
     }
     const FilePtr file(new VirtualAudioFile(0, false));
-    return file->SerializeIn(inList) ? AddToOpenFiles(file) : FilePtr();
+    if (file->SerializeIn(inList)) return AddToOpenFiles(file);
+    Fire(&AudioFileSystem::SignalingFileIOErrorImpl, true);
+    return {};
 }
 
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenImpl(const vidavad::UTF16String& inPath, std::int64_t inLength,
@@ -363,11 +370,27 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
 
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
-    GiveBlocksBack(inFile->ExchangeBlocks({}), inFile->mUserFile);
+    std::vector<BlockIndex> blocks = inFile->ExchangeBlocks({});
+    RetireFirstRecord(blocks);
+    GiveBlocksBack(blocks, inFile->mUserFile);
     inFile->mBlockListStart = kNoBlock;
     const std::lock_guard lock(mOpenFilesMutex);
     std::erase(mOpenFiles, inFile);
     return mIsReady;
+}
+
+/// Whatever it stood for goes to another record.
+void AudioFileSystem::RetireFirstRecord(std::vector<BlockIndex>& ioBlocks) {
+    if (ioBlocks.empty() || mHasEnded) return;
+    const ScBlockListLock lock(*this);
+    VirtualAudioBlock& first = mBlockTable.At(ioBlocks.front());
+    const BlockIndex heir = TakeEmptyBlock(first.flags, {first.sourceIndex, first.sourceBlock});
+    if (heir == kNoBlock) return;
+    first.byteCount = first.sourceBlock = first.sourceIndex = 0;
+    first.flags = kBlock_Retired;
+    first.next = kNoBlock;
+    RecordBlock(ioBlocks.front());
+    ioBlocks.front() = heir;
 }
 
 /// A position in a temporary file is kept for the next block; one in any other file goes with its block, and the last
@@ -449,7 +472,7 @@ bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {
     bool areMoved = true;
     for (const FilePtr& file : FindOpenFiles(reads))
         if (!file->IsQuiet()) areMoved &= file->MoveToTempStorage();
-    mSerializer->FlushBlockList();  // the caller replaces the file now
+    mSerializer->FlushBlockList();  // the caller replaces the file now, so the moved audio must be on the disk
     return areMoved;
 }
 

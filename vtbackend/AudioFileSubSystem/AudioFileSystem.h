@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/AudioFileSubSystem/BlockTable.h"
+#include "vtbackend/AudioFileSubSystem/DriveMeter.h"
 #include "vtbackend/AudioFileSubSystem/TransferRate.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
@@ -22,6 +23,9 @@
 
 namespace vidavad::proplist {
 class PropList;
+}
+namespace vidavad::threads {
+class AsyncExecutor;
 }
 
 namespace vtb {
@@ -91,8 +95,13 @@ public:
     /// left in inRecoveryDir; throws lum_exception when they cannot be used. Otherwise what these files tell of is
     /// given up, and temporary audio that no run can want any more is deleted.
     ///
+    /// The recovery folder must be one that no other user may write to: its files say which audio is ours. One process
+    /// uses it at a time. Another one is refused, with everything as it was, and may come back with another folder. Who
+    /// recovers goes on with blocks of the size that the crashed run had.
+    ///
     /// True once the system is set up, with or without recovery, also when no folder can be written: files are made
-    /// when audio comes, and GetAudioFileSystemFreeSpaceInK tells whether there is room. False before Initialize.
+    /// when audio comes, and GetAudioFileSystemFreeSpaceInK tells whether there is room. False before Initialize, and
+    /// while another process uses the recovery folder.
     static bool SetupTempDirs(const vidavad::UTF16String& inFirst, const vidavad::UTF16String& inSecond,
                               const vidavad::UTF16String& inThird, const vidavad::UTF16String& inRecoveryDir,
                               bool inRecover);
@@ -122,6 +131,10 @@ public:
     /// Moves what an open file reads from inName into temporary storage, so that the file on disk can be replaced.
     /// False, with everything as it was, when some of it could not be moved.
     static bool FlushByFilename(const vidavad::UTF16String& inName);
+    /// For a finished take or a file that is to stay: brings all that was written into it to the disk, with all by
+    /// which it is found there, so that no power failure can take it away any more. Never waits. inDone hears on a
+    /// thread of the audio file system whether the disk took it; Terminate waits for that.
+    static void BringToDisk(const FilePtr& inFile, std::function<void(bool inIsThere)> inDone = {});
     static bool AudioFileHardFlush() { return true; }
     static bool IsAudioFileUnFlushable(VirtualAudioFile*, const vidavad::UTF16String&) { return true; }
     static bool UnFlushAudioFile(VirtualAudioFile*) { return true; }
@@ -158,7 +171,12 @@ public:
     static void GetReferencedRecoveryFiles(const vidavad::UTF16String& inFolder,
                                            std::vector<vidavad::UTF16String>& outPaths);
     static FilePtr RecoverAudioFile(const boost::intrusive_ptr<FileReader>& inReader);
-    static bool FlushSystemForRecover(AudioTempFileWriter*, bool) { return true; }
+    /// Returns when whatever was made, written and stored so far survives a crash and a power failure. False when a
+    /// disk refused some of it, which is tried again.
+    static bool FlushSystemForRecover(AudioTempFileWriter*, bool);
+    /// The same for those files whose form was taken with VirtualAudioFile::SerializeOut: a host that stores it relies
+    /// on it. Returns at once when they are on the disk. Recordings that go on count as they were when they began.
+    static bool BringStoredFilesToDisk();
     static bool FlushAudioFileForRecover(AudioTempFileWriter*, VirtualAudioFile*) { return true; }
     static bool OutputTempFileInformation(AudioTempFileWriter*) { return true; }
     /// The media host offers itself here. Without it, and for what it refuses, only WAVE files come back.
@@ -168,7 +186,7 @@ private:
     friend class AudioFileCache;
     friend class VirtualAudioFile;
 
-    static constexpr std::uint32_t kMaxTempDrives = 4;
+    static constexpr std::uint32_t kMaxTempDrives = DriveMeter::kMostDrives;
     static constexpr std::uint32_t kMaxTempFileSlots = 128;
 
     class ScBlockListLock {
@@ -227,6 +245,7 @@ private:
     template <class Predicate>
     FilePtr FindOpenFile(Predicate inMatches);
     bool CloseAudioFileImpl(VirtualAudioFile* inFile);
+    void RetireFirstRecord(std::vector<BlockIndex>& ioBlocks);
     /// A file that closes names its source too, which it may have without a block in it.
     void GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, SourceIndex inOwnSource = kNoSource);
     /// Closes a source that no block refers to any more, unless it is a temporary file. Only for the file that it was
@@ -265,6 +284,10 @@ private:
     BlockIndex TakeBlockOnDrive(std::uint32_t inDrive);
     bool TakeStorage(std::uint32_t inDrive, Storage& outStorage);
     void AddToValidList(BlockIndex inBlock);
+    enum class Offer { kUnnamed, kAll };
+    /// Lets the storage that was given up be used again: that which nothing on the disk names any more, or all.
+    void OfferGivenUpBlocks(Offer inOffer);
+    bool HasGivenUpBlocks();
 
     bool HasRoomForDirectWrite(const AudioFileSource& inTarget);
 
@@ -281,9 +304,8 @@ private:
     std::int64_t GetAudioFileSystemFreeSpaceInKImpl();
     std::int64_t GetAudioFileSystemUsedSpaceInKImpl();
     std::int64_t MaxSizeAllTempFilesImpl();
-    /// Asks the drives, which may take long, and then shares out their room. Not with the block list held, since
-    /// recordings need that.
-    void MeasureTempDrives();
+    void AskTempDrives();      // never waits for one
+    void MeasureTempDrives();  // waits for their answers
     // With the block list held, down to the next gap:
     void ChooseTempDrives(const std::array<vidavad::UTF16String, 3>& inFolders, std::uint32_t inKeepFreeFirstInK,
                           std::uint32_t inKeepFreeOthersInK);
@@ -292,6 +314,7 @@ private:
     /// Finds the temporary file of a slot of the drive inKind (1, 2, 3) with room for more than inBytes.
     bool EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inBytes, SourceIndex* outSource);
     bool HasRoom(const TempFileSlot& inSlot, std::int64_t inBytes) const;
+    void TakeOverMeasurements();
     void ReCalculateMaxTempFileSizes();
     void NoteSpaceWarning(bool inFirstLow, bool inSecondLow);
     void SerializeOutGeneralSettings(vidavad::proplist::PropList& outList);
@@ -312,6 +335,11 @@ private:
     bool FindAudioSourceByFilenameImpl(const vidavad::UTF16String& inName, SourceIndex& outIndex);
 
     // AudioFileSystem.Recovery.cpp
+    UnwrittenAudio BringAudioToDisk();
+    void BringFileToDisk(const vidavad::UTF16String& inPath, std::function<void(bool)> inDone);
+    /// A form of a file leaves that counts on so many changes.
+    void NoteStoredChanges(std::uint64_t inChangeCount);
+    std::uint64_t GetChangeCount() const;
     void RecordBlock(BlockIndex inBlock);
     void RecordListHeads();
     /// Gives the blocks of a list that came back after a crash to the file that asks for them; to one file only. None
@@ -322,6 +350,7 @@ private:
     void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex);
     /// False, with everything as it was, when the files do not describe a whole system.
     bool SetupTempDirsFromRecovery();
+    bool TakeOverBlockSize(std::uint32_t inBlockSize);
     void RestoreSources(const vidavad::proplist::PropList& inFileList);
     void RestoreSource(SourceIndex inIndex, const vidavad::proplist::PropList& inEntry);
     void RestoreSourceOfSlot(const TempFileSlot& inSlot);
@@ -337,6 +366,9 @@ private:
     TransferRate mReadRate, mWriteRate;
     BlockTable mBlockTable;
     const std::unique_ptr<FileSystemSerializer> mSerializer;
+    std::atomic<std::uint64_t> mStoredChanges{0};  // those that hosts rely on
+    const std::shared_ptr<vidavad::threads::AsyncExecutor> mSyncThreads;
+    DriveMeter mDriveMeter;
     Signal mNoEnoughTempDirSpace, mFileIOError, mDirectWriteLowSpace, mDirectWriteOutOfSpace;
     TempDirSpaceWarningSignal mTempDirSpaceWarning;
 
@@ -348,7 +380,12 @@ private:
         std::uint32_t count = 0;
     };
     std::array<ValidList, 4> mValidLists;  // for drive 1, 2 and 3
-    std::vector<bool> mUnclaimedBlocks;    // came back after a crash, and no file has asked for them yet
+    struct GivenUpBlock {
+        BlockIndex index;
+        std::uint64_t changeCount;  // once these changes are on disk nothing there names its storage
+    };
+    std::deque<GivenUpBlock> mGivenUpBlocks;  // keep their storage, but on no list yet; oldest first
+    std::vector<bool> mUnclaimedBlocks;       // came back after a crash, and no file has asked for them yet
     std::uint32_t mDirectWritesSinceSpaceCheck = 32;
     std::array<TempDrive, kMaxTempDrives> mTempDrives;
     std::uint32_t mTempDriveCount = 0;

@@ -3,6 +3,8 @@
 
 #include <atomic>
 #include <cstdint>
+#include <set>
+#include <utility>
 
 namespace vtb::afs {
 
@@ -20,9 +22,11 @@ constexpr std::uint32_t kNoSourceBlock = 0xFFFFFFFF;
 
 enum BlockFlags : std::uint32_t {
     kBlock_Committed = 1,  // the bytes lie where nothing may be overwritten: a write first moves the block
-    kBlock_Free = 2,       // on the list of records without storage
+    kBlock_Free = 2,       // without storage; on the list of such records, unless it is retired
     kBlock_InUse = 4,      // handed out
-    kBlock_Null = 8        // silence without storage
+    kBlock_Null = 8,       // silence without storage
+    /// A file began with it that is closed. A stored document may still name it, so it never begins another one.
+    kBlock_Retired = kBlock_Free | kBlock_Committed
 };
 
 /// One block of a virtual audio file, or an entry of a free list. It belongs to whoever holds its index; only the
@@ -41,6 +45,17 @@ struct VirtualAudioBlock {
 struct FreeListHeads {
     BlockIndex valid = kNoBlock;  // records that keep a position in a temporary file
     BlockIndex empty = kNoBlock;  // records without storage
+};
+
+/// Audio that its disk has not taken yet, though it was asked to.
+struct UnwrittenAudio {
+    std::set<SourceIndex> sources;  // whole files
+    std::set<std::pair<SourceIndex, std::uint32_t>> blocks;
+
+    bool IsEmpty() const { return sources.empty() && blocks.empty(); }
+    bool Contains(SourceIndex inSource, std::uint32_t inBlock) const {
+        return sources.contains(inSource) || blocks.contains({inSource, inBlock});
+    }
 };
 
 /// Flags of a source. The low bits and kSource_Direct are also what a virtual audio file asks its storage with.

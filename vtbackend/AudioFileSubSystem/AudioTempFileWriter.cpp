@@ -8,15 +8,14 @@ using vidavad::filesupport::File;
 
 namespace {
 
-File MadeWhenMissing(const vidavad::UTF16String& inPath) {
-    File file(inPath);
-    file.Create();
-    return file;
+const File& MadeWhenMissing(const File& inFile) {
+    File(inFile).Create();
+    return inFile;
 }
 
 }  // namespace
 
-AudioTempFileWriter::AudioTempFileWriter(const vidavad::UTF16String& inPath) : mStream(MadeWhenMissing(inPath)) {}
+AudioTempFileWriter::AudioTempFileWriter(const File& inFile) : mStream(MadeWhenMissing(inFile)) {}
 
 bool AudioTempFileWriter::WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes) {
     VIDAVAD_PROFILE_SCOPE("AudioTempFileWriter::WriteAudioDataBytes");

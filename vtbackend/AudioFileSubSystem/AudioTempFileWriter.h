@@ -9,7 +9,7 @@ namespace vtb {
 /// there. The constructor throws when it cannot.
 class AudioTempFileWriter : public FileWriter {
 public:
-    explicit AudioTempFileWriter(const vidavad::UTF16String& inPath);
+    explicit AudioTempFileWriter(const vidavad::filesupport::File& inFile);
 
     /// A gap before the position reads as zeros.
     bool WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes) override;

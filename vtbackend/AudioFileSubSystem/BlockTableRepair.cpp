@@ -19,10 +19,12 @@ void MakeEmpty(VirtualAudioBlock& outBlock) {
     outBlock.flags = kBlock_Free;
 }
 
-/// A place that no temporary file reaches; writing there would fill the file up to it.
-bool IsBeyondAnyTempFile(const VirtualAudioBlock& inBlock, std::uint32_t inBlockSize) {
-    constexpr std::uint64_t kLargestTempFile = 4000000ull * 1024;
-    return std::uint64_t{inBlock.sourceBlock} * inBlockSize > 2 * kLargestTempFile;
+bool IsRetired(const VirtualAudioBlock& inBlock) {
+    return inBlock.flags == kBlock_Retired;
+}
+
+bool IsEmptyFree(const VirtualAudioBlock& inBlock) {
+    return inBlock.Is(kBlock_Free) && !IsRetired(inBlock);
 }
 
 /// Neither in use nor empty: it offers a position.
@@ -41,7 +43,10 @@ bool IsWhole(const BlockTable& inTable, BlockIndex inHead, std::uint32_t inCount
 }  // namespace
 
 FreeListHeads RepairBlockTable(const BlockTable& inTable, const FreeListHeads& inHeads, std::uint32_t inBlockSize,
-                               const std::function<bool(SourceIndex)>& inIsTempFile) {
+                               const std::function<std::int64_t(SourceIndex)>& inGetTempFileSize) {
+    const auto isBeyondTempFile = [&](const VirtualAudioBlock& inBlock, std::int64_t inSize) {
+        return inSize != kNoTempFile && std::int64_t{inBlock.sourceBlock} * inBlockSize >= inSize;
+    };
     VirtualAudioBlock& noBlock = inTable.At(kNoBlock);
     MakeEmpty(noBlock);
     noBlock.next = kNoBlock;
@@ -49,12 +54,14 @@ FreeListHeads RepairBlockTable(const BlockTable& inTable, const FreeListHeads& i
     std::unordered_set<std::uint64_t> taken;
     for (BlockIndex i = 1; i < inTable.GetCount(); ++i) {
         VirtualAudioBlock& block = inTable.At(i);
-        if (block.Is(kBlock_Free)) MakeEmpty(block);
+        if (block.Is(kBlock_Free) && !IsRetired(block)) MakeEmpty(block);
         block.byteCount = std::min(block.byteCount, inBlockSize);
         if (!block.Is(kBlock_InUse) || block.Is(kBlock_Null)) continue;
-        if (inIsTempFile(block.sourceIndex) && IsBeyondAnyTempFile(block, inBlockSize)) {
+        const bool isGap = block.byteCount == 0 && block.next != kNoBlock;  // its audio never reached the disk
+        if (isGap || isBeyondTempFile(block, inGetTempFileSize(block.sourceIndex))) {
             block.flags = kBlock_InUse | kBlock_Null;
             block.sourceBlock = kSource_MayUseFirstDrive | kSource_MayUseSecondDrive;
+            block.byteCount = 0;
         } else {
             taken.insert(GetPlace(block));
         }
@@ -62,21 +69,23 @@ FreeListHeads RepairBlockTable(const BlockTable& inTable, const FreeListHeads& i
     std::uint32_t valid = 0, empty = 0;
     for (BlockIndex i = 1; i < inTable.GetCount(); ++i) {
         VirtualAudioBlock& block = inTable.At(i);
-        if (IsValidFree(block) && (!inIsTempFile(block.sourceIndex) || IsBeyondAnyTempFile(block, inBlockSize) ||
-                                   !taken.insert(GetPlace(block)).second))
-            MakeEmpty(block);
+        if (IsValidFree(block)) {
+            const std::int64_t size = inGetTempFileSize(block.sourceIndex);
+            const bool isOffered =
+                size != kNoTempFile && !isBeyondTempFile(block, size) && taken.insert(GetPlace(block)).second;
+            if (!isOffered) MakeEmpty(block);
+        }
         valid += IsValidFree(block);
-        empty += block.Is(kBlock_Free);
+        empty += IsEmptyFree(block);
     }
-    const bool areWhole = IsWhole(inTable, inHeads.valid, valid, IsValidFree) &&
-                          IsWhole(inTable, inHeads.empty, empty, [](const auto& b) { return b.Is(kBlock_Free); });
-    if (areWhole) return inHeads;
+    if (IsWhole(inTable, inHeads.valid, valid, IsValidFree) && IsWhole(inTable, inHeads.empty, empty, IsEmptyFree))
+        return inHeads;
 
     FreeListHeads heads;
     for (BlockIndex i = inTable.GetCount() - 1; i > 0; --i) {
         VirtualAudioBlock& block = inTable.At(i);
-        if (!block.Is(kBlock_Free) && !IsValidFree(block)) continue;
-        block.next = std::exchange(block.Is(kBlock_Free) ? heads.empty : heads.valid, i);
+        if (IsValidFree(block)) block.next = std::exchange(heads.valid, i);
+        if (IsEmptyFree(block)) block.next = std::exchange(heads.empty, i);
     }
     return heads;
 }

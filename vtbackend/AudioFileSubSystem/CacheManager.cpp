@@ -185,12 +185,19 @@ void CacheManager::CacheServices() {
 
 void CacheManager::ServeCaches() {
     const std::lock_guard service(mServiceMutex);
-    std::vector<AudioFileCache*> caches;
-    {
-        const std::shared_lock lock(mRegistryMutex);
-        caches.assign(mRegistry.begin(), mRegistry.end());
-    }
-    for (AudioFileCache* cache : caches) cache->Service();
+    for (AudioFileCache* const cache : GetCaches()) cache->Service();
+}
+
+void CacheManager::FlushCaches(UnwrittenAudio& ioUnwritten) {
+    const std::lock_guard service(mServiceMutex);
+    for (AudioFileCache* const cache : GetCaches())
+        if (!cache->FlushDirtyBlocks()) cache->CollectUnwritten(ioUnwritten);
+}
+
+/// With mServiceMutex held they stay.
+std::vector<AudioFileCache*> CacheManager::GetCaches() const {
+    const std::shared_lock lock(mRegistryMutex);
+    return {mRegistry.begin(), mRegistry.end()};
 }
 
 void CacheManager::SignalCacheOverload_UIThread() {

@@ -13,6 +13,7 @@
 #include <mutex>
 #include <set>
 #include <shared_mutex>
+#include <vector>
 
 namespace vidavad::threads {
 class AsyncExecutor;
@@ -21,6 +22,7 @@ class AsyncExecutor;
 namespace vtb::afs {
 
 class AudioFileCache;
+struct UnwrittenAudio;
 
 /// Owns the memory of all block caches: lends blocks to them, takes blocks back when the pool runs dry, and runs the
 /// thread that writes dirty blocks to disk. The pool starts at 8 MiB, grows in steps of 8 MiB and never shrinks while
@@ -43,6 +45,8 @@ public:
     void RegisterCache(AudioFileCache* inCache);
     void UnregisterCache(AudioFileCache* inCache);  // waits for the cache thread to be done with it
     void SetCacheRequest();                         // wakes the cache thread
+    /// Has all caches write what is dirty by now, and tells what could not be written.
+    void FlushCaches(UnwrittenAudio& ioUnwritten);
     bool IsRunning() const { return mIsRunning; }
 
     boost::signals2::signal<void()>& GetCacheOverloadSignal() { return mOverload; }
@@ -76,12 +80,13 @@ private:
     void AskCachesToFree(bool inAggressively);
     void CacheServices();
     void ServeCaches();
+    std::vector<AudioFileCache*> GetCaches() const;
     static void SignalCacheOverload_UIThread();
     void WriteThreadPage(vidavad::UTF16StringStream& outPage);
 
     /// Held for a whole service pass, and before the registry is changed.
     std::recursive_mutex mServiceMutex;
-    std::shared_mutex mRegistryMutex;
+    mutable std::shared_mutex mRegistryMutex;
     std::set<AudioFileCache*> mRegistry;
 
     std::recursive_mutex mPoolMutex;  // guards the pool and its sizes

@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
 
 #include "vtbackend/AudioFileSubSystem/BlockTable.h"
+#include "vtbackend/AudioFileSubSystem/LoggedFile.h"
 #include "vtbackend/AudioFileSubSystem/RecoveryFileReader.h"
 #include "vtbackend/AudioFileSubSystem/RecoveryFileWriter.h"
 #include "vtbackend/core/AppConstants.h"
@@ -11,6 +12,8 @@
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <initializer_list>
 #include <iterator>
 #include <utility>
 
@@ -31,29 +34,51 @@ namespace {
 constexpr char kStatusPage[] = "vtb.FileSystemSerializer";
 constexpr std::uint32_t kFlushDelayInMilliseconds = 1000;
 constexpr std::int64_t kHeaderSize = 8;
+constexpr std::size_t kByteCount = 2;  // in a record
 
 vidavad::UTF16String MakeName(const char16_t* inTemplate) {
     return vidavad::utility::ReplaceInString(inTemplate, AppConstants::GetAppName(),
                                              AppConstants::GetMajorVersion(AppConstants::kVersionType_Number));
 }
 
+File MakeFile(const vidavad::UTF16String& inFolder, const vidavad::UTF16String& inName) {
+    return File::Private(File(Dir(inFolder), inName).FullPath());
+}
+
 File GetBlockTableFile(const vidavad::UTF16String& inFolder) {
     static const vidavad::UTF16String name = MakeName(u"@0@1BlockRecovery");
-    return File(Dir(inFolder), name);
+    return MakeFile(inFolder, name);
+}
+
+File GetLogFile(const vidavad::UTF16String& inFolder) {
+    static const vidavad::UTF16String name = MakeName(u"@0@1BlockRecoveryLog");
+    return MakeFile(inFolder, name);
 }
 
 File GetFileListFile(const vidavad::UTF16String& inFolder) {
     static const vidavad::UTF16String name = MakeName(u"@0@1FileRecovery.xml");
-    return File(Dir(inFolder), name);
+    return MakeFile(inFolder, name);
 }
 
 File GetSettingsFile(const vidavad::UTF16String& inFolder) {
     static const vidavad::UTF16String name = MakeName(u"@0@1SettingsRecovery.xml");
-    return File(Dir(inFolder), name);
+    return MakeFile(inFolder, name);
 }
 
 FileSystemSerializer::Record MakeRecord(const VirtualAudioBlock& inBlock) {
     return {inBlock.sourceIndex, inBlock.sourceBlock, inBlock.byteCount, inBlock.flags, inBlock.next};
+}
+
+/// Links above all: what they lead to is not ours to write.
+void DeleteForeignFiles(std::initializer_list<File> inFiles) {
+    for (const File& file : inFiles)
+        if (!file.IsOwn()) fileutils::DeleteAFile(file);
+}
+
+/// Whether the record tells of audio that the disk has not taken.
+bool IsMissing(const FileSystemSerializer::Record& inRecord, const UnwrittenAudio& inUnwritten) {
+    const auto& [source, position, bytes, flags, next] = inRecord;
+    return (flags & kBlock_InUse) != 0 && (flags & kBlock_Null) == 0 && inUnwritten.Contains(source, position);
 }
 
 constexpr std::int64_t kRecordSize = sizeof(FileSystemSerializer::Record);
@@ -64,7 +89,8 @@ std::int64_t GetOffset(BlockIndex inBlock) {
 
 }  // namespace
 
-FileSystemSerializer::FileSystemSerializer() {
+FileSystemSerializer::FileSystemSerializer(AudioFlush inBringAudioToDisk)
+    : mBringAudioToDisk(std::move(inBringAudioToDisk)) {
     vidavad::debug::RegisterDebugMonitorCallback(
         kStatusPage, [this](vidavad::UTF16StringStream& outPage) { WriteStatusPage(outPage); });
 }
@@ -73,35 +99,40 @@ FileSystemSerializer::~FileSystemSerializer() {
     StopFlushing();
 }
 
-void FileSystemSerializer::Initialize(const vidavad::UTF16String& inFolder) {
-    StopFlushing();
-    const std::lock_guard lock(mWriteMutex);
-    mFolder = inFolder;
-    SetUp(false);
+bool FileSystemSerializer::Initialize(const vidavad::UTF16String& inFolder) {
+    return SetUp(inFolder, false);
 }
 
-void FileSystemSerializer::InitializeForRecovery(const vidavad::UTF16String& inFolder) {
-    StopFlushing();
-    const std::lock_guard lock(mWriteMutex);
-    mFolder = inFolder;
-    mFileListReader = ReadFileList(mFolder);
-    const File settings = GetSettingsFile(mFolder);
-    if (settings.Exists()) mSettingsReader = std::make_unique<RecoveryFileReader>(settings);
-    SetUp(true);
+bool FileSystemSerializer::InitializeForRecovery(const vidavad::UTF16String& inFolder) {
+    return SetUp(inFolder, true);
 }
 
-void FileSystemSerializer::SetUp(bool inKeepBlocks) {
-    constexpr std::size_t kBufferSize = 65536, kBlockSize = 4096;
-    mBufferedStream.reset();
-    mRawStream.reset();
+bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKeepBlocks) {
+    StopFlushing();
+    const std::lock_guard lock(mWriteMutex);
+    mBlockTable.reset();
+    mFileListReader.reset();
+    mSettingsReader.reset();
     try {
-        File blocks = GetBlockTableFile(mFolder);
-        blocks.Create(!inKeepBlocks);
-        mRawStream = std::make_unique<vidavad::filesupport::OPlatformByteStream>(blocks);
-        mBufferedStream =
-            std::make_unique<vidavad::filesupport::BufferedByteStream>(*mRawStream, kBufferSize, kBlockSize);
-    } catch (const vidavad::filesupport::file_exception&) {
-        mRawStream.reset();  // the system works on without recovery
+        const File blocks = GetBlockTableFile(inFolder), log = GetLogFile(inFolder);
+        if (!inKeepBlocks) DeleteForeignFiles({blocks, log});
+        mBlockTable = std::make_unique<LoggedFile>(blocks, log);
+        if (!inKeepBlocks) {
+            // First those without which the others mean nothing: a failure in between leaves nothing to recover.
+            for (const File& file : {GetFileListFile(inFolder), GetSettingsFile(inFolder)})
+                fileutils::DeleteAFile(file);
+            Dir(inFolder).BringToDisk();
+            mBlockTable->Clear();
+        }
+    } catch (const vidavad::filesupport::file_exception& error) {
+        if (error.GetErrno() == EWOULDBLOCK) return false;
+        mBlockTable.reset();  // the system works on without recovery
+    }
+    mFolder = inFolder;
+    if (inKeepBlocks) {
+        mFileListReader = ReadFileList(mFolder);
+        const File settings = GetSettingsFile(mFolder);
+        if (settings.IsOwn()) mSettingsReader = std::make_unique<RecoveryFileReader>(settings);
     }
     {
         const auto lists = LockLists();
@@ -113,8 +144,9 @@ void FileSystemSerializer::SetUp(bool inKeepBlocks) {
     mChanges = {};
     mWrittenChanges = 0;
     mIsFlushPending = mIsFlushPosted = false;
-    mIsRecording = mBufferedStream != nullptr;
+    mIsRecording = mBlockTable != nullptr;
     mFlushExecutor = vidavad::threads::CreateIOBoundExecutor();
+    return true;
 }
 
 /// The executor goes without our locks, since a flush that runs on it takes them.
@@ -130,23 +162,28 @@ void FileSystemSerializer::StopFlushing() {
     executor->WaitUntilDrained();
 }
 
-/// Without writers nothing is written any more, whoever still opens or closes files.
-bool FileSystemSerializer::LetGo() {
-    StopFlushing();
-    const std::lock_guard lock(mWriteMutex);
-    const auto lists = LockLists();
-    if (!mFileListWriter) return false;
-    mFileListWriter.reset();
-    mSettingsWriter.reset();
-    mBufferedStream.reset();
-    mRawStream.reset();
-    return true;
+void FileSystemSerializer::LetGo() {
+    StopWriting([] {});
 }
 
 void FileSystemSerializer::Terminate() {
     vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
-    if (!LetGo()) return;
-    for (const vidavad::UTF16String& path : GetRecoveryFilePaths(mFolder)) fileutils::DeleteAFile(File(path));
+    StopWriting([this] {
+        for (const vidavad::UTF16String& path : GetRecoveryFilePaths(mFolder)) fileutils::DeleteAFile(File(path));
+    });
+}
+
+/// Without writers nothing is written any more, whoever still opens or closes files. The step comes before others may
+/// have the folder.
+void FileSystemSerializer::StopWriting(const std::function<void()>& inLastStep) {
+    StopFlushing();
+    const std::lock_guard lock(mWriteMutex);
+    const auto lists = LockLists();
+    if (!mFileListWriter) return;
+    mFileListWriter.reset();
+    mSettingsWriter.reset();
+    inLastStep();
+    mBlockTable.reset();
 }
 
 // ---- Blocks
@@ -162,6 +199,12 @@ void FileSystemSerializer::Changes::PutBack(Changes inOlder) {
                 std::make_move_iterator(inOlder.runs.end()));
     blocks.merge(inOlder.blocks);  // what changed again stays as it is now
     if (!heads) heads = inOlder.heads;
+}
+
+void FileSystemSerializer::Changes::KeepOnly(const UnwrittenAudio& inUnwritten) {
+    runs.clear();
+    heads.reset();
+    std::erase_if(blocks, [&](const auto& inBlock) { return !IsMissing(inBlock.second, inUnwritten); });
 }
 
 void FileSystemSerializer::UpdateBlock(BlockIndex inIndex, const VirtualAudioBlock& inBlock) {
@@ -199,13 +242,9 @@ std::uint64_t FileSystemSerializer::GetChangeCount() const {
     return mChanges.count;
 }
 
-/// Without all of its files a crashed run is not rebuilt, whatever single ones tell.
 bool FileSystemSerializer::AreOnDisk(std::uint64_t inChangeCount) const {
-    {
-        const std::lock_guard lock(mChangeMutex);
-        if (!mIsRecording || mWrittenChanges >= inChangeCount) return true;
-    }
-    return !HasRecoveryFiles(mFolder);
+    const std::lock_guard lock(mChangeMutex);
+    return !mIsRecording || mWrittenChanges >= inChangeCount;
 }
 
 /// One posted flush at a time: on a full disk every call of FlushBlockList comes here again.
@@ -225,7 +264,7 @@ void FileSystemSerializer::RunPostedFlush() {
     FlushBlockList();
 }
 
-/// The changes are taken before the lists are looked at, so that these know every source which a block tells of.
+/// The changes are taken first: what follows then covers all audio and every source that they tell of.
 bool FileSystemSerializer::FlushBlockList() {
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::FlushBlockList");
     const std::lock_guard write(mWriteMutex);
@@ -236,27 +275,29 @@ bool FileSystemSerializer::FlushBlockList() {
         changes.count = mChanges.count;
         std::swap(changes, mChanges);
     }
-    const bool isWritten = WriteOwedLists() && WriteChanges(changes);
+    const UnwrittenAudio unwritten = mBringAudioToDisk ? mBringAudioToDisk() : UnwrittenAudio();
+    const bool isWritten = WriteOwedLists() && WriteChanges(changes, unwritten);
     std::unique_lock lock(mChangeMutex);
     if (isWritten) {
         mWrittenChanges = changes.count;
-        return true;
+        if (unwritten.IsEmpty()) return true;
+        changes.KeepOnly(unwritten);
     }
     mChanges.PutBack(std::move(changes));
     ScheduleFlush(std::move(lock));  // nothing else may come that would have it written
     return false;
 }
 
-bool FileSystemSerializer::WriteChanges(const Changes& inChanges) {
-    if (!mBufferedStream) return true;
+bool FileSystemSerializer::WriteChanges(const Changes& inChanges, const UnwrittenAudio& inUnwritten) {
+    if (!mBlockTable) return true;
     try {
         for (const Run& run : inChanges.runs) WriteRecords(run.first, run.records.data(), run.records.size());
-        for (const auto& [index, record] : inChanges.blocks) WriteRecords(index, &record, 1);
-        if (inChanges.heads) {
-            mBufferedStream->CurPos(0);
-            mBufferedStream->WriteBlock(&*inChanges.heads, sizeof(FreeListHeads));
+        for (auto [index, record] : inChanges.blocks) {
+            if (IsMissing(record, inUnwritten)) record[kByteCount] = 0;  // for the next run it is a gap, not old audio
+            WriteRecords(index, &record, 1);
         }
-        mBufferedStream->Flush();
+        if (inChanges.heads) mBlockTable->Write(0, &*inChanges.heads, sizeof(FreeListHeads));
+        mBlockTable->Commit();
         return true;
     } catch (const vidavad::filesupport::file_exception&) {
         return false;
@@ -264,9 +305,7 @@ bool FileSystemSerializer::WriteChanges(const Changes& inChanges) {
 }
 
 void FileSystemSerializer::WriteRecords(BlockIndex inFirst, const Record* inRecords, std::size_t inCount) {
-    // Moving the stream empties its buffer, and neighbours change together.
-    if (mBufferedStream->CurPos() != GetOffset(inFirst)) mBufferedStream->CurPos(GetOffset(inFirst));
-    mBufferedStream->WriteBlock(inRecords, inCount * sizeof(Record));
+    mBlockTable->Write(GetOffset(inFirst), inRecords, inCount * sizeof(Record));
 }
 
 std::uint32_t FileSystemSerializer::GetRecoveredBlockCount() const {
@@ -379,18 +418,20 @@ const vidavad::proplist::PropList* FileSystemSerializer::GetRecoveredSettingsDat
 
 std::vector<vidavad::UTF16String> FileSystemSerializer::GetRecoveryFilePaths(const vidavad::UTF16String& inFolder) {
     std::vector<vidavad::UTF16String> paths;
-    for (const File& file : {GetBlockTableFile(inFolder), GetSettingsFile(inFolder), GetFileListFile(inFolder)})
+    for (const File& file :
+         {GetBlockTableFile(inFolder), GetSettingsFile(inFolder), GetFileListFile(inFolder), GetLogFile(inFolder)})
         if (file.Exists()) paths.push_back(file.FullPath());
     return paths;
 }
 
 bool FileSystemSerializer::HasRecoveryFiles(const vidavad::UTF16String& inFolder) {
-    return GetRecoveryFilePaths(inFolder).size() == 3;
+    return GetBlockTableFile(inFolder).Exists() && GetSettingsFile(inFolder).Exists() &&
+           GetFileListFile(inFolder).Exists();
 }
 
 std::unique_ptr<RecoveryFileReader> FileSystemSerializer::ReadFileList(const vidavad::UTF16String& inFolder) {
     const File file = GetFileListFile(inFolder);
-    return file.Exists() ? std::make_unique<RecoveryFileReader>(file) : nullptr;
+    return file.IsOwn() ? std::make_unique<RecoveryFileReader>(file) : nullptr;
 }
 
 void FileSystemSerializer::WriteStatusPage(vidavad::UTF16StringStream& outPage) {
@@ -402,9 +443,10 @@ void FileSystemSerializer::WriteStatusPage(vidavad::UTF16StringStream& outPage) 
         outPage << u"Flush Executor Thread Count:  " << mFlushExecutor->GetThreadCount() << u"\r\n";
         outPage << u"Flush Executor Terminated:  " << text(mFlushExecutor->IsTerminated()) << u"\r\n";
     }
-    if (mRawStream)
-        outPage << u"Raw Byte Stream Position:  " << mRawStream->CurPos() << u" / " << mRawStream->Length() << u"\r\n";
-    if (mBufferedStream) outPage << u"Buffered Byte Stream Position:  " << mBufferedStream->CurPos() << u"\r\n";
+    if (!mBlockTable) return;
+    const auto& stream = mBlockTable->GetStream();
+    outPage << u"Raw Byte Stream Position:  " << stream.CurPos() << u" / " << stream.Length() << u"\r\n";
+    outPage << u"Buffered Byte Stream Position:  " << mBlockTable->GetBuffer().CurPos() << u"\r\n";
 }
 
 }  // namespace vtb::afs

@@ -5,16 +5,13 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <vector>
 
-namespace vidavad::filesupport {
-class BufferedByteStream;
-class OPlatformByteStream;
-}  // namespace vidavad::filesupport
 namespace vidavad::proplist {
 class PropList;
 }
@@ -25,13 +22,16 @@ class AsyncExecutor;
 namespace vtb::afs {
 
 class BlockTable;
+class LoggedFile;
 class RecoveryFileReader;
 class RecoveryFileWriter;
 
-/// The three files from which the next run rebuilds the audio file system after a crash: the block table, the list of
-/// backing files, and the temp directories. A clean stop deletes them.
+/// The files from which the next run rebuilds the audio file system after a crash: the block table with its log, the
+/// list of backing files, and the temp directories. A clean stop deletes them.
 ///
-/// Changes are collected and written about a second later, on a thread of their own. Any thread may call it.
+/// Changes are collected and written about a second later, on a thread of their own. Whatever a power failure
+/// interrupts, the files are as they were after one of these flushes: first the audio goes to the disk, then the list
+/// of the files that it lies in, then the table that tells of it. Any thread may call it.
 ///
 /// Locks, in the order in which they are taken: mWriteMutex, which is held while files are written, then mListMutex,
 /// then mChangeMutex. A recording takes the last one only, so it never waits for the disk.
@@ -39,24 +39,28 @@ class FileSystemSerializer {
 public:
     using Record = std::array<std::uint32_t, 5>;  // in the order of the file
 
-    FileSystemSerializer();
+    /// Brings to the disk the audio that the blocks tell of by now; called without mChangeMutex and mListMutex.
+    using AudioFlush = std::function<UnwrittenAudio()>;
+
+    explicit FileSystemSerializer(AudioFlush inBringAudioToDisk = {});
     ~FileSystemSerializer();
     FileSystemSerializer(const FileSystemSerializer&) = delete;
     FileSystemSerializer& operator=(const FileSystemSerializer&) = delete;
 
-    /// Starts the files of a new run in the folder.
-    void Initialize(const vidavad::UTF16String& inFolder);
+    /// Starts the files of a new run in the folder. Like the next one false, with everything as it was, while another
+    /// process uses the folder.
+    bool Initialize(const vidavad::UTF16String& inFolder);
     /// Opens what a crashed run left in the folder, and goes on with it.
-    void InitializeForRecovery(const vidavad::UTF16String& inFolder);
-    bool LetGo();      // stops writing and leaves the files to the next run; false when there were none
+    bool InitializeForRecovery(const vidavad::UTF16String& inFolder);
+    void LetGo();      // stops writing and leaves the files to the next run
     void Terminate();  // stops writing and deletes the files
 
     void UpdateBlock(BlockIndex inIndex, const VirtualAudioBlock& inBlock);
     void UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable);  // a whole run at once
     void UpdateBlockListIndexes(BlockIndex inValidHead, BlockIndex inEmptyHead);
 
-    bool FlushBlockList();  // what was collected, now; false when the disk did not take it, which is tried again
-    /// The number of changes so far, and whether a crash would find nothing older than so many of them.
+    bool FlushBlockList();  // what was collected, now; false when the disk did not take all, which is tried again
+    /// The number of changes so far, and whether a power failure would leave nothing older than so many of them.
     std::uint64_t GetChangeCount() const;
     bool AreOnDisk(std::uint64_t inChangeCount) const;
 
@@ -93,22 +97,26 @@ private:
 
         void Forget(const Run& inRun);  // single blocks that lie in it
         void PutBack(Changes inOlder);
+        /// Leaves those whose audio is still missing, to be written again.
+        void KeepOnly(const UnwrittenAudio& inUnwritten);
     };
 
-    void SetUp(bool inKeepBlocks);
+    bool SetUp(const vidavad::UTF16String& inFolder, bool inKeepBlocks);
     void StopFlushing();
+    void StopWriting(const std::function<void()>& inLastStep);
     bool WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& ioIsOwed);
     bool WriteOwedLists();
     void ScheduleFlush(std::unique_lock<std::mutex> inLock);
     void RunPostedFlush();
-    bool WriteChanges(const Changes& inChanges);
+    bool WriteChanges(const Changes& inChanges, const UnwrittenAudio& inUnwritten);
     void WriteRecords(BlockIndex inFirst, const Record* inRecords, std::size_t inCount);
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
 
+    const AudioFlush mBringAudioToDisk;
+
     mutable std::recursive_mutex mWriteMutex;
     vidavad::UTF16String mFolder;
-    std::unique_ptr<vidavad::filesupport::OPlatformByteStream> mRawStream;
-    std::unique_ptr<vidavad::filesupport::BufferedByteStream> mBufferedStream;
+    std::unique_ptr<LoggedFile> mBlockTable;
     std::unique_ptr<RecoveryFileReader> mFileListReader, mSettingsReader;
 
     mutable std::recursive_mutex mListMutex;

@@ -165,7 +165,9 @@ TEST(RecoveryFile, ACrashWhileItIsFirstWrittenLeavesNone) {
 
 /// Records from before and after the last change stand side by side when a process is killed while they are written.
 TEST(BlockTableRepair, TheListsNeverOfferWhatAFileUses) {
-    const auto isTemp = [](SourceIndex inSource) { return inSource == 0; };
+    const auto getTempFileSize = [](SourceIndex inSource) {
+        return inSource == 0 ? std::int64_t{4 * 61440} : kNoTempFile;
+    };
     const auto set = [](BlockTable& ioTable, BlockIndex i, std::uint32_t flags, std::uint32_t place, BlockIndex next) {
         VirtualAudioBlock& block = ioTable.At(i);
         block.flags = flags;
@@ -200,7 +202,7 @@ TEST(BlockTableRepair, TheListsNeverOfferWhatAFileUses) {
             set(table, i, kBlock_Free, 0, i + 1 < table.GetCount() ? i + 1 : 0);
         c.damage(table);
 
-        const FreeListHeads heads = RepairBlockTable(table, c.heads, 61440, isTemp);
+        const FreeListHeads heads = RepairBlockTable(table, c.heads, 61440, getTempFileSize);
         std::uint32_t found = 0;
         for (const BlockIndex head : {heads.valid, heads.empty}) {
             for (BlockIndex i = head; i != kNoBlock && found < table.GetCount(); i = table.At(i).next, ++found) {

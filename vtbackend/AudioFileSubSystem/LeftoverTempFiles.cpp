@@ -18,6 +18,10 @@ namespace {
 
 constexpr char16_t kNoteExtension[] = u".recovery";
 
+bool IsNote(const File& inFile) {
+    return inFile.GetExtension() == kNoteExtension;
+}
+
 /// The folder that a note tells of; empty when it cannot be read.
 UTF16String ReadNote(const File& inNote) {
     try {
@@ -25,17 +29,19 @@ UTF16String ReadNote(const File& inNote) {
         vidavad::UTF8String path(static_cast<std::size_t>(std::min<std::int64_t>(stream.Length(), 65536)), '\0');
         stream.ReadBlock(path.data(), path.size());
         return FromNativePath(path);
-    } catch (const file_exception&) {
+    } catch (const std::exception&) {
         return {};
     }
 }
 
+/// Those of this user only: others may write into the folder as well.
 std::vector<File> FindFiles(const UTF16String& inFolder, const UTF16String& inPrefix) {
     try {
         std::vector<File> files = Dir(inFolder).GetFiles();
-        std::erase_if(files, [&](const File& inFile) { return !inFile.GetName().starts_with(inPrefix); });
+        std::erase_if(
+            files, [&](const File& inFile) { return !IsTempFileName(inFile.GetName(), inPrefix) || !inFile.IsOwn(); });
         return files;
-    } catch (const file_exception&) {
+    } catch (const std::exception&) {
         return {};
     }
 }
@@ -53,30 +59,40 @@ bool IsHeldByNobody(const File& inFile) {
 
 }  // namespace
 
+bool IsTempFileName(const UTF16String& inName, const UTF16String& inPrefix) {
+    constexpr std::size_t kIdentifier = 36;
+    if (!inName.starts_with(inPrefix)) return false;
+    const UTF16String rest = inName.substr(inPrefix.size());
+    const UTF16String end = rest.substr(std::min(rest.size(), kIdentifier));
+    return (end.empty() || end == kNoteExtension) &&
+           !vidavad::utility::Guid::StringToGUID(rest.substr(0, kIdentifier)).IsNull();
+}
+
+/// The files themselves are compared: the folder may have had another name for those who wrote down theirs.
 void DeleteLeftoverTempFiles(const UTF16String& inFolder, const UTF16String& inPrefix) {
     if (pathutils::IsNetworkDrive(Dir(inFolder))) return;  // other machines may hold files there
     const std::vector<File> files = FindFiles(inFolder, inPrefix);
-    std::set<UTF16String> wanted;
+    std::set<File::Identity> wanted;
     for (const File& note : files) {
-        if (note.GetExtension() != kNoteExtension) continue;
+        if (!IsNote(note)) continue;
         const UTF16String recoveryFolder = ReadNote(note);
         if (!AudioFileSystem::DoesFolderHaveValidRecoveryData(recoveryFolder)) continue;
         std::vector<UTF16String> named;
         AudioFileSystem::GetReferencedRecoveryFiles(recoveryFolder, named);
-        wanted.insert(named.begin(), named.end());
-        wanted.insert(note.FullPath());
+        for (const UTF16String& path : named) wanted.insert(File(path).GetIdentity());
+        wanted.insert(note.GetIdentity());
     }
     for (const File& file : files)
-        if (!wanted.contains(file.FullPath()) && IsHeldByNobody(file)) fileutils::DeleteAFile(file);
+        if (!wanted.contains(file.GetIdentity()) && IsHeldByNobody(file)) fileutils::DeleteAFile(file);
 }
 
 void NoteRecoveryFolder(const UTF16String& inFolder, const UTF16String& inPrefix, const UTF16String& inRecoveryFolder) {
     for (const File& note : FindFiles(inFolder, inPrefix))
-        if (note.GetExtension() == kNoteExtension && ReadNote(note) == inRecoveryFolder) return;
+        if (IsNote(note) && ReadNote(note) == inRecoveryFolder) return;
     try {
         const vidavad::UTF8String path = ToNativePath(inRecoveryFolder);
-        SafeSave save(
-            File(Dir(inFolder), inPrefix + vidavad::utility::Guid::CreateUnique().AsString() + kNoteExtension));
+        const File note(Dir(inFolder), inPrefix + vidavad::utility::Guid::CreateUnique().AsString() + kNoteExtension);
+        SafeSave save(File::Private(note.FullPath()));
         File(save.GetTempFile()).Create();
         OPlatformByteStream stream(save.GetTempFile());
         stream.WriteBlock(path.data(), path.size());

@@ -7,6 +7,9 @@
 
 namespace vtb::afs {
 
+/// Whether the engine gives such names: the prefix, an identifier, and of a note its extension.
+bool IsTempFileName(const vidavad::UTF16String& inName, const vidavad::UTF16String& inPrefix);
+
 /// Deletes the temporary files, and notes, in a folder that no running process holds and no recovery data names.
 /// inPrefix is what the names of such files begin with.
 void DeleteLeftoverTempFiles(const vidavad::UTF16String& inFolder, const vidavad::UTF16String& inPrefix);

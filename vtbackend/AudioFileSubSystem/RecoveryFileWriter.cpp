@@ -46,7 +46,8 @@ vidavad::proplist::PropList* RecoveryFileWriter::GetRecoveryPropList(bool inClea
 bool RecoveryFileWriter::WriteRecoveryDataToFile() {
     if (!mRoot.GetSubList("Data") || (mPath.empty() && !PickFileName())) return false;
     try {
-        vidavad::filesupport::SafeSave save{File(mPath)};  // a new file, too, is there as a whole or not at all
+        vidavad::filesupport::SafeSave save{
+            File::Private(mPath)};  // a new file, too, is there as a whole or not at all
         vidavad::proplist::utils::SavePropList(save.GetTempFile(), mRoot);
         save.Commit();
         return true;
@@ -59,7 +60,7 @@ bool RecoveryFileWriter::PickFileName() {
     if (!mFolder.Exists()) return false;
     const vidavad::UTF16String path = vidavad::utility::FileUtils::UniqueFileName(
         pathutils::AddTrailingSlashIfNeeded(mFolder.FullPath()) + GetTempFileTitle() + u".xml");
-    if (!fileutils::CreateAFile(File(path))) return false;
+    if (!fileutils::CreateAFile(File::Private(path))) return false;
     mPath = path;
     return true;
 }

@@ -62,6 +62,7 @@ void VirtualAudioFile::EndUserFile(bool inCommit) {
     const std::int64_t length = GetLengthInUserFile();
     source->SetFinalLength(length);
     source->EndWrite(inCommit, length);
+    mSystem->BringFileToDisk(source->GetFileName(), {});
     if (inCommit) CommitBlocks();
     CommitBlocksWithoutWriter();
 }
@@ -83,7 +84,7 @@ void VirtualAudioFile::CommitBlocks() {
         VirtualAudioBlock& block = *GetRecord(index);
         if (block.Is(kBlock_Committed) || !mSystem->FindSourceInPlace(index)) continue;
         block.flags |= kBlock_Committed;
-        mSystem->RecordBlock(index);
+        RecordBlock(index);
     }
 }
 

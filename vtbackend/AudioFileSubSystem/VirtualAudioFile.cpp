@@ -75,7 +75,7 @@ bool VirtualAudioFile::Open(const vidavad::UTF16String& inName, SourceIndex inSo
         block.sourceBlock = sourceBlock;
         block.byteCount = static_cast<std::uint32_t>(std::min<std::int64_t>(rest, mBlockSize));
         if (isWrittenInPlace) block.flags &= ~kBlock_Committed;
-        mSystem->RecordBlock(index);
+        RecordBlock(index);
         Append(index);
         mLength += block.byteCount;
     }
@@ -230,10 +230,8 @@ bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, co
         return false;
     mPosition += inCount;
     mLength = std::max<std::int64_t>(mLength, mPosition);
-    if (end > block.byteCount) {
-        block.byteCount = end;
-        mSystem->RecordBlock(index);
-    }
+    block.byteCount = std::max(block.byteCount, end);
+    RecordBlock(index);  // also for other bytes in its place: they go to the disk with it
     return true;
 }
 
@@ -268,7 +266,7 @@ bool VirtualAudioFile::ExtendBlock(BlockIndex inBlock, std::int64_t inCount) {
         return false;
     block.byteCount = std::max(block.byteCount, offset + count);
     mLength += count;
-    mSystem->RecordBlock(inBlock);
+    RecordBlock(inBlock);
     return true;
 }
 
@@ -281,6 +279,17 @@ bool VirtualAudioFile::AppendSilentBlock() {
 }
 
 // ---- Blocks
+
+void VirtualAudioFile::RecordBlock(BlockIndex inBlock) {
+    mSystem->RecordBlock(inBlock);
+    NoteChange();
+}
+
+/// A recording under way always has changes that are younger than those on the disk: whoever stores a document counts
+/// on its being there, not on its last moment.
+void VirtualAudioFile::NoteChange() {
+    if (mSystem && !mIsHighPriorityWrite) mChangeCount = mSystem->GetChangeCount();
+}
 
 VirtualAudioBlock* VirtualAudioFile::GetRecord(BlockIndex inBlock) const {
     return mSystem ? mSystem->mBlockTable.Find(inBlock) : nullptr;
@@ -311,7 +320,7 @@ void VirtualAudioFile::AddBlock(BlockIndex inPrevious, BlockIndex inNext) {
     VirtualAudioBlock* previous = GetRecord(inPrevious);
     if (!previous) return;
     previous->next = inNext;
-    mSystem->RecordBlock(inPrevious);
+    RecordBlock(inPrevious);
     const std::lock_guard list(mListLock);
     mBlocks.erase(std::find(mBlocks.rbegin(), mBlocks.rend(), inPrevious).base(), mBlocks.end());
     FollowLinks(inNext);
@@ -334,6 +343,7 @@ bool VirtualAudioFile::AppendBlock() {
     const BlockIndex index =
         mSystem ? mSystem->GetAFreeWriteBlockExImpl(mAudioSourceFlags, GetDirectTarget()) : kNoBlock;
     if (index != kNoBlock) Append(index);
+    NoteChange();
     return index != kNoBlock;
 }
 
@@ -481,7 +491,7 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
         storage.flags = block.flags.load();
         block.flags = kBlock_InUse;
     }
-    mSystem->RecordBlock(inBlock);
+    RecordBlock(inBlock);
     if (storage.Is(kBlock_Null)) return;
     const std::lock_guard whenAllReadsHaveEnded(mReadLock);
 }
@@ -490,6 +500,7 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
 
 void VirtualAudioFile::EndWrite(bool inCommit) {
     mIsHighPriorityWrite = false;
+    NoteChange();
     const std::lock_guard lock(mMutex);
     if (mUserFile != kNoSource) EndUserFile(inCommit);
 }
@@ -506,9 +517,26 @@ bool VirtualAudioFile::FlushWrittenDataToDisk() {
 
 void VirtualAudioFile::UpdateLengthToMaxAvailable() {
     const std::lock_guard lock(mMutex);
-    std::int64_t length = 0;
-    for (const BlockIndex index : mBlocks) length += GetRecord(index)->byteCount;
-    mLength = length;
+    mLength = GetAvailableLength();
+}
+
+/// All blocks but the last are full, also when they are gaps.
+std::int64_t VirtualAudioFile::GetAvailableLength() const {
+    if (mBlocks.empty()) return 0;
+    return std::int64_t{mBlockSize} * (std::ssize(mBlocks) - 1) + GetRecord(mBlocks.back())->byteCount;
+}
+
+/// Whether the blocks, and the files that they lie in, hold so many bytes.
+bool VirtualAudioFile::HasAudioUpTo(std::int64_t inLength) const {
+    for (const BlockIndex index : mBlocks) {
+        const VirtualAudioBlock& block = *GetRecord(index);
+        const auto count = static_cast<std::uint32_t>(std::clamp<std::int64_t>(inLength, 0, mBlockSize));
+        const auto source = block.Is(kBlock_Null) ? nullptr : mSystem->GetAudioFileSourceImpl(block.sourceIndex);
+        const std::int64_t end = std::int64_t{block.sourceBlock} * mBlockSize + count;
+        if (count > block.byteCount || (source && end > source->GetTotalSize())) return false;
+        inLength -= count;
+    }
+    return inLength <= 0;
 }
 
 void VirtualAudioFile::Quiet() {
@@ -561,6 +589,7 @@ void VirtualAudioFile::SerializeOut(vidavad::proplist::PropList& outList) const 
     outList.SetValue("AudioSourceFlags", mAudioSourceFlags);
     outList.SetValue("AudioSourceDirect", mIsUserFileWritten ? GetAudioSourceIndex() : -1);
     outList.SetValue("AudioSourceIndex", GetAudioSourceIndex());
+    if (mSystem) mSystem->NoteStoredChanges(mChangeCount);
     AudioFormat_SerializeOut(mFormat, *outList.NewSubList("AudioFormat"));
 }
 
@@ -587,8 +616,8 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     if (start != kNoBlock && blocks.empty()) return false;
     mSystem->GiveBlocksBack(ExchangeBlocks(std::move(blocks)));
     mBlockListStart = start;
-    UpdateLengthToMaxAvailable();
-    mLength = std::clamp<std::int64_t>(length, 0, mLength);
+    const bool isWhole = HasAudioUpTo(length);
+    mLength = std::clamp<std::int64_t>(length, 0, GetAvailableLength());
     {
         const std::lock_guard nameLock(mNameMutex);
         mVirtualFilename = name;
@@ -612,16 +641,23 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
         mIsUserFileWritten = directSource == audioSource;
     }
     CommitBlocksWithoutWriter();
+    if (!isWhole) ReplaceMissingAudio(length);
     return true;
+}
+
+/// The end of a recording, above all. Documents count on the length that they know, and the host is told.
+void VirtualAudioFile::ReplaceMissingAudio(std::int64_t inLength) {
+    constexpr std::int64_t kMostSilence = 1 << 30;  // a damaged length must not use up the block table
+    if (inLength - mLength <= kMostSilence) Seek(inLength, true);
+    mPosition = 0;
+    AudioFileSystem::PostFileIOError();
 }
 
 /// A recording may have been stored, have grown and have been stored again: whoever has the later form gets all of it.
 void VirtualAudioFile::RestoreLength(const vidavad::proplist::PropList& inList) {
-    std::int64_t length = 0, available = 0;
+    std::int64_t length = 0;
     const std::lock_guard lock(mMutex);
-    if (!inList.GetValue("Length", length) || length <= mLength) return;
-    for (const BlockIndex index : mBlocks) available += GetRecord(index)->byteCount;
-    mLength = std::max(mLength.load(), std::min(length, available));
+    if (inList.GetValue("Length", length)) mLength = std::max(mLength.load(), std::min(length, GetAvailableLength()));
 }
 
 }  // namespace vtb::afs

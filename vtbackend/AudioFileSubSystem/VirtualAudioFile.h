@@ -104,7 +104,8 @@ public:
     void SetAutoDeleteFileOnDisk(bool inAutoDelete);
     bool IsSetToAutoDeleteFileOnDisk() const;
 
-    // ---- Serialised form; the blocks themselves are in the recovery files
+    // ---- Serialised form; the blocks themselves are in the recovery files. Whoever stores it brings these to the disk
+    // first, with AudioFileSystem::BringStoredFilesToDisk.
     void SerializeOut(vidavad::proplist::PropList& outList) const;
     bool SerializeIn(const vidavad::proplist::PropList& inList);
     static bool GetUniqueIDFromSerializedData(const vidavad::proplist::PropList& inList, std::int64_t& outID);
@@ -150,6 +151,8 @@ private:
         return static_cast<std::uint32_t>(inPosition % mBlockSize);
     }
     VirtualAudioBlock* GetRecord(BlockIndex inBlock) const;
+    void RecordBlock(BlockIndex inBlock);
+    void NoteChange();
     void FollowLinks(BlockIndex inBlock);
 
     bool AppendBlock();
@@ -181,6 +184,9 @@ private:
     bool MoveBytesTo(BlockIndex inStorage, BlockIndex inBlock, const unsigned char* inBytes, std::uint32_t inCount);
     void TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage);
     void RestoreLength(const vidavad::proplist::PropList& inList);
+    std::int64_t GetAvailableLength() const;
+    bool HasAudioUpTo(std::int64_t inLength) const;
+    void ReplaceMissingAudio(std::int64_t inLength);
 
     // VirtualAudioFile.UserFile.cpp
     SourceIndex GetDirectTarget() const;
@@ -216,6 +222,7 @@ private:
     std::atomic<std::int64_t> mLength{0};  // grows when the bytes are there
     std::atomic<BlockIndex> mBlockListStart{kNoBlock};
     std::atomic<std::int64_t> mUniqueID;
+    std::atomic<std::uint64_t> mChangeCount{0};   // of all changes in the recovery files, at the last one to this file
     boost::intrusive_ptr<AudioFileCache> mCache;  // stays the same
     /// The whole list: all but the last are full, so a position gives its block. The list, and where its blocks lie,
     /// are changed with mListLock held too, so that either lock is enough to look.

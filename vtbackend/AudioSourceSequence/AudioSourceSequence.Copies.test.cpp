@@ -210,6 +210,32 @@ TEST(DocumentCopies, ComeBackFromTheirStoredForm) {
     }
 }
 
+TEST(DocumentCopies, APieceWhoseAudioIsGoneIsSilentAndTold) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(1);
+    const auto document = test::MakeDocument(audio);
+    const auto length = std::ssize(audio[0]);
+    document->AddAudio(test::MakeSelection(audio, length), false);
+    vidavad::proplist::PropList list;
+    document->SerializeOut(list);
+    int errors = 0;
+    afs::AudioFileSystem::GetFileIOErrorSignal().connect([&](afs::AudioFileSystem*) { ++errors; });
+    const auto loseAudio = [&](const char* inPiece) {
+        auto& file = *list.GetSubList("SourceChannels_0")->GetSubList(inPiece)->GetSubList("AudioSource");
+        file.GetSubList("VirtualAudioFile")->SetValue("BlockListStartIdx", std::uint32_t{12345});
+    };
+    loseAudio("SourceBlocks_0");
+    const auto restored = AudioSourceSequence::CreateFromSerialized(list);
+    ASSERT_TRUE(restored);
+    EXPECT_EQ(restored->GetDuration(), 2 * length);
+    EXPECT_EQ(test::Read(*restored, length, length), audio);
+    EXPECT_NE(test::Read(*restored, 0, length), audio);
+    store.Pump();
+    EXPECT_GT(errors, 0);
+    loseAudio("SourceBlocks_1");
+    EXPECT_FALSE(AudioSourceSequence::CreateFromSerialized(list));
+}
+
 TEST(DocumentCopies, OfSomeChannelsComeBackFromTheirStoredFormToo) {
     test::DocumentStore store;
     const Channels audio = MakeAudio(3);
