@@ -8,10 +8,13 @@
 #include "vtbackend/AudioFileSubSystem/InterleaveUtils.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/Disk.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <random>
+#include <thread>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -173,5 +176,55 @@ const benchmarks::Comparison kMemory("Stored audio: memory for an hour to the ca
     return benchmarks::Figures{benchmarks::GetAllocatedBytes() - before,
                                kCeiling + kBytesForEachBlock * AudioFileSystem::GetNumAllocatedVABlocks()};
 });
+
+/// Brings nothing anywhere, but takes its time for it.
+class SyncTime final : public vidavad::filesupport::Disk {
+public:
+    explicit SyncTime(int inMilliseconds) : mTime(inMilliseconds) { Set(this); }
+    ~SyncTime() override { Set(nullptr); }
+
+    int Sync(int) override {
+        std::this_thread::sleep_for(mTime);
+        return 0;
+    }
+
+private:
+    const std::chrono::milliseconds mTime;
+};
+
+const benchmarks::Comparison kSlowSyncs("Stored audio: writing an hour with syncs of 10 ms to syncs that take none",
+                                        1.1, [] {
+                                            const auto slow = [](int inMilliseconds) {
+                                                const SyncTime disk(inMilliseconds);
+                                                StoredHour().Write();
+                                            };
+                                            return benchmarks::Pair{[=] { slow(10); }, [=] { slow(0); }};
+                                        });
+
+/// In real time, in blocks of a sound device. Whoever writes them has until the next one comes.
+const benchmarks::Comparison kRecording(
+    "Recording 64 tracks with syncs of 10 ms: longest wait to the device's period", 1, [] {
+        constexpr std::int64_t kFrames = 480, kBlocks = 600;
+        constexpr std::chrono::milliseconds kPeriod(10);
+        using Clock = std::chrono::steady_clock;
+        const SyncTime disk(10);
+        benchmarks::AudioStore store;
+        std::vector<float> samples(kFrames, 0.25f);
+        std::vector<AudioFileSystem::FilePtr> tracks(64);
+        for (auto& track : tracks) {
+            track = AudioFileSystem::AudioFileCreateNormal(48000, zodedezezuriz::CreateMonoChannelLayout());
+            track->SetIsHighPriorityWrite(true);
+        }
+        Clock::duration longest{};
+        Clock::time_point next = Clock::now();
+        for (std::int64_t block = 0; block < kBlocks; ++block) {
+            std::this_thread::sleep_until(next += kPeriod);
+            const Clock::time_point start = Clock::now();
+            for (const auto& track : tracks) track->WriteChannels(block * kFrames, kFrames, {samples.data()}, 0, 0);
+            longest = std::max(longest, Clock::now() - start);
+        }
+        return benchmarks::Figures{std::chrono::duration<double>(longest).count(),
+                                   std::chrono::duration<double>(kPeriod).count()};
+    });
 
 }  // namespace
