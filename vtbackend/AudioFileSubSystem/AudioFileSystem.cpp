@@ -396,6 +396,7 @@ void AudioFileSystem::RetireFirstRecord(std::vector<BlockIndex>& ioBlocks) {
 /// A position in a temporary file is kept for the next block; one in any other file goes with its block, and the last
 /// one of a source takes the source along.
 void AudioFileSystem::GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, SourceIndex inOwnSource) {
+    constexpr std::size_t kMuchStorage = 1000;  // blocks; a file that grows in their place costs more than a sync
     std::map<SourceIndex, std::uint32_t> released;
     if (inOwnSource != kNoSource) released[inOwnSource] = 0;
     {
@@ -417,6 +418,7 @@ void AudioFileSystem::GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, So
             block.flags = kBlock_Free;
             ReturnBlockToListEmptyImpl(index);
         }
+        if (mGivenUpBlocks.size() >= kMuchStorage) mSerializer->FlushWithoutDelay();
     }
     for (const auto& [index, count] : released) {
         const auto source = GetAudioFileSourceImpl(index);

@@ -256,6 +256,13 @@ void FileSystemSerializer::ScheduleFlush(std::unique_lock<std::mutex> inLock) {
     if (executor) executor->CallAsynchronously([this] { RunPostedFlush(); }, kFlushDelayInMilliseconds);
 }
 
+void FileSystemSerializer::FlushWithoutDelay() {
+    std::unique_lock lock(mChangeMutex);
+    const auto executor = mFlushExecutor;
+    lock.unlock();
+    if (executor) executor->CallAsynchronously([this] { FlushBlockList(); });
+}
+
 void FileSystemSerializer::RunPostedFlush() {
     {
         const std::lock_guard lock(mChangeMutex);

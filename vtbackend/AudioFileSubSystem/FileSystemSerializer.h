@@ -59,7 +59,8 @@ public:
     void UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable);  // a whole run at once
     void UpdateBlockListIndexes(BlockIndex inValidHead, BlockIndex inEmptyHead);
 
-    bool FlushBlockList();  // what was collected, now; false when the disk did not take all, which is tried again
+    void FlushWithoutDelay();  // never waits
+    bool FlushBlockList();     // what was collected, now; false when the disk did not take all, which is tried again
     /// The number of changes so far, and whether a power failure would leave nothing older than so many of them.
     std::uint64_t GetChangeCount() const;
     bool AreOnDisk(std::uint64_t inChangeCount) const;
