@@ -101,6 +101,7 @@ void PlayerAudioFileInterface::EndWrite() {
     mFile->EndWrite(true);
     // A document that is stored now tells of all of it.
     if (!mFile->FlushWrittenDataToDisk()) AudioFileSystem::SignalDirectWriteOutOfSpace();
+    AudioFileSystem::BringToDisk(mFile);
 }
 
 }  // namespace vtb
