@@ -54,7 +54,8 @@ double RecordMinute(const benchmarks::AudioStore& inStore, const std::vector<flo
         session->AppendAudioClipTrack(track);
         track->SetInputPortID(static_cast<std::int32_t>(i) + 2);  // the first is the whole device
         track->ArmForRecord(true);
-        clips.push_back(AudioSourceSequenceClip::CreateClip(0, 0, 0, mono, AudioSourceSequence::CreateEmpty(u"", mono)));
+        clips.push_back(
+            AudioSourceSequenceClip::CreateClip(0, 0, 0, mono, AudioSourceSequence::CreateEmpty(u"", mono)));
         clips.back()->ArmForRecord(true);
         clips.back()->SetRecordedFilePath((inStore.folder / (std::to_string(i) + ".wav")).u16string());
         session->AddAudioSourceSequenceClip(clips.back(), track, true, true);
@@ -75,7 +76,8 @@ double RecordMinute(const benchmarks::AudioStore& inStore, const std::vector<flo
     player->StopSynchronous(true, true);
     const double seconds = std::chrono::duration<double>(Clock::now() - start).count();
     for (const auto& clip : clips)
-        if (clip->GetTrueAudioSourceSequence()->GetDuration() != kMinute - kCycle || clip->DroppedSamplesDuringRecording())
+        if (clip->GetTrueAudioSourceSequence()->GetDuration() != kMinute - kCycle ||
+            clip->DroppedSamplesDuringRecording())
             throw std::runtime_error("A part of the recording is missing");
     renderer.ConnectToPlayer(nullptr);
     lumaudiodevice::UseNoDevice();
@@ -96,7 +98,7 @@ double WriteMinute(const benchmarks::AudioStore& inStore, const std::vector<floa
     });
 }
 
-const benchmarks::Comparison kManyTracks("Recording: a minute of 64 tracks to a plain write of it", 12.0, [] {
+const benchmarks::Comparison kManyTracks("Recording: a minute of 64 tracks to a plain write of it", 4.0, [] {
     ThreadUtils::Initialize();
     benchmarks::Figures seconds{};
     {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 namespace lumaudiodevice {
 
@@ -48,6 +49,7 @@ RateConverter::RateConverter(std::size_t inChannels, float inFrom, float inTo, s
 void RateConverter::DesignTaps() {
     const double cutoff = kCutoff * std::min(1.0, static_cast<double>(mTo) / static_cast<double>(mFrom));
     const auto reach = static_cast<double>(mReach);
+    std::vector<double> taps(2 * mReach);
     for (std::size_t phase = 0; phase <= kPhases; ++phase) {
         for (std::size_t i = 0; i < 2 * mReach; ++i) {
             const double distance =
@@ -56,8 +58,11 @@ void RateConverter::DesignTaps() {
             const double sinc = distance == 0.0 ? 2.0 * cutoff : std::sin(angle) / (std::numbers::pi * distance);
             const double window =
                 GetBessel(kKaiserBeta * std::sqrt(std::max(0.0, 1.0 - part * part))) / GetBessel(kKaiserBeta);
-            mTaps.push_back(static_cast<float>(sinc * window));
+            taps[i] = sinc * window;
         }
+        // What stands still passes unchanged.
+        const double sum = std::accumulate(taps.begin(), taps.end(), 0.0);
+        for (const double tap : taps) mTaps.push_back(static_cast<float>(tap / sum));
     }
 }
 
