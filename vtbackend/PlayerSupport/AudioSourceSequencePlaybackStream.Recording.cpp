@@ -25,10 +25,11 @@ void AudioSourceSequencePlaybackStream::SetAudioInputSource(const vidavad::UTF16
 }
 
 void AudioSourceSequencePlaybackStream::CreateInputSource() {
+    SetInputSource(nullptr);  // the file before may have the same name
     AudioFormat format = GetAudioFormat();
-    if (mInputSampleType != 0) format.SetSampleType(mInputSampleType);
-    const Take::FilePtr file(mInputSampleType != 0 ? new PlayerAudioFileInterface(mInputPath, format)
-                                                   : new PlayerAudioFileInterface(format));
+    format.SetSampleType(mInputSampleType);
+    const Take::FilePtr file(mInputPath ? new PlayerAudioFileInterface(*mInputPath, format)
+                                        : new PlayerAudioFileInterface(format));
     const boost::intrusive_ptr<zedevirav::AudioInputSource> source(new zedevirav::AudioInputSource(format, file));
     SetInputSource(source);
     mInputSourceReady = source->GetAudioInputSourceReadySignal().connect(
@@ -52,6 +53,7 @@ boost::signals2::connection AudioSourceSequencePlaybackStream::ConnectRecordingS
 
 void AudioSourceSequencePlaybackStream::RecordPending() {
     FollowChannels();
+    mInputPath.reset();  // from now on the file has audio
     AudioSequencePlaybackStream::RecordPending();
     const auto source = GetAudioInputSource();
     mShiftedChannels.resize(source ? source->GetAudioFormat().GetChannelCount() : 0);

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace vtb {
@@ -109,8 +110,8 @@ private:
     std::vector<boost::intrusive_ptr<AudioSourceSequenceRenderer>> mRenderersBefore;
     boost::signals2::scoped_connection mAudioChanged, mFormatChanged, mSpecEditRangeChanged, mComponentsChanged,
         mComponentChanged, mInputSourceReady;
-    vidavad::UTF16String mInputPath;  // of the WAVE file to record into; empty for temporary storage
-    zodedezezuriz::AudioSampleType mInputSampleType{};
+    std::optional<vidavad::UTF16String> mInputPath;  // of the WAVE file for the next recording
+    zodedezezuriz::AudioSampleType mInputSampleType = zodedezezuriz::kAudioSampleType_Float32;
 
     // The control thread's
     std::unique_ptr<Take> mTake;  // the last one, or the one that is being recorded

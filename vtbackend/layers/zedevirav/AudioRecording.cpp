@@ -131,10 +131,9 @@ bool AudioRecording::WriteUpTo(std::int64_t inEnd, bool inHasMoreTries) {
     const std::int64_t done = inHasMoreTries ? mDone : std::exchange(mDone, inEnd);
     std::vector<float*> channels(mFirst->samples.GetBuffers(), mFirst->samples.GetBuffers() + mChannels);
     for (float*& channel : channels) channel += done;
-    mIsRefused = true;
-    mNextTry = Clock::now() + kPauseAfterRefusal;
-    if (!mSource->Write(mFirst->start + done, inEnd - done, channels)) return !inHasMoreTries;
-    mIsRefused = false;
+    mNextTry = Clock::now() + kPauseAfterRefusal;  // first: the file may throw
+    mIsRefused = !mSource->Write(mFirst->start + done, inEnd - done, channels);
+    if (mIsRefused) return !inHasMoreTries;
     mNextTry = {};
     mDone = inEnd;
     mWritten = mFirst->start + inEnd;
