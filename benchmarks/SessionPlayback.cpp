@@ -1,13 +1,10 @@
 #include "Harness.h"
+#include "LongSession.h"
 #include "Memory.h"
 
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/zedevirav/Player.h"
-#include "vtbackend/multitrack/AudioClipTrack.h"
-#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
-#include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/NewPlayerFactory.h"
 
 #include <algorithm>
@@ -23,30 +20,18 @@ namespace {
 using namespace vtb;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::uint32_t kRate = 48000, kBlock = 512;
-constexpr std::int64_t kTracks = 10, kClipLength = 4 * kRate;
+using benchmarks::kClipLength;
+using benchmarks::kRate;
+using benchmarks::kTracks;
+
+constexpr std::uint32_t kBlock = 512;
 
 /// Plays a session on the device that is driven by hand: ten tracks of clips, one behind the other.
 class PlayingSession {
 public:
-    explicit PlayingSession(std::int64_t inClips)
-        : mSession(MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), kRate)) {
+    explicit PlayingSession(std::int64_t inClips) : mSession(benchmarks::MakeSession(inClips)) {
         lumaudiodevice::UseManualDevice(
             {.inputLayout = {}, .outputLayout = zodedezezuriz::CreateStereoChannelLayout()});
-        const auto format = mSession->GetAudioFormat();
-        const auto audio = AudioSourceSequence::CreateEmpty(u"", format);
-        audio->AddSilence(0, kClipLength, true);
-        std::vector<AudioClipTrack::Ptr> tracks;
-        for (std::int64_t i = 0; i < kTracks; ++i) {
-            tracks.push_back(AudioClipTrack::Create(format, u""));
-            mSession->AppendAudioClipTrack(tracks.back());
-        }
-        for (std::int64_t i = 0; i < inClips; ++i) {
-            const std::int64_t start = i / kTracks * kClipLength;
-            mSession->AddAudioSourceSequenceClip(
-                AudioSourceSequenceClip::CreateClip(start, start + kClipLength, 0, format, audio),
-                tracks[static_cast<std::size_t>(i % kTracks)], false, true);
-        }
         mPlayer = NewPlayerFactory::Create(mSession);
         zedevirav::AudioDeviceRenderer::Instance().ConnectToPlayer(mPlayer);
     }

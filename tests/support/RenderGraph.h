@@ -57,6 +57,10 @@ public:
     explicit RenderGraph(vtb::RenderingContextID inID = vtb::kRenderingContext_Playback)
         : context(new vtb::RenderingContext(inID)), queue(context->GetMessageQueue()) {
         queue->SetProcessing(true);
+        vtb::RenderRun run;
+        run.SetOrder({.end = 1 << 30});
+        run.blockSize = kBlock;
+        context->SetRun(run);
     }
     ~RenderGraph() { queue->Clear(); }
 
@@ -84,9 +88,15 @@ public:
         for (const TrackPtr& track : inTracks) message->AddMessage(track->CreateSetOutputDelayMessage());
         return message;
     }
+    /// Of the whole graph, with the next block.
+    void ChangeRun(const vtb::RenderingContext::ChangeRun& inChange, std::initializer_list<TrackPtr> inTracks = {}) {
+        queue->Post(context->CreateChangeRunMessage(inChange, [tracks = std::vector(inTracks)] {
+            for (const TrackPtr& track : tracks) track->FollowRun();
+        }));
+    }
     void Start(std::initializer_list<TrackPtr> inTracks, std::int64_t inStart = 0) {
         Pump();
-        for (const TrackPtr& track : inTracks) track->PrepAudioData(inStart, 1 << 30, 0, kBlock, true, false);
+        for (const TrackPtr& track : inTracks) track->PrepAudioData(inStart);
         position = inStart;
     }
     void Pump() const {

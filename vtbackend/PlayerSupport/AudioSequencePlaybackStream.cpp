@@ -38,10 +38,17 @@ zedevirav::PlayListData AudioSequencePlaybackStream::GetPlayList() const {
 
 void AudioSequencePlaybackStream::FollowOrder(const zedevirav::PlayOrder& inOrder) {
     MeteredPlaybackStream::FollowOrder(inOrder);
-    mRange = inOrder.Loops() ? Range{inOrder.loopEnd, inOrder.loopBack} : Range{GetDuration(), 0};
-    if (!IsPlaying() && !IsStartPending()) return;
-    mSequenceRenderer->SetLoopBackTime(mRange.loopBack);
-    mSequenceRenderer->SetEndTime(mRange.end);
+    mOrder = inOrder;
+    if (!mOrder.Loops()) {
+        mOrder.end = GetDuration();
+        mOrder.loopBack = mOrder.loopEnd = 0;
+    }
+    if (IsPlaying() || IsStartPending()) mSequenceRenderer->SetPlayOrder(mOrder);
+}
+
+void AudioSequencePlaybackStream::SetPosition(std::int64_t inPosition) {
+    mSequenceRenderer->PrepareJump(inPosition);
+    MeteredPlaybackStream::SetPosition(inPosition);
 }
 
 void AudioSequencePlaybackStream::SetPunchInTime(std::int64_t inTime) {
@@ -59,8 +66,7 @@ void AudioSequencePlaybackStream::StartRenderer(std::int64_t inPosition, std::in
     if (mSequenceRenderer->IsRunning()) mSequenceRenderer->Stop();
     mSequenceRenderer->SetDeviceRecordingLatencyForSync(IsMME() ? GetInputLatency()
                                                                 : GetOutputLatency() + GetInputLatency());
-    mSequenceRenderer->Start(inPosition, mRange.end, mRange.loopBack, static_cast<std::int32_t>(inBlockSize), true,
-                             inIsScrubbing);
+    mSequenceRenderer->Start(inPosition, mOrder, static_cast<std::int32_t>(inBlockSize), true, inIsScrubbing);
 }
 
 /// Filling long delay lines takes time that the user interface does not have.
@@ -146,8 +152,11 @@ void AudioSequencePlaybackStream::StopScrubbing() {
 void AudioSequencePlaybackStream::SetSpeed(float inSpeed) {
     if (inSpeed == 1.0f && !IsScrubbing()) ReAddComponents();
     if (inSpeed != 1.0f && HasSignificantDelay()) RemoveComponents();
+    const bool turns = (inSpeed < 0.0f) != (GetSpeed() < 0.0f);
     MeteredPlaybackStream::SetSpeed(inSpeed);
     mSequenceRenderer->ResetMetersForNextRenderCall(inSpeed);
+    // What is on its way through the effects is of the other direction.
+    if (turns && GetTotalDelay() > 0 && (IsPlaying() || IsStartPending())) NotifyMediaChanged();
 }
 
 bool AudioSequencePlaybackStream::IsSignificantDelay(std::int64_t inDelay) const {

@@ -43,6 +43,7 @@ public:
     void Stop(bool inNotify) override;
     void StopScrubbing() override;
     void SetSpeed(float inSpeed) override;
+    void SetPosition(std::int64_t inPosition) override;
     void Process() override;
     void SetPunchInTime(std::int64_t inTime) override;
     void SetPunchOutTime(std::int64_t inTime) override;
@@ -83,16 +84,12 @@ protected:
     vidavad::threads::RecursiveMutex mStreamLock;
 
 private:
-    struct Range {
-        std::int64_t end = 0, loopBack = 0;
-    };
-
     void StartRenderer(std::int64_t inPosition, std::int64_t inBlockSize, bool inIsScrubbing);
     bool DefersStart() const;
     void StartRendererOnMainThread();
 
     AudioSequenceRenderer::Ptr mSequenceRenderer;
-    Range mRange;  // that the renderer plays
+    zedevirav::PlayOrder mOrder;  // that the renderer plays
     std::atomic<bool> mAreComponentsRemoved{false};
     std::atomic<bool> mIsProcessing{false};    // the ready gate is closed
     TimecodeBroadcaster mTimecodeBroadcaster;  // guarded by the stream lock

@@ -11,14 +11,16 @@
 #include "vtbackend/core/PreRenderState.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/metronome/MetronomeComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
-#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/BusTrack.h"
 #include "vtbackend/multitrack/ClipMove.h"
+#include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
 
@@ -282,6 +284,61 @@ TEST_F(SessionPlayerThreads, TwoPlayersOfASessionHearTheSame) {
     Use(other);
     player->Play();
     ExpectSession(kFrame);
+}
+
+/// The effects of clips and tracks get the audio as it is heard, and as early as they need it.
+TEST_F(SessionPlayerThreads, BackwardsItSoundsLikeTheMixTurnedRound) {
+    const test::TestFilter::Installation installation(100);
+    const TrackPtr track = AddTrack();
+    AddClip(track, 0, kFrame)->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    AddClip(AddTrack(), 1000, kFrame);
+    track->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    UseSession();
+    player->SetSpeed(-1.0f);
+    player->SetPosition(30000);
+    player->Play();
+    Channels mix = GetMix(5000, 25000);
+    for (test::Samples& channel : mix) std::reverse(channel.begin(), channel.end());
+    test::ExpectSame(Run(25000, 700), mix, 1e-5f);
+}
+
+/// The graph reads ahead of what is heard, and turns within a block.
+TEST_F(SessionPlayerThreads, EachPassOfALoopBeginsWithItsClick) {
+    const test::TestFilter::Installation installation(300);
+    AddTrack()->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    AddClip(AddTrack(), 0, 2 * kFrame);
+    session->GetAudioTrackGroup()->GetMetronomeTrack()->GetMetronomeComp()->SetMetronomeEnabled(true);
+    UseSession();
+    player->SetEndTime(24000);
+    player->SetLooping(true);
+    player->Play();
+    const Channels first = Run(24000);
+    for (int pass = 0; pass < 2; ++pass) test::ExpectSame(Run(24000), first, 1e-5f);
+}
+
+/// Only those that are heard soon are started, and the others whenever playback comes to them.
+TEST_F(SessionPlayerThreads, EveryClipOfALongSessionIsHeard) {
+    constexpr std::int64_t kMinute = 60 * 48000;
+    const test::TestFilter::Installation installation;
+    const TrackPtr track = AddTrack();
+    for (int minute = 0; minute < 5; ++minute)
+        AddClip(track, minute * kMinute, 2000)
+            ->GetAudioFilterComponentRack()
+            ->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    UseSession();
+    player->Play();
+    for (const std::int64_t position : {3 * kMinute, 4 * kMinute + 500, std::int64_t(0)}) {
+        player->SetPosition(position);
+        ExpectSession(3000);
+    }
+    AddClip(track, 3000, 3000);  // just ahead
+    ExpectSession(5000);
+    player->SetLoopBackTime(2 * kMinute);
+    player->SetEndTime(2 * kMinute + 1000);
+    player->SetLooping(true);
+    player->SetPosition(2 * kMinute);
+    ExpectSession(1000);
+    ExpectSession(1000);
 }
 
 TEST_F(SessionPlayerThreads, AnotherPlayerLeavesMetersAtWorkAlone) {

@@ -31,6 +31,7 @@ void AudioClip::SetFadeInParams(const FadeParameters& inParameters) {
     mFadeInComponent->SetFadeParams(inParameters);
     UpdateCrossfades();
     Raise(*this, mFadeInChanged);
+    Raise(*this, mFadeParametersChanged);
     SetPreRenderDirty(true);
 }
 
@@ -39,6 +40,7 @@ void AudioClip::SetFadeOutParams(const FadeParameters& inParameters) {
     mFadeOutComponent->SetFadeParams(inParameters);
     UpdateCrossfades();
     Raise(*this, mFadeOutChanged);
+    Raise(*this, mFadeParametersChanged);
     SetPreRenderDirty(true);
 }
 
@@ -70,6 +72,7 @@ void AudioClip::SetStackFade(StackFades& ioFades, const Ptr& inNeighbour, const 
         Raise(*this, mFadesChanged);
         SendClipChangedSignal(false);
     }
+    Raise(*this, mFadeParametersChanged);
     SetPreRenderDirty(true);
 }
 
@@ -117,6 +120,7 @@ void AudioClip::RemoveStackFade(StackFades& ioFades, const Ptr& inNeighbour) {
         removed.swap(ioFades);
     for (const auto& [neighbour, fade] : removed) UpdateLinkTo(neighbour->Get());
     Raise(*this, mFadesChanged);
+    Raise(*this, mFadeParametersChanged);
     SendClipChangedSignal(false);
 }
 
@@ -194,8 +198,13 @@ void AudioClip::LeaveLinkedClips() {
 void AudioClip::ForgetClip(const Link& inClip) {
     mReferrers.erase(inClip);
     const std::size_t fades = mStackFadeIns.erase(inClip) + mStackFadeOuts.erase(inClip);
-    if (fades > 0 && !mFadesChanged.empty())
-        ThreadUtils::CallFunctionOnUIThread([clip = Ptr(this)] { clip->mFadesChanged(clip); }, true);
+    if (fades > 0 && !(mFadesChanged.empty() && mFadeParametersChanged.empty()))
+        ThreadUtils::CallFunctionOnUIThread(
+            [clip = Ptr(this)] {
+                clip->mFadesChanged(clip);
+                clip->mFadeParametersChanged(clip);
+            },
+            true);
     for (Crossfade* const crossfade : {&mHeadCrossfade, &mTailCrossfade})
         if (crossfade->other == inClip) *crossfade = {};
     UpdateCrossfades();

@@ -204,6 +204,8 @@ public:
     AudioClipSignal& GetFadeInChangedSignal() { return mFadeInChanged; }
     AudioClipSignal& GetFadeOutChangedSignal() { return mFadeOutChanged; }
     AudioClipSignal& GetFadesChangedSignal() { return mFadesChanged; }  ///< stacked fades came or went
+    /// Any fade, own or stacked, came, went or was set; for whoever renders the clip.
+    AudioClipSignal& GetFadeParametersChangedSignal() { return mFadeParametersChanged; }
     AudioClipSignal& GetFormatChangedSignal() { return mFormatChanged; }
     AudioClipSignal& GetChannelMapChangedSignal() { return mChannelMapChanged; }
     MuteChangedSignal& GetMuteChangedSignal() { return mMuteChanged; }
@@ -320,6 +322,7 @@ private:
     AudioClipSignal mFadeInChanged;
     AudioClipSignal mFadeOutChanged;
     AudioClipSignal mFadesChanged;
+    AudioClipSignal mFadeParametersChanged;
     AudioClipSignal mFormatChanged;
     AudioClipSignal mChannelMapChanged;
     AudioClipSignal mRecordedVirtualAudioFileChanged;

@@ -43,7 +43,9 @@ bool MultitrackSequence::AddClip(const ClipPtr& inClip, const ClipContainerPtr& 
 }
 
 void MultitrackSequence::OnClipChanged(bool inTimeChanged) {
-    if (inTimeChanged) UpdateDuration(true);
+    if (!inTimeChanged) return;
+    ++mClipPlacesRevision;
+    UpdateDuration(true);
 }
 
 void MultitrackSequence::OnClipTrimmed(const ClipPtr& inClip) {

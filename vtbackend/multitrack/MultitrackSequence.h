@@ -103,6 +103,8 @@ public:
     // Length, in samples. It grows ahead of the content and never shrinks by itself.
     void SetDuration(std::int64_t inDuration, bool inForce);
     std::int64_t GetContentDuration() const { return mContentDuration; }
+    /// Another number whenever a clip lies elsewhere than before, or is longer or shorter.
+    std::uint64_t GetClipPlacesRevision() const { return mClipPlacesRevision; }
     std::int64_t GetValidContentDuration() const;  ///< without what is muted
     /// For many edits in a row. Does not nest, and resuming always updates once.
     void SuspendUpdateDurationCalls(bool inSuspend);
@@ -298,6 +300,7 @@ private:
 
     ObjectConnectionMap<Track> mTrackVisibleStateConnections;
     ObjectConnectionMap<Clip> mClipTrimmedConnections;
+    std::uint64_t mClipPlacesRevision = 0;
     ObjectConnectionMap<Clip> mClipChangedConnections;
 };
 

@@ -212,7 +212,8 @@ void AudioComponent::StartLikeThis(AudioComponent& ioComponent) const {
 }
 
 ComponentRun AudioComponent::GetCurrentRun() const {
-    return {mCurrentPosition, mEndOffset, mLoopBackTo, mProcSize, mAutomationWasStarted, false, GetRenderingContext()};
+    return {mCurrentPosition,      mEndOffset, mLoopBackTo, mProcSize,
+            mAutomationWasStarted, false,      false,       GetRenderingContext()};
 }
 
 void AudioComponent::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {

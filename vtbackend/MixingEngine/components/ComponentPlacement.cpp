@@ -32,6 +32,7 @@ bool ComponentPlacement::Start(Chain inChain, const ComponentRun& inRun) {
     if (mComponent.IsBusy()) return true;
     mComponent.SetMessageQueue(inRun.context ? inRun.context->GetMessageQueue() : nullptr);
     mComponent.SetProcSize(inRun.blockSize);
+    mComponent.SetBypassDelayAndAllRendering(inRun.bypassesEffects);
     mComponent.Start(inRun.start, inRun.end, inRun.loopBackTo, inRun.rendersAutomation, inRun.onlyWhenReading,
                      inRun.context);
     return true;

@@ -19,6 +19,7 @@ struct ComponentRun {
     std::int64_t blockSize = 0;      ///< the longest
     bool rendersAutomation = false;  ///< all of it, or only what is in read mode
     bool onlyWhenReading = false;
+    bool bypassesEffects = false;
     boost::intrusive_ptr<RenderingContext> context;
 };
 

@@ -3,7 +3,11 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiofilterhost/ModuleUITimer.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
+#include "vtbackend/MixingEngine/components/RenderRun.h"
 #include "vtbackend/MixingEngine/components/WorkBuffers.h"
+
+#include <optional>
+#include <utility>
 
 namespace vtb {
 
@@ -11,6 +15,7 @@ constexpr std::size_t kMessageQueueCapacity = 16384;
 
 RenderingContext::RenderingContext(RenderingContextID inID)
     : mMessageQueue(new zedevirav::RealtimeMessageQueue(kMessageQueueCapacity)), mID(inID) {
+    mRun.Install(new RenderRun);
     if (!ThreadUtils::CurrentThreadIDIsMainThreadID()) return;
     mTickConnection = lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick(
         [queue = mMessageQueue] { queue->PumpFromControlThread(); });
@@ -22,6 +27,50 @@ RenderingContext::~RenderingContext() {
 
 boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> RenderingContext::GetMessageQueue() const {
     return mMessageQueue;
+}
+
+// ---- The run
+
+class RenderingContext::ChangeRunMessage : public zedevirav::RealtimeMessage {
+public:
+    ChangeRunMessage(boost::intrusive_ptr<RenderingContext> inContext, ChangeRun inChange,
+                     boost::function<void()> inFollow)
+        : mContext(std::move(inContext)), mChange(std::move(inChange)), mFollow(std::move(inFollow)) {}
+
+    Result ExecuteOnPost() override {
+        const std::lock_guard lock(mContext->mRunLock);
+        const boost::intrusive_ptr<RenderRun> run(new RenderRun(*mContext->mRun.GetLatest()));
+        mChange(*run);
+        mExchange.emplace(mContext->mRun, nullptr, run);
+        return kGoOn;
+    }
+    Result ExecuteOnRealtimeThread() override {
+        mExchange->Run();
+        mFollow();
+        return kFinished;
+    }
+
+private:
+    const boost::intrusive_ptr<RenderingContext> mContext;
+    const ChangeRun mChange;
+    const boost::function<void()> mFollow;
+    std::optional<RenderSlot<RenderRun>::Exchange> mExchange;
+};
+
+RenderingContext::RunPtr RenderingContext::GetRun() const {
+    const std::lock_guard lock(mRunLock);
+    return mRun.GetLatest();
+}
+
+void RenderingContext::SetRun(const RenderRun& inRun) {
+    boost::intrusive_ptr<RenderRun> run(new RenderRun(inRun));
+    const std::lock_guard lock(mRunLock);
+    run = mRun.Install(std::move(run));
+}
+
+boost::intrusive_ptr<zedevirav::RealtimeMessage> RenderingContext::CreateChangeRunMessage(
+    ChangeRun inChange, boost::function<void()> inFollow) {
+    return new ChangeRunMessage(this, std::move(inChange), std::move(inFollow));
 }
 
 std::shared_ptr<WorkBuffers> RenderingContext::GetWorkBuffers(std::int64_t inBlockSize,

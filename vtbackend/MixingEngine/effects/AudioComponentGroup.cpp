@@ -299,8 +299,8 @@ void AudioComponentGroup::Start(std::int64_t inStart, std::int64_t inEnd, std::i
         start(*meters->output);
     }
 
-    const ComponentRun run = {inStart,           inEnd,    inLoopBackTo, GetProcSize(), inRenderAutomation,
-                              inOnlyWhenReading, inContext};
+    const ComponentRun run = {inStart,           inEnd, inLoopBackTo, GetProcSize(), inRenderAutomation,
+                              inOnlyWhenReading, false, inContext};
     std::int64_t latency = 0;
     const bool runsMembers = !GetBypassDelayAndAllRendering() && !GetFreeze();
     for (const AudioComponent::Ptr& member : GetMembers()) {
@@ -381,10 +381,11 @@ std::int64_t AudioComponentGroup::GetBlockSizeForSlicing(std::int64_t inCount) c
     return size;
 }
 
-std::int64_t AudioComponentGroup::WrapIntoRun(std::int64_t inPosition) const {
-    const std::int64_t start = GetLoopBackTo(), length = GetEndOffset() - start;
-    if (inPosition < start) return start;
-    return length > 0 && inPosition - start >= length ? start + (inPosition - start) % length : inPosition;
+// What comes out now may have gone in before the loop turned. Nothing comes out before it is heard.
+std::int64_t AudioComponentGroup::WrapIntoRun(std::int64_t inPosition, const Block& inBlock) const {
+    const std::int64_t start = GetLoopBackTo(), end = GetEndOffset();
+    return end > start && inPosition < start && inPosition < inBlock.sequencePosition ? inPosition + end - start
+                                                                                      : inPosition;
 }
 
 void AudioComponentGroup::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
@@ -417,13 +418,12 @@ void AudioComponentGroup::Process(std::int64_t inPosition, AudioBuffer* inBuffer
     const bool rests = !verdict.needsEffect && RestMembers(block.chain);
     const bool usesStages = !mGroupControlBypass && !block.bypassed;
     const bool usesMeters = isAlwaysProcessed ? !mMetersBypass : !mGroupControlBypass;
-    if (usesStages && !rests) RunStage(*mInputComponent, inBuffer, WrapIntoRun(inPosition), block);
-    if (usesMeters) RunMeter(&Meters::input, inBuffer, WrapIntoRun(inPosition), block);
+    if (usesStages && !rests) RunStage(*mInputComponent, inBuffer, inPosition, block);
+    if (usesMeters) RunMeter(&Meters::input, inBuffer, inPosition, block);
 
     AudioBuffer* const wet = rests ? nullptr : RunMembers(block);
     std::int64_t outputPosition = block.chainPosition;
-    if (!isAlwaysProcessed)
-        outputPosition = WrapIntoRun(isOff ? inPosition - latency : std::max(inSequencePosition, outputPosition));
+    if (!isAlwaysProcessed) outputPosition = WrapIntoRun(isOff ? inPosition - latency : outputPosition, block);
     if (verdict.isDry) {
         CopyDelayedInput(block);
     } else {
@@ -460,7 +460,8 @@ AudioBuffer* AudioComponentGroup::RunMembers(Block& ioBlock) {
         if (isOff && member->Rest()) continue;
         ioBlock.isProcessed |= !isOff;
         AudioBuffer* next = current == ioBlock.out ? ioBlock.chain.scratch.get() : ioBlock.out;
-        member->Process(ioBlock.chainPosition, current, next, ioBlock.count, ioBlock.sequencePosition);
+        member->Process(WrapIntoRun(ioBlock.chainPosition, ioBlock), current, next, ioBlock.count,
+                        ioBlock.sequencePosition);
         current = next;
         ioBlock.chainPosition -= latency;
     }

@@ -109,7 +109,7 @@ private:
     void InstallMeters(bool inWanted);
 
     // Render side
-    std::int64_t WrapIntoRun(std::int64_t inPosition) const;
+    std::int64_t WrapIntoRun(std::int64_t inPosition, const Block& inBlock) const;
     void RunStage(AudioInputComponent& ioStage, AudioBuffer* ioBuffer, std::int64_t inPosition,
                   const Block& inBlock) const;
     void RunMeter(boost::intrusive_ptr<AudioLevelMeterComponent> Meters::*inMeter, AudioBuffer* inBuffer,

@@ -52,13 +52,12 @@ std::vector<std::size_t> PairChannels(const AudioFormat& inClip, const AudioForm
 
 }  // namespace
 
-/// What the clip's audio goes through. All but the fades are null when the clip has none.
+/// What the clip's audio goes through beside the fades. Null is what the clip lacks.
 struct AudioClipRenderer::Chain : vidavad::utility::RefCountedObject {
     std::vector<AudioComponent::Ptr> GetComponents() const;
 
     AudioFaderComponent::Ptr volume;
     AudioComponentGroup::Ptr effects;
-    std::vector<AudioFadeComponent::Ptr> fades;
     AudioOutputComponent::Ptr output;
     AudioMuteComponent::Ptr mute;
     AudioChannelMapComponent::Ptr channelMap;  ///< where the output has other channels than the clip
@@ -67,8 +66,11 @@ struct AudioClipRenderer::Chain : vidavad::utility::RefCountedObject {
     std::unique_ptr<StretchedClipReader> stretched;
     std::uint64_t channelCount = 0;           ///< the most that a stage has
     std::vector<std::size_t> sourceChannels;  ///< for each of the track's channels the one that it gets
+};
 
-    std::vector<AudioFadeComponent*> fadesByStart;  ///< render side: it alone knows where they begin just now
+/// In the order in which they begin. A clip may have thousands, one for each that lies over it.
+struct AudioClipRenderer::Fades : vidavad::utility::RefCountedObject {
+    std::vector<AudioFadeComponent::Ptr> components;
 };
 
 /// The clip as the render side knows it. Times are samples of the timeline.
@@ -77,21 +79,26 @@ struct AudioClipRenderer::State : vidavad::utility::RefCountedObject {
     std::int64_t initialDelay = 0;
     bool runsEffects = false;  ///< they have been started
     boost::intrusive_ptr<Chain> chain;
+    boost::intrusive_ptr<Fades> fades;
 
+    std::vector<AudioComponent::Ptr> GetComponents() const;
     std::int64_t ToContent(std::int64_t inPosition) const { return inPosition - start + contentInPoint; }
 };
 
 struct AudioClipRenderer::Block {
-    std::int64_t position, count;
+    TimelineBlock time;
     bool isFillingInitialDelay;
-
-    std::int64_t GetEnd() const { return position + count; }
 };
 
 std::vector<AudioComponent::Ptr> AudioClipRenderer::Chain::GetComponents() const {
-    std::vector<AudioComponent::Ptr> components(fades.begin(), fades.end());
-    components.insert(components.end(), {volume, effects, output, mute, channelMap});
+    std::vector<AudioComponent::Ptr> components{volume, effects, output, mute, channelMap};
     std::erase(components, nullptr);
+    return components;
+}
+
+std::vector<AudioComponent::Ptr> AudioClipRenderer::State::GetComponents() const {
+    std::vector<AudioComponent::Ptr> components = chain->GetComponents();
+    components.insert(components.end(), fades->components.begin(), fades->components.end());
     return components;
 }
 
@@ -101,6 +108,7 @@ AudioClipRenderer::AudioClipRenderer(boost::intrusive_ptr<RenderingContext> inCo
     const boost::intrusive_ptr<State> state(new State);
     TakeTimes(*state);
     TakeChain(*state);
+    TakeFades(*state);
     mState.Install(state);
 }
 
@@ -117,10 +125,10 @@ std::int64_t AudioClipRenderer::GetInitialDelay() const {
 std::uint64_t AudioClipRenderer::GetChannelCount() const {
     return mState.GetLatest()->chain->channelCount;
 }
-std::int64_t AudioClipRenderer::GetWorkStart() const {
-    return mState.GetLatest()->start - GetInitialDelay();
+std::int64_t AudioClipRenderer::GetStart() const {
+    return mState.GetLatest()->start;
 }
-std::int64_t AudioClipRenderer::GetWorkEnd() const {
+std::int64_t AudioClipRenderer::GetEnd() const {
     return mState.GetLatest()->end;
 }
 
@@ -140,8 +148,6 @@ boost::intrusive_ptr<AudioClipRenderer::Chain> AudioClipRenderer::CreateChain() 
     if (const auto rack = mClip->GetAudioFilterComponentRack()) chain->effects = rack->GetAudioComponentGroup();
     chain->output = mClip->GetOutputComponent();
     chain->mute = mClip->GetMuteComponent(false);
-    mClip->GetFadeComponents(chain->fades, mClip->GetZOrder());
-    for (const auto& fade : chain->fades) chain->fadesByStart.push_back(fade.get());
     if (!chain->output && own.GetChannelCount() != track.GetChannelCount()) {
         chain->channelMap = new AudioChannelMapComponent(own);
         chain->channelMap->SetOutputFormat(track);
@@ -154,31 +160,46 @@ boost::intrusive_ptr<AudioClipRenderer::Chain> AudioClipRenderer::CreateChain() 
 ComponentRun AudioClipRenderer::GetRun(const State& inState) const {
     // Positions come to the components as places in the content, which the renderer has wrapped: to them it has no end.
     constexpr std::int64_t kFarAway = std::int64_t{1} << 61;
-    return {std::max(inState.ToContent(mStart), inState.contentInPoint),
+    const RenderingContext::RunPtr run = mContext->GetRun();
+    return {std::max(inState.ToContent(mJoinPosition), inState.contentInPoint),
             kFarAway,
             -kFarAway,
-            mBlockSize,
+            run->blockSize,
             true,
             false,
+            run->bypassesEffects,
             mContext};
 }
 
 void AudioClipRenderer::TakeChain(State& ioState) const {
     ioState.chain = CreateChain();
     TakeEffects(ioState);
-    if (!mRendering) return;
+    if (!mIsInRun) return;
     Chain& chain = *ioState.chain;
-    chain.stretched = StretchedClipReader::CreateFor(*mClip, mBlockSize);
     ComponentRun run = GetRun(ioState);
+    chain.stretched = StretchedClipReader::CreateFor(*mClip, run.blockSize);
     if (chain.volume && !chain.volume->IsBusy()) {
         chain.volume->SetAutomationBlockSize(kVolumeStep);
         chain.volume->SetAutomationModeOnAllParameters(kAutomationMode_Read);
     }
     if (chain.mute && !chain.mute->IsBusy()) chain.mute->SetAutomationModeOnAllParameters(kAutomationMode_Read);
     for (const AudioComponent::Ptr& component : chain.GetComponents()) {
-        run.rendersAutomation = component != chain.output || mRenderAutomation;
+        run.rendersAutomation = component != chain.output || mContext->GetRun()->rendersAutomation;
         if (component != chain.effects) component->GetPlacement().Start(this, run);
     }
+}
+
+void AudioClipRenderer::TakeFades(State& ioState) const {
+    const boost::intrusive_ptr<Fades> fades(new Fades);
+    std::vector<AudioFadeComponent::Ptr>& components = fades->components;
+    mClip->GetFadeComponents(components, mClip->GetZOrder());
+    std::stable_sort(components.begin(), components.end(), [](const auto& inLeft, const auto& inRight) {
+        return inLeft->GetFadeParams().start < inRight->GetFadeParams().start;
+    });
+    const ComponentRun run = GetRun(ioState);
+    for (const AudioFadeComponent::Ptr& component : components)
+        if (mIsInRun && !component->IsBusy()) component->GetPlacement().Start(this, run);
+    ioState.fades = fades;
 }
 
 // Effects that come while the clip plays are nobody's yet: the group of an empty rack rests.
@@ -186,10 +207,10 @@ void AudioClipRenderer::TakeEffects(State& ioState) const {
     AudioComponentGroup* const effects = ioState.chain->effects.get();
     ioState.runsEffects = false;
     const bool hasEffects = effects && !effects->Empty();
-    if (hasEffects && mRendering) {
+    if (hasEffects && mIsInRun) {
         const bool isNew = !effects->IsBusy();
         ComponentRun run = GetRun(ioState);
-        run.rendersAutomation = mRenderAutomation;
+        run.rendersAutomation = mContext->GetRun()->rendersAutomation;
         ioState.runsEffects = effects->GetPlacement().Start(this, run);
         if (isNew) effects->InitMeters(static_cast<std::int32_t>(2 * effects->GetInitialDelay()));
         effects->SetMeterOffset(ioState.contentInPoint);
@@ -199,36 +220,38 @@ void AudioClipRenderer::TakeEffects(State& ioState) const {
 
 // ---- One run
 
-void AudioClipRenderer::PrepAudioData(std::int64_t inStart, std::int64_t inBlockSize, bool inRenderAutomation,
-                                      bool inFillInitialDelay) {
-    if (mRendering) Reset();
-    mStart = inStart;
-    mBlockSize = inBlockSize;
-    mRenderAutomation = inRenderAutomation;
-    mRendering = true;
+void AudioClipRenderer::PrepAudioData(std::int64_t inPosition, bool inFillInitialDelay) {
+    if (mIsInRun) Reset();
+    mJoinPosition = inPosition;
+    mIsInRun = true;
     const boost::intrusive_ptr<State> state(new State(*mState.GetLatest()));
     TakeTimes(*state);
     TakeChain(*state);
+    TakeFades(*state);
     mState.Install(state);
-    if (inFillInitialDelay && state->start < inStart + state->initialDelay && inStart < state->end)
-        FillInitialDelay(inStart);
+    const TimelineBlock now{inPosition, 0, mContext->GetRun()->GetSpeed() < 0.0f};
+    if (inFillInitialDelay && now.Prolong(state->initialDelay).Meets(state->start, state->end))
+        FillInitialDelay(inPosition);
+    mRendering = true;
 }
 
 // In buffers of its own: other tracks may be playing meanwhile, in those that all share.
 void AudioClipRenderer::FillInitialDelay(std::int64_t inStart) {
-    if (GetInitialDelay() == 0) return;
+    const RenderingContext::RunPtr run = mContext->GetRun();
     const AudioFormat format =
         AudioFormat::CreateDefaultAudioFormat(GetChannelCount(), mClip->GetAudioFormat().GetSampleRate());
-    AudioBuffer input(mBlockSize, format), output(mBlockSize, format);
+    AudioBuffer input(run->blockSize, format), output(run->blockSize, format);
     SetupBuffer(&input, &output);
-    for (std::int64_t position = inStart - GetInitialDelay(); position < inStart; position += mBlockSize)
-        GetAudioData(nullptr, position, std::min(mBlockSize, inStart - position), true);
+    run->ForEachBlockBefore(inStart, GetInitialDelay(), [this](const TimelineBlock& inBlock) {
+        GetAudioData(nullptr, inBlock.position, inBlock.count, inBlock.isReverse, true);
+    });
     SetupBuffer(nullptr, nullptr);
 }
 
 void AudioClipRenderer::Reset() {
     mRendering = false;
-    for (const AudioComponent::Ptr& component : mState.GetLatest()->chain->GetComponents())
+    mIsInRun = false;
+    for (const AudioComponent::Ptr& component : mState.GetLatest()->GetComponents())
         component->GetPlacement().Stop(this);
 }
 
@@ -245,7 +268,8 @@ public:
         mTake(*state);
         mHasMoved =
             state->start != old->start || state->end != old->end || state->contentInPoint != old->contentInPoint;
-        if (state->chain != old->chain) LetGo(old->chain->GetComponents(), state->chain->GetComponents());
+        if (state->chain != old->chain || state->fades != old->fades)
+            LetGo(old->GetComponents(), state->GetComponents());
         mExchange.emplace(mRenderer->mState, mRenderer, state);
         return kGoOn;
     }
@@ -261,10 +285,10 @@ public:
     }
 
 private:
-    void LetGo(const std::vector<AudioComponent::Ptr>& inOld, const std::vector<AudioComponent::Ptr>& inNew) {
+    void LetGo(const std::vector<AudioComponent::Ptr>& inOld, std::vector<AudioComponent::Ptr> inNew) {
+        std::sort(inNew.begin(), inNew.end());
         for (const AudioComponent::Ptr& component : inOld)
-            if (std::find(inNew.begin(), inNew.end(), component) == inNew.end())
-                mLeaving.Add(component, mRenderer.get());
+            if (!std::binary_search(inNew.begin(), inNew.end(), component)) mLeaving.Add(component, mRenderer.get());
     }
 
     const Ptr mRenderer;
@@ -277,8 +301,14 @@ private:
 AudioClipRenderer::MessagePtr AudioClipRenderer::CreateUpdateClipInfoMessage(bool inTimesOnly) {
     return new UpdateMessage(this, [this, inTimesOnly](State& ioState) {
         TakeTimes(ioState);
-        if (!inTimesOnly) TakeChain(ioState);
+        if (inTimesOnly) return;
+        TakeChain(ioState);
+        TakeFades(ioState);
     });
+}
+
+AudioClipRenderer::MessagePtr AudioClipRenderer::CreateUpdateFadesMessage() {
+    return new UpdateMessage(this, [this](State& ioState) { TakeFades(ioState); });
 }
 
 AudioClipRenderer::MessagePtr AudioClipRenderer::CreateUpdateAudioComponentGroupMessage() {
@@ -302,9 +332,10 @@ void AudioClipRenderer::SetupBuffer(AudioBuffer* inInput, AudioBuffer* inOutput)
 }
 
 bool AudioClipRenderer::GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosition, std::int64_t inCount,
-                                     bool inFillingInitialDelay) {
+                                     bool inReverse, bool inFillingInitialDelay) {
     const State& state = *mState.Get();
-    const Block block = {inPosition, inCount, inFillingInitialDelay || state.initialDelay > kLongestPrefetchedDelay};
+    const Block block = {{inPosition, inCount, inReverse},
+                         inFillingInitialDelay || state.initialDelay > kLongestPrefetchedDelay};
     if (!HasWork(state, block)) {
         RestMeters(state);
         return false;
@@ -312,22 +343,19 @@ bool AudioClipRenderer::GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosit
     mAreMetersActive = true;
     ReadInput(state, block);
     RunChain(state, block);
-    const bool isHeard = ioOutput && inPosition < state.end && block.GetEnd() > state.start;
+    const bool isHeard = ioOutput && block.time.Meets(state.start, state.end);
     if (isHeard) MixInto(*ioOutput, state, block);
     return isHeard;
 }
 
+/// The effects get their input earlier, and hold it until it is heard.
 bool AudioClipRenderer::HasWork(const State& inState, const Block& inBlock) const {
     if (inState.end <= inState.start) return false;
-    const std::int64_t workStart = inState.start - inState.initialDelay;
-    const auto hasWork = [&](std::int64_t inStart, std::int64_t inEnd) {
-        return inStart < inEnd && inStart < inState.end && inEnd > workStart;
-    };
-    if (hasWork(inBlock.position, inBlock.GetEnd())) return true;
-    if (!mRange.Loops() || inBlock.position < mRange.loopBackTo || inState.end <= mRange.loopBackTo) return false;
-    // Before the end of a loop the effects already get its beginning.
-    const std::int64_t length = mRange.GetLoopLength();
-    return hasWork(std::max(inBlock.position, mRange.end - inState.initialDelay) - length, inBlock.GetEnd() - length);
+    bool hasWork = false;
+    mContext->Render_GetRun().ForEachPlace(
+        inBlock.time.Prolong(inState.initialDelay),
+        [&](const TimelineBlock& inPiece) { hasWork |= inPiece.Meets(inState.start, inState.end); });
+    return hasWork;
 }
 
 void AudioClipRenderer::RestMeters(const State& inState) {
@@ -336,19 +364,17 @@ void AudioClipRenderer::RestMeters(const State& inState) {
 
 void AudioClipRenderer::ReadInput(const State& inState, const Block& inBlock) {
     const bool slices = mContext->GetID() == kRenderingContext_Offline;
-    std::int64_t position = mRange.Wrap(inBlock.position + inState.initialDelay);
-    mInput->SetDataSize(inBlock.count);
-    for (std::int64_t done = 0; done < inBlock.count;) {
-        const std::int64_t count = mRange.CutBlock(position, inBlock.count - done);
-        mInput->SetOffset(done);
-        ReadContent(inState, position, count, inBlock.isFillingInitialDelay);
-        if (AudioFaderComponent* const volume = inState.chain->volume.get())
-            volume->ProcessBlockInplace(inState.ToContent(position), mInput, count,
-                                        inBlock.position + done - inState.start, slices);
-        done += count;
-        position = mRange.Wrap(position + count);
-    }
+    mInput->SetDataSize(inBlock.time.count);
+    mContext->Render_GetRun().ForEachPiece(
+        inBlock.time, inState.initialDelay, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
+            mInput->SetOffset(inBlock.time.GetOffset(inDone, inPiece));
+            ReadContent(inState, inPiece.position, inPiece.count, inBlock.isFillingInitialDelay);
+            if (AudioFaderComponent* const volume = inState.chain->volume.get())
+                volume->ProcessBlockInplace(inState.ToContent(inPiece.position), mInput, inPiece.count,
+                                            inBlock.time.position + inDone - inState.start, slices);
+        });
     mInput->SetOffset(0);
+    if (inBlock.time.isReverse) mInput->FlipData();
 }
 
 // The clip may have other channels by now than the state says: the message with wider buffers is on its way. The reader
@@ -382,52 +408,56 @@ bool AudioClipRenderer::ReadClip(const State& inState, float** outChannels, std:
     return count == inCount;
 }
 
+// Only the effects hear the block as it is played; everything else depends on where a sample lies.
 void AudioClipRenderer::RunChain(const State& inState, const Block& inBlock) {
+    const TimelineBlock& time = inBlock.time;
     Chain& chain = *inState.chain;
     if (inState.runsEffects && !chain.effects->CanDoInplace())
-        RunStage(*chain.effects, inState.ToContent(mRange.Wrap(inBlock.position + inState.initialDelay)), inState,
-                 inBlock);
-    const std::int64_t position = inState.ToContent(inBlock.position);
-    ApplyFades(chain, inBlock.position - inState.start, inBlock.count);
+        RunStage(*chain.effects, inState.ToContent(mContext->Render_GetRun().GetPosition(time, inState.initialDelay)),
+                 inState, inBlock);
+    if (time.isReverse) mInput->FlipData();
+    const std::int64_t position = inState.ToContent(time.position);
+    ApplyFades(*inState.fades, time.position - inState.start, time.count);
     if (chain.output) RunStage(*chain.output, position, inState, inBlock);
-    if (chain.mute) chain.mute->ProcessInplace(position, mInput, inBlock.count, inBlock.position - inState.start);
+    if (chain.mute) chain.mute->ProcessInplace(position, mInput, time.count, time.position - inState.start);
     if (chain.channelMap) RunStage(*chain.channelMap, position, inState, inBlock);
 }
 
 void AudioClipRenderer::RunStage(AudioComponent& ioStage, std::int64_t inPosition, const State& inState,
                                  const Block& inBlock) {
-    const std::int64_t sequencePosition = inBlock.position - inState.start;
+    const std::int64_t sequencePosition = inBlock.time.position - inState.start, count = inBlock.time.count;
     const bool slices = mContext->GetID() == kRenderingContext_Offline;
-    if (ioStage.CanDoInplace())
-        return ioStage.ProcessBlockInplace(inPosition, mInput, inBlock.count, sequencePosition, slices);
+    if (ioStage.CanDoInplace()) return ioStage.ProcessBlockInplace(inPosition, mInput, count, sequencePosition, slices);
     mOutput->SetOffset(0);
-    mOutput->SetDataSize(inBlock.count);
-    ioStage.ProcessBlock(inPosition, mInput, mOutput, inBlock.count, sequencePosition, slices);
+    mOutput->SetDataSize(count);
+    ioStage.ProcessBlock(inPosition, mInput, mOutput, count, sequencePosition, slices);
     std::swap(mInput, mOutput);
 }
 
 // No sample goes through two fades: of those that have begun, the one that began last counts.
-void AudioClipRenderer::ApplyFades(Chain& ioChain, std::int64_t inPosition, std::int64_t inCount) const {
-    std::vector<AudioFadeComponent*>& fades = ioChain.fadesByStart;
-    const auto getStart = [&](std::size_t inIndex) { return fades[inIndex]->Render_GetFadeParams().start; };
-    for (std::size_t i = 1; i < fades.size(); ++i)
-        for (std::size_t k = i; k > 0 && getStart(k) < getStart(k - 1); --k) std::swap(fades[k], fades[k - 1]);
-
+void AudioClipRenderer::ApplyFades(const Fades& inFades, std::int64_t inPosition, std::int64_t inCount) const {
+    const auto isBefore = [](const AudioFadeComponent::Ptr& inFade, std::int64_t inTime) {
+        return inFade->Render_GetFadeParams().start < inTime;
+    };
     std::int64_t end = inPosition + inCount;
-    for (std::size_t i = fades.size(); i-- > 0 && end > inPosition;) {
-        const FadeParameters& fade = fades[i]->Render_GetFadeParams();
-        const std::int64_t start = std::max(fade.start, inPosition);
-        if (fade.start == fade.end || start >= end) continue;
+    const auto first = inFades.components.begin();
+    auto next = std::lower_bound(first, inFades.components.end(), end, isBefore);
+    while (next != first && end > inPosition) {
+        AudioFadeComponent& fade = **--next;
+        const FadeParameters& parameters = fade.Render_GetFadeParams();
+        const std::int64_t start = std::max(parameters.start, inPosition);
+        if (parameters.start == parameters.end || start >= end) continue;
         mInput->SetOffset(start - inPosition);
-        fades[i]->ProcessInplace(start, mInput, end - start, start);
+        fade.ProcessInplace(start, mInput, end - start, start);
         end = start;
     }
     mInput->SetOffset(0);
 }
 
 void AudioClipRenderer::MixInto(AudioBuffer& ioOutput, const State& inState, const Block& inBlock) const {
-    const std::int64_t clipStart = inState.start - inBlock.position, clipEnd = inState.end - inBlock.position;
-    const std::int64_t start = std::max<std::int64_t>(clipStart, 0), end = std::min(clipEnd, inBlock.count);
+    const std::int64_t count = inBlock.time.count;
+    const std::int64_t clipStart = inState.start - inBlock.time.position, clipEnd = inState.end - inBlock.time.position;
+    const std::int64_t start = std::max<std::int64_t>(clipStart, 0), end = std::min(clipEnd, count);
     const std::int64_t tailStart = std::min(mClip->GetTailCrossfadeStart(), inState.end - inState.start);
     const std::int64_t hidesFrom = std::clamp(clipStart + mClip->GetHeadCrossfadeEnd(), start, end);
     const std::int64_t hidesUntil = std::clamp(clipStart + tailStart, hidesFrom, end);
@@ -439,18 +469,18 @@ void AudioClipRenderer::MixInto(AudioBuffer& ioOutput, const State& inState, con
         const bool hasSource = c < sources.size() && sources[c] < mInput->GetChannelCount();
         const float* const source = hasSource ? mInput->GetBufferPtr()[sources[c]] : nullptr;
         if (!source) {
-            if (isFirst) vectors::Zero(static_cast<std::size_t>(inBlock.count), target);
+            if (isFirst) vectors::Zero(static_cast<std::size_t>(count), target);
         } else if (isFirst) {
             vectors::Zero(length(0, start), target);
             vectors::Copy(length(start, end), source + start, target + start);
-            vectors::Zero(length(end, inBlock.count), target + end);
+            vectors::Zero(length(end, count), target + end);
         } else {
             vectors::Add_InPlace(length(start, hidesFrom), source + start, target + start);
             vectors::Copy(length(hidesFrom, hidesUntil), source + hidesFrom, target + hidesFrom);
             vectors::Add_InPlace(length(hidesUntil, end), source + hidesUntil, target + hidesUntil);
         }
     }
-    if (isFirst) ioOutput.SetDataSize(inBlock.count);
+    if (isFirst) ioOutput.SetDataSize(count);
 }
 
 }  // namespace vtb

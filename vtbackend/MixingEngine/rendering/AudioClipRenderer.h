@@ -4,9 +4,9 @@
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
+#include "vtbackend/MixingEngine/components/RenderRun.h"
 #include "vtbackend/MixingEngine/components/RenderSlot.h"
 #include "vtbackend/MixingEngine/rendering/AudioContentReader.h"
-#include "vtbackend/MixingEngine/rendering/PlayRange.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -27,6 +27,9 @@ class RenderingContext;
 ///
 /// The control side changes the clip by messages. Each brings a new state, which the render side takes over between two
 /// blocks. The components stay those of the clip; they belong to the renderer that started them last.
+///
+/// A session has tens of thousands of clips, of which a run starts those that it comes near. The others rest, and the
+/// render side passes over them.
 class AudioClipRenderer : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioClipRenderer>;
@@ -38,52 +41,54 @@ public:
     AudioClipRenderer(const AudioClipRenderer&) = delete;
     AudioClipRenderer& operator=(const AudioClipRenderer&) = delete;
 
-    // One run, on the control side while the render side does not reach the renderer
-    /// With inFillInitialDelay the effects get what the first block needs of the audio before it; the range must be set
-    /// then.
-    void PrepAudioData(std::int64_t inStart, std::int64_t inBlockSize, bool inRenderAutomation,
-                       bool inFillInitialDelay);
-    /// Components that another renderer has taken go on.
+    // Control side
+    /// Joins the run of the context, which is at this position; the render side may already be playing others. With
+    /// inFillInitialDelay the effects get what the first block needs of the audio before it.
+    void PrepAudioData(std::int64_t inPosition, bool inFillInitialDelay);
+    /// While the render side does not reach the renderer. Components that another one has taken go on.
     void Reset();
 
-    // Control side
     boost::intrusive_ptr<AudioClip> GetClip() const;
-    bool IsRendering() const { return mRendering; }
+    bool IsRendering() const { return mRendering; }  ///< either side
     /// Samples by which the clip's effects are late.
     std::int64_t GetInitialDelay() const;
     void SetBypassEffectsDelayAndAllRendering(bool inBypass);
     /// The work buffers need as many channels.
     std::uint64_t GetChannelCount() const;
-    /// The timeline over which the renderer has work: from where its effects get their first input to the clip's end.
-    std::int64_t GetWorkStart() const;
-    std::int64_t GetWorkEnd() const;
+    // Where the clip lies, as last posted
+    std::int64_t GetStart() const;
+    std::int64_t GetEnd() const;
     /// Takes the clip as it is now; inTimesOnly: only where it lies. The track must hear of it in the same message, for
     /// it knows the clips by their places and has buffers for their channels.
     MessagePtr CreateUpdateClipInfoMessage(bool inTimesOnly);
     /// After a change of the clip's effects.
     MessagePtr CreateUpdateAudioComponentGroupMessage();
+    /// After a change of any of the clip's fades.
+    MessagePtr CreateUpdateFadesMessage();
 
     // Render side
     /// Before each block, for all clips use the same work buffers in turn.
     void SetupBuffer(AudioBuffer* inInput, AudioBuffer* inOutput);
-    void SetPlayRange(const PlayRange& inRange) { mRange = inRange; }
     /// Puts the clip's part of a block into the output, which is empty (data size 0) or holds the clips below. False
-    /// when nothing of the clip is heard in it. A null output only keeps the effects going. A playback block must not
-    /// reach beyond the end of the play range.
-    bool GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosition, std::int64_t inCount, bool inFillingInitialDelay);
+    /// when nothing of the clip is heard in it. A null output only keeps the effects going. Backwards, the effects hear
+    /// the last sample first, but the block comes as it lies. It must not reach beyond where playback turns.
+    bool GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosition, std::int64_t inCount, bool inReverse,
+                      bool inFillingInitialDelay);
 
 private:
     class UpdateMessage;
     struct Chain;
+    struct Fades;
     struct State;
     struct Block;
 
     // Control side
     boost::intrusive_ptr<Chain> CreateChain() const;
     void TakeTimes(State& ioState) const;
-    /// Takes over all or only the effects as they are, and starts them while the renderer runs.
+    /// Take over all or only a part of the clip's components as they are, and start them while the renderer runs.
     void TakeChain(State& ioState) const;
     void TakeEffects(State& ioState) const;
+    void TakeFades(State& ioState) const;
     ComponentRun GetRun(const State& inState) const;
     void FillInitialDelay(std::int64_t inStart);
 
@@ -95,7 +100,7 @@ private:
                   std::int64_t inCount, bool inFillingInitialDelay);
     void RunChain(const State& inState, const Block& inBlock);
     void RunStage(AudioComponent& ioStage, std::int64_t inPosition, const State& inState, const Block& inBlock);
-    void ApplyFades(Chain& ioChain, std::int64_t inPosition, std::int64_t inCount) const;
+    void ApplyFades(const Fades& inFades, std::int64_t inPosition, std::int64_t inCount) const;
     void MixInto(AudioBuffer& ioOutput, const State& inState, const Block& inBlock) const;
     void RestMeters(const State& inState);
 
@@ -104,17 +109,16 @@ private:
     const boost::intrusive_ptr<AudioClip> mClip;
 
     // Control side
-    std::int64_t mStart = 0, mBlockSize = 4;  ///< of the run
-    bool mRenderAutomation = true;
+    std::int64_t mJoinPosition = 0;  ///< where the run was then
+    bool mIsInRun = false;
 
     // Both sides
-    RenderSlot<State> mState;  ///< never null
-    std::atomic<bool> mRendering{false};
+    RenderSlot<State> mState;             ///< never null
+    std::atomic<bool> mRendering{false};  ///< everything has been started
 
     // Render side
     AudioBuffer* mInput = nullptr;   ///< holds the clip's audio after each stage
     AudioBuffer* mOutput = nullptr;  ///< takes what the next stage makes of it, and they swap
-    PlayRange mRange;
     bool mAreMetersActive = false;
 };
 

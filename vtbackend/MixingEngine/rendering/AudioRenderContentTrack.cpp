@@ -46,13 +46,11 @@ AudioClipRenderer::Ptr AudioRenderContentTrack::GetAudioClipRenderer(const boost
 }
 
 std::int64_t AudioRenderContentTrack::GetInitialClipDelay() const {
-    std::int64_t delay = 0;
-    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers)
-        if (renderer->GetWorkStart() < GetCurrentRenderPosition()) delay = std::max(delay, renderer->GetInitialDelay());
-    return delay;
+    return mContent.GetLatest()->clips->GetInitialDelayBefore(GetCurrentRenderPosition());
 }
 
 void AudioRenderContentTrack::UpdateTrackInitialDelayForClips(std::int64_t inSamples) {
+    if (std::exchange(mInitialDelayOfClips, inSamples) == inSamples) return;
     for (const AudioClipRenderer::Ptr& renderer : mClipRenderers) renderer->GetClip()->SetTrackInitialDelay(inSamples);
 }
 
@@ -71,22 +69,49 @@ void AudioRenderContentTrack::SetBypassEffectsDelayAndAllRendering(bool inBypass
 void AudioRenderContentTrack::Reset() {
     AudioRenderTrack::Reset();
     UpdateTrackInitialDelayForClips(0);
-    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers) renderer->Reset();
+    for (const AudioClipRenderer::Ptr& renderer : std::exchange(mStartedClips, {})) renderer->Reset();
 }
 
-void AudioRenderContentTrack::UpdateClips(Content& ioContent) const {
+void AudioRenderContentTrack::UpdateClips(Content& ioContent) {
     ioContent.clips = new ClipRendererList(mClipRenderers);
-    if (mClipRenderers.empty()) return ioContent.clipBuffers.reset();
+    if (IsRendering() && StartClips(ioContent, false)) ioContent.clips = new ClipRendererList(mClipRenderers);
+    UpdateClipBuffers(ioContent);
+}
+
+void AudioRenderContentTrack::UpdateClipBuffers(Content& ioContent) const {
+    if (ioContent.clips->IsEmpty()) return ioContent.clipBuffers.reset();
     AudioFormat format = GetBufferFormat();
-    std::uint64_t channels = format.GetChannelCount();
-    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers)
-        channels = std::max(channels, renderer->GetChannelCount());
+    const std::uint64_t channels = std::max(format.GetChannelCount(), ioContent.clips->GetChannelCount());
     if (channels > format.GetChannelCount())
         format = AudioFormat::CreateDefaultAudioFormat(channels, format.GetSampleRate());
     const auto& buffers = ioContent.clipBuffers;
     if (!buffers || buffers->output.GetBufferSize() != GetMaxProcessingBlockSize() ||
         buffers->output.GetChannelCount() < channels)
         ioContent.clipBuffers = GetRenderingContext()->GetWorkBuffers(GetMaxProcessingBlockSize(), format);
+}
+
+// A host may keep the main thread for a while. Then playback still has its clips.
+bool AudioRenderContentTrack::StartClips(const Content& inContent, bool inFillInitialDelay) {
+    constexpr std::int64_t kSecondsAhead = 30;
+    const RenderingContext::RunPtr run = GetRenderingContext()->GetRun();
+    const TimelineBlock now{mStartPosition, run->blockSize, run->GetSpeed() < 0.0f};
+    bool isOther = false;
+    for (const AudioClipRenderer::Ptr& renderer :
+         inContent.clips->FindHeard(*run, now.Prolong(kSecondsAhead * GetTrackFormat().GetSampleRate()))) {
+        if (renderer->IsRendering()) continue;
+        const std::int64_t delayAtRest = renderer->GetInitialDelay();
+        renderer->PrepAudioData(mStartPosition, inFillInitialDelay);
+        mStartedClips.push_back(renderer);
+        isOther |= renderer->GetInitialDelay() != delayAtRest;
+    }
+    return isOther;
+}
+
+void AudioRenderContentTrack::StartClips(std::int64_t inPosition) {
+    if (!IsRendering()) return;
+    mStartPosition = inPosition;
+    if (StartClips(*mContent.GetLatest(), false))
+        GetRenderingContext()->GetMessageQueue()->Post(CreateSortAudioClipRenderersMessage());
 }
 
 std::shared_ptr<AudioBufferCache> AudioRenderContentTrack::CreateExtraDelayLine(std::int64_t inBlockSize,
@@ -99,7 +124,7 @@ void AudioRenderContentTrack::SetBufferSize(std::int64_t inSamples) {
     AudioRenderTrack::SetBufferSize(inSamples);
     const boost::intrusive_ptr<Content> content(new Content(*mContent.GetLatest()));
     content->extraDelayLine = CreateExtraDelayLine(inSamples, content->extraDelay, GetBufferFormat());
-    UpdateClips(*content);
+    UpdateClipBuffers(*content);
     mContent.Install(content);
 }
 
@@ -155,13 +180,13 @@ private:
     void Change(Content& ioContent) {
         ClipRenderers& renderers = mTrack->mClipRenderers;
         std::sort(mRemoved.begin(), mRemoved.end());
-        std::erase_if(renderers, [this](const auto& inRenderer) {
-            return std::binary_search(mRemoved.begin(), mRemoved.end(), inRenderer);
-        });
+        for (ClipRenderers* const list : {&renderers, &mTrack->mStartedClips})
+            std::erase_if(*list, [this](const auto& inRenderer) {
+                return std::binary_search(mRemoved.begin(), mRemoved.end(), inRenderer);
+            });
         for (const AudioClipRenderer::Ptr& renderer : mAdded) {
-            if (mTrack->IsRendering() && !renderer->IsRendering())
-                renderer->PrepAudioData(mTrack->GetCurrentRenderPosition(), mTrack->GetMaxProcessingBlockSize(), true,
-                                        false);
+            if (renderer->IsRendering()) mTrack->mStartedClips.push_back(renderer);
+            renderer->GetClip()->SetTrackInitialDelay(mTrack->mInitialDelayOfClips);
             renderers.push_back(renderer);
         }
         mTrack->UpdateClips(ioContent);
@@ -205,19 +230,15 @@ AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateWidenBuffersMessage(
     });
 }
 
-void AudioRenderContentTrack::PrepAudioData(std::int64_t inStart, std::int64_t inEndOffset, std::int64_t inLoopBackTo,
-                                            std::int64_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) {
-    AudioRenderTrack::PrepAudioData(inStart, inEndOffset, inLoopBackTo, inBlockSize, inRenderAutomation,
-                                    inOnlyWhenReading);
-    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers) {
-        PrepClip(*renderer, *mContent.GetLatest()->clipBuffers);
-        renderer->PrepAudioData(inStart, inBlockSize, inRenderAutomation, !GetMonitorInputOnly());
-    }
-    // Only now their effects say how much time they take.
+void AudioRenderContentTrack::PrepAudioData(std::int64_t inPosition) {
+    AudioRenderTrack::PrepAudioData(inPosition);
+    mStartPosition = inPosition;
     const boost::intrusive_ptr<Content> content(new Content(*mContent.GetLatest()));
-    UpdateClips(*content);
-    mContent.Install(content);
-    PresetGates(inStart);
+    if (StartClips(*content, !GetMonitorInputOnly())) {  // only now their effects say how much time they take
+        UpdateClips(*content);
+        mContent.Install(content);
+    }
+    PresetGates(inPosition);
 }
 
 float AudioRenderContentTrack::GetMonitoringGain(InputMonitoringMode inMode, InputMonitoringMode::State inState) {
@@ -227,12 +248,13 @@ float AudioRenderContentTrack::GetMonitoringGain(InputMonitoringMode inMode, Inp
 void AudioRenderContentTrack::PresetGates(std::int64_t inStart) {
     using Mode = InputMonitoringMode;
     const Mode mode = GetControlThreadInputMonitoringMode();
-    if (GetMonitorInputOnly()) return mInputGate.SetCurrentGain(GetMonitoringGain(mode, Mode::kState_MonitorInputOnly));
-    const std::int64_t punchIn = GetPunchInTime(), punchOut = GetPunchOutTime();
-    if (IsRecording() && punchIn != punchOut) {
+    const RenderingContext::RunPtr run = GetRenderingContext()->GetRun();
+    if (run->monitorsInputOnly)
+        return mInputGate.SetCurrentGain(GetMonitoringGain(mode, Mode::kState_MonitorInputOnly));
+    if (IsRecording() && !run->punch.IsEmpty()) {
         mInputGate.SetCurrentGain(
-            GetMonitoringGain(mode, inStart == punchIn ? Mode::kState_Recording : Mode::kState_Playing));
-        mClipGate.SetCurrentGain(inStart < punchIn || inStart >= punchOut ? 1.0f : 0.0f);
+            GetMonitoringGain(mode, inStart == run->punch.start ? Mode::kState_Recording : Mode::kState_Playing));
+        mClipGate.SetCurrentGain(run->punch.Holds(inStart) ? 0.0f : 1.0f);
     } else {
         mInputGate.SetCurrentGain(
             GetMonitoringGain(mode, IsRecording() ? Mode::kState_Recording : Mode::kState_Playing));
@@ -260,29 +282,27 @@ void AudioRenderContentTrack::AddToAudioInput(float** inChannels, std::int64_t i
     AudioRenderTrack::AddToAudioInput(placed.GetBufferPtr(), inCount + inOffset, 0);
 }
 
-void AudioRenderContentTrack::PrepInputData(std::int64_t inCount, bool inReverse) {
+void AudioRenderContentTrack::PrepInputData(std::int64_t inCount, bool) {
     AudioBuffer& input = *GetInputBuffer();
-    if (GetMonitorInputOnly()) return PrepMonitoredInput(input, inCount);
+    const RenderRun& run = Render_GetRun();
+    if (run.monitorsInputOnly) return PrepMonitoredInput(input, inCount);
 
     AudioBuffer& content = *GetOutputBuffer();  // the chain needs it only later
     const std::int64_t extraDelay = mContent.Get()->extraDelay;
-    const PlayRange range = GetPlayRange();
-    const std::int64_t position = range.Wrap(GetCurrentRenderPosition() + extraDelay);
-    const bool isUnheard =
-        IsRecording() && GetPunchInTime() == GetPunchOutTime() && extraDelay < 1 && mClipGate.GetCurrentGain() == 0.0f;
+    const std::int64_t lead = GetCurrentRenderPosition() - Render_GetBlock().position;
+    const bool isUnheard = IsRecording() && run.punch.IsEmpty() && extraDelay < 1 && mClipGate.GetCurrentGain() == 0.0f;
     content.Reset(false);
-    bool hasContent = !isUnheard && ReadContent(content, position, inCount);
+    bool hasContent = !isUnheard && ReadContent(content, lead + extraDelay);
     if (extraDelay > 0) {
         DelayContent(content, hasContent, inCount);
         hasContent = true;
     }
 
-    RampGates(extraDelay > 0 ? range.Wrap(GetCurrentRenderPosition()) : position, inCount);
+    RampGates(run.GetPosition(Render_GetBlock(), lead), inCount);
     const bool hasInput = input.GetDataSize() == inCount;
     mInputGate.Process(input.GetBufferPtr(), hasInput ? static_cast<std::int32_t>(input.GetChannelCount()) : 0,
                        inCount);
     if (!hasInput) input.Reset(false);
-    if (hasContent && inReverse) content.FlipData();
     mClipGate.Process(content.GetBufferPtr(), hasContent ? static_cast<std::int32_t>(content.GetChannelCount()) : 0,
                       inCount);
     if (hasContent && hasInput) input.MixInData(content.GetBufferPtr(), inCount, 0);
@@ -302,54 +322,43 @@ void AudioRenderContentTrack::PrepMonitoredInput(AudioBuffer& ioInput, std::int6
     mInputGate.Process(ioInput.GetBufferPtr(), static_cast<std::int32_t>(ioInput.GetChannelCount()), inCount);
 }
 
-PlayRange AudioRenderContentTrack::GetPlayRange() const {
-    return {GetEndOffset(), GetLoopBackTo(), GetRenderingContext()->GetID() == kRenderingContext_Playback};
-}
-
-void AudioRenderContentTrack::PrepClip(AudioClipRenderer& ioRenderer, WorkBuffers& ioBuffers) const {
-    ioRenderer.SetupBuffer(&ioBuffers.spare[0], &ioBuffers.spare[1]);
-    ioRenderer.SetPlayRange(GetPlayRange());
-}
-
-// Blocks are cut where playback jumps, but the content is read ahead of it: it may come to the end within a block.
-bool AudioRenderContentTrack::ReadContent(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount) {
+bool AudioRenderContentTrack::ReadContent(AudioBuffer& outContent, std::int64_t inLead) {
     const Content& content = *mContent.Get();
-    const PlayRange range = GetPlayRange();
+    const TimelineBlock& block = Render_GetBlock();
     const bool hasClips = !content.clips->IsEmpty();
     if (!hasClips && !content.reader) return false;
     bool isHeard = false, isComplete = true;
-    for (std::int64_t done = 0; done < inCount && isComplete;) {
-        const std::int64_t count = range.CutBlock(inPosition, inCount - done);
-        outContent.SetOffset(done);
+    Render_GetRun().ForEachPiece(block, inLead, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
+        outContent.SetOffset(block.GetOffset(inDone, inPiece));
         if (hasClips)
-            isHeard |= ReadClips(outContent, inPosition, count, range);
+            isHeard |= ReadClips(outContent, inPiece);
         else
-            isComplete = content.reader->ReadAudioData(outContent.GetBufferPtr(), inPosition, count, mReaderFlag,
-                                                       GetFillingInitialDelay()) == count;
-        done += count;
-        inPosition = range.Wrap(inPosition + count);
-    }
+            isComplete &= content.reader->ReadAudioData(outContent.GetBufferPtr(), inPiece.position, inPiece.count,
+                                                        mReaderFlag, GetFillingInitialDelay()) == inPiece.count;
+    });
     if (content.reader && content.reader->TakeFailure()) GetRenderingContext()->ReportReadFailure();
     outContent.SetOffset(0);
     outContent.SetDataSize(0);
     if (!isComplete || (hasClips && !isHeard)) return false;
-    outContent.SetDataSize(inCount);
+    outContent.SetDataSize(block.count);
+    if (block.isReverse) outContent.FlipData();
     if (!hasClips) outContent.FillNoise(true);
     return true;
 }
 
 /// Where no clip is heard, the block is silent.
-bool AudioRenderContentTrack::ReadClips(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount,
-                                        const PlayRange& inRange) {
+bool AudioRenderContentTrack::ReadClips(AudioBuffer& outContent, const TimelineBlock& inPiece) {
     const Content& content = *mContent.Get();
     outContent.SetDataSize(0);
-    content.clips->ForEachAt(inPosition, inCount, inRange, [&](AudioClipRenderer& ioRenderer) {
-        PrepClip(ioRenderer, *content.clipBuffers);
-        ioRenderer.GetAudioData(&outContent, inPosition, inCount, GetFillingInitialDelay());
+    content.clips->ForEachAt(Render_GetRun(), inPiece, [&](AudioClipRenderer& ioRenderer) {
+        if (!ioRenderer.IsRendering()) return;
+        ioRenderer.SetupBuffer(&content.clipBuffers->spare[0], &content.clipBuffers->spare[1]);
+        ioRenderer.GetAudioData(&outContent, inPiece.position, inPiece.count, inPiece.isReverse,
+                                GetFillingInitialDelay());
     });
     if (outContent.GetDataSize() != 0) return true;
     for (std::uint64_t c = 0; c < outContent.GetChannelCount(); ++c)
-        vuridevideraz::utility::Zero(static_cast<std::size_t>(inCount), outContent.GetBufferPtr()[c]);
+        vuridevideraz::utility::Zero(static_cast<std::size_t>(inPiece.count), outContent.GetBufferPtr()[c]);
     return false;
 }
 
@@ -371,17 +380,17 @@ void AudioRenderContentTrack::RampGates(std::int64_t inPosition, std::int64_t in
     using Mode = InputMonitoringMode;
     const Mode mode = GetRenderThreadInputMonitoringMode();
     const float playing = GetMonitoringGain(mode, Mode::kState_Playing);
-    const std::int64_t punchIn = GetPunchInTime(), punchOut = GetPunchOutTime();
+    const RenderRun::Range punch = Render_GetRun().punch;
     const auto ramp = [&](std::int64_t inOffset, float inInput, float inContent) {
         mInputGate.RampTo(inOffset, kFadeDuration, inInput);
         mClipGate.RampTo(inOffset, kFadeDuration, inContent);
     };
     if (!IsRecording()) return ramp(0, playing, 1.0f);
-    if (punchIn == punchOut) return ramp(0, GetMonitoringGain(mode, Mode::kState_Recording), 0.0f);
+    if (punch.IsEmpty()) return ramp(0, GetMonitoringGain(mode, Mode::kState_Recording), 0.0f);
     const auto isInBlock = [=](std::int64_t inTime) { return inTime >= inPosition && inTime < inPosition + inCount; };
-    if (inPosition < punchIn || inPosition >= punchOut) ramp(0, playing, 1.0f);
-    if (isInBlock(punchIn)) ramp(punchIn - inPosition, 1.0f, 0.0f);
-    if (isInBlock(punchOut)) ramp(punchOut - inPosition, playing, 1.0f);
+    if (!punch.Holds(inPosition)) ramp(0, playing, 1.0f);
+    if (isInBlock(punch.start)) ramp(punch.start - inPosition, 1.0f, 0.0f);
+    if (isInBlock(punch.end)) ramp(punch.end - inPosition, playing, 1.0f);
 }
 
 }  // namespace vtb

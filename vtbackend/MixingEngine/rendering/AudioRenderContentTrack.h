@@ -5,7 +5,6 @@
 #include "vtbackend/MixingEngine/rendering/AudioContentReader.h"
 #include "vtbackend/MixingEngine/rendering/AudioRenderTrack.h"
 #include "vtbackend/MixingEngine/rendering/ClipRendererList.h"
-#include "vtbackend/MixingEngine/rendering/PlayRange.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -33,9 +32,11 @@ public:
                             bool inReaderFlag);
     ~AudioRenderContentTrack() override;
 
-    void PrepAudioData(std::int64_t inStart, std::int64_t inEndOffset, std::int64_t inLoopBackTo,
-                       std::int64_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) override;
+    void PrepAudioData(std::int64_t inPosition) override;
     void Reset() override;
+    /// Starts the clips that the run comes near. To be called every now and then while it goes on, and whenever it goes
+    /// on elsewhere.
+    void StartClips(std::int64_t inPosition);
     void SetBypassEffectsDelayAndAllRendering(bool inBypass) override;
     void AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t inOffset) override;
 
@@ -84,21 +85,28 @@ private:
     // Control side
     std::shared_ptr<AudioBufferCache> CreateExtraDelayLine(std::int64_t inBlockSize, std::int64_t inDelay,
                                                            const zodedezezuriz::AudioFormat& inFormat) const;
-    /// Sorts the clips anew, and finds buffers for them.
-    void UpdateClips(Content& ioContent) const;
+    /// Sorts the clips anew, finds buffers for them, and starts those that are heard soon while the track renders.
+    void UpdateClips(Content& ioContent);
+    void UpdateClipBuffers(Content& ioContent) const;
+    /// True when their effects take another time than was known.
+    bool StartClips(const Content& inContent, bool inFillInitialDelay);
     static float GetMonitoringGain(InputMonitoringMode inMode, InputMonitoringMode::State inState);
     void PresetGates(std::int64_t inStart);
 
     // Render side
     void PrepMonitoredInput(AudioBuffer& ioInput, std::int64_t inCount);
-    PlayRange GetPlayRange() const;
-    void PrepClip(AudioClipRenderer& ioRenderer, WorkBuffers& ioBuffers) const;
-    bool ReadContent(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount);
-    bool ReadClips(AudioBuffer& outContent, std::int64_t inPosition, std::int64_t inCount, const PlayRange& inRange);
+    /// What is heard so many samples after the present block, in the order in which it is heard.
+    bool ReadContent(AudioBuffer& outContent, std::int64_t inLead);
+    bool ReadClips(AudioBuffer& outContent, const TimelineBlock& inPiece);
     void DelayContent(AudioBuffer& ioContent, bool inHasContent, std::int64_t inCount);
     void RampGates(std::int64_t inPosition, std::int64_t inCount);
 
-    ClipRenderers mClipRenderers;  ///< control side, in the order in which they came
+    // Control side
+    ClipRenderers mClipRenderers;           ///< in the order in which they came
+    ClipRenderers mStartedClips;            ///< since the run began
+    std::int64_t mStartPosition = 0;        ///< where the run was when it last started some
+    std::int64_t mInitialDelayOfClips = 0;  ///< as last told to them
+
     RenderSlot<Content> mContent;  ///< never null
     dsp::GainTransition mInputGate{3}, mClipGate{2};
     const bool mReaderFlag;

@@ -85,7 +85,8 @@ public:
         }
         InstallChain();
         for (const auto& line : mDelayLines) line->Run();
-        const float gain = Track().GetOutputGain(Track().mMonitoringModeRender, Track().mCurrentRenderPosition);
+        const float gain = Track().GetOutputGain(Track().Render_GetRun(), Track().mMonitoringModeRender,
+                                                 Track().mCurrentRenderPosition);
         for (AudioTrackOutput* output : mNewOutputs) output->GetGate().SetCurrentGain(gain);
         mWidenMore->ExecuteOnRealtimeThread();
         return kGoOn;
@@ -105,14 +106,13 @@ public:
 private:
     /// Before the render side can see the component.
     void Join(AudioComponent& ioComponent) {
-        const AudioRenderTrack& track = Track();
+        AudioRenderTrack& track = Track();
         ComponentPlacement& placement = ioComponent.GetPlacement();
         placement.Join(&track);
         if (placement.IsBusyElsewhere(track.mContext.get())) return;
         mJoined.push_back(&ioComponent);
         track.PrepareFreeze(ioComponent);
-        if (track.mRendering) placement.Start(&track, track.GetCurrentRun());
-        ioComponent.SetProcessingRegion(track.mProcessingInTime, track.mProcessingOutTime);
+        if (track.mRendering) track.StartComponent(ioComponent, track.GetComponentRun(track.mCurrentRenderPosition));
     }
 
     ComponentList ChangeComponents(ComponentList ioComponents) {
@@ -137,8 +137,8 @@ private:
         Chain& chain = *track.mChain.GetLatest();
         if (chain.input->GetChannelCount() >= needed.GetChannelCount()) return;
         track.mBufferFormat = needed;
-        chain.input = std::make_shared<AudioBuffer>(track.mMaxProcessingBlockSize, needed);
-        chain.buffers = track.mContext->GetWorkBuffers(track.mMaxProcessingBlockSize, needed);
+        chain.input = std::make_shared<AudioBuffer>(track.GetMaxProcessingBlockSize(), needed);
+        chain.buffers = track.mContext->GetWorkBuffers(track.GetMaxProcessingBlockSize(), needed);
         mWidenMore->AddMessage(track.CreateWidenBuffersMessage(needed));
         mWidenMore->ExecuteOnPost();
     }
@@ -146,7 +146,7 @@ private:
     void PrepareOutputs(const Chain& inChain, const OutputList& inOutputsBefore) {
         for (const Stage& stage : inChain.stages) {
             if (!stage.output) continue;
-            stage.output->SetDelayLineBufferSize(Track().mMaxProcessingBlockSize);
+            stage.output->SetDelayLineBufferSize(Track().GetMaxProcessingBlockSize());
             if (auto line = stage.output->RenewDelayLine(stage.outputOwner)) mDelayLines.push_back(std::move(line));
             if (std::find(inOutputsBefore.begin(), inOutputsBefore.end(), stage.output) == inOutputsBefore.end())
                 mNewOutputs.push_back(stage.output);
@@ -366,9 +366,6 @@ AudioRenderTrack::MessagePtr AudioRenderTrack::CreateSetMeterIsLastComponentMess
 AudioRenderTrack::MessagePtr AudioRenderTrack::CreateSetInputMonitoringModeMessage(InputMonitoringMode inMode,
                                                                                    bool inForce) {
     return new SetInputMonitoringModeMessage(this, inMode, inForce);
-}
-AudioRenderTrack::MessagePtr AudioRenderTrack::CreateSetMonitorInputOnlyMessage(bool inOnly) {
-    return new SetValueOnRenderThreadMessage(this, mMonitorInputOnly, inOnly);
 }
 AudioRenderTrack::MessagePtr AudioRenderTrack::CreateArmForRecordMessage(bool inArmed) {
     return new SetValueOnRenderThreadMessage(this, mArmedForRecord, inArmed);

@@ -63,23 +63,21 @@ AudioRenderTrack::MessagePtr AudioRenderTrack::CreateWidenBuffersMessage(const A
 
 // ---- Set-up
 
-void AudioRenderTrack::PrepAudioData(std::int64_t inStart, std::int64_t inEndOffset, std::int64_t inLoopBackTo,
-                                     std::int64_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) {
+void AudioRenderTrack::PrepAudioData(std::int64_t inPosition) {
     if (mRendering) AudioRenderTrack::Reset();
     const boost::intrusive_ptr<Chain> chain = InstallChain();
-    mMaxProcessingBlockSize = inBlockSize;
-    mEndOffset = inEndOffset;
-    mLoopBackTo = inLoopBackTo;
-    mCurrentRenderPosition = inStart;
-    SetBufferSize(inBlockSize);
-    const ComponentRun run = {inStart,           inEndOffset, inLoopBackTo, inBlockSize, inRenderAutomation,
-                              inOnlyWhenReading, mContext};
+    mCurrentRenderPosition = inPosition;
+    SetBufferSize(GetMaxProcessingBlockSize());
+    const ComponentRun run = GetComponentRun(inPosition);
     for (const Stage& stage : chain->stages) {
         const bool goesOn = stage.component->IsBusy();
-        stage.component->GetPlacement().Start(this, run);
+        StartComponent(*stage.component, run);
         if (stage.output && !goesOn) StartOutput(*stage.output);
     }
-    if (mMeter) mMeter->Reset();
+    if (mMeter) {
+        mMeter->Reset();
+        mMeter->SetSpeed(mContext->GetRun()->GetSpeed());
+    }
     mRendering = true;
     mProcessed = 0;
 }
@@ -92,9 +90,10 @@ boost::intrusive_ptr<AudioRenderTrack::Chain> AudioRenderTrack::InstallChain() {
 }
 
 void AudioRenderTrack::StartOutput(AudioTrackOutput& ioOutput) const {
-    ioOutput.SetDelayLineBufferSize(mMaxProcessingBlockSize);
+    const RenderingContext::RunPtr run = mContext->GetRun();
+    ioOutput.SetDelayLineBufferSize(run->blockSize);
     ioOutput.SwapDelayLine(ioOutput.CreateDelayLineForCurrentSettings());
-    ioOutput.GetGate().SetCurrentGain(GetOutputGain(mMonitoringMode, mCurrentRenderPosition));
+    ioOutput.GetGate().SetCurrentGain(GetOutputGain(*run, mMonitoringMode, mCurrentRenderPosition));
 }
 
 void AudioRenderTrack::Reset() {
@@ -102,14 +101,23 @@ void AudioRenderTrack::Reset() {
     for (const AudioComponent::Ptr& component : GetComponents()) component->GetPlacement().Stop(this);
 }
 
-ComponentRun AudioRenderTrack::GetCurrentRun() const {
-    return {mCurrentRenderPosition,
-            mEndOffset,
-            mLoopBackTo,
-            mMaxProcessingBlockSize,
-            mMonitoringMode.GetType() == InputMonitoringMode::kType_None,
-            false,
+ComponentRun AudioRenderTrack::GetComponentRun(std::int64_t inPosition) const {
+    const RenderingContext::RunPtr run = mContext->GetRun();
+    return {inPosition,
+            run->GetEnd(),
+            run->GetLoopBackTo(),
+            run->blockSize,
+            run->rendersAutomation,
+            run->onlyWhenReading,
+            run->bypassesEffects,
             mContext};
+}
+
+void AudioRenderTrack::StartComponent(AudioComponent& ioComponent, const ComponentRun& inRun) {
+    ioComponent.GetPlacement().Start(this, inRun);
+    const RenderRun::Range processing = mContext->GetRun()->processing;
+    if (!ioComponent.GetPlacement().IsBusyElsewhere(mContext.get()))
+        ioComponent.SetProcessingRegion(processing.start, processing.end);
 }
 
 AudioRenderTrack::ComponentList AudioRenderTrack::GetComponents() const {
@@ -144,14 +152,12 @@ AudioFormat AudioRenderTrack::GetNeededBufferFormat() const {
 
 // While something is recorded, the track is heard as its input is monitored; with a punch range, only there. A loop or
 // a jump may leave the range without passing its end.
-float AudioRenderTrack::GetOutputGain(InputMonitoringMode inMode, std::int64_t inPosition) const {
-    const bool monitorsOnly = mMonitorInputOnly;
-    if (inMode.GetType() == InputMonitoringMode::kType_Meters && monitorsOnly) return 0.0f;
-    const std::int64_t punchIn = mPunchInTime, punchOut = mPunchOutTime;
-    const bool hasPunchRange = punchIn != punchOut;
-    if (!mRecording || (hasPunchRange && (inPosition < punchIn || inPosition >= punchOut))) return 1.0f;
-    const auto state = monitorsOnly && !hasPunchRange ? InputMonitoringMode::kState_MonitorInputOnly
-                                                      : InputMonitoringMode::kState_Recording;
+float AudioRenderTrack::GetOutputGain(const RenderRun& inRun, InputMonitoringMode inMode,
+                                      std::int64_t inPosition) const {
+    if (inMode.GetType() == InputMonitoringMode::kType_Meters && inRun.monitorsInputOnly) return 0.0f;
+    if (!mRecording || (!inRun.punch.IsEmpty() && !inRun.punch.Holds(inPosition))) return 1.0f;
+    const auto state = inRun.monitorsInputOnly && inRun.punch.IsEmpty() ? InputMonitoringMode::kState_MonitorInputOnly
+                                                                        : InputMonitoringMode::kState_Recording;
     return inMode.GetType() == InputMonitoringMode::kType_Audio && inMode.AppliesToState(state) ? 1.0f : 0.0f;
 }
 
@@ -297,6 +303,7 @@ bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** 
     if (inCount < 1 || inCount > input.GetBufferSize()) return false;
 
     mFillingInitialDelay = inFillingInitialDelay;
+    mBlock = {inPosition, inCount, inReverse};
     mCurrentRenderPosition = inPosition + mProcessDelayRender + mOutputDelayRender;
     for (Stage& stage : chain.stages) {
         stage.isWritten = false;
@@ -333,35 +340,44 @@ void AudioRenderTrack::PrepInputData(std::int64_t inCount, bool) {
 }
 
 bool AudioRenderTrack::ProcessAudioData(std::int64_t inRenderPosition, std::int64_t inCount, std::int64_t inPosition) {
-    if (mMonitorInputOnly && !mArmedForRecord && IsContentTrack()) return true;
+    if (Render_GetRun().monitorsInputOnly && !mArmedForRecord && IsContentTrack()) return true;
     Chain& chain = *mChain.Get();
     AudioBuffer* running = mChainStart;
     AudioBuffer* spare = &chain.buffers->spare[0];
-    const bool slices = mContext->GetID() == kRenderingContext_Offline;
+    std::int64_t lead = inRenderPosition - inPosition;
     for (Stage& stage : chain.stages) {
         AudioComponent& component = *stage.component;
         const std::int64_t delay = component.GetInitialDelay();
-        const std::int64_t position = GetComponentPosition(inRenderPosition, delay);
-        inRenderPosition -= delay;
         AudioBuffer* result = running;
         if (component.CanDoInplace()) {
-            component.ProcessBlockInplace(position, running, inCount, inPosition, slices);
+            RunComponent(component, *running, nullptr, lead);
         } else {
             result = spare;
             result->SetDataSize(running->GetDataSize());
-            component.ProcessBlock(position, running, result, inCount, inPosition, slices);
+            RunComponent(component, *running, result, lead);
             if (component.IsSerial()) std::swap(running, spare);  // the next one reads this result
         }
-        if (stage.output) Tap(stage, *result, position, inCount);
+        if (stage.output) Tap(stage, *result, Render_GetRun().GetPosition(mBlock, lead), inCount);
+        lead -= delay;
     }
     return true;
 }
 
-std::int64_t AudioRenderTrack::GetComponentPosition(std::int64_t inPosition, std::int64_t inDelay) const {
-    const std::int64_t end = mEndOffset, loopBackTo = mLoopBackTo;
-    if (inPosition < loopBackTo) return loopBackTo;
-    if (inPosition - inDelay < end) return inPosition;
-    return end > loopBackTo ? loopBackTo + inDelay + (inPosition - loopBackTo) % (end - loopBackTo) : end + inDelay;
+void AudioRenderTrack::RunComponent(AudioComponent& ioComponent, AudioBuffer& ioBlock, AudioBuffer* outBlock,
+                                    std::int64_t inLead) {
+    const bool slices = mContext->GetID() == kRenderingContext_Offline;
+    Render_GetRun().ForEachPiece(mBlock, inLead, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
+        const std::int64_t sequencePosition = mBlock.position + inDone;
+        ioBlock.SetOffset(inDone);
+        if (!outBlock)
+            return ioComponent.ProcessBlockInplace(inPiece.position, &ioBlock, inPiece.count, sequencePosition, slices);
+        outBlock->SetOffset(inDone);
+        ioComponent.ProcessBlock(inPiece.position, &ioBlock, outBlock, inPiece.count, sequencePosition, slices);
+    });
+    ioBlock.SetOffset(0);
+    if (!outBlock) return;
+    outBlock->SetOffset(0);
+    if (outBlock->GetDataSize() != 0) outBlock->SetDataSize(mBlock.count);  // each piece has set its own
 }
 
 void AudioRenderTrack::Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount) {
@@ -384,9 +400,10 @@ void AudioRenderTrack::Send(const Stage& inStage, AudioBuffer& inBlock, std::int
 }
 
 void AudioRenderTrack::RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const {
-    for (const std::int64_t time : {inPosition, mPunchInTime.load(), mPunchOutTime.load()})
+    const RenderRun& run = Render_GetRun();
+    for (const std::int64_t time : {inPosition, run.punch.start, run.punch.end})
         if (time >= inPosition && time < inPosition + inCount)
-            ioGate.RampTo(time - inPosition, kFadeDuration, GetOutputGain(mMonitoringModeRender, time));
+            ioGate.RampTo(time - inPosition, kFadeDuration, GetOutputGain(run, mMonitoringModeRender, time));
 }
 
 // An output that got nothing would give its last block again.
@@ -425,24 +442,17 @@ void AudioRenderTrack::SilenceRegionInBuffer(AudioBuffer* ioBuffer, std::int64_t
 
 // ---- Render side: the whole chain
 
-void AudioRenderTrack::SetEndOffset(std::int64_t inEnd) {
-    mEndOffset = inEnd;
-    for (const Stage& stage : mChain.Get()->stages) stage.component->SetEndOffset(inEnd);
-}
-
-void AudioRenderTrack::SetLoopBackTo(std::int64_t inPosition) {
-    mLoopBackTo = inPosition;
-    for (const Stage& stage : mChain.Get()->stages) stage.component->SetLoopBackTo(inPosition);
+void AudioRenderTrack::FollowRun() {
+    const RenderRun& run = Render_GetRun();
+    for (const Stage& stage : mChain.Get()->stages) {
+        stage.component->SetEndOffset(run.GetEnd());
+        stage.component->SetLoopBackTo(run.GetLoopBackTo());
+        stage.component->SetProcessingRegion(run.processing.start, run.processing.end);
+    }
 }
 
 void AudioRenderTrack::UpdateAutomation(std::int64_t inPosition) {
     for (const Stage& stage : mChain.Get()->stages) stage.component->SetOffset(inPosition, inPosition);
-}
-
-void AudioRenderTrack::SetComponentsProcessingRegion(std::int64_t inInTime, std::int64_t inOutTime) {
-    mProcessingInTime = inInTime;
-    mProcessingOutTime = inOutTime;
-    for (const Stage& stage : mChain.Get()->stages) stage.component->SetProcessingRegion(inInTime, inOutTime);
 }
 
 void AudioRenderTrack::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {

@@ -7,6 +7,8 @@
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
 #include "vtbackend/MixingEngine/components/AudioLatencyChangedMixin.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/components/RenderRun.h"
 #include "vtbackend/MixingEngine/components/RenderSlot.h"
 #include "vtbackend/MixingEngine/components/SideChainInput.h"
 
@@ -31,11 +33,10 @@ class AudioBufferCache;
 class AudioContentWriter;
 class AudioLevelMeterComponent;
 class AudioTrackOutput;
-class RenderingContext;
 struct WorkBuffers;
 
 /// The node of a render graph that stands for one track: a chain of components, and the outputs and sends that these
-/// carry to other tracks.
+/// carry to other tracks. What the whole graph has in common stands in the run of its context.
 ///
 /// The control side changes the track by messages only; their factories are below. A message changes the control copies
 /// when it is posted, and the render copies in one step at the start of a later cycle. Chain, work buffers and delay
@@ -66,11 +67,10 @@ public:
     // Set-up
     /// Ends the run that PrepAudioData began, but not that of components which another track has taken.
     virtual void Reset();
-    /// The last two arguments go to every component's Start. What is busy in this renderer, as when a track is removed
-    /// and inserted again while it plays, goes on as it runs, with its delay lines; what is busy in another one is not
-    /// touched.
-    virtual void PrepAudioData(std::int64_t inStart, std::int64_t inEndOffset, std::int64_t inLoopBackTo,
-                               std::int64_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading);
+    /// Joins the run of the context, which is at this position. What is busy in this renderer, as when a track is
+    /// removed and inserted again while it plays, goes on as it runs, with its delay lines; what is busy in another one
+    /// is not touched.
+    virtual void PrepAudioData(std::int64_t inPosition);
     virtual void ResetAudioData();
     void SetTrackID(std::uint32_t inID) { mTrackID = inID; }
     /// The format in which the device port of this track is opened.
@@ -109,7 +109,6 @@ public:
     MessagePtr CreateSetMeterIsLastComponentMessage(bool inIsLast);
     /// Also moves the meter: to the front while input is monitored. inForce: even if the mode stays.
     MessagePtr CreateSetInputMonitoringModeMessage(InputMonitoringMode inMode, bool inForce);
-    MessagePtr CreateSetMonitorInputOnlyMessage(bool inOnly);
     MessagePtr CreateArmForRecordMessage(bool inArmed);
     MessagePtr CreateSetRecordMessage(bool inRecording);
     MessagePtr CreateSetInputPortMessage(std::uint32_t inPort);
@@ -130,17 +129,12 @@ public:
                               bool inFillingInitialDelay);
     /// Mixes a block into the input of this cycle; one pointer for each channel of the track's format.
     virtual void AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t inOffset);
-    virtual void SetEndOffset(std::int64_t inEnd);
-    virtual void SetLoopBackTo(std::int64_t inPosition);
+    /// The context has a new run: tells the components of it.
+    virtual void FollowRun();
     virtual void UpdateAutomation(std::int64_t inPosition);
-    void SetComponentsProcessingRegion(std::int64_t inInTime, std::int64_t inOutTime);
     void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
     void ResetMeter(float inSpeed);
     void SetNeedsInitialDelayFilled(bool inNeeds) { mNeedsInitialDelayFilled = inNeeds; }
-    // Equal punch times mean no range.
-    void SetPunchInTime(std::int64_t inTime) { mPunchInTime = inTime; }
-    void SetPunchOutTime(std::int64_t inTime) { mPunchOutTime = inTime; }
-    void MonitorInputOnly(bool inOnly) { mMonitorInputOnly = inOnly; }
     void SetRecord_Render(bool inRecording) { mRecording = inRecording; }
 
     const zodedezezuriz::AudioFormat& GetTrackFormat() const { return mTrackFormat; }
@@ -153,7 +147,7 @@ public:
     std::uint32_t GetOutputPortID_Render() const { return mOutputPort.render; }
     InputMonitoringMode GetControlThreadInputMonitoringMode() const { return mMonitoringMode; }
     InputMonitoringMode GetRenderThreadInputMonitoringMode() const { return mMonitoringModeRender; }
-    bool GetMonitorInputOnly() const { return mMonitorInputOnly; }
+    bool GetMonitorInputOnly() const { return mContext->GetRun()->monitorsInputOnly; }
     bool IsArmedForRecord() const { return mArmedForRecord; }
     bool IsRecording() const { return mRecording; }
     bool IsRendering() const { return mRendering; }
@@ -161,9 +155,9 @@ public:
     bool GetFillingInitialDelay() const { return mFillingInitialDelay; }
     AudioContentWriter* GetContentWriter() const { return mContentWriter; }
     std::int64_t GetCurrentRenderPosition() const { return mCurrentRenderPosition; }
-    std::int64_t GetEndOffset() const { return mEndOffset; }
-    std::int64_t GetLoopBackTo() const { return mLoopBackTo; }
-    std::int64_t GetMaxProcessingBlockSize() const { return mMaxProcessingBlockSize; }
+    std::int64_t GetEndOffset() const { return mContext->GetRun()->GetEnd(); }
+    std::int64_t GetLoopBackTo() const { return mContext->GetRun()->GetLoopBackTo(); }
+    std::int64_t GetMaxProcessingBlockSize() const { return mContext->GetRun()->blockSize; }
 
 protected:
     virtual bool HasContent();
@@ -185,10 +179,8 @@ protected:
 
     const zodedezezuriz::AudioFormat& GetFormat() const { return mTrackFormat; }
     boost::intrusive_ptr<RenderingContext> GetRenderingContext() const;
-    std::int64_t GetComponentsProcessingInTime() const { return mProcessingInTime; }
-    std::int64_t GetComponentsProcessingOutTime() const { return mProcessingOutTime; }
-    std::int64_t GetPunchInTime() const { return mPunchInTime; }
-    std::int64_t GetPunchOutTime() const { return mPunchOutTime; }
+    const RenderRun& Render_GetRun() const { return mContext->Render_GetRun(); }
+    const TimelineBlock& Render_GetBlock() const { return mBlock; }  ///< as it is heard
     std::int64_t CalculateProcessDelayCapacity() const;
     std::int64_t CalculateOutputDelayCapacity() const;
 
@@ -219,10 +211,11 @@ private:
 
     // Control side
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const;
-    ComponentRun GetCurrentRun() const;
+    ComponentRun GetComponentRun(std::int64_t inPosition) const;
     /// With the work buffers of the newest chain.
     boost::intrusive_ptr<Chain> CreateChain(const ComponentList& inComponents) const;
     boost::intrusive_ptr<Chain> InstallChain();
+    void StartComponent(AudioComponent& ioComponent, const ComponentRun& inRun);
     /// Begins a run of the output; the render side does not reach it yet.
     void StartOutput(AudioTrackOutput& ioOutput) const;
     ComponentList GetComponents() const;
@@ -240,14 +233,15 @@ private:
     /// Frozen effects take no time, and they are frozen on the render side: whoever has timed the outputs meanwhile did
     /// not know yet.
     void CheckProcessDelay();
-    /// The gain that the outputs have at a position, apart from the ramps to it.
-    float GetOutputGain(InputMonitoringMode inMode, std::int64_t inPosition) const;
+    /// The gain that the outputs have at a position, apart from the ramps to it. Either side.
+    float GetOutputGain(const RenderRun& inRun, InputMonitoringMode inMode, std::int64_t inPosition) const;
 
     // Render side
     void SetTrackFreeze(Freeze inFreeze);
     /// Mute and output stay live on a frozen track, and the fader when it is kept. Either side.
     static void ApplyFreeze(Freeze inFreeze, AudioComponent& ioComponent);
-    std::int64_t GetComponentPosition(std::int64_t inPosition, std::int64_t inDelay) const;
+    /// Cut where the timeline turns, so that automation and clicks are those of the place that is heard.
+    void RunComponent(AudioComponent& ioComponent, AudioBuffer& ioBlock, AudioBuffer* outBlock, std::int64_t inLead);
     void Tap(Stage& ioStage, AudioBuffer& ioResult, std::int64_t inPosition, std::int64_t inCount);
     void RampGate(dsp::GainTransition& ioGate, std::int64_t inPosition, std::int64_t inCount) const;
     void Send(const Stage& inStage, AudioBuffer& inBlock, std::int64_t inCount);
@@ -276,12 +270,8 @@ private:
     // Both sides
     RenderSlot<Chain> mChain;  ///< never null
     Port mInputPort, mOutputPort;
-    std::atomic<std::int64_t> mMaxProcessingBlockSize{4};
     std::atomic<std::int64_t> mCurrentRenderPosition{0};
-    std::atomic<std::int64_t> mEndOffset{0}, mLoopBackTo{0};
-    std::atomic<std::int64_t> mProcessingInTime{-1}, mProcessingOutTime{-1};
-    std::atomic<std::int64_t> mPunchInTime{0}, mPunchOutTime{0};
-    std::atomic<bool> mArmedForRecord{false}, mRecording{false}, mMonitorInputOnly{false};
+    std::atomic<bool> mArmedForRecord{false}, mRecording{false};
     std::atomic<bool> mRendering{false};
     std::atomic<bool> mNeedsInitialDelayFilled{true};
     std::atomic<std::int32_t> mProcessed{0};
@@ -290,6 +280,7 @@ private:
     std::int64_t mProcessDelayRender = 0, mOutputDelayRender = 0;
     InputMonitoringMode mMonitoringModeRender = kInputMonitoringMode_None;
     Freeze mFreezeRender;
+    TimelineBlock mBlock{0, 0};
     bool mFillingInitialDelay = false;
     AudioBuffer* mChainStart = nullptr;  ///< holds the block that the chain of this cycle starts from
     bool mHasBlock = false;              ///< else the destinations get nothing in this cycle

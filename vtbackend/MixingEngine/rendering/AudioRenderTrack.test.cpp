@@ -156,7 +156,7 @@ TEST_F(RenderTrack, ABlockThatDoesNotRunTheChainIsSilent) {
     Add(*track, {MakeOutput(2, 2, nullptr)});
     queue->Post(track->CreateArmForRecordMessage(true));
     queue->Post(track->CreateSetInputMonitoringModeMessage(kInputMonitoringMode_Smart, false));
-    queue->Post(track->CreateSetMonitorInputOnlyMessage(true));
+    ChangeRun([](RenderRun& ioRun) { ioRun.monitorsInputOnly = true; });
     Start({track});
     EXPECT_EQ(Render({track}, kOnes)[0], kOnes);
     queue->Post(track->CreateArmForRecordMessage(false));
@@ -185,7 +185,7 @@ TEST_F(RenderTrack, PlaysAtOnceThoughItWasPreparedBeforeItsMessagesArrived) {
     Add(*track, {output});
     queue->Post(output->CreateSetOutputFormatMessage(MakeFormat(6)));
     queue->Post(CreateDelayMessage({track}));
-    track->PrepAudioData(0, 1 << 30, 0, kBlock, true, false);
+    track->PrepAudioData(0);
     for (int block = 0; block < 2; ++block) EXPECT_NEAR(Render({track}, kOnes)[0][0], 0.70710677f, 1e-5f);
 }
 
@@ -217,27 +217,34 @@ TEST_F(RenderTrack, AnOutputMovesBetweenABusAndTheDeviceWithoutAGap) {
 
 // ---- Latency
 
-TEST_F(RenderTrack, ComponentsGetTheirPlaceInTheLoop) {
+/// Each gets the place of what it hears, which is as far ahead as all effects from there on are late.
+TEST_F(RenderTrack, ComponentsGetTheirPlaceOnTheTimeline) {
     const LatencyPtr first(new Latency(2, 50)), second(new Latency(2, 0));
     const TrackPtr main = MakeMain(2), track = MakeTrack(2);
     Add(*main, {new Latency(2, 100)});
     Add(*track, {first, second, MakeOutput(2, 2, main.get())});
     queue->Post(CreateDelayMessage({track, main}));
     Start({track, main});
+    constexpr std::int64_t kTurn = 2000;
     const struct {
-        std::int64_t end, loopBackTo, position, first, second;
-    } cases[] = {{1 << 20, 0, 1000, 1150, 1100},
-                 {1000, 200, 1000, 200 + 50 + 150, 200 + 100},  // p = 1150 and 1100
-                 {1000, 1000, 2000, 1050, 1000},                // no loop: the end
-                 {1000, 200, -500, 200, 200}};
+        const char* name;
+        std::int64_t loopBackTo, loopEnd, position;
+        std::int64_t first, second;  // of the last piece that they hear in the block
+    } cases[] = {{"without a loop", 0, 0, 1000, 1150, 1100},
+                 {"before a loop", kTurn, 3000, 0, 150, 100},
+                 {"in a loop", 200, kTurn, 1000, 1150, 1100},
+                 {"in the block that turns", 200, kTurn, kTurn - kBlock, 200, 200},
+                 {"in a block of which some turns", 200, kTurn, kTurn - kBlock - 120, 200, kTurn - kBlock - 20}};
     for (const auto& c : cases) {
-        track->SetEndOffset(c.end);
-        track->SetLoopBackTo(c.loopBackTo);
+        SCOPED_TRACE(c.name);
+        ChangeRun([&](RenderRun& ioRun) {
+            ioRun.SetOrder({.end = 1 << 20, .loopBack = c.loopBackTo, .loopEnd = c.loopEnd});
+        });
         position = c.position;
         Render({track}, kOnes);
         EXPECT_EQ(track->GetCurrentRenderPosition(), c.position + 150);
-        EXPECT_EQ(first->position, c.first) << c.position;
-        EXPECT_EQ(second->position, c.second) << c.position;
+        EXPECT_EQ(first->position, c.first);
+        EXPECT_EQ(second->position, c.second);
     }
 }
 
@@ -295,8 +302,7 @@ TEST_F(RenderTrack, EveryOutputFadesWhereThePunchRangeBegins) {
     Add(*track, {MakeSend(bus.get(), 2), MakeOutput(2, 2, nullptr)});
     queue->Post(track->CreateSetInputMonitoringModeMessage(kInputMonitoringMode_Default, false));
     queue->Post(track->CreateSetRecordMessage(true));
-    track->SetPunchInTime(kBlock + 37);
-    track->SetPunchOutTime(3 * kBlock + 10);
+    ChangeRun([](RenderRun& ioRun) { ioRun.punch = {kBlock + 37, 3 * kBlock + 10}; });
     Start({track, bus});
     EXPECT_EQ(Render({track}, kOnes)[0], kOnes);
     Render({bus}, kNothing);
@@ -327,7 +333,7 @@ TEST_F(RenderTrack, NothingOfAnInputIsHeardThatOnlyTheMetersShow) {
     const TrackPtr track = MakeTrack(2);
     Add(*track, {MakeOutput(2, 2, nullptr)});
     queue->Post(track->CreateSetInputMonitoringModeMessage(kInputMonitoringMode_Meters, false));
-    queue->Post(track->CreateSetMonitorInputOnlyMessage(true));
+    ChangeRun([](RenderRun& ioRun) { ioRun.monitorsInputOnly = true; });
     Start({track});
     EXPECT_EQ(Render({track}, kOnes)[0], kNothing);
 }
@@ -355,7 +361,7 @@ TEST_F(RenderTrack, AnEffectIsHeardWhereTheProcessingRegionIsThoughItTakesTime) 
     Add(*track, {effect, MakeOutput(2, 2, nullptr)});
     queue->Post(CreateDelayMessage({track}));
     Start({track});
-    track->SetComponentsProcessingRegion(3 * kBlock + 1, 5 * kBlock - 1);
+    ChangeRun([](RenderRun& ioRun) { ioRun.processing = {3 * kBlock + 1, 5 * kBlock - 1}; }, {track});
     position = -2 * kBlock;
     for (int block = -2; block < 0; ++block) Render({track}, Block(kBlock, static_cast<float>(block + 3)));
     const float gains[] = {1.0f, 1.0f, 1.0f, 0.5f, 0.5f, 1.0f, 1.0f};
@@ -507,7 +513,7 @@ TEST_F(RenderTrack, ATrackThatIsUnfrozenJustBeforeItStartsPlaysItsEffects) {
     queue->Post(track->CreateSetTrackFreezeMessage(true, false));
     Pump();
     queue->Post(track->CreateSetTrackFreezeMessage(false, false));
-    track->PrepAudioData(0, 1 << 30, 0, kBlock, true, false);
+    track->PrepAudioData(0);
     EXPECT_TRUE(effect->IsBusy());
     EXPECT_EQ(Render({track}, kOnes)[0][0], 0.5f);
 }

@@ -45,8 +45,12 @@ AudioSequenceRenderer::~AudioSequenceRenderer() {
 
 void AudioSequenceRenderer::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack,
                                   std::int32_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) {
-    mLoopBackTime = inLoopBack;
-    mEndTime = inEnd;
+    Start(inStart, AudioTrackGroupRenderer::MakeOrder(mContext->GetID(), inLoopBack, inEnd), inBlockSize,
+          inRenderAutomation, inOnlyWhenReading);
+}
+
+void AudioSequenceRenderer::Start(std::int64_t inStart, const zedevirav::PlayOrder& inOrder, std::int32_t inBlockSize,
+                                  bool inRenderAutomation, bool inOnlyWhenReading) {
     mRunning = true;
     Unpause();
 
@@ -60,7 +64,7 @@ void AudioSequenceRenderer::Start(std::int64_t inStart, std::int64_t inEnd, std:
     try {
         PumpMessages();
         if (mOutputBuffer && mOutputBuffer->GetBufferSize() < inBlockSize) mOutputBuffer->SetBufferSize(inBlockSize);
-        InitializeRendering(inStart, inEnd, inLoopBack, inBlockSize, inRenderAutomation, inOnlyWhenReading);
+        InitializeRendering(inStart, inOrder, inBlockSize, inRenderAutomation, inOnlyWhenReading);
         if (IsPlayback() && FadesOnStartStop()) StartFade(0.0f, 1.0f, false);
         PumpMessages();
     } catch (...) {
@@ -116,28 +120,28 @@ void AudioSequenceRenderer::SetDeviceRecordingLatencyForSync(std::int64_t inSamp
     if (mTrackGroupRenderer) mTrackGroupRenderer->SetDeviceRecordingLatencyForSync(inSamples);
 }
 
-void AudioSequenceRenderer::CallGroupWithRenderContext(boost::function<void(AudioTrackGroupRenderer&)> inFunction) {
-    if (mTrackGroupRenderer)
-        PostFunctionOrCallWithRenderContext(
-            [group = mTrackGroupRenderer, function = std::move(inFunction)] { function(*group); });
+void AudioSequenceRenderer::SetPlayOrder(const zedevirav::PlayOrder& inOrder) {
+    if (!mTrackGroupRenderer) return;
+    mTrackGroupRenderer->SetPlayOrder(inOrder);
+    PrepareJump(mTrackGroupRenderer->GetRenderPosition());
+}
+void AudioSequenceRenderer::PrepareJump(std::int64_t inPosition) {
+    if (mTrackGroupRenderer && mRunning) mTrackGroupRenderer->StartClips(inPosition);
 }
 void AudioSequenceRenderer::SetLoopBackTime(std::int64_t inPosition) {
-    mLoopBackTime = inPosition;
-    CallGroupWithRenderContext([=](AudioTrackGroupRenderer& ioGroup) { ioGroup.SetLoopBackTo(inPosition); });
+    if (mTrackGroupRenderer) mTrackGroupRenderer->SetLoopBackTo(inPosition);
 }
 void AudioSequenceRenderer::SetEndTime(std::int64_t inPosition) {
-    mEndTime = inPosition;
-    CallGroupWithRenderContext([=](AudioTrackGroupRenderer& ioGroup) { ioGroup.SetEndOffset(inPosition); });
+    if (mTrackGroupRenderer) mTrackGroupRenderer->SetEndOffset(inPosition);
 }
 void AudioSequenceRenderer::SetPunchInTime(std::int64_t inPosition) {
-    CallGroupWithRenderContext([=](AudioTrackGroupRenderer& ioGroup) { ioGroup.SetPunchInTime(inPosition); });
+    if (mTrackGroupRenderer) mTrackGroupRenderer->SetPunchInTime(inPosition);
 }
 void AudioSequenceRenderer::SetPunchOutTime(std::int64_t inPosition) {
-    CallGroupWithRenderContext([=](AudioTrackGroupRenderer& ioGroup) { ioGroup.SetPunchOutTime(inPosition); });
+    if (mTrackGroupRenderer) mTrackGroupRenderer->SetPunchOutTime(inPosition);
 }
 void AudioSequenceRenderer::SetComponentsProcessingRegion(std::int64_t inStart, std::int64_t inEnd) {
-    CallGroupWithRenderContext(
-        [=](AudioTrackGroupRenderer& ioGroup) { ioGroup.SetComponentsProcessingRegion(inStart, inEnd); });
+    if (mTrackGroupRenderer) mTrackGroupRenderer->SetComponentsProcessingRegion(inStart, inEnd);
 }
 void AudioSequenceRenderer::UpdateAutomationForRendering(std::int64_t inPosition) {
     PostFunctionOrCallWithRenderContext([this, inPosition] { UpdateAutomation(inPosition); });
@@ -163,6 +167,7 @@ bool AudioSequenceRenderer::GetAudioData(std::int64_t inPosition, std::int64_t i
     if (lock && !mIsStarting && mTrackGroupRenderer && (mPrefetchStream || GetSequence())) {
         GetMessageQueue()->PumpFromRealtimeThread();
         if (mMeterResetPending) ResetMeter(mMeterSpeed);
+        if (!IsPlayback()) mTrackGroupRenderer->StartClips(inPosition);  // playback does it beside the render side
         // A worker may ask for more than it has told Start.
         if (outChannels && inCount > mOutputBuffer->GetBufferSize() && !IsPlayback())
             mOutputBuffer->SetBufferSize(inCount);

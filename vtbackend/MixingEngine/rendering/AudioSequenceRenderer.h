@@ -50,8 +50,11 @@ public:
     AudioSequenceRenderer& operator=(const AudioSequenceRenderer&) = delete;
 
     // Transport. Positions and lengths in samples.
-    /// The last two arguments go to every component's Start.
+    /// The last two arguments go to every component's Start. In playback, what comes behind the end is what follows the
+    /// loop-back point.
     void Start(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack, std::int32_t inBlockSize,
+               bool inRenderAutomation, bool inOnlyWhenReading);
+    void Start(std::int64_t inStart, const zedevirav::PlayOrder& inOrder, std::int32_t inBlockSize,
                bool inRenderAutomation, bool inOnlyWhenReading);
     /// Waits for a block that is being rendered. May be repeated.
     void Stop();
@@ -61,6 +64,10 @@ public:
     virtual bool IsRunning() const;
     /// What an effect gave in this run was no sound, and was replaced by silence.
     bool HasSilencedEffect() const { return mContext->HasSilencedEffect(); }
+    /// Playback goes on in another way.
+    void SetPlayOrder(const zedevirav::PlayOrder& inOrder);
+    /// The render side is about to jump.
+    void PrepareJump(std::int64_t inPosition);
     virtual void SetLoopBackTime(std::int64_t inPosition);
     virtual void SetEndTime(std::int64_t inPosition);
     virtual void SetComponentsProcessingRegion(std::int64_t inStart, std::int64_t inEnd);
@@ -129,7 +136,7 @@ protected:
     AudioSequenceRenderer(RenderingContextID inID, StreamPtr inStream);
 
     /// Make the graph ready for a run, and end it. Nobody renders meanwhile.
-    virtual void InitializeRendering(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack,
+    virtual void InitializeRendering(std::int64_t inStart, const zedevirav::PlayOrder& inOrder,
                                      std::int32_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) = 0;
     virtual void TerminateRendering() = 0;
     /// Render side: one block, into a buffer or, when it is null, to the device.
@@ -155,7 +162,6 @@ protected:
                    boost::intrusive_ptr<AudioPhaseMeterComponent> inPhase);
 
 private:
-    void CallGroupWithRenderContext(boost::function<void(AudioTrackGroupRenderer&)> inFunction);
     void StartFade(float inFrom, float inTo, bool inWaitForTheEnd);
     void OnTrackGroupLatencyChanged();
     void SetResetMetersPending(float inSpeed);
@@ -167,7 +173,6 @@ private:
     boost::signals2::scoped_connection mLatencyConnection;
     boost::intrusive_ptr<AudioTrackGroupRenderer::FadeMessage> mFadeMessage;
     StreamPtr mPrefetchStream;
-    std::atomic<std::int64_t> mLoopBackTime{0}, mEndTime{0};
     std::atomic<bool> mRunning{false}, mPaused{false}, mRecording{false};
     std::atomic<bool> mSilenceArmedTracks{false}, mInputOnly{false};
 

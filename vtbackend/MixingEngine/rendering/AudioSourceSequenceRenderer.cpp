@@ -184,13 +184,12 @@ void AudioSourceSequenceRenderer::SetPorts(AudioRenderTrack& ioTrack, std::uint3
 
 // ---- One run
 
-void AudioSourceSequenceRenderer::InitializeRendering(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack,
+void AudioSourceSequenceRenderer::InitializeRendering(std::int64_t inStart, const zedevirav::PlayOrder& inOrder,
                                                       std::int32_t inBlockSize, bool, bool inOnlyWhenReading) {
     AudioTrackGroupRenderer* const group = GetTrackGroupRenderer();
     if (!group) return;
     UseComponents();
-    group->PrepAudioData(inStart, inEnd, inLoopBack, inBlockSize, inBlockSize, GetSilenceArmedTracks(), true,
-                         inOnlyWhenReading);
+    group->PrepAudioData(inStart, inOrder, inBlockSize, inBlockSize, GetSilenceArmedTracks(), true, inOnlyWhenReading);
     UpdateLatencyCompensation();
     if (IsInputOnly()) return;
 

@@ -67,8 +67,8 @@ public:
     void SetMasterInputPortID(std::int32_t inPortID);
 
 protected:
-    void InitializeRendering(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack,
-                             std::int32_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) override;
+    void InitializeRendering(std::int64_t inStart, const zedevirav::PlayOrder& inOrder, std::int32_t inBlockSize,
+                             bool inRenderAutomation, bool inOnlyWhenReading) override;
     void TerminateRendering() override;
     void RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer, std::int32_t inOutputPort,
                      bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut) override;

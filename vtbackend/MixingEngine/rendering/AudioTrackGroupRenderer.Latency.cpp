@@ -57,15 +57,15 @@ AudioTrackGroupRenderer::MessagePtr AudioTrackGroupRenderer::CreateLatencyCompen
 
 void AudioTrackGroupRenderer::FillInitialDelay() {
     if (!mStarted) return;
-    if (mRecordMonitor && mMonitorInputOnly) {
-        mMonitorInputOnly = false;
-        return;
-    }
-    for (const TrackPtr& track : GetRenderTracks()) track->MonitorInputOnly(false);
+    const RenderingContext::RunPtr run = mContext->GetRun();
+    if (run->monitorsInputOnly) return;
     {
         const SuppressOutput suppressed(*this);
-        const std::int64_t delay = CalculateOverallDelayCapacity();
-        GetAudioData(mRenderPosition - delay, delay, nullptr, 0, false, false, false);
+        const std::int64_t start = mRenderPosition;
+        run->ForEachBlockBefore(start, CalculateOverallDelayCapacity(), [this](const TimelineBlock& inBlock) {
+            GetAudioData(inBlock.position, inBlock.count, nullptr, 0, inBlock.isReverse, false, false);
+        });
+        mRenderPosition = start;
     }
     for (const TrackPtr& track : mTracks) track->SetNeedsInitialDelayFilled(false);
     mNeedsInitialDelayFilled = false;
@@ -145,7 +145,8 @@ void AudioTrackGroupRenderer::PlaceRecordedData(AudioIOPortInfo& ioPort, std::in
         float** data = ioPort.GetDataPointer(0);
         if (!data) continue;
         track->AddToAudioInput(data, inCount, inOffset);
-        if (AudioContentWriter* writer = track->GetContentWriter(); writer && !track->GetMonitorInputOnly()) {
+        if (AudioContentWriter* writer = track->GetContentWriter();
+            writer && !mContext->Render_GetRun().monitorsInputOnly) {
             mRecordedDataPlaced = true;
             writer->WriteAudioData(data, inPosition, inCount);
         }

@@ -57,18 +57,20 @@ void AudioTrackGroupRenderer::SetScrubbingFadeLength(int inSamples) {
 
 // ---- One run
 
-void AudioTrackGroupRenderer::PrepAudioData(std::int64_t inPosition, std::int64_t inEndOffset,
-                                            std::int64_t inLoopBackTo, std::int64_t inBlockSize,
-                                            std::int64_t inDeviceBufferLength, bool inSilenceArmedTracks,
-                                            bool inRenderAutomation, bool inOnlyWhenReading) {
+void AudioTrackGroupRenderer::PrepAudioData(std::int64_t inPosition, const zedevirav::PlayOrder& inOrder,
+                                            std::int64_t inBlockSize, std::int64_t inDeviceBufferLength,
+                                            bool inSilenceArmedTracks, bool inRenderAutomation,
+                                            bool inOnlyWhenReading) {
     mStarted = false;
     mRenderPosition = inPosition;
-    mBlockSize = inBlockSize;
-    mEndOffset = inEndOffset;
-    mLoopBackTo = inLoopBackTo;
     mSilenceArmedTracks = inSilenceArmedTracks;
-    mRenderAutomation = inRenderAutomation;
-    mOnlyWhenReading = inOnlyWhenReading;
+    RenderRun run = *mContext->GetRun();
+    run.SetOrder(inOrder);
+    run.blockSize = inBlockSize;
+    run.rendersAutomation = inRenderAutomation;
+    run.onlyWhenReading = inOnlyWhenReading;
+    run.monitorsInputOnly = std::exchange(mMonitorsNextRun, false);
+    mContext->SetRun(run);
 
     mTotalRecordingLatency = -1;
     mInputPosition = -1;
@@ -93,15 +95,14 @@ void AudioTrackGroupRenderer::PrepAudioData(std::int64_t inPosition, std::int64_
 }
 
 void AudioTrackGroupRenderer::PrepareTracks() {
-    for (const TrackPtr& track : mTracks)
-        track->PrepAudioData(mRenderPosition, mEndOffset, mLoopBackTo, mBlockSize, mRenderAutomation, mOnlyWhenReading);
+    for (const TrackPtr& track : mTracks) track->PrepAudioData(mRenderPosition);
 }
 
 // The first block of a run costs more than the others, which a device would hear.
 void AudioTrackGroupRenderer::WarmUp() {
     const SuppressOutput suppressed(*this);
     const std::int64_t position = mRenderPosition;
-    GetAudioData(position, mBlockSize, nullptr, 0, false, false, false);
+    GetAudioData(position, mContext->GetRun()->blockSize, nullptr, 0, false, false, false);
     mRenderPosition = position;
     for (const TrackPtr& track : mTracks) track->Reset();
     PrepareTracks();
@@ -174,7 +175,7 @@ void AudioTrackGroupRenderer::GetAudioData(std::int64_t inPosition, std::int64_t
     mIOInfoDirty = false;
     const bool isEnabled = !mBlockingAccessAllowed || sEnableAudioRender.GetValue();
     for (std::int64_t done = 0; done < inCount;) {
-        const std::int64_t count = std::min<std::int64_t>(inCount - done, mBlockSize);
+        const std::int64_t count = std::min(inCount - done, mContext->Render_GetRun().blockSize);
         ResetOutputBuffers();
         if (isEnabled) {
             Block block = {inPosition + done,

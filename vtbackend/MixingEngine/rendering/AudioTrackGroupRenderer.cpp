@@ -79,6 +79,10 @@ AudioRenderTrack* AudioTrackGroupRenderer::GetTrackByID(std::uint32_t inID) cons
     return nullptr;
 }
 
+bool AudioTrackGroupRenderer::HasTrack(const TrackPtr& inTrack) const {
+    return std::find(mTracks.begin(), mTracks.end(), inTrack) != mTracks.end();
+}
+
 bool AudioTrackGroupRenderer::HasRealtimeStretchedAudio() const {
     return std::any_of(mTracks.begin(), mTracks.end(),
                        [](const TrackPtr& inTrack) { return inTrack->HasRealtimeStretchedAudio(); });
@@ -93,7 +97,7 @@ std::int64_t AudioTrackGroupRenderer::GetInitialClipDelay() const {
 }
 
 void AudioTrackGroupRenderer::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
-    mBypassEffectsDelayAndAllRendering = inBypass;
+    ChangeRun([=](RenderRun& ioRun) { ioRun.bypassesEffects = inBypass; });
     for (const TrackPtr& track : mTracks) track->SetBypassEffectsDelayAndAllRendering(inBypass);
 }
 
@@ -150,14 +154,7 @@ protected:
     AudioTrackGroupRenderer& Group() const { return *mGroup; }
 
     void PostRenderList() { mExchange.emplace(mGroup->mRenderList, nullptr, mGroup->CreateRenderList()); }
-    /// The range may have changed since a new track was made ready.
-    void InstallRenderList() {
-        mExchange->Run();
-        for (const TrackPtr& track : mGroup->GetRenderTracks()) {
-            if (track->GetEndOffset() != mGroup->mEndOffset) track->SetEndOffset(mGroup->mEndOffset);
-            if (track->GetLoopBackTo() != mGroup->mLoopBackTo) track->SetLoopBackTo(mGroup->mLoopBackTo);
-        }
-    }
+    void InstallRenderList() { mExchange->Run(); }
 
 private:
     const Ptr mGroup;
@@ -183,13 +180,9 @@ public:
 
 private:
     void Join(const TrackPtr& inTrack) {
-        TrackVector& tracks = Group().mTracks;
-        if (std::find(tracks.begin(), tracks.end(), inTrack) != tracks.end())
-            throw std::runtime_error("Track already in list");
-        tracks.push_back(inTrack);
-        if (Group().mStarted)
-            inTrack->PrepAudioData(Group().mRenderPosition, Group().mEndOffset, Group().mLoopBackTo, Group().mBlockSize,
-                                   true, false);
+        if (Group().HasTrack(inTrack)) throw std::runtime_error("Track already in list");
+        Group().mTracks.push_back(inTrack);
+        if (Group().mStarted && !inTrack->IsRendering()) inTrack->PrepAudioData(Group().mRenderPosition);
         Group().ConnectTrackLatencyChanged(inTrack);
     }
 
@@ -219,6 +212,7 @@ public:
     }
     Result ExecuteOnControlThread() override {
         for (const TrackPtr& track : mTracks) {
+            if (Group().HasTrack(track)) continue;  // it has come back meanwhile
             track->Reset();
             track->RemoveDestinationTracks();
             for (const TrackPtr& remaining : mRemaining) remaining->RemoveTrackFromOutputs(track);
@@ -268,23 +262,6 @@ const AudioTrackGroupRenderer::TrackVector& AudioTrackGroupRenderer::GetRenderTr
     return mRenderList.Get()->tracks;
 }
 
-void AudioTrackGroupRenderer::SetEndOffset(std::int64_t inEnd) {
-    mEndOffset = inEnd;
-    for (const TrackPtr& track : GetRenderTracks()) track->SetEndOffset(inEnd);
-}
-void AudioTrackGroupRenderer::SetLoopBackTo(std::int64_t inPosition) {
-    mLoopBackTo = inPosition;
-    for (const TrackPtr& track : GetRenderTracks()) track->SetLoopBackTo(inPosition);
-}
-void AudioTrackGroupRenderer::SetPunchInTime(std::int64_t inTime) {
-    for (const TrackPtr& track : GetRenderTracks()) track->SetPunchInTime(inTime);
-}
-void AudioTrackGroupRenderer::SetPunchOutTime(std::int64_t inTime) {
-    for (const TrackPtr& track : GetRenderTracks()) track->SetPunchOutTime(inTime);
-}
-void AudioTrackGroupRenderer::SetComponentsProcessingRegion(std::int64_t inInTime, std::int64_t inOutTime) {
-    for (const TrackPtr& track : GetRenderTracks()) track->SetComponentsProcessingRegion(inInTime, inOutTime);
-}
 void AudioTrackGroupRenderer::UpdateAutomation(std::int64_t inPosition) {
     for (const TrackPtr& track : GetRenderTracks()) track->UpdateAutomation(inPosition);
 }
@@ -298,10 +275,48 @@ void AudioTrackGroupRenderer::SetRecordOnArmedTracks(bool inRecording) {
     for (const TrackPtr& track : GetRenderTracks())
         if (track->IsArmedForRecord()) track->SetRecord_Render(inRecording);
 }
+
+// ---- The run
+
+void AudioTrackGroupRenderer::StartClips(std::int64_t inPosition) {
+    for (const TrackPtr& track : mTracks)
+        if (auto* const content = dynamic_cast<AudioRenderContentTrack*>(track.get())) content->StartClips(inPosition);
+}
+
+void AudioTrackGroupRenderer::ChangeRun(RenderingContext::ChangeRun inChange) {
+    mContext->GetMessageQueue()->Post(mContext->CreateChangeRunMessage(std::move(inChange), [group = Ptr(this)] {
+        for (const TrackPtr& track : group->GetRenderTracks()) track->FollowRun();
+    }));
+}
+
+zedevirav::PlayOrder AudioTrackGroupRenderer::MakeOrder(RenderingContextID inContext, std::int64_t inLoopBackTo,
+                                                        std::int64_t inEnd) {
+    const bool isPlayback = inContext == kRenderingContext_Playback;
+    return {.end = inEnd, .loopBack = inLoopBackTo, .loopEnd = isPlayback ? inEnd : inLoopBackTo};
+}
+
+void AudioTrackGroupRenderer::SetPlayOrder(const zedevirav::PlayOrder& inOrder) {
+    ChangeRun([=](RenderRun& ioRun) { ioRun.SetOrder(inOrder); });
+}
+void AudioTrackGroupRenderer::SetEndOffset(std::int64_t inEnd) {
+    SetPlayOrder(MakeOrder(mContext->GetID(), mContext->GetRun()->GetLoopBackTo(), inEnd));
+}
+void AudioTrackGroupRenderer::SetLoopBackTo(std::int64_t inPosition) {
+    SetPlayOrder(MakeOrder(mContext->GetID(), inPosition, mContext->GetRun()->GetEnd()));
+}
+void AudioTrackGroupRenderer::SetPunchInTime(std::int64_t inTime) {
+    ChangeRun([=](RenderRun& ioRun) { ioRun.punch.start = inTime; });
+}
+void AudioTrackGroupRenderer::SetPunchOutTime(std::int64_t inTime) {
+    ChangeRun([=](RenderRun& ioRun) { ioRun.punch.end = inTime; });
+}
+void AudioTrackGroupRenderer::SetComponentsProcessingRegion(std::int64_t inInTime, std::int64_t inOutTime) {
+    ChangeRun([=](RenderRun& ioRun) { ioRun.processing = {inInTime, inOutTime}; });
+}
 void AudioTrackGroupRenderer::MonitorInputOnly(bool inOn) {
-    mMonitorInputOnly = inOn;
+    mMonitorsNextRun = inOn;
     if (inOn) mRecordMonitor = true;
-    for (const TrackPtr& track : GetRenderTracks()) track->MonitorInputOnly(inOn);
+    ChangeRun([=](RenderRun& ioRun) { ioRun.monitorsInputOnly = inOn; });
 }
 
 }  // namespace vtb

@@ -47,10 +47,10 @@ public:
     AudioTrackGroupRenderer& operator=(const AudioTrackGroupRenderer&) = delete;
 
     // One run, on the control side while the render side does not reach the group
-    /// The last two arguments go to every track.
-    void PrepAudioData(std::int64_t inPosition, std::int64_t inEndOffset, std::int64_t inLoopBackTo,
-                       std::int64_t inBlockSize, std::int64_t inDeviceBufferLength, bool inSilenceArmedTracks,
-                       bool inRenderAutomation, bool inOnlyWhenReading);
+    /// Begins a run of the context. What has been set for punching, monitoring and effects holds for it too.
+    void PrepAudioData(std::int64_t inPosition, const zedevirav::PlayOrder& inOrder, std::int64_t inBlockSize,
+                       std::int64_t inDeviceBufferLength, bool inSilenceArmedTracks, bool inRenderAutomation,
+                       bool inOnlyWhenReading);
     bool ResetAudioData();
     /// Fills the delay lines: renders what lies before the start, unheard.
     void FillInitialDelay();
@@ -88,8 +88,24 @@ public:
     boost::shared_array<int> GetOutputChannelMap(std::uint32_t inPortID) const;
     bool HasActiveStartStopFade() const { return mWaitingFades > 0 || mFadeRunning; }
     void SetBypassEffectsDelayAndAllRendering(bool inBypass);
-    bool GetBypassEffectsDelayAndAllRendering() const { return mBypassEffectsDelayAndAllRendering; }
+    bool GetBypassEffectsDelayAndAllRendering() const { return mContext->GetRun()->bypassesEffects; }
+    /// See AudioRenderContentTrack::StartClips.
+    void StartClips(std::int64_t inPosition);
+    std::int64_t GetRenderPosition() const { return mRenderPosition; }
     static void SetScrubbingFadeLength(int inSamples);
+
+    /// In playback it goes round between these, if the end comes last.
+    static zedevirav::PlayOrder MakeOrder(RenderingContextID inContext, std::int64_t inLoopBackTo, std::int64_t inEnd);
+
+    // The run. A change takes effect for the whole graph with the next block.
+    void SetPlayOrder(const zedevirav::PlayOrder& inOrder);
+    void SetEndOffset(std::int64_t inEnd);
+    void SetLoopBackTo(std::int64_t inPosition);
+    void SetPunchInTime(std::int64_t inTime);  ///< equal times: no range
+    void SetPunchOutTime(std::int64_t inTime);
+    void SetComponentsProcessingRegion(std::int64_t inInTime, std::int64_t inOutTime);
+    /// Of the present run and the next one; those behind it play again.
+    void MonitorInputOnly(bool inOn);
 
     // Recording, control side. Device input is held back by the device's latency, so that it lands where it was played
     // to.
@@ -113,14 +129,8 @@ public:
                       bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut);
     std::int64_t GetRecordingPosition() const;            ///< what was heard when the next recorded sample was played
     bool GetIOInfoDirty() const { return mIOInfoDirty; }  ///< a device port got data in the last block
-    void SetEndOffset(std::int64_t inEnd);
-    void SetLoopBackTo(std::int64_t inPosition);
-    void SetPunchInTime(std::int64_t inTime);
-    void SetPunchOutTime(std::int64_t inTime);
-    void SetComponentsProcessingRegion(std::int64_t inInTime, std::int64_t inOutTime);
     virtual void UpdateAutomation(std::int64_t inPosition);
     void ResetMeter(float inSpeed);
-    void MonitorInputOnly(bool inOn);
     void PositionJumped(std::int64_t inStart, std::int64_t inEnd);
     void SetRecordOnArmedTracks(bool inRecording);
 
@@ -137,6 +147,8 @@ private:
     struct Ramp;
 
     // Control side
+    void ChangeRun(RenderingContext::ChangeRun inChange);
+    bool HasTrack(const TrackPtr& inTrack) const;
     /// Sources come before what they feed, and tracks of one rank in the order of the track list.
     TrackVector SortTracks() const;
     /// With the ports of the list before it, and those that are missing.
@@ -170,8 +182,8 @@ private:
     TrackVector mTracks;  ///< in the order in which they came
     std::map<const AudioRenderTrack*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
     std::int64_t mPortBufferSize = 256;
-    bool mRenderAutomation = true, mOnlyWhenReading = false;
     bool mSilenceArmedTracks = false;
+    bool mMonitorsNextRun = false;
 
     // Both sides
     RenderSlot<RenderList> mRenderList;  ///< never null
@@ -179,16 +191,13 @@ private:
     std::atomic<bool> mNeedsInitialDelayFilled{true};
     std::atomic<std::int64_t> mOverallDelay{0};
     std::atomic<std::int64_t> mRenderPosition{0};  ///< of the next block
-    std::atomic<std::int64_t> mBlockSize{16};      ///< the longest that the tracks take
-    std::atomic<std::int64_t> mEndOffset{0}, mLoopBackTo{0};
-    std::atomic<bool> mBypassEffectsDelayAndAllRendering{false};
     std::atomic<bool> mIOInfoDirty{false};
     std::atomic<bool> mOutputSuppressed{false};  ///< blocks only fill delay lines
     std::atomic<int> mWaitingFades{0};           ///< posted, but not begun
     std::atomic<bool> mFadeRunning{false};
 
     // Recording, both sides
-    std::atomic<bool> mRecordMonitor{false}, mMonitorInputOnly{false}, mPumpInput{false};
+    std::atomic<bool> mRecordMonitor{false}, mPumpInput{false};
     std::atomic<bool> mIsMME{false};
     std::atomic<bool> mAccountForRecordingLatency{true};
     std::atomic<bool> mRecordingLatencyDone{false};  ///< what a MME device holds has been added

@@ -80,7 +80,8 @@ protected:
     void Start(std::int64_t inStart = 0, std::int64_t inEnd = 1 << 30, std::int64_t inLoopBack = 0) {
         Align();
         mGraph.queue->PumpFromControlThread();
-        mGroup->PrepAudioData(inStart, inEnd, inLoopBack, kBlock, kBlock, false, true, false);
+        mGroup->PrepAudioData(inStart, {.end = inEnd, .loopBack = inLoopBack, .loopEnd = inEnd}, kBlock, kBlock, false,
+                              true, false);
         Align();
         mGraph.queue->PumpFromControlThread();
         mGroup->FillInitialDelay();
@@ -186,12 +187,43 @@ TEST_F(TrackGroup, ATrackRemovedAndInsertedAtOncePlaysOn) {
     EXPECT_FALSE(effect->IsBusy());
 }
 
-TEST_F(TrackGroup, ALateTrackKnowsTheNewEnd) {
+/// The very same, before the render side has let go of it.
+TEST_F(TrackGroup, ATrackThatComesBackPlaysOn) {
+    const TrackPtr track = AddContent(0, mMaster.get(), std::nullopt);
+    Start();
+    EXPECT_EQ(Render(0).back(), 1.0f);
+    mGraph.queue->Post(mGroup->CreateRemoveTrackMessage(track));
+    mGraph.queue->Post(mGroup->CreateAddTrackMessage(track, true));
+    for (int block = 1; block < 4; ++block) EXPECT_EQ(Render(block * kBlock).back(), 1.0f) << block;
+}
+
+/// As when an undo brings one back, or an effect is put onto it.
+TEST_F(TrackGroup, WhoeverJoinsKnowsTheWholeRun) {
+    const auto join = [&] {
+        const auto track = AddContent(0, mMaster.get(), std::nullopt);
+        mGraph.queue->Post(track->CreateSetRecordMessage(true));
+        return track;
+    };
     Start(0, 1000);
-    mGraph.queue->Post(new zedevirav::DeferredFunctionMessage([&] { mGroup->SetEndOffset(5000); }));
-    const TrackPtr late = AddContent(0, mMaster.get());
-    Render(0);
+    mGroup->SetPunchInTime(4 * kBlock);
+    mGroup->SetPunchOutTime(5 * kBlock);
+    mGroup->SetEndOffset(5000);
+    const TrackPtr late = join();
+    EXPECT_EQ(Render(0).back(), 1.0f) << "it records, but is heard outside the punch range";
     EXPECT_EQ(late->GetEndOffset(), 5000);
+    EXPECT_EQ(mLastEffect->GetEndOffset(), 5000);
+    EXPECT_EQ(Render(4 * kBlock).back(), 0.0f);
+
+    mGroup->ResetAudioData();
+    mGroup->MonitorInputOnly(true);
+    Start();
+    const auto armed = join();
+    mGraph.queue->Post(armed->CreateSetInputPortMessage(1));
+    mGraph.queue->Post(armed->CreateArmForRecordMessage(true));
+    mGraph.queue->Post(armed->CreateSetInputMonitoringModeMessage(kInputMonitoringMode_Audio, false));
+    mGraph.queue->Post(mGroup->CreateUpdateRenderListMessage());
+    for (int block = 0; block < 3; ++block) Render(0, std::vector<float>(kBlock, 0.5f));
+    EXPECT_EQ(Render(0, std::vector<float>(kBlock, 0.5f)).back(), 0.5f) << "its input, and nothing else";
 }
 
 TEST_F(TrackGroup, FadesOutAndStaysSilent) {
@@ -211,7 +243,7 @@ TEST_F(TrackGroup, FadesOutAndStaysSilent) {
 
 TEST_F(TrackGroup, ARunWithoutBlocksRendersNothing) {
     AddContent(100, mMaster.get(), std::nullopt);
-    mGroup->PrepAudioData(0, 0, 0, 0, 0, false, true, false);
+    mGroup->PrepAudioData(0, {}, 0, 0, false, true, false);
     mGroup->FillInitialDelay();
     EXPECT_EQ(Render(0).back(), 0.0f);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/MixingEngine/components/RenderRun.h"
 #include "vtbackend/MixingEngine/rendering/AudioClipRenderer.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -13,8 +14,7 @@ namespace vtb {
 
 /// The clip renderers of a track, which finds those that have work for a block without asking all of them.
 ///
-/// Made on the control side, for where the clips lie then, and used on the render side. After a change the track gets a
-/// new one.
+/// Made on the control side, for where the clips lie then. After a change the track gets a new one.
 class ClipRendererList : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<ClipRendererList>;
@@ -23,16 +23,22 @@ public:
     explicit ClipRendererList(std::vector<AudioClipRenderer::Ptr> inRenderers);
 
     bool IsEmpty() const { return mRenderers.empty(); }
-    /// Calls the function for each renderer with work for the block, from the back to the front, and once more for each
-    /// that had some for the block before, so that it notices.
+    // Control side
+    std::uint64_t GetChannelCount() const { return mChannelCount; }  ///< the most that a clip has
+    std::vector<AudioClipRenderer::Ptr> FindHeard(const RenderRun& inRun, const TimelineBlock& inBlock) const;
+    /// Samples by which the effects of the clips are late that begin before a position.
+    std::int64_t GetInitialDelayBefore(std::int64_t inPosition) const;
+
+    /// Render side. Calls the function for each renderer with work for the block, from the back to the front, and once
+    /// more for each that had some for the block before, so that it notices.
     template <class Function>
-    void ForEachAt(std::int64_t inPosition, std::int64_t inCount, const PlayRange& inRange, Function inFunction) {
-        FindAt(inPosition, inCount, inRange);
+    void ForEachAt(const RenderRun& inRun, const TimelineBlock& inBlock, Function inFunction) {
+        FindAt(inRun, inBlock);
         for (const std::uint32_t index : mToCall) inFunction(*mRenderers[index]);
     }
 
 private:
-    /// The time over which a renderer has work.
+    /// Where a clip lies.
     struct Span {
         std::int64_t start, end;
         std::uint32_t renderer;
@@ -40,13 +46,22 @@ private:
     };
 
     std::int64_t SetLatestEnds(std::size_t inFirst, std::size_t inLast);
-    void FindAt(std::int64_t inPosition, std::int64_t inCount, const PlayRange& inRange);
-    void Find(std::size_t inFirst, std::size_t inLast, std::int64_t inStart, std::int64_t inEnd);
+    /// Calls the function for those that are heard in a block, or so soon that their effects already get their audio.
+    /// Some may come more than once.
+    template <class Function>
+    void Find(const RenderRun& inRun, const TimelineBlock& inBlock, Function inFunction) const;
+    template <class Function>
+    void Find(std::size_t inFirst, std::size_t inLast, const TimelineBlock& inPiece, Function& inFunction) const;
+    void FindAt(const RenderRun& inRun, const TimelineBlock& inBlock);
 
     std::vector<AudioClipRenderer::Ptr> mRenderers;
+    std::vector<AudioClipRenderer::Ptr> mLate;  ///< those with effects that take time
+    std::int64_t mLongestDelay = 0;
+    std::uint64_t mChannelCount = 0;
     std::vector<Span> mSpans;  ///< by start; the middle of each part is the root of its subtree
     // Render side, with room for all
     std::vector<std::uint32_t> mFound, mToCall;
+    std::vector<bool> mIsFound;
 };
 
 }  // namespace vtb

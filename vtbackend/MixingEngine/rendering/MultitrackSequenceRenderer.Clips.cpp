@@ -40,7 +40,10 @@ AudioClipRenderer::Ptr MultitrackSequenceRenderer::FollowClip(const AudioClipPtr
     entry.track = inTrack;
     const auto update = [this](const AudioClipPtr& inChanged) { UpdateClips({inChanged}); };
     entry.format = clip.GetFormatChangedSignal().connect(update);
-    entry.fades = clip.GetFadesChangedSignal().connect(update);
+    entry.fades = clip.GetFadeParametersChangedSignal().connect([this](const AudioClipPtr& inChanged) {
+        const auto found = mClips.find(inChanged.get());
+        if (found != mClips.end()) PostMessage(found->second.renderer->CreateUpdateFadesMessage());
+    });
     entry.outputFormat = clip.ConnectOutputFormatChanged(
         [update](const AudioClipPtr& inChanged, const zodedezezuriz::AudioFormat&) { update(inChanged); });
     if (const auto rack = clip.GetAudioFilterComponentRack())
@@ -87,6 +90,17 @@ void MultitrackSequenceRenderer::UpdateClips(const std::vector<AudioClipPtr>& in
     }
     for (const ContentTrackPtr& track : tracks) change->AddMessage(track->CreateSortAudioClipRenderersMessage());
     if (!change->Empty()) PostMessage(change);
+}
+
+/// Clips that were trimmed by themselves. Moves are followed at once.
+void MultitrackSequenceRenderer::FollowPlaces() {
+    if (mPlacesRevision == mSequence->GetClipPlacesRevision()) return;
+    mPlacesRevision = mSequence->GetClipPlacesRevision();
+    std::vector<AudioClipPtr> moved;
+    for (const auto& [clip, entry] : mClips)
+        if (entry.renderer->GetStart() != clip->GetStartTime() || entry.renderer->GetEnd() != clip->GetEndTime())
+            moved.push_back(entry.renderer->GetClip());
+    UpdateClips(moved);
 }
 
 void MultitrackSequenceRenderer::OnAudioClipsAdded(const PlacedClips& inClips) {

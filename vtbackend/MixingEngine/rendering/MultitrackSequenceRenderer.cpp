@@ -75,6 +75,7 @@ bool MultitrackSequenceRenderer::HasRealtimeStretchedAudio() const {
 void MultitrackSequenceRenderer::Reset(bool inOffline) {
     mClips.clear();
     mTracks.clear();
+    mPlacesRevision = mSequence->GetClipPlacesRevision();
     const auto group = mSequence->GetAudioTrackGroup();
     const MasterTrack::Ptr master = group->GetMasterTrack();
     const AudioFormat& format = mOutputFormat ? *mOutputFormat : master->GetAudioFormat();
@@ -168,19 +169,22 @@ void MultitrackSequenceRenderer::ConnectDocument() {
         [this](const auto& inTrack, std::int32_t) { OnAudioOutputAssigned(inTrack); }));
     follow(document.ConnectPreRenderedFileAdded([this](const auto& inTrack) { OnPreRenderedFileAdded(inTrack); }));
     if (IsPlayback())
-        follow(lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick([this] { StopWritingAfterJump(); }));
+        follow(lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick([this] {
+            StopWritingAfterJump();
+            PrepareJump(GetTrackGroupRenderer()->GetRenderPosition());  // to where playback is now
+        }));
 }
 
 // ---- One run
 
-void MultitrackSequenceRenderer::InitializeRendering(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack,
+void MultitrackSequenceRenderer::InitializeRendering(std::int64_t inStart, const zedevirav::PlayOrder& inOrder,
                                                      std::int32_t inBlockSize, bool inRenderAutomation,
                                                      bool inOnlyWhenReading) {
     AudioTrackGroupRenderer& group = *GetTrackGroupRenderer();
+    FollowPlaces();
     TakeDestinations();
     UpdateArmStatesAndPorts();
-    group.PrepAudioData(inStart, inEnd, inLoopBack, inBlockSize, inBlockSize, false, inRenderAutomation,
-                        inOnlyWhenReading);
+    group.PrepAudioData(inStart, inOrder, inBlockSize, inBlockSize, false, inRenderAutomation, inOnlyWhenReading);
     group.InitForRecordingLatencyCompensation();
     UpdateLatencyCompensation();
     ReinitMeters();

@@ -111,8 +111,8 @@ public:
     bool GetAccountForRecordingLatencyCompensation() const;
 
 protected:
-    void InitializeRendering(std::int64_t inStart, std::int64_t inEnd, std::int64_t inLoopBack,
-                             std::int32_t inBlockSize, bool inRenderAutomation, bool inOnlyWhenReading) override;
+    void InitializeRendering(std::int64_t inStart, const zedevirav::PlayOrder& inOrder, std::int32_t inBlockSize,
+                             bool inRenderAutomation, bool inOnlyWhenReading) override;
     void TerminateRendering() override {}
 
 private:
@@ -184,6 +184,7 @@ private:
     AudioClipRenderer::Ptr FollowClip(const AudioClipPtr& inClip, const ContentTrackPtr& inTrack);
     std::vector<AudioClipRenderer::Ptr> FollowClips(const AudioClipTrack& inTrack, const ContentTrackPtr& inNode);
     void UpdateClips(const std::vector<AudioClipPtr>& inClips);
+    void FollowPlaces();
     void OnAudioClipsAdded(const PlacedClips& inClips);
     void OnAudioClipsRemoved(const PlacedClips& inClips);
     void OnAudioClipsMoved(const ClipMoves& inMoves);
@@ -196,6 +197,7 @@ private:
     const std::optional<zodedezezuriz::AudioFormat> mOutputFormat;  ///< nothing: the master track's
     std::map<const AudioTrack*, TrackNode> mTracks;
     std::unordered_map<const AudioClip*, ClipNode> mClips;  ///< those that are played
+    std::uint64_t mPlacesRevision = 0;                      ///< for which their places are known
     boost::intrusive_ptr<FrequencyAnalysisComponent> mFrequencyAnalysis;
     boost::intrusive_ptr<PhaseScopeAnalysisComponent> mPhaseScope;
     std::atomic<bool> mHasJumped{false};

@@ -69,7 +69,7 @@ public:
         }
         for (std::uint32_t id = 0; id + 1 < count; ++id) AddSend(id);
         Pump();
-        for (const Track& track : mTracks) track.node->PrepAudioData(0, 1 << 30, 0, kBlock, true, false);
+        for (const Track& track : mTracks) track.node->PrepAudioData(0);
         queue->Post(CreateDelays());
     }
     ~RandomGraph() {

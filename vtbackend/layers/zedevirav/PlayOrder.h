@@ -65,7 +65,7 @@ struct PlayOrder {
     std::int64_t loopBack = 0, loopEnd = 0;
     bool stopsAtEnd = false;  ///< else playback runs on in silence
     float speed = 1.0f;       ///< not 0
-    std::vector<Region> regions;
+    std::vector<Region> regions{};
     std::size_t startRegion = 0, loopRegion = 0;  ///< the latter follows the last one; behind all: none does
 
 private:
