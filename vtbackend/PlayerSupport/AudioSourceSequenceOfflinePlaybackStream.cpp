@@ -5,6 +5,7 @@
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vtc/Components.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
+#include "vtbackend/layers/zedevirav/ServiceThreads.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 #include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
@@ -54,6 +55,40 @@ bool IsGenerator(const vidavad::UTF16String& inID) {
 
 }  // namespace
 
+/// Asks the effect how far it is, for nobody else does: it says so only when asked.
+class AudioSourceSequenceOfflinePlaybackStream::Watch final : public zedevirav::ServiceThreads::Client {
+public:
+    explicit Watch(AudioSourceSequenceOfflinePlaybackStream& ioStream)
+        : mStream(ioStream), mLoopBack(ioStream.mLoopBack), mLoopEnd(ioStream.mLoopEnd) {
+        zedevirav::ServiceThreads::ForPlayback().Add(*this);
+        zedevirav::ServiceThreads::ForPlayback().Wake();
+    }
+    ~Watch() { zedevirav::ServiceThreads::ForPlayback().Remove(*this); }
+    Watch(const Watch&) = delete;
+    Watch& operator=(const Watch&) = delete;
+
+    bool HasWork() const override { return !mHasEnded; }
+    Result Serve() override {
+        try {
+            if (!mStream.mEffect->OfflineProcessFinished()) return kLater;
+            if (mLoopEnd > mLoopBack) {
+                mStream.mEffect->StartOfflineProcessing(mLoopBack, mLoopEnd - mLoopBack);
+                return kLater;
+            }
+            mHasEnded = true;
+        } catch (...) {
+            mHasEnded = true;
+            mStream.OnFailure(std::current_exception());  // without a main loop this object may be gone then
+        }
+        return kDone;
+    }
+
+private:
+    AudioSourceSequenceOfflinePlaybackStream& mStream;
+    const std::int64_t mLoopBack, mLoopEnd;
+    std::atomic<bool> mHasEnded{false};
+};
+
 AudioSourceSequenceOfflinePlaybackStream::AudioSourceSequenceOfflinePlaybackStream(
     DocumentPtr inDocument, bool inSpectral, boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> inEffect,
     std::int64_t inSampleRate, std::int64_t inBlockSize, int)
@@ -79,6 +114,7 @@ AudioSourceSequenceOfflinePlaybackStream::AudioSourceSequenceOfflinePlaybackStre
 }
 
 AudioSourceSequenceOfflinePlaybackStream::~AudioSourceSequenceOfflinePlaybackStream() {
+    mWatch.reset();
     mEffect->SetOfflineInput(nullptr);
     mEffect->SetOfflineOutput(nullptr);
 }
@@ -100,6 +136,15 @@ void AudioSourceSequenceOfflinePlaybackStream::AdjustPlayRange() {
 
 // ---- Transport
 
+/// The effect goes by the loop that it was started with.
+void AudioSourceSequenceOfflinePlaybackStream::FollowOrder(const zedevirav::PlayOrder& inOrder) {
+    MeteredPlaybackStream::FollowOrder(inOrder);
+    const std::int64_t back = inOrder.Loops() ? inOrder.loopBack : 0, end = inOrder.Loops() ? inOrder.loopEnd : 0;
+    const bool isOther = std::exchange(mLoopBack, back) != back || mLoopEnd != end;
+    mLoopEnd = end;
+    if (isOther && (IsPlaying() || IsStartPending())) GetMediaChangedSignal()(this);
+}
+
 /// Playback begins there, and so does the effect.
 void AudioSourceSequenceOfflinePlaybackStream::SetPosition(std::int64_t inPosition) {
     MeteredPlaybackStream::SetPosition(inPosition);
@@ -107,12 +152,16 @@ void AudioSourceSequenceOfflinePlaybackStream::SetPosition(std::int64_t inPositi
 }
 
 void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
+    mWatch.reset();
+    mFailure = nullptr;
     AdjustPlayRange();
     mEffect->FitTo(GetAudioFormat(), mBlockSize);
     mEffect->SetPreviewMode(true);
     const std::int64_t start = GetStartTime(), end = GetEndTime();
     if (mDocument->GetChannelCount() == mChannels) mPlayed = AudioSourceSequence::CreateSnapshot(mDocument);
-    boost::intrusive_ptr<OfflineWriterImpl> writer(new OfflineWriterImpl(mPlayed, mIsSpectral, start, end));
+    const bool loops = mLoopEnd > mLoopBack;
+    boost::intrusive_ptr<OfflineWriterImpl> writer(
+        new OfflineWriterImpl(mPlayed, mIsSpectral, start, loops ? mLoopBack : start, end));
     writer->Initialize(mChannels, kBlocksInRing * static_cast<int>(mBlockSize));
     lumaudiodevice::SwapBetweenCycles(mWriter, writer);
     mMediaReady = mWriter->GetMediaReadySignal().connect([this] { OnMediaReady(); });
@@ -121,6 +170,7 @@ void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
     mEffect->Resume();
     mEffect->SetCurrentOffset(start);
     mEffect->StartOfflineProcessing(start, end - start);
+    mWatch = std::make_unique<Watch>(*this);
     MeteredPlaybackStream::PreRollMedia();
 }
 
@@ -128,6 +178,21 @@ void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
 void AudioSourceSequenceOfflinePlaybackStream::OnMediaReady() {
     BroadcastStreamReadySignal();
     mStreamReady = 1;
+}
+
+/// On the playback thread.
+void AudioSourceSequenceOfflinePlaybackStream::OnFailure(std::exception_ptr inFailure) {
+    {
+        const std::lock_guard lock(mFailureLock);
+        mFailure = std::move(inFailure);
+    }
+    zedevirav::MainThread::CallFunction(
+        [stream = boost::intrusive_ptr<PlaybackStream>(this)] { stream->GetAbortedSignal()(stream); });
+}
+
+std::exception_ptr AudioSourceSequenceOfflinePlaybackStream::GetFailure() const {
+    const std::lock_guard lock(mFailureLock);
+    return mFailure;
 }
 
 void AudioSourceSequenceOfflinePlaybackStream::PreRollMediaSynchronous() {}
@@ -160,6 +225,7 @@ void AudioSourceSequenceOfflinePlaybackStream::Start() {
 }
 
 void AudioSourceSequenceOfflinePlaybackStream::Stop(bool inNotify) {
+    mWatch.reset();
     if (mWriter) mWriter->SetOpenToWrite(false);  // the effect may be waiting for room
     if (!mEffect->IsSuspended()) mEffect->Suspend();
     mEffect->SetPreviewMode(false);

@@ -6,7 +6,9 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
+#include <exception>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 namespace lumaudiofilterhost {
@@ -34,7 +36,8 @@ class RenderingContext;
 ///     document ── reader ── effect ── writer's ring ── device thread: mutes, meters, output port
 ///
 /// Every pre-roll makes a new reader and writer and starts the effect anew, over what will be played, as the document
-/// holds it then. Playback begins when the writer has enough.
+/// holds it then. Playback begins when the writer has enough. In a loop the effect begins its next pass as soon as it
+/// has ended one, long before that is heard. When it fails, the player stops.
 class AudioSourceSequenceOfflinePlaybackStream : public MeteredPlaybackStream {
 public:
     using DocumentPtr = boost::intrusive_ptr<AudioSourceSequence>;
@@ -60,15 +63,21 @@ public:
     virtual void SetPhaseMeterOn(bool inOn);
     virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent();
     virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent();
+    /// What the effect has thrown in the last run; null: it has not failed.
+    std::exception_ptr GetFailure() const;
 
 protected:
+    void FollowOrder(const zedevirav::PlayOrder& inOrder) override;
     std::int64_t GetProcessDuration() const;  // of what the effect makes of the document
     void AdjustPlayRange();
     float GetDurationScalingFactor() const { return 1.0f; }
     bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
 
 private:
+    class Watch;
+
     void OnMediaReady();
+    void OnFailure(std::exception_ptr inFailure);
     void SilenceMutedChannels(float* const* ioChannels, std::int64_t inCount) const;
 
     const DocumentPtr mDocument;
@@ -87,6 +96,10 @@ private:
     boost::intrusive_ptr<AudioIOPortInfo> mOutputPort;             // null before the first start
     std::vector<boost::intrusive_ptr<AudioSourceChannel>> mMutes;  // the document's channels, as they are played
     boost::signals2::scoped_connection mMediaReady;
+    std::int64_t mLoopBack = 0, mLoopEnd = 0;  // no loop when they are equal
+    std::unique_ptr<Watch> mWatch;             // while the effect runs
+    mutable std::mutex mFailureLock;
+    std::exception_ptr mFailure;
 };
 
 }  // namespace vtb

@@ -10,12 +10,12 @@
 namespace vtb {
 
 OfflineWriterImpl::OfflineWriterImpl(boost::intrusive_ptr<AudioSourceSequence> inDocument, bool inSpectral,
-                                     std::int64_t inLoopStart, std::int64_t inLoopEnd)
+                                     std::int64_t inStart, std::int64_t inLoopStart, std::int64_t inLoopEnd)
     : mDocument(std::move(inDocument)),
       mIsSpectral(inSpectral && mDocument),
       mLoopStart(inLoopStart),
       mLoopEnd(inLoopEnd),
-      mPosition(inLoopStart) {}
+      mPosition(inStart) {}
 
 OfflineWriterImpl::~OfflineWriterImpl() = default;
 
@@ -63,7 +63,6 @@ int OfflineWriterImpl::PutAudio(const float* const* inChannels, std::uint64_t in
 /// There may be less in all than playback wants to begin with.
 void OfflineWriterImpl::Flush() {
     TellReady();
-    DefaultOfflineWriter::Flush();
 }
 
 void OfflineWriterImpl::TellReady() {

@@ -19,13 +19,14 @@ class AudioSourceSequence;
 /// rest is read for the same positions and added, on the effect's thread.
 class OfflineWriterImpl : public vtc::DefaultOfflineWriter {
 public:
-    OfflineWriterImpl(boost::intrusive_ptr<AudioSourceSequence> inDocument, bool inSpectral, std::int64_t inLoopStart,
-                      std::int64_t inLoopEnd);
+    OfflineWriterImpl(boost::intrusive_ptr<AudioSourceSequence> inDocument, bool inSpectral, std::int64_t inStart,
+                      std::int64_t inLoopStart, std::int64_t inLoopEnd);
     ~OfflineWriterImpl() override;
 
     void Initialize(std::uint64_t inChannels, int inCapacity) override;
     int PutAudio(const float* const* inChannels, std::uint64_t inChannelCount, std::int64_t inOffset,
                  int inCount) override;
+    /// Nobody waits until all has been heard: the next pass may follow.
     void Flush() override;
 
 private:

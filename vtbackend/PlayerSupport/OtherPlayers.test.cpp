@@ -7,6 +7,7 @@
 #include <atomic>
 #include <limits>
 #include <list>
+#include <stdexcept>
 #include <thread>
 #include <vector>
 
@@ -17,7 +18,7 @@ using test::Channels;
 using test::ExpectSame;
 using test::Samples;
 
-/// An offline effect that passes on what it reads with another gain, or a generator of ones; in preview it goes round.
+/// An offline effect that passes on what it reads with another gain, or a generator of ones.
 class OfflineGain : public vtc::AudioOfflineComponent {
 public:
     explicit OfflineGain(float inGain, double inProcessed = 1.0, bool inGenerates = false)
@@ -37,19 +38,22 @@ public:
     void StartOfflineProcessing(std::int64_t inStart, std::int64_t inLength) override {
         End();
         mOutput->SetOpenToWrite(true);
-        mEnds = false;
-        mPut = 0;
+        mEnds = mIsFinished = false;
         mThread = std::thread([=, this] { Render(inStart, inLength); });
     }
     bool OwnsProgressAndCancel() override { return false; }
     void SetProgressTarget(volatile float&) override {}
     void CancelOfflineProcessing() override { mEnds = true; }
-    bool OfflineProcessFinished() override { return false; }
+    bool OfflineProcessFinished() override {
+        if (mFails) throw std::runtime_error("It has failed.");
+        return mIsFinished;
+    }
     void Suspend() override {
         End();
         AudioFilter::Suspend();
     }
 
+    void Fail() { mFails = true; }
     /// The device of a test runs faster than any effect.
     void WaitForOutput(std::int64_t inFrames) const {
         for (std::int64_t put = mPut; put < inFrames; put = mPut) mPut.wait(put);
@@ -74,10 +78,11 @@ private:
                 for (float& sample : channel) sample = mGenerates ? 1.0f : sample * mGain;
             for (int put = 0; !mEnds && put < frames;)
                 put += mOutput->PutAudio(channels.data(), count, put, frames - put);
-            mPut = done + frames;
+            mPut += frames;
             mPut.notify_all();
         }
         mOutput->Flush();
+        mIsFinished = true;
     }
 
     const float mGain;
@@ -85,8 +90,8 @@ private:
     const bool mGenerates;
     boost::intrusive_ptr<vtc::OfflineIInterface> mInput;
     boost::intrusive_ptr<vtc::OfflineOInterface> mOutput;
-    std::atomic<bool> mEnds{false};
-    std::atomic<std::int64_t> mPut{0};  // frames so far
+    std::atomic<bool> mEnds{false}, mIsFinished{false}, mFails{false};
+    std::atomic<std::int64_t> mPut{0};  // frames so far, in all passes
     std::thread mThread;
 };
 
@@ -95,6 +100,17 @@ protected:
     void Connect(const std::shared_ptr<zedevirav::Player>& inPlayer) {
         player = inPlayer;
         ActivePlayerManager::Get().SetActivePlayer(player);
+    }
+    /// No faster than the effect.
+    Channels RunWith(const OfflineGain& inEffect, std::int64_t inCount, std::int64_t inAfter = 0) {
+        Channels heard(2);
+        for (std::int64_t done = 0; done < inCount; done += 500) {
+            inEffect.WaitForOutput(inAfter + done + 500);
+            const Channels block = Run(500);
+            for (std::size_t i = 0; i < heard.size(); ++i)
+                heard[i].insert(heard[i].end(), block[i].begin(), block[i].end());
+        }
+        return heard;
     }
 };
 
@@ -115,18 +131,47 @@ TEST_F(OtherPlayersThreads, AnOfflineEffectIsHeardBeforeItIsApplied) {
         player->SetPosition(c.start);
         player->Play();
         const Channels expected = Pick(c.length, [&](std::int64_t i) { return c.start + i; });
-        Channels heard(2);
-        for (std::int64_t done = 0; done < c.length; done += 500) {
-            if (c.isConvertedMeanwhile && done == 500)
-                document->SetNewFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, 48000), {});
-            effect->WaitForOutput(done + 500);
-            const Channels block = Run(500);
-            for (std::size_t i = 0; i < heard.size(); ++i)
-                heard[i].insert(heard[i].end(), block[i].begin(), block[i].end());
-        }
+        Channels heard = RunWith(*effect, 500);
+        if (c.isConvertedMeanwhile)
+            document->SetNewFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, 48000), {});
+        const Channels rest = RunWith(*effect, c.length - 500, 500);
+        for (std::size_t i = 0; i < heard.size(); ++i) heard[i].insert(heard[i].end(), rest[i].begin(), rest[i].end());
         ExpectSame(heard, expected, 1e-5f);
         player->StopSynchronous(true, true);
     }
+}
+
+/// It begins within the loop, and the rest that the effect does not change goes round too.
+TEST_F(OtherPlayersThreads, APreviewIsHeardInEachPassOfALoop) {
+    constexpr std::int64_t kBack = 50000, kEnd = 62000, kStart = 55000;
+    document->SetSpecEditRange(40000, 60000, 1000.0, 4000.0);
+    for (const bool isSpectral : {false, true}) {
+        const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
+        Connect(NewPlayerFactory::Create(document, effect, isSpectral));
+        player->SetLoopBackTime(kBack);
+        player->SetEndTime(kEnd);
+        player->SetLooping(true);
+        player->SetPosition(kStart);
+        player->Play();
+        const auto position = [](std::int64_t i) { return kBack + (kStart - kBack + i) % (kEnd - kBack); };
+        ExpectSame(RunWith(*effect, 50000), Pick(50000, position), 1e-5f);
+    }
+}
+
+TEST_F(OtherPlayersThreads, APreviewWhoseEffectFailsStopsAndSaysWhy) {
+    const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
+    effect->Fail();
+    Connect(NewPlayerFactory::Create(document, effect, false));
+    const auto stream =
+        boost::dynamic_pointer_cast<AudioSourceSequenceOfflinePlaybackStream>(player->GetMasterPlaybackStream());
+    bool isTold = false;
+    const boost::signals2::scoped_connection stopped =
+        stream->GetStoppedSignal().connect([&](const auto&) { isTold = true; });
+    player->Play();
+    while (!isTold) store.Pump();
+    EXPECT_TRUE(player->IsStopped());
+    ASSERT_TRUE(stream->GetFailure());
+    EXPECT_THROW(std::rethrow_exception(stream->GetFailure()), std::runtime_error);
 }
 
 TEST_F(OtherPlayersThreads, ThePreviewLastsAsLongAsWhatTheEffectMakes) {
