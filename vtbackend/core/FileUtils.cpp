@@ -1,6 +1,7 @@
 #include "vtbackend/core/FileUtils.h"
 
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 
 namespace vtb::fileutils {
 
@@ -64,11 +65,12 @@ bool EnsureFilenameIsUnique(const File& inFile, File& outFile) {
 bool EnsureFilenameIsUnique(const File& inFile, File& outFile, const std::set<UTF16String>& inPathsToAvoid,
                             bool inTestExistence) {
     return Succeeds([&] {
-        const auto title = inFile.GetTitle(), extension = inFile.GetExtension();
-        File candidate = inFile;
+        const auto name = vidavad::filesupport::MakeFileName(inFile.GetTitle(), {}, inFile.GetExtension());
+        File candidate = name == inFile.GetName() ? inFile : File(inFile.Parent(), name);
         for (unsigned counter = 0;
              (inTestExistence && IsTaken(candidate)) || inPathsToAvoid.contains(candidate.FullPath()); ++counter)
-            candidate = File(inFile.Parent(), title + CopySuffix(counter) + extension);
+            candidate = File(inFile.Parent(), vidavad::filesupport::MakeFileName(inFile.GetTitle(), CopySuffix(counter),
+                                                                                 inFile.GetExtension()));
         outFile = candidate;
     });
 }

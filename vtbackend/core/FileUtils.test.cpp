@@ -32,6 +32,9 @@ TEST(FileUtils, ACopyGetsTheFirstFreeName) {
         EXPECT_TRUE(creator.GetUnique(name, true));
         EXPECT_EQ(name.GetName(), expected);
     }
+    File longName(folder / (std::string(250, 'x') + ".wav"));
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(EnsureFilenameIsUnique(longName, name) && CreateAFile(name)) << i;
+
     creator.Reset();
     name = take;
     EXPECT_TRUE(creator.GetUnique(name, false));

@@ -6,6 +6,7 @@
 #include "vtbackend/core/FileUtils.h"
 #include "vtbackend/core/PathUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
@@ -74,15 +75,6 @@ void DeleteIfThere(File inFile) {
     }
 }
 
-/// Lets the system begin with what was written so far.
-void HurryToDisk(const File& inFile) {
-    const int descriptor = ::open(vidavad::filesupport::ToNativePath(inFile.FullPath()).c_str(), O_RDONLY | O_CLOEXEC);
-    if (descriptor < 0) return;
-    constexpr off64_t kToTheEnd = 0;
-    ::sync_file_range(descriptor, 0, kToTheEnd, SYNC_FILE_RANGE_WRITE);
-    ::close(descriptor);
-}
-
 /// Its reader may have closed it for the moment, so the system does not know.
 bool IsReadByDocument(const File& inFile) {
     const auto file = afs::AudioFileSystem::FindVirtualAudioFileFromFilename(inFile.FullPath());
@@ -95,6 +87,7 @@ FileReplacement::FileReplacement(const File& inTarget) : FileReplacement(inTarge
 
 FileReplacement::FileReplacement(const File& inTarget, const File& inProposal)
     : mTarget(inTarget), mFile(MakeFreeName(inTarget)) {
+    for (const File& target : {inTarget, GetSidecar(inTarget)}) vidavad::filesupport::DeleteLeftoversOfSaves(target);
     const bool isBesideTarget = inProposal.Parent() == mFile.Parent() && !(inProposal == inTarget);
     // Whatever lies there by the end is deleted.
     const bool isFree =
@@ -108,6 +101,7 @@ FileReplacement::FileReplacement(const File& inTarget, const File& inProposal)
 FileReplacement::~FileReplacement() {
     if (!mIsCommitted) DeleteIfThere(mFile);
     DeleteIfThere(mSidecar);
+    if (mDescriptor >= 0) ::close(mDescriptor);
     Names::Return(mFile);
 }
 
@@ -120,10 +114,16 @@ void FileReplacement::MakePrivate() {
     fileutils::CreateAFile(mFile);  // who writes it tells what is wrong with the folder
 }
 
+void FileReplacement::Hold() {
+    if (mDescriptor >= 0) ::close(mDescriptor);
+    mDescriptor = ::open(vidavad::filesupport::ToNativePath(mFile.FullPath()).c_str(), O_RDONLY | O_CLOEXEC);
+}
+
 void FileReplacement::NoteLength(std::int64_t inBytes) {
     constexpr std::int64_t kStep = 8 << 20;
-    if (inBytes < mBytesOnWay + kStep) return;
-    HurryToDisk(mFile);
+    constexpr off64_t kToTheEnd = 0;
+    if (inBytes < mBytesOnWay + kStep || mDescriptor < 0) return;
+    ::sync_file_range(mDescriptor, 0, kToTheEnd, SYNC_FILE_RANGE_WRITE);
     mBytesOnWay = inBytes;
 }
 
@@ -131,6 +131,7 @@ bool FileReplacement::CopyFrom(const File& inSource, std::size_t inChunkSize, co
                                const std::function<void(float)>& inTellProgress) {
     constexpr float kPercentOfCopy = 99.0f;
     mFile.Create(true);
+    Hold();
     vidavad::filesupport::IPlatformByteStream source(inSource, vidavad::filesupport::kOpen_Exclusive);
     vidavad::filesupport::OPlatformByteStream copy(mFile, vidavad::filesupport::kOpen_Exclusive);
     std::vector<char> chunk(inChunkSize);
@@ -153,6 +154,7 @@ bool FileReplacement::WriteMetadata(const XmpMetadata& inMetadata, std::uint32_t
         XmpMetadata::ExtendedErrorInfo error;
         const bool isWritten = inMetadata.WriteToFile(mFile.FullPath(), inHandlerID, &error);
         if (error.isSidecar) mSidecar = GetSidecar(mFile);
+        Hold();  // a new file may have taken its name
         return isWritten;
     } catch (...) {
         return false;

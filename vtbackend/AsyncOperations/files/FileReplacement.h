@@ -13,8 +13,9 @@ namespace vtb {
 class XmpMetadata;
 
 /// A file that is written beside another one, the target, and takes its place when it is whole, together with the
-/// sidecar that holds its metadata when it has no room for them. What has not taken its place by the end is deleted.
-/// Errors are file_exceptions unless something else is said.
+/// sidecar that holds its metadata when it has no room for them. What has not taken its place by the end is deleted;
+/// what is left of one that was killed goes when the next one begins. Errors are file_exceptions unless something else
+/// is said.
 class FileReplacement {
 public:
     using File = vidavad::filesupport::File;
@@ -32,7 +33,8 @@ public:
 
     /// Makes the file, empty, so that nobody else reads what another writes into it. It gets its rights with its place.
     void MakePrivate();
-
+    /// Tells that the file has been made: from now on no other process takes it for a leftover.
+    void Hold();
     /// Tells how many bytes there are by now, so that the disk works meanwhile and Commit need not wait for all of
     /// them.
     void NoteLength(std::int64_t inBytes);
@@ -53,6 +55,7 @@ private:
     File mFile;
     File mSidecar;  // none until metadata went there
     bool mDropsOldSidecar = false;
+    int mDescriptor = -1;          // of the file, while it is held
     std::int64_t mBytesOnWay = 0;  // to the disk
     bool mIsCommitted = false;     // whatever has the name of the file now is somebody else's
 };

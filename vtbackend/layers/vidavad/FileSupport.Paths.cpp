@@ -1,10 +1,12 @@
 // Paths: how they are taken apart, and their form for the system.
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 
 #include <boost/nowide/utf/utf.hpp>
 
 #include <unistd.h>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <iterator>
 
@@ -23,6 +25,14 @@ bool IsCodePoint(boost::nowide::utf::code_point inDecoded) {
 // The units that stand for the bytes 80 to FF where these are not part of valid UTF-8. Bytes below 80 always are, so
 // no unit can smuggle in a separator or a zero.
 constexpr char16_t kByteUnits = 0xDC00, kFirstByteUnit = 0xDC80, kLastByteUnit = 0xDCFF;
+
+void RemoveLastCharacter(UTF16String& ioText) {
+    constexpr auto isPart = [](char16_t inUnit, char16_t inFirst) {
+        return inUnit >= inFirst && inUnit < inFirst + 0x400;
+    };
+    const bool isPair = ioText.size() > 1 && isPart(ioText.back(), 0xDC00) && isPart(ioText[ioText.size() - 2], 0xD800);
+    ioText.resize(ioText.size() - (isPair ? 2 : 1));
+}
 
 void AppendSurrogate(char16_t inUnit, UTF8String& ioPath) {
     ioPath += static_cast<char>(0xE0 | (inUnit >> 12));
@@ -73,6 +83,15 @@ UTF16String FollowLinks(const UTF16String& inPath) {
         path = next.starts_with(kSeparator) ? next : Join(ParentPath(path), next);
     }
     Fail("cannot follow", inPath, ELOOP);
+}
+
+UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension) {
+    const std::size_t suffix = ToNativePath(inSuffix).size();
+    for (;;) {
+        const std::size_t title = ToNativePath(inTitle).size(), extension = ToNativePath(inExtension).size();
+        if (title + suffix + extension <= NAME_MAX || title + extension == 0) return inTitle + inSuffix + inExtension;
+        RemoveLastCharacter(title >= extension ? inTitle : inExtension);
+    }
 }
 
 UTF8String ToNativePath(const UTF16String& inPath) {

@@ -1,13 +1,16 @@
 // Files that are replaced as a whole or not at all.
 #include "vtbackend/layers/vidavad/Disk.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <unistd.h>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 
 namespace vidavad::filesupport {
 
@@ -36,11 +39,28 @@ mode_t GetRightsOfNewFiles() {
 }
 
 /// "~$", the target's title, something that no other save has, and the target's extension.
-UTF16String MakeTempName(const File& inTarget) {
-    constexpr std::size_t kMostOfTitle = 50;  // names have an end
+UTF16String MakeTempName(const File& inTarget, const utility::Guid& inID) {
+    constexpr std::size_t kMostOfTitle = 50;  // what lies beside the file may have a longer extension
     auto title = inTarget.GetTitle().substr(0, kMostOfTitle);
     if (!title.empty() && title.back() >= 0xD800 && title.back() < 0xDC00) title.pop_back();  // half a character
-    return u"~$" + title + u" " + utility::Guid::CreateUnique().AsString() + inTarget.GetExtension();
+    return MakeFileName(u"~$" + title, u" " + inID.AsString(), inTarget.GetExtension());
+}
+
+bool IsTempName(const UTF16String& inName, const File& inTarget) {
+    constexpr std::size_t kGuidLength = 36;
+    for (auto start = inName.find(u' '); start != inName.npos; start = inName.find(u' ', start + 1)) {
+        const auto id = utility::Guid::StringToGUID(utility::UTF16to8(inName.substr(start + 1, kGuidLength)));
+        if (!id.IsNull() && inName == MakeTempName(inTarget, id)) return true;
+    }
+    return false;
+}
+
+/// The system grants a lease to write on a file that nobody else has open, on this machine.
+void DeleteIfNobodyHasItOpen(const UTF8String& inPath) {
+    const int descriptor = ::open(inPath.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC);
+    if (descriptor < 0) return;
+    if (::fcntl(descriptor, F_SETLEASE, F_WRLCK) == 0) ::unlink(inPath.c_str());
+    ::close(descriptor);
 }
 
 /// The file that is replaced when something takes the place of this one.
@@ -80,7 +100,8 @@ void File::Replace(const File& inTarget) {
 
 SafeSave::SafeSave(const File& inTarget)
     : mTarget(FindTarget(inTarget, inTarget.mIsPrivate)),
-      mTemporary(File::Private(File(mTarget.Parent(), MakeTempName(mTarget)).FullPath())) {}
+      mTemporary(
+          File::Private(File(mTarget.Parent(), MakeTempName(mTarget, utility::Guid::CreateUnique())).FullPath())) {}
 
 SafeSave::~SafeSave() {
     if (!mIsOurs || !mTemporary.Exists()) return;
@@ -98,6 +119,18 @@ const File& SafeSave::GetTempFile() const {
 void SafeSave::Commit() {
     File(mTemporary).Replace(mTarget);
     mIsOurs = false;
+}
+
+void DeleteLeftoversOfSaves(const File& inTarget) {
+    const File target(FollowLinks(inTarget.FullPath()));
+    const auto folder = target.Parent().FullPath();
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(::opendir(folder.empty() ? "." : ToNativePath(folder).c_str()),
+                                                      ::closedir);
+    while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr) {
+        const auto name = FromNativePath(entry->d_name);
+        if (name.starts_with(u"~$") && IsTempName(name, target))
+            DeleteIfNobodyHasItOpen(ToNativePath(Join(folder, name)));
+    }
 }
 
 }  // namespace vidavad::filesupport

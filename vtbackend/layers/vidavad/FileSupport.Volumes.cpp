@@ -1,4 +1,5 @@
 // Volumes, and free names.
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
@@ -71,12 +72,13 @@ bool IsRemoteFileSystem(const UTF8String& inPath) {
 
 UTF16String FileUtils::UniqueFileName(const UTF16String& inPath) {
     const File file(inPath);
-    const Dir folder = file.Parent();
-    auto path = inPath;
-    for (std::uint32_t number = 2; File(path).Exists() || Dir(path).Exists(); ++number) {
-        const auto counter = u" " + AsciiToUTF16(std::to_string(number));
-        path = File(folder, file.GetTitle() + counter + file.GetExtension()).FullPath();
-    }
+    const auto makePath = [&](const UTF16String& inCounter) {
+        const auto name = MakeFileName(file.GetTitle(), inCounter, file.GetExtension());
+        return name == file.GetName() ? inPath : File(file.Parent(), name).FullPath();
+    };
+    auto path = makePath({});
+    for (std::uint32_t number = 2; File(path).Exists() || Dir(path).Exists(); ++number)
+        path = makePath(u" " + AsciiToUTF16(std::to_string(number)));
     return path;
 }
 

@@ -3,9 +3,12 @@
 #include "support/FullDisk.h"
 #include "support/TempFolder.h"
 #include "support/TestVolume.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 
 #include <gtest/gtest.h>
+#include <cstdio>
 #include <fstream>
+#include <memory>
 #include <sstream>
 
 using namespace vidavad;
@@ -209,6 +212,44 @@ TEST(FileSupport, AFreeNameCountsUpBeforeTheExtension) {
     File(folder / "a.xml").Create();
     Dir(folder / "a 2.xml").Create();
     EXPECT_EQ(FileUtils::UniqueFileName(folder / "a.xml"), folder / "a 3.xml");
+}
+
+TEST(FileSupport, FreeNamesAreOnesThatADiskTakes) {
+    test::TempFolder folder;
+    std::u16string chinese, emoji;
+    for (int i = 0; i < 83; ++i) chinese += u"\u4E2D";
+    for (int i = 0; i < 70; ++i) emoji += u"\U0001F3B5";
+    for (const std::u16string& name :
+         {chinese + u".wav", emoji, u"Dr. " + std::u16string(247, u'x'), std::u16string(300, u'a') + u".wav"}) {
+        for (int i = 0; i < 3; ++i) {
+            File take(FileUtils::UniqueFileName(Dir(folder.Path().u16string()).FullPath() + u"/" + name));
+            EXPECT_FALSE(take.Exists());
+            EXPECT_NO_THROW(take.Create());
+            EXPECT_EQ(FromNativePath(ToNativePath(take.GetName())), take.GetName()) << "half a character";
+            File temporary = SafeSave(take).GetTempFile();
+            EXPECT_NO_THROW(temporary.Create());
+        }
+    }
+    EXPECT_EQ(Dir(folder.Path().u16string()).GetFiles().size(), 24u);
+}
+
+TEST(FileSupport, WhatKilledSavesLeftIsDeletedUnlessSomebodyHasItOpen) {
+    test::TempFolder folder;
+    const File target(folder / "take.wav"), other(folder / "take 2.wav");
+    const auto leave = [](const File& inTarget) {
+        SafeSave save(inTarget);
+        File temporary = save.GetTempFile();
+        temporary.Create();
+        save.LeaveTempFile();
+        return temporary;
+    };
+    const File left = leave(target), held = leave(target), ofOther = leave(other), similar(folder / "~$take 1.wav");
+    File(similar).Create();
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> holder(std::fopen(ToNativePath(held.FullPath()).c_str(), "r"),
+                                                                 &std::fclose);
+    DeleteLeftoversOfSaves(target);
+    EXPECT_FALSE(left.Exists());
+    EXPECT_TRUE(held.Exists() && ofOther.Exists() && similar.Exists());
 }
 
 TEST(FileSupport, AVolumeIsFoundForFilesThatAreStillToBeWritten) {

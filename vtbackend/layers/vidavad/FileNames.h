@@ -1,0 +1,16 @@
+/// Names that disks take, and files that lost theirs.
+#pragma once
+
+#include "vtbackend/layers/vidavad/FileSupport.h"
+
+namespace vidavad::filesupport {
+
+/// The name made of the three. Where it is longer than disks take, the title or the extension, whichever is longer,
+/// gives way, one character after the other.
+UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension);
+
+/// Deletes what killed saves of this target left behind: the temporary files of SafeSave, as far as no process has them
+/// open. Where the system can't tell, as of files on other machines, they stay.
+void DeleteLeftoversOfSaves(const File& inTarget);
+
+}  // namespace vidavad::filesupport
