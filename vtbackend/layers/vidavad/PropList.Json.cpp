@@ -8,6 +8,7 @@
 #include "vtbackend/layers/vidavad/PropListEntries.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
+#include <locale.h>
 #include <cmath>
 #include <list>
 #include <nlohmann/json.hpp>
@@ -43,6 +44,33 @@ struct JsonObject : std::list<std::pair<const Key, T>, Allocator> {
 
 using Json = nlohmann::basic_json<JsonObject>;
 
+/// Numbers have a point on this thread as long as this lives, whatever language the program speaks. What reads and
+/// writes them asks for it.
+class PlainNumbers {
+public:
+    PlainNumbers() : mBefore(::uselocale(GetPlain())) {}
+    ~PlainNumbers() { ::uselocale(mBefore); }
+    PlainNumbers(const PlainNumbers&) = delete;
+    PlainNumbers& operator=(const PlainNumbers&) = delete;
+
+private:
+    static locale_t GetPlain() {
+        static const locale_t plain = ::newlocale(LC_ALL_MASK, "C", nullptr);
+        return plain;
+    }
+    const locale_t mBefore;
+};
+
+Json Parse(const UTF8String& inText) {
+    const PlainNumbers numbers;
+    return Json::parse(inText);
+}
+
+UTF8String Dump(const Json& inJson, int inIndent) {
+    const PlainNumbers numbers;
+    return inJson.dump(inIndent, ' ', false, Json::error_handler_t::replace);
+}
+
 // Values to JSON
 
 Json ToJson(const PropList& inList);
@@ -52,7 +80,7 @@ Json ToJson(const SubList& inList) {
 }
 
 Json ToJson(const Untyped& inValue) {
-    return Json::parse(inValue.json);
+    return Parse(inValue.json);
 }
 
 template <class T>
@@ -165,10 +193,6 @@ bool ReadAs(const Json& inJson, Value& ioValue) {
     return std::visit([&](auto& typed) { return FromJson(inJson, typed); }, ioValue);
 }
 
-UTF8String Dump(const Json& inJson, int inIndent) {
-    return inJson.dump(inIndent, ' ', false, Json::error_handler_t::replace);
-}
-
 // Objects to lists
 
 using Types = std::unordered_map<std::string_view, std::string_view>;
@@ -221,7 +245,7 @@ void RefuseDeepNesting(const Json& inJson, int inDepth) {
 }  // namespace
 
 bool ReadUntyped(const Untyped& inValue, Value& ioValue) {
-    return ReadAs(Json::parse(inValue.json), ioValue);
+    return ReadAs(Parse(inValue.json), ioValue);
 }
 
 JSONValue::JSONValue() = default;
@@ -236,7 +260,7 @@ UTF16String JSONValue::GetJSONString(bool inPretty) const {
 }
 
 JSONValue JSONParse(const UTF16String& inText) {
-    const auto json = std::make_shared<const Json>(Json::parse(utility::UTF16to8(inText)));
+    const auto json = std::make_shared<const Json>(Parse(utility::UTF16to8(inText)));
     RefuseDeepNesting(*json, 0);
     JSONValue value;
     value.mImpl = json;

@@ -3,7 +3,9 @@
 #include "support/TempFolder.h"
 
 #include <gtest/gtest.h>
+#include <clocale>
 #include <cmath>
+#include <cstdlib>
 #include <fstream>
 #include <limits>
 #include <sstream>
@@ -125,6 +127,23 @@ TEST(PropList, BothStoredFormsGiveBackEveryBit) {
     const PropList parsed = FromJson(ToJson(list));
     EXPECT_TRUE(parsed == list) << utility::UTF16to8(ToJson(list));
     EXPECT_EQ(parsed.GetKeys(), list.GetKeys());
+}
+
+/// In Pashto a decimal point takes two bytes.
+TEST(PropList, JsonIsTheSameInEveryLanguage) {
+    const PropList list = MakeOfAllTypes();
+    const UTF16String json = ToJson(list);
+    test::TempFolder folder;
+    const std::string makeLocale = "localedef -f UTF-8 -i ps_AF '" + (folder.Path() / "ps_AF.UTF-8").string() + "'";
+    if (std::system((makeLocale + " 2>/dev/null").c_str()) != 0) GTEST_SKIP() << "the system has no languages";
+    ::setenv("LOCPATH", folder.Path().c_str(), 1);
+    ASSERT_TRUE(std::setlocale(LC_ALL, "ps_AF.UTF-8"));
+    EXPECT_STRNE(std::localeconv()->decimal_point, ".");
+    EXPECT_EQ(ToJson(list), json);
+    EXPECT_TRUE(FromJson(json) == list);
+    EXPECT_STRNE(std::localeconv()->decimal_point, ".");
+    std::setlocale(LC_ALL, "C");
+    ::unsetenv("LOCPATH");
 }
 
 TEST(PropList, XmlCarriesTextsThatAreNotUnicode) {
