@@ -1,5 +1,6 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
+#include "vtbackend/AudioSourceSequence/peaks/PeakFileMark.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
@@ -17,6 +18,7 @@ using vidavad::filesupport::file_exception;
 //     i64 duration         sample frames of the document
 //     u64 channels
 //     for each channel, in the order of the document: its peaks (PeakData.cpp)
+//     the mark of the recording (PeakFileMark.h)
 
 namespace {
 
@@ -35,7 +37,8 @@ T Read(vidavad::filesupport::IPlatformByteStream& ioStream) {
     return value;
 }
 
-bool WritePeaks(const File& inTarget, std::int64_t inDuration, const std::vector<pk::PeakChannel>& inChannels) {
+bool WritePeaks(const File& inTarget, const File& inRecording, std::int64_t inDuration,
+                const std::vector<pk::PeakChannel>& inChannels) {
     if (inTarget.Parent().FullPath().size() <= 1) return false;
     try {
         vidavad::filesupport::SafeSave save(inTarget);
@@ -47,6 +50,7 @@ bool WritePeaks(const File& inTarget, std::int64_t inDuration, const std::vector
         Write(stream, std::uint64_t{inChannels.size()});
         for (const pk::PeakChannel& channel : inChannels) channel.WriteToStream(stream);
         stream.Close();
+        if (inRecording.Exists()) pk::MarkPeakFile(file, inRecording);
         save.Commit();
         return true;
     } catch (const std::exception&) {
@@ -72,7 +76,7 @@ vidavad::UTF16String AudioSourceSequence::GetPeakFilename(const vidavad::UTF16St
 
 bool AudioSourceSequence::PeakFileExists(const vidavad::UTF16String& inAudioPath) const {
     const std::lock_guard lock(mStructureMutex);
-    const vidavad::UTF16String path = inAudioPath.empty() ? mPeakFilePath : GetPeakFilename(inAudioPath);
+    const vidavad::UTF16String path = GetPeakFilename(inAudioPath.empty() ? mRecordingPath : inAudioPath);
     return !path.empty() && File(path).Exists();
 }
 
@@ -84,25 +88,25 @@ bool AudioSourceSequence::SavePeakFile(const vidavad::UTF16String& inAudioPath) 
     std::vector<pk::PeakChannel> channels;
     {
         const EditLock lock(*this);
-        if (!inAudioPath.empty()) mPeakFilePath = GetPeakFilename(inAudioPath);
-        path = mPeakFilePath;
+        if (!inAudioPath.empty()) mRecordingPath = inAudioPath;
+        path = mRecordingPath;
         duration = mDuration;
         channels.reserve(mChannels.size());
         // Without its peaks the file is refused later. Outdated ones would be taken for those of the audio.
         for (const auto& [index, channel] : mChannels)
             channels.push_back(channel->CountOutdatedPeakData() == 0 ? *channel->GetPeakChannel() : pk::PeakChannel());
     }
-    return WritePeaks(File(path), duration, channels);
+    return WritePeaks(File(GetPeakFilename(path)), File(path), duration, channels);
 }
 
-/// Refuses what is older than the audio, or does not fit the document. The channels then have no peaks.
+/// Refuses what belongs to another recording, or does not fit the document. The channels then have no peaks.
 bool AudioSourceSequence::LoadPeakFile(const vidavad::UTF16String& inAudioPath) {
     const std::lock_guard lock(mStructureMutex);
     if (inAudioPath.empty()) return false;
-    mPeakFilePath = GetPeakFilename(inAudioPath);
+    mRecordingPath = inAudioPath;
     try {
-        const File file(mPeakFilePath);
-        if (file.Exists() && file.Modified() >= File(inAudioPath).Modified() && ReadPeaks(file)) return true;
+        const File file(GetPeakFilename(inAudioPath));
+        if (file.Exists() && pk::IsPeakFileOf(file, File(inAudioPath)) && ReadPeaks(file)) return true;
     } catch (const std::exception&) {
     }
     for (const auto& [index, channel] : mChannels) channel->GetPeakChannel()->Clear();

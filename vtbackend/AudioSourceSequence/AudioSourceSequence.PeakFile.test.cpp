@@ -83,6 +83,22 @@ TEST_F(PeakFiles, AreOutdatedWhenTheAudioIsNewer) {
     }
 }
 
+TEST_F(PeakFiles, BelongToOneVersionOfARecording) {
+    const std::u16string yesterday = mStore.Folder() / "yesterday.wav";
+    std::filesystem::copy_file(mAudio, yesterday);
+    SetAge(yesterday, 86400);
+    OpenAndScan()->SavePeakFile(u"");
+    EXPECT_FALSE(Open()->IsGeneratingPeaks());
+    std::filesystem::rename(yesterday, mAudio);  // of equal length, and older than the overview
+    EXPECT_TRUE(Open()->IsGeneratingPeaks());
+
+    // Other programs don't say to which one theirs belongs.
+    const auto document = OpenAndScan();
+    document->SavePeakFile(u"");
+    std::filesystem::resize_file(mPeaks, std::filesystem::file_size(mPeaks) - 20);
+    EXPECT_FALSE(Open()->IsGeneratingPeaks());
+}
+
 TEST_F(PeakFiles, OfAnUnfinishedScanAreScannedAgain) {
     pk::PeakThreadQueue::Terminate();  // the scan waits
     EXPECT_TRUE(Open()->SavePeakFile(u""));

@@ -112,7 +112,7 @@ void AudioSourceSequence::UpdateDuration() {
 void AudioSourceSequence::SetName(const vidavad::UTF16String& inName) {
     const std::lock_guard lock(mStructureMutex);
     StoreName(inName);
-    if (!inName.empty()) mPeakFilePath = GetPeakFilename(inName);
+    if (!inName.empty()) mRecordingPath = inName;
 }
 
 bool AudioSourceSequence::SetSampleRate(int inRate) {

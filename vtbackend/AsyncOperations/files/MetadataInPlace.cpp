@@ -1,37 +1,39 @@
 #include "vtbackend/AsyncOperations/files/MetadataInPlace.h"
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/AudioSourceSequence/peaks/PeakFileMark.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/metadata/XmpMetadata.h"
-
-#include <filesystem>
-#include <system_error>
 
 namespace vtb {
 
 namespace {
 
-using vidavad::filesupport::ToNativePath;
+using vidavad::filesupport::File;
+using vidavad::filesupport::file_exception;
 
-/// An overview older than its audio counts as outdated.
+/// The overview of the recording, which belongs to it as it is now.
 class CurrentOverview {
 public:
     explicit CurrentOverview(const vidavad::UTF16String& inAudioPath)
-        : mAudio(ToNativePath(inAudioPath)), mPeaks(ToNativePath(AudioSourceSequence::GetPeakFilename(inAudioPath))) {
-        std::error_code error;
-        const auto time = std::filesystem::last_write_time(mPeaks, error);
-        mIsCurrent = !error && time >= std::filesystem::last_write_time(mAudio, error) && !error;
+        : mAudio(inAudioPath), mPeaks(AudioSourceSequence::GetPeakFilename(inAudioPath)) {
+        try {
+            mIsCurrent = mPeaks.Exists() && pk::IsPeakFileOf(mPeaks, mAudio);
+        } catch (const file_exception&) {
+            // Then it is made anew at the next opening.
+        }
     }
     void Renew() const {
-        std::error_code error;  // then it is made anew at the next opening
-        if (!mIsCurrent) return;
-        const auto time = std::filesystem::last_write_time(mAudio, error);
-        if (!error) std::filesystem::last_write_time(mPeaks, time, error);
+        try {
+            if (mIsCurrent) pk::MarkPeakFile(mPeaks, mAudio);
+        } catch (const file_exception&) {
+            // As above.
+        }
     }
 
 private:
-    const std::filesystem::path mAudio, mPeaks;
-    bool mIsCurrent;
+    const File mAudio, mPeaks;
+    bool mIsCurrent = false;
 };
 
 }  // namespace
