@@ -64,10 +64,15 @@ AudioExcerpt::AudioExcerpt(const PieceTable& inAudio, std::int64_t inStart, std:
                            int inSampleRate)
     : mStart(inPeriod > 0 ? (inStart % inPeriod + inPeriod) % inPeriod : inStart),
       mCount(std::max<std::int64_t>(inCount, 0)),
+      mPeriod(inPeriod),
       mFirstPart(inPeriod > 0 ? std::min(inPeriod - mStart, mCount) : mCount),
       mSecondPart(inPeriod > 0 ? std::min(mStart, mCount - mFirstPart) : 0),
       mSampleRate(inSampleRate),
       mPieces(mSecondPart > 0 ? inAudio : inAudio.GetPart(mStart, mStart + mFirstPart)) {}
+
+AudioExcerpt AudioExcerpt::GetPart(std::int64_t inStart, std::int64_t inCount) const {
+    return {mPieces, mStart + inStart, inCount, mPeriod, mSampleRate};
+}
 
 /// Calls inReadPart(start, count, samples) for the two parts.
 template <class ReadPart>

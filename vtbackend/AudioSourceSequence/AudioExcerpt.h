@@ -16,6 +16,9 @@ public:
     AudioExcerpt(const PieceTable& inAudio, std::int64_t inStart, std::int64_t inCount, std::int64_t inPeriod,
                  int inSampleRate);
 
+    /// So many samples of it, from a place on.
+    AudioExcerpt GetPart(std::int64_t inStart, std::int64_t inCount) const;
+
     // The samples of the range. What no piece covers is silence. So is what cannot be read, and then they give false.
     bool Read(float* outSamples) const;
     /// With dither where that type has fewer bits than the source.
@@ -25,7 +28,7 @@ private:
     template <class ReadPart>
     bool ReadParts(void* outSamples, std::size_t inWidth, const ReadPart& inReadPart) const;
 
-    std::int64_t mStart, mCount;
+    std::int64_t mStart, mCount, mPeriod;
     std::int64_t mFirstPart, mSecondPart;  // samples from mStart on, and then from 0 on; what follows repeats these
     int mSampleRate;
     PieceTable mPieces;

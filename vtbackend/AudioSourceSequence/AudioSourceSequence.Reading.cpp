@@ -6,6 +6,28 @@
 
 namespace vtb {
 
+namespace {
+
+/// Calls inRead(excerpt, i, position) for one piece after the other, of all channels that have a buffer. A file
+/// delivers all of them together, and that is not kept for longer than a piece takes.
+template <class HasBuffer, class Read>
+bool ReadByPieces(const std::vector<AudioExcerpt>& inExcerpts, std::int64_t inCount, const HasBuffer& inHasBuffer,
+                  const Read& inRead) {
+    constexpr std::int64_t kPiece = 65536;
+    bool isRead = true;
+    for (std::int64_t done = 0; done < inCount; done += kPiece) {
+        const std::int64_t count = std::min(kPiece, inCount - done);
+        for (std::size_t i = 0; i < inExcerpts.size(); ++i) {
+            if (!inHasBuffer(i)) continue;
+            const AudioExcerpt& whole = inExcerpts[i];
+            isRead = inRead(count == inCount ? whole : whole.GetPart(done, count), i, done) && isRead;
+        }
+    }
+    return isRead;
+}
+
+}  // namespace
+
 /// What the channels hold at one moment, one for each buffer; inGetPeriod(channel) says where its audio starts again,
 /// or 0. A channel that was taken out of the document while the layout still counts it is silent.
 ///
@@ -30,10 +52,11 @@ bool AudioSourceSequence::GetAudioData(std::int64_t inStart, std::int64_t inCoun
     const auto excerpts = GetExcerpts(inStart, inCount, inBufferCount, [inLoop](const AudioSourceChannel& inChannel) {
         return inLoop ? inChannel.GetDuration() : 0;
     });
-    bool isRead = true;
-    for (std::size_t i = 0; i < excerpts.size(); ++i)
-        if (outBuffers[i]) isRead = excerpts[i].Read(outBuffers[i]) && isRead;
-    return isRead;
+    return ReadByPieces(
+        excerpts, inCount, [&](std::size_t i) { return outBuffers[i] != nullptr; },
+        [&](const AudioExcerpt& inPiece, std::size_t i, std::int64_t inStart) {
+            return inPiece.Read(outBuffers[i] + inStart);
+        });
 }
 
 bool AudioSourceSequence::GetAudioDataAsync(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
@@ -48,10 +71,12 @@ bool AudioSourceSequence::GetAudioData_Native(std::int64_t inStart, std::int64_t
     const auto excerpts = GetExcerpts(inStart, inCount, inBufferCount, [this, inLoop](const AudioSourceChannel&) {
         return inLoop ? mDuration.load() : 0;
     });
-    bool isRead = true;
-    for (std::size_t i = 0; i < excerpts.size(); ++i)
-        if (outBuffers[i]) isRead = excerpts[i].ReadNative(outBuffers[i], inType) && isRead;
-    return isRead;
+    const auto width = static_cast<std::int64_t>(zodedezezuriz::GetBytesPerSample(inType));
+    return ReadByPieces(
+        excerpts, inCount, [&](std::size_t i) { return outBuffers[i] != nullptr; },
+        [&](const AudioExcerpt& inPiece, std::size_t i, std::int64_t inStart) {
+            return inPiece.ReadNative(static_cast<char*>(outBuffers[i]) + inStart * width, inType);
+        });
 }
 
 /// Calls inRead(channel, i) for each buffer that has a channel, and inFill(i) for those whose channel was taken out of

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <functional>
 
 using namespace vtb;
@@ -140,6 +141,39 @@ TEST(Document, LoopsNativeReads) {
     void* pointer = bytes.data();
     MakeEmpty(1)->GetAudioData_Native(5, 50, 1, &pointer, zodedezezuriz::kAudioSampleType_UInt8, true);
     EXPECT_THAT(bytes, testing::Each(0x80));  // nothing to loop over is silence
+}
+
+/// Notes where it is read.
+class NotingSource : public AudioSource {
+public:
+    explicit NotingSource(std::vector<std::int64_t>& outReads) : AudioSource({}, 0), mReads(outReads) {}
+    std::int64_t GetSampleCount() const override { return 1000000; }
+    bool GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples) const override {
+        for (std::int64_t i = 0; i < inCount; ++i) outSamples[i] = static_cast<float>(inStart + i);
+        mReads.push_back(inStart);
+        return true;
+    }
+
+private:
+    std::vector<std::int64_t>& mReads;
+};
+
+TEST(Document, LongReadsGoThroughAllChannelsTogether) {
+    test::DocumentStore store;
+    const auto document = MakeEmpty(2);
+    std::vector<std::int64_t> reads;
+    for (std::uint64_t i = 0; i < 2; ++i) {
+        const boost::intrusive_ptr<NotingSource> source(new NotingSource(reads));
+        document->GetAudioSourceChannel(i)->AddAudioSourceBlock(AudioSourceBlock::Create(0, 1000000, 0, source), true);
+    }
+    reads.clear();
+    Channels audio(2, Samples(300000));
+    float* const buffers[] = {audio[0].data(), audio[1].data()};
+    ASSERT_TRUE(document->GetAudioData(1000, 300000, 2, buffers, false));
+    EXPECT_TRUE(std::is_sorted(reads.begin(), reads.end()));  // a file that delivers both is read once
+    EXPECT_GT(reads.size(), 4u);
+    for (const Samples& samples : audio)
+        for (std::size_t i = 0; i < samples.size(); ++i) ASSERT_EQ(samples[i], static_cast<float>(1000 + i));
 }
 
 }  // namespace
