@@ -6,6 +6,7 @@ set(package ${CMAKE_INSTALL_LIBDIR}/cmake/vtbackend)
 
 install(TARGETS vtbackend EXPORT vtbackend FILE_SET HEADERS)
 install(TARGETS Wave_format LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}/vtbackend/Plug-Ins/Ferro)
+install(TARGETS try-module DESTINATION ${CMAKE_INSTALL_LIBDIR}/vtbackend)
 install(TARGETS DiscFolder LIBRARY DESTINATION "${CMAKE_INSTALL_LIBDIR}/vtbackend/Disc Folder")
 install(EXPORT vtbackend NAMESPACE vtbackend:: FILE vtbackendTargets.cmake DESTINATION ${package})
 

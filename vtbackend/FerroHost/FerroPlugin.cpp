@@ -13,6 +13,8 @@
 
 #include <cxxabi.h>
 #include <dlfcn.h>
+#include <atomic>
+#include <cstdlib>
 #include <optional>
 
 using namespace vidavad;
@@ -44,6 +46,16 @@ struct EntryPointCall {
     }
 };
 
+/// A program may end without Terminate, as after an error, and lets go of its files even later. By then the static
+/// objects of the plug-ins are gone.
+std::atomic<bool> sAreStaticObjectsEnding{false};
+
+/// The system goes through such calls from the last one to the first, and through static objects with them: this one
+/// comes before those that exist by now.
+void EndCallsBeforeStaticObjects() {
+    std::atexit([] { sAreStaticObjectsEnding = true; });
+}
+
 bool IsUsable(const FerroInfo& inInfo) {
     return !inInfo.id.IsNull() && (!inInfo.importFileTypes.empty() || !inInfo.exportFileTypes.empty());
 }
@@ -72,7 +84,7 @@ void FerroPlugin::Impl::Shutdown() {
 std::int32_t FerroPlugin::Impl::CallPlugIn(const Module& inModule, FerroInterfaceCommand inCommand,
                                            const Session& inSession, void* inInterface) const {
     static debug::TraceSite trace("FerroPlugin", 5);
-    if (!inModule.library) return kFerroInterfaceReturnCode_GeneralError;
+    if (!inModule.library || sAreStaticObjectsEnding) return kFerroInterfaceReturnCode_GeneralError;
 
     void* const sessionData = inSession ? inSession->GetSessionData() : nullptr;
     const std::int32_t result =
@@ -146,6 +158,7 @@ boost::intrusive_ptr<FerroPlugin> FerroPlugin::Load(const UTF16String& inModuleP
         return refuse("it is made for another version of the interface");
     if (impl.CallPlugIn(kFerroInterfaceCommand_Startup, {}) != kFerroInterfaceReturnCode_Success)
         return refuse("it does not start");
+    EndCallsBeforeStaticObjects();
     return plugIn;
 }
 

@@ -1,17 +1,16 @@
 #include "vtbackend/FerroHost/ModuleTrial.h"
 
-#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/LibraryFiles.h"
 
-#include <cerrno>
-#include <csignal>
-#include <string>
-
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <poll.h>
-#include <sys/resource.h>
+#include <signal.h>
+#include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <cerrno>
+#include <string>
 
 namespace vtb {
 
@@ -19,14 +18,26 @@ namespace {
 
 constexpr int kLongestStart = 30'000;  // milliseconds; what takes longer hangs
 
-/// Tells by a byte that loading came to its end. A crash is nobody's business but ours: no core dump, no handler.
-[[noreturn]] void TryInChild(const std::string& inPath, int inReport) noexcept {
-    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) ::signal(signal, SIG_DFL);
-    const rlimit noCore{0, 0};
-    ::setrlimit(RLIMIT_CORE, &noCore);
-    ::dlopen(inPath.c_str(), RTLD_NOW | RTLD_LOCAL);
-    const char done = 1;
-    ::_exit(::write(inReport, &done, 1) == 1 ? 0 : 1);
+/// A new program, not a copy of this one: other threads go on meanwhile, and may hold any lock of the loader. Returns
+/// the error, or 0.
+int StartTrial(const std::string& inProgram, std::string inModule, int inReport, pid_t& outChild) {
+    posix_spawn_file_actions_t files;
+    ::posix_spawn_file_actions_init(&files);
+    ::posix_spawn_file_actions_adddup2(&files, inReport, STDOUT_FILENO);
+    posix_spawnattr_t attributes;
+    ::posix_spawnattr_init(&attributes);
+    sigset_t none, all;
+    ::sigemptyset(&none);
+    ::sigfillset(&all);
+    ::posix_spawnattr_setsigmask(&attributes, &none);
+    ::posix_spawnattr_setsigdefault(&attributes, &all);
+    ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    std::string program = inProgram;
+    char* const arguments[] = {program.data(), inModule.data(), nullptr};
+    const int error = ::posix_spawn(&outChild, program.c_str(), &files, &attributes, arguments, ::environ);
+    ::posix_spawnattr_destroy(&attributes);
+    ::posix_spawn_file_actions_destroy(&files);
+    return error;
 }
 
 /// False when the other end is closed, or silent for too long.
@@ -43,21 +54,22 @@ bool AwaitReport(int inReport) {
 }  // namespace
 
 bool SurvivesLoading(const vidavad::UTF16String& inModulePath) {
-#ifdef __SANITIZE_THREAD__
-    return true;  // a process that was forked while others held the sanitizer's locks loads nothing any more
-#endif
-    const std::string path = vidavad::filesupport::ToNativePath(inModulePath);
+    static vidavad::debug::TraceSite trace("VtLog.Plug-in", 5);
+    const vidavad::filesupport::File program = vidavad::filesupport::commondirs::ProgramOfLibrary(u"try-module");
     int ends[2];
     if (::pipe2(ends, O_CLOEXEC) != 0) return true;
-    const pid_t child = ::fork();
-    if (child == 0) TryInChild(path, ends[1]);
+    pid_t child = 0;
+    const int error = StartTrial(vidavad::filesupport::ToNativePath(program.FullPath()),
+                                 vidavad::filesupport::ToNativePath(inModulePath), ends[1], child);
     ::close(ends[1]);
-    const bool hasSurvived = child < 0 || AwaitReport(ends[0]);
+    const bool hasSurvived = error != 0 || AwaitReport(ends[0]);
     ::close(ends[0]);
-    if (child > 0) {
-        ::kill(child, SIGKILL);
-        while (::waitpid(child, nullptr, 0) < 0 && errno == EINTR) continue;
+    if (error != 0) {
+        if (trace.Enabled()) trace.Write("Unable to try plug-ins: error " + std::to_string(error));
+        return true;
     }
+    if (!hasSurvived) ::kill(child, SIGKILL);
+    while (::waitpid(child, nullptr, 0) < 0 && errno == EINTR) continue;
     return hasSurvived;
 }
 

@@ -4,9 +4,9 @@
 
 namespace vtb {
 
-/// Loads a module in a child process and says whether that came through its start-up code. A crash in there cannot be
-/// caught in this process: the loader would stay locked. True also when the module can't be loaded at all, which the
-/// real attempt will tell, or no child can be started.
+/// Has a module loaded by a program of ours and says whether that came through its start-up code. A crash in there
+/// cannot be caught in this process: the loader would stay locked. True also when the module can't be loaded at all,
+/// which the real attempt will tell, or the program can't be started.
 bool SurvivesLoading(const vidavad::UTF16String& inModulePath);
 
 }  // namespace vtb

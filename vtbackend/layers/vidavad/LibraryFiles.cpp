@@ -20,6 +20,10 @@ Dir BesideProgramOrLibrary(const UTF16String& inPath) {
     return !besideProgram.Exists() && besideLibrary.Exists() ? besideLibrary : besideProgram;
 }
 
+File ProgramOfLibrary(const UTF16String& inName) {
+    return File(LibraryDir(), inName);
+}
+
 std::vector<Dir> PluginsDirs() {
     const Dir first = PluginsDir(), besideLibrary(LibraryDir(), kPluginsFolder);
     const bool isProgramsOwn = first == Dir(Dir::AppDir(), kPluginsFolder);
