@@ -12,6 +12,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstring>
 #include <random>
 
@@ -76,19 +77,21 @@ std::vector<void*> PointersTo(std::vector<Bytes>& ioChannels, std::size_t inOffs
 TEST_F(WaveFormatTest, WhatGoesInComesOutBitForBit) {
     constexpr std::int64_t kFrames = 10001, kFirstBlock = 5000;
     // A source whose chunks lie on both sides of its samples, the odd one with its pad byte.
-    test::WriteFile(media / "source.wav",
-                    test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + MakeChunk("bext", {'o', 'l', 'd'}) +
-                                   MakeChunk("fact", {2, 0, 0, 0}) + MakeChunk("data", {1, 2, 3, 4}) +
-                                   MakeChunk("cue ", Bytes(28)) + MakeChunk("_PMX", {'<', 'x', '>'})));
+    test::WriteFile(
+        media / "source.wav",
+        test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + MakeChunk("bext", {'o', 'l', 'd'}) +
+                       MakeChunk("fact", {2, 0, 0, 0}) + MakeChunk("PEAK", Bytes(24)) + MakeChunk("levl", Bytes(120)) +
+                       MakeChunk("MD5 ", Bytes(16)) + MakeChunk("data", {1, 2, 3, 4}) + MakeChunk("cue ", Bytes(28)) +
+                       MakeChunk("_PMX", {'<', 'x', '>'})));
     FerroFileWrapper source;
     ASSERT_TRUE(Open(media / "source.wav", source));
     Settings sourceSettings;
     source.GetSettings(sourceSettings);
     std::vector<std::string> items = ListMetadata(sourceSettings);
-    ASSERT_EQ(items.size(), 4u);
+    ASSERT_EQ(items.size(), 7u);
     EXPECT_EQ(items[0], std::string("bext\3\0\0\0old", 11));
-    EXPECT_EQ(items[3], "<x>");
-    items.erase(items.begin() + 1);  // the sample count, which is no longer right in a copy
+    EXPECT_EQ(items[6], "<x>");
+    items.erase(items.begin() + 1, items.begin() + 5);  // what describes the audio is no longer right in a copy
 
     for (const auto type :
          {kAudioSampleType_UInt8, kAudioSampleType_Int16, kAudioSampleType_Int24, kAudioSampleType_Float32}) {
@@ -197,6 +200,26 @@ TEST_F(WaveFormatTest, SamplesOfOtherKindsAreReadAsFloats) {
     EXPECT_TRUE(reader->ReadRawSampleBytes(7, 5, bytes + 7));
     EXPECT_EQ(std::memcmp(bytes, expected, sizeof expected), 0);
     EXPECT_FALSE(reader->ReadRawSampleBytes(7, 6, bytes));
+}
+
+TEST_F(WaveFormatTest, AFileOfWideIntegersIsSavedAsOne) {
+    const Bytes samples{0, 0, 0, 0x40, 0, 1, 0, 0xC0, 0xFF, 0xFF, 0xFF, 0x7F, 0, 0, 0, 0x80};
+    const Bytes source = test::MakeWave(test::MakeFormatChunk(1, 2, 48000, 32) + MakeChunk("data", samples));
+    test::WriteFile(media / "a.wav", source);
+    FerroFileWrapper file;
+    Settings settings;
+    ASSERT_TRUE(Open(media / "a.wav", file));
+    file.GetSettings(settings);
+    std::vector<Bytes> channels(2, Bytes(8));
+    std::int64_t read = 0;
+    file.GetMediaReader()->ReadChannels(0, 2, PointersTo(channels), read);
+    const auto writer = MakeWriter();
+    writer->Initialize(media / "b.wav", settings);
+    ASSERT_EQ(writer->Start(), 0);
+    writer->WriteChannels(0, 2, PointersTo(channels));
+    EXPECT_EQ(writer->Finish(), 0);
+    const Bytes saved = test::ReadFile(media / "b.wav");  // with room for long sizes before the same chunks
+    EXPECT_TRUE(std::equal(source.begin() + 12, source.end(), saved.end() - std::ssize(source) + 12));
 }
 
 TEST_F(WaveFormatTest, DamagedFilesAreRefusedWithTheirReasonOrReadAsFarAsTheyAreSound) {

@@ -52,10 +52,15 @@ std::int32_t ReadSession::Open(FerroOpenInterface& ioFile) {
     const std::int32_t bitRate = GetBitRate(*file);
     auto* session = new ReadSession(std::move(file));
     ioFile.SetFormatFlags(kFormatFlag_RawSamples | kFormatFlag_RawSamplesInRealTime);
-    ioFile.SetFormatDescription(session->mLayout ? session->mLayout->name : u"Converted to 32-bit floating point");
+    ioFile.SetFormatDescription(session->DescribeSamples());
     ioFile.SetBitRate(bitRate);
     ioFile.SetSessionData(session);
     return kFerroInterfaceReturnCode_Success;
+}
+
+const char16_t* ReadSession::DescribeSamples() const {
+    if (mLayout) return mLayout->name;
+    return HasWideIntegers(*mFile) ? kWideIntegers.name : u"Converted to 32-bit floating point";
 }
 
 std::int32_t ReadSession::DescribeFormat(FerroFormatInterface& outFormat) {
@@ -66,6 +71,7 @@ std::int32_t ReadSession::DescribeFormat(FerroFormatInterface& outFormat) {
     std::uint64_t channel = 0;
     for (const auto label : mFile->GetFormat().channelLabels) outFormat.SetChannelDescription(channel++, label);
     outFormat.SetSampleCount(mFile->GetSampleCount());
+    if (HasWideIntegers(*mFile)) outFormat.SetPrivateSettings(kWideIntegerSettings);
     AnnounceMetadata(outFormat);
     return kFerroInterfaceReturnCode_Success;
 }

@@ -23,6 +23,7 @@ public:
 
 private:
     explicit ReadSession(std::unique_ptr<wave::WaveReader> inFile);
+    const char16_t* DescribeSamples() const;
     void AnnounceMetadata(ferro::FerroFormatInterface& outFormat);
     bool ReadConverted(std::int64_t inOffset, std::int64_t inCount, void* outBytes);
 

@@ -13,6 +13,11 @@ constexpr SampleLayout kLayouts[] = {
     {ferro::kAudioSampleType_Int24, 3, 24, wave::kWaveEncoding_Integer, u"24-bit"},
     {ferro::kAudioSampleType_Float32, 4, 32, wave::kWaveEncoding_Float, u"32-bit floating point"}};
 
+bool IsLayoutOf(const wave::WaveReader& inFile, const SampleLayout& inLayout) {
+    return inLayout.bytes == inFile.GetBytesPerSample() && inLayout.bits == inFile.GetFormat().bitsPerSample &&
+           inLayout.encoding == inFile.GetSampleEncoding();
+}
+
 template <class Predicate>
 const SampleLayout* Find(Predicate inMatches) {
     const auto layout = std::find_if(std::begin(kLayouts), std::end(kLayouts), inMatches);
@@ -26,10 +31,13 @@ const SampleLayout* FindSampleLayout(ferro::AudioSampleType inType) {
 }
 
 const SampleLayout* FindSampleLayout(const wave::WaveReader& inFile) {
-    return Find([&](const SampleLayout& inLayout) {
-        return inLayout.bytes == inFile.GetBytesPerSample() && inLayout.bits == inFile.GetFormat().bitsPerSample &&
-               inLayout.encoding == inFile.GetSampleEncoding();
-    });
+    return Find([&](const SampleLayout& inLayout) { return IsLayoutOf(inFile, inLayout); });
+}
+
+const SampleLayout kWideIntegers{ferro::kAudioSampleType_Float32, 4, 32, wave::kWaveEncoding_Integer, u"32-bit"};
+
+bool HasWideIntegers(const wave::WaveReader& inFile) {
+    return IsLayoutOf(inFile, kWideIntegers);
 }
 
 }  // namespace wave_format

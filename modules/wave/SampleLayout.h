@@ -18,4 +18,10 @@ struct SampleLayout {
 const SampleLayout* FindSampleLayout(ferro::AudioSampleType inType);
 const SampleLayout* FindSampleLayout(const wave::WaveReader& inFile);
 
+/// Integers of 32 bits, which have no sample type of their own. They cross the interface as floats, with private
+/// settings that make the next file hold such integers again.
+extern const SampleLayout kWideIntegers;
+inline constexpr char16_t kWideIntegerSettings[] = u"32-bit integer";
+bool HasWideIntegers(const wave::WaveReader& inFile);
+
 }  // namespace wave_format

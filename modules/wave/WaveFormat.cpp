@@ -35,8 +35,10 @@ std::int32_t GetExportSettingsInfo(FerroGetExportSettingsInfoInterface& ioInfo) 
     constexpr std::uint32_t kKeepRateAndChannels = 1;
     ioInfo.SetLossy(false);
     ioInfo.GetFormatInterface()->SetXmpHandlerId(kXmpHandlerId);
-    return WriteSession::AdjustSettings(*ioInfo.GetFormatInterface(),
-                                        ioInfo.GetFixFormatMode() == kKeepRateAndChannels);
+    const std::int32_t result =
+        WriteSession::AdjustSettings(*ioInfo.GetFormatInterface(), ioInfo.GetFixFormatMode() == kKeepRateAndChannels);
+    if (result != kFerroInterfaceReturnCode_Success) ioInfo.GetErrorInterface()->SetErrorText(kUnfitFormat);
+    return result;
 }
 
 template <class Interface>

@@ -6,7 +6,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
+#include <string_view>
 
 using namespace ferro;
 
@@ -30,11 +32,12 @@ wave::WaveWriteSettings DescribeFile(FerroFormatInterface& inFormat, const Sampl
     return settings;
 }
 
-/// Chunks that the writer itself makes, of which a second one would spoil the file, and the sample count, which is that
-/// of the file that the metadata comes from.
+/// Chunks that the writer itself makes, of which a second one would spoil the file, and those that describe the audio
+/// of the file that the metadata comes from: its sample count, peaks and checksum.
 bool IsLeftOut(std::uint32_t inId) {
     constexpr std::array kIds{wave::MakeChunkId("fmt "), wave::MakeChunkId("data"), wave::MakeChunkId("ds64"),
-                              wave::MakeChunkId("JUNK"), wave::MakeChunkId("fact")};
+                              wave::MakeChunkId("JUNK"), wave::MakeChunkId("fact"), wave::MakeChunkId("PEAK"),
+                              wave::MakeChunkId("levl"), wave::MakeChunkId("MD5 ")};
     return std::find(kIds.begin(), kIds.end(), inId) != kIds.end();
 }
 
@@ -53,6 +56,26 @@ bool ReadItem(FerroFormatInterface& inFormat, std::int32_t inIndex, std::vector<
             return false;
     }
     return true;
+}
+
+/// With integers of 32 bits where the file that the audio comes from has them.
+const SampleLayout* ChooseLayout(FerroFormatInterface& inFormat) {
+    const SampleLayout* const layout = FindSampleLayout(inFormat.GetSampleType());
+    const bool isWide = layout && layout->type == kWideIntegers.type &&
+                        std::u16string_view(inFormat.GetPrivateSettings()) == kWideIntegerSettings;
+    return isWide ? &kWideIntegers : layout;
+}
+
+/// In place.
+void ConvertToWideIntegers(std::vector<std::uint8_t>& ioFrames) {
+    for (std::size_t i = 0; i < ioFrames.size(); i += sizeof(float)) {
+        float sample = 0;
+        std::memcpy(&sample, &ioFrames[i], sizeof sample);
+        constexpr double kFullScale = 0x1p31;
+        const double scaled = std::isnan(sample) ? 0 : std::nearbyint(sample * kFullScale);
+        const auto integer = static_cast<std::int32_t>(std::clamp(scaled, -kFullScale, kFullScale - 1));
+        std::memcpy(&ioFrames[i], &integer, sizeof integer);
+    }
 }
 
 template <std::size_t kSampleSize>
@@ -94,10 +117,10 @@ std::int32_t WriteSession::AdjustSettings(FerroFormatInterface& ioFormat, bool i
 
 std::int32_t WriteSession::Start(FerroWriteStartInterface& ioFile) {
     FerroFormatInterface& format = *ioFile.GetFormatInterface();
-    const SampleLayout* layout = FindSampleLayout(format.GetSampleType());
+    const SampleLayout* layout = ChooseLayout(format);
     if (!layout || format.GetSampleRate() < 1 || format.GetChannelCount() < 1 ||
         format.GetChannelCount() > kMaxChannels)
-        return Refuse(*ioFile.GetErrorInterface(), u"WAVE files cannot hold audio of this format.");
+        return Refuse(*ioFile.GetErrorInterface(), kUnfitFormat);
 
     std::unique_ptr<WriteSession> session(
         new WriteSession(ioFile.GetFilePath(), *layout, static_cast<std::uint32_t>(format.GetChannelCount())));
@@ -189,6 +212,7 @@ void WriteSession::Interleave(FerroWriteSamplesInterface& inBlock, std::int64_t 
         kCopySamples[sampleSize](buffer + static_cast<std::size_t>(inStart) * sampleSize, inFrames,
                                  mFrames.data() + channel * sampleSize, frameSize);
     }
+    if (&mLayout == &kWideIntegers) ConvertToWideIntegers(mFrames);
 }
 
 std::int32_t WriteSession::Finish(FerroWriteFinishInterface& inFinish) {

@@ -12,6 +12,8 @@
 
 namespace wave_format {
 
+inline constexpr char16_t kUnfitFormat[] = u"WAVE files cannot hold audio of this format.";
+
 /// The functions answer commands and return their codes; the host sends one at a time.
 class WriteSession {
 public:

@@ -35,9 +35,13 @@ bool IsText(std::uint32_t inId) {
     return true;
 }
 
+bool IsCommon(std::uint32_t inId) {
+    return std::find(kCommonChunks.begin(), kCommonChunks.end(), inId) != kCommonChunks.end();
+}
+
 /// How surely four bytes of a file are a chunk's id.
 int RateId(std::uint32_t inId) {
-    if (std::find(kCommonChunks.begin(), kCommonChunks.end(), inId) != kCommonChunks.end()) return 2;
+    if (IsCommon(inId)) return 2;
     return IsText(inId) ? 1 : 0;
 }
 
@@ -52,6 +56,7 @@ public:
         if (mLength < kFileHeaderSize) return false;
         const auto* header = Peek(0, kFileHeaderSize);
         const auto id = ReadNumber<std::uint32_t>(header);
+        mToldSize = ReadNumber<std::uint32_t>(header + 4);
         return (id == MakeChunkId("RIFF") || id == MakeChunkId("RF64")) &&
                ReadNumber<std::uint32_t>(header + 8) == MakeChunkId("WAVE");
     }
@@ -61,6 +66,7 @@ public:
         bool hasSamples = false, areChunks = false;  // that only chunks follow is true from there to the end
         std::uint64_t position = kFileHeaderSize;
         while (const auto header = EnterChunk(position)) {
+            const bool isBehindEnd = position >= GetEnd() + kChunkHeaderSize;
             // What else lies behind the samples is no chunk, and would be stepped through a few bytes at a time.
             if (hasSamples && header->id != 0 && !IsText(header->id)) break;
             const std::uint64_t rest = mLength - position;
@@ -72,8 +78,10 @@ public:
             const bool isCut = size > rest;
             size = std::min(size, rest);
             if (header->id == kLongSizesChunk) ReadLongSizes(position, size);
-            if (header->id == kDataChunk || (header->id != 0 && size != 0))
-                chunks.push_back({header->id, size, position, isCut});
+            // Behind the end that the file tells lie log lines and tags of other kinds, but also chunks of writers that
+            // left the header as it was.
+            const bool isChunk = header->id != 0 && size != 0 && (!isBehindEnd || IsCommon(header->id));
+            if (header->id == kDataChunk || isChunk) chunks.push_back({header->id, size, position, isCut});
             hasSamples |= header->id == kDataChunk;
             position += size;
         }
@@ -112,6 +120,12 @@ private:
         return !isFirst;
     }
 
+    /// Of the file, as its header tells. A recorder that died or writes into a pipe tells nothing.
+    std::uint64_t GetEnd() const {
+        const bool isTold = mToldSize != 0 && mToldSize != kUnknownSize && mToldSize < mLength;
+        return isTold ? kChunkHeaderSize + mToldSize : mLength;
+    }
+
     std::uint64_t GetSize(const ChunkHeader& inHeader) const {
         const auto longSize = mLongSizes.find(inHeader.id);
         return inHeader.size == kUnknownSize && longSize != mLongSizes.end() ? longSize->second : inHeader.size;
@@ -127,6 +141,7 @@ private:
         std::vector<std::uint8_t> body(inSize);
         mFile.CurPos(static_cast<std::int64_t>(inPosition));
         mFile.ReadBlock(body.data(), body.size());
+        if (mToldSize == kUnknownSize) mToldSize = ReadNumber<std::uint64_t>(&body[0]);
         mLongSizes[kDataChunk] = ReadNumber<std::uint64_t>(&body[8]);
         if (inSize < kFixedSize) return;
         const std::uint64_t count = ReadNumber<std::uint32_t>(&body[24]);
@@ -152,6 +167,7 @@ private:
 
     IPlatformByteStream& mFile;
     const std::uint64_t mLength;
+    std::uint64_t mToldSize = 0;  // of what follows the first id and this size
     std::map<std::uint32_t, std::uint64_t> mLongSizes;
     std::array<std::uint8_t, 4096> mAhead;
     std::uint64_t mAheadStart = 0, mAheadCount = 0;
@@ -293,12 +309,15 @@ void WaveReader::SortChunks(const std::vector<WaveChunk>& inChunks) {
 }
 
 void WaveReader::ChooseEncoding() {
-    mEncoding = kWaveEncoding_Float;
-    if (mFormat.kind == kWaveFormat_Float || mFormat.kind == kWaveFormat_AmbisonicFloat) return;
-
-    mEncoding = kWaveEncoding_Integer;
     if (mFormat.bitsPerSample == 0) mFormat.bitsPerSample = mFormat.bytesPerSample * 8;
     // Samples fill whole bytes, or the next container that a processor knows. Another block size is a mistake.
+    if (mFormat.kind == kWaveFormat_Float || mFormat.kind == kWaveFormat_AmbisonicFloat) {
+        mEncoding = kWaveEncoding_Float;
+        const bool isFloat = mFormat.bitsPerSample == 32 || mFormat.bitsPerSample == 64;
+        if (isFloat) mFormat.bytesPerSample = mFormat.bitsPerSample / 8;
+        return;
+    }
+    mEncoding = kWaveEncoding_Integer;
     const std::uint32_t bytes = (mFormat.bitsPerSample + 7) / 8;
     if (mFormat.bytesPerSample != std::bit_ceil(bytes)) mFormat.bytesPerSample = bytes;
     if (mFormat.bytesPerSample == 4 && mFormat.bitsPerSample == 24) {

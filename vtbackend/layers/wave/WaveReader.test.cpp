@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <algorithm>
 #include <filesystem>
 
 namespace {
@@ -150,6 +151,7 @@ TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
     const Bytes mono = MakeFormatChunk(1, 1, 48000, 16), list = MakeChunk("LIST", {1, 2, 3, 4});
     const Bytes data = MakeChunk("data", {0, 0x40, 0, 0xE0}), noData = MakeChunk("data", {});
     const Bytes wideIntegers = MakeChunk("data", {0, 0, 0x40, 0, 0, 0, 0xE0, 0xFF});
+    const Bytes floats = MakeChunk("data", {0, 0, 0, 0x3F, 0, 0, 0x80, 0xBE});
     const Bytes scaledFloats = MakeChunk("data", {0, 0, 0, 0, 0, 0, 0x80, 0x4A, 0, 0, 0, 0xCA});
     Bytes unusualPadding = MakeChunk("note", {1, 2, 3});
     unusualPadding.back() = 'x';
@@ -171,6 +173,9 @@ TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
          sound},
         {"the block size of stereo", MakeWave(WithBlockSize(mono, 4) + data), sound},
         {"no block size", MakeWave(WithBlockSize(mono, 0) + data), sound},
+        {"floats with the block size of stereo", MakeWave(WithBlockSize(MakeFormatChunk(3, 1, 48000, 32), 8) + floats),
+         sound},
+        {"floats without a block size", MakeWave(WithBlockSize(MakeFormatChunk(3, 1, 48000, 32), 0) + floats), sound},
         {"size 0, then audio", MakeWave(mono + WithSize(data, 0)), sound},
         {"size 0, then chunks", MakeWave(mono + noData + list + list), silence},
         {"size 0 at the end", MakeWave(mono + noData), silence},
@@ -216,6 +221,22 @@ TEST_F(WaveReading, TakesNoAudioForChunks) {
     ASSERT_TRUE(reader);
     EXPECT_EQ(reader->GetSampleCount(), 2);
     EXPECT_TRUE(reader->GetChunks().empty());
+}
+
+TEST_F(WaveReading, TakesNoTextBehindTheFilesEndForChunks) {
+    const Bytes chunks = kFormat + MakeChunk("data", kSamples) + MakeChunk("note", {1, 2});
+    for (const std::string text :
+         {"2027-01-01 copied to the archive", "TAGA song by somebody else", "note\2\0\0\0xy"}) {
+        const auto reader = Open(MakeWave(chunks) + Bytes(text.begin(), text.end()) + MakeChunk("LIST", {3, 4}));
+        ASSERT_TRUE(reader);
+        std::vector<std::uint32_t> ids;
+        for (const WaveChunk& chunk : reader->GetChunks()) ids.push_back(chunk.id);
+        EXPECT_EQ(ids.front(), MakeChunkId("note")) << text;
+        EXPECT_EQ(std::count(ids.begin(), ids.end(), MakeChunkId("note")), 1) << text;
+        EXPECT_LE(ids.size(), 2u) << text;  // the list was found, or hidden by the text
+    }
+    // A writer that added its chunk later left the header as it was.
+    EXPECT_EQ(Open(MakeWave(chunks) + MakeChunk("LIST", {3, 4}))->GetChunks().size(), 2u);
 }
 
 TEST_F(WaveReading, LooksThroughAFileOfEmptyChunksOnce) {
