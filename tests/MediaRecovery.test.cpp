@@ -120,6 +120,24 @@ TEST_F(MediaRecovery, OnlyRawSamplesAreReadInPlace) {
     EXPECT_FALSE(OpenInPlace(u"take.scr", Guid::StringToGUID(script.id)));
 }
 
+TEST_F(MediaRecovery, AFileTooManyIsRefusedAndNotEmpty) {
+    test::FerroScript& script = formats.AddScripted("Other");
+    script.formatFlags = ferro::kFormatFlag_RawSamples;
+    host.Initialize(nullptr, {}, {});
+    std::vector<AudioFileSystem::FilePtr> files;
+    while (const auto file =
+               OpenInPlace(u"take" + vidavad::utility::AsciiToUTF16(std::to_string(files.size())) + u".scr",
+                           Guid::StringToGUID(script.id))) {
+        ASSERT_GT(file->GetLength(), 0) << files.size();
+        files.push_back(file);
+    }
+    EXPECT_GT(files.size(), 5000u);
+    files.pop_back();
+    EXPECT_TRUE(OpenInPlace(u"take.scr", Guid::StringToGUID(script.id)));
+    script.sampleCount = 0;
+    EXPECT_EQ(OpenInPlace(u"take.scr", Guid::StringToGUID(script.id))->GetLength(), 0);
+}
+
 TEST_F(MediaRecovery, WithoutAReaderTheFileIsEmpty) {
     const auto file = CreateVirtualAudioFileFromMediaReader(u"anything", nullptr);
     ASSERT_TRUE(file);

@@ -27,7 +27,7 @@ struct StartUp {
 
 std::int32_t GetInfo(FerroGetFerroInfoInterface& outInfo) {
     FerroStringListOwner extensions;
-    if (Script().hasFileTypes) extensions.Add("scr");
+    if (Script().hasFileTypes) extensions.Add(Script().extension.c_str());
     outInfo.SetVersion(Script().version, 0);
     outInfo.SetIdAndName(Script().id.c_str(), Script().name.c_str());
     outInfo.AddImportFileType(u"Scripted file", u"SCR", extensions.Get(), u"further text");

@@ -24,6 +24,7 @@ struct FerroScript {
     std::u16string name = u"Scripted";
     std::uint32_t version = ferro::kFerroInterfaceVersion_First;
     bool hasFileTypes = true;
+    std::string extension = "scr";
 
     // The file that it finds at every path. Sample n of channel c is 1000 * c + n, cut to the sample's size.
     std::uint32_t formatFlags = 0;

@@ -1,6 +1,8 @@
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
+#include "vtbackend/FerroHost/FerroReader.h"
+#include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
 #include "vtbackend/plugin/ferro.h"
 
@@ -118,6 +120,31 @@ bool FerroAudioWriter::GetExtendedExportSettingsInfo(Settings inSettings,
     outInfo = {};
     Settings ignored;
     return mImpl->AskAboutSettings(inSettings, kFixFormatParameter_FixAll, ignored, outInfo);
+}
+
+FerroAudioWriter::Settings FerroAudioWriter::ChooseSettings(const Settings& inSettings) const {
+    const auto holdsSameAudio = [&](const Settings& inFixed) {
+        const auto &asked = inSettings->GetAudioFormat(), &fixed = inFixed->GetAudioFormat();
+        return fixed.GetSampleRate() == asked.GetSampleRate() && fixed.GetChannelCount() == asked.GetChannelCount() &&
+               fixed.GetSampleType() == asked.GetSampleType();
+    };
+    Settings fixed;
+    if (IsSupportedFormat(inSettings, kFixFormatParameter_KeepRateAndChannels, fixed)) return inSettings;
+    if (fixed) return holdsSameAudio(fixed) ? fixed : nullptr;
+    const std::int32_t code = mImpl->mError.GetErrorCode();  // a plug-in may have nothing to say of its settings
+    const bool isAnswered = code != ferro::kFerroInterfaceReturnCode_UnknownCommand &&
+                            code != ferro::kFerroInterfaceReturnCode_UnsupportedCommand;
+    return isAnswered ? nullptr : inSettings;
+}
+
+bool FerroAudioWriter::KeepsXmpPacketOf(const UTF16String& inPath, const Settings& inSettings) const {
+    if (!mImpl->mPlugIn) return false;
+    const boost::intrusive_ptr reader(new FerroReader(mImpl->mPlugIn));
+    Settings settings = inSettings ? inSettings->Clone() : nullptr;
+    ExtendedErrorInfo error;
+    FerroReaderOpenOptions options;
+    options.allowDialogs = false;
+    return reader->Initialize(inPath, error, settings, nullptr, options) == 0 && reader->DoNotUseXmpHandler();
 }
 
 bool FerroAudioWriter::RunExportSettingsDialog(Settings inSettings, Settings& outSettings, void* inParentWindow,

@@ -41,19 +41,6 @@ AudioFormat DefaultTrialFormat() {
     return AudioFormat::CreateDefaultAudioFormat(2, 44100);
 }
 
-bool HoldsSameAudio(const AudioFormat& inLeft, const AudioFormat& inRight) {
-    return inLeft.GetSampleRate() == inRight.GetSampleRate() && inLeft.GetChannelCount() == inRight.GetChannelCount() &&
-           inLeft.GetSampleType() == inRight.GetSampleType();
-}
-
-/// What the plug-in would write in place of these settings; null when it does not say.
-Settings FixSettings(const FerroAudioWriter& inWriter, const Settings& inSettings,
-                     FerroAudioWriter::FixFormatParameter inFix) {
-    Settings fixed;
-    inWriter.IsSupportedFormat(inSettings, inFix, fixed);  // false for adjusted settings too, which are wanted here
-    return fixed;
-}
-
 }  // namespace
 
 void FerroHost::GetPlugInInfo(std::vector<FerroInfo>& outInfo) const {
@@ -90,11 +77,8 @@ bool FerroHost::CanExportWithoutChangingFormat(const FerroHandlerID& inHandlerID
     SettingsInfo info;
     if (!writer || !writer->GetExtendedExportSettingsInfo(settings, info)) return false;
     if (info.supportedUnchanged) return true;
-
-    // Other changes than these, such as to the private settings, leave the audio as it is.
-    const Settings fixed = FixSettings(*writer, settings, FerroAudioWriter::kFixFormatParameter_KeepRateAndChannels);
-    return fixed && HoldsSameAudio(fixed->GetAudioFormat(), inFormat) &&
-           writer->GetExtendedExportSettingsInfo(fixed, info) && info.supportedUnchanged;
+    const Settings fixed = writer->ChooseSettings(settings);
+    return fixed && writer->GetExtendedExportSettingsInfo(fixed, info) && info.supportedUnchanged;
 }
 
 bool FerroHost::IsExportLossy(const FerroHandlerID& inHandlerID) {
@@ -104,7 +88,8 @@ bool FerroHost::IsExportLossy(const FerroHandlerID& inHandlerID) {
     if (!writer || !writer->GetExtendedExportSettingsInfo(settings, info)) return false;
     if (info.supportedUnchanged) return info.lossy;
 
-    const Settings fixed = FixSettings(*writer, settings, FerroAudioWriter::kFixFormatParameter_FixAll);
+    Settings fixed;
+    writer->IsSupportedFormat(settings, FerroAudioWriter::kFixFormatParameter_FixAll, fixed);  // what it would write
     return fixed && writer->GetExtendedExportSettingsInfo(fixed, info) && info.lossy;
 }
 

@@ -8,10 +8,13 @@
 #include "vtbackend/FerroHost/FerroReader.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/LowerCase.h"
 #include "vtbackend/layers/vtcore/Utility.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
+#include <algorithm>
 #include <atomic>
+#include <optional>
 
 using namespace vidavad;
 using utility::Guid;
@@ -49,6 +52,11 @@ afs::ReopenedMediaFile ReopenMediaFile(FerroHost& inHost, const UTF16String& inP
         if (file.reader) return file;
     }
     return {};
+}
+
+ExtendedErrorInfo GetNoPlugInError() {
+    return {kNoHandlerErrorCode,
+            ZString("$$$/VtBackEnd/FerroHost/NoPlugIns=There is no installed ferro plug-in to open this file.")};
 }
 
 /// The host that the audio file system asks: the last one that was initialized.
@@ -120,10 +128,41 @@ std::uint32_t FerroHost::GetXmpHandlerIdForPlugin(const Guid& inID) {
     return XmpMetadata::XmpHandlerIdUnknown();
 }
 
+bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile) {
+    std::vector<FerroInfo> readers;
+    GetPlugInInfo(readers);
+    std::erase_if(readers, [](const FerroInfo& inInfo) { return inInfo.importFileTypes.empty(); });
+    const UTF16String extension = utility::ToLowerCase(filesupport::File(inPath).GetExtension());
+    const auto knowsExtension = [&](const FerroInfo& inReader) {
+        return std::any_of(inReader.importFileTypes.begin(), inReader.importFileTypes.end(), [&](const auto& inType) {
+            return std::any_of(inType.extensions.begin(), inType.extensions.end(), [&](const UTF16String& inExtension) {
+                return u'.' + utility::ToLowerCase(inExtension) == extension;
+            });
+        });
+    };
+    const auto others = std::stable_partition(readers.begin(), readers.end(), knowsExtension);
+    std::optional<ExtendedErrorInfo> firstError;
+    for (auto reader = readers.begin(); reader != readers.end(); ++reader) {
+        FerroReaderOpenOptions options;
+        options.allowDialogs = reader < others;
+        if (OpenFile(inPath, reader->id, outFile, options)) return true;
+        if (outFile.GetErrorInfo().WasCancelled()) return false;
+        if (!firstError) firstError = outFile.GetErrorInfo();
+    }
+    outFile.InitFailure(firstError.value_or(GetNoPlugInError()));
+    return false;
+}
+
 bool FerroHost::OpenFile(const UTF16String& inPath, const Guid& inID, FerroFileWrapper& outFile) {
     FerroReaderOpenOptions options;
-    if (!OpenFileWithOptions(inPath, inID, outFile, options)) return false;
-    if (!options.cancelled) return true;
+    return OpenFile(inPath, inID, outFile, options);
+}
+
+/// A file that the user cancelled is none.
+bool FerroHost::OpenFile(const UTF16String& inPath, const Guid& inID, FerroFileWrapper& outFile,
+                         FerroReaderOpenOptions& ioOptions) {
+    if (!OpenFileWithOptions(inPath, inID, outFile, ioOptions)) return false;
+    if (!ioOptions.cancelled) return true;
     ExtendedErrorInfo cancelled;
     cancelled.SetWasCancelled();
     outFile.InitFailure(cancelled);
@@ -138,9 +177,7 @@ bool FerroHost::OpenFileWithOptions(const UTF16String& inPath, const Guid& inID,
         return outFile.Succeeded();
     }
     if (!mImpl->HasInfo()) {
-        outFile.InitFailure({kNoHandlerErrorCode,
-                             ZString("$$$/VtBackEnd/FerroHost/NoPlugIns=There is no installed ferro plug-in to open "
-                                     "this file.")});
+        outFile.InitFailure(GetNoPlugInError());
         return false;
     }
     const Impl::PlugIn plugIn = mImpl->FindOrLoad(inID);

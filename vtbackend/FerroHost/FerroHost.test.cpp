@@ -1,5 +1,6 @@
 #include "vtbackend/FerroHost/FerroHost.h"
 
+#include "support/ChildProcess.h"
 #include "support/FormatFolder.h"
 #include "vtbackend/core/ExtendedErrorInfo.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
@@ -10,7 +11,9 @@
 
 #include <gmock/gmock.h>
 
+#include <dlfcn.h>
 #include <atomic>
+#include <cstdlib>
 #include <fstream>
 #include <thread>
 
@@ -135,6 +138,53 @@ TEST_F(FerroHostTest, GoesOnWithoutModulesThatCannotBeUsedAndSaysWhy) {
     using testing::HasSubstr;
     EXPECT_THAT(lines, ElementsAre(HasSubstr("Crashes (its start-up code crashes)"), HasSubstr("Text ("),
                                    HasSubstr("Throws (its start-up code crashes)")));
+}
+
+TEST_F(FerroHostTest, PlugInsMayHaveAnyNameAndStartWhileOtherLibrariesAreLoaded) {
+    const test::FerroScript& script = folder.AddScripted("Hi: a plug-in, \xC3\xA9");
+    std::atomic<bool> isDone = false;
+    std::thread loader([&] {
+        while (!isDone) ::dlclose(::dlopen("libutil.so.1", RTLD_NOW | RTLD_LOCAL));
+    });
+    for (int i = 0; i < 100; ++i) {
+        host.Initialize(nullptr, {}, {});
+        EXPECT_TRUE(host.IsInstalled(IdOf(script))) << i;
+    }
+    isDone = true;
+    loader.join();
+}
+
+/// Its static objects end before those of the engine.
+TEST_F(FerroHostTest, AProgramMayEndWithoutTerminate) {
+    if (test::ChildProcess::IsInside()) {
+        folder.AddScripted("A");
+        FerroHost::Instance().Initialize(nullptr, {}, {});
+        std::filesystem::remove_all(folder.GetModulePath("A").parent_path().parent_path());  // nobody else would
+        std::exit(0);
+    }
+    EXPECT_EQ(test::ChildProcess("").AwaitEnd(), 0);
+}
+
+TEST_F(FerroHostTest, AFileIsReadByWhoeverCan) {
+    test::FerroScript& a = folder.AddScripted("A");
+    test::FerroScript& b = folder.AddScripted("B");
+    b.id = "22222222-2222-3333-4444-555555555555";
+    b.extension = "xyz";
+    host.Initialize(nullptr, {}, {});
+    const auto refuse = [](void*, void* inInterface) {
+        static_cast<ferro::FerroOpenInterface*>(inInterface)->GetErrorInterface()->SetErrorText(u"Not mine.");
+        return std::int32_t{ferro::kFerroInterfaceReturnCode_CorruptOrUnsupported};
+    };
+    const auto open = [&](const std::u16string& inPath) {
+        return host.OpenFile(inPath, file) ? file.GetHandlerID() : Guid();
+    };
+    EXPECT_EQ(open(u"take.scr"), IdOf(a));
+    EXPECT_EQ(open(u"take.XYZ"), IdOf(b));
+    b.answers[5] = refuse;
+    EXPECT_EQ(open(u"take.xyz"), IdOf(a));  // whatever its name says
+    a.answers[5] = [](void*, void*) { return std::int32_t{ferro::kFerroInterfaceReturnCode_GeneralError}; };
+    EXPECT_EQ(open(u"take.xyz"), Guid());
+    EXPECT_EQ(file.GetErrorInfo().GetErrorText(), u"Not mine.");
 }
 
 TEST_F(FerroHostTest, AModuleThatFailedIsTriedAgainAtTheNextStart) {

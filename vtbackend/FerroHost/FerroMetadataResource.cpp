@@ -2,6 +2,7 @@
 
 #include "vtbackend/FerroHost/FerroPlugin.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
+#include "vtbackend/metadata/MetadataResourceBuffer.h"
 
 #include <mutex>
 
@@ -13,7 +14,7 @@ FerroMetadataResource::~FerroMetadataResource() {
 }
 
 void FerroMetadataResource::LetGo() {
-    if (mSession && mSession->RemoveResource() && mPlugIn) mPlugIn->CloseSession(mSession);
+    if (mSession && mSession->RemoveResource(*this) && mPlugIn) mPlugIn->CloseSession(mSession);
     mSession.reset();
 }
 
@@ -21,7 +22,7 @@ bool FerroMetadataResource::Initialize(boost::intrusive_ptr<FerroPlugin> inPlugI
                                        boost::intrusive_ptr<FerroSessionState> inSession,
                                        const vidavad::utility::Guid& inTypeID, std::int64_t inCookie,
                                        std::int64_t inSize, double inLocationHint) {
-    if (inSession) inSession->AddResource();
+    if (inSession) inSession->AddResource(*this);
     LetGo();
     mPlugIn = std::move(inPlugIn);
     mSession = std::move(inSession);
@@ -29,13 +30,22 @@ bool FerroMetadataResource::Initialize(boost::intrusive_ptr<FerroPlugin> inPlugI
     mCookie = inCookie;
     mSize = inSize;
     mLocationHint = inLocationHint;
+    mCopy.reset();
     return true;
+}
+
+void FerroMetadataResource::Keep() {
+    const boost::intrusive_ptr<MetadataResource> copy = MetadataResourceBuffer::CreateByCopy(*this);
+    if (!copy || !mSession) return;
+    const std::lock_guard lock(mSession->GetMutex());
+    mCopy = copy;
 }
 
 bool FerroMetadataResource::ReadBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const {
     if (inCount > kMaxReadSize || mSize < 0 || !IsReadable(inOffset, inCount, GetSize())) return false;
     if (!mPlugIn || !mSession) return false;
     std::lock_guard lock(mSession->GetMutex());
+    if (mCopy) return mCopy->ReadBytes(inOffset, inCount, outBytes);
     // Asked under the lock: the file may have been closed while this thread waited for it.
     return mSession->IsValid() &&
            mPlugIn->ReadMetadata(mSession, static_cast<std::uint64_t>(mCookie), inOffset, inCount, outBytes);

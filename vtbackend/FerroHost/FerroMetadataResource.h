@@ -8,7 +8,8 @@ namespace vtb {
 class FerroPlugin;
 class FerroSessionState;
 
-/// Readable while the file is open; from any thread, but not from inside a call of the plug-in on the same file.
+/// Readable while the file is open, and longer once it was kept; from any thread, but not from inside a call of the
+/// plug-in on the same file.
 class FerroMetadataResource : public MetadataResource {
 public:
     static constexpr std::int64_t kMaxReadSize = 0x7FFFFFF;
@@ -21,6 +22,7 @@ public:
 
     vidavad::utility::Guid GetTypeID() override { return mTypeID; }
     std::uint64_t GetSize() const override { return static_cast<std::uint64_t>(mSize); }
+    void Keep();  // takes the bytes into memory; what cannot be read stays as it is
     bool ReadBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const override;
     double GetLocationHint() const override { return mLocationHint; }
 
@@ -29,6 +31,7 @@ private:
 
     boost::intrusive_ptr<FerroPlugin> mPlugIn;
     boost::intrusive_ptr<FerroSessionState> mSession;
+    boost::intrusive_ptr<MetadataResource> mCopy;  // once it is kept; guarded by the session's mutex
     std::int64_t mCookie = -1;
     std::int64_t mSize = 0;
     vidavad::utility::Guid mTypeID;

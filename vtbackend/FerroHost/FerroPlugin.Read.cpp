@@ -3,6 +3,7 @@
 #include "vtbackend/FerroHost/FerroInterfaceValues.h"
 #include "vtbackend/FerroHost/FerroPluginImpl.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
+#include "vtbackend/layers/vidavad/Debug.h"
 
 #include <mutex>
 #include <optional>
@@ -58,8 +59,9 @@ private:
 
 class FerroOpenHandler final : public FerroOpenInterface {
 public:
-    FerroOpenHandler(const UTF16String& inPath, const FerroPlugin::Settings& inSettings)
-        : mPath(inPath), mFormat(inSettings) {
+    FerroOpenHandler(const UTF16String& inPath, const FerroPlugin::Settings& inSettings,
+                     const std::function<void(float)>& inTellProgress)
+        : mPath(inPath), mFormat(inSettings), mTellProgress(inTellProgress) {
         mResult.session = new FerroSessionState(nullptr);
         mResult.openHint = kDefaultOpenHint;
     }
@@ -80,11 +82,15 @@ public:
     std::int32_t GetBitRate() override { return mResult.bitRate; }
     void SetOpenHint(std::uint64_t inHint) override { mResult.openHint = inHint; }
     std::uint64_t GetOpenHint() override { return mResult.openHint; }
+    void SetProgress(float inPart) override {
+        if (mTellProgress) mTellProgress(inPart);
+    }
 
 private:
     const FerroFilePath mPath;
     FerroErrorHandler mErrors;
     FerroFormatHandler mFormat;
+    const std::function<void(float)>& mTellProgress;
     FerroOpenResult mResult;
 };
 
@@ -106,8 +112,11 @@ public:
     std::int64_t GetBufferSize() override { return mBufferSize; }
     void SetSamplesRead(std::int64_t inCount) override { mSamplesRead = inCount; }
     void SetNewSampleCount(std::int64_t inCount) override { mNewSampleCount = inCount; }
+    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
+    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
 private:
+    FerroErrorHandler mErrors;
     const std::int64_t mStart, mCount;
     const std::vector<void*>& mChannels;
     const std::int64_t mBufferSize;
@@ -123,8 +132,11 @@ public:
     std::int64_t GetByteOffset() override { return mOffset; }
     std::int64_t GetByteCount() override { return mCount; }
     void* GetBuffer() override { return mBytes; }
+    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
+    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
 private:
+    FerroErrorHandler mErrors;
     const std::int64_t mOffset, mCount;
     void* const mBytes;
 };
@@ -140,8 +152,11 @@ public:
     FerroVideoFormatInterface* GetVideoFormatInterface() override { return &mFormat; }
     std::uint32_t GetFrameFlags() override { return mFlags; }
     void* GetDestination() override { return mDestination; }
+    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
+    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
 private:
+    FerroErrorHandler mErrors;
     const std::uint32_t mStream, mFrame;
     FerroVideoFormatHandler mFormat;
     const std::uint32_t mFlags;
@@ -157,8 +172,11 @@ public:
     std::int64_t GetOffset() override { return mOffset; }
     std::int64_t GetSize() override { return mSize; }
     void* GetBuffer() override { return mBytes; }
+    FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
+    const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
 
 private:
+    FerroErrorHandler mErrors;
     const std::uint64_t mCookie;
     const std::int64_t mOffset, mSize;
     void* const mBytes;
@@ -173,6 +191,16 @@ ExtendedErrorInfo FerroPlugin::TakeErrors(ExtendedErrorInfo inErrors, std::int32
     if (!inErrors.HasError()) inErrors.SetFlags(inErrors.GetFlags() | ExtendedErrorInfo::kFlag_Error);
     if (inErrors.GetErrorCode() == 0) inErrors.SetErrorCode(inResult);
     return inErrors;
+}
+
+/// Of a read. Not everybody who reads can pass on what the plug-in said.
+bool FerroPlugin::CheckRead(std::int32_t inResult, const ExtendedErrorInfo& inErrors, UTF16String* outReason) const {
+    static debug::TraceSite trace("FerroPlugin", 5);
+    if (inResult == kFerroInterfaceReturnCode_Success) return true;
+    if (outReason) *outReason = inErrors.GetErrorText();
+    if (!inErrors.GetErrorText().empty() && trace.Enabled())
+        trace.Write("A read failed: " + utility::UTF16to8(inErrors.GetErrorText()));
+    return false;
 }
 
 std::int32_t FerroPlugin::PreOpenForRead(const UTF16String& inPath, FerroPreOpenResult& outResult) const {
@@ -200,8 +228,9 @@ bool FerroPlugin::RunImportSettingsDialog(const UTF16String& inPath, Settings in
 }
 
 std::int32_t FerroPlugin::OpenForRead(const UTF16String& inPath, FerroOpenResult& outResult,
-                                      ExtendedErrorInfo& outError, Settings inSettings) const {
-    FerroOpenHandler handler(inPath, inSettings);
+                                      ExtendedErrorInfo& outError, Settings inSettings,
+                                      const std::function<void(float)>& inTellProgress) const {
+    FerroOpenHandler handler(inPath, inSettings, inTellProgress);
     const std::int32_t result = mImpl->CallPlugIn<FerroOpenInterface>(kFerroInterfaceCommand_OpenForRead, {}, handler);
     outError = TakeErrors(handler.GetErrors(), result);
     if (result == kFerroInterfaceReturnCode_Success) outResult = handler.GetResult();
@@ -225,35 +254,38 @@ std::int32_t FerroPlugin::GetVideoFormat(Session inSession, Settings& outSetting
 
 bool FerroPlugin::ReadSamples(Session inSession, std::int64_t inStart, std::int64_t inCount,
                               const std::vector<void*>& outChannels, std::int32_t inBytesPerSample,
-                              std::int64_t& outRead, std::int64_t& outNewSampleCount) const {
+                              std::int64_t& outRead, std::int64_t& outNewSampleCount, UTF16String* outReason) const {
     FerroReadHandler handler(inStart, inCount, outChannels, inBytesPerSample);
     const std::int32_t result =
         mImpl->CallPlugIn<FerroReadSamplesInterface>(kFerroInterfaceCommand_ReadSamples, inSession, handler);
-    const bool succeeded = result == kFerroInterfaceReturnCode_Success;
+    const bool succeeded = CheckRead(result, handler.GetErrors(), outReason);
     outRead = succeeded ? handler.GetSamplesRead() : 0;
     if (succeeded && handler.GetNewSampleCount()) outNewSampleCount = *handler.GetNewSampleCount();
     return succeeded;
 }
 
-bool FerroPlugin::ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, std::int64_t inByteCount,
-                                 void* outBytes) const {
+bool FerroPlugin::ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, std::int64_t inByteCount, void* outBytes,
+                                 UTF16String* outReason) const {
     FerroReadRawHandler handler(inByteOffset, inByteCount, outBytes);
-    return mImpl->CallPlugIn<FerroReadSamplesRawInterface>(kFerroInterfaceCommand_ReadSamplesRaw, inSession, handler) ==
-           kFerroInterfaceReturnCode_Success;
+    const std::int32_t result =
+        mImpl->CallPlugIn<FerroReadSamplesRawInterface>(kFerroInterfaceCommand_ReadSamplesRaw, inSession, handler);
+    return CheckRead(result, handler.GetErrors(), outReason);
 }
 
 bool FerroPlugin::ReadVideoFrame(Session inSession, std::uint32_t inStream, std::uint32_t inFrame,
                                  const VideoFormat* inFormat, std::uint32_t inFlags, void* outFrame) const {
     FerroReadVideoFrameHandler handler(inStream, inFrame, inFormat, inFlags, outFrame);
-    return mImpl->CallPlugIn<FerroReadVideoFrameInterface>(kFerroInterfaceCommand_ReadVideoFrame, inSession, handler) ==
-           kFerroInterfaceReturnCode_Success;
+    const std::int32_t result =
+        mImpl->CallPlugIn<FerroReadVideoFrameInterface>(kFerroInterfaceCommand_ReadVideoFrame, inSession, handler);
+    return CheckRead(result, handler.GetErrors());
 }
 
 bool FerroPlugin::ReadMetadata(Session inSession, std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize,
                                void* outBytes) const {
     FerroReadMetadataHandler handler(inCookie, inOffset, inSize, outBytes);
-    return mImpl->CallPlugIn<FerroReadMetadataInterface>(kFerroInterfaceCommand_ReadMetadata, inSession, handler) ==
-           kFerroInterfaceReturnCode_Success;
+    const std::int32_t result =
+        mImpl->CallPlugIn<FerroReadMetadataInterface>(kFerroInterfaceCommand_ReadMetadata, inSession, handler);
+    return CheckRead(result, handler.GetErrors());
 }
 
 void FerroPlugin::CloseAudio(Session inSession) const {

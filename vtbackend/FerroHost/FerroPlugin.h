@@ -7,6 +7,7 @@
 #include "vtbackend/layers/vidavad/RefCounting.h"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -81,16 +82,19 @@ public:
     std::int32_t PreOpenForRead(const vidavad::UTF16String& inPath, FerroPreOpenResult& outResult) const;
     bool RunImportSettingsDialog(const vidavad::UTF16String& inPath, Settings inSettings, Settings& outSettings,
                                  void* inParentWindow, bool& outCancelled) const;
+    /// inTellProgress hears from 0 to 1 how far a long open has come.
     std::int32_t OpenForRead(const vidavad::UTF16String& inPath, FerroOpenResult& outResult,
-                             ExtendedErrorInfo& outError, Settings inSettings) const;
+                             ExtendedErrorInfo& outError, Settings inSettings,
+                             const std::function<void(float)>& inTellProgress = {}) const;
     /// Delivers the opened file's whole settings, and its first video stream when it has one.
     std::int32_t GetVideoFormat(Session inSession, Settings& outSettings, FerroVideoStreamInfo& outVideo,
                                 ExtendedErrorInfo* outError = nullptr);
-    /// outNewSampleCount is only set when the plug-in reports a new total.
+    /// outNewSampleCount is only set when the plug-in reports a new total, outReason of a failure perhaps to nothing.
     bool ReadSamples(Session inSession, std::int64_t inStart, std::int64_t inCount,
                      const std::vector<void*>& outChannels, std::int32_t inBytesPerSample, std::int64_t& outRead,
-                     std::int64_t& outNewSampleCount) const;
-    bool ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, std::int64_t inByteCount, void* outBytes) const;
+                     std::int64_t& outNewSampleCount, vidavad::UTF16String* outReason = nullptr) const;
+    bool ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, std::int64_t inByteCount, void* outBytes,
+                        vidavad::UTF16String* outReason = nullptr) const;
     bool ReadVideoFrame(Session inSession, std::uint32_t inStream, std::uint32_t inFrame, const VideoFormat* inFormat,
                         std::uint32_t inFlags, void* outFrame) const;
     bool ReadMetadata(Session inSession, std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize,
@@ -117,6 +121,8 @@ public:
 
 private:
     ExtendedErrorInfo TakeErrors(ExtendedErrorInfo inErrors, std::int32_t inResult) const;
+    bool CheckRead(std::int32_t inResult, const ExtendedErrorInfo& inErrors,
+                   vidavad::UTF16String* outReason = nullptr) const;
 
     class Impl;
     std::unique_ptr<Impl> mImpl;

@@ -6,6 +6,8 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/plugin/ferro.h"
 
+#include <stdexcept>
+
 using namespace vidavad;
 
 namespace vtb {
@@ -24,10 +26,12 @@ int FerroReader::Impl::Open(const UTF16String& inPath, ExtendedErrorInfo& outErr
                             void* inParentWindow, FerroReaderOpenOptions& ioOptions) {
     SetFileAside();
     outError.Clear();
+    mPath = inPath;
+    mIsLetGo = false;
     mTitle = filesupport::File(inPath).GetName();
     if (const auto result = ChooseSettings(inPath, outError, ioSettings, inParentWindow, ioOptions)) return *result;
     ioSettings.reset();
-    const int result = OpenFile(inPath, outError);
+    const int result = OpenFile(outError, ioOptions.tellProgress);
     if (result == 0) ioSettings = mSettings;
     return result;
 }
@@ -75,29 +79,16 @@ std::optional<int> FerroReader::Impl::ChooseSettings(const UTF16String& inPath, 
     return cancelled ? std::optional(0) : std::nullopt;
 }
 
-int FerroReader::Impl::OpenFile(const UTF16String& inPath, ExtendedErrorInfo& outError) {
+int FerroReader::Impl::OpenFile(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress) {
+    mSettingsToOpen = mSettings ? mSettings->Clone() : nullptr;
+    if (mSettingsToOpen) mSettingsToOpen->SetMetadata({});  // which would keep the file before open
     FerroOpenResult opened;
-    ExtendedErrorInfo errors;
-    const UTF16String privateSettings = mSettings ? mSettings->GetPrivateSettings().GetSerialized() : UTF16String();
-    const int openResult = mPlugIn->OpenForRead(inPath, opened, errors, mSettings);
-    TakeErrors(errors, outError);
-    if (openResult != 0) return openResult;
-    // Without the session's mutex: the plug-in may read metadata that it announces here. Nobody else has the session
-    // yet.
     Settings settings;
     FerroVideoStreamInfo video;
-    const int formatResult = mPlugIn->GetVideoFormat(opened.session, settings, video, &errors);
-    TakeErrors(errors, outError);
-    if (formatResult != 0) {
-        mPlugIn->CloseSession(opened.session);  // nobody knows how its samples are to be read
-        if (outError.GetErrorText().empty())
-            outError.SetErrorText(
-                ZString("$$$/VtBackEnd/FerroHost/GetSettingsError=Error reading format and settings information from "
-                        "the file.  This file cannot be read."));
-        return formatResult;
-    }
+    if (const int result = OpenSession(outError, inTellProgress, opened, settings, video)) return result;
     TakeSettings(settings);
-    mOpener = utility::AsciiToUTF16(mPlugIn->GetInfo().id.AsUTF8String()) + privateSettings;
+    mOpener = utility::AsciiToUTF16(mPlugIn->GetInfo().id.AsUTF8String());
+    if (mSettingsToOpen) mOpener += mSettingsToOpen->GetPrivateSettings().GetSerialized();
     mVideoFrameCount = video.frameCount;
     mVideoFormat = mRequestedVideoFormat = video.format;
     mVideoFormatDescription = video.description;
@@ -106,12 +97,61 @@ int FerroReader::Impl::OpenFile(const UTF16String& inPath, ExtendedErrorInfo& ou
     return 0;
 }
 
+int FerroReader::Impl::OpenSession(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress,
+                                   FerroOpenResult& outOpened, Settings& outSettings,
+                                   FerroVideoStreamInfo& outVideo) const {
+    ExtendedErrorInfo errors;
+    const int openResult = mPlugIn->OpenForRead(mPath, outOpened, errors, mSettingsToOpen, inTellProgress);
+    TakeErrors(errors, outError);
+    if (openResult != 0) return openResult;
+    // Without the session's mutex: the plug-in may read metadata that it announces here. Nobody else has the session
+    // yet.
+    const int formatResult = mPlugIn->GetVideoFormat(outOpened.session, outSettings, outVideo, &errors);
+    TakeErrors(errors, outError);
+    if (formatResult == 0) return 0;
+    mPlugIn->CloseSession(outOpened.session);  // nobody knows how its samples are to be read
+    if (outError.GetErrorText().empty())
+        outError.SetErrorText(
+            ZString("$$$/VtBackEnd/FerroHost/GetSettingsError=Error reading format and settings information from the "
+                    "file.  This file cannot be read."));
+    return formatResult;
+}
+
+void FerroReader::Impl::LetGoOfFile() {
+    const Session session = GetSession();
+    if (!session || session->IsClosed()) return;
+    session->KeepResources();
+    mPlugIn->CloseSession(session);
+    mIsLetGo = true;
+}
+
+void FerroReader::Impl::TakeFileBack() {
+    if (!mIsLetGo) return;
+    FerroPreOpenResult preOpen;
+    const bool areSettingsKnown = mSettingsToOpen && !mSettingsToOpen->GetPrivateSettings().GetSerialized().empty();
+    if (!areSettingsKnown) mPlugIn->PreOpenForRead(mPath, preOpen);
+    ExtendedErrorInfo error;
+    FerroOpenResult opened;
+    Settings settings;
+    FerroVideoStreamInfo video;
+    if (OpenSession(error, {}, opened, settings, video) != 0)
+        throw std::runtime_error("the file can't be opened again: " + utility::UTF16to8(error.GetErrorText()));
+    if (settings->GetAudioFormat() != mFormat) {
+        mPlugIn->CloseSession(opened.session);
+        throw std::runtime_error("the file has another format now");
+    }
+    mIsLetGo = false;
+    std::lock_guard lock(mMutex);
+    mOpenResult = opened;
+}
+
 /// Also notes what they say of the audio: the application gets the same object, and changes it for an export while the
 /// file is still read.
 void FerroReader::Impl::TakeSettings(const Settings& inSettings) {
     mSettings = inSettings;
     mFormat = inSettings->GetAudioFormat();
     mSampleCount = inSettings->GetSampleCount();
+    mFormatID = inSettings->GetHandlerID().formatID;
 }
 
 void FerroReader::Impl::Reset() {

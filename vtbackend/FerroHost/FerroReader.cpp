@@ -38,9 +38,12 @@ std::uint32_t FrameFlags(RenderQuality inQuality, const VideoFormat& inRequested
 }  // namespace
 
 bool FerroReader::Impl::ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const {
-    return CallWithSession([&](const Session& inSession) {
-        return inSession->IsValid() && mPlugIn->ReadSamplesRaw(inSession, inOffset, inCount, outBytes);
+    UTF16String reason;
+    const bool isRead = CallWithSession([&](const Session& inSession) {
+        return inSession->IsValid() && mPlugIn->ReadSamplesRaw(inSession, inOffset, inCount, outBytes, &reason);
     });
+    if (!isRead) SetReadError(reason);
+    return isRead;
 }
 
 std::int64_t FerroReader::Impl::LimitToFile(std::int64_t inStart, std::int64_t inCount) const {
@@ -61,12 +64,16 @@ MediaReader::ExtendedError FerroReader::Impl::ReadSamples(std::int64_t inStart, 
     bool hasEnded = false;
     while (read < wanted && !hasEnded) {
         std::int64_t delivered = 0;
+        UTF16String reason;
         const bool succeeded = CallWithSession([&](const Session& inSession) {
             return mPlugIn->ReadSamples(inSession, inStart + read, wanted - read,
                                         SkipBytes(outChannels, read * sampleSize), sampleSize, delivered,
-                                        newSampleCount);
+                                        newSampleCount, &reason);
         });
-        if (!succeeded) return kExtendedError_Failed;
+        if (!succeeded) {
+            SetReadError(reason);
+            return kExtendedError_Failed;
+        }
         read += std::clamp<std::int64_t>(delivered, 0, wanted - read);
         hasEnded = delivered <= 0;
         wanted = std::clamp(newSampleCount - inStart, read, wanted);
@@ -139,6 +146,14 @@ UTF16String FerroReader::GetOpener() const {
     return mImpl->mOpener;
 }
 
+void FerroReader::Quiet() {
+    mImpl->LetGoOfFile();
+}
+
+void FerroReader::ReOpenWaveFileForRead() {
+    mImpl->TakeFileBack();
+}
+
 boost::signals2::connection FerroReader::ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) {
     return mImpl->mMediaChanged.connect(inSlot);
 }
@@ -161,7 +176,10 @@ int FerroReader::GetBitRate() const {
 
 UTF16String FerroReader::GetFormatName() {
     const FerroInfo& info = mImpl->mPlugIn->GetInfo();
-    return info.importFileTypes.empty() ? info.name : info.importFileTypes.front().title;
+    const auto type = std::find_if(
+        info.importFileTypes.begin(), info.importFileTypes.end(),
+        [this](const auto& inType) { return mImpl->mFormatID.empty() || inType.formatID == mImpl->mFormatID; });
+    return type == info.importFileTypes.end() ? info.name : type->title;
 }
 
 UTF16String FerroReader::GetFormatDescription() {
@@ -249,6 +267,10 @@ void FerroReader::CloseVideo() {}
 
 bool FerroReader::Close() {
     return mImpl->CloseAll();
+}
+
+UTF16String FerroReader::GetReadError() const {
+    return mImpl->GetReadError();
 }
 
 }  // namespace vtb

@@ -33,6 +33,8 @@ public:
 
     bool ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) override;
     vidavad::UTF16String GetOpener() const override;
+    void Quiet() override;
+    void ReOpenWaveFileForRead() override;  // only after Quiet
     boost::signals2::connection ConnectMediaChanged(const boost::signals2::signal<void()>::slot_type& inSlot) override;
     vidavad::UTF16String GetTitle() override;
     const zodedezezuriz::AudioFormat& GetFormat() const override;
@@ -58,6 +60,7 @@ public:
     bool ReadVideoFrame(int inFrame, VideoFrameContent* outContent) override;
     void CloseVideo() override;
     bool Close() override;
+    vidavad::UTF16String GetReadError() const override;
 
 private:
     class Impl;

@@ -51,6 +51,51 @@ TEST_F(FerroReaderTest, ReadsSamplesOfEachChannel) {
     EXPECT_THAT(right, ElementsAre(1000, 1001, 1002, 77, 77, 77, 77, 77));
 }
 
+TEST_F(FerroReaderTest, LetsGoOfItsFileForAWhileAndKeepsItsMetadata) {
+    script.formatFlags = ferro::kFormatFlag_RawSamples;
+    script.metadata = "cue";
+    ASSERT_EQ(Open(), 0);
+    FerroAudioFileSettings::MetadataList items;
+    settings->GetMetadata(items);
+    script.Forget();
+    reader->Quiet();
+    EXPECT_EQ(script.GetCommands().back(), 12);
+    EXPECT_EQ(Read(4), MediaReader::kExtendedError_Failed);
+    std::string text(3, ' ');
+    EXPECT_TRUE(items.front()->ReadBytes(0, 3, text.data()));
+    EXPECT_EQ(text, "cue");
+
+    script.Forget();
+    reader->ReOpenWaveFileForRead();
+    reader->ReOpenWaveFileForRead();  // is open
+    EXPECT_THAT(script.GetCommands(), ElementsAre(3, 5, 6));
+    EXPECT_EQ(Read(4), MediaReader::kExtendedError_Success);
+    EXPECT_THAT(Samples(left.begin(), left.begin() + 4), ElementsAre(0, 1, 2, 3));
+    reader->Quiet();
+    script.channelCount = 1;
+    EXPECT_ANY_THROW(reader->ReOpenWaveFileForRead());
+}
+
+TEST_F(FerroReaderTest, PassesOnWhatThePlugInSays) {
+    std::vector<float> progress;
+    options.tellProgress = [&](float inPart) { progress.push_back(inPart); };
+    script.answers[5] = [](void*, void* inInterface) {
+        static int session;
+        auto& file = *static_cast<ferro::FerroOpenInterface*>(inInterface);
+        file.SetProgress(0.5f);
+        file.SetSessionData(&session);
+        return 0;
+    };
+    script.answers[7] = [](void*, void* inInterface) {
+        static_cast<ferro::FerroReadSamplesInterface*>(inInterface)->GetErrorInterface()->SetErrorText(u"No disc.");
+        return -1;
+    };
+    ASSERT_EQ(Open(), 0);
+    EXPECT_THAT(progress, ElementsAre(0.5f));
+    EXPECT_EQ(Read(4), MediaReader::kExtendedError_Failed);
+    EXPECT_EQ(reader->GetReadError(), u"No disc.");
+}
+
 /// The settings of an opened file are also those that an export begins with.
 TEST_F(FerroReaderTest, SettingsChangedForAnExportLeaveTheReadingAlone) {
     for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{ferro::kFormatFlag_RawSamples}}) {

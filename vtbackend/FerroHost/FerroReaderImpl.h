@@ -25,6 +25,9 @@ public:
     int Open(const vidavad::UTF16String& inPath, ExtendedErrorInfo& outError, Settings& ioSettings,
              void* inParentWindow, FerroReaderOpenOptions& ioOptions);
     bool CloseAll();
+    /// Closes the file for a while. Its metadata stays readable.
+    void LetGoOfFile();
+    void TakeFileBack();  // throws when it can't be read any more, or has another format
 
     /// What the plug-in said when it opened the file; without a session when none is open.
     FerroOpenResult GetOpenResult() const {
@@ -50,6 +53,16 @@ public:
         return session == GetSession() && !session->IsClosed() && inFunction(session);
     }
 
+    /// What the plug-in said when a read of audio failed.
+    vidavad::UTF16String GetReadError() const {
+        std::lock_guard lock(mMutex);
+        return mReadError;
+    }
+    void SetReadError(const vidavad::UTF16String& inText) const {
+        std::lock_guard lock(mMutex);
+        mReadError = inText;
+    }
+
     bool ReadRaw(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const;
     /// How many of the frames the file has. Its length may be an estimate: then all.
     std::int64_t LimitToFile(std::int64_t inStart, std::int64_t inCount) const;
@@ -72,6 +85,7 @@ public:
     VideoFormat mVideoFormat;
     vidavad::UTF16String mVideoFormatDescription;
     vidavad::UTF16String mTitle;
+    vidavad::UTF16String mFormatID;
     vidavad::UTF16String mOpener;  // the plug-in's id, and the private settings that it opened the file with
 
 private:
@@ -81,13 +95,20 @@ private:
     void SetFileAside();
     std::optional<int> ChooseSettings(const vidavad::UTF16String& inPath, ExtendedErrorInfo& outError,
                                       Settings& ioSettings, void* inParentWindow, FerroReaderOpenOptions& ioOptions);
-    int OpenFile(const vidavad::UTF16String& inPath, ExtendedErrorInfo& outError);
+    int OpenFile(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress);
+    int OpenSession(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress,
+                    FerroOpenResult& outOpened, Settings& outSettings, FerroVideoStreamInfo& outVideo) const;
 
     void TakeSettings(const Settings& inSettings);
     void Reset();
 
+    vidavad::UTF16String mPath;
+    Settings mSettingsToOpen;  // nobody else's; may be null
+    bool mIsLetGo = false;
+
     mutable std::mutex mMutex;  // guards what follows; taken after a session's mutex, never held during a plug-in call
     FerroOpenResult mOpenResult;
+    mutable vidavad::UTF16String mReadError;
     std::vector<Session> mReplacedSessions;  // of files open before, from which metadata is still read
 };
 

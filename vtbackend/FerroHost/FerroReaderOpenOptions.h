@@ -3,12 +3,15 @@
 
 #include "vtbackend/layers/vidavad/Types.h"
 
+#include <functional>
+
 namespace vtb {
 
 struct FerroReaderOpenOptions {
-    bool allowDialogs = true;              // the importer may ask the user for its settings
-    bool cancelled = false;                // out: the user cancelled that dialog
-    vidavad::UTF16String privateSettings;  // the importer's settings: in those to open with, out those chosen
+    bool allowDialogs = true;                 // the importer may ask the user for its settings
+    bool cancelled = false;                   // out: the user cancelled that dialog
+    vidavad::UTF16String privateSettings;     // the importer's settings: in those to open with, out those chosen
+    std::function<void(float)> tellProgress;  // of an open that takes long: 0 to 1, on the thread that opens
 };
 
 }  // namespace vtb

@@ -6,8 +6,12 @@
 #include <boost/thread/mutex.hpp>
 
 #include <atomic>
+#include <mutex>
+#include <set>
 
 namespace vtb {
+
+class FerroMetadataResource;
 
 /// Shared by the file's reader or writer and its metadata resources.
 ///
@@ -30,18 +34,18 @@ public:
 
     // A file whose reader has gone on to another one stays open as long as metadata resources read from it. Whoever of
     // the two comes last closes it.
-    void AddResource() { ++mResourceCount; }
-    bool RemoveResource() { return --mResourceCount == 0 && mIsReplaced; }  // true: to be closed
-    bool Replace() {                                                        // true: to be closed
-        mIsReplaced = true;
-        return mResourceCount == 0;
-    }
+    void AddResource(FerroMetadataResource& inResource);
+    bool RemoveResource(FerroMetadataResource& inResource);  // true: to be closed
+    bool Replace();                                          // true: to be closed
+    /// Has the resources take what they read here into memory, before the file is closed.
+    void KeepResources() const;
 
 private:
     std::atomic<void*> mSessionData;
     std::atomic<bool> mIsClosed{false};
-    std::atomic<int> mResourceCount{0};
-    std::atomic<bool> mIsReplaced{false};
+    mutable std::mutex mResourceMutex;  // guards the next two; never held during a plug-in call
+    std::set<FerroMetadataResource*> mResources;
+    bool mIsReplaced = false;
     boost::mutex mMutex;
 };
 

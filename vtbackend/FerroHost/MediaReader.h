@@ -75,6 +75,9 @@ public:
 
     virtual bool Close() = 0;  // true also when nothing was open
 
+    /// What the importer said of the last read of audio that failed; empty when it said nothing.
+    virtual vidavad::UTF16String GetReadError() const { return {}; }
+
 protected:
     /// Callers take the buffers as filled: what was not delivered must not be what was in them before.
     static void SilenceTail(const std::vector<void*>& outChannels, std::int64_t inDelivered, std::int64_t inCount,

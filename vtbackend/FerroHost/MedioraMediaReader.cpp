@@ -236,16 +236,15 @@ boost::intrusive_ptr<afs::VirtualAudioFile> CreateVirtualAudioFileFromMediaReade
     const UTF16String& inPath, boost::intrusive_ptr<MediaReader> inReader) {
     constexpr std::uint32_t kReadInPlace = 0;
     const AudioFormat format = inReader ? inReader->GetFormat() : AudioFormat();
-    boost::intrusive_ptr<afs::VirtualAudioFile> file;
+    std::int64_t byteCount = 0;
     if (inReader) {
         bool realTime = false;
         if (!inReader->CanReadRawSampleBytes(realTime)) return nullptr;
-        std::int64_t byteCount = 0;
         const auto frameSize = static_cast<std::int64_t>(format.GetSampleAlignment());
         if (__builtin_mul_overflow(inReader->GetSampleCount(), frameSize, &byteCount)) return nullptr;
-        file = afs::AudioFileSystem::AudioFileOpen(inPath, byteCount, kReadInPlace, inReader);
     }
-    if (!file) file = afs::AudioFileSystem::AudioFileCreate(0, false);
+    const auto file = byteCount == 0 ? afs::AudioFileSystem::AudioFileCreate(0, false)
+                                     : afs::AudioFileSystem::AudioFileOpen(inPath, byteCount, kReadInPlace, inReader);
     if (file) file->SetFormat(format);
     return file;
 }

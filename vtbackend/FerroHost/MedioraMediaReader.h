@@ -55,9 +55,9 @@ private:
     std::unique_ptr<Impl> mImpl;
 };
 
-/// A virtual audio file whose blocks are read in place, through the reader. Null when the reader cannot read raw sample
-/// bytes (see CanReadRawSampleBytes): ConformOperation then copies the audio into temporary storage. An empty temporary
-/// file when there is no reader or the file cannot be opened.
+/// A virtual audio file whose blocks are read in place, through the reader. Null when that can't be: ConformOperation
+/// then copies the audio into temporary storage. Without a reader, or with one that has no audio, an empty temporary
+/// file.
 boost::intrusive_ptr<afs::VirtualAudioFile> CreateVirtualAudioFileFromMediaReader(
     const vidavad::UTF16String& inPath, boost::intrusive_ptr<MediaReader> inReader);
 

@@ -11,6 +11,8 @@ namespace vtb {
 class MetadataResourceBuffer : public MetadataResource {
 public:
     MetadataResourceBuffer(const vidavad::utility::Guid& inTypeID, const void* inBytes, std::uint64_t inCount);
+    /// Null when the other cannot be read.
+    static boost::intrusive_ptr<MetadataResourceBuffer> CreateByCopy(MetadataResource& inOther);
 
     vidavad::utility::Guid GetTypeID() override { return mTypeID; }
     std::uint64_t GetSize() const override { return mBytes.size(); }

@@ -6,16 +6,20 @@
 /// with a return code: 0 for success.
 ///
 /// The module
-///   The host looks for modules in the folder Plug-Ins/Ferro beside the program and beside its own library. It loads
-///   one in a child process first, to see whether its start-up code crashes. Then come GetInfo and Startup, which must
-///   succeed, and at last Shutdown, also for a module that was refused. Files that are open then get no further
-///   command: Shutdown frees what they hold. The module may be loaded again afterwards.
+///   The host looks for modules in the folder Plug-Ins/Ferro beside the program and beside its own library. It has one
+///   loaded by another process first, to see whether its start-up code crashes. Then come GetInfo and Startup, which
+///   must succeed, and at last Shutdown, also for a module that was refused. Files that are open then get no further
+///   command: Shutdown frees what they hold. The module may be loaded again afterwards. A program that ends early sends
+///   no Shutdown, nor any other command once the static objects of modules end.
 ///
 /// Reading a file
 ///   PreOpenForRead, OpenForRead and GetVideoFormat come in this order and must succeed; GetVideoFormat tells the
-///   format of the audio, whether there is video or not. Then come reads, in any order and number, perhaps CloseAudio,
-///   after which only metadata is read, and at last Close. A failed OpenForRead has no session: the plug-in frees what
-///   it made. After a failed GetVideoFormat comes Close. A failed read ends nothing, and may be tried again.
+///   format of the audio, whether there is video or not. PreOpenForRead only looks for what the private settings have
+///   to tell: it is left out when they are known, as for a document that is opened again, so OpenForRead must not rely
+///   on it. Then come reads, in any order and number, perhaps CloseAudio, after which only metadata is read, and at
+///   last Close. A failed OpenForRead has no session: the plug-in frees what it made. After a failed GetVideoFormat
+///   comes Close. A failed read ends nothing, and may be tried again. While others are to write or replace the file,
+///   the host closes it, and opens it again afterwards.
 ///
 ///   A plug-in delivers samples in one of two ways. With ReadSamples, the host copies the audio of a file into
 ///   temporary storage when it is opened. With kFormatFlag_RawSamples and ReadSamplesRaw it copies nothing, and reads
@@ -23,10 +27,10 @@
 ///   any position.
 ///
 /// Writing a file
-///   GetExportSettingsInfo says whether the settings can be written. WriteStart makes the file, in place of one that is
-///   there; when it fails there is no session, and the plug-in removes what it made. WriteSamples comes for one block
-///   after the other. WriteFinish ends the session, whatever it answers: also after a failed WriteSamples, and with
-///   GetAbandoned when the file is not wanted any more. The plug-in then deletes it.
+///   GetExportSettingsInfo says whether the settings can be written, and is asked before each file. WriteStart makes
+///   the file, in place of one that is there; when it fails there is no session, and the plug-in removes what it made.
+///   WriteSamples comes for one block after the other. WriteFinish ends the session, whatever it answers: also after a
+///   failed WriteSamples, and with GetAbandoned when the file is not wanted any more. The plug-in then deletes it.
 ///
 /// Rules for plug-ins
 /// - An interface object, and every text it returns, lives until the command returns; a text also ends with the next
@@ -41,8 +45,11 @@
 /// - The order of the functions in each interface is the binary contract. Never reorder them; add none in between.
 ///
 /// Units and limits: a frame is one sample of each channel. Positions and counts of audio are in frames, unless they
-/// are called bytes. Files have up to 32 channels and 1 to 10000000 frames a second; from 6000 to 192000 they can be
-/// played. Texts end with a NUL and are not null unless that is allowed. char16_t texts are UTF-16, char texts UTF-8.
+/// are called bytes. Channels have the same order in buffers, in frames and in GetChannelDescription, which tells what
+/// each of them is. Of a file that is read, the plug-in chooses it, and takes that of the file; of one that is written
+/// it is that of the document, and the plug-in puts the channels into the order that its format wants. Files have up to
+/// 32 channels and 1 to 10000000 frames a second; from 6000 to 192000 they can be played. Texts end with a NUL and are
+/// not null unless that is allowed. char16_t texts are UTF-16, char texts UTF-8.
 ///
 /// GetFilePathUTF8 gives a path as the system takes it: pass it on to open or fopen as it is. The name of a file need
 /// not be UTF-8, and GetFilePath cannot tell such names to others than the host.
@@ -93,9 +100,9 @@ enum FerroInterfaceReturnCode : std::int32_t {
 };
 
 /// The host's interface version. A plug-in reports the version it was built for and is refused when the first number
-/// differs.
+/// differs. Functions that came with a later second number say so: they are missing in hosts of an earlier one.
 inline constexpr std::uint32_t kFerroInterfaceVersion_First = 1;
-inline constexpr std::uint32_t kFerroInterfaceVersion_Second = 2;
+inline constexpr std::uint32_t kFerroInterfaceVersion_Second = 3;
 
 /// The exported function, by the name kFerroInterfaceName.
 using FerroInterfaceFunction = std::int32_t (*)(std::int32_t inCommand, void* inSessionData, void* inInterface);
@@ -372,6 +379,8 @@ public:
     virtual std::int32_t GetBitRate() = 0;
     virtual void SetOpenHint(std::uint64_t inHint) = 0;  // kept, and not used
     virtual std::uint64_t GetOpenHint() = 0;
+    /// Since 1.3. Tells whoever waits how far an open that takes long has come, from 0 to 1.
+    virtual void SetProgress(float inPart) = 0;
 };
 
 /// ReadSamples: samples go into one buffer a channel, in the type told at GetVideoFormat. A plug-in may deliver fewer
@@ -385,6 +394,7 @@ public:
     virtual std::int64_t GetBufferSize() = 0;                    // bytes in each buffer
     virtual void SetSamplesRead(std::int64_t inCount) = 0;       // without it: as many as were asked for
     virtual void SetNewSampleCount(std::int64_t inCount) = 0;    // of the whole file, which is shorter or longer
+    virtual FerroErrorInterface* GetErrorInterface() = 0;        // since 1.3
 };
 
 /// ReadSamplesRaw: the bytes of the samples as if the file were one run of frames in the type told at GetVideoFormat:
@@ -396,6 +406,7 @@ public:
     virtual std::int64_t GetByteOffset() = 0;
     virtual std::int64_t GetByteCount() = 0;
     virtual void* GetBuffer() = 0;
+    virtual FerroErrorInterface* GetErrorInterface() = 0;  // since 1.3
 };
 
 /// ReadVideoFrame: one picture, line by line from the top, without gaps between lines.
@@ -407,6 +418,7 @@ public:
     virtual FerroVideoFormatInterface* GetVideoFormatInterface() = 0;  // one stream: the format wanted
     virtual std::uint32_t GetFrameFlags() = 0;                         // VideoFrameFlag
     virtual void* GetDestination() = 0;
+    virtual FerroErrorInterface* GetErrorInterface() = 0;  // since 1.3
 };
 
 /// ReadMetadata: a range of an item's bytes, which lies within the size that was announced. All of it or an error.
@@ -417,6 +429,7 @@ public:
     virtual std::int64_t GetOffset() = 0;
     virtual std::int64_t GetSize() = 0;
     virtual void* GetBuffer() = 0;
+    virtual FerroErrorInterface* GetErrorInterface() = 0;  // since 1.3
 };
 
 // ---------------------------------------------------------------------------------------------------------------------

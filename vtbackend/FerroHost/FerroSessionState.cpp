@@ -1,0 +1,36 @@
+#include "vtbackend/FerroHost/FerroSessionState.h"
+
+#include "vtbackend/FerroHost/FerroMetadataResource.h"
+
+#include <vector>
+
+namespace vtb {
+
+void FerroSessionState::AddResource(FerroMetadataResource& inResource) {
+    const std::lock_guard lock(mResourceMutex);
+    mResources.insert(&inResource);
+}
+
+bool FerroSessionState::RemoveResource(FerroMetadataResource& inResource) {
+    const std::lock_guard lock(mResourceMutex);
+    mResources.erase(&inResource);
+    return mResources.empty() && mIsReplaced;
+}
+
+bool FerroSessionState::Replace() {
+    const std::lock_guard lock(mResourceMutex);
+    mIsReplaced = true;
+    return mResources.empty();
+}
+
+void FerroSessionState::KeepResources() const {
+    std::vector<boost::intrusive_ptr<FerroMetadataResource>> resources;
+    {
+        const std::lock_guard lock(mResourceMutex);
+        for (FerroMetadataResource* const resource : mResources)
+            if (resource->TryAddRef()) resources.emplace_back(resource, false);
+    }
+    for (const auto& resource : resources) resource->Keep();
+}
+
+}  // namespace vtb
