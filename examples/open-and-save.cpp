@@ -1,6 +1,6 @@
-/// Opens a WAVE file, cuts its first second, and saves the rest with the metadata that the file had.
+/// Opens a media file, cuts its first second, and saves the rest as a WAVE file with the metadata that the file had.
 ///
-///     open-and-save FROM.wav TO.wav
+///     open-and-save FROM TO.wav
 #include "host/Engine.h"
 #include "host/Media.h"
 
@@ -8,7 +8,7 @@
 
 int main(int inCount, char** inArguments) {
     if (inCount != 3) {
-        std::cerr << "open-and-save FROM.wav TO.wav\n";
+        std::cerr << "open-and-save FROM TO.wav\n";
         return 2;
     }
     return host::RunWithEngine([&] {

@@ -29,6 +29,24 @@ void PrintWarning(const std::u16string& inText) {
     if (!inText.empty()) std::cout << UTF16to8(inText) << "\n";
 }
 
+/// Some plug-ins keep the packet with titles and markers themselves, and tell of it among the other metadata. Without
+/// one that can be read the media gets a new one.
+void ReadMetadata(const std::u16string& inPath, const MediaReader& inReader, Media& ioMedia) {
+    if (!inReader.DoNotUseXmpHandler()) {
+        bool hasFailed = false;
+        ioMedia.metadata->ReadFromFile(inPath, hasFailed, true);
+        return;
+    }
+    FerroAudioFileSettings::MetadataList items;
+    ioMedia.settings->GetMetadata(items);
+    for (const auto& item : items) {
+        if (item->GetTypeID() != MetadataResource::GetXmpMetadataResourceID()) continue;
+        std::string packet(item->GetSize(), '\0');
+        if (item->ReadBytes(0, static_cast<std::int64_t>(packet.size()), packet.data()))
+            ioMedia.metadata->Initialize(packet);
+    }
+}
+
 }  // namespace
 
 Media::Media(const AudioSourceSequence::Ptr& inDocument)
@@ -39,7 +57,7 @@ Media::Media(const AudioSourceSequence::Ptr& inDocument)
 Media Open(const std::filesystem::path& inPath) {
     const std::u16string path = std::filesystem::absolute(inPath).u16string(), name = inPath.filename().u16string();
     FerroFileWrapper file;
-    if (!FerroHost::Instance().OpenFile(path, GetWaveFormat(), file))
+    if (!FerroHost::Instance().OpenFile(path, file))
         throw std::runtime_error(inPath.string() + ": " + UTF16to8(file.GetErrorInfo().GetErrorText()));
     for (std::size_t i = 0; i < file.GetErrorInfo().GetWarningCount(); ++i)
         PrintWarning(file.GetErrorInfo().GetWarningText(i));
@@ -58,8 +76,7 @@ Media Open(const std::filesystem::path& inPath) {
     file.GetSettings(media.settings);
     media.settings->SetAudioFormat(media.document->GetAudioFormat());
     media.settings->KeepMetadata();
-    bool hasFailed = false;  // then the file has no metadata that could be read, and the media gets new one
-    media.metadata->ReadFromFile(path, hasFailed, true);
+    ReadMetadata(path, *file.GetMediaReader(), media);
     return media;
 }
 

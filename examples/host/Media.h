@@ -20,7 +20,7 @@ struct Media {
 
 // Both throw std::runtime_error with the reason where they fail.
 
-/// Copies the audio, so that the file may go away.
+/// A file of any format for which there is a plug-in. Copies the audio, so that the file may go away.
 Media Open(const std::filesystem::path& inPath);
 /// As a WAVE file. One that is there is replaced once the new one is whole.
 void Save(const Media& inMedia, const std::filesystem::path& inPath);

@@ -13,17 +13,9 @@ using namespace vtb;
 
 namespace test {
 
-namespace {
-
-vidavad::utility::Guid GetWaveFormat() {
-    return FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave);
-}
-
-}  // namespace
-
 OpenedMedia Open(FerroHost& ioHost, const std::u16string& inPath, bool inInPlace) {
     FerroFileWrapper file;
-    EXPECT_TRUE(ioHost.OpenFile(inPath, GetWaveFormat(), file));
+    EXPECT_TRUE(ioHost.OpenFile(inPath, file));
     OpenedMedia opened;
     file.GetSettings(opened.settings);
     opened.settings->KeepMetadata();
@@ -44,7 +36,7 @@ OpenedMedia Open(FerroHost& ioHost, const std::u16string& inPath, bool inInPlace
 
 ExportPtr MakeOperation(FerroHost& ioHost, const Export& inExport) {
     FerroFileWrapper file;
-    EXPECT_TRUE(ioHost.NewFile(GetWaveFormat(), file));
+    EXPECT_TRUE(ioHost.NewFile(inExport.format, file));
     using vidavad::filesupport::File;
     return new ExportAudioOperation(
         u"", u"", inExport.document, inExport.openedFrom, File(inExport.source), File(inExport.target),

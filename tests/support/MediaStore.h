@@ -36,6 +36,7 @@ struct Export {
     std::int64_t rangeStart = 0, rangeLength = 0;
     bool isRanged = false;
     bool hasWriter = true;
+    vidavad::utility::Guid format = vtb::FerroHost::GetNativeHandlerID(vtb::FerroHost::kNativePlugin_Wave);
 };
 using ExportPtr = boost::intrusive_ptr<vtb::ExportAudioOperation>;
 ExportPtr MakeOperation(vtb::FerroHost& ioHost, const Export& inExport);

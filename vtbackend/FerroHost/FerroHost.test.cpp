@@ -162,7 +162,7 @@ TEST_F(FerroHostTest, AProgramMayEndWithoutTerminate) {
         std::filesystem::remove_all(folder.GetModulePath("A").parent_path().parent_path());  // nobody else would
         std::exit(0);
     }
-    EXPECT_EQ(test::ChildProcess("").AwaitEnd(), 0);
+    EXPECT_TRUE(test::ChildProcess("").Succeeds());
 }
 
 TEST_F(FerroHostTest, AFileIsReadByWhoeverCan) {

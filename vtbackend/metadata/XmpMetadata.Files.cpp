@@ -163,6 +163,13 @@ bool XmpMetadata::ApplyChangesForSaveAs(const char* inMimeType) {
     return ApplyChangesForSave(inMimeType);
 }
 
+bool XmpMetadata::HasFileHandler(const vidavad::UTF16String& inPath) {
+    std::uint32_t format = TXMPFiles::kFormat_Unknown;
+    TraceXMPErrors("Error reading the format of a file :",
+                   [&] { format = TXMPFiles::CheckFileFormat(ToNativePath(inPath)); });
+    return format != TXMPFiles::kFormat_Unknown;
+}
+
 vidavad::UTF16String XmpMetadata::GetXMPSidecarFilename(const vidavad::UTF16String& inPath) {
     const File file(inPath);
     return File(file.Parent(), file.GetTitle() + u".xmp").FullPath();

@@ -81,6 +81,8 @@ public:
     // Bring the history up to date. To be called before each save.
     bool ApplyChangesForSave(const char* inMimeType);
     bool ApplyChangesForSaveAs(const char* inMimeType);
+    static bool HasFileHandler(
+        const vidavad::UTF16String& inPath);  // which knows where in such a file a packet belongs
     static vidavad::UTF16String GetXMPSidecarFilename(const vidavad::UTF16String& inPath);
     bool SupportsAlbumArt(const vidavad::UTF16String& inPath) const;
 

@@ -21,6 +21,13 @@
 
 namespace vtb {
 
+namespace {
+
+constexpr std::chrono::milliseconds kPause(50);
+constexpr int kTries = 4;  // of each read
+
+}  // namespace
+
 /// One run over the media. The samples go from the reader into the file as they are; only the overview needs floats.
 /// One block is stored and measured at the same time, while the next one is read.
 class ConformOperation::Copy {
@@ -71,6 +78,11 @@ private:
         mReading.Start([=, this, &channels = inBlock.channels] {
             VIDAVAD_PROFILE_SCOPE("ConformOperation::Process: Read Channels");
             mReadResult = mReader.ReadChannels(start, count, channels, mDelivered);
+            // A disk in a network may be away for a moment.
+            for (int i = 1; i < kTries && IsReadFailed() && !mOperation.mCancelRequested; ++i) {
+                std::this_thread::sleep_for(kPause);
+                mReadResult = mReader.ReadChannels(start, count, channels, mDelivered);
+            }
         });
     }
 
@@ -84,10 +96,21 @@ private:
             case MediaReader::kExtendedError_LengthChanged:
                 return FollowLength(count, std::clamp<std::int64_t>(mDelivered, 0, count));
             default:
-                throw AsyncOperationException(
-                    {1, vidavad::ZString("$$$/VtApp/WaveAsset/ComformOperation/ReadError=An error was encountered "
-                                         "during the conforming process: Unable to read or decode the file.")});
+                throw AsyncOperationException({1, ExplainReadError()});
         }
+    }
+
+    bool IsReadFailed() const {
+        return mReadResult != MediaReader::kExtendedError_Success &&
+               mReadResult != MediaReader::kExtendedError_LengthChanged;
+    }
+
+    vidavad::UTF16String ExplainReadError() const {
+        const vidavad::UTF16String reason = mReader.GetReadError();
+        return reason.empty() ? vidavad::ZString(
+                                    "$$$/VtApp/WaveAsset/ComformOperation/ReadError=An error was encountered during "
+                                    "the conforming process: Unable to read or decode the file.")
+                              : reason;
     }
 
     /// Most often the media ends here, but it may also be longer than it said.
@@ -158,7 +181,6 @@ void ConformOperation::Process() {
 
 float ConformOperation::WaitForMedia() {
     constexpr float kShareOfWaiting = 50.0f;
-    constexpr std::chrono::milliseconds kPause(50);
     if (!mReader->IsMediaPending(nullptr)) return 0.0f;
     for (float progress = 0.0f; !mCancelRequested && mReader->IsMediaPending(&progress);) {
         SetProgress(progress * kShareOfWaiting);

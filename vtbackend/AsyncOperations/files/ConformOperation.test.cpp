@@ -38,7 +38,7 @@ public:
     ExtendedError ReadChannels(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& outChannels,
                                std::int64_t& outRead) override {
         if (onRead) onRead();
-        if (inStart >= failsFrom) return kExtendedError_Failed;
+        if (inStart >= failsFrom && failures-- > 0) return kExtendedError_Failed;
         outRead = std::clamp<std::int64_t>(frames - inStart, 0, inCount);
         for (std::size_t c = 0; c < outChannels.size(); ++c) {
             const auto bytes = GetBytes(c, inStart, outRead);
@@ -62,6 +62,7 @@ public:
         return {};
     }
     vidavad::UTF16String GetTitle() override { return {}; }
+    vidavad::UTF16String GetReadError() const override { return readError; }
     int GetBitRate() const override { return 0; }
     vidavad::UTF16String GetFormatName() override { return {}; }
     vidavad::UTF16String GetFormatDescription() override { return {}; }
@@ -74,7 +75,9 @@ public:
     std::int64_t frames;     // that there are
     std::int64_t announced;  // what it says at first
     std::int64_t failsFrom = 1 << 30;
+    int failures = 1 << 30;
     bool hasUnknownLength = false;
+    std::u16string readError;
     std::function<void()> onRead;
     std::atomic<bool> isPending{false};
     mutable std::atomic<bool> wasAskedAgain{false};
@@ -164,6 +167,13 @@ TEST_F(Conform, SaysWhyItFailedAndHandsOutWhatItHasWhenCancelled) {
     EXPECT_EQ(failed->GetOperationError().GetErrorCode(), 1);
     EXPECT_NE(failed->GetOperationError().GetErrorText().find(u"Unable to read or decode the file."),
               vidavad::UTF16String::npos);
+    media->readError = u"The disc is gone.";
+    EXPECT_EQ(Run(media)->GetOperationError().GetErrorText(), u"The disc is gone.");
+
+    media->failures = 1;  // a read that fails once is tried again
+    const Operation operationWithPause = Run(media);
+    EXPECT_EQ(operationWithPause->GetOperationStatus(), AsyncOperation::Completed);
+    EXPECT_EQ(Count(*operationWithPause, *media), 300000);
 
     const boost::intrusive_ptr<TestMedia> stopped(new TestMedia(kAudioSampleType_Int16, 2, 300000));
     const Operation operation(new ConformOperation(u"", u"", stopped));

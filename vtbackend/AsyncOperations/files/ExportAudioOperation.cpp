@@ -12,6 +12,7 @@
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/metadata/MetadataResourceBuffer.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
 #include <algorithm>
@@ -64,6 +65,23 @@ void Check(FerroAudioWriter::FerroAudioWriterExtendedError inResult, const Ferro
     if (inResult == FerroAudioWriter::kFerroAudioWriterExtendedError_NoError) return;
     const vidavad::UTF16String reason = inWriter.GetExtendedErrorString();
     Fail(inCode, reason.empty() ? vidavad::ZString(inZString) : reason);
+}
+
+/// In place of the packet that the file was opened with.
+void PutPacket(const XmpMetadata& inMetadata, FerroAudioFileSettings& ioSettings) {
+    const vidavad::utility::Guid type = MetadataResource::GetXmpMetadataResourceID();
+    XmpMetadata::ByteString packet;
+    inMetadata.GetPayload(packet);
+    const boost::intrusive_ptr resource(new MetadataResourceBuffer(type, packet.data(), packet.size()));
+    FerroAudioFileSettings::MetadataList items;
+    ioSettings.GetMetadata(items);
+    std::erase_if(items, [&](const boost::intrusive_ptr<MetadataResource>& inItem) {
+        if (inItem->GetTypeID() != type) return false;
+        resource->SetLocationHint(inItem->GetLocationHint());
+        return true;
+    });
+    items.push_back(resource);
+    ioSettings.SetMetadata(items);
 }
 
 /// Abandons the file unless it is finished.
@@ -188,11 +206,33 @@ void ExportAudioOperation::Process() {
     const bool isFlushed = FlushAudioFileIfNeeded();
     if (mCancelRequested) return;
 
-    const bool isWholeDocument = !mIsRanged && !mReadSpectralAudio;
-    const bool isCopyEnough =
-        mMetadataToWrite && isWholeDocument && !IsDisablingSavingOptimization() && mSource.Exists();
-    mDidSaveComplete = isCopyEnough ? SaveByCopy(file) : Encode(file, format, isFlushed ? kPercentOfDetaching : 0.0f);
+    mDidSaveComplete = IsCopyEnough() ? SaveByCopy(file) : Encode(file, format, isFlushed ? kPercentOfDetaching : 0.0f);
     if (mDidSaveComplete) SetProgress(100.0f);
+}
+
+/// Not where only the format's plug-in can put the metadata into the file, for it does so when it writes all of it.
+bool ExportAudioOperation::IsCopyEnough() const {
+    const bool isWholeDocument = !mIsRanged && !mReadSpectralAudio;
+    if (!mMetadataToWrite || !isWholeDocument || IsDisablingSavingOptimization() || !mSource.Exists()) return false;
+    const vidavad::UTF16String source = mSource.FullPath();
+    return XmpMetadata::HasFileHandler(source) || !mWriter || !mWriter->KeepsXmpPacketOf(source, mSettings);
+}
+
+std::int64_t ExportAudioOperation::CountFrames() const {
+    return mIsRanged && mRangeLength > 0 ? mRangeLength : mDocument->GetDuration();
+}
+
+/// Those of the host, with the length and the metadata that the file will have, as far as its format takes them.
+boost::intrusive_ptr<FerroAudioFileSettings> ExportAudioOperation::MakeSettingsOfFile() const {
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings = mSettings->Clone();
+    settings->SetSampleCount(CountFrames());
+    if (mMetadataToWrite) PutPacket(*mMetadataToWrite, *settings);
+    const boost::intrusive_ptr<FerroAudioFileSettings> chosen = mWriter->ChooseSettings(settings);
+    if (chosen) return chosen;
+    const vidavad::UTF16String reason = mWriter->GetExtendedErrorString();
+    Fail(kError_Start, reason.empty() ? vidavad::ZString("$$$/VtBackEnd/ExportAudioOperation/UnfitFormat=Files of this "
+                                                         "kind cannot hold the audio as it is.")
+                                      : reason);
 }
 
 bool ExportAudioOperation::FlushAudioFileIfNeeded() {
@@ -253,12 +293,15 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
     }
     if (!mWriter)
         Fail(kError_NoWriter, "$$$/VtApp/ExportAudioOperation/OnExportFinished/NoWriter=Could not get a file writer.");
+    RefuseTargetInUse();  // not only when all is written
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings = MakeSettingsOfFile();
     ioFile.MakePrivate();
-    Check(mWriter->Initialize(ioFile.GetFile().FullPath(), mSettings), *mWriter, kError_Initialize,
+    Check(mWriter->Initialize(ioFile.GetFile().FullPath(), settings), *mWriter, kError_Initialize,
           "$$$/VtApp/ExportAudioOperation/OnExportFinished/Initialize=Could not initialize for file writing.");
     WriterGuard writer(*mWriter);
     Check(mWriter->Start(), *mWriter, kError_Start,
           "$$$/VtApp/ExportAudioOperation/OnExportFinished/WriteStart=Could not start file writing.");
+    ioFile.Hold();
     AddWarningsOfWriter();
     mIsNewMediaFile = true;
     if (!mWriter->IsWritingRealTimeReadableFormat()) mSavePeakFile = false;
@@ -287,7 +330,7 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
 /// While one block is written, the next one is read.
 void ExportAudioOperation::WriteSamples(FileReplacement& ioFile, const AudioFormat& inFormat, float inFirstPercent) {
     const std::int64_t start = mIsRanged ? mRangeStart : 0;
-    const std::int64_t frames = mIsRanged && mRangeLength > 0 ? mRangeLength : mDocument->GetDuration();
+    const std::int64_t frames = CountFrames();
     const std::int64_t blockSize = std::max(perf::GetConformBlockSize(), 1u);
     std::array<SampleBlock, 2> blocks{SampleBlock(inFormat, blockSize), SampleBlock(inFormat, blockSize)};
     SideWorker reading;

@@ -129,6 +129,10 @@ TEST_F(ExportTest, WhatWasOpenedIsSavedBitForBitWithEverythingInIt) {
 TEST_F(ExportTest, WhatCannotBeSavedIsRefusedWithTheReason) {
     const std::u16string path = store / "take.wav";
     const Bytes before = MakeWave(1, 2, 48000, 16, 100000);
+    static constexpr auto saveElsewhere = [](test::Export& ioExport) {
+        ioExport.type = ExportConstants::kExportType_Copy;
+        ioExport.target = ioExport.target.substr(0, ioExport.target.size() - 8) + u"other.wav";
+    };
     const struct {
         const char* name;
         int code;
@@ -143,18 +147,15 @@ TEST_F(ExportTest, WhatCannotBeSavedIsRefusedWithTheReason) {
         {"no such folder", 4, u"not writable", [](test::Export& e) { e.target = u"/missing/take.wav"; }},
         {"a format that the file cannot hold", 6, u"WAVE files cannot hold",
          [](test::Export& e) { e.settings->SetAudioFormat(AudioFormat::CreateDefaultAudioFormat(33, 48000)); }},
-        {"no room for the file", 6, u"could not be written",
-         [](test::Export& e) { e.type = ExportConstants::kExportType_Copy; }, 20},
-        {"room for a part of it", 7, u"could not be written",
-         [](test::Export& e) { e.type = ExportConstants::kExportType_Copy; }, 300000},
+        {"no room for the file", 6, u"could not be written", saveElsewhere, 20},
+        {"room for a part of it", 7, u"could not be written", saveElsewhere, 300000},
         {"a folder has the name", 4, u"cannot be overwritten",
          [](test::Export& e) { e.target = e.target.substr(0, e.target.size() - 9); }},
         {"a document reads it", 4, u"in use", [](test::Export& e) { e.type = ExportConstants::kExportType_Copy; }},
         {"no room for a copy", 7, u"may be full",
          [](test::Export& e) {
-             e.type = ExportConstants::kExportType_Copy;
              e.source = e.target;
-             e.target = e.target.substr(0, e.target.size() - 8) + u"other.wav";
+             saveElsewhere(e);
              e.metadata = new XmpMetadata;
          },
          300000},
@@ -439,30 +440,132 @@ TEST_F(ExportTest, AnOperationThatIsKeptForItsResultKeepsNoFileInUse) {
     EXPECT_FALSE(afs::AudioFileSystem::FindVirtualAudioFileFromFilename(path));
 }
 
-TEST_F(ExportTest, TellsOnceWhatTheFormatWarnsOf) {
+/// Writes through the scripted plug-in.
+struct ScriptedExportTest : ExportTest {
+    ScriptedExportTest() {
+        store.host.Initialize(nullptr, {}, {});
+        settings->SetAudioFormat(document->GetAudioFormat());
+        script.answers[ferro::kFerroInterfaceCommand_WriteStart] = [this](void*, void* inInterface) {
+            auto& file = *static_cast<ferro::FerroWriteStartInterface*>(inInterface);
+            test::WriteFile(file.GetFilePath(), {});
+            file.GetErrorInterface()->AddWarning(u"No room for markers.");
+            toldSampleCount = file.GetFormatInterface()->GetSampleCount();
+            return 0;
+        };
+    }
+    bool HasStarted() const {
+        return testing::Value(script.GetCommands(), testing::Contains(ferro::kFerroInterfaceCommand_WriteStart));
+    }
+
     test::FerroScript& script = store.formats.AddScripted("Scripted");
-    script.answers[ferro::kFerroInterfaceCommand_WriteStart] = [](void*, void* inInterface) {
-        auto& file = *static_cast<ferro::FerroWriteStartInterface*>(inInterface);
-        test::WriteFile(file.GetFilePath(), {});
-        file.GetErrorInterface()->AddWarning(u"No room for markers.");
-        return 0;
-    };
+    const AudioSourceSequence::Ptr document = test::MakeDocument({test::MakeNoise(200000)});
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings{new FerroAudioFileSettings};
+    std::int64_t toldSampleCount = 0;
+    test::Export request{.document = document,
+                         .settings = settings,
+                         .target = store / "take.scr",
+                         .format = vidavad::utility::Guid::StringToGUID(script.id)};
+};
+
+TEST_F(ScriptedExportTest, TellsOnceWhatTheFormatWarnsOf) {
     script.answers[ferro::kFerroInterfaceCommand_WriteSamples] = [](void*, void* inInterface) {
         static_cast<ferro::FerroWriteSamplesInterface*>(inInterface)->GetErrorInterface()->AddWarning(u"Too loud.");
         return 0;
     };
-    const auto document = test::MakeDocument({test::MakeNoise(200000)});
-    const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
-    settings->SetAudioFormat(document->GetAudioFormat());
-    const vidavad::filesupport::File target(store / "take.scr");
-    const boost::intrusive_ptr<FerroAudioWriter> writer(
-        new FerroAudioWriter(FerroPlugin::Load(store.formats.GetModulePath("Scripted").u16string())));
-    const test::ExportPtr operation(new ExportAudioOperation(u"", u"", document, {}, {}, target, target, writer,
-                                                             settings, nullptr, 0, 0, false,
-                                                             ExportConstants::kExportType_Copy, false, 0, 0, false));
+    const test::ExportPtr operation = test::MakeOperation(store.host, request);
     operation->ProcessStart(true);
     EXPECT_TRUE(operation->DidSaveComplete());
     EXPECT_EQ(operation->GetWarningText(), u"No room for markers.  Too loud.");
+    EXPECT_EQ(toldSampleCount, 200000);
+
+    request.isRanged = true;
+    request.rangeLength = 5000;
+    test::MakeOperation(store.host, request)->ProcessStart(true);
+    EXPECT_EQ(toldSampleCount, 5000);
+}
+
+TEST_F(ScriptedExportTest, WhatCannotBeSavedIsToldBeforeItBegins) {
+    test::WriteFile(request.target, {1, 2, 3});
+    {
+        const vidavad::filesupport::IPlatformByteStream other{vidavad::filesupport::File(request.target)};
+        const test::ExportPtr operation = test::MakeOperation(store.host, request);
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->GetOperationError().GetErrorCode(), 4);
+    }
+    bool changesRate = true;
+    script.answers[ferro::kFerroInterfaceCommand_GetExportSettingsInfo] = [&](void*, void* inInterface) {
+        auto& info = *static_cast<ferro::FerroGetExportSettingsInfoInterface*>(inInterface);
+        info.GetErrorInterface()->SetErrorText(u"Only 8000 Hz.");
+        if (changesRate) info.GetFormatInterface()->SetSampleRate(8000);
+        return std::int32_t{ferro::kFerroInterfaceReturnCode_SettingsAdjusted};
+    };
+    const test::ExportPtr refused = test::MakeOperation(store.host, request);
+    refused->ProcessStart(true);
+    EXPECT_EQ(refused->GetOperationError().GetErrorText(), u"Only 8000 Hz.");
+    EXPECT_FALSE(HasStarted());
+    EXPECT_EQ(test::ReadFile(request.target), (Bytes{1, 2, 3}));
+
+    changesRate = false;  // but perhaps its own settings
+    const test::ExportPtr operation = test::MakeOperation(store.host, request);
+    operation->ProcessStart(true);
+    EXPECT_TRUE(operation->DidSaveComplete());
+    script.answers[ferro::kFerroInterfaceCommand_GetExportSettingsInfo] = [](void*, void*) {
+        return std::int32_t{ferro::kFerroInterfaceReturnCode_UnsupportedCommand};
+    };
+    const test::ExportPtr unanswered = test::MakeOperation(store.host, request);
+    unanswered->ProcessStart(true);
+    EXPECT_TRUE(unanswered->DidSaveComplete());
+}
+
+/// As the plug-in among the examples does.
+TEST_F(ExportTest, TitlesReachFilesWhosePacketOnlyThePlugInFinds) {
+    store.formats.AddAu();
+    store.host.Initialize(nullptr, {}, {});
+    const auto readTitle = [&](const std::u16string& inPath) {
+        FerroAudioFileSettings::MetadataList items;
+        test::Open(store.host, inPath).settings->GetMetadata(items);
+        std::u16string title;
+        for (const auto& item : items) {
+            std::string packet(item->GetSize(), ' ');
+            EXPECT_TRUE(item->ReadBytes(0, static_cast<std::int64_t>(packet.size()), packet.data()));
+            XmpMetadata metadata;
+            EXPECT_TRUE(metadata.Initialize(packet));
+            metadata.GetAudioTitle(title);
+        }
+        EXPECT_EQ(items.size(), 1u);
+        return title;
+    };
+    const std::u16string path = store / "take.au", copy = store / "copy.au";
+    const auto document = test::MakeDocument({test::MakeNoise(1000)});
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+    AudioFormat format = document->GetAudioFormat();
+    format.SetSampleType(kAudioSampleType_Int16);
+    settings->SetAudioFormat(format);
+    test::Export request{.document = document,
+                         .settings = settings,
+                         .target = path,
+                         .metadata = MakeMetadata(u"One"),
+                         .format = vidavad::utility::Guid::StringToGUID(u"C3A7E0D4-6B1F-4D52-9E08-3F5B7A2C1D90")};
+    test::MakeOperation(store.host, request)->ProcessStart(true);
+    EXPECT_EQ(readTitle(path), u"One");
+
+    // Only the title changes.
+    const test::OpenedMedia take = test::Open(store.host, path);
+    const test::Channels audio = test::ReadAll(*take.document);
+    request.document = take.document;
+    request.settings = take.settings;
+    request.source = path;
+    request.metadata = MakeMetadata(u"Another title");
+    for (const std::u16string& target : {copy, path}) {
+        request.target = target;
+        const test::ExportPtr operation = test::MakeOperation(store.host, request);
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->GetOperationError().GetErrorText(), u"");
+        EXPECT_EQ(operation->GetWarningText(), u"");
+        EXPECT_EQ(readTitle(target), u"Another title");
+        EXPECT_TRUE(test::ReadAll(*test::Open(store.host, target).document) == audio);
+    }
+    EXPECT_THAT(store.ListFiles(), ElementsAre("copy.au", "take.au"));
 }
 
 TEST(ExportThreads, ManySavesOfOneFileGiveTheWholeAudioOfOne) {

@@ -15,8 +15,8 @@ using test::ReadTitle;
 
 namespace {
 
-boost::intrusive_ptr<InjectXmpOperation> Inject(const std::u16string& inPath, const std::u16string& inTitle,
-                                                const std::function<void()>& inMeanwhile) {
+boost::intrusive_ptr<InjectXmpOperation> Inject(
+    const std::u16string& inPath, const std::u16string& inTitle, const std::function<void()>& inMeanwhile = [] {}) {
     const boost::intrusive_ptr<XmpMetadata> metadata(new XmpMetadata);
     metadata->SetAudioTitle(inTitle);
     const boost::intrusive_ptr<InjectXmpOperation> operation(new InjectXmpOperation(u"", u"", inPath, metadata, 0));
@@ -64,6 +64,16 @@ TEST(InjectXmp, SaysWhenItCannotBeDone) {
         EXPECT_EQ(operation->GetOperationError().GetErrorText(), u"There was a problem saving the metadata.");
     }
     EXPECT_TRUE(store.ListFiles().empty());
+
+    // A sidecar would not be found beside the file's own packet.
+    store.formats.AddAu();
+    FerroHost::Instance().Initialize(nullptr, {}, {});
+    const std::string header(".snd\0\0\0\x18\xFF\xFF\xFF\xFF\0\0\0\3\0\0\xBB\x80\0\0\0\1\0\0", 26);
+    test::WriteFile(store / "take.au", test::Bytes(header.begin(), header.end()));
+    EXPECT_EQ(Inject(store / "take.au", u"Song")->GetOperationError().GetErrorText(),
+              u"The metadata of this file can only be changed by saving the file.");
+    EXPECT_EQ(store.ListFiles(), std::vector<std::string>{"take.au"});
+    FerroHost::Instance().Terminate();
 }
 
 }  // namespace
