@@ -7,7 +7,6 @@
 #include "vtbackend/layers/vidavad/System.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <new>
 #include <thread>
@@ -151,10 +150,7 @@ void AsyncOperation::Silence(Signal& ioSignal) {
 void AsyncOperation::WaitForBody() {
     if (std::find(sBodies.begin(), sBodies.end(), this) != sBodies.end()) return;
     if (ThreadUtils::IsCallingThreadUIThread()) {
-        while (!mRunMutex.try_lock()) {
-            ThreadUtils::FlushUIThreadExecutor();
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
+        ThreadUtils::WaitUntil([this] { return mRunMutex.try_lock(); });
     } else {
         mRunMutex.lock();
     }

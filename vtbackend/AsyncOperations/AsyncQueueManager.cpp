@@ -9,9 +9,8 @@
 
 #include <algorithm>
 #include <array>
-#include <chrono>
 #include <list>
-#include <thread>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -30,6 +29,7 @@ struct OperationQueue {
     const char* const pageName;
     std::mutex mutex;
     std::shared_ptr<Executor> executor;  // while there is none, nothing starts
+    std::shared_ptr<Executor> stopping;  // what it was, until Terminate has waited for it
     std::list<OperationPtr> pending;     // in the order in which they start
     std::set<OperationPtr> running;      // given to the executor, and their end not yet told
     std::atomic<unsigned> starts{0};     // functions that the executor has not yet run to their end
@@ -183,24 +183,29 @@ void SetExecutor(OperationQueue& ioQueue, std::shared_ptr<Executor> inExecutor) 
     ioQueue.executor.swap(inExecutor);
 }
 
-/// Workers may be waiting to tell the main thread of a start, so that one goes on working meanwhile.
-void WaitForStarts(const OperationQueue& inQueue) {
-    while (inQueue.starts > 0) {
-        ThreadUtils::FlushUIThreadExecutor();
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-}
-
+/// Operations that are just being handed over are thrown away by the executor, and end as cancelled by that.
 void StopQueue(OperationQueue& ioQueue) {
     vidavad::debug::UnregisterDebugMonitorCallback(ioQueue.pageName);
     std::shared_ptr<Executor> executor;
+    std::set<OperationPtr> running;
     {
         const std::lock_guard lock(ioQueue.mutex);
-        executor.swap(ioQueue.executor);
+        if (!ioQueue.executor) return;  // never started, or stopped already
+        executor = ioQueue.stopping = std::exchange(ioQueue.executor, nullptr);
+        running = ioQueue.running;
     }
-    if (!executor) return;  // never started
     executor->Terminate();
-    WaitForStarts(ioQueue);
+    for (const OperationPtr& operation : running) operation->Cancel();
+}
+
+void WaitForEnd(OperationQueue& ioQueue) {
+    std::shared_ptr<Executor> executor;
+    {
+        const std::lock_guard lock(ioQueue.mutex);
+        executor.swap(ioQueue.stopping);
+    }
+    if (!executor) return;
+    ThreadUtils::WaitUntil([&] { return ioQueue.starts == 0; });  // workers may need the main thread for their end
     executor->WaitUntilDrained();
 }
 
@@ -219,9 +224,13 @@ void Initialize(unsigned inMaxThreadCount) {
     }
 }
 
+void Stop() {
+    for (OperationQueue& queue : GetState().queues | std::views::reverse) StopQueue(queue);
+}
+
 void Terminate() {
-    auto& queues = GetState().queues;
-    for (auto queue = queues.rbegin(); queue != queues.rend(); ++queue) StopQueue(*queue);
+    Stop();
+    for (OperationQueue& queue : GetState().queues | std::views::reverse) WaitForEnd(queue);
 }
 
 /// One processor stays with the user, except on the smallest machines.

@@ -21,6 +21,9 @@ enum QueueType {
 
 /// The application calls it, after Initializer::Initialize: until then no operation starts.
 void Initialize(unsigned inMaxThreadCount);
+/// Starts no more operations, and cancels those that run.
+void Stop();
+/// Stops, and waits until the operations that ran have ended.
 void Terminate();
 
 unsigned GetRecommendedMaxThreadCount();

@@ -149,6 +149,18 @@ TEST_F(AsyncQueueManagerThreads, KeepOperationsThatComeWhileTheyStandStill) {
     EXPECT_EQ(GetCurrentThreadCount(), vidavad::utility::CPUCount());
 }
 
+TEST_F(AsyncQueueManagerThreads, CancelWhatRunsWhenTheyStop) {
+    const HeldOperation::Ptr running[] = {QueueNew('A', General), QueueNew('B', General), QueueNew('C', IOBound),
+                                          QueueNew('D', Preview)};
+    AwaitRunning("ABCD");
+    const auto waiting = QueueNew('E', General);
+    Terminate();  // returns although nobody has released them
+    mMainLoop.Pump();
+    for (const HeldOperation::Ptr& operation : running)
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Canceled);
+    EXPECT_EQ(waiting->GetOperationStatus(), AsyncOperation::NotStarted);
+}
+
 TEST_F(AsyncQueueManagerThreads, RefuseWhatTheyCannotRun) {
     EXPECT_ANY_THROW(Queue(nullptr, General));
     EXPECT_ANY_THROW(Queue(Make('A'), QueueType(3)));

@@ -3,7 +3,10 @@
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/WorkQueue.h"
 
+#include <chrono>
+#include <future>
 #include <mutex>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -41,6 +44,13 @@ public:
     void KeepForEver(std::shared_ptr<EventLoopAdaptor> inAdaptor) {
         const std::lock_guard lock(mLock);
         mKept.push_back(std::move(inAdaptor));
+    }
+
+    /// The loop itself, which turns also when nothing can be posted through its adaptor any more. Null before the
+    /// first start.
+    std::shared_ptr<EventLoopAdaptor> GetLoop() {
+        const std::lock_guard lock(mLock);
+        return mKept.empty() ? nullptr : mKept.back();
     }
 
     std::shared_ptr<EventLoopAdaptor> mUIThread;
@@ -84,7 +94,10 @@ void Post(std::shared_ptr<AsyncThreadedExecutor> Executors::*inMember, const Fun
 /// Waits until the functions have ended, since what they use may be stopped next. Those that begin later, from a caller
 /// that is just about to post, are rare enough for the end of the shut-down to wait for them.
 void Release(std::shared_ptr<AsyncThreadedExecutor> Executors::*inMember) {
-    if (const auto executor = Executors::Instance().Exchange(inMember, {})) executor->WaitUntilDrained();
+    const auto executor = Executors::Instance().Exchange(inMember, {});
+    if (!executor) return;
+    const auto drained = std::async(std::launch::async, [&] { executor->WaitUntilDrained(); });
+    WaitUntil([&] { return drained.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
 }
 
 std::uint32_t CountThreads(std::shared_ptr<AsyncThreadedExecutor> Executors::*inMember) {
@@ -158,6 +171,15 @@ std::uint32_t GetIOBoundExecutorThreadCount() {
 
 void FlushUIThreadExecutor() {
     if (const auto executor = GetUIThread(); executor && executor->IsCallingThread()) executor->RunPending();
+}
+
+void WaitUntil(const std::function<bool()>& inIsDone) {
+    const auto loop = Executors::Instance().GetLoop();
+    const bool isLoopHere = loop && loop->IsCallingThread();
+    while (!inIsDone()) {
+        if (isLoopHere) loop->RunPending();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
 }
 
 void SynchronousWrapper::Execute(EventLoopAdaptor* inExecutor) {

@@ -5,6 +5,7 @@
 #include "vtbackend/layers/vidavad/Executors.h"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <tuple>
 #include <utility>
@@ -21,7 +22,7 @@ using Function = boost::function<void()>;
 /// time; before Initialize and after Terminate there are no executors.
 void Initialize();
 /// On the user-interface thread, runs what is pending on it first. Returns when the functions that were posted to the
-/// other threads have ended.
+/// other threads have ended. What these still need of the user-interface thread is run meanwhile.
 void Terminate();
 
 /// These drop the function when there is no executor.
@@ -54,6 +55,10 @@ std::uint32_t GetIOBoundExecutorThreadCount();
 /// On the user-interface thread, runs everything that is pending on it, but maybe not what is posted meanwhile; does
 /// nothing elsewhere.
 void FlushUIThreadExecutor();
+
+/// Waits for what other threads do. On the user-interface thread it runs what they need of it meanwhile, also after
+/// Terminate, when the rest of the library stops.
+void WaitUntil(const std::function<bool()>& inIsDone);
 
 /// Runs a function on another thread's event loop and waits for its end. Function and gate are the caller's.
 class SynchronousWrapper {

@@ -88,6 +88,22 @@ TEST_F(ThreadUtilsThreads, WhatWasPostedHasEndedWhenTheShutDownGoesOn) {
     EXPECT_EQ(ended, 2);
 }
 
+TEST_F(ThreadUtilsThreads, TheShutDownRunsWhatOthersWaitFor) {
+    for (const auto post : {&ThreadUtils::CallAsynchronously, &ThreadUtils::CallIOAsynchronously}) {
+        std::atomic<bool> isServed = false;
+        post([&] {
+            while (ThreadUtils::GetUIThreadExecutor()) std::this_thread::yield();  // the last turn of the loop is over
+            Gate gate(false);
+            vidavad::threads::AsyncCallFromMainThread([&] { gate.Open(); });
+            gate.PassThrough(-1);
+            isServed = true;
+        });
+        ThreadUtils::Terminate();
+        EXPECT_TRUE(isServed);
+        ThreadUtils::Initialize();
+    }
+}
+
 TEST_F(ThreadUtilsThreads, ACallRunsAlsoWhenTheLoopIsClosedOnItsWay) {
     using Next = vidavad::threads::EventLoopAdaptor::Next;
     auto* const executor = ThreadUtils::GetUIThreadExecutor();

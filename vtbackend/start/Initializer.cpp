@@ -50,6 +50,7 @@ void Initializer::Initialize() {
 }
 
 void Initializer::Terminate() {
+    AsyncQueueManager::Stop();  // operations that end now leave the threads below with less to end
     ThreadUtils::Terminate();
     AsyncQueueManager::Terminate();
     zedevirav::AudioDeviceRenderer::Terminate();
