@@ -179,10 +179,6 @@ void AudioSequencePlaybackStream::ReAddComponents() {
     if (wereRemoved && IsPlaying() && !IsStopPending()) NotifyMediaChanged();
 }
 
-bool AudioSequencePlaybackStream::GetStopRestartOnDynamicPositionChanges() const {
-    return mAreComponentsRemoved;
-}
-
 // ---- The device thread
 
 void AudioSequencePlaybackStream::SetTimecodeBroadcasterCallback(TimecodeBroadcaster inBroadcaster) {

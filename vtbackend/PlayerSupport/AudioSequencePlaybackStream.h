@@ -47,7 +47,6 @@ public:
     void Process() override;
     void SetPunchInTime(std::int64_t inTime) override;
     void SetPunchOutTime(std::int64_t inTime) override;
-    bool GetStopRestartOnDynamicPositionChanges() const override;  // while effects are bypassed
     std::int64_t GetTotalDelay() const override;
     void UpdateAutomation(std::int64_t inPosition) override;
     void BroadcastEndTimeChanged() override;  // nobody is told

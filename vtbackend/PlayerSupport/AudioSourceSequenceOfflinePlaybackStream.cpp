@@ -201,10 +201,6 @@ void AudioSourceSequenceOfflinePlaybackStream::Process() {}
 bool AudioSourceSequenceOfflinePlaybackStream::GetDoStopRestart() const {
     return true;
 }
-bool AudioSourceSequenceOfflinePlaybackStream::GetStopRestartOnDynamicPositionChanges() const {
-    return true;
-}
-
 void AudioSourceSequenceOfflinePlaybackStream::Start() {
     constexpr std::uint32_t kDefaultPort = 1;
     AdjustPlayRange();

@@ -55,7 +55,6 @@ public:
     void PreRollMedia() override;
     void PreRollMediaSynchronous() override;
     bool GetDoStopRestart() const override;
-    bool GetStopRestartOnDynamicPositionChanges() const override;
 
     bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount) override;
     virtual float GetPhaseMeterValue(std::int64_t inPosition);

@@ -32,7 +32,6 @@ MultitrackSequencePlaybackStream::MultitrackSequencePlaybackStream(
     ConnectDocument();
     SetCanPunchIn(true);
     SetCanPunchOut(true);
-    SetTrackOutputs(false);
 }
 
 MultitrackSequencePlaybackStream::~MultitrackSequencePlaybackStream() = default;
@@ -46,7 +45,6 @@ void MultitrackSequencePlaybackStream::ConnectDocument() {
     const auto follow = [this](boost::signals2::connection inConnection) { mConnections.emplace_back(inConnection); };
     follow(mDocument->ConnectDurationChanged([this](std::int64_t, std::int64_t) { OnDurationChanged(); }));
     follow(mDocument->ConnectContentDurationChanged([this](std::int64_t, std::int64_t) { OnDurationChanged(); }));
-    follow(mDocument->ConnectAudioOutputPortAssigned([this](const auto&, std::int32_t) { SetTrackOutputs(true); }));
     follow(mRenderer->ConnectPunchedIn([this](std::int64_t inPosition) { SendPunchedInSignal(inPosition); }));
 }
 
@@ -123,11 +121,6 @@ void MultitrackSequencePlaybackStream::Flush() {
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->Flush();
 }
 
-bool MultitrackSequencePlaybackStream::GetStopRestartOnDynamicPositionChanges() const {
-    return mRenderer->HasRealtimeStretchedAudio() ||
-           AudioSequencePlaybackStream::GetStopRestartOnDynamicPositionChanges();
-}
-
 // ---- Length, and loops that end with the content
 
 bool MultitrackSequencePlaybackStream::HonorLoopOnContentDuration() const {
@@ -167,46 +160,6 @@ bool MultitrackSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int64
                                                  speed < 0.0f, fadesIn, fadesOut);
     if (!IsPaused()) mBlockStart = std::exchange(mNextPosition, inPosition + inCount);
     return hasData;
-}
-
-// ---- Device channels that tracks write to beside the master
-
-namespace {
-
-/// False when the port lacks one of the track's speakers.
-bool AddChannelsByLabel(const zodedezezuriz::ChannelMap& inMap, const AudioTrack& inTrack, std::set<int>& ioChannels) {
-    for (const auto& channel : inTrack.GetAudioFormat().GetChannelLayout()) {
-        const int source = inMap.GetSourceChannelIndexForChannelLabel(channel.label);
-        const int found = source == -1 ? -1 : inMap.Find(source);
-        if (found == -1) return false;
-        ioChannels.insert(found);
-    }
-    return true;
-}
-
-void AddAllChannels(const zodedezezuriz::ChannelMap& inMap, std::set<int>& ioChannels) {
-    for (int i = 0; i < inMap.GetNumberOfChannels(); ++i) ioChannels.insert(inMap[i]);
-}
-
-}  // namespace
-
-void MultitrackSequencePlaybackStream::SetTrackOutputs(bool inUpdate) {
-    constexpr std::int32_t kWholeDevice = 1;
-    std::set<int> channels;
-    const auto group = mDocument->GetAudioTrackGroup();
-    for (std::int32_t i = 0; i < group->GetNumTracks(); ++i) {
-        const auto track = group->GetAudioTrackAtIndex(i);
-        const std::int32_t portID = track ? track->GetOutputPortID() : AudioTrack::kNoPort;
-        const auto port = portID == AudioTrack::kNoPort
-                              ? nullptr
-                              : lumaudiodevice::GetPort(static_cast<std::uint32_t>(portID), false);
-        if (!port) continue;
-        const auto& map = port->GetChannelMap();
-        if (portID == kWholeDevice && AddChannelsByLabel(map, *track, channels)) continue;
-        if (portID == kWholeDevice) channels.clear();
-        AddAllChannels(map, channels);
-    }
-    SetExtraDeviceChannelOutput(channels, inUpdate);
 }
 
 // ---- Meters

@@ -46,7 +46,6 @@ public:
     void SetSpeed(float inSpeed) override;
     void PreRollMedia() override;
     void StopSynchronous() override;
-    bool GetStopRestartOnDynamicPositionChanges() const override;
     void Flush() override;
     /// While the content is looped, its length; else the document's.
     std::int64_t GetDuration() const override;
@@ -85,7 +84,6 @@ private:
     void ConnectDocument();
     void OnDurationChanged();
     void ReportJump(std::int64_t inPosition);
-    void SetTrackOutputs(bool inUpdate);
 
     std::vector<AudioClipTrackPtr> GetArmedTracks() const;
     void PrepareForRecord();

@@ -90,7 +90,6 @@ MultitrackSequencePrefetchStream::MultitrackSequencePrefetchStream(DocumentPtr i
     : AudioPlaybackStream(inDocument->GetSampleRate(), inBlockSize, {}, inDocument->GetDuration(),
                           inDocument->GetChannelCount(), true),
       mDocument(std::move(inDocument)) {
-    SetMuteWhenNotMonitoring(false);
     SetMessageQueueProcessingThread(kDeviceThread);
     GetMessageQueue()->Clear();  // until it plays for the first time, edits take effect at once
     ConnectDocument();

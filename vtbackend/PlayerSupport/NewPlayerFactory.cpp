@@ -91,7 +91,6 @@ PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {
         new AudioPlaybackStream(rate, kBlockSize, {new AudioSourceSequencePrefetchSpectralSource(inDocument)},
                                 inDocument->GetDuration(), 2 * channels, true));
     prefetch->SetHandleReverseAndAutoFades(false);
-    prefetch->SetMuteWhenNotMonitoring(false);
     const boost::intrusive_ptr<AudioSourceSequencePlaybackStream> stream(
         new AudioSourceSequencePlaybackStream(inDocument, prefetch, rate, kBlockSize, static_cast<int>(channels)));
     stream->SetHandleReverseAndAutoFades(false);

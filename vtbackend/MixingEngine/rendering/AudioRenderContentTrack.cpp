@@ -54,11 +54,6 @@ void AudioRenderContentTrack::UpdateTrackInitialDelayForClips(std::int64_t inSam
     for (const AudioClipRenderer::Ptr& renderer : mClipRenderers) renderer->GetClip()->SetTrackInitialDelay(inSamples);
 }
 
-bool AudioRenderContentTrack::HasRealtimeStretchedAudio() {
-    return std::any_of(mClipRenderers.begin(), mClipRenderers.end(),
-                       [](const auto& inRenderer) { return inRenderer->GetClip()->IsRealtimeStretchEnabled(); });
-}
-
 void AudioRenderContentTrack::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
     AudioRenderTrack::SetBypassEffectsDelayAndAllRendering(inBypass);
     for (const AudioClipRenderer::Ptr& renderer : mClipRenderers)

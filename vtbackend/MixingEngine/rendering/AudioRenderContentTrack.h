@@ -58,7 +58,6 @@ public:
     /// How far the effects of the clips read ahead of the current position; a reader does not.
     virtual std::int64_t GetInitialClipDelay() const;
     void UpdateTrackInitialDelayForClips(std::int64_t inSamples);
-    bool HasRealtimeStretchedAudio() override;
 
 protected:
     bool HasContent() override;

@@ -48,9 +48,6 @@ boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> AudioRenderTrack::GetMessa
     return mContext->GetMessageQueue();
 }
 void AudioRenderTrack::ResetAudioData() {}
-bool AudioRenderTrack::HasRealtimeStretchedAudio() {
-    return false;
-}
 bool AudioRenderTrack::HasContent() {
     return false;
 }

@@ -90,7 +90,6 @@ public:
     /// Takes the destination away from every output that still belongs to this track, or from all that lead to a track.
     void RemoveDestinationTracks();
     void RemoveTrackFromOutputs(Ptr inTrack);
-    virtual bool HasRealtimeStretchedAudio();
     // Latency in samples: of the chain; of the slowest way from here to the end of the graph with it.
     std::int64_t CalculateProcessDelay() const;
     std::int64_t CalculateTotalDelay() const;

@@ -83,11 +83,6 @@ bool AudioTrackGroupRenderer::HasTrack(const TrackPtr& inTrack) const {
     return std::find(mTracks.begin(), mTracks.end(), inTrack) != mTracks.end();
 }
 
-bool AudioTrackGroupRenderer::HasRealtimeStretchedAudio() const {
-    return std::any_of(mTracks.begin(), mTracks.end(),
-                       [](const TrackPtr& inTrack) { return inTrack->HasRealtimeStretchedAudio(); });
-}
-
 std::int64_t AudioTrackGroupRenderer::GetInitialClipDelay() const {
     std::int64_t delay = 0;
     for (const TrackPtr& track : mTracks)

@@ -78,7 +78,6 @@ public:
     AudioRenderTrack* GetTrackByID(std::uint32_t inID) const;
     /// Whether audio from one track reaches another, and over how many outputs at most.
     bool IsDownStream(const AudioRenderTrack* inFrom, const AudioRenderTrack* inTo, int& outDepth) const;
-    bool HasRealtimeStretchedAudio() const;
     std::int64_t GetInitialClipDelay() const;
     // Latency in samples, of the slowest track
     std::int64_t CalculateOverallDelay() const;

@@ -66,9 +66,6 @@ FrequencyAnalysisComponent* MultitrackSequenceRenderer::GetFrequencyAnalysisComp
 PhaseScopeAnalysisComponent* MultitrackSequenceRenderer::GetPhaseScopeAnalysisComponent() const {
     return mPhaseScope.get();
 }
-bool MultitrackSequenceRenderer::HasRealtimeStretchedAudio() const {
-    return GetTrackGroupRenderer()->HasRealtimeStretchedAudio();
-}
 
 // ---- The graph
 

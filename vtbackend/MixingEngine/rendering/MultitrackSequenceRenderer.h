@@ -75,7 +75,6 @@ public:
     boost::intrusive_ptr<AudioSequence> GetSequence() const override;
     FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() const;
     PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() const;
-    bool HasRealtimeStretchedAudio() const;
     /// Tells the clips by how much the graph reads their audio ahead.
     void UpdateTrackInitialDelayForClips();
 

@@ -232,8 +232,4 @@ void AudioPlaybackStream::GetFadeInOutScrubRequest(std::int64_t inPosition, std:
     mJoinedPosition = outFadeOut ? kInvalidPunchTime : isReverse ? inPosition : inPosition + inCount;
 }
 
-void AudioPlaybackStream::SetExtraDeviceChannelOutput(const std::set<int>& inChannels, bool) {
-    mExtraDeviceChannels = inChannels;
-}
-
 }  // namespace zedevirav

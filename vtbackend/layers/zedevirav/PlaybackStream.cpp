@@ -41,10 +41,6 @@ bool PlaybackStream::GetDoStopRestart() const {
     return false;
 }
 
-bool PlaybackStream::GetStopRestartOnDynamicPositionChanges() const {
-    return false;
-}
-
 std::int64_t PlaybackStream::GetTotalDelay() const {
     return 0;
 }

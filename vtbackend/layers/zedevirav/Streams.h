@@ -15,7 +15,6 @@
 #include <atomic>
 #include <limits>
 #include <memory>
-#include <set>
 #include <vector>
 
 namespace zedevirav {
@@ -118,14 +117,13 @@ public:
     void StartPending() override;
     void Start() override;
     void Stop(bool inNotify) override;
-    virtual void Process();                  // playback thread, when the stream starts: returns when it is ready
-    virtual void PreRollMedia();             // control thread: begins to read ahead
-    virtual void PreRollMediaSynchronous();  // returns when what comes first has been read
-    virtual void StopSynchronous();          // after Stop: returns when nothing is read any more
-    virtual void Flush();                    // the media has changed: what was read ahead is read anew
-    virtual bool GetDoStopRestart() const;   // whether a new position while playing takes a new start; false
-    virtual bool GetStopRestartOnDynamicPositionChanges() const;  // the same for one that moves by itself; false
-    virtual std::int64_t GetTotalDelay() const;                   // 0
+    virtual void Process();                      // playback thread, when the stream starts: returns when it is ready
+    virtual void PreRollMedia();                 // control thread: begins to read ahead
+    virtual void PreRollMediaSynchronous();      // returns when what comes first has been read
+    virtual void StopSynchronous();              // after Stop: returns when nothing is read any more
+    virtual void Flush();                        // the media has changed: what was read ahead is read anew
+    virtual bool GetDoStopRestart() const;       // whether a new position while playing takes a new start; false
+    virtual std::int64_t GetTotalDelay() const;  // 0
     virtual void UpdateAutomation(std::int64_t inPosition);
     virtual void BroadcastEndTimeChanged();
     void BroadcastStreamReadySignal();
@@ -288,7 +286,6 @@ public:
     std::int64_t GetInitialDelay(int inSource) const;
     virtual PlayListData GetPlayList() const;  // that of its first source, which a player follows
     void SetHandleReverseAndAutoFades(bool inHandles) { mHandlesReverse = inHandles; }  // false at first
-    void SetMuteWhenNotMonitoring(bool inMutes) { mMutesWhenNotMonitoring = inMutes; }  // false at first
 
     bool TakesRecordingInput() const { return true; }
     void SetInputSource(boost::intrusive_ptr<AudioInputSource>);
@@ -316,8 +313,6 @@ public:
     /// Whether the block joins the one before, and the one behind it; where not, it is faded.
     void GetFadeInOutScrubRequest(std::int64_t inPosition, std::int64_t inCount, bool& outFadeIn, bool& outFadeOut,
                                   float& ioSpeed);
-    void SetExtraDeviceChannelOutput(const std::set<int>& inChannels, bool inUpdate);
-    const std::set<int>& GetExtraDeviceChannelOutput() const { return mExtraDeviceChannels; }
     void SetInputLatency(std::int64_t inSamples) { mInputLatency = inSamples; }
     std::int64_t GetInputLatency() const { return mInputLatency; }
     void SetOutputLatency(std::int64_t inSamples) { mOutputLatency = inSamples; }
@@ -356,8 +351,7 @@ private:
     zodedezezuriz::AudioFormat mFormat;
     std::shared_ptr<QueueSet> mQueues;  // the render side's while it plays
     std::atomic<bool> mHandlesReverse{false};
-    bool mMutesWhenNotMonitoring = false, mCanPunchIn = false, mCanPunchOut = false, mIsMME = false;
-    std::set<int> mExtraDeviceChannels;
+    bool mCanPunchIn = false, mCanPunchOut = false, mIsMME = false;
     std::atomic<std::int64_t> mInputLatency{0}, mOutputLatency{0};
     std::int64_t mJoinedPosition = kInvalidPunchTime;  // where the scrubbed block before ended
 
