@@ -48,6 +48,12 @@ std::int64_t ToSamples(std::int64_t inTicks, std::int64_t inTicksPerSample) {
     return zodedezezuriz::TickTime(inTicks).AlignToNearestFrame(rate).ToFrame64(rate);
 }
 
+/// Beyond the last tick all markers are there.
+std::int64_t ToTicks(std::int64_t inSamples, std::int64_t inTicksPerSample) {
+    constexpr __int128 kLast = lumtemporalxmp::kLastTick;
+    return static_cast<std::int64_t>(std::clamp(static_cast<__int128>(inSamples) * inTicksPerSample, -kLast, kLast));
+}
+
 void Open(XMPDocOpsTemporal& ioDocument, TXMPMeta& ioMeta) {
     ioDocument.SetAppName(UTF16to8(AppConstants::GetAppNameForXmp()));
     ioDocument.OpenXMP(&ioMeta, "", 0);
@@ -118,9 +124,9 @@ void WriteTrack(XMPDocOpsTemporal& ioDocument, const TrackKind& inKind, std::int
     for (const Marker::Ptr& marker : inMarkers) {
         if (!BelongsTo(*marker, inKind)) continue;
         track->AddMarker(XMPTemporalMetadataInfo(UTF16to8(marker->GetName()), UTF16to8(marker->GetDescription(false)),
-                                                 marker->GetStart() * ticks, inSampleRate, 1,
-                                                 marker->GetLength() * ticks, inSampleRate, 1, inKind.type, "", "", "",
-                                                 {}, "", "", nullptr, nullptr));
+                                                 ToTicks(marker->GetStart(), ticks), inSampleRate, 1,
+                                                 ToTicks(marker->GetLength(), ticks), inSampleRate, 1, inKind.type, "",
+                                                 "", "", {}, "", "", nullptr, nullptr));
     }
 }
 

@@ -69,7 +69,7 @@ std::int64_t ReadTicks(std::string inText, const Rate& inRate) {
     const Rate rate = ReadRate(inText).value_or(inRate);
     const __int128 doubled = static_cast<__int128>(*count) * kTicksPerSecond * rate.seconds * 2 / rate.frames;
     const __int128 ticks = (doubled + (doubled < 0 ? -1 : 1)) / 2;
-    constexpr __int128 kMost = std::int64_t(1) << 62;
+    constexpr __int128 kMost = kLastTick;
     return static_cast<std::int64_t>(std::clamp(ticks, -kMost, kMost));
 }
 

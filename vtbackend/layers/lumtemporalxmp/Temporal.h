@@ -15,6 +15,7 @@ struct Node;
 namespace lumtemporalxmp {
 
 inline constexpr std::int64_t kTicksPerSecond = 254'016'000'000;
+inline constexpr std::int64_t kLastTick = std::int64_t(1) << 62;  // times beyond it are read as this one
 
 struct XMPCuePointParam {
     std::string key, value;

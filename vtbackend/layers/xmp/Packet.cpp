@@ -17,6 +17,8 @@ namespace xmp {
 namespace {
 
 constexpr int kMostLevels = 100;  // packets come from outside, and reading them is recursive
+// Each name repeats its namespace, and may be written with another prefix than it was read.
+constexpr std::size_t kLongestNamespace = 1000, kLongestPrefix = 50;
 constexpr const char* kMeta = "adobe:ns:meta/";
 
 /// The prefixes that readers are used to; any other would do as well.
@@ -53,60 +55,89 @@ public:
     explicit Reader(Packet& outPacket) : mPacket(outPacket) {}
 
     void Read(const pugi::xml_document& inDocument) {
-        const pugi::xml_node rdf = FindRDF(inDocument, 0);
-        if (!rdf) ThrowBadRDF("The text holds no RDF");
-        for (const pugi::xml_node node : rdf.children()) {
+        if (!FindRDF(inDocument, 0)) ThrowBadRDF("The text holds no RDF");
+    }
+
+private:
+    /// The prefixes that an element declares: they hold for itself and for all inside.
+    class Scope {
+    public:
+        Scope(Reader& ioReader, pugi::xml_node inElement) {
+            for (const pugi::xml_attribute attribute : inElement.attributes()) {
+                if (!IsDeclaration(attribute)) continue;
+                const char* const prefix = attribute.name()[5] ? attribute.name() + 6 : "";
+                std::vector<const char*>& meanings = ioReader.mScopes[prefix];
+                meanings.push_back(attribute.value());
+                mDeclared.push_back(&meanings);
+            }
+        }
+        ~Scope() {
+            for (std::vector<const char*>* const meanings : mDeclared) meanings->pop_back();
+        }
+        Scope(const Scope&) = delete;
+        Scope& operator=(const Scope&) = delete;
+
+    private:
+        std::vector<std::vector<const char*>*> mDeclared;
+    };
+
+    void ReadDescriptions(pugi::xml_node inRDF) {
+        std::set<std::pair<std::string, std::string>> known;
+        for (const pugi::xml_node node : inRDF.children()) {
             if (node.type() != pugi::node_element) continue;
+            const Scope scope(*this, node);
             Node description;
             ReadNodeElement(node, description, 0);
             for (Node& property : description.children) {
                 // A second statement of one property is against the rules; the first one holds.
-                if (!mPacket.Find(property.nameSpace, property.name)) mPacket.properties.push_back(std::move(property));
+                if (known.emplace(property.nameSpace, property.name).second)
+                    mPacket.properties.push_back(std::move(property));
             }
             if (mPacket.about.empty()) mPacket.about = mAbout;
         }
     }
 
-private:
     static bool IsPlain(std::string_view inText) {
         return std::all_of(inText.begin(), inText.end(), [](char inByte) { return inByte >= 0; });
     }
 
-    pugi::xml_node FindRDF(pugi::xml_node inNode, int inLevel) {
+    bool FindRDF(pugi::xml_node inNode, int inLevel) {
         for (const pugi::xml_node node : inNode.children()) {
             if (node.type() != pugi::node_element) continue;
-            if (GetName(node, node.name()) == RDF("RDF")) return node;
-            const pugi::xml_node inside = inLevel < kMostLevels ? FindRDF(node, inLevel + 1) : pugi::xml_node();
-            if (inside) return inside;
+            const Scope scope(*this, node);
+            if (GetName(node.name()) == RDF("RDF")) {
+                ReadDescriptions(node);
+                return true;
+            }
+            if (inLevel < kMostLevels && FindRDF(node, inLevel + 1)) return true;
         }
-        return {};
+        return false;
     }
 
-    /// Prefixes hold for the element that declares them and for all inside.
-    Name GetName(pugi::xml_node inScope, const char* inQualifiedName) {
+    Name GetName(const char* inQualifiedName) {
         // Values are mended when they are written; a name that had to be would be another.
         if (!IsPlain(inQualifiedName) &&
             vidavad::utility::UTF16to8(vidavad::utility::UTF8to16(inQualifiedName)) != inQualifiedName)
             ThrowBadRDF("A name holds bytes that are no text");
         const char* const colon = std::strchr(inQualifiedName, ':');
-        const std::string prefix(inQualifiedName, colon ? colon : inQualifiedName);
+        const std::string_view prefix(inQualifiedName, colon ? static_cast<std::size_t>(colon - inQualifiedName) : 0);
         const char* const name = colon ? colon + 1 : inQualifiedName;
         if (prefix == "xml") return {ns::kXML, name};
-        const std::string declaration = colon ? "xmlns:" + prefix : "xmlns";
-        for (pugi::xml_node scope = inScope; scope; scope = scope.parent()) {
-            const pugi::xml_attribute found = scope.attribute(declaration.c_str());
-            if (!found) continue;
-            if (colon) mPacket.prefixes.emplace(found.value(), prefix);
-            return {found.value(), name};
+        const auto scope = mScopes.find(prefix);
+        if (scope == mScopes.end() || scope->second.empty()) {
+            if (colon) ThrowBadRDF("A namespace prefix is not declared");
+            return {{}, name};
         }
-        if (colon) ThrowBadRDF("A namespace prefix is not declared");
-        return {{}, name};
+        const std::string_view nameSpace = scope->second.back();
+        if (nameSpace.size() > kLongestNamespace) ThrowBadRDF("A namespace is too long");
+        if (colon && prefix.size() <= kLongestPrefix) mPacket.prefixes.emplace(nameSpace, prefix);
+        return {std::string(nameSpace), name};
     }
 
     /// Without a prefix an attribute has no namespace.
-    Name GetAttributeName(pugi::xml_node inScope, const pugi::xml_attribute& inAttribute) {
+    Name GetAttributeName(const pugi::xml_attribute& inAttribute) {
         if (!std::strchr(inAttribute.name(), ':')) return {{}, inAttribute.name()};
-        return GetName(inScope, inAttribute.name());
+        return GetName(inAttribute.name());
     }
 
     static bool IsDeclaration(const pugi::xml_attribute& inAttribute) {
@@ -125,7 +156,7 @@ private:
     /// rdf:Description, or an element named after the type of what it describes.
     void ReadNodeElement(pugi::xml_node inElement, Node& outNode, int inLevel) {
         outNode.kind = Node::kStructure;
-        const Name type = GetName(inElement, inElement.name());
+        const Name type = GetName(inElement.name());
         if (type != RDF("Description")) {
             Node typeNode = MakeText(RDF("type"), (type.nameSpace + type.name).c_str());
             typeNode.kind = Node::kUri;
@@ -133,7 +164,7 @@ private:
         }
         for (const pugi::xml_attribute attribute : inElement.attributes()) {
             if (IsDeclaration(attribute)) continue;
-            const Name name = GetAttributeName(inElement, attribute);
+            const Name name = GetAttributeName(attribute);
             if (name == RDF("about") || name == Name{{}, "about"}) mAbout = attribute.value();
             const bool isProperty = name.nameSpace != ns::kXML && !name.nameSpace.empty() &&
                                     (name.nameSpace != ns::kRDF || name.name == "type" || name.name == "value");
@@ -150,7 +181,8 @@ private:
     }
 
     Node ReadProperty(pugi::xml_node inElement, int inLevel) {
-        Node node = MakeText(GetName(inElement, inElement.name()), "");
+        const Scope scope(*this, inElement);
+        Node node = MakeText(GetName(inElement.name()), "");
         if (node.nameSpace == ns::kRDF && (node.name == "li" || node.name[0] == '_')) node.nameSpace = node.name = "";
 
         std::optional<std::string> uri;
@@ -158,7 +190,7 @@ private:
         std::vector<Node> attributes, language;
         for (const pugi::xml_attribute attribute : inElement.attributes()) {
             if (IsDeclaration(attribute)) continue;
-            const Name name = GetAttributeName(inElement, attribute);
+            const Name name = GetAttributeName(attribute);
             if (name == RDF("resource")) {
                 uri = attribute.value();
             } else if (name == RDF("parseType")) {
@@ -196,7 +228,8 @@ private:
     void ReadValueElement(pugi::xml_node inElement, Node& outNode, int inLevel) {
         static const std::pair<const char*, Node::Kind> kArrays[] = {
             {"Bag", Node::kBag}, {"Seq", Node::kSequence}, {"Alt", Node::kAlternative}};
-        const Name type = GetName(inElement, inElement.name());
+        const Scope scope(*this, inElement);
+        const Name type = GetName(inElement.name());
         for (const auto& [name, kind] : kArrays) {
             if (type != RDF(name)) continue;
             outNode.kind = kind;
@@ -223,6 +256,8 @@ private:
 
     Packet& mPacket;
     std::string mAbout;
+    std::map<std::string, std::vector<const char*>, std::less<>>
+        mScopes;  // what each prefix stands for, innermost last
 };
 
 // Writing
@@ -254,7 +289,7 @@ private:
         if (!inNode.nameSpace.empty() && inNode.nameSpace != ns::kRDF && inNode.nameSpace != ns::kXML &&
             !mPrefixes.count(inNode.nameSpace)) {
             std::string prefix = GetUsualPrefix(inNode.nameSpace);
-            for (int i = 1; prefix.empty() || !mTaken.insert(prefix).second; ++i) prefix = "ns" + std::to_string(i);
+            while (prefix.empty() || !mTaken.insert(prefix).second) prefix = "ns" + std::to_string(++mInvented);
             mPrefixes.emplace(inNode.nameSpace, prefix);
         }
         for (const Node& node : inNode.children) ChoosePrefixes(node);
@@ -361,6 +396,7 @@ private:
     const Packet& mPacket;
     std::map<std::string, std::string> mPrefixes;  // by namespace
     std::set<std::string> mTaken = {"rdf", "xml", "x", "xmlns"};
+    int mInvented = 0;
     std::string mText;
     std::u16string mUnits;
 };
@@ -379,7 +415,7 @@ Packet Packet::Parse(const char* inBytes, std::size_t inCount) {
 }
 
 PacketText Packet::Serialize() const {
-    return {Writer(*this).Write(), std::string(kPacketEnd) + "\"w\"?>"};
+    return {Writer(*this).Write(), kWritableEnd};
 }
 
 Node* Packet::Find(const std::string& inNameSpace, const std::string& inName) {

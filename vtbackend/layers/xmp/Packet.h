@@ -52,7 +52,9 @@ public:
 };
 
 /// Reads one of the standard's two ways to say where a packet ends; "r" forbids others to change it.
+inline constexpr const char* kPacketMark = "<?xpacket ";
 inline constexpr const char* kPacketBegin = "<?xpacket begin=";
 inline constexpr const char* kPacketEnd = "<?xpacket end=";
+inline constexpr const char* kWritableEnd = "<?xpacket end=\"w\"?>";
 
 }  // namespace xmp

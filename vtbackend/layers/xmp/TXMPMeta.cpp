@@ -76,14 +76,11 @@ Node MakeNode(const Step& inStep) {
     return node;
 }
 
-/// An empty text may become anything.
-bool IsBlank(const Node& inNode) {
-    return inNode.kind == Node::kText && inNode.value.empty();
-}
-
-bool CanHave(const Node& inNode, const Step& inStep) {
-    if (inStep.index) return inNode.IsArray() && inStep.index == inNode.children.size() + 1;
-    return inNode.kind == Node::kStructure || IsBlank(inNode);
+/// What a person sets takes the place of what other programs left there, of whatever kind.
+void MakeKind(Node& ioNode, Node::Kind inKind) {
+    ioNode.kind = inKind;
+    ioNode.value.clear();
+    ioNode.children.clear();
 }
 
 /// Makes what is missing, or nothing when the path cannot lead anywhere: what is new has no items.
@@ -99,27 +96,26 @@ Node& FindOrMake(__XMPMeta__* ioMeta, const char* inNamespace, const std::string
         ++done;
     }
     if (done == steps.size()) return *node;
-    const bool isPossible = (!node || CanHave(*node, steps[done])) &&
+    const bool isNextItem = node && node->IsArray() && steps[done].index == node->children.size() + 1;
+    const bool isPossible = (!steps[done].index || isNextItem) &&
                             std::all_of(steps.begin() + static_cast<std::ptrdiff_t>(done) + 1, steps.end(),
                                         [](const Step& inStep) { return !inStep.index; });
     if (!isPossible) ThrowBadPath(inPath);
     for (; done < steps.size(); ++done) {
-        if (node && !steps[done].index) node->kind = Node::kStructure;
+        if (node && !steps[done].index && node->kind != Node::kStructure) MakeKind(*node, Node::kStructure);
         node = &(node ? node->children : properties).emplace_back(MakeNode(steps[done]));
     }
     return *node;
 }
 
-void SetValue(Node& ioNode, const std::string& inPath, const std::string& inValue) {
-    if (!ioNode.IsSimple() && !ioNode.children.empty()) ThrowBadPath(inPath + " as a text");
-    ioNode.kind = ioNode.kind == Node::kUri ? Node::kUri : Node::kText;
+void SetValue(Node& ioNode, const std::string& inValue) {
+    if (!ioNode.IsSimple()) MakeKind(ioNode, Node::kText);
     ioNode.value = inValue;
 }
 
 Node& MakeArray(__XMPMeta__* ioMeta, const char* inNamespace, const std::string& inPath, std::uint32_t inOptions) {
     Node& array = FindOrMake(ioMeta, inNamespace, inPath);
-    if (IsBlank(array)) array.kind = inOptions & kXMP_ArrayIsOrdered ? Node::kSequence : Node::kBag;
-    if (!array.IsArray()) ThrowBadPath(inPath + " as an array");
+    if (!array.IsArray()) MakeKind(array, inOptions & kXMP_ArrayIsOrdered ? Node::kSequence : Node::kBag);
     return array;
 }
 
@@ -155,15 +151,15 @@ TXMPMeta::~TXMPMeta() {
 }
 
 void TXMPMeta::Parse(const char* inBytes, std::size_t inCount) {
+    if (inCount > kLongestPacket) throw XMP_Error(XMP_Error::kBadXML, "The packet is too long");
     mRef->packet = xmp::Packet::Parse(inBytes, inCount);
 }
 
 std::string TXMPMeta::Serialize() const {
-    return Serialize(0);
+    return mRef->packet.properties.empty() ? std::string() : Serialize(0);
 }
 
 std::string TXMPMeta::Serialize(std::size_t inSize) const {
-    if (mRef->packet.properties.empty()) return {};
     const xmp::PacketText text = mRef->packet.Serialize();
     return text.FillUp(std::max(inSize, text.GetSize()));
 }
@@ -202,7 +198,7 @@ int TXMPMeta::CountArrayItems(const char* inNamespace, const std::string& inPath
 }
 
 void TXMPMeta::SetProperty(const char* inNamespace, const std::string& inPath, const std::string& inValue) {
-    SetValue(FindOrMake(mRef, inNamespace, inPath), inPath, inValue);
+    SetValue(FindOrMake(mRef, inNamespace, inPath), inValue);
 }
 
 void TXMPMeta::DeleteProperty(const char* inNamespace, const std::string& inPath) {
@@ -246,11 +242,7 @@ bool TXMPMeta::GetDefaultText(const char* inNamespace, const std::string& inPath
 
 void TXMPMeta::SetDefaultText(const char* inNamespace, const std::string& inPath, const std::string& inValue) {
     Node& node = FindOrMake(mRef, inNamespace, inPath);
-    if (node.IsSimple()) {
-        node.kind = Node::kAlternative;
-        node.value.clear();
-        node.children.clear();
-    }
+    if (!node.IsArray()) MakeKind(node, Node::kAlternative);
     Node* text = FindDefaultText(node);
     if (!text) {
         Node item, language;
@@ -260,7 +252,7 @@ void TXMPMeta::SetDefaultText(const char* inNamespace, const std::string& inPath
         item.qualifiers.push_back(std::move(language));
         text = &*node.children.insert(node.children.begin(), std::move(item));  // where readers look first
     }
-    text->value = inValue;
+    SetValue(*text, inValue);
 }
 
 std::string TXMPMeta::ComposeArrayItemPath(const std::string& inArray, int inIndex) {

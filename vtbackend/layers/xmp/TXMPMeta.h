@@ -32,9 +32,11 @@ public:
     ~TXMPMeta();
     __XMPMeta__* GetRef() const { return mRef; }
 
+    /// In bytes; longer ones are refused. In memory the properties may take forty times as much.
+    static constexpr std::size_t kLongestPacket = 32 << 20;
     void Parse(const char* inBytes, std::size_t inCount);
     std::string Serialize() const;  // one line; empty for an empty packet
-    /// With room for so many bytes behind the properties, which other programs may fill.
+    /// At least so many bytes long, with room that other programs may fill; also for an empty packet.
     std::string Serialize(std::size_t inSize) const;
     void RemoveProperties(std::uint32_t inOptions);
 
@@ -45,7 +47,8 @@ public:
     bool IsArray(const char* inNamespace, const std::string& inPath) const;
     int CountArrayItems(const char* inNamespace, const std::string& inPath) const;
 
-    /// Makes what the path needs, but of arrays only the item behind the last.
+    // Make what the path needs, also in place of something of another kind, but of arrays only the item behind the
+    // last.
     void SetProperty(const char* inNamespace, const std::string& inPath, const std::string& inValue);
     void DeleteProperty(const char* inNamespace, const std::string& inPath);
     void AppendArrayItem(const char* inNamespace, const std::string& inArray, std::uint32_t inArrayOptions,
