@@ -4,8 +4,6 @@
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/metadata/XmpMetadataImpl.h"
 
-#include <limits>
-
 namespace vtb {
 
 namespace {
@@ -17,7 +15,7 @@ std::string ReadFileBytes(const File& inFile) {
     if (!inFile.Exists()) return {};
     vidavad::filesupport::IPlatformByteStream stream(inFile);
     const std::int64_t length = stream.Length();
-    if (length > std::numeric_limits<std::int32_t>::max()) return {};
+    if (length > std::int64_t(TXMPMeta::kLongestPacket)) return {};
     std::string bytes(static_cast<std::size_t>(length), '\0');
     stream.ReadBlock(bytes.data(), bytes.size());
     return bytes;
@@ -56,8 +54,8 @@ bool HasPacket(const std::string& inPath) {
         TXMPFiles file;
         TXMPMeta meta;
         std::int32_t length = -1;
-        hasPacket =
-            file.OpenFile(inPath, TXMPFiles::kFormat_Unknown, TXMPFiles::kOpen_Read) && file.GetXMP(meta, length);
+        hasPacket = file.OpenFile(inPath, TXMPFiles::kFormat_Unknown, TXMPFiles::kOpen_Read) &&
+                    file.GetXMP(meta, length) && length > 0;
     });
     return hasPacket;
 }
@@ -69,13 +67,13 @@ bool XmpMetadata::ReadFromFile(const vidavad::UTF16String& inPath, bool& outHasF
     const std::string path = ToNativePath(inPath);
     impl.isNewDocument = false;
     bool isFound = false;
+    std::int32_t length = -1;  // none for texts outside a packet: a packet beside the file comes before them
     outHasFailed = !TraceXMPErrors("Error reading XMP file (" + path + ") :", [&] {
         TXMPFiles file;
         std::uint32_t flags = TXMPFiles::kOpen_Read;
         if (inKnownFormatOnly) flags |= TXMPFiles::kOpen_KnownFormatOnly;
         if (!file.OpenFile(path, XmpHandlerIdUnknown(), flags)) return;
         impl.meta.RemoveProperties(kXMP_AllProperties);
-        std::int32_t length = -1;
         isFound = file.GetXMP(impl.meta, length);
         std::uint32_t abilities = 0;
         if (TXMPFiles::GetFormatInfo(file.GetFormat(), abilities) && abilities & TXMPFiles::kHandler_AlbumArt) {
@@ -86,10 +84,9 @@ bool XmpMetadata::ReadFromFile(const vidavad::UTF16String& inPath, bool& outHasF
         file.CloseFile();
         impl.estimatedSize = length > 0 ? length : static_cast<std::int64_t>(impl.meta.Serialize().size());
     });
-    if (!isFound || outHasFailed) {
-        isFound = ReadSidecarFile(File(GetXMPSidecarFilename(inPath)), impl.meta);
-        if (!isFound) impl.Clear();
-    }
+    if (outHasFailed) isFound = false;
+    if (length < 0 || !isFound) isFound |= ReadSidecarFile(File(GetXMPSidecarFilename(inPath)), impl.meta);
+    if (!isFound) impl.Clear();
     impl.SendMetadataChanged();
     return isFound;
 }
@@ -100,8 +97,9 @@ bool XmpMetadata::WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t 
     const std::string path = ToNativePath(inPath);
     const std::uint32_t handler = inHandlerID ? inHandlerID : XmpHandlerIdUnknown();
     ExtendedErrorInfo error;
-    bool isPut = false;
+    bool isPut = false, hasImages = false;
     const bool isWritten = TraceXMPErrors("Error writing XMP file (" + path + ") :", [&] {
+        hasImages = impl.isAlbumArtSet && SupportsAlbumArt(inPath);
         TXMPFiles file;
         const bool isOpen =
             file.OpenFile(path, XmpHandlerIdUnknown(), TXMPFiles::kOpen_Update | TXMPFiles::kOpen_KnownFormatOnly) ||
@@ -109,17 +107,16 @@ bool XmpMetadata::WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t 
         if (!isOpen) return;
         isPut = file.CanPutXMP(impl.meta);
         if (isPut) file.PutXMP(impl.meta);
-        std::uint32_t flags = 0;
-        if (impl.isAlbumArtSet && TXMPFiles::GetFormatInfo(file.GetFormat(), flags) &&
-            flags & TXMPFiles::kHandler_AlbumArt)
-            file.WriteAlbumArt(impl.albumArts);
+        if (hasImages) file.WriteAlbumArt(impl.albumArts);
         file.CloseFile();
     });
     bool isDone = isWritten && isPut;
-    if (!isDone && handler == XmpHandlerIdUnknown() && !HasPacket(path)) {
+    // An image has no place beside the file, nor has a packet that the file's own would hide.
+    if (!isDone && handler == XmpHandlerIdUnknown() && !hasImages && !HasPacket(path)) {
         error.isSidecar = true;
         const std::string packet = impl.meta.Serialize();
-        isDone = !packet.empty() && WriteBytesToFile(File(GetXMPSidecarFilename(inPath)), packet);
+        isDone = !packet.empty() && packet.size() <= TXMPMeta::kLongestPacket &&
+                 WriteBytesToFile(File(GetXMPSidecarFilename(inPath)), packet);
     }
     if (!isDone) {
         error.errorCode = 1;

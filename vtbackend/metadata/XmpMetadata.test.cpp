@@ -1,5 +1,6 @@
 #include "vtbackend/metadata/XmpMetadata.h"
 #include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/metadata/CreatorNamespace.h"
 
 #include "support/MainLoop.h"
 #include "support/TempFolder.h"
@@ -7,7 +8,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <limits>
 #include <string>
 #include <tuple>
 
@@ -192,6 +195,115 @@ TEST_F(XmpMetadataTest, AnImageIsInTheFileUntilItIsRemoved) {
     read->RemoveAlbumArt();
     ASSERT_TRUE(read->WriteToFile(path, 0, nullptr));
     EXPECT_FALSE(ReadFile(path)->HasAlbumArt());
+}
+
+TEST_F(XmpMetadataTest, AnImageGoesIntoTagsOfEveryKindOrTheSaveFails) {
+    const test::Bytes sound = test::Bytes{0xFF, 0xFB, 0x90, 0} + test::Bytes(500, 7);
+    const struct {
+        test::Bytes tag;
+        bool isSaved;
+    } cases[] = {{{'I', 'D', '3', 2, 0, 0, 0, 0, 0, 10, 'T', 'P', '1', 0, 0, 4, 0, 'A', 'n', 'n'}, true},
+                 {{'I', 'D', '3', 2, 0, 0, 0, 0, 0, 10, 'C', 'R', 'M', 0, 0, 4, 0, 'A', 'n', 'n'}, false},
+                 {{'I', 'D', '3', 9, 0, 0, 0, 0, 0, 2, 0, 0}, false}};
+    for (const auto& test : cases) {
+        const std::u16string path = mFolder / "a.mp3";
+        test::WriteFile(path, test.tag + sound);
+        const XmpMetadata::Ptr metadata = new XmpMetadata;
+        bool hasFailed = false;
+        metadata->ReadFromFile(path, hasFailed, false);
+        AlbumArt image;
+        image.type = 1;
+        SetImageData(image, "12345", 5);
+        metadata->SetAlbumArt(image);
+        metadata->SetAudioTitle(u"t");
+        EXPECT_EQ(metadata->WriteToFile(path, 0, nullptr), test.isSaved);
+        EXPECT_FALSE(std::filesystem::exists(mFolder / "a.xmp"));
+        if (!test.isSaved) continue;
+        std::u16string artist;
+        EXPECT_TRUE(ReadFile(path)->HasAlbumArt() && ReadFile(path)->GetArtist(artist));
+        EXPECT_EQ(artist, u"Ann");
+    }
+}
+
+TEST_F(XmpMetadataTest, TheYearOfASongIsNotThatOfItsFirstSave) {
+    const std::u16string path = mFolder / "a.mp3", copy = mFolder / "copy.mp3";
+    const auto getDate = [&](const std::u16string& inPath) {
+        std::u16string date;
+        ReadFile(inPath)->GetCreationDate(date);
+        return date;
+    };
+    const auto getDateForPlayers = [&] {
+        test::Bytes file = test::ReadFile(path);
+        const std::string packet = "PRIV";
+        std::fill_n(std::search(file.begin(), file.end(), packet.begin(), packet.end()), 4, 'X');
+        test::WriteFile(copy, file);
+        return getDate(copy);
+    };
+    const test::Bytes year{'T', 'Y', 'E', 'R', 0, 0, 0, 5, 0, 0, 0, '1', '9', '7', '5'};
+    XmpMetadata::Ptr metadata = new XmpMetadata;
+    metadata->SetCreationDate(u"2027-01-01T10:00:00Z");
+    const std::string packet = GetPacket(*metadata);
+    const auto size = packet.size() + 4;
+    const test::Bytes old =
+        test::Bytes{'P', 'R', 'I', 'V', 0, 0, std::uint8_t(size >> 8), std::uint8_t(size), 0, 0, 'X', 'M', 'P', 0} +
+        test::Bytes(packet.begin(), packet.end());
+    for (const test::Bytes& frames : {year, year + old}) {
+        test::WriteFile(path, test::Bytes{'I', 'D', '3', 3, 0, 0, 0, 0, std::uint8_t(frames.size() >> 7),
+                                          std::uint8_t(frames.size() & 127)} +
+                                  frames + test::Bytes{0xFF, 0xFB, 0x90, 0} + test::Bytes(500, 7));
+        metadata = ReadFile(path);
+        metadata->SetAudioTitle(u"t");
+        metadata->ApplyChangesForSave("audio/mpeg");
+        ASSERT_TRUE(metadata->WriteToFile(path, 0, nullptr));
+        EXPECT_EQ(getDateForPlayers(), u"1975");
+    }
+    metadata->SetCreationDate(u"1980-02-03");
+    ASSERT_TRUE(metadata->WriteToFile(path, 0, nullptr));
+    EXPECT_EQ(getDateForPlayers(), u"1980");
+}
+
+TEST_F(XmpMetadataTest, PropertiesOfTheWrongKindDontKeepASongFromBeingSaved) {
+    for (const char* property :
+         {"xmpMM:History", "xmpMM:DocumentID", "xmpMM:InstanceID", "xmp:CreatorTool", "c:windowsAtom", "dc:title"}) {
+        for (const char* value : {"a text", "<rdf:Bag><rdf:li>item</rdf:li></rdf:Bag>",
+                                  "<rdf:Description><dc:format>field</dc:format></rdf:Description>"}) {
+            SCOPED_TRACE(std::string(property) + value);
+            const XmpMetadata::Ptr metadata = new XmpMetadata;
+            ASSERT_TRUE(metadata->Initialize(
+                "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#' "
+                "xmlns:xmpMM='http://ns.adobe.com/xap/1.0/mm/' xmlns:xmp='http://ns.adobe.com/xap/1.0/' "
+                "xmlns:dc='http://purl.org/dc/elements/1.1/' xmlns:c='" +
+                std::string(kCreatorAtomNamespace) + "'><rdf:Description><" + property + ">" + value + "</" + property +
+                "></rdf:Description></rdf:RDF>"));
+            metadata->SetAudioTitle(u"t");
+            EXPECT_NO_THROW(metadata->EmbedProjectPath(u"/a.sesx"));
+            EXPECT_NO_THROW(metadata->ApplyChangesForSave("audio/x-wav"));
+            EXPECT_NO_THROW(metadata->ApplyChangesForSaveAs("audio/x-wav"));
+            std::u16string title;
+            XmpMetadata::ByteString id;
+            EXPECT_TRUE(metadata->GetAudioTitle(title) && metadata->GetDocumentID(id) && !id.empty());
+            EXPECT_EQ(metadata->GetEmbeddedProjectPath(), u"/a.sesx");
+        }
+    }
+}
+
+TEST_F(XmpMetadataTest, MarkersBeyondAllTimeStayInTheirOrder) {
+    for (const std::int32_t rate : {1, 100, 48000}) {
+        const XmpMetadata::Ptr metadata = new XmpMetadata;
+        const std::int64_t last = std::numeric_limits<std::int64_t>::max();
+        metadata->SetMarkers({new Marker(u"first", kMarkerType_Cue, 5, 0, u""),
+                              new Marker(u"late", kMarkerType_Cue, std::int64_t(1) << 40, last, u""),
+                              new Marker(u"last", kMarkerType_Cue, last, 0, u"")},
+                             rate);
+        std::vector<Marker::Ptr> markers;
+        metadata->GetPrimaryMarkers(markers, rate);
+        ASSERT_EQ(markers.size(), 3u);
+        EXPECT_EQ(markers[0]->GetStart(), 5);
+        EXPECT_EQ(markers[1]->GetName(), u"late");
+        EXPECT_GT(markers[1]->GetStart(), 5);
+        EXPECT_GT(markers[1]->GetLength(), 0);
+        EXPECT_GE(markers[2]->GetStart(), markers[1]->GetStart());
+    }
 }
 
 TEST_F(XmpMetadataTest, DeletedItemsAreThoseThatWereMeant) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 namespace xmp {
 
@@ -10,62 +11,179 @@ namespace {
 
 using vidavad::filesupport::IPlatformByteStream;
 
-constexpr std::size_t kPieceBytes = 1 << 20, kLongestPacket = 64 << 20;
+struct Range {
+    std::uint64_t start = 0, end = 0;
+    bool IsEmpty() const { return start == end; }
+};
 
-/// A file of which we know only that its packet stands in it between two marks.
+std::string ReadAt(IPlatformByteStream& ioStream, std::uint64_t inPosition, std::uint64_t inCount) {
+    const auto length = static_cast<std::uint64_t>(ioStream.Length());
+    std::string bytes(std::min(inCount, length - std::min(length, inPosition)), '\0');
+    ioStream.CurPos(static_cast<std::int64_t>(inPosition));
+    ioStream.ReadBlock(bytes.data(), bytes.size());
+    return bytes;
+}
+
+// Formats that keep the packet in a place of its own. Images in them have packets too, which say nothing of the sound.
+
+constexpr int kMostSteps = 100'000;  // through a file of nothing but small parts
+
+enum class ByteOrder { kLittle, kBig };
+
+std::uint64_t ToNumber(std::string_view inBytes, ByteOrder inOrder) {
+    std::uint64_t number = 0;
+    for (std::size_t i = 0; i < inBytes.size(); ++i)
+        number =
+            number << 8 | static_cast<std::uint8_t>(inBytes[inOrder == ByteOrder::kBig ? i : inBytes.size() - 1 - i]);
+    return number;
+}
+
+/// Chunks of id (4), size (4) and contents that begin so.
+Range FindChunk(IPlatformByteStream& ioStream, ByteOrder inOrder, const std::string& inID, const std::string& inStart) {
+    constexpr std::uint64_t kFileHeader = 12, kHeader = 8;
+    const auto length = static_cast<std::uint64_t>(ioStream.Length());
+    std::uint64_t position = kFileHeader;
+    for (int i = 0; i < kMostSteps && position + kHeader <= length; ++i) {
+        const std::string header = ReadAt(ioStream, position, kHeader + inStart.size());
+        const std::uint64_t size = ToNumber(std::string_view(header).substr(4, 4), inOrder);
+        const Range content{position + kHeader + inStart.size(), position + kHeader + size};
+        if (header.starts_with(inID) && header.ends_with(inStart) && content.start < content.end &&
+            content.end <= length)
+            return content;
+        position += kHeader + size + size % 2;
+    }
+    return {};
+}
+
+/// Boxes of size (4), id (4) and contents; with size 1 the real one follows in 8 bytes, with size 0 it is the last.
+Range FindBox(IPlatformByteStream& ioStream, Range inPlace, const std::string& inID) {
+    constexpr std::uint64_t kHeader = 8, kLongHeader = 16;
+    for (int i = 0; i < kMostSteps && inPlace.start + kHeader <= inPlace.end; ++i) {
+        const std::string header = ReadAt(ioStream, inPlace.start, kLongHeader);
+        std::uint64_t size = ToNumber(std::string_view(header).substr(0, 4), ByteOrder::kBig), start = kHeader;
+        if (size == 0) size = inPlace.end - inPlace.start;
+        if (size == 1) {
+            size = ToNumber(std::string_view(header).substr(kHeader), ByteOrder::kBig);
+            start = kLongHeader;
+        }
+        if (size < start || size > inPlace.end - inPlace.start) return {};
+        // One that everybody may define begins with its own id.
+        const std::string id = header.substr(4, 4) + (header.compare(4, 4, "uuid") == 0
+                                                          ? ReadAt(ioStream, inPlace.start + start, inID.size() - 4)
+                                                          : std::string());
+        if (id == inID) return {inPlace.start + start + inID.size() - 4, inPlace.start + size};
+        inPlace.start += size;
+    }
+    return {};
+}
+
+/// False when it is none of these formats.
+bool FindInKnownFormat(IPlatformByteStream& ioStream, Range& outPlace) {
+    const std::string start = ReadAt(ioStream, 0, 12);
+    if (start.size() < 12) return false;
+    const std::string id = start.substr(4, 4);
+    if (start.starts_with("RIFF")) {
+        outPlace = FindChunk(ioStream, ByteOrder::kLittle, "_PMX", "");
+    } else if (start.starts_with("FORM") && start.substr(8, 3) == "AIF") {
+        outPlace = FindChunk(ioStream, ByteOrder::kBig, "APPL", "XMP ");
+    } else if (id == "ftyp" || id == "moov" || id == "mdat" || id == "wide" || id == "free" || id == "skip") {
+        const Range whole{0, static_cast<std::uint64_t>(ioStream.Length())};
+        outPlace = FindBox(ioStream, whole, "uuid\xBE\x7A\xCF\xCB\x97\xA9\x42\xE8\x9C\x71\x99\x94\x91\xE3\xAF\xAC");
+        if (outPlace.IsEmpty())
+            outPlace = FindBox(ioStream, FindBox(ioStream, FindBox(ioStream, whole, "moov"), "udta"), "XMP_");
+    } else {
+        return false;
+    }
+    return true;
+}
+
+// All others: a packet stands between two marks.
+
+/// Calls the function for each mark, in one pass, with its position and what follows.
+template <class Function>
+void ForEachMark(IPlatformByteStream& ioStream, const Function& inFunction) {
+    constexpr std::size_t kPieceBytes = 1 << 20, kMark = 20;
+    const auto length = static_cast<std::uint64_t>(ioStream.Length());
+    std::string piece;
+    for (std::uint64_t start = 0; start + piece.size() < length;) {
+        piece += ReadAt(ioStream, start + piece.size(), kPieceBytes);
+        const bool isLast = start + piece.size() == length;
+        const std::size_t sure = isLast ? piece.size() : piece.size() - kMark;
+        for (std::size_t mark = piece.find(kPacketMark); mark < sure; mark = piece.find(kPacketMark, mark + 1))
+            if (!inFunction(start + mark, std::string_view(piece).substr(mark, kMark))) return;
+        if (isLast) return;
+        piece.erase(0, sure);
+        start += sure;
+    }
+}
+
+/// Images say in front of a packet that one follows.
+bool IsInImage(IPlatformByteStream& ioStream, std::uint64_t inStart) {
+    static const std::string kMarks[] = {std::string("http://ns.adobe.com/xap/1.0/\0", 29),
+                                         std::string("XML:com.adobe.xmp\0\0\0\0\0", 22)};
+    return std::any_of(std::begin(kMarks), std::end(kMarks), [&](const std::string& inMark) {
+        return inStart >= inMark.size() && ReadAt(ioStream, inStart - inMark.size(), inMark.size()) == inMark;
+    });
+}
+
+bool IsPacket(const std::string& inText) {
+    try {
+        Packet::Parse(inText.data(), inText.size());
+        return true;
+    } catch (const XMP_Error&) {
+        return false;
+    }
+}
+
+/// Of several packets nobody knows which one is the file's.
+Range FindOnlyPacket(IPlatformByteStream& ioStream) {
+    const auto length = static_cast<std::uint64_t>(ioStream.Length());
+    std::vector<Range> packets;
+    Range packet{length, 0};  // that has not begun yet
+    ForEachMark(ioStream, [&](std::uint64_t inPosition, std::string_view inMark) {
+        if (inMark.starts_with(kPacketBegin)) {
+            packet.start = inPosition;  // also when the one before never ended
+            return true;
+        }
+        packet.end = inPosition + std::strlen(kWritableEnd);
+        if (packet.start < packet.end && inMark.starts_with(kPacketEnd) &&
+            packet.end - packet.start <= TXMPMeta::kLongestPacket && !IsInImage(ioStream, packet.start) &&
+            IsPacket(ReadAt(ioStream, packet.start, packet.end - packet.start)))
+            packets.push_back(packet);
+        packet.start = length;
+        return packets.size() < 2;
+    });
+    return packets.size() == 1 ? packets.front() : Range();
+}
+
+/// A file whose packet can be renewed in its place, when it has one.
 class OtherFile : public FileHandler {
 public:
     explicit OtherFile(const File& inFile) : mFile(inFile) {
         IPlatformByteStream stream(inFile);
-        const std::int64_t start = Search(stream, 0, kPacketBegin);
-        const std::int64_t end = start < 0 ? -1 : Search(stream, start, kPacketEnd);
-        const std::size_t mark = std::strlen(kPacketEnd) + std::strlen("\"w\"?>");
-        if (end < 0 || end + static_cast<std::int64_t>(mark) > stream.Length() ||
-            end - start > static_cast<std::int64_t>(kLongestPacket))
-            return;
-        mPosition = start;
-        mPacket.resize(static_cast<std::size_t>(end - start) + mark);
-        stream.CurPos(start);
-        stream.ReadBlock(mPacket.data(), mPacket.size());
+        if (!FindInKnownFormat(stream, mPlace)) mPlace = FindOnlyPacket(stream);
+        if (mPlace.end - mPlace.start > TXMPMeta::kLongestPacket) mPlace = {};
+        mPacket = ReadAt(stream, mPlace.start, mPlace.end - mPlace.start);
     }
 
     std::string ReadPacket() override { return mPacket; }
 
-    bool CanWrite(std::size_t inPacketSize) const override {
-        const bool mayChange = mPacket.size() > 3 && mPacket[mPacket.size() - 4] == 'w';
-        return mayChange && inPacketSize <= mPacket.size();
+    bool CanWrite(const FileChanges& inChanges) const override {
+        const std::size_t end = mPacket.rfind(kPacketEnd), mark = end + std::strlen(kPacketEnd) + std::strlen("\"");
+        const bool isForbidden = end != mPacket.npos && mark < mPacket.size() && mPacket[mark] == 'r';
+        return !mPacket.empty() && !isForbidden &&
+               (!inChanges.packet || inChanges.packet->Serialize(0).size() <= mPacket.size());
     }
 
     void Write(const FileChanges& inChanges) override {
         if (!inChanges.packet) return;
-        const std::string packet = inChanges.packet->Serialize(mPacket.size());
-        if (packet.size() != mPacket.size())
-            throw XMP_Error(XMP_Error::kFileTrouble, "The file has no room for the metadata");
-        ReplaceRange(mFile, mPosition, mPosition + std::ssize(packet), packet);
+        if (!CanWrite(inChanges)) throw XMP_Error(XMP_Error::kFileTrouble, "The file has no room for the metadata");
+        ReplaceParts(mFile, {{mPlace.start, mPlace.end, inChanges.packet->Serialize(mPacket.size())}});
     }
 
 private:
-    /// The first place of a mark from a position on, or -1.
-    static std::int64_t Search(IPlatformByteStream& ioStream, std::int64_t inStart, const char* inMark) {
-        const std::size_t overlap = std::strlen(inMark) - 1;
-        std::string piece;
-        std::int64_t position = inStart;  // behind the piece
-        ioStream.CurPos(inStart);
-        while (position < ioStream.Length()) {
-            const std::string kept = piece.substr(piece.size() - std::min(piece.size(), overlap));
-            const std::size_t count =
-                std::min<std::size_t>(kPieceBytes, static_cast<std::size_t>(ioStream.Length() - position));
-            piece = kept + std::string(count, '\0');
-            ioStream.ReadBlock(piece.data() + kept.size(), count);
-            position += static_cast<std::int64_t>(count);
-            const std::size_t found = piece.find(inMark);
-            if (found != piece.npos) return position - static_cast<std::int64_t>(piece.size() - found);
-        }
-        return -1;
-    }
-
     const File mFile;
-    std::int64_t mPosition = 0;
+    Range mPlace;
     std::string mPacket;
 };
 

@@ -1,9 +1,12 @@
 #include "vtbackend/layers/xmp/FileHandler.h"
 #include "vtbackend/layers/wave/LittleEndian.h"
 #include "vtbackend/layers/wave/WaveReader.h"
+#include "vtbackend/layers/xmp/Id3Tag.h"
+#include "vtbackend/layers/xmp/InfoList.h"
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <limits>
 
 namespace xmp {
@@ -14,10 +17,17 @@ using vidavad::filesupport::IPlatformByteStream;
 using vidavad::filesupport::OPlatformByteStream;
 using wave::WaveChunk;
 
-constexpr std::uint32_t kPacketChunk = wave::MakeChunkId("_PMX"), kPaddingChunk = wave::MakeChunkId("JUNK"),
-                        kLargeSizesChunk = wave::MakeChunkId("ds64"), kLargeFile = wave::MakeChunkId("RF64");
-constexpr std::uint64_t kChunkHeader = 8, kSizeInHeader = 4;
-constexpr std::uint64_t kFirstChunk = 20;  // where its contents begin; padding there is room for 64-bit sizes
+constexpr std::uint32_t kPacketChunk = wave::MakeChunkId("_PMX"), kListChunk = wave::MakeChunkId("LIST"),
+                        kTagChunk = wave::MakeChunkId("id3 "), kBroadcastChunk = wave::MakeChunkId("bext"),
+                        kPaddingChunk = wave::MakeChunkId("JUNK"), kLargeSizesChunk = wave::MakeChunkId("ds64"),
+                        kLargeFile = wave::MakeChunkId("RF64");
+constexpr std::uint64_t kFileHeader = 12, kChunkHeader = 8, kSizeInHeader = 4;
+constexpr std::uint64_t kLongestList = 1 << 20;
+constexpr std::uint32_t kSizeElsewhere = 0xFFFFFFFF;
+
+// In "bext", behind texts that have no place in a packet of ours.
+constexpr std::uint64_t kOriginationDate = 320, kDateLength = 10, kTimeLength = 8, kOffsetLength = 8;
+constexpr std::uint64_t kOriginationLength = kDateLength + kTimeLength + kOffsetLength;
 
 std::string ToBytes(std::uint64_t inNumber, int inSize) {
     std::string bytes;
@@ -25,16 +35,54 @@ std::string ToBytes(std::uint64_t inNumber, int inSize) {
     return bytes;
 }
 
-std::uint64_t ReadNumber(IPlatformByteStream& ioFile, std::uint64_t inPosition, int inSize) {
-    std::uint8_t bytes[8] = {};
-    ioFile.CurPos(static_cast<std::int64_t>(inPosition));
-    ioFile.ReadBlock(bytes, static_cast<std::uint64_t>(inSize));
-    return wave::ReadNumber<std::uint64_t>(bytes);
+std::uint64_t ToNumber(const std::string& inBytes) {
+    std::uint64_t number = 0;
+    for (std::size_t i = inBytes.size(); i-- > 0;) number = number << 8 | static_cast<std::uint8_t>(inBytes[i]);
+    return number;
 }
 
-/// A packet goes beside the one that is there: into a place that an earlier one gave up, filled up with blanks, or
-/// behind the whole, whose sizes then count it. Each step is on the disk before the next, and the last gives up the old
-/// packet: wherever a power failure ends this, the file is whole and has a whole packet.
+std::string ReadAt(IPlatformByteStream& ioStream, std::uint64_t inPosition, std::uint64_t inCount) {
+    std::string bytes(inCount, '\0');
+    ioStream.CurPos(static_cast<std::int64_t>(inPosition));
+    ioStream.ReadBlock(bytes.data(), inCount);
+    return bytes;
+}
+
+void WriteAt(OPlatformByteStream& ioStream, std::uint64_t inPosition, const std::string& inBytes) {
+    ioStream.CurPos(static_cast<std::int64_t>(inPosition));
+    ioStream.WriteBlock(inBytes.data(), inBytes.size());
+}
+
+std::uint64_t MakeEven(std::uint64_t inSize) {
+    return inSize + inSize % 2;
+}
+
+/// Whether a power failure may change half of the size that a chunk's header tells.
+bool IsSizeSplit(std::uint64_t inChunkStart) {
+    constexpr std::uint64_t kSector = 512, kSizeLength = 4;
+    return (inChunkStart + 4) % kSector > kSector - kSizeLength;
+}
+
+/// Chunks, and what takes their place.
+struct Renewal {
+    using Writer = std::function<std::string(std::size_t)>;  // fills up to a size, when it is no longer
+
+    Renewal(std::uint32_t inID, std::vector<WaveChunk> inOld, Writer inWrite)
+        : id(inID), old(std::move(inOld)), write(std::move(inWrite)), size(write ? MakeEven(write(0).size()) : 0) {}
+
+    std::uint32_t id;
+    std::vector<WaveChunk> old;
+    Writer write;  // null: nothing
+    std::uint64_t size;
+};
+
+/// Packet and texts go beside those that are there, all at once, into padding:
+///
+///     JUNK, size | LIST, size, texts | _PMX, size, packet, blanks
+///
+/// The size of the padding, set to 0, is what makes them count. Then the old ones become padding, for the next save.
+/// Each step is on the disk before the next: wherever a power failure ends this, the file is whole and has a whole
+/// packet.
 class WaveFile : public FileHandler {
 public:
     explicit WaveFile(const File& inFile) : mFile(inFile) {
@@ -42,128 +90,310 @@ public:
         wave::WaveFormatInfo format;
         std::vector<WaveChunk> chunks;
         wave::ReadWaveChunks(stream, chunks, format);
-        for (const WaveChunk& chunk : chunks) {
-            if (chunk.id == kPacketChunk) mPackets.push_back(chunk);
-            if (chunk.id == kPaddingChunk && chunk.position > kFirstChunk) mPadding.push_back(chunk);
+        for (const WaveChunk& chunk : chunks)
             if (chunk.id == kLargeSizesChunk) mLargeSizes = chunk.position;
-        }
-        mIsLarge = ReadNumber(stream, 0, 4) == kLargeFile && mLargeSizes;
+        mIsLarge = ToNumber(ReadAt(stream, 0, 4)) == kLargeFile && mLargeSizes;
         mLength = static_cast<std::uint64_t>(stream.Length());
-        const std::uint64_t size = mIsLarge ? ReadNumber(stream, mLargeSizes, 8) : ReadNumber(stream, kSizeInHeader, 4);
-        mEnd = size + kChunkHeader;
+        mEnd = kChunkHeader + ToNumber(mIsLarge ? ReadAt(stream, mLargeSizes, 8) : ReadAt(stream, kSizeInHeader, 4));
         ForgetInterruptedSave(stream);
-        std::erase_if(mPadding, [this](const WaveChunk& inChunk) {
-            return inChunk.isCut || inChunk.position + inChunk.size > mEnd;
-        });
+        if (mHasInterruptedSave)
+            std::erase_if(chunks, [this](const WaveChunk& inChunk) { return inChunk.position > mEnd; });
+        SortChunks(stream, chunks);
+        mCanAppend = IsFinished() && EndsWithChunks(stream, chunks);
     }
 
-    std::string ReadPacket() override {
-        if (mPackets.empty()) return {};
-        const WaveChunk& chunk = mPackets.back();
-        std::string packet(chunk.size, '\0');
-        IPlatformByteStream stream(mFile);
-        stream.CurPos(static_cast<std::int64_t>(chunk.position));
-        stream.ReadBlock(packet.data(), packet.size());
-        return packet;
+    std::string ReadPacket() override { return mPackets.empty() ? std::string() : ReadChunk(mPackets.back()); }
+
+    Texts ReadTexts() override {
+        Texts texts = ReadInfo().GetTexts();
+        for (const WaveChunk& tag : mTags) texts.merge(Id3Tag(ReadChunk(tag)).GetTexts());
+        const std::string origination = ReadOrigination();
+        if (origination.empty()) return texts;
+        const auto add = [&](TextID inID, std::uint64_t inStart, std::uint64_t inLength) {
+            const std::string text = origination.substr(inStart, inLength);
+            AddText(texts, inID, text.substr(0, text.find('\0')));
+        };
+        add(TextID::kOriginationDate, 0, kDateLength);
+        add(TextID::kOriginationTime, kDateLength, kTimeLength);
+        AddText(texts, TextID::kTimeReference, std::to_string(ToNumber(origination.substr(kDateLength + kTimeLength))));
+        return texts;
     }
 
-    bool CanWrite(std::size_t inPacketSize) const override {
-        return FitsInPlace(inPacketSize) || FindPadding(inPacketSize) || CanAppend(inPacketSize);
+    bool CanWrite(const FileChanges& inChanges) const override {
+        if (!inChanges.packet) return true;
+        const std::vector<Renewal> renewals = GetRenewals(inChanges);
+        return CanAdd(renewals) || FitInPlace(renewals);
     }
 
     void Write(const FileChanges& inChanges) override {
         if (!inChanges.packet) return;
-        const std::size_t size = inChanges.packet->Serialize().size();
-        if (!CanWrite(size))
+        const std::vector<Renewal> renewals = GetRenewals(inChanges);
+        if (CanAdd(renewals)) {
+            OPlatformByteStream stream(mFile);
+            if (GetSize(renewals) > kChunkHeader) Add(stream, renewals);
+            GiveUpOld(stream, renewals);
+            stream.Close();
+        } else if (FitInPlace(renewals)) {
+            ReplaceInPlace(renewals);
+        } else {
             throw XMP_Error(XMP_Error::kFileTrouble,
                             "The file is still being written, or has no room for the metadata");
-        const WaveChunk* const place = FindPadding(size);
-        if (!place && !CanAppend(size)) {
-            const auto start = static_cast<std::int64_t>(mPackets.back().position);
-            const std::string packet = inChanges.packet->Serialize(mPackets.back().size);
-            return ReplaceRange(mFile, start, start + std::ssize(packet), packet);
         }
-        OPlatformByteStream stream(mFile);
-        if (mHasInterruptedSave) stream.SetLength(static_cast<std::int64_t>(mLength));
-        if (place) {
-            WriteAt(stream, place->position, inChanges.packet->Serialize(place->size));
-            stream.BringToDisk();
-            WriteAt(stream, place->position - kChunkHeader, ToBytes(kPacketChunk, 4));
-        } else {
-            Append(stream, inChanges.packet->Serialize((size + kSpareBytes + 1) / 2 * 2));
-        }
-        stream.BringToDisk();
-        for (const WaveChunk& old : mPackets) WriteAt(stream, old.position - kChunkHeader, ToBytes(kPaddingChunk, 4));
-        if (!mPackets.empty()) stream.BringToDisk();
-        stream.Close();
+        RenewOrigination(inChanges.texts);
     }
 
 private:
-    /// A save that ended before the sizes counted its packet left it, perhaps in part, behind the end of the whole.
+    struct Range {
+        std::uint64_t start, end;
+    };
+
+    /// A save that ended before the sizes counted what it wrote left it, perhaps in part, behind the end of the whole.
     void ForgetInterruptedSave(IPlatformByteStream& ioStream) {
-        const std::uint64_t start = mEnd + mEnd % 2;
-        if (start >= mLength || mLength - start < kChunkHeader || ReadNumber(ioStream, start, 4) != kPacketChunk)
-            return;
-        const std::uint64_t size = ReadNumber(ioStream, start + 4, 4);
-        if (start + kChunkHeader + size < mLength) return;
+        std::uint64_t start = MakeEven(mEnd);
+        if (IsSizeSplit(start)) start += kChunkHeader;  // behind an empty one
+        if (start >= mLength || mLength - start < kChunkHeader) return;
+        const std::uint64_t id = ToNumber(ReadAt(ioStream, start, 4)), size = ToNumber(ReadAt(ioStream, start + 4, 4));
+        if ((id != kPaddingChunk && id != kPacketChunk) || start + kChunkHeader + size < mLength) return;
         mHasInterruptedSave = true;
         mLength = mEnd;
-        std::erase_if(mPackets, [&](const WaveChunk& inChunk) { return inChunk.position > mEnd; });
     }
 
-    /// The smallest that is large enough.
-    const WaveChunk* FindPadding(std::size_t inPacketSize) const {
-        const WaveChunk* found = nullptr;
-        for (const WaveChunk& chunk : mPadding)
-            if (chunk.size >= inPacketSize && (!found || chunk.size < found->size)) found = &chunk;
-        return found;
-    }
-
-    bool CanAppend(std::size_t inPacketSize) const {
-        return IsFinished() && HasRoomFor(inPacketSize + kSpareBytes + kChunkHeader + 1);
-    }
-
-    bool FitsInPlace(std::size_t inPacketSize) const {
-        return !mPackets.empty() && mPackets.back().size >= inPacketSize;
+    void SortChunks(IPlatformByteStream& ioStream, const std::vector<WaveChunk>& inChunks) {
+        std::uint64_t end = kFileHeader;  // of the chunk before
+        for (const WaveChunk& chunk : inChunks) {
+            std::uint64_t start = chunk.position - kChunkHeader;
+            if (chunk.id == kPacketChunk) mPackets.push_back(chunk);
+            if (chunk.id == kTagChunk) mTags.push_back(chunk);
+            if (chunk.id == kBroadcastChunk && !mBroadcast) mBroadcast = chunk;
+            if (chunk.id == kListChunk && chunk.size >= 4 && chunk.size <= kLongestList &&
+                ReadAt(ioStream, chunk.position, 4) == "INFO")
+                mLists.push_back(chunk);
+            const std::uint64_t before = std::exchange(end, MakeEven(chunk.position + chunk.size));
+            // At the beginning it is room for 64-bit sizes.
+            if (chunk.id != kPaddingChunk || start == kFileHeader || end > std::min(mEnd, mLength)) continue;
+            const bool isBehindEmpty =
+                start == before + kChunkHeader && before > kFileHeader && !IsSizeSplit(before) &&
+                ReadAt(ioStream, before, kChunkHeader) == ToBytes(kPaddingChunk, 4) + ToBytes(0, 4);
+            if (isBehindEmpty) start = before;
+            if (!mPadding.empty() && mPadding.back().end == start) {
+                mPadding.back().end = end;
+            } else if (!IsSizeSplit(start)) {
+                mPadding.push_back({start, end});
+            }
+        }
     }
 
     /// Some programs leave out the last byte that fills up an odd chunk, or count it.
-    bool IsFinished() const { return mEnd == mLength || mEnd + mEnd % 2 == mLength || mEnd == mLength + mLength % 2; }
+    bool IsFinished() const { return mEnd == mLength || MakeEven(mEnd) == mLength || mEnd == MakeEven(mLength); }
 
-    bool HasRoomFor(std::uint64_t inBytes) const {
-        return mIsLarge || mLength + 1 + inBytes <= std::numeric_limits<std::uint32_t>::max();
+    /// Otherwise what is appended would be taken for samples, or not be found.
+    bool EndsWithChunks(IPlatformByteStream& ioStream, const std::vector<WaveChunk>& inChunks) const {
+        std::uint64_t end = kFileHeader;
+        for (const WaveChunk& chunk : inChunks) {
+            const std::uint64_t size = ToNumber(ReadAt(ioStream, chunk.position - 4, 4));
+            if (chunk.isCut || (size != chunk.size && !(mIsLarge && size == kSizeElsewhere))) return false;
+            end = chunk.position + chunk.size;
+        }
+        // Empty ones are not listed.
+        const auto isEmptyChunk = [&] {
+            const std::string header = ReadAt(ioStream, MakeEven(end), kChunkHeader);
+            return header[0] != '\0' && ToNumber(header.substr(4)) == 0;
+        };
+        while (MakeEven(end) + kChunkHeader <= mLength && isEmptyChunk()) end = MakeEven(end) + kChunkHeader;
+        return end == mLength || MakeEven(end) == mLength;
     }
 
-    static void WriteAt(OPlatformByteStream& ioStream, std::uint64_t inPosition, const std::string& inBytes) {
-        ioStream.CurPos(static_cast<std::int64_t>(inPosition));
-        ioStream.WriteBlock(inBytes.data(), inBytes.size());
+    /// Empty when it is too large.
+    std::string ReadChunk(const WaveChunk& inChunk) const {
+        if (inChunk.size > kLongestTag) return {};
+        IPlatformByteStream stream(mFile);
+        return ReadAt(stream, inChunk.position, inChunk.size);
     }
 
-    void Append(OPlatformByteStream& ioStream, const std::string& inPacket) {
-        const std::uint64_t start = mLength + mLength % 2;
+    InfoList ReadInfo() const {
+        InfoList info;
+        for (const WaveChunk& list : mLists) info.Add(ReadChunk(list));
+        return info;
+    }
+
+    // What is to be written
+
+    std::vector<Renewal> GetRenewals(const FileChanges& inChanges) const {
+        std::vector<Renewal> renewals;
+        InfoList info = ReadInfo();
+        const std::string before = info.Write(0);
+        info.SetTexts(inChanges.texts);
+        if (info.IsEmpty()) {
+            if (!mLists.empty()) renewals.emplace_back(kListChunk, mLists, nullptr);
+        } else if (info.Write(0) != before) {
+            renewals.emplace_back(kListChunk, mLists, [info](std::size_t inSize) { return info.Write(inSize); });
+        }
+        for (const WaveChunk& chunk : mTags) {
+            Id3Tag tag(ReadChunk(chunk));
+            const std::string old = tag.Write(0);
+            tag.SetTexts(inChanges.texts);
+            if (tag.CanBeWritten() && tag.Write(0) != old)
+                renewals.emplace_back(kTagChunk, std::vector{chunk},
+                                      [tag](std::size_t inSize) { return tag.Write(inSize); });
+        }
+        // An empty one takes the place of the old one, or what lies beside the file would be found instead.
+        if (!mPackets.empty() || !inChanges.packet->Serialize().empty())
+            renewals.emplace_back(kPacketChunk, mPackets, [packet = *inChanges.packet](std::size_t inSize) {
+                return packet.Serialize(inSize);
+            });
+        // Where nothing can be added, the packet may still have a place.
+        if (mLists.empty() && !CanAdd(renewals))
+            std::erase_if(renewals, [](const Renewal& inRenewal) { return inRenewal.id == kListChunk; });
+        return renewals;
+    }
+
+    static std::uint64_t GetSize(const std::vector<Renewal>& inRenewals) {
+        std::uint64_t size = kChunkHeader;
+        for (const Renewal& renewal : inRenewals)
+            if (renewal.write) size += kChunkHeader + renewal.size;
+        return size;
+    }
+
+    /// All chunks, of which the last fills up the room.
+    static std::string WriteChunks(const std::vector<Renewal>& inRenewals, std::uint64_t inSize) {
+        std::string bytes;
+        std::uint64_t left = GetSize(inRenewals) - kChunkHeader;
+        for (const Renewal& renewal : inRenewals) {
+            if (!renewal.write) continue;
+            left -= kChunkHeader + renewal.size;
+            const std::string content = renewal.write(left ? renewal.size : inSize - bytes.size() - kChunkHeader);
+            bytes += ToBytes(renewal.id, 4) + ToBytes(content.size(), 4) + content;
+        }
+        return bytes;
+    }
+
+    // Where it goes
+
+    /// The smallest padding that is large enough; the packet fills all of it.
+    const Range* FindPlace(const std::vector<Renewal>& inRenewals) const {
+        const std::uint64_t size = GetSize(inRenewals);
+        const Range* found = nullptr;
+        for (const Range& range : mPadding) {
+            const std::uint64_t room = range.end - range.start;
+            if (room >= size && room - size <= kMostBlanks && (!found || room < found->end - found->start))
+                found = &range;
+        }
+        return found;
+    }
+
+    bool CanAdd(const std::vector<Renewal>& inRenewals) const {
+        const std::uint64_t size = GetSize(inRenewals), end = mLength + 1 + size + kSpareBytes;
+        const bool canAppend = mCanAppend && (mIsLarge || end <= std::numeric_limits<std::uint32_t>::max());
+        return size == kChunkHeader || canAppend || FindPlace(inRenewals);
+    }
+
+    void Add(OPlatformByteStream& ioStream, const std::vector<Renewal>& inRenewals) const {
+        const Range* const place = FindPlace(inRenewals);
+        std::uint64_t start = place ? place->start : MakeEven(mLength);
+        if (place) {
+            const std::uint64_t size = place->end - start - kChunkHeader;
+            WriteAt(ioStream, start, ToBytes(kPaddingChunk, 4) + ToBytes(size, 4));  // one in place of several
+            ioStream.BringToDisk();
+            WriteAt(ioStream, start + kChunkHeader, WriteChunks(inRenewals, size));
+        } else {
+            const std::string chunks = WriteChunks(inRenewals, GetSize(inRenewals) - kChunkHeader + kSpareBytes);
+            const std::string empty = IsSizeSplit(start) ? ToBytes(kPaddingChunk, 8) : std::string();
+            Append(ioStream, start, empty + ToBytes(kPaddingChunk, 4) + ToBytes(chunks.size(), 4) + chunks);
+            start += empty.size();
+        }
+        ioStream.BringToDisk();
+        WriteAt(ioStream, start + 4, ToBytes(0, 4));
+        ioStream.BringToDisk();
+    }
+
+    /// As padding, which the sizes of the whole count when it is on the disk.
+    void Append(OPlatformByteStream& ioStream, std::uint64_t inStart, const std::string& inBytes) const {
+        if (mHasInterruptedSave) ioStream.SetLength(static_cast<std::int64_t>(mLength));
         try {
-            WriteAt(ioStream, start, ToBytes(kPacketChunk, 4) + ToBytes(inPacket.size(), 4) + inPacket);
+            WriteAt(ioStream, inStart, inBytes);
+            ioStream.BringToDisk();
         } catch (...) {
             ioStream.SetLength(static_cast<std::int64_t>(mLength));
             throw;
         }
+        const std::uint64_t size = inStart + inBytes.size() - kChunkHeader;
+        WriteAt(ioStream, mIsLarge ? mLargeSizes : kSizeInHeader, ToBytes(size, mIsLarge ? 8 : 4));
+    }
+
+    static void GiveUpOld(OPlatformByteStream& ioStream, const std::vector<Renewal>& inRenewals) {
+        std::vector<WaveChunk> chunks;
+        for (const Renewal& renewal : inRenewals) chunks.insert(chunks.end(), renewal.old.begin(), renewal.old.end());
+        if (chunks.empty()) return;
+        for (const WaveChunk& old : chunks) WriteAt(ioStream, old.position - kChunkHeader, ToBytes(kPaddingChunk, 4));
         ioStream.BringToDisk();
-        const std::uint64_t size = start + inPacket.size();  // the header of the whole is as long as this chunk's
-        if (mIsLarge) {
-            WriteAt(ioStream, mLargeSizes, ToBytes(size, 8));
-        } else {
-            WriteAt(ioStream, kSizeInHeader, ToBytes(size, 4));
+        // What a person deleted is gone.
+        for (const WaveChunk& old : chunks)
+            if (old.size <= kLongestTag) WriteAt(ioStream, old.position, std::string(old.size, '\0'));
+    }
+
+    /// Where nothing can be added, because the file's sizes are wrong or at their limit.
+    static bool FitInPlace(const std::vector<Renewal>& inRenewals) {
+        return std::all_of(inRenewals.begin(), inRenewals.end(), [](const Renewal& inRenewal) {
+            return !inRenewal.write || (!inRenewal.old.empty() && inRenewal.old.back().size >= inRenewal.size);
+        });
+    }
+
+    void ReplaceInPlace(const std::vector<Renewal>& inRenewals) const {
+        std::vector<Replacement> parts;
+        for (const Renewal& renewal : inRenewals) {
+            for (const WaveChunk& old : renewal.old) {
+                const bool isRenewed = renewal.write && &old == &renewal.old.back();
+                parts.push_back({old.position - kChunkHeader, old.position + old.size,
+                                 ToBytes(isRenewed ? renewal.id : kPaddingChunk, 4) + ToBytes(old.size, 4) +
+                                     (isRenewed ? renewal.write(old.size) : std::string(old.size, '\0'))});
+            }
         }
+        std::sort(parts.begin(), parts.end(), [](const auto& inA, const auto& inB) { return inA.start < inB.start; });
+        ReplaceParts(mFile, parts);
+    }
+
+    // Broadcast recordings
+
+    std::string ReadOrigination() const {
+        if (!mBroadcast || mBroadcast->size < kOriginationDate + kOriginationLength) return {};
+        IPlatformByteStream stream(mFile);
+        return ReadAt(stream, mBroadcast->position + kOriginationDate, kOriginationLength);
+    }
+
+    /// In its place. What the packet doesn't say stays: other programs find a recording's place in time by it.
+    void RenewOrigination(const Texts& inTexts) const {
+        const std::string before = ReadOrigination();
+        if (before.empty()) return;
+        std::string after = before;
+        const auto set = [&](TextID inID, std::uint64_t inStart, std::uint64_t inLength) {
+            const auto text = inTexts.find(inID);
+            if (text == inTexts.end()) return;
+            std::string bytes = inID == TextID::kTimeReference
+                                    ? ToBytes(std::strtoull(text->second.c_str(), nullptr, 10), kOffsetLength)
+                                    : text->second;
+            bytes.resize(inLength);
+            after.replace(inStart, inLength, bytes);
+        };
+        set(TextID::kOriginationDate, 0, kDateLength);
+        set(TextID::kOriginationTime, kDateLength, kTimeLength);
+        set(TextID::kTimeReference, kDateLength + kTimeLength, kOffsetLength);
+        if (after == before) return;
+        OPlatformByteStream stream(mFile);
+        WriteAt(stream, mBroadcast->position + kOriginationDate, after);
+        stream.BringToDisk();
+        stream.Close();
     }
 
     const File mFile;
-    std::vector<WaveChunk> mPackets;
-    std::vector<WaveChunk> mPadding;
+    std::vector<WaveChunk> mPackets, mLists, mTags;
+    std::optional<WaveChunk> mBroadcast;
+    std::vector<Range> mPadding;    // with its headers
     std::uint64_t mLargeSizes = 0;  // where the 64-bit sizes lie
     bool mIsLarge = false;
     std::uint64_t mLength = 0;  // of the file
     std::uint64_t mEnd = 0;     // as its header says
     bool mHasInterruptedSave = false;
+    bool mCanAppend = false;
 };
 
 }  // namespace

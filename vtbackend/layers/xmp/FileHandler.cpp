@@ -21,14 +21,18 @@ void Copy(IPlatformByteStream& ioSource, OPlatformByteStream& ioTarget, std::int
 
 }  // namespace
 
-void ReplaceRange(const File& inFile, std::int64_t inStart, std::int64_t inEnd, const std::string& inBytes) {
+void ReplaceParts(const File& inFile, const std::vector<Replacement>& inParts) {
     vidavad::filesupport::SafeSave save(inFile);
     File(save.GetTempFile()).Create();
     OPlatformByteStream target(save.GetTempFile());
     IPlatformByteStream source(inFile);
-    Copy(source, target, 0, inStart);
-    target.WriteBlock(inBytes.data(), inBytes.size());
-    Copy(source, target, inEnd, source.Length());
+    std::uint64_t position = 0;
+    for (const Replacement& part : inParts) {
+        Copy(source, target, static_cast<std::int64_t>(position), static_cast<std::int64_t>(part.start));
+        target.WriteBlock(part.bytes.data(), part.bytes.size());
+        position = part.end;
+    }
+    Copy(source, target, static_cast<std::int64_t>(position), source.Length());
     target.Close();
     source.Close();
     save.Commit();

@@ -5,12 +5,17 @@
 
 #include <array>
 #include <cstring>
+#include <filesystem>
+#include <mutex>
 
 using xmp::File;
 
 struct TXMPFiles::Impl {
+    File file;
     std::uint32_t format;
-    std::unique_ptr<xmp::FileHandler> handler;
+    std::unique_ptr<xmp::FileHandler> handler;  // knows the file as it was when it was opened
+    std::string packet;
+    xmp::Texts texts;  // outside the packet
     xmp::FileChanges changes;
 };
 
@@ -31,6 +36,38 @@ std::uint32_t FindFormat(const File& inFile) {
     const std::u16string extension = vidavad::utility::ToLowerCase(inFile.GetExtension());
     const bool isSound = static_cast<unsigned char>(start[0]) == 0xFF && (start[1] & 0xE0) == 0xE0;
     return extension == u".mp3" && (isSound || starts("ID3")) ? TXMPFiles::kFormat_MP3 : TXMPFiles::kFormat_Unknown;
+}
+
+std::unique_ptr<xmp::FileHandler> MakeHandler(const File& inFile, std::uint32_t inFormat) {
+    return inFormat == TXMPFiles::kFormat_WAVE  ? xmp::OpenWaveFile(inFile)
+           : inFormat == TXMPFiles::kFormat_MP3 ? xmp::OpenMP3File(inFile)
+                                                : xmp::OpenOtherFile(inFile);
+}
+
+/// Whoever saves a file, or reads its metadata, waits for another who saves it. A few locks serve all files.
+std::unique_lock<std::mutex> LockFile(const File& inFile) {
+    static std::array<std::mutex, 64> sLocks;
+    std::error_code error;
+    const std::filesystem::path path =
+        std::filesystem::weakly_canonical(vidavad::filesupport::ToNativePath(inFile.FullPath()), error);
+    return std::unique_lock(sLocks[std::filesystem::hash_value(path) % sLocks.size()]);
+}
+
+/// The texts that are to stand outside a packet. Its date is mostly that of the first save, while the other is that of
+/// the song: only one that was changed goes out.
+xmp::Texts ChooseTexts(const TXMPMeta& inPacket, xmp::FileHandler& inFile) {
+    xmp::Texts texts = xmp::GetTexts(inPacket), outside = inFile.ReadTexts();
+    TXMPMeta before;
+    const std::string packet = inFile.ReadPacket();
+    try {
+        before.Parse(packet.data(), packet.size());
+    } catch (const XMP_Error&) {  // there is none, or it is replaced because it is damaged
+    }
+    xmp::AddTexts(before, outside);
+    constexpr auto kDate = xmp::TextID::kDate;
+    if (texts[kDate] == xmp::GetTexts(before)[kDate]) texts[kDate] = outside[kDate];
+    if (texts[kDate].empty()) texts.erase(kDate);
+    return texts;
 }
 
 template <class Function>
@@ -58,20 +95,25 @@ bool TXMPFiles::OpenFile(const std::string& inPath, std::uint32_t, std::uint32_t
     return WithXMPErrors([&] {
         const std::uint32_t format = FindFormat(file);
         if (format == kFormat_Unknown && inFlags & kOpen_KnownFormatOnly) return false;
-        mImpl = std::make_unique<Impl>();
-        mImpl->format = format;
-        mImpl->handler = format == kFormat_WAVE  ? xmp::OpenWaveFile(file)
-                         : format == kFormat_MP3 ? xmp::OpenMP3File(file)
-                                                 : xmp::OpenOtherFile(file);
+        const auto lock = LockFile(file);
+        auto handler = MakeHandler(file, format);
+        std::string packet = handler->ReadPacket();
+        xmp::Texts texts = handler->ReadTexts();
+        mImpl.reset(new Impl{file, format, std::move(handler), std::move(packet), std::move(texts), {}});
         return true;
     });
 }
 
 bool TXMPFiles::GetXMP(TXMPMeta& outMeta, std::int32_t& outLength) {
-    const std::string packet = WithXMPErrors([&] { return mImpl->handler->ReadPacket(); });
-    if (packet.empty()) return false;
-    outMeta.Parse(packet.data(), packet.size());
-    outLength = static_cast<std::int32_t>(packet.size());
+    const std::string& packet = mImpl->packet;
+    if (packet.empty() && mImpl->texts.empty()) return false;
+    if (packet.empty()) {
+        outMeta.RemoveProperties(kXMP_AllProperties);
+    } else {
+        outMeta.Parse(packet.data(), packet.size());
+        outLength = static_cast<std::int32_t>(packet.size());
+    }
+    xmp::AddTexts(outMeta, mImpl->texts);
     return true;
 }
 
@@ -80,7 +122,8 @@ std::uint32_t TXMPFiles::GetFormat() const {
 }
 
 bool TXMPFiles::CanPutXMP(const TXMPMeta& inMeta) const {
-    return WithXMPErrors([&] { return mImpl->handler->CanWrite(inMeta.Serialize().size()); });
+    if (inMeta.Serialize().size() + xmp::kMostBlanks > TXMPMeta::kLongestPacket) return false;  // nobody could read it
+    return WithXMPErrors([&] { return mImpl->handler->CanWrite({inMeta, xmp::GetTexts(inMeta), {}}); });
 }
 
 void TXMPFiles::PutXMP(const TXMPMeta& inMeta) {
@@ -98,7 +141,14 @@ void TXMPFiles::WriteAlbumArt(std::vector<TXMPAlbumArt> inImages) {
 void TXMPFiles::CloseFile() {
     if (!mImpl) return;
     const std::unique_ptr<Impl> file = std::move(mImpl);
-    if (file->changes.packet || file->changes.images) WithXMPErrors([&] { file->handler->Write(file->changes); });
+    xmp::FileChanges& changes = file->changes;
+    if (!changes.packet && !changes.images) return;
+    WithXMPErrors([&] {
+        const auto lock = LockFile(file->file);
+        const auto handler = MakeHandler(file->file, file->format);  // another save may have been there since
+        if (changes.packet) changes.texts = ChooseTexts(*changes.packet, *handler);
+        handler->Write(changes);
+    });
 }
 
 std::uint32_t TXMPFiles::CheckFileFormat(const std::string& inPath) {

@@ -15,8 +15,11 @@ struct TXMPAlbumArt {
     std::vector<std::uint8_t> image;
 };
 
-/// A media file whose metadata are read or written. WAVE, RF64 and MP3 files have a place for them; in all others the
-/// packet is found by its marks, and can only be replaced by one that is no longer.
+/// A media file whose metadata are read or written. WAVE, RF64 and MP3 files have a place for them; in all others a
+/// packet can only be replaced by one that is no longer.
+///
+/// Texts that other programs keep outside the packet, as players read them, are read where the packet doesn't say them,
+/// and say what the packet says when it has been written.
 ///
 /// Samples never move, and whatever ends the process at any moment of a save leaves a file whose audio opens, whole.
 class TXMPFiles {
@@ -33,7 +36,8 @@ public:
 
     /// False when there is no such file, or it can't be opened so. The format is found out, whatever is asked for.
     bool OpenFile(const std::string& inPath, std::uint32_t inFormat, std::uint32_t inFlags);
-    bool GetXMP(TXMPMeta& outMeta, std::int32_t& outLength);  // false without a packet
+    /// False when there are no texts at all. Those outside of a packet have no length, and leave it as it is.
+    bool GetXMP(TXMPMeta& outMeta, std::int32_t& outLength);
     std::uint32_t GetFormat() const;
     bool CanPutXMP(const TXMPMeta& inMeta) const;
     // Kept until the file is closed.

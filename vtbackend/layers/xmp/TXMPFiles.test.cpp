@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <filesystem>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include <dlfcn.h>
 #include <sys/wait.h>
@@ -192,7 +194,7 @@ TEST(TXMPFiles, LargeFilesCountTheirPacketIn64Bits) {
 TEST(TXMPFiles, MP3TagsKeepTheirFramesAndImages) {
     const test::TempFolder folder;
     const std::u16string path = folder / "a.MP3";
-    // A tag of each version with a title and an image that has a description in Latin-1.
+    // A tag of each version with a composer and an image that has a description in Latin-1.
     for (const std::uint8_t version : {3, 4}) {
         SCOPED_TRACE(int(version));
         Bytes picture{0, 'i', 'm', 'a', 'g', 'e', '/', 'p', 'n', 'g', 0, 3, 0xE9, 0};
@@ -204,8 +206,8 @@ TEST(TXMPFiles, MP3TagsKeepTheirFramesAndImages) {
             for (int i = 3; i >= 0; --i) bytes.push_back(std::uint8_t(size >> i * bits & ((1 << bits) - 1)));
             return bytes + Bytes{0, 0} + inContent;
         };
-        const Bytes title = frame("TIT2", {0, 'S', 'u', 'n'});
-        const Bytes frames = title + frame("APIC", picture) + Bytes(30, 0);
+        const Bytes composer = frame("TCOM", {0, 'A', 'n', 'n'});
+        const Bytes frames = composer + frame("APIC", picture) + Bytes(30, 0);
         const Bytes header{
             'I', 'D', '3', version, 0, 0, 0, 0, std::uint8_t(frames.size() >> 7), std::uint8_t(frames.size() & 127)};
         test::WriteFile(path, header + frames + kSound);
@@ -241,7 +243,7 @@ TEST(TXMPFiles, MP3TagsKeepTheirFramesAndImages) {
         EXPECT_EQ(ReadTitle(path), "packet");
         EXPECT_TRUE(EndsWithSound(path));
         const Bytes file = test::ReadFile(path);
-        EXPECT_NE(std::search(file.begin(), file.end(), title.begin(), title.end()), file.end());
+        EXPECT_NE(std::search(file.begin(), file.end(), composer.begin(), composer.end()), file.end());
     }
 }
 
@@ -278,4 +280,204 @@ TEST(TXMPFiles, PacketsInUnknownFilesAreOnlyReplacedInTheirPlace) {
     ASSERT_EQ(file.size(), before.size() + 1000 + behind.size());
     EXPECT_TRUE(std::equal(before.begin(), before.end(), file.begin()));
     EXPECT_TRUE(std::equal(behind.begin(), behind.end(), file.end() - 77));
+}
+
+namespace {
+
+Bytes ToBytes(const std::string& inText) {
+    return Bytes(inText.begin(), inText.end());
+}
+
+/// Files in which another program left the title "Caf\u00E9", and something of its own.
+struct Tagged {
+    const char* name;
+    Bytes file;
+};
+
+Bytes MakeTag(int inVersion, const Bytes& inFrames, int inFlags = 0) {
+    return ToBytes("ID3") +
+           Bytes{std::uint8_t(inVersion),
+                 0,
+                 std::uint8_t(inFlags),
+                 0,
+                 0,
+                 std::uint8_t(inFrames.size() >> 7),
+                 std::uint8_t(inFrames.size() & 127)} +
+           inFrames;
+}
+
+std::vector<Tagged> MakeTagged() {
+    const Bytes title{0, 'C', 'a', 'f', 0xE9}, comment = ToBytes("their own words");
+    const Bytes frames =
+        ToBytes("TIT2") + Bytes{0, 0, 0, 5, 0, 0} + title + ToBytes("COMM") + Bytes{0, 0, 0, 15, 0, 0} + comment;
+    const Bytes oldFrames = ToBytes("TT2") + Bytes{0, 0, 5} + title + ToBytes("COM") + Bytes{0, 0, 15} + comment;
+    Bytes oldest = ToBytes("TAG") + Bytes{'C', 'a', 'f', 0xE9};
+    oldest.resize(97);
+    oldest = oldest + comment;
+    oldest.resize(128);
+    const Bytes info = ToBytes("INFO") + test::MakeChunk("INAM", {'C', 'a', 'f', 0xE9, 0}) +
+                       test::MakeChunk("ICMT", comment + Bytes{0});
+    return {{"3.mp3", MakeTag(3, frames) + kSound},
+            {"4.mp3", MakeTag(4, frames) + kSound},
+            {"2.mp3", MakeTag(2, oldFrames) + kSound},
+            {"1.mp3", kSound + oldest},
+            {"info.wav", MakeRecording(test::MakeChunk("LIST", info))},
+            {"id3.wav", MakeRecording(test::MakeChunk("id3 ", MakeTag(3, frames)))}};
+}
+
+/// How a program reads the title that knows nothing of packets.
+std::string ReadTitleOutsideThePacket(const std::u16string& inPath) {
+    Bytes file = test::ReadFile(inPath);
+    for (const std::string id : {"_PMX", "PRIV"}) {
+        const auto found = std::search(file.begin(), file.end(), id.begin(), id.end());
+        if (found != file.end()) std::fill_n(found, 4, 'X');
+    }
+    const std::u16string copy = inPath.substr(0, inPath.rfind(u'/') + 1) + u"copy" + inPath.substr(inPath.rfind(u'.'));
+    test::WriteFile(copy, file);
+    return ReadTitle(copy);
+}
+
+bool Contains(const std::u16string& inPath, const Bytes& inBytes) {
+    const Bytes file = test::ReadFile(inPath);
+    return std::search(file.begin(), file.end(), inBytes.begin(), inBytes.end()) != file.end();
+}
+
+bool Contains(const std::u16string& inPath, const char* inText) {
+    return Contains(inPath, ToBytes(inText));
+}
+
+}  // namespace
+
+TEST(TXMPFiles, TitlesOfOtherProgramsAreReadAndRenewedAndRemoved) {
+    const test::TempFolder folder;
+    for (const Tagged& tagged : MakeTagged()) {
+        SCOPED_TRACE(tagged.name);
+        const std::u16string path = folder / tagged.name;
+        test::WriteFile(path, tagged.file);
+        EXPECT_EQ(ReadTitle(path), "Caf\xC3\xA9");
+        for (const char* title : {"Sun", "Another sun"}) {
+            ASSERT_TRUE(Save(path, MakePacket(title)));
+            EXPECT_EQ(ReadTitle(path), title);
+            EXPECT_EQ(ReadTitleOutsideThePacket(path), title);
+        }
+        ASSERT_TRUE(Save(path, TXMPMeta()));
+        EXPECT_EQ(ReadTitle(path) + ReadTitleOutsideThePacket(path), "");
+        EXPECT_FALSE(Contains(path, "sun")) << "what a person deleted is not in the file";
+        EXPECT_TRUE(Contains(path, "their own words"));
+        if (path.ends_with(u".wav")) {
+            ExpectRecording(path);
+        } else {
+            EXPECT_TRUE(Contains(path, kSound));
+        }
+    }
+}
+
+TEST(TXMPFiles, OfSeveralPacketsNoneKeepsTheOldTitle) {
+    const test::TempFolder folder;
+    const std::u16string path = folder / "a.wav";
+    const Bytes packet = test::MakeChunk("_PMX", ToBytes(MakePacket("before").Serialize(3000)));
+    test::WriteFile(path, MakeRecording(packet + packet));
+    ASSERT_TRUE(Save(path, MakePacket("after")));
+    EXPECT_EQ(ReadTitle(path), "after");
+    EXPECT_FALSE(Contains(path, "before"));
+    ExpectRecording(path);
+}
+
+TEST(TXMPFiles, AWaveFileWithWrongSizesGetsATitleThatIsFoundOrNone) {
+    const test::TempFolder folder;
+    const std::u16string path = folder / "a.wav";
+    const Bytes good = MakeRecording();
+    const std::size_t dataSize = 12 + 24 + 4;
+    for (const std::size_t place : {std::size_t(4), dataSize}) {
+        for (const std::uint32_t size : {0u, 1000u, 5000u, 0xFFFFFFFFu}) {
+            SCOPED_TRACE(testing::Message() << place << ": " << size);
+            Bytes file = good, bytes;
+            test::Append(bytes, size, 4);
+            std::copy(bytes.begin(), bytes.end(), file.begin() + std::ptrdiff_t(place));
+            test::WriteFile(path, file);
+            if (Save(path, MakePacket("title"))) {
+                EXPECT_EQ(ReadTitle(path), "title");
+            } else {
+                EXPECT_EQ(test::ReadFile(path), file);
+            }
+        }
+    }
+    test::WriteFile(path, MakeRecording(Bytes(100, 0xAB)));
+    EXPECT_FALSE(Save(path, MakePacket("title"))) << "what follows the samples is no chunk";
+}
+
+TEST(TXMPFilesThreads, SavesOfOneFileWaitForEachOther) {
+    const test::TempFolder folder;
+    const std::u16string path = folder / "a.wav";
+    test::WriteFile(path, MakeRecording());
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&, i] {
+            for (int k = 0; k < 5; ++k) {
+                EXPECT_TRUE(Save(path, MakePacket(std::string(std::size_t(1 + k * 3000), char('a' + i)))));
+                EXPECT_NE(ReadTitle(path), "");
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(ReadTitle(path).size(), 12001u);
+    ExpectRecording(path);
+    const Bytes file = test::ReadFile(path);
+    Bytes size;
+    test::Append(size, file.size() - 8, 4);
+    EXPECT_EQ(Bytes(file.begin() + 4, file.begin() + 8), size);
+}
+
+TEST(TXMPFiles, AFooterThatATagOnlyClaimsToHaveIsSound) {
+    const test::TempFolder folder;
+    const std::u16string path = folder / "a.mp3";
+    for (const bool hasFooter : {false, true}) {
+        const Bytes footer = hasFooter ? ToBytes("3DI") + Bytes(7, 0) : Bytes();
+        test::WriteFile(path, MakeTag(4, Bytes(20, 0), 0x10) + footer + kSound);
+        ASSERT_TRUE(Save(path, MakePacket("title")));
+        EXPECT_TRUE(EndsWithSound(path));
+        EXPECT_FALSE(Contains(path, "3DI"));
+    }
+}
+
+TEST(TXMPFiles, InOtherFormatsOnlyTheFilesOwnPacketCounts) {
+    const auto pack = [](const char* inTitle) { return ToBytes(MakePacket(inTitle).Serialize(1000)); };
+    const Bytes picture =
+        Bytes{0xFF, 0xD8, 0xFF, 0xE1, 0, 0} + ToBytes("http://ns.adobe.com/xap/1.0/") + Bytes{0} + pack("picture");
+    const Bytes unended = ToBytes("<?xpacket begin='' id=''?>") + kSamples;
+    const auto makeBig = [](const std::string& inID, const Bytes& inContent, std::size_t inOwnHeader) {
+        const std::size_t size = inContent.size() + inOwnHeader;
+        const Bytes length{std::uint8_t(size >> 24), std::uint8_t(size >> 16), std::uint8_t(size >> 8),
+                           std::uint8_t(size)};
+        return (inOwnHeader ? length + ToBytes(inID) : ToBytes(inID) + length) + inContent;
+    };
+    const auto box = [&](const std::string& inID, const Bytes& inContent) { return makeBig(inID, inContent, 8); };
+    const auto chunk = [&](const std::string& inID, const Bytes& inContent) { return makeBig(inID, inContent, 0); };
+    const std::string own = "\xBE\x7A\xCF\xCB\x97\xA9\x42\xE8\x9C\x71\x99\x94\x91\xE3\xAF\xAC";
+    const Bytes aiff = ToBytes("FORM....AIFF") + chunk("ID3 ", picture + Bytes(picture.size() % 2)),
+                movie = box("ftyp", ToBytes("M4A ")) + box("moov", box("udta", picture));
+    const struct {
+        Bytes start, end;  // around the song's packet
+        const char* title;
+    } cases[] = {
+        {ToBytes("fLaC") + picture, kSamples, "song"},
+        {unended, kSamples, "song"},
+        {aiff + ToBytes("APPL") + Bytes{0, 0, 3, 0xEC} + ToBytes("XMP "), chunk("SSND", kSamples), "song"},
+        {movie + Bytes{0, 0, 4, 0} + ToBytes("uuid" + own), box("mdat", kSamples), "song"},
+        {pack("which one?"), kSamples, ""},
+    };
+    const test::TempFolder folder;
+    const std::u16string path = folder / "a.song";
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.start.begin(), c.start.begin() + 12));
+        test::WriteFile(path, c.start + pack("song") + c.end);
+        EXPECT_EQ(ReadTitle(path), c.title);
+        const Bytes before = test::ReadFile(path);
+        EXPECT_EQ(Save(path, MakePacket("other")), c.title[0] != '\0');
+        const Bytes after = test::ReadFile(path);
+        EXPECT_EQ(ReadTitle(path), c.title[0] ? "other" : "");
+        ASSERT_EQ(after.size(), before.size());
+        EXPECT_TRUE(std::equal(c.start.begin(), c.start.end(), after.begin()));
+        EXPECT_TRUE(std::equal(c.end.begin(), c.end.end(), after.end() - std::ptrdiff_t(c.end.size())));
+    }
 }
