@@ -26,6 +26,28 @@ const benchmarks::Comparison kMarkers("Metadata: 10,000 markers into and out of 
     return benchmarks::Pair{.subject = [] { KeepMarkers(10'000); }, .baseline = [] { KeepMarkers(1000); }};
 });
 
+/// A packet of so many properties, each with a namespace of its own.
+std::string MakePacket(int inCount) {
+    std::string packet = "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description";
+    for (int i = 0; i < inCount; ++i) packet += " xmlns:p" + std::to_string(i) + "='urn:" + std::to_string(i) + "'";
+    packet += '>';
+    for (int i = 0; i < inCount; ++i) packet += "<p" + std::to_string(i) + ":name/>";
+    return packet + "</rdf:Description></rdf:RDF>";
+}
+
+void ReadAndWrite(const std::string& inPacket) {
+    const XmpMetadata::Ptr metadata = new XmpMetadata;
+    metadata->Initialize(inPacket);
+    XmpMetadata::ByteString written;
+    metadata->GetPayload(written);
+    benchmarks::Keep(written.size());
+}
+
+const benchmarks::Comparison kProperties("Metadata: a packet of 40,000 properties to one of 5,000", 16.0, [] {
+    return benchmarks::Pair{.subject = [packet = MakePacket(40'000)] { ReadAndWrite(packet); },
+                            .baseline = [packet = MakePacket(5000)] { ReadAndWrite(packet); }};
+});
+
 std::string ToBytes(std::uint64_t inNumber, int inSize) {
     std::string bytes;
     for (int i = 0; i < inSize; ++i) bytes += static_cast<char>(inNumber >> 8 * i);

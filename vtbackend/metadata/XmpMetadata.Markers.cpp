@@ -120,9 +120,14 @@ void WriteTrack(XMPDocOpsTemporal& ioDocument, const TrackKind& inKind, std::int
         track = std::make_shared<XMPTrack>(inKind.name, inKind.type, inSampleRate, 1);
         ioDocument.AddTrack(inKind.name, track);
     }
+    std::vector<Marker::Ptr> markers;  // in order, as tracks take them fastest
+    std::copy_if(inMarkers.begin(), inMarkers.end(), std::back_inserter(markers),
+                 [&](const Marker::Ptr& inMarker) { return BelongsTo(*inMarker, inKind); });
+    std::stable_sort(markers.begin(), markers.end(), [](const Marker::Ptr& inLeft, const Marker::Ptr& inRight) {
+        return inLeft->GetStart() < inRight->GetStart();
+    });
     const std::int64_t ticks = GetTicksPerSample(inSampleRate);
-    for (const Marker::Ptr& marker : inMarkers) {
-        if (!BelongsTo(*marker, inKind)) continue;
+    for (const Marker::Ptr& marker : markers) {
         track->AddMarker(XMPTemporalMetadataInfo(UTF16to8(marker->GetName()), UTF16to8(marker->GetDescription(false)),
                                                  ToTicks(marker->GetStart(), ticks), inSampleRate, 1,
                                                  ToTicks(marker->GetLength(), ticks), inSampleRate, 1, inKind.type, "",

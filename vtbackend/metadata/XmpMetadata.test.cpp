@@ -260,6 +260,14 @@ TEST_F(XmpMetadataTest, TheYearOfASongIsNotThatOfItsFirstSave) {
     metadata->SetCreationDate(u"1980-02-03");
     ASSERT_TRUE(metadata->WriteToFile(path, 0, nullptr));
     EXPECT_EQ(getDateForPlayers(), u"1980");
+
+    test::Bytes oldest{'T', 'A', 'G', 'o', 'l', 'd'};
+    oldest.resize(128);
+    test::WriteFile(path, test::Bytes{0xFF, 0xFB, 0x90, 0} + test::Bytes(500, 7) + oldest);
+    metadata = ReadFile(path);
+    metadata->ApplyChangesForSave("audio/mpeg");
+    ASSERT_TRUE(metadata->WriteToFile(path, 0, nullptr));
+    EXPECT_EQ(getDateForPlayers(), u"") << "a song without a year has none";
 }
 
 TEST_F(XmpMetadataTest, PropertiesOfTheWrongKindDontKeepASongFromBeingSaved) {

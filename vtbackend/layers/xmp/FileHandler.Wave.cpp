@@ -334,7 +334,9 @@ private:
     /// Where nothing can be added, because the file's sizes are wrong or at their limit.
     static bool FitInPlace(const std::vector<Renewal>& inRenewals) {
         return std::all_of(inRenewals.begin(), inRenewals.end(), [](const Renewal& inRenewal) {
-            return !inRenewal.write || (!inRenewal.old.empty() && inRenewal.old.back().size >= inRenewal.size);
+            const auto isTooLong = [](const WaveChunk& inChunk) { return inChunk.size > kLongestTag; };
+            return std::none_of(inRenewal.old.begin(), inRenewal.old.end(), isTooLong) &&
+                   (!inRenewal.write || (!inRenewal.old.empty() && inRenewal.old.back().size >= inRenewal.size));
         });
     }
 

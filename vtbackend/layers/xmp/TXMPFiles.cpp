@@ -54,7 +54,7 @@ std::unique_lock<std::mutex> LockFile(const File& inFile) {
 }
 
 /// The texts that are to stand outside a packet. Its date is mostly that of the first save, while the other is that of
-/// the song: only one that was changed goes out.
+/// the song: only one that was changed goes out, and only where there is one.
 xmp::Texts ChooseTexts(const TXMPMeta& inPacket, xmp::FileHandler& inFile) {
     xmp::Texts texts = xmp::GetTexts(inPacket), outside = inFile.ReadTexts();
     TXMPMeta before;
@@ -65,7 +65,7 @@ xmp::Texts ChooseTexts(const TXMPMeta& inPacket, xmp::FileHandler& inFile) {
     }
     xmp::AddTexts(before, outside);
     constexpr auto kDate = xmp::TextID::kDate;
-    if (texts[kDate] == xmp::GetTexts(before)[kDate]) texts[kDate] = outside[kDate];
+    if (!outside.contains(kDate) || texts[kDate] == xmp::GetTexts(before)[kDate]) texts[kDate] = outside[kDate];
     if (texts[kDate].empty()) texts.erase(kDate);
     return texts;
 }
