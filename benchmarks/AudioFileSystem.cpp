@@ -11,6 +11,7 @@
 #include "vtbackend/layers/vidavad/Disk.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <random>
@@ -78,9 +79,14 @@ struct StoredHour {
     }
 };
 
-const benchmarks::Comparison kWrite("Stored audio: writing an hour to plain writes", 1.5, [] {
+/// Into a new file each time, like ours: whoever writes over what the disk has not taken yet pays for neither.
+const benchmarks::Comparison kWrite("Stored audio: writing an hour to plain writes", 1.2, [] {
     const auto hour = std::make_shared<StoredHour>();
-    return benchmarks::Pair{[=] { hour->Write(); }, [=] { hour->WritePlainly(); }};
+    return benchmarks::Pair{[=] { hour->Write(); },
+                            [=] {
+                                benchmarks::Keep(ftruncate(hour->plain.descriptor, 0));
+                                hour->WritePlainly();
+                            }};
 });
 
 const benchmarks::Comparison kRead("Stored audio: reading an hour to plain reads", 1.5, [] {
@@ -180,25 +186,34 @@ const benchmarks::Comparison kMemory("Stored audio: memory for an hour to the ca
 /// Brings nothing anywhere, but takes its time for it.
 class SyncTime final : public vidavad::filesupport::Disk {
 public:
-    explicit SyncTime(int inMilliseconds) : mTime(inMilliseconds) { Set(this); }
+    explicit SyncTime(int inMilliseconds) : mMilliseconds(inMilliseconds) { Set(this); }
     ~SyncTime() override { Set(nullptr); }
 
     int Sync(int) override {
-        std::this_thread::sleep_for(mTime);
+        std::this_thread::sleep_for(std::chrono::milliseconds(mMilliseconds));
         return 0;
     }
+    void SetTime(int inMilliseconds) { mMilliseconds = inMilliseconds; }
 
 private:
-    const std::chrono::milliseconds mTime;
+    std::atomic<int> mMilliseconds;
+};
+
+/// One store for both, since each begins and ends with some syncs that are waited for.
+struct HourOnSlowDisk {
+    SyncTime disk{0};
+    StoredHour hour;
+
+    void Write(int inMilliseconds) {
+        disk.SetTime(inMilliseconds);
+        hour.Write();
+    }
 };
 
 const benchmarks::Comparison kSlowSyncs("Stored audio: writing an hour with syncs of 10 ms to syncs that take none",
                                         1.1, [] {
-                                            const auto slow = [](int inMilliseconds) {
-                                                const SyncTime disk(inMilliseconds);
-                                                StoredHour().Write();
-                                            };
-                                            return benchmarks::Pair{[=] { slow(10); }, [=] { slow(0); }};
+                                            const auto hour = std::make_shared<HourOnSlowDisk>();
+                                            return benchmarks::Pair{[=] { hour->Write(10); }, [=] { hour->Write(0); }};
                                         });
 
 /// In real time, in blocks of a sound device. Whoever writes them has until the next one comes.

@@ -265,10 +265,20 @@ void FileSystemSerializer::FlushWithoutDelay() {
 
 void FileSystemSerializer::RunPostedFlush() {
     {
-        const std::lock_guard lock(mChangeMutex);
+        std::unique_lock lock(mChangeMutex);
         mIsFlushPosted = false;
+        if (IsMuchUnderWay()) return ScheduleFlush(std::move(lock));
     }
     FlushBlockList();
+}
+
+/// An operation writes hours of audio within seconds, and much slower while the disk takes what came before. Nobody
+/// relies on it yet, but a recording beside it must not wait for long.
+bool FileSystemSerializer::IsMuchUnderWay() {
+    constexpr std::size_t kMuch = 4000;  // blocks since the last look; no recording has as many
+    constexpr std::uint32_t kMostDelays = 2;
+    const std::size_t before = std::exchange(mChangedBlocksBefore, mChanges.blocks.size());
+    return mChanges.blocks.size() > before + kMuch && mFlushDelays++ < kMostDelays;
 }
 
 /// The changes are taken first: what follows then covers all audio and every source that they tell of.
@@ -281,6 +291,7 @@ bool FileSystemSerializer::FlushBlockList() {
         if (!std::exchange(mIsFlushPending, false)) return true;
         changes.count = mChanges.count;
         std::swap(changes, mChanges);
+        mChangedBlocksBefore = mFlushDelays = 0;
     }
     const UnwrittenAudio unwritten = mBringAudioToDisk ? mBringAudioToDisk() : UnwrittenAudio();
     const bool isWritten = WriteOwedLists() && WriteChanges(changes, unwritten);

@@ -4,6 +4,7 @@
 #include "vtbackend/layers/vidavad/Types.h"
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -109,6 +110,7 @@ private:
     bool WriteOwedLists();
     void ScheduleFlush(std::unique_lock<std::mutex> inLock);
     void RunPostedFlush();
+    bool IsMuchUnderWay();
     bool WriteChanges(const Changes& inChanges, const UnwrittenAudio& inUnwritten);
     void WriteRecords(BlockIndex inFirst, const Record* inRecords, std::size_t inCount);
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
@@ -130,6 +132,8 @@ private:
     std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;
     bool mIsRecording = false;  // there is a block table file
     bool mIsFlushPending = false, mIsFlushPosted = false;
+    std::size_t mChangedBlocksBefore = 0;  // when a posted flush last came
+    std::uint32_t mFlushDelays = 0;        // of the next one
 };
 
 }  // namespace vtb::afs
