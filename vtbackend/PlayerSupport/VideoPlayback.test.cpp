@@ -217,8 +217,8 @@ TEST_F(VideoPlaybackThreads, AClipThatMovesIsSeenWhereItLies) {
         WaitForPicture();
     }
     controller->SetSource(reader, MakeVideoFormat(), 0, 1000 * kSampleRate, 100 * kSamplesPerPicture);
-    while (WaitForPicture() < 100) std::this_thread::yield();  // the old one until the new one is there
     for (int i = 0; i < 50; ++i) {
+        while (WaitForPicture() < 100) std::this_thread::yield();  // the old one until the new one is there
         ASSERT_EQ(WaitForPicture(), 110 + i);
         RunForOnePicture();
     }
