@@ -57,6 +57,11 @@ HeardOutput::HeardOutput(std::size_t inChannels, std::size_t inLongestCycle)
     }
 }
 
+void HeardOutput::SetSpeed(double inSpeed) {
+    constexpr double kHighest = 1000.0;
+    if (inSpeed > 0.0) mSpeed = std::min(inSpeed, kHighest);
+}
+
 double HeardOutput::GetCutoff() const {
     return std::max(kPassed * std::min(1.0, 1.0 / mSpeed), static_cast<double>(kZeros) / (kMostReach - 1));
 }

@@ -19,7 +19,7 @@ class HeardOutput {
 public:
     HeardOutput(std::size_t inChannels, std::size_t inLongestCycle);
 
-    void SetSpeed(double inSpeed) { mSpeed = inSpeed; }  ///< above 0; from the next sample on
+    void SetSpeed(double inSpeed);  ///< from the next sample on; what is no speed changes nothing
     /// How many samples of the engine are missing before so many can be taken.
     std::size_t GetMissing(std::size_t inCount) const;
     /// Where the channel's next samples go, a cycle's at most. There is silence.

@@ -228,8 +228,8 @@ void AudioPlaybackStream::GetFadeInOutScrubRequest(std::int64_t inPosition, std:
     const bool isReverse = ioSpeed < 0.0f;
     const std::int64_t begin = isReverse ? inPosition + inCount : inPosition;
     outFadeIn = begin != mJoinedPosition;
-    outFadeOut = std::abs(ioSpeed) != 1.0f;
-    mJoinedPosition = outFadeOut ? kInvalidPunchTime : isReverse ? inPosition : inPosition + inCount;
+    outFadeOut = false;
+    mJoinedPosition = isReverse ? inPosition : inPosition + inCount;
 }
 
 }  // namespace zedevirav

@@ -1,7 +1,6 @@
 #include "vtbackend/layers/zedevirav/PlayOrder.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace zedevirav {
 
@@ -66,16 +65,6 @@ auto PlayOrder::GetPiece(const Place& inPlace, std::int64_t inMost) const -> Pie
 auto PlayOrder::GetPieceBehindEnd(const Place& inPlace, std::int64_t inMost) const -> Piece {
     if (stopsAtEnd) return {inPlace.position, 0, inPlace, false};
     return {inPlace.position, inMost, {inPlace.position + inMost, inPlace.turn}, false};
-}
-
-auto PlayOrder::Play(const Place& inPlace, std::int64_t inMost) const -> Piece {
-    Piece piece = GetPiece(inPlace, inMost);
-    const double factor = std::abs(static_cast<double>(speed));
-    if (piece.count == 0 || factor == 1.0) return piece;
-    // The last samples before a turn must lead beyond it, however slowly.
-    const auto distance = static_cast<std::int64_t>(static_cast<double>(piece.count) * factor);
-    piece.next = Move(inPlace, std::max<std::int64_t>(distance, 1));
-    return piece;
 }
 
 std::vector<std::int64_t> PlayOrder::GetFrames(const Place& inPlace, std::int64_t inLength, std::size_t inMost) const {

@@ -40,10 +40,8 @@ struct PlayOrder {
     /// Where playback goes on from a position that somebody has set, or counted on without minding the turns.
     Place Find(std::int64_t inPosition) const;
     std::int64_t Wrap(std::int64_t inPosition) const { return Find(inPosition).position; }
-    /// The next samples at normal speed, at most so many, which are one at least.
+    /// The next samples, at most so many, which are one at least.
     Piece GetPiece(const Place& inPlace, std::int64_t inMost) const;
-    /// The same, with the next place as far away as the speed has it.
-    Piece Play(const Place& inPlace, std::int64_t inMost) const;
     /// So many samples further on in the media.
     Place Move(const Place& inPlace, std::int64_t inCount) const;
     /// Calls the function with the number of each frame of a length from which the next samples are heard, in that

@@ -145,31 +145,6 @@ TEST(PlayOrders, GiveInPiecesWhatAListenerHearsSampleBySample) {
     }
 }
 
-TEST(PlayOrders, ComeBeyondEachTurnAtAnySpeed) {
-    for (const float speed : {0.1f, 0.5f, 3.0f, 100.0f, -0.1f, -0.5f, -3.0f}) {
-        SCOPED_TRACE(speed);
-        PlayOrder order;
-        order.speed = speed;
-        order.loopBack = 1000;
-        order.loopEnd = 2000;
-        PlayOrder::Place place{1500};
-        std::int64_t played = 0, turns = 0;
-        while (played < 100000) {
-            const PlayOrder::Piece piece = order.Play(place, 64);
-            ASSERT_GE(piece.start, order.loopBack);
-            ASSERT_LE(piece.start + piece.count, order.loopEnd);
-            const bool goesOn =
-                order.IsReverse() ? piece.next.position < place.position : piece.next.position > place.position;
-            if (!goesOn) ++turns;
-            played += piece.count;
-            place = piece.next;
-        }
-        if (std::abs(speed) <= 3.0f) {
-            EXPECT_NEAR(static_cast<double>(turns), 100.0 * std::abs(speed), 0.1 * 100.0 * std::abs(speed) + 1.0);
-        }
-    }
-}
-
 TEST(PlayOrders, AreTheSameInUnitsOfPictures) {
     PlayOrder order;
     order.loopBack = 48000;

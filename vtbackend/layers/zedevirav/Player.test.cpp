@@ -159,8 +159,10 @@ TEST_F(PlayerThreads, JumpsTurnsAndLoopsChangeWhileItPlays) {
     ExpectSamples(Play(80000),
                   Expect(80000, [](std::int64_t i) { return 270000 - (i / kBlock + 1) * kBlock + i % kBlock; }));
     player->SetSpeed(2.0f);
-    ExpectSamples(Play(30000),
-                  Expect(30000, [](std::int64_t i) { return 190000 + i / kBlock * 2 * kBlock + i % kBlock; }));
+    const Samples fast = Play(30000);
+    constexpr std::size_t kTurn = 100;  // in which samples from before it take part
+    for (std::size_t i = kTurn; i < fast.size(); ++i)
+        ASSERT_NEAR(fast[i], 190001.0 + 2.0 * static_cast<double>(i), 1.0) << i;
     player->SetSpeed(1.0f);
     player->SetLoopBackTime(240000);
     player->SetEndTime(260000);

@@ -6,6 +6,7 @@
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace zedevirav {
@@ -345,9 +346,13 @@ void PlayerTransport::TellEnd() {
 // ---- The device's cycle
 
 bool PlayerTransport::HasMedia(PlayOrder::Place inPlace, std::int64_t inCount) const {
+    constexpr double kMostAtOnce = 65536;  // of what is read ahead, however fast it is played
     const auto order = mOrder.Read();
+    const double speed = GetHeardSpeed(*order);
+    if (speed != 1.0)
+        inCount = static_cast<std::int64_t>(std::ceil(std::min(static_cast<double>(inCount) * speed, kMostAtOnce)));
     while (inCount > 0) {
-        const PlayOrder::Piece piece = order->Play(inPlace, inCount);
+        const PlayOrder::Piece piece = order->GetPiece(inPlace, inCount);
         if (!piece.isHeard) return true;
         for (const StreamPtr& stream : mStreams)
             if (!stream->HasMedia(GetPlace(*stream, inPlace), piece.count)) return false;
@@ -377,36 +382,50 @@ void PlayerTransport::PumpStreams() {
 
 void PlayerTransport::RunCycle(std::uint32_t inSamples, bool inStreamWritesToDevice) {
     PumpStreams();
-    if (!mMaster || !mIsActive) return;
-    if (IsMoving())
-        Play(inSamples, inStreamWritesToDevice);
-    else if (mMaster->IsInputMonitoring() && (mState == State::kStopped || mMaster->IsPaused()))
+    const auto output = lumaudiodevice::GetCurrentStream(false);  // null when the device is lost just now
+    if (!mMaster || !mIsActive || !output) return;
+    if (IsMoving()) {
+        Play(*output, inSamples, inStreamWritesToDevice);
+    } else if (mMaster->IsInputMonitoring() && (mState == State::kStopped || mMaster->IsPaused())) {
+        output->SetSpeed(1.0);
         Pull(mMaster->GetPosition(), inSamples, inStreamWritesToDevice);
+    }
 }
 
-void PlayerTransport::Play(std::int64_t inSamples, bool inStreamWritesToDevice) {
+void PlayerTransport::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std::int64_t inSamples,
+                           bool inStreamWritesToDevice) {
     const auto order = mOrder.Read();
     const std::int64_t position = mMaster->GetPosition();
     const bool isJump = position != mPlace.position;
     if (isJump) mPlace = {position};
+    if (isJump) ioOutput.Forget();
     if (isJump || order->IsReverse() != mIsReverse) mMustWaitForMedia = true;
     mIsReverse = order->IsReverse();
     MoveStreams(isJump);
     if (!CanGoOn(inSamples)) return;
-    for (std::int64_t done = 0; done < inSamples && mState == State::kRunning;) {
-        const PlayOrder::Piece piece = order->Play(mPlace, inSamples - done);
+    ioOutput.SetSpeed(GetHeardSpeed(*order));
+    while (mState == State::kRunning) {
+        const std::int64_t missing = ioOutput.GetNumSamplesMissing(static_cast<std::uint32_t>(inSamples));
+        if (missing == 0) return;
+        const PlayOrder::Piece piece = order->GetPiece(mPlace, std::min(missing, inSamples));
         if (piece.count == 0) return ReachEnd();
+        const std::uint64_t written = ioOutput.GetPosition();
         if (piece.isHeard)
             Pull(piece.start, piece.count, inStreamWritesToDevice);
         else
             DeviceOutput::WriteSilence(piece.count);
-        done += piece.count;
         // Whoever has moved the position meanwhile is right.
         std::int64_t before = mPlace.position;
         if (!mMaster->mPosition.compare_exchange_strong(before, piece.next.position)) return;
         mPlace = piece.next;
         MoveStreams(false);
+        if (ioOutput.GetPosition() == written) return;  // the device is lost
     }
+}
+
+/// What is recorded comes in as fast as ever.
+double PlayerTransport::GetHeardSpeed(const PlayOrder& inOrder) const {
+    return mMaster->IsRecording() ? 1.0 : std::abs(static_cast<double>(inOrder.speed));
 }
 
 /// After a start, a jump or a turn the clock holds until the first block has been read: nothing of it is lost. Later on

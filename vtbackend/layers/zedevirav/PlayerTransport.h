@@ -96,11 +96,12 @@ private:
     void TellEnd();
 
     PlayOrder::Place GetPlace(const PlaybackStream& inStream, const PlayOrder::Place& inPlace) const;
+    double GetHeardSpeed(const PlayOrder& inOrder) const;
     bool HasMedia(PlayOrder::Place inPlace, std::int64_t inCount) const;
     bool IsReadyForCycle(std::int64_t inSamples);
     void PumpStreams();
     bool IsMoving() const;
-    void Play(std::int64_t inSamples, bool inStreamWritesToDevice);
+    void Play(lumaudiodevice::AudioDeviceStream& ioOutput, std::int64_t inSamples, bool inStreamWritesToDevice);
     bool CanGoOn(std::int64_t inSamples);
     void ReachEnd();
     void Pull(std::int64_t inPosition, std::int64_t inCount, bool inStreamWritesToDevice);
