@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 
 #include "support/AudioStore.h"
+#include "support/FullDisk.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
@@ -88,7 +89,9 @@ TEST_F(Sources, FillUpTheLastBlockOfAFile) {
 }
 
 TEST_F(Sources, TellOfAFullDiskOnce) {
-    ASSERT_TRUE(mSource->Open(u"/dev/full", kSource_Direct, nullptr));
+    test::WriteFile(mPath, {});
+    ASSERT_TRUE(mSource->Open(mPath, kSource_Direct, nullptr));
+    const test::FullDisk disk(0);
     EXPECT_EQ(Write(0, 1), 0u);
     EXPECT_EQ(Write(0, 1), 0u);
     EXPECT_EQ(TakeErrors(), 1);

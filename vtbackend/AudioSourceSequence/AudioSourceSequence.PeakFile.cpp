@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/peaks/PeakFileMark.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <algorithm>
@@ -41,6 +42,7 @@ bool WritePeaks(const File& inTarget, const File& inRecording, std::int64_t inDu
                 const std::vector<pk::PeakChannel>& inChannels) {
     if (inTarget.Parent().FullPath().size() <= 1) return false;
     try {
+        vidavad::filesupport::DeleteLink(inTarget);
         vidavad::filesupport::SafeSave save(inTarget);
         File file = save.GetTempFile();
         file.Create();

@@ -1,5 +1,6 @@
 #include "vtbackend/core/AppConstants.h"
 #include "vtbackend/layers/lumtemporalxmp/Temporal.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/metadata/XmpMetadataImpl.h"
@@ -34,6 +35,7 @@ bool ReadSidecarFile(const File& inFile, TXMPMeta& ioMeta) {
 /// The old file stays until the new one is whole.
 bool WriteBytesToFile(const File& inFile, const std::string& inBytes) {
     try {
+        vidavad::filesupport::DeleteLink(inFile);
         vidavad::filesupport::SafeSave save(inFile);
         File temporary = save.GetTempFile();
         temporary.Create();

@@ -13,4 +13,8 @@ UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16
 /// open. Where the system can't tell, as of files on other machines, they stay.
 void DeleteLeftoversOfSaves(const File& inTarget);
 
+/// Deletes a link, and leaves alone what it leads to. To be called before a file is saved under a name that nobody
+/// chose, such as one beside a song: a link there came with the song, and could lead to any of the user's files.
+void DeleteLink(const File& inPath);
+
 }  // namespace vidavad::filesupport

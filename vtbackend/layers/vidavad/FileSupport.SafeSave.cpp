@@ -121,6 +121,13 @@ void SafeSave::Commit() {
     mIsOurs = false;
 }
 
+void DeleteLink(const File& inPath) {
+    const auto path = SystemPath("cannot delete", inPath.FullPath());
+    struct stat status {};
+    const bool isLink = ::lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+    if (isLink && ::unlink(path.c_str()) != 0) Fail("cannot delete", inPath.FullPath(), errno);
+}
+
 void DeleteLeftoversOfSaves(const File& inTarget) {
     const File target(FollowLinks(inTarget.FullPath()));
     const auto folder = target.Parent().FullPath();

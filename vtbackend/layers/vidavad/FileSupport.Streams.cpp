@@ -33,16 +33,23 @@ int LockWithoutWaiting(int inDescriptor, bool inExclusive) {
     return !isTaken && (errno == EAGAIN || errno == EACCES) ? EWOULDBLOCK : 0;
 }
 
+int CheckKind(const struct stat& inStatus) {
+    if (S_ISDIR(inStatus.st_mode)) return EISDIR;
+    return S_ISREG(inStatus.st_mode) ? 0 : EINVAL;
+}
+
 int CheckOpenFile(int inDescriptor) {
     struct stat status {};
     if (::fstat(inDescriptor, &status) != 0) return errno;
-    if (S_ISDIR(status.st_mode)) return EISDIR;
+    if (const int error = CheckKind(status)) return error;
     return status.st_nlink == 0 ? ENOENT : 0;  // deleted before it was locked
 }
 
 int OpenStream(const File& inFile, int inMode, std::uint32_t inFlags) {
     const auto path = inFile.FullPath();
     const auto systemPath = SystemPath("cannot open", path);
+    // Before it is opened, because that alone waits for the other end of a pipe, and starts some devices.
+    if (const int error = CheckKind(StatusOf("cannot open", path))) Fail("cannot open", path, error);
     int descriptor = ::open(systemPath.c_str(), inMode | O_CLOEXEC);
     // A lock that is shared asks for the right to read. Who has none writes without it.
     if (descriptor < 0 && errno == EACCES && inMode == O_RDWR)

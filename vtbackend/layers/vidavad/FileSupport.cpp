@@ -78,7 +78,8 @@ void File::Create(bool inEmptyExisting) {
     if (isThere && mIsPrivate && !IsOwn()) Fail("cannot create", mPath, EEXIST);
     if (isThere && !inEmptyExisting) return;
     if (isThere) RefuseReadOnly("cannot empty", mPath);
-    const int flags = mIsPrivate && !isThere ? O_EXCL : 0;
+    // A pipe under that name fails, instead of waiting for its reader.
+    const int flags = O_NONBLOCK | (mIsPrivate && !isThere ? O_EXCL : 0);
     const int descriptor =
         Disk::Get().Create(SystemPath("cannot create", mPath).c_str(), flags, mIsPrivate ? kPrivateRights : 0666);
     if (descriptor < 0) Fail("cannot create", mPath, errno);

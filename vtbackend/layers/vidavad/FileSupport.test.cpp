@@ -6,6 +6,7 @@
 #include "vtbackend/layers/vidavad/FileNames.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <cstdio>
 #include <fstream>
 #include <memory>
@@ -133,6 +134,33 @@ TEST(FileSupport, AStreamNeitherMakesNorEmptiesItsFile) {
     in.CurPos(4);
     in.ReadBlock(bytes, 6);
     EXPECT_EQ(std::string(bytes, 6), "xy6789");
+}
+
+TEST(FileSupport, AStreamWaitsForNoPipe) {
+    test::TempFolder folder;
+    ASSERT_EQ(::mkfifo((folder.Path() / "song.pkf").c_str(), 0600), 0);
+    std::filesystem::create_symlink("/dev/zero", folder.Path() / "song.xmp");
+    for (const char* name : {"song.pkf", "song.xmp"}) {
+        EXPECT_THROW(IPlatformByteStream{File(folder / name)}, file_exception);
+        EXPECT_THROW(OPlatformByteStream{File(folder / name)}, file_exception);
+    }
+}
+
+TEST(FileSupport, ASaveUnderANameThatNobodyChoseLeavesAloneWhatALinkLeadsTo) {
+    namespace fs = std::filesystem;
+    test::TempFolder folder;
+    const File letter(folder / "letter"), sidecar(folder / "song.xmp");
+    Write(letter, "precious");
+    Protect(letter);
+    fs::create_symlink("letter", fs::path(sidecar.FullPath()));
+    DeleteLink(sidecar);
+    DeleteLink(letter);  // no link
+    SafeSave save(sidecar);
+    Write(save.GetTempFile(), "title");
+    save.Commit();
+    EXPECT_EQ(Read(letter), "precious");
+    EXPECT_EQ(Read(sidecar), "title");
+    EXPECT_FALSE(fs::is_symlink(fs::path(sidecar.FullPath())));
 }
 
 TEST(FileSupport, AnExclusiveWriterWaitsForNobodyAndSharesWithNobody) {
