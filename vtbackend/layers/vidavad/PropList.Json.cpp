@@ -242,7 +242,23 @@ void RefuseDeepNesting(const Json& inJson, int inDepth) {
     }
 }
 
+/// JSON from outside; throws when it isn't sound.
+Json ParseForeign(const UTF8String& inText) {
+    Json json = Parse(inText);
+    RefuseDeepNesting(json, 0);
+    return json;
+}
+
 }  // namespace
+
+bool IsSoundJson(const UTF8String& inText) {
+    try {
+        ParseForeign(inText);
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
+}
 
 bool ReadUntyped(const Untyped& inValue, Value& ioValue) {
     return ReadAs(Parse(inValue.json), ioValue);
@@ -260,10 +276,8 @@ UTF16String JSONValue::GetJSONString(bool inPretty) const {
 }
 
 JSONValue JSONParse(const UTF16String& inText) {
-    const auto json = std::make_shared<const Json>(Parse(utility::UTF16to8(inText)));
-    RefuseDeepNesting(*json, 0);
     JSONValue value;
-    value.mImpl = json;
+    value.mImpl = std::make_shared<const Json>(ParseForeign(utility::UTF16to8(inText)));
     return value;
 }
 

@@ -176,7 +176,10 @@ struct ValueReader {
     void operator()(UTF16String& outText) {
         outText = IsHex() ? FromHex<UTF16String>(element.text().get()) : UTF8to16(element.text().get());
     }
-    void operator()(Untyped& outValue) { (*this)(outValue.json); }
+    void operator()(Untyped& outValue) {
+        (*this)(outValue.json);
+        if (!IsSoundJson(outValue.json)) ReportDamage("not JSON, or nested too deeply");
+    }
     void operator()(SubList& outList) { ReadEntries(element, depth + 1, *outList.list); }
 
     bool IsHex() const {

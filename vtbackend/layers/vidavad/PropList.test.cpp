@@ -173,6 +173,9 @@ TEST(PropList, ADamagedFileLeavesTheListAsItWas) {
     std::string deep = "<proplist version=\"1\">";
     for (int i = 0; i < 100000; ++i) deep += "<list key=\"k\">";
     for (int i = 0; i < 100000; ++i) deep += "</list>";
+    const auto withJson = [&](const std::string& inJson) {
+        return with("<u16 key=\"u16\">65535</u16>", "<json key=\"u16\">" + inJson + "</json>");
+    };
     std::vector<std::string> damaged = {"",
                                         "\xFF\xFE",
                                         "<html/>",
@@ -187,7 +190,11 @@ TEST(PropList, ADamagedFileLeavesTheListAsItWas) {
                                         with("enc=\"hex\">", "enc=\"hex\">0"),
                                         with("enc=\"hex\">0", "enc=\"hex\">G"),
                                         with("enc=\"hex\"", "enc=\"zip\""),
-                                        with(">1 0 1<", ">1 2 1<")};
+                                        with(">1 0 1<", ">1 2 1<"),
+                                        withJson("{"),
+                                        withJson(""),
+                                        withJson(std::string(1000000, '[')),
+                                        withJson(std::string(1000000, '[') + std::string(1000000, ']'))};
     for (std::size_t length = 0; length < good.size() - 1; length += 97) damaged.push_back(good.substr(0, length));
 
     PropList target;

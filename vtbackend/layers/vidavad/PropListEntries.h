@@ -82,6 +82,9 @@ struct PropList::Impl {
 /// The outside world may nest lists no deeper: conversions follow the nesting on the stack.
 inline constexpr int kDeepestNesting = 200;
 
+/// Whether a text from outside is JSON that an Untyped may hold: valid, and not nested too deeply.
+bool IsSoundJson(const UTF8String& inText);
+
 /// Reads the JSON text as the type that ioValue holds; false, with ioValue unchanged, when it doesn't fit.
 bool ReadUntyped(const Untyped&, Value& ioValue);
 
