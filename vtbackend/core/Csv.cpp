@@ -13,17 +13,23 @@ using namespace vidavad::filesupport;
 namespace {
 
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+// A file of nothing but separators takes forty times its size in memory.
+constexpr std::int64_t kLargestFile = 64 << 20;
+constexpr std::size_t kMostFields = 4'000'000;
 constexpr char kSeparator = '\t', kQuote = '"', kEscape = '\\';
 
 /// Splits one line into fields. Two quotes in a row stand for an escaped one; that is settled before anything else, so
 /// the second character of an escape can be the first of such a pair.
 class LineReader {
 public:
-    /// The column count is a guess.
-    LineReader(std::string_view inLine, std::size_t inColumns) : mLine(inLine) { mRecord.reserve(inColumns); }
+    /// The column count is a guess. ioFieldsLeft: how many more the document may have.
+    LineReader(std::string_view inLine, std::size_t inColumns, std::size_t& ioFieldsLeft)
+        : mLine(inLine), mFieldsLeft(ioFieldsLeft) {
+        mRecord.reserve(inColumns);
+    }
 
     Record Read() {
-        mRecord.emplace_back();
+        AddField();
         for (TakePlainText(); !mLine.empty(); TakePlainText()) {
             if (mLine.starts_with("\"\"")) {
                 TakeCharacter(kEscape);
@@ -41,6 +47,12 @@ private:
         return inCharacter == kSeparator || inCharacter == kQuote || inCharacter == kEscape;
     }
 
+    void AddField() {
+        if (mFieldsLeft == 0) throw std::runtime_error("too many fields");
+        --mFieldsLeft;
+        mRecord.emplace_back();
+    }
+
     void TakePlainText() {
         if (mIsEscaped) return;
         const auto end = std::find_if(mLine.begin(), mLine.end(), HasMeaning);
@@ -56,7 +68,7 @@ private:
         } else if (inCharacter == kQuote) {
             mIsQuoted = !mIsQuoted;
         } else if (inCharacter == kSeparator && !mIsQuoted) {
-            mRecord.emplace_back();
+            AddField();
         } else {
             mRecord.back() += inCharacter;
         }
@@ -70,12 +82,14 @@ private:
     }
 
     std::string_view mLine;  // what is left of it
+    std::size_t& mFieldsLeft;
     Record mRecord;
     bool mIsQuoted = false, mIsEscaped = false;
 };
 
 std::string ReadAll(const File& inFile) {
     IPlatformByteStream stream(inFile);
+    if (stream.Length() > kLargestFile) throw std::runtime_error("no table is as large");
     std::string text(static_cast<std::size_t>(stream.Length()), '\0');
     stream.ReadBlock(text.data(), text.size());
     return text;
@@ -144,10 +158,10 @@ bool ParseDocumentFromFile(const File& inFile, Document& outDocument) {
         std::string_view text = contents;
         if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
         outDocument.clear();
-        std::size_t columns = 0;
+        std::size_t columns = 0, fieldsLeft = kMostFields;
         while (!text.empty()) {
             const auto line = TakeLine(text);
-            if (!line.empty()) outDocument.push_back(LineReader(line, columns).Read());
+            if (!line.empty()) outDocument.push_back(LineReader(line, columns, fieldsLeft).Read());
             if (!outDocument.empty()) columns = outDocument.back().size();
         }
         return true;

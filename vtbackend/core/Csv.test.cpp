@@ -77,6 +77,14 @@ TEST_F(Csv, FilesOfOtherProgramsAreReadByTheSameRules) {
     }
 }
 
+TEST_F(Csv, AFileOfSeparatorsTakesNoMoreMemoryThanATable) {
+    Write(std::string(5'000'000, '\t'));
+    Document document;
+    EXPECT_FALSE(ParseDocumentFromFile(mFile, document));
+    std::filesystem::resize_file(mPath, std::uintmax_t(1) << 36);  // nearly all hole
+    EXPECT_FALSE(ParseDocumentFromFile(mFile, document));
+}
+
 TEST_F(Csv, AMissingFileAndAProtectedOneChangeNothing) {
     Document document = {{"kept"}};
     EXPECT_FALSE(ParseDocumentFromFile(mFile, document));
