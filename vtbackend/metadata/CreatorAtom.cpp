@@ -38,10 +38,16 @@ public:
     CineraEditOriginal() : CreatorAtom(".cnproj", "/L", MakeCode("Cnra"), MakeCode("QtCn")) {}
 };
 
+/// No program takes it for an option or a command.
+std::string GetPathArgument(const vidavad::UTF16String& inPath) {
+    const std::string path = vidavad::filesupport::ToNativePath(inPath);
+    return path.front() == '-' || path.front() == '+' ? "./" + path : path;
+}
+
 /// Starts a program that nobody has to wait for. False when it can't be executed.
-bool StartDetached(const std::string& inFolder, const std::vector<std::string>& inArguments) {
+bool StartDetached(const vtb::DesktopCommand& inCommand) {
     std::vector<char*> arguments;
-    for (const std::string& argument : inArguments) arguments.push_back(const_cast<char*>(argument.c_str()));
+    for (const std::string& argument : inCommand.arguments) arguments.push_back(const_cast<char*>(argument.c_str()));
     arguments.push_back(nullptr);
     int failure[2];
     if (::pipe2(failure, O_CLOEXEC) != 0) return false;
@@ -50,7 +56,7 @@ bool StartDetached(const std::string& inFolder, const std::vector<std::string>& 
     if (parent == 0) {
         if (::fork() == 0) {
             ::setsid();
-            if (::chdir(inFolder.c_str()) == 0) ::execv(arguments.front(), arguments.data());
+            if (::chdir(inCommand.folder.c_str()) == 0) ::execv(arguments.front(), arguments.data());
             const char hasFailed = 1;
             if (::write(failure[1], &hasFailed, 1) < 0) ::_exit(126);
             ::_exit(127);
@@ -100,8 +106,9 @@ bool CreatorAtom::Read(__XMPMeta__* inMeta) {
         outCode = static_cast<std::uint32_t>(code);
         return true;
     };
-    return readText("extension", mExtension) && readText("invocationFlags", mInvocationFlags) &&
-           readCode("applicationCode", mApplicationCode) && readCode("invocationAppleEvent", mInvocationAppleEvent) &&
+    if (!readText("extension", mExtension) || !readText("invocationFlags", mInvocationFlags)) return false;
+    mAreFlagsForeign = true;
+    return readCode("applicationCode", mApplicationCode) && readCode("invocationAppleEvent", mInvocationAppleEvent) &&
            meta.GetProperty(kBasic, "CreatorTool", &mCreatorTool);
 }
 
@@ -118,7 +125,8 @@ void CreatorAtom::Write(__XMPMeta__* ioMeta) const {
 }
 
 File CreatorAtom::GetCreatorApplication() const {
-    return File(vidavad::filesupport::FromNativePath(vtb::FindApplicationForExtension(mExtension)));
+    const auto command = vtb::FindCommandForExtension(mExtension, {});
+    return command ? File(vidavad::filesupport::FromNativePath(command->arguments.front())) : File();
 }
 
 bool CreatorAtom::IsCreatorInstalled() const {
@@ -126,13 +134,11 @@ bool CreatorAtom::IsCreatorInstalled() const {
 }
 
 void CreatorAtom::LaunchCreator(const vidavad::UTF16String& inPath) const {
-    using vidavad::filesupport::ToNativePath;
-    const File application = GetCreatorApplication();
-    if (!application.Exists()) throw launch_failed_exception();
-    std::vector<std::string> arguments = {ToNativePath(application.FullPath())};
-    if (!mInvocationFlags.empty()) arguments.push_back(mInvocationFlags);
-    if (!inPath.empty()) arguments.push_back(ToNativePath(inPath));
-    if (!StartDetached(ToNativePath(application.Parent().FullPath()), arguments)) throw launch_failed_exception();
+    std::vector<std::string> arguments;
+    if (!mInvocationFlags.empty() && !mAreFlagsForeign) arguments.push_back(mInvocationFlags);
+    if (!inPath.empty()) arguments.push_back(GetPathArgument(inPath));
+    const auto command = vtb::FindCommandForExtension(mExtension, arguments);
+    if (!command || !StartDetached(*command)) throw launch_failed_exception();
 }
 
 namespace vtb::EditOriginal {

@@ -27,7 +27,8 @@ public:
 
     vidavad::filesupport::File GetCreatorApplication() const;  // an empty one when none is registered
     bool IsCreatorInstalled() const;
-    /// Returns when the application has been started, with the flags and the path as its arguments.
+    /// Returns when the application has been started, with the flags and the path as its arguments. Flags that a file
+    /// named are not among them: they could make the application do anything.
     void LaunchCreator(const vidavad::UTF16String& inPath) const;
 
     const vidavad::UTF8String& GetExtension() const { return mExtension; }
@@ -38,6 +39,7 @@ public:
 
 private:
     vidavad::UTF8String mExtension, mInvocationFlags;
+    bool mAreFlagsForeign = false;
     std::uint32_t mApplicationCode, mInvocationAppleEvent;
     vidavad::UTF8String mCreatorTool;
 };

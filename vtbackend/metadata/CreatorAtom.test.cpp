@@ -36,6 +36,12 @@ protected:
         std::ofstream(path) << inText;
     }
 
+    /// The arguments of the program that was started, each in a line.
+    std::string Hear() const {
+        std::ifstream heard(mFolder.Path() / "heard");
+        return {std::istreambuf_iterator<char>(heard), {}};
+    }
+
     const test::TempFolder mFolder;
 };
 
@@ -48,13 +54,40 @@ TEST_F(CreatorAtomTest, TheCreatorGetsThePathAsItIs) {
     ::sigaction(SIGCHLD, &count, &before);
     EXPECT_TRUE(vtb::EditOriginal::IsCineraInstalled());
     ASSERT_TRUE(vtb::EditOriginal::LaunchCinera(u"/a \" b/$(c) \u2600.cnproj"));
-    std::ifstream heard(mFolder.Path() / "heard");
-    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(heard), {}), "[/L]\n[/a \" b/$(c) \xE2\x98\x80.cnproj]\n");
+    EXPECT_EQ(Hear(), "[/L]\n[/a \" b/$(c) \xE2\x98\x80.cnproj]\n");
 
     std::filesystem::remove(mFolder.Path() / "the editor");
     EXPECT_FALSE(vtb::EditOriginal::IsCineraInstalled());
     EXPECT_FALSE(vtb::EditOriginal::LaunchCinera(u"/a.cnproj"));
     ::sigaction(SIGCHLD, &before, nullptr);
+}
+
+TEST_F(CreatorAtomTest, AFileChoosesNoArguments) {
+    TXMPMeta meta;
+    CreatorAtom(".cnproj", "+!touch /tmp/x", 1, 1).Write(meta.GetRef());
+    CreatorAtom read(nullptr, nullptr, 0, 0);
+    read.Read(meta.GetRef());
+    for (const auto& [path, heard] : {std::pair(u"-x.cnproj", "[./-x.cnproj]\n"), {u"+!x", "[./+!x]\n"}}) {
+        read.LaunchCreator(path);
+        EXPECT_EQ(Hear(), heard);
+    }
+}
+
+TEST_F(CreatorAtomTest, TheWholeCommandOfTheFirstInstalledProgramIsStarted) {
+    Write("mimeapps.list", "[Default Applications]\napplication/x-project=gone.desktop;missing.desktop;\n");
+    Write("applications/gone.desktop", "[Desktop Entry]\nExec=uninstalled-long-ago %f\n");
+    Write("applications/mimeinfo.cache", "[MIME Cache]\napplication/x-project=gone.desktop;script.desktop;\n");
+    const std::string folder = "\nPath=" + mFolder.Path().string() + "\nName=The Editor\n";
+    const std::pair<const char*, const char*> cases[] = {
+        {"sh \"the editor\" %f", "[/L]\n[/a.cnproj]\n"},
+        {"sh \"the editor\" -t %c %i --file=%u \"%f\" 100%%",
+         "[-t]\n[The Editor]\n[/L]\n[--file=/a.cnproj]\n[%f]\n[100%]\n"},
+        {"sh \"the editor\"", "[/L]\n[/a.cnproj]\n"}};
+    for (const auto& [command, heard] : cases) {
+        Write("applications/script.desktop", std::string("[Desktop Entry]\nExec=") + command + folder);
+        ASSERT_TRUE(vtb::EditOriginal::LaunchCinera(u"/a.cnproj")) << command;
+        EXPECT_EQ(Hear(), heard) << command;
+    }
 }
 
 TEST_F(CreatorAtomTest, TheRecordComesBackFromThePacket) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -69,49 +70,122 @@ UTF8String FindType(const UTF8String& inExtension) {
     return {};
 }
 
-UTF8String FindDesktopEntry(const UTF8String& inType) {
-    std::vector<fs::path> lists;
+/// The names of all programs for a type, the preferred ones first.
+std::vector<UTF8String> FindDesktopEntries(const UTF8String& inType) {
+    std::vector<UTF8String> entries;
+    const auto append = [&](const fs::path& inFile, const UTF8String& inSection) {
+        const std::vector<UTF8String> found = Split(ReadEntry(inFile, inSection, inType), ';');
+        entries.insert(entries.end(), found.begin(), found.end());
+    };
     for (const fs::path& folder : GetFolders("XDG_CONFIG_HOME", "/.config", "XDG_CONFIG_DIRS", "/etc/xdg"))
-        lists.push_back(folder / "mimeapps.list");
-    for (const fs::path& folder : GetDataFolders()) lists.push_back(folder / "applications" / "mimeapps.list");
-    for (const fs::path& list : lists) {
-        const std::vector<UTF8String> entries = Split(ReadEntry(list, "Default Applications", inType), ';');
-        if (!entries.empty()) return entries.front();
-    }
-    for (const fs::path& folder : GetDataFolders()) {
-        const std::vector<UTF8String> entries =
-            Split(ReadEntry(folder / "applications" / "mimeinfo.cache", "MIME Cache", inType), ';');
-        if (!entries.empty()) return entries.front();
+        append(folder / "mimeapps.list", "Default Applications");
+    for (const fs::path& folder : GetDataFolders())
+        append(folder / "applications" / "mimeapps.list", "Default Applications");
+    for (const fs::path& folder : GetDataFolders()) append(folder / "applications" / "mimeinfo.cache", "MIME Cache");
+    return entries;
+}
+
+/// Where a program lies; empty when it isn't installed. Without a folder it is looked for where the shell would.
+UTF8String FindProgram(const UTF8String& inProgram) {
+    const auto isInstalled = [](const fs::path& inPath) {
+        std::error_code ignored;
+        return fs::is_regular_file(inPath, ignored) && ::access(inPath.c_str(), X_OK) == 0;
+    };
+    if (inProgram.find('/') != inProgram.npos) return isInstalled(inProgram) ? inProgram : UTF8String();
+    for (const UTF8String& folder : Split(GetVariable("PATH", "/usr/local/bin:/usr/bin:/bin"), ':')) {
+        const fs::path program = fs::path(folder) / inProgram;
+        if (isInstalled(program)) return program;
     }
     return {};
 }
 
-/// A command without a folder is looked for where the shell would.
-UTF8String FindProgram(const UTF8String& inProgram) {
-    if (inProgram.empty() || inProgram.find('/') != inProgram.npos) return inProgram;
-    for (const UTF8String& folder : Split(GetVariable("PATH", "/usr/local/bin:/usr/bin:/bin"), ':')) {
-        const fs::path program = fs::path(folder) / inProgram;
-        if (::access(program.c_str(), X_OK) == 0) return program;
+struct Word {
+    UTF8String text;
+    bool isQuoted = false;
+};
+
+/// Blanks separate words; between double quotes they don't, and a backslash takes the next character's meaning away.
+std::vector<Word> SplitCommand(const UTF8String& inCommand) {
+    std::vector<Word> words;
+    bool isInWord = false, isInQuotes = false;
+    for (std::size_t i = 0; i < inCommand.size(); ++i) {
+        const char character = inCommand[i];
+        if (character == ' ' && !isInQuotes) {
+            isInWord = false;
+            continue;
+        }
+        if (!isInWord) words.emplace_back();
+        isInWord = true;
+        if (character == '"') {
+            isInQuotes = !isInQuotes;
+            words.back().isQuoted = true;
+        } else {
+            const bool isEscaped = character == '\\' && isInQuotes && i + 1 < inCommand.size();
+            words.back().text += isEscaped ? inCommand[++i] : character;
+        }
     }
-    return {};
+    return words;
+}
+
+/// The arguments of a command line, its program left out, with its codes filled in: "%f" and its relatives are the
+/// file, "%c" the program's name, "%k" the entry,
+/// "%i" its icon. Quoted words have none, for what stands in quotes may be a script.
+std::vector<UTF8String> FillIn(const std::vector<Word>& inWords, const fs::path& inEntry,
+                               const std::vector<UTF8String>& inFileArguments) {
+    std::vector<UTF8String> arguments;
+    bool hasFile = false;
+    for (std::size_t i = 1; i < inWords.size(); ++i) {
+        const Word& word = inWords[i];
+        if (word.isQuoted || word.text.find('%') == word.text.npos) {
+            arguments.push_back(word.text);
+            continue;
+        }
+        UTF8String text;
+        for (std::size_t k = 0; k < word.text.size(); ++k) {
+            const char code = word.text[k] == '%' && k + 1 < word.text.size() ? word.text[++k] : '\0';
+            if (!code) {
+                text += word.text[k];
+            } else if (code == '%') {
+                text += code;
+            } else if (code == 'c') {
+                text += ReadEntry(inEntry, "Desktop Entry", "Name");
+            } else if (code == 'k') {
+                text += inEntry;
+            } else if (code == 'i') {
+                text = ReadEntry(inEntry, "Desktop Entry", "Icon");
+                if (!text.empty()) arguments.push_back("--icon");
+            } else if (std::strchr("fFuU", code) && !hasFile && !inFileArguments.empty()) {
+                hasFile = true;
+                arguments.insert(arguments.end(), inFileArguments.begin(), inFileArguments.end() - 1);
+                text += inFileArguments.back();
+            }
+        }
+        if (!text.empty()) arguments.push_back(text);
+    }
+    if (!hasFile) arguments.insert(arguments.end(), inFileArguments.begin(), inFileArguments.end());
+    return arguments;
 }
 
 }  // namespace
 
-UTF8String FindApplicationForExtension(const UTF8String& inExtension) {
+std::optional<DesktopCommand> FindCommandForExtension(const UTF8String& inExtension,
+                                                      const std::vector<UTF8String>& inFileArguments) {
     const UTF8String type = inExtension.empty() ? UTF8String() : FindType(inExtension);
-    const UTF8String entry = type.empty() ? UTF8String() : FindDesktopEntry(type);
-    if (entry.empty()) return {};
-    for (const fs::path& folder : GetDataFolders()) {
-        const UTF8String command = ReadEntry(folder / "applications" / entry, "Desktop Entry", "Exec");
-        if (!command.empty()) return FindProgram(GetProgramOfCommand(command));
+    if (type.empty()) return {};
+    for (const UTF8String& name : FindDesktopEntries(type)) {
+        for (const fs::path& folder : GetDataFolders()) {
+            const fs::path entry = folder / "applications" / name;
+            const std::vector<Word> words = SplitCommand(ReadEntry(entry, "Desktop Entry", "Exec"));
+            if (words.empty()) continue;
+            const UTF8String program = FindProgram(words.front().text);
+            if (program.empty()) break;  // uninstalled; the next one may be there
+            DesktopCommand command{ReadEntry(entry, "Desktop Entry", "Path"), FillIn(words, entry, inFileArguments)};
+            command.arguments.insert(command.arguments.begin(), program);
+            if (command.folder.empty()) command.folder = fs::path(program).parent_path();
+            return command;
+        }
     }
     return {};
-}
-
-UTF8String GetProgramOfCommand(const UTF8String& inCommand) {
-    const bool isQuoted = !inCommand.empty() && inCommand.front() == '"';
-    return inCommand.substr(isQuoted, inCommand.find(isQuoted ? '"' : ' ', 1) - isQuoted);
 }
 
 }  // namespace vtb

@@ -3,12 +3,19 @@
 
 #include "vtbackend/layers/vidavad/Types.h"
 
+#include <optional>
+#include <vector>
+
 namespace vtb {
 
-/// The program's path; empty when no program is registered for the extension, which comes with its dot.
-vidavad::UTF8String FindApplicationForExtension(const vidavad::UTF8String& inExtension);
+struct DesktopCommand {
+    vidavad::UTF8String folder;                  // where it runs
+    std::vector<vidavad::UTF8String> arguments;  // the program's path first
+};
 
-/// The program in a command line: up to the next quote when it begins with one, else up to the first blank.
-vidavad::UTF8String GetProgramOfCommand(const vidavad::UTF8String& inCommand);
+/// How to start the first installed program that is registered for the extension, which comes with its dot.
+/// inFileArguments stand where the program's own command line wants the file; the last of them is the file's path.
+std::optional<DesktopCommand> FindCommandForExtension(const vidavad::UTF8String& inExtension,
+                                                      const std::vector<vidavad::UTF8String>& inFileArguments);
 
 }  // namespace vtb
