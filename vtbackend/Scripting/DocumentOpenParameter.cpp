@@ -32,20 +32,24 @@ bool DocumentOpenParameter::SetAssetFolder(const UTF16String& inPath) {
     return SetExisting<vidavad::filesupport::Dir>(inPath, mAssetFolder);
 }
 
-bool DocumentOpenParameter::SetPluginGuid(const UTF16String& inGuid) {
-    mPluginGuid = inGuid;
+bool DocumentOpenParameter::SetText(const UTF16String& inText, Text& outText) {
+    outText.memory = lumscripting::ScriptMemory(GetContext(), inText.size() * sizeof(char16_t));
+    outText.text = inText;
     return true;
 }
 
+bool DocumentOpenParameter::SetPluginGuid(const UTF16String& inGuid) {
+    return SetText(inGuid, mPluginGuid);
+}
+
 bool DocumentOpenParameter::SetPrivateSettings(const UTF16String& inSettings) {
-    mPrivateSettings = inSettings;
-    return true;
+    return SetText(inSettings, mPrivateSettings);
 }
 
 bool DocumentOpenParameter::IsEqual(const boost::intrusive_ptr<ScriptObject>& inOther) const {
     const auto* other = dynamic_cast<const DocumentOpenParameter*>(inOther.get());
-    return other && mPath == other->mPath && mAssetFolder == other->mAssetFolder && mPluginGuid == other->mPluginGuid &&
-           mPrivateSettings == other->mPrivateSettings;
+    return other && mPath == other->mPath && mAssetFolder == other->mAssetFolder &&
+           GetPluginGuid() == other->GetPluginGuid() && GetPrivateSettings() == other->GetPrivateSettings();
 }
 
 void DocumentOpenParameter::DefineObject() {

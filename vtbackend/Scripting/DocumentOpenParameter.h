@@ -15,8 +15,8 @@ public:
 
     const vidavad::UTF16String& GetPath() const { return mPath; }
     const vidavad::UTF16String& GetAssetFolder() const { return mAssetFolder; }  // for files taken out of the document
-    const vidavad::UTF16String& GetPluginGuid() const { return mPluginGuid; }    // goes before the file's extension
-    const vidavad::UTF16String& GetPrivateSettings() const { return mPrivateSettings; }
+    const vidavad::UTF16String& GetPluginGuid() const { return mPluginGuid.text; }  // goes before the file's extension
+    const vidavad::UTF16String& GetPrivateSettings() const { return mPrivateSettings.text; }
     bool SetPath(const vidavad::UTF16String& inPath);
     bool SetAssetFolder(const vidavad::UTF16String& inPath);
     bool SetPluginGuid(const vidavad::UTF16String& inGuid);
@@ -30,7 +30,15 @@ public:
     static void DefineObject();
 
 private:
-    vidavad::UTF16String mPath, mAssetFolder, mPluginGuid, mPrivateSettings;
+    struct Text {
+        vidavad::UTF16String text;
+        lumscripting::ScriptMemory memory;
+    };
+
+    bool SetText(const vidavad::UTF16String& inText, Text& outText);
+
+    vidavad::UTF16String mPath, mAssetFolder;
+    Text mPluginGuid, mPrivateSettings;  // any text that a script likes
 };
 
 }  // namespace vts::dom

@@ -161,9 +161,11 @@ double Measure(int inTimes, const Run& inRun) {
            1000.0;
 }
 
+using ContextPtr = boost::intrusive_ptr<lumscripting::ScriptContext>;
+
 template <class Sample>
-double TestDeInterleave(vtb::afs::DeInterleaveFunction* inKernel, int inSourceChannels, int inDestinationChannels,
-                        int inBufferSize, int inNumBuffers, int inSingleChannelIndex) {
+double TestDeInterleave(const ContextPtr& inContext, vtb::afs::DeInterleaveFunction* inKernel, int inSourceChannels,
+                        int inDestinationChannels, int inBufferSize, int inNumBuffers, int inSingleChannelIndex) {
     const std::int64_t widest = std::max(inSourceChannels, inDestinationChannels);
     const bool isSensible = inSourceChannels >= 1 && inDestinationChannels >= 1 && inBufferSize >= 0 &&
                             inNumBuffers >= 0 && inSingleChannelIndex >= -1 &&
@@ -171,6 +173,9 @@ double TestDeInterleave(vtb::afs::DeInterleaveFunction* inKernel, int inSourceCh
                             inBufferSize <= std::numeric_limits<std::int32_t>::max() / widest;
     if (!isSensible) throw lumscripting::ParameterErrorException();
 
+    const std::size_t frameBytes = static_cast<std::size_t>(inSourceChannels) * sizeof(Sample) +
+                                   static_cast<std::size_t>(inDestinationChannels) * sizeof(float);
+    const lumscripting::ScriptMemory memory(inContext, static_cast<std::size_t>(inBufferSize) * frameBytes);
     InterleavedTestBuffer<Sample> source(inBufferSize, inSourceChannels);
     InitBufferData(source);
     PlanarTestBuffers destination(inDestinationChannels, inBufferSize);
@@ -197,32 +202,33 @@ SampleConverterTestObject::SampleConverterTestObject() : ScriptObject(GetClassna
 
 double SampleConverterTestObject::TestDeInterleave8Bit(int inSourceChannels, int inDestinationChannels,
                                                        int inBufferSize, int inNumBuffers, int inSingleChannelIndex) {
-    return TestDeInterleave<std::uint8_t>(&vtb::afs::DeInterleave8Bit, inSourceChannels, inDestinationChannels,
-                                          inBufferSize, inNumBuffers, inSingleChannelIndex);
+    return TestDeInterleave<std::uint8_t>(GetContext(), &vtb::afs::DeInterleave8Bit, inSourceChannels,
+                                          inDestinationChannels, inBufferSize, inNumBuffers, inSingleChannelIndex);
 }
 
 double SampleConverterTestObject::TestDeInterleave16Bit(int inSourceChannels, int inDestinationChannels,
                                                         int inBufferSize, int inNumBuffers, int inSingleChannelIndex) {
-    return TestDeInterleave<std::int16_t>(&vtb::afs::DeInterleave16Bit, inSourceChannels, inDestinationChannels,
-                                          inBufferSize, inNumBuffers, inSingleChannelIndex);
+    return TestDeInterleave<std::int16_t>(GetContext(), &vtb::afs::DeInterleave16Bit, inSourceChannels,
+                                          inDestinationChannels, inBufferSize, inNumBuffers, inSingleChannelIndex);
 }
 
 double SampleConverterTestObject::TestDeInterleave24Bit(int inSourceChannels, int inDestinationChannels,
                                                         int inBufferSize, int inNumBuffers, int inSingleChannelIndex) {
-    return TestDeInterleave<Packed24Bit>(&vtb::afs::DeInterleave24Bit, inSourceChannels, inDestinationChannels,
-                                         inBufferSize, inNumBuffers, inSingleChannelIndex);
+    return TestDeInterleave<Packed24Bit>(GetContext(), &vtb::afs::DeInterleave24Bit, inSourceChannels,
+                                         inDestinationChannels, inBufferSize, inNumBuffers, inSingleChannelIndex);
 }
 
 double SampleConverterTestObject::TestDeInterleave32BitFloat(int inSourceChannels, int inDestinationChannels,
                                                              int inBufferSize, int inNumBuffers,
                                                              int inSingleChannelIndex) {
-    return TestDeInterleave<float>(&vtb::afs::DeInterleave32BitFloat, inSourceChannels, inDestinationChannels,
-                                   inBufferSize, inNumBuffers, inSingleChannelIndex);
+    return TestDeInterleave<float>(GetContext(), &vtb::afs::DeInterleave32BitFloat, inSourceChannels,
+                                   inDestinationChannels, inBufferSize, inNumBuffers, inSingleChannelIndex);
 }
 
 double SampleConverterTestObject::TestSampleConverter_FromNormalizedFloat(int inBufferSize, int inLoops,
                                                                           int inConvertMethod) {
     if (inBufferSize < 0 || inLoops < 0) throw lumscripting::ParameterErrorException();
+    const lumscripting::ScriptMemory memory(GetContext(), static_cast<std::size_t>(inBufferSize) * 2 * sizeof(float));
     InterleavedTestBuffer<float> source(inBufferSize, 1), destination(inBufferSize, 1);
     InitBufferData(source);
     InitBufferData(destination);

@@ -171,6 +171,27 @@ TEST_F(ScriptClasses, ConversionsAreMeasuredOverTheReferenceFile) {
         EXPECT_NE(GetError(make + "converter." + call).find("Wrong arguments"), std::string::npos) << call;
 }
 
+TEST_F(ScriptClasses, WhatAnObjectTakesForAScriptCountsTowardsItsLimit) {
+    lumscripting::ScriptEngine engine(8 << 20);
+    const auto getError = [&](const char* inScript) -> std::string {
+        try {
+            engine.Evaluate(inScript);
+        } catch (const lumscripting::ScriptException& error) {
+            return error.what();
+        }
+        return "none";
+    };
+    for (const char* script :
+         {"PeerLink.createConnection('SampleConverter').testDeInterleave32BitFloat(1, 1, 100000000, 0)",
+          "PeerLink.createConnection('SampleConverter').testSampleConverter_FromNormalizedFloat(100000000, 0, 0)",
+          "var all = [], text = new Array(1 << 20).join('x'); for (;;) { var open = new DocumentOpenParameter(); "
+          "open.privateSettings = text; all.push(open); }"})
+        EXPECT_EQ(getError(script), "Error: alloc failed (line 1)") << script;
+    EXPECT_EQ(getError("all = null; for (var i = 0; i < 100; ++i) { var open = new DocumentOpenParameter(); "
+                       "open.self = open; open.privateSettings = text; }"),
+              "none");
+}
+
 TEST_F(ScriptClasses, NumbersAndEffectsAreTranslatedForScripts) {
     const std::int64_t largest = std::int64_t(1) << 53;
     EXPECT_EQ(utility::ConvertInt64ToDouble(largest), 9007199254740992.0);

@@ -26,8 +26,8 @@ namespace {
 using definition::ScriptItemDefinitionBase;
 using definition::ScriptObjectDefinitionBase;
 
-constexpr std::size_t kReserve = 1 << 20;      // for a script that runs after another has used up the memory
-constexpr const char* kScriptName = "script";  // in the interpreter's own error texts
+constexpr std::size_t kObjectMemory = 1 << 10;  // what an object takes beside its adapter, roughly
+constexpr const char* kScriptName = "script";   // in the interpreter's own error texts
 constexpr const char* kInvalidObject = "The object is invalid";
 
 // Properties that scripts cannot see.
@@ -54,8 +54,12 @@ duk_ret_t Finalize(duk_context* ioInterpreter) {
     duk_get_prop_string(ioInterpreter, 0, kObjectKey);
     auto* const object = static_cast<ScriptObject*>(duk_get_pointer(ioInterpreter, -1));
     if (!object || object->GetAdapter() != duk_get_heapptr(ioInterpreter, 0)) return 0;
-    duk_del_prop_string(ioInterpreter, 0, kObjectKey);
+    // By force, because the script may have frozen the adapter; what inherits from it would still find the object.
+    duk_push_string(ioInterpreter, kObjectKey);
+    duk_push_undefined(ioInterpreter);
+    duk_def_prop(ioInterpreter, 0, DUK_DEFPROP_HAVE_VALUE | DUK_DEFPROP_FORCE);
     object->ClearAdapter();
+    object->GetContext()->GiveMemoryBack(kObjectMemory);
     object->Release();
     return 0;
 }
@@ -77,7 +81,13 @@ void PushAdapter(duk_context* ioInterpreter, ScriptObject* inObject) {
     duk_pop(ioInterpreter);
     duk_push_c_function(ioInterpreter, &Finalize, 1);
     duk_set_finalizer(ioInterpreter, adapter);
-    duk_push_pointer(ioInterpreter, inObject);
+    duk_push_pointer(ioInterpreter, nullptr);
+    duk_put_prop_string(ioInterpreter, adapter, kObjectKey);
+    if (!inObject->GetContext()->TakeMemoryForCall(kObjectMemory)) {
+        duk_error(ioInterpreter, DUK_ERR_ERROR, "alloc failed");
+        return;
+    }
+    duk_push_pointer(ioInterpreter, inObject);  // from here on nothing fails
     duk_put_prop_string(ioInterpreter, adapter, kObjectKey);
     inObject->AddRef();
     inObject->SetAdapter(duk_get_heapptr(ioInterpreter, adapter));
@@ -242,7 +252,7 @@ private:
 }  // namespace
 
 struct ScriptEngine::Impl {
-    explicit Impl(std::size_t inMostMemory) : context(new ScriptContext), mostMemory(inMostMemory) {
+    explicit Impl(std::size_t inMostMemory) : context(new ScriptContext(inMostMemory, [this] { Collect(); })) {
         threads::EnterScriptingThread();
         factory::InitiateDefinitions();
         interpreter = duk_create_heap(&Allocate, &Reallocate, &Free, this, &EndProcess);
@@ -254,6 +264,7 @@ struct ScriptEngine::Impl {
 
     ~Impl() {
         threads::RunScriptingThreadCalls();
+        context->EndEngine();
         duk_destroy_heap(interpreter);  // lets go of all objects
         threads::LeaveScriptingThread();
     }
@@ -272,6 +283,12 @@ struct ScriptEngine::Impl {
     /// Takes the answer of Protect: throws the error that it left on the stack.
     void Check(bool inSucceeded);
 
+    /// Twice, because objects with a finalizer go with the second round.
+    void Collect() {
+        duk_gc(interpreter, 0);
+        duk_gc(interpreter, 0);
+    }
+
     // What scripts call
     static duk_ret_t CallItem(duk_context* ioInterpreter);
     static duk_ret_t Construct(duk_context* ioInterpreter);
@@ -287,28 +304,27 @@ struct ScriptEngine::Impl {
     }
 
     const boost::intrusive_ptr<ScriptContext> context;
-    const std::size_t mostMemory;
-    std::size_t usedMemory = 0;
-    std::size_t memoryLimit = mostMemory;
     duk_context* interpreter = nullptr;
 };
 
 void* ScriptEngine::Impl::Reallocate(void* ioEngine, void* ioBlock, duk_size_t inSize) {
-    Impl& engine = *static_cast<Impl*>(ioEngine);
-    std::size_t& used = engine.usedMemory;
+    ScriptContext& context = *static_cast<Impl*>(ioEngine)->context;
     char* const block = ioBlock ? static_cast<char*>(ioBlock) - kHeader : nullptr;
     const std::size_t before = block ? *reinterpret_cast<std::size_t*>(block) : 0;
     if (!inSize) {
         std::free(block);
-        used -= before;
+        context.GiveMemoryBack(before);
         return nullptr;
     }
-    if (inSize > before && used - before + inSize > engine.memoryLimit) return nullptr;
-    char* const grown = static_cast<char*>(std::realloc(block, inSize + kHeader));
-    if (!grown) return nullptr;
-    *reinterpret_cast<std::size_t*>(grown) = inSize;
-    used = used - before + inSize;
-    return grown + kHeader;
+    if (inSize > before && !context.TakeMemory(inSize - before)) return nullptr;
+    char* const resized = static_cast<char*>(std::realloc(block, inSize + kHeader));
+    if (!resized) {
+        if (inSize > before) context.GiveMemoryBack(inSize - before);
+        return nullptr;
+    }
+    if (inSize < before) context.GiveMemoryBack(before - inSize);
+    *reinterpret_cast<std::size_t*>(resized) = inSize;
+    return resized + kHeader;
 }
 
 duk_ret_t ScriptEngine::Impl::CallItem(duk_context* ioInterpreter) {
@@ -476,8 +492,8 @@ void ScriptEngine::SetGlobal(const char* inName, const boost::intrusive_ptr<Scri
 Value ScriptEngine::Evaluate(const UTF8String& inScript) {
     duk_context* const interpreter = mImpl->interpreter;
     const StackScope scope(interpreter);
-    mImpl->memoryLimit = std::max(mImpl->mostMemory, mImpl->usedMemory + kReserve);
     threads::RunScriptingThreadCalls();
+    mImpl->context->BeginScript();
     mImpl->Check(Protect(interpreter, [&] {
         duk_push_lstring(interpreter, inScript.data(), inScript.size());
         duk_push_string(interpreter, kScriptName);

@@ -20,7 +20,7 @@ class ScriptEngine {
 public:
     static constexpr std::size_t kUsualMemory = 256 << 20;
 
-    /// A script that wants more bytes than this for its own values ends with an error.
+    /// A script that wants more bytes than this, for its own values or those of objects, ends with an error.
     explicit ScriptEngine(std::size_t inMostMemory = kUsualMemory);
     ~ScriptEngine();
     ScriptEngine(const ScriptEngine&) = delete;

@@ -140,6 +140,32 @@ TEST(ScriptEngine, ScriptsThatTakeAllMemoryEndWithAnErrorAndLeaveNothingBehind) 
     EXPECT_EQ(Door::sCount, 0);
 }
 
+TEST(ScriptEngine, ManyScriptsInARowUseNoMoreMemoryThanOne) {
+    {
+        ScriptEngine engine(4 << 20);
+        const std::string garbage =
+            "(function() { for (var i = 0; i < 200; ++i) { var a = {door: new Door(1)}; a.self = a; "
+            "a.text = new Array(1000).join(i); } })(); 'done'";
+        for (int i = 0; i < 200; ++i) ASSERT_EQ(Answer(engine, garbage.c_str()), "done") << i;
+        EXPECT_LT(Door::sCount, 4000);
+    }
+    EXPECT_EQ(Door::sCount, 0);
+}
+
+TEST(ScriptEngine, AFrozenObjectGoesAsAnyOther) {
+    {
+        ScriptEngine engine;
+        for (const char* script : {"var door = new Door(1); Object.freeze(door); door = null",
+                                   "var door = new Door(1); var heir = Object.create(door); door.heir = heir; "
+                                   "Object.freeze(heir); Object.freeze(door); door = heir = null",
+                                   "var door = new Door(1); Object.seal(door); door = null"})
+            Answer(engine, script);
+        EXPECT_EQ(Answer(engine, "for (var i = 0; i < 300000; ++i) Object.freeze(new Door(1)); 'done'"), "done");
+        EXPECT_LT(Door::sCount, 1000);
+    }
+    EXPECT_EQ(Door::sCount, 0);
+}
+
 TEST(ScriptEngine, WhatInheritsFromAnObjectDoesNotTakeItAlong) {
     {
         ScriptEngine engine;

@@ -1,10 +1,51 @@
 #include "vtbackend/layers/lumscripting/ScriptObject.h"
 
 #include "vtbackend/layers/lumscripting/ScriptDefinitions.h"
+#include "vtbackend/layers/lumscripting/ScriptThreads.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace lumscripting {
+
+ScriptContext::ScriptContext(std::size_t inMostMemory, Collect inCollect)
+    : mMostMemory(inMostMemory), mCollect(std::move(inCollect)) {}
+
+void ScriptContext::BeginScript() {
+    constexpr std::size_t kReserve = 1 << 20;
+    if (mUsedMemory + kReserve > mMostMemory) mCollect();
+    mMemoryLimit = std::max(mMostMemory, mUsedMemory + kReserve);
+}
+
+bool ScriptContext::TakeMemory(std::size_t inBytes) {
+    const std::size_t used = mUsedMemory;
+    if (inBytes > mMemoryLimit || used > mMemoryLimit - inBytes) return false;
+    mUsedMemory += inBytes;
+    return true;
+}
+
+bool ScriptContext::TakeMemoryForCall(std::size_t inBytes) {
+    if (TakeMemory(inBytes)) return true;
+    if (!mCollect || !threads::IsCurrentThreadExecutorScriptingThread()) return false;
+    mCollect();
+    return TakeMemory(inBytes);
+}
+
+ScriptMemory::ScriptMemory(boost::intrusive_ptr<ScriptContext> inContext, std::size_t inBytes) {
+    if (inContext && !inContext->TakeMemoryForCall(inBytes)) throw ScriptException("alloc failed");
+    mContext = std::move(inContext);
+    mBytes = inBytes;
+}
+
+ScriptMemory::~ScriptMemory() {
+    if (mContext) mContext->GiveMemoryBack(mBytes);
+}
+
+ScriptMemory& ScriptMemory::operator=(ScriptMemory&& ioOther) noexcept {
+    std::swap(mContext, ioOther.mContext);
+    std::swap(mBytes, ioOther.mBytes);
+    return *this;
+}
 
 struct ScriptObject::State {
     vidavad::UTF8String classname;

@@ -4,9 +4,13 @@
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
 
+#include <boost/function.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <atomic>
+#include <cstddef>
 #include <memory>
+#include <utility>
 
 namespace lumscripting {
 
@@ -15,8 +19,44 @@ class ScriptObjectDefinitionBase;
 }
 using DefinitionPtr = boost::intrusive_ptr<definition::ScriptObjectDefinitionBase>;
 
-/// Stands for one engine, and outlives it with the last of its objects.
-class ScriptContext : public vidavad::utility::RefCountedObject {};
+/// Stands for one engine, and outlives it with the last of its objects. Counts the memory that its scripts use: the
+/// interpreter's, and what objects take for them.
+class ScriptContext : public vidavad::utility::RefCountedObject {
+public:
+    using Collect = boost::function<void()>;
+
+    /// inCollect lets go of what no script can reach any more, until the engine ends.
+    ScriptContext(std::size_t inMostMemory, Collect inCollect);
+    void EndEngine() { mCollect.clear(); }
+
+    /// Called before a script runs. It gets some memory also when others have used it up.
+    void BeginScript();
+    bool TakeMemory(std::size_t inBytes);  // false: beyond the limit
+    void GiveMemoryBack(std::size_t inBytes) { mUsedMemory -= inBytes; }
+    /// As TakeMemory, for the calls of scripts; it collects first when there is too little.
+    bool TakeMemoryForCall(std::size_t inBytes);
+
+private:
+    const std::size_t mMostMemory;
+    Collect mCollect;
+    std::size_t mMemoryLimit = mMostMemory;
+    std::atomic<std::size_t> mUsedMemory = 0;  // objects may go on any thread
+};
+
+/// Memory that an object takes for a script outside the interpreter, counted while this lives.
+class ScriptMemory {
+public:
+    ScriptMemory() = default;
+    /// Throws a ScriptException when it is more than scripts may use. Without a context nobody counts.
+    ScriptMemory(boost::intrusive_ptr<ScriptContext> inContext, std::size_t inBytes);
+    ~ScriptMemory();
+    ScriptMemory(ScriptMemory&& ioOther) noexcept { *this = std::move(ioOther); }
+    ScriptMemory& operator=(ScriptMemory&& ioOther) noexcept;
+
+private:
+    boost::intrusive_ptr<ScriptContext> mContext;
+    std::size_t mBytes = 0;
+};
 
 class ScriptObjectBase : public vidavad::utility::RefCountedObject {
 public:
