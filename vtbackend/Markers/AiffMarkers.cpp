@@ -1,6 +1,7 @@
 #include "vtbackend/Markers/AiffMarkers.h"
 
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/LegacyText.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
@@ -12,6 +13,7 @@ namespace vtb {
 
 namespace {
 
+using vidavad::utility::ReadLegacyText;
 using vidavad::utility::UTF16to8;
 using vidavad::utility::UTF8to16;
 
@@ -37,11 +39,12 @@ vidavad::utility::Guid GetType() {
     return MetadataResource::GetGenericAiffMetadataResourceID();
 }
 
-/// Of several chunks of one kind the last counts.
-Chunks Sort(const MetadataResourceList& inResources) {
+/// Of several chunks of one kind the last counts. Those of fewer bytes are foreign ones.
+Chunks Sort(const MetadataResourceList& inResources, std::uint64_t inFewestBytes) {
     Chunks chunks;
     for (const MetadataResourcePtr& resource : inResources) {
-        const std::string code = GetChunkCode(*resource, GetType());
+        const bool isLongEnough = resource->GetSize() >= inFewestBytes;
+        const std::string code = isLongEnough ? GetChunkCode(*resource, GetType()) : std::string();
         if (code == "MARK") {
             chunks.markers = resource;
         } else if (code == "COMT") {
@@ -53,8 +56,8 @@ Chunks Sort(const MetadataResourceList& inResources) {
     return chunks;
 }
 
-std::string CutAtZero(const std::string& inText) {
-    return inText.substr(0, inText.find('\0'));
+vidavad::UTF16String ReadText(const std::string& inText) {
+    return UTF8to16(ReadLegacyText(inText.substr(0, inText.find('\0'))));
 }
 
 using RawMarkers = std::map<std::int16_t, RawMarkerData>;  // by id
@@ -150,17 +153,17 @@ MetadataResourcePtr WriteComments(const std::vector<RawMarkerData>& inMarkers, c
 
 void ExtractMarkersFromAiffData(const MetadataResourceList& inResources, std::vector<Marker::Ptr>& outMarkers) {
     outMarkers.clear();
-    const Chunks chunks = Sort(inResources);
+    const Chunks chunks = Sort(inResources, kFirstEntry + 1);  // an empty one would hide another program's
     RawMarkers markers;
     if (chunks.markers && ReadMarkers(*chunks.markers, markers) && chunks.comments)
         ReadComments(*chunks.comments, markers);
     for (const auto& [id, marker] : markers)
-        outMarkers.push_back(new Marker(UTF8to16(CutAtZero(marker.name)), kMarkerType_Cue, marker.position, 0,
-                                        UTF8to16(CutAtZero(marker.comment))));
+        outMarkers.push_back(
+            new Marker(ReadText(marker.name), kMarkerType_Cue, marker.position, 0, ReadText(marker.comment)));
 }
 
 void InsertMarkersIntoAiffData(MetadataResourceList& ioResources, const std::vector<Marker::Ptr>& inMarkers) {
-    Chunks chunks = Sort(ioResources);
+    Chunks chunks = Sort(ioResources, 0);  // the empty ones too, which earlier saves left
     const std::vector<RawMarkerData> markers = MakeRawMarkers(inMarkers);
     if (!markers.empty()) {
         chunks.others.push_back(WriteMarkers(markers, chunks.markers));

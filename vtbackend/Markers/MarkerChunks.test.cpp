@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 using namespace vtb;
@@ -125,4 +126,44 @@ TEST(AiffMarkers, ComeBackAsPointsAndLeaveOtherChunksAlone) {
     const std::vector<Marker::Ptr> plain = {new Marker(u"abc", kMarkerType_Cue, 44100, 0, u"")};
     for (int save = 0; save < 3; ++save) InsertMarkersIntoAiffData(resources, plain);
     EXPECT_EQ(resources.size(), 3u);
+}
+
+TEST(AiffMarkers, AnEmptyChunkHidesNoOther) {
+    const auto type = MetadataResource::GetGenericAiffMetadataResourceID();
+    MetadataResourceList resources;
+    std::vector<Marker::Ptr> markers = {new Marker(u"abc", kMarkerType_Cue, 44100, 0, u"said")};
+    InsertMarkersIntoAiffData(resources, markers);
+    for (const char* code : {"MARK", "COMT"})
+        resources.push_back(MakeResource(type, code + std::string("\0\0\0\x02\0\0", 6)));
+    ExtractMarkersFromAiffData(resources, markers);
+    EXPECT_EQ(Show(markers), "abc 1 44100 0 4; ");
+    InsertMarkersIntoAiffData(resources, markers);
+    EXPECT_EQ(resources.size(), 2u);
+}
+
+TEST(MarkerChunks, TextsInAnOldCodePageKeepTheirLetters) {
+    const auto riff = MetadataResource::GetGenericWaveMetadataResourceID();
+    const auto aiff = MetadataResource::GetGenericAiffMetadataResourceID();
+    std::vector<Marker::Ptr> markers = {new Marker(u"Caf#", kMarkerType_Cue, 1, 0, u"na#ve")};
+    std::vector<PlayListItem::Ptr> items;
+    MetadataResourceList riffChunks, aiffChunks;
+    InsertMarkersIntoRiffData(riffChunks, markers, items);
+    InsertMarkersIntoAiffData(aiffChunks, markers);
+    const auto makeOld = [](MetadataResourceList& ioChunks, const vidavad::utility::Guid& inType) {
+        for (MetadataResourcePtr& chunk : ioChunks) {
+            std::string bytes = GetBytes(*chunk);
+            std::replace(bytes.begin(), bytes.end(), '#', '\xE9');
+            chunk = MakeResource(inType, bytes);
+        }
+    };
+    makeOld(riffChunks, riff);
+    makeOld(aiffChunks, aiff);
+    for (const bool isRiff : {true, false}) {
+        markers.clear();
+        isRiff ? ExtractMarkersFromRiffData(riffChunks, markers, items)
+               : ExtractMarkersFromAiffData(aiffChunks, markers);
+        ASSERT_EQ(markers.size(), 1u);
+        EXPECT_EQ(markers[0]->GetName(), u"Café");
+        EXPECT_EQ(markers[0]->GetDescription(false), u"naéve");
+    }
 }

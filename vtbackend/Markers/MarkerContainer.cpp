@@ -45,7 +45,7 @@ void MarkerContainer::Clear() {
 
 bool MarkerContainer::DoAddMarker(const Marker::Ptr& inMarker) {
     if (HasMarker(inMarker)) return false;
-    mMarkers.emplace(inMarker->GetStart(), inMarker);
+    mPlaces[inMarker.get()] = mMarkers.emplace(inMarker->GetStart(), inMarker);
     inMarker->AddMarkerChangedCallback(mCallback);
     return true;
 }
@@ -54,31 +54,26 @@ bool MarkerContainer::DoRemoveMarker(const Marker::Ptr& inMarker) {
     const auto found = MarkerFind(inMarker);
     if (found == mMarkers.end()) return false;
     mMarkers.erase(found);
+    mPlaces.erase(inMarker.get());
     inMarker->RemoveMarkerChangedCallback(mCallback);
     return true;
 }
 
-MarkerContainer::MarkerMap::iterator MarkerContainer::Find(const Marker::Ptr& inMarker, std::int64_t inKey) {
-    const auto [begin, end] = mMarkers.equal_range(inKey);
-    const auto found = std::find_if(begin, end, [&](const auto& inEntry) { return inEntry.second == inMarker; });
-    return found == end ? mMarkers.end() : found;
-}
-
 MarkerContainer::MarkerMap::iterator MarkerContainer::MarkerFind(const Marker::Ptr& inMarker) {
-    return Find(inMarker, inMarker->GetStart());
+    const auto place = mPlaces.find(inMarker.get());
+    return place == mPlaces.end() ? mMarkers.end() : place->second;
 }
 
 MarkerContainer::MarkerMap::const_iterator MarkerContainer::MarkerFindConst(const Marker::Ptr& inMarker) const {
     return const_cast<MarkerContainer*>(this)->MarkerFind(inMarker);
 }
 
-/// -1 may be the old start as well as say that there is none, and a callback before ours may have moved the marker
-/// again and brought it to its place: only an entry that is out of place is moved.
-void MarkerContainer::OnMarkerChanged(const Marker::Ptr& inMarker, std::int64_t inOldStart) {
-    const auto entry = Find(inMarker, inOldStart);
-    if (entry != mMarkers.end() && inMarker->GetStart() != inOldStart) {
-        mMarkers.erase(entry);
-        mMarkers.emplace(inMarker->GetStart(), inMarker);
+/// A callback before ours may have moved the marker again, or removed it: only an entry that is out of place is moved.
+void MarkerContainer::OnMarkerChanged(const Marker::Ptr& inMarker, std::int64_t) {
+    const auto place = mPlaces.find(inMarker.get());
+    if (place != mPlaces.end() && place->second->first != inMarker->GetStart()) {
+        mMarkers.erase(place->second);
+        place->second = mMarkers.emplace(inMarker->GetStart(), inMarker);
     }
     mMarkerChanged(inMarker);
 }

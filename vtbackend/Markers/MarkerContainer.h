@@ -5,6 +5,7 @@
 #include <boost/signals2.hpp>
 
 #include <map>
+#include <unordered_map>
 
 namespace vtb {
 
@@ -91,13 +92,13 @@ protected:
     void OnMarkerChanged(const Marker::Ptr& inMarker, std::int64_t inOldStart);
 
 private:
-    MarkerMap::iterator Find(const Marker::Ptr& inMarker, std::int64_t inKey);
     void Shift(const MarkerVector& inMarkers, std::int64_t inDistance);
 
     MarkersSignal mMarkersAdded, mMarkersRemoved;
     MarkerSignal mMarkerChanged, mEndMarkerChanged;
     StateSignal mExpectMoreChangesStateChanged;
-    MarkerMap mMarkers;  // by start
+    MarkerMap mMarkers;                                              // by start
+    std::unordered_map<const Marker*, MarkerMap::iterator> mPlaces;  // of every marker, also while one moves
     std::uint32_t mExpectMoreChanges = 0;
     const Marker::ChangedCallbackPtr mCallback;  // registered with every marker that is held, and with no other
 };

@@ -90,6 +90,16 @@ TEST(MarkerContainer, ListenersAndVisitorsMayRemoveWhatTheyAreTold) {
     EXPECT_EQ(visits, 3);
 }
 
+TEST(MarkerContainer, AMarkerCanBeRemovedWhileItMoves) {
+    const MarkerContainer::Ptr container = new MarkerContainer;
+    const Marker::Ptr marker = MakeMarker(10);
+    marker->AddMarkerChangedCallback(boost::make_shared<Marker::ChangedCallback>(
+        [&](const Marker::Ptr& inMarker, std::int64_t) { container->RemoveMarker(inMarker); }));
+    container->AddMarker(marker);
+    marker->SetStartAndLength(20, 0, false);
+    EXPECT_TRUE(container->Empty());
+}
+
 TEST(MarkerContainer, FindsTheNearestBoundary) {
     const MarkerContainer::Ptr container = new MarkerContainer;
     container->AddMarkers({MakeMarker(100, 50), MakeMarker(300), MakeMarker(0)});
@@ -137,9 +147,11 @@ TEST(PlayList, ItemsMoveAndFindTheirPlaces) {
     list.InsertIndexedPlayListItems({{0, items[3]}, {9, items[0]}});
     EXPECT_EQ(Show(list), "DCBAD");
     list.ReorderIndexedPlayListItems({{-1, items[3]}, {0, items[0]}, {7, items[2]}});
-    EXPECT_EQ(Show(list), "ABDC");
+    EXPECT_EQ(Show(list), "ABDDC") << "only one of two entries was to move";
+    list.ReorderIndexedPlayListItems({{3, items[3]}, {0, items[2]}});
+    EXPECT_EQ(Show(list), "CABDD") << "one of them stood at its new place";
     list.SetContents(list);
-    EXPECT_EQ(Show(list), "ABDC");
+    EXPECT_EQ(Show(list), "CABDD");
 }
 
 TEST(PlayList, FollowsItsMarkersAlsoAfterAMoveAndInACopy) {
@@ -157,12 +169,36 @@ TEST(PlayList, FollowsItsMarkersAlsoAfterAMoveAndInACopy) {
     EXPECT_EQ(changes, 2);
     EXPECT_EQ(list.GetTotalPlaylistDuration(), 3500);
 
+    const PlayListItem::Ptr item = list.FindPlayListItemAtLocation(0);
+    item->SetContents(PlayListItem(other, 3));  // two items for one marker, none for the other
+    changes = 0;
+    marker->SetName(u"newer");
+    EXPECT_EQ(changes, 0);
+    other->SetName(u"newer");
+    EXPECT_EQ(changes, 2);
+    item->SetContents(PlayListItem(marker, 3));
+
     const auto [containerCopy, listCopy] = CloneMarkerContainerAndPlayList(*container, list);
     container->Clear();
     EXPECT_TRUE(list.IsEmpty());
     EXPECT_EQ(listCopy->GetTotalPlaylistDuration(), 3500);
     containerCopy->Clear();
     EXPECT_TRUE(listCopy->IsEmpty());
+}
+
+TEST(PlayList, MayBeClosedByWhoHearsOfAChange) {
+    const MarkerContainer::Ptr container = new MarkerContainer;
+    const Marker::Ptr marker = MakeMarker(0, 1000);
+    container->AddMarker(marker);
+    PlayList::Ptr list = new PlayList;
+    list->Initialize({new PlayListItem(marker, 1), new PlayListItem(marker, 2)}, container);
+    int changes = 0;
+    list->ConnectPlayListItemChanged([&](const PlayListItem::Ptr&) {
+        ++changes;
+        list = nullptr;
+    });
+    marker->SetName(u"last words");
+    EXPECT_EQ(changes, 1);
 }
 
 TEST(MarkerCsv, MarkersComeBackFromAFileInEveryTimeFormat) {

@@ -23,9 +23,12 @@ PlayList::PlayList(PlayList&& ioOther)
       mEndItemsChanged(std::move(ioOther.mEndItemsChanged)),
       mOrderChanged(std::move(ioOther.mOrderChanged)) {
     *mSelf = this;
+    ioOther.mIndex.reset();
 }
 
-PlayList::~PlayList() = default;
+PlayList::~PlayList() {
+    *mSelf = nullptr;
+}
 
 void PlayList::Initialize(const ItemVector& inItems, const MarkerContainer::Ptr& inContainer) {
     AddPlayListItems(inItems, mItems.end());
@@ -52,6 +55,7 @@ void PlayList::AddPlayListItem(const PlayListItem::Ptr& inItem, std::int32_t inI
 
 PlayList::ItemList::iterator PlayList::AddPlayListItem(const PlayListItem::Ptr& inItem, ItemList::iterator inBefore,
                                                        bool inNotify) {
+    mIndex.reset();
     const auto added = mItems.insert(inBefore, inItem);
     ConnectToPlayListItems({inItem});
     if (inNotify) mItemsAdded({inItem});
@@ -63,6 +67,7 @@ void PlayList::AddPlayListItems(const ItemVector& inItems, std::int32_t inIndex)
 }
 
 void PlayList::AddPlayListItems(const ItemVector& inItems, ItemList::iterator inBefore) {
+    mIndex.reset();
     mItems.insert(inBefore, inItems.begin(), inItems.end());
     mItemsAdded(inItems);
     ConnectToPlayListItems(inItems);
@@ -95,6 +100,7 @@ void PlayList::RemovePlayListItems(const IndexedItems& inItems) {
 void PlayList::RemovePlayListItems(const ItemVector& inItems, bool inNotify) {
     DisconnectFromPlayListItems(inItems);
     if (!inItems.empty()) {
+        mIndex.reset();
         const ItemSet removed = MakeSet(inItems);
         mItems.remove_if([&](const PlayListItem::Ptr& inItem) { return removed.count(inItem.get()) > 0; });
     }
@@ -122,8 +128,29 @@ std::size_t PlayList::InsertIndexedPlayListItems(const IndexedItems& inItems, bo
     return added.size();
 }
 
+/// Takes out as many entries of each item as are given: those that stand at their new place already, then the first.
+void PlayList::TakeOut(const IndexedItems& inItems) {
+    mIndex.reset();
+    std::unordered_map<const PlayListItem*, std::size_t> counts;
+    for (const auto& [index, item] : inItems) ++counts[item.get()];
+    const auto takeOutIf = [&](const auto& inIsWanted) {
+        std::int32_t index = 0;
+        mItems.remove_if([&](const PlayListItem::Ptr& inItem) {
+            const auto count = counts.find(inItem.get());
+            const bool isTaken = inIsWanted(index++, inItem) && count != counts.end() && count->second > 0;
+            if (isTaken) --count->second;
+            return isTaken;
+        });
+    };
+    takeOutIf([&](std::int32_t inIndex, const PlayListItem::Ptr& inItem) {
+        const auto given = inItems.find(inIndex);
+        return given != inItems.end() && given->second == inItem;
+    });
+    takeOutIf([](std::int32_t, const PlayListItem::Ptr&) { return true; });
+}
+
 void PlayList::ReorderIndexedPlayListItems(const IndexedItems& inItems) {
-    RemovePlayListItems(IndexedPlayListMapToPlayListItemVector(inItems), false);
+    TakeOut(inItems);
     const auto firstPlace = inItems.lower_bound(0);
     const std::size_t placed = InsertIndexedPlayListItems(IndexedItems(firstPlace, inItems.end()), false);
     const auto firstLeft = std::next(firstPlace, static_cast<std::ptrdiff_t>(placed));
@@ -140,6 +167,7 @@ void PlayList::ReorderIndexedPlayListItems(const IndexedItems& inItems) {
 template <class Iterator>
 bool PlayList::MoveTowards(Iterator inBegin, Iterator inEnd, const ItemVector& inItems) {
     if (inItems.empty() || mItems.empty()) return false;
+    mIndex.reset();
     const ItemSet selected = MakeSet(inItems);
     bool hasRoom = false, hasMoved = false;
     for (Iterator entry = inBegin; entry != inEnd; ++entry) {
@@ -268,12 +296,27 @@ void PlayList::OnPlayListItemChanged(const PlayListItem::Ptr& inItem) {
     mItemChanged(inItem);
 }
 
+/// Many markers change one by one, when time is inserted before them. The list is looked through once for all of them.
+PlayList::ItemVector PlayList::FindItemsOf(const Marker* inMarker) {
+    const std::uint64_t revision = PlayListItem::GetMarkerRevision();
+    if (!mIndex || mIndex->markerRevision != revision) {
+        mIndex = Index{revision, {}};
+        for (const PlayListItem::Ptr& item : mItems) mIndex->items[item->GetMarker().get()].push_back(item);
+    }
+    const auto found = mIndex->items.find(inMarker);
+    return found == mIndex->items.end() ? ItemVector() : found->second;
+}
+
+/// A listener may let go of the playlist in answer to the first change.
 void PlayList::OnMarkerChanged(const Marker::Ptr& inMarker) {
-    for (const PlayListItem::Ptr& item : FindPlayListItemsFromMarkers({inMarker})) mItemChanged(item);
+    const std::shared_ptr<PlayList*> self = mSelf;
+    for (const PlayListItem::Ptr& item : FindItemsOf(inMarker.get())) {
+        if (*self) (*self)->mItemChanged(item);
+    }
 }
 
 void PlayList::OnEndMarkerChanged(const Marker::Ptr& inMarker) {
-    const ItemVector items = FindPlayListItemsFromMarkers({inMarker});
+    const ItemVector items = FindItemsOf(inMarker.get());
     if (!items.empty()) mEndItemsChanged(items);
 }
 

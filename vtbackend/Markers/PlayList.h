@@ -6,6 +6,8 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <optional>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -45,7 +47,8 @@ public:
 
     /// The keys are the items' positions afterwards. A key that leaves a gap drops its item and those behind it.
     void InsertIndexedPlayListItems(const IndexedItems& inItems) { InsertIndexedPlayListItems(inItems, true); }
-    /// Moves items to these positions; those that find no place go to the end.
+    /// Moves items to these positions; those that find no place go to the end. Of an item that stands in the list
+    /// several times, as many entries move as are given.
     void ReorderIndexedPlayListItems(const IndexedItems& inItems);
     // One place each. Items that have reached the end stay there; false when none could move.
     bool MoveItemsUp(const ItemVector& inItems);
@@ -100,15 +103,23 @@ protected:
 
 private:
     using ItemSet = std::unordered_set<const PlayListItem*>;
+    struct Index {
+        std::uint64_t markerRevision;
+        std::unordered_map<const Marker*, ItemVector> items;  // in the order of the list
+    };
 
     static ItemSet MakeSet(const ItemVector& inItems);
+    ItemVector FindItemsOf(const Marker* inMarker);
+    void TakeOut(const IndexedItems& inItems);
     template <class Iterator>
     bool MoveTowards(Iterator inBegin, Iterator inEnd, const ItemVector& inItems);
     template <class Iterator>
     static bool CanMoveTowards(Iterator inBegin, Iterator inEnd, const ItemVector& inItems);
 
     ItemList mItems;
-    /// Who hears the signals that this playlist is connected to: the slots find it here after a move too.
+    std::optional<Index> mIndex;  // made when it is needed; none once the list has changed
+    /// Who hears the signals that this playlist is connected to: the slots find it here after a move too. Null when it
+    /// is gone.
     std::shared_ptr<PlayList*> mSelf;
     boost::signals2::scoped_connection mMarkersRemoved, mMarkerChanged, mEndMarkerChanged;
     std::map<PlayListItem::Ptr, std::shared_ptr<boost::signals2::scoped_connection>> mItemConnections;

@@ -1,5 +1,6 @@
 #include "vtbackend/Markers/RiffMarkers.h"
 
+#include "vtbackend/layers/vidavad/LegacyText.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
@@ -13,6 +14,7 @@ namespace vtb {
 
 namespace {
 
+using vidavad::utility::ReadLegacyText;
 using vidavad::utility::UTF16to8;
 using vidavad::utility::UTF8to16;
 
@@ -211,8 +213,9 @@ void ExtractMarkersFromRiffData(const MetadataResourceList& inResources, std::ve
     }
     std::unordered_map<std::uint32_t, Marker::Ptr> markers;
     for (const auto& [id, cue] : cues) {
-        outMarkers.push_back(new Marker(UTF8to16(cue.name), cue.isTrack ? kMarkerType_Track : kMarkerType_Cue,
-                                        cue.position, cue.length, UTF8to16(cue.note)));
+        outMarkers.push_back(new Marker(UTF8to16(ReadLegacyText(cue.name)),
+                                        cue.isTrack ? kMarkerType_Track : kMarkerType_Cue, cue.position, cue.length,
+                                        UTF8to16(ReadLegacyText(cue.note))));
         markers[id] = outMarkers.back();
     }
     if (markers.empty() || !chunks.playList) return;
