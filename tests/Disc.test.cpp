@@ -63,8 +63,10 @@ protected:
     AsyncOperation::AsyncOperationStatus Burn(const boost::intrusive_ptr<WritableCDDevice>& inBurner,
                                               const boost::intrusive_ptr<CDSequence>& inLayout) {
         const boost::intrusive_ptr<BurnToCDOperation> operation = new BurnToCDOperation(inBurner, inLayout);
-        const boost::intrusive_ptr<BurnToCDOperation> another = new BurnToCDOperation(inBurner, inLayout);
         operation->ConnectToProcessingStartedSignal([&](const AsyncOperation::Ptr&) { onBurnBegun(); }, 0);
+        operation->ConnectToProgressChangedSignal([&](float, bool) {  // the next one is prepared, and given up
+            const boost::intrusive_ptr<BurnToCDOperation> another = new BurnToCDOperation(inBurner, inLayout);
+        });
         operation->ProcessStart(false);
         mStore.PumpUntil([&] { return operation->GetOperationStatus() > AsyncOperation::Processing; });
         return operation->GetOperationStatus();

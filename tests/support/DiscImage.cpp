@@ -52,6 +52,7 @@ std::uint32_t DiscImage::GetStart(std::size_t inIndex) const {
     std::uint32_t start = 0;
     for (std::size_t i = 0; i <= inIndex && i < mTracks.size(); ++i) {
         if (mTracks[i].beginsSession) start += kSessionGap;
+        start += mTracks[i].hidden;
         if (i < inIndex) start += mTracks[i].sectors;
     }
     return start;
@@ -80,17 +81,9 @@ bool DiscImage::Answer(const std::vector<std::uint8_t>& inCommand, std::uint8_t*
             outData[8 + 8] = 0x1B;  // 7056 kilobytes a second
             outData[8 + 9] = 0x90;
             return true;
-        case 0x43: {
-            if (inCommand[2] == 0) {
-                WriteTOC(outData);
-                return true;
-            }
-            const auto sessions = 1 + std::count_if(mTracks.begin(), mTracks.end(),
-                                                    [](const Track& inTrack) { return inTrack.beginsSession; });
-            outData[2] = 1;
-            outData[3] = static_cast<std::uint8_t>(sessions);
+        case 0x43:
+            (inCommand[2] == 2 ? WriteFullTOC(outData) : WriteTOC(outData));
             return true;
-        }
         case 0xBE: {
             const std::uint32_t sector = std::uint32_t(inCommand[2]) << 24 | std::uint32_t(inCommand[3]) << 16 |
                                          std::uint32_t(inCommand[4]) << 8 | inCommand[5];
@@ -115,6 +108,21 @@ void DiscImage::WriteTOC(std::uint8_t* outData) const {
     }
 }
 
+/// The ends of the sessions, which is all that anybody asks for.
+void DiscImage::WriteFullTOC(std::uint8_t* outData) const {
+    std::uint8_t session = 0;
+    for (std::size_t i = 1; i <= mTracks.size(); ++i) {
+        if (i < mTracks.size() && !mTracks[i].beginsSession) continue;
+        std::uint8_t* const entry = outData + 4 + session * 11;
+        entry[0] = ++session;
+        entry[3] = 0xA2;
+        WriteAddress(GetStart(i - 1) + mTracks[i - 1].sectors, entry + 7);
+    }
+    outData[1] = static_cast<std::uint8_t>(2 + session * 11);
+    outData[2] = 1;
+    outData[3] = session;
+}
+
 bool DiscImage::ReadSectors(std::uint32_t inSector, std::uint32_t inCount, std::uint8_t* outData) const {
     for (std::uint32_t i = 0; i < inCount; ++i) {
         const std::uint32_t sector = inSector + i;
@@ -122,20 +130,20 @@ bool DiscImage::ReadSectors(std::uint32_t inSector, std::uint32_t inCount, std::
         for (std::size_t track = 0; track < mTracks.size(); ++track)
             isOnTrack |= mTracks[track].isAudio && sector >= GetStart(track) &&
                          sector < GetStart(track) + mTracks[track].sectors;
-        if (!isOnTrack || sector >= firstUnreadable) return false;
+        if (!isOnTrack || sector >= firstUnreadable || sector == unreadable) return false;
         FillSector(sector, outData + std::size_t(i) * kSectorBytes);
     }
     return true;
 }
 
-DiscDrive::DiscDrive(DiscImage& ioDisc) {
+DiscDrive::DiscDrive(const vtb::OS_CDDevice::OpenDrive& inOpenDrive) {
     const auto device = mSystem.Path() / "3:0:2:1";
     std::filesystem::create_directory(device);
     std::filesystem::create_directory(mSystem.Path() / "sr1");
     std::filesystem::create_symlink(device, mSystem.Path() / "sr1" / "device");
     std::ofstream(device / "vendor") << "ACME    \n";
     std::ofstream(device / "model") << "Disc Reader 4   \n";
-    mManager = new vtb::OS_CDDeviceManager(mSystem.Path().u16string(), ioDisc.GetOpener());
+    mManager = new vtb::OS_CDDeviceManager(mSystem.Path().u16string(), inOpenDrive);
 }
 
 }  // namespace test

@@ -20,6 +20,7 @@ public:
         std::uint32_t sectors;
         bool isAudio = true;
         bool beginsSession = false;  // behind a gap of 11,400 sectors
+        std::uint32_t hidden = 0;    // sectors before the track that no table names
     };
 
     using Tracks = std::vector<Track>;
@@ -31,6 +32,7 @@ public:
     std::vector<std::uint8_t> GetTrack(std::size_t inIndex) const;
 
     std::uint32_t firstUnreadable = ~std::uint32_t(0);  // from this sector on; lead-outs and gaps never can be read
+    std::uint32_t unreadable = ~std::uint32_t(0);       // this sector alone
     bool isLocked = false;
 
 private:
@@ -39,6 +41,7 @@ private:
     std::uint32_t GetStart(std::size_t inIndex) const;
     bool Answer(const std::vector<std::uint8_t>& inCommand, std::uint8_t* outData, std::uint32_t inLength);
     void WriteTOC(std::uint8_t* outData) const;
+    void WriteFullTOC(std::uint8_t* outData) const;
     bool ReadSectors(std::uint32_t inSector, std::uint32_t inCount, std::uint8_t* outData) const;
 
     const Tracks mTracks;
@@ -48,7 +51,8 @@ private:
 /// A system with one drive, "ACME Disc Reader 4", and the disc in it.
 class DiscDrive {
 public:
-    explicit DiscDrive(DiscImage& ioDisc);
+    explicit DiscDrive(DiscImage& ioDisc) : DiscDrive(ioDisc.GetOpener()) {}
+    explicit DiscDrive(const vtb::OS_CDDevice::OpenDrive& inOpenDrive);
     vtb::OS_CDDeviceManager& GetManager() { return *mManager; }
     boost::intrusive_ptr<vtb::CDDevice> Open() { return mManager->OpenDevice(0); }
 

@@ -145,7 +145,7 @@ PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument,
 PlayerPtr Create(const boost::intrusive_ptr<CDDevice>& inDevice) {
     constexpr std::int32_t kRate = 44100, kSamplesPerSector = 588;
     if (!inDevice || !CanBeRendered(kRate)) return {};
-    const std::int64_t duration = std::int64_t(inDevice->GetSectorCount()) * kSamplesPerSector;
+    const std::int64_t duration = std::int64_t(inDevice->GetEndSector()) * kSamplesPerSector;
     const PlayerPtr player = Player::Create();
     const boost::intrusive_ptr<AudioDevicePlaybackStream> stream(new AudioDevicePlaybackStream(
         kRate, kBlockSize, {new CDTrackPrefetchSource(inDevice, duration)}, duration, 2, true));

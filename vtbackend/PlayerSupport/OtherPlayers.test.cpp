@@ -216,22 +216,30 @@ TEST_F(OtherPlayersThreads, ADiscIsPlayedToItsEndWithGapsWhereItIsScratched) {
     lumaudiodevice::UseManualDevice({.sampleRate = 44100, .inputLayout = stereo, .outputLayout = stereo});
     constexpr std::int64_t kSamplesPerSector = 588;
     static std::list<test::DiscImage> discs;  // the main loop lets go of the last player after the test
-    for (const std::int64_t readable : {350, 320}) {
-        test::DiscImage& disc = discs.emplace_back(test::DiscImage::Tracks{{300}, {50}});
-        disc.firstUnreadable = static_cast<std::uint32_t>(readable);
+    constexpr std::uint32_t kNone = ~std::uint32_t(0);
+    const struct {
+        test::DiscImage::Tracks tracks;
+        std::uint32_t unreadable, firstUnreadable;
+    } cases[] = {{{{300}, {50}}, kNone, kNone},
+                 {{{300}, {50}}, 7, 333},
+                 {{{300, true, false, 75}, {50}}, kNone, kNone}};  // the first track starts late
+    for (const auto& test : cases) {
+        test::DiscImage& disc = discs.emplace_back(test.tracks);
+        disc.unreadable = test.unreadable;
+        disc.firstUnreadable = test.firstUnreadable;
         test::DiscDrive drive(disc);
-        Connect(NewPlayerFactory::Create(drive.Open()));
-        EXPECT_EQ(player->GetMasterPlaybackStream()->GetDuration(), 350 * kSamplesPerSector);
-
-        std::vector<std::uint8_t> bytes = disc.GetTrack(0);
-        const std::vector<std::uint8_t> second = disc.GetTrack(1);
-        bytes.insert(bytes.end(), second.begin(), second.end());
-        const std::int64_t count = 360 * kSamplesPerSector;
+        const auto device = drive.Open();
+        const std::uint32_t sectors = device->GetTrackSectorStart(1) + device->GetTrackSectorLength(1);
+        const std::int64_t count = (sectors + 10) * kSamplesPerSector;
         Channels expected(2, Samples(static_cast<std::size_t>(count)));
-        for (std::int64_t i = 0; i < readable * kSamplesPerSector * 2; ++i) {
-            const std::uint8_t* const sample = bytes.data() + 2 * i;
-            expected[i % 2][i / 2] = static_cast<float>(static_cast<std::int16_t>(sample[0] | sample[1] << 8)) / 32768;
+        for (std::uint32_t sector = 0; sector < sectors; ++sector) {
+            std::int16_t samples[kSamplesPerSector * 2];
+            if (!device->Read(sector, 1, reinterpret_cast<std::uint8_t*>(samples))) continue;
+            for (std::int64_t i = 0; i < kSamplesPerSector * 2; ++i)
+                expected[i % 2][sector * kSamplesPerSector + i / 2] = static_cast<float>(samples[i]) / 32768;
         }
+        Connect(NewPlayerFactory::Create(device));
+        EXPECT_EQ(player->GetMasterPlaybackStream()->GetDuration(), sectors * kSamplesPerSector);
         player->Play();
         ExpectSame(Run(count, 588), expected);
         Connect({});

@@ -24,13 +24,11 @@ BurnToCDOperation::BurnToCDOperation(boost::intrusive_ptr<WritableCDDevice> inBu
                                      boost::intrusive_ptr<CDSequence> inLayout)
     : AsyncOperation(ZString(kPreparing), ZString("$$$/vui/files/BurnAudioDialog/Title=Burn Audio")),
       mBurner(std::move(inBurner)),
-      mLayout(std::move(inLayout)) {
-    InstallCallbacks();
-}
+      mLayout(std::move(inLayout)) {}
 
 BurnToCDOperation::~BurnToCDOperation() = default;
 
-/// Again when the burn begins: another operation may have been made for the same burner meanwhile.
+/// Only when the burn begins: until then the burner may write for another operation.
 void BurnToCDOperation::InstallCallbacks() {
     mBurner->SetCDAudioDataFxn(
         [this](void* inTrack, std::int64_t inPosition, std::uint8_t* outBytes, int inSize, int* outDelivered) {

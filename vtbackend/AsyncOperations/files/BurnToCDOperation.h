@@ -19,7 +19,7 @@ class CDSequence;
 /// While the burner writes, it asks for audio and reports progress on threads of its own, one call at a time.
 class BurnToCDOperation : public AsyncOperation {
 public:
-    /// The burner belongs to the operation until it has ended.
+    /// The burner belongs to the operation from the burn's beginning to its end.
     BurnToCDOperation(boost::intrusive_ptr<WritableCDDevice> inBurner, boost::intrusive_ptr<CDSequence> inLayout);
     ~BurnToCDOperation() override;
 

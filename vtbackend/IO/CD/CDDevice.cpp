@@ -111,9 +111,12 @@ std::uint32_t CDDevice::GetSectorCount() const {
     return sectors;
 }
 
+std::uint32_t CDDevice::GetEndSector() const {
+    return mTracks.empty() ? 0 : mTracks.back().start + mTracks.back().length;
+}
+
 std::uint32_t CDDevice::GetDiscSeconds() const {
-    if (mTracks.empty()) return 0;
-    return (mTracks.back().start + mTracks.back().length - mTracks.front().start) / kSectorsPerSecond;
+    return mTracks.empty() ? 0 : (GetEndSector() - mTracks.front().start) / kSectorsPerSecond;
 }
 
 void CDDevice::SetServer(const UTF16String& inName) {
@@ -141,7 +144,7 @@ std::uint32_t CDDevice::SumDigits(std::uint32_t inNumber) {
 std::uint32_t CDDevice::GetPlayingSeconds() const {
     if (mTracks.empty()) return 0;
     const auto getSecond = [](std::uint32_t inSector) { return (inSector + kLeadInSectors) / kSectorsPerSecond; };
-    return getSecond(mTracks.back().start + mTracks.back().length) - getSecond(mTracks.front().start);
+    return getSecond(GetEndSector()) - getSecond(mTracks.front().start);
 }
 
 std::uint32_t CDDevice::CalculateDiscID() const {

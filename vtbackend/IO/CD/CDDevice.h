@@ -15,8 +15,8 @@ class HttpSession;
 
 /// An audio disc in its drive: what is on it, and what a look-up server on the network says about it.
 ///
-/// Sectors count from the start of the first track, tracks from 0; what is asked about others is 0, false or empty.
-/// One thread at a time uses a drive, and waits for it. Nothing throws.
+/// Sectors count from where the first track usually starts, tracks from 0; what is asked about others is 0, false or
+/// empty. One thread at a time uses a drive, and waits for it. Nothing throws.
 class CDDevice : public vidavad::utility::RefCountedObject {
 public:
     enum StatusCode : std::int32_t {
@@ -55,7 +55,8 @@ public:
     std::uint32_t GetTrackBytes(std::uint32_t inTrack) const;
     std::uint32_t GetTrackSeconds(std::uint32_t inTrack) const;
     bool IsTrackAudio(std::uint32_t inTrack) const { return GetTrack(inTrack).isAudio; }
-    std::uint32_t GetSectorCount() const;
+    std::uint32_t GetSectorCount() const;  // of all tracks; there may be others before and between them
+    std::uint32_t GetEndSector() const;    // behind the last track
     std::uint32_t GetDiscSeconds() const;
 
     // The look-up

@@ -48,6 +48,8 @@ TEST(CDDevice, ContentsAreWhatCanBeRead) {
         {"two tracks, and not a sector of the lead-out", {{300}, {75}}, 1, {300, 75}},
         {"a disc that begins with track 13", {{300}, {75}}, 13, {300, 75}},
         {"a data session behind the music", {{300}, {75}, {1000, false, true}}, 1, {300, 75, 1000}},
+        {"a session of music behind the music", {{300}, {75}, {100, true, true}}, 1, {300, 75, 100}},
+        {"three sessions", {{300}, {75, false, true}, {50, true, true}}, 1, {300, 75, 50}},
         {"a track number that no disc has", {{300}}, 0, {}},
         {"more tracks than a disc has", {{300}, {75}}, 99, {}},
     };

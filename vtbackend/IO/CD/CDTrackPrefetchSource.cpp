@@ -42,10 +42,19 @@ std::int64_t CDTrackPrefetchSource::GetNextFrame(zedevirav::AudioFrame** outFram
     SilenceUtils::FillBuffersWithNoise(frame.buffers, frame.channelCount, mSamplesPerFrame, 0, false);
     const std::int64_t sectors =
         std::clamp<std::int64_t>(mDuration - start, 0, mSamplesPerFrame) / cd::kFramesPerSector;
-    if (sectors > 0 && mDevice->Read(static_cast<std::uint32_t>(start / cd::kFramesPerSector),
-                                     static_cast<std::uint32_t>(sectors), mSectors.data()))
+    const auto read = [&](std::int64_t inFirst, std::int64_t inCount) {
+        const std::int64_t sector = start / cd::kFramesPerSector + inFirst;
+        if (!mDevice->Read(static_cast<std::uint32_t>(sector), static_cast<std::uint32_t>(inCount), mSectors.data()))
+            return false;
         afs::DeInterleave16Bit(mSectors.data(), {frame.buffers[0], frame.buffers[1]},
-                               static_cast<std::uint64_t>(sectors * cd::kFramesPerSector), 0, cd::kChannels, 0, false);
+                               static_cast<std::uint64_t>(inCount * cd::kFramesPerSector),
+                               static_cast<std::uint64_t>(inFirst * cd::kFramesPerSector), cd::kChannels, 0, false);
+        return true;
+    };
+    // One bad sector fails the whole read.
+    if (sectors > 0 && !read(0, sectors)) {
+        for (std::int64_t sector = 0; sector < sectors; ++sector) read(sector, 1);
+    }
     return HandOut(frame, outFrame);
 }
 

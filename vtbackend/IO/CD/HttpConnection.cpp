@@ -5,6 +5,8 @@
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
 
+#include <netdb.h>
+
 #include <optional>
 #include <utility>
 
@@ -17,6 +19,47 @@ namespace beast = boost::beast;
 namespace http = beast::http;
 
 constexpr std::uint64_t kLongestAnswer = 4 << 20;
+
+using Addresses = asio::ip::tcp::resolver::results_type;
+
+/// What the system writes into while it looks a name up.
+struct NameLookup {
+    NameLookup(const std::string& inHost, const std::string& inPort) : host(inHost), port(inPort) {
+        hints.ai_socktype = SOCK_STREAM;
+        request.ar_name = host.c_str();
+        request.ar_service = port.c_str();
+        request.ar_request = &hints;
+    }
+    ~NameLookup() {
+        if (request.ar_result) ::freeaddrinfo(request.ar_result);
+    }
+    NameLookup(const NameLookup&) = delete;
+
+    const std::string host, port;
+    addrinfo hints{};
+    gaicb request{};
+};
+
+/// No addresses when the name is unknown, or nobody has answered in time.
+Addresses LookUp(const std::string& inHost, const std::string& inPort, std::chrono::milliseconds inTimeLimit) {
+    using Clock = std::chrono::steady_clock;
+    const Clock::time_point end = Clock::now() + inTimeLimit;
+    auto lookup = std::make_unique<NameLookup>(inHost, inPort);
+    gaicb* const request = &lookup->request;
+    if (::getaddrinfo_a(GAI_NOWAIT, const_cast<gaicb**>(&request), 1, nullptr) != 0) return {};
+    while (::gai_error(request) == EAI_INPROGRESS) {
+        const auto left = std::chrono::duration_cast<std::chrono::nanoseconds>(end - Clock::now());
+        if (left.count() <= 0) {
+            // Nothing stops the system once it has begun. It keeps what it still writes into.
+            if (::gai_cancel(request) == EAI_NOTCANCELED) lookup.release();
+            return {};
+        }
+        const timespec wait = {left.count() / 1'000'000'000, left.count() % 1'000'000'000};
+        ::gai_suspend(&request, 1, &wait);
+    }
+    if (::gai_error(request) != 0) return {};
+    return Addresses::create(request->ar_result, inHost, inPort);
+}
 
 }  // namespace
 
@@ -61,18 +104,8 @@ struct HttpConnection::Impl {
     }
 
     bool Connect() {
-        asio::ip::tcp::resolver resolver(session->mImpl->context);
-        asio::ip::tcp::resolver::results_type addresses;
-        const bool isFound = session->mImpl->Run(
-            timeLimit,
-            [&](auto inDone) {
-                resolver.async_resolve(host, port, [&addresses, inDone](beast::error_code inError, auto inAddresses) {
-                    addresses = std::move(inAddresses);
-                    inDone(inError);
-                });
-            },
-            [&] { resolver.cancel(); });
-        return isFound && Run([&](auto inDone) { asio::async_connect(socket, addresses, inDone); });
+        const Addresses addresses = LookUp(host, port, timeLimit);
+        return !addresses.empty() && Run([&](auto inDone) { asio::async_connect(socket, addresses, inDone); });
     }
 
     void Close() {

@@ -21,7 +21,6 @@ constexpr std::uint8_t kTestUnitReady = 0x00, kModeSense6 = 0x1A, kStartStopUnit
 
 constexpr std::uint32_t kLeadInSectors = 150;
 constexpr std::uint32_t kMostSectorsPerRead = 27;  // just below 64 KB, which every drive delivers at once
-constexpr std::uint32_t kSessionGap = 11400;       // lead-out, lead-in and pause between two sessions
 
 // The table of contents: length (2), first track, last track, then for each track and the lead-out: reserved,
 // control and address type, number, reserved, address (0, minutes, seconds, sectors).
@@ -169,20 +168,28 @@ bool OS_CDDevice::LoadTOC() {
         if (end < start) return false;
         mTracks.push_back({start, end - start, !(entry[1] & kDataTrack), {}});
     }
-    LeaveOutSessionGap();
+    LeaveOutSessionGaps();
     return true;
 }
 
-/// Before a second session the table counts the gap to the last audio track, though there is nothing to read.
-void OS_CDDevice::LeaveOutSessionGap() {
-    constexpr std::uint8_t kSessionInfo = 1;
-    std::array<std::uint8_t, kTOCHeader + kTOCEntry> info{};  // its one entry is the last session's first track
-    const auto size = static_cast<std::uint8_t>(info.size());
-    if (!SendScsiCommand({kReadTOC, 0, kSessionInfo, 0, 0, 0, 0, 0, size, 0}, info.data(), size)) return;
-    const bool hasSeveralSessions = info[3] > info[2];
-    for (std::size_t i = 1; hasSeveralSessions && i < mTracks.size(); ++i) {
-        Track& before = mTracks[i - 1];
-        if (before.isAudio && !mTracks[i].isAudio && before.length > kSessionGap) before.length -= kSessionGap;
+/// The table counts the gap before a later session to the track before it, though there is nothing to read. The full
+/// table names the end of each session. Behind its header it has entries of eleven bytes: session, control and address
+/// type, 0, what it tells of, an address without meaning here, 0, and the address (minutes, seconds, sectors).
+void OS_CDDevice::LeaveOutSessionGaps() {
+    constexpr std::uint8_t kFullTable = 2, kFirstSession = 1, kLeadOut = 0xA2;
+    constexpr std::size_t kEntry = 11, kKind = 3, kAddress = 7, kMostEntries = 400;
+    std::array<std::uint8_t, kTOCHeader + kMostEntries * kEntry> table{};
+    const auto size = static_cast<std::uint32_t>(table.size());
+    if (!SendScsiCommand({kReadTOC, 0, kFullTable, 0, 0, 0, kFirstSession, High(size), Low(size), 0}, table.data(),
+                         size))
+        return;
+    const std::size_t end = std::min<std::size_t>(table.size(), (std::size_t(table[0]) << 8 | table[1]) + 2);
+    for (std::size_t entry = kTOCHeader; entry + kEntry <= end; entry += kEntry) {
+        if (table[entry + kKind] != kLeadOut) continue;
+        const std::uint32_t sessionEnd = AddressToSectors(table.data() + entry + kAddress);
+        for (Track& track : mTracks) {
+            if (track.start < sessionEnd) track.length = std::min(track.length, sessionEnd - track.start);
+        }
     }
 }
 

@@ -50,7 +50,7 @@ private:
     bool Open();
     bool LoadCapsData();
     bool LoadTOC();
-    void LeaveOutSessionGap();
+    void LeaveOutSessionGaps();
     static std::uint32_t AddressToSectors(const std::uint8_t* inAddress);
     bool SendScsiCommand(const std::vector<std::uint8_t>& inCommand, void* outData = nullptr,
                          std::uint32_t inLength = 0) const;
