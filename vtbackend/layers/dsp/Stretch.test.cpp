@@ -6,6 +6,7 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -137,7 +138,7 @@ TEST(StretchEngine, GivesTheSameWhereverTheStreamBegan) {
     };
     for (const double ratio : {0.8, 1.01, 1.7}) {
         const auto whole = Stretch(ratio, MakeFormat(1, kLowRate), kLength, signal)[0];
-        for (const std::int64_t start : {1, 29, 31, 61, 119, 125}) {
+        for (const std::int64_t start : {1, 30, 31, 61, 119, 125}) {
             const auto part = Stretch(ratio, MakeFormat(1, kLowRate), kLowRate, signal, {777}, start * kLowRate)[0];
             EXPECT_TRUE(std::equal(part.begin(), part.end(), whole.begin() + start * kLowRate)) << start << " s";
         }
@@ -158,6 +159,18 @@ TEST(StretchEngine, KeepsPitchAndLevelOfATone) {
                 EXPECT_NEAR(std::sqrt(sum / 4800 * 2), 0.5, 0.02) << frequency << " Hz at " << ratio << ", " << start;
             }
         }
+    }
+}
+
+// Also where streams can begin. Each window holds whole periods.
+TEST(StretchEngine, KeepsALongToneSteady) {
+    constexpr std::int64_t kWindow = kRate / 40;
+    for (const double ratio : {0.8, 1.013}) {
+        const auto output = Stretch(ratio, MakeFormat(1), 32 * kRate,
+                                    [](auto, std::int64_t frame) { return GetSine(440, frame % kRate); })[0];
+        for (auto start = output.begin(); output.end() - start >= kWindow; start += kWindow)
+            ASSERT_NEAR(std::sqrt(2 * std::inner_product(start, start + kWindow, start, 0.0) / kWindow), 0.5, 0.005)
+                << "at " << ratio << ", " << start - output.begin();
     }
 }
 

@@ -8,8 +8,8 @@ namespace dsp::stretch {
 
 namespace {
 
-// The fewer, the less there is to hear of them, but the longer it takes to begin in the middle of a sound.
-constexpr double kSecondsBetweenAnchors = 30;
+// The fewer, the less work there is behind them, but the longer it takes to begin in the middle of a sound.
+constexpr double kSecondsBetweenAnchors = 25;
 
 }  // namespace
 

@@ -26,9 +26,17 @@ constexpr double kLeadIn = 0.1;            // seconds, longer than what was just
 constexpr float kPriceOfDistance = 0.02f;  // of the search's end, in correlation
 constexpr std::size_t kOnsetsHeld = 64;    // more than two grains have at any ratio
 constexpr float kSilence = 1e-10f;         // in which no place is better than another
+constexpr double kApproach = 5;            // seconds at most from an anchor to where its chain is heard
+constexpr float kUnheard = 3e-4f;          // of a join's likeness: it moves a tone by a 250th of its wave
 
 std::int64_t ToFrames(double inSeconds, std::uint32_t inSampleRate) {
     return std::max<std::int64_t>(1, std::llround(inSeconds * inSampleRate));
+}
+
+/// 1 for the same samples, less for any other, also when they are only louder or quieter.
+float Compare(std::size_t inCount, const float* inFirst, const float* inSecond) {
+    const float energy = Dot(inCount, inFirst, inFirst) + Dot(inCount, inSecond, inSecond);
+    return energy > 0 ? 2 * Dot(inCount, inFirst, inSecond) / energy : 0.0f;
 }
 
 }  // namespace
@@ -70,6 +78,7 @@ TimeStretcher::TimeStretcher(const Settings& inSettings, TimeMap inMap)
       mKeepOff(ToFrames(kKeepOff, inSettings.sampleRate)),
       mTolerance(ToFrames(kOnsetTolerance, inSettings.sampleRate)),
       mAnchor(inSettings.anchors > 0 ? ToFrames(inSettings.anchors, inSettings.sampleRate) / mHop * mHop : 0),
+      mApproach(std::min(ToFrames(kApproach, inSettings.sampleRate), mAnchor / 2) / mHop * mHop),
       mLeadIn(ToFrames(kLeadIn, inSettings.sampleRate)),
       mPadding((2 * mHop + mBassSearch) / mStep * mStep + mStep),
       mOnsetRise(inSettings.onsetRise),
@@ -81,7 +90,7 @@ TimeStretcher::TimeStretcher(const Settings& inSettings, TimeMap inMap)
         const double position = (static_cast<double>(i) + 0.5) / static_cast<double>(mHop);
         mFade[i] = static_cast<float>(0.5 - 0.5 * std::cos(std::numbers::pi * position));
     }
-    mOnsets.reserve(kOnsetsHeld);
+    for (Chain* const chain : {&mHeard, &mNext}) chain->onsets.reserve(kOnsetsHeld);
     Reserve(0);
     Restart();
 }
@@ -98,21 +107,23 @@ void TimeStretcher::Reserve(std::int64_t inLargestInput) {
 }
 
 void TimeStretcher::Restart(std::int64_t inOutput) {
-    mOutput = mRendered = 0;
-    mGrain = -mHop;  // so the first one goes on at 0
+    mStart = 0;
+    mHeard.grain = -mHop;  // so the first one goes on at 0
     mInput = 0;
-    if (mAnchor > 0 && inOutput >= mAnchor) {
-        mOutput = mRendered = inOutput / mAnchor * mAnchor - mHop;
-        mGrain = GetNominalStart(mRendered) - mHop;
+    if (mAnchor > 0 && inOutput >= mAnchor + mApproach) {
+        mStart = (inOutput - mApproach) / mAnchor * mAnchor - mHop;
+        mHeard.grain = GetNominalStart(mStart) - mHop;
         const std::int64_t grid = mStep * mBlock;  // on which everything is looked for
-        mInput = std::max<std::int64_t>(0, (mGrain - mLeadIn) / grid * grid);
+        mInput = std::max<std::int64_t>(0, (mHeard.grain - mLeadIn) / grid * grid);
     }
+    mOutput = mRendered = mStart;
+    mHasNext = false;
     mFirst = mInput - mPadding;
     mNextBlock = mInput;
     for (auto& samples : mSamples) std::fill_n(samples.begin(), mPadding, 0.0f);
     std::fill_n(mSum.begin(), mPadding, 0.0f);
     std::fill_n(mCoarse.begin(), mPadding / mStep, 0.0f);
-    mOnsets.clear();
+    mHeard.onsets.clear();
     mSteepness = Steepness(0);
     mLowSteepness = Steepness(mMeans.size());
     mMeans.fill(0.0f);
@@ -148,7 +159,8 @@ std::int64_t TimeStretcher::GetReadyOutput() const {
 void TimeStretcher::MakeRoom(std::int64_t inFrames) {
     const std::size_t held = GetIndex(mInput), wanted = held + static_cast<std::size_t>(inFrames);
     if (wanted <= mCapacity) return;
-    const std::int64_t oldest = std::min({mGrain + mHop, GetNominalStart(mRendered) - mHop, mInput}) - mBassSearch;
+    const std::int64_t grain = mHasNext ? std::min(mHeard.grain, mNext.grain) : mHeard.grain;
+    const std::int64_t oldest = std::min({grain + mHop, GetNominalStart(mRendered) - mHop, mInput}) - mBassSearch;
     const std::int64_t steps = std::max<std::int64_t>(0, (oldest - mFirst) / mStep - 1);
     const auto drop = static_cast<std::size_t>(steps * mStep);
     if (wanted - drop > mCapacity) {
@@ -229,12 +241,13 @@ void TimeStretcher::FindOnsets(std::int64_t inEnd) {
         mMeans.front() = mean;
         if (!rises && !risesBelow) continue;
         const std::int64_t memory = Steepness::kBlocks * mBlock;
-        if (!mOnsets.empty() && mNextBlock - mOnsets.back().input < memory) continue;  // the same one still rises
-        if (mOnsets.size() == kOnsetsHeld) continue;
+        const std::vector<Onset>& known = mHeard.onsets;
+        if (!known.empty() && mNextBlock - known.back().input < memory) continue;  // the same one still rises
         std::int64_t first = 0;
         while (rises && std::abs(samples[first] - samples[first - 1]) <= before) ++first;
         const std::int64_t input = mNextBlock + first;
-        mOnsets.push_back({input, GetPlace(input)});
+        for (Chain* const chain : {&mHeard, &mNext})
+            if (chain->onsets.size() < kOnsetsHeld) chain->onsets.push_back({input, GetPlace(input)});
     }
 }
 
@@ -256,20 +269,39 @@ void TimeStretcher::RenderHop() {
     const std::int64_t needed = GetNeededInput(mRendered + 1);
     if (needed > mInput) AppendFrames(nullptr, needed - mInput);
     FindOnsets(GetOnsetsEnd(mRendered));
-    const std::int64_t next = std::clamp(ChooseGrain(mRendered), mFirst, mInput - 2 * mHop);
+    const std::int64_t last = mHeard.grain;
+    ChooseGrains();
     for (std::size_t channel = 0; channel < mOut.size(); ++channel) {
-        const float* const from = &mSamples[channel][GetIndex(mGrain + mHop)];
-        const float* const to = &mSamples[channel][GetIndex(next)];
+        const float* const from = &mSamples[channel][GetIndex(last + mHop)];
+        const float* const to = &mSamples[channel][GetIndex(mHeard.grain)];
         for (std::size_t i = 0; i < mFade.size(); ++i) mOut[channel][i] = from[i] + (to[i] - from[i]) * mFade[i];
     }
-    mGrain = next;
     mRendered += mHop;
 }
 
-/// Whether the current grain is made of long waves, of which a whole one may lie further off than the search goes.
-bool TimeStretcher::IsBass() const {
+/// Behind an anchor, what is heard comes nearer to the anchor's own chain with each grain: at first only as far as
+/// nobody hears it, then more and more, until both are one.
+void TimeStretcher::ChooseGrains() {
+    const std::int64_t sinceAnchor = mAnchor > 0 ? (mRendered + mHop) % mAnchor : 1;
+    if (sinceAnchor == 0) {
+        mHasNext = true;
+        mNext = mHeard;
+        for (Onset& onset : mNext.onsets) onset.output = GetPlace(onset.input);
+    }
+    if (!mHasNext) return ChooseGrain(mHeard, Choice::kBestJoin);
+    ChooseGrain(mNext, sinceAnchor == 0 ? Choice::kNominal : Choice::kBestJoin);
+    if (mRendered > mStart && sinceAnchor < mApproach) {
+        ChooseGrain(mHeard, Choice::kNearNext);
+        if (mHeard.grain != mNext.grain) return;
+    }
+    mHeard = mNext;
+    mHasNext = false;
+}
+
+/// Whether a grain is made of long waves, of which a whole one may lie further off than the search goes.
+bool TimeStretcher::IsBass(std::int64_t inGrain) const {
     const auto step = static_cast<std::size_t>(mStep);
-    const float* const samples = &mCoarse[GetIndex(mGrain) / step];
+    const float* const samples = &mCoarse[GetIndex(inGrain) / step];
     double energy = 0, change = 0;
     for (std::size_t i = 1; i < 2 * static_cast<std::size_t>(mHop) / step; ++i) {
         energy += double{samples[i]} * samples[i];
@@ -278,86 +310,85 @@ bool TimeStretcher::IsBass() const {
     return change < mBassChange * energy;
 }
 
-/// Whether the grain that begins at this output position is heard alone at an anchor.
-bool TimeStretcher::IsAnchor(std::int64_t inOutput) const {
-    return mAnchor > 0 && (inOutput + mHop) % mAnchor == 0;
-}
+/// The chain's next grain, which begins where the output has got to.
+void TimeStretcher::ChooseGrain(Chain& ioChain, Choice inChoice) {
+    const bool isNominal = inChoice == Choice::kNominal;
+    std::vector<Onset>& onsets = ioChain.onsets;
+    const auto isHeard = [&](const Onset& onset) { return onset.output < mRendered; };
+    auto next = std::find_if_not(onsets.begin(), onsets.end(), isHeard);
+    if (next - onsets.begin() > 1) next = onsets.erase(onsets.begin(), next - 1) + 1;
 
-std::int64_t TimeStretcher::ChooseGrain(std::int64_t inOutput) {
-    const bool isAnchor = IsAnchor(inOutput);
-    const std::int64_t tolerance = isAnchor ? 0 : mTolerance, search = isAnchor ? 0 : IsBass() ? mBassSearch : mSearch;
-    if (isAnchor)
-        for (Onset& onset : mOnsets) onset.output = GetPlace(onset.input);
-
-    const auto isHeard = [&](const Onset& onset) { return onset.output < inOutput; };
-    auto next = std::find_if_not(mOnsets.begin(), mOnsets.end(), isHeard);
-    if (next - mOnsets.begin() > 1) next = mOnsets.erase(mOnsets.begin(), next - 1) + 1;
-
-    if (next != mOnsets.end() && next->output < inOutput + 2 * mHop) {
-        const std::int64_t exact = next->input - (next->output - inOutput);
-        if (next->output < inOutput + mHop) return exact;
-        const std::int64_t start = FindBestStart(exact, {std::max(exact - tolerance, next->input - 2 * mHop + 1),
-                                                         std::min(exact + tolerance, next->input - mHop)});
-        next->output = inOutput + next->input - start;
-        return start;
+    std::int64_t nominal = GetNominalStart(mRendered);
+    Range range{nominal, nominal};
+    const bool hasOnset = next != onsets.end() && next->output < mRendered + 2 * mHop;
+    if (hasOnset) {
+        nominal = next->input - (next->output - mRendered);
+        range = {nominal, nominal};
+        // Unless the grain before had it too.
+        if (!isNominal && next->output >= mRendered + mHop)
+            range = {std::max(nominal - mTolerance, next->input - 2 * mHop + 1),
+                     std::min(nominal + mTolerance, next->input - mHop)};
+    } else {
+        const std::int64_t search = isNominal ? 0 : IsBass(ioChain.grain) ? mBassSearch : mSearch;
+        range = {std::max<std::int64_t>(nominal - search, 0), std::max<std::int64_t>(nominal + search, 0)};
+        if (next != onsets.end()) range.last = std::min(range.last, next->input - 2 * mHop);
+        range.first = std::min(range.first, range.last);
+        if (next != onsets.begin()) range.first = std::max(range.first, next[-1].input + mKeepOff);
     }
-    const std::int64_t nominal = GetNominalStart(inOutput);
-    Range range{std::max<std::int64_t>(nominal - search, 0), std::max<std::int64_t>(nominal + search, 0)};
-    if (next != mOnsets.end()) range.last = std::min(range.last, next->input - 2 * mHop);
-    range.first = std::min(range.first, range.last);
-    if (next != mOnsets.begin()) range.first = std::max(range.first, next[-1].input + mKeepOff);
-    // Only what every stream has read by then.
-    const std::int64_t anchor = GetNominalStart(inOutput + mHop);
-    const bool leadsToAnchor = IsAnchor(inOutput + mHop) && anchor + mHop <= GetOnsetsEnd(inOutput);
-    return FindBestStart(nominal, {range.first, std::max(range.first, range.last)},
-                         leadsToAnchor ? std::optional(anchor) : std::nullopt);
+    const std::int64_t last = mInput - 2 * mHop;
+    range.first = std::clamp(range.first, mFirst, last);
+    range.last = std::clamp(range.last, range.first, last);
+
+    const std::int64_t follow = ioChain.grain + mHop, best = FindBestStart(follow, nominal, range);
+    ioChain.grain = inChoice == Choice::kNearNext ? FindStartNearNext(follow, best, range) : best;
+    if (hasOnset) next->output = mRendered + next->input - ioChain.grain;
 }
 
-/// Where the input is most like what would follow the current grain; among equals, next to the nominal place. When the
-/// grain behind is settled already, both joins share what doesn't fit.
-std::int64_t TimeStretcher::FindBestStart(std::int64_t inNominal, Range inRange,
-                                          std::optional<std::int64_t> inNext) const {
-    const Range range{std::max(inRange.first, mFirst), std::min(inRange.last, mInput - 2 * mHop)};
-    std::int64_t best = std::clamp(inNominal, range.first, std::max(range.first, range.last));
-    const std::int64_t follow = mGrain + mHop;
-    const float* const wanted = &mSum[GetIndex(follow)];
+/// Where the input is most like what would follow the grain before; among equals, next to the nominal place.
+std::int64_t TimeStretcher::FindBestStart(std::int64_t inFollow, std::int64_t inNominal, Range inRange) const {
+    std::int64_t best = std::clamp(inNominal, inRange.first, inRange.last);
+    const float* const wanted = &mSum[GetIndex(inFollow)];
     const auto hop = static_cast<std::size_t>(mHop), step = static_cast<std::size_t>(mStep);
-    if (range.first >= range.last || (best == follow && !inNext) ||
-        vuridevideraz::utility::MinMax(hop, wanted) < kSilence)
+    if (inRange.first == inRange.last || best == inFollow || vuridevideraz::utility::MinMax(hop, wanted) < kSilence)
         return best;
 
-    // 1 for the same samples, less for any other, also when they are only louder or quieter.
-    const auto compare = [](std::size_t count, const float* a, const float* b) {
-        const float energy = Dot(count, a, a) + Dot(count, b, b);
-        return energy > 0 ? 2 * Dot(count, a, b) / energy : 0.0f;
-    };
-    const auto getLikeness = [&](std::int64_t start) {
-        const float likeness = compare(hop, wanted, &mSum[GetIndex(start)]);
-        return inNext ? likeness + compare(hop, &mSum[GetIndex(start + mHop)], &mSum[GetIndex(*inNext)]) : likeness;
-    };
     // First on whole steps, so a start lies as far behind its step as what follows.
-    const std::int64_t behind = (follow - mFirst) % mStep;
-    const float* const coarselyWanted = &mCoarse[GetIndex(follow) / step];
-    float highest = -4.0f;
-    for (std::int64_t start = range.first + (behind + mStep - (range.first - mFirst) % mStep) % mStep;
-         start <= range.last; start += mStep) {
+    const std::int64_t behind = (inFollow - mFirst) % mStep;
+    const float* const coarselyWanted = &mCoarse[GetIndex(inFollow) / step];
+    float highest = -2.0f;
+    for (std::int64_t start = inRange.first + (behind + mStep - (inRange.first - mFirst) % mStep) % mStep;
+         start <= inRange.last; start += mStep) {
         const float distance = static_cast<float>(start - inNominal) / static_cast<float>(mSearch);
-        const float likeness =
-            (inNext ? getLikeness(start) : compare(hop / step, coarselyWanted, &mCoarse[GetIndex(start) / step])) -
-            kPriceOfDistance * distance * distance;
+        const float likeness = Compare(hop / step, coarselyWanted, &mCoarse[GetIndex(start) / step]) -
+                               kPriceOfDistance * distance * distance;
         if (!(likeness > highest)) continue;
         highest = likeness;
         best = start;
     }
-    const Range near{std::max(best - mStep, range.first), std::min(best + mStep, range.last)};
-    highest = getLikeness(best);
+    const Range near{std::max(best - mStep, inRange.first), std::min(best + mStep, inRange.last)};
+    highest = GetLikeness(inFollow, best);
     for (std::int64_t start = near.first; start <= near.last; ++start) {
-        const float likeness = getLikeness(start);
+        const float likeness = GetLikeness(inFollow, start);
         if (!(likeness > highest)) continue;
         highest = likeness;
         best = start;
     }
     return best;
+}
+
+/// The start next to that of the anchor's chain which joins nearly as well as the best one.
+std::int64_t TimeStretcher::FindStartNearNext(std::int64_t inFollow, std::int64_t inBest, Range inRange) const {
+    const auto part = static_cast<float>((mRendered + mHop) % mAnchor) / static_cast<float>(mApproach);
+    const float square = part * part, loss = kUnheard + 2 * square * square * square * square;
+    const float enough = GetLikeness(inFollow, inBest) - loss;
+    for (std::int64_t distance = 0; distance < std::abs(inBest - mNext.grain); ++distance)
+        for (const std::int64_t start : {mNext.grain - distance, mNext.grain + distance})
+            if (start >= inRange.first && start <= inRange.last && GetLikeness(inFollow, start) >= enough) return start;
+    return inBest;
+}
+
+float TimeStretcher::GetLikeness(std::int64_t inFirst, std::int64_t inSecond) const {
+    return Compare(static_cast<std::size_t>(mHop), &mSum[GetIndex(inFirst)], &mSum[GetIndex(inSecond)]);
 }
 
 }  // namespace dsp::stretch

@@ -4,7 +4,6 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 namespace dsp::stretch {
@@ -33,7 +32,9 @@ private:
 /// all others keep off it.
 ///
 /// Each grain follows from the one before, so two streams of one sound differ, unless both begin where the other did.
-/// So that a stream can begin anywhere, a grain now and then has its place without regard to the one before: an anchor.
+/// So that a stream can begin anywhere, a new chain of grains begins now and then, at an anchor, without regard to what
+/// was before. What is heard comes nearer to it grain by grain, and from some seconds behind the anchor on it is the
+/// new chain: so a stream that began there is the same.
 ///
 /// One thread at a time. Memory is only allocated when more input arrives at once than was reserved for.
 class TimeStretcher {
@@ -52,7 +53,7 @@ public:
     std::int64_t GetLargestInput(std::int64_t inOutput) const;
     void Reserve(std::int64_t inLargestInput);  // before the first Append
     /// From silence. What is rendered from this output frame on is the same as in a stream from the sound's start. The
-    /// stream begins at the anchor before it, which GetInput and GetOutput tell.
+    /// stream begins at an anchor some seconds before it at least, which GetInput and GetOutput tell.
     void Restart(std::int64_t inOutput = 0);
     /// Where the input must have got to before the output can.
     std::int64_t GetNeededInput(std::int64_t inOutput) const;
@@ -70,6 +71,11 @@ private:
     struct Range {
         std::int64_t first, last;
     };
+    struct Chain {
+        std::int64_t grain = 0;     // where the current one begins
+        std::vector<Onset> onsets;  // rising; the last one that was heard, and those ahead
+    };
+    enum class Choice { kNominal, kBestJoin, kNearNext };
     /// Of the last blocks, but for the newest ones when a sound takes longer than a block to rise.
     class Steepness {
     public:
@@ -93,12 +99,13 @@ private:
     void AppendFrames(const float* const* inChannels, std::int64_t inFrames);  // null: silence
     void AddToSums(std::int64_t inFrames);
     void FindOnsets(std::int64_t inEnd);
-    bool IsBass() const;
-    bool IsAnchor(std::int64_t inOutput) const;
     void RenderHop();
-    std::int64_t ChooseGrain(std::int64_t inOutput);
-    std::int64_t FindBestStart(std::int64_t inNominal, Range inRange,
-                               std::optional<std::int64_t> inNext = std::nullopt) const;
+    void ChooseGrains();
+    void ChooseGrain(Chain& ioChain, Choice);
+    bool IsBass(std::int64_t inGrain) const;
+    std::int64_t FindBestStart(std::int64_t inFollow, std::int64_t inNominal, Range) const;
+    std::int64_t FindStartNearNext(std::int64_t inFollow, std::int64_t inBest, Range) const;
+    float GetLikeness(std::int64_t inFirst, std::int64_t inSecond) const;  // of what begins there, for a hop
 
     const std::int64_t mHop;  // half a grain
     const std::int64_t mSearch, mBassSearch;
@@ -108,6 +115,7 @@ private:
     const std::int64_t mKeepOff;    // from an onset that was heard
     const std::int64_t mTolerance;  // within which an onset may move for a better join
     const std::int64_t mAnchor;     // output frames from one to the next, or 0
+    const std::int64_t mApproach;   // output frames behind an anchor, after which its chain is what is heard
     const std::int64_t mLeadIn;     // input in front of an anchor, after which the same onsets are found as always
     const std::int64_t mPadding;    // silence in front of the input
     const float mOnsetRise;
@@ -119,13 +127,14 @@ private:
     std::int64_t mFirst = 0, mInput = 0;       // a multiple of mStep; where the next goes
     std::size_t mCapacity = 0;
 
-    std::vector<Onset> mOnsets;  // rising; the last one that was heard, and those ahead
     std::int64_t mNextBlock = 0;
     Steepness mSteepness, mLowSteepness;
     std::array<float, 3> mMeans{};  // of the last blocks, the newest first
 
-    std::int64_t mGrain = 0;               // where the current grain begins
+    Chain mHeard, mNext;                   // the next is that of the last anchor
+    bool mHasNext = false;                 // until it is heard
     std::vector<std::vector<float>> mOut;  // a hop
+    std::int64_t mStart = 0;               // where the stream began
     std::int64_t mOutput = 0;              // where the next goes
     std::int64_t mRendered = 0;            // where the next hop goes
 };
