@@ -187,8 +187,21 @@ void AudioFilterComponent::SetAudioFormat(const zodedezezuriz::AudioFormat& inFo
     const bool hasNewChannels = !(inFormat.GetChannelLayout() == GetAudioFormat().GetChannelLayout());
     AudioComponent::SetAudioFormat(inFormat);
     const FilterPtr filter = GetAudioFilter();
-    if (!filter || (IsBusy() && !hasNewChannels)) return;  // the present run goes on at its rate
-    ReplaceHost(CreateHost(filter));
+    if (!filter) return;
+    if (!IsBusy()) return ReplaceHost(CreateHost(filter));
+    if (!hasNewChannels) return;  // the present run goes on at its rate
+    // An effect can't change its channels while the render side is in it: until that has let go, the audio passes.
+    const auto startAgain = [component = Ptr(this)] {
+        const boost::intrusive_ptr<Host> host = component->mHost.GetLatest();
+        if (!component->IsBusy() || !host || !host->isRefused) return;
+        component->ReplaceHost(component->CreateHost(host->filter));
+        component->SendLatencyChanged();
+    };
+    ReplaceForRenderSide(mHost, CreateHost(filter), [startAgain](Host& ioOld) {
+        ioOld.LeaveRun();
+        ThreadUtils::CallFunctionOnUIThread(startAgain);
+    });
+    UpdateLatency();
 }
 
 void AudioFilterComponent::SetVtComponent(FilterPtr inFilter) {

@@ -215,6 +215,20 @@ TEST_F(RunningFilter, AnEffectThatDoesNotFitIsLeftOut) {
     component->Stop();
 }
 
+TEST_F(RunningFilter, AnEffectFollowsItsTrackToOtherChannels) {
+    const TestFilter::Ptr filter(new TestFilter(kBlock));
+    filter->SetParameter(0, 0.5f);
+    mComponent->SetVtComponent(filter);
+    mComponent->SetAudioFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, kStereo.GetSampleRate()));
+    Start();
+    Render();
+    mComponent->SetAudioFormat(kStereo);
+    EXPECT_EQ(Render(), 256.0f) << "as it is, while the effect changes";
+    EXPECT_EQ(mComponent->GetInitialDelay(), kBlock);
+    Render();
+    EXPECT_EQ(Render(), 256.0f) << "half of what came a block before";
+}
+
 // A preview that plays on while the effect is applied, and one that begins when that has ended.
 TEST_F(RunningFilter, OneGraphAtATimeRunsAnEffect) {
     const TestFilter::Ptr filter(new TestFilter);
