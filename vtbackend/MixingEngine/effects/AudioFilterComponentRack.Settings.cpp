@@ -252,21 +252,17 @@ AudioFilterComponentRack::SlotInfo AudioFilterComponentRack::CloneSlot(const Slo
     return SlotInfo(component, inSlot.power);
 }
 
-// The copy gets a group of its own, set like the source's.
 void AudioFilterComponentRack::UpdateAudioComponentGroupAfterCopy(const AudioComponentGroup& inSource) {
-    const GroupPtr group(new AudioComponentGroup(mFormat));
-    group->LoadEffectList(mComponents);
-    group->SetRespectProcessingRegion(inSource.GetRespectProcessingRegion());
-    group->SetOutputGain(inSource.GetOutputGain(), false);
-    group->SetInputGain(inSource.GetInputGain(), false);
-    group->SetParam(AudioComponentGroup::kDryAmount, inSource.GetParam(AudioComponentGroup::kDryAmount));
-    group->SetBypass(inSource.GetBypass());
-    group->SetMetersBypass(inSource.GetMetersBypass());
-    group->SetGroupControlBypass(inSource.GetGroupControlBypass());
-    CopyKeyframes(*inSource.GetInputComponent(), *group->GetInputComponent());
-    CopyKeyframes(*inSource.GetOutputComponent(), *group->GetOutputComponent());
-    CopyKeyframes(inSource, *group);
-    mGroup = group;
+    mGroup->SetRespectProcessingRegion(inSource.GetRespectProcessingRegion());
+    mGroup->SetOutputGain(inSource.GetOutputGain(), false);
+    mGroup->SetInputGain(inSource.GetInputGain(), false);
+    mGroup->SetParam(AudioComponentGroup::kDryAmount, inSource.GetParam(AudioComponentGroup::kDryAmount));
+    mGroup->SetBypass(inSource.GetBypass());
+    mGroup->SetMetersBypass(inSource.GetMetersBypass());
+    mGroup->SetGroupControlBypass(inSource.GetGroupControlBypass());
+    CopyKeyframes(*inSource.GetInputComponent(), *mGroup->GetInputComponent());
+    CopyKeyframes(*inSource.GetOutputComponent(), *mGroup->GetOutputComponent());
+    CopyKeyframes(inSource, *mGroup);
 }
 
 void AudioFilterComponentRack::AwakeFromZombieState() {
