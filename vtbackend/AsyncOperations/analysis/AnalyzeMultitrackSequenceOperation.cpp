@@ -53,7 +53,9 @@ AnalyzeMultitrackSequenceOperation::AnalyzeMultitrackSequenceOperation(
                                     std::move(inAnalyzer), inStart, inLength),
       mFormat(inFormat),
       mOutputPort(inDocument->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID()),
-      mRenderer(MultitrackSequenceRenderer::Create(inDocument, kRenderingContext_Offline)) {}
+      mRenderer(MultitrackSequenceRenderer::Create(inDocument, kRenderingContext_Offline)) {
+    mFormat.SetSampleRate(inDocument->GetSampleRate());
+}
 
 AnalyzeMultitrackSequenceOperation::~AnalyzeMultitrackSequenceOperation() = default;
 

@@ -26,7 +26,8 @@ public:
                                        const zodedezezuriz::AudioFormat& inFormat,
                                        std::vector<std::uint64_t> inChannels, AudioAnalyzer::Ptr inAnalyzer,
                                        std::int64_t inStart, std::int64_t inLength);
-    // A document, in its own format or another one that has no more channels; all of it or a region.
+    // A document, in its own format or another one that has no more channels; all of it or a region. It is always
+    // measured at its own sample rate.
     AnalyzeMultitrackSequenceOperation(const vidavad::UTF16String& inProgressDescription,
                                        const vidavad::UTF16String& inGeneralDescription, const DocumentPtr& inDocument,
                                        std::vector<std::uint64_t> inChannels, AudioAnalyzer::Ptr inAnalyzer);
@@ -54,7 +55,7 @@ protected:
 private:
     void StartRenderer(std::int64_t inPosition);
 
-    const zodedezezuriz::AudioFormat mFormat;
+    zodedezezuriz::AudioFormat mFormat;
     std::int32_t mOutputPort = -1;  // any
     RendererPtr mRenderer;
     const RendererFactory mFactory;
