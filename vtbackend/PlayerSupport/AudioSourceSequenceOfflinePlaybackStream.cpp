@@ -15,6 +15,7 @@
 #include "vtbackend/PlayerSupport/OfflineWriterImpl.h"
 
 #include <algorithm>
+#include <stdexcept>
 #include <utility>
 
 namespace vtb {
@@ -70,6 +71,8 @@ public:
     bool HasWork() const override { return !mHasEnded; }
     Result Serve() override {
         try {
+            if (mStream.mEffect->GetNumberOfInputChannels() < mStream.mChannels)
+                throw std::invalid_argument("The effect does not take this many channels.");
             if (!mStream.mEffect->OfflineProcessFinished()) return kLater;
             if (mLoopEnd > mLoopBack) {
                 mStream.mEffect->StartOfflineProcessing(mLoopBack, mLoopEnd - mLoopBack);

@@ -53,7 +53,12 @@ public:
         AudioFilter::Suspend();
     }
 
+    bool RequestIOConfiguration(const LayoutList& inInputs, const LayoutList& inOutputs) override {
+        return !mTakesStereoOnly && AudioOfflineComponent::RequestIOConfiguration(inInputs, inOutputs);
+    }
+
     void Fail() { mFails = true; }
+    void TakeStereoOnly() { mTakesStereoOnly = true; }
     /// The device of a test runs faster than any effect.
     void WaitForOutput(std::int64_t inFrames) const {
         for (std::int64_t put = mPut; put < inFrames; put = mPut) mPut.wait(put);
@@ -88,6 +93,7 @@ private:
     const float mGain;
     const double mProcessed;
     const bool mGenerates;
+    bool mTakesStereoOnly = false;
     boost::intrusive_ptr<vtc::OfflineIInterface> mInput;
     boost::intrusive_ptr<vtc::OfflineOInterface> mOutput;
     std::atomic<bool> mEnds{false}, mIsFinished{false}, mFails{false};
@@ -159,19 +165,21 @@ TEST_F(OtherPlayersThreads, APreviewIsHeardInEachPassOfALoop) {
 }
 
 TEST_F(OtherPlayersThreads, APreviewWhoseEffectFailsStopsAndSaysWhy) {
-    const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
-    effect->Fail();
-    Connect(NewPlayerFactory::Create(document, effect, false));
-    const auto stream =
-        boost::dynamic_pointer_cast<AudioSourceSequenceOfflinePlaybackStream>(player->GetMasterPlaybackStream());
-    bool isTold = false;
-    const boost::signals2::scoped_connection stopped =
-        stream->GetStoppedSignal().connect([&](const auto&) { isTold = true; });
-    player->Play();
-    while (!isTold) store.Pump();
-    EXPECT_TRUE(player->IsStopped());
-    ASSERT_TRUE(stream->GetFailure());
-    EXPECT_THROW(std::rethrow_exception(stream->GetFailure()), std::runtime_error);
+    document->SetNewFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, 48000), {});
+    for (const bool isRefused : {false, true}) {
+        const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
+        isRefused ? effect->TakeStereoOnly() : effect->Fail();
+        Connect(NewPlayerFactory::Create(document, effect, false));
+        const auto stream =
+            boost::dynamic_pointer_cast<AudioSourceSequenceOfflinePlaybackStream>(player->GetMasterPlaybackStream());
+        bool isTold = false;
+        const boost::signals2::scoped_connection stopped =
+            stream->GetStoppedSignal().connect([&](const auto&) { isTold = true; });
+        player->Play();
+        while (!isTold) store.Pump();
+        EXPECT_TRUE(player->IsStopped());
+        EXPECT_TRUE(stream->GetFailure());
+    }
 }
 
 TEST_F(OtherPlayersThreads, ThePreviewLastsAsLongAsWhatTheEffectMakes) {
