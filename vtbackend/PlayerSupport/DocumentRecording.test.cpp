@@ -86,6 +86,19 @@ TEST_F(DocumentRecordingThreads, TheInputStandsAtItsPlace) {
     }
 }
 
+TEST_F(DocumentRecordingThreads, ALoopThatTurnsInTheFirstCycleLeavesNoGap) {
+    const Channels before = test::ReadAll(*document), input{MakeNoise(5000, 5), MakeNoise(5000, 6)};
+    player->SetLoopBackTime(20000);
+    player->SetEndTime(30000);
+    player->SetLooping(true);
+    player->SetPosition(29700);
+    Run(3000);  // somebody has spoken before
+    player->Record();
+    Run(5000, 1000, input);
+    player->StopSynchronous(true, true);
+    ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 5000, 29700));
+}
+
 /// Somebody plays exactly what he hears, and all stays as it was.
 TEST_F(DocumentRecordingThreads, WhatIsPlayedToAPunchInLiesWhereItWasHeard) {
     const auto stereo = zodedezezuriz::CreateStereoChannelLayout();

@@ -109,6 +109,10 @@ void AudioIOPortInfo::AdvanceAllInputs(std::int64_t inCount) {
         stream->Advance(static_cast<std::uint32_t>(inCount));
 }
 
+void AudioIOPortInfo::ForgetEarlierInput() {
+    if (const auto stream = AudioDeviceRenderer::Instance().GetInputStream()) stream->ForgetEarlierCycles();
+}
+
 bool AudioIOPortInfo::IsSymmetrical() {
     const auto device = lumaudiodevice::GetCurrentDevice();
     return device && device->IsSymmetrical();

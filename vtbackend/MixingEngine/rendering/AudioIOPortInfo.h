@@ -57,7 +57,8 @@ public:
     // The streams that all ports share
     static void AdvanceAllOutputs(std::int64_t inCount);
     static void AdvanceAllInputs(std::int64_t inCount);
-    static bool IsSymmetrical();  ///< input and output run in one cycle
+    static void ForgetEarlierInput();  ///< what came in before this cycle
+    static bool IsSymmetrical();       ///< input and output run in one cycle
     static bool IsResamplingInput();
     static std::int64_t GetCycleLatency();  ///< of the device, within a cycle
 

@@ -97,7 +97,8 @@ void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t in
 
     if (std::exchange(mIsFirstInputBlock, false)) {
         mInputDelay = isMME ? deviceLatency : deviceLatency + AudioIOPortInfo::GetCycleLatency();
-        if (!isMME) DropStaleInput(inCount);
+        if (!isMME && AudioIOPortInfo::IsSymmetrical() && !AudioIOPortInfo::IsResamplingInput())
+            AudioIOPortInfo::ForgetEarlierInput();
     }
     if (latency == 0) {
         latency = mInputDelay;
@@ -129,13 +130,6 @@ void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t in
         }
     }
     if (position >= (isMME ? deviceLatency : latency) || latency == -1) AudioIOPortInfo::AdvanceAllInputs(count);
-}
-
-// What has gathered in the device's stream before the run.
-void AudioTrackGroupRenderer::DropStaleInput(std::int64_t inCount) {
-    const std::int64_t held = mRenderList.Get()->inputPorts.begin()->second->GetNumSamplesInStream();
-    if (held > inCount && AudioIOPortInfo::IsSymmetrical() && !AudioIOPortInfo::IsResamplingInput())
-        AudioIOPortInfo::AdvanceAllInputs(held - inCount);
 }
 
 void AudioTrackGroupRenderer::PlaceRecordedData(AudioIOPortInfo& ioPort, std::int64_t inPosition, std::int64_t inOffset,

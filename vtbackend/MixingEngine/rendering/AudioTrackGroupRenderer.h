@@ -169,7 +169,6 @@ private:
     void ResetOutputBuffers();
     void MakeSureOutputValid(std::int64_t inCount);
     void ReadInput(std::int64_t inPosition, std::int64_t inCount);
-    void DropStaleInput(std::int64_t inCount);
     /// The input was heard at the position, and lies at the offset in the block.
     void PlaceRecordedData(AudioIOPortInfo& ioPort, std::int64_t inPosition, std::int64_t inOffset,
                            std::int64_t inCount);

@@ -65,6 +65,7 @@ public:
     // input
     virtual void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) = 0;
     virtual std::int32_t GetNumSamplesAvailable() const = 0;
+    virtual void ForgetEarlierCycles() = 0;  // what they have brought and nobody has read
     // both
     virtual void Advance(std::uint32_t inSamples) = 0;
     virtual std::uint64_t GetPosition() const = 0;  // by how much it has advanced

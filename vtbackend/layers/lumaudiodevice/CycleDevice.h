@@ -79,6 +79,7 @@ public:
         vectors::Zero(inSamples - held, outSamples + held);
     }
     std::int32_t GetNumSamplesAvailable() const override { return static_cast<std::int32_t>(GetHeld()); }
+    void ForgetEarlierCycles() override { Keep(mCycleLength); }
     void Advance(std::uint32_t inSamples) override { MovePosition(std::min(inSamples, GetHeld())); }
     /// What nobody has read for a whole ring is lost.
     void Record(const float* const* inChannels, std::uint32_t inSamples) {
@@ -92,11 +93,15 @@ public:
             }
         }
         mEnd += inSamples;
-        if (GetHeld() > kLongestCycle) MovePosition(GetHeld() - kLongestCycle);
+        mCycleLength = inSamples;
+        Keep(kLongestCycle);
     }
 
 private:
     std::uint32_t GetHeld() const { return static_cast<std::uint32_t>(mEnd - GetPosition()); }
+    void Keep(std::uint32_t inMost) {
+        if (GetHeld() > inMost) MovePosition(GetHeld() - inMost);
+    }
     void GetRegions(std::uint32_t inChannel, std::uint64_t inPosition, std::uint32_t inSamples,
                     WriteRegion (&outRegions)[2]) {
         const auto start = static_cast<std::uint32_t>(inPosition % kLongestCycle);
@@ -107,7 +112,8 @@ private:
     }
 
     std::vector<std::vector<float>> mRings;
-    std::uint64_t mEnd = 0;  // of what was recorded
+    std::uint64_t mEnd = 0;          // of what was recorded
+    std::uint32_t mCycleLength = 0;  // of the last one
 };
 
 class CycleOutput : public CycleStream {
@@ -128,6 +134,7 @@ public:
         vectors::Zero(inSamples, outSamples);
     }
     std::int32_t GetNumSamplesAvailable() const override { return 0; }
+    void ForgetEarlierCycles() override {}
     void Advance(std::uint32_t inSamples) override {
         mHeard.Add(std::min(inSamples, kLongestCycle));
         MovePosition(inSamples);
