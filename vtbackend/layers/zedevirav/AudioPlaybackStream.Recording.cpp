@@ -86,9 +86,9 @@ void AudioPlaybackStream::OnRecorded(std::int64_t, std::int64_t) {}
 /// True when the recording is over.
 bool AudioPlaybackStream::FollowRecording(AudioRecording& ioRecording) {
     const bool hasEnded = ioRecording.HasEnded();  // asked first: nothing is written afterwards
-    const std::int64_t written = ioRecording.GetWritten(), told = std::exchange(ioRecording.told, written);
+    const std::int64_t written = ioRecording.GetWritten(), told = ioRecording.told.exchange(written);
     if (written > told) OnRecorded(ioRecording.GetStart() + told, written - told);
-    if (!hasEnded || std::exchange(ioRecording.isOver, true)) return hasEnded;
+    if (!hasEnded || ioRecording.isOver.exchange(true)) return hasEnded;
     AudioInputSource& source = ioRecording.GetSource();
     source.GetAudioInputSourceReadySignal()(source.GetAudioFileInterface());
     PlaybackStreamTemplate::StopRecord();

@@ -50,8 +50,9 @@ public:
     void WaitForEnd();
     AudioInputSource& GetSource() const { return *mSource; }
 
-    std::int64_t told = 0;  ///< samples that the stream has heard of
-    bool isOver = false;    ///< it has also heard of the end
+    // Without a main loop, the control side is more than one thread.
+    std::atomic<std::int64_t> told{0};  ///< samples that the stream has heard of
+    std::atomic<bool> isOver{false};    ///< it has also heard of the end
 
     // ---- Any thread
     std::int64_t GetStart() const { return mStart; }      ///< position of the first sample, once there is one
