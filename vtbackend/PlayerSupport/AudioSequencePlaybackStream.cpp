@@ -43,7 +43,7 @@ void AudioSequencePlaybackStream::FollowOrder(const zedevirav::PlayOrder& inOrde
         mOrder.end = GetDuration();
         mOrder.loopBack = mOrder.loopEnd = 0;
     }
-    if (IsPlaying() || IsStartPending()) mSequenceRenderer->SetPlayOrder(mOrder);
+    if (IsUnderWay()) mSequenceRenderer->SetPlayOrder(mOrder);
 }
 
 void AudioSequencePlaybackStream::SetPosition(std::int64_t inPosition) {
@@ -132,21 +132,24 @@ void AudioSequencePlaybackStream::Stop(bool inNotify) {
 
 void AudioSequencePlaybackStream::StartScrubbing() {
     MeteredPlaybackStream::StartScrubbing();
-    if (IsPlaying() || IsStartPending()) return;
+    if (IsUnderWay()) return;
     const bool isLate = HasSignificantDelay();
     if (isLate) RemoveComponents();
     StartRenderer(isLate ? 0 : GetPosition(), kBlockSize, true);
 }
 
+/// The effects come back last: playback starts anew with them, which it does not do while somebody scrubs.
 void AudioSequencePlaybackStream::StopScrubbing() {
-    const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::AudioSequencePlaybackStream::StopScrubbing");
-    ReAddComponents();
-    if (!IsPlaying() && !IsStartPending()) {
-        MainThread::PassThrough(mReadyGate);
-        mStreamReady = 0;
-        mSequenceRenderer->Stop();
+    {
+        const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::AudioSequencePlaybackStream::StopScrubbing");
+        if (!IsUnderWay()) {
+            MainThread::PassThrough(mReadyGate);
+            mStreamReady = 0;
+            mSequenceRenderer->Stop();
+        }
+        MeteredPlaybackStream::StopScrubbing();
     }
-    MeteredPlaybackStream::StopScrubbing();
+    ReAddComponents();
 }
 
 void AudioSequencePlaybackStream::SetSpeed(float inSpeed) {
@@ -156,7 +159,7 @@ void AudioSequencePlaybackStream::SetSpeed(float inSpeed) {
     MeteredPlaybackStream::SetSpeed(inSpeed);
     mSequenceRenderer->ResetMetersForNextRenderCall(inSpeed);
     // What is on its way through the effects is of the other direction.
-    if (turns && GetTotalDelay() > 0 && (IsPlaying() || IsStartPending())) NotifyMediaChanged();
+    if (turns && GetTotalDelay() > 0 && IsUnderWay()) NotifyMediaChanged();
 }
 
 bool AudioSequencePlaybackStream::IsSignificantDelay(std::int64_t inDelay) const {
@@ -176,7 +179,7 @@ void AudioSequencePlaybackStream::RemoveComponents() {
 void AudioSequencePlaybackStream::ReAddComponents() {
     const bool wereRemoved = mAreComponentsRemoved.exchange(false);
     mSequenceRenderer->SetBypassEffectsDelayAndAllRendering(false);
-    if (wereRemoved && IsPlaying() && !IsStopPending()) NotifyMediaChanged();
+    if (wereRemoved && IsUnderWay() && !IsStopPending()) NotifyMediaChanged();
 }
 
 // ---- The device thread

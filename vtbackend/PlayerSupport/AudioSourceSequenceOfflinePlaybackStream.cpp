@@ -145,7 +145,7 @@ void AudioSourceSequenceOfflinePlaybackStream::FollowOrder(const zedevirav::Play
     const std::int64_t back = inOrder.Loops() ? inOrder.loopBack : 0, end = inOrder.Loops() ? inOrder.loopEnd : 0;
     const bool isOther = std::exchange(mLoopBack, back) != back || mLoopEnd != end;
     mLoopEnd = end;
-    if (isOther && (IsPlaying() || IsStartPending())) GetMediaChangedSignal()(this);
+    if (isOther && IsUnderWay()) GetMediaChangedSignal()(this);
 }
 
 /// Playback begins there, and so does the effect.

@@ -58,7 +58,7 @@ void AudioSourceSequencePlaybackStream::RecordPending() {
     const auto source = GetAudioInputSource();
     mShiftedChannels.resize(source ? source->GetAudioFormat().GetChannelCount() : 0);
     mWritePosition = kNone;
-    mIsRecordedToMusic = IsPlaying() || IsStartPending() || GetPunchInTime() != kNone;
+    mIsRecordedToMusic = IsUnderWay() || GetPunchInTime() != kNone;
     mTake = std::make_unique<Take>(
         mDocument,
         source ? boost::dynamic_pointer_cast<PlayerAudioFileInterface>(source->GetAudioFileInterface()) : nullptr);

@@ -62,7 +62,7 @@ void AudioSourceSequencePlaybackStream::FollowChannels() {
 
 void AudioSourceSequencePlaybackStream::ConnectDocument() {
     mFormatChanged = mDocument->ConnectSequenceFormatChanged([this](const auto&...) {
-        if (IsPlaying() || IsStartPending()) NotifyMediaChanged();
+        if (IsUnderWay()) NotifyMediaChanged();
     });
     mAudioChanged =
         mDocument->ConnectAudioChanged([this](const auto&, std::int64_t, std::int64_t inReplaced,
@@ -175,14 +175,14 @@ void AudioSourceSequencePlaybackStream::OnSpecEditRangeChanged() {
 
 /// The group has its new latency already.
 void AudioSourceSequencePlaybackStream::OnAudioComponentsChanged(const GroupPtr& inGroup, std::int64_t inAddedDelay) {
-    if (inAddedDelay == 0 || !inGroup || (!IsPlaying() && !IsStartPending())) return;
+    if (inAddedDelay == 0 || !inGroup || !IsUnderWay()) return;
     const std::int64_t delay = inGroup->GetInitialDelay();
     if (IsSignificantDelay(delay) || IsSignificantDelay(delay - inAddedDelay)) NotifyMediaChanged();
 }
 
 void AudioSourceSequencePlaybackStream::OnSingleAudioComponentChanged(const ComponentPtr& inNew,
                                                                       const ComponentPtr& inOld) {
-    if (!IsPlaying() && !IsStartPending()) return;
+    if (!IsUnderWay()) return;
     for (const ComponentPtr& component : {inNew, inOld}) {
         if (!component || !IsSignificantDelay(component->GetInitialDelay())) continue;
         NotifyMediaChanged();

@@ -122,7 +122,7 @@ TEST_F(DocumentPlayerThreads, AnEffectThatWasLeftOutIsStartedBeforeItIsHeard) {
         if (scrubs) player->StartScrubbing();
         player->SetSpeed(1.0f);
         if (scrubs) player->StopScrubbing();
-        Run(20000);
+        Run(1000);  // the tape slows down
         const std::int64_t position = player->GetPosition();
         ExpectSame(Run(20000), Pick(20000, [=](std::int64_t i) { return position + i; }));
         player->StopSynchronous(true, true);

@@ -106,7 +106,7 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     stream->SetAudioInputSource(inClip->GetRecordedFilePath(), inClip->GetRecordingSampleType());
 
     const std::int64_t length = inClip->GetDuration();
-    const bool isUnderWay = IsPlaying() || IsStartPending(), hasPunchOut = inClip->HasPunchOut() && !isUnderWay;
+    const bool isUnderWay = IsUnderWay(), hasPunchOut = inClip->HasPunchOut() && !isUnderWay;
     if (!isUnderWay) PlaceTake(*stream, *inClip);
     inClip->SetPunchedOutManually(false);
     stream->ConnectRecordingSourceBlockSelectionReady(
@@ -136,7 +136,7 @@ void MultitrackSequencePlaybackStream::TrimRecordedClip(const AudioSourceSequenc
 /// What earlier recordings have left to do is done first: it changes the clips.
 void MultitrackSequencePlaybackStream::RecordPending() {
     PassThroughRecordingFinishedGate(nullptr);
-    mJoinsPlayback = IsPlaying() || IsStartPending();
+    mJoinsPlayback = IsUnderWay();
     PrepareForRecord();
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->RecordPending();
     mRenderer->SetRecording(true);
@@ -200,7 +200,7 @@ void MultitrackSequencePlaybackStream::PunchOutRecordingStreamForClip(const Clip
 /// While nothing plays, the renderer runs only for the input.
 void MultitrackSequencePlaybackStream::SetInputMonitoring(bool inMonitoring) {
     const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::MultitrackSequencePlaybackStream::SetInputMonitoring");
-    const bool isAtRest = !IsPlaying() && !IsStartPending();
+    const bool isAtRest = !IsUnderWay();
     if (IsPaused() || (isAtRest && (inMonitoring || !IsScrubbing()))) {
         if (mRenderer->IsRunning()) mRenderer->Stop();
         if (isAtRest && inMonitoring)

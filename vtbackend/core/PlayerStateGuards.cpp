@@ -47,7 +47,7 @@ bool IsPlayerPlayPaused(PlayerPtr inPlayer) {
 }
 
 bool IsPlayerPlaying(PlayerPtr inPlayer) {
-    return inPlayer && (inPlayer->IsPlaying() || inPlayer->IsStartPending()) && !inPlayer->IsRecording() &&
+    return inPlayer && (inPlayer->IsStartPending() || inPlayer->IsPlaying()) && !inPlayer->IsRecording() &&
            (!inPlayer->IsPaused() || inPlayer->IsStartPending());
 }
 

@@ -192,7 +192,7 @@ void PlaybackStreamTemplate<T>::StartScrubbing() {
 template <class T>
 void PlaybackStreamTemplate<T>::StopScrubbing() {
     PlaybackStream::StopScrubbing();
-    if (!IsPlaying() && !IsStartPending()) StopReading();
+    if (!IsUnderWay()) StopReading();
 }
 
 template <class T>

@@ -93,7 +93,7 @@ bool Player::IsScrubPending() const {
     return mTransport->IsStartPending() && IsScrubbing();
 }
 bool Player::IsStopped() const {
-    return !IsPlaying() && !IsStartPending() && !IsScrubbing();
+    return !IsStartPending() && !IsPlaying() && !IsScrubbing();  // in this order: a start turns into playing
 }
 bool Player::IsStopPending() const {
     return mTransport->IsStopPending();

@@ -235,8 +235,9 @@ void PlayerTransport::StartScrubbing() {
 }
 
 void PlayerTransport::StopScrubbing() {
+    const auto owner = HoldOwner();
     if (!mMaster || !mMaster->IsScrubbing()) return;
-    const bool stops = !mMaster->IsPlaying() && !mMaster->IsStartPending();
+    const bool stops = !mMaster->IsUnderWay();
     if (stops) {
         mState = State::kStopped;
         ComeToRest();
@@ -328,9 +329,13 @@ void PlayerTransport::GetReady() {
     mServed.Open();
 }
 
+/// At no moment does a stream count as stopped.
 void PlayerTransport::Begin() {
-    for (const StreamPtr& stream : mStreams)
-        if (stream->mIsStartPending.exchange(false)) stream->mIsPlaying = true;
+    for (const StreamPtr& stream : mStreams) {
+        if (!stream->mIsStartPending) continue;
+        stream->mIsPlaying = true;
+        stream->mIsStartPending = false;
+    }
     State starting = State::kStarting;
     mState.compare_exchange_strong(starting, State::kRunning);
 }

@@ -73,8 +73,11 @@ public:
     bool IsPaused() const { return mIsPaused; }
     bool IsRecording() const { return mIsRecording; }
     bool IsScrubbing() const { return mIsScrubbing; }
-    bool IsStopped() const { return !mIsPlaying && !mIsStartPending && !mIsScrubbing; }
+    bool IsStopped() const { return !IsUnderWay() && !mIsScrubbing; }
     bool IsStartPending() const { return mIsStartPending; }
+    /// It plays, or will soon. The playback thread turns one into the other at any moment, so whoever asks for them one
+    /// by one may find neither.
+    bool IsUnderWay() const { return mIsStartPending || mIsPlaying; }
     bool IsStopPending() const { return mIsStopPending; }
     bool IsLooping() const { return mIsLooping; }
     bool IsInputMonitoring() const { return mIsInputMonitoring; }
