@@ -89,6 +89,16 @@ TEST(FileSystemSerializer, ManyChangesAreWrittenAtOnceAndInTheFilesOwnOrder) {
     EXPECT_TRUE(FileSystemSerializer::GetRecoveryFilePaths(path).empty());
 }
 
+TEST(FileSystemSerializer, WritesWhileChangesKeepPouringIn) {
+    test::TempFolder folder;
+    test::ManualClock clock;
+    FileSystemSerializer serializer;
+    const std::u16string path = folder.Path().u16string();
+    serializer.Initialize(path);
+    for (BlockIndex next = 0; File(BlockTablePath(path)).Size() == 0; clock.Advance(std::chrono::seconds(1)))
+        for (const BlockIndex end = next + 5000; next < end; ++next) serializer.UpdateBlock(next, VirtualAudioBlock());
+}
+
 TEST(FileSystemSerializer, WhatAFullDiskRefusedIsWrittenWithoutAnotherChange) {
     test::TempFolder folder;
     test::ManualClock clock;
