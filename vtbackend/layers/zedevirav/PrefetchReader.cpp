@@ -116,7 +116,7 @@ template <class T>
 auto PrefetchReader<T>::Serve() -> Result {
     for (const auto& slot : mSlots)
         if (slot->number == kNone && slot->users >= 0) Release(*slot);  // somebody used it until now
-    if (HasNews())
+    if (MustLook())
         Look();
     else if (mMissing < mWanted.size() && !Read(mWanted[mMissing]))
         return kLater;
@@ -127,9 +127,15 @@ auto PrefetchReader<T>::Serve() -> Result {
 }
 
 template <class T>
+bool PrefetchReader<T>::MustLook() const {
+    return mPlan->GetChanges() != mSeenChanges ||
+           ToFrame(mPlan->GetPlannedPlace().position, mSamplesPerFrame) != mSeenFrame;
+}
+
+template <class T>
 std::int64_t PrefetchReader<T>::GetUrgency() const {
     constexpr std::int64_t kUnknown = -1;  // to look takes no time
-    return HasNews() ? kUnknown : static_cast<std::int64_t>(mMissing);
+    return MustLook() ? kUnknown : static_cast<std::int64_t>(mMissing);
 }
 
 template <class T>
@@ -142,7 +148,7 @@ template <class T>
 void PrefetchReader<T>::Look() {
     const std::uint64_t changes = mPlan->GetChanges();  // first: what changes meanwhile is news again
     const std::uint64_t run = mPlan->GetRun();
-    const PlayOrder::Place place = mPlan->GetPlace();  // once: a loop may be back in this frame a moment later
+    const PlayOrder::Place place = mPlan->GetPlannedPlace();
     const ReadingPlan::Orders orders = *mPlan->Read();
     mSourceLead = mSource->GetNumSamplesAheadOfPlayback() - GetFrameCount() * mSamplesPerFrame;
     mWanted = orders.isRunning ? GetWanted(orders.order, place) : std::vector<std::int64_t>();

@@ -97,6 +97,7 @@ private:
     std::int64_t GetLead() const { return mInitialDelay + mSourceLead; }
     std::int64_t GetPlaybackFrame() const { return ToFrame(mPlan->GetPlace().position, mSamplesPerFrame); }
 
+    bool MustLook() const;
     void Look();
     std::vector<std::int64_t> GetWanted(const PlayOrder& inOrder, const PlayOrder::Place& inPlace) const;
     void GiveRange(const ReadingPlan::Orders& inOrders);

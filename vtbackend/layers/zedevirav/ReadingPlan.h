@@ -28,6 +28,13 @@ public:
         Touch();
     }
 
+    /// Where playback stood when the readers were last asked to look, which is what they look at. Who went by where it
+    /// stands now could see a moment that nobody else has seen, and wait for ever to be asked about the next one.
+    void SetPlannedPlace(const PlayOrder::Place& inPlace) {
+        mPlannedPlace.Change([&](PlayOrder::Place& outPlace) { outPlace = inPlace; });
+    }
+    PlayOrder::Place GetPlannedPlace() const { return *mPlannedPlace.Read(); }
+
     // ---- The render side too
     Published<Orders>::Reading Read() const { return mOrders.Read(); }
     /// The two parts may belong to different moments, when a play list turns just then: whoever has looked looks again.
@@ -58,6 +65,7 @@ public:
 
 private:
     Published<Orders> mOrders;
+    Published<PlayOrder::Place> mPlannedPlace;
     std::atomic<std::int64_t> mPosition{0}, mTurn{0};
     std::atomic<std::uint64_t> mChanges{1}, mRevision{1}, mLayout{1}, mRun{1};
 };
