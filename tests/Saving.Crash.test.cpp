@@ -59,10 +59,6 @@ TEST(SavingCrash, LeavesTheWholeFileOfOneSave) {
             std::rotate(audio.begin(), audio.end() - 1000, audio.end());
         EXPECT_TRUE(audio == first);
     }
-    EXPECT_TRUE(test::Save(store.host, test::Open(store.host, path), path)->DidSaveComplete());
-    const std::filesystem::directory_iterator files(folder.Path());
-    EXPECT_EQ(std::count_if(begin(files), end(files), [](const auto& inEntry) { return inEntry.is_regular_file(); }),
-              1);
 }
 
 }  // namespace

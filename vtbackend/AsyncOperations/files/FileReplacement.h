@@ -33,7 +33,7 @@ public:
 
     /// Makes the file, empty, so that nobody else reads what another writes into it. It gets its rights with its place.
     void MakePrivate();
-    /// Tells that the file has been made: from now on no other process takes it for a leftover.
+    /// Tells that the file has been made.
     void Hold();
     /// Tells how many bytes there are by now, so that the disk works meanwhile and Commit need not wait for all of
     /// them.
@@ -55,7 +55,7 @@ private:
     File mFile;
     File mSidecar;  // none until metadata went there
     bool mDropsOldSidecar = false;
-    int mDescriptor = -1;          // of the file, while it is held
+    int mDescriptor = -1;          // of the file, once it is made
     std::int64_t mBytesOnWay = 0;  // to the disk
     bool mIsCommitted = false;     // whatever has the name of the file now is somebody else's
 };

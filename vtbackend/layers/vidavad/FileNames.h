@@ -9,8 +9,8 @@ namespace vidavad::filesupport {
 /// gives way, one character after the other.
 UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension);
 
-/// Deletes what killed saves of this target left behind: the temporary files of SafeSave, as far as no process has them
-/// open. Where the system can't tell, as of files on other machines, they stay.
+/// Deletes what killed saves of this target left behind: the temporary files of SafeSave that nobody has locked or
+/// changed for an hour.
 void DeleteLeftoversOfSaves(const File& inTarget);
 
 /// Deletes a link, and leaves alone what it leads to. To be called before a file is saved under a name that nobody

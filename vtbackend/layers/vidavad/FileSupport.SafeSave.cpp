@@ -4,6 +4,8 @@
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
+#include <boost/date_time/posix_time/posix_time_types.hpp>
+
 #include <dirent.h>
 #include <fcntl.h>
 #include <unistd.h>
@@ -55,12 +57,10 @@ bool IsTempName(const UTF16String& inName, const File& inTarget) {
     return false;
 }
 
-/// The system grants a lease to write on a file that nobody else has open, on this machine.
-void DeleteIfNobodyHasItOpen(const UTF8String& inPath) {
-    const int descriptor = ::open(inPath.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC);
-    if (descriptor < 0) return;
-    if (::fcntl(descriptor, F_SETLEASE, F_WRLCK) == 0) ::unlink(inPath.c_str());
-    ::close(descriptor);
+/// A save that is under way changes its file all the time, and most writers hold a lock on it.
+bool IsAbandoned(const File& inFile) {
+    const auto age = boost::posix_time::microsec_clock::universal_time() - inFile.Modified();
+    return age > boost::posix_time::hours(1) && inFile.IsFreeToWrite();
 }
 
 /// The file that is replaced when something takes the place of this one.
@@ -135,8 +135,13 @@ void DeleteLeftoversOfSaves(const File& inTarget) {
                                                       ::closedir);
     while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr) {
         const auto name = FromNativePath(entry->d_name);
-        if (name.starts_with(u"~$") && IsTempName(name, target))
-            DeleteIfNobodyHasItOpen(ToNativePath(Join(folder, name)));
+        if (!name.starts_with(u"~$") || !IsTempName(name, target)) continue;
+        try {
+            File file(target.Parent(), name);
+            if (IsAbandoned(file)) file.Delete();
+        } catch (const file_exception&) {
+            // It is gone, or stays for the next save.
+        }
     }
 }
 

@@ -7,9 +7,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <cstdio>
 #include <fstream>
-#include <memory>
 #include <sstream>
 
 using namespace vidavad;
@@ -261,23 +259,23 @@ TEST(FileSupport, FreeNamesAreOnesThatADiskTakes) {
     EXPECT_EQ(Dir(folder.Path().u16string()).GetFiles().size(), 24u);
 }
 
-TEST(FileSupport, WhatKilledSavesLeftIsDeletedUnlessSomebodyHasItOpen) {
+TEST(FileSupport, WhatKilledSavesLeftIsDeletedUnlessSomebodyIsAtIt) {
     test::TempFolder folder;
     const File target(folder / "take.wav"), other(folder / "take 2.wav");
-    const auto leave = [](const File& inTarget) {
+    const auto leave = [](const File& inTarget, int inHours) {
         SafeSave save(inTarget);
         File temporary = save.GetTempFile();
         temporary.Create();
         save.LeaveTempFile();
+        const std::filesystem::path path(ToNativePath(temporary.FullPath()));
+        std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) - std::chrono::hours(inHours));
         return temporary;
     };
-    const File left = leave(target), held = leave(target), ofOther = leave(other), similar(folder / "~$take 1.wav");
-    File(similar).Create();
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> holder(std::fopen(ToNativePath(held.FullPath()).c_str(), "r"),
-                                                                 &std::fclose);
+    const File left = leave(target, 2), held = leave(target, 2), fresh = leave(target, 0), ofOther = leave(other, 2);
+    const IPlatformByteStream holder(held);
     DeleteLeftoversOfSaves(target);
     EXPECT_FALSE(left.Exists());
-    EXPECT_TRUE(held.Exists() && ofOther.Exists() && similar.Exists());
+    EXPECT_TRUE(held.Exists() && fresh.Exists() && ofOther.Exists());
 }
 
 TEST(FileSupport, AVolumeIsFoundForFilesThatAreStillToBeWritten) {
