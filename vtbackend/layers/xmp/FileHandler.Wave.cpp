@@ -18,9 +18,9 @@ using vidavad::filesupport::OPlatformByteStream;
 using wave::WaveChunk;
 
 constexpr std::uint32_t kPacketChunk = wave::MakeChunkId("_PMX"), kListChunk = wave::MakeChunkId("LIST"),
-                        kTagChunk = wave::MakeChunkId("id3 "), kBroadcastChunk = wave::MakeChunkId("bext"),
-                        kPaddingChunk = wave::MakeChunkId("JUNK"), kLargeSizesChunk = wave::MakeChunkId("ds64"),
-                        kLargeFile = wave::MakeChunkId("RF64");
+                        kTagChunk = wave::MakeChunkId("id3 "), kOtherTagChunk = wave::MakeChunkId("ID3 "),
+                        kBroadcastChunk = wave::MakeChunkId("bext"), kPaddingChunk = wave::MakeChunkId("JUNK"),
+                        kLargeSizesChunk = wave::MakeChunkId("ds64"), kLargeFile = wave::MakeChunkId("RF64");
 constexpr std::uint64_t kFileHeader = 12, kChunkHeader = 8, kSizeInHeader = 4;
 constexpr std::uint64_t kLongestList = 1 << 20;
 constexpr std::uint32_t kSizeElsewhere = 0xFFFFFFFF;
@@ -163,7 +163,7 @@ private:
         for (const WaveChunk& chunk : inChunks) {
             std::uint64_t start = chunk.position - kChunkHeader;
             if (chunk.id == kPacketChunk) mPackets.push_back(chunk);
-            if (chunk.id == kTagChunk) mTags.push_back(chunk);
+            if (chunk.id == kTagChunk || chunk.id == kOtherTagChunk) mTags.push_back(chunk);
             if (chunk.id == kBroadcastChunk && !mBroadcast) mBroadcast = chunk;
             if (chunk.id == kListChunk && chunk.size >= 4 && chunk.size <= kLongestList &&
                 ReadAt(ioStream, chunk.position, 4) == "INFO")
@@ -233,7 +233,7 @@ private:
             const std::string old = tag.Write(0);
             tag.SetTexts(inChanges.texts);
             if (tag.CanBeWritten() && tag.Write(0) != old)
-                renewals.emplace_back(kTagChunk, std::vector{chunk},
+                renewals.emplace_back(chunk.id, std::vector{chunk},
                                       [tag](std::size_t inSize) { return tag.Write(inSize); });
         }
         // An empty one takes the place of the old one, or what lies beside the file would be found instead.

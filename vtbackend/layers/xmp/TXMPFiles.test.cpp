@@ -322,7 +322,8 @@ std::vector<Tagged> MakeTagged() {
             {"2.mp3", MakeTag(2, oldFrames) + kSound},
             {"1.mp3", kSound + oldest},
             {"info.wav", MakeRecording(test::MakeChunk("LIST", info))},
-            {"id3.wav", MakeRecording(test::MakeChunk("id3 ", MakeTag(3, frames)))}};
+            {"id3.wav", MakeRecording(test::MakeChunk("id3 ", MakeTag(3, frames)))},
+            {"upper.wav", MakeRecording(test::MakeChunk("ID3 ", MakeTag(3, frames)))}};
 }
 
 /// How a program reads the title that knows nothing of packets.
