@@ -147,6 +147,9 @@ TEST_F(DocumentRecordingThreads, APauseLeavesNoGap) {
 }
 
 TEST_F(DocumentRecordingThreads, WhatCameInBeforeTheDeviceWasUnpluggedStays) {
+    std::atomic<bool> isApplicationTold = false;
+    lumaudiodevice::SetDeviceLostFunction([&] { isApplicationTold = true; });
+    vtb::ActivePlayerManager::Get().SetActivePlayer(player);  // listens too
     const Channels before = test::ReadAll(*document), input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
     int stops = 0;
     const boost::signals2::scoped_connection stopped =
@@ -157,10 +160,15 @@ TEST_F(DocumentRecordingThreads, WhatCameInBeforeTheDeviceWasUnpluggedStays) {
     store.PumpUntil([&] { return player->IsStopped(); });
     store.PumpUntil([&] { return stops > 0; });
     EXPECT_FALSE(lumaudiodevice::GetCurrentDevice());
+    EXPECT_TRUE(isApplicationTold);
+    lumaudiodevice::SetDeviceLostFunction({});
     ASSERT_TRUE(result);
     EXPECT_EQ(result->length, 30000);
     ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 30000, 0));
     EXPECT_EQ(stops, 1);
+
+    player->Play();  // no time would pass
+    EXPECT_TRUE(player->IsStopped());
 }
 
 TEST_F(DocumentRecordingThreads, WithoutInputTheDocumentStaysAsItIs) {

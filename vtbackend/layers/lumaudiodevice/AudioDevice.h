@@ -89,9 +89,10 @@ void SetCycleFunction(CycleFunction);
 /// Called on any thread when the device in use has gone by itself: somebody has pulled the plug. From then on there is
 /// none, until another one is used.
 void SetDeviceLostFunction(boost::function<void()>);
-/// Called whenever another device is used from now on, or none, on the thread that has chosen it. Whoever had begun
-/// with the old one hears and records nothing more.
-void SetDeviceReplacedFunction(boost::function<void()>);
+/// For whoever renders, who had begun with the old device and hears and records nothing more. Called whenever another
+/// one is used from now on, or none, on the thread that has chosen it; and when it was lost, before the application is
+/// told.
+void SetDeviceChangedFunction(boost::function<void(bool inIsLost)>);
 
 /// While one lives no cycle runs; it begins with waiting for the one that does. A device with a time of its own plays
 /// silence meanwhile, so it is for moments. Not from within a cycle.
@@ -136,6 +137,8 @@ struct HardwareDeviceInfo {
     int inputChannels = 0, outputChannels = 0;
     float sampleRate = 0.0f;  // its own
 };
+/// The first call, on whichever thread, takes a fraction of a second. An application that makes it on another thread
+/// when it starts need not wait later on, here or in UseHardwareDevice.
 std::vector<HardwareDeviceInfo> GetHardwareDevices();
 
 struct HardwareDeviceOptions {

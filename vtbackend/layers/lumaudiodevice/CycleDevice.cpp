@@ -74,7 +74,7 @@ DeviceState& DeviceState::Get() {
     static DeviceState& state = *new DeviceState;
     static const struct Closer {
         ~Closer() {
-            SetDeviceReplacedFunction({});
+            SetDeviceChangedFunction({});
             state.Use(nullptr);
         }
     } closer;
@@ -91,21 +91,24 @@ void DeviceState::Use(const boost::intrusive_ptr<CycleDevice>& inDevice) {
         for (const auto& device : devices) device->Close();  // one that was lost is still open
         if (inDevice) devices.push_back(inDevice);
     }
-    Tell(replacedFunction);
+    Tell(false);
 }
 
 void DeviceState::Lose(CycleDevice& inDevice) {
     CycleDevice* lost = &inDevice;
-    if (current.compare_exchange_strong(lost, nullptr)) Tell(lostFunction);
+    if (current.compare_exchange_strong(lost, nullptr)) Tell(true);
 }
 
-void DeviceState::Tell(const boost::function<void()>& inListener) {
-    boost::function<void()> function;
+void DeviceState::Tell(bool inIsLost) {
+    boost::function<void(bool)> changed;
+    boost::function<void()> lost;
     {
         const std::lock_guard lock(listenersLock);
-        function = inListener;
+        changed = changedFunction;
+        if (inIsLost) lost = lostFunction;
     }
-    if (function) function();
+    if (changed) changed(inIsLost);
+    if (lost) lost();
 }
 
 boost::intrusive_ptr<Device> GetCurrentDevice() {
@@ -144,9 +147,9 @@ void SetDeviceLostFunction(boost::function<void()> inFunction) {
     DeviceState::Get().lostFunction.swap(inFunction);
 }
 
-void SetDeviceReplacedFunction(boost::function<void()> inFunction) {
+void SetDeviceChangedFunction(boost::function<void(bool)> inFunction) {
     const std::lock_guard lock(DeviceState::Get().listenersLock);
-    DeviceState::Get().replacedFunction.swap(inFunction);
+    DeviceState::Get().changedFunction.swap(inFunction);
 }
 
 CyclePause::CyclePause() {

@@ -192,12 +192,13 @@ struct DeviceState {
     std::vector<boost::intrusive_ptr<CycleDevice>> devices;
     std::atomic<CycleDevice*> current{nullptr};
     std::mutex listenersLock;  // guards the functions
-    boost::function<void()> lostFunction, replacedFunction;
+    boost::function<void()> lostFunction;
+    boost::function<void(bool inIsLost)> changedFunction;
 
     static DeviceState& Get();
     void Use(const boost::intrusive_ptr<CycleDevice>& inDevice);  // null: none
     void Lose(CycleDevice& inDevice);                             // which runs no more cycles
-    void Tell(const boost::function<void()>& inListener);         // one of the two
+    void Tell(bool inIsLost);
 };
 
 }  // namespace lumaudiodevice

@@ -48,29 +48,24 @@ void AudioDeviceRenderer::ConnectToPlayer(std::shared_ptr<Player> inPlayer) {
     if (!inPlayer && !before) return;
     if (before && before != inPlayer && before->IsRecording()) before->StopSynchronous(true, true);
     lumaudiodevice::CycleFunction cycle;
-    boost::function<void()> onLost, onReplaced;
+    boost::function<void(bool)> onChanged;
     if (inPlayer) {
         cycle = [transport = inPlayer->mTransport.get(), this](std::uint32_t inSamples) {
             transport->RunCycle(inSamples, mStreamWritesToDevice);
         };
         const std::weak_ptr<Player> connected = inPlayer;
-        onLost = [connected] {
-            MainThread::CallFunction([connected] {
+        onChanged = [connected](bool inIsLost) {
+            MainThread::CallFunction([connected, inIsLost] {
                 const std::shared_ptr<Player> player = connected.lock();
-                if (player && !lumaudiodevice::GetCurrentDevice()) player->StopSynchronous(true, true);
-            });
-        };
-        onReplaced = [connected] {
-            MainThread::CallFunction([connected] {
-                const std::shared_ptr<Player> player = connected.lock();
-                if (player) player->StopSynchronous(true, true);
-                if (player && player->IsInputMonitoring()) player->SetInputMonitoring(true);
+                const bool isReplaced = lumaudiodevice::GetCurrentDevice() != nullptr;
+                if (!player || (inIsLost && isReplaced)) return;  // it may have begun anew
+                player->StopSynchronous(true, true);
+                if (!inIsLost && player->IsInputMonitoring()) player->SetInputMonitoring(true);
             });
         };
     }
     lumaudiodevice::SetCycleFunction(std::move(cycle));
-    lumaudiodevice::SetDeviceLostFunction(std::move(onLost));
-    lumaudiodevice::SetDeviceReplacedFunction(std::move(onReplaced));
+    lumaudiodevice::SetDeviceChangedFunction(std::move(onChanged));
     const std::lock_guard lock(mLock);
     mPlayer.swap(inPlayer);
 }

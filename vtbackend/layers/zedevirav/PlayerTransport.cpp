@@ -93,6 +93,7 @@ void PlayerTransport::Start(bool inRecords) {
     if (mMaster->IsScrubbing() && !mMaster->IsPlaying()) StopScrubbing();
     if (mState == State::kEnded) Stop(true);
     if (mState == State::kStopped) {
+        if (!lumaudiodevice::GetCurrentDevice()) return;  // no time would pass, and no end would come
         if (!inRecords) MoveFromEnd();
         StartStreams(inRecords);
     } else if (inRecords && !mMaster->IsRecording()) {
