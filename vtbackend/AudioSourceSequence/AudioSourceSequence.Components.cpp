@@ -45,6 +45,7 @@ AudioFilterComponent::Ptr CopyFilterComponent(const AudioFilterComponent& inSour
 void AudioSourceSequence::CreateComponents(const zodedezezuriz::AudioFormat& inFormat) {
     mFadeComponent = new AudioFadeComponent(inFormat);
     mSpectralMuteComponent = new AudioSpectralMuteComponent(inFormat);
+    mPlayOnlySelectedFrequencies = false;
     mAmplifyComponent.reset();
     mEffectsRack.reset();
 }

@@ -3,6 +3,7 @@
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 
 #include <gmock/gmock.h>
@@ -62,6 +63,18 @@ TEST(DocumentComponents, AreMissingOffline) {
     document->SetPlayOnlySelectedFrequencies(true);
     document->ClearSpecEditRange();
     EXPECT_TRUE(document->GetPlayOnlySelectedFrequencies());
+}
+
+TEST(DocumentComponents, ANewFormatPlaysAllFrequenciesAndSaysSo) {
+    test::DocumentStore store;
+    const auto document = MakeEmpty(2);
+    for (int i = 0; i < 2; ++i) {
+        document->SetPlayOnlySelectedFrequencies(true);
+        EXPECT_EQ(document->GetSpectralMuteComponent()->GetParam(AudioMuteComponent::kMute), 1.0f);
+        document->SetChannelLayout(document->GetChannelLayout());
+        EXPECT_EQ(document->GetSpectralMuteComponent()->GetParam(AudioMuteComponent::kMute), 0.0f);
+        EXPECT_FALSE(document->GetPlayOnlySelectedFrequencies());
+    }
 }
 
 TEST(DocumentComponents, AnEffectIsCopiedWithItsSettings) {

@@ -7,6 +7,7 @@
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace vtb {
 
@@ -103,10 +104,16 @@ AudioSourceSequence::Ptr AudioSourceSequence::Create(const vidavad::UTF16String&
     format.SetSampleType(ChooseSampleType(copy, inRequestedType));
 
     AudioSelection numbered;
-    for (auto& [index, info] : copy) numbered.emplace(numbered.size(), std::move(info));
+    for (auto& [index, info] : copy) {
+        info.sampleRate = format.GetSampleRate();
+        numbered.emplace(numbered.size(), std::move(info));
+    }
     const Ptr document = new AudioSourceSequence(inName, format, true);
     // Inserting wants the same span in every channel; put in place, a shorter one is padded and nothing is lost.
-    if (!document->AddAudio(numbered, false)) document->ReplaceAudio(numbered);
+    if (!document->AddAudio(numbered, false)) {
+        std::erase_if(numbered, [](const auto& inEntry) { return inEntry.second.blocks->empty(); });
+        std::ignore = document->ReplaceAudio(numbered);
+    }
     return document;
 }
 
@@ -155,8 +162,10 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateSnapshot(const Ptr& inSource
 AudioSourceSequence::Ptr AudioSourceSequence::CreateByCopy(const Ptr& inSource, std::int64_t inStart,
                                                            std::int64_t inEnd) {
     const Ptr document = CreateByCopy(inSource, {}, true, false);
-    if (inEnd < document->GetDuration()) document->RemoveAudio(inEnd, document->GetDuration(), true);
-    if (inStart > 0) document->RemoveAudio(0, inStart, true);
+    const std::int64_t duration = document->GetDuration(), end = std::clamp<std::int64_t>(inEnd, 0, duration);
+    const std::int64_t start = std::clamp<std::int64_t>(inStart, 0, end);
+    // Both ranges lie in the document, so neither is refused.
+    std::ignore = document->RemoveAudio(end, duration, true) && document->RemoveAudio(0, start, true);
     return document;
 }
 
@@ -271,12 +280,15 @@ void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayo
     {
         const EditLock lock(*this);
         zodedezezuriz::AudioChannelLayout layout;
-        for (std::uint64_t i = 0; i < std::min<std::uint64_t>(inLayout.size(), GetChannelCount()); ++i) {
-            const AudioSourceChannel::Ptr channel = FindChannel(i);
-            if (!channel) continue;
-            channel->SetChannelLabel(inLayout[i].label);
-            layout.push_back(inLayout[i]);
+        ChannelMap channels;
+        for (const auto& [index, channel] : mChannels) {
+            const std::uint64_t place = channels.size();
+            channels[place] = channel;
+            if (place >= inLayout.size()) continue;
+            channel->SetChannelLabel(inLayout[place].label);
+            layout.push_back(inLayout[place]);
         }
+        mChannels.swap(channels);
         StoreChannelLayout(layout);
         ResetSpectralCache();
     }

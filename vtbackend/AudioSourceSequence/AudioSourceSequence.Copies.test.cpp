@@ -183,6 +183,22 @@ TEST(DocumentCopies, ALayoutRelabels) {
     EXPECT_EQ(GetLabels(*document), (AudioChannelLayout{kAudioChannelLabel_Center, kAudioChannelLabel_Right}));
 }
 
+TEST(DocumentCopies, ALayoutIsForTheChannelsThatAreThere) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(2);
+    const auto document = test::MakeDocument(audio);
+    const AudioSourceChannel::Ptr left = document->GetAudioSourceChannel(std::uint64_t{0});
+    ASSERT_TRUE(document->RemoveAudioSourceChannel(0));
+    document->SetChannelLayout(CreateMonoChannelLayout());
+    EXPECT_EQ(test::ReadAll(*document), (Channels{audio[1]}));
+
+    const auto added = AudioSourceChannel::Create(1, kAudioChannelLabel_Right, document->GetSampleRate());
+    added->Copy(left);
+    ASSERT_TRUE(document->AddAudioSourceChannel(added));
+    document->SetChannelLayout(CreateStereoChannelLayout());
+    EXPECT_EQ(test::ReadAll(*document), (Channels{audio[1], audio[0]}));
+}
+
 TEST(DocumentCopies, ComeBackFromTheirStoredForm) {
     test::DocumentStore store;
     const Channels audio = MakeAudio(2);

@@ -1,5 +1,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+
 #include <algorithm>
 
 namespace vtb {
@@ -16,6 +18,17 @@ Range CutRange(std::int64_t inStart, std::int64_t inEnd, std::int64_t inDuration
 
 bool HasBlocks(const AudioSourceChannelSelectionInfo& inInfo) {
     return inInfo.blocks && !inInfo.blocks->empty();
+}
+
+/// At another rate than its own it would sound too high or too low. 0: nobody has told it.
+bool FitsRate(int inAudio, int inDocument) {
+    return inAudio == 0 || inAudio == inDocument;
+}
+
+bool FitsRate(const AudioSelection& inSelection, int inDocument) {
+    return std::all_of(inSelection.begin(), inSelection.end(), [=](const auto& inEntry) {
+        return !HasBlocks(inEntry.second) || FitsRate(inEntry.second.sampleRate, inDocument);
+    });
 }
 
 /// From the start of the first block to the end of the last one; there is at least one.
@@ -39,7 +52,7 @@ bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
 
 bool AudioSourceSequence::AddAudio(const AudioSelection& inSelection, bool inReplaceRange) {
     return Edit([&](Change& outChange) {
-        if (inSelection.empty() || mChannels.empty()) return false;
+        if (inSelection.empty() || mChannels.empty() || !FitsRate(inSelection, mSampleRate)) return false;
         if (inSelection.size() != mChannels.size())
             return inReplaceRange && ReplaceAudioPrivate(inSelection, outChange);
         const AudioSourceChannelSelectionInfo& first = inSelection.begin()->second;
@@ -49,11 +62,15 @@ bool AudioSourceSequence::AddAudio(const AudioSelection& inSelection, bool inRep
 }
 
 bool AudioSourceSequence::ReplaceAudio(const AudioSelection& inSelection) {
-    return Edit([&](Change& outChange) { return ReplaceAudioPrivate(inSelection, outChange); });
+    return Edit([&](Change& outChange) {
+        return FitsRate(inSelection, mSampleRate) && ReplaceAudioPrivate(inSelection, outChange);
+    });
 }
 
 bool AudioSourceSequence::ReplaceAudio(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection) {
-    return Edit([&](Change& outChange) { return ReplaceAudioPrivate(inStart, inEnd, inSelection, outChange); });
+    return Edit([&](Change& outChange) {
+        return FitsRate(inSelection, mSampleRate) && ReplaceAudioPrivate(inStart, inEnd, inSelection, outChange);
+    });
 }
 
 /// All entries name a channel, and their blocks cover the same range, from 0 on, or none has blocks.
@@ -69,7 +86,7 @@ bool AudioSourceSequence::IsInsertable(const AudioSelection& inSelection, const 
 
 bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t inEnd,
                                               const AudioSelection& inSelection, Change& outChange) {
-    if (inStart > mDuration || !IsInsertable(inSelection, mChannels)) return false;
+    if (inStart < 0 || inStart > mDuration || !IsInsertable(inSelection, mChannels)) return false;
     if (inSelection.empty()) return true;
     const std::int64_t duration = mDuration;
     const Range replaced = CutRange(inStart, inEnd, duration);
@@ -126,6 +143,8 @@ bool AudioSourceSequence::ReplaceAudio(const AudioSource::Ptr& inSource, std::in
         const std::int64_t start = std::clamp<std::int64_t>(inStart, 0, mDuration);
         const std::int64_t count = inSource ? inSource->GetSampleCount() : 0;
         if (!inSource || count > kLastPosition - start) return false;  // silence has no end
+        if (inSource->GetFile() && !FitsRate(inSource->GetFile()->GetFormat().GetSampleRate(), mSampleRate))
+            return false;
         outChange = {start, mDuration - start, count};
         for (std::uint64_t i = 0; i < inSource->GetNumAvailableChannels(); ++i) {
             const AudioSourceChannel::Ptr channel = FindChannel(i);
@@ -149,14 +168,16 @@ bool AudioSourceSequence::RemoveAudio(std::int64_t inStart, std::int64_t inEnd, 
     return Edit([&](Change& outChange) { return RemoveAudioPrivate(mChannels, inStart, inEnd, inRipple, outChange); });
 }
 
-/// Channels that are not in the group keep their length, and so does then the document: the others are padded.
+/// Channels that are not in the group keep their length, and so does then the document: the others are padded. What
+/// reaches behind the end is cut; a range that doesn't begin in the document is somebody's mistake.
 bool AudioSourceSequence::RemoveAudioPrivate(const AudioSourceChannelGroup& inChannels, std::int64_t inStart,
                                              std::int64_t inEnd, bool inRipple, Change& outChange) {
     const std::int64_t duration = mDuration;
+    if (inStart < 0 || inEnd < inStart || inStart > duration || (inStart == duration && inEnd > duration)) return false;
     const Range range = CutRange(inStart, inEnd, duration);
     const std::int64_t removed = range.end - range.start;
     outChange = {range.start, 0, 0};
-    if (removed == 0) return inStart <= inEnd;
+    if (removed == 0) return true;
 
     if (mOffline) {
         if (inRipple) mDuration -= removed;
@@ -237,10 +258,14 @@ bool AudioSourceSequence::CopyAllBlocksInTimeRange(AudioSelection& outSelection,
                                                    std::int64_t inEnd) const {
     outSelection.clear();
     const ReadLock lock(mChannelMapLock);
-    if (mDuration < 1) return true;
     for (const auto& [index, channel] : mChannels) {
+        AudioSourceChannel::Ptr whole = channel;
+        if (channel->GetDuration() < mDuration) {  // it has been put in without audio, or with less than the others
+            whole = AudioSourceChannel::CreateSnapshot(channel);
+            whole->ExtendSilence(mDuration);
+        }
         AudioSourceChannelSelectionInfo& info = outSelection[index];
-        info = channel->CopyAllBlocksInTimeRangeExact(inStart, inEnd);
+        info = whole->CopyAllBlocksInTimeRangeExact(inStart, inEnd);
         info.sampleRate = mSampleRate;
     }
     return true;

@@ -142,6 +142,10 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
     unequal[1] = test::MakeSelection({Samples(50)}, 300)[0];
     AudioSelection unknown = audio;
     unknown[7] = audio.at(0);
+    AudioSelection slower = audio;
+    for (auto& [index, info] : slower) info.sampleRate = 24000;
+    const AudioSource::Ptr slowSource = AudioSource::Create(
+        afs::AudioFileSystem::AudioFileCreateNormal(24000, zodedezezuriz::CreateStereoChannelLayout()), 0);
     AudioSelection early;
     CopySelection(audio, early);
     SetStartOffsetOfSelection(early, -50);
@@ -158,7 +162,9 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
         {"cut past the end", [](auto& d) { return d.RemoveAudio(900, 1200, true); }, {{900, 100, 0}}, 900},
         {"mute", [](auto& d) { return d.RemoveAudio(100, 300, false); }, {{100, 200, 200}}, 1000},
         {"mute past the end", [](auto& d) { return d.RemoveAudio(900, 1200, false); }, {{900, 100, 100}}, 1000},
-        {"cut all and more", [&](auto& d) { return d.RemoveAudio(lowest, highest, true); }, {{0, 1000, 0}}, 0},
+        {"cut all and more", [&](auto& d) { return d.RemoveAudio(0, highest, true); }, {{0, 1000, 0}}, 0},
+        {"cut from before the start", [&](auto& d) { return d.RemoveAudio(lowest, 500, true); }, {}, 1000},
+        {"cut behind the end", [](auto& d) { return d.RemoveAudio(1000, 1200, true); }, {}, 1000},
         {"cut backwards", [](auto& d) { return d.RemoveAudio(300, 100, true); }, {}, 1000},
         {"insert silence", [](auto& d) { return d.AddSilence(100, 150, false); }, {{100, 0, 50}}, 1050},
         {"overwrite with silence", [](auto& d) { return d.AddSilence(950, 1050, true); }, {{950, 50, 100}}, 1050},
@@ -185,6 +191,10 @@ TEST(DocumentEdits, TellWhatTheyChanged) {
          900},
         {"replace in no channel", [](auto& d) { return d.ReplaceAudio(200, 300, {}); }, {{0, 0, 0}}, 1000},
         {"start behind the end", [&](auto& d) { return d.ReplaceAudio(1001, 1002, audio); }, {}, 1000},
+        {"start before the document", [&](auto& d) { return d.ReplaceAudio(-1, 100, audio); }, {}, 1000},
+        {"another sample rate", [&](auto& d) { return d.AddAudio(slower, false); }, {}, 1000},
+        {"another sample rate in place", [&](auto& d) { return d.ReplaceAudio(slower); }, {}, 1000},
+        {"a file of another sample rate", [&](auto& d) { return d.ReplaceAudio(slowSource, 0); }, {}, 1000},
         {"unequal entries", [&](auto& d) { return d.ReplaceAudio(0, 100, unequal); }, {}, 1000},
         {"unknown channel", [&](auto& d) { return d.ReplaceAudio(0, 100, unknown); }, {}, 1000},
         {"unknown channel in place", [&](auto& d) { return d.ReplaceAudio(unknown); }, {}, 1000},
@@ -281,6 +291,25 @@ TEST(DocumentEdits, LeaveNoHoleThatLaterOnesWouldStumbleOver) {
         expected.insert(expected.end(), before[i].begin(), before[i].end());
         EXPECT_EQ(test::ReadAll(*document)[i], expected);
         EXPECT_TRUE(test::HasPeaksOf(*document->GetAudioSourceChannel(i), expected));
+    }
+}
+
+TEST(DocumentEdits, CanBeUndoneWhateverTheDocumentHeldBefore) {
+    test::DocumentStore store;
+    const auto empty =
+        AudioSourceSequence::CreateEmpty(u"Empty", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 48000));
+    const auto bereft = test::MakeDocument({MakeRamp(1000), MakeRamp(1000)});
+    ASSERT_TRUE(bereft->RemoveAudioSourceChannel(1));
+    vidavad::proplist::PropList list;
+    bereft->SerializeOut(list);
+    const auto restored = AudioSourceSequence::CreateFromSerialized(list);  // its second channel has no audio
+    for (const auto& document : {empty, restored}) {
+        const Channels before = test::ReadAll(*document);
+        AudioSelection kept;
+        ASSERT_TRUE(document->CopyAllBlocksInTimeRange(kept, 0, document->GetDuration()));
+        ASSERT_TRUE(document->AddAudio(test::MakeSelection({Samples(100, 0.5f), Samples(100, 0.5f)}), false));
+        EXPECT_TRUE(document->ReplaceAudio(0, document->GetDuration(), kept));
+        EXPECT_EQ(test::ReadAll(*document), before);
     }
 }
 

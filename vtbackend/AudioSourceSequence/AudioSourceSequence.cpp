@@ -56,6 +56,7 @@ bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& i
     mChanged = true;
     UpdateDuration();
     ResetSpectralCache();
+    ScanEditedPeaks();
     return true;
 }
 

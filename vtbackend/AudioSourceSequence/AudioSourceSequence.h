@@ -95,9 +95,10 @@ public:
 
     void Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
               bool inCopyMainComponent);
-    /// False, with the document as it was, when the audio does not fit the format.
+    /// False, with the document as it was, when the audio does not fit the format. Its samples count at the new rate.
     bool SetNewFormat(const zodedezezuriz::AudioFormat& inFormat, const AudioSelection& inAudio);
-    void SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout);  // relabels, moves no audio
+    /// Relabels the channels that are there, in their order, as 0, 1, 2 and so on. Their audio stays.
+    void SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout);
     void SerializeOut(vidavad::proplist::PropList& outList) const;
 
     // Structure.
@@ -117,17 +118,19 @@ public:
     bool IsOffline() const { return mOffline; }
     boost::signals2::connection ConnectOfflineStatusChanged(const OfflineStatusSignal::slot_type& inSlot);
 
-    // Edits. False, and nothing changed, when the audio does not fit the document or the range.
-    bool AddAudio(const AudioSelection& inSelection, bool inReplaceRange);
-    bool ReplaceAudio(const AudioSelection& inSelection);  // overwrites in place
+    // Edits. False, and nothing changed, when the audio does not fit the document or the range. Audio fits when it has
+    // the document's sample rate; a range, when it begins in the document.
+    [[nodiscard]] bool AddAudio(const AudioSelection& inSelection, bool inReplaceRange);
+    [[nodiscard]] bool ReplaceAudio(const AudioSelection& inSelection);  // overwrites in place
     /// Takes the range out, and inserts the selection where its own blocks say, which need not be at inStart.
-    bool ReplaceAudio(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection);
-    bool ReplaceAudio(const AudioSource::Ptr& inSource, std::int64_t inStart);
-    bool RemoveAudio(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inEnd,
-                     bool inRipple);
-    bool RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple);  // without ripple: silence
-    bool AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
+    [[nodiscard]] bool ReplaceAudio(std::int64_t inStart, std::int64_t inEnd, const AudioSelection& inSelection);
+    [[nodiscard]] bool ReplaceAudio(const AudioSource::Ptr& inSource, std::int64_t inStart);
+    [[nodiscard]] bool RemoveAudio(const AudioSourceChannelGroup& inChannels, std::int64_t inStart, std::int64_t inEnd,
+                                   bool inRipple);
+    [[nodiscard]] bool RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple);  // without ripple: silence
+    [[nodiscard]] bool AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
     bool Trim(std::int64_t inAmount);  // off the end
+    /// For undo and the clipboard. It names all channels, each as long as the document, so ReplaceAudio takes it back.
     bool CopyAllBlocksInTimeRange(AudioSelection& outSelection, std::int64_t inStart, std::int64_t inEnd) const;
     static AudioSelection CreateAudioSelectionFromBlocksAndPeaks(
         const boost::shared_ptr<MultiChannelBlockMap>& inBlocks, const std::vector<pk::PeakChannel::Ptr>& inPeaks,
@@ -146,8 +149,9 @@ public:
 
     // Recording and selection edges.
     /// The blocks at inBlockStart grow in every channel whose mask entry is not -1; the others are padded to inNewEnd.
-    bool ExtendBlocks(const boost::shared_array<int>& inChannelMask, std::int64_t inBlockStart, std::int64_t inPosition,
-                      std::int64_t inCount, std::int64_t inNewEnd, const float* const* inSamples);
+    [[nodiscard]] bool ExtendBlocks(const boost::shared_array<int>& inChannelMask, std::int64_t inBlockStart,
+                                    std::int64_t inPosition, std::int64_t inCount, std::int64_t inNewEnd,
+                                    const float* const* inSamples);
     /// A channel of a file that is being recorded, with the peaks of what has come to it.
     struct RecordedChannel {
         AudioSource::Ptr source;

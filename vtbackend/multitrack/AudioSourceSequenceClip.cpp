@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <tuple>
 #include <utility>
 
 namespace vtb {
@@ -198,7 +199,7 @@ void AudioSourceSequenceClip::UsePlaceholder() {
     }
     if (duration == 0) duration = GetDuration();
     documents.trueOne = AudioSourceSequence::CreateForOffline(GetName(), GetSourceAudioFormat());
-    if (duration > 0) documents.trueOne->AddSilence(0, duration, true);
+    std::ignore = documents.trueOne->AddSilence(0, duration, true);  // an empty placeholder takes any length
     const Documents old = ExchangeDocuments(documents);
 }
 

@@ -343,6 +343,15 @@ ConvertSampleTypeRenderOperation::ConvertSampleTypeRenderOperation(
       mReadSpectralAudio(inReadSpectralAudio),
       mOutputFile(std::move(inOutputFile)) {}
 
+ConvertSampleTypeRenderOperation::ConvertSampleTypeRenderOperation(const vidavad::UTF16String& inHistoryDescription,
+                                                                   const vidavad::UTF16String& inProgressDescription,
+                                                                   const vidavad::UTF16String& inGeneralDescription,
+                                                                   AudioSourceSequence::Ptr inDocument,
+                                                                   const ConvertSampleTypeParameters& inParameters,
+                                                                   bool inReadSpectralAudio)
+    : ConvertSampleTypeRenderOperation(inHistoryDescription, inProgressDescription, inGeneralDescription,
+                                       std::move(inDocument), inParameters, inReadSpectralAudio, nullptr) {}
+
 ConvertSampleTypeRenderOperation::~ConvertSampleTypeRenderOperation() = default;
 
 void ConvertSampleTypeRenderOperation::SetAudioSourceSequence(AudioSourceSequence::Ptr inDocument) {

@@ -22,7 +22,12 @@ class AudioSourceSequence;
 /// of its own, with its peaks; GetAudioData hands it out when the operation has ended.
 class ConvertSampleTypeRenderOperation : public AsyncOperation {
 public:
-    /// Without an output file it makes one. With inReadSpectralAudio only the spectral selection is converted.
+    /// With inReadSpectralAudio only the spectral selection is converted. Without an output file it makes one.
+    ConvertSampleTypeRenderOperation(const vidavad::UTF16String& inHistoryDescription,
+                                     const vidavad::UTF16String& inProgressDescription,
+                                     const vidavad::UTF16String& inGeneralDescription,
+                                     boost::intrusive_ptr<AudioSourceSequence> inDocument,
+                                     const ConvertSampleTypeParameters& inParameters, bool inReadSpectralAudio);
     ConvertSampleTypeRenderOperation(const vidavad::UTF16String& inHistoryDescription,
                                      const vidavad::UTF16String& inProgressDescription,
                                      const vidavad::UTF16String& inGeneralDescription,

@@ -1,7 +1,6 @@
 #include "vtbackend/MixingEngine/metronome/MetronomeSoundClipManager.h"
 
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
-#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/LibraryFiles.h"
 
@@ -15,7 +14,7 @@ MetronomeSoundClip::Ptr ConvertClip(const MetronomeSoundClip& inClip, std::int32
     if (samples.empty()) return {};
     const auto document = AudioSourceSequence::CreateEmpty({}, inClip.GetAudioFormat());
     document->StopGeneratePeakData();  // a scan would still read the samples when they are gone
-    document->ReplaceAudio(CreateRawBufferAudioSource(samples.data(), inClip.GetDuration()), 0);
+    if (!document->ReplaceAudio(CreateRawBufferAudioSource(samples.data(), inClip.GetDuration()), 0)) return {};
     ConvertSampleTypeParameters parameters;
     parameters.sampleRate = inSampleRate;
     parameters.bitDepth = 32;
@@ -23,7 +22,7 @@ MetronomeSoundClip::Ptr ConvertClip(const MetronomeSoundClip& inClip, std::int32
     parameters.quality = 100.0;
     parameters.dither = false;
     const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> conversion(
-        new ConvertSampleTypeRenderOperation({}, {}, {}, document, parameters, false, {}));
+        new ConvertSampleTypeRenderOperation({}, {}, {}, document, parameters, false));
     conversion->ProcessStart(true);
     if (conversion->GetOperationStatus() != AsyncOperation::Completed) return {};
 
