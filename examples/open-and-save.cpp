@@ -1,6 +1,7 @@
 /// Opens a media file, cuts its first second, and saves the rest as a WAVE file with the metadata that the file had.
 ///
 ///     open-and-save FROM TO.wav
+#include "host/Edits.h"
 #include "host/Engine.h"
 #include "host/Media.h"
 
@@ -13,7 +14,7 @@ int main(int inCount, char** inArguments) {
     }
     return host::RunWithEngine([&] {
         const host::Media media = host::Open(inArguments[1]);
-        media.document->RemoveAudio(0, media.document->GetSampleRate(), true);  // moves up what follows
+        host::Cut(media, 0, media.document->GetSampleRate());
         host::Save(media, inArguments[2]);
     });
 }

@@ -38,7 +38,11 @@ int main(int inCount, char** inArguments) {
         const auto player = vtb::NewPlayerFactory::Create(document);
         host::Connect(player);
         player->Record();
-        host::RunMainLoopUntil([&] { return player->GetPosition() >= kSeconds * kRate; });
+        try {
+            host::RunMainLoopUntil([&] { return player->GetPosition() >= kSeconds * kRate; });
+        } catch (const host::Cancelled&) {
+            // What has been recorded until then is saved.
+        }
         player->StopSynchronous(true, true);
         host::Disconnect();
         SaveRecording(host::Media(document), inArguments[1]);

@@ -5,7 +5,6 @@
 #include "vtbackend/AsyncOperations/files/ExportAudioOperation.h"
 #include "vtbackend/core/ExtendedErrorInfo.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
-#include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 
@@ -16,6 +15,7 @@ namespace host {
 
 using namespace vtb;
 using vidavad::filesupport::File;
+using vidavad::filesupport::ToNativePath;
 using vidavad::utility::UTF16to8;
 
 namespace {
@@ -23,6 +23,11 @@ namespace {
 const vidavad::utility::Guid& GetWaveFormat() {
     static const vidavad::utility::Guid sID = FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave);
     return sID;
+}
+
+/// Names are bytes, and not all of them are UTF-8.
+File GetFile(const std::filesystem::path& inPath) {
+    return File(vidavad::filesupport::FromNativePath(std::filesystem::absolute(inPath).string()));
 }
 
 void PrintWarning(const std::u16string& inText) {
@@ -55,46 +60,62 @@ Media::Media(const AudioSourceSequence::Ptr& inDocument)
 }
 
 Media Open(const std::filesystem::path& inPath) {
-    const std::u16string path = std::filesystem::absolute(inPath).u16string(), name = inPath.filename().u16string();
-    FerroFileWrapper file;
-    if (!FerroHost::Instance().OpenFile(path, file))
-        throw std::runtime_error(inPath.string() + ": " + UTF16to8(file.GetErrorInfo().GetErrorText()));
-    for (std::size_t i = 0; i < file.GetErrorInfo().GetWarningCount(); ++i)
-        PrintWarning(file.GetErrorInfo().GetWarningText(i));
-
-    const boost::intrusive_ptr<ConformOperation> copy(
-        new ConformOperation(u"Open " + name, name, file.GetMediaReader()));
-    Run(copy);
-    std::u16string warning;  // of audio that is missing
-    copy->GetCompletionText(warning);
-    PrintWarning(warning);
-    AudioSelection audio;
-    copy->GetAudioData(audio);
-    if (audio.empty()) throw std::runtime_error(inPath.string() + ": There is no audio in it.");
-
-    Media media(AudioSourceSequence::Create(name, audio, file.GetMediaReader()->GetFormat().GetSampleType()));
-    file.GetSettings(media.settings);
-    media.settings->SetAudioFormat(media.document->GetAudioFormat());
-    media.settings->KeepMetadata();
-    ReadMetadata(path, *file.GetMediaReader(), media);
-    return media;
+    Opening opening(inPath);
+    Run(opening.GetOperation());
+    return opening.Finish();
 }
 
 void Save(const Media& inMedia, const std::filesystem::path& inPath) {
+    Saving saving(inMedia, inPath);
+    Run(saving.GetOperation());
+    saving.Finish();
+}
+
+Opening::Opening(const std::filesystem::path& inPath) : mFile(GetFile(inPath)) {
+    if (!FerroHost::Instance().OpenFile(mFile.FullPath(), mMedia))
+        throw std::runtime_error(inPath.string() + ": " + UTF16to8(mMedia.GetErrorInfo().GetErrorText()));
+    for (std::size_t i = 0; i < mMedia.GetErrorInfo().GetWarningCount(); ++i)
+        PrintWarning(mMedia.GetErrorInfo().GetWarningText(i));
+    mOperation = new ConformOperation(u"Open " + mFile.GetName(), mFile.GetName(), mMedia.GetMediaReader());
+}
+
+Media Opening::Finish() {
+    CheckEnd(mOperation);
+    const auto& copy = static_cast<const ConformOperation&>(*mOperation);
+    std::u16string warning;  // of audio that is missing
+    copy.GetCompletionText(warning);
+    PrintWarning(warning);
+    AudioSelection audio;
+    copy.GetAudioData(audio);
+    if (audio.empty()) throw std::runtime_error(ToNativePath(mFile.FullPath()) + ": There is no audio in it.");
+
+    const MediaReader& reader = *mMedia.GetMediaReader();
+    Media media(AudioSourceSequence::Create(mFile.GetName(), audio, reader.GetFormat().GetSampleType()));
+    mMedia.GetSettings(media.settings);
+    media.settings->SetAudioFormat(media.document->GetAudioFormat());
+    media.settings->KeepMetadata();
+    ReadMetadata(mFile.FullPath(), reader, media);
+    return media;
+}
+
+Saving::Saving(const Media& inMedia, const std::filesystem::path& inPath) {
     FerroFileWrapper file;
     if (!FerroHost::Instance().NewFile(GetWaveFormat(), file))
         throw std::runtime_error("There is no plug-in for WAVE files.");
     inMedia.metadata->MarkContentChanged();
     inMedia.metadata->ApplyChangesForSaveAs("audio/wav");
 
-    const File target(std::filesystem::absolute(inPath).u16string()), noSource;
-    const boost::intrusive_ptr<ExportAudioOperation> save(new ExportAudioOperation(
+    const File target = GetFile(inPath), noSource;
+    mOperation = new ExportAudioOperation(
         u"Save " + target.GetName(), target.GetName(), inMedia.document, /*inOpenedFrom*/ {}, noSource, target,
         /*inTemporary*/ target, file.GetAudioWriter(), inMedia.settings, inMedia.metadata,
         XmpMetadata::XmpHandlerIdUnknown(), /*inOptions*/ 0, /*inSavePeakFile*/ true,
-        ExportConstants::kExportType_SaveAs, /*inReadSpectralAudio*/ false, 0, 0, /*inIsRanged*/ false));
-    Run(save);
-    PrintWarning(save->GetWarningText());
+        ExportConstants::kExportType_SaveAs, /*inReadSpectralAudio*/ false, 0, 0, /*inIsRanged*/ false);
+}
+
+void Saving::Finish() {
+    CheckEnd(mOperation);
+    PrintWarning(static_cast<const ExportAudioOperation&>(*mOperation).GetWarningText());
 }
 
 }  // namespace host

@@ -22,10 +22,12 @@ void Disconnect() {
 
 void Play(const NewPlayerFactory::PlayerPtr& inPlayer) {
     Connect(inPlayer);
+    const struct End {
+        ~End() { Disconnect(); }  // also after Ctrl+C
+    } end;
     inPlayer->SetStopAtEndTime(true);
     inPlayer->Play();
     RunMainLoopUntil([&] { return inPlayer->IsStopped(); });
-    Disconnect();
 }
 
 }  // namespace host
