@@ -107,11 +107,14 @@ protected:
         mTakes.back().firstHeard = std::ssize(mHeard);
     }
 
-    /// One take ends, and the next begins at once.
-    void GoOnWithNextTake() {
+    /// Playback goes on.
+    void PunchOut() {
         player->StopRecord();
         EndTake();
         Disarm();
+    }
+
+    void PunchIn() {
         ArmNewClip();
         player->Record();
         mTakes.back().start = player->GetPosition() - kDelay;
@@ -190,7 +193,9 @@ TEST_F(BandThreads, LosesNothingAndHearsEveryTakeAgain) {
                         store.SetFree(test::AudioStore::kPlenty);
                         break;
                     case 3:
-                        if (!isLooping) GoOnWithNextTake();
+                        if (isLooping) break;
+                        PunchOut();
+                        PunchIn();
                         break;
                     default:
                         break;
@@ -215,6 +220,24 @@ TEST_F(BandThreads, LosesNothingAndHearsEveryTakeAgain) {
         ExpectToHearAll();
         Use({});
     }
+}
+
+/// What was played between two takes belongs to neither.
+TEST_F(BandThreads, PlaysOnBetweenTakes) {
+    Begin(1);
+    player->Play();
+    for (int take = 0; take < 3; ++take) {
+        RunCycles(15000);
+        PunchIn();
+        if (take == 0) {  // nobody has listened to the input before: it begins with what is heard from now on
+            mTakes.back().start += kDelay;
+            mTakes.back().firstHeard += kDelay;
+        }
+        RunCycles(15000);
+        PunchOut();
+    }
+    player->StopSynchronous(true, true);
+    ExpectTakes();
 }
 
 }  // namespace
