@@ -322,9 +322,12 @@ bool AudioFileSource::BringToDisk() {
         file.BringToDisk();
         if (!mIsNameOnDisk) file.Parent().BringToDisk();
         mIsNameOnDisk = true;
+        mIsRefused = false;
         return true;
     } catch (const vidavad::filesupport::file_exception&) {
         mIsUnsynced = true;
+        // Once, however often it is tried again; and not for a file that was given up meanwhile.
+        if (file.Exists() && !mIsRefused.exchange(true)) AudioFileSystem::PostFileIOError();
         return false;
     }
 }

@@ -119,6 +119,7 @@ private:
     std::atomic<bool> mHasWriter{false};
     std::atomic<bool> mIsUnsynced{false};  // something was written that the disk may not have
     std::atomic<bool> mIsNameOnDisk{false};
+    std::atomic<bool> mIsRefused{false};  // the disk could not take it, and the host has been told
 };
 
 }  // namespace vtb::afs

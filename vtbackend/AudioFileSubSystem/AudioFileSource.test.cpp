@@ -6,10 +6,14 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/Disk.h"
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <cerrno>
 #include <filesystem>
+#include <string>
 
 namespace {
 
@@ -75,6 +79,36 @@ TEST_F(Sources, TakeBlocksInAnyOrder) {
     EXPECT_EQ(Read(2), Block(2));
     EXPECT_EQ(Read(5), Block(1));
     EXPECT_EQ(Read(6), Block(0));
+}
+
+/// One file is on a disk that fails when it has to keep what it took.
+class FailingDisk : public vidavad::filesupport::Disk {
+public:
+    explicit FailingDisk(const std::u16string& inPath) : mPath(inPath) { Set(this); }
+    ~FailingDisk() override { Set(nullptr); }
+    int Sync(int inDescriptor) override {
+        if (!fails || !std::filesystem::equivalent("/proc/self/fd/" + std::to_string(inDescriptor), mPath))
+            return Disk::Sync(inDescriptor);
+        errno = EIO;
+        return -1;
+    }
+
+    std::atomic<bool> fails{true};
+
+private:
+    const std::filesystem::path mPath;
+};
+
+TEST_F(Sources, TellOnceThatTheDiskDoesNotKeepWhatItTook) {
+    ASSERT_TRUE(mSource->Open(mPath, kSource_TempFile | kSource_OnFirstDrive, nullptr));
+    EXPECT_EQ(Write(0, 1), mBlockSize);
+    FailingDisk disk(mPath);
+    EXPECT_FALSE(mSource->BringToDisk());
+    EXPECT_FALSE(mSource->BringToDisk());
+    EXPECT_EQ(TakeErrors(), 1);
+    disk.fails = false;
+    EXPECT_TRUE(mSource->BringToDisk());
+    EXPECT_EQ(TakeErrors(), 0);
 }
 
 TEST_F(Sources, FillUpTheLastBlockOfAFile) {
