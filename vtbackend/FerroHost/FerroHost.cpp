@@ -128,7 +128,7 @@ std::uint32_t FerroHost::GetXmpHandlerIdForPlugin(const Guid& inID) {
     return XmpMetadata::XmpHandlerIdUnknown();
 }
 
-bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile) {
+bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs) {
     std::vector<FerroInfo> readers;
     GetPlugInInfo(readers);
     std::erase_if(readers, [](const FerroInfo& inInfo) { return inInfo.importFileTypes.empty(); });
@@ -144,7 +144,7 @@ bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile) {
     std::optional<ExtendedErrorInfo> firstError;
     for (auto reader = readers.begin(); reader != readers.end(); ++reader) {
         FerroReaderOpenOptions options;
-        options.allowDialogs = reader < others;
+        options.allowDialogs = inAllowDialogs && reader < others;
         if (OpenFile(inPath, reader->id, outFile, options)) return true;
         if (outFile.GetErrorInfo().WasCancelled()) return false;
         if (!firstError) firstError = outFile.GetErrorInfo();

@@ -73,7 +73,7 @@ public:
     // Files
     /// Through the first that can read it: of the plug-ins that know the file's extension, then of all others, which
     /// ask the user nothing. When there is none, outFile has what the first one said.
-    bool OpenFile(const vidavad::UTF16String& inPath, FerroFileWrapper& outFile);
+    bool OpenFile(const vidavad::UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs = true);
     bool OpenFile(const vidavad::UTF16String& inPath, const vidavad::utility::Guid& inID, FerroFileWrapper& outFile);
     /// True also when the user cancelled a dialog: the options then say so, and the reader has no file.
     bool OpenFileWithOptions(const vidavad::UTF16String& inPath, const vidavad::utility::Guid& inID,

@@ -13,8 +13,9 @@ namespace {
 
 /// Whoever reads the file looks for its packet where only the format's plug-in can put it, which writes whole files.
 bool IsPacketOfPlugIn(const vidavad::UTF16String& inPath) {
+    constexpr bool kAllowDialogs = false;  // nobody asked for the file to be opened
     FerroFileWrapper file;
-    return !XmpMetadata::HasFileHandler(inPath) && FerroHost::Instance().OpenFile(inPath, file) &&
+    return !XmpMetadata::HasFileHandler(inPath) && FerroHost::Instance().OpenFile(inPath, file, kAllowDialogs) &&
            file.GetMediaReader()->DoNotUseXmpHandler();
 }
 
