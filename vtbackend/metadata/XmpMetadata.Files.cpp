@@ -3,6 +3,7 @@
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/xmp/Texts.h"
 #include "vtbackend/metadata/XmpMetadataImpl.h"
 
 namespace vtb {
@@ -87,7 +88,11 @@ bool XmpMetadata::ReadFromFile(const vidavad::UTF16String& inPath, bool& outHasF
         impl.estimatedSize = length > 0 ? length : static_cast<std::int64_t>(impl.meta.Serialize().size());
     });
     if (outHasFailed) isFound = false;
-    if (length < 0 || !isFound) isFound |= ReadSidecarFile(File(GetXMPSidecarFilename(inPath)), impl.meta);
+    if (length < 0 || !isFound) {
+        const xmp::Texts texts = isFound ? xmp::GetTexts(impl.meta) : xmp::Texts();
+        isFound |= ReadSidecarFile(File(GetXMPSidecarFilename(inPath)), impl.meta);
+        xmp::AddTexts(impl.meta, texts);  // or the next save would remove them
+    }
     if (!isFound) impl.Clear();
     impl.SendMetadataChanged();
     return isFound;

@@ -270,6 +270,37 @@ TEST_F(XmpMetadataTest, TheYearOfASongIsNotThatOfItsFirstSave) {
     EXPECT_EQ(getDateForPlayers(), u"") << "a song without a year has none";
 }
 
+TEST_F(XmpMetadataTest, ASaveKeepsTextsThatNobodyCouldReadOrDelete) {
+    const std::u16string path = mFolder / "a.mp3", beside = mFolder / "a.xmp";
+    const auto makeFrame = [](const std::string& inID, const std::string& inContent) {
+        const std::string frame =
+            inID + std::string(3, '\0') + char(inContent.size()) + std::string(2, '\0') + inContent;
+        return test::Bytes(frame.begin(), frame.end());
+    };
+    const test::Bytes side = makeFrame("TRCK", std::string("\0A1", 3)),
+                      title = makeFrame("TIT2", std::string("\0Sun", 4)),
+                      damaged = makeFrame("PRIV", std::string("XMP\0<x", 6));
+    const XmpMetadata::Ptr other = new XmpMetadata;
+    other->SetArtist(u"Ann");
+    const std::string packet = GetPacket(*other);
+    for (const test::Bytes& frames : {side + title, side + title + damaged}) {
+        test::WriteFile(path, test::Bytes{'I', 'D', '3', 3, 0, 0, 0, 0, 0, std::uint8_t(frames.size())} + frames +
+                                  test::Bytes{0xFF, 0xFB, 0x90, 0} + test::Bytes(500, 7));
+        test::WriteFile(beside, test::Bytes(packet.begin(), packet.end()));
+        const XmpMetadata::Ptr metadata = new XmpMetadata;
+        bool hasFailed = false;
+        EXPECT_TRUE(metadata->ReadFromFile(path, hasFailed, false));
+        ASSERT_TRUE(metadata->WriteToFile(path, 0, nullptr));
+        std::u16string text;
+        EXPECT_TRUE(ReadFile(path)->GetAudioTitle(text));
+        EXPECT_EQ(text, u"Sun");
+        EXPECT_TRUE(ReadFile(path)->GetArtist(text));
+        EXPECT_EQ(text, u"Ann");
+        const test::Bytes file = test::ReadFile(path);
+        EXPECT_NE(std::search(file.begin(), file.end(), side.begin(), side.end()), file.end());
+    }
+}
+
 TEST_F(XmpMetadataTest, PropertiesOfTheWrongKindDontKeepASongFromBeingSaved) {
     for (const char* property :
          {"xmpMM:History", "xmpMM:DocumentID", "xmpMM:InstanceID", "xmp:CreatorTool", "c:windowsAtom", "dc:title"}) {

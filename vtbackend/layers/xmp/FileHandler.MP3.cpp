@@ -49,18 +49,21 @@ public:
             const auto text = inTexts.find(inID);
             return text == inTexts.end() ? std::string() : text->second;
         };
-        const Texts old = GetTexts();
+        const auto isSaid = [&, old = GetTexts()](TextID inID) {
+            const auto text = old.find(inID);
+            return (text == old.end() ? std::string() : text->second) == get(inID);
+        };
         for (const Field& field : kFields) {
             std::string text;
             for (const char16_t unit : vidavad::utility::UTF8to16(get(field.id)))
                 text += unit < 0x100 ? static_cast<char>(unit) : '?';
             text.resize(field.length);
-            const auto same = old.find(field.id);
-            if (same == old.end() || same->second != get(field.id)) mBytes.replace(field.start, field.length, text);
+            if (!isSaid(field.id)) mBytes.replace(field.start, field.length, text);
         }
         const std::string number = get(TextID::kTrackNumber);
-        if (HasTrackNumber())
+        if (HasTrackNumber() && !isSaid(TextID::kTrackNumber))
             mBytes[kTrackNumber] = static_cast<char>(number.empty() || number.size() > 2 ? 0 : std::stoi(number));
+        if (isSaid(TextID::kGenre)) return mBytes != before;  // also one that has no name here
         constexpr int kNoGenre = 255;
         int genre = 0;
         while (genre < kNoGenre && ReadGenre(std::to_string(genre)) != get(TextID::kGenre)) ++genre;

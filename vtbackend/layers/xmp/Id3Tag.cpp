@@ -146,6 +146,12 @@ std::string RemoveUnsynchronisation(const std::string& inBytes) {
     return bytes;
 }
 
+bool LooksLikeSound(const std::string& inBytes) {
+    for (std::size_t i = 1; i < inBytes.size(); ++i)
+        if (inBytes[i - 1] == '\xFF' && static_cast<std::uint8_t>(inBytes[i]) >= 0xE0) return true;
+    return false;
+}
+
 bool IsID(const char* inBytes, std::size_t inCount) {
     return std::all_of(inBytes, inBytes + inCount, [](char inByte) {
         return (inByte >= 'A' && inByte <= 'Z') || (inByte >= '0' && inByte <= '9');
@@ -255,6 +261,10 @@ Id3Tag::Id3Tag(const std::string& inTag) {
     } else {
         mIsKnown = (!(flags & kTag_ExtendedHeader) || SkipExtendedHeader(body)) &&
                    (ReadFrames(body, mVersion == 4 ? 7 : 8) || (mVersion == 4 && ReadFrames(body, 8)));
+        // Some programs say only of the whole tag that its frames are unsynchronised, also when some are not.
+        for (Frame& frame : mFrames)
+            if (mVersion == 4 && flags & kTag_Unsynchronised && !LooksLikeSound(frame.content))
+                frame.flags[1] = static_cast<char>(frame.flags[1] | kFrame4_Unsynchronised);
     }
 }
 
@@ -378,13 +388,16 @@ std::vector<TXMPAlbumArt> Id3Tag::GetImages() const {
     return images;
 }
 
-/// An image that was there before keeps its frame, also one of a kind that we can't write.
+/// An image that was there before keeps its frame, also one of a kind that we can't write. One that can't be read
+/// stays.
 void Id3Tag::SetImages(const std::vector<TXMPAlbumArt>& inImages) {
     std::vector<Frame> old, images;
-    for (const Frame& frame : mFrames) {
-        if (frame.id == "APIC") old.push_back(frame);
-    }
-    std::erase_if(mFrames, [](const Frame& inFrame) { return inFrame.id == "APIC"; });
+    std::erase_if(mFrames, [&](const Frame& inFrame) {
+        TXMPAlbumArt image;
+        const bool isImage = inFrame.id == "APIC" && ReadImage(GetContent(inFrame), image);
+        if (isImage) old.push_back(inFrame);
+        return isImage;
+    });
     for (const TXMPAlbumArt& image : inImages) {
         const auto same = std::find_if(old.begin(), old.end(), [&](const Frame& inFrame) {
             TXMPAlbumArt before;

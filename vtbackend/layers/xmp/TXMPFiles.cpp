@@ -61,7 +61,9 @@ xmp::Texts ChooseTexts(const TXMPMeta& inPacket, xmp::FileHandler& inFile) {
     const std::string packet = inFile.ReadPacket();
     try {
         before.Parse(packet.data(), packet.size());
-    } catch (const XMP_Error&) {  // there is none, or it is replaced because it is damaged
+    } catch (const XMP_Error&) {
+        // Nobody could read a file with a damaged packet, so what the new one lacks wasn't deleted.
+        if (!packet.empty()) texts.insert(outside.begin(), outside.end());
     }
     xmp::AddTexts(before, outside);
     constexpr auto kDate = xmp::TextID::kDate;

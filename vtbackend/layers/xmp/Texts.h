@@ -49,24 +49,25 @@ Texts ReadItems(const std::vector<Item>& inItems, std::span<const TextName> inNa
     return texts;
 }
 
-/// Removes texts that are missing, and leaves an item that says the same already in the form that somebody gave it. A
-/// date is only changed where there is one: formats have several.
+/// Removes texts that are missing, and leaves an item that says the same already in the form that somebody gave it.
+/// What can't be read (a compressed title, track "A1") was in no packet, and isn't missing from it. A date is only
+/// changed where there is one: formats have several.
 template <class Item, class Get, class Make>
 void RenewItems(std::vector<Item>& ioItems, std::span<const TextName> inNames, const Texts& inTexts,
                 const Get& inGetText, const Make& inMake) {
     for (const TextName& name : inNames) {
         const auto isThis = [&](const Item& inItem) { return inItem.id == name.id; };
+        const auto read = [&](const Item& inItem) {
+            Texts texts;
+            AddText(texts, name.text, inGetText(inItem));
+            return texts[name.text];
+        };
         const auto item = std::find_if(ioItems.begin(), ioItems.end(), isThis);
-        const bool isThere = item != ioItems.end();
         const auto text = inTexts.find(name.text);
         if (text == inTexts.end()) {
-            std::erase_if(ioItems, isThis);
-            continue;
-        }
-        if (isThere) {
-            Texts before;
-            AddText(before, name.text, inGetText(*item));
-            if (before[name.text] != text->second) *item = inMake(name, text->second);
+            std::erase_if(ioItems, [&](const Item& inItem) { return isThis(inItem) && !read(inItem).empty(); });
+        } else if (item != ioItems.end()) {
+            if (read(*item) != text->second) *item = inMake(name, text->second);
         } else if (name.text != TextID::kDate) {
             ioItems.push_back(inMake(name, text->second));
         }
