@@ -76,7 +76,8 @@ public:
     // Files. A file that has no place for a packet gets it beside it, in a file with the extension ".xmp".
     /// False when there is none; the object is then empty. outHasFailed: the file could not be read.
     bool ReadFromFile(const vidavad::UTF16String& inPath, bool& outHasFailed, bool inKnownFormatOnly);
-    /// inHandlerID: 0 for unknown. False, and why, when the packet will not be found again.
+    /// What is missing here is removed from the file, also titles of other programs: read them first. inHandlerID: 0
+    /// for unknown. False, and why, when the packet will not be found again.
     bool WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t inHandlerID, ExtendedErrorInfo* outError) const;
     // Bring the history up to date. To be called before each save.
     bool ApplyChangesForSave(const char* inMimeType);

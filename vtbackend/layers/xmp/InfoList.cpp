@@ -37,7 +37,9 @@ void InfoList::Add(const std::string& inChunk) {
         std::string text = inChunk.substr(std::min(position, inChunk.size()), size);
         text.resize(std::min(text.size(), text.find_last_not_of('\0') + 2));  // with one zero
         if (id[0] != '\0') mItems.push_back({id, std::move(text)});
-        position += size + size % 2;
+        position += size;
+        // Some programs leave out the byte that fills up an odd text. Nearly all ids begin with this letter.
+        if (size % 2 && (position >= inChunk.size() || inChunk[position] != 'I')) ++position;
     }
 }
 

@@ -317,11 +317,14 @@ std::vector<Tagged> MakeTagged() {
     oldest.resize(128);
     const Bytes info = ToBytes("INFO") + test::MakeChunk("INAM", {'C', 'a', 'f', 0xE9, 0}) +
                        test::MakeChunk("ICMT", comment + Bytes{0});
+    const Bytes unfilled = ToBytes("INFOISFT") + Bytes{1, 0, 0, 0, 'x'} +
+                           Bytes(info.begin() + 4, info.end());  // without the byte behind an odd text
     return {{"3.mp3", MakeTag(3, frames) + kSound},
             {"4.mp3", MakeTag(4, frames) + kSound},
             {"2.mp3", MakeTag(2, oldFrames) + kSound},
             {"1.mp3", kSound + oldest},
             {"info.wav", MakeRecording(test::MakeChunk("LIST", info))},
+            {"unfilled.wav", MakeRecording(test::MakeChunk("LIST", unfilled))},
             {"id3.wav", MakeRecording(test::MakeChunk("id3 ", MakeTag(3, frames)))},
             {"upper.wav", MakeRecording(test::MakeChunk("ID3 ", MakeTag(3, frames)))}};
 }
