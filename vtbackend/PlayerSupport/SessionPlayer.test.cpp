@@ -1,4 +1,5 @@
 #include "support/DocumentPlayer.h"
+#include "support/Patience.h"
 #include "support/PlainMixer.h"
 #include "support/StuckDisk.h"
 #include "support/TestFilter.h"
@@ -441,6 +442,7 @@ protected:
     }
 
 private:
+    const test::Patience mPatience{std::chrono::seconds(3)};
     std::vector<boost::intrusive_ptr<test::StuckDisk>> mDisks;
 };
 

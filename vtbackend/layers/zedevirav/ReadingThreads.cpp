@@ -21,7 +21,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::milliseconds kLater{2};
 constexpr std::chrono::milliseconds kLongestWaitForRemoval{20};  // most reads end within it
-constexpr std::chrono::milliseconds kLateAfter{1000}, kPoll{100};
+constexpr std::chrono::milliseconds kPoll{100}, kLongestWaitForEnd{1000};
 
 std::int64_t GetNow() {
     return Clock::now().time_since_epoch().count();
@@ -32,6 +32,8 @@ Clock::duration GetSince(std::int64_t inTime) {
 }
 
 }  // namespace
+
+std::atomic<std::chrono::milliseconds> ReadingThreads::sPatience{std::chrono::milliseconds(1000)};
 
 struct ReadingThreads::Drive {
     explicit Drive(std::uint64_t inNumber) : number(inNumber) {}
@@ -48,9 +50,9 @@ struct ReadingThreads::Drive {
 };
 
 bool ReadingThreads::Reader::IsLate() const {
-    if (const std::int64_t since = mServedSince) return GetSince(since) > kLateAfter;
+    if (const std::int64_t since = mServedSince) return GetSince(since) > sPatience.load();
     const Drive* const drive = mAwaited;
-    return drive && GetSince(drive->lastAnswer) > kLateAfter;
+    return drive && GetSince(drive->lastAnswer) > sPatience.load();
 }
 
 ReadingThreads& ReadingThreads::Instance() {
@@ -213,7 +215,7 @@ void ReadingThreads::End() {
     std::unique_lock lock(mLock);
     mEnds = true;
     mWork.notify_all();
-    mServed.wait_for(lock, kLateAfter, [this] { return mThreads == 0; });
+    mServed.wait_for(lock, kLongestWaitForEnd, [this] { return mThreads == 0; });
 }
 
 }  // namespace zedevirav

@@ -3,6 +3,7 @@
 #include <boost/function.hpp>
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
@@ -57,6 +58,10 @@ public:
     /// Never destroyed: a host may release its last player at the very end of the process.
     static ReadingThreads& Instance();
 
+    /// What takes longer to read counts as silent. A second, unless a program is slower than any disk, as tests under a
+    /// sanitizer are.
+    static void SetPatience(std::chrono::milliseconds inLimit) { sPatience = inLimit; }
+
     /// Serves it soon, and once more when it is being served just now. One thread at a time asks for the same reader.
     void Request(const ReaderPtr& inReader);
     /// Closes it, for it is served no more. When a thread is still in the middle of it, perhaps for long, that thread
@@ -70,6 +75,8 @@ public:
 
 private:
     ReadingThreads() = default;
+
+    static std::atomic<std::chrono::milliseconds> sPatience;
 
     std::shared_ptr<Drive> FindDrive(std::uint64_t inNumber);
     void MakeDue(const ReaderPtr& inReader);

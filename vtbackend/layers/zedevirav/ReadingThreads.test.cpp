@@ -1,6 +1,7 @@
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
 
 #include "support/MainLoop.h"
+#include "support/Patience.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
 #include <gtest/gtest.h>
@@ -45,6 +46,7 @@ using Readers = std::vector<std::shared_ptr<DiskReader>>;
 
 TEST(ReadingThreadsThreads, ADriveThatHangsHoldsAFewOfThemAndNobodyElse) {
     constexpr std::size_t kReaders = 100;
+    const test::Patience patience(std::chrono::seconds(1));
     test::MainLoop mainLoop;
     ReadingThreads& threads = ReadingThreads::Instance();
     Disk hanging, healthy;
