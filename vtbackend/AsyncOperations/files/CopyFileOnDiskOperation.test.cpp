@@ -8,6 +8,7 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <optional>
 
 using namespace vtb;
@@ -98,6 +99,18 @@ TEST_F(CopyFile, ItsMetadataGoAlong) {
     copied.GetAudioTitle(title);
     EXPECT_EQ(title, u"Song");
     EXPECT_THAT(store.ListFiles(), ElementsAre("copy.raw", "copy.xmp", "source.raw"));
+}
+
+TEST_F(CopyFile, ALinkBesideItLeadsItsMetadataToNoOtherFile) {
+    const std::filesystem::path letter = store / "letter", beside = store / "copy.xmp";
+    test::WriteFile(letter.u16string(), {1, 2, 3});
+    std::filesystem::create_symlink(letter, beside);
+    test::WriteFile(source, Bytes(100, 1));
+    const boost::intrusive_ptr<XmpMetadata> metadata(new XmpMetadata);
+    metadata->SetAudioTitle(u"Song");
+    Make(metadata)->ProcessStart(true);
+    EXPECT_TRUE(test::ReadFile(letter.u16string()) == Bytes({1, 2, 3}));
+    EXPECT_TRUE(std::filesystem::is_regular_file(std::filesystem::symlink_status(beside)));
 }
 
 TEST_F(CopyFile, HasNothingOfTheMetadataThatItsPlaceHadBefore) {

@@ -187,6 +187,7 @@ bool FileReplacement::CommitSidecar() {
             if (File old = GetSidecar(mTarget); mDropsOldSidecar && old.Exists()) old.Delete();
             return true;
         }
+        vidavad::filesupport::DeleteLink(GetSidecar(mTarget));
         File(mSidecar).Replace(GetSidecar(mTarget));
         mSidecar = File();
         return true;
