@@ -27,8 +27,7 @@ constexpr std::uint32_t kUnknownSize = 0xFFFFFFFF;
 constexpr std::uint32_t kDataChunk = MakeChunkId("data"), kLongSizesChunk = MakeChunkId("ds64");
 constexpr std::array kCommonChunks{kDataChunk,          kLongSizesChunk,     MakeChunkId("fmt "), MakeChunkId("fact"),
                                    MakeChunkId("LIST"), MakeChunkId("JUNK"), MakeChunkId("bext"), MakeChunkId("cue "),
-                                   MakeChunkId("_PMX"), MakeChunkId("iXML"), MakeChunkId("id3 "),
-                                   MakeChunkId("ID3 ")};
+                                   MakeChunkId("_PMX"), MakeChunkId("iXML"), MakeChunkId("id3 "), MakeChunkId("ID3 ")};
 
 bool IsText(std::uint32_t inId) {
     for (int i = 0; i < 4; ++i, inId >>= 8)
