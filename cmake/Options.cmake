@@ -28,7 +28,7 @@ add_compile_options(-Wall -Wextra -Wno-unused-parameter -ffp-contract=off
                     $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique> $<$<CXX_COMPILER_ID:Clang>:-Wno-overloaded-virtual>)
 # Boost's own headers use its old placeholders, which would warn in every file.
 add_compile_definitions(BOOST_BIND_GLOBAL_PLACEHOLDERS)
-if(VT_WERROR)
+if(VT_WERROR AND NOT VT_SANITIZER)  # a sanitizer's own code leads the compiler to false warnings
   add_compile_options(-Werror)
 endif()
 if(VT_SANITIZER)
