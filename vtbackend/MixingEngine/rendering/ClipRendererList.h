@@ -1,12 +1,12 @@
 #pragma once
 
 #include "vtbackend/layers/vidavad/RefCounting.h"
+#include "vtbackend/layers/vidavad/SpanTree.h"
 #include "vtbackend/MixingEngine/components/RenderRun.h"
 #include "vtbackend/MixingEngine/rendering/AudioClipRenderer.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
-#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -38,27 +38,17 @@ public:
     }
 
 private:
-    /// Where a clip lies.
-    struct Span {
-        std::int64_t start, end;
-        std::uint32_t renderer;
-        std::int64_t latestEnd;  ///< among the spans of the subtree
-    };
-
-    std::int64_t SetLatestEnds(std::size_t inFirst, std::size_t inLast);
     /// Calls the function for those that are heard in a block, or so soon that their effects already get their audio.
     /// Some may come more than once.
     template <class Function>
     void Find(const RenderRun& inRun, const TimelineBlock& inBlock, Function inFunction) const;
-    template <class Function>
-    void Find(std::size_t inFirst, std::size_t inLast, const TimelineBlock& inPiece, Function& inFunction) const;
     void FindAt(const RenderRun& inRun, const TimelineBlock& inBlock);
 
     std::vector<AudioClipRenderer::Ptr> mRenderers;
     std::vector<AudioClipRenderer::Ptr> mLate;  ///< those with effects that take time
     std::int64_t mLongestDelay = 0;
     std::uint64_t mChannelCount = 0;
-    std::vector<Span> mSpans;  ///< by start; the middle of each part is the root of its subtree
+    vidavad::utility::SpanTree<std::uint32_t> mPlaces;  ///< where the clips of the renderers lie
     // Render side, with room for all
     std::vector<std::uint32_t> mFound, mToCall;
     std::vector<bool> mIsFound;

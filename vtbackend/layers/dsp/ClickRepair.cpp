@@ -1,5 +1,6 @@
 #include "vtbackend/layers/dsp/ClickRepair.h"
 
+#include "vtbackend/layers/dsp/LinearPrediction.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
@@ -34,20 +35,11 @@ Coefficients FindPredictor(std::span<const float> inSamples) {
         const double place = (static_cast<double>(i) + 0.5) / static_cast<double>(windowed.size());
         windowed[i] = inSamples[i] * std::sin(std::numbers::pi * place);
     }
-    Coefficients correlation{}, result{1.0};
+    Coefficients correlation{};
     for (std::size_t lag = 0; lag <= kOrder && lag < windowed.size(); ++lag)
         for (std::size_t i = lag; i < windowed.size(); ++i) correlation[lag] += windowed[i] * windowed[i - lag];
-    double error = correlation[0] * (1 + 1e-9) + 1e-30;
-    for (std::size_t order = 1; order <= kOrder; ++order) {
-        double sum = 0;
-        for (std::size_t i = 0; i < order; ++i) sum += result[i] * correlation[order - i];
-        const double reflection = -sum / error;
-        const Coefficients previous = result;
-        for (std::size_t i = 1; i <= order; ++i) result[i] = previous[i] + reflection * previous[order - i];
-        error *= 1 - reflection * reflection;
-        if (!(error > 0)) return previous;
-    }
-    return result;
+    correlation[0] = correlation[0] * (1 + 1e-9) + 1e-30;
+    return FindWhiteningFilter(correlation);
 }
 
 /// Puts those samples into the gap for which the predictor is least surprised, there and behind it.

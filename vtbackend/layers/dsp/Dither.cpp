@@ -1,5 +1,6 @@
 #include "vtbackend/layers/dsp/DitherNoise.h"
 #include "vtbackend/layers/dsp/Filtering.h"
+#include "vtbackend/layers/dsp/LinearPrediction.h"
 
 #include <algorithm>
 #include <cmath>
@@ -91,22 +92,14 @@ Dither::Shape Dither::GetShapeForEar(double inStrength, double inBoost, double i
     const double scale = std::min({inStrength, inBoost / (*highest - mean), inCut / (mean - *lowest)});
     if (scale <= 0) return {};
 
-    std::array<double, kOrder + 1> correlation{}, filter{1.0};
+    std::array<double, kOrder + 1> correlation{};
     for (std::size_t i = 0; i < kPoints; ++i) {
         const double power = ToGain(2 * scale * (mean - curve[i]));
         const double step = std::numbers::pi * (static_cast<double>(i) + 0.5) / kPoints;
         for (std::size_t lag = 0; lag <= kOrder; ++lag)
             correlation[lag] += power * std::cos(step * static_cast<double>(lag));
     }
-    double error = correlation[0];
-    for (std::size_t order = 1; order <= kOrder; ++order) {
-        double sum = 0;
-        for (std::size_t i = 0; i < order; ++i) sum += filter[i] * correlation[order - i];
-        const double reflection = -sum / error;
-        const auto previous = filter;
-        for (std::size_t i = 1; i <= order; ++i) filter[i] = previous[i] + reflection * previous[order - i];
-        error *= 1 - reflection * reflection;
-    }
+    const auto filter = FindWhiteningFilter(correlation);
     Shape shape;
     std::copy(filter.begin() + 1, filter.end(), shape.weights.begin());
     return shape;
