@@ -1,11 +1,9 @@
 #include "support/DiskJournal.h"
 
 #include <algorithm>
-#include <chrono>
 #include <fstream>
 #include <iterator>
 #include <random>
-#include <thread>
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -126,7 +124,6 @@ int DiskJournal::Sync(int inDescriptor) {
         covered = std::ssize(mChanges);
     }
     // The real disk need not be asked: nobody pulls its plug.
-    std::this_thread::sleep_for(std::chrono::milliseconds(mSyncTime));
     const std::lock_guard lock(mMutex);
     if (file != 0) mChanges.push_back({.kind = Change::kSyncFile, .file = file, .position = covered});
     if (!folder.empty()) mChanges.push_back({.kind = Change::kSyncFolder, .path = folder, .position = covered});

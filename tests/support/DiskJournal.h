@@ -44,7 +44,6 @@ public:
     ~DiskJournal() override { Stop(); }
 
     std::size_t GetLength() const;
-    void SetSyncTime(int inMilliseconds) { mSyncTime = inMilliseconds; }
     void Stop();  // from here on the disk is a common one
     void Restore(const PowerFailure& inFailure) const;
 
@@ -78,7 +77,6 @@ private:
 
     const std::filesystem::path mFolder;
     std::vector<std::filesystem::path> mSubfolders;
-    int mSyncTime = 0;
 
     mutable std::mutex mMutex;
     std::vector<Change> mChanges;
