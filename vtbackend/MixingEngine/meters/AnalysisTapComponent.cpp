@@ -60,7 +60,7 @@ void AnalysisTapComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* 
 
 void AnalysisTapComponent::Process(std::int64_t inPosition, const float* const* inChannels, std::int64_t inCount) {
     const std::unique_lock lock(mHistoryLock, std::try_to_lock);
-    if (!lock) return;  // the history is just being emptied
+    if (!lock) return;  // the history is being emptied, or read by somebody who couldn't keep up
     const Change change(mChanges);
     const float speed = mRequestedSpeed;
     mCurrentSpeed = speed;
@@ -72,15 +72,16 @@ void AnalysisTapComponent::Process(std::int64_t inPosition, const float* const* 
 
 bool AnalysisTapComponent::ReadWindow(std::optional<std::int64_t> inCentre, std::uint32_t inLength,
                                       dsp::AudioBuffer& outWindow) const {
-    constexpr int kAttempts = 4;  // where blocks come too fast for that, a mixture of old and new must do
-    bool isRead = false;
+    constexpr int kAttempts = 4;
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
         const std::uint64_t before = mChanges;
-        isRead = TryReadWindow(inCentre, inLength, outWindow);
-        if (before % 2 == 0 && mChanges == before) break;
+        const bool isRead = TryReadWindow(inCentre, inLength, outWindow);
+        if (before % 2 == 0 && mChanges == before) return isRead;
         std::this_thread::yield();
     }
-    return isRead;
+    // Blocks come faster than they can be read, as they do offline. The history does without those of this moment.
+    const std::lock_guard lock(mHistoryLock);
+    return TryReadWindow(inCentre, inLength, outWindow);
 }
 
 bool AnalysisTapComponent::TryReadWindow(std::optional<std::int64_t> inCentre, std::uint32_t inLength,

@@ -40,7 +40,7 @@ protected:
     bool ReadWindow(std::optional<std::int64_t> inCentre, std::uint32_t inLength, dsp::AudioBuffer& outWindow) const;
 
 private:
-    class Change;  // marks the history as changing, for readers, who take no lock
+    class Change;  // marks the history as changing, for readers, who take no lock as a rule
 
     bool TryReadWindow(std::optional<std::int64_t> inCentre, std::uint32_t inLength, dsp::AudioBuffer& outWindow) const;
     std::optional<std::uint32_t> FindReadOffset(std::int64_t inCentre, std::uint32_t inLength) const;
@@ -49,7 +49,7 @@ private:
     std::atomic<float> mRequestedSpeed{1.0f};
     std::atomic<bool> mCollecting{false};
 
-    std::mutex mHistoryLock;  // for whoever writes what follows; the render side only tries it
+    mutable std::mutex mHistoryLock;  // for whoever writes what follows; the render side only tries it
     bool mHasMemory = false;
     dsp::MultiChannelDelayBuffer mHistory;       // not touched before the first collection
     std::atomic<std::int64_t> mLastPosition{0};  // on the timeline, just after the newest sample
