@@ -22,15 +22,20 @@ private:
     vidavad::utility::Flags<> mStates;
 };
 
+/// The input is neither heard nor metered.
 inline constexpr InputMonitoringMode kInputMonitoringMode_None{InputMonitoringMode::kType_None, 0u};
+/// Never heard; the meters show it while it is recorded.
 inline constexpr InputMonitoringMode kInputMonitoringMode_Default{InputMonitoringMode::kType_Meters,
                                                                   InputMonitoringMode::kState_Recording};
+/// Never heard; the meters show it while it is recorded, and while nothing plays.
 inline constexpr InputMonitoringMode kInputMonitoringMode_Meters{
     InputMonitoringMode::kType_Meters,
     InputMonitoringMode::kState_MonitorInputOnly | InputMonitoringMode::kState_Recording};
+/// Always heard, in playback together with the track's clips.
 inline constexpr InputMonitoringMode kInputMonitoringMode_Audio{
     InputMonitoringMode::kType_Audio, InputMonitoringMode::kState_MonitorInputOnly |
                                           InputMonitoringMode::kState_Playing | InputMonitoringMode::kState_Recording};
+/// Heard while it is recorded, and while nothing plays; in playback only the track's clips are.
 inline constexpr InputMonitoringMode kInputMonitoringMode_Smart{
     InputMonitoringMode::kType_Audio,
     InputMonitoringMode::kState_MonitorInputOnly | InputMonitoringMode::kState_Recording};
