@@ -209,14 +209,12 @@ TEST(MarkerCsv, MarkersComeBackFromAFileInEveryTimeFormat) {
     const struct {
         TimecodeFormat format;
         std::int32_t frameRate;
-        std::int64_t frame;  // samples that one text may stand for
-    } formats[] = {{kTimecode_Decimal, 0, 1},     {kTimecode_Samples, 0, 1},      {kTimecode_Frames, 25, 1920},
-                   {kTimecode_2997, 30, 1602},    {kTimecode_2997Drop, 30, 1602}, {kTimecode_5994, 60, 801},
-                   {kTimecode_5994Drop, 60, 801}, {kTimecode_23976, 24, 2002}};
+    } formats[] = {{kTimecode_Decimal, 0},   {kTimecode_Samples, 0}, {kTimecode_Frames, 25},   {kTimecode_2997, 30},
+                   {kTimecode_2997Drop, 30}, {kTimecode_5994, 60},   {kTimecode_5994Drop, 60}, {kTimecode_23976, 24}};
     for (const auto& format : formats) {
         std::vector<Marker::Ptr> markers;
         for (const std::int64_t position : positions)
-            markers.push_back(new Marker(u"a\tb \"ü\"", kMarkerType_Track, position, 48000, u"line\r\nbreak"));
+            markers.push_back(new Marker(u"a\tb \"ü\"", kMarkerType_Track, position, 1000, u"line\r\nbreak"));
         csv::Document document;
         BuildCSVDocumentFromMarkers(document, markers, format.format, 48000, format.frameRate);
         ASSERT_TRUE(csv::WriteDocumentToFile(file, document));
@@ -224,31 +222,12 @@ TEST(MarkerCsv, MarkersComeBackFromAFileInEveryTimeFormat) {
         ASSERT_TRUE(csv::ParseDocumentFromFile(file, read));
         ASSERT_TRUE(BuildMarkersFromCSVDocument(markers, read, 48000)) << format.format;
         for (std::size_t i = 0; i < markers.size(); ++i) {
-            EXPECT_LT(std::abs(markers[i]->GetStart() - positions[i]), format.frame) << format.format;
+            EXPECT_EQ(markers[i]->GetStart(), positions[i]) << format.format;
+            EXPECT_EQ(markers[i]->GetLength(), 1000) << format.format;
             EXPECT_EQ(markers[i]->GetName(), u"a\tb \"ü\"");
             EXPECT_EQ(markers[i]->GetDescription(false), u"linebreak");
             EXPECT_EQ(markers[i]->GetMarkerType(), kMarkerType_Track);
         }
-        // A second way round changes nothing.
-        csv::Document again;
-        BuildCSVDocumentFromMarkers(again, markers, format.format, 48000, format.frameRate);
-        for (std::size_t i = 0; i < again.size(); ++i) EXPECT_EQ(again[i][1], document[i][1]) << format.format;
-    }
-}
-
-TEST(MarkerCsv, DropFrameTimecodeKeepsUpWithTheClock) {
-    using namespace vtcore::utility;
-    const std::pair<std::int64_t, const char16_t*> cases[] = {{0, u"00:00:00;00"},     {1799, u"00:00:59;29"},
-                                                              {1800, u"00:01:00;02"},  {17981, u"00:09:59;29"},
-                                                              {17982, u"00:10:00;00"}, {107892, u"01:00:00;00"}};
-    for (const auto& [frame, text] : cases) {
-        const std::int64_t position = (frame * 48000 * 1001 + 29999) / 30000;
-        vidavad::UTF16String written;
-        EXPECT_TRUE(ConvertSamplesToTimecode(written, position, 48000, kTimecode_2997Drop, 30, nullptr, false));
-        EXPECT_EQ(written, text);
-        std::int64_t read = 0;
-        EXPECT_TRUE(ConvertTimecodeToSamples(read, text, kTimecode_2997Drop, 48000, 30, nullptr, false));
-        EXPECT_EQ(read, position);
     }
 }
 

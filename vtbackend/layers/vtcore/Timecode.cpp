@@ -1,5 +1,6 @@
 #include "vtbackend/layers/vtcore/Utility.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdio>
@@ -41,9 +42,11 @@ struct FrameCount {
         const std::int64_t minutes = rest < minute + dropped ? 0 : (rest - dropped) / minute;
         return inFrame + dropped * (9 * tens + minutes);
     }
+    /// A number that is left out stands for the next one.
     std::int64_t FromNumber(std::int64_t inNumber) const {
-        const std::int64_t minutes = inNumber / (60 * perSecond);
-        return inNumber - dropped * (minutes - minutes / 10);
+        const std::int64_t minutes = inNumber / (60 * perSecond), inMinute = inNumber % (60 * perSecond);
+        const std::int64_t first = minutes % 10 == 0 ? 0 : dropped;
+        return inNumber + std::max<std::int64_t>(first - inMinute, 0) - dropped * (minutes - minutes / 10);
     }
 };
 
@@ -86,13 +89,17 @@ UTF8String MakeDecimal(std::int64_t inPosition, std::int32_t inSampleRate) {
     return text;
 }
 
-UTF8String MakeTimecode(const FrameCount& inCount, std::int64_t inFrame) {
-    const std::int64_t number = inCount.ToNumber(inFrame), second = number / inCount.perSecond;
+/// The samples within the frame stand behind a point, when there are any: whoever reads the text finds the position
+/// again.
+UTF8String MakeTimecode(const FrameCount& inCount, std::int64_t inPosition, std::int32_t inSampleRate) {
+    const std::int64_t frame = inCount.FromPosition(inPosition, inSampleRate);
+    const std::int64_t samples = inPosition - inCount.ToPosition(frame, inSampleRate).value_or(inPosition);
+    const std::int64_t number = inCount.ToNumber(frame), second = number / inCount.perSecond;
     char text[64];
     std::snprintf(text, sizeof text, "%02lld:%02lld:%02lld%c%02lld", static_cast<long long>(second / 3600),
                   static_cast<long long>(second / 60 % 60), static_cast<long long>(second % 60),
                   inCount.dropped ? ';' : ':', static_cast<long long>(number % inCount.perSecond));
-    return text;
+    return samples == 0 ? text : text + ("." + std::to_string(samples));
 }
 
 struct Digits {
@@ -111,14 +118,25 @@ std::optional<Digits> ReadDigits(const UTF8String& inText) {
     return digits;
 }
 
-/// Numbers of a text such as "1:02:03", the last first, up to four.
-std::optional<std::array<std::int64_t, 4>> ReadFields(UTF8String inText) {
-    std::array<std::int64_t, 4> fields{};
-    for (std::int64_t& field : fields) {
+/// Numbers of a text such as "1:02:03.5".
+struct Fields {
+    std::array<std::int64_t, 4> numbers{};  // the last first
+    Digits behindPoint;
+};
+
+std::optional<Fields> ReadFields(UTF8String inText) {
+    Fields fields;
+    if (const std::size_t point = inText.find('.'); point != inText.npos) {
+        const auto digits = ReadDigits(inText.substr(point + 1));
+        if (!digits) return {};
+        fields.behindPoint = *digits;
+        inText.resize(point);
+    }
+    for (std::int64_t& number : fields.numbers) {
         const std::size_t separator = inText.find_last_of(":;");
         const auto digits = ReadDigits(inText.substr(separator + 1));  // all of it without one
         if (!digits) return {};
-        field = digits->value;
+        number = digits->value;
         if (separator == inText.npos) return fields;
         inText.resize(separator);
     }
@@ -134,13 +152,12 @@ std::optional<std::int64_t> GetSeconds(std::int64_t inHours, std::int64_t inMinu
 }
 
 std::optional<std::int64_t> ReadDecimal(const UTF8String& inText, std::int32_t inSampleRate) {
-    const std::size_t point = inText.find('.');
-    const auto fields = ReadFields(inText.substr(0, point));
-    const auto fraction = point == inText.npos ? std::optional<Digits>(Digits()) : ReadDigits(inText.substr(point + 1));
-    if (!fields || !fraction || (*fields)[3]) return {};
-    const auto seconds = GetSeconds((*fields)[2], (*fields)[1], (*fields)[0]);
+    const auto fields = ReadFields(inText);
+    if (!fields || fields->numbers[3]) return {};
+    const auto seconds = GetSeconds(fields->numbers[2], fields->numbers[1], fields->numbers[0]);
     if (!seconds) return {};
-    const __int128 part = (static_cast<__int128>(fraction->value) * inSampleRate + fraction->unit / 2) / fraction->unit;
+    const auto [value, unit] = fields->behindPoint;
+    const __int128 part = (static_cast<__int128>(value) * inSampleRate + unit / 2) / unit;
     const __int128 position = static_cast<__int128>(*seconds) * inSampleRate + part;
     if (position > kLargest) return {};
     return static_cast<std::int64_t>(position);
@@ -149,11 +166,17 @@ std::optional<std::int64_t> ReadDecimal(const UTF8String& inText, std::int32_t i
 std::optional<std::int64_t> ReadTimecode(const UTF8String& inText, const FrameCount& inCount,
                                          std::int32_t inSampleRate) {
     const auto fields = ReadFields(inText);
-    const auto seconds = fields ? GetSeconds((*fields)[3], (*fields)[2], (*fields)[1]) : std::nullopt;
+    if (!fields) return {};
+    const auto seconds = GetSeconds(fields->numbers[3], fields->numbers[2], fields->numbers[1]);
     if (!seconds) return {};
-    const __int128 number = static_cast<__int128>(*seconds) * inCount.perSecond + (*fields)[0];
+    const __int128 number = static_cast<__int128>(*seconds) * inCount.perSecond + fields->numbers[0];
     if (number > kLargest / 2) return {};
-    return inCount.ToPosition(inCount.FromNumber(static_cast<std::int64_t>(number)), inSampleRate);
+    const std::int64_t frame = inCount.FromNumber(static_cast<std::int64_t>(number));
+    const auto first = inCount.ToPosition(frame, inSampleRate), next = inCount.ToPosition(frame + 1, inSampleRate);
+    if (!first) return {};
+    // More samples than the frame has come from a higher sample rate.
+    const std::int64_t most = next ? std::max<std::int64_t>(*next - *first - 1, 0) : kLargest - *first;
+    return *first + std::min(fields->behindPoint.value, most);
 }
 
 std::optional<std::int64_t> Read(const UTF8String& inText, TimecodeFormat inFormat, std::int32_t inSampleRate,
@@ -178,7 +201,7 @@ bool ConvertSamplesToTimecode(UTF16String& outText, std::int64_t inPosition, std
     const std::int64_t position = inPosition == std::numeric_limits<std::int64_t>::min() ? kLargest
                                   : inPosition < 0                                       ? -inPosition
                                                                                          : inPosition;
-    const UTF8String text = count ? MakeTimecode(*count, count->FromPosition(position, inSampleRate))
+    const UTF8String text = count                           ? MakeTimecode(*count, position, inSampleRate)
                             : inFormat == kTimecode_Decimal ? MakeDecimal(position, inSampleRate)
                                                             : std::to_string(position);
     outText = vidavad::utility::AsciiToUTF16((inPosition < 0 ? "-" : "") + text);
