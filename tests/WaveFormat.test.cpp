@@ -217,9 +217,17 @@ TEST_F(WaveFormatTest, AFileOfWideIntegersIsSavedAsOne) {
     writer->Initialize(media / "b.wav", settings);
     ASSERT_EQ(writer->Start(), 0);
     writer->WriteChannels(0, 2, PointersTo(channels));
+    EXPECT_THAT(writer->GetWarnings(), testing::IsEmpty());
     EXPECT_EQ(writer->Finish(), 0);
     const Bytes saved = test::ReadFile(media / "b.wav");  // with room for long sizes before the same chunks
     EXPECT_TRUE(std::equal(source.begin() + 12, source.end(), saved.end() - std::ssize(source) + 12));
+
+    // Floats would hold what an edit made louder.
+    std::vector<float> loud(100000, 1.5f);
+    ASSERT_EQ(writer->Start(), 0);
+    writer->WriteChannels(0, std::ssize(loud), {loud.data(), nullptr});
+    EXPECT_EQ(writer->GetWarnings().size(), 1u);
+    EXPECT_EQ(writer->Finish(), 0);
 }
 
 TEST_F(WaveFormatTest, DamagedFilesAreRefusedWithTheirReasonOrReadAsFarAsTheyAreSound) {

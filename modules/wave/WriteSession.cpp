@@ -66,16 +66,19 @@ const SampleLayout* ChooseLayout(FerroFormatInterface& inFormat) {
     return isWide ? &kWideIntegers : layout;
 }
 
-/// In place.
-void ConvertToWideIntegers(std::vector<std::uint8_t>& ioFrames) {
+/// In place. False when some were louder than full scale, and are cut off there.
+bool ConvertToWideIntegers(std::vector<std::uint8_t>& ioFrames) {
+    bool isWhole = true;
     for (std::size_t i = 0; i < ioFrames.size(); i += sizeof(float)) {
         float sample = 0;
         std::memcpy(&sample, &ioFrames[i], sizeof sample);
         constexpr double kFullScale = 0x1p31;
         const double scaled = std::isnan(sample) ? 0 : std::nearbyint(sample * kFullScale);
+        isWhole &= std::abs(scaled) <= kFullScale;
         const auto integer = static_cast<std::int32_t>(std::clamp(scaled, -kFullScale, kFullScale - 1));
         std::memcpy(&ioFrames[i], &integer, sizeof integer);
     }
+    return isWhole;
 }
 
 template <std::size_t kSampleSize>
@@ -188,14 +191,19 @@ std::int32_t WriteSession::WriteSamples(FerroWriteSamplesInterface& inBlock) {
     constexpr std::int64_t kBytesPerStep = 256 << 10;  // few calls of the system, and still in the processor's cache
     const std::int64_t frameSize = std::int64_t{mChannels} * mLayout.bytes, framesPerStep = kBytesPerStep / frameSize;
     const std::int64_t start = inBlock.GetStartSample(), count = inBlock.GetSampleCount();
+    bool isWhole = true;
     wave::WaveWriteError error;
     for (std::int64_t done = 0; done < count; done += framesPerStep) {
         const std::int64_t step = std::min(framesPerStep, count - done);
         Interleave(inBlock, done, static_cast<std::size_t>(step));
+        if (&mLayout == &kWideIntegers) isWhole = ConvertToWideIntegers(mFrames) && isWhole;
         if (!mWriter->WriteDataBytes((start + done) * frameSize, static_cast<std::uint32_t>(step * frameSize),
                                      mFrames.data(), error))
             return RefuseToWrite(*inBlock.GetErrorInterface(), mWriter->GetReason());
     }
+    if (!isWhole)
+        inBlock.GetErrorInterface()->AddWarning(
+            u"Parts of the audio are louder than full scale. They were cut off, because the file has 32-bit integers.");
     // Others may read the file while it is written.
     if (mWriter->UpdateHeader(error)) return kFerroInterfaceReturnCode_Success;
     return RefuseToWrite(*inBlock.GetErrorInterface(), mWriter->GetReason());
@@ -212,7 +220,6 @@ void WriteSession::Interleave(FerroWriteSamplesInterface& inBlock, std::int64_t 
         kCopySamples[sampleSize](buffer + static_cast<std::size_t>(inStart) * sampleSize, inFrames,
                                  mFrames.data() + channel * sampleSize, frameSize);
     }
-    if (&mLayout == &kWideIntegers) ConvertToWideIntegers(mFrames);
 }
 
 std::int32_t WriteSession::Finish(FerroWriteFinishInterface& inFinish) {

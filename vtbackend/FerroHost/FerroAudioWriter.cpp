@@ -144,7 +144,8 @@ bool FerroAudioWriter::KeepsXmpPacketOf(const UTF16String& inPath, const Setting
     ExtendedErrorInfo error;
     FerroReaderOpenOptions options;
     options.allowDialogs = false;
-    return reader->Initialize(inPath, error, settings, nullptr, options) == 0 && reader->DoNotUseXmpHandler();
+    const bool isOpen = reader->Initialize(inPath, error, settings, nullptr, options) == 0;
+    return isOpen ? reader->DoNotUseXmpHandler() : options.mustAsk;
 }
 
 bool FerroAudioWriter::RunExportSettingsDialog(Settings inSettings, Settings& outSettings, void* inParentWindow,

@@ -50,8 +50,8 @@ public:
     /// What to write such a file with: the settings, or what the plug-in makes of them when that leaves rate, channels
     /// and sample type as they are. Null when it cannot write the file.
     Settings ChooseSettings(const Settings& inSettings) const;
-    /// Whether the XMP packet of a file that this plug-in reads is its own business. The settings are those of the
-    /// file.
+    /// Whether the XMP packet of a file that this plug-in reads is its own business, or nobody can tell without asking
+    /// the user. The settings are those of the file.
     bool KeepsXmpPacketOf(const vidavad::UTF16String& inPath, const Settings& inSettings) const;
     bool RunExportSettingsDialog(Settings inSettings, Settings& outSettings, void* inParentWindow, bool inFixAll,
                                  bool& outCancelled) const;

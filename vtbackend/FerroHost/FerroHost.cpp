@@ -6,6 +6,7 @@
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/FerroHostImpl.h"
 #include "vtbackend/FerroHost/FerroReader.h"
+#include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/LowerCase.h"
@@ -129,6 +130,18 @@ std::uint32_t FerroHost::GetXmpHandlerIdForPlugin(const Guid& inID) {
 }
 
 bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs) {
+    bool mustAsk = false;
+    return OpenFile(inPath, outFile, inAllowDialogs, mustAsk);
+}
+
+bool FerroHost::KeepsXmpPacketOf(const UTF16String& inPath) {
+    if (XmpMetadata::HasFileHandler(inPath)) return false;
+    FerroFileWrapper file;
+    bool mustAsk = false;
+    return OpenFile(inPath, file, false, mustAsk) ? file.GetMediaReader()->DoNotUseXmpHandler() : mustAsk;
+}
+
+bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs, bool& outMustAsk) {
     std::vector<FerroInfo> readers;
     GetPlugInInfo(readers);
     std::erase_if(readers, [](const FerroInfo& inInfo) { return inInfo.importFileTypes.empty(); });
@@ -146,6 +159,7 @@ bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile, b
         FerroReaderOpenOptions options;
         options.allowDialogs = inAllowDialogs && reader < others;
         if (OpenFile(inPath, reader->id, outFile, options)) return true;
+        outMustAsk |= options.mustAsk && reader < others;
         if (outFile.GetErrorInfo().WasCancelled()) return false;
         if (!firstError) firstError = outFile.GetErrorInfo();
     }

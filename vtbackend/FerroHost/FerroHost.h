@@ -75,6 +75,9 @@ public:
     /// ask the user nothing. When there is none, outFile has what the first one said.
     bool OpenFile(const vidavad::UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs = true);
     bool OpenFile(const vidavad::UTF16String& inPath, const vidavad::utility::Guid& inID, FerroFileWrapper& outFile);
+    /// Whether only a plug-in can put an XMP packet into the file, while it writes all of it. Also true where that is
+    /// unknown, because the user would have to be asked before the file can be opened.
+    bool KeepsXmpPacketOf(const vidavad::UTF16String& inPath);
     /// True also when the user cancelled a dialog: the options then say so, and the reader has no file.
     bool OpenFileWithOptions(const vidavad::UTF16String& inPath, const vidavad::utility::Guid& inID,
                              FerroFileWrapper& outFile, FerroReaderOpenOptions& ioOptions);
@@ -88,6 +91,7 @@ public:
     void* GetModalDialogParentForRaw() const;
 
 private:
+    bool OpenFile(const vidavad::UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs, bool& outMustAsk);
     bool OpenFile(const vidavad::UTF16String& inPath, const vidavad::utility::Guid& inID, FerroFileWrapper& outFile,
                   FerroReaderOpenOptions& ioOptions);
     boost::intrusive_ptr<FerroAudioWriter> MakeTrialWriter(const FerroHandlerID& inHandlerID);

@@ -63,6 +63,7 @@ std::optional<int> FerroReader::Impl::ChooseSettings(const UTF16String& inPath, 
     if (result != 0) return result;
     if (!preOpen.requiresUserInteraction) return {};
     if (!ioOptions.allowDialogs) {
+        ioOptions.mustAsk = true;
         outError.SetErrorCode(ferro::kFerroInterfaceReturnCode_GeneralError);
         outError.SetErrorText(
             ZString("$$$/VtBackEnd/FerroHost/AllowDialogsDuringOpen=This file requires user interaction in order to "

@@ -1,6 +1,7 @@
 #include "vtbackend/AsyncOperations/files/CopyFileOnDiskOperation.h"
 
 #include "vtbackend/AsyncOperations/files/FileReplacement.h"
+#include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
@@ -62,6 +63,7 @@ void CopyFileOnDiskOperation::Copy() {
     }
     RefuseFolder(mTarget, AsyncOperationError::kGenericFailure);
     refuseFileInUse();
+    if (mMetadata && FerroHost::Instance().KeepsXmpPacketOf(mSource.FullPath())) FailOverMetadata();
     if (!copy.CopyFrom(mSource, kChunkSize, mCancelRequested, [this](float inPercent) { SetProgress(inPercent); }))
         return;
     if (!mMetadata) copy.TakeSidecarOf(mSource);

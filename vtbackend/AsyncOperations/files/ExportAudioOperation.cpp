@@ -11,6 +11,7 @@
 #include "vtbackend/core/SampleConversion.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
+#include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/metadata/MetadataResourceBuffer.h"
 #include "vtbackend/metadata/XmpMetadata.h"
@@ -206,16 +207,31 @@ void ExportAudioOperation::Process() {
     const bool isFlushed = FlushAudioFileIfNeeded();
     if (mCancelRequested) return;
 
-    mDidSaveComplete = IsCopyEnough() ? SaveByCopy(file) : Encode(file, format, isFlushed ? kPercentOfDetaching : 0.0f);
+    const bool isSourceEnough = HasAudioOfSource(), isCopy = isSourceEnough && !IsPacketOfWriter();
+    mDidSaveComplete = isCopy ? SaveByCopy(file) : Encode(file, format, isFlushed ? kPercentOfDetaching : 0.0f);
+    if (mDidSaveComplete && isSourceEnough && !isCopy) WarnOfLossyFormat();
     if (mDidSaveComplete) SetProgress(100.0f);
 }
 
-/// Not where only the format's plug-in can put the metadata into the file, for it does so when it writes all of it.
-bool ExportAudioOperation::IsCopyEnough() const {
+/// Then the audio need not be written anew.
+bool ExportAudioOperation::HasAudioOfSource() const {
     const bool isWholeDocument = !mIsRanged && !mReadSpectralAudio;
-    if (!mMetadataToWrite || !isWholeDocument || IsDisablingSavingOptimization() || !mSource.Exists()) return false;
+    return mMetadataToWrite && isWholeDocument && !IsDisablingSavingOptimization() && mSource.Exists();
+}
+
+/// Then only the format's plug-in can put the metadata into the file, and does so when it writes all of it.
+bool ExportAudioOperation::IsPacketOfWriter() const {
     const vidavad::UTF16String source = mSource.FullPath();
-    return XmpMetadata::HasFileHandler(source) || !mWriter || !mWriter->KeepsXmpPacketOf(source, mSettings);
+    return mWriter && !XmpMetadata::HasFileHandler(source) && mWriter->KeepsXmpPacketOf(source, mSettings);
+}
+
+/// Who changed no more than a title expects the audio to stay as it was.
+void ExportAudioOperation::WarnOfLossyFormat() {
+    FerroPlugin::ExtendedExportSettingsInfo info;
+    if (!mWriter->GetExtendedExportSettingsInfo(mSettings, info) || !info.lossy) return;
+    AddWarning(vidavad::ZString(
+        "$$$/VtBackEnd/ExportAudioOperation/EncodedAnew=To change the metadata of this file, its audio had to be "
+        "encoded anew, and lost a little of its quality."));
 }
 
 std::int64_t ExportAudioOperation::CountFrames() const {
@@ -264,8 +280,10 @@ void ExportAudioOperation::FlushBlocks(afs::VirtualAudioFile& ioFile) {
 bool ExportAudioOperation::SaveByCopy(FileReplacement& ioFile) {
     constexpr std::size_t kChunkSize = 2 << 20;
     RefuseTargetInUse();
+    // Without a writer nobody can put them where only the format's plug-in looks for them.
+    const bool canTakeMetadata = mWriter || !FerroHost::Instance().KeepsXmpPacketOf(mSource.FullPath());
     if (mSource == mTarget) {
-        if (!WriteMetadataInPlace(*mMetadataToWrite, mSource.FullPath(), mXmpHandlerID)) {
+        if (!canTakeMetadata || !WriteMetadataInPlace(*mMetadataToWrite, mSource.FullPath(), mXmpHandlerID)) {
             AddWarning(vidavad::ZString(
                 "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWriteErrorSave=XMP metadata could not be "
                 "saved to the file."));
@@ -279,9 +297,11 @@ bool ExportAudioOperation::SaveByCopy(FileReplacement& ioFile) {
     } catch (const file_exception& error) {
         Fail(kError_Write, ExplainError(kWriteText, error));
     }
-    WriteMetadata(ioFile,
-                  "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWriteError=XMP metadata could not be "
-                  "written to the file.");
+    if (!canTakeMetadata || !ioFile.WriteMetadata(*mMetadataToWrite, mXmpHandlerID)) {
+        AddWarning(vidavad::ZString(
+            "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWriteError=XMP metadata could not be written "
+            "to the file."));
+    }
     return Commit(ioFile);
 }
 

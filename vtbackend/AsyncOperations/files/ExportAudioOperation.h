@@ -82,7 +82,9 @@ private:
     // The three that return a bool are false when they were cancelled.
     bool SaveByCopy(FileReplacement& ioFile);
     bool Encode(FileReplacement& ioFile, const zodedezezuriz::AudioFormat& inFormat, float inFirstPercent);
-    bool IsCopyEnough() const;
+    bool HasAudioOfSource() const;
+    bool IsPacketOfWriter() const;
+    void WarnOfLossyFormat();
     std::int64_t CountFrames() const;
     boost::intrusive_ptr<FerroAudioFileSettings> MakeSettingsOfFile() const;
     void WriteSamples(FileReplacement& ioFile, const zodedezezuriz::AudioFormat& inFormat, float inFirstPercent);

@@ -566,6 +566,13 @@ TEST_F(ExportTest, TitlesReachFilesWhosePacketOnlyThePlugInFinds) {
         EXPECT_TRUE(test::ReadAll(*test::Open(store.host, target).document) == audio);
     }
     EXPECT_THAT(store.ListFiles(), ElementsAre("copy.au", "take.au"));
+
+    // For which a lossy format encodes its audio once more.
+    request.settings = request.settings->Clone();
+    request.settings->SetHandlerID({request.format, u"MU-LAW"});
+    const test::ExportPtr operation = test::MakeOperation(store.host, request);
+    operation->ProcessStart(true);
+    EXPECT_THAT(vidavad::utility::UTF16to8(operation->GetWarningText()), testing::HasSubstr("encoded anew"));
 }
 
 TEST(ExportThreads, ManySavesOfOneFileGiveTheWholeAudioOfOne) {

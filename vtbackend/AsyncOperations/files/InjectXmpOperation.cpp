@@ -1,25 +1,11 @@
 #include "vtbackend/AsyncOperations/files/InjectXmpOperation.h"
 
 #include "vtbackend/AsyncOperations/files/MetadataInPlace.h"
-#include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/FerroHost.h"
-#include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
 namespace vtb {
-
-namespace {
-
-/// Whoever reads the file looks for its packet where only the format's plug-in can put it, which writes whole files.
-bool IsPacketOfPlugIn(const vidavad::UTF16String& inPath) {
-    constexpr bool kAllowDialogs = false;  // nobody asked for the file to be opened
-    FerroFileWrapper file;
-    return !XmpMetadata::HasFileHandler(inPath) && FerroHost::Instance().OpenFile(inPath, file, kAllowDialogs) &&
-           file.GetMediaReader()->DoNotUseXmpHandler();
-}
-
-}  // namespace
 
 InjectXmpOperation::InjectXmpOperation(const vidavad::UTF16String& inProgressDescription,
                                        const vidavad::UTF16String& inGeneralDescription,
@@ -37,7 +23,7 @@ void InjectXmpOperation::Process() {
         AsyncOperationError::kGenericFailure,
         vidavad::ZString("$$$/VtBackEnd/InjectXmpOperation/Error=There was a problem saving the metadata."));
     if (!mMetadata || mPath.empty()) throw AsyncOperationException(error);
-    if (IsPacketOfPlugIn(mPath)) {
+    if (FerroHost::Instance().KeepsXmpPacketOf(mPath)) {
         throw AsyncOperationException(
             {AsyncOperationError::kGenericFailure,
              vidavad::ZString("$$$/VtBackEnd/InjectXmpOperation/OnlyBySaving=The metadata of this file can only be "

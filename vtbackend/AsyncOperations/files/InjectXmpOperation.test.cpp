@@ -2,11 +2,13 @@
 
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
+#include "vtbackend/AsyncOperations/files/CopyFileOnDiskOperation.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <functional>
 
 using namespace vtb;
@@ -64,15 +66,47 @@ TEST(InjectXmp, SaysWhenItCannotBeDone) {
         EXPECT_EQ(operation->GetOperationError().GetErrorText(), u"There was a problem saving the metadata.");
     }
     EXPECT_TRUE(store.ListFiles().empty());
+}
 
-    // A sidecar would not be found beside the file's own packet.
+/// Where a format's plug-in keeps the packet, or has to ask the user before it can tell, nobody would look for a title
+/// beside the file.
+TEST(InjectXmp, TitlesThatOnlyAPlugInCanWriteAreRefused) {
+    test::MediaStore store;
     store.formats.AddAu();
+    store.formats.AddScripted("Asking").answers[ferro::kFerroInterfaceCommand_PreOpenForRead] = [](void*,
+                                                                                                   void* inFile) {
+        static_cast<ferro::FerroPreOpenInterface*>(inFile)->SetRequiresUserInteraction(true);
+        return 0;
+    };
     FerroHost::Instance().Initialize(nullptr, {}, {});
     const std::string header(".snd\0\0\0\x18\xFF\xFF\xFF\xFF\0\0\0\3\0\0\xBB\x80\0\0\0\1\0\0", 26);
-    test::WriteFile(store / "take.au", test::Bytes(header.begin(), header.end()));
-    EXPECT_EQ(Inject(store / "take.au", u"Song")->GetOperationError().GetErrorText(),
-              u"The metadata of this file can only be changed by saving the file.");
-    EXPECT_EQ(store.ListFiles(), std::vector<std::string>{"take.au"});
+    const boost::intrusive_ptr<XmpMetadata> metadata(new XmpMetadata);
+    const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+    settings->SetAudioFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000));
+    for (const std::string name : {"take.au", "take.scr"}) {
+        SCOPED_TRACE(name);
+        const std::u16string path = store / name, copy = store / "copy";
+        test::WriteFile(path, test::Bytes(header.begin(), header.end()));
+        EXPECT_EQ(Inject(path, u"Song")->GetOperationError().GetErrorText(),
+                  u"The metadata of this file can only be changed by saving the file.");
+
+        const vidavad::filesupport::File file(path), target(copy);
+        const AsyncOperation::Ptr copying(new CopyFileOnDiskOperation(u"", u"", file, target, metadata, 0));
+        copying->ProcessStart(true);
+        EXPECT_EQ(copying->GetOperationError().GetErrorText(), u"XMP metadata could not be written to the file.");
+
+        for (const std::u16string& savedTo : {copy, path}) {
+            const test::ExportPtr save = test::MakeOperation(
+                store.host,
+                {.settings = settings, .source = path, .target = savedTo, .metadata = metadata, .hasWriter = false});
+            save->ProcessStart(true);
+            EXPECT_TRUE(save->DidSaveComplete());
+            EXPECT_NE(save->GetWarningText(), u"");
+            EXPECT_EQ(test::ReadFile(savedTo).size(), header.size());
+        }
+        std::filesystem::remove(copy);
+    }
+    EXPECT_EQ(store.ListFiles(), (std::vector<std::string>{"take.au", "take.scr"}));
     FerroHost::Instance().Terminate();
 }
 

@@ -25,9 +25,13 @@ constexpr std::uint64_t kMostBytesPerRead = 0x80000000;
 constexpr std::uint32_t kUnknownSize = 0xFFFFFFFF;
 
 constexpr std::uint32_t kDataChunk = MakeChunkId("data"), kLongSizesChunk = MakeChunkId("ds64");
-constexpr std::array kCommonChunks{kDataChunk,          kLongSizesChunk,     MakeChunkId("fmt "), MakeChunkId("fact"),
-                                   MakeChunkId("LIST"), MakeChunkId("JUNK"), MakeChunkId("bext"), MakeChunkId("cue "),
-                                   MakeChunkId("_PMX"), MakeChunkId("iXML"), MakeChunkId("id3 "), MakeChunkId("ID3 ")};
+constexpr std::array kCommonChunks{
+    kDataChunk,          kLongSizesChunk,     MakeChunkId("fmt "), MakeChunkId("fact"), MakeChunkId("LIST"),
+    MakeChunkId("JUNK"), MakeChunkId("bext"), MakeChunkId("cue "), MakeChunkId("_PMX"), MakeChunkId("iXML"),
+    MakeChunkId("id3 "), MakeChunkId("ID3 "), MakeChunkId("smpl"), MakeChunkId("inst"), MakeChunkId("plst"),
+    MakeChunkId("cart"), MakeChunkId("axml"), MakeChunkId("bxml"), MakeChunkId("sxml"), MakeChunkId("chna"),
+    MakeChunkId("acid"), MakeChunkId("strc"), MakeChunkId("DISP"), MakeChunkId("levl"), MakeChunkId("PEAK"),
+    MakeChunkId("MD5 "), MakeChunkId("umid"), MakeChunkId("minf"), MakeChunkId("regn"), MakeChunkId("elm1")};
 
 bool IsText(std::uint32_t inId) {
     for (int i = 0; i < 4; ++i, inId >>= 8)

@@ -235,8 +235,9 @@ TEST_F(WaveReading, TakesNoTextBehindTheFilesEndForChunks) {
         EXPECT_EQ(std::count(ids.begin(), ids.end(), MakeChunkId("note")), 1) << text;
         EXPECT_LE(ids.size(), 2u) << text;  // the list was found, or hidden by the text
     }
-    // A writer that added its chunk later left the header as it was.
-    EXPECT_EQ(Open(MakeWave(chunks) + MakeChunk("LIST", {3, 4}))->GetChunks().size(), 2u);
+    // A writer that added its chunks later left the header as it was.
+    const Bytes added = MakeChunk("smpl", {3, 4}) + MakeChunk("cart", {5}) + MakeChunk("axml", {6, 7});
+    EXPECT_EQ(Open(MakeWave(chunks) + added)->GetChunks().size(), 4u);
 }
 
 TEST_F(WaveReading, LooksThroughAFileOfEmptyChunksOnce) {
