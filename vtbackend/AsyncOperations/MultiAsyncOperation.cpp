@@ -73,6 +73,7 @@ void MultiAsyncOperation::OnSubOperationProgressChanged() {
 }
 
 void MultiAsyncOperation::Process() {
+    AsyncOperationError warnings;
     auto current = GetCurrentOperation().first;
     while (current) {
         {
@@ -81,10 +82,13 @@ void MultiAsyncOperation::Process() {
             current->ProcessStart(true);
         }
         const AsyncOperationStatus status = current->GetOperationStatus();
-        if (status == Failed) throw AsyncOperationException(current->GetOperationError());
-        if (status != Completed) return;
+        const AsyncOperationError error = current->GetOperationError();
+        if (status == Failed) throw AsyncOperationException(error);
+        for (unsigned i = 0; i < error.GetWarningCount(); ++i) warnings.AddWarning(error.GetWarningText(i));
+        if (status != Completed) break;
         current = GetCurrentOperation(true).first;
     }
+    if (warnings.GetWarningCount() > 0) throw AsyncOperationException(warnings);  // which is no failure
 }
 
 /// All that have not ended. From here on none of them begins any more.

@@ -70,6 +70,22 @@ TEST(MultiAsyncOperation, RunsUpToAnEmptyPlaceAFailureOrACancelledPart) {
     }
 }
 
+TEST(MultiAsyncOperation, HasTheWarningsOfAllParts) {
+    const auto makeWarning = [](const char16_t* inText) {
+        return AsyncOperation::Ptr(new TestOperation([=](TestOperation&) {
+            vtb::AsyncOperationError warning;
+            warning.AddWarning(inText);
+            throw vtb::AsyncOperationException(warning);
+        }));
+    };
+    const Multi multi(new MultiAsyncOperation(
+        u"", u"", std::vector<AsyncOperation::Ptr>{makeWarning(u"one"), new TestOperation, makeWarning(u"two")}));
+    multi->ProcessStart(true);
+    EXPECT_EQ(multi->GetOperationStatus(), AsyncOperation::Completed);
+    EXPECT_EQ(multi->GetOperationError().GetWarningText(0), u"one");
+    EXPECT_EQ(multi->GetOperationError().GetWarningText(1), u"two");
+}
+
 TEST(MultiAsyncOperation, PlacesAreFilledUntilTheirTurn) {
     std::string ran;
     Multi multi;

@@ -211,6 +211,10 @@ void ExportAudioOperation::Process() {
     mDidSaveComplete = isCopy ? SaveByCopy(file) : Encode(file, format, isFlushed ? kPercentOfDetaching : 0.0f);
     if (mDidSaveComplete && isSourceEnough && !isCopy) WarnOfLossyFormat();
     if (mDidSaveComplete) SetProgress(100.0f);
+    if (mWarningText.empty()) return;
+    AsyncOperationError warning;  // which is no failure
+    warning.AddWarning(mWarningText);
+    throw AsyncOperationException(warning);
 }
 
 /// Then the audio need not be written anew.

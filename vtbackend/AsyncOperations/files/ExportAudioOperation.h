@@ -60,7 +60,7 @@ public:
     boost::intrusive_ptr<XmpMetadata> GetXmpMetadata() const;
 
     // When it has ended:
-    vidavad::UTF16String GetWarningText() const { return mWarningText; }
+    vidavad::UTF16String GetWarningText() const { return mWarningText; }  // also among those of the operation's error
     bool IsNewMediaFile() const { return mIsNewMediaFile; }    // it was encoded, not copied
     bool DidSaveComplete() const { return mDidSaveComplete; }  // the target is the new file, also after a late cancel
 

@@ -476,6 +476,7 @@ TEST_F(ScriptedExportTest, TellsOnceWhatTheFormatWarnsOf) {
     operation->ProcessStart(true);
     EXPECT_TRUE(operation->DidSaveComplete());
     EXPECT_EQ(operation->GetWarningText(), u"No room for markers.  Too loud.");
+    EXPECT_EQ(operation->GetOperationError().GetWarningText(0), operation->GetWarningText());
     EXPECT_EQ(toldSampleCount, 200000);
 
     request.isRanged = true;
