@@ -7,6 +7,8 @@
 #include <sys/ioctl.h>
 #include <unistd.h>
 
+#include <string>
+
 namespace vtb {
 
 namespace {
@@ -41,9 +43,11 @@ private:
 }  // namespace
 
 std::unique_ptr<ScsiDrive> ScsiDrive::Open(const vidavad::UTF16String& inDeviceFile) {
-    // Without O_NONBLOCK an empty drive does not open.
-    const int file =
-        ::open(vidavad::filesupport::ToNativePath(inDeviceFile).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    const std::string path = vidavad::filesupport::ToNativePath(inDeviceFile);
+    // The system lets only those who may write lock the disc and choose the speed. Without O_NONBLOCK an empty drive
+    // does not open.
+    int file = ::open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0) file = ::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     return file < 0 ? nullptr : std::make_unique<SystemDrive>(file);
 }
 
