@@ -22,41 +22,38 @@ bool NeedSameBuffers(const AudioFormat& inLeft, const AudioFormat& inRight) {
 /// A renderer may still run the old component with the old buffers, so a replacement takes over its settings.
 template <class Component>
 void FitComponent(boost::intrusive_ptr<Component>& ioComponent, const AudioFormat& inFormat, bool inReplace) {
-    if (ioComponent && !inReplace) return ioComponent->SetAudioFormat(inFormat);
+    if (!ioComponent) return;
+    if (!inReplace) return ioComponent->SetAudioFormat(inFormat);
     const boost::intrusive_ptr<Component> component(new Component(inFormat));
-    if (ioComponent) {
-        component->Copy(ioComponent);
-        component->SetGuid(ioComponent->GetGuid());  // stored automation names it
-        component->SetAudioFormat(inFormat);
-    }
+    component->Copy(ioComponent);
+    component->SetGuid(ioComponent->GetGuid());  // stored automation names it
+    component->SetAudioFormat(inFormat);
     ioComponent = component;
 }
 
-void FitFade(AudioClip::FadePtr& ioFade, const AudioFormat& inFormat, bool inReplace,
-             const FadeParameters& inFirstParameters) {
-    const FadeParameters parameters = ioFade ? ioFade->GetFadeParams() : inFirstParameters;
-    const bool isNew = !ioFade || inReplace;
+void FitFade(AudioClip::FadePtr& ioFade, const AudioFormat& inFormat, bool inReplace) {
+    if (!ioFade) return;
+    const FadeParameters parameters = ioFade->GetFadeParams();
     FitComponent(ioFade, inFormat, inReplace);
-    if (isNew) ioFade->SetFadeParams(parameters);
+    if (inReplace) ioFade->SetFadeParams(parameters);
 }
 
 }  // namespace
 
 void AudioClip::UpdateForAudioFormat(const AudioFormat& inFormat) {
     const bool replace = !NeedSameBuffers(GetAudioFormat(), inFormat);
+    if (!mComponentFormat) {
+        mFadeIn.parameters = {.fadeIn = true};
+        mFadeOut.parameters = {.start = GetDuration(), .end = GetDuration()};
+    }
+    mComponentFormat = inFormat;
     FitComponent(mVolumeComponent, inFormat, replace);
     FitComponent(mMuteComponent, inFormat, replace);
-    FitFade(mFadeInComponent, inFormat, replace, {.fadeIn = true});
-    FitFade(mFadeOutComponent, inFormat, replace, {.start = GetDuration(), .end = GetDuration()});
+    FitFade(mFadeIn.component, inFormat, replace);
+    FitFade(mFadeOut.component, inFormat, replace);
     for (StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
-        for (auto& [neighbour, fade] : *fades) FitFade(fade.component, inFormat, replace, {});
-
-    const boost::intrusive_ptr<AudioFilterComponentRack> rack =
-        mRack ? mRack : boost::intrusive_ptr<AudioFilterComponentRack>(new AudioFilterComponentRack(inFormat));
-    if (mRack)
-        rack->SetAudioFormat(inFormat);
-    else
-        SetAudioFilterComponentRack(rack);
+        for (auto& [neighbour, fade] : *fades) FitFade(fade.component, inFormat, replace);
+    if (mRack) mRack->SetAudioFormat(inFormat);
     SetAutomationMode(kAutomationMode_Read);
 }
 
@@ -67,26 +64,28 @@ void AudioClip::SetAudioFormat(const AudioFormat& inFormat) {
 }
 
 void AudioClip::SetOutputAudioFormat(const AudioFormat& inFormat) {
-    if (mOutputComponent && inFormat == mOutputFormat) return;
+    if (mHasOutput && inFormat == mOutputFormat) return;
     mOutputFormat = inFormat;
     const std::uint64_t channels = GetAudioFormat().GetChannelCount();
-    if (mOutputFormat.GetChannelCount() == 2 && (channels == 1 || channels == 2)) {
+    mHasOutput = mOutputFormat.GetChannelCount() == 2 && (channels == 1 || channels == 2);
+    if (mHasOutput && mPanComponent) {  // a renderer may still run the old one
         const vidavad::utility::Guid id = mPanComponent->GetGuid();
         mPanComponent = mPanComponent->Clone();
         mPanComponent->SetGuid(id);
-        mPanComponent->SetOutputFormat(mOutputFormat);
-        mPanComponent->SetAudioFormat(GetAudioFormat());
-        mPanComponent->SetAutomationModeOnAllParameters(mAutomationMode);
-        mOutputComponent = mPanComponent;
-    } else {
-        mOutputComponent = nullptr;
-        if (mEditParameters) mEditParameters->RemoveParameters(kComponentSlot_Pan);
+        FitPanner();
     }
+    if (!mHasOutput && mEditParameters) mEditParameters->RemoveParameters(kComponentSlot_Pan);
     if (!mOutputFormatChanged.empty()) mOutputFormatChanged(this, mOutputFormat);
 }
 
+void AudioClip::FitPanner() const {
+    mPanComponent->SetOutputFormat(mOutputFormat);
+    mPanComponent->SetAudioFormat(GetAudioFormat());
+    mPanComponent->SetAutomationModeOnAllParameters(mAutomationMode);
+}
+
 void AudioClip::ResetOutput() {
-    mOutputComponent = nullptr;
+    mHasOutput = false;
     SetOutputAudioFormat(mOutputFormat);
 }
 
@@ -134,8 +133,7 @@ AudioClip::MapResult AudioClip::UpdateChannels() {
     if (result == MapResult::kKeptForLater) return result;
     if (result == MapResult::kNone) {
         const AudioFormat& source = GetSourceAudioFormat();
-        if (GetAudioFormat() == source && (!mVolumeComponent || mVolumeComponent->GetAudioFormat() == source))
-            return result;
+        if (GetAudioFormat() == source && (!mComponentFormat || *mComponentFormat == source)) return result;
         UpdateForAudioFormat(source);
         mFormat.Set(source);
     }

@@ -19,16 +19,17 @@ bool HasFade(const FadeParameters& inParameters) {
 // ---- Own fades
 
 FadeParameters AudioClip::GetFadeInParams() const {
-    return mFadeInComponent ? mFadeInComponent->GetFadeParams() : FadeParameters();
+    return mFadeIn.parameters;
 }
 
 FadeParameters AudioClip::GetFadeOutParams() const {
-    return mFadeOutComponent ? mFadeOutComponent->GetFadeParams() : FadeParameters();
+    return mFadeOut.parameters;
 }
 
 void AudioClip::SetFadeInParams(const FadeParameters& inParameters) {
-    if (!mFadeInComponent) return;
-    mFadeInComponent->SetFadeParams(inParameters);
+    if (!mComponentFormat) return;
+    mFadeIn.parameters = inParameters;
+    if (mFadeIn.component) mFadeIn.component->SetFadeParams(inParameters);
     UpdateCrossfades();
     Raise(*this, mFadeInChanged);
     Raise(*this, mFadeParametersChanged);
@@ -36,8 +37,9 @@ void AudioClip::SetFadeInParams(const FadeParameters& inParameters) {
 }
 
 void AudioClip::SetFadeOutParams(const FadeParameters& inParameters) {
-    if (!mFadeOutComponent) return;
-    mFadeOutComponent->SetFadeParams(inParameters);
+    if (!mComponentFormat) return;
+    mFadeOut.parameters = inParameters;
+    if (mFadeOut.component) mFadeOut.component->SetFadeParams(inParameters);
     UpdateCrossfades();
     Raise(*this, mFadeOutChanged);
     Raise(*this, mFadeParametersChanged);
@@ -134,7 +136,7 @@ std::vector<AudioClip::Ptr> AudioClip::GetStackFadeNeighbours() const {
 
 void AudioClip::GetFadeComponents(std::vector<FadePtr>& outFades, std::int32_t inZOrderLimit) const {
     outFades.clear();
-    if (mFadeInComponent) outFades.push_back(mFadeInComponent);
+    if (mComponentFormat) outFades.push_back(GetFadeComponent(mFadeIn));
     for (const StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
         for (const auto& [neighbour, fade] : *fades) {
             const FadeParameters parameters = fade.component->GetFadeParams();
@@ -143,7 +145,15 @@ void AudioClip::GetFadeComponents(std::vector<FadePtr>& outFades, std::int32_t i
             const std::int32_t zOrder = clip ? clip->GetZOrder() : fade.zOrder;
             if (isOnClip && (inZOrderLimit < 0 || zOrder > inZOrderLimit)) outFades.push_back(fade.component);
         }
-    if (mFadeOutComponent) outFades.push_back(mFadeOutComponent);
+    if (mComponentFormat) outFades.push_back(GetFadeComponent(mFadeOut));
+}
+
+const AudioClip::FadePtr& AudioClip::GetFadeComponent(OwnFade& ioFade) const {
+    if (!ioFade.component) {
+        ioFade.component = new AudioFadeComponent(*mComponentFormat);
+        ioFade.component->SetFadeParams(ioFade.parameters);
+    }
+    return ioFade.component;
 }
 
 // ---- Links to other clips

@@ -11,17 +11,15 @@
 
 namespace vtb {
 
-AudioClip::AudioClip()
-    : mLink(std::make_shared<WeakLink<AudioClip>>(*this)),
-      mPanComponent(new AudioStereoPannerComponent(zodedezezuriz::AudioFormat())) {}
+AudioClip::AudioClip() : mLink(std::make_shared<WeakLink<AudioClip>>(*this)) {}
 
 AudioClip::~AudioClip() {
     mLink->Cut();
     LeaveLinkedClips();
     if (mRack) mRack->SetOwner(nullptr);
     // A copy can end on the worker that rendered it.
-    ThreadUtils::ReleaseOnUIThread(mOutputComponent, mPanComponent, mVolumeComponent, mMuteComponent, mFadeInComponent,
-                                   mFadeOutComponent, mStackFadeIns, mStackFadeOuts, mRack);
+    ThreadUtils::ReleaseOnUIThread(mPanComponent, mVolumeComponent, mMuteComponent, mFadeIn.component,
+                                   mFadeOut.component, mStackFadeIns, mStackFadeOuts, mRack);
 }
 
 Clip::Ptr AudioClip::CloneClip(bool) {
@@ -35,10 +33,15 @@ bool AudioClip::HasEffects() const {
 }
 
 boost::intrusive_ptr<AudioFaderComponent> AudioClip::GetVolumeComponent() const {
+    if (!mVolumeComponent && mComponentFormat) {
+        mVolumeComponent = new AudioFaderComponent(*mComponentFormat);
+        mVolumeComponent->SetAutomationModeOnAllParameters(mAutomationMode);
+    }
     return mVolumeComponent;
 }
 
 boost::intrusive_ptr<AudioMuteComponent> AudioClip::GetMuteComponent(bool inCopy) const {
+    if (!mMuteComponent && mComponentFormat) mMuteComponent = new AudioMuteComponent(*mComponentFormat);
     if (!inCopy || !mMuteComponent) return mMuteComponent;
     const boost::intrusive_ptr<AudioMuteComponent> copy(new AudioMuteComponent(mMuteComponent->GetAudioFormat()));
     copy->Copy(mMuteComponent);
@@ -46,18 +49,28 @@ boost::intrusive_ptr<AudioMuteComponent> AudioClip::GetMuteComponent(bool inCopy
 }
 
 boost::intrusive_ptr<AudioOutputComponent> AudioClip::GetPanComponent() const {
+    if (!mPanComponent) {
+        mPanComponent = new AudioStereoPannerComponent(zodedezezuriz::AudioFormat());
+        if (mHasOutput) FitPanner();
+    }
     return mPanComponent;
 }
 
 boost::intrusive_ptr<AudioOutputComponent> AudioClip::GetOutputComponent() const {
-    return mOutputComponent;
+    return mHasOutput ? GetPanComponent() : nullptr;
 }
 
 boost::intrusive_ptr<AudioFilterComponentRack> AudioClip::GetAudioFilterComponentRack() const {
+    if (!mRack && mComponentFormat) {
+        const boost::intrusive_ptr<AudioFilterComponentRack> rack(new AudioFilterComponentRack(*mComponentFormat));
+        rack->SetAutomationMode(mAutomationMode);
+        const_cast<AudioClip*>(this)->SetRack(rack);  // the clip sounds as before
+        mRackMade();
+    }
     return mRack;
 }
 
-void AudioClip::SetAudioFilterComponentRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack) {
+void AudioClip::SetRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack) {
     if (mRack) mRack->SetOwner(nullptr);
     mRack = inRack;
     mRack->SetOwner(this);
@@ -90,27 +103,27 @@ std::int64_t AudioClip::GetInitialDelay() const {
 void AudioClip::SetAutomationMode(AutomationMode inMode) {
     mAutomationMode = inMode;
     if (mVolumeComponent) mVolumeComponent->SetAutomationModeOnAllParameters(inMode);
-    if (mOutputComponent) mOutputComponent->SetAutomationModeOnAllParameters(inMode);
+    if (mPanComponent && mHasOutput) mPanComponent->SetAutomationModeOnAllParameters(inMode);
     if (mRack) mRack->SetAutomationMode(inMode);
 }
 
 boost::intrusive_ptr<AudioComponent> AudioClip::GetComponentForSlot(ComponentSlot inSlot) const {
     switch (inSlot) {
         case kComponentSlot_Volume:
-            return mVolumeComponent;
+            return GetVolumeComponent();
         case kComponentSlot_Pan:
-            return mOutputComponent;
+            return GetOutputComponent();
         case kComponentSlot_Mute:
-            return mMuteComponent;
+            return GetMuteComponent(false);
         default:
-            return GetRackComponent(mRack.get(), inSlot);
+            return GetRackComponent(GetAudioFilterComponentRack().get(), inSlot);
     }
 }
 
 std::vector<ComponentSlot> AudioClip::GetComponentSlots() const {
     std::vector<ComponentSlot> slots{kComponentSlot_Volume};
-    if (mOutputComponent) slots.push_back(kComponentSlot_Pan);
-    AppendRackSlots(mRack.get(), slots);
+    if (mHasOutput) slots.push_back(kComponentSlot_Pan);
+    AppendRackSlots(GetAudioFilterComponentRack().get(), slots);
     return slots;
 }
 
@@ -123,6 +136,23 @@ void AudioClip::CopyEditParametersFrom(const AudioClip& inSource) {
     if (inSource.mEditParameters) GetEditParameters() = *inSource.mEditParameters;
 }
 
+void AudioClip::CopyRackFrom(const AudioClip& inSource, bool inProxies) {
+    if (inSource.mRack && !inSource.mRack->HasDefaultSettings()) SetRack(inSource.mRack->Clone(inProxies));
+}
+
+void AudioClip::CopyComponentsFrom(const AudioClip& inSource) {
+    if (inSource.mVolumeComponent) GetVolumeComponent()->Copy(inSource.mVolumeComponent);
+    if (inSource.mMuteComponent) GetMuteComponent(false)->Copy(inSource.mMuteComponent);
+    if (inSource.mPanComponent) GetPanComponent()->Copy(inSource.mPanComponent);
+
+    FadeParameters fadeIn = inSource.GetFadeInParams();
+    if (inSource.GetHeadCrossfadeClip()) fadeIn.end = fadeIn.start;
+    SetFadeInParams(fadeIn);
+    FadeParameters fadeOut = inSource.GetFadeOutParams();
+    if (inSource.GetTailCrossfadeClip()) fadeOut.start = fadeOut.end;
+    SetFadeOutParams(fadeOut);
+}
+
 // ---- Mute
 
 bool AudioClip::IsMuted(bool inHonourBusy) const {
@@ -132,14 +162,14 @@ bool AudioClip::IsMuted(bool inHonourBusy) const {
 }
 
 void AudioClip::SetMuted(bool inMuted) {
-    if (!mMuteComponent || IsMuted(true) == inMuted) return;
+    if (!mComponentFormat || IsMuted(true) == inMuted) return;
     if (!mIsMuteHeld) return SetMuteParameter(inMuted, true);
     mIsMutedByUser = inMuted;
     Raise(*this, mMuteChanged, true);
 }
 
 void AudioClip::SetMuteParameter(bool inMuted, bool inByUser) {
-    mMuteComponent->SetParam(AudioMuteComponent::kMute, inMuted ? 1.0f : 0.0f);
+    GetMuteComponent(false)->SetParam(AudioMuteComponent::kMute, inMuted ? 1.0f : 0.0f);
     SetPreRenderDirty(true);
     Raise(*this, mMuteChanged, inByUser);
 }
@@ -154,7 +184,7 @@ void AudioClip::SetBusy(bool inBusy) {
     Clip::SetBusy(inBusy);
     if (!inBusy) mIsMuteHeld = false;
     const bool isMuted = inBusy || mIsMutedByUser;
-    if (mMuteComponent && isMuted != IsMuted(false)) SetMuteParameter(isMuted, false);
+    if (mComponentFormat && isMuted != IsMuted(false)) SetMuteParameter(isMuted, false);
 }
 
 // ---- Stretch and loop

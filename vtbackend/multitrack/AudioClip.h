@@ -20,6 +20,7 @@
 #include <limits>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -43,7 +44,9 @@ class EditParameters;
 /// and that of the track which it delivers to.
 ///
 /// Belongs to the main thread like every clip. Playback threads read the audio, the format, the stretch parameters and
-/// the delays. The components change on the main thread and tell the render side themselves.
+/// the delays. The components change on the main thread and tell the render side themselves. A copy that is rendered in
+/// the background belongs to the worker that does so, which makes what the copy lacks of components. Its effects are
+/// there from the start: plug-ins are made on the main thread.
 ///
 /// Sources: AudioClip.cpp, and .Fades and .Channels.
 class AudioClip : public Clip, public ComponentSlotHost, private RackOwner {
@@ -57,6 +60,7 @@ public:
     using MuteChangedSignal = vidavad::utility::LazySignal<void(Ptr, bool inByUser)>;
     using RecordingDataAddedSignal =
         vidavad::utility::LazySignal<void(Ptr, std::int64_t inPosition, std::int64_t inCount)>;
+    using RackMadeSignal = vidavad::utility::LazySignal<void()>;
     using OutputFormatChangedSignal = vidavad::utility::LazySignal<void(Ptr, const zodedezezuriz::AudioFormat&)>;
 
     AudioClip();
@@ -68,7 +72,8 @@ public:
     bool HasAudio() const override { return true; }
     bool CanEdit() const override { return !IsArmedForRecord(); }
 
-    // Components. All but the panner's prototype are null before the first format.
+    // Components. Each is made when somebody first asks for it: a session has tens of thousands of clips whose controls
+    // nobody ever touches. All but the panner's prototype are null before the first format.
     boost::intrusive_ptr<AudioFaderComponent> GetVolumeComponent() const;
     boost::intrusive_ptr<AudioMuteComponent> GetMuteComponent(bool inCopy) const;
     /// The panner that each new output component is a copy of.
@@ -76,6 +81,10 @@ public:
     /// Null unless the track is stereo and the clip mono or stereo.
     boost::intrusive_ptr<AudioOutputComponent> GetOutputComponent() const;
     boost::intrusive_ptr<AudioFilterComponentRack> GetAudioFilterComponentRack() const;
+    bool HasRack() const { return mRack != nullptr; }  ///< it has been made
+    boost::signals2::connection ConnectRackMade(const RackMadeSignal::slot_type& inSlot) {
+        return mRackMade.connect(inSlot);
+    }
     boost::intrusive_ptr<AudioComponent> GetComponentForSlot(ComponentSlot inSlot) const override;
     std::vector<ComponentSlot> GetComponentSlots() const override;
     EditParameters& GetEditParameters();
@@ -221,10 +230,12 @@ protected:
     static constexpr std::uint32_t kStretchMode_Realtime = 1;
     static constexpr std::uint32_t kStretchMode_Rendered = 2;
 
-    void SetAudioFilterComponentRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack);
+    // Parts of a copy. The components bring the format that goes with the channels, and come after them.
+    void CopyRackFrom(const AudioClip& inSource, bool inProxies);
     void CopyEditParametersFrom(const AudioClip& inSource);
     void CopyChannelsFrom(const AudioClip& inSource);
-    /// Brings the components into a format and makes those that are missing.
+    void CopyComponentsFrom(const AudioClip& inSource);  ///< and the own fades, but for those of crossfades
+    /// Brings the components into a format.
     void UpdateForAudioFormat(const zodedezezuriz::AudioFormat& inFormat);
     /// Makes the panner anew, for another format of the clip.
     void ResetOutput();
@@ -249,6 +260,10 @@ private:
         Link other;             ///< null: none
         std::int64_t edge = 0;  ///< on the timeline, where the other clip ends or begins
     };
+    struct OwnFade {
+        FadeParameters parameters;
+        FadePtr component;  ///< null until the clip is rendered
+    };
     enum class MapResult { kApplied, kNone, kKeptForLater };
     /// What the clip takes from its source, as somebody chose it. Map and format follow from it and the source's
     /// format.
@@ -260,6 +275,9 @@ private:
     void OnRackComponentsChanged() override;
     void OnDirtyChanged(bool inDirty) override;  ///< of the rack
     void UpdateInitialDelay();
+    void SetRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack);
+    void FitPanner() const;
+    const FadePtr& GetFadeComponent(OwnFade& ioFade) const;
     void SetMuteParameter(bool inMuted, bool inByUser);
     /// Without a map that fits it leaves the components alone.
     MapResult ApplyChannelChoice();
@@ -283,19 +301,21 @@ private:
     ChannelChoice mChannelChoice;
     PublishedValue<ChannelMap> mChannelMap;  ///< the chosen one while the source has its channels, else empty
 
-    boost::intrusive_ptr<AudioOutputComponent> mOutputComponent;
-    boost::intrusive_ptr<AudioOutputComponent> mPanComponent;
-    boost::intrusive_ptr<AudioFaderComponent> mVolumeComponent;
-    boost::intrusive_ptr<AudioMuteComponent> mMuteComponent;
-    FadePtr mFadeInComponent;
-    FadePtr mFadeOutComponent;
+    std::optional<zodedezezuriz::AudioFormat> mComponentFormat;  ///< that of those to come, too
+    bool mHasOutput = false;                                     ///< the clip has a place between the track's speakers
+    // Null until somebody asks for them
+    mutable boost::intrusive_ptr<AudioOutputComponent> mPanComponent;
+    mutable boost::intrusive_ptr<AudioFaderComponent> mVolumeComponent;
+    mutable boost::intrusive_ptr<AudioMuteComponent> mMuteComponent;
+    mutable OwnFade mFadeIn, mFadeOut;
     StackFades mStackFadeIns;
     StackFades mStackFadeOuts;
     Crossfade mHeadCrossfade, mTailCrossfade;
     std::atomic<std::int64_t> mHeadCrossfadeEnd{0};
     std::atomic<std::int64_t> mTailCrossfadeStart{std::numeric_limits<std::int64_t>::max()};
     std::set<Link> mReferrers;  ///< the clips that crossfade with this one or have a stacked fade because of it
-    boost::intrusive_ptr<AudioFilterComponentRack> mRack;
+    boost::intrusive_ptr<AudioFilterComponentRack> mRack;  ///< null until somebody asks for it
+    RackMadeSignal mRackMade;
     boost::signals2::scoped_connection mRackLatencyConnection;
     std::atomic<std::int64_t> mInitialDelay{0};
     AutomationMode mAutomationMode = kAutomationMode_Off;

@@ -3,11 +3,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/Rescaling.h"
 #include "vtbackend/core/SilenceUtils.h"
-#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
-#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
-#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
-#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 
 #include <algorithm>
 #include <cmath>
@@ -204,7 +200,7 @@ void AudioSourceSequenceClip::UsePlaceholder() {
 }
 
 void AudioSourceSequenceClip::AwakeFromZombieState() {
-    if (const auto rack = GetAudioFilterComponentRack()) rack->AwakeFromZombieState();
+    if (HasRack()) GetAudioFilterComponentRack()->AwakeFromZombieState();
 }
 
 // ---- What the document tells
@@ -323,7 +319,7 @@ Clip::Ptr AudioSourceSequenceClip::CloneClip(bool inProxies) {
     copy->SetOffline(IsOffline(), true);
     copy->SetOfflineContentID(GetOfflineContentID());
     copy->SetHue(GetHue());
-    if (const auto rack = GetAudioFilterComponentRack()) copy->SetAudioFilterComponentRack(rack->Clone(inProxies));
+    copy->CopyRackFrom(*this, inProxies);
     copy->CopyEditParametersFrom(*this);
     copy->SetZOrder(GetZOrder());
     copy->SetAlert(GetAlert());
@@ -331,7 +327,6 @@ Clip::Ptr AudioSourceSequenceClip::CloneClip(bool inProxies) {
     copy->SetMuted(IsMuted(true));
     copy->SetLockedInTime(IsLockedInTime());
     copy->Select(IsSelected());
-    // The channels first: the components bring the format that goes with them.
     copy->CopyChannelsFrom(*this);
     copy->CopyComponentsFrom(*this);
     copy->SetAutoCrossfadeAllowed(IsAutoCrossfadeAllowed());
@@ -340,21 +335,6 @@ Clip::Ptr AudioSourceSequenceClip::CloneClip(bool inProxies) {
     copy->SetProperties(GetProperties());
     PostClipCloned(this, copy);
     return copy;
-}
-
-void AudioSourceSequenceClip::CopyComponentsFrom(const AudioSourceSequenceClip& inSource) {
-    if (GetVolumeComponent() && inSource.GetVolumeComponent())
-        GetVolumeComponent()->Copy(inSource.GetVolumeComponent());
-    if (GetMuteComponent(false) && inSource.GetMuteComponent(false))
-        GetMuteComponent(false)->Copy(inSource.GetMuteComponent(false));
-    GetPanComponent()->Copy(inSource.GetPanComponent());
-
-    FadeParameters fadeIn = inSource.GetFadeInParams();
-    if (inSource.GetHeadCrossfadeClip()) fadeIn.end = fadeIn.start;
-    SetFadeInParams(fadeIn);
-    FadeParameters fadeOut = inSource.GetFadeOutParams();
-    if (inSource.GetTailCrossfadeClip()) fadeOut.start = fadeOut.end;
-    SetFadeOutParams(fadeOut);
 }
 
 void AudioSourceSequenceClip::CopyContentFrom(const AudioSourceSequenceClip& inSource) {

@@ -117,7 +117,6 @@ private:
     bool GrowTo(std::int64_t inDuration);
     bool ReadChannels(const AudioSourceSequence& inDocument, std::int64_t inPosition, std::int64_t inCount,
                       float* const* outBuffers, std::size_t inBufferCount) const;
-    void CopyComponentsFrom(const AudioSourceSequenceClip& inSource);
     void CopyContentFrom(const AudioSourceSequenceClip& inSource);
 
     void OnAudioSourceSequenceChanged(std::int64_t inPosition, std::int64_t inRemoved, std::int64_t inInserted);

@@ -112,7 +112,7 @@ void MultitrackSequence::SetProcessBypass(bool inBypass) {
         std::vector<AudioClipPtr> clips;
         track->GetAudioClips(clips);
         for (const auto& clip : clips) {
-            if (const auto rack = clip->GetAudioFilterComponentRack()) rack->SetProcessBypass(inBypass);
+            if (clip->HasRack()) clip->GetAudioFilterComponentRack()->SetProcessBypass(inBypass);
         }
     }
     for (const auto& track : GetAudioTracks()) track->GetAudioFilterComponentRack()->SetProcessBypass(inBypass);

@@ -52,12 +52,11 @@ std::vector<std::size_t> PairChannels(const AudioFormat& inClip, const AudioForm
 
 }  // namespace
 
-/// What the clip's audio goes through beside the fades. Null is what the clip lacks.
+/// What the clip's audio goes through beside effects and fades. Null is what the clip lacks, and all of it at rest.
 struct AudioClipRenderer::Chain : vidavad::utility::RefCountedObject {
     std::vector<AudioComponent::Ptr> GetComponents() const;
 
     AudioFaderComponent::Ptr volume;
-    AudioComponentGroup::Ptr effects;
     AudioOutputComponent::Ptr output;
     AudioMuteComponent::Ptr mute;
     AudioChannelMapComponent::Ptr channelMap;  ///< where the output has other channels than the clip
@@ -77,7 +76,8 @@ struct AudioClipRenderer::Fades : vidavad::utility::RefCountedObject {
 struct AudioClipRenderer::State : vidavad::utility::RefCountedObject {
     std::int64_t start = 0, end = 0, contentInPoint = 0;
     std::int64_t initialDelay = 0;
-    bool runsEffects = false;  ///< they have been started
+    AudioComponentGroup::Ptr effects;  ///< null until the clip has a rack
+    bool runsEffects = false;          ///< they have been started
     boost::intrusive_ptr<Chain> chain;
     boost::intrusive_ptr<Fades> fades;
 
@@ -91,13 +91,14 @@ struct AudioClipRenderer::Block {
 };
 
 std::vector<AudioComponent::Ptr> AudioClipRenderer::Chain::GetComponents() const {
-    std::vector<AudioComponent::Ptr> components{volume, effects, output, mute, channelMap};
+    std::vector<AudioComponent::Ptr> components{volume, output, mute, channelMap};
     std::erase(components, nullptr);
     return components;
 }
 
 std::vector<AudioComponent::Ptr> AudioClipRenderer::State::GetComponents() const {
     std::vector<AudioComponent::Ptr> components = chain->GetComponents();
+    if (effects) components.push_back(effects);
     components.insert(components.end(), fades->components.begin(), fades->components.end());
     return components;
 }
@@ -144,16 +145,16 @@ boost::intrusive_ptr<AudioClipRenderer::Chain> AudioClipRenderer::CreateChain() 
     const AudioFormat& own = mClip->GetAudioFormat();
     const AudioFormat& track = mClip->GetOutputAudioFormat();
     const boost::intrusive_ptr<Chain> chain(new Chain);
+    chain->channelCount = std::max(own.GetChannelCount(), track.GetChannelCount());
+    chain->sourceChannels = PairChannels(own, track);
+    if (!mIsInRun) return chain;  // the clip makes its components for a run
     chain->volume = mClip->GetVolumeComponent();
-    if (const auto rack = mClip->GetAudioFilterComponentRack()) chain->effects = rack->GetAudioComponentGroup();
     chain->output = mClip->GetOutputComponent();
     chain->mute = mClip->GetMuteComponent(false);
     if (!chain->output && own.GetChannelCount() != track.GetChannelCount()) {
         chain->channelMap = new AudioChannelMapComponent(own);
         chain->channelMap->SetOutputFormat(track);
     }
-    chain->channelCount = std::max(own.GetChannelCount(), track.GetChannelCount());
-    chain->sourceChannels = PairChannels(own, track);
     return chain;
 }
 
@@ -185,12 +186,14 @@ void AudioClipRenderer::TakeChain(State& ioState) const {
     if (chain.mute && !chain.mute->IsBusy()) chain.mute->SetAutomationModeOnAllParameters(kAutomationMode_Read);
     for (const AudioComponent::Ptr& component : chain.GetComponents()) {
         run.rendersAutomation = component != chain.output || mContext->GetRun()->rendersAutomation;
-        if (component != chain.effects) component->GetPlacement().Start(this, run);
+        component->GetPlacement().Start(this, run);
     }
 }
 
 void AudioClipRenderer::TakeFades(State& ioState) const {
     const boost::intrusive_ptr<Fades> fades(new Fades);
+    ioState.fades = fades;
+    if (!mIsInRun) return;
     std::vector<AudioFadeComponent::Ptr>& components = fades->components;
     mClip->GetFadeComponents(components, mClip->GetZOrder());
     std::stable_sort(components.begin(), components.end(), [](const auto& inLeft, const auto& inRight) {
@@ -198,13 +201,13 @@ void AudioClipRenderer::TakeFades(State& ioState) const {
     });
     const ComponentRun run = GetRun(ioState);
     for (const AudioFadeComponent::Ptr& component : components)
-        if (mIsInRun && !component->IsBusy()) component->GetPlacement().Start(this, run);
-    ioState.fades = fades;
+        if (!component->IsBusy()) component->GetPlacement().Start(this, run);
 }
 
 // Effects that come while the clip plays are nobody's yet: the group of an empty rack rests.
 void AudioClipRenderer::TakeEffects(State& ioState) const {
-    AudioComponentGroup* const effects = ioState.chain->effects.get();
+    if (mClip->HasRack()) ioState.effects = mClip->GetAudioFilterComponentRack()->GetAudioComponentGroup();
+    AudioComponentGroup* const effects = ioState.effects.get();
     ioState.runsEffects = false;
     const bool hasEffects = effects && !effects->Empty();
     if (hasEffects && mIsInRun) {
@@ -268,7 +271,7 @@ public:
         mTake(*state);
         mHasMoved =
             state->start != old->start || state->end != old->end || state->contentInPoint != old->contentInPoint;
-        if (state->chain != old->chain || state->fades != old->fades)
+        if (state->chain != old->chain || state->fades != old->fades || state->effects != old->effects)
             LetGo(old->GetComponents(), state->GetComponents());
         mExchange.emplace(mRenderer->mState, mRenderer, state);
         return kGoOn;
@@ -316,7 +319,7 @@ AudioClipRenderer::MessagePtr AudioClipRenderer::CreateUpdateAudioComponentGroup
 }
 
 void AudioClipRenderer::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
-    AudioComponentGroup* const effects = mState.GetLatest()->chain->effects.get();
+    AudioComponentGroup* const effects = mState.GetLatest()->effects.get();
     if (!effects || effects->GetBypassDelayAndAllRendering() == inBypass) return;
     effects->SetBypassDelayAndAllRendering(inBypass);
     if (effects->Empty()) return;
@@ -359,7 +362,7 @@ bool AudioClipRenderer::HasWork(const State& inState, const Block& inBlock) cons
 }
 
 void AudioClipRenderer::RestMeters(const State& inState) {
-    if (std::exchange(mAreMetersActive, false) && inState.chain->effects) inState.chain->effects->ResetMeters();
+    if (std::exchange(mAreMetersActive, false) && inState.effects) inState.effects->ResetMeters();
 }
 
 void AudioClipRenderer::ReadInput(const State& inState, const Block& inBlock) {
@@ -412,8 +415,8 @@ bool AudioClipRenderer::ReadClip(const State& inState, float** outChannels, std:
 void AudioClipRenderer::RunChain(const State& inState, const Block& inBlock) {
     const TimelineBlock& time = inBlock.time;
     Chain& chain = *inState.chain;
-    if (inState.runsEffects && !chain.effects->CanDoInplace())
-        RunStage(*chain.effects, inState.ToContent(mContext->Render_GetRun().GetPosition(time, inState.initialDelay)),
+    if (inState.runsEffects && !inState.effects->CanDoInplace())
+        RunStage(*inState.effects, inState.ToContent(mContext->Render_GetRun().GetPosition(time, inState.initialDelay)),
                  inState, inBlock);
     if (time.isReverse) mInput->FlipData();
     const std::int64_t position = inState.ToContent(time.position);

@@ -46,11 +46,16 @@ AudioClipRenderer::Ptr MultitrackSequenceRenderer::FollowClip(const AudioClipPtr
     });
     entry.outputFormat = clip.ConnectOutputFormatChanged(
         [update](const AudioClipPtr& inChanged, const zodedezezuriz::AudioFormat&) { update(inChanged); });
-    if (const auto rack = clip.GetAudioFilterComponentRack())
-        entry.effects = rack->ConnectRequestAudioComponentsChange(
+    const auto followRack = [this, &clip] {
+        mClips.at(&clip).effects = clip.GetAudioFilterComponentRack()->ConnectRequestAudioComponentsChange(
             [this, &clip](const GroupPtr&, const GroupPtr& inGroup, const MessagePtr& inMessage) {
                 OnRequestClipAudioComponentsChange(clip, inGroup, inMessage);
             });
+    };
+    if (clip.HasRack())
+        followRack();
+    else
+        entry.rackMade = clip.ConnectRackMade(followRack);
     return entry.renderer;
 }
 
