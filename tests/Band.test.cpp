@@ -180,7 +180,7 @@ TEST_F(BandThreads, LosesNothingAndHearsEveryTakeAgain) {
             const bool isLooping = player->GetMasterPlaybackStream()->IsLooping();
             for (int event = 0; event < 3; ++event) {
                 RunCycles(5000 + Pick(15000));
-                switch (Pick(5)) {
+                switch (Pick(6)) {
                     case 0:
                         MoveEarlierTake();
                         break;
@@ -197,6 +197,11 @@ TEST_F(BandThreads, LosesNothingAndHearsEveryTakeAgain) {
                         PunchOut();
                         PunchIn();
                         break;
+                    case 4: {
+                        const test::Holdup holdup(player);
+                        RunCycles(Pick(30000));
+                        break;
+                    }
                     default:
                         break;
                 }

@@ -16,6 +16,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <thread>
 #include <utility>
 
 namespace test {
@@ -66,6 +67,33 @@ protected:
 
     DocumentStore store;
     std::shared_ptr<zedevirav::Player> player;
+};
+
+/// Another thread that is sent away in the middle of a call to the stream, and keeps its lock. Nothing is rendered.
+class Holdup {
+public:
+    explicit Holdup(const std::shared_ptr<zedevirav::Player>& inPlayer)
+        : mStream(boost::dynamic_pointer_cast<vtb::AudioSequencePlaybackStream>(inPlayer->GetMasterPlaybackStream())),
+          mThread([this] {
+              const std::lock_guard lock((*mStream).*(&Access::mStreamLock));
+              mHasBegun.Open();
+              mEnd.PassThrough(-1);
+          }) {
+        mHasBegun.PassThrough(-1);
+    }
+    ~Holdup() {
+        mEnd.Open();
+        mThread.join();
+    }
+
+private:
+    struct Access : vtb::AudioSequencePlaybackStream {
+        using AudioSequencePlaybackStream::mStreamLock;
+    };
+
+    const boost::intrusive_ptr<vtb::AudioSequencePlaybackStream> mStream;
+    vidavad::threads::Gate mHasBegun{false}, mEnd{false};
+    std::thread mThread;
 };
 
 /// A player over a stereo document.

@@ -104,6 +104,7 @@ void AudioSequencePlaybackStream::StartRendererOnMainThread() {
 void AudioSequencePlaybackStream::Pause() {
     {
         const lumaudiodevice::CyclePause pause;
+        FetchKeptInput();
         mSequenceRenderer->Pause();
         MeteredPlaybackStream::Pause();
     }
@@ -194,6 +195,20 @@ void AudioSequencePlaybackStream::SetTimecodeBroadcasterCallback(TimecodeBroadca
 bool AudioSequencePlaybackStream::GetAudioDataImpl(int, std::int64_t inPosition, std::int64_t inCount, float***) {
     if (mTimecodeBroadcaster) mTimecodeBroadcaster(inPosition, inCount);
     return false;
+}
+
+void AudioSequencePlaybackStream::FetchInput() {
+    const auto input = lumaudiodevice::GetCurrentStream(true);
+    if (!input || input->GetNumSamplesKept() == 0) return;  // nothing is worth a pause
+    const lumaudiodevice::CyclePause pause;
+    FetchKeptInput();
+}
+
+void AudioSequencePlaybackStream::FetchKeptInput() {
+    const auto input = lumaudiodevice::GetCurrentStream(true);
+    if (!input || input->GetNumSamplesKept() == 0) return;
+    mSequenceRenderer->FetchInput();
+    input->Forget();
 }
 
 // ---- Forwarding

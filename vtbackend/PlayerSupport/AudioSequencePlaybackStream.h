@@ -49,6 +49,7 @@ public:
     void SetPunchOutTime(std::int64_t inTime) override;
     std::int64_t GetTotalDelay() const override;
     void UpdateAutomation(std::int64_t inPosition) override;
+    void FetchInput() override;
     void BroadcastEndTimeChanged() override;  // nobody is told
     zedevirav::PlayListData GetPlayList() const override;
 
@@ -84,6 +85,7 @@ protected:
 
 private:
     void StartRenderer(std::int64_t inPosition, std::int64_t inBlockSize, bool inIsScrubbing);
+    void FetchKeptInput();  // between two cycles
     bool DefersStart() const;
     void StartRendererOnMainThread();
 

@@ -89,10 +89,11 @@ void AudioSourceSequencePlaybackStream::StopRecord() {
 
 void AudioSourceSequencePlaybackStream::MarkDroppedSamplesDuringRecording() {}
 
-/// The position is that at which the input was heard. Without music, nothing of it is left out.
+/// The position is what was heard when the input was played. Without music, nothing of it is left out.
 void AudioSourceSequencePlaybackStream::WriteAudioData(float** inChannels, std::int64_t inPosition,
                                                        std::int64_t inCount) {
-    if (mWritePosition == kNone) mWritePosition = mIsRecordedToMusic ? inPosition : GetCurrentRenderPosition();
+    if (mWritePosition == kNone)
+        mWritePosition = inPosition + (mIsRecordedToMusic ? 0 : mRenderer->GetTrackGroupRenderer()->GetInputDelay());
     if (IsPlaying() && IsRecording() && !IsPaused() && !mIsPunchedOut) PutPunchedAudioData(inChannels, inCount);
     mWritePosition += inCount;
 }

@@ -133,11 +133,41 @@ TEST_F(DocumentRecordingThreads, WhatIsPlayedToAPunchInLiesWhereItWasHeard) {
     }
 }
 
+TEST_F(DocumentRecordingThreads, WhatComesInWhileNothingCanBeRenderedIsAtItsPlace) {
+    constexpr std::int64_t kStart = 10000, kCount = 180000;
+    const struct { std::int64_t from, to; } cases[] = {{0, 50000}, {50000, 170000}, {170000, kCount}, {0, kCount}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.from);
+        const auto seed = static_cast<unsigned>(c.from);
+        const Channels before = test::ReadAll(*document),
+                       input{MakeNoise(kCount, seed + 5), MakeNoise(kCount, seed + 6)};
+        result.reset();
+        player->SetPosition(kStart);
+        player->Record();
+        const auto run = [&](std::int64_t inFrom, std::int64_t inTo) {
+            Run(inTo - inFrom, 1000,
+                {{input[0].begin() + inFrom, input[0].end()}, {input[1].begin() + inFrom, input[1].end()}});
+        };
+        run(0, c.from);
+        {
+            const test::Holdup holdup(player);
+            run(c.from, c.to);
+        }
+        run(c.to, kCount);
+        player->StopSynchronous(true, true);
+        ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, kCount, kStart));
+    }
+}
+
 TEST_F(DocumentRecordingThreads, APauseLeavesNoGap) {
     const Channels before = test::ReadAll(*document), first{MakeNoise(30000, 5), MakeNoise(30000, 6)},
                    second{MakeNoise(40000, 7), MakeNoise(40000, 8)};
     player->Record();
-    Run(30000, 1000, first);
+    Run(20000, 1000, first);
+    {
+        const test::Holdup holdup(player);
+        Run(10000, 1000, {{first[0].begin() + 20000, first[0].end()}, {first[1].begin() + 20000, first[1].end()}});
+    }
     player->Pause();
     Run(10000, 1000, second);
     player->Unpause();

@@ -191,6 +191,7 @@ void MultitrackSequencePlaybackStream::PunchInRecordingStreamForClip(const Audio
 
 void MultitrackSequencePlaybackStream::PunchOutRecordingStreamForClip(const ClipPtr& inClip) {
     if (!IsRecording()) return;
+    FetchInput();
     for (const RecordingStreamPtr& stream : mRecordingStreams)
         if (stream->GetClip() == inClip) mRenderer->PunchOutRecordingStream(stream);
 }

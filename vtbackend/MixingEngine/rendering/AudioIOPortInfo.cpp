@@ -109,8 +109,9 @@ void AudioIOPortInfo::AdvanceAllInputs(std::int64_t inCount) {
         stream->Advance(static_cast<std::uint32_t>(inCount));
 }
 
-void AudioIOPortInfo::ForgetEarlierInput() {
-    if (const auto stream = AudioDeviceRenderer::Instance().GetInputStream()) stream->ForgetEarlierCycles();
+std::int64_t AudioIOPortInfo::GetKeptInput() {
+    const auto stream = AudioDeviceRenderer::Instance().GetInputStream();
+    return stream ? stream->GetNumSamplesKept() : 0;
 }
 
 bool AudioIOPortInfo::IsSymmetrical() {

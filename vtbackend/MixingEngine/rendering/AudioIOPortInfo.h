@@ -57,8 +57,8 @@ public:
     // The streams that all ports share
     static void AdvanceAllOutputs(std::int64_t inCount);
     static void AdvanceAllInputs(std::int64_t inCount);
-    static void ForgetEarlierInput();  ///< what came in before this cycle
-    static bool IsSymmetrical();       ///< input and output run in one cycle
+    static std::int64_t GetKeptInput();  ///< how much earlier cycles have left; it is read first
+    static bool IsSymmetrical();         ///< input and output run in one cycle
     static bool IsResamplingInput();
     static std::int64_t GetCycleLatency();  ///< of the device, within a cycle
 

@@ -179,6 +179,12 @@ bool AudioSequenceRenderer::GetAudioData(std::int64_t inPosition, std::int64_t i
     return IsPlayback() ? mTrackGroupRenderer && mTrackGroupRenderer->GetIOInfoDirty() : hasReadAll;
 }
 
+void AudioSequenceRenderer::FetchInput() {
+    const std::lock_guard lock(mRenderMutex);
+    GetMessageQueue()->PumpFromRealtimeThread();  // somebody may wait for its first sample
+    if (mTrackGroupRenderer) mTrackGroupRenderer->FetchInput();
+}
+
 void AudioSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,
                                         std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn,
                                         bool inDeviceFadeOut) {

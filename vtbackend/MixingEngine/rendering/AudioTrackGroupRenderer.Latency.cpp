@@ -87,19 +87,30 @@ std::int64_t AudioTrackGroupRenderer::GetRecordingPosition() const {
     return mAccountForRecordingLatency ? mRenderPosition - mInputPosition : mRenderPosition.load();
 }
 
+bool AudioTrackGroupRenderer::ReadsInput() const {
+    return mStarted && !mRenderList.Get()->inputPorts.empty() && (mRecordMonitor || mPumpInput);
+}
+
+// Time has passed without them, and so did what was played to them.
+void AudioTrackGroupRenderer::FetchInput() {
+    for (std::int64_t kept = ReadsInput() ? AudioIOPortInfo::GetKeptInput() : 0; kept > 0;) {
+        const std::int64_t count = std::min(kept, mContext->Render_GetRun().blockSize);
+        ReadInput(mRenderPosition, count, Monitoring::kOff);
+        mRenderPosition += count;
+        kept -= count;
+    }
+}
+
 // What is heard now was played a device latency ago: as much input goes by before the first sample is placed.
-void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t inCount) {
+void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t inCount, Monitoring inMonitoring) {
     const PortMap& ports = mRenderList.Get()->inputPorts;
     const bool isMME = mIsMME;
     const std::int64_t deviceLatency = mDeviceRecordingLatency;
     std::int64_t latency = mTotalRecordingLatency, position = mInputPosition;
     std::int64_t count = inCount, offset = 0;
 
-    if (std::exchange(mIsFirstInputBlock, false)) {
+    if (std::exchange(mIsFirstInputBlock, false))
         mInputDelay = isMME ? deviceLatency : deviceLatency + AudioIOPortInfo::GetCycleLatency();
-        if (!isMME && AudioIOPortInfo::IsSymmetrical() && !AudioIOPortInfo::IsResamplingInput())
-            AudioIOPortInfo::ForgetEarlierInput();
-    }
     if (latency == 0) {
         latency = mInputDelay;
         position = mAccountForRecordingLatency ? std::min(position, latency) : latency;
@@ -126,24 +137,28 @@ void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t in
         const std::int64_t heard = mAccountForRecordingLatency ? inPosition - mInputDelay : inPosition;
         for (const auto& [id, port] : ports) {
             port->Prepare(count);
-            PlaceRecordedData(*port, heard + offset, offset, count);
+            if (inMonitoring == Monitoring::kOn) MonitorInput(*port, offset, count);
+            RecordInput(*port, heard + offset, count);
         }
     }
     if (position >= (isMME ? deviceLatency : latency) || latency == -1) AudioIOPortInfo::AdvanceAllInputs(count);
 }
 
-void AudioTrackGroupRenderer::PlaceRecordedData(AudioIOPortInfo& ioPort, std::int64_t inPosition, std::int64_t inOffset,
-                                                std::int64_t inCount) {
+void AudioTrackGroupRenderer::MonitorInput(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inCount) {
+    float** const data = ioPort.GetDataPointer(0);
+    for (const TrackPtr& track : GetRenderTracks())
+        if (data && track->GetInputPortID_Render() == ioPort.GetPortID())
+            track->AddToAudioInput(data, inCount, inOffset);
+}
+
+void AudioTrackGroupRenderer::RecordInput(AudioIOPortInfo& ioPort, std::int64_t inPosition, std::int64_t inCount) {
+    float** const data = ioPort.GetDataPointer(0);
+    if (!data || mContext->Render_GetRun().monitorsInputOnly) return;
     for (const TrackPtr& track : GetRenderTracks()) {
-        if (track->GetInputPortID_Render() != ioPort.GetPortID()) continue;
-        float** data = ioPort.GetDataPointer(0);
-        if (!data) continue;
-        track->AddToAudioInput(data, inCount, inOffset);
-        if (AudioContentWriter* writer = track->GetContentWriter();
-            writer && !mContext->Render_GetRun().monitorsInputOnly) {
-            mRecordedDataPlaced = true;
-            writer->WriteAudioData(data, inPosition, inCount);
-        }
+        AudioContentWriter* const writer = track->GetContentWriter();
+        if (!writer || track->GetInputPortID_Render() != ioPort.GetPortID()) continue;
+        mRecordedDataPlaced = true;
+        writer->WriteAudioData(data, inPosition, inCount);
     }
 }
 

@@ -197,10 +197,13 @@ void AudioTrackGroupRenderer::GetAudioData(std::int64_t inPosition, std::int64_t
 }
 
 void AudioTrackGroupRenderer::RenderBlock(Block& ioBlock) {
+    const bool readsInput = ReadsInput();
+    if (!readsInput) mIsFirstInputBlock = true;
+    if (readsInput && !ioBlock.output && !mOutputSuppressed) {
+        FetchInput();
+        ReadInput(ioBlock.position, ioBlock.count, Monitoring::kOn);
+    }
     mRenderPosition = ioBlock.position;
-    const bool readsInput = !mRenderList.Get()->inputPorts.empty() && (mRecordMonitor || mPumpInput);
-    if (!readsInput) mIsFirstInputBlock = true;  // what gathers meanwhile is of no use to a later recording
-    if (readsInput && !ioBlock.output && !mOutputSuppressed) ReadInput(ioBlock.position, ioBlock.count);
     for (const TrackPtr& track : GetRenderTracks()) track->ResetProcessState();
     ProcessAudioData(ioBlock);
     mRenderPosition = ioBlock.position + ioBlock.count;

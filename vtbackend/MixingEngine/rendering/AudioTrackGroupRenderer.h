@@ -126,6 +126,10 @@ public:
     /// Renders a block, of any length. With an output it gets what went to a port; without one the device does.
     void GetAudioData(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer, std::int32_t inOutputPort,
                       bool inReverse, bool inDeviceFadeIn, bool inDeviceFadeOut);
+    /// Records the input of blocks that could not be rendered, as if they had been.
+    void FetchInput();
+    /// From what is heard until what is played to it comes in.
+    std::int64_t GetInputDelay() const { return mAccountForRecordingLatency ? mInputDelay : 0; }
     std::int64_t GetRecordingPosition() const;            ///< what was heard when the next recorded sample was played
     bool GetIOInfoDirty() const { return mIOInfoDirty; }  ///< a device port got data in the last block
     virtual void UpdateAutomation(std::int64_t inPosition);
@@ -168,10 +172,13 @@ private:
     void CopyToOutput(const Block& inBlock) const;
     void ResetOutputBuffers();
     void MakeSureOutputValid(std::int64_t inCount);
-    void ReadInput(std::int64_t inPosition, std::int64_t inCount);
-    /// The input was heard at the position, and lies at the offset in the block.
-    void PlaceRecordedData(AudioIOPortInfo& ioPort, std::int64_t inPosition, std::int64_t inOffset,
-                           std::int64_t inCount);
+    enum class Monitoring { kOff, kOn };
+    bool ReadsInput() const;
+    void ReadInput(std::int64_t inPosition, std::int64_t inCount, Monitoring inMonitoring);
+    /// The input lies at the offset in the block.
+    void MonitorInput(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inCount);
+    /// It was heard at the position.
+    void RecordInput(AudioIOPortInfo& ioPort, std::int64_t inPosition, std::int64_t inCount);
 
     const boost::intrusive_ptr<RenderingContext> mContext;
     const bool mBlockingAccessAllowed;  ///< the render side may ask the debug database

@@ -62,8 +62,9 @@ void CycleDevice::RunCycle(std::uint32_t inSamples, const float* const* inInput,
                            const CycleFunction& inFunction) {
     const vidavad::DenormalsAreZero scope;
     mCycleLength = inSamples;
-    input->Record(inInput, inSamples);
+    input->BeginCycle(inInput, inSamples);
     RunCycleFunction(inFunction, inSamples);
+    input->EndCycle();
     output->Play(outOutput, inSamples);
 }
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <numeric>
 #include <vector>
@@ -55,21 +56,26 @@ private:
     const ChannelMap mMap;
     const bool mResamples;
     std::vector<std::atomic<bool>> mWritten;
-    std::uint64_t mPosition = 0;
+    std::atomic<std::uint64_t> mPosition{0};
 };
 
 /// One ring for each channel.
 class CycleInput : public CycleStream {
 public:
-    CycleInput(const AudioChannelLayout& inLayout, bool inResamples)
-        : CycleStream(inLayout, inResamples), mRings(inLayout.size(), std::vector<float>(kLongestCycle)) {}
+    /// More than anybody who renders is kept waiting for: eleven seconds at 48 kHz.
+    static constexpr std::uint32_t kMostKept = 1 << 19;
+
+    CycleInput(const AudioChannelLayout& inLayout, bool inResamples) : CycleStream(inLayout, inResamples) {
+        // Where nothing was ever kept, it takes no memory.
+        for (std::size_t c = 0; c < inLayout.size(); ++c)
+            mRings.push_back(std::make_unique_for_overwrite<float[]>(kMostKept));
+    }
 
     void GetWriteRegions(std::uint32_t inChannel, std::uint32_t inSamples, WriteRegion (&outRegions)[2]) override {
         GetRegions(inChannel, mEnd, inSamples, outRegions);
     }
     void SetSpeed(double) override {}
     std::uint32_t GetNumSamplesMissing(std::uint32_t) const override { return 0; }
-    void Forget() override {}
     void ReadChannel(std::uint32_t inChannel, float* outSamples, std::uint32_t inSamples) override {
         const std::uint32_t held = std::min(inSamples, GetHeld());
         WriteRegion regions[2];
@@ -79,10 +85,17 @@ public:
         vectors::Zero(inSamples - held, outSamples + held);
     }
     std::int32_t GetNumSamplesAvailable() const override { return static_cast<std::int32_t>(GetHeld()); }
-    void ForgetEarlierCycles() override { Keep(mCycleLength); }
+    void Keep(std::uint32_t inSamples) override { mKeptEnd = std::min(mKeptEnd + inSamples, mEnd); }
+    std::uint32_t GetNumSamplesKept() const override {
+        const std::uint64_t position = GetPosition();
+        return static_cast<std::uint32_t>(std::max(mCycleStart.load(), position) - position);
+    }
+    void Forget() override { MovePosition(GetNumSamplesKept()); }
     void Advance(std::uint32_t inSamples) override { MovePosition(std::min(inSamples, GetHeld())); }
-    /// What nobody has read for a whole ring is lost.
-    void Record(const float* const* inChannels, std::uint32_t inSamples) {
+
+    void BeginCycle(const float* const* inChannels, std::uint32_t inSamples) {
+        if (GetHeld() == 0) mRingStart = mEnd;
+        if (GetHeld() + inSamples > kMostKept) MovePosition(GetHeld() + inSamples - kMostKept);
         for (std::uint32_t channel = 0; channel < GetNumChannels(); ++channel) {
             WriteRegion regions[2];
             GetWriteRegions(channel, inSamples, regions);
@@ -92,28 +105,30 @@ public:
                 source += region.length;
             }
         }
+        mKeptEnd = mEnd;
+        mCycleStart = mEnd;
         mEnd += inSamples;
-        mCycleLength = inSamples;
-        Keep(kLongestCycle);
+    }
+    void EndCycle() {
+        mEnd = std::max(mKeptEnd, GetPosition());
+        mCycleStart = mEnd;
     }
 
 private:
     std::uint32_t GetHeld() const { return static_cast<std::uint32_t>(mEnd - GetPosition()); }
-    void Keep(std::uint32_t inMost) {
-        if (GetHeld() > inMost) MovePosition(GetHeld() - inMost);
-    }
     void GetRegions(std::uint32_t inChannel, std::uint64_t inPosition, std::uint32_t inSamples,
                     WriteRegion (&outRegions)[2]) {
-        const auto start = static_cast<std::uint32_t>(inPosition % kLongestCycle);
-        const std::uint32_t total = std::min(inSamples, kLongestCycle);
-        const std::uint32_t first = std::min(total, kLongestCycle - start);
-        outRegions[0] = {mRings[inChannel].data() + start, first};
-        outRegions[1] = {mRings[inChannel].data(), total - first};
+        const auto start = static_cast<std::uint32_t>((inPosition - mRingStart) % kMostKept);
+        const std::uint32_t first = std::min(inSamples, kMostKept - start);
+        outRegions[0] = {mRings[inChannel].get() + start, first};
+        outRegions[1] = {mRings[inChannel].get(), inSamples - first};
     }
 
-    std::vector<std::vector<float>> mRings;
-    std::uint64_t mEnd = 0;          // of what was recorded
-    std::uint32_t mCycleLength = 0;  // of the last one
+    std::vector<std::unique_ptr<float[]>> mRings;
+    std::uint64_t mRingStart = 0;               ///< the position at which they begin
+    std::atomic<std::uint64_t> mCycleStart{0};  ///< of the one that runs
+    std::uint64_t mKeptEnd = 0;                 ///< of what is kept of it
+    std::uint64_t mEnd = 0;                     ///< of what has come in
 };
 
 class CycleOutput : public CycleStream {
@@ -134,7 +149,8 @@ public:
         vectors::Zero(inSamples, outSamples);
     }
     std::int32_t GetNumSamplesAvailable() const override { return 0; }
-    void ForgetEarlierCycles() override {}
+    void Keep(std::uint32_t) override {}
+    std::uint32_t GetNumSamplesKept() const override { return 0; }
     void Advance(std::uint32_t inSamples) override {
         mHeard.Add(std::min(inSamples, kLongestCycle));
         MovePosition(inSamples);

@@ -69,6 +69,8 @@ bool AudioPlaybackStream::PutAudioData(std::int64_t inPosition, std::int64_t inC
     return !recording || recording->Put(inPosition, inCount, inChannels);
 }
 
+void AudioPlaybackStream::FetchInput() {}
+
 bool AudioPlaybackStream::HasRoomForRecording(std::int64_t inCount) const {
     return !mRecording || mRecording->HasRoom(inCount);
 }

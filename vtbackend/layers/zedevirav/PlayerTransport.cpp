@@ -144,10 +144,9 @@ void PlayerTransport::PunchIn() {
 void PlayerTransport::StopRecording() {
     const auto owner = HoldOwner();
     if (!mMaster || !mMaster->IsRecording()) return;
-    if (mAudioMaster->CanPunchOut() && mMaster->IsPlaying())
-        mMaster->StopRecord();
-    else
-        Stop(true);
+    if (!mAudioMaster->CanPunchOut() || !mMaster->IsPlaying()) return Stop(true);
+    mAudioMaster->FetchInput();
+    mMaster->StopRecord();
 }
 
 void PlayerTransport::Stop(bool inNotify) {
@@ -175,6 +174,7 @@ void PlayerTransport::StopStreams() {
     ComeToRest();
     mIsStopping = true;
     const bool wasRecording = mMaster->IsRecording();
+    if (wasRecording) mAudioMaster->FetchInput();
     for (const StreamPtr& stream : mStreams) stream->mIsStopPending = true;
     for (const StreamPtr& stream : mStreams) stream->Stop(false);
     if (wasRecording) {
@@ -410,6 +410,7 @@ void PlayerTransport::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std::int
     MoveStreams(isJump);
     if (!CanGoOn(inSamples)) return;
     ioOutput.SetSpeed(GetHeardSpeed(*order));
+    const auto input = lumaudiodevice::GetCurrentStream(true);
     while (mState == State::kRunning) {
         const std::int64_t missing = ioOutput.GetNumSamplesMissing(static_cast<std::uint32_t>(inSamples));
         if (missing == 0) return;
@@ -420,6 +421,7 @@ void PlayerTransport::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std::int
             Pull(piece.start, piece.count, inStreamWritesToDevice);
         else
             DeviceOutput::WriteSilence(piece.count);
+        if (input && piece.isHeard && mMaster->IsRecording()) input->Keep(static_cast<std::uint32_t>(piece.count));
         // Whoever has moved the position meanwhile is right.
         std::int64_t before = mPlace.position;
         if (!mMaster->mPosition.compare_exchange_strong(before, piece.next.position)) return;

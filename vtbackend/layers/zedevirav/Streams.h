@@ -296,6 +296,8 @@ public:
     /// The position of a recording is that of its first sample; the others follow without gaps. False: the disk has not
     /// taken the earlier ones yet, so these are lost, and silence takes their place.
     bool PutAudioData(std::int64_t inPosition, std::int64_t inCount, float* const* inChannels);
+    /// Puts in what the device has brought while nobody could render. Control side.
+    virtual void FetchInput();
     /// False as long as it is worth waiting before so much more is put in.
     virtual bool HasRoomForRecording(std::int64_t inCount) const;
     void SetCanPunchIn(bool inCan) { mCanPunchIn = inCan; }
