@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <mutex>
-#include <tuple>
 
 namespace vtb {
 namespace {
@@ -102,10 +101,7 @@ bool LessByStartTime(const Clip::Ptr& inLeft, const Clip::Ptr& inRight) {
 }
 
 bool ClipStackingLess(const Clip::Ptr& inLeft, const Clip::Ptr& inRight) {
-    const auto key = [](const Clip& inClip) {
-        return std::tuple(inClip.GetZOrder(), inClip.GetStartTime(), inClip.GetEndTime(), inClip.GetPlacement());
-    };
-    return key(*inLeft) < key(*inRight);
+    return inLeft->GetStacking() < inRight->GetStacking();
 }
 
 void Clip::SetZOrder(std::int32_t inZOrder) {

@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <limits>
 #include <memory>
+#include <tuple>
 #include <vector>
 
 namespace vtb {
@@ -78,6 +79,9 @@ public:
     void SetZOrder(std::int32_t inZOrder);
     /// Where it was put on a track last, among all clips. Decides between clips that nothing else tells apart.
     std::uint64_t GetPlacement() const { return mPlacement.load(std::memory_order_relaxed); }
+    using Stacking = std::tuple<std::int32_t, std::int64_t, std::int64_t, std::uint64_t>;
+    /// What lies in front, for all who ask, has the higher one: by z-order, then start, end and placement.
+    Stacking GetStacking() const { return {GetZOrder(), GetStartTime(), GetEndTime(), GetPlacement()}; }
 
     // For the containers that hold the clip, which hear of each new end and z-order.
     using Container = std::shared_ptr<WeakLink<ClipContainer>>;
@@ -227,7 +231,7 @@ private:
 };
 
 bool LessByStartTime(const Clip::Ptr& inLeft, const Clip::Ptr& inRight);
-/// What lies in front, for all who ask: from the back to the front. By z-order, then start, end and placement.
+/// From the back to the front.
 bool ClipStackingLess(const Clip::Ptr& inLeft, const Clip::Ptr& inRight);
 
 }  // namespace vtb

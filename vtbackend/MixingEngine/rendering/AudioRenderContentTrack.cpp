@@ -20,7 +20,7 @@ AudioRenderContentTrack::AudioRenderContentTrack(const AudioFormat& inFormat,
     : AudioRenderTrack(inFormat, std::move(inContext)), mReaderFlag(inReaderFlag) {
     const boost::intrusive_ptr<Content> content(new Content);
     content->reader = std::move(inReader);
-    content->clips = new ClipRendererList({});
+    content->clips = mClips.CreateList();
     mContent.Install(content);
 }
 
@@ -40,25 +40,25 @@ std::int64_t AudioRenderContentTrack::GetExtraDelay() const {
 }
 
 AudioClipRenderer::Ptr AudioRenderContentTrack::GetAudioClipRenderer(const boost::intrusive_ptr<Clip>& inClip) const {
-    const auto found = std::find_if(mClipRenderers.begin(), mClipRenderers.end(),
-                                    [&](const auto& inRenderer) { return inRenderer->GetClip() == inClip; });
-    return found == mClipRenderers.end() ? nullptr : *found;
+    for (const AudioClipRenderer::Ptr& renderer : mClips.GetAll())
+        if (renderer->GetClip() == inClip) return renderer;
+    return nullptr;
 }
 
 std::int64_t AudioRenderContentTrack::GetInitialClipDelay() const {
-    return mContent.GetLatest()->clips->GetInitialDelayBefore(GetCurrentRenderPosition());
+    return mClips.GetInitialDelayBefore(GetCurrentRenderPosition());
 }
 
 void AudioRenderContentTrack::UpdateTrackInitialDelayForClips(std::int64_t inSamples) {
     if (std::exchange(mInitialDelayOfClips, inSamples) == inSamples) return;
-    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers) renderer->GetClip()->SetTrackInitialDelay(inSamples);
+    for (const AudioClipRenderer::Ptr& renderer : mClips.GetAll()) renderer->GetClip()->SetTrackInitialDelay(inSamples);
 }
 
 void AudioRenderContentTrack::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
     AudioRenderTrack::SetBypassEffectsDelayAndAllRendering(inBypass);
-    for (const AudioClipRenderer::Ptr& renderer : mClipRenderers)
-        renderer->SetBypassEffectsDelayAndAllRendering(inBypass);
-    GetRenderingContext()->GetMessageQueue()->Post(CreateSortAudioClipRenderersMessage());
+    const ClipRenderers renderers = mClips.GetAll();
+    for (const AudioClipRenderer::Ptr& renderer : renderers) renderer->SetBypassEffectsDelayAndAllRendering(inBypass);
+    GetRenderingContext()->GetMessageQueue()->Post(CreateUpdateAudioClipRenderersMessage(renderers));
 }
 
 void AudioRenderContentTrack::Reset() {
@@ -68,15 +68,19 @@ void AudioRenderContentTrack::Reset() {
 }
 
 void AudioRenderContentTrack::UpdateClips(Content& ioContent) {
-    ioContent.clips = new ClipRendererList(mClipRenderers);
-    if (IsRendering() && StartClips(ioContent, false)) ioContent.clips = new ClipRendererList(mClipRenderers);
+    ioContent.clips = mClips.CreateList();
+    const ClipRenderers changed = IsRendering() ? StartClips(ioContent, false) : ClipRenderers();
+    if (!changed.empty()) {
+        mClips.Update(changed);
+        ioContent.clips = mClips.CreateList();
+    }
     UpdateClipBuffers(ioContent);
 }
 
 void AudioRenderContentTrack::UpdateClipBuffers(Content& ioContent) const {
     if (ioContent.clips->IsEmpty()) return ioContent.clipBuffers.reset();
     AudioFormat format = GetBufferFormat();
-    const std::uint64_t channels = std::max(format.GetChannelCount(), ioContent.clips->GetChannelCount());
+    const std::uint64_t channels = std::max(format.GetChannelCount(), mClips.GetChannelCount());
     if (channels > format.GetChannelCount())
         format = AudioFormat::CreateDefaultAudioFormat(channels, format.GetSampleRate());
     const auto& buffers = ioContent.clipBuffers;
@@ -86,27 +90,29 @@ void AudioRenderContentTrack::UpdateClipBuffers(Content& ioContent) const {
 }
 
 // A host may keep the main thread for a while. Then playback still has its clips.
-bool AudioRenderContentTrack::StartClips(const Content& inContent, bool inFillInitialDelay) {
+AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const Content& inContent,
+                                                                           bool inFillInitialDelay) {
     constexpr std::int64_t kSecondsAhead = 30;
     const RenderingContext::RunPtr run = GetRenderingContext()->GetRun();
     const TimelineBlock now{mStartPosition, run->blockSize, run->GetSpeed() < 0.0f};
-    bool isOther = false;
+    ClipRenderers others;
     for (const AudioClipRenderer::Ptr& renderer :
          inContent.clips->FindHeard(*run, now.Prolong(kSecondsAhead * GetTrackFormat().GetSampleRate()))) {
         if (renderer->IsRendering()) continue;
         const std::int64_t delayAtRest = renderer->GetInitialDelay();
         renderer->PrepAudioData(mStartPosition, inFillInitialDelay);
         mStartedClips.push_back(renderer);
-        isOther |= renderer->GetInitialDelay() != delayAtRest;
+        if (renderer->GetInitialDelay() != delayAtRest) others.push_back(renderer);
     }
-    return isOther;
+    return others;
 }
 
 void AudioRenderContentTrack::StartClips(std::int64_t inPosition) {
     if (!IsRendering()) return;
     mStartPosition = inPosition;
-    if (StartClips(*mContent.GetLatest(), false))
-        GetRenderingContext()->GetMessageQueue()->Post(CreateSortAudioClipRenderersMessage());
+    const ClipRenderers changed = StartClips(*mContent.GetLatest(), false);
+    if (!changed.empty())
+        GetRenderingContext()->GetMessageQueue()->Post(CreateUpdateAudioClipRenderersMessage(changed));
 }
 
 std::shared_ptr<AudioBufferCache> AudioRenderContentTrack::CreateExtraDelayLine(std::int64_t inBlockSize,
@@ -173,17 +179,15 @@ public:
 
 private:
     void Change(Content& ioContent) {
-        ClipRenderers& renderers = mTrack->mClipRenderers;
         std::sort(mRemoved.begin(), mRemoved.end());
-        for (ClipRenderers* const list : {&renderers, &mTrack->mStartedClips})
-            std::erase_if(*list, [this](const auto& inRenderer) {
-                return std::binary_search(mRemoved.begin(), mRemoved.end(), inRenderer);
-            });
+        std::erase_if(mTrack->mStartedClips, [this](const auto& inRenderer) {
+            return std::binary_search(mRemoved.begin(), mRemoved.end(), inRenderer);
+        });
         for (const AudioClipRenderer::Ptr& renderer : mAdded) {
             if (renderer->IsRendering()) mTrack->mStartedClips.push_back(renderer);
             renderer->GetClip()->SetTrackInitialDelay(mTrack->mInitialDelayOfClips);
-            renderers.push_back(renderer);
         }
+        mTrack->mClips.Change(mRemoved, mAdded);
         mTrack->UpdateClips(ioContent);
     }
 
@@ -206,10 +210,13 @@ AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateRemoveAudioClipRende
     return CreateChangeAudioClipRenderersMessage({GetAudioClipRenderer(inClip)}, {}, inReset);
 }
 AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateClearAudioClipRenderersMessage() {
-    return CreateChangeAudioClipRenderersMessage(mClipRenderers, {}, true);
+    return CreateChangeAudioClipRenderersMessage(mClips.GetAll(), {}, true);
 }
-AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateSortAudioClipRenderersMessage() {
-    return new SetContentMessage(this, [this](Content& ioContent) { UpdateClips(ioContent); });
+AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateUpdateAudioClipRenderersMessage(ClipRenderers inChanged) {
+    return new SetContentMessage(this, [this, changed = std::move(inChanged)](Content& ioContent) {
+        mClips.Update(changed);
+        UpdateClips(ioContent);
+    });
 }
 
 AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateSetContentReaderMessage(AudioContentReader::Ptr inReader) {
@@ -229,7 +236,9 @@ void AudioRenderContentTrack::PrepAudioData(std::int64_t inPosition) {
     AudioRenderTrack::PrepAudioData(inPosition);
     mStartPosition = inPosition;
     const boost::intrusive_ptr<Content> content(new Content(*mContent.GetLatest()));
-    if (StartClips(*content, !GetMonitorInputOnly())) {  // only now their effects say how much time they take
+    const ClipRenderers changed = StartClips(*content, !GetMonitorInputOnly());
+    if (!changed.empty()) {  // only now their effects say how much time they take
+        mClips.Update(changed);
         UpdateClips(*content);
         mContent.Install(content);
     }

@@ -5,6 +5,7 @@
 #include "vtbackend/MixingEngine/rendering/AudioContentReader.h"
 #include "vtbackend/MixingEngine/rendering/AudioRenderTrack.h"
 #include "vtbackend/MixingEngine/rendering/ClipRendererList.h"
+#include "vtbackend/MixingEngine/rendering/ClipRendererPlaces.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -49,10 +50,11 @@ public:
     MessagePtr CreateAddAudioClipRendererMessage(AudioClipRenderer::Ptr inRenderer);
     MessagePtr CreateRemoveAudioClipRendererMessage(boost::intrusive_ptr<Clip> inClip, bool inReset);
     MessagePtr CreateClearAudioClipRenderersMessage();
-    /// After a change of any clip: of its place, z-order, format or effects.
-    MessagePtr CreateSortAudioClipRenderersMessage();
+    /// After a change of clips: of their places, z-orders, formats or effects.
+    MessagePtr CreateUpdateAudioClipRenderersMessage(ClipRenderers inChanged);
 
     // Control side
+    ClipRenderers GetAudioClipRenderers() const { return mClips.GetAll(); }
     AudioClipRenderer::Ptr GetAudioClipRenderer(const boost::intrusive_ptr<Clip>& inClip) const;  ///< null: none
     std::int64_t GetExtraDelay() const;                                                           ///< as last posted
     /// How far the effects of the clips read ahead of the current position; a reader does not.
@@ -84,11 +86,12 @@ private:
     // Control side
     std::shared_ptr<AudioBufferCache> CreateExtraDelayLine(std::int64_t inBlockSize, std::int64_t inDelay,
                                                            const zodedezezuriz::AudioFormat& inFormat) const;
-    /// Sorts the clips anew, finds buffers for them, and starts those that are heard soon while the track renders.
+    /// After a change of the clips' places: finds buffers for them, and starts those that are heard soon while the
+    /// track renders.
     void UpdateClips(Content& ioContent);
     void UpdateClipBuffers(Content& ioContent) const;
-    /// True when their effects take another time than was known.
-    bool StartClips(const Content& inContent, bool inFillInitialDelay);
+    /// Returns those whose effects take another time than was known.
+    ClipRenderers StartClips(const Content& inContent, bool inFillInitialDelay);
     static float GetMonitoringGain(InputMonitoringMode inMode, InputMonitoringMode::State inState);
     void PresetGates(std::int64_t inStart);
 
@@ -101,7 +104,7 @@ private:
     void RampGates(std::int64_t inPosition, std::int64_t inCount);
 
     // Control side
-    ClipRenderers mClipRenderers;           ///< in the order in which they came
+    ClipRendererPlaces mClips;
     ClipRenderers mStartedClips;            ///< since the run began
     std::int64_t mStartPosition = 0;        ///< where the run was when it last started some
     std::int64_t mInitialDelayOfClips = 0;  ///< as last told to them

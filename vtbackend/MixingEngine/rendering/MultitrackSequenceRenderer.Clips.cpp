@@ -86,14 +86,15 @@ void MultitrackSequenceRenderer::AddContent(Change& ioChange, const AudioClipTra
 /// Everything but effects and place.
 void MultitrackSequenceRenderer::UpdateClips(const std::vector<AudioClipPtr>& inClips) {
     const ChangePtr change(new Change);
-    std::set<ContentTrackPtr> tracks;
+    std::map<ContentTrackPtr, AudioRenderContentTrack::ClipRenderers> renderers;
     for (const AudioClipPtr& clip : inClips) {
         const auto found = mClips.find(clip.get());
         if (found == mClips.end()) continue;
         change->AddMessage(found->second.renderer->CreateUpdateClipInfoMessage(false));
-        tracks.insert(found->second.track);
+        renderers[found->second.track].push_back(found->second.renderer);
     }
-    for (const ContentTrackPtr& track : tracks) change->AddMessage(track->CreateSortAudioClipRenderersMessage());
+    for (const auto& [track, changed] : renderers)
+        change->AddMessage(track->CreateUpdateAudioClipRenderersMessage(changed));
     if (!change->Empty()) PostMessage(change);
 }
 
@@ -156,7 +157,7 @@ void MultitrackSequenceRenderer::OnAudioClipsMoved(const ClipMoves& inMoves) {
     struct Exchange {
         AudioRenderContentTrack::ClipRenderers left, come;
     };
-    std::map<ContentTrackPtr, Exchange> exchanges;  // also of tracks whose clips only lie elsewhere now
+    std::map<ContentTrackPtr, Exchange> exchanges;  // a clip that only lies elsewhere leaves its track and comes back
     PlacedClips added, removed;
     const ChangePtr change(new Change);
     for (const auto& move : inMoves) {
@@ -174,15 +175,10 @@ void MultitrackSequenceRenderer::OnAudioClipsMoved(const ClipMoves& inMoves) {
             continue;
         }
         ClipNode& entry = found->second;
-        const bool changesTrack = entry.track != destination;
-        change->AddMessage(entry.renderer->CreateUpdateClipInfoMessage(!changesTrack));
-        if (changesTrack) {
-            exchanges[entry.track].left.push_back(entry.renderer);
-            exchanges[destination].come.push_back(entry.renderer);
-            entry.track = destination;
-        } else {
-            exchanges[destination];
-        }
+        change->AddMessage(entry.renderer->CreateUpdateClipInfoMessage(entry.track == destination));
+        exchanges[entry.track].left.push_back(entry.renderer);
+        exchanges[destination].come.push_back(entry.renderer);
+        entry.track = destination;
     }
     for (const auto& [track, exchange] : exchanges)
         change->AddMessage(track->CreateChangeAudioClipRenderersMessage(exchange.left, exchange.come, false));
@@ -199,7 +195,7 @@ void MultitrackSequenceRenderer::OnAudioClipZOrderChanged(const Track::Ptr& inTr
     AsClipTrack(inTrack.get())->GetAudioClips(clips);
     std::erase_if(clips, [](const AudioClipPtr& inClip) { return inClip->GetStackFadeNeighbours().empty(); });
     UpdateClips(clips);
-    if (clips.empty()) PostMessage(node->CreateSortAudioClipRenderersMessage());
+    PostMessage(node->CreateUpdateAudioClipRenderersMessage(node->GetAudioClipRenderers()));
 }
 
 void MultitrackSequenceRenderer::OnRequestClipAudioComponentsChange(const AudioClip& inClip, const GroupPtr& inGroup,
@@ -209,7 +205,7 @@ void MultitrackSequenceRenderer::OnRequestClipAudioComponentsChange(const AudioC
     const ChangePtr change(new Change);
     AddEffectsMessage(*change, *inGroup, inMessage);
     change->AddMessage(renderer->CreateUpdateAudioComponentGroupMessage());
-    change->AddMessage(track->CreateSortAudioClipRenderersMessage());
+    change->AddMessage(track->CreateUpdateAudioClipRenderersMessage({renderer}));
     AddLatencyCompensationMessage(*change);
     PostMessage(change);
 }

@@ -3,58 +3,111 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <limits>
+#include <memory>
+#include <random>
+#include <tuple>
 #include <utility>
 #include <vector>
 
 namespace vidavad::utility {
 
 /// Values that each belong to a span of time. Finds those that meet another one without looking at all.
+///
+/// A copy costs nothing and stays as it is: trees share what they have in common, and a change makes only the way to
+/// the changed place anew. So one thread may search a copy while another changes the tree.
 template <class T>
 class SpanTree {
 public:
     struct Span {
         std::int64_t start, end;  ///< it has no time when they are equal
-        T value;
-        std::int64_t latestEnd = 0;  ///< among the spans of the subtree
+        T value;                  ///< differs from those of all spans that start when this one does
     };
 
     SpanTree() = default;
-    explicit SpanTree(std::vector<Span> inSpans) : mSpans(std::move(inSpans)) {
-        std::stable_sort(mSpans.begin(), mSpans.end(),
-                         [](const Span& inLeft, const Span& inRight) { return inLeft.start < inRight.start; });
-        SetLatestEnds(0, mSpans.size());
+    explicit SpanTree(std::vector<Span> inSpans) {
+        std::sort(inSpans.begin(), inSpans.end(), IsBefore);
+        mRoot = Build(inSpans, 0, inSpans.size());
+    }
+
+    void Insert(Span inSpan) {
+        auto [before, after] = Split(mRoot, [&](const Span& inOther) { return IsBefore(inOther, inSpan); });
+        mRoot = Join(Join(before, Make(std::move(inSpan), nullptr, nullptr)), after);
+    }
+    void Erase(const Span& inSpan) {
+        const auto [before, rest] = Split(mRoot, [&](const Span& inOther) { return IsBefore(inOther, inSpan); });
+        mRoot = Join(before, Split(rest, [&](const Span& inOther) { return !IsBefore(inSpan, inOther); }).second);
     }
 
     /// Calls the function with the value of each span that meets [inStart, inEnd), in the order of their starts.
     template <class Function>
     void ForEachIn(std::int64_t inStart, std::int64_t inEnd, Function&& inFunction) const {
-        Visit(0, mSpans.size(), inStart, inEnd, inFunction);
+        Visit(mRoot.get(), inStart, inEnd, inFunction);
     }
 
 private:
-    std::int64_t SetLatestEnds(std::size_t inFirst, std::size_t inLast) {
-        if (inFirst == inLast) return std::numeric_limits<std::int64_t>::min();
+    struct Node;
+    using NodePtr = std::shared_ptr<const Node>;
+    struct Node {
+        Span span;
+        NodePtr left, right;
+        std::int64_t latestEnd;  ///< of the subtree, as the next
+        std::size_t count;
+    };
+
+    static bool IsBefore(const Span& inLeft, const Span& inRight) {
+        return std::tie(inLeft.start, inLeft.value) < std::tie(inRight.start, inRight.value);
+    }
+
+    static NodePtr Make(Span inSpan, NodePtr inLeft, NodePtr inRight) {
+        std::int64_t latestEnd = inSpan.end;
+        std::size_t count = 1;
+        for (const Node* const part : {inLeft.get(), inRight.get()}) {
+            if (!part) continue;
+            latestEnd = std::max(latestEnd, part->latestEnd);
+            count += part->count;
+        }
+        return std::make_shared<const Node>(
+            Node{std::move(inSpan), std::move(inLeft), std::move(inRight), latestEnd, count});
+    }
+
+    static NodePtr Build(std::vector<Span>& ioSpans, std::size_t inFirst, std::size_t inLast) {
+        if (inFirst == inLast) return nullptr;
         const std::size_t middle = inFirst + (inLast - inFirst) / 2;
-        Span& span = mSpans[middle];
-        span.latestEnd = std::max({span.end, SetLatestEnds(inFirst, middle), SetLatestEnds(middle + 1, inLast)});
-        return span.latestEnd;
+        return Make(std::move(ioSpans[middle]), Build(ioSpans, inFirst, middle), Build(ioSpans, middle + 1, inLast));
+    }
+
+    /// The function tells of each span whether it belongs to the first part.
+    template <class Function>
+    static std::pair<NodePtr, NodePtr> Split(const NodePtr& inNode, const Function& inIsFirst) {
+        if (!inNode) return {};
+        if (inIsFirst(inNode->span)) {
+            auto [first, second] = Split(inNode->right, inIsFirst);
+            return {Make(inNode->span, inNode->left, std::move(first)), std::move(second)};
+        }
+        auto [first, second] = Split(inNode->left, inIsFirst);
+        return {std::move(first), Make(inNode->span, std::move(second), inNode->right)};
+    }
+
+    /// All of the left one come before those of the right one. Each node has the same chance to be the root, which keeps
+    /// the tree flat in whatever order it is changed.
+    NodePtr Join(const NodePtr& inLeft, const NodePtr& inRight) {
+        if (!inLeft || !inRight) return inLeft ? inLeft : inRight;
+        if (mRandom() % (inLeft->count + inRight->count) < inLeft->count)
+            return Make(inLeft->span, inLeft->left, Join(inLeft->right, inRight));
+        return Make(inRight->span, Join(inLeft, inRight->left), inRight->right);
     }
 
     template <class Function>
-    void Visit(std::size_t inFirst, std::size_t inLast, std::int64_t inStart, std::int64_t inEnd,
-               Function& ioFunction) const {
-        if (inFirst == inLast) return;
-        const std::size_t middle = inFirst + (inLast - inFirst) / 2;
-        const Span& span = mSpans[middle];
-        if (span.latestEnd <= inStart) return;
-        Visit(inFirst, middle, inStart, inEnd, ioFunction);
-        if (span.start >= inEnd) return;
-        if (span.end > inStart) ioFunction(span.value);
-        Visit(middle + 1, inLast, inStart, inEnd, ioFunction);
+    static void Visit(const Node* inNode, std::int64_t inStart, std::int64_t inEnd, Function& ioFunction) {
+        if (!inNode || inNode->latestEnd <= inStart) return;
+        Visit(inNode->left.get(), inStart, inEnd, ioFunction);
+        if (inNode->span.start >= inEnd) return;
+        if (inNode->span.end > inStart) ioFunction(inNode->span.value);
+        Visit(inNode->right.get(), inStart, inEnd, ioFunction);
     }
 
-    std::vector<Span> mSpans;  ///< by start; the middle of each part is the root of its subtree
+    NodePtr mRoot;
+    std::minstd_rand mRandom;
 };
 
 }  // namespace vidavad::utility
