@@ -1,7 +1,6 @@
 #include "vtbackend/MixingEngine/components/AudioChannelMapComponent.h"
 
 #include "vtbackend/core/AudioBuffer.h"
-#include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
@@ -16,7 +15,6 @@ namespace kernels = vuridevideraz::utility;
 
 namespace {
 
-constexpr float kHalfPower = 0.70710677f;
 constexpr float kSqrt2 = 1.4142135f;
 
 /// inTarget += inSource x a gain that moves from inStart to inEnd over the block; with inReplace it takes the place of
@@ -40,16 +38,12 @@ struct AudioChannelMapComponent::Block {
     float pan;
 
     std::size_t GetCount() const { return static_cast<std::size_t>(count); }
-    void Copy(std::uint64_t inSource, std::uint64_t inTarget) const {
-        kernels::Copy(GetCount(), in[inSource], out[inTarget]);
-    }
-    void SilenceFrom(std::uint64_t inFirst) const {
-        for (std::uint64_t c = inFirst; c < outChannels; ++c) SilenceUtils::FillBufferWithNoise(out[c], count, false);
-    }
 };
 
 AudioChannelMapComponent::AudioChannelMapComponent(const AudioFormat& inFormat)
-    : AudioComponent(inFormat), mOutputFormat(inFormat) {
+    : AudioComponent(inFormat),
+      mOutputFormat(inFormat),
+      mMix(inFormat.GetChannelLayout(), inFormat.GetChannelLayout()) {
     const boost::intrusive_ptr<AudioParameterList> parameters(new AudioParameterList);
     parameters->Init(kParameterCount);
     parameters->SetAutomation(kPan, true);
@@ -62,6 +56,7 @@ AudioChannelMapComponent::AudioChannelMapComponent(const AudioFormat& inFormat)
 
 void AudioChannelMapComponent::SetOutputFormat(const AudioFormat& inFormat) {
     mOutputFormat = inFormat;
+    mMix = ChannelMix(GetAudioFormat().GetChannelLayout(), inFormat.GetChannelLayout());
 }
 
 double AudioChannelMapComponent::GetPan() const {
@@ -107,17 +102,12 @@ void AudioChannelMapComponent::Process(std::int64_t inPosition, AudioBuffer* inB
                          inCount,
                          pan.GetNormalizer()->GetOriginalValue(Render_GetParameterValueAt(kPan, inPosition))};
     const bool isMono = block.inChannels == 1, isStereo = block.inChannels == 2;
-    const bool isSurround = block.inChannels == kSpeakerCount && Render_GetChannelCount() == kSpeakerCount;
     if ((isMono || isStereo) && block.outChannels == 2)
         PanToStereo(block);
     else if (isStereo && block.outChannels == 1)
         FoldStereo(block);
-    else if (const auto speakers = isSurround ? FindSpeakerChannels(GetAudioFormat()) : std::nullopt)
-        MapSurround(block, *speakers);
-    else if (isMono && block.outChannels == kSpeakerCount)
-        PlaceInCentre(block);
     else
-        CopyInOrder(block);
+        mMix.Run(*inBuffer, *outBuffer, inCount);
 }
 
 // The gains that the block starts from; mGains become those that it ends with.
@@ -148,42 +138,6 @@ void AudioChannelMapComponent::FoldStereo(const Block& inBlock) {
     const Gains start = MovePan(inBlock.pan);
     ApplyRamp(inBlock.in[0], inBlock.count, start.left, mGains.left, true, inBlock.out[0]);
     ApplyRamp(inBlock.in[1], inBlock.count, start.right, mGains.right, false, inBlock.out[0]);
-}
-
-// Channels whose label the output lacks are left out.
-void AudioChannelMapComponent::MapSurround(const Block& inBlock, const SpeakerChannels& inSpeakers) const {
-    const auto mix = [&](std::uint64_t inTarget, std::size_t inMain, std::initializer_list<std::size_t> inOthers) {
-        inBlock.Copy(inSpeakers[inMain], inTarget);
-        for (const std::size_t speaker : inOthers)
-            kernels::AddConstantProduct(inBlock.GetCount(), inBlock.in[inSpeakers[speaker]], kHalfPower,
-                                        inBlock.out[inTarget]);
-    };
-    if (inBlock.outChannels == 1) {
-        mix(0, kCenterSpeaker, {kLeftSpeaker, kRightSpeaker, kLeftSurroundSpeaker, kRightSurroundSpeaker});
-    } else if (inBlock.outChannels == 2) {
-        mix(0, kLeftSpeaker, {kCenterSpeaker, kLeftSurroundSpeaker});
-        mix(1, kRightSpeaker, {kCenterSpeaker, kRightSurroundSpeaker});
-    } else if (inBlock.outChannels == kSpeakerCount) {
-        inBlock.SilenceFrom(0);
-        for (int speaker = 0; speaker < kSpeakerCount; ++speaker) {
-            const std::uint64_t target = mOutputFormat.GetChannelIndex(GetSpeakerLabelByIndex(speaker));
-            if (target < inBlock.outChannels) inBlock.Copy(inSpeakers[static_cast<std::size_t>(speaker)], target);
-        }
-    } else {
-        CopyInOrder(inBlock);
-    }
-}
-
-void AudioChannelMapComponent::PlaceInCentre(const Block& inBlock) const {
-    inBlock.SilenceFrom(0);
-    const std::uint64_t centre = mOutputFormat.GetChannelIndex(zodedezezuriz::kAudioChannelLabel_Center);
-    if (centre < inBlock.outChannels) inBlock.Copy(0, centre);
-}
-
-void AudioChannelMapComponent::CopyInOrder(const Block& inBlock) const {
-    const std::uint64_t copied = std::min(inBlock.inChannels, inBlock.outChannels);
-    for (std::uint64_t c = 0; c < copied; ++c) inBlock.Copy(c, c);
-    inBlock.SilenceFrom(copied);
 }
 
 }  // namespace vtb

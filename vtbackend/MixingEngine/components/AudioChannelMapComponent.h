@@ -1,12 +1,11 @@
 #pragma once
 
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
-#include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
+#include "vtbackend/MixingEngine/outputs/ChannelMix.h"
 
 namespace vtb {
 
-/// Fits the channels of a clip to the clip's output: pans mono and stereo, folds 5.1 down, orders 5.1 by labels, and
-/// copies everything else channel by channel.
+/// Fits the channels of a clip to the clip's output: pans mono and stereo, and takes everything else to its speakers.
 class AudioChannelMapComponent : public AudioComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioChannelMapComponent>;
@@ -33,12 +32,10 @@ private:
     Gains ComputeGains(float inPan) const;
     void PanToStereo(const Block& inBlock);
     void FoldStereo(const Block& inBlock);
-    void MapSurround(const Block& inBlock, const SpeakerChannels& inSpeakers) const;
-    void PlaceInCentre(const Block& inBlock) const;
-    void CopyInOrder(const Block& inBlock) const;
     Gains MovePan(float inPan);
 
     zodedezezuriz::AudioFormat mOutputFormat;
+    ChannelMix mMix;           ///< for it
     float mAppliedPan = 0.0f;  ///< mGains belong to it
     Gains mGains;
 };

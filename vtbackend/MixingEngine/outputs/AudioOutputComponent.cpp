@@ -5,10 +5,12 @@
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/outputs/ChannelMix.h"
 #include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
 
 #include <algorithm>
 #include <optional>
+#include <vector>
 
 namespace vtb {
 
@@ -21,19 +23,48 @@ namespace {
 constexpr const char16_t* kComponentID = u"Velto.Output";
 const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioOutputComponent>);
 
-constexpr float kHalfPower = 0.70710677f;
+/// The delay line makes mono of what a stage writes for each of its channels.
+bool IsSummedBehind(const AudioFormat& inSource, const AudioFormat& inDestination) {
+    const std::uint64_t channels = inSource.GetChannelCount();
+    return inDestination.GetChannelCount() == 1 && (channels == 2 || channels == 6);
+}
+
+ChannelMix MakeMix(const AudioFormat& inSource, const AudioFormat& inDestination) {
+    const ChannelMix::Matrix matrix =
+        ComputeChannelConversionMatrix(inSource.GetChannelLayout(), inDestination.GetChannelLayout());
+    if (!IsSummedBehind(inSource, inDestination)) return ChannelMix(matrix);
+    const std::vector<double>& gains = matrix.front();
+    ChannelMix::Matrix inPlace(gains.size(), std::vector<double>(gains.size()));
+    for (std::size_t channel = 0; channel < gains.size(); ++channel) inPlace[channel][channel] = gains[channel];
+    return ChannelMix(inPlace);
+}
+
+/// 5.1 that is heard from the left and right speakers of 5.1 alone.
+std::optional<ChannelMix> MakeStereoFold(const AudioFormat& inSource, const AudioFormat& inDestination) {
+    const auto speakers = FindSpeakerChannels(inDestination);
+    const bool is51 = inSource.GetChannelCount() == kSpeakerCount && inDestination.GetChannelCount() == kSpeakerCount;
+    if (!is51 || !speakers || !FindSpeakerChannels(inSource)) return {};
+    const ChannelMix::Matrix stereo =
+        ComputeChannelConversionMatrix(inSource.GetChannelLayout(), zodedezezuriz::CreateStereoChannelLayout());
+    ChannelMix::Matrix matrix(kSpeakerCount, std::vector<double>(kSpeakerCount));
+    matrix[(*speakers)[kLeftSpeaker]] = stereo[0];
+    matrix[(*speakers)[kRightSpeaker]] = stereo[1];
+    return ChannelMix(matrix);
+}
 
 }  // namespace
 
 /// What the render side knows of the formats on both sides of the stage.
 struct AudioOutputComponent::Route : vidavad::utility::RefCountedObject {
     Route(const AudioFormat& inSource, const AudioFormat& inDestination)
-        : sourceSpeakers(FindSpeakerChannels(inSource)),
+        : mix(MakeMix(inSource, inDestination)),
+          stereoFold(MakeStereoFold(inSource, inDestination)),
           channelCount(inDestination.GetChannelCount()),
           speakers(FindSpeakerChannels(inDestination).value_or(SpeakerChannels{0, 1, 2, 3, 4, 5})) {}
 
-    const std::optional<SpeakerChannels> sourceSpeakers;
-    const std::size_t channelCount;  // of the destination, as the next
+    const ChannelMix mix;
+    const std::optional<ChannelMix> stereoFold;  // what "sum to mono" makes of 5.1
+    const std::size_t channelCount;              // of the destination, as the next
     const SpeakerChannels speakers;
 };
 
@@ -125,10 +156,8 @@ void AudioOutputComponent::SetOutputFormat(const AudioFormat& inFormat) {
     mRoute.Install(new Route(GetAudioFormat(), inFormat));
 }
 
-// The delay line makes mono of what this stage writes for each of its channels.
 void AudioOutputComponent::SetDestinationFormat(const AudioFormat& inFormat) {
-    const std::uint64_t ownChannels = GetAudioFormat().GetChannelCount();
-    mTrackOutput.SetSumDelayChannels(inFormat.GetChannelCount() == 1 && (ownChannels == 2 || ownChannels == 6));
+    mTrackOutput.SetSumDelayChannels(IsSummedBehind(GetAudioFormat(), inFormat));
     mDestinationFormat = inFormat;
 }
 
@@ -161,7 +190,7 @@ void AudioOutputComponent::CopyRoutingTo(AudioOutputComponent& outClone) {
 
 bool AudioOutputComponent::CanDoInplace() const {
     const Route& route = *mRoute.Get();
-    return IsSerial() && route.channelCount == Render_GetChannelCount() && !route.sourceSpeakers;
+    return IsSerial() && route.mix.IsStraight() && !route.stereoFold;
 }
 
 void AudioOutputComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
@@ -242,52 +271,12 @@ void AudioOutputComponent::Process(std::int64_t, AudioBuffer* inBuffer, AudioBuf
 // Returns the number of channels written.
 std::size_t AudioOutputComponent::Render_Adapt(const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
                                                std::int64_t inCount) const {
-    const std::size_t ownChannels = Render_GetChannelCountIn(inBuffer);
-    const std::size_t targetChannels = Render_GetDestinationChannelCount();
-    if (ownChannels == 1 && targetChannels != 1) return 0;  // takes a panner
-    if (const auto& speakers = mRoute.Get()->sourceSpeakers; speakers && ownChannels == kSpeakerCount)
-        return Render_Adapt51(*speakers, inBuffer, outBuffer, inCount);
-    Render_CopyChannels(ownChannels, targetChannels, inBuffer, outBuffer, inCount);
-    return targetChannels;
-}
-
-std::size_t AudioOutputComponent::Render_Adapt51(const SpeakerChannels& inSpeakers, const AudioBuffer& inBuffer,
-                                                 AudioBuffer& outBuffer, std::int64_t inCount) const {
-    constexpr Gain kUnity{1.0f, 1.0f}, kLowered{kHalfPower, kHalfPower};
-    const std::size_t targetChannels = Render_GetDestinationChannelCount();
-    const auto mix = [&](int inSpeaker, std::size_t inTarget, Gain inGain, Mix inMix = Mix::kReplace) {
-        Render_MixChannel(inBuffer, inSpeakers[static_cast<std::size_t>(inSpeaker)], outBuffer, inTarget, inCount,
-                          inGain, inMix);
-    };
-
-    if (targetChannels == 1) {  // the delay line adds them up
-        for (const int speaker : {kLeftSpeaker, kRightSpeaker, kLeftSurroundSpeaker, kRightSurroundSpeaker})
-            mix(speaker, inSpeakers[static_cast<std::size_t>(speaker)], kLowered);
-        mix(kCenterSpeaker, inSpeakers[kCenterSpeaker], kUnity);
-        Render_ClearChannels(outBuffer, inSpeakers[kLFESpeaker], inSpeakers[kLFESpeaker] + 1, inCount);
-        return kSpeakerCount;
-    }
-
-    const bool foldsInto51 = targetChannels == kSpeakerCount && mSumToMono;
-    if (targetChannels == 2 || foldsInto51) {
-        if (foldsInto51) Render_ClearChannels(outBuffer, 0, targetChannels, inCount);
-        const std::size_t left = foldsInto51 ? Render_GetSpeakerChannel(kLeftSpeaker) : 0;
-        const std::size_t right = foldsInto51 ? Render_GetSpeakerChannel(kRightSpeaker) : 1;
-        mix(kLeftSurroundSpeaker, left, kLowered);
-        mix(kLeftSpeaker, left, kUnity, Mix::kAdd);
-        mix(kCenterSpeaker, left, kLowered, Mix::kAdd);
-        mix(kRightSurroundSpeaker, right, kLowered);
-        mix(kRightSpeaker, right, kUnity, Mix::kAdd);
-        mix(kCenterSpeaker, right, kLowered, Mix::kAdd);
-        return targetChannels;
-    }
-
-    if (targetChannels == kSpeakerCount)
-        for (int speaker = 0; speaker < kSpeakerCount; ++speaker)
-            mix(speaker, Render_GetSpeakerChannel(speaker), kUnity);
-    else
-        Render_CopyChannels(kSpeakerCount, targetChannels, inBuffer, outBuffer, inCount);
-    return targetChannels;
+    const Route& route = *mRoute.Get();
+    const bool takesPanner = route.channelCount == 2 || route.channelCount == kSpeakerCount;
+    if (takesPanner && Render_GetChannelCountIn(inBuffer) == 1) return 0;
+    const ChannelMix& mix = mSumToMono && route.stereoFold ? *route.stereoFold : route.mix;
+    mix.Run(inBuffer, outBuffer, inCount);
+    return mix.GetTargetCount();
 }
 
 }  // namespace vtb

@@ -5,7 +5,6 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
-#include <array>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -99,8 +98,6 @@ private:
 
     void SetDestinationFormat(const zodedezezuriz::AudioFormat& inFormat);
     std::size_t Render_Adapt(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount) const;
-    std::size_t Render_Adapt51(const std::array<std::size_t, 6>& inSpeakers, const AudioBuffer& inBuffer,
-                               AudioBuffer& outBuffer, std::int64_t inCount) const;
 
     AudioTrackOutput mTrackOutput;
     std::int32_t mBusID = 0;

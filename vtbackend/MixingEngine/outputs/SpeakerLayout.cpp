@@ -1,5 +1,6 @@
 #include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
 
+#include "vtbackend/layers/zodedezezuriz/Speakers.h"
 #include "vtbackend/MixingEngine/outputs/PanLaw.h"
 
 #include <algorithm>
@@ -118,9 +119,9 @@ void RedistributeCenterLevel(double inLevel, Volumes& ioVolumes) {
 std::optional<SpeakerChannels> FindSpeakerChannels(const zodedezezuriz::AudioFormat& inFormat) {
     SpeakerChannels channels{};
     for (int speaker = 0; speaker < kSpeakerCount; ++speaker) {
-        const std::uint64_t channel = inFormat.GetChannelIndex(GetSpeakerLabelByIndex(speaker));
-        if (channel == inFormat.GetChannelCount()) return {};
-        channels[static_cast<std::size_t>(speaker)] = channel;
+        const auto channel = FindSpeaker(inFormat.GetChannelLayout(), GetSpeakerLabelByIndex(speaker));
+        if (!channel) return {};
+        channels[static_cast<std::size_t>(speaker)] = *channel;
     }
     return channels;
 }

@@ -12,14 +12,12 @@
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
-#include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
 #include "vtbackend/multitrack/AudioClip.h"
 #include "vtbackend/PlayerSupport/StretchedClipReader.h"
 
 #include <algorithm>
 #include <array>
 #include <memory>
-#include <numeric>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -35,21 +33,6 @@ namespace {
 constexpr std::int64_t kVolumeStep = 512;  // samples over which automated volume is a straight line
 constexpr std::int64_t kLongestPrefetchedDelay = 8192;
 
-/// For each channel of the track the one that the clip gives it: by speaker in 5.1, else by position.
-std::vector<std::size_t> PairChannels(const AudioFormat& inClip, const AudioFormat& inTrack) {
-    std::vector<std::size_t> sources(inTrack.GetChannelCount());
-    std::iota(sources.begin(), sources.end(), std::size_t{0});
-    if (inClip.GetChannelCount() != kSpeakerCount || inTrack.GetChannelCount() != kSpeakerCount) return sources;
-    std::vector<std::size_t> bySpeaker(kSpeakerCount, kSpeakerCount);
-    for (int speaker = 0; speaker < kSpeakerCount; ++speaker) {
-        const std::uint64_t source = inClip.GetChannelIndex(GetSpeakerLabelByIndex(speaker));
-        const std::uint64_t target = inTrack.GetChannelIndex(GetSpeakerLabelByIndex(speaker));
-        if (source >= kSpeakerCount || target >= kSpeakerCount) return sources;
-        bySpeaker[target] = source;
-    }
-    return bySpeaker;
-}
-
 }  // namespace
 
 /// What the clip's audio goes through beside effects and fades. Null is what the clip lacks, and all of it at rest.
@@ -59,12 +42,11 @@ struct AudioClipRenderer::Chain : vidavad::utility::RefCountedObject {
     AudioFaderComponent::Ptr volume;
     AudioOutputComponent::Ptr output;
     AudioMuteComponent::Ptr mute;
-    AudioChannelMapComponent::Ptr channelMap;  ///< where the output has other channels than the clip
+    AudioChannelMapComponent::Ptr channelMap;  ///< where channels don't stay in their places
     /// For a clip that is stretched as it plays. A playback stream has stretched it already; here that is left to do
     /// offline, and for what fills delay lines.
     std::unique_ptr<StretchedClipReader> stretched;
-    std::uint64_t channelCount = 0;           ///< the most that a stage has
-    std::vector<std::size_t> sourceChannels;  ///< for each of the track's channels the one that it gets
+    std::uint64_t channelCount = 0;  ///< the most that a stage has
 };
 
 /// In the order in which they begin. A clip may have thousands, one for each that lies over it.
@@ -146,12 +128,11 @@ boost::intrusive_ptr<AudioClipRenderer::Chain> AudioClipRenderer::CreateChain() 
     const AudioFormat& track = mClip->GetOutputAudioFormat();
     const boost::intrusive_ptr<Chain> chain(new Chain);
     chain->channelCount = std::max(own.GetChannelCount(), track.GetChannelCount());
-    chain->sourceChannels = PairChannels(own, track);
     if (!mIsInRun) return chain;  // the clip makes its components for a run
     chain->volume = mClip->GetVolumeComponent();
     chain->output = mClip->GetOutputComponent();
     chain->mute = mClip->GetMuteComponent(false);
-    if (!chain->output && own.GetChannelCount() != track.GetChannelCount()) {
+    if (!chain->output && !ChannelMix(own.GetChannelLayout(), track.GetChannelLayout()).IsStraight()) {
         chain->channelMap = new AudioChannelMapComponent(own);
         chain->channelMap->SetOutputFormat(track);
     }
@@ -465,12 +446,10 @@ void AudioClipRenderer::MixInto(AudioBuffer& ioOutput, const State& inState, con
     const std::int64_t hidesFrom = std::clamp(clipStart + mClip->GetHeadCrossfadeEnd(), start, end);
     const std::int64_t hidesUntil = std::clamp(clipStart + tailStart, hidesFrom, end);
     const bool isFirst = ioOutput.GetDataSize() == 0;
-    const std::vector<std::size_t>& sources = inState.chain->sourceChannels;
     const auto length = [](std::int64_t inFrom, std::int64_t inTo) { return static_cast<std::size_t>(inTo - inFrom); };
     for (std::size_t c = 0; c < ioOutput.GetChannelCount(); ++c) {
         float* const target = ioOutput.GetBufferPtr()[c];
-        const bool hasSource = c < sources.size() && sources[c] < mInput->GetChannelCount();
-        const float* const source = hasSource ? mInput->GetBufferPtr()[sources[c]] : nullptr;
+        const float* const source = c < mInput->GetChannelCount() ? mInput->GetBufferPtr()[c] : nullptr;
         if (!source) {
             if (isFirst) vectors::Zero(static_cast<std::size_t>(count), target);
         } else if (isFirst) {

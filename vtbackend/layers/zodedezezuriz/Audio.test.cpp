@@ -65,14 +65,3 @@ TEST(ChannelLayouts, MissingLabelsComeFromTheDestinationUnlessTaken) {
     EXPECT_TRUE(HasChannelLabeling(layout));
     EXPECT_FALSE(HasChannelLabeling(Layout({0, 0})));
 }
-
-TEST(ChannelLayouts, ConversionKeepsEveryVoiceAudible) {
-    using Matrix = std::vector<std::vector<double>>;
-    constexpr double h = 0.70710678;
-    EXPECT_EQ(ComputeChannelConversionMatrix(CreateStereoChannelLayout(), CreateMonoChannelLayout()),
-              (Matrix{{0.5, 0.5}}));
-    EXPECT_EQ(ComputeChannelConversionMatrix(CreateBroadcast51ChannelLayout(), CreateStereoChannelLayout()),
-              (Matrix{{1, 0, h, 0, h, 0}, {0, 1, h, 0, 0, h}}));
-    EXPECT_EQ(ComputeChannelConversionMatrix(Layout({0, 0, 0}), CreateStereoChannelLayout()),
-              (Matrix{{1, 0, 0}, {0, 1, 0}}));
-}

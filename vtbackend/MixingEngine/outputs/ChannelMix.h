@@ -1,0 +1,38 @@
+#pragma once
+
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace vtb {
+
+class AudioBuffer;
+
+/// How the channels of one layout come out of the speakers of another. Made on the control side, run by the render
+/// side.
+class ChannelMix {
+public:
+    using Matrix = std::vector<std::vector<double>>;  ///< for each target what it takes of each source
+
+    ChannelMix(const zodedezezuriz::AudioChannelLayout& inSource, const zodedezezuriz::AudioChannelLayout& inTarget);
+    explicit ChannelMix(const Matrix& inMatrix);
+
+    bool IsStraight() const { return mIsStraight; }  ///< every channel stays as it is, in its place
+    std::size_t GetTargetCount() const { return mTargets.size(); }
+    /// The buffers are not the same unless it is straight. Channels that one lacks are left out: a new format can come
+    /// before the wider buffers.
+    void Run(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount) const;
+
+private:
+    struct Share {
+        std::size_t source;
+        float gain;
+    };
+
+    std::vector<std::vector<Share>> mTargets;
+    bool mIsStraight;
+};
+
+}  // namespace vtb
