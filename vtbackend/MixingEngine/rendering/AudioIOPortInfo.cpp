@@ -29,8 +29,7 @@ AudioIOPortInfo::AudioIOPortInfo(std::uint32_t inPortID, std::uint64_t inChannel
     AllocateChannels(inBufferSize);
     if (inOffline) return;
     if (inType == kPortType_Input) mDevice = std::make_unique<CInputImpl>(inPortID, inFormat, inChannelCount);
-    if (inType == kPortType_Output)
-        mDevice = std::make_unique<COutputImpl>(inPortID, inFormat, inChannelCount, spreads);
+    if (inType == kPortType_Output) mDevice = std::make_unique<COutputImpl>(inPortID, inFormat, inChannelCount);
 }
 
 AudioIOPortInfo::~AudioIOPortInfo() = default;

@@ -77,6 +77,7 @@ protected:
 };
 
 TEST_F(DevicePorts, MixWhatTracksSend) {
+    constexpr float k = 0.70710677f;
     const struct {
         std::uint64_t deviceChannels;
         std::vector<std::pair<std::uint32_t, std::uint64_t>> ports;  // id and width
@@ -88,7 +89,9 @@ TEST_F(DevicePorts, MixWhatTracksSend) {
                  {2, {{1, 1}}, {{0, 1}}, {1, 1}},                        // mono is heard on both sides
                  {2, {{1, 1}}, {{0, 2}}, {1, 1}},
                  {6, {{1, 2}}, {{0, 1}}, {1, 1, 0, 0, 0, 0}},
-                 {6, {{1, 6}}, {{0, 2}}, {1, 2, 0, 0, 0, 0}},      // what a block lacks is silent
+                 {6, {{1, 6}}, {{0, 2}}, {1, 2, 0, 0, 0, 0}},  // what a block lacks is silent
+                 {8, {{1, 6}}, {{0, 6}}, {1, 2, 3, 4, 5, 6, 0, 0}},
+                 {2, {{1, 6}}, {{0, 6}}, {1 + k * (3 + 5), 2 + k * (3 + 6)}},  // 5.1 on headphones
                  {2, {{3, 1}, {1, 1}}, {{0, 1}, {1, 1}}, {1, 2}},  // the left port's mono beside the second channel
                  {2, {{1, 2}}, {}, {0, 0}}};
     for (const auto& c : cases) {
@@ -177,6 +180,13 @@ TEST_F(DevicePorts, RecordFromTheChannelsOfTheirPort) {
         EXPECT_EQ(unknown->GetDataPointer(0)[0][500], 0.0f);
     }
     EXPECT_TRUE(AudioIOPortInfo::IsSymmetrical());
+
+    UseDevice(8, 2);  // its first six inputs are 5.1
+    const Ramp inputs(8, 1.0f);
+    const auto surround = MakePort(1, 6, AudioIOPortInfo::kPortType_Input);
+    lumaudiodevice::SetCycleFunction([&](std::uint32_t) { surround->Prepare(kBlock); });
+    lumaudiodevice::RunManualCycle(kBlock, inputs.GetChannels(), nullptr);
+    for (std::size_t c = 0; c < 6; ++c) EXPECT_EQ(surround->GetDataPointer(0)[c][500], inputs.GetChannels()[c][500]);
     lumaudiodevice::UseNoDevice();
     EXPECT_FALSE(AudioIOPortInfo::IsSymmetrical() || AudioIOPortInfo::IsResamplingInput());
     AudioIOPortInfo::AdvanceAllOutputs(kBlock);

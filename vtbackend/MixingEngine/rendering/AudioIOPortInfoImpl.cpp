@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/layers/zodedezezuriz/Speakers.h"
 #include "vtbackend/MixingEngine/rendering/AudioIOPortInfo.h"
 
 #include <algorithm>
@@ -13,26 +14,15 @@ using lumaudiodevice::WriteRegion;
 using zodedezezuriz::AudioChannelLayout;
 using zodedezezuriz::AudioFormat;
 using zodedezezuriz::ChannelMap;
-using zodedezezuriz::kAudioChannelLabel_Right;
 
 namespace {
 
-/// The device channel for a channel of a layout: by its label, or by its position when it has none. -1 for none. A
-/// single channel is the port's first, whatever its label: mono files call theirs centre, or left, or nothing.
-int FindDeviceChannel(const ChannelMap& inPort, const AudioChannelLayout& inLayout, std::size_t inIndex) {
-    constexpr int kSamePosition = -2;
-    if (inLayout.size() == 1) return inPort[0];
-    if (inLayout[inIndex].label != zodedezezuriz::kAudioChannelLabel_Discrete)
-        return inPort.GetSourceChannelIndexForChannelLabel(inLayout[inIndex].label);
-    const int channel = inPort.GetSourceChannelIndexForLabelIndex(static_cast<std::uint32_t>(inIndex));
-    return channel == kSamePosition ? inPort[static_cast<int>(inIndex)] : channel;
-}
-
-int FindRightChannel(std::uint32_t inPortID) {
-    const auto port = lumaudiodevice::GetPort(inPortID, false);
-    if (!port) return -1;
-    const int channel = port->GetChannelMap().GetSourceChannelIndexForChannelLabel(kAudioChannelLabel_Right);
-    return channel >= 0 ? channel : port->GetChannelMap()[1];
+/// The device channel for a channel of a layout, -1 for none. A single channel is the port's first, whatever its label.
+int FindDeviceChannel(const lumaudiodevice::DevicePort& inPort, const AudioChannelLayout& inLayout,
+                      std::size_t inChannel) {
+    if (inLayout.size() == 1) return inPort.GetChannelMap()[0];
+    const auto place = FindCounterpart(inLayout, inChannel, inPort.GetSourceChannelLayout());
+    return place ? inPort.GetChannelMap()[static_cast<int>(*place)] : -1;
 }
 
 }  // namespace
@@ -42,7 +32,7 @@ boost::shared_array<int> CreateOutputSourceToDeviceChannelMap(const AudioChannel
     const auto port = lumaudiodevice::GetPort(inPortID, false);
     if (!port) return {};
     boost::shared_array<int> map(new int[inLayout.size()]);
-    for (std::size_t i = 0; i < inLayout.size(); ++i) map[i] = FindDeviceChannel(port->GetChannelMap(), inLayout, i);
+    for (std::size_t i = 0; i < inLayout.size(); ++i) map[i] = FindDeviceChannel(*port, inLayout, i);
     return map;
 }
 
@@ -51,13 +41,18 @@ boost::shared_array<int> CreateInputSourceToDeviceChannelMap(
     std::uint32_t inPortID) {
     const auto port = lumaudiodevice::GetPort(inPortID, true);
     if (!port) return {};
+    // The first channel hears a microphone, and the second one too in stereo.
+    const bool isMicrophone = port->GetNumChannels() == 1;
+    const std::size_t hearing = inLayout.size() == 2 ? 2 : 1;
     boost::shared_array<int> map(new int[inLayout.size()]);
     for (std::size_t i = 0; i < inLayout.size(); ++i) {
-        const int channel = FindDeviceChannel(port->GetChannelMap(), inLayout, i);
+        int channel = -1;
+        if (!isMicrophone)
+            channel = FindDeviceChannel(*port, inLayout, i);
+        else if (i < hearing)
+            channel = port->GetChannelMap()[0];
         map[i] = channel >= 0 && inStream ? inStream->GetChannelMap().Find(channel) : -1;
     }
-    // Both channels of a stereo track hear a microphone.
-    if (port->GetNumChannels() == 1 && inLayout.size() == 2 && map[1] == -1) map[1] = map[0];
     return map;
 }
 
@@ -98,30 +93,43 @@ void CInputImpl::Prepare(float* const* outChannels, std::int64_t inCount) {
 
 // ---- Output
 
-COutputImpl::COutputImpl(std::uint32_t inPortID, const AudioFormat& inFormat, std::uint64_t inChannelCount,
-                         bool inSpreads)
+COutputImpl::COutputImpl(std::uint32_t inPortID, const AudioFormat& inFormat, std::uint64_t inChannelCount)
     : AudioIOPortInfoImpl(zedevirav::AudioDeviceRenderer::Instance().GetOutputStream(),
                           CreateOutputSourceToDeviceChannelMap(inFormat.GetChannelLayout(), inPortID),
-                          std::min(inChannelCount, inFormat.GetChannelCount())),
-      mOtherSide(inSpreads ? FindRightChannel(inPortID) : -1) {}
+                          std::min(inChannelCount, inFormat.GetChannelCount())) {
+    const auto port = lumaudiodevice::GetPort(inPortID, false);
+    if (!port || mChannelCount == 0) return;
+    const ChannelMap& devices = port->GetChannelMap();
+    const AudioChannelLayout& speakers = port->GetSourceChannelLayout();
+    if (mChannelCount == 1) {  // heard on both sides
+        mFeeds.push_back({devices[0], 0, 1.0f});
+        const auto right = FindSpeaker(speakers, zodedezezuriz::kAudioChannelLabel_Right);
+        const int otherSide = devices[static_cast<int>(right.value_or(1))];
+        if (otherSide >= 0 && otherSide != devices[0]) mFeeds.push_back({otherSide, 0, 1.0f});
+        return;
+    }
+    const auto matrix = ComputeChannelConversionMatrix(inFormat.GetChannelLayout(), speakers);
+    for (std::size_t speaker = 0; speaker < matrix.size(); ++speaker) {
+        const std::vector<double>& gains = matrix[speaker];
+        const auto sharing = std::max<std::ptrdiff_t>(std::count(gains.begin(), gains.end(), 1.0), 1);
+        for (std::size_t channel = 0; channel < mChannelCount; ++channel) {
+            const double gain = gains[channel] == 1.0 ? 1.0 / static_cast<double>(sharing) : gains[channel];
+            if (gain != 0.0) mFeeds.push_back({devices[static_cast<int>(speaker)], channel, static_cast<float>(gain)});
+        }
+    }
+}
 
 void COutputImpl::AddData(float* const* inChannels, std::int64_t inCount) {
     if (!mStream) return;
-    const ChannelMap& streamMap = mStream->GetChannelMap();
-    const int* map = mChannelMap.get();
-    const int* mapEnd = map ? map + mChannelCount : map;
     for (std::uint32_t d = 0; d < mStream->GetNumChannels(); ++d) {
-        const int number = streamMap[static_cast<int>(d)];
-        const auto feeding = std::count(map, mapEnd, number);
-        if (feeding == 0) {
-            const bool isOtherSide = inChannels && mOtherSide >= 0 && number == mOtherSide;
-            MixIntoChannel(d, isOtherSide ? inChannels[0] : nullptr, 1.0f, inCount);
-            continue;
+        const int number = mStream->GetChannelMap()[static_cast<int>(d)];
+        bool isFed = false;
+        for (const Feed& feed : mFeeds) {
+            if (feed.deviceChannel != number) continue;
+            MixIntoChannel(d, inChannels ? inChannels[feed.channel] : nullptr, feed.gain, inCount);
+            isFed = true;
         }
-        for (const int* entry = map; entry != mapEnd; ++entry)
-            if (*entry == number)
-                MixIntoChannel(d, inChannels ? inChannels[entry - map] : nullptr, 1.0f / static_cast<float>(feeding),
-                               inCount);
+        if (!isFed) MixIntoChannel(d, nullptr, 1.0f, inCount);
     }
     if (!WroteFirst()) mStream->Restart();
 }

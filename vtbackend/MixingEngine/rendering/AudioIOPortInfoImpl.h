@@ -6,7 +6,9 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 #include <boost/smart_ptr/shared_array.hpp>
 
+#include <cstddef>
 #include <cstdint>
+#include <vector>
 
 namespace vtb {
 
@@ -45,18 +47,22 @@ public:
     void Prepare(float* const* outChannels, std::int64_t inCount) override;
 };
 
-/// Mixes into the regions that the device stream hands out.
+/// Mixes into the regions that the device stream hands out. What the device has no speaker for is folded into the
+/// others.
 class COutputImpl : public AudioIOPortInfoImpl {
 public:
-    /// inSpreads: a mono port that is heard on both sides.
-    COutputImpl(std::uint32_t inPortID, const zodedezezuriz::AudioFormat& inFormat, std::uint64_t inChannelCount,
-                bool inSpreads);
+    COutputImpl(std::uint32_t inPortID, const zodedezezuriz::AudioFormat& inFormat, std::uint64_t inChannelCount);
     void AddData(float* const* inChannels, std::int64_t inCount) override;
 
 private:
     void MixIntoChannel(std::uint32_t inDeviceChannel, const float* inSamples, float inGain, std::int64_t inCount);
 
-    const int mOtherSide;  ///< the device channel that gets the same as the first; -1 for none
+    struct Feed {
+        int deviceChannel;
+        std::size_t channel;  ///< of the port
+        float gain;
+    };
+    std::vector<Feed> mFeeds;
 };
 
 }  // namespace vtb

@@ -11,6 +11,7 @@
 #include "vtbackend/MixingEngine/metronome/MetronomeComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
+#include "vtbackend/MixingEngine/outputs/ChannelMix.h"
 #include "vtbackend/MixingEngine/rendering/AudioRenderContentTrack.h"
 #include "vtbackend/MixingEngine/rendering/AudioRenderMetronomeTrack.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
@@ -98,20 +99,21 @@ AudioFormat MultitrackSequenceRenderer::GetOutputFormatForTrack(const AudioTrack
     const std::int32_t portID = inTrack.GetOutputPortID();
     if (portID == AudioTrack::kNoPort || portID == kDefaultPort) return format;
     const auto port = lumaudiodevice::GetPort(static_cast<std::uint32_t>(portID), false);
-    const auto channels = static_cast<std::uint64_t>(port ? port->GetNumChannels() : 0);
-    return channels == 0 ? format : AudioFormat::CreateDefaultAudioFormat(channels, format.GetSampleRate());
+    if (port && port->GetNumChannels() > 0) format.SetChannelLayout(port->GetSourceChannelLayout());
+    return format;
 }
 
 void MultitrackSequenceRenderer::CreateOutputComponentForTrack(AudioTrack& ioTrack, const AudioFormat& inFormat) {
-    const std::uint64_t sourceChannels = ioTrack.GetAudioFormat().GetChannelCount();
-    const std::uint64_t targetChannels = inFormat.GetChannelCount();
+    const AudioFormat& source = ioTrack.GetAudioFormat();
     const AudioOutputComponent::Ptr current = ioTrack.GetOutputComp();
-    if (current && current->GetAudioFormat().GetChannelCount() == sourceChannels &&
-        current->GetOutputFormat().GetChannelCount() == targetChannels)
+    // Where all channels stay, a track keeps the panner that it was made with.
+    const bool isStraight = ChannelMix(source.GetChannelLayout(), inFormat.GetChannelLayout()).IsStraight();
+    if (current && isStraight && current->GetAudioFormat().GetChannelCount() == source.GetChannelCount() &&
+        current->GetOutputFormat().GetChannelCount() == inFormat.GetChannelCount())
         return;
     const auto panner =
         boost::dynamic_pointer_cast<AudioOutputComponent>(AudioComponentFactory::GetInstance().CreatePannerComp(
-            sourceChannels, targetChannels, ioTrack.GetAudioFormat()));
+            source.GetChannelCount(), inFormat.GetChannelCount(), source));
     if (!current || current->GetCompID() != panner->GetCompID()) ioTrack.SetOutputComp(panner);
 }
 

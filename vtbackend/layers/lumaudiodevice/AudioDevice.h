@@ -40,6 +40,7 @@ public:
     virtual std::uint32_t GetPortID() const = 0;
     virtual int GetNumChannels() const = 0;
     virtual const zodedezezuriz::ChannelMap& GetChannelMap() const = 0;
+    virtual const zodedezezuriz::AudioChannelLayout& GetSourceChannelLayout() const = 0;  // of the same channels
 };
 
 struct WriteRegion {
@@ -115,8 +116,8 @@ bool RunBetweenCycles(const boost::function<void()>& inFunction);
 
 /// A device for tests and for machines without sound: its time passes when somebody calls RunManualCycle.
 ///
-/// Port 1 has all channels of a layout, port 2 only the first, port 3 only the second, and so on. With resamples it
-/// says that it has another rate, but passes everything on unchanged.
+/// Port 1 has all speakers of a layout, port 2 only the first channel, port 3 only the second, and so on. With
+/// resamples it says that it has another rate, but passes everything on unchanged.
 struct ManualDeviceOptions {
     float sampleRate = 48000.0f;
     zodedezezuriz::AudioChannelLayout inputLayout, outputLayout;

@@ -13,22 +13,30 @@ namespace {
 
 constexpr std::uint32_t kDefaultPort = 1;
 
-/// All speakers that the device knows; else its first two channels are taken for left and right.
+/// All speakers that the device knows. Else its first six channels are taken for 5.1, or with fewer the first two for
+/// left and right.
 AudioChannelLayout GetDefaultPortLayout(const AudioChannelLayout& inLayout) {
     if (HasChannelLabeling(inLayout) || inLayout.empty()) return inLayout;
-    return inLayout.size() == 1 ? zodedezezuriz::CreateMonoChannelLayout() : zodedezezuriz::CreateStereoChannelLayout();
+    if (inLayout.size() == 1) return zodedezezuriz::CreateMonoChannelLayout();
+    AudioChannelLayout layout = zodedezezuriz::CreateBroadcast51ChannelLayout();
+    if (inLayout.size() < layout.size()) return zodedezezuriz::CreateStereoChannelLayout();
+    layout.resize(inLayout.size());
+    return layout;
 }
 
 class CyclePort : public DevicePort {
 public:
-    CyclePort(std::uint32_t inID, ChannelMap inMap) : mID(inID), mMap(std::move(inMap)) {}
+    CyclePort(std::uint32_t inID, const AudioChannelLayout& inLayout, int inFirstChannel)
+        : mID(inID), mMap(MakeChannelMap(inLayout, inFirstChannel)), mLayout(inLayout) {}
     std::uint32_t GetPortID() const override { return mID; }
     int GetNumChannels() const override { return mMap.GetNumberOfChannels(); }
     const ChannelMap& GetChannelMap() const override { return mMap; }
+    const AudioChannelLayout& GetSourceChannelLayout() const override { return mLayout; }
 
 private:
     const std::uint32_t mID;
     const ChannelMap mMap;
+    const AudioChannelLayout mLayout;
 };
 
 void RunCycleFunction(const CycleFunction& inFunction, std::uint32_t inSamples) {
@@ -53,9 +61,8 @@ CycleDevice::CycleDevice(const ManualDeviceOptions& inOptions)
 boost::intrusive_ptr<DevicePort> CycleDevice::GetPort(std::uint32_t inID, bool inInput) const {
     const AudioChannelLayout& layout = inInput ? mOptions.inputLayout : mOptions.outputLayout;
     if (inID < kDefaultPort || inID > kDefaultPort + layout.size()) return nullptr;
-    if (inID == kDefaultPort) return new CyclePort(inID, MakeIdentityMap(GetDefaultPortLayout(layout)));
-    const int channel = static_cast<int>(inID - kDefaultPort) - 1;
-    return new CyclePort(inID, {{channel}, zodedezezuriz::CreateMonoChannelLayout()});
+    if (inID == kDefaultPort) return new CyclePort(inID, GetDefaultPortLayout(layout), 0);
+    return new CyclePort(inID, zodedezezuriz::CreateMonoChannelLayout(), static_cast<int>(inID - kDefaultPort) - 1);
 }
 
 void CycleDevice::RunCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput,

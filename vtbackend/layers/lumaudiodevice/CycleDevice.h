@@ -21,9 +21,10 @@ using zodedezezuriz::ChannelMap;
 constexpr std::uint32_t kLongestCycle = 8192;
 constexpr std::uint32_t kManualDeviceClass = 1, kHardwareDeviceClass = 2;
 
-inline ChannelMap MakeIdentityMap(const AudioChannelLayout& inLayout) {
+/// The device's channels from one on, with the labels of a layout.
+inline ChannelMap MakeChannelMap(const AudioChannelLayout& inLayout, int inFirstChannel = 0) {
     std::vector<int> channels(inLayout.size());
-    std::iota(channels.begin(), channels.end(), 0);
+    std::iota(channels.begin(), channels.end(), inFirstChannel);
     return {channels, inLayout};
 }
 
@@ -32,7 +33,7 @@ inline ChannelMap MakeIdentityMap(const AudioChannelLayout& inLayout) {
 class CycleStream : public AudioDeviceStream {
 public:
     CycleStream(const AudioChannelLayout& inLayout, bool inResamples)
-        : mMap(MakeIdentityMap(inLayout)), mResamples(inResamples), mWritten(inLayout.size()) {}
+        : mMap(MakeChannelMap(inLayout)), mResamples(inResamples), mWritten(inLayout.size()) {}
 
     std::uint32_t GetNumChannels() const override { return static_cast<std::uint32_t>(mWritten.size()); }
     const ChannelMap& GetChannelMap() const override { return mMap; }
@@ -168,7 +169,7 @@ private:
 
 /// A device whose cycles somebody runs: a test, or the thread of a sound system.
 ///
-/// Port 1 has all channels of a layout, port 2 only the first, port 3 only the second, and so on.
+/// Port 1 has all speakers of a layout, port 2 only the first channel, port 3 only the second, and so on.
 class CycleDevice : public Device {
 public:
     explicit CycleDevice(const ManualDeviceOptions& inOptions);
