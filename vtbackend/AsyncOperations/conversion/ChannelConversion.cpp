@@ -2,8 +2,11 @@
 
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/layers/zodedezezuriz/Speakers.h"
+#include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
 
 #include <algorithm>
+#include <array>
 
 namespace vtb {
 
@@ -55,27 +58,20 @@ AudioChannelLayout LabelLike(const AudioChannelLayout& inSource, const AudioChan
     return labels;
 }
 
-/// Fills outPositions with each channel's place in the broadcast order. False when the layout is not 5.1.
-bool FindBroadcast51Order(const AudioChannelLayout& inLabels, std::vector<std::uint64_t>& outPositions) {
-    const AudioChannelLayout broadcast = zodedezezuriz::CreateBroadcast51ChannelLayout();
-    return inLabels.size() == broadcast.size() && RemapChannelOrdering(inLabels, broadcast, outPositions);
+std::vector<MixRow> GetMatrix(const AudioChannelLayout& inSource, const AudioChannelLayout& inTarget) {
+    std::vector<MixRow> rows;
+    for (const auto& row : ComputeChannelConversionMatrix(inSource, inTarget))
+        rows.emplace_back(row.begin(), row.end());
+    return rows;
 }
 
-/// Coefficients in broadcast order, put under the channels as they stand.
-MixRow Reorder(const MixRow& inBroadcast, const std::vector<std::uint64_t>& inPositions) {
-    MixRow row;
-    for (const std::uint64_t position : inPositions) row.push_back(inBroadcast[position]);
-    return row;
-}
-
-std::vector<MixRow> GetUpmix(std::size_t inSources, std::size_t inTargets, float inFirstLevel, float inSecondLevel) {
-    std::vector<MixRow> rows(inTargets, MixRow(inSources));
-    if (inSources <= 2) {
-        rows[0][0] = inFirstLevel;
-        rows[1][inSources - 1] = inSecondLevel;
-    } else {
-        for (std::size_t i = 0; i < inSources; ++i) rows[i][i] = 1.0f;
-    }
+/// Mono and stereo are heard from the left and right speakers at their levels.
+std::vector<MixRow> GetUpmix(const AudioChannelLayout& inSource, const AudioChannelLayout& inTarget, float inFirstLevel,
+                             float inSecondLevel) {
+    if (inSource.size() > 2) return GetMatrix(inSource, inTarget);
+    std::vector<MixRow> rows(inTarget.size(), MixRow(inSource.size()));
+    rows[FindSpeaker(inTarget, zodedezezuriz::kAudioChannelLabel_Left).value_or(0)].front() = inFirstLevel;
+    rows[FindSpeaker(inTarget, zodedezezuriz::kAudioChannelLabel_Right).value_or(1)].back() = inSecondLevel;
     return rows;
 }
 
@@ -87,7 +83,7 @@ void UpmixChannels(const ChannelBuffers& inInputs, const AudioChannelLayout& inS
     const std::size_t sources = inSource.size(), targets = inTarget.size();
     if (sources < 1 || targets <= sources || inInputs.size() < sources || inOutputs.size() < targets) return;
     if (targets == 2 || targets == 6)
-        Mix(inInputs, inOutputs, GetUpmix(sources, targets, inFirstLevel, inSecondLevel), inCount, ioScratch);
+        Mix(inInputs, inOutputs, GetUpmix(inSource, inTarget, inFirstLevel, inSecondLevel), inCount, ioScratch);
     else
         ConvertChannelsByMatrix(inInputs, inSource, inOutputs, inTarget, inCount, ioScratch);
 }
@@ -98,23 +94,34 @@ void DownmixChannels(const ChannelBuffers& inInputs, const AudioChannelLayout& i
     const std::size_t sources = inSource.size(), targets = inTarget.size();
     if (targets < 1 || sources <= targets || inInputs.size() < sources || inOutputs.size() < targets) return;
 
-    std::vector<std::uint64_t> order;
-    const bool is51 = FindBroadcast51Order(LabelLike(inSource, inTarget), order);
+    const auto speakers =
+        FindSpeakerChannels(zodedezezuriz::AudioFormat::CreateAudioFormat(LabelLike(inSource, inTarget), 0));
+    const bool is51 = speakers && sources == kSpeakerCount;
+    const auto bySpeaker = [&](const std::array<float, kSpeakerCount>& inCoefficients) {
+        MixRow row(sources);
+        for (std::size_t speaker = 0; speaker < sources; ++speaker) row[(*speakers)[speaker]] = inCoefficients[speaker];
+        return row;
+    };
     std::vector<MixRow> rows;
     if (targets == 1 && sources == 2) {
         rows = {{inFirstLevel, inSecondLevel}};
     } else if (targets == 1 && is51) {
-        rows = {
-            Reorder({kFront * 0.5f, kFront * 0.5f, kCenter, kLowFrequency, kSurround * 0.5f, kSurround * 0.5f}, order)};
+        rows = {bySpeaker({kFront * 0.5f, kFront * 0.5f, kCenter, kLowFrequency, kSurround * 0.5f, kSurround * 0.5f})};
     } else if (targets == 1) {
         rows = {MixRow(sources, 1.0f / static_cast<float>(sources))};
     } else if (targets == 2 && is51) {
-        rows = {Reorder({kFront, 0, kCenter, kLowFrequency, kSurround, 0}, order),
-                Reorder({0, kFront, kCenter, kLowFrequency, 0, kSurround}, order)};
+        rows = {bySpeaker({kFront, 0, kCenter, kLowFrequency, kSurround, 0}),
+                bySpeaker({0, kFront, kCenter, kLowFrequency, 0, kSurround})};
     } else {
         return ConvertChannelsByMatrix(inInputs, inSource, inOutputs, inTarget, inCount, ioScratch);
     }
     Mix(inInputs, inOutputs, rows, inCount, ioScratch);
+}
+
+void ReorderChannels(const ChannelBuffers& ioChannels, const AudioChannelLayout& inSource,
+                     const AudioChannelLayout& inTarget, std::int64_t inCount, ChannelScratch& ioScratch) {
+    if (inSource.size() == inTarget.size() && inSource != inTarget)
+        Mix(ioChannels, ioChannels, GetMatrix(inSource, inTarget), inCount, ioScratch);
 }
 
 void ConvertChannelsByMatrix(const ChannelBuffers& inInputs, const AudioChannelLayout& inSource,
@@ -125,9 +132,7 @@ void ConvertChannelsByMatrix(const ChannelBuffers& inInputs, const AudioChannelL
         labels = zodedezezuriz::CreateMultichannelLayoutWithDefaultLabels(static_cast<std::uint32_t>(inSource.size()));
     }
     ReplaceDiscreteLabelsWithDestinationLayoutLabels(labels, inTarget);
-    std::vector<MixRow> rows;
-    for (const auto& row : ComputeChannelConversionMatrix(labels, inTarget)) rows.emplace_back(row.begin(), row.end());
-    Mix(inInputs, inOutputs, rows, inCount, ioScratch);
+    Mix(inInputs, inOutputs, GetMatrix(labels, inTarget), inCount, ioScratch);
 }
 
 }  // namespace vtb

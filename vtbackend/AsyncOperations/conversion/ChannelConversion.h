@@ -12,7 +12,8 @@ using ChannelBuffers = std::vector<float*>;
 /// Belongs to the caller, who keeps it from block to block.
 using ChannelScratch = std::vector<std::vector<float>>;
 
-/// To more channels: mono and stereo at the two levels, the rest as they are. Does nothing when there are not more.
+/// To more channels: mono and stereo at the two levels, the rest as they are, each to its speaker. Does nothing when
+/// there are not more.
 void UpmixChannels(const ChannelBuffers& inInputs, const zodedezezuriz::AudioChannelLayout& inSource,
                    const ChannelBuffers& inOutputs, const zodedezezuriz::AudioChannelLayout& inTarget,
                    std::int64_t inCount, float inFirstLevel, float inSecondLevel, ChannelScratch& ioScratch);
@@ -20,6 +21,10 @@ void UpmixChannels(const ChannelBuffers& inInputs, const zodedezezuriz::AudioCha
 void DownmixChannels(const ChannelBuffers& inInputs, const zodedezezuriz::AudioChannelLayout& inSource,
                      const ChannelBuffers& inOutputs, const zodedezezuriz::AudioChannelLayout& inTarget,
                      std::int64_t inCount, float inFirstLevel, float inSecondLevel, ChannelScratch& ioScratch);
+/// To as many channels: each goes to its speaker. Does nothing when there are more or fewer.
+void ReorderChannels(const ChannelBuffers& ioChannels, const zodedezezuriz::AudioChannelLayout& inSource,
+                     const zodedezezuriz::AudioChannelLayout& inTarget, std::int64_t inCount,
+                     ChannelScratch& ioScratch);
 /// Any layout to any other, by the channels' labels.
 void ConvertChannelsByMatrix(const ChannelBuffers& inInputs, const zodedezezuriz::AudioChannelLayout& inSource,
                              const ChannelBuffers& inOutputs, const zodedezezuriz::AudioChannelLayout& inTarget,

@@ -232,6 +232,7 @@ private:
         if (!isRead) throw AsyncOperationException(CreateAudioReadError());
         DownmixChannels(input, mSourceLayout, input, mTargetLayout, inCount, GetFirstLevel(), GetSecondLevel(),
                         mScratch);
+        ReorderChannels(input, mSourceLayout, mTargetLayout, inCount, mScratch);
         input.resize(mFewerChannels);
         return input;
     }
