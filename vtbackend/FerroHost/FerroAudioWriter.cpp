@@ -4,6 +4,7 @@
 #include "vtbackend/FerroHost/FerroReader.h"
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
+#include "vtbackend/layers/wave/WaveFormat.h"
 #include "vtbackend/plugin/ferro.h"
 
 using namespace vidavad;
@@ -28,12 +29,26 @@ public:
     FerroPlugin::Session mSession;  // once started
     std::uint32_t mFormatFlags = 0;
     Settings mSettings;
+    std::vector<std::uint64_t> mOrder;  // the caller's channels in the file's order
     UTF16String mPath;
     UTF16String mFormatDescription;
     ExtendedErrorInfo mError;  // of the last call
 };
 
 namespace {
+
+/// Many formats can't tell where a speaker is, or only in one order: that of WAVE files, which all others get too.
+std::vector<std::uint64_t> PutInFileOrder(FerroAudioWriter::Settings& ioSettings) {
+    zodedezezuriz::AudioFormat format = ioSettings->GetAudioFormat();
+    const zodedezezuriz::AudioChannelLayout layout = format.GetChannelLayout();
+    format.SetChannelLayout(wave::GetFileLayout(layout));
+    std::vector<std::uint64_t> order;
+    RemapChannelOrdering(format.GetChannelLayout(), layout, order);
+    if (format.GetChannelLayout() == layout) return order;
+    ioSettings = ioSettings->Clone();
+    ioSettings->SetAudioFormat(format);
+    return order;
+}
 
 FerroAudioWriter::FerroAudioWriterExtendedError ToResult(bool inSucceeded) {
     return inSucceeded ? FerroAudioWriter::kFerroAudioWriterExtendedError_NoError
@@ -54,6 +69,7 @@ FerroAudioWriter::FerroAudioWriterExtendedError FerroAudioWriter::Initialize(con
     mImpl->mError.Clear();
     mImpl->mPath = inPath;
     mImpl->mSettings = std::move(inSettings);
+    if (mImpl->mSettings) mImpl->mOrder = PutInFileOrder(mImpl->mSettings);
     return kFerroAudioWriterExtendedError_NoError;
 }
 
@@ -68,8 +84,11 @@ FerroAudioWriter::FerroAudioWriterExtendedError FerroAudioWriter::WriteChannels(
                                                                                 std::int64_t inCount,
                                                                                 const std::vector<void*>& inChannels) {
     mImpl->mError.Clear();
+    std::vector<void*> channels;
+    for (const std::uint64_t channel : mImpl->mOrder)
+        channels.push_back(channel < inChannels.size() ? inChannels[channel] : nullptr);
     return ToResult(mImpl->mPlugIn && mImpl->mPlugIn->WriteSamples(mImpl->mSession, mImpl->mSettings, inStart, inCount,
-                                                                   &inChannels, mImpl->mError));
+                                                                   &channels, mImpl->mError));
 }
 
 FerroAudioWriter::FerroAudioWriterExtendedError FerroAudioWriter::Finish(bool inComplete) {

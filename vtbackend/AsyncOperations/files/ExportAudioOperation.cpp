@@ -13,11 +13,13 @@
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/wave/WaveFormat.h"
 #include "vtbackend/metadata/MetadataResourceBuffer.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 #include <utility>
 
 namespace vtb {
@@ -109,6 +111,21 @@ private:
     FerroAudioWriter& mWriter;
     bool mIsFinished = false;
 };
+
+/// For each channel of the document the one of the file: that of its speaker, where both have the same ones.
+std::vector<std::uint64_t> FindPlaces(const AudioFormat& inDocument, const AudioFormat& inFile) {
+    std::vector<std::uint64_t> places(inFile.GetChannelCount());
+    std::iota(places.begin(), places.end(), std::uint64_t{0});
+    RemapChannelOrdering(inDocument.GetChannelLayout(), inFile.GetChannelLayout(), places);
+    return places;
+}
+
+/// Whether all channels lie in the file where the document has them.
+bool IsInFileOrder(const AudioFormat& inDocument, const AudioFormat& inFile) {
+    const std::vector<std::uint64_t> places = FindPlaces(inDocument, inFile);
+    return std::is_sorted(places.begin(), places.end()) &&
+           wave::GetFileLayout(inFile.GetChannelLayout()) == inFile.GetChannelLayout();
+}
 
 /// One buffer for each channel of the file. Those that the document has no channel for stay silent.
 struct SampleBlock {
@@ -328,7 +345,8 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
     ioFile.Hold();
     AddWarningsOfWriter();
     mIsNewMediaFile = true;
-    if (!mWriter->IsWritingRealTimeReadableFormat()) mSavePeakFile = false;
+    if (!mWriter->IsWritingRealTimeReadableFormat() || !IsInFileOrder(mDocument->GetAudioFormat(), inFormat))
+        mSavePeakFile = false;
 
     bool isMetadataDueNow = false;
     const bool isMetadataDue = !mWriter->DoNotUseXmpHandler(isMetadataDueNow) && mMetadataToWrite;
@@ -383,10 +401,13 @@ void ExportAudioOperation::WriteSamples(FileReplacement& ioFile, const AudioForm
 
 void ExportAudioOperation::ReadSamples(std::int64_t inStart, std::int64_t inCount, const std::vector<void*>& inChannels,
                                        const AudioFormat& inFormat) const {
+    std::vector<void*> channels;
+    for (const std::uint64_t place : FindPlaces(mDocument->GetAudioFormat(), inFormat))
+        channels.push_back(inChannels[place]);
     const bool isRead = mReadSpectralAudio
-                            ? mDocument->GetSpectralAudioData_Native(inStart, inCount, inChannels.size(),
-                                                                     inChannels.data(), inFormat.GetSampleType())
-                            : mDocument->GetAudioData_Native(inStart, inCount, inChannels.size(), inChannels.data(),
+                            ? mDocument->GetSpectralAudioData_Native(inStart, inCount, channels.size(), channels.data(),
+                                                                     inFormat.GetSampleType())
+                            : mDocument->GetAudioData_Native(inStart, inCount, channels.size(), channels.data(),
                                                              inFormat.GetSampleType(), mIsRanged);
     if (!isRead) throw AsyncOperationException(CreateAudioReadError());
 }

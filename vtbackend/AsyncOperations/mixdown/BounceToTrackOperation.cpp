@@ -3,6 +3,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/wave/WaveFormat.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
@@ -13,6 +14,15 @@ namespace vtb {
 
 using zodedezezuriz::AudioFormat;
 
+namespace {
+
+AudioFormat WithSpeakersInFileOrder(AudioFormat inFormat) {
+    inFormat.SetChannelLayout(wave::GetFileLayout(inFormat.GetChannelLayout()));
+    return inFormat;
+}
+
+}  // namespace
+
 BounceToTrackOperation::BounceToTrackOperation(const vidavad::UTF16String& inProgressDescription,
                                                const vidavad::UTF16String& inGeneralDescription, DocumentPtr inDocument,
                                                std::int64_t inClipStart, std::int64_t inClipEnd,
@@ -21,10 +31,10 @@ BounceToTrackOperation::BounceToTrackOperation(const vidavad::UTF16String& inPro
                                                const AudioFormat& inFormat)
     : RenderOperation(inProgressDescription, inGeneralDescription),
       mDocument(std::move(inDocument)),
-      mFormat(inFormat),
-      mRenderer(inUseDocumentFormat
+      mFormat(WithSpeakersInFileOrder(inFormat)),
+      mRenderer(inUseDocumentFormat && mFormat == inFormat
                     ? MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline)
-                    : MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, inFormat)),
+                    : MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, mFormat)),
       mClipStart(inClipStart),
       mClipEnd(inClipEnd) {
     mFormat.SetSampleType(inSampleType);

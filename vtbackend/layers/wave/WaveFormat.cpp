@@ -141,6 +141,14 @@ bool ParseWaveFormat(std::span<const std::uint8_t> inChunk, WaveFormatInfo& outF
     return true;
 }
 
+zodedezezuriz::AudioChannelLayout GetFileLayout(const zodedezezuriz::AudioChannelLayout& inLayout) {
+    zodedezezuriz::AudioChannelLayout layout;
+    for (const std::uint32_t speaker : kSpeakerLabels)
+        if (HasChannelLabel(inLayout, zodedezezuriz::AudioChannelLabel(speaker)))
+            layout.emplace_back(zodedezezuriz::AudioChannelLabel(speaker));
+    return layout.size() == inLayout.size() ? layout : inLayout;
+}
+
 std::vector<std::uint8_t> WriteWaveFormatHeader(const WaveFormatInfo& inFormat) {
     const bool isFloat = inFormat.kind == kWaveFormat_Float || inFormat.kind == kWaveFormat_AmbisonicFloat;
     const std::uint16_t tag = isFloat ? kTag_Float : kTag_PCM;

@@ -55,6 +55,10 @@ struct WaveFormatInfo {
 /// Fills the record from the bytes of a "fmt " chunk. False when they are too few to hold a format.
 bool ParseWaveFormat(std::span<const std::uint8_t> inChunk, WaveFormatInfo& outFormat);
 
+/// The order in which a file has the speakers of a layout: that of the mask, which can't tell another one. A layout
+/// that the mask can't tell stays as it is.
+zodedezezuriz::AudioChannelLayout GetFileLayout(const zodedezezuriz::AudioChannelLayout& inLayout);
+
 /// The bytes of the "fmt " chunk, without chunk header, for the record's rate, channels, bytes, bits, kind, channel
 /// labels and extra bytes. Mono, stereo and layouts without speaker positions get the plain structure, others the
 /// extensible one.
