@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 
 using namespace vtb;
 using test::operator+;
@@ -59,6 +60,10 @@ TEST(SavingCrash, LeavesTheWholeFileOfOneSave) {
             std::rotate(audio.begin(), audio.end() - 1000, audio.end());
         EXPECT_TRUE(audio == first);
     }
+    // The next save takes away what the killed ones left.
+    EXPECT_TRUE(test::Save(store.host, test::Open(store.host, path), path)->DidSaveComplete());
+    for (const auto& entry : std::filesystem::directory_iterator(folder.Path()))
+        EXPECT_FALSE(entry.path().filename().string().starts_with("~$")) << entry.path();
 }
 
 }  // namespace

@@ -38,6 +38,7 @@ bool WriteBytesToFile(const File& inFile, const std::string& inBytes) {
     try {
         vidavad::filesupport::DeleteLink(inFile);
         vidavad::filesupport::SafeSave save(inFile);
+        const vidavad::filesupport::SaveMark mark(save);
         File temporary = save.GetTempFile();
         temporary.Create();
         vidavad::filesupport::OPlatformByteStream stream(temporary);

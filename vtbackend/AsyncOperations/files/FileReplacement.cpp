@@ -45,11 +45,6 @@ private:
     static inline std::set<vidavad::UTF16String> sTaken;
 };
 
-/// In the folder of the file itself, also where the target is a link to it.
-File MakeFreeName(const File& inTarget) {
-    return vidavad::filesupport::SafeSave(inTarget).GetTempFile();
-}
-
 File GetSidecar(const File& inFile) {
     return File(XmpMetadata::GetXMPSidecarFilename(inFile.FullPath()));
 }
@@ -86,8 +81,8 @@ bool IsReadByDocument(const File& inFile) {
 FileReplacement::FileReplacement(const File& inTarget) : FileReplacement(inTarget, inTarget) {}
 
 FileReplacement::FileReplacement(const File& inTarget, const File& inProposal)
-    : mTarget(inTarget), mFile(MakeFreeName(inTarget)) {
-    for (const File& target : {inTarget, GetSidecar(inTarget)}) vidavad::filesupport::DeleteLeftoversOfSaves(target);
+    : mTarget(inTarget), mSave(inTarget), mMark(mSave), mFile(mSave.GetTempFile()) {
+    for (const File& file : {mFile, GetSidecar(mFile)}) vidavad::filesupport::DeleteLeftoversOfSaves(file);
     const bool isBesideTarget = inProposal.Parent() == mFile.Parent() && !(inProposal == inTarget);
     // Whatever lies there by the end is deleted.
     const bool isFree =
@@ -183,7 +178,7 @@ void FileReplacement::TakeSidecarOf(const File& inSource) {
 
 bool FileReplacement::CommitSidecar() {
     try {
-        if (!mSidecar.Exists()) {
+        if (mSidecar == File()) {
             if (File old = GetSidecar(mTarget); mDropsOldSidecar && old.Exists()) old.Delete();
             return true;
         }

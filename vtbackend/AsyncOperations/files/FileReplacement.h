@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Types.h"
 
@@ -52,6 +53,8 @@ public:
 
 private:
     const File mTarget;
+    const vidavad::filesupport::SafeSave mSave;  // gives a name in the folder of the target, also where that is a link
+    const vidavad::filesupport::SaveMark mMark;
     File mFile;
     File mSidecar;  // none until metadata went there
     bool mDropsOldSidecar = false;

@@ -9,8 +9,21 @@ namespace vidavad::filesupport {
 /// gives way, one character after the other.
 UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension);
 
-/// Deletes what killed saves of this target left behind: the temporary files of SafeSave that nobody has locked or
-/// changed for an hour.
+/// Tells every program that a save is under way, until it goes or its own program dies. To be made before the temporary
+/// file is.
+class SaveMark {
+public:
+    explicit SaveMark(const SafeSave& inSave);
+    ~SaveMark();
+    SaveMark(const SaveMark&) = delete;
+    SaveMark& operator=(const SaveMark&) = delete;
+
+private:
+    const int mFolder;
+};
+
+/// Deletes what killed saves of this target left beside it: temporary files whose SafeSave has no mark. In place of the
+/// target it takes a temporary file of its.
 void DeleteLeftoversOfSaves(const File& inTarget);
 
 /// Deletes a link, and leaves alone what it leads to. To be called before a file is saved under a name that nobody

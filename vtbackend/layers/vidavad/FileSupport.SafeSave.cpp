@@ -4,8 +4,6 @@
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
-#include <boost/date_time/posix_time/posix_time_types.hpp>
-
 #include <dirent.h>
 #include <fcntl.h>
 #include <unistd.h>
@@ -40,27 +38,52 @@ mode_t GetRightsOfNewFiles() {
     return kEverybody & ~(mask ? static_cast<mode_t>(std::strtoul(mask + 6, nullptr, 8)) : kUsualMask);
 }
 
-/// "~$", the target's title, something that no other save has, and the target's extension.
-UTF16String MakeTempName(const File& inTarget, const utility::Guid& inID) {
-    constexpr std::size_t kMostOfTitle = 50;  // what lies beside the file may have a longer extension
-    auto title = inTarget.GetTitle().substr(0, kMostOfTitle);
-    if (!title.empty() && title.back() >= 0xD800 && title.back() < 0xDC00) title.pop_back();  // half a character
-    return MakeFileName(u"~$" + title, u" " + inID.AsString(), inTarget.GetExtension());
-}
-
-bool IsTempName(const UTF16String& inName, const File& inTarget) {
-    constexpr std::size_t kGuidLength = 36;
-    for (auto start = inName.find(u' '); start != inName.npos; start = inName.find(u' ', start + 1)) {
-        const auto id = utility::Guid::StringToGUID(utility::UTF16to8(inName.substr(start + 1, kGuidLength)));
-        if (!id.IsNull() && inName == MakeTempName(inTarget, id)) return true;
+/// Of the save that a temporary file belongs to; null for other files.
+utility::Guid FindSave(const UTF16String& inName) {
+    constexpr std::size_t kLength = 36;
+    if (!inName.starts_with(u"~$")) return {};
+    for (auto blank = inName.rfind(u' '); blank != inName.npos; blank = inName.rfind(u' ', blank - 1)) {
+        const auto id = utility::Guid::StringToGUID(inName.substr(blank + 1, kLength));
+        if (!id.IsNull()) return id;
     }
-    return false;
+    return {};
 }
 
-/// A save that is under way changes its file all the time, and most writers hold a lock on it.
-bool IsAbandoned(const File& inFile) {
-    const auto age = boost::posix_time::microsec_clock::universal_time() - inFile.Modified();
-    return age > boost::posix_time::hours(1) && inFile.IsFreeToWrite();
+/// "~$", the target's title, something that no other save has, and the target's extension. What is to replace a
+/// temporary file belongs to the same target.
+UTF16String MakeTempName(const File& inTarget, const utility::Guid& inSave) {
+    constexpr std::size_t kMostOfTitle = 50;  // what lies beside the file may have a longer extension
+    auto title = inTarget.GetTitle();
+    if (const auto save = FindSave(title); !save.IsNull())
+        title = title.substr(2, title.rfind(u' ' + save.AsString()) - 2);
+    title = title.substr(0, kMostOfTitle);
+    if (!title.empty() && title.back() >= 0xD800 && title.back() < 0xDC00) title.pop_back();  // half a character
+    return MakeFileName(u"~$" + title, u" " + inSave.AsString(), inTarget.GetExtension());
+}
+
+/// A lock on the folder, at a place that the save's id gives. One on the file could come only after the file, would be
+/// gone when a plug-in makes a new one, and could hinder those that write it.
+struct flock MakeMark(short inType, const utility::Guid& inSave) {
+    std::uint8_t bytes[16];
+    inSave.AsFileBytes(bytes);
+    std::uint64_t place = 0;
+    std::memcpy(&place, bytes + sizeof place, sizeof place);
+    struct flock lock {};
+    lock.l_type = inType;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = static_cast<off_t>(place >> 2);  // positions are signed
+    lock.l_len = 1;
+    return lock;
+}
+
+bool IsMarked(int inFolder, const utility::Guid& inSave) {
+    struct flock mark = MakeMark(F_WRLCK, inSave);
+    return ::fcntl(inFolder, F_OFD_GETLK, &mark) != 0 || mark.l_type != F_UNLCK;
+}
+
+int OpenFolder(const File& inFile) {
+    const auto folder = inFile.Parent().FullPath();
+    return ::open(folder.empty() ? "." : ToNativePath(folder).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
 }
 
 /// The file that is replaced when something takes the place of this one.
@@ -121,28 +144,37 @@ void SafeSave::Commit() {
     mIsOurs = false;
 }
 
+/// File systems without locks are used without.
+SaveMark::SaveMark(const SafeSave& inSave) : mFolder(OpenFolder(inSave.GetTempFile())) {
+    struct flock mark = MakeMark(F_RDLCK, FindSave(inSave.GetTempFile().GetName()));
+    if (mFolder >= 0) ::fcntl(mFolder, F_OFD_SETLK, &mark);
+}
+
+SaveMark::~SaveMark() {
+    if (mFolder >= 0) ::close(mFolder);
+}
+
+void DeleteLeftoversOfSaves(const File& inTarget) {
+    const int folder = OpenFolder(inTarget);
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(folder < 0 ? nullptr : ::fdopendir(folder), ::closedir);
+    while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr) {
+        const auto name = FromNativePath(entry->d_name);
+        const auto save = FindSave(name);
+        if (save.IsNull() || name != MakeTempName(inTarget, save) || IsMarked(folder, save)) continue;
+        try {
+            File file(inTarget.Parent(), name);
+            if (file.IsFreeToWrite()) file.Delete();  // or a program without such marks is at it
+        } catch (const file_exception&) {
+            // It is gone, or stays for the next save.
+        }
+    }
+}
+
 void DeleteLink(const File& inPath) {
     const auto path = SystemPath("cannot delete", inPath.FullPath());
     struct stat status {};
     const bool isLink = ::lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
     if (isLink && ::unlink(path.c_str()) != 0) Fail("cannot delete", inPath.FullPath(), errno);
-}
-
-void DeleteLeftoversOfSaves(const File& inTarget) {
-    const File target(FollowLinks(inTarget.FullPath()));
-    const auto folder = target.Parent().FullPath();
-    const std::unique_ptr<DIR, int (*)(DIR*)> entries(::opendir(folder.empty() ? "." : ToNativePath(folder).c_str()),
-                                                      ::closedir);
-    while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr) {
-        const auto name = FromNativePath(entry->d_name);
-        if (!name.starts_with(u"~$") || !IsTempName(name, target)) continue;
-        try {
-            File file(target.Parent(), name);
-            if (IsAbandoned(file)) file.Delete();
-        } catch (const file_exception&) {
-            // It is gone, or stays for the next save.
-        }
-    }
 }
 
 }  // namespace vidavad::filesupport

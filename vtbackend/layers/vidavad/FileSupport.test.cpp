@@ -259,23 +259,24 @@ TEST(FileSupport, FreeNamesAreOnesThatADiskTakes) {
     EXPECT_EQ(Dir(folder.Path().u16string()).GetFiles().size(), 24u);
 }
 
-TEST(FileSupport, WhatKilledSavesLeftIsDeletedUnlessSomebodyIsAtIt) {
+TEST(FileSupport, WhatKilledSavesLeftIsDeletedAtTheNextSave) {
     test::TempFolder folder;
     const File target(folder / "take.wav"), other(folder / "take 2.wav");
-    const auto leave = [](const File& inTarget, int inHours) {
+    const auto leave = [](const File& inTarget) {
         SafeSave save(inTarget);
         File temporary = save.GetTempFile();
         temporary.Create();
         save.LeaveTempFile();
-        const std::filesystem::path path(ToNativePath(temporary.FullPath()));
-        std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) - std::chrono::hours(inHours));
         return temporary;
     };
-    const File left = leave(target, 2), held = leave(target, 2), fresh = leave(target, 0), ofOther = leave(other, 2);
+    SafeSave save(target);
+    const SaveMark mark(save);
+    const File left = leave(target), leftBehindIt = leave(left), held = leave(target), ofOther = leave(other);
     const IPlatformByteStream holder(held);
+    File(save.GetTempFile()).Create();
     DeleteLeftoversOfSaves(target);
-    EXPECT_FALSE(left.Exists());
-    EXPECT_TRUE(held.Exists() && fresh.Exists() && ofOther.Exists());
+    EXPECT_FALSE(left.Exists() || leftBehindIt.Exists());
+    EXPECT_TRUE(save.GetTempFile().Exists() && held.Exists() && ofOther.Exists());
 }
 
 TEST(FileSupport, AVolumeIsFoundForFilesThatAreStillToBeWritten) {

@@ -1,5 +1,7 @@
 #include "vtbackend/layers/xmp/FileHandler.h"
 
+#include "vtbackend/layers/vidavad/FileNames.h"
+
 #include <algorithm>
 
 namespace xmp {
@@ -23,6 +25,7 @@ void Copy(IPlatformByteStream& ioSource, OPlatformByteStream& ioTarget, std::int
 
 void ReplaceParts(const File& inFile, const std::vector<Replacement>& inParts) {
     vidavad::filesupport::SafeSave save(inFile);
+    const vidavad::filesupport::SaveMark mark(save);
     File(save.GetTempFile()).Create();
     OPlatformByteStream target(save.GetTempFile());
     IPlatformByteStream source(inFile);
