@@ -1,15 +1,23 @@
 #include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
+#include "vtbackend/layers/lumaudiodevice/InputBridge.h"
 #include "vtbackend/layers/lumaudiodevice/RateConverter.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
+#include <alsa/asoundlib.h>
+#include <pa_linux_alsa.h>
 #include <portaudio.h>
 
 #include <chrono>
 #include <cmath>
 #include <memory>
 #include <string>
+#include <string_view>
+#include <thread>
 #include <utility>
+
+#include <pthread.h>
+#include <sched.h>
 
 namespace lumaudiodevice {
 
@@ -19,6 +27,8 @@ using SteadyClock = std::chrono::steady_clock;
 
 // A device that has not run a single cycle by then will not do so.
 constexpr std::chrono::seconds kLongestStart{1};
+// Some sound servers take two seconds between the first cycles and the next.
+constexpr std::chrono::seconds kLongestSilence{5};
 
 /// The sound systems are looked into once, and left alone until somebody asks.
 bool StartPortAudio() {
@@ -28,6 +38,42 @@ bool StartPortAudio() {
 
 bool IsDevice(int inID) {
     return inID >= 0 && inID < ::Pa_GetDeviceCount();
+}
+
+bool IsAlsa(const PaDeviceInfo& inInfo) {
+    const PaHostApiInfo* const system = ::Pa_GetHostApiInfo(inInfo.hostApi);
+    return system && system->type == paALSA;
+}
+
+bool IsCard(const PaDeviceInfo& inInfo) {
+    return std::string_view(inInfo.name).find("(hw:") != std::string_view::npos;
+}
+
+/// ALSA's bridges to sound servers, and its converter, behind which there may be one.
+bool MayBeSoundServer(const PaDeviceInfo& inInfo) {
+    snd_pcm_t* device = nullptr;
+    if (IsCard(inInfo) || ::snd_pcm_open(&device, inInfo.name, SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK) < 0)
+        return false;
+    const snd_pcm_type_t type = ::snd_pcm_type(device);
+    ::snd_pcm_close(device);
+    return type == SND_PCM_TYPE_IOPLUG || type == SND_PCM_TYPE_PLUG;
+}
+
+/// Whether one stream lasts for both directions. That to a sound server ends after a few cycles, without an error, and
+/// two cards have a clock each.
+bool CanShareStream(int inInput, int inOutput) {
+    const PaDeviceInfo &input = *::Pa_GetDeviceInfo(inInput), &output = *::Pa_GetDeviceInfo(inOutput);
+    return !IsAlsa(input) || !IsAlsa(output) || (inInput == inOutput && !MayBeSoundServer(input));
+}
+
+/// Most people's systems refuse it.
+bool MayHaveRealtimeThreads() {
+    bool may = false;
+    std::thread([&] {
+        const sched_param lowest{.sched_priority = ::sched_get_priority_min(SCHED_FIFO)};
+        may = ::pthread_setschedparam(::pthread_self(), SCHED_FIFO, &lowest) == 0;
+    }).join();
+    return may;
 }
 
 AudioChannelLayout MakeLayout(int inChannels) {
@@ -52,21 +98,15 @@ struct Side {
     bool IsUsed() const { return channels > 0; }
 };
 
-/// A device of the machine. Its cycles run on a thread of the sound system, which neither waits for the cycle lock nor
-/// is kept waiting: a cycle that finds it taken is silent.
+/// A device of the machine, or one to record with and another to play with.
+///
+///     recording thread ── bridge ──► playing thread: the cycles
+///
+/// Often both threads are one, of one stream. It neither waits for the cycle lock nor is kept waiting: a cycle that
+/// finds it taken is silent, and what came in meanwhile is recorded with the next one.
 class PortAudioDevice : public CycleDevice {
 public:
-    PortAudioDevice(const Side& inInput, const Side& inOutput, float inSampleRate, std::uint32_t inCycleLength)
-        : CycleDevice({.sampleRate = inSampleRate,
-                       .inputLayout = MakeLayout(inInput.channels),
-                       .outputLayout = MakeLayout(inOutput.channels),
-                       .symmetrical = inInput.IsUsed() && inOutput.IsUsed()}),
-          mInput(inInput),
-          mOutput(inOutput),
-          mCycleLength(inCycleLength),
-          mSilence(kLongestCycle),
-          mInputCycle(static_cast<std::size_t>(inInput.channels)),
-          mOutputCycle(static_cast<std::size_t>(inOutput.channels)) {}
+    PortAudioDevice(const Side& inInput, const Side& inOutput, float inSampleRate, std::uint32_t inCycleLength);
     ~PortAudioDevice() override { Close(); }
 
     bool Open();
@@ -79,69 +119,136 @@ public:
     std::int64_t GetCycleLatency() const override { return 0; }  // the sound system counts it with the others
 
 private:
-    using Block = std::vector<std::vector<float>>;
+    struct Block {
+        void SetSize(std::uint32_t inChannels);
 
+        std::vector<std::vector<float>> samples;
+        std::vector<float*> channels;
+    };
+
+    PaStreamParameters GetParameters(const Side& inSide, double PaDeviceInfo::*inLatency) const;
+    bool OpenStream(PaStream*& outStream, const PaStreamParameters* inInput, const PaStreamParameters* inOutput,
+                    PaStreamCallback* inCallback);
+    static int OnInput(const void* inInput, void*, unsigned long inSamples, const PaStreamCallbackTimeInfo* inTimes,
+                       PaStreamCallbackFlags, void* inDevice);
     static int OnCycle(const void* inInput, void* outOutput, unsigned long inSamples,
                        const PaStreamCallbackTimeInfo* inTimes, PaStreamCallbackFlags, void* inDevice);
+    static void OnEnd(void* inDevice);
+    void Watch();
+    SteadyClock::duration GetSinceLastCycle() const;
     void MeasureLatency(const PaStreamCallbackTimeInfo& inTimes, std::int64_t inCycle);
     std::int64_t ToRenderRate(std::int64_t inSamples) const;
-    static void OnEnd(void* inDevice);
-    void RunCycles(const float* const* inInput, float* const* outOutput, std::uint32_t inSamples);
+    void RunCycles(float* const* outOutput, std::uint32_t inSamples);
+    void RunNextCycle(float* const* outOutput, std::uint32_t inSamples);
     void RunConvertedCycles(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput,
                             const CycleFunction& inFunction);
-    static std::vector<float*> GetPointers(Block& ioBlock);
 
     const Side mInput, mOutput;
     const std::uint32_t mCycleLength;
-    PaStream* mStream = nullptr;  // the control thread's
-    std::atomic<bool> mIsOpen{false};
+    // The control thread's. The second one is null where one does for both directions.
+    PaStream *mStream = nullptr, *mInputStream = nullptr;
+    std::thread mWatch;
+    vidavad::threads::Gate mHasEnded{false};
+    std::atomic<bool> mIsOpen{false}, mHasBegun{false};
     std::atomic<SteadyClock::rep> mLastCycle{0};
     vidavad::threads::Gate mHasRun{false};
     std::atomic<std::int64_t> mInputLatency{0}, mOutputLatency{0};  // in the device's samples
+    std::atomic<PaTime> mInputStart{0.0};                           // when the bridge's first sample was heard
     bool mIsOutputMeasured = false;
 
-    const std::vector<float> mSilence;
-    std::vector<const float*> mInputCycle;  // pointers into the cycle that runs
-    std::vector<float*> mOutputCycle;
+    // The cycles'
+    std::unique_ptr<InputBridge> mBridge;
+    std::uint32_t mMissed = 0;  // samples of cycles that have found the lock taken, whose input waits
+    Block mTaken, mUnheard;
+    std::vector<float*> mOutputCycle;  // pointers into the cycle that runs
     // Null while the engine renders at the device's rate
     std::unique_ptr<RateConverter> mFromDevice, mToDevice;
     float mRenderRate = 0.0f;
     std::int64_t mConversionLatency = 0;  // of both, in the engine's samples
     Block mInputBlock, mOutputBlock;
-    std::vector<float*> mInputPointers, mOutputPointers;
 };
 
-bool PortAudioDevice::Open() {
-    const auto parameters = [](const Side& inSide, double PaDeviceInfo::*inLatency) {
-        PaStreamParameters result{};
-        result.device = inSide.id;
-        result.channelCount = inSide.channels;
-        result.sampleFormat = paFloat32 | paNonInterleaved;
-        if (inSide.IsUsed()) result.suggestedLatency = ::Pa_GetDeviceInfo(inSide.id)->*inLatency;
-        return result;
-    };
-    const PaStreamParameters in = parameters(mInput, &PaDeviceInfo::defaultLowInputLatency);
-    const PaStreamParameters out = parameters(mOutput, &PaDeviceInfo::defaultLowOutputLatency);
-    const PaError opened =
-        ::Pa_OpenStream(&mStream, mInput.IsUsed() ? &in : nullptr, mOutput.IsUsed() ? &out : nullptr,
-                        static_cast<double>(GetSampleRate()), mCycleLength, paNoFlag, &OnCycle, this);
+PortAudioDevice::PortAudioDevice(const Side& inInput, const Side& inOutput, float inSampleRate,
+                                 std::uint32_t inCycleLength)
+    : CycleDevice({.sampleRate = inSampleRate,
+                   .inputLayout = MakeLayout(inInput.channels),
+                   .outputLayout = MakeLayout(inOutput.channels),
+                   .symmetrical = inInput.IsUsed() && inOutput.IsUsed()}),
+      mInput(inInput),
+      mOutput(inOutput),
+      mCycleLength(inCycleLength),
+      mOutputCycle(static_cast<std::size_t>(inOutput.channels)) {
+    mTaken.SetSize(input->GetNumChannels());
+    mUnheard.SetSize(output->GetNumChannels());
+}
+
+void PortAudioDevice::Block::SetSize(std::uint32_t inChannels) {
+    samples.assign(inChannels, std::vector<float>(kLongestCycle));
+    channels.clear();
+    for (std::vector<float>& channel : samples) channels.push_back(channel.data());
+}
+
+// ---- Beginning and end
+
+/// A short buffer needs a thread that runs in time.
+PaStreamParameters PortAudioDevice::GetParameters(const Side& inSide, double PaDeviceInfo::*inLatency) const {
+    constexpr PaTime kLatencyOfOthers = 0.035;
+    PaStreamParameters result{};
+    result.device = inSide.id;
+    result.channelCount = inSide.channels;
+    result.sampleFormat = paFloat32 | paNonInterleaved;
+    if (!inSide.IsUsed()) return result;
+    const PaDeviceInfo& info = *::Pa_GetDeviceInfo(inSide.id);
+    result.suggestedLatency = info.*inLatency;
+    const bool isInTime = !IsAlsa(info) || (IsCard(info) && MayHaveRealtimeThreads());
+    if (mCycleLength == 0 && !isInTime) result.suggestedLatency = std::max(result.suggestedLatency, kLatencyOfOthers);
+    return result;
+}
+
+bool PortAudioDevice::OpenStream(PaStream*& outStream, const PaStreamParameters* inInput,
+                                 const PaStreamParameters* inOutput, PaStreamCallback* inCallback) {
+    const PaError opened = ::Pa_OpenStream(&outStream, inInput, inOutput, static_cast<double>(GetSampleRate()),
+                                           mCycleLength, paNoFlag, inCallback, this);
     if (opened != paNoError) {
         vidavad::debug::Trace(std::string("A sound device could not be opened: ") + ::Pa_GetErrorText(opened) + "\r\n");
-        mStream = nullptr;
+        outStream = nullptr;
         return false;
     }
-    ::Pa_SetStreamFinishedCallback(mStream, &OnEnd);
-    const double output = ::Pa_GetStreamInfo(mStream)->outputLatency;  // until a cycle tells it
-    mOutputLatency = static_cast<std::int64_t>(output * static_cast<double>(GetSampleRate()));
+    ::Pa_SetStreamFinishedCallback(outStream, &OnEnd);
+    const PaDeviceInfo& info = *::Pa_GetDeviceInfo(inOutput ? inOutput->device : inInput->device);
+    if (IsAlsa(info)) ::PaAlsa_EnableRealtimeScheduling(outStream, 1);  // where the system lets it
+    return true;
+}
+
+bool PortAudioDevice::Open() {
+    constexpr PaTime kReserve = 0.01;
+    const PaStreamParameters in = GetParameters(mInput, &PaDeviceInfo::defaultLowInputLatency);
+    const PaStreamParameters out = GetParameters(mOutput, &PaDeviceInfo::defaultLowOutputLatency);
+    const bool isOneStream = !mInput.IsUsed() || !mOutput.IsUsed() || CanShareStream(mInput.id, mOutput.id);
+    if (!isOneStream && !OpenStream(mInputStream, &in, nullptr, &OnInput)) return false;
+    if (!OpenStream(mStream, isOneStream && mInput.IsUsed() ? &in : nullptr, mOutput.IsUsed() ? &out : nullptr,
+                    &OnCycle)) {
+        Close();
+        return false;
+    }
+    const auto toSamples = [this](PaTime inTime) { return inTime * static_cast<double>(GetSampleRate()); };
+    const std::size_t reserve = isOneStream ? 0 : static_cast<std::size_t>(toSamples(kReserve));
+    mBridge = std::make_unique<InputBridge>(input->GetNumChannels(), kLongestCycle, reserve);
+    mMissed = 0;
+    // until a cycle tells it
+    mOutputLatency = static_cast<std::int64_t>(toSamples(::Pa_GetStreamInfo(mStream)->outputLatency));
     mIsOutputMeasured = false;
-    mLastCycle = 0;
+    mHasBegun = false;
     mHasRun.Close();
+    mHasEnded.Close();
     return true;
 }
 
 bool PortAudioDevice::Start() {
     mIsOpen = true;  // before its first cycle, which may be its last one
-    if (::Pa_StartStream(mStream) != paNoError) {
+    mLastCycle = SteadyClock::now().time_since_epoch().count();
+    mWatch = std::thread([this] { Watch(); });
+    if ((mInputStream && ::Pa_StartStream(mInputStream) != paNoError) || ::Pa_StartStream(mStream) != paNoError) {
         Close();
         return false;
     }
@@ -149,6 +256,43 @@ bool PortAudioDevice::Start() {
     mHasRun.PassThrough(static_cast<std::int32_t>(std::chrono::milliseconds(kLongestStart).count()));
     return true;
 }
+
+/// Whoever hears that a device is lost may choose another one there, so nobody waits for the thread that tells it.
+void PortAudioDevice::Close() {
+    const bool isTold = !mIsOpen.exchange(false);
+    mHasEnded.Open();
+    if (mWatch.joinable()) isTold ? mWatch.detach() : mWatch.join();
+    for (PaStream** const stream : {&mStream, &mInputStream}) {
+        if (!*stream) continue;
+        ::Pa_AbortStream(*stream);  // returns when the last cycle has ended
+        ::Pa_CloseStream(std::exchange(*stream, nullptr));
+    }
+}
+
+/// Some devices stop without a word. It is told on this thread: that of the sound system could not close the device.
+void PortAudioDevice::Watch() {
+    constexpr std::int32_t kMilliseconds = 500;
+    while (!mHasEnded.PassThrough(kMilliseconds) && GetSinceLastCycle() < kLongestSilence) {
+    }
+    if (mIsOpen.exchange(false)) DeviceState::Get().Lose(*this);
+}
+
+/// Also called within Close.
+void PortAudioDevice::OnEnd(void* inDevice) {
+    static_cast<PortAudioDevice*>(inDevice)->mHasEnded.Open();
+}
+
+SteadyClock::duration PortAudioDevice::GetSinceLastCycle() const {
+    return SteadyClock::now().time_since_epoch() - SteadyClock::duration(mLastCycle.load());
+}
+
+/// One that was unplugged has no cycles any more, whatever the sound system says.
+bool PortAudioDevice::IsAtWork() const {
+    constexpr std::chrono::milliseconds kLongestPause{200};
+    return mIsOpen && mHasBegun && GetSinceLastCycle() < kLongestPause;
+}
+
+// ---- Latency
 
 /// What the sound system promises at the opening counts whole buffers, and not only what waits in them. Both sides
 /// change within a cycle, but not the way there and back: so the output's part stays as it was in the first one.
@@ -173,64 +317,71 @@ std::int64_t PortAudioDevice::ToRenderRate(std::int64_t inSamples) const {
     return std::llround(static_cast<double>(inSamples) * ratio);
 }
 
-void PortAudioDevice::Close() {
-    mIsOpen = false;
-    if (PaStream* const stream = std::exchange(mStream, nullptr)) {
-        ::Pa_AbortStream(stream);  // returns when the last cycle has ended
-        ::Pa_CloseStream(stream);
-    }
-}
+// ---- The sound system's threads
 
-/// One that was unplugged has no cycles any more, whatever the sound system says.
-bool PortAudioDevice::IsAtWork() const {
-    constexpr std::chrono::milliseconds kLongestPause{200};
-    const SteadyClock::duration sinceStart = SteadyClock::now().time_since_epoch();
-    return mIsOpen && sinceStart - SteadyClock::duration(mLastCycle.load()) < kLongestPause;
+/// Only for a stream of its own, which nobody hears: it can wait until there is room.
+int PortAudioDevice::OnInput(const void* inInput, void*, unsigned long inSamples,
+                             const PaStreamCallbackTimeInfo* inTimes, PaStreamCallbackFlags, void* inDevice) {
+    auto& device = *static_cast<PortAudioDevice*>(inDevice);
+    InputBridge& bridge = *device.mBridge;
+    const PaTime before = static_cast<double>(bridge.GetPut()) / static_cast<double>(device.GetSampleRate());
+    if (inTimes) device.mInputStart = inTimes->inputBufferAdcTime - before;
+    for (std::size_t done = 0; device.mIsOpen;) {
+        done += bridge.Put(static_cast<const float* const*>(inInput), done, inSamples - done);
+        if (done == inSamples) break;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return paContinue;
 }
 
 int PortAudioDevice::OnCycle(const void* inInput, void* outOutput, unsigned long inSamples,
                              const PaStreamCallbackTimeInfo* inTimes, PaStreamCallbackFlags, void* inDevice) {
     auto& device = *static_cast<PortAudioDevice*>(inDevice);
-    if (inTimes) device.MeasureLatency(*inTimes, static_cast<std::int64_t>(inSamples));
-    if (device.mLastCycle.exchange(SteadyClock::now().time_since_epoch().count()) == 0) device.mHasRun.Open();
-    device.RunCycles(static_cast<const float* const*>(inInput), static_cast<float* const*>(outOutput),
-                     static_cast<std::uint32_t>(inSamples));
+    InputBridge& bridge = *device.mBridge;
+    PaStreamCallbackTimeInfo times = inTimes ? *inTimes : PaStreamCallbackTimeInfo{};
+    if (device.mInputStream)
+        times.inputBufferAdcTime =
+            device.mInputStart + static_cast<double>(bridge.GetTaken()) / static_cast<double>(device.GetSampleRate());
+    else
+        bridge.Put(static_cast<const float* const*>(inInput), 0, inSamples);
+    if (inTimes) device.MeasureLatency(times, static_cast<std::int64_t>(inSamples));
+    device.mLastCycle = SteadyClock::now().time_since_epoch().count();
+    if (!device.mHasBegun.exchange(true)) device.mHasRun.Open();
+    device.RunCycles(static_cast<float* const*>(outOutput), static_cast<std::uint32_t>(inSamples));
     return paContinue;
 }
 
-/// Also called within Close, which is no loss.
-void PortAudioDevice::OnEnd(void* inDevice) {
-    auto& device = *static_cast<PortAudioDevice*>(inDevice);
-    if (device.mIsOpen.exchange(false)) DeviceState::Get().Lose(device);
-}
-
-void PortAudioDevice::RunCycles(const float* const* inInput, float* const* outOutput, std::uint32_t inSamples) {
+void PortAudioDevice::RunCycles(float* const* outOutput, std::uint32_t inSamples) {
     DeviceState& state = DeviceState::Get();
     const std::unique_lock lock(state.cycleLock, std::try_to_lock);
-    std::vector<const float*>& in = mInputCycle;
-    std::vector<float*>& out = mOutputCycle;
+    if (!lock || state.current != this) {
+        for (std::uint32_t c = 0; c < output->GetNumChannels(); ++c) vectors::Zero(inSamples, outOutput[c]);
+        if (mInput.IsUsed() && mMissed + inSamples < InputBridge::kMostWaiting) mMissed += inSamples;
+        return;
+    }
+    // The clock goes on by them, too: what comes in next was not played to what would have been heard then.
+    while (const std::uint32_t count = std::min(mMissed, kLongestCycle)) {
+        RunNextCycle(mUnheard.channels.data(), count);
+        mMissed -= count;
+    }
     for (std::uint32_t done = 0; done < inSamples;) {
         const std::uint32_t count = std::min(inSamples - done, kLongestCycle);
-        for (std::uint32_t c = 0; c < input->GetNumChannels(); ++c)
-            in[c] = inInput ? inInput[c] + done : mSilence.data();
-        for (std::uint32_t c = 0; c < output->GetNumChannels(); ++c) out[c] = outOutput[c] + done;
-        if (!lock || state.current != this)
-            for (std::uint32_t c = 0; c < output->GetNumChannels(); ++c) vectors::Zero(count, out[c]);
-        else if (mToDevice)
-            RunConvertedCycles(count, in.data(), out.data(), state.cycleFunction);
-        else
-            RunCycle(count, in.data(), out.data(), state.cycleFunction);
+        for (std::uint32_t c = 0; c < output->GetNumChannels(); ++c) mOutputCycle[c] = outOutput[c] + done;
+        RunNextCycle(mOutputCycle.data(), count);
         done += count;
     }
 }
 
-// ---- Another rate than the device's
-
-std::vector<float*> PortAudioDevice::GetPointers(Block& ioBlock) {
-    std::vector<float*> pointers;
-    for (std::vector<float>& channel : ioBlock) pointers.push_back(channel.data());
-    return pointers;
+void PortAudioDevice::RunNextCycle(float* const* outOutput, std::uint32_t inSamples) {
+    const CycleFunction& function = DeviceState::Get().cycleFunction;
+    mBridge->Take(mTaken.channels.data(), inSamples);
+    if (mToDevice)
+        RunConvertedCycles(inSamples, mTaken.channels.data(), outOutput, function);
+    else
+        RunCycle(inSamples, mTaken.channels.data(), outOutput, function);
 }
+
+// ---- Another rate than the device's
 
 void PortAudioDevice::SetRenderSampleRate(float inRate) {
     if (inRate == mRenderRate) return;
@@ -239,12 +390,10 @@ void PortAudioDevice::SetRenderSampleRate(float inRate) {
     mToDevice.reset();
     mConversionLatency = 0;
     if (inRate == GetSampleRate() || inRate <= 0.0f) return;
-    mInputBlock.assign(input->GetNumChannels(), std::vector<float>(kLongestCycle));
-    mOutputBlock.assign(output->GetNumChannels(), std::vector<float>(kLongestCycle));
-    mInputPointers = GetPointers(mInputBlock);
-    mOutputPointers = GetPointers(mOutputBlock);
-    mFromDevice = std::make_unique<RateConverter>(mInputBlock.size(), GetSampleRate(), inRate, kLongestCycle);
-    mToDevice = std::make_unique<RateConverter>(mOutputBlock.size(), inRate, GetSampleRate(), kLongestCycle);
+    mInputBlock.SetSize(input->GetNumChannels());
+    mOutputBlock.SetSize(output->GetNumChannels());
+    mFromDevice = std::make_unique<RateConverter>(input->GetNumChannels(), GetSampleRate(), inRate, kLongestCycle);
+    mToDevice = std::make_unique<RateConverter>(output->GetNumChannels(), inRate, GetSampleRate(), kLongestCycle);
     if (!mInput.IsUsed() || !mOutput.IsUsed()) return;
     // The engine runs ahead of the device by what one converter looks ahead, and the device's input lags behind by what
     // the other does. So much silence comes first, and from then on the input always suffices.
@@ -261,8 +410,8 @@ void PortAudioDevice::RunConvertedCycles(std::uint32_t inSamples, const float* c
     if (!mOutput.IsUsed()) {
         const auto count =
             static_cast<std::uint32_t>(std::min<std::size_t>(mFromDevice->GetAvailable(), kLongestCycle));
-        mFromDevice->Take(mInputPointers.data(), count);
-        RunCycle(count, mInputPointers.data(), mOutputPointers.data(), inFunction);
+        mFromDevice->Take(mInputBlock.channels.data(), count);
+        RunCycle(count, mInputBlock.channels.data(), mOutputBlock.channels.data(), inFunction);
         return;
     }
     while (mToDevice->GetAvailable() < inSamples) {
@@ -270,9 +419,9 @@ void PortAudioDevice::RunConvertedCycles(std::uint32_t inSamples, const float* c
         const double needed =
             std::ceil(missing * static_cast<double>(mRenderRate) / static_cast<double>(GetSampleRate()));
         const std::uint32_t count = std::min(static_cast<std::uint32_t>(needed), kLongestCycle);
-        mFromDevice->Take(mInputPointers.data(), count);
-        RunCycle(count, mInputPointers.data(), mOutputPointers.data(), inFunction);
-        mToDevice->Put(mOutputPointers.data(), count);
+        mFromDevice->Take(mInputBlock.channels.data(), count);
+        RunCycle(count, mInputBlock.channels.data(), mOutputBlock.channels.data(), inFunction);
+        mToDevice->Put(mOutputBlock.channels.data(), count);
     }
     mToDevice->Take(outOutput, inSamples);
 }
