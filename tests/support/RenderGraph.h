@@ -119,8 +119,7 @@ public:
             RenderSide guard;
             queue->PumpFromRealtimeThread();
             (*inTracks.begin())->AddToAudioInput(input.data(), kBlock, 0);
-            for (const TrackPtr& track : inTracks)
-                hasOutput = track->GetAudioData(position, &line, kBlock, false, false);
+            for (const TrackPtr& track : inTracks) hasOutput = track->GetAudioData(position, &line, kBlock, false);
         }
         position += kBlock;
         std::vector<std::vector<float>> block;

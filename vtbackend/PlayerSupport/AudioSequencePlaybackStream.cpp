@@ -1,6 +1,5 @@
 #include "vtbackend/PlayerSupport/AudioSequencePlaybackStream.h"
 
-#include "vtbackend/core/DebugFlags.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/Player.h"
@@ -10,16 +9,12 @@
 
 namespace vtb {
 
-using vidavad::threads::Gate;
 using vidavad::threads::RecursiveMutex;
-using zedevirav::MainThread;
 
 namespace {
 
 constexpr std::int64_t kBlockSize = zedevirav::AudioDeviceRenderer::kMaxProcessingBlockSize;
 constexpr int kDeviceThread = 1;
-
-CachedDebugFlag sHasSignificantDelayEnabled("vtb.HasSignificantDelayEnabled", false);
 
 }  // namespace
 
@@ -69,36 +64,16 @@ void AudioSequencePlaybackStream::StartRenderer(std::int64_t inPosition, std::in
     mSequenceRenderer->Start(inPosition, mOrder, static_cast<std::int32_t>(inBlockSize), true, inIsScrubbing);
 }
 
-/// Filling long delay lines takes time that the user interface does not have.
-bool AudioSequencePlaybackStream::DefersStart() const {
-    return sHasSignificantDelayEnabled.GetValue() && HasSignificantDelay();
-}
-
 void AudioSequencePlaybackStream::Start() {
-    if (!DefersStart()) StartRenderer(GetPosition(), GetSampleSize(), IsScrubbing());
+    StartRenderer(GetPosition(), GetSampleSize(), IsScrubbing());
 }
 
 void AudioSequencePlaybackStream::Process() {
-    const bool wasStartPending = IsStartPending();
-    mReadyGate.Close();
-    mIsProcessing = true;
-    if (wasStartPending && DefersStart()) StartRendererOnMainThread();
     mStreamReady = 1;
-    if (wasStartPending) BroadcastStreamReadySignal();
-    mIsProcessing = false;
-    mReadyGate.Open();
+    if (IsStartPending()) BroadcastStreamReadySignal();
 }
 
-void AudioSequencePlaybackStream::StartRendererOnMainThread() {
-    const auto started = std::make_shared<Gate>(false);
-    MainThread::CallFunction([=, this] {
-        StartRenderer(GetPosition(), kBlockSize, IsScrubbing());
-        started->Open();
-    });
-    started->PassThrough(-1);
-}
-
-// ---- Pausing and stopping. The playback thread may be in Process, and wait for a function of this thread.
+// ---- Pausing and stopping
 
 /// A block that the clock has counted is played and recorded whole, so both stop between two cycles.
 void AudioSequencePlaybackStream::Pause() {
@@ -108,12 +83,10 @@ void AudioSequencePlaybackStream::Pause() {
         mSequenceRenderer->Pause();
         MeteredPlaybackStream::Pause();
     }
-    MainThread::PassThrough(mReadyGate);
     mSequenceRenderer->Stop();
 }
 
 void AudioSequencePlaybackStream::RestartRenderer() {
-    MainThread::PassThrough(mReadyGate);
     StartRenderer(GetPosition(), kBlockSize, IsScrubbing());
 }
 
@@ -123,7 +96,6 @@ void AudioSequencePlaybackStream::Unpause() {
 }
 
 void AudioSequencePlaybackStream::Stop(bool inNotify) {
-    MainThread::PassThrough(mReadyGate);
     mSequenceRenderer->Stop();
     ReAddComponents();
     PlaybackStream::Stop(inNotify);
@@ -144,7 +116,6 @@ void AudioSequencePlaybackStream::StopScrubbing() {
     {
         const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::AudioSequencePlaybackStream::StopScrubbing");
         if (!IsUnderWay()) {
-            MainThread::PassThrough(mReadyGate);
             mStreamReady = 0;
             mSequenceRenderer->Stop();
         }
@@ -215,6 +186,12 @@ void AudioSequencePlaybackStream::FetchKeptInput() {
 
 std::int64_t AudioSequencePlaybackStream::GetTotalDelay() const {
     return mSequenceRenderer->GetTotalDelay();
+}
+std::int64_t AudioSequencePlaybackStream::GetLeadIn(std::int64_t inPosition) const {
+    return mSequenceRenderer->GetLeadIn(inPosition);
+}
+std::int64_t AudioSequencePlaybackStream::RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) {
+    return mSequenceRenderer->RenderLeadIn(inPosition, inCount);
 }
 void AudioSequencePlaybackStream::UpdateAutomation(std::int64_t inPosition) {
     mSequenceRenderer->UpdateAutomationForRendering(inPosition);

@@ -48,6 +48,8 @@ public:
     void SetPunchInTime(std::int64_t inTime) override;
     void SetPunchOutTime(std::int64_t inTime) override;
     std::int64_t GetTotalDelay() const override;
+    std::int64_t GetLeadIn(std::int64_t inPosition) const override;
+    std::int64_t RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) override;
     void UpdateAutomation(std::int64_t inPosition) override;
     void FetchInput() override;
     void BroadcastEndTimeChanged() override;  // nobody is told
@@ -78,21 +80,16 @@ protected:
 
     void FollowOrder(const zedevirav::PlayOrder& inOrder) override;
     bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
-    /// For the device thread: blocks may be rendered.
-    bool CanRender() const { return IsStreamReady() && !mIsProcessing; }
 
     vidavad::threads::RecursiveMutex mStreamLock;
 
 private:
     void StartRenderer(std::int64_t inPosition, std::int64_t inBlockSize, bool inIsScrubbing);
     void FetchKeptInput();  // between two cycles
-    bool DefersStart() const;
-    void StartRendererOnMainThread();
 
     AudioSequenceRenderer::Ptr mSequenceRenderer;
     zedevirav::PlayOrder mOrder;  // that the renderer plays
     std::atomic<bool> mAreComponentsRemoved{false};
-    std::atomic<bool> mIsProcessing{false};    // the ready gate is closed
     TimecodeBroadcaster mTimecodeBroadcaster;  // guarded by the stream lock
     const StreamPtr mPrefetchStream;
     PunchedInSignal mPunchedIn;

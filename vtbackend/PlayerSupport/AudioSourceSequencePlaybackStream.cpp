@@ -141,7 +141,7 @@ bool AudioSourceSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int6
     if (!mStreamLock.TryLock("vtb::AudioSourceSequencePlaybackStream::GetAudioDataImpl")) return false;
     const std::lock_guard lock(mStreamLock, std::adopt_lock);
     AudioSequencePlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
-    if (!CanRender()) return false;
+    if (!IsStreamReady()) return false;
     float speed = GetSpeed();
     bool fadesIn = false, fadesOut = false;
     if (IsScrubbing()) GetFadeInOutScrubRequest(inPosition, inCount, fadesIn, fadesOut, speed);

@@ -152,7 +152,7 @@ bool MultitrackSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int64
     const std::lock_guard lock(mStreamLock, std::adopt_lock);
     AudioSequencePlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
     ReportJump(inPosition);
-    if (!CanRender() && !IsInputMonitoring()) return false;
+    if (!IsStreamReady() && !IsInputMonitoring()) return false;
     float speed = GetSpeed();
     bool fadesIn = false, fadesOut = false;
     if (IsScrubbing()) GetFadeInOutScrubRequest(inPosition, inCount, fadesIn, fadesOut, speed);

@@ -419,6 +419,31 @@ TEST_F(SessionPlayerThreads, AnEffectWithLatencyMayComeWhileItPlays) {
     }
 }
 
+/// Wherever playback goes on, the effects of clips, tracks and the master have got what comes before it.
+TEST_F(SessionPlayerThreads, AfterAJumpNothingIsMissingBehindEffectsWithLatency) {
+    const test::TestFilter::Installation installation(700);
+    const TrackPtr track = AddTrack();
+    for (const std::int64_t start : {std::int64_t(0), 4 * kFrame, 100 * kFrame})
+        AddClip(track, start, 2 * kFrame)
+            ->GetAudioFilterComponentRack()
+            ->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    track->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    AddClip(AddTrack(), 0, 102 * kFrame);
+    UseSession();
+    player->Play();
+    ExpectSession(1000);
+    for (const std::int64_t position :
+         {4 * kFrame + 10, 100 * kFrame, 4 * kFrame - 300, std::int64_t(0), 50 * kFrame}) {
+        SCOPED_TRACE(position);
+        player->SetPosition(position);
+        ExpectSession(2000, 300);
+        player->Pause();
+        Run(500);
+        player->Unpause();
+        ExpectSession(2000, 300);
+    }
+}
+
 /// Its disks answer when the test is over.
 class SessionOnSlowDisksThreads : public SessionPlayerThreads {
 protected:
@@ -468,6 +493,26 @@ TEST_F(SessionOnSlowDisksThreads, OnlyWhatLiesOnADiskThatDoesNotAnswerIsMissing)
     for (const ClipPtr& clip : clips) session->RemoveAudioSourceSequenceClip(clip, silent);
     clips.clear();
     expectOther(kFrame / 2);
+}
+
+/// Their effects need audio before the first sample.
+TEST_F(SessionOnSlowDisksThreads, PlaybackStartsAndJumpsWithoutADiskThatDoesNotAnswer) {
+    const test::TestFilter::Installation installation(3000);
+    const TrackPtr silent = AddTrack(), track = AddTrack();
+    AddClip(track, 0, 10 * kFrame);
+    const Channels whole = GetMix(0, 10 * kFrame);
+    AddSilentClip(silent)->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    for (const TrackPtr& each : {silent, track})
+        each->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    UseSession();
+    for (const std::int64_t position : {2 * kFrame, 8 * kFrame}) {
+        player->SetPosition(position);
+        player->Play();
+        Channels expected;
+        for (const test::Samples& channel : whole)
+            expected.emplace_back(channel.begin() + position, channel.begin() + position + 10000);
+        test::ExpectSame(Run(10000), expected, 1e-5f);
+    }
 }
 
 TEST_F(SessionPlayerThreads, ALoopEndsWithTheContentWhenItIsAskedTo) {

@@ -15,6 +15,12 @@ void RenderRun::SetOrder(const PlayOrder& inOrder) {
     mBackwards = {.loopBack = inOrder.loopBack, .loopEnd = inOrder.loopEnd, .speed = -1.0f};
 }
 
+TimelineBlock RenderRun::GetBlockBefore(std::int64_t inPosition, std::int64_t inCount) const {
+    const std::int64_t count = std::min(inCount, blockSize);
+    const bool isReverse = mSpeed < 0.0f;
+    return {isReverse ? inPosition + inCount - count : inPosition - inCount, count, isReverse};
+}
+
 std::int64_t RenderRun::GetPosition(const TimelineBlock& inBlock, std::int64_t inLead) const {
     return Reader(inBlock.isReverse ? mBackwards : mForwards, inBlock, inLead).Read(inBlock.count).position;
 }

@@ -77,16 +77,8 @@ struct RenderRun : vidavad::utility::RefCountedObject {
             left -= piece.count;
         }
     }
-    /// What would be heard in so many samples before a position, in blocks: so delay lines are filled.
-    template <class Function>  // void (const TimelineBlock& inBlock)
-    void ForEachBlockBefore(std::int64_t inPosition, std::int64_t inCount, Function inFunction) const {
-        const bool isReverse = mSpeed < 0.0f;
-        for (std::int64_t left = inCount; left > 0;) {
-            const std::int64_t count = std::min(left, blockSize);
-            inFunction(TimelineBlock{isReverse ? inPosition + left - count : inPosition - left, count, isReverse});
-            left -= count;
-        }
-    }
+    /// The first block of what would be heard in so many samples before a position: so delay lines are filled.
+    TimelineBlock GetBlockBefore(std::int64_t inPosition, std::int64_t inCount) const;
     /// Where the first piece lies that is heard so many samples after a block.
     std::int64_t GetPosition(const TimelineBlock& inBlock, std::int64_t inLead) const;
 

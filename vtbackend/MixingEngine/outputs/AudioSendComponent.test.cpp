@@ -160,10 +160,10 @@ public:
         queue->PumpFromRealtimeThread();
         mTrack->AddToAudioInput(input, kBlock, 0);
         AudioBufferCache* line = nullptr;
-        if (mTrack->GetAudioData(position, &line, kBlock, false, false)) return false;
+        if (mTrack->GetAudioData(position, &line, kBlock, false)) return false;
         bool isRight = true;
         for (std::size_t bus = 0; bus < mBuses.size(); ++bus) {
-            if (!mBuses[bus]->GetAudioData(position, &line, kBlock, false, false)) return false;
+            if (!mBuses[bus]->GetAudioData(position, &line, kBlock, false)) return false;
             const float gain = (bus == mHeardOutput ? 1.0f : 0.0f) + (bus == mHeardSend ? kSendLevel : 0.0f);
             for (std::size_t c = 0; c < kBuses[bus]; ++c)
                 isRight &=

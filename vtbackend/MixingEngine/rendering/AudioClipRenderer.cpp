@@ -31,7 +31,6 @@ using zodedezezuriz::AudioFormat;
 namespace {
 
 constexpr std::int64_t kVolumeStep = 512;  // samples over which automated volume is a straight line
-constexpr std::int64_t kLongestPrefetchedDelay = 8192;
 
 }  // namespace
 
@@ -43,8 +42,7 @@ struct AudioClipRenderer::Chain : vidavad::utility::RefCountedObject {
     AudioOutputComponent::Ptr output;
     AudioMuteComponent::Ptr mute;
     AudioChannelMapComponent::Ptr channelMap;  ///< where channels don't stay in their places
-    /// For a clip that is stretched as it plays. A playback stream has stretched it already; here that is left to do
-    /// offline, and for what fills delay lines.
+    /// For a clip that is stretched as it plays. A playback stream has stretched it already; offline that is done here.
     std::unique_ptr<StretchedClipReader> stretched;
     std::uint64_t channelCount = 0;  ///< the most that a stage has
 };
@@ -65,11 +63,6 @@ struct AudioClipRenderer::State : vidavad::utility::RefCountedObject {
 
     std::vector<AudioComponent::Ptr> GetComponents() const;
     std::int64_t ToContent(std::int64_t inPosition) const { return inPosition - start + contentInPoint; }
-};
-
-struct AudioClipRenderer::Block {
-    TimelineBlock time;
-    bool isFillingInitialDelay;
 };
 
 std::vector<AudioComponent::Ptr> AudioClipRenderer::Chain::GetComponents() const {
@@ -159,7 +152,8 @@ void AudioClipRenderer::TakeChain(State& ioState) const {
     if (!mIsInRun) return;
     Chain& chain = *ioState.chain;
     ComponentRun run = GetRun(ioState);
-    chain.stretched = StretchedClipReader::CreateFor(*mClip, run.blockSize);
+    if (mContext->GetID() == kRenderingContext_Offline)
+        chain.stretched = StretchedClipReader::CreateFor(*mClip, run.blockSize);
     if (chain.volume && !chain.volume->IsBusy()) {
         chain.volume->SetAutomationBlockSize(kVolumeStep);
         chain.volume->SetAutomationModeOnAllParameters(kAutomationMode_Read);
@@ -204,7 +198,7 @@ void AudioClipRenderer::TakeEffects(State& ioState) const {
 
 // ---- One run
 
-void AudioClipRenderer::PrepAudioData(std::int64_t inPosition, bool inFillInitialDelay) {
+void AudioClipRenderer::PrepAudioData(std::int64_t inPosition) {
     if (mIsInRun) Reset();
     mJoinPosition = inPosition;
     mIsInRun = true;
@@ -213,23 +207,7 @@ void AudioClipRenderer::PrepAudioData(std::int64_t inPosition, bool inFillInitia
     TakeChain(*state);
     TakeFades(*state);
     mState.Install(state);
-    const TimelineBlock now{inPosition, 0, mContext->GetRun()->GetSpeed() < 0.0f};
-    if (inFillInitialDelay && now.Prolong(state->initialDelay).Meets(state->start, state->end))
-        FillInitialDelay(inPosition);
     mRendering = true;
-}
-
-// In buffers of its own: other tracks may be playing meanwhile, in those that all share.
-void AudioClipRenderer::FillInitialDelay(std::int64_t inStart) {
-    const RenderingContext::RunPtr run = mContext->GetRun();
-    const AudioFormat format =
-        AudioFormat::CreateDefaultAudioFormat(GetChannelCount(), mClip->GetAudioFormat().GetSampleRate());
-    AudioBuffer input(run->blockSize, format), output(run->blockSize, format);
-    SetupBuffer(&input, &output);
-    run->ForEachBlockBefore(inStart, GetInitialDelay(), [this](const TimelineBlock& inBlock) {
-        GetAudioData(nullptr, inBlock.position, inBlock.count, inBlock.isReverse, true);
-    });
-    SetupBuffer(nullptr, nullptr);
 }
 
 void AudioClipRenderer::Reset() {
@@ -316,10 +294,9 @@ void AudioClipRenderer::SetupBuffer(AudioBuffer* inInput, AudioBuffer* inOutput)
 }
 
 bool AudioClipRenderer::GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosition, std::int64_t inCount,
-                                     bool inReverse, bool inFillingInitialDelay) {
+                                     bool inReverse) {
     const State& state = *mState.Get();
-    const Block block = {{inPosition, inCount, inReverse},
-                         inFillingInitialDelay || state.initialDelay > kLongestPrefetchedDelay};
+    const TimelineBlock block{inPosition, inCount, inReverse};
     if (!HasWork(state, block)) {
         RestMeters(state);
         return false;
@@ -327,18 +304,18 @@ bool AudioClipRenderer::GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosit
     mAreMetersActive = true;
     ReadInput(state, block);
     RunChain(state, block);
-    const bool isHeard = ioOutput && block.time.Meets(state.start, state.end);
+    const bool isHeard = ioOutput && block.Meets(state.start, state.end);
     if (isHeard) MixInto(*ioOutput, state, block);
     return isHeard;
 }
 
 /// The effects get their input earlier, and hold it until it is heard.
-bool AudioClipRenderer::HasWork(const State& inState, const Block& inBlock) const {
+bool AudioClipRenderer::HasWork(const State& inState, const TimelineBlock& inBlock) const {
     if (inState.end <= inState.start) return false;
     bool hasWork = false;
-    mContext->Render_GetRun().ForEachPlace(
-        inBlock.time.Prolong(inState.initialDelay),
-        [&](const TimelineBlock& inPiece) { hasWork |= inPiece.Meets(inState.start, inState.end); });
+    mContext->Render_GetRun().ForEachPlace(inBlock.Prolong(inState.initialDelay), [&](const TimelineBlock& inPiece) {
+        hasWork |= inPiece.Meets(inState.start, inState.end);
+    });
     return hasWork;
 }
 
@@ -346,33 +323,32 @@ void AudioClipRenderer::RestMeters(const State& inState) {
     if (std::exchange(mAreMetersActive, false) && inState.effects) inState.effects->ResetMeters();
 }
 
-void AudioClipRenderer::ReadInput(const State& inState, const Block& inBlock) {
+void AudioClipRenderer::ReadInput(const State& inState, const TimelineBlock& inBlock) {
     const bool slices = mContext->GetID() == kRenderingContext_Offline;
-    mInput->SetDataSize(inBlock.time.count);
+    mInput->SetDataSize(inBlock.count);
     mContext->Render_GetRun().ForEachPiece(
-        inBlock.time, inState.initialDelay, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
-            mInput->SetOffset(inBlock.time.GetOffset(inDone, inPiece));
-            ReadContent(inState, inPiece.position, inPiece.count, inBlock.isFillingInitialDelay);
+        inBlock, inState.initialDelay, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
+            mInput->SetOffset(inBlock.GetOffset(inDone, inPiece));
+            ReadContent(inState, inPiece.position, inPiece.count);
             if (AudioFaderComponent* const volume = inState.chain->volume.get())
                 volume->ProcessBlockInplace(inState.ToContent(inPiece.position), mInput, inPiece.count,
-                                            inBlock.time.position + inDone - inState.start, slices);
+                                            inBlock.position + inDone - inState.start, slices);
         });
     mInput->SetOffset(0);
-    if (inBlock.time.isReverse) mInput->FlipData();
+    if (inBlock.isReverse) mInput->FlipData();
 }
 
 // The clip may have other channels by now than the state says: the message with wider buffers is on its way. The reader
 // fills as many as there are, and what is too much goes into the spare buffer.
-void AudioClipRenderer::ReadContent(const State& inState, std::int64_t inPosition, std::int64_t inCount,
-                                    bool inFillingInitialDelay) {
+void AudioClipRenderer::ReadContent(const State& inState, std::int64_t inPosition, std::int64_t inCount) {
     float** const buffers = mInput->GetBufferPtr();
     const std::size_t bufferCount = std::min<std::size_t>(mInput->GetChannelCount(), PaddedChannels::kMostChannels);
     const std::size_t clipChannels = mClip->GetAudioFormat().GetChannelCount();
     std::array<float*, PaddedChannels::kMostChannels> channels;
     channels.fill(mOutput->GetBufferPtr()[0]);
     std::copy_n(buffers, bufferCount, channels.begin());
-    const bool isRead = clipChannels <= channels.size() &&
-                        ReadClip(inState, channels.data(), clipChannels, inPosition, inCount, inFillingInitialDelay);
+    const bool isRead =
+        clipChannels <= channels.size() && ReadClip(inState, channels.data(), clipChannels, inPosition, inCount);
     const std::size_t readCount = isRead ? clipChannels : 0;
     const std::size_t neededCount = std::min<std::size_t>(inState.chain->channelCount, bufferCount);
     if (readCount < neededCount)
@@ -380,36 +356,36 @@ void AudioClipRenderer::ReadContent(const State& inState, std::int64_t inPositio
 }
 
 bool AudioClipRenderer::ReadClip(const State& inState, float** outChannels, std::size_t inChannelCount,
-                                 std::int64_t inPosition, std::int64_t inCount, bool inFillingInitialDelay) {
-    const bool comesStretched = mContext->GetID() == kRenderingContext_Playback && !inFillingInitialDelay;
-    if (StretchedClipReader* const reader = comesStretched ? nullptr : inState.chain->stretched.get()) {
+                                 std::int64_t inPosition, std::int64_t inCount) {
+    if (StretchedClipReader* const reader = inState.chain->stretched.get()) {
         if (!reader->Read(inPosition - inState.start, inCount, outChannels, inChannelCount))
             mContext->ReportReadFailure();
         return true;
     }
-    const std::int64_t count = mReader->ReadAudioData(outChannels, inPosition, inCount, true, inFillingInitialDelay);
+    const std::int64_t count = mReader->ReadAudioData(outChannels, inPosition, inCount, true);
     if (mReader->TakeFailure()) mContext->ReportReadFailure();
     return count == inCount;
 }
 
 // Only the effects hear the block as it is played; everything else depends on where a sample lies.
-void AudioClipRenderer::RunChain(const State& inState, const Block& inBlock) {
-    const TimelineBlock& time = inBlock.time;
+void AudioClipRenderer::RunChain(const State& inState, const TimelineBlock& inBlock) {
     Chain& chain = *inState.chain;
     if (inState.runsEffects && !inState.effects->CanDoInplace())
-        RunStage(*inState.effects, inState.ToContent(mContext->Render_GetRun().GetPosition(time, inState.initialDelay)),
-                 inState, inBlock);
-    if (time.isReverse) mInput->FlipData();
-    const std::int64_t position = inState.ToContent(time.position);
-    ApplyFades(*inState.fades, time.position - inState.start, time.count);
+        RunStage(*inState.effects,
+                 inState.ToContent(mContext->Render_GetRun().GetPosition(inBlock, inState.initialDelay)), inState,
+                 inBlock);
+    if (inBlock.isReverse) mInput->FlipData();
+    const std::int64_t position = inState.ToContent(inBlock.position);
+    const std::int64_t sequencePosition = inBlock.position - inState.start;
+    ApplyFades(*inState.fades, sequencePosition, inBlock.count);
     if (chain.output) RunStage(*chain.output, position, inState, inBlock);
-    if (chain.mute) chain.mute->ProcessInplace(position, mInput, time.count, time.position - inState.start);
+    if (chain.mute) chain.mute->ProcessInplace(position, mInput, inBlock.count, sequencePosition);
     if (chain.channelMap) RunStage(*chain.channelMap, position, inState, inBlock);
 }
 
 void AudioClipRenderer::RunStage(AudioComponent& ioStage, std::int64_t inPosition, const State& inState,
-                                 const Block& inBlock) {
-    const std::int64_t sequencePosition = inBlock.time.position - inState.start, count = inBlock.time.count;
+                                 const TimelineBlock& inBlock) {
+    const std::int64_t sequencePosition = inBlock.position - inState.start, count = inBlock.count;
     const bool slices = mContext->GetID() == kRenderingContext_Offline;
     if (ioStage.CanDoInplace()) return ioStage.ProcessBlockInplace(inPosition, mInput, count, sequencePosition, slices);
     mOutput->SetOffset(0);
@@ -438,9 +414,9 @@ void AudioClipRenderer::ApplyFades(const Fades& inFades, std::int64_t inPosition
     mInput->SetOffset(0);
 }
 
-void AudioClipRenderer::MixInto(AudioBuffer& ioOutput, const State& inState, const Block& inBlock) const {
-    const std::int64_t count = inBlock.time.count;
-    const std::int64_t clipStart = inState.start - inBlock.time.position, clipEnd = inState.end - inBlock.time.position;
+void AudioClipRenderer::MixInto(AudioBuffer& ioOutput, const State& inState, const TimelineBlock& inBlock) const {
+    const std::int64_t count = inBlock.count;
+    const std::int64_t clipStart = inState.start - inBlock.position, clipEnd = inState.end - inBlock.position;
     const std::int64_t start = std::max<std::int64_t>(clipStart, 0), end = std::min(clipEnd, count);
     const std::int64_t tailStart = std::min(mClip->GetTailCrossfadeStart(), inState.end - inState.start);
     const std::int64_t hidesFrom = std::clamp(clipStart + mClip->GetHeadCrossfadeEnd(), start, end);

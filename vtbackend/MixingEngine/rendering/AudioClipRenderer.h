@@ -42,9 +42,8 @@ public:
     AudioClipRenderer& operator=(const AudioClipRenderer&) = delete;
 
     // Control side
-    /// Joins the run of the context, which is at this position; the render side may already be playing others. With
-    /// inFillInitialDelay the effects get what the first block needs of the audio before it.
-    void PrepAudioData(std::int64_t inPosition, bool inFillInitialDelay);
+    /// Joins the run of the context, which is at this position; the render side may already be playing others.
+    void PrepAudioData(std::int64_t inPosition);
     /// While the render side does not reach the renderer. Components that another one has taken go on.
     void Reset();
 
@@ -72,15 +71,13 @@ public:
     /// Puts the clip's part of a block into the output, which is empty (data size 0) or holds the clips below. False
     /// when nothing of the clip is heard in it. A null output only keeps the effects going. Backwards, the effects hear
     /// the last sample first, but the block comes as it lies. It must not reach beyond where playback turns.
-    bool GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosition, std::int64_t inCount, bool inReverse,
-                      bool inFillingInitialDelay);
+    bool GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosition, std::int64_t inCount, bool inReverse);
 
 private:
     class UpdateMessage;
     struct Chain;
     struct Fades;
     struct State;
-    struct Block;
 
     // Control side
     boost::intrusive_ptr<Chain> CreateChain() const;
@@ -90,18 +87,17 @@ private:
     void TakeEffects(State& ioState) const;
     void TakeFades(State& ioState) const;
     ComponentRun GetRun(const State& inState) const;
-    void FillInitialDelay(std::int64_t inStart);
 
     // Render side
-    bool HasWork(const State& inState, const Block& inBlock) const;
-    void ReadInput(const State& inState, const Block& inBlock);
-    void ReadContent(const State& inState, std::int64_t inPosition, std::int64_t inCount, bool inFillingInitialDelay);
+    bool HasWork(const State& inState, const TimelineBlock& inBlock) const;
+    void ReadInput(const State& inState, const TimelineBlock& inBlock);
+    void ReadContent(const State& inState, std::int64_t inPosition, std::int64_t inCount);
     bool ReadClip(const State& inState, float** outChannels, std::size_t inChannelCount, std::int64_t inPosition,
-                  std::int64_t inCount, bool inFillingInitialDelay);
-    void RunChain(const State& inState, const Block& inBlock);
-    void RunStage(AudioComponent& ioStage, std::int64_t inPosition, const State& inState, const Block& inBlock);
+                  std::int64_t inCount);
+    void RunChain(const State& inState, const TimelineBlock& inBlock);
+    void RunStage(AudioComponent& ioStage, std::int64_t inPosition, const State& inState, const TimelineBlock& inBlock);
     void ApplyFades(const Fades& inFades, std::int64_t inPosition, std::int64_t inCount) const;
-    void MixInto(AudioBuffer& ioOutput, const State& inState, const Block& inBlock) const;
+    void MixInto(AudioBuffer& ioOutput, const State& inState, const TimelineBlock& inBlock) const;
     void RestMeters(const State& inState);
 
     const boost::intrusive_ptr<RenderingContext> mContext;

@@ -18,10 +18,9 @@ public:
     virtual void SetInitialDelay(std::int64_t inSamples);
     virtual void Invalidate();
     /// Fills a block from a position and returns the samples delivered. The reader flag is the one that its track was
-    /// made with. inFillingInitialDelay: the block only fills delay lines before playback, and there is time to wait
-    /// for it.
+    /// made with. In playback nobody waits for a disk: what has not been read ahead is silent.
     virtual std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
-                                       bool inReaderFlag, bool inFillingInitialDelay) = 0;
+                                       bool inReaderFlag) = 0;
     /// Whether some audio could not be read since the last call. It was delivered as silence.
     bool TakeFailure() { return std::exchange(mHasFailed, false); }
 

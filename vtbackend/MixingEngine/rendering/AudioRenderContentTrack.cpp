@@ -49,6 +49,15 @@ std::int64_t AudioRenderContentTrack::GetInitialClipDelay() const {
     return mClips.GetInitialDelayBefore(GetCurrentRenderPosition());
 }
 
+std::int64_t AudioRenderContentTrack::GetClipDelayAt(std::int64_t inPosition) const {
+    const RenderingContext::RunPtr run = GetRenderingContext()->GetRun();
+    const TimelineBlock first{inPosition, 0, run->GetSpeed() < 0.0f};
+    std::int64_t delay = 0;
+    for (const AudioClipRenderer::Ptr& renderer : mContent.GetLatest()->clips->FindHeard(*run, first.Prolong(1)))
+        delay = std::max(delay, renderer->GetInitialDelay());
+    return delay;
+}
+
 void AudioRenderContentTrack::UpdateTrackInitialDelayForClips(std::int64_t inSamples) {
     if (std::exchange(mInitialDelayOfClips, inSamples) == inSamples) return;
     for (const AudioClipRenderer::Ptr& renderer : mClips.GetAll()) renderer->GetClip()->SetTrackInitialDelay(inSamples);
@@ -69,7 +78,7 @@ void AudioRenderContentTrack::Reset() {
 
 void AudioRenderContentTrack::UpdateClips(Content& ioContent) {
     ioContent.clips = mClips.CreateList();
-    const ClipRenderers changed = IsRendering() ? StartClips(ioContent, false) : ClipRenderers();
+    const ClipRenderers changed = IsRendering() ? StartClips(ioContent) : ClipRenderers();
     if (!changed.empty()) {
         mClips.Update(changed);
         ioContent.clips = mClips.CreateList();
@@ -90,8 +99,7 @@ void AudioRenderContentTrack::UpdateClipBuffers(Content& ioContent) const {
 }
 
 // A host may keep the main thread for a while. Then playback still has its clips.
-AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const Content& inContent,
-                                                                           bool inFillInitialDelay) {
+AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const Content& inContent) {
     constexpr std::int64_t kSecondsAhead = 30;
     const RenderingContext::RunPtr run = GetRenderingContext()->GetRun();
     const TimelineBlock now{mStartPosition, run->blockSize, run->GetSpeed() < 0.0f};
@@ -100,7 +108,7 @@ AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const
          inContent.clips->FindHeard(*run, now.Prolong(kSecondsAhead * GetTrackFormat().GetSampleRate()))) {
         if (renderer->IsRendering()) continue;
         const std::int64_t delayAtRest = renderer->GetInitialDelay();
-        renderer->PrepAudioData(mStartPosition, inFillInitialDelay);
+        renderer->PrepAudioData(mStartPosition);
         mStartedClips.push_back(renderer);
         if (renderer->GetInitialDelay() != delayAtRest) others.push_back(renderer);
     }
@@ -110,7 +118,7 @@ AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const
 void AudioRenderContentTrack::StartClips(std::int64_t inPosition) {
     if (!IsRendering()) return;
     mStartPosition = inPosition;
-    const ClipRenderers changed = StartClips(*mContent.GetLatest(), false);
+    const ClipRenderers changed = StartClips(*mContent.GetLatest());
     if (!changed.empty())
         GetRenderingContext()->GetMessageQueue()->Post(CreateUpdateAudioClipRenderersMessage(changed));
 }
@@ -236,7 +244,7 @@ void AudioRenderContentTrack::PrepAudioData(std::int64_t inPosition) {
     AudioRenderTrack::PrepAudioData(inPosition);
     mStartPosition = inPosition;
     const boost::intrusive_ptr<Content> content(new Content(*mContent.GetLatest()));
-    const ClipRenderers changed = StartClips(*content, !GetMonitorInputOnly());
+    const ClipRenderers changed = StartClips(*content);
     if (!changed.empty()) {  // only now their effects say how much time they take
         mClips.Update(changed);
         UpdateClips(*content);
@@ -338,7 +346,7 @@ bool AudioRenderContentTrack::ReadContent(AudioBuffer& outContent, std::int64_t 
             isHeard |= ReadClips(outContent, inPiece);
         else
             isComplete &= content.reader->ReadAudioData(outContent.GetBufferPtr(), inPiece.position, inPiece.count,
-                                                        mReaderFlag, GetFillingInitialDelay()) == inPiece.count;
+                                                        mReaderFlag) == inPiece.count;
     });
     if (content.reader && content.reader->TakeFailure()) GetRenderingContext()->ReportReadFailure();
     outContent.SetOffset(0);
@@ -357,8 +365,7 @@ bool AudioRenderContentTrack::ReadClips(AudioBuffer& outContent, const TimelineB
     content.clips->ForEachAt(Render_GetRun(), inPiece, [&](AudioClipRenderer& ioRenderer) {
         if (!ioRenderer.IsRendering()) return;
         ioRenderer.SetupBuffer(&content.clipBuffers->spare[0], &content.clipBuffers->spare[1]);
-        ioRenderer.GetAudioData(&outContent, inPiece.position, inPiece.count, inPiece.isReverse,
-                                GetFillingInitialDelay());
+        ioRenderer.GetAudioData(&outContent, inPiece.position, inPiece.count, inPiece.isReverse);
     });
     if (outContent.GetDataSize() != 0) return true;
     for (std::uint64_t c = 0; c < outContent.GetChannelCount(); ++c)

@@ -60,6 +60,8 @@ public:
     /// How far the effects of the clips read ahead of the current position; a reader does not.
     virtual std::int64_t GetInitialClipDelay() const;
     void UpdateTrackInitialDelayForClips(std::int64_t inSamples);
+    /// By how much the effects of the clips are late that are heard from a position on.
+    std::int64_t GetClipDelayAt(std::int64_t inPosition) const;
 
 protected:
     bool HasContent() override;
@@ -91,7 +93,7 @@ private:
     void UpdateClips(Content& ioContent);
     void UpdateClipBuffers(Content& ioContent) const;
     /// Returns those whose effects take another time than was known.
-    ClipRenderers StartClips(const Content& inContent, bool inFillInitialDelay);
+    ClipRenderers StartClips(const Content& inContent);
     static float GetMonitoringGain(InputMonitoringMode inMode, InputMonitoringMode::State inState);
     void PresetGates(std::int64_t inStart);
 

@@ -294,12 +294,11 @@ AudioBuffer* AudioRenderTrack::GetOutputBuffer() const {
 }
 
 bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** outLine, std::int64_t inCount,
-                                    bool inReverse, bool inFillingInitialDelay) {
+                                    bool inReverse) {
     Chain& chain = *mChain.Get();
     AudioBuffer& input = *chain.input;
     if (inCount < 1 || inCount > input.GetBufferSize()) return false;
 
-    mFillingInitialDelay = inFillingInitialDelay;
     mBlock = {inPosition, inCount, inReverse};
     mCurrentRenderPosition = inPosition + mProcessDelayRender + mOutputDelayRender;
     for (Stage& stage : chain.stages) {

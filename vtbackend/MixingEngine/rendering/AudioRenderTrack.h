@@ -124,8 +124,8 @@ public:
     virtual void ResetProcessState();
     /// Renders a block and delivers it to side chains and destination tracks. True when there is a main output that
     /// leads to no track: outLine then gets its delay line.
-    virtual bool GetAudioData(std::int64_t inPosition, AudioBufferCache** outLine, std::int64_t inCount, bool inReverse,
-                              bool inFillingInitialDelay);
+    virtual bool GetAudioData(std::int64_t inPosition, AudioBufferCache** outLine, std::int64_t inCount,
+                              bool inReverse);
     /// Mixes a block into the input of this cycle; one pointer for each channel of the track's format.
     virtual void AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t inOffset);
     /// The context has a new run: tells the components of it.
@@ -151,7 +151,6 @@ public:
     bool IsRecording() const { return mRecording; }
     bool IsRendering() const { return mRendering; }
     bool GetNeedsInitialDelayFilled() const { return mNeedsInitialDelayFilled; }
-    bool GetFillingInitialDelay() const { return mFillingInitialDelay; }
     AudioContentWriter* GetContentWriter() const { return mContentWriter; }
     std::int64_t GetCurrentRenderPosition() const { return mCurrentRenderPosition; }
     std::int64_t GetEndOffset() const { return mContext->GetRun()->GetEnd(); }
@@ -280,7 +279,6 @@ private:
     InputMonitoringMode mMonitoringModeRender = kInputMonitoringMode_None;
     Freeze mFreezeRender;
     TimelineBlock mBlock{0, 0};
-    bool mFillingInitialDelay = false;
     AudioBuffer* mChainStart = nullptr;  ///< holds the block that the chain of this cycle starts from
     bool mHasBlock = false;              ///< else the destinations get nothing in this cycle
     MeterPtr mMeterRender;

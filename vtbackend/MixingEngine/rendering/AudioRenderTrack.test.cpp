@@ -79,7 +79,7 @@ TEST_F(RenderTrack, ABusSumsItsSourcesAndIsSilentWithoutAny) {
     b->AddToAudioInput(input, kBlock, 0);
     EXPECT_EQ(Render({a, b, main}, kOnes)[0], Block(kBlock, 2.0f));
     AudioBufferCache* line = nullptr;
-    EXPECT_FALSE(main->GetAudioData(0, &line, kBlock + 1, false, false)) << "longer than it was made for";
+    EXPECT_FALSE(main->GetAudioData(0, &line, kBlock + 1, false)) << "longer than it was made for";
 }
 
 TEST_F(RenderTrack, HandsOutItsMainOutputWhateverItsSendsDo) {

@@ -303,8 +303,19 @@ void AudioSequenceRenderer::OnTrackGroupLatencyChanged() {
     SendLatencyChanged();
 }
 
+std::int64_t AudioSequenceRenderer::GetLeadIn(std::int64_t inPosition) const {
+    return mTrackGroupRenderer ? mTrackGroupRenderer->GetLeadIn(inPosition) : 0;
+}
+
+std::int64_t AudioSequenceRenderer::RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) {
+    const std::unique_lock lock(mRenderMutex, std::try_to_lock);
+    if (!lock || mIsStarting) return 0;
+    GetMessageQueue()->PumpFromRealtimeThread();
+    return mTrackGroupRenderer->RenderLeadIn(inPosition, inCount);
+}
+
 void AudioSequenceRenderer::FillInitialDelay() {
-    if (!mTrackGroupRenderer) return;
+    if (!mTrackGroupRenderer || mPrefetchStream) return;
     const vidavad::DenormalsAreZero scope;
     GetMessageQueue()->PumpFromRealtimeThread();  // the newest delay lines
     mTrackGroupRenderer->FillInitialDelay();

@@ -115,6 +115,11 @@ public:
     // Latency
     std::int64_t GetTotalDelay() const;
     void UpdateLatencyCompensation();  ///< any thread that may post
+    /// In playback, whoever has started the renderer sees to what must be rendered before a position: see
+    /// AudioTrackGroupRenderer::GetLeadIn. It is read ahead like everything else. Offline, Start does it.
+    std::int64_t GetLeadIn(std::int64_t inPosition) const;
+    /// Render side. 0: not now.
+    std::int64_t RenderLeadIn(std::int64_t inPosition, std::int64_t inCount);
     /// Lets the timing take effect together with the change of the graph that the message carries.
     void AddLatencyCompensationMessage(zedevirav::RealtimeMultiMessage& ioMessage) const;
 

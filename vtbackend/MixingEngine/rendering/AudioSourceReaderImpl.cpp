@@ -24,13 +24,10 @@ void AudioSourceReaderImpl::SetInitialDelay(std::int64_t inSamples) {
 }
 
 std::int64_t AudioSourceReaderImpl::ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
-                                                  bool inReaderFlag, bool inFillingInitialDelay) {
+                                                  bool inReaderFlag) {
     if (mPrefetchStream) {
-        if (ReadPrefetched(outChannels, inPosition, inCount, inReaderFlag)) return inCount;
-        if (!inFillingInitialDelay) {
-            SilenceUtils::FillBuffersWithNoise(outChannels, mChannelCount, inCount, 0, false);
-            return inCount;
-        }
+        ReadPrefetched(outChannels, inPosition, inCount, inReaderFlag);
+        return inCount;
     }
     if (mReadsWhole) {
         if (!mDocument->GetAudioData(inPosition, inCount, mChannelCount, outChannels, false)) ReportFailure();
@@ -44,13 +41,15 @@ std::int64_t AudioSourceReaderImpl::ReadAudioData(float** outChannels, std::int6
 }
 
 // The stream's channels come twice: first those of the selected signal, then those of the rest.
-bool AudioSourceReaderImpl::ReadPrefetched(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
+void AudioSourceReaderImpl::ReadPrefetched(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
                                            bool inReaderFlag) {
     float** channels = nullptr;
-    if (mSourceIndex >= mPrefetchStream->GetNumSources()) return false;
-    if (!mPrefetchStream->GetAudioData(mSourceIndex, inPosition, inCount, &channels) || !channels) return false;
-    CopyChannels(inReaderFlag ? channels : channels + mChannelCount, outChannels, inCount);
-    return true;
+    if (mSourceIndex < mPrefetchStream->GetNumSources())
+        mPrefetchStream->GetAudioData(mSourceIndex, inPosition, inCount, &channels);
+    if (channels)
+        CopyChannels(inReaderFlag ? channels : channels + mChannelCount, outChannels, inCount);
+    else
+        SilenceUtils::FillBuffersWithNoise(outChannels, mChannelCount, inCount, 0, false);
 }
 
 void AudioSourceReaderImpl::CopyChannels(float* const* inChannels, float** outChannels, std::int64_t inCount) const {

@@ -20,8 +20,7 @@ class AudioSourceSequence;
 /// A document gives two signals, what its spectral selection holds and the rest; a set reader flag asks for the first.
 /// The renderer's tracks read both for the same range, one after the other, so they come out of one read.
 ///
-/// In playback a stream has read ahead; what it lacks is silent. Offline, and before playback begins, the document
-/// itself is read.
+/// In playback a stream has read ahead; what it lacks is silent. Offline the document itself is read.
 class AudioSourceReaderImpl : public AudioContentReader {
 public:
     using Ptr = boost::intrusive_ptr<AudioSourceReaderImpl>;
@@ -35,8 +34,8 @@ public:
     /// Between runs: the selected signal is then the whole document, whatever is selected, and nobody reads the rest.
     void SetReadsWhole(bool inWhole) { mReadsWhole = inWhole; }
     /// Takes memory only for a block that is longer than all before.
-    std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool inReaderFlag,
-                               bool inFillingInitialDelay) override;
+    std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
+                               bool inReaderFlag) override;
 
 private:
     /// One signal of the last range read.
@@ -45,7 +44,7 @@ private:
         bool isTaken = true;  ///< to be read anew: the document may have changed since
     };
 
-    bool ReadPrefetched(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool inReaderFlag);
+    void ReadPrefetched(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool inReaderFlag);
     void CopyChannels(float* const* inChannels, float** outChannels, std::int64_t inCount) const;
     void ReadDocument(std::int64_t inPosition, std::int64_t inCount);
 

@@ -201,19 +201,10 @@ void AudioSourceSequenceRenderer::InitializeRendering(std::int64_t inStart, cons
             static_cast<std::int32_t>(historyLength));
     PumpMessages();
     FillInitialDelay();
-    if (const StreamPtr stream = GetPrefetchStream()) ReadAhead(*stream);
-}
-
-/// Content is read earlier than it is heard.
-void AudioSourceSequenceRenderer::ReadAhead(zedevirav::AudioPlaybackStream& ioStream) const {
-    const std::int64_t delay = GetTotalDelay();
-    bool hasChanged = false;
-    for (int source = 0; source < ioStream.GetNumSources(); ++source) {
-        if (ioStream.GetInitialDelay(source) == delay) continue;
-        ioStream.SetInitialDelay(source, delay);
-        hasChanged = true;
-    }
-    if (hasChanged) ioStream.PreRollMediaSynchronous();
+    // Content is read earlier than it is heard.
+    if (const StreamPtr stream = GetPrefetchStream())
+        for (int source = 0; source < stream->GetNumSources(); ++source)
+            stream->SetInitialDelay(source, GetTotalDelay());
 }
 
 void AudioSourceSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,

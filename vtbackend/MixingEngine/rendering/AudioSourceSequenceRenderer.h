@@ -94,7 +94,6 @@ private:
     /// The chain of a track: what stays, and in front of it what the document brings along.
     void SetChain(const boost::intrusive_ptr<AudioRenderTrack>& inTrack, const ComponentList& inComponents);
     void SetPorts(AudioRenderTrack& ioTrack, std::uint32_t inInput, std::uint32_t inOutput);
-    void ReadAhead(zedevirav::AudioPlaybackStream& ioStream) const;
     void ConnectDocument();
     void OnRequestAudioComponentsChange(const GroupPtr& inGroup, const MessagePtr& inMessage);
     void OnSingleAudioComponentChanged();

@@ -55,18 +55,27 @@ AudioTrackGroupRenderer::MessagePtr AudioTrackGroupRenderer::CreateLatencyCompen
     return new LatencyCompensationMessage(this);
 }
 
+std::int64_t AudioTrackGroupRenderer::GetLeadIn(std::int64_t inPosition) const {
+    if (!mStarted || mContext->GetRun()->monitorsInputOnly) return 0;
+    std::int64_t clipDelay = 0;
+    for (const TrackPtr& track : mTracks)
+        if (const auto* content = dynamic_cast<const AudioRenderContentTrack*>(track.get()))
+            clipDelay = std::max(clipDelay, content->GetClipDelayAt(inPosition));
+    return CalculateOverallDelayCapacity() + clipDelay;
+}
+
+std::int64_t AudioTrackGroupRenderer::RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) {
+    const SuppressOutput suppressed(*this);
+    const TimelineBlock block = mContext->Render_GetRun().GetBlockBefore(inPosition, inCount);
+    GetAudioData(block.position, block.count, nullptr, 0, block.isReverse, false, false);
+    mRenderPosition = inPosition;
+    return block.count;
+}
+
 void AudioTrackGroupRenderer::FillInitialDelay() {
     if (!mStarted) return;
-    const RenderingContext::RunPtr run = mContext->GetRun();
-    if (run->monitorsInputOnly) return;
-    {
-        const SuppressOutput suppressed(*this);
-        const std::int64_t start = mRenderPosition;
-        run->ForEachBlockBefore(start, CalculateOverallDelayCapacity(), [this](const TimelineBlock& inBlock) {
-            GetAudioData(inBlock.position, inBlock.count, nullptr, 0, inBlock.isReverse, false, false);
-        });
-        mRenderPosition = start;
-    }
+    const std::int64_t start = mRenderPosition;
+    for (std::int64_t left = GetLeadIn(start); left > 0;) left -= RenderLeadIn(start, left);
     for (const TrackPtr& track : mTracks) track->SetNeedsInitialDelayFilled(false);
     mNeedsInitialDelayFilled = false;
 }

@@ -212,12 +212,10 @@ void AudioTrackGroupRenderer::RenderBlock(Block& ioBlock) {
 
 void AudioTrackGroupRenderer::ProcessAudioData(Block& ioBlock) {
     const Ramp ramp = GetNextRamp(ioBlock.count);
-    // Nobody waits for the disk only to warm up.
-    const bool fillsInitialDelay = mOutputSuppressed && CalculateOverallDelayCapacity() > 0;
     for (const TrackPtr& track : GetRenderTracks()) {
         if (track->IsProcessed() != 0) continue;
         AudioBufferCache* line = nullptr;
-        if (!track->GetAudioData(ioBlock.position, &line, ioBlock.count, ioBlock.reverse, fillsInitialDelay)) continue;
+        if (!track->GetAudioData(ioBlock.position, &line, ioBlock.count, ioBlock.reverse)) continue;
         float** channels = line->GetDelayedOutput(ioBlock.count);
         if (!channels) continue;
         const auto channelCount = static_cast<std::int32_t>(line->GetChannelCount());

@@ -52,7 +52,12 @@ public:
                        std::int64_t inDeviceBufferLength, bool inSilenceArmedTracks, bool inRenderAutomation,
                        bool inOnlyWhenReading);
     bool ResetAudioData();
-    /// Fills the delay lines: renders what lies before the start, unheard.
+    /// Effects that take time need what comes before the first sample that is heard: so many samples must be rendered
+    /// before a position.
+    std::int64_t GetLeadIn(std::int64_t inPosition) const;
+    /// Renders the first block of those, unheard, and returns its length. Render side.
+    std::int64_t RenderLeadIn(std::int64_t inPosition, std::int64_t inCount);
+    /// All of them, before the start.
     void FillInitialDelay();
     bool GetNeedsInitialDelayFilled() const { return mNeedsInitialDelayFilled; }
     void SetNeedsInitialDelayFilled(bool inNeeds) { mNeedsInitialDelayFilled = inNeeds; }

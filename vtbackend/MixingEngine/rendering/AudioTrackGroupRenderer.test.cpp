@@ -25,8 +25,7 @@ constexpr std::int64_t kImpulse = 1000;
 class TestReader : public AudioContentReader {
 public:
     explicit TestReader(std::optional<std::int64_t> inImpulse) : mImpulse(inImpulse) {}
-    std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool,
-                               bool) override {
+    std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool) override {
         for (std::int64_t i = 0; i < inCount; ++i)
             outChannels[0][i] = !mImpulse || inPosition + i == *mImpulse ? 1.0f : 0.0f;
         return inCount;

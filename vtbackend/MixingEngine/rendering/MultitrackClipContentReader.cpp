@@ -22,18 +22,14 @@ void MultitrackClipContentReader::Invalidate() {
 }
 
 std::int64_t MultitrackClipContentReader::ReadAudioData(float** outChannels, std::int64_t inPosition,
-                                                        std::int64_t inCount, bool, bool inFillingInitialDelay) {
+                                                        std::int64_t inCount, bool) {
     const std::size_t channels = mClip->GetAudioFormat().GetChannelCount();
-    const bool isStretched = mClip->IsRealtimeStretchEnabled();
-    const bool hasAudio = isStretched || mClip->IsOverlappingRange(inPosition, inCount);
-    const bool isPrefetched = mStream && !(isStretched && inFillingInitialDelay);
-    if (hasAudio && isPrefetched &&
-        ReadPrefetchedAudio(*mStream, mClip->GetPrefetchSourceID(), inPosition, inCount, outChannels, channels))
-        return inCount;
-    if (hasAudio && (!mStream || inFillingInitialDelay))
-        ReadClip(outChannels, channels, inPosition, inCount);
-    else
+    if (!mClip->IsRealtimeStretchEnabled() && !mClip->IsOverlappingRange(inPosition, inCount))
         SilenceUtils::FillBuffersWithNoise(outChannels, channels, inCount, 0, false);
+    else if (mStream)
+        ReadPrefetchedAudio(*mStream, mClip->GetPrefetchSourceID(), inPosition, inCount, outChannels, channels);
+    else
+        ReadClip(outChannels, channels, inPosition, inCount);
     return inCount;
 }
 

@@ -1,7 +1,6 @@
 #include "vtbackend/MixingEngine/rendering/MultitrackTrackContentReader.h"
 
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/rendering/PrefetchedAudio.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
@@ -17,13 +16,10 @@ MultitrackTrackContentReader::MultitrackTrackContentReader(
 MultitrackTrackContentReader::~MultitrackTrackContentReader() = default;
 
 std::int64_t MultitrackTrackContentReader::ReadAudioData(float** outChannels, std::int64_t inPosition,
-                                                         std::int64_t inCount, bool, bool inFillingInitialDelay) {
+                                                         std::int64_t inCount, bool) {
     const std::size_t channels = mTrack->GetAudioFormat().GetChannelCount();
-    if (mStream &&
-        ReadPrefetchedAudio(*mStream, mTrack->GetPrefetchSourceID(), inPosition, inCount, outChannels, channels))
-        return inCount;
-    if (mStream && !inFillingInitialDelay)
-        SilenceUtils::FillBuffersWithNoise(outChannels, channels, inCount, 0, false);
+    if (mStream)
+        ReadPrefetchedAudio(*mStream, mTrack->GetPrefetchSourceID(), inPosition, inCount, outChannels, channels);
     else if (!mTrack->ReadAudioData(inPosition, inCount, outChannels, channels))
         ReportFailure();
     return inCount;

@@ -15,7 +15,7 @@ namespace vtb {
 class AudioClipTrack;
 
 /// Reads the pre-rendered audio of a frozen clip track: in playback what a stream has read ahead, and silence where it
-/// lacks; offline, and before playback begins, the file itself.
+/// lacks; offline the file itself.
 class MultitrackTrackContentReader : public AudioContentReader {
 public:
     /// The stream is null offline.
@@ -23,8 +23,8 @@ public:
                                  boost::intrusive_ptr<AudioClipTrack> inTrack);
     ~MultitrackTrackContentReader() override;
 
-    std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount, bool inReaderFlag,
-                               bool inFillingInitialDelay) override;
+    std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
+                               bool inReaderFlag) override;
 
 private:
     const boost::intrusive_ptr<zedevirav::AudioPlaybackStream> mStream;

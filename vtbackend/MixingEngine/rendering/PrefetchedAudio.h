@@ -9,9 +9,8 @@ class AudioPlaybackStream;
 
 namespace vtb {
 
-/// Copies a block that a playback stream has read ahead for one of its sources. False when it lacks the block. Render
-/// side.
-bool ReadPrefetchedAudio(zedevirav::AudioPlaybackStream& ioStream, std::int32_t inSourceID, std::int64_t inPosition,
+/// Copies a block that a playback stream has read ahead for one of its sources. What it lacks is silent. Render side.
+void ReadPrefetchedAudio(zedevirav::AudioPlaybackStream& ioStream, std::int32_t inSourceID, std::int64_t inPosition,
                          std::int64_t inCount, float* const* outChannels, std::size_t inChannelCount);
 
 }  // namespace vtb

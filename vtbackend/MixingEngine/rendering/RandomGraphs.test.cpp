@@ -104,7 +104,7 @@ public:
         {
             const test::RenderSide guard;
             queue->PumpFromRealtimeThread();
-            for (const Track& track : mTracks) track.node->GetAudioData(position, &line, inCount, false, false);
+            for (const Track& track : mTracks) track.node->GetAudioData(position, &line, inCount, false);
         }
         position += inCount;
         const float* samples = line->GetDelayedOutput(inCount)[0];

@@ -21,42 +21,35 @@ constexpr std::size_t kMostChannels = 64;
 
 }  // namespace
 
-/// The entries that are being read from, with the buffer that their blocks are handed out in.
-///
-/// Whoever asks may already know of more channels than there were when the set was made. He finds silence there.
-class AudioPlaybackStream::QueueSet {
-public:
-    QueueSet(std::vector<QueueEntry*> inEntries, std::size_t inChannels, std::int64_t inBlockSize)
-        : entries(std::move(inEntries)),
-          channels(GetMostChannels(entries, inChannels)),
-          blockSize(std::max(inBlockSize, kLongestBlock)),
-          mBlock(channels, static_cast<std::size_t>(blockSize)),
-          mSilence(static_cast<std::size_t>(blockSize)) {
-        mPointers.fill(mSilence.data());
-        std::copy_n(mBlock.GetBuffers(), channels, mPointers.begin());
-    }
-
+/// The entries that are being read from.
+struct AudioPlaybackStream::QueueSet {
     Reader* GetReader(int inSource) const {
         const bool isThere = inSource >= 0 && static_cast<std::size_t>(inSource) < entries.size();
         return isThere ? entries[static_cast<std::size_t>(inSource)]->GetStreamQueue()->GetReader().get() : nullptr;
     }
 
-    float** GetBlock() { return mPointers.data(); }
-
     const std::vector<QueueEntry*> entries;
-    const std::size_t channels;  ///< at most kMostChannels
-    const std::int64_t blockSize;
+};
 
-private:
-    static std::size_t GetMostChannels(const std::vector<QueueEntry*>& inEntries, std::size_t inChannels) {
-        for (const QueueEntry* entry : inEntries)
-            inChannels = std::max(inChannels, entry->GetStreamQueue()->GetChannelCount());
-        return std::min(inChannels, kMostChannels);
+/// What a block is handed out in.
+///
+/// Whoever asks may already know of more channels than there were when it was made. He finds silence there.
+struct AudioPlaybackStream::Block {
+    Block(std::size_t inChannels, std::int64_t inLength)
+        : channels(inChannels),
+          length(inLength),
+          samples(channels + 1, static_cast<std::size_t>(length)),
+          silence(samples.GetBuffers()[channels]) {
+        vectors::Zero(static_cast<std::size_t>(length), silence);
+        pointers.fill(silence);
+        std::copy_n(samples.GetBuffers(), channels, pointers.begin());
     }
 
-    const ScopedAudioBuffer mBlock;
-    std::vector<float> mSilence;
-    std::array<float*, kMostChannels> mPointers;
+    const std::size_t channels;  ///< at most kMostChannels
+    const std::int64_t length;
+    const ScopedAudioBuffer samples;
+    float* const silence;
+    std::array<float*, kMostChannels> pointers;
 };
 
 AudioPlaybackStream::AudioPlaybackStream(std::int64_t inSampleRate, std::int64_t inBlockSize,
@@ -100,9 +93,8 @@ std::vector<AudioPlaybackStream::QueueEntry*> AudioPlaybackStream::GetPrefetchQu
     return mQueues ? mQueues->entries : std::vector<QueueEntry*>();
 }
 
-std::shared_ptr<AudioPlaybackStream::QueueSet> AudioPlaybackStream::CreateQueueSet(
-    std::vector<QueueEntry*> inEntries) const {
-    return std::make_shared<QueueSet>(std::move(inEntries), GetNumChannels(), GetSampleSize());
+std::shared_ptr<AudioPlaybackStream::QueueSet> AudioPlaybackStream::CreateQueueSet(std::vector<QueueEntry*> inEntries) {
+    return std::make_shared<QueueSet>(std::move(inEntries));
 }
 
 void AudioPlaybackStream::ReadFrom(const QueueSet& inSet) {
@@ -110,6 +102,24 @@ void AudioPlaybackStream::ReadFrom(const QueueSet& inSet) {
     readers.reserve(inSet.entries.size());
     for (const QueueEntry* entry : inSet.entries) readers.push_back(entry->GetStreamQueue()->GetReader());
     GetReading().SetReaders(std::move(readers));
+    for (const QueueEntry* entry : inSet.entries)
+        mMostChannels = std::max(mMostChannels, entry->GetStreamQueue()->GetChannelCount());
+    PrepareBlock();
+}
+
+void AudioPlaybackStream::FollowOrder(const PlayOrder& inOrder) {
+    PlaybackStreamTemplate::FollowOrder(inOrder);
+    PrepareBlock();
+}
+
+/// Most players of a host are never started: they need none.
+void AudioPlaybackStream::PrepareBlock() {
+    if (!GetReading().GetPlan().Read()->isRunning) return;
+    const std::size_t channels = std::min(std::max<std::size_t>(mMostChannels, GetNumChannels()), kMostChannels);
+    const std::int64_t length = std::max(GetSampleSize(), kLongestBlock);
+    const Block* const block = mBlock;
+    if (block && block->channels >= channels && block->length >= length) return;
+    mBlock = mBlocks.emplace_back(std::make_unique<Block>(channels, length)).get();
 }
 
 void AudioPlaybackStream::SwapPrefetchQueues(std::shared_ptr<QueueSet>& ioSet) {
@@ -187,18 +197,18 @@ bool AudioPlaybackStream::GetAudioData(int inSource, std::int64_t inPosition, st
 
 bool AudioPlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,
                                            float*** outBuffers) {
-    QueueSet& queues = *mQueues;
     *outBuffers = nullptr;
-    if (inCount < 0 || inCount > queues.blockSize) return false;
-    float** const block = queues.GetBlock();
-    if (queues.entries.empty()) {
-        for (std::size_t c = 0; c < queues.channels; ++c) vectors::Zero(static_cast<std::size_t>(inCount), block[c]);
-        *outBuffers = block;
+    Block* const block = mBlock;
+    if (!block || inCount < 0 || inCount > block->length) return false;
+    float** const channels = block->pointers.data();
+    if (mQueues->entries.empty()) {
+        for (std::size_t c = 0; c < block->channels; ++c) vectors::Zero(static_cast<std::size_t>(inCount), channels[c]);
+        *outBuffers = channels;
         return true;
     }
-    const Reader* const reader = queues.GetReader(inSource);
+    const Reader* const reader = mQueues->GetReader(inSource);
     if (!reader) return false;
-    *outBuffers = block;
+    *outBuffers = channels;
     const auto orders = GetReading().GetPlan().Read();
     const PlayOrder& order = orders->order;
     // Backwards, a block is handed out as it stands in the media.
@@ -207,14 +217,14 @@ bool AudioPlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition
     for (std::int64_t done = 0, position = inPosition; done < inCount;) {
         PlayOrder::Piece piece{position, inCount - done, {}, true};
         if (turns) piece = order.GetPiece({position}, piece.count);
-        const std::int64_t copied = CopyFrame(*reader, piece, done, block, queues.channels, isComplete);
+        const std::int64_t copied = CopyFrame(*reader, piece, done, channels, block->channels, isComplete);
         done += copied;
         position = piece.start + copied;
     }
     if (!HasPlayer()) GetReading().MoveTo({order.IsReverse() ? inPosition : inPosition + inCount}, false);
     if (!isComplete) return false;
     if (mHandlesReverse && order.IsReverse())
-        for (std::size_t c = 0; c < queues.channels; ++c) std::reverse(block[c], block[c] + inCount);
+        for (std::size_t c = 0; c < block->channels; ++c) std::reverse(channels[c], channels[c] + inCount);
     return true;
 }
 

@@ -45,6 +45,14 @@ std::int64_t PlaybackStream::GetTotalDelay() const {
     return 0;
 }
 
+std::int64_t PlaybackStream::GetLeadIn(std::int64_t) const {
+    return 0;
+}
+
+std::int64_t PlaybackStream::RenderLeadIn(std::int64_t, std::int64_t inCount) {
+    return inCount;
+}
+
 void PlaybackStream::UpdateAutomation(std::int64_t) {}
 
 bool PlaybackStream::AreSourcesReady() const {
@@ -56,6 +64,7 @@ bool PlaybackStream::HasMedia(const PlayOrder::Place&, std::int64_t) const {
 }
 
 void PlaybackStream::MoveTo(const PlayOrder::Place&, bool) {}
+void PlaybackStream::SetLeadIn(std::int64_t) {}
 
 // ---- What is heard next
 
@@ -137,6 +146,11 @@ void PlaybackStreamTemplate<T>::FollowOrder(const PlayOrder& inOrder) {
 template <class T>
 void PlaybackStreamTemplate<T>::MoveTo(const PlayOrder::Place& inPlace, bool inIsJump) {
     mReading->MoveTo(inPlace, inIsJump);
+}
+
+template <class T>
+void PlaybackStreamTemplate<T>::SetLeadIn(std::int64_t inSamples) {
+    mReading->GetPlan().SetLeadIn(inSamples);
 }
 
 template <class T>

@@ -7,9 +7,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 namespace zedevirav {
+
+namespace {
+
+constexpr std::int64_t kUnknownLeadIn = std::numeric_limits<std::int64_t>::max();
+
+}  // namespace
 
 PlayerTransport::PlayerTransport(GetOwner inGetOwner)
     : mGetOwner(std::move(inGetOwner)), mQueuePump(new StreamMessageQueue) {
@@ -130,7 +137,30 @@ void PlayerTransport::StartStreams(bool inRecords) {
 void PlayerTransport::WaitForStreams() {
     mMustWaitForMedia = true;
     mHasProcessed = false;
+    BeginLeadIn();
     mState = State::kStarting;
+    ServiceThreads::ForPlayback().Wake();
+}
+
+/// Nothing is rendered any more until BeginLeadIn.
+void PlayerTransport::HoldForLeadIn() {
+    mLeadIn = kUnknownLeadIn;
+    lumaudiodevice::CyclePause();
+}
+
+/// Playback goes on somewhere else: whatever takes time has got there what comes before.
+void PlayerTransport::BeginLeadIn() {
+    mLeadIn = mMaster->GetLeadIn(mMaster->GetPosition());
+    ServiceThreads::ForPlayback().Wake();
+}
+
+/// What is rendered keeps the device waiting, so only a player that it hears does it.
+bool PlayerTransport::HasLeadIn() const {
+    return mState == State::kRunning && mIsActive && mLeadIn > 0;
+}
+
+void PlayerTransport::SetActive(bool inIsActive) {
+    mIsActive = inIsActive;
     ServiceThreads::ForPlayback().Wake();
 }
 
@@ -215,10 +245,12 @@ void PlayerTransport::Pause() {
 
 void PlayerTransport::Unpause() {
     if (mState == State::kStopped || !mMaster->IsPaused()) return;
+    HoldForLeadIn();
     for (const StreamPtr& stream : mStreams) {
         const std::lock_guard lock(stream->mTransportMutex);
         stream->Unpause();
     }
+    BeginLeadIn();
 }
 
 void PlayerTransport::StartScrubbing() {
@@ -255,8 +287,13 @@ void PlayerTransport::SetPosition(std::int64_t inPosition) {
     const bool moves = mState == State::kStarting || mState == State::kRunning;
     const bool restarts = moves && mMaster->GetDoStopRestart();
     if (mState == State::kEnded) Stop(true);
+    // Whoever scrubs or records would notice the pause.
+    const bool hasLeadIn =
+        moves && !mMaster->IsScrubbing() && !mMaster->IsRecording() && mMaster->GetLeadIn(inPosition) > 0;
+    if (hasLeadIn) HoldForLeadIn();
     for (const StreamPtr& stream : mStreams) stream->SetPosition(ToTimeOf(*stream, inPosition));
     if (restarts) Restart();
+    if (hasLeadIn) BeginLeadIn();
     if (mState == State::kStopped)
         for (const StreamPtr& stream : mStreams) stream->UpdateAutomation(ToTimeOf(*stream, inPosition));
 }
@@ -284,7 +321,7 @@ void PlayerTransport::WaitForCycle(std::int64_t inSamples) {
         for (const StreamPtr& stream : std::vector(mStreams)) stream->GetMessageQueue()->PumpFromControlThread();
         lumaudiodevice::RunBetweenCycles([this] { PumpStreams(); });
         if (IsReadyForCycle(inSamples)) return;
-        if (mState == State::kRunning && !mMaster->IsRecording()) {
+        if (mState == State::kRunning && !mMaster->IsRecording() && mLeadIn == 0) {
             const PlayOrder::Place place{mMaster->GetPosition()};
             ReadingThreads::Instance().WaitUntil([=, this] { return HasMedia(place, inSamples); });
             continue;
@@ -300,7 +337,7 @@ void PlayerTransport::WaitForCycle(std::int64_t inSamples) {
 // ---- The playback thread
 
 bool PlayerTransport::HasWork() const {
-    return mState == State::kStarting || mMustTellEnd || mWaiting;
+    return mState == State::kStarting || mMustTellEnd || mWaiting || HasLeadIn();
 }
 
 auto PlayerTransport::Serve() -> Result {
@@ -308,7 +345,10 @@ auto PlayerTransport::Serve() -> Result {
         TellEnd();
         return kLater;  // without a main loop the player may be gone
     }
+    mServed.Close();
     if (mState == State::kStarting) GetReady();
+    if (HasLeadIn()) RenderLeadIn();
+    mServed.Open();
     if (mWaiting && IsReadyForCycle(mAwaitedSamples)) mWaiting.exchange(nullptr)->Open();
     return HasWork() ? kLater : kDone;
 }
@@ -318,7 +358,6 @@ bool PlayerTransport::AllStreams(bool (*inCondition)(const PlaybackStream&)) con
 }
 
 void PlayerTransport::GetReady() {
-    mServed.Close();
     if (mState == State::kStarting && !mHasProcessed &&
         AllStreams([](const PlaybackStream& inStream) { return inStream.AreSourcesReady(); })) {
         for (const StreamPtr& stream : mStreams) stream->Process();
@@ -327,7 +366,21 @@ void PlayerTransport::GetReady() {
     if (mState == State::kStarting && mHasProcessed &&
         AllStreams([](const PlaybackStream& inStream) { return inStream.IsStreamReady(); }))
         Begin();
-    mServed.Open();
+}
+
+/// As far as it has been read. Whoever moves playback meanwhile is right.
+void PlayerTransport::RenderLeadIn() {
+    for (std::int64_t left = mLeadIn; left > 0 && left != kUnknownLeadIn; left = mLeadIn) {
+        const std::int64_t position = mMaster->GetPosition();
+        for (const StreamPtr& stream : mStreams) stream->SetLeadIn(left);
+        if (!HasMedia({position}, std::min(left, kPrefetchFrameLength))) return;
+        const lumaudiodevice::CyclePause pause;
+        if (mLeadIn != left || position != mMaster->GetPosition()) continue;
+        const std::int64_t rendered = mMaster->RenderLeadIn(position, left);
+        if (rendered == 0) return;
+        for (const StreamPtr& stream : mStreams) stream->SetLeadIn(left - rendered);
+        mLeadIn.compare_exchange_strong(left, left - rendered);
+    }
 }
 
 /// At no moment does a stream count as stopped.
@@ -373,6 +426,7 @@ bool PlayerTransport::IsReadyForCycle(std::int64_t inSamples) {
     if (state == State::kStopped || state == State::kEnded || !mIsActive) return true;
     if (state == State::kStarting) return false;
     if (!IsMoving()) return true;
+    if (mLeadIn > 0) return false;
     if (mMaster->IsRecording() && !mAudioMaster->HasRoomForRecording(inSamples)) return false;
     return HasMedia({mMaster->GetPosition()}, inSamples);
 }
@@ -439,6 +493,7 @@ double PlayerTransport::GetHeardSpeed(const PlayOrder& inOrder) const {
 /// After a start, a jump or a turn the clock holds until the first block has been read: nothing of it is lost. Later on
 /// what is missing is silent, and playback keeps its time.
 bool PlayerTransport::CanGoOn(std::int64_t inSamples) {
+    if (mLeadIn > 0) return false;
     if (mMustWaitForMedia && HasMedia(mPlace, inSamples)) mMustWaitForMedia = false;
     return !mMustWaitForMedia;
 }

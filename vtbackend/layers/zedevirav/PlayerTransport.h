@@ -55,7 +55,7 @@ public:
     void SetPosition(std::int64_t inPosition);
     /// A time of the master stream in those of another one, whose units may be pictures.
     std::int64_t ToTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const;
-    void SetActive(bool inIsActive) { mIsActive = inIsActive; }
+    void SetActive(bool inIsActive);
     /// The master's settings have changed, or its media.
     void UpdateOrder();
     /// Waits until the next cycle of so many samples will be complete.
@@ -90,7 +90,12 @@ private:
     void PrepareDevice();
     void MoveFromEnd();
 
+    void HoldForLeadIn();
+    void BeginLeadIn();
+    bool HasLeadIn() const;
+
     void GetReady();
+    void RenderLeadIn();
     bool AllStreams(bool (*inCondition)(const PlaybackStream&)) const;
     void Begin();
     void TellEnd();
@@ -124,6 +129,9 @@ private:
     vidavad::threads::Gate mServed{true};  ///< closed while the playback thread looks after the streams
     std::atomic<vidavad::threads::Gate*> mWaiting{nullptr};
     std::atomic<std::int64_t> mAwaitedSamples{0};
+
+    /// Samples that are rendered before the next one is heard. The device waits for it.
+    std::atomic<std::int64_t> mLeadIn{0};
 
     /// The device's: where playback stands, when nobody has moved it meanwhile.
     PlayOrder::Place mPlace;

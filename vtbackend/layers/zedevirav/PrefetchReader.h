@@ -4,6 +4,7 @@
 #include "vtbackend/layers/zedevirav/ReadingPlan.h"
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -94,7 +95,7 @@ private:
 
     static bool TryPin(Slot& ioSlot, std::int64_t inNumber, Pin& outPin);
     std::uint64_t GetRevision() const { return mRevision + (mPlan ? mPlan->GetRevision() : 0); }
-    std::int64_t GetLead() const { return mInitialDelay + mSourceLead; }
+    std::int64_t GetLead() const { return std::max<std::int64_t>(mInitialDelay + mSourceLead - mPlan->GetLeadIn(), 0); }
     std::int64_t GetPlaybackFrame() const { return ToFrame(mPlan->GetPlace().position, mSamplesPerFrame); }
 
     bool MustLook() const;

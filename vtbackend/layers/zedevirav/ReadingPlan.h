@@ -43,6 +43,12 @@ public:
         mTurn = inPlace.turn;
         mPosition = inPlace.position;
     }
+    /// So many samples are still to be rendered before the place is heard: audio that is needed early is not needed as
+    /// early yet.
+    void SetLeadIn(std::int64_t inSamples) {
+        if (mLeadIn.exchange(inSamples) != inSamples) Touch();
+    }
+    std::int64_t GetLeadIn() const { return mLeadIn; }
     /// Lets everybody look again.
     void Touch() {
         ++mChanges;
@@ -66,7 +72,7 @@ public:
 private:
     Published<Orders> mOrders;
     Published<PlayOrder::Place> mPlannedPlace;
-    std::atomic<std::int64_t> mPosition{0}, mTurn{0};
+    std::atomic<std::int64_t> mPosition{0}, mTurn{0}, mLeadIn{0};
     std::atomic<std::uint64_t> mChanges{1}, mRevision{1}, mLayout{1}, mRun{1};
 };
 

@@ -127,6 +127,11 @@ public:
     virtual void Flush();                        // the media has changed: what was read ahead is read anew
     virtual bool GetDoStopRestart() const;       // whether a new position while playing takes a new start; false
     virtual std::int64_t GetTotalDelay() const;  // 0
+    /// What takes time needs audio before the first sample that is heard: so many samples are rendered before a
+    /// position, and nobody hears them. Control thread.
+    virtual std::int64_t GetLeadIn(std::int64_t inPosition) const;  // 0
+    /// Renders the first ones of them, and returns how many. 0: not now. Between two cycles.
+    virtual std::int64_t RenderLeadIn(std::int64_t inPosition, std::int64_t inCount);
     virtual void UpdateAutomation(std::int64_t inPosition);
     virtual void BroadcastEndTimeChanged();
     void BroadcastStreamReadySignal();
@@ -165,6 +170,8 @@ private:
     friend class PlayerTransport;
     virtual void MoveTo(const PlayOrder::Place& inPlace,
                         bool inIsJump);  // the render side: where the next block begins
+    /// So many samples are rendered before the next block is heard.
+    virtual void SetLeadIn(std::int64_t inSamples);
     void SetRenderPosition(std::int64_t inPosition) { mRenderPosition = inPosition; }
 
     std::atomic<bool> mHasToldStop{true};
@@ -193,6 +200,7 @@ protected:
     bool AreSourcesReady() const override;
     void FollowOrder(const PlayOrder& inOrder) override;
     void MoveTo(const PlayOrder::Place& inPlace, bool inIsJump) override;
+    void SetLeadIn(std::int64_t inSamples) override;
 
     void StartReading();  // from the position on
     void StopReading();
@@ -330,7 +338,7 @@ public:
 
 protected:
     friend class PlayerTransport;
-    class QueueSet;
+    struct QueueSet;
 
     virtual bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers);
     virtual bool HonorLoopOnContentDuration() const;  // false
@@ -338,7 +346,7 @@ protected:
     /// The entries of the stream, in the order of their sources.
     std::vector<QueueEntry*> GetPrefetchQueues() const;
     /// What a stream needs to read from these entries; it does not own them. Control thread.
-    std::shared_ptr<QueueSet> CreateQueueSet(std::vector<QueueEntry*> inEntries) const;
+    static std::shared_ptr<QueueSet> CreateQueueSet(std::vector<QueueEntry*> inEntries);
     /// From now on these entries are read from. Those that were before keep what they have. Control thread.
     void ReadFrom(const QueueSet& inSet);
     /// Between two blocks on the render side: installs the set and hands back the old one.
@@ -346,15 +354,22 @@ protected:
 
     bool HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const override;
     PlayOrder MakePlayOrder() const override;
+    void FollowOrder(const PlayOrder& inOrder) override;
 
     /// So many samples more have been written; the first one was put in for the position. Control thread.
     virtual void OnRecorded(std::int64_t inPosition, std::int64_t inCount);
 
 private:
+    struct Block;
+
+    void PrepareBlock();
     bool FollowRecording(AudioRecording& ioRecording);
 
     zodedezezuriz::AudioFormat mFormat;
-    std::shared_ptr<QueueSet> mQueues;  // the render side's while it plays
+    std::shared_ptr<QueueSet> mQueues;            // the render side's while it plays
+    std::size_t mMostChannels = 0;                // of the sources that there were
+    std::vector<std::unique_ptr<Block>> mBlocks;  // the render side may still use an earlier one
+    std::atomic<Block*> mBlock{nullptr};          // null until it is started
     std::atomic<bool> mHandlesReverse{false};
     bool mCanPunchIn = false, mCanPunchOut = false, mIsMME = false;
     std::atomic<std::int64_t> mInputLatency{0}, mOutputLatency{0};
