@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/zedevirav/ReadingThreads.h"
 
 #include <algorithm>
 
@@ -79,8 +80,10 @@ bool AudioSourceSequence::CalcPeakData(bool inNotify) {
     return isEndDue;
 }
 
-/// A block of every channel. Returns how many samples that were in all, 0 when none are left. Edits do not wait for it.
+/// A block of every channel. Returns how many samples that were in all, 0 when none are left. Edits do not wait for it,
+/// and it waits for what is played.
 std::int64_t AudioSourceSequence::ScanNextPeaks(PeakScans& ioScans, float* ioBuffer) {
+    zedevirav::ReadingThreads::Instance().GiveWay();
     std::vector<AudioSourceChannel::Ptr> channels;
     {
         const ReadLock lock(mChannelMapLock);

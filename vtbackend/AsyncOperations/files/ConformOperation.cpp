@@ -11,6 +11,7 @@
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/zedevirav/ReadingThreads.h"
 
 #include <algorithm>
 #include <array>
@@ -53,6 +54,7 @@ public:
     void Run() {
         StartReading(mBlocks[0]);
         for (std::size_t i = 0; mLeft > 0 && !mOperation.mCancelRequested; i = 1 - i) {
+            zedevirav::ReadingThreads::Instance().GiveWay();
             const std::int64_t start = mPosition, count = FinishReading();
             mPosition += count;
             mLeft -= count;

@@ -14,6 +14,7 @@
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/wave/WaveFormat.h"
+#include "vtbackend/layers/zedevirav/ReadingThreads.h"
 #include "vtbackend/metadata/MetadataResourceBuffer.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
@@ -386,6 +387,7 @@ void ExportAudioOperation::WriteSamples(FileReplacement& ioFile, const AudioForm
     std::size_t current = 0;
     for (std::int64_t done = 0; done < frames && !mCancelRequested; current = 1 - current) {
         const std::int64_t count = std::min(blockSize, frames - done);
+        zedevirav::ReadingThreads::Instance().GiveWay();
         reading.Finish();
         startReading(done + count, blocks[1 - current]);
         Check(mWriter->WriteChannels(done, count, blocks[current].channels), *mWriter, kError_Write, kWriteText);

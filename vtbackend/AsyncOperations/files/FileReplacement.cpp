@@ -8,6 +8,7 @@
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/zedevirav/ReadingThreads.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
 #include <fcntl.h>
@@ -133,6 +134,7 @@ bool FileReplacement::CopyFrom(const File& inSource, std::size_t inChunkSize, co
     const auto size = static_cast<std::uint64_t>(source.Length());
     for (std::uint64_t copied = 0; copied < size;) {
         if (inIsCancelled) return false;
+        zedevirav::ReadingThreads::Instance().GiveWay();
         const std::uint64_t count = std::min<std::uint64_t>(inChunkSize, size - copied);
         source.ReadBlock(chunk.data(), count);
         copy.WriteBlock(chunk.data(), count);

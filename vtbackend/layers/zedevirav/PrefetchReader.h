@@ -78,6 +78,7 @@ public:
     // ---- Reading threads
     Result Serve() override;
     std::int64_t GetUrgency() const override;
+    bool IsBehind() const override { return mMissing < mWanted.size() / 2; }
     std::uint64_t GetDrive() const override;
     void Close() override;
 

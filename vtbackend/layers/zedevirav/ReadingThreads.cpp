@@ -91,6 +91,7 @@ void ReadingThreads::MakeDue(const ReaderPtr& inReader) {
     reader.mAwaited = &drive;
     reader.mPlace = {reader.GetUrgency(), ++mDueCount};
     drive.due.emplace(reader.mPlace, inReader);
+    if (reader.IsBehind()) mBehind.insert(&reader);
 }
 
 void ReadingThreads::DropFromDue(Reader& ioReader) {
@@ -103,6 +104,7 @@ void ReadingThreads::Remove(Reader& ioReader) {
     std::unique_lock lock(mLock);
     ioReader.mIsGone = true;
     DropFromDue(ioReader);
+    mBehind.erase(&ioReader);
     std::erase_if(mLater, [&](const ReaderPtr& inReader) { return inReader.get() == &ioReader; });
     ioReader.mIsLeft = !mServed.wait_for(lock, kLongestWaitForRemoval, [&] { return !ioReader.mIsServed; });
     if (ioReader.mIsLeft) return;
@@ -118,6 +120,14 @@ void ReadingThreads::WaitUntil(const boost::function<bool()>& inCondition) {
 void ReadingThreads::Notify() {
     const std::lock_guard lock(mLock);
     mServed.notify_all();
+}
+
+/// Whoever waits for a drive that doesn't answer gains nothing by it.
+void ReadingThreads::GiveWay(std::chrono::milliseconds inAtMost) {
+    std::unique_lock lock(mLock);
+    mServed.wait_for(lock, inAtMost, [this] {
+        return std::all_of(mBehind.begin(), mBehind.end(), [](const Reader* inReader) { return inReader->IsLate(); });
+    });
 }
 
 // ---- The threads
@@ -192,6 +202,7 @@ void ReadingThreads::ServeNext(std::unique_lock<std::mutex>& ioLock, Drive& ioDr
     drive->lastAnswer = GetNow();
     reader->mServedSince = 0;
     reader->mIsServed = false;
+    mBehind.erase(reader.get());
     if (reader->mIsLeft)
         CloseOnMainThread(ioLock, std::move(reader));
     else if (reader->mIsGone)

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -34,6 +35,8 @@ public:
         virtual Result Serve() = 0;
         /// Lower values are served first, equal ones in turn.
         virtual std::int64_t GetUrgency() const = 0;
+        /// Whether what it gives is needed soon, and so nobody else should use the drives.
+        virtual bool IsBehind() const { return false; }
         /// The same for all who read from one drive; 0: nobody else does. Asked once.
         virtual std::uint64_t GetDrive() const = 0;
         /// Lets go of what it reads from. Nobody serves it any more.
@@ -70,6 +73,8 @@ public:
     /// Waits for a condition that becomes true when somebody has been served, or is late. It reads atomic values only.
     void WaitUntil(const boost::function<bool()>& inCondition);
     void Notify();  ///< whoever waits looks again
+    /// For work that has time, between two pieces: waits until nobody is behind, but not for ever.
+    void GiveWay(std::chrono::milliseconds inAtMost = std::chrono::milliseconds(250));
     /// Ends the threads. Those that a drive holds end by themselves.
     void End();
 
@@ -92,6 +97,7 @@ private:
     std::condition_variable mWork, mServed;
     std::vector<std::shared_ptr<Drive>> mDrives;
     std::vector<ReaderPtr> mLater;
+    std::set<const Reader*> mBehind;
     std::uint64_t mDueCount = 0;
     std::size_t mThreads = 0, mIdleThreads = 0;
     bool mEnds = false;

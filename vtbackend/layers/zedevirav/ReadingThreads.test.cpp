@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
 #include <vector>
 
 namespace zedevirav {
@@ -32,6 +33,7 @@ public:
     }
     std::int64_t GetUrgency() const override { return mUrgency; }
     std::uint64_t GetDrive() const override { return mDrive; }
+    bool IsBehind() const override { return true; }
     void Close() override { ++mDisk.closed; }
 
     std::atomic<bool> isServed{false};
@@ -71,6 +73,21 @@ TEST(ReadingThreadsThreads, ADriveThatHangsHoldsAFewOfThemAndNobodyElse) {
     mainLoop.PumpUntil([&] { return hanging.closed == kReaders; });
     for (const auto& reader : heard) threads.Remove(*reader);
     EXPECT_EQ(healthy.closed, kReaders);
+}
+
+TEST(ReadingThreadsThreads, WhoeverHasTimeGivesWay) {
+    constexpr std::chrono::hours kLong{1};
+    test::MainLoop mainLoop;
+    ReadingThreads& threads = ReadingThreads::Instance();
+    threads.GiveWay(kLong);  // to nobody
+    Disk disk;
+    const auto reader = std::make_shared<DiskReader>(disk, 1);
+    threads.Request(reader);
+    std::thread answer([&] { disk.answers.Open(); });
+    threads.GiveWay(kLong);
+    EXPECT_TRUE(reader->isServed);
+    answer.join();
+    threads.Remove(*reader);
 }
 
 }  // namespace
