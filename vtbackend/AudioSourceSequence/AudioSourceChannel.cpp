@@ -7,8 +7,6 @@
 #include "vtbackend/PlayerSupport/SpecReader.h"
 #include "vtbackend/Spectral/BitMask.h"
 
-#include <boost/make_shared.hpp>
-
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
@@ -41,8 +39,9 @@ Piece ToPiece(const AudioSourceBlock& inBlock) {
     return {inBlock.GetLength(), inBlock.GetSourceSampleOffset(), inBlock.GetAudioSource()};
 }
 
-AudioSource::Ptr CreateSilence() {
-    return CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
+const AudioSource::Ptr& GetSilence() {
+    static const AudioSource::Ptr sSilence = CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
+    return sSilence;
 }
 
 /// One peak: silence, or, when it is outdated, audio that nobody has measured.
@@ -131,14 +130,19 @@ void AudioSourceChannel::SerializeOut(PropList& outList) const {
     for (const auto& [start, block] : *blocks) block->SerializeOut(*outList.NewSubList(BlockKey(index++)));
 }
 
-AudioSourceChannel::Ptr AudioSourceChannel::CreateFromSerialized(const PropList& inList) {
+AudioSourceChannel::Ptr AudioSourceChannel::CreateWithoutAudio(const PropList& inSerialized) {
     std::int32_t index = 0, sampleRate = 0;
     std::uint32_t label = 0;
-    if (!inList.GetValue("ChannelIndex", index) || !inList.GetValue("ChannelLabel", label) ||
-        !inList.GetValue("SampleRate", sampleRate) || index < 0) {
+    if (!inSerialized.GetValue("ChannelIndex", index) || !inSerialized.GetValue("ChannelLabel", label) ||
+        !inSerialized.GetValue("SampleRate", sampleRate) || index < 0) {
         return {};
     }
-    const Ptr channel = Create(static_cast<std::uint64_t>(index), zodedezezuriz::AudioChannelLabel(label), sampleRate);
+    return Create(static_cast<std::uint64_t>(index), zodedezezuriz::AudioChannelLabel(label), sampleRate);
+}
+
+AudioSourceChannel::Ptr AudioSourceChannel::CreateFromSerialized(const PropList& inList) {
+    const Ptr channel = CreateWithoutAudio(inList);
+    if (!channel) return {};
     for (std::size_t i = 0; const PropList* list = inList.GetSubList(BlockKey(i)); ++i)
         if (!channel->AddAudioSourceBlock(AudioSourceBlock::CreateFromSerialized(*list), true)) return {};
     return channel;
@@ -154,9 +158,8 @@ int AudioSourceChannel::GetNumBlocks() const {
     return static_cast<int>(mPieces.GetPieceCount());
 }
 
-bool AudioSourceChannel::PutPieces(std::int64_t inStart, std::int64_t inLength, const std::vector<Piece>& inPieces,
-                                   bool inOverwrite) {
-    if (std::max(inStart, GetDuration()) + inLength >= kFarthest) return false;
+bool AudioSourceChannel::PutPieces(std::int64_t inStart, const PieceTable& inPieces, bool inOverwrite) {
+    if (std::max(inStart, GetDuration()) + inPieces.GetLength() >= kFarthest) return false;
     inOverwrite ? mPieces.Overwrite(inStart, inPieces) : mPieces.Insert(inStart, inPieces);
     RestartSpecReader();
     return true;
@@ -165,12 +168,16 @@ bool AudioSourceChannel::PutPieces(std::int64_t inStart, std::int64_t inLength, 
 bool AudioSourceChannel::AddAudioSourceBlock(const AudioSourceBlock::Ptr& inBlock, bool inOverwrite) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddAudioSourceBlock");
     return IsUsable(inBlock) &&
-           PutAudio(inBlock->GetStartTime(), inBlock->GetEndTime(), {ToPiece(*inBlock)}, nullptr, inOverwrite);
+           PutAudio(inBlock->GetStartTime(), PieceTable({ToPiece(*inBlock)}), nullptr, inOverwrite);
 }
 
 bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo inInfo, bool inOverwrite) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddAudioSourceBlocks");
     if (!inInfo.blocks) return true;
+    if (const PieceTable* const pieces = inInfo.blocks.GetPieces()) {
+        PutAudio(inInfo.blocks.GetRange().start, *pieces, inInfo.peakData, inOverwrite);
+        return true;
+    }
     // Blocks that follow each other go in together. So do all that are inserted, with silence for the gaps between
     // them: what follows moves as far as in a channel without gaps. The keys of the map may be out of date.
     for (auto next = inInfo.blocks->begin(); next != inInfo.blocks->end();) {
@@ -181,24 +188,24 @@ bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo in
         for (; next != inInfo.blocks->end() && IsUsable(next->second); ++next) {
             const std::int64_t gap = next->second->GetStartTime() - end;
             if (gap < 0 || (gap > 0 && inOverwrite)) break;
-            if (gap > 0) pieces.push_back({gap, 0, CreateSilence()});
+            if (gap > 0) pieces.push_back({gap, 0, GetSilence()});
             pieces.push_back(ToPiece(*next->second));
             end = next->second->GetEndTime();
         }
-        PutAudio(first->GetStartTime(), end, pieces, inInfo.peakData, inOverwrite);
+        PutAudio(first->GetStartTime(), PieceTable(pieces), inInfo.peakData, inOverwrite);
     }
     return true;
 }
 
 bool AudioSourceChannel::AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite) {
-    return PutSilence(inStart, inEnd, CreateSilence(), inOverwrite);
+    return PutSilence(inStart, inEnd, GetSilence(), inOverwrite);
 }
 
 bool AudioSourceChannel::PutSilence(std::int64_t inStart, std::int64_t inEnd, const AudioSource::Ptr& inSilence,
                                     bool inOverwrite) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::PutSilence");
     const AudioSourceBlock::Ptr silence = AudioSourceBlock::Create(inStart, inEnd, 0, inSilence);
-    return IsUsable(silence) && PutAudio(inStart, inEnd, {ToPiece(*silence)},
+    return IsUsable(silence) && PutAudio(inStart, PieceTable({ToPiece(*silence)}),
                                          CreateWidePeak(inStart, inEnd - inStart, pk::PeakState::Current), inOverwrite);
 }
 
@@ -213,20 +220,21 @@ void AudioSourceChannel::ExtendSilence(std::int64_t inEnd, const AudioSource::Pt
         start = inPieceStart;
         silence = inPiece.source;
     });
-    PutSilence(start, inEnd, silence ? silence : CreateSilence(), true);
+    PutSilence(start, inEnd, silence ? silence : GetSilence(), true);
 }
 
-/// Puts in [inStart, inEnd) with its peaks. Without any that fit, a scan is to measure them: the caller may be the main
-/// thread, and the audio lie on a slow disk.
-bool AudioSourceChannel::PutAudio(std::int64_t inStart, std::int64_t inEnd, const std::vector<Piece>& inPieces,
-                                  const pk::PeakData::Ptr& inPeaks, bool inOverwrite) {
+/// Puts audio in with its peaks. Without any that fit, a scan is to measure them: the caller may be the main thread,
+/// and the audio lie on a slow disk.
+bool AudioSourceChannel::PutAudio(std::int64_t inStart, const PieceTable& inPieces, const pk::PeakData::Ptr& inPeaks,
+                                  bool inOverwrite) {
     FitPeaks();
-    const std::int64_t duration = GetDuration();
-    if (!PutPieces(inStart, inEnd - inStart, inPieces, inOverwrite)) return false;
+    const std::int64_t duration = GetDuration(), length = inPieces.GetLength();
+    if (!PutPieces(inStart, inPieces, inOverwrite)) return false;
     mPeaks->AddSilentAudioData(duration, inStart - duration);  // the gap, when there is one
-    if (inOverwrite) mPeaks->DeletePeak(inStart, inEnd - inStart);
-    const pk::PeakData::Ptr peaks =
-        HasRange(inPeaks, inStart, inEnd) ? inPeaks : CreateWidePeak(inStart, inEnd - inStart, pk::PeakState::Outdated);
+    if (inOverwrite) mPeaks->DeletePeak(inStart, length);
+    const pk::PeakData::Ptr peaks = HasRange(inPeaks, inStart, inStart + length)
+                                        ? inPeaks
+                                        : CreateWidePeak(inStart, length, pk::PeakState::Outdated);
     const pk::PeakChannel::Ranges cut = mPeaks->InsertPeak(peaks);
     if (peaks->CountOutdated() == 0) {
         UpdatePeakDataRanges(cut);
@@ -268,7 +276,7 @@ std::int64_t AudioSourceChannel::GrowBlock(std::int64_t inStart, Piece inBlock, 
     FitPeaks();
     const std::int64_t end = inStart + inBlock.length, duration = GetDuration();
     inBlock.length += inCount;
-    if (!PutPieces(inStart, inBlock.length, {inBlock}, true)) return -1;
+    if (!PutPieces(inStart, PieceTable({inBlock}), true)) return -1;
     if (end < duration) mPeaks->AddSilentAudioData(duration, end + inCount - duration);  // room for them all
     return end;
 }
@@ -301,7 +309,7 @@ void AudioSourceChannel::ContinueSource(const AudioSource::Ptr& inSource, std::i
     const bool joins = before.source == inSource && start + before.length == inPosition &&
                        before.sourceOffset + before.length == inOffset;
     if (!joins)
-        PutAudio(inPosition, inPosition + count, {{count, inOffset, inSource}}, inPeaks, true);
+        PutAudio(inPosition, PieceTable({Piece{count, inOffset, inSource}}), inPeaks, true);
     else if (GrowBlock(start, before, count) >= 0)
         UpdatePeakDataRanges(mPeaks->AddPeaks(inPeaks));
 }
@@ -320,17 +328,15 @@ std::int64_t AudioSourceChannel::GetLengthAtEnd(const AudioSource::Ptr& inSource
     return GetDuration() - start;
 }
 
+PieceTable AudioSourceChannel::GetPieces() const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::GetPieces");
+    return mPieces;
+}
+
 boost::shared_ptr<AudioSourceBlockMap> AudioSourceChannel::CopyAllBlocksInTimeRange(std::int64_t inStart,
                                                                                     std::int64_t inEnd) const {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::CopyAllBlocksInTimeRange");
-    auto blocks = boost::make_shared<AudioSourceBlockMap>();
-    mPieces.ForEach(inStart, inEnd, [&](std::int64_t inPieceStart, const Piece& inPiece) {
-        if (!inPiece.source) return;
-        blocks->emplace_hint(blocks->end(), inPieceStart,
-                             AudioSourceBlock::Create(inPieceStart, inPieceStart + inPiece.length, inPiece.sourceOffset,
-                                                      inPiece.source));
-    });
-    return blocks;
+    return MakeBlocks(mPieces, inStart, inEnd, 0);
 }
 
 AudioSourceChannelSelectionInfo AudioSourceChannel::CopyAllBlocksInTimeRangeExact(std::int64_t inStart,
@@ -343,15 +349,7 @@ AudioSourceChannelSelectionInfo AudioSourceChannel::CopyAllBlocksInTimeRangeExac
     info.startTime = inStart;
     info.length = inEnd - inStart;
     info.peakData = mPeaks->GetRange(inStart, inEnd - inStart);
-    info.blocks = boost::make_shared<AudioSourceBlockMap>();
-    mPieces.ForEach(inStart, inEnd, [&](std::int64_t inPieceStart, const Piece& inPiece) {
-        if (!inPiece.source) return;
-        const std::int64_t start = std::max(inPieceStart, inStart),
-                           end = std::min(inPieceStart + inPiece.length, inEnd);
-        info.blocks->emplace_hint(
-            info.blocks->end(), start,
-            AudioSourceBlock::Create(start, end, inPiece.sourceOffset + start - inPieceStart, inPiece.source));
-    });
+    info.blocks = SelectedBlocks(std::max<std::int64_t>(inStart, 0), mPieces.Copy(inStart, inEnd));
     return info;
 }
 
@@ -410,9 +408,7 @@ std::int64_t AudioSourceChannel::ScanPeakData(std::int64_t inCount, PeakScan& io
         requests = mPeakRequests;
     }
     const std::int64_t count = span.end - span.start;
-    PieceTable audio;
-    audio.Insert(0, pieces);
-    const bool isRead = AudioExcerpt(audio, 0, count, 0, GetSampleRate()).Read(ioBuffer);
+    const bool isRead = AudioExcerpt(PieceTable(pieces), 0, count, 0, GetSampleRate()).Read(ioBuffer);
 
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ScanPeakData");
     const bool isAsRead = requests == mPeakRequests && mPieces.GetPieces(span.start, span.end) == pieces;

@@ -50,6 +50,8 @@ public:
     static Ptr CreateSnapshot(const Ptr& inOther);
     /// Null when any of its blocks cannot be restored.
     static Ptr CreateFromSerialized(const vidavad::proplist::PropList& inList);
+    /// Only what it is beside its blocks.
+    static Ptr CreateWithoutAudio(const vidavad::proplist::PropList& inSerialized);
     ~AudioSourceChannel() override;
 
     /// Takes the other's audio, peaks and mute state; index, label and effect stay.
@@ -83,6 +85,8 @@ public:
     /// How much of the source the channel ends with.
     std::int64_t GetLengthAtEnd(const AudioSource::Ptr& inSource) const;
 
+    /// As they are now. A copy costs a few words.
+    PieceTable GetPieces() const;
     /// Whole blocks that touch the range.
     boost::shared_ptr<AudioSourceBlockMap> CopyAllBlocksInTimeRange(std::int64_t inStart, std::int64_t inEnd) const;
     /// Blocks cut to the range, with its peaks.
@@ -154,11 +158,10 @@ private:
     AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
 
     // Called with the lock held.
-    bool PutPieces(std::int64_t inStart, std::int64_t inLength, const std::vector<Piece>& inPieces, bool inOverwrite);
+    bool PutPieces(std::int64_t inStart, const PieceTable& inPieces, bool inOverwrite);
     bool PutSilence(std::int64_t inStart, std::int64_t inEnd, const AudioSource::Ptr& inSilence, bool inOverwrite);
     std::int64_t GrowBlock(std::int64_t inStart, Piece inBlock, std::int64_t inCount);
-    bool PutAudio(std::int64_t inStart, std::int64_t inEnd, const std::vector<Piece>& inPieces,
-                  const pk::PeakData::Ptr& inPeaks, bool inOverwrite);
+    bool PutAudio(std::int64_t inStart, const PieceTable& inPieces, const pk::PeakData::Ptr& inPeaks, bool inOverwrite);
     void FitPeaks();
     void UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges);
     bool MeasurePixels(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,

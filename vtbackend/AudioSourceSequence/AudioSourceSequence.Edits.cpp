@@ -16,10 +16,6 @@ Range CutRange(std::int64_t inStart, std::int64_t inEnd, std::int64_t inDuration
     return {start, std::clamp(inEnd, start, inDuration)};
 }
 
-bool HasBlocks(const AudioSourceChannelSelectionInfo& inInfo) {
-    return inInfo.blocks && !inInfo.blocks->empty();
-}
-
 /// At another rate than its own it would sound too high or too low. 0: nobody has told it.
 bool FitsRate(int inAudio, int inDocument) {
     return inAudio == 0 || inAudio == inDocument;
@@ -27,13 +23,8 @@ bool FitsRate(int inAudio, int inDocument) {
 
 bool FitsRate(const AudioSelection& inSelection, int inDocument) {
     return std::all_of(inSelection.begin(), inSelection.end(), [=](const auto& inEntry) {
-        return !HasBlocks(inEntry.second) || FitsRate(inEntry.second.sampleRate, inDocument);
+        return inEntry.second.blocks.IsEmpty() || FitsRate(inEntry.second.sampleRate, inDocument);
     });
-}
-
-/// From the start of the first block to the end of the last one; there is at least one.
-Range GetBlockRange(const AudioSourceBlockMap& inBlocks) {
-    return {inBlocks.begin()->second->GetStartTime(), inBlocks.rbegin()->second->GetEndTime()};
 }
 
 }  // namespace
@@ -76,11 +67,9 @@ bool AudioSourceSequence::ReplaceAudio(std::int64_t inStart, std::int64_t inEnd,
 /// All entries name a channel, and their blocks cover the same range, from 0 on, or none has blocks.
 bool AudioSourceSequence::IsInsertable(const AudioSelection& inSelection, const ChannelMap& inChannels) {
     return std::all_of(inSelection.begin(), inSelection.end(), [&](const auto& inEntry) {
-        const AudioSourceChannelSelectionInfo &info = inEntry.second, &first = inSelection.begin()->second;
-        if (!inChannels.contains(inEntry.first) || HasBlocks(info) != HasBlocks(first)) return false;
-        if (!HasBlocks(info)) return true;
-        const Range range = GetBlockRange(*info.blocks);
-        return range.start >= 0 && range == GetBlockRange(*first.blocks);
+        const SelectedBlocks &blocks = inEntry.second.blocks, &first = inSelection.begin()->second.blocks;
+        if (!inChannels.contains(inEntry.first) || blocks.IsEmpty() != first.IsEmpty()) return false;
+        return blocks.IsEmpty() || (blocks.GetRange().start >= 0 && blocks.GetRange() == first.GetRange());
     });
 }
 
@@ -96,8 +85,8 @@ bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t
             mChannels.at(index)->RemoveAudio(replaced.start, replaced.end, true);
 
     Range inserted(replaced.start, replaced.start);
-    if (HasBlocks(inSelection.begin()->second)) {
-        inserted = GetBlockRange(*inSelection.begin()->second.blocks);
+    if (const SelectedBlocks& blocks = inSelection.begin()->second.blocks; !blocks.IsEmpty()) {
+        inserted = blocks.GetRange();
         inserted.start = FillGapBefore(inserted.start);
         for (const auto& [index, info] : inSelection) mChannels.at(index)->AddAudioSourceBlocks(info, false);
     }
@@ -123,8 +112,8 @@ bool AudioSourceSequence::ReplaceAudioPrivate(const AudioSelection& inSelection,
     if (inSelection.empty()) return true;
     Range range = {};
     for (const auto& [index, info] : inSelection) {
-        if (!mChannels.contains(index) || !HasBlocks(info)) return false;
-        const Range blocks = GetBlockRange(*info.blocks);
+        if (!mChannels.contains(index) || info.blocks.IsEmpty()) return false;
+        const Range blocks = info.blocks.GetRange();
         if (blocks.start < 0) return false;
         const bool isFirst = &info == &inSelection.begin()->second;
         range = isFirst ? blocks : Range(std::min(range.start, blocks.start), std::max(range.end, blocks.end));
@@ -281,7 +270,7 @@ AudioSelection AudioSourceSequence::CreateAudioSelectionFromBlocksAndPeaks(
         const auto channel = static_cast<std::uint64_t>(index);
         AudioSourceChannelSelectionInfo& info = selection[channel];
         info.blocks = blocks;
-        const Range range = HasBlocks(info) ? GetBlockRange(*blocks) : Range();
+        const Range range = info.blocks.IsEmpty() ? Range() : info.blocks.GetRange();
         info.startTime = range.start;
         info.length = range.end - range.start;
         info.sampleRate = inFormat.GetSampleRate();

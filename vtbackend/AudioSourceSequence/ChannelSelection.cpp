@@ -2,8 +2,6 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 
-#include <boost/make_shared.hpp>
-
 #include <algorithm>
 #include <iterator>
 #include <limits>
@@ -18,10 +16,8 @@ namespace {
 AudioSourceChannelSelectionInfo CopyEntry(const AudioSourceChannelSelectionInfo& inEntry) {
     AudioSourceChannelSelectionInfo copy = inEntry;
     copy.peakData = inEntry.peakData ? new pk::PeakData(*inEntry.peakData) : new pk::PeakData;
-    copy.blocks = boost::make_shared<AudioSourceBlockMap>();
-    if (!inEntry.blocks) return copy;
-    for (const auto& [key, block] : *inEntry.blocks)
-        copy.blocks->emplace_hint(copy.blocks->end(), key, AudioSourceBlock::CreateByCopy(block));
+    copy.blocks = inEntry.blocks.Copy(0);
+    if (!copy.blocks) copy.blocks.reset(new AudioSourceBlockMap);
     return copy;
 }
 
@@ -67,9 +63,10 @@ void SetStartOffsetOfSelection(AudioSelection& ioSelection, std::int64_t inStart
     const std::int64_t delta = inStart - ioSelection.begin()->second.startTime;
     for (auto& [index, entry] : ioSelection) {
         entry.startTime = inStart;
-        if (entry.peakData) entry.peakData->SetStartOffset(inStart);
-        if (!entry.blocks) continue;
-        for (const auto& [key, block] : *entry.blocks) block->AdjustStartTime(delta);
+        entry.blocks = entry.blocks.Copy(delta);
+        if (!entry.peakData) continue;
+        entry.peakData = new pk::PeakData(*entry.peakData);
+        entry.peakData->SetStartOffset(inStart);
     }
 }
 

@@ -1,10 +1,9 @@
 #pragma once
 
-#include "vtbackend/AudioSourceSequence/AudioSourceBlock.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakData.h"
+#include "vtbackend/AudioSourceSequence/SelectedBlocks.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
-#include <boost/shared_ptr.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
@@ -21,8 +20,8 @@ struct AudioSourceChannelSelectionInfo {
     std::int64_t length = 0;
     std::int32_t sampleRate = 0;
     zodedezezuriz::AudioChannelLabel channelLabel = zodedezezuriz::kAudioChannelLabel_Discrete;
-    pk::PeakData::Ptr peakData;                     // may be null
-    boost::shared_ptr<AudioSourceBlockMap> blocks;  // may be null; consumers go by the blocks' times, not by the keys
+    pk::PeakData::Ptr peakData;  // may be null
+    SelectedBlocks blocks;       // may be null; consumers go by the blocks' times, not by the keys
 };
 
 /// How audio travels between documents, operations, recording and undo snapshots: by channel index.
@@ -32,7 +31,8 @@ using AudioSourceChannelGroup = std::map<std::uint64_t, boost::intrusive_ptr<Aud
 
 /// From the earliest start to the latest end.
 std::int64_t GetSelectionLength(const AudioSelection& inSelection);
-/// Moves all blocks by what the first entry has to move; the keys of the block maps stay.
+/// Moves all blocks by what the first entry has to move; the keys of the block maps stay. Copies of the selection keep
+/// their places.
 void SetStartOffsetOfSelection(AudioSelection& ioSelection, std::int64_t inStart);
 /// Copies blocks and peaks too.
 void CopySelection(const AudioSelection& inSource, AudioSelection& outSelection);

@@ -45,7 +45,9 @@ TEST(ChannelSelection, MovesAsAWhole) {
     EXPECT_EQ(GetSelectionLength(selection), 550);
 
     CopySelection(selection, copy);
+    const AudioSelection sharing = selection;  // a clipboard that is pasted again and again
     SetStartOffsetOfSelection(selection, 1000);
+    EXPECT_EQ(sharing.at(0).blocks->at(200)->GetStartTime(), 200);
     EXPECT_THAT(Starts(selection), ElementsAre(Pair(0, 1000), Pair(1, 1000)));
     EXPECT_EQ(selection[1].blocks->begin()->first, 250);
     EXPECT_EQ(selection[1].blocks->begin()->second->GetStartTime(), 1050);

@@ -32,33 +32,36 @@ PieceChunk PieceChunk::Join(const PieceChunk& inNext) const {
     return PieceChunk(std::move(pieces));
 }
 
+PieceTable::PieceTable(const std::vector<Piece>& inPieces) {
+    mRun.Append(inPieces.size(), [&](std::size_t inFirst, std::size_t inCount) {
+        const auto first = inPieces.begin() + static_cast<std::ptrdiff_t>(inFirst);
+        return PieceChunk({first, first + static_cast<std::ptrdiff_t>(inCount)});
+    });
+}
+
 std::size_t PieceTable::GetPieceCount() const {
     std::size_t count = 0;
     for (const auto& place : mRun.GetPlaces()) count += place.summary;
     return count;
 }
 
-PieceTable::Run PieceTable::MakeRun(const std::vector<Piece>& inPieces) {
-    Run run;
-    run.Append(inPieces.size(), [&](std::size_t inFirst, std::size_t inCount) {
-        const auto first = inPieces.begin() + static_cast<std::ptrdiff_t>(inFirst);
-        return PieceChunk({first, first + static_cast<std::ptrdiff_t>(inCount)});
-    });
-    return run;
+bool PieceTable::HasGaps() const {
+    return std::ranges::any_of(mRun.GetPlaces(),
+                               [](const auto& inPlace) { return inPlace.summary != inPlace.chunk->GetCount(); });
 }
 
-void PieceTable::Replace(std::int64_t inStart, std::int64_t inRemoved, const Run& inPieces) {
-    if (inStart > GetLength()) mRun.Replace(GetLength(), GetLength(), MakeRun({{inStart - GetLength(), 0, nullptr}}));
-    mRun.Replace(inStart, std::min(inStart + inRemoved, GetLength()), inPieces);
+void PieceTable::Replace(std::int64_t inStart, std::int64_t inRemoved, const PieceTable& inPieces) {
+    const std::int64_t length = GetLength();
+    if (inStart > length) mRun.Replace(length, length, PieceTable({{inStart - length, 0, nullptr}}).mRun);
+    mRun.Replace(inStart, std::min(inStart + inRemoved, GetLength()), inPieces.mRun);
 }
 
-void PieceTable::Insert(std::int64_t inStart, const std::vector<Piece>& inPieces) {
-    Replace(inStart, 0, MakeRun(inPieces));
+void PieceTable::Insert(std::int64_t inStart, const PieceTable& inPieces) {
+    Replace(inStart, 0, inPieces);
 }
 
-void PieceTable::Overwrite(std::int64_t inStart, const std::vector<Piece>& inPieces) {
-    const Run pieces = MakeRun(inPieces);
-    Replace(inStart, pieces.GetLength(), pieces);
+void PieceTable::Overwrite(std::int64_t inStart, const PieceTable& inPieces) {
+    Replace(inStart, inPieces.GetLength(), inPieces);
 }
 
 void PieceTable::Remove(std::int64_t inStart, std::int64_t inEnd) {
@@ -76,6 +79,12 @@ std::vector<Piece> PieceTable::GetPieces(std::int64_t inStart, std::int64_t inEn
         pieces.push_back({end - start, inPiece.sourceOffset + start - inPieceStart, inPiece.source});
     });
     return pieces;
+}
+
+PieceTable PieceTable::Copy(std::int64_t inStart, std::int64_t inEnd) const {
+    PieceTable copy;
+    copy.mRun = mRun.Copy(inStart, inEnd);
+    return copy;
 }
 
 PieceTable PieceTable::GetPart(std::int64_t inStart, std::int64_t inEnd) const {

@@ -43,14 +43,20 @@ private:
 /// Positions are at least 0, and ranges are not empty. Not locked: its channel guards it.
 class PieceTable {
 public:
+    PieceTable() = default;
+    explicit PieceTable(const std::vector<Piece>& inPieces);
+
     std::int64_t GetLength() const { return mRun.GetLength(); }
     std::size_t GetPieceCount() const;  // without the gaps
+    bool HasGaps() const;
 
     // Both may begin behind the end.
-    void Insert(std::int64_t inStart, const std::vector<Piece>& inPieces);  // what follows moves
-    void Overwrite(std::int64_t inStart, const std::vector<Piece>& inPieces);
+    void Insert(std::int64_t inStart, const PieceTable& inPieces);  // what follows moves
+    void Overwrite(std::int64_t inStart, const PieceTable& inPieces);
     void Remove(std::int64_t inStart, std::int64_t inEnd);                         // what follows moves
     std::vector<Piece> GetPieces(std::int64_t inStart, std::int64_t inEnd) const;  // cut to the range
+    /// The same, as a table that begins at 0. It shares all but its ends with this one.
+    PieceTable Copy(std::int64_t inStart, std::int64_t inEnd) const;
     /// Enough to read the range, at its positions. Not to be edited.
     PieceTable GetPart(std::int64_t inStart, std::int64_t inEnd) const;
     /// The piece that starts there, else an empty one.
@@ -73,8 +79,7 @@ public:
 private:
     using Run = ChunkedRun<PieceChunk>;
 
-    static Run MakeRun(const std::vector<Piece>& inPieces);
-    void Replace(std::int64_t inStart, std::int64_t inRemoved, const Run& inPieces);
+    void Replace(std::int64_t inStart, std::int64_t inRemoved, const PieceTable& inPieces);
 
     Run mRun;
 };
