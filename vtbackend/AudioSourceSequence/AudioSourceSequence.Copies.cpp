@@ -22,10 +22,6 @@ const AudioFormat& GetDefaultFormat() {
     return format;
 }
 
-vidavad::UTF8String GetChannelKey(std::uint64_t inNumber) {
-    return "SourceChannels_" + std::to_string(inNumber);
-}
-
 /// The asked one, unless some block can be kept only as floats.
 zodedezezuriz::AudioSampleType ChooseSampleType(const AudioSelection& inSelection,
                                                 zodedezezuriz::AudioSampleType inRequested) {
@@ -39,28 +35,6 @@ zodedezezuriz::AudioSampleType ChooseSampleType(const AudioSelection& inSelectio
     });
     return allFit ? inRequested : zodedezezuriz::kAudioSampleType_Float32;
 }
-
-/// Holds those that are there until the document does: a file that nobody holds gives up its audio.
-struct StoredPieces {
-    std::vector<AudioSourceBlock::Ptr> found;
-    int missing = 0;
-
-    /// The channel with silence in the place of what is missing.
-    vidavad::proplist::PropList Restore(const vidavad::proplist::PropList& inChannel) {
-        vidavad::proplist::PropList channel = inChannel;
-        for (int i = 0;; ++i) {
-            vidavad::proplist::PropList* const piece = channel.GetSubList("SourceBlocks_" + std::to_string(i));
-            if (!piece) return channel;
-            if (const AudioSourceBlock::Ptr block = AudioSourceBlock::CreateFromSerialized(*piece)) {
-                found.push_back(block);
-                continue;
-            }
-            ++missing;
-            const auto silence = CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
-            silence->SerializeOut(*piece->NewSubList("AudioSource"));
-        }
-    }
-};
 
 }  // namespace
 
@@ -294,51 +268,6 @@ void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayo
     }
     CreateComponents(GetAudioFormat());
     NotifyFormatChanged(oldFormat, GetAudioFormat());
-}
-
-// The stored form: "Name", "Format", and the channels under "SourceChannels_0", "SourceChannels_1" and so on. A channel
-// goes to the index that it holds itself.
-
-void AudioSourceSequence::SerializeOut(vidavad::proplist::PropList& outList) const {
-    {
-        const std::lock_guard lock(mChannelMapLock);
-        outList.Clear();
-        outList.SetValue("Name", GetName());
-        AudioFormat_SerializeOut(GetAudioFormat(), *outList.NewSubList("Format"));
-        std::int32_t number = 0;
-        for (const auto& [index, channel] : mChannels) {
-            vidavad::proplist::PropList& list = *outList.NewSubList(GetChannelKey(static_cast<std::uint64_t>(number)));
-            channel->SerializeOut(list);
-            list.SetValue("ChannelIndex", number++);  // its own is that of the document from which it was copied
-        }
-    }
-    // Whoever stores this relies on it from then on.
-    if (!afs::AudioFileSystem::BringStoredFilesToDisk()) afs::AudioFileSystem::PostFileIOError();
-}
-
-/// Pieces whose audio is missing are silence: one that is away must not take the others along.
-AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const vidavad::proplist::PropList& inList) {
-    vidavad::UTF16String name;
-    const vidavad::proplist::PropList* formatList = inList.GetSubList("Format");
-    if (!inList.GetValue("Name", name) || !formatList) return nullptr;
-    AudioFormat format;
-    AudioFormat_SerializeIn(*formatList, format);
-    const Ptr document = new AudioSourceSequence(name, format, true);
-
-    bool isWhole = true;
-    StoredPieces pieces;
-    for (std::uint64_t number = 0;; ++number) {
-        const vidavad::proplist::PropList* channelList = inList.GetSubList(GetChannelKey(number));
-        if (!channelList) break;
-        const AudioSourceChannel::Ptr channel = AudioSourceChannel::CreateFromSerialized(pieces.Restore(*channelList));
-        if (channel)
-            document->AddAudioSourceChannel(channel);
-        else
-            isWhole = false;
-    }
-    if (pieces.missing > 0) afs::AudioFileSystem::PostFileIOError();
-    const bool hasNothing = pieces.missing > 0 && pieces.found.empty();  // all of it may come back another time
-    return isWhole && !hasNothing ? document : nullptr;
 }
 
 }  // namespace vtb

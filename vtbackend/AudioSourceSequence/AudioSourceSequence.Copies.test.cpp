@@ -1,14 +1,9 @@
 #include "support/Documents.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
-#include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <gmock/gmock.h>
-
-#include <functional>
-#include <limits>
-#include <optional>
 
 using namespace vtb;
 using namespace zodedezezuriz;
@@ -197,123 +192,6 @@ TEST(DocumentCopies, ALayoutIsForTheChannelsThatAreThere) {
     ASSERT_TRUE(document->AddAudioSourceChannel(added));
     document->SetChannelLayout(CreateStereoChannelLayout());
     EXPECT_EQ(test::ReadAll(*document), (Channels{audio[1], audio[0]}));
-}
-
-TEST(DocumentCopies, ComeBackFromTheirStoredForm) {
-    test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
-    const auto document = test::MakeDocument(audio);
-    document->RemoveAudio(100, 200, true);
-    vidavad::proplist::PropList list;
-    document->SerializeOut(list);
-    const auto restored = AudioSourceSequence::CreateFromSerialized(list);
-    ASSERT_NE(restored, nullptr);
-    EXPECT_EQ(restored->GetName(), document->GetName());
-    EXPECT_EQ(restored->GetAudioFormat(), document->GetAudioFormat());
-    EXPECT_NE(restored->GetID(), document->GetID());
-    EXPECT_EQ(test::ReadAll(*restored), test::ReadAll(*document));
-
-    auto gap = list;
-    gap.RemoveValue("SourceChannels_0");
-    EXPECT_EQ(AudioSourceSequence::CreateFromSerialized(gap)->GetDuration(), 0);  // reads up to the first gap
-    auto damaged = list;
-    damaged.GetSubList("SourceChannels_1")->RemoveValue("ChannelLabel");
-    EXPECT_EQ(AudioSourceSequence::CreateFromSerialized(damaged), nullptr);
-    for (const char* key : {"Name", "Format"}) {
-        auto partial = list;
-        partial.RemoveValue(key);
-        EXPECT_EQ(AudioSourceSequence::CreateFromSerialized(partial), nullptr) << key;
-    }
-}
-
-TEST(DocumentCopies, APieceWhoseAudioIsGoneIsSilentAndTold) {
-    test::DocumentStore store;
-    const Channels audio = MakeAudio(1);
-    const auto document = test::MakeDocument(audio);
-    const auto length = std::ssize(audio[0]);
-    document->AddAudio(test::MakeSelection(audio, length), false);
-    vidavad::proplist::PropList list;
-    document->SerializeOut(list);
-    int errors = 0;
-    afs::AudioFileSystem::GetFileIOErrorSignal().connect([&](afs::AudioFileSystem*) { ++errors; });
-    const auto loseAudio = [&](const char* inPiece) {
-        auto& file = *list.GetSubList("SourceChannels_0")->GetSubList(inPiece)->GetSubList("AudioSource");
-        file.GetSubList("VirtualAudioFile")->SetValue("BlockListStartIdx", std::uint32_t{12345});
-    };
-    loseAudio("SourceBlocks_0");
-    const auto restored = AudioSourceSequence::CreateFromSerialized(list);
-    ASSERT_TRUE(restored);
-    EXPECT_EQ(restored->GetDuration(), 2 * length);
-    EXPECT_EQ(test::Read(*restored, length, length), audio);
-    EXPECT_NE(test::Read(*restored, 0, length), audio);
-    store.Pump();
-    EXPECT_GT(errors, 0);
-    loseAudio("SourceBlocks_1");
-    EXPECT_FALSE(AudioSourceSequence::CreateFromSerialized(list));
-}
-
-TEST(DocumentCopies, OfSomeChannelsComeBackFromTheirStoredFormToo) {
-    test::DocumentStore store;
-    const Channels audio = MakeAudio(3);
-    const auto source = test::MakeDocument(audio);
-    for (const std::vector<std::uint64_t>& channels : {std::vector<std::uint64_t>{2}, {1, 1}, {2, 0}}) {
-        vidavad::proplist::PropList list;
-        AudioSourceSequence::CreateByCopy(source, channels)->SerializeOut(list);
-        Channels expected;
-        for (const std::uint64_t channel : channels) expected.push_back(audio[channel]);
-        EXPECT_EQ(test::ReadAll(*AudioSourceSequence::CreateFromSerialized(list)), expected);
-    }
-}
-
-using PropList = vidavad::proplist::PropList;
-
-/// Calls inFunction(list, key) for every value and list, and for what these hold.
-void ForEachEntry(PropList& ioList, const std::function<void(PropList&, const std::string&)>& inFunction) {
-    for (const std::string& key : ioList.GetKeys()) {
-        if (PropList* const inner = ioList.GetSubList(key)) ForEachEntry(*inner, inFunction);
-        inFunction(ioList, key);
-    }
-}
-
-/// Removes the entry, or gives it a number that its type can hold.
-void Damage(PropList& ioList, const std::string& inKey, std::optional<std::int64_t> inNumber) {
-    std::int64_t wide = 0;
-    std::int32_t narrow = 0;
-    if (!inNumber)
-        ioList.RemoveValue(inKey);
-    else if (ioList.GetValue(inKey, wide))
-        ioList.SetValue(inKey, *inNumber);
-    else if (ioList.GetValue(inKey, narrow))
-        ioList.SetValue(inKey, static_cast<std::int32_t>(*inNumber));
-}
-
-TEST(DocumentCopies, DamagedStoredFormsAreRefusedOrCanBeUsed) {
-    test::DocumentStore store;
-    const auto document = test::MakeDocument(MakeAudio(2));
-    document->RemoveAudio(100, 200, true);
-    PropList sound;
-    document->SerializeOut(sound);
-    int entries = 0;
-    ForEachEntry(sound, [&](PropList&, const std::string&) { ++entries; });
-    using Limits = std::numeric_limits<std::int64_t>;
-    for (int damaged = 0; damaged < entries; ++damaged) {
-        for (const std::optional<std::int64_t> number :
-             {std::optional<std::int64_t>(), {Limits::min()}, {Limits::max()}, {-1}, {0}, {5000}}) {
-            PropList list = sound;
-            int entry = 0;
-            ForEachEntry(list, [&](PropList& ioInner, const std::string& inKey) {
-                if (entry++ == damaged) Damage(ioInner, inKey, number);
-            });
-            const auto restored = AudioSourceSequence::CreateFromSerialized(list);
-            if (!restored) continue;
-            AudioSelection part;
-            restored->CopyAllBlocksInTimeRange(part, 0, 500);
-            restored->RemoveAudio(50, 300, true);
-            restored->AddSilence(10, 20, false);
-            restored->ReplaceAudio(0, 0, part);
-            test::Read(*restored, restored->GetDuration() - 50, 100);
-        }
-    }
 }
 
 }  // namespace

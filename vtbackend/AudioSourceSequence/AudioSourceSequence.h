@@ -235,7 +235,8 @@ public:
     // The spectral view and the selection in time and frequency.
     void GetSpectralAttributes(unsigned* outFFTSize, spectral::FFTWindowType* outWindow, double* outValue) const;
     void SetSpectralAttributes(unsigned inFFTSize, spectral::FFTWindowType inWindow, double inValue);
-    /// False while columns are missing; they are computed in the background and announced.
+    /// Writes the columns one after another, each of as many values as the FFT size, into one buffer a channel. False
+    /// while some are missing; they are computed in the background and announced.
     bool GetSpectralData(double inStart, double inLength, unsigned inColumns, double inUnused1, double inUnused2,
                          const std::vector<std::uint16_t*>& outColumns);
     void PurgeSpectralCache() { mPurgeSpectralCache = true; }

@@ -1,0 +1,189 @@
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/AudioFormatSerialization.h"
+
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+// docs/stored-documents.md shows the stored form.
+
+namespace vtb {
+
+using vidavad::proplist::PropList;
+
+namespace {
+
+constexpr char kSources[] = "AudioSources";
+
+std::string GetChannelKey(std::size_t inNumber) {
+    return "SourceChannels_" + std::to_string(inNumber);
+}
+
+std::string GetSourceKey(std::uint32_t inNumber) {
+    return "AudioSource_" + std::to_string(inNumber);
+}
+
+/// Writes what the pieces of all channels read: each file once, however many pieces and channels read it.
+class SourceWriter {
+public:
+    explicit SourceWriter(PropList& outList) : mList(outList) {}
+
+    std::uint32_t GetNumber(const AudioSource& inSource) {
+        const void* const file = inSource.GetFile().get();
+        const auto next = static_cast<std::uint32_t>(mNumbers.size());
+        const auto [entry, isNew] = mNumbers.emplace(file ? file : &inSource, next);
+        if (isNew) inSource.SerializeOut(*mList.NewSubList(GetSourceKey(next)));
+        return entry->second;
+    }
+
+private:
+    PropList& mList;
+    std::map<const void*, std::uint32_t> mNumbers;
+};
+
+void WritePieces(const PieceTable& inPieces, SourceWriter& ioSources, PropList& outChannel) {
+    std::vector<std::int64_t> starts, ends, offsets;
+    std::vector<std::uint32_t> sources, sourceChannels;
+    inPieces.ForEach(0, inPieces.GetLength(), [&](std::int64_t inStart, const Piece& inPiece) {
+        if (!inPiece.source) return;
+        starts.push_back(inStart);
+        ends.push_back(inStart + inPiece.length);
+        offsets.push_back(inPiece.sourceOffset);
+        sources.push_back(ioSources.GetNumber(*inPiece.source));
+        sourceChannels.push_back(static_cast<std::uint32_t>(inPiece.source->GetCurrentChannelIndex()));
+    });
+    outChannel.SetValue("Start", starts);
+    outChannel.SetValue("End", ends);
+    outChannel.SetValue("SourceSampleOffset", offsets);
+    outChannel.SetValue("AudioSource", sources);
+    outChannel.SetValue("SourceChannel", sourceChannels);
+}
+
+/// Restores what pieces read, with silence in the place of what is missing: one file that is away must not take the
+/// others along. Holds all of it until the document does, for a file that nobody holds gives up its audio.
+class SourceReader {
+public:
+    explicit SourceReader(const PropList& inDocument) : mList(inDocument.GetSubList(kSources)) {}
+
+    AudioSource::Ptr Get(std::uint32_t inNumber, std::uint32_t inChannel) {
+        AudioSource::Ptr& source = mSources[{inNumber, inChannel}];
+        if (source) return source;
+        const auto [file, isNew] = mFiles.try_emplace(inNumber);
+        if (isNew) file->second = Restore(mList ? mList->GetSubList(GetSourceKey(inNumber)) : nullptr);
+        const std::uint64_t channels = file->second->GetNumAvailableChannels();
+        source =
+            channels == 1 || inChannel < channels ? AudioSource::Create(file->second, inChannel) : Restore(nullptr);
+        return source;
+    }
+    AudioSource::Ptr Restore(const PropList* inSource) {
+        if (AudioSource::Ptr source = inSource ? AudioSource::CreateFromSerialized(*inSource) : nullptr) {
+            mFound.push_back(source);
+            return source;
+        }
+        mIsAnyMissing = true;
+        return CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
+    }
+    bool IsAnyMissing() const { return mIsAnyMissing; }
+    bool IsAnyThere() const { return !mFound.empty(); }
+
+private:
+    const PropList* const mList;
+    std::map<std::uint32_t, AudioSource::Ptr> mFiles;  // by number, for any of their channels
+    std::map<std::pair<std::uint32_t, std::uint32_t>, AudioSource::Ptr> mSources;
+    std::vector<AudioSource::Ptr> mFound;
+    bool mIsAnyMissing = false;
+};
+
+/// False when no piece can be like that.
+bool PutPiece(std::int64_t inStart, std::int64_t inEnd, std::int64_t inOffset, const AudioSource::Ptr& inSource,
+              PieceTable& ioPieces) {
+    const bool isSound = inStart >= 0 && inStart < inEnd && inEnd <= kLastPosition && inOffset >= -kLastPosition &&
+                         inOffset <= kLastPosition;
+    if (isSound) ioPieces.Overwrite(inStart, PieceTable({{inEnd - inStart, inOffset, inSource}}));
+    return isSound;
+}
+
+/// Earlier versions stored each piece as a list, with all about its file.
+bool ReadListedPieces(const PropList& inChannel, SourceReader& ioSources, PieceTable& outPieces) {
+    for (int i = 0;; ++i) {
+        const PropList* const piece = inChannel.GetSubList("SourceBlocks_" + std::to_string(i));
+        if (!piece) return true;
+        std::int64_t start = 0, end = 0, offset = 0;
+        if (!piece->GetValue("Start", start) || !piece->GetValue("End", end) ||
+            !piece->GetValue("SourceSampleOffset", offset) ||
+            !PutPiece(start, end, offset, ioSources.Restore(piece->GetSubList("AudioSource")), outPieces))
+            return false;
+    }
+}
+
+bool ReadPieces(const PropList& inChannel, SourceReader& ioSources, PieceTable& outPieces) {
+    std::vector<std::int64_t> starts, ends, offsets;
+    std::vector<std::uint32_t> sources, sourceChannels;
+    if (!inChannel.GetValue("Start", starts)) return ReadListedPieces(inChannel, ioSources, outPieces);
+    const std::size_t count = starts.size();
+    if (!inChannel.GetValue("End", ends) || ends.size() != count ||
+        !inChannel.GetValue("SourceSampleOffset", offsets) || offsets.size() != count ||
+        !inChannel.GetValue("AudioSource", sources) || sources.size() != count ||
+        !inChannel.GetValue("SourceChannel", sourceChannels) || sourceChannels.size() != count)
+        return false;
+    for (std::size_t i = 0; i < count; ++i)
+        if (!PutPiece(starts[i], ends[i], offsets[i], ioSources.Get(sources[i], sourceChannels[i]), outPieces))
+            return false;
+    return true;
+}
+
+AudioSourceChannel::Ptr ReadChannel(const PropList& inList, SourceReader& ioSources) {
+    const AudioSourceChannel::Ptr channel = AudioSourceChannel::CreateWithoutAudio(inList);
+    PieceTable pieces;
+    if (!channel || !ReadPieces(inList, ioSources, pieces)) return nullptr;
+    AudioSourceChannelSelectionInfo audio;
+    audio.blocks = SelectedBlocks(0, pieces);
+    channel->AddAudioSourceBlocks(audio, true);
+    return channel;
+}
+
+}  // namespace
+
+void AudioSourceSequence::SerializeOut(PropList& outList) const {
+    std::vector<std::pair<AudioSourceChannel::Ptr, PieceTable>> channels;
+    {
+        const ReadLock lock(mChannelMapLock);  // not while files are asked, which may be written just now
+        for (const auto& [index, channel] : mChannels) channels.emplace_back(channel, channel->GetPieces());
+    }
+    outList.Clear();
+    outList.SetValue("Name", GetName());
+    AudioFormat_SerializeOut(GetAudioFormat(), *outList.NewSubList("Format"));
+    SourceWriter sources(*outList.NewSubList(kSources));
+    for (std::size_t i = 0; i < channels.size(); ++i) {
+        const auto& [channel, pieces] = channels[i];
+        PropList& list = *outList.NewSubList(GetChannelKey(i));
+        list.SetValue("ChannelIndex", static_cast<std::int32_t>(i));  // its own is that of where it was copied from
+        list.SetValue("ChannelLabel", static_cast<std::uint32_t>(channel->GetChannelLabel()));
+        list.SetValue("SampleRate", static_cast<std::int32_t>(channel->GetSampleRate()));
+        WritePieces(pieces, sources, list);
+    }
+    // Whoever stores this relies on it from then on.
+    if (!afs::AudioFileSystem::BringStoredFilesToDisk()) afs::AudioFileSystem::PostFileIOError();
+}
+
+AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const PropList& inList) {
+    vidavad::UTF16String name;
+    const PropList* const formatList = inList.GetSubList("Format");
+    if (!inList.GetValue("Name", name) || !formatList) return nullptr;
+    zodedezezuriz::AudioFormat format;
+    AudioFormat_SerializeIn(*formatList, format);
+    const Ptr document = new AudioSourceSequence(name, format, true);
+
+    bool isWhole = true;
+    SourceReader sources(inList);
+    for (std::size_t i = 0; const PropList* const list = inList.GetSubList(GetChannelKey(i)); ++i)
+        isWhole = document->AddAudioSourceChannel(ReadChannel(*list, sources)) && isWhole;
+    if (sources.IsAnyMissing()) afs::AudioFileSystem::PostFileIOError();
+    const bool hasNothing = sources.IsAnyMissing() && !sources.IsAnyThere();  // all of it may come back another time
+    return isWhole && !hasNothing ? document : nullptr;
+}
+
+}  // namespace vtb

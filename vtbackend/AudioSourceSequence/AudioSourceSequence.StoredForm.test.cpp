@@ -1,0 +1,227 @@
+#include "support/Documents.h"
+#include "support/TempFolder.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <limits>
+#include <optional>
+#include <regex>
+
+using namespace vtb;
+using test::Channels;
+using test::Samples;
+using vidavad::proplist::PropList;
+
+namespace {
+
+Channels MakeAudio(std::size_t inChannels, std::int64_t inCount = 1000) {
+    Channels audio;
+    for (unsigned i = 0; i < inChannels; ++i) audio.push_back(test::MakeNoise(inCount, i + 1));
+    return audio;
+}
+
+/// As it was written when each piece told all about its file. START and ID are those of a file that is open.
+constexpr char kListedPieces[] = R"(<?xml version="1.0" encoding="UTF-8"?>
+<proplist version="1">
+    <utf16 key="Name">Take</utf16>
+    <list key="Format">
+        <i32 key="SampleRate">48000</i32>
+        <u32 key="SampleType">40</u32>
+        <u32 key="Channel_0">100</u32>
+    </list>
+    <list key="SourceChannels_0">
+        <i32 key="ChannelIndex">0</i32>
+        <u32 key="ChannelLabel">100</u32>
+        <i32 key="SampleRate">48000</i32>
+        <list key="SourceBlocks_0">
+            <i64 key="Start">0</i64>
+            <i64 key="End">100</i64>
+            <i64 key="SourceSampleOffset">0</i64>
+            <list key="AudioSource">
+                <utf8 key="AudioSourceType">SilentAudioSource</utf8>
+                <u32 key="SampleType">40</u32>
+                <u32 key="NumChannels">1</u32>
+                <u32 key="MyChannel">0</u32>
+            </list>
+        </list>
+        <list key="SourceBlocks_1">
+            <i64 key="Start">100</i64>
+            <i64 key="End">400</i64>
+            <i64 key="SourceSampleOffset">50</i64>
+            <list key="AudioSource">
+                <utf8 key="AudioSourceType">NormalAudioSource</utf8>
+                <i32 key="ChannelIndex">1</i32>
+                <list key="VirtualAudioFile">
+                    <i64 key="Length">8000</i64>
+                    <utf16 key="VirtualFileName"></utf16>
+                    <u32 key="BlockListStartIdx">START</u32>
+                    <i64 key="UniqueID">ID</i64>
+                    <u32 key="AudioSourceFlags">256</u32>
+                    <i32 key="AudioSourceDirect">-1</i32>
+                    <i32 key="AudioSourceIndex">-1</i32>
+                    <list key="AudioFormat">
+                        <i32 key="SampleRate">48000</i32>
+                        <u32 key="SampleType">40</u32>
+                        <u32 key="Channel_0">100</u32>
+                        <u32 key="Channel_1">101</u32>
+                    </list>
+                </list>
+            </list>
+        </list>
+    </list>
+</proplist>
+)";
+
+TEST(StoredDocuments, OfEarlierVersionsComeBack) {
+    test::DocumentStore store;
+    const test::TempFolder folder;
+    const Channels audio = MakeAudio(2);
+    const auto file = test::MakeAudioFile(audio);
+    std::string text = std::regex_replace(kListedPieces, std::regex("START"), std::to_string(file->GetBlockBegin()));
+    text = std::regex_replace(text, std::regex("ID<"), std::to_string(file->GetUniqueID()) + "<");
+    std::ofstream(folder.Path() / "stored.xml") << text;
+
+    PropList list;
+    ASSERT_TRUE(vidavad::proplist::utils::LoadPropList((folder.Path() / "stored.xml").u16string(), list));
+    const auto document = AudioSourceSequence::CreateFromSerialized(list);
+    ASSERT_TRUE(document);
+    Samples expected(100);
+    expected.insert(expected.end(), audio[1].begin() + 50, audio[1].begin() + 350);
+    EXPECT_EQ(test::ReadAll(*document), Channels{expected});
+}
+
+TEST(StoredDocuments, TellOfEachFileOnce) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument(MakeAudio(2));
+    for (std::int64_t position = 100; position < 600; position += 100) {
+        ASSERT_TRUE(document->RemoveAudio(position, position + 10, true));
+        ASSERT_TRUE(document->AddSilence(position, position + 10, true));
+    }
+    PropList list;
+    document->SerializeOut(list);
+    EXPECT_EQ(list.GetSubList("AudioSources")->GetKeys().size(), 2u);  // the silence is one source
+    const auto restored = AudioSourceSequence::CreateFromSerialized(list);
+    ASSERT_TRUE(restored);
+    EXPECT_EQ(test::ReadAll(*restored), test::ReadAll(*document));
+}
+
+TEST(StoredDocuments, ComeBack) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(2);
+    const auto document = test::MakeDocument(audio);
+    document->RemoveAudio(100, 200, true);
+    PropList list;
+    document->SerializeOut(list);
+    const auto restored = AudioSourceSequence::CreateFromSerialized(list);
+    ASSERT_NE(restored, nullptr);
+    EXPECT_EQ(restored->GetName(), document->GetName());
+    EXPECT_EQ(restored->GetAudioFormat(), document->GetAudioFormat());
+    EXPECT_NE(restored->GetID(), document->GetID());
+    EXPECT_EQ(test::ReadAll(*restored), test::ReadAll(*document));
+
+    auto gap = list;
+    gap.RemoveValue("SourceChannels_0");
+    EXPECT_EQ(AudioSourceSequence::CreateFromSerialized(gap)->GetDuration(), 0);  // reads up to the first gap
+    auto damaged = list;
+    damaged.GetSubList("SourceChannels_1")->RemoveValue("ChannelLabel");
+    EXPECT_EQ(AudioSourceSequence::CreateFromSerialized(damaged), nullptr);
+    for (const char* key : {"Name", "Format"}) {
+        auto partial = list;
+        partial.RemoveValue(key);
+        EXPECT_EQ(AudioSourceSequence::CreateFromSerialized(partial), nullptr) << key;
+    }
+}
+
+TEST(StoredDocuments, AreSilentWhereAudioIsGoneAndSaySo) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(1);
+    const auto document = test::MakeDocument(audio);
+    const auto length = std::ssize(audio[0]);
+    document->AddAudio(test::MakeSelection(audio, length), false);
+    PropList list;
+    document->SerializeOut(list);
+    int errors = 0;
+    afs::AudioFileSystem::GetFileIOErrorSignal().connect([&](afs::AudioFileSystem*) { ++errors; });
+    const auto loseAudio = [&](const char* inSource) {
+        PropList& file = *list.GetSubList("AudioSources")->GetSubList(inSource)->GetSubList("VirtualAudioFile");
+        file.SetValue("BlockListStartIdx", std::uint32_t{12345});
+    };
+    loseAudio("AudioSource_0");
+    const auto restored = AudioSourceSequence::CreateFromSerialized(list);
+    ASSERT_TRUE(restored);
+    EXPECT_EQ(restored->GetDuration(), 2 * length);
+    EXPECT_EQ(test::Read(*restored, length, length), audio);
+    EXPECT_NE(test::Read(*restored, 0, length), audio);
+    store.Pump();
+    EXPECT_GT(errors, 0);
+    loseAudio("AudioSource_1");
+    EXPECT_FALSE(AudioSourceSequence::CreateFromSerialized(list));
+}
+
+TEST(StoredDocuments, OfSomeChannelsComeBackToo) {
+    test::DocumentStore store;
+    const Channels audio = MakeAudio(3);
+    const auto source = test::MakeDocument(audio);
+    for (const std::vector<std::uint64_t>& channels : {std::vector<std::uint64_t>{2}, {1, 1}, {2, 0}}) {
+        PropList list;
+        AudioSourceSequence::CreateByCopy(source, channels)->SerializeOut(list);
+        Channels expected;
+        for (const std::uint64_t channel : channels) expected.push_back(audio[channel]);
+        EXPECT_EQ(test::ReadAll(*AudioSourceSequence::CreateFromSerialized(list)), expected);
+    }
+}
+
+/// Calls inFunction(list, key) for every value and list, and for what these hold.
+void ForEachEntry(PropList& ioList, const std::function<void(PropList&, const std::string&)>& inFunction) {
+    for (const std::string& key : ioList.GetKeys()) {
+        if (PropList* const inner = ioList.GetSubList(key)) ForEachEntry(*inner, inFunction);
+        inFunction(ioList, key);
+    }
+}
+
+/// Removes the entry, or gives it a number that its type can hold.
+void Damage(PropList& ioList, const std::string& inKey, std::optional<std::int64_t> inNumber) {
+    std::int64_t wide = 0;
+    std::int32_t narrow = 0;
+    if (!inNumber)
+        ioList.RemoveValue(inKey);
+    else if (ioList.GetValue(inKey, wide))
+        ioList.SetValue(inKey, *inNumber);
+    else if (ioList.GetValue(inKey, narrow))
+        ioList.SetValue(inKey, static_cast<std::int32_t>(*inNumber));
+}
+
+TEST(StoredDocuments, AreRefusedOrCanBeUsedWhenDamaged) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument(MakeAudio(2));
+    document->RemoveAudio(100, 200, true);
+    PropList sound;
+    document->SerializeOut(sound);
+    int entries = 0;
+    ForEachEntry(sound, [&](PropList&, const std::string&) { ++entries; });
+    using Limits = std::numeric_limits<std::int64_t>;
+    for (int damaged = 0; damaged < entries; ++damaged) {
+        for (const std::optional<std::int64_t> number :
+             {std::optional<std::int64_t>(), {Limits::min()}, {Limits::max()}, {-1}, {0}, {5000}}) {
+            PropList list = sound;
+            int entry = 0;
+            ForEachEntry(list, [&](PropList& ioInner, const std::string& inKey) {
+                if (entry++ == damaged) Damage(ioInner, inKey, number);
+            });
+            const auto restored = AudioSourceSequence::CreateFromSerialized(list);
+            if (!restored) continue;
+            AudioSelection part;
+            restored->CopyAllBlocksInTimeRange(part, 0, 500);
+            restored->RemoveAudio(50, 300, true);
+            restored->AddSilence(10, 20, false);
+            restored->ReplaceAudio(0, 0, part);
+            test::Read(*restored, restored->GetDuration() - 50, 100);
+        }
+    }
+}
+
+}  // namespace
