@@ -2,9 +2,8 @@
 ///
 ///     analysis FILE.wav
 #include "host/Engine.h"
+#include "host/Levels.h"
 #include "host/Media.h"
-#include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
-#include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"
 
 #include <cmath>
 #include <iostream>
@@ -23,15 +22,7 @@ int main(int inCount, char** inArguments) {
         return 2;
     }
     return host::RunWithEngine([&] {
-        using namespace vtb;
-        const host::Media media = host::Open(inArguments[1]);
-        constexpr double kWindow = 50;  // milliseconds
-        const boost::intrusive_ptr<AudioStatisticsAnalyzer> levels(
-            new AudioStatisticsAnalyzer(kWindow, /*inSquareWaveReference*/ false, /*inDCPassFirst*/ false,
-                                        /*inLoudness*/ true, /*inWithLastWindow*/ true));
-        host::Run(new AnalyzeAudioSourceSequenceOperation(u"Measure", u"Levels", media.document, {}, levels));
-
-        const dsp::StatisticResultData results = levels->GetStatisticResultData();
+        const dsp::StatisticResultData results = host::MeasureLevels(host::Open(inArguments[1]).document);
         for (const auto& [channel, data] : results.channels)
             std::cout << "Channel " << channel + 1 << ": peak " << ToDecibels(data.peak) << " dB, average "
                       << ToDecibels(data.rms) << " dB\n";
