@@ -3,6 +3,7 @@
 #include "support/TempFolder.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -55,6 +56,16 @@ TEST_F(SafeSave, ATargetThatCannotBeReplacedStaysAndSoDoesTheSideFile) {
     EXPECT_EQ(Read(save.GetWriteFile()), "new");
     EXPECT_TRUE(save.AllDone(false));
     EXPECT_FALSE(save.GetWriteFile().Exists());
+}
+
+TEST_F(SafeSave, OnlyFilesAreReplaced) {
+    EXPECT_FALSE(File(u"/dev/full").IsFreeToWrite());
+    ASSERT_EQ(::mkfifo((mFolder.Path() / "pipe").c_str(), 0600), 0);
+    std::filesystem::create_symlink("pipe", mFolder.Path() / "session.xml");
+    SafeSaveHelper save(mTarget);
+    Write(save.GetWriteFile(), "new");
+    EXPECT_FALSE(save.AllDone(true));
+    EXPECT_TRUE(std::filesystem::is_fifo(mFolder.Path() / "pipe"));
 }
 
 TEST_F(SafeSave, WhatAnExceptionCutShortIsRemoved) {

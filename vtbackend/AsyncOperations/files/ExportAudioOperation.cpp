@@ -71,6 +71,15 @@ void Check(FerroAudioWriter::FerroAudioWriterExtendedError inResult, const Ferro
     Fail(inCode, reason.empty() ? vidavad::ZString(inZString) : reason);
 }
 
+FileReplacement BeginReplacement(const vidavad::filesupport::File& inTarget,
+                                 const vidavad::filesupport::File& inTemporary) {
+    try {
+        return FileReplacement(inTarget, inTemporary);
+    } catch (const file_exception& error) {
+        Fail(kError_Target, ExplainError(kFinishText, error));
+    }
+}
+
 /// In place of the packet that the file was opened with.
 void PutPacket(const XmpMetadata& inMetadata, FerroAudioFileSettings& ioSettings) {
     const vidavad::utility::Guid type = MetadataResource::GetXmpMetadataResourceID();
@@ -210,7 +219,7 @@ void ExportAudioOperation::ReleaseSnapshot() {
 }
 
 void ExportAudioOperation::Process() {
-    FileReplacement file(mTarget, mTemporary);
+    FileReplacement file = BeginReplacement(mTarget, mTemporary);
     if (!file.IsFolderWritable()) {
         Fail(kError_Target,
              "$$$/VtApp/ExportAudioOperation/OnExportFinished/DirectoryWritable=The target directory is not writable.");

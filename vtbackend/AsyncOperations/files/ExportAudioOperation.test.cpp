@@ -286,6 +286,18 @@ TEST_F(ExportTest, AFileMayHaveABareName) {
     EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
 }
 
+TEST_F(ExportTest, LinksThatLeadToThemselvesHinderNobody) {
+    const std::u16string source = store / "source.wav";
+    test::WriteFile(source, MakeWave(1, 2, 48000, 16, 1000));
+    for (const char* name : {"take.xmp", "circle.wav"})
+        std::filesystem::create_symlink(name, std::filesystem::path(store / name));
+    const test::OpenedMedia take = test::Open(store.host, source);
+    EXPECT_TRUE(test::Save(store.host, take, store / "take.wav")->DidSaveComplete());
+    const AsyncOperationError error = test::Save(store.host, take, store / "circle.wav")->GetOperationError();
+    EXPECT_EQ(error.GetErrorCode(), 4);
+    EXPECT_THAT(vidavad::utility::UTF16to8(error.GetErrorText()), testing::HasSubstr("symbolic links"));
+}
+
 TEST_F(ExportTest, MetadataThatTheFileCannotHoldLieBesideIt) {
     const std::u16string source = store / "source.raw", path = store / "take.raw";
     test::WriteFile(source, Bytes(3000, 1));

@@ -98,12 +98,14 @@ void File::Replace(const File& inTarget) {
     const File target = FindTarget(inTarget, inTarget.mIsPrivate);
     RefuseReadOnly("cannot replace", target.mPath);
     const auto systemTarget = SystemPath("cannot replace", target.mPath);
+    struct stat old {};
+    const bool isThere = QueryStatus(target.mPath, old) == 0;
+    if (isThere && !S_ISREG(old.st_mode)) Fail("cannot replace", target.mPath, EINVAL);  // the devices of a machine
     const int descriptor = ::open(SystemPath("cannot open", mPath).c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) Fail("cannot open", mPath, errno);
-    struct stat old {};
     if (target.mIsPrivate) {
         ::fchmod(descriptor, kPrivateRights);
-    } else if (QueryStatus(target.mPath, old) == 0) {
+    } else if (isThere) {
         TakeOverRights(descriptor, old);
     } else if (mIsPrivate) {
         ::fchmod(descriptor, GetRightsOfNewFiles());

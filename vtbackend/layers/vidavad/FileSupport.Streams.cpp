@@ -87,7 +87,8 @@ void CloseStream(int& ioDescriptor, const File& inFile) {
 }  // namespace
 
 bool File::IsFreeToWrite() const {
-    if (!Exists() || IsReadOnly()) return false;
+    struct stat status {};
+    if (QueryStatus(mPath, status) != 0 || CheckKind(status) != 0 || HasNoWriteBit(status)) return false;
     const int descriptor = ::open(ToNativePath(mPath).c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
     if (descriptor < 0) return false;
     struct flock lock = MakeLock(F_WRLCK);
