@@ -44,6 +44,7 @@ bool WritePeaks(const File& inTarget, const File& inRecording, std::int64_t inDu
     try {
         vidavad::filesupport::DeleteLink(inTarget);
         vidavad::filesupport::SafeSave save(inTarget);
+        const vidavad::filesupport::SaveMark mark(save);
         File file = save.GetTempFile();
         file.Create();
         vidavad::filesupport::OPlatformByteStream stream(file);

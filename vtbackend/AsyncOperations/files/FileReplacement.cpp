@@ -83,7 +83,7 @@ FileReplacement::FileReplacement(const File& inTarget) : FileReplacement(inTarge
 
 FileReplacement::FileReplacement(const File& inTarget, const File& inProposal)
     : mTarget(inTarget), mSave(inTarget), mMark(mSave), mFile(mSave.GetTempFile()) {
-    for (const File& file : {mFile, GetSidecar(mFile)}) vidavad::filesupport::DeleteLeftoversOfSaves(file);
+    vidavad::filesupport::DeleteLeftoversOfSaves(GetSidecar(mFile));
     const bool isBesideTarget = inProposal.Parent() == mFile.Parent() && !(inProposal == inTarget);
     // Whatever lies there by the end is deleted.
     const bool isFree =

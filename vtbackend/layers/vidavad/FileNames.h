@@ -9,8 +9,8 @@ namespace vidavad::filesupport {
 /// gives way, one character after the other.
 UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension);
 
-/// Tells every program that a save is under way, until it goes or its own program dies. To be made before the temporary
-/// file is.
+/// Tells every program that a save is under way, until it goes or its own program dies, and deletes what killed saves of
+/// the same target left. To be made before the temporary file is.
 class SaveMark {
 public:
     explicit SaveMark(const SafeSave& inSave);

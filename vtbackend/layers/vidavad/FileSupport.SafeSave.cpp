@@ -150,6 +150,7 @@ void SafeSave::Commit() {
 SaveMark::SaveMark(const SafeSave& inSave) : mFolder(OpenFolder(inSave.GetTempFile())) {
     struct flock mark = MakeMark(F_RDLCK, FindSave(inSave.GetTempFile().GetName()));
     if (mFolder >= 0) ::fcntl(mFolder, F_OFD_SETLK, &mark);
+    DeleteLeftoversOfSaves(inSave.GetTempFile());
 }
 
 SaveMark::~SaveMark() {
@@ -160,7 +161,8 @@ void DeleteLeftoversOfSaves(const File& inTarget) {
     const int folder = OpenFolder(inTarget);
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(folder < 0 ? nullptr : ::fdopendir(folder), ::closedir);
     while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr) {
-        const auto name = FromNativePath(entry->d_name);
+        const UTF8String nativeName = entry->d_name;
+        const auto name = nativeName.starts_with("~$") ? FromNativePath(nativeName) : UTF16String();
         const auto save = FindSave(name);
         if (save.IsNull() || name != MakeTempName(inTarget, save) || IsMarked(folder, save)) continue;
         try {
