@@ -173,13 +173,26 @@ bool AudioClipTrack::ReadAudioData(std::int64_t inPosition, std::int64_t inCount
 AudioTrack::Ptr AudioClipTrack::Clone() {
     ClipVector clips;
     GetClips(clips);
-    return CloneWithClips(clips);
+    return CloneWithClips(clips, [](Clip& inClip) { return inClip.CloneClip(false); });
 }
 
-AudioClipTrack::Ptr AudioClipTrack::CloneWithClips(const ClipVector& inClips) {
+AudioClipTrack::Ptr AudioClipTrack::CloneForRendering(DocumentSnapshots& ioSnapshots) {
+    ClipVector clips;
+    GetClips(clips);
+    return CloneForRendering(clips, ioSnapshots);
+}
+
+AudioClipTrack::Ptr AudioClipTrack::CloneForRendering(const ClipVector& inClips, DocumentSnapshots& ioSnapshots) {
+    return CloneWithClips(inClips, [&](Clip& inClip) {
+        auto* const documentClip = dynamic_cast<AudioSourceSequenceClip*>(&inClip);
+        return documentClip ? documentClip->CloneForRendering(ioSnapshots) : inClip.CloneClip(false);
+    });
+}
+
+AudioClipTrack::Ptr AudioClipTrack::CloneWithClips(const ClipVector& inClips, const CopyClip& inCopyClip) {
     const Ptr clone(new AudioClipTrack(GetAudioFormat(), GetName()));
     clone->Copy(this);
-    CopyClips(inClips, *clone);
+    CopyClips(inClips, inCopyClip, *clone);
     clone->SetPrefetchSourceID(GetPrefetchSourceID());
     clone->ArmForRecord(IsArmedForRecord());
     clone->SetInputMonitoringMode(GetInputMonitoringMode());
@@ -187,10 +200,10 @@ AudioClipTrack::Ptr AudioClipTrack::CloneWithClips(const ClipVector& inClips) {
     return clone;
 }
 
-void AudioClipTrack::CopyClips(const ClipVector& inClips, AudioClipTrack& ioClone) {
+void AudioClipTrack::CopyClips(const ClipVector& inClips, const CopyClip& inCopyClip, AudioClipTrack& ioClone) {
     std::map<AudioClip::Ptr, AudioClip::Ptr> copies;
     for (const ClipPtr& clip : inClips) {
-        const ClipPtr copy = clip->CloneClip(false);
+        const ClipPtr copy = inCopyClip(*clip);
         ioClone.AddClip(copy);
         if (AsAudioClip(clip)) copies.emplace(AsAudioClip(clip), AsAudioClip(copy));
     }

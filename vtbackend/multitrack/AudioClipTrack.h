@@ -4,6 +4,7 @@
 #include "vtbackend/multitrack/AudioTrack.h"
 #include "vtbackend/multitrack/ClipContainer.h"
 
+#include <boost/function.hpp>
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -20,6 +21,7 @@ class VirtualAudioFile;
 }
 class AudioClip;
 class AudioSourceSequenceClip;
+class DocumentSnapshots;
 
 /// The audio track that holds clips, and records into them.
 ///
@@ -36,7 +38,10 @@ public:
 
     /// With copies of the clips, but without the pre-rendered file.
     AudioTrack::Ptr Clone() override;
-    Ptr CloneWithClips(const ClipVector& inClips);  ///< with copies of these clips of the track only
+    /// The same for a session that is rendered: the clips hold their documents as they are now. All clips of the track,
+    /// or only these.
+    Ptr CloneForRendering(DocumentSnapshots& ioSnapshots);
+    Ptr CloneForRendering(const ClipVector& inClips, DocumentSnapshots& ioSnapshots);
 
     virtual void GetAudioSourceSequenceClips(
         std::vector<boost::intrusive_ptr<AudioSourceSequenceClip>>& outClips) const;
@@ -86,7 +91,9 @@ private:
     void OnPreRenderDirtyChanged(bool inDirty);
     template <class ClipType>
     void GetClipsOfType(std::vector<boost::intrusive_ptr<ClipType>>& outClips) const;
-    static void CopyClips(const ClipVector& inClips, AudioClipTrack& ioClone);
+    using CopyClip = boost::function<ClipPtr(Clip&)>;
+    Ptr CloneWithClips(const ClipVector& inClips, const CopyClip& inCopyClip);
+    static void CopyClips(const ClipVector& inClips, const CopyClip& inCopyClip, AudioClipTrack& ioClone);
 
     std::atomic<std::int32_t> mPrefetchSourceID{-1};
     std::atomic<bool> mArmedForRecord{false};

@@ -4,6 +4,7 @@
 #include "vtbackend/core/Rescaling.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/multitrack/DocumentSnapshots.h"
 
 #include <algorithm>
 #include <cmath>
@@ -24,12 +25,12 @@ AudioSourceSequenceClip::~AudioSourceSequenceClip() {
 // The caller's reference comes first: connecting may change the format, and its signals carry references too.
 AudioSourceSequenceClip::Ptr AudioSourceSequenceClip::Create(std::int64_t inStart, std::int64_t inEnd,
                                                              std::int64_t inContentInPoint, const AudioFormat& inFormat,
-                                                             const DocumentPtr& inDocument) {
+                                                             const DocumentPtr& inDocument, Follow inFollow) {
     const Ptr clip(new AudioSourceSequenceClip);
     clip->mDocuments.trueOne = inDocument;
     clip->InitializePlace(inStart, inEnd, inContentInPoint);
     clip->SetAudioFormat(inFormat);
-    clip->ConnectToSequence();
+    clip->ConnectToSequence(inFollow);
     return clip;
 }
 
@@ -99,7 +100,7 @@ void AudioSourceSequenceClip::SetTrueAudioSourceSequence(const DocumentPtr& inDo
     if (old.proxy) mProxyDirty = true;
     const bool canPlay = inDocument && inDocument->GetSampleRate() == GetAudioFormat().GetSampleRate();
     if (canPlay && !IsOffline() && HasPartialSourceChannels()) UseAllChannelsOf(*inDocument);
-    ConnectToSequence();
+    ConnectToSequence(Follow::kYes);
     SetPreRenderDirty(true);
     SendClipChangedSignal(false);
     if (mTrueSequenceChanged) mTrueSequenceChanged(this);
@@ -135,7 +136,7 @@ void AudioSourceSequenceClip::SetActiveAudioSourceSequence(const DocumentPtr& in
     if (inDocument) mActiveDirty = false;
 }
 
-void AudioSourceSequenceClip::ConnectToSequence() {
+void AudioSourceSequenceClip::ConnectToSequence(Follow inFollow) {
     const DocumentPtr document = GetTrueAudioSourceSequence();
     if (!document) return;
     if (document->GetSampleRate() != GetAudioFormat().GetSampleRate()) {
@@ -145,6 +146,7 @@ void AudioSourceSequenceClip::ConnectToSequence() {
     if (document->GetChannelCount() != GetSourceAudioFormat().GetChannelCount())
         OnAudioSourceSequenceFormatChanged(document->GetAudioFormat());
     if (!DoesChannelMapFit()) SetChannelMap({});
+    if (inFollow == Follow::kNo) return;
 
     // The document lives on while a copy of the clip ends on a worker.
     const auto getClip = [link = mLink] { return boost::static_pointer_cast<AudioSourceSequenceClip>(link->Get()); };
@@ -159,17 +161,6 @@ void AudioSourceSequenceClip::ConnectToSequence() {
     mOfflineStatusConnection = document->ConnectOfflineStatusChanged([getClip](const auto& inDocument, bool inOffline) {
         if (const Ptr clip = getClip()) clip->OnAudioSourceSequenceOfflineStatusChanged(inDocument, inOffline);
     });
-}
-
-void AudioSourceSequenceClip::TakeSnapshot(Snapshots& ioSnapshots) {
-    DisconnectFromSequence();
-    Documents documents = GetDocuments();
-    for (DocumentPtr* const document : {&documents.trueOne, &documents.proxy, &documents.active}) {
-        DocumentPtr& snapshot = ioSnapshots[*document];
-        if (!snapshot) snapshot = AudioSourceSequence::CreateSnapshot(*document);
-        *document = snapshot;
-    }
-    const Documents old = ExchangeDocuments(std::move(documents));
 }
 
 void AudioSourceSequenceClip::DisconnectFromSequence() {
@@ -311,8 +302,20 @@ bool AudioSourceSequenceClip::ReadChannels(const AudioSourceSequence& inDocument
 // ---- Copies
 
 Clip::Ptr AudioSourceSequenceClip::CloneClip(bool inProxies) {
-    const Ptr copy =
-        Create(GetStartTime(), GetEndTime(), GetContentInPoint(), GetSourceAudioFormat(), GetTrueAudioSourceSequence());
+    return Copy(inProxies, nullptr);
+}
+
+AudioSourceSequenceClip::Ptr AudioSourceSequenceClip::CloneForRendering(DocumentSnapshots& ioSnapshots) {
+    return Copy(false, &ioSnapshots);
+}
+
+AudioSourceSequenceClip::Ptr AudioSourceSequenceClip::Copy(bool inProxies, DocumentSnapshots* ioSnapshots) {
+    Documents documents = {GetTrueAudioSourceSequence(), GetProxyAudioSourceSequence(), GetActiveAudioSourceSequence()};
+    if (ioSnapshots)
+        for (DocumentPtr* const document : {&documents.trueOne, &documents.proxy, &documents.active})
+            *document = ioSnapshots->Get(*document);
+    const Ptr copy = Create(GetStartTime(), GetEndTime(), GetContentInPoint(), GetSourceAudioFormat(),
+                            documents.trueOne, ioSnapshots ? Follow::kNo : Follow::kYes);
     copy->SetOutputAudioFormat(GetOutputAudioFormat());
     copy->SetBusy(IsBusy());
     copy->SetName(GetName());
@@ -331,15 +334,15 @@ Clip::Ptr AudioSourceSequenceClip::CloneClip(bool inProxies) {
     copy->CopyComponentsFrom(*this);
     copy->SetAutoCrossfadeAllowed(IsAutoCrossfadeAllowed());
     copy->SetLooped(IsLooped());
-    copy->CopyContentFrom(*this);
+    copy->SetProxyAudioSourceSequence(documents.proxy);
+    copy->SetActiveAudioSourceSequence(documents.active);
+    copy->CopyStretchFrom(*this);
     copy->SetProperties(GetProperties());
     PostClipCloned(this, copy);
     return copy;
 }
 
-void AudioSourceSequenceClip::CopyContentFrom(const AudioSourceSequenceClip& inSource) {
-    SetProxyAudioSourceSequence(inSource.GetProxyAudioSourceSequence());
-    SetActiveAudioSourceSequence(inSource.GetActiveAudioSourceSequence());
+void AudioSourceSequenceClip::CopyStretchFrom(const AudioSourceSequenceClip& inSource) {
     SetStretchParameters(inSource.GetStretchParameters());
     SetInteractiveStretchRatio(inSource.GetInteractiveStretchRatio());
     SetScaledAudioDataStretchRatio(inSource.GetScaledAudioDataStretchRatio());

@@ -10,12 +10,12 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <map>
 
 namespace vtb {
 
 class AudioSequence;
 class AudioSourceSequence;
+class DocumentSnapshots;
 
 /// The clip that plays a waveform document: the kind that sessions are made of.
 ///
@@ -46,6 +46,8 @@ public:
 
     /// All but takes, id, stacked fades, crossfade partners and what belongs to playback and recording.
     Clip::Ptr CloneClip(bool inProxies) override;
+    /// The same for a session that is rendered: the copy holds its documents as they are now, and follows none.
+    Ptr CloneForRendering(DocumentSnapshots& ioSnapshots);
     void AwakeFromZombieState() override;
     std::int64_t GetContentDuration() const override;
     /// Going offline replaces the document by the placeholder. To come back, set the document too: before this if the
@@ -75,11 +77,6 @@ public:
         mTrueSequenceChanged = inCallback;
     }
 
-    using Snapshots = std::map<DocumentPtr, DocumentPtr>;  // by the live document
-    /// For a copy of a session that is rendered: the clip holds its documents as they are now, and follows them no
-    /// more. Adds what the others of the session may use too.
-    void TakeSnapshot(Snapshots& ioSnapshots);
-
     // Kept for the owner
     std::int64_t GetConformingEstimatedDuration() const { return mConformingEstimatedDuration; }
     void SetConformingEstimatedDuration(std::int64_t inSamples) { mConformingEstimatedDuration = inSamples; }
@@ -106,18 +103,21 @@ private:
         const DocumentPtr& GetActive() const { return active ? active : GetProxy(); }
     };
 
+    enum class Follow { kYes, kNo };
     static Ptr Create(std::int64_t inStart, std::int64_t inEnd, std::int64_t inContentInPoint,
-                      const zodedezezuriz::AudioFormat& inFormat, const DocumentPtr& inDocument);
+                      const zodedezezuriz::AudioFormat& inFormat, const DocumentPtr& inDocument,
+                      Follow inFollow = Follow::kYes);
     Documents GetDocuments() const;
     Documents ExchangeDocuments(Documents inDocuments);
-    void ConnectToSequence();
+    void ConnectToSequence(Follow inFollow);
     void DisconnectFromSequence();
     void UseAllChannelsOf(const AudioSourceSequence& inDocument);
     void UsePlaceholder();
     bool GrowTo(std::int64_t inDuration);
     bool ReadChannels(const AudioSourceSequence& inDocument, std::int64_t inPosition, std::int64_t inCount,
                       float* const* outBuffers, std::size_t inBufferCount) const;
-    void CopyContentFrom(const AudioSourceSequenceClip& inSource);
+    Ptr Copy(bool inProxies, DocumentSnapshots* ioSnapshots);  ///< null: the copy shares the live documents
+    void CopyStretchFrom(const AudioSourceSequenceClip& inSource);
 
     void OnAudioSourceSequenceChanged(std::int64_t inPosition, std::int64_t inRemoved, std::int64_t inInserted);
     void OnAudioSourceSequenceFormatChanged(const zodedezezuriz::AudioFormat& inFormat);

@@ -7,6 +7,7 @@
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackRoutes.h"
 #include "vtbackend/multitrack/BusTrack.h"
+#include "vtbackend/multitrack/DocumentSnapshots.h"
 #include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MetronomeTrack.h"
 
@@ -59,7 +60,14 @@ public:
     AudioTrackGroup& GetGroup() const { return *mGroup; }
     std::size_t CountTracks() const { return mTracks.size(); }
 
-    void AddCopyOf(const AudioTrackPtr& inTrack) { Add(inTrack, inTrack->Clone(), mTracks.size()); }
+    AudioTrackPtr CopyTrack(const AudioTrackPtr& inTrack) {
+        const auto clipTrack = boost::dynamic_pointer_cast<AudioClipTrack>(inTrack);
+        return clipTrack ? clipTrack->CloneForRendering(mSnapshots) : inTrack->Clone();
+    }
+    AudioTrackPtr CopyTrack(const AudioClipTrackPtr& inTrack, const ClipContainer::ClipVector& inClips) {
+        return inTrack->CloneForRendering(inClips, mSnapshots);
+    }
+    void AddCopyOf(const AudioTrackPtr& inTrack) { Add(inTrack, CopyTrack(inTrack), mTracks.size()); }
     void Add(const AudioTrackPtr& inSource, const AudioTrackPtr& inCopy, std::size_t inIndex) {
         mCopies[inSource] = inCopy;
         mTracks.insert(mTracks.begin() + static_cast<std::ptrdiff_t>(inIndex), inCopy);
@@ -109,6 +117,7 @@ private:
     const Ptr mGroup;
     std::vector<AudioTrackPtr> mTracks;              ///< of the copy, in order
     std::map<AudioTrackPtr, AudioTrackPtr> mCopies;  ///< by the source's track
+    DocumentSnapshots mSnapshots;
 };
 
 /// All at once, so that no track is judged by solo states that are only half there.
@@ -135,7 +144,7 @@ AudioTrackGroup::Ptr AudioTrackGroup::CloneForRangeMixdown(std::int64_t inStart,
         std::erase_if(clips, [&](const Clip::Ptr& inClip) {
             return !inClip->IsOverlappingRange(inStart - latency, inLength + 2 * latency);
         });
-        copy.Add(track, track->CloneWithClips(clips), copy.CountTracks());
+        copy.Add(track, copy.CopyTrack(track, clips), copy.CountTracks());
     }
     copy.AddAll();
     return copy.Finish();
@@ -161,7 +170,8 @@ AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipTrackMixdown(const AudioClipTr
     });
     if (source != mAudioClipTracks.end()) {
         constexpr std::int32_t kTracksSoFar = 2;
-        copy.Add(*source, (*source)->Clone(), static_cast<std::size_t>(std::min((*source)->GetIndex(), kTracksSoFar)));
+        const std::int32_t index = std::min((*source)->GetIndex(), kTracksSoFar);
+        copy.Add(*source, copy.CopyTrack(AudioTrackPtr(*source)), static_cast<std::size_t>(index));
     }
     return copy.Finish();
 }
@@ -178,7 +188,7 @@ AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipsMixdown(Clips inClips) const 
     for (const auto& track : mAudioClipTracks) {
         const auto clips = GetSelectedClips(*track);
         if (clips.empty()) continue;
-        const AudioTrackPtr kept = track->CloneWithClips(clips);
+        const AudioTrackPtr kept = copy.CopyTrack(track, clips);
         copy.Add(track, kept, copy.CountTracks());
         keptTracks.push_back(kept);
         if (kept->IsMuting()) mutedTracks.push_back(kept);

@@ -22,11 +22,10 @@ MultitrackSequence::Ptr MultitrackSequence::ShallowClone() const {
     return copy;
 }
 
-/// With copied tracks, whose clips then hold their documents as they are now.
+/// With copied tracks.
 MultitrackSequence::Ptr MultitrackSequence::CloneWith(boost::intrusive_ptr<AudioTrackGroup> inTracks) const {
     const Ptr copy = ShallowClone();
     copy->mAudioTrackGroup = std::move(inTracks);
-    copy->TakeSnapshot();
     return copy;
 }
 
@@ -44,17 +43,6 @@ MultitrackSequence::Ptr MultitrackSequence::Clone(bool inWithPreRenderedFiles) c
 
 MultitrackSequence::Ptr MultitrackSequence::CloneForRangeMixdown(std::int64_t inStart, std::int64_t inLength) const {
     return CloneWith(mAudioTrackGroup->CloneForRangeMixdown(inStart, inLength));
-}
-
-void MultitrackSequence::TakeSnapshot() {
-    AudioSourceSequenceClip::Snapshots snapshots;
-    for (const auto& track : GetAudioClipTracks()) {
-        ClipContainer::ClipVector clips;
-        track->GetClips(clips);
-        for (const ClipPtr& clip : clips)
-            if (auto* const documentClip = dynamic_cast<AudioSourceSequenceClip*>(clip.get()))
-                documentClip->TakeSnapshot(snapshots);
-    }
 }
 
 /// The master's port is taken away too: a mixdown asks for it, and gets the only one that there is.

@@ -192,8 +192,6 @@ public:
     /// Holds the clips themselves; see AudioTrackGroup::CloneForClipsMerge for what that does to them.
     Ptr CloneForClipsMerge(Clips inClips) const;
     Ptr CloneForClipsMixdown(Clips inClips) const;
-    /// For a session that is made to be rendered: its clips hold their documents as they are now.
-    void TakeSnapshot();
 
     using Connection = boost::signals2::connection;
     Connection ConnectAudioClipTrackAdded(const AudioClipTrackSignal::slot_type& inSlot);

@@ -10,11 +10,21 @@
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/Clip.h"
+#include "vtbackend/multitrack/DocumentSnapshots.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 
 #include <algorithm>
 
 namespace vtb {
+
+namespace {
+
+AudioClipTrack::Ptr CopyForRendering(AudioClipTrack& ioTrack) {
+    DocumentSnapshots snapshots;
+    return ioTrack.CloneForRendering(snapshots);
+}
+
+}  // namespace
 
 TrackMixdownOperation::TrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
                                              const vidavad::UTF16String& inGeneralDescription,
@@ -24,10 +34,9 @@ TrackMixdownOperation::TrackMixdownOperation(const vidavad::UTF16String& inProgr
       mTrack(inTrack),
       mDocument(MultitrackSequence::Create(inTrack->GetName(), inTrack->GetAudioFormat().GetChannelLayout(),
                                            static_cast<std::uint32_t>(inTrack->GetAudioFormat().GetSampleRate()))),
-      mClone(boost::dynamic_pointer_cast<AudioClipTrack>(inTrack->Clone())),
+      mClone(CopyForRendering(*inTrack)),
       mTail(inTail) {
     mDocument->InsertAudioClipTrack(mClone, 0, true);
-    mDocument->TakeSnapshot();
     CommonInit(inFile);
 }
 
