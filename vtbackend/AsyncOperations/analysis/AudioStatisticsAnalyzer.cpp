@@ -1,6 +1,8 @@
 #include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"
 
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/zodedezezuriz/Speakers.h"
+#include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
 
 #include <boost/make_shared.hpp>
 
@@ -10,10 +12,11 @@ namespace vtb {
 
 namespace {
 
-std::uint32_t GetLoudnessKind(zodedezezuriz::AudioChannelLabel inLabel) {
-    const bool isKnown =
-        inLabel >= zodedezezuriz::kAudioChannelLabel_Left && inLabel <= zodedezezuriz::kAudioChannelLabel_RightSurround;
-    return isKnown ? inLabel - zodedezezuriz::kAudioChannelLabel_Left + 1 : 0;
+/// By speaker, counted from 1 on; 0 for one outside 5.1.
+std::uint32_t GetLoudnessKind(const zodedezezuriz::AudioChannelLayout& inLayout, std::size_t inChannel) {
+    for (std::uint32_t speaker = kLeftSpeaker; speaker < kSpeakerCount; ++speaker)
+        if (FindSpeaker(inLayout, GetSpeakerLabelByIndex(static_cast<int>(speaker))) == inChannel) return speaker + 1;
+    return 0;
 }
 
 }  // namespace
@@ -46,7 +49,7 @@ void AudioStatisticsAnalyzer::Init(const zodedezezuriz::AudioFormat& inFormat,
             engine->Initialize();
             mEngines.push_back(engine);
             mResults.channels[static_cast<std::uint32_t>(inChannels[i])] = {};
-            kinds.push_back(GetLoudnessKind(inFormat.GetChannelDescription(i).label));
+            kinds.push_back(GetLoudnessKind(inFormat.GetChannelLayout(), i));
         }
     }
     if (mLoudness) mLoudnessMeter.Init(static_cast<std::uint32_t>(GetStepSize()), sampleRate, kinds);

@@ -6,7 +6,7 @@
 #include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
 
 #include <algorithm>
-#include <array>
+#include <optional>
 
 namespace vtb {
 
@@ -16,9 +16,6 @@ namespace {
 
 /// What one output takes of each input.
 using MixRow = std::vector<float>;
-
-// Folding 5.1 down.
-constexpr float kFront = 0.39129114f, kCenter = 0.26884377f, kLowFrequency = 0.17741894f, kSurround = 0.17218685f;
 
 /// One output, made beside them all: a later output may still need the input that lies under it.
 void MixInto(std::vector<float>& outSamples, const ChannelBuffers& inInputs, const MixRow& inRow,
@@ -94,24 +91,14 @@ void DownmixChannels(const ChannelBuffers& inInputs, const AudioChannelLayout& i
     const std::size_t sources = inSource.size(), targets = inTarget.size();
     if (targets < 1 || sources <= targets || inInputs.size() < sources || inOutputs.size() < targets) return;
 
-    const auto speakers =
-        FindSpeakerChannels(zodedezezuriz::AudioFormat::CreateAudioFormat(LabelLike(inSource, inTarget), 0));
-    const bool is51 = speakers && sources == kSpeakerCount;
-    const auto bySpeaker = [&](const std::array<float, kSpeakerCount>& inCoefficients) {
-        MixRow row(sources);
-        for (std::size_t speaker = 0; speaker < sources; ++speaker) row[(*speakers)[speaker]] = inCoefficients[speaker];
-        return row;
-    };
+    const auto source = zodedezezuriz::AudioFormat::CreateAudioFormat(LabelLike(inSource, inTarget), 0);
     std::vector<MixRow> rows;
     if (targets == 1 && sources == 2) {
         rows = {{inFirstLevel, inSecondLevel}};
-    } else if (targets == 1 && is51) {
-        rows = {bySpeaker({kFront * 0.5f, kFront * 0.5f, kCenter, kLowFrequency, kSurround * 0.5f, kSurround * 0.5f})};
+    } else if (const auto folded = targets <= 2 ? Fold51(source, targets == 1) : std::nullopt) {
+        rows = *folded;
     } else if (targets == 1) {
         rows = {MixRow(sources, 1.0f / static_cast<float>(sources))};
-    } else if (targets == 2 && is51) {
-        rows = {bySpeaker({kFront, 0, kCenter, kLowFrequency, kSurround, 0}),
-                bySpeaker({0, kFront, kCenter, kLowFrequency, 0, kSurround})};
     } else {
         return ConvertChannelsByMatrix(inInputs, inSource, inOutputs, inTarget, inCount, ioScratch);
     }

@@ -6,8 +6,8 @@
 
 namespace vtb {
 
-/// Sends the track of one document channel back to the main track: to the channel with its label, or mixed down with
-/// fixed weights where the main track has fewer channels.
+/// Sends the track of one document channel back to the main track: to the channel of its speaker, or mixed down where
+/// the main track has fewer channels.
 class AudioMergeMonoComponent : public AudioMonoTapComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioMergeMonoComponent>;
@@ -20,12 +20,7 @@ public:
                  std::int64_t inSequencePosition) override;
 
 private:
-    void SpreadUp(const zodedezezuriz::AudioFormat& inDestinationFormat, std::uint64_t inSourceChannels,
-                  std::uint32_t inChannelIndex);
-    void MixDown(std::uint64_t inSourceChannels, std::uint32_t inChannelIndex);
-    void SetGain(std::uint64_t inChannel, float inGain);
-
-    std::vector<float> mGains;  ///< by channel of the main track; 0 for silence
+    const std::vector<float> mGains;  ///< by channel of the main track; 0 for silence
 };
 
 }  // namespace vtb

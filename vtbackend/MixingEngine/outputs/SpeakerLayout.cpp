@@ -126,6 +126,21 @@ std::optional<SpeakerChannels> FindSpeakerChannels(const zodedezezuriz::AudioFor
     return channels;
 }
 
+std::optional<std::vector<std::vector<float>>> Fold51(const zodedezezuriz::AudioFormat& inFormat, bool inIntoMono) {
+    constexpr float kFront = 0.39129114f, kCenter = 0.26884377f, kLowFrequency = 0.17741894f, kSurround = 0.17218685f;
+    using Levels = std::array<float, kSpeakerCount>;
+    constexpr Levels kMono{kFront / 2, kFront / 2, kCenter, kLowFrequency, kSurround / 2, kSurround / 2},
+        kLeft{kFront, 0, kCenter, kLowFrequency, kSurround, 0}, kRight{0, kFront, kCenter, kLowFrequency, 0, kSurround};
+    const auto speakers = FindSpeakerChannels(inFormat);
+    if (!speakers || inFormat.GetChannelCount() != kSpeakerCount) return {};
+    std::vector<std::vector<float>> rows;
+    for (const Levels& levels : inIntoMono ? std::vector{kMono} : std::vector{kLeft, kRight}) {
+        std::vector<float>& row = rows.emplace_back(kSpeakerCount);
+        for (std::size_t speaker = 0; speaker < kSpeakerCount; ++speaker) row[(*speakers)[speaker]] = levels[speaker];
+    }
+    return rows;
+}
+
 int GetSpeakerCount() {
     return kSpeakerCount;
 }

@@ -5,6 +5,7 @@
 #include <array>
 #include <cstddef>
 #include <optional>
+#include <vector>
 
 /// The 5.1 speakers on a circle around the listener, and the volumes that place a source among them.
 ///
@@ -26,6 +27,9 @@ inline constexpr int kSpeakerCount = 6;
 using SpeakerChannels = std::array<std::size_t, kSpeakerCount>;
 /// Nothing unless the format has all six.
 std::optional<SpeakerChannels> FindSpeakerChannels(const zodedezezuriz::AudioFormat& inFormat);
+/// What the one or two channels of a converted document take of each channel of 5.1: less than those of a mix, so that
+/// all of it together stays below full scale. Nothing unless the format is 5.1.
+std::optional<std::vector<std::vector<float>>> Fold51(const zodedezezuriz::AudioFormat& inFormat, bool inIntoMono);
 
 int GetSpeakerCount();
 float GetSpeakerAngleByIndex(int inIndex);                             ///< 0 without such a speaker
