@@ -4,6 +4,7 @@
 #include "support/MediaStore.h"
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
+#include "vtbackend/layers/wave/WaveReader.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
@@ -194,6 +195,36 @@ TEST_F(SpeakersOnDevice, ADocumentIsHeardWholeOnWhateverThereIs) {
         SCOPED_TRACE(&test - cases);
         ExpectLevels(Play(NewPlayerFactory::Create(MakeDocument(test.document)), test.device), test.levels);
     }
+}
+
+TEST_F(SpeakersOnDevice, ATakeHasEachToneWhereItBelongsAndSoHasItsFile) {
+    lumaudiodevice::UseManualDevice({.inputLayout = AudioChannelLayout(8), .outputLayout = kStereo});
+    const auto document = AudioSourceSequence::CreateEmpty(u"", AudioFormat::CreateAudioFormat(kFilm, 48000));
+    Use(NewPlayerFactory::Create(document));
+    boost::dynamic_pointer_cast<AudioSourceSequencePlaybackStream>(player->GetMasterPlaybackStream())
+        ->SetAudioInputSource(store.Folder() / "take.wav", kAudioSampleType_Float32);
+    test::Channels input;
+    std::vector<const float*> inputs;
+    for (const auto& channel : kSeven) input.emplace_back(1000, LevelOf(channel.label));
+    for (const Samples& channel : input) inputs.push_back(channel.data());
+    player->Record();
+    for (int cycle = 0; cycle < 2 * kLength / 1000; ++cycle)
+        lumaudiodevice::RunManualCycle(1000, inputs.data(), nullptr);
+    player->StopSynchronous(true, true);
+    store.Pump();
+    ExpectLevels(GetLevels(*document), LevelsOf(kFilm));
+    Use({});
+
+    wave::WaveOpenResult result;
+    std::uint16_t tag = 0;
+    const auto file = wave::WaveReader::Open(store.Folder() / "take.wav", result, tag);
+    ASSERT_TRUE(file);
+    const auto& labels = file->GetFormat().channelLabels;
+    EXPECT_EQ(AudioChannelLayout(labels.begin(), labels.end()), kBroadcast);
+    Samples frame(kBroadcast.size());
+    const auto frameSize = static_cast<std::int64_t>(frame.size() * sizeof(float));
+    ASSERT_TRUE(file->ReadDataBytes(kLength * frameSize, frameSize, frame.data()));
+    ExpectLevels(frame, LevelsOf(kBroadcast));
 }
 
 }  // namespace

@@ -3,7 +3,9 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/wave/WaveFormat.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vtb {
@@ -11,8 +13,9 @@ namespace vtb {
 using afs::AudioFileSystem;
 
 PlayerAudioFileInterface::PlayerAudioFileInterface(const vidavad::UTF16String& inPath,
-                                                   const zodedezezuriz::AudioFormat& inFormat)
-    : mFormat(inFormat), mFile(AudioFileSystem::AudioFileOpenWave(inPath, inFormat, false)) {
+                                                   const zodedezezuriz::AudioFormat& inFormat) {
+    TakeFormat(inFormat);
+    mFile = AudioFileSystem::AudioFileOpenWave(inPath, mFormat, false);
     if (!mFile) {
         // Posted: a listener may stop the recording that is still being prepared.
         ThreadUtils::CallFunctionOnUIThread([] { AudioFileSystem::SignalDirectWriteOutOfSpace(); }, true);
@@ -23,17 +26,30 @@ PlayerAudioFileInterface::PlayerAudioFileInterface(const vidavad::UTF16String& i
     mFile->SetIsHighPriorityWrite(true);
 }
 
-PlayerAudioFileInterface::PlayerAudioFileInterface(const zodedezezuriz::AudioFormat& inFormat) : mFormat(inFormat) {
+PlayerAudioFileInterface::PlayerAudioFileInterface(const zodedezezuriz::AudioFormat& inFormat) {
+    TakeFormat(inFormat);
     MakeTemporaryFile();
 }
 
 PlayerAudioFileInterface::PlayerAudioFileInterface(FilePtr inFile) : mFile(std::move(inFile)) {
     if (mFile) mFormat = mFile->GetFormat();
+    RemapChannelOrdering(mFormat.GetChannelLayout(), mFormat.GetChannelLayout(), mFileChannels);
 }
 
 PlayerAudioFileInterface::PlayerAudioFileInterface(const PlayerAudioFileInterface& inOther)
-    : RefCountedObject(inOther), mFormat(inOther.mFormat), mFile(inOther.mFile) {}
+    : RefCountedObject(inOther), mFormat(inOther.mFormat), mFileChannels(inOther.mFileChannels), mFile(inOther.mFile) {}
 PlayerAudioFileInterface::~PlayerAudioFileInterface() = default;
+
+void PlayerAudioFileInterface::TakeFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    mFormat = inFormat;
+    mFormat.SetChannelLayout(wave::GetFileLayout(inFormat.GetChannelLayout()));
+    RemapChannelOrdering(mFormat.GetChannelLayout(), inFormat.GetChannelLayout(), mFileChannels);
+}
+
+std::uint64_t PlayerAudioFileInterface::GetFileChannel(std::uint64_t inChannel) const {
+    const auto found = std::find(mFileChannels.begin(), mFileChannels.end(), inChannel);
+    return static_cast<std::uint64_t>(found - mFileChannels.begin());
+}
 
 void PlayerAudioFileInterface::MakeTemporaryFile() {
     mFile = AudioFileSystem::AudioFileCreate(0, false);
@@ -55,7 +71,10 @@ void PlayerAudioFileInterface::Reset() {
 
 bool PlayerAudioFileInterface::WriteChannels(std::int64_t inPosition, std::int64_t inCount,
                                              const std::vector<float*>& inChannels) {
-    if (!mFile || !mFile->WriteChannels(inPosition, inCount, inChannels, 0, 0)) {
+    std::vector<float*> channels = inChannels;
+    for (std::size_t c = 0; c < channels.size() && channels.size() == mFileChannels.size(); ++c)
+        channels[c] = inChannels[mFileChannels[c]];
+    if (!mFile || !mFile->WriteChannels(inPosition, inCount, channels, 0, 0)) {
         AudioFileSystem::SignalDirectWriteOutOfSpace();
         return false;
     }
@@ -88,8 +107,8 @@ auto PlayerAudioFileInterface::TakeWrittenAudio() -> WrittenAudio {
 }
 
 void PlayerAudioFileInterface::SetFormat(const zodedezezuriz::AudioFormat& inFormat) {
-    mFormat = inFormat;
-    if (mFile) mFile->SetFormat(inFormat);
+    TakeFormat(inFormat);
+    if (mFile) mFile->SetFormat(mFormat);
 }
 
 std::int64_t PlayerAudioFileInterface::GetSampleCount() {

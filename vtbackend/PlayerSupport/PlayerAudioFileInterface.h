@@ -50,12 +50,15 @@ public:
     WrittenAudio TakeWrittenAudio();
 
     const FilePtr& GetVirtualAudioFile() const { return mFile; }  // null when there was no room for one
+    std::uint64_t GetFileChannel(std::uint64_t inChannel) const;  // that holds a channel of the format
 
 private:
     void MakeTemporaryFile();
+    void TakeFormat(const zodedezezuriz::AudioFormat& inFormat);
     void Measure(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels);
 
-    zodedezezuriz::AudioFormat mFormat;
+    zodedezezuriz::AudioFormat mFormat;        // of the file, which has its own order of speakers
+    std::vector<std::uint64_t> mFileChannels;  // what they hold
     FilePtr mFile;
 
     std::mutex mPeaksLock;                     ///< guards what follows
