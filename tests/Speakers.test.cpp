@@ -5,6 +5,7 @@
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 #include "vtbackend/layers/wave/WaveReader.h"
+#include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
@@ -182,6 +183,28 @@ TEST_F(SpeakersOnDevice, EachToneOfASessionComesOutOfItsSpeakerAndNoneIsMissing)
     }
 }
 
+TEST_F(SpeakersOnDevice, BusesAndSendsTakeEachToneToItsSpeaker) {
+    const auto session = MultitrackSequence::Create({}, kBroadcast, 48000);
+    const auto format = [](const AudioChannelLayout& inLayout) {
+        return AudioFormat::CreateAudioFormat(inLayout, 48000);
+    };
+    const BusTrack::Ptr film(new BusTrack(format(kFilm), {})), sides(new BusTrack(format(kSides), {}));
+    for (const BusTrack::Ptr& bus : {film, sides}) session->InsertBusTrack(bus, 0, true);
+    const auto track = AudioClipTrack::Create(format(kBroadcast), {});
+    session->AppendAudioClipTrack(track);
+    session->AddAudioSourceSequenceClip(
+        AudioSourceSequenceClip::CreateClip(0, kLength, 0, format(kFilm), MakeDocument(kFilm)), track, true, true);
+    session->AssignAudioOutput(track, film->GetID(), true, true);
+    session->AssignAudioSend(track, 0, sides->GetID(), MultitrackSequence::kNoSideChain);
+    const auto send = track->GetAudioSendComponent(0);
+    send->SetParam(AudioSendComponent::kPower, 1.0f);
+    send->SetParam(AudioSendComponent::kLevel, 1.0f);
+    Samples twice;
+    for (const float level : LevelsOf(kBroadcast)) twice.push_back(2 * level);
+    ExpectLevels(Play(NewPlayerFactory::Create(session), kBroadcast), twice);
+    ExpectLevels(MixDown(*session, kBroadcast), twice);
+}
+
 TEST_F(SpeakersOnDevice, ADocumentIsHeardWholeOnWhateverThereIs) {
     const struct {
         AudioChannelLayout document, device;
@@ -208,8 +231,10 @@ TEST_F(SpeakersOnDevice, ATakeHasEachToneWhereItBelongsAndSoHasItsFile) {
     for (const auto& channel : kSeven) input.emplace_back(1000, LevelOf(channel.label));
     for (const Samples& channel : input) inputs.push_back(channel.data());
     player->Record();
-    for (int cycle = 0; cycle < 2 * kLength / 1000; ++cycle)
+    for (int cycle = 0; cycle < 2 * kLength / 1000; ++cycle) {
+        zedevirav::AudioDeviceRenderer::Instance().WaitForPlayer(1000);
         lumaudiodevice::RunManualCycle(1000, inputs.data(), nullptr);
+    }
     player->StopSynchronous(true, true);
     store.Pump();
     ExpectLevels(GetLevels(*document), LevelsOf(kFilm));

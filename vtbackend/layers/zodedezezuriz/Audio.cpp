@@ -141,28 +141,4 @@ void ReplaceDiscreteLabelsWithDestinationLayoutLabels(AudioChannelLayout& ioLayo
     }
 }
 
-bool RemapChannelOrdering(const AudioChannelLayout& inFrom, const AudioChannelLayout& inTo,
-                          std::vector<std::uint64_t>& outIndices) {
-    std::vector<AudioChannelLabel> from, to;
-    for (const auto& channel : inFrom) from.push_back(channel.label);
-    for (const auto& channel : inTo) to.push_back(channel.label);
-    return RemapChannelLabelOrdering(from, to, outIndices);
-}
-
-bool RemapChannelLabelOrdering(const std::vector<AudioChannelLabel>& inFrom, const std::vector<AudioChannelLabel>& inTo,
-                               std::vector<std::uint64_t>& outIndices) {
-    if (inFrom.size() != inTo.size()) return false;
-    std::vector<std::uint64_t> indices;
-    std::vector<bool> taken(inTo.size());
-    for (const AudioChannelLabel label : inFrom) {
-        std::size_t i = 0;
-        while (i < inTo.size() && (taken[i] || inTo[i] != label)) ++i;
-        if (i == inTo.size()) return false;
-        taken[i] = true;
-        indices.push_back(i);
-    }
-    outIndices = std::move(indices);
-    return true;
-}
-
 }  // namespace zodedezezuriz

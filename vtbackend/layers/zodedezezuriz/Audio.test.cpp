@@ -56,6 +56,9 @@ TEST(ChannelLayouts, ReorderingPairsEqualLabelsInOrder) {
     EXPECT_EQ(indices, std::vector<std::uint64_t>{77});
     ASSERT_TRUE(RemapChannelOrdering(Layout({0, 101, 0, 100}), Layout({100, 0, 101, 0}), indices));
     EXPECT_EQ(indices, (std::vector<std::uint64_t>{1, 2, 3, 0}));
+    ASSERT_TRUE(RemapChannelOrdering(Layout({109, 110, 102}), Layout({102, 104, 105}), indices)) << "one pair";
+    EXPECT_EQ(indices, (std::vector<std::uint64_t>{1, 2, 0}));
+    EXPECT_FALSE(RemapChannelOrdering(Layout({109, 104}), Layout({104, 105}), indices)) << "of two pairs";
 }
 
 TEST(ChannelLayouts, MissingLabelsComeFromTheDestinationUnlessTaken) {

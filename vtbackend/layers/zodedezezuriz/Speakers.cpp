@@ -124,6 +124,38 @@ std::optional<std::size_t> FindCounterpart(const AudioChannelLayout& inSource, s
     return FindPlace(GetSpeakers(inSource, inTarget), inChannel, GetSpeakers(inTarget, inSource));
 }
 
+bool RemapChannelOrdering(const AudioChannelLayout& inFrom, const AudioChannelLayout& inTo,
+                          std::vector<std::uint64_t>& outIndices) {
+    std::vector<AudioChannelLabel> from, to;
+    for (const auto& channel : inFrom) from.push_back(channel.label);
+    for (const auto& channel : inTo) to.push_back(channel.label);
+    return RemapChannelLabelOrdering(from, to, outIndices);
+}
+
+bool RemapChannelLabelOrdering(const std::vector<AudioChannelLabel>& inFrom, const std::vector<AudioChannelLabel>& inTo,
+                               std::vector<std::uint64_t>& outIndices) {
+    if (inFrom.size() != inTo.size()) return false;
+    std::vector<std::uint64_t> indices;
+    std::vector<bool> taken(inTo.size());
+    const auto find = [&](AudioChannelLabel inLabel) {
+        std::size_t i = 0;
+        while (i < inTo.size() && (taken[i] || inTo[i] != inLabel)) ++i;
+        return i;
+    };
+    for (const AudioChannelLabel label : inFrom) {
+        const AudioChannelLabel other = OtherSurround(label);
+        std::size_t i = find(label);
+        if (i == inTo.size() && other != kAudioChannelLabel_Discrete &&
+            std::find(inFrom.begin(), inFrom.end(), other) == inFrom.end())
+            i = find(other);
+        if (i == inTo.size()) return false;
+        taken[i] = true;
+        indices.push_back(i);
+    }
+    outIndices = std::move(indices);
+    return true;
+}
+
 std::vector<std::vector<double>> ComputeChannelConversionMatrix(const AudioChannelLayout& inSource,
                                                                 const AudioChannelLayout& inTarget) {
     const AudioChannelLayout source = GetSpeakers(inSource, inTarget), target = GetSpeakers(inTarget, inSource);
