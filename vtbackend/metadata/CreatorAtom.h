@@ -8,7 +8,9 @@
 
 struct __XMPMeta__;
 
-/// Which application made a file, and how to start it again on that file.
+/// Which application made a file, and how to start it again on that file. Read from a file, it names any kind of
+/// program: for ".jar" or ".exe", what is registered for these runs the file that it is launched on. Files come from
+/// others, so a host asks the user first, and launches no such kinds.
 class CreatorAtom {
 public:
     class launch_failed_exception : public std::exception {};

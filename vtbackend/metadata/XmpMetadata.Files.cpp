@@ -51,17 +51,24 @@ bool WriteBytesToFile(const File& inFile, const std::string& inBytes) {
     }
 }
 
-/// Readers ask the file first, so a packet in it hides any other.
-bool HasPacket(const std::string& inPath) {
+/// Readers ask the file first, so a packet in it hides any other. outMeta gets what it says in whatever way.
+bool HasPacket(const std::string& inPath, TXMPMeta& outMeta) {
     bool hasPacket = false;
     TraceXMPErrors("Error reading XMP file (" + inPath + ") :", [&] {
         TXMPFiles file;
-        TXMPMeta meta;
         std::int32_t length = -1;
         hasPacket = file.OpenFile(inPath, TXMPFiles::kFormat_Unknown, TXMPFiles::kOpen_Read) &&
-                    file.GetXMP(meta, length) && length > 0;
+                    file.GetXMP(outMeta, length) && length > 0;
     });
     return hasPacket;
+}
+
+/// For beside a file that keeps its own texts. One that was deleted is empty here, or readers would take the file's.
+std::string MakeSidecar(TXMPMeta ioMeta, const TXMPMeta& inMetaOfFile) {
+    xmp::Texts texts = xmp::GetTexts(inMetaOfFile);
+    for (auto& [id, text] : texts) text.clear();
+    xmp::AddTexts(ioMeta, texts);
+    return ioMeta.Serialize();
 }
 
 }  // namespace
@@ -120,9 +127,10 @@ bool XmpMetadata::WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t 
     });
     bool isDone = isWritten && isPut;
     // An image has no place beside the file, nor has a packet that the file's own would hide.
-    if (!isDone && handler == XmpHandlerIdUnknown() && !hasImages && !HasPacket(path)) {
+    TXMPMeta metaOfFile;
+    if (!isDone && handler == XmpHandlerIdUnknown() && !hasImages && !HasPacket(path, metaOfFile)) {
         error.isSidecar = true;
-        const std::string packet = impl.meta.Serialize();
+        const std::string packet = MakeSidecar(impl.meta, metaOfFile);
         isDone = !packet.empty() && packet.size() <= TXMPMeta::kLongestPacket &&
                  WriteBytesToFile(File(GetXMPSidecarFilename(inPath)), packet);
     }

@@ -163,6 +163,22 @@ TEST_F(XmpMetadataTest, APacketGoesBesideAFileOnlyWhereReadersWillFindIt) {
     EXPECT_TRUE(ReadFile(plain)->GetAudioTitle(title));
     EXPECT_EQ(title, u"beside");
 
+    // The file cannot be changed, so it keeps a title that its user has deleted.
+    const std::u16string protectedFile = mFolder / "protected.wav";
+    test::WriteFile(protectedFile,
+                    test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", {1, 2}) +
+                                   test::MakeChunk("LIST", test::Bytes{'I', 'N', 'F', 'O'} +
+                                                               test::MakeChunk("INAM", {'o', 'l', 'd', 0}))));
+    std::filesystem::permissions(protectedFile, std::filesystem::perms::owner_read);
+    EXPECT_TRUE(ReadFile(protectedFile)->GetAudioTitle(title));
+    EXPECT_EQ(title, u"old");
+    const XmpMetadata::Ptr untitled = new XmpMetadata;
+    untitled->SetArtist(u"somebody");
+    EXPECT_TRUE(untitled->WriteToFile(protectedFile, 0, nullptr));
+    title.clear();
+    ReadFile(protectedFile)->GetAudioTitle(title);
+    EXPECT_EQ(title, u"");
+
     const std::string old = GetPacket(*metadata);
     test::WriteFile(full, test::Bytes(old.begin(), old.end()));
     metadata->SetAudioTitle(u"a longer title than the packet in the file has room for");
