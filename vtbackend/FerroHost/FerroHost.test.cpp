@@ -187,6 +187,18 @@ TEST_F(FerroHostTest, AFileIsReadByWhoeverCan) {
     EXPECT_EQ(file.GetErrorInfo().GetErrorText(), u"Not mine.");
 }
 
+TEST_F(FerroHostTest, AModuleThatWasAwayIsUsedWhenItIsBack) {
+    const test::FerroScript& script = folder.AddScripted("A");
+    const std::filesystem::path module = folder.GetModulePath("B"), away = module.string() + ".away";
+    std::filesystem::rename(folder.GetModulePath("A"), module);  // not yet loaded under this name
+    const std::vector<FerroInfo> cache{Remember(script, "B")};
+    host.Initialize(&cache, {}, {});
+    std::filesystem::rename(module, away);
+    EXPECT_FALSE(Open(script));
+    std::filesystem::rename(away, module);
+    EXPECT_TRUE(Open(script));
+}
+
 TEST_F(FerroHostTest, AModuleThatFailedIsTriedAgainAtTheNextStart) {
     test::FerroScript& script = folder.AddScripted("A");
     const std::vector<FerroInfo> cache{Remember(script, "A")};

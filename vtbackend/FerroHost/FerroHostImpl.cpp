@@ -33,6 +33,16 @@ std::vector<filesupport::File> ListModules() {
     return modules;
 }
 
+/// Not while the program has no descriptors left, or the disk of the plug-ins is away.
+bool CanBeRead(const UTF16String& inPath) {
+    try {
+        filesupport::IPlatformByteStream(filesupport::File(inPath)).Close();
+        return true;
+    } catch (const filesupport::file_exception&) {
+        return false;
+    }
+}
+
 FerroInfo DescribeImporterHost() {
     FerroInfo info;
     info.id = FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_ImporterHost);
@@ -100,6 +110,7 @@ FerroHost::Impl::PlugIn FerroHost::Impl::LoadModule(const UTF16String& inTitle, 
     if (!plugIn) {
         if (refusedTrace.Enabled())
             refusedTrace.Write("Unable to use FERRO plug-in: " + utility::UTF16to8(inTitle) + " (" + reason + ")");
+        if (!CanBeRead(inPath)) return {};  // it has not failed, and may work the next time
         std::erase_if(mInfo, [&](const FerroInfo& i) { return i.fileTitle == inTitle; });
         mFailedModules.insert(inTitle);
         return {};
