@@ -87,7 +87,6 @@ const Comparison kStretching("Stretching by 1.25 to resampling in the best quali
                         for (int channel = 0; channel < 2; ++channel) {
                             dsp::Resample resample;
                             resample.SetSampleRates(48'000, 60'000);
-                            resample.SetNoiseFloor(150);
                             resample.Initialize();
                             std::vector<float> output(resample.GetOutputBufferSize(kBlock));
                             for (std::int64_t done = 0; done < kFrames; done += kBlock)

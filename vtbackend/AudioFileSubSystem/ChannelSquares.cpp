@@ -1,5 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/ChannelSquares.h"
 
+// Vectors whose size nobody knows when this is compiled make no squares. Their processors all have others too.
+#define HWY_DISABLED_TARGETS (HWY_SVE | HWY_SVE2 | HWY_SVE_256 | HWY_SVE2_128 | HWY_RVV)
 #include <hwy/cache_control.h>
 
 #include <algorithm>

@@ -79,7 +79,7 @@ void SpectralDataCache::ClearImpl() {
 
 void SpectralDataCache::LayOut(std::uint64_t inChannelCount) {
     mSamplesPerColumn = kSamplesPerValue * mValuesPerColumn;
-    mTables.resize(inChannelCount);
+    mTables = std::vector<Table>(inChannelCount);
     for (Table& table : mTables) table.resize(CountColumns());
 }
 

@@ -76,10 +76,9 @@ private:
     throw AsyncOperationException(CreateSampleRateError(inSource, inTarget));
 }
 
-dsp::Resample MakeResampler(const ConvertSampleTypeParameters& inParameters, int inSourceRate, double inNoiseFloor) {
+dsp::Resample MakeResampler(const ConvertSampleTypeParameters& inParameters, int inSourceRate) {
     dsp::Resample resampler;
     resampler.SetSampleRates(inSourceRate, inParameters.sampleRate);
-    resampler.SetNoiseFloor(inNoiseFloor);
     if (!resampler.Initialize()) RefuseSampleRates(inSourceRate, inParameters.sampleRate);
     return resampler;
 }
@@ -164,7 +163,7 @@ private:
         if (mParameters.sampleRate == mSourceRate) return;
         const double noiseFloor = std::min(kMaximumNoiseFloor, (mParameters.bitDepth + 2) * kDecibelsPerBit);
         for (Channel& channel : mChannels) {
-            channel.resampler = MakeResampler(mParameters, mSourceRate, noiseFloor);
+            channel.resampler = MakeResampler(mParameters, mSourceRate);
             if (mParameters.antiAlias) channel.filter = MakeAntiAliasFilter(mParameters, mSourceRate, noiseFloor);
         }
     }

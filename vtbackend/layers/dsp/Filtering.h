@@ -22,7 +22,6 @@ public:
     ~Resample();
 
     void SetSampleRates(double inSource, double inTarget);                 // whole numbers
-    void SetNoiseFloor(double inDecibels);                                 // 60 to 150
     bool Initialize();                                                     // from silence
     std::uint32_t GetOutputBufferSize(std::uint32_t inInputFrames) const;  // most that one Process gives
     std::int32_t GetLatency() const;                                       // output frames

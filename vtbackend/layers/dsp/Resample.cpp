@@ -12,8 +12,6 @@ namespace dsp {
 
 namespace {
 
-constexpr double kHighQualityFloor = 120.0;  // decibels; what lies lower takes the library's best filters
-
 struct Deleter {
     void operator()(soxr_t inResampler) const { soxr_delete(inResampler); }
 };
@@ -24,7 +22,6 @@ struct Deleter {
 /// lags behind, and goes out by count.
 struct Resample::Impl {
     std::int64_t source = 0, target = 0;
-    double noiseFloor = kHighQualityFloor;
     std::unique_ptr<soxr, Deleter> resampler;
     std::int64_t fed = 0, delivered = 0;
     std::int32_t latency = 0;
@@ -83,14 +80,11 @@ void Resample::SetSampleRates(double inSource, double inTarget) {
     mImpl->target = std::llround(inTarget);
 }
 
-void Resample::SetNoiseFloor(double inDecibels) {
-    mImpl->noiseFloor = inDecibels;
-}
-
 bool Resample::Initialize() {
     Impl& impl = *mImpl;
     if (impl.source < 1 || impl.target < 1) return false;
-    const soxr_quality_spec_t quality = soxr_quality_spec(impl.noiseFloor > kHighQualityFloor ? SOXR_VHQ : SOXR_HQ, 0);
+    // The only quality whose samples are the same whatever vectors the processor has.
+    const soxr_quality_spec_t quality = soxr_quality_spec(SOXR_VHQ, 0);
     const soxr_io_spec_t samples = soxr_io_spec(SOXR_FLOAT32_I, SOXR_FLOAT32_I);
     const soxr_runtime_spec_t oneThread = soxr_runtime_spec(1);
     soxr_error_t error = nullptr;

@@ -13,7 +13,6 @@ constexpr double kPi = 3.14159265358979323846;
 std::vector<float> ResampleSine(double inSource, double inTarget, double inFrequency, std::int32_t inFrames) {
     dsp::Resample resample;
     resample.SetSampleRates(inSource, inTarget);
-    resample.SetNoiseFloor(108.0);
     EXPECT_TRUE(resample.Initialize());
     const auto total = inFrames + static_cast<std::int32_t>(resample.GetLatency() * inSource / inTarget + 0.5);
     std::vector<float> input(static_cast<std::size_t>(total)), result, block;

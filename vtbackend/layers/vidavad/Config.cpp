@@ -122,8 +122,11 @@ struct Fault {
     int signal;
     std::int32_t code;
 };
-constexpr Fault kFaults[] = {
-    {SIGSEGV, -1073741819}, {SIGBUS, -1073741818}, {SIGFPE, -1073741676}, {SIGILL, -1073741795}};
+constexpr Fault kFaults[] = {{SIGSEGV, -1073741819},
+                             {SIGBUS, -1073741818},
+                             {SIGFPE, -1073741676},
+                             {SIGILL, -1073741795},
+                             {SIGTRAP, -2147483645}};  // a compiler's trap on some processors
 
 /// The way back out of a guarded call. One list a thread, the innermost call first.
 struct Guard {
@@ -147,9 +150,11 @@ void PassOn(std::size_t inFault, siginfo_t* inInfo, void* inContext) {
     } else if (previous.sa_handler != SIG_DFL && previous.sa_handler != SIG_IGN) {
         previous.sa_handler(kFaults[inFault].signal);
     } else {
-        // The instruction faults again, or the signal is sent again, and ends the process.
-        sigaction(kFaults[inFault].signal, &previous, nullptr);
-        if (inInfo->si_code <= 0) raise(kFaults[inFault].signal);
+        // The instruction faults again, or the signal is sent again, and ends the process. What follows a trap would
+        // run.
+        const int signal = kFaults[inFault].signal;
+        sigaction(signal, &previous, nullptr);
+        if (inInfo->si_code <= 0 || signal == SIGTRAP) raise(signal);
     }
 }
 

@@ -98,7 +98,7 @@ private:
     }
 
     static bool IsPlain(std::string_view inText) {
-        return std::all_of(inText.begin(), inText.end(), [](char inByte) { return inByte >= 0; });
+        return std::all_of(inText.begin(), inText.end(), [](unsigned char inByte) { return inByte < 0x80; });
     }
 
     bool FindRDF(pugi::xml_node inNode, int inLevel) {

@@ -25,8 +25,9 @@ std::vector<Step> SplitPath(const char* inNamespace, const std::string& inPath) 
     std::vector<Step> steps;
     std::size_t position = 0;
     const auto takeUntil = [&](const char* inEnds) {
-        const std::size_t end = std::min(inPath.find_first_of(inEnds, position), inPath.size());
-        return inPath.substr(std::exchange(position, end), end - position);
+        const std::size_t start =
+            std::exchange(position, std::min(inPath.find_first_of(inEnds, position), inPath.size()));
+        return inPath.substr(start, position - start);
     };
     steps.push_back({inNamespace, takeUntil("/[")});
     if (steps.front().name.empty()) ThrowBadPath(inPath);
