@@ -1,6 +1,5 @@
 #include "vtbackend/AsyncOperations/SideWorker.h"
 
-#include <system_error>
 #include <utility>
 
 namespace vtb {
@@ -12,20 +11,22 @@ SideWorker::~SideWorker() {
 }
 
 void SideWorker::Start(std::function<void()> inWork) {
+    mWork = std::move(inWork);
     mIsDone.Close();
-    const auto run = [this, work = std::move(inWork)] {
-        try {
-            work();
-        } catch (...) {
-            mError = std::current_exception();
-        }
-        mIsDone.Open();
-    };
     try {
-        mExecutor->CallAsynchronously(run);
-    } catch (const std::system_error&) {
-        run();
+        mExecutor->CallAsynchronously([this] { Work(); });
+    } catch (const std::exception&) {
+        Work();
     }
+}
+
+void SideWorker::Work() {
+    try {
+        std::exchange(mWork, nullptr)();
+    } catch (...) {
+        mError = std::current_exception();
+    }
+    mIsDone.Open();
 }
 
 void SideWorker::Finish() {

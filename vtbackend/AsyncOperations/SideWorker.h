@@ -19,14 +19,18 @@ public:
     SideWorker(const SideWorker&) = delete;
     SideWorker& operator=(const SideWorker&) = delete;
 
-    /// Only when the piece before has been finished. Where the system has no thread left, the work is done at once.
+    /// Only when the piece before has been finished. Where the system has no thread or memory left for it, the work is
+    /// done at once.
     void Start(std::function<void()> inWork);
     /// Waits, and throws what the work threw. Nothing happens without a start.
     void Finish();
 
 private:
+    void Work();
+
     const std::shared_ptr<vidavad::threads::AsyncExecutor> mExecutor;
     vidavad::threads::Gate mIsDone{true};
+    std::function<void()> mWork;
     std::exception_ptr mError;  // of the last piece; the worker has let go of it when it is done
 };
 

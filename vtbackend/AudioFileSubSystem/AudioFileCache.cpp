@@ -151,6 +151,7 @@ AudioFileCache::Entry AudioFileCache::TakeIdleOldest(Entries& ioEntries) const {
 std::vector<BlockPtr> AudioFileCache::CollectDirty(Keep inKeep) {
     const Lock lock(mMutex);
     std::vector<BlockPtr> blocks;
+    blocks.reserve(mReadEntries.size() + mWriteEntries.size());  // first: none may stay marked
     const auto collect = [&](const Entry& inEntry) {
         if (inKeep == Keep::kRecent && (*inEntry)->IsInUse()) return;
         (*inEntry)->BeginUse();
@@ -175,6 +176,7 @@ std::vector<BlockPtr> AudioFileCache::CollectDirty(Keep inKeep) {
 std::vector<BlockPtr> AudioFileCache::CollectFailed() {
     const Lock lock(mMutex);
     std::vector<BlockPtr> blocks;
+    blocks.reserve(mReadEntries.size() + mWriteEntries.size());  // as above
     for (const Entries* entries : {&mReadEntries, &mWriteEntries}) {
         for (const Entry& entry : *entries) {
             if (!(*entry)->HasFailedWrite() || !(*entry)->IsDirty()) continue;

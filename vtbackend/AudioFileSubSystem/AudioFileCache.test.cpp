@@ -2,6 +2,7 @@
 
 #include "support/AudioStore.h"
 #include "support/ManualClock.h"
+#include "support/NoMemory.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
@@ -88,6 +89,17 @@ TEST_F(AudioFileCacheTest, TheCacheThreadWritesWhatIsNotNew) {
     }
     EXPECT_EQ(OnDisk(0), 5);
     EXPECT_EQ(mManager.GetNumWrites(), writes + 4);  // the newest four are still being worked on
+}
+
+TEST_F(AudioFileCacheTest, TheCacheThreadGoesOnOnceThereIsMemoryAgain) {
+    const Cache cache = MakeCache();
+    for (std::uint32_t block = 0; block < 8; ++block) Write(*cache, block, 5);
+    for (int blocks = 0; OnDisk(0) != 5; ++blocks) {
+        const int reads = mManager.GetNumWrites();
+        const test::NoMemory elsewhere(test::NoMemory::kOtherThreads, blocks);
+        mManager.SetCacheRequest();
+        while (!elsewhere.HasRefused() && mManager.GetNumWrites() < reads + 4) std::this_thread::yield();
+    }
 }
 
 TEST_F(AudioFileCacheTest, AFlushAlsoWritesWhatSomebodyIsReading) {

@@ -3,8 +3,11 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 
 #include <cstring>
+#include <exception>
+#include <new>
 
 namespace vtb::afs {
 
@@ -87,9 +90,20 @@ bool CacheBlock::WriteBlockToDisk() {
     ++CacheManager::GetInstance().GetCounterForNumWrites();
     const std::lock_guard write(mWriteMutex);
     std::uint32_t change = mUnwrittenChange;  // before the bytes are copied: what comes later is written again
-    const std::unique_ptr<unsigned char[]> bytes(new unsigned char[mSize]);
-    ReadData(bytes.get(), 0, mSize);
-    const bool isWritten = mSource && mSource->WriteBlock(GetBlockNumber(), bytes.get()) == mSize;
+    bool isWritten = false;
+    try {
+        // A copy, so that nobody who works on the block waits for the disk. Without memory for it they do: writing is
+        // what gives memory back.
+        const std::unique_ptr<unsigned char[]> copy(new (std::nothrow) unsigned char[mSize]);
+        std::shared_lock data(mDataMutex);
+        if (copy) {
+            std::memcpy(copy.get(), mData.get(), mSize);
+            data.unlock();
+        }
+        isWritten = mSource && mSource->WriteBlock(GetBlockNumber(), copy ? copy.get() : mData.get()) == mSize;
+    } catch (const std::exception&) {
+        vidavad::debug::TraceFailure("Audio could not be written");
+    }
     if (isWritten) mUnwrittenChange.compare_exchange_strong(change, kNone);
     mHasFailedWrite = !isWritten;
     return isWritten;

@@ -6,9 +6,10 @@
 #include "vtbackend/layers/vidavad/Clock.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 
 #include <algorithm>
-#include <vector>
+#include <exception>
 
 namespace vtb::afs {
 
@@ -183,21 +184,29 @@ void CacheManager::CacheServices() {
     mEnded.notify_all();
 }
 
+/// What one cache fails to do now is left for the next time, and costs no other anything.
 void CacheManager::ServeCaches() {
     const std::lock_guard service(mServiceMutex);
-    for (AudioFileCache* const cache : GetCaches()) cache->Service();
+    for (AudioFileCache* cache = GetNextCache(nullptr); cache; cache = GetNextCache(cache)) {
+        try {
+            cache->Service();
+        } catch (const std::exception&) {
+            vidavad::debug::TraceFailure("Audio could not be written in the background");
+        }
+    }
 }
 
 void CacheManager::FlushCaches(UnwrittenAudio& ioUnwritten) {
     const std::lock_guard service(mServiceMutex);
-    for (AudioFileCache* const cache : GetCaches())
+    for (AudioFileCache* cache = GetNextCache(nullptr); cache; cache = GetNextCache(cache))
         if (!cache->FlushDirtyBlocks()) cache->CollectUnwritten(ioUnwritten);
 }
 
-/// With mServiceMutex held they stay.
-std::vector<AudioFileCache*> CacheManager::GetCaches() const {
+/// The first one after null. With mServiceMutex held they stay.
+AudioFileCache* CacheManager::GetNextCache(AudioFileCache* inCache) const {
     const std::shared_lock lock(mRegistryMutex);
-    return {mRegistry.begin(), mRegistry.end()};
+    const auto next = mRegistry.upper_bound(inCache);
+    return next == mRegistry.end() ? nullptr : *next;
 }
 
 void CacheManager::SignalCacheOverload_UIThread() {

@@ -13,7 +13,6 @@
 #include <mutex>
 #include <set>
 #include <shared_mutex>
-#include <vector>
 
 namespace vidavad::threads {
 class AsyncExecutor;
@@ -80,7 +79,7 @@ private:
     void AskCachesToFree(bool inAggressively);
     void CacheServices();
     void ServeCaches();
-    std::vector<AudioFileCache*> GetCaches() const;
+    AudioFileCache* GetNextCache(AudioFileCache* inCache) const;
     static void SignalCacheOverload_UIThread();
     void WriteThreadPage(vidavad::UTF16StringStream& outPage);
 

@@ -8,11 +8,13 @@
 #include "vtbackend/core/FileUtils.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
 #include <cerrno>
+#include <exception>
 #include <initializer_list>
 #include <iterator>
 #include <utility>
@@ -28,6 +30,7 @@ namespace vtb::afs {
 
 using vidavad::filesupport::Dir;
 using vidavad::filesupport::File;
+using vidavad::threads::Clock;
 
 namespace {
 
@@ -142,10 +145,13 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
     }
     const std::lock_guard changes(mChangeMutex);
     mChanges = {};
+    mOwed = {};
     mWrittenChanges = 0;
-    mIsFlushPending = mIsFlushPosted = false;
+    mIsFlushPending = false;
+    mFlushTime = Clock::kNever;
     mIsRecording = mBlockTable != nullptr;
     mFlushExecutor = vidavad::threads::CreateIOBoundExecutor();
+    mFlushExecutor->CallAsynchronously([this] { FlushWhenDue(); });
     return true;
 }
 
@@ -156,6 +162,7 @@ void FileSystemSerializer::StopFlushing() {
         const std::lock_guard lock(mChangeMutex);
         executor = std::move(mFlushExecutor);
         mIsRecording = mIsFlushPending = false;
+        mFlushTimeChanged.notify_all();
     }
     if (!executor) return;
     executor->Terminate();
@@ -193,12 +200,14 @@ void FileSystemSerializer::Changes::Forget(const Run& inRun) {
     blocks.erase(blocks.lower_bound(inRun.first), blocks.lower_bound(end));
 }
 
-void FileSystemSerializer::Changes::PutBack(Changes inOlder) {
-    for (const Run& run : runs) inOlder.Forget(run);
-    runs.insert(runs.begin(), std::make_move_iterator(inOlder.runs.begin()),
-                std::make_move_iterator(inOlder.runs.end()));
-    blocks.merge(inOlder.blocks);  // what changed again stays as it is now
-    if (!heads) heads = inOlder.heads;
+/// Only moves what is there, so it cannot fail.
+void FileSystemSerializer::Changes::TakeOver(Changes& ioNewer) {
+    for (const Run& run : ioNewer.runs) Forget(run);
+    runs.splice(runs.end(), ioNewer.runs);
+    ioNewer.blocks.merge(blocks);  // what changed again is as it is now
+    blocks = std::exchange(ioNewer.blocks, {});
+    if (ioNewer.heads) heads = std::exchange(ioNewer.heads, {});
+    count = ioNewer.count;
 }
 
 void FileSystemSerializer::Changes::KeepOnly(const UnwrittenAudio& inUnwritten) {
@@ -209,32 +218,32 @@ void FileSystemSerializer::Changes::KeepOnly(const UnwrittenAudio& inUnwritten) 
 
 void FileSystemSerializer::UpdateBlock(BlockIndex inIndex, const VirtualAudioBlock& inBlock) {
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::UpdateBlock");
-    std::unique_lock lock(mChangeMutex);
+    const std::lock_guard lock(mChangeMutex);
     if (!mIsRecording) return;
     ++mChanges.count;
     mChanges.blocks[inIndex] = MakeRecord(inBlock);
-    ScheduleFlush(std::move(lock));
+    ScheduleFlush();
 }
 
 void FileSystemSerializer::UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable) {
     Run run{inFirst, {}};
     run.records.reserve(inEnd - inFirst);
     for (BlockIndex i = inFirst; i < inEnd; ++i) run.records.push_back(MakeRecord(inTable.At(i)));
-    std::unique_lock lock(mChangeMutex);
+    const std::lock_guard lock(mChangeMutex);
     if (!mIsRecording) return;
     ++mChanges.count;
     mChanges.Forget(run);
     mChanges.runs.push_back(std::move(run));
-    ScheduleFlush(std::move(lock));
+    ScheduleFlush();
 }
 
 void FileSystemSerializer::UpdateBlockListIndexes(BlockIndex inValidHead, BlockIndex inEmptyHead) {
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::UpdateBlockListIndexes");
-    std::unique_lock lock(mChangeMutex);
+    const std::lock_guard lock(mChangeMutex);
     if (!mIsRecording) return;
     ++mChanges.count;
     mChanges.heads = FreeListHeads{inValidHead, inEmptyHead};
-    ScheduleFlush(std::move(lock));
+    ScheduleFlush();
 }
 
 std::uint64_t FileSystemSerializer::GetChangeCount() const {
@@ -247,29 +256,37 @@ bool FileSystemSerializer::AreOnDisk(std::uint64_t inChangeCount) const {
     return !mIsRecording || mWrittenChanges >= inChangeCount;
 }
 
-/// One posted flush at a time: on a full disk every call of FlushBlockList comes here again.
-void FileSystemSerializer::ScheduleFlush(std::unique_lock<std::mutex> inLock) {
+/// Called with mChangeMutex held.
+void FileSystemSerializer::ScheduleFlush() {
     mIsFlushPending = true;
-    if (std::exchange(mIsFlushPosted, true)) return;
-    const auto executor = mFlushExecutor;
-    inLock.unlock();
-    if (executor) executor->CallAsynchronously([this] { RunPostedFlush(); }, kFlushDelayInMilliseconds);
+    if (mFlushTime != Clock::kNever) return;
+    mFlushTime = Clock::After(kFlushDelayInMilliseconds);
+    mFlushTimeChanged.notify_all();
 }
 
 void FileSystemSerializer::FlushWithoutDelay() {
-    std::unique_lock lock(mChangeMutex);
-    const auto executor = mFlushExecutor;
-    lock.unlock();
-    if (executor) executor->CallAsynchronously([this] { FlushBlockList(); });
+    const std::lock_guard lock(mChangeMutex);
+    mFlushTime = Clock::Now();
+    mFlushTimeChanged.notify_all();
 }
 
-void FileSystemSerializer::RunPostedFlush() {
-    {
-        std::unique_lock lock(mChangeMutex);
-        mIsFlushPosted = false;
-        if (IsMuchUnderWay()) return ScheduleFlush(std::move(lock));
+/// What the flush executor runs until it ends.
+void FileSystemSerializer::FlushWhenDue() {
+    std::unique_lock lock(mChangeMutex);
+    while (mFlushExecutor) {
+        if (Clock::Now() < mFlushTime) {
+            Clock::WaitUntil(mFlushTimeChanged, lock, mFlushTime);
+            continue;
+        }
+        mFlushTime = Clock::kNever;
+        if (IsMuchUnderWay()) {
+            ScheduleFlush();
+            continue;
+        }
+        lock.unlock();
+        FlushBlockList();
+        lock.lock();
     }
-    FlushBlockList();
 }
 
 /// An operation writes hours of audio within seconds, and much slower while the disk takes what came before. Nobody
@@ -281,40 +298,44 @@ bool FileSystemSerializer::IsMuchUnderWay() {
     return mChanges.blocks.size() > before + kMuch && mFlushDelays++ < kMostDelays;
 }
 
-/// The changes are taken first: what follows then covers all audio and every source that they tell of.
 bool FileSystemSerializer::FlushBlockList() {
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::FlushBlockList");
     const std::lock_guard write(mWriteMutex);
-    Changes changes;
     {
         const std::lock_guard lock(mChangeMutex);
         if (!std::exchange(mIsFlushPending, false)) return true;
-        changes.count = mChanges.count;
-        std::swap(changes, mChanges);
+        mOwed.TakeOver(mChanges);
         mChangedBlocksBefore = mFlushDelays = 0;
     }
-    const UnwrittenAudio unwritten = mBringAudioToDisk ? mBringAudioToDisk() : UnwrittenAudio();
-    const bool isWritten = WriteOwedLists() && WriteChanges(changes, unwritten);
-    std::unique_lock lock(mChangeMutex);
-    if (isWritten) {
-        mWrittenChanges = changes.count;
-        if (unwritten.IsEmpty()) return true;
-        changes.KeepOnly(unwritten);
+    try {
+        if (WriteOwedChanges()) return true;
+    } catch (const std::exception&) {
+        vidavad::debug::TraceFailure("The recovery files could not be written");
     }
-    mChanges.PutBack(std::move(changes));
-    ScheduleFlush(std::move(lock));  // nothing else may come that would have it written
+    const std::lock_guard lock(mChangeMutex);
+    ScheduleFlush();  // nothing else may come that would have it written
     return false;
 }
 
-bool FileSystemSerializer::WriteChanges(const Changes& inChanges, const UnwrittenAudio& inUnwritten) {
+/// The changes were taken first: what follows then covers all audio and every source that they tell of.
+bool FileSystemSerializer::WriteOwedChanges() {
+    const UnwrittenAudio unwritten = mBringAudioToDisk ? mBringAudioToDisk() : UnwrittenAudio();
+    if (!WriteOwedLists() || !WriteChanges(unwritten)) return false;
+    mOwed.KeepOnly(unwritten);
+    const std::lock_guard lock(mChangeMutex);
+    mWrittenChanges = mOwed.count;
+    return unwritten.IsEmpty();
+}
+
+bool FileSystemSerializer::WriteChanges(const UnwrittenAudio& inUnwritten) {
     if (!mBlockTable) return true;
     try {
-        for (const Run& run : inChanges.runs) WriteRecords(run.first, run.records.data(), run.records.size());
-        for (auto [index, record] : inChanges.blocks) {
+        for (const Run& run : mOwed.runs) WriteRecords(run.first, run.records.data(), run.records.size());
+        for (auto [index, record] : mOwed.blocks) {
             if (IsMissing(record, inUnwritten)) record[kByteCount] = 0;  // for the next run it is a gap, not old audio
             WriteRecords(index, &record, 1);
         }
-        if (inChanges.heads) mBlockTable->Write(0, &*inChanges.heads, sizeof(FreeListHeads));
+        if (mOwed.heads) mBlockTable->Write(0, &*mOwed.heads, sizeof(FreeListHeads));
         mBlockTable->Commit();
         return true;
     } catch (const vidavad::filesupport::file_exception&) {
@@ -385,7 +406,8 @@ void FileSystemSerializer::WriteFileListRecoverySoon() {
         if (!mFileListWriter) return;
         mOwesFileList = true;
     }
-    ScheduleFlush(std::unique_lock(mChangeMutex));
+    const std::lock_guard lock(mChangeMutex);
+    ScheduleFlush();
 }
 
 bool FileSystemSerializer::WriteFileListRecovery() {
@@ -403,14 +425,18 @@ bool FileSystemSerializer::WriteSettingsRecovery() {
 bool FileSystemSerializer::WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& ioIsOwed) {
     std::unique_lock lists = LockLists();
     if (!inWriter) return false;
-    RecoveryFileWriter copy = *inWriter;
     ioIsOwed = false;
-    lists.unlock();
-    if (copy.WriteRecoveryDataToFile()) return true;
-    lists.lock();
+    try {
+        RecoveryFileWriter copy = *inWriter;
+        lists.unlock();
+        if (copy.WriteRecoveryDataToFile()) return true;
+    } catch (const std::exception&) {
+        vidavad::debug::TraceFailure("The recovery files could not be written");
+    }
+    if (!lists) lists.lock();
     ioIsOwed = true;
-    lists.unlock();
-    ScheduleFlush(std::unique_lock(mChangeMutex));
+    const std::lock_guard lock(mChangeMutex);
+    ScheduleFlush();
     return false;
 }
 

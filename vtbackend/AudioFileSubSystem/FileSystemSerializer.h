@@ -1,12 +1,15 @@
 #pragma once
 
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
+#include "vtbackend/layers/vidavad/Clock.h"
 #include "vtbackend/layers/vidavad/Types.h"
 
 #include <array>
+#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -30,9 +33,10 @@ class RecoveryFileWriter;
 /// The files from which the next run rebuilds the audio file system after a crash: the block table with its log, the
 /// list of backing files, and the temp directories. A clean stop deletes them.
 ///
-/// Changes are collected and written about a second later, on a thread of their own. Whatever a power failure
-/// interrupts, the files are as they were after one of these flushes: first the audio goes to the disk, then the list
-/// of the files that it lies in, then the table that tells of it. Any thread may call it.
+/// Changes are collected and written about a second later, on a thread of their own, which needs no memory to be told.
+/// What could not be written stays owed. Whatever a power failure interrupts, the files are as they were after one of
+/// these flushes: first the audio goes to the disk, then the list of the files that it lies in, then the table that
+/// tells of it. Any thread may call it.
 ///
 /// Locks, in the order in which they are taken: mWriteMutex, which is held while files are written, then mListMutex,
 /// then mChangeMutex. A recording takes the last one only, so it never waits for the disk.
@@ -92,13 +96,13 @@ private:
         std::vector<Record> records;
     };
     struct Changes {
-        std::vector<Run> runs;  // oldest first; all older than the single blocks
+        std::list<Run> runs;  // oldest first; all older than the single blocks
         std::map<BlockIndex, Record> blocks;
         std::optional<FreeListHeads> heads;
         std::uint64_t count = 0;  // of all changes up to here
 
         void Forget(const Run& inRun);  // single blocks that lie in it
-        void PutBack(Changes inOlder);
+        void TakeOver(Changes& ioNewer);
         /// Leaves those whose audio is still missing, to be written again.
         void KeepOnly(const UnwrittenAudio& inUnwritten);
     };
@@ -108,10 +112,11 @@ private:
     void StopWriting(const std::function<void()>& inLastStep);
     bool WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& ioIsOwed);
     bool WriteOwedLists();
-    void ScheduleFlush(std::unique_lock<std::mutex> inLock);
-    void RunPostedFlush();
+    void ScheduleFlush();
+    void FlushWhenDue();
     bool IsMuchUnderWay();
-    bool WriteChanges(const Changes& inChanges, const UnwrittenAudio& inUnwritten);
+    bool WriteOwedChanges();
+    bool WriteChanges(const UnwrittenAudio& inUnwritten);
     void WriteRecords(BlockIndex inFirst, const Record* inRecords, std::size_t inCount);
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
 
@@ -120,6 +125,7 @@ private:
     mutable std::recursive_mutex mWriteMutex;
     vidavad::UTF16String mFolder;
     std::unique_ptr<LoggedFile> mBlockTable;
+    Changes mOwed;  // taken out of mChanges, and not yet on the disk
     std::unique_ptr<RecoveryFileReader> mFileListReader, mSettingsReader;
 
     mutable std::recursive_mutex mListMutex;
@@ -129,9 +135,11 @@ private:
     mutable std::mutex mChangeMutex;
     Changes mChanges;
     std::uint64_t mWrittenChanges = 0;
-    std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;
+    std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;  // null: its thread is to end
+    std::condition_variable mFlushTimeChanged;
+    vidavad::threads::Clock::Nanoseconds mFlushTime = vidavad::threads::Clock::kNever;
     bool mIsRecording = false;  // there is a block table file
-    bool mIsFlushPending = false, mIsFlushPosted = false;
+    bool mIsFlushPending = false;
     std::size_t mChangedBlocksBefore = 0;  // when a posted flush last came
     std::uint32_t mFlushDelays = 0;        // of the next one
 };

@@ -100,8 +100,10 @@ void LoggedFile::Clear() {
 void LoggedFile::Write(std::int64_t inPosition, const void* inBytes, std::size_t inCount) {
     if (mChange.empty()) mChange.resize(kHeader);
     if (mLastPiece == 0 || mLastPieceEnd != inPosition) {
-        mLastPiece = mChange.size();
-        mChange.resize(mLastPiece + kPieceHeader);
+        const std::size_t piece = mChange.size();
+        mChange.resize(piece + kPieceHeader);
+        mLastPiece = piece;
+        mLastPieceEnd = inPosition;
         WriteWord(mChange, mLastPiece, static_cast<std::uint64_t>(inPosition));
     }
     mChange.append(static_cast<const char*>(inBytes), inCount);

@@ -3,10 +3,10 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 
 #include <algorithm>
 #include <exception>
-#include <string>
 
 namespace vtb::spectral {
 
@@ -103,8 +103,8 @@ void SpectralDataManager::ProcessCurrentRequest() {
     SpectralDataRequest::Ptr request = GetCurrentRequest();
     try {
         request->ProcessSpectralRequest();
-    } catch (const std::exception& error) {  // out of memory, most likely: the next one may need less
-        vidavad::debug::Trace(std::string("A spectral request failed: ") + error.what() + "\r\n");
+    } catch (const std::exception&) {  // out of memory, most likely: the next one may need less
+        vidavad::debug::TraceFailure("A spectral request failed");
     }
     const std::lock_guard lock(mLock);
     mCurrent.swap(request);

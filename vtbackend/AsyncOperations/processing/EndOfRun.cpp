@@ -1,6 +1,6 @@
 #include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 
-#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 
 #include <utility>
 
@@ -9,11 +9,10 @@ namespace vtb {
 EndOfRun::EndOfRun(std::function<void()> inFunction) : mFunction(std::move(inFunction)) {}
 
 EndOfRun::~EndOfRun() {
-    static vidavad::debug::TraceSite trace("VtLog.Error", 5);
     try {
         mFunction();
     } catch (...) {
-        if (trace.Enabled()) trace.Write("The end of a run has thrown an exception.");
+        vidavad::debug::TraceFailure("The end of a run has thrown an exception");
     }
 }
 

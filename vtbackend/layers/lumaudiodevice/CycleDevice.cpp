@@ -1,10 +1,9 @@
 #include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
 
-#include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Denormals.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 
 #include <exception>
-#include <string>
 #include <utility>
 
 namespace lumaudiodevice {
@@ -42,10 +41,8 @@ private:
 void RunCycleFunction(const CycleFunction& inFunction, std::uint32_t inSamples) {
     try {
         if (inFunction) inFunction(inSamples);
-    } catch (const std::exception& error) {
-        vidavad::debug::Trace(std::string("An audio cycle failed: ") + error.what() + "\r\n");
     } catch (...) {
-        vidavad::debug::Trace("An audio cycle failed\r\n");
+        vidavad::debug::TraceFailure("An audio cycle failed");
     }
 }
 

@@ -1,8 +1,8 @@
 #include "vtbackend/layers/lumscripting/ScriptThreads.h"
 
 #include "vtbackend/layers/lumscripting/ScriptValues.h"
-#include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
 #include <exception>
@@ -106,9 +106,8 @@ void RunScriptingThreadCalls() {
     for (const Function& call : calls) {
         try {
             call();
-        } catch (const std::exception& error) {
-            static vidavad::debug::TraceSite trace("VtLog.Error", 5);
-            if (trace.Enabled()) trace.Write(error.what());
+        } catch (const std::exception&) {
+            vidavad::debug::TraceFailure("A call for the scripts' thread threw");
         }
     }
 }

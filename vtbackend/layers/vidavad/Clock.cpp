@@ -2,17 +2,19 @@
 
 #include <atomic>
 #include <chrono>
-#include <list>
 
 namespace vidavad::threads {
 
 namespace {
 
-/// A thread in WaitUntil. It may not leave, and so may not destroy its lock, while a wake-up holds it.
+/// A thread in WaitUntil, on its stack: waiting takes no memory. It may not leave, and so may not destroy its lock,
+/// while a wake-up holds it.
 struct Waiter {
     std::condition_variable& condition;
     std::mutex& lock;
     int holds = 0;
+    Waiter* newer = nullptr;
+    Waiter* older = nullptr;
 };
 
 /// The time shown is the monotonic clock plus mShift, or mFrozen while that is not 0.
@@ -49,7 +51,8 @@ public:
 
     void Wait(std::condition_variable& ioCondition, std::unique_lock<std::mutex>& ioLock,
               Clock::Nanoseconds inDeadline) {
-        const auto waiter = Enter(ioCondition, *ioLock.mutex());
+        Waiter waiter{ioCondition, *ioLock.mutex()};
+        Enter(waiter);
         // Entered first, looked second: a step of the clock from here on finds this thread in the list.
         const Clock::Nanoseconds now = Now();
         if (now < inDeadline) {
@@ -70,49 +73,49 @@ private:
         return Clock::Nanoseconds(std::chrono::duration_cast<std::chrono::nanoseconds>(now).count()) + 1;
     }
 
-    std::list<Waiter>::iterator Enter(std::condition_variable& ioCondition, std::mutex& ioLock) {
+    void Enter(Waiter& ioWaiter) {
         const std::lock_guard lock(mLock);
-        return mWaiters.insert(mWaiters.end(), Waiter{ioCondition, ioLock});
+        ioWaiter.older = mNewest;
+        if (mNewest) mNewest->newer = &ioWaiter;
+        mNewest = &ioWaiter;
     }
 
-    void Leave(std::list<Waiter>::iterator inWaiter, std::unique_lock<std::mutex>& ioLock) {
+    void Leave(Waiter& ioWaiter, std::unique_lock<std::mutex>& ioLock) {
         std::unique_lock lock(mLock);
-        if (inWaiter->holds > 0) {
+        const bool isHeld = ioWaiter.holds > 0;
+        if (isHeld) {
             // The wake-up wants the lock that this thread has, so let it through first.
             ioLock.unlock();
-            mReleased.wait(lock, [&] { return inWaiter->holds == 0; });
-            mWaiters.erase(inWaiter);
-            lock.unlock();
-            ioLock.lock();
-            return;
+            mReleased.wait(lock, [&] { return ioWaiter.holds == 0; });
         }
-        mWaiters.erase(inWaiter);
+        (ioWaiter.newer ? ioWaiter.newer->older : mNewest) = ioWaiter.older;
+        if (ioWaiter.older) ioWaiter.older->newer = ioWaiter.newer;
+        lock.unlock();
+        if (isHeld) ioLock.lock();
     }
 
-    /// Takes each waiter's lock before it notifies: the waiter has then either seen the new time or sleeps.
+    /// Takes each waiter's lock before it notifies: the waiter has then either seen the new time or sleeps. Those who
+    /// come meanwhile, in front of the others, have seen it too.
     void WakeAll() {
-        std::list<Waiter*> held;
-        {
-            const std::lock_guard lock(mLock);
-            for (Waiter& waiter : mWaiters) {
-                ++waiter.holds;
-                held.push_back(&waiter);
-            }
-        }
-        for (Waiter* waiter : held) {
+        std::unique_lock lock(mLock);
+        for (Waiter* waiter = mNewest; waiter;) {
+            ++waiter->holds;
+            lock.unlock();
             {
-                const std::lock_guard lock(waiter->lock);
+                const std::lock_guard waiting(waiter->lock);
                 waiter->condition.notify_all();
             }
-            const std::lock_guard lock(mLock);
+            lock.lock();
+            Waiter* const next = waiter->older;
             --waiter->holds;
             mReleased.notify_all();
+            waiter = next;
         }
     }
 
     std::mutex mLock;
     std::condition_variable mReleased;
-    std::list<Waiter> mWaiters;
+    Waiter* mNewest = nullptr;
     std::atomic<Clock::Nanoseconds> mFrozen{0};
     std::atomic<Clock::Nanoseconds> mShift{0};
 };

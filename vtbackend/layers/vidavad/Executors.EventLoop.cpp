@@ -49,7 +49,7 @@ public:
     }
 
     void Terminate(WorkQueue::Owner inOwner) {
-        std::vector<WorkQueue::Work> dropped;
+        WorkQueue::Works dropped;
         const std::lock_guard lock(mLock);
         std::erase(mOpen, inOwner);
         dropped = mQueue.TakeOwned(inOwner);
@@ -60,7 +60,7 @@ public:
     void Post(Function& ioFunction, std::uint32_t inDelay, WorkQueue::Owner inOwner) {
         const std::lock_guard lock(mLock);
         if (inOwner != kProcess && std::ranges::count(mOpen, inOwner) == 0) return;
-        mQueue.Push(std::move(ioFunction), inDelay, inOwner);
+        mQueue.Push(ioFunction, inDelay, inOwner);
         SetWakeTime();
     }
 
@@ -101,22 +101,35 @@ public:
     void WaitUntilDrained(WorkQueue::Owner inOwner) {
         if (IsCallingThread()) return;
         std::unique_lock lock(mLock);
-        mDrained.wait(lock, [&] { return std::ranges::count(mRunning, inOwner) == 0 && !mQueue.HasDue(inOwner); });
+        mDrained.wait(lock, [&] { return !IsRunning(inOwner) && !mQueue.HasDue(inOwner); });
     }
 
     static constexpr WorkQueue::Owner kProcess = 0;
 
 private:
+    /// Whose function runs, on the stack of the loop that called it.
+    struct Running {
+        WorkQueue::Owner owner;
+        const Running* outer;
+    };
+
     /// The next function, without the lock.
     void CallNext(std::unique_lock<std::mutex>& ioLock) {
         WorkQueue::Work work = mQueue.TakeNext();
         SetWakeTime();
-        mRunning.push_back(work.owner);
+        const Running running{work.owner, mRunning};
+        mRunning = &running;
         ioLock.unlock();
         threads::Run::Call(std::move(work.function), this);
         ioLock.lock();
-        mRunning.pop_back();
+        mRunning = running.outer;
         mDrained.notify_all();
+    }
+
+    bool IsRunning(WorkQueue::Owner inOwner) const {
+        for (const Running* running = mRunning; running; running = running->outer)
+            if (running->owner == inOwner) return true;
+        return false;
     }
 
     /// Keeps the descriptor readable from the moment on at which something is due.
@@ -139,8 +152,8 @@ private:
     std::mutex mLock;
     std::condition_variable mDrained;
     WorkQueue mQueue;
-    std::vector<WorkQueue::Owner> mOpen;     // adaptors that take functions
-    std::vector<WorkQueue::Owner> mRunning;  // more than one while a function runs the loop itself
+    std::vector<WorkQueue::Owner> mOpen;  // adaptors that take functions
+    const Running* mRunning = nullptr;    // more than one while a function runs the loop itself
     WorkQueue::Owner mOwnerCount = 0;
     Clock::Nanoseconds mWakeTime = Clock::kNever;
     bool mQuit = false;

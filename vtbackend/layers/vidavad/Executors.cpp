@@ -6,7 +6,7 @@
 #include <boost/ref.hpp>
 
 #include <algorithm>
-#include <system_error>
+#include <exception>
 
 namespace vidavad::threads {
 
@@ -75,8 +75,8 @@ void ExecuteCPUBoundTaskOnAllProcessors(const Function& inTask, std::uint32_t in
         try {
             for (std::uint32_t i = std::min(inRuns - 1, helpers->GetThreadCount()); i > 0; --i)
                 helpers->CallAsynchronously([runs] { runs->Help(); });
-        } catch (const std::system_error&) {
-            // No thread can be started: the caller does all of it.
+        } catch (const std::exception&) {
+            // No more thread can be started: the caller does what is left.
         }
     }
     runs->Help();

@@ -1,5 +1,8 @@
 #include "vtbackend/layers/vidavad/Executors.h"
+
+#include "support/NoMemory.h"
 #include "vtbackend/layers/vidavad/Clock.h"
+#include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
 #include <gtest/gtest.h>
@@ -175,6 +178,27 @@ TEST(ExecutorThreads, AThrowingFunctionCostsNoThread) {
     executor->CallAsynchronously([&] { after.Open(); });
     after.PassThrough(-1);
     executor->WaitUntilDrained();
+}
+
+TEST(ExecutorThreads, TheirThreadsNeedNoMemoryAndReportFailuresWithoutIt) {
+    vidavad::debug::SetTraceLevel("VtLog.Error", 5);
+    const auto threads = CreateIOBoundExecutor();
+    for (const std::shared_ptr<AsyncExecutor>& executor :
+         {std::shared_ptr<AsyncExecutor>(CreateSubExecutor(threads, 1)), std::shared_ptr<AsyncExecutor>(threads)}) {
+        Gate all(false), last(false);
+        const test::NoMemory elsewhere(test::NoMemory::kOtherThreads);
+        executor->CallAsynchronously([&] {
+            all.PassThrough(-1);
+            throw std::bad_alloc();
+        });
+        executor->CallAsynchronously([] { throw std::bad_alloc(); });
+        executor->CallAsynchronously([&] { last.Open(); }, 10);
+        all.Open();
+        last.PassThrough(-1);
+        executor->WaitUntilDrained();
+        EXPECT_TRUE(elsewhere.HasRefused());
+    }
+    vidavad::debug::SetTraceLevel("VtLog.Error", 0);
 }
 
 TEST(ExecutorThreads, WhatCouldNotGetAThreadIsDroppedAndTheNextRuns) {

@@ -129,10 +129,10 @@ SafeSave::SafeSave(const File& inTarget)
           File::Private(File(mTarget.Parent(), MakeTempName(mTarget, utility::Guid::CreateUnique())).FullPath())) {}
 
 SafeSave::~SafeSave() {
-    if (!mIsOurs || !mTemporary.Exists()) return;
+    if (!mIsOurs) return;
     try {
-        File(mTemporary).Delete();
-    } catch (const file_exception&) {
+        if (mTemporary.Exists()) File(mTemporary).Delete();
+    } catch (const std::exception&) {
         // Nobody is left to tell; the name shows that the file is a temporary one.
     }
 }

@@ -1,5 +1,6 @@
 #include "vtbackend/layers/vidavad/ReleasedExecutors.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vidavad::threads {
@@ -11,7 +12,10 @@ ReleasedExecutors& ReleasedExecutors::Instance() {
 
 void ReleasedExecutors::Add(std::shared_ptr<ExecutorRemains> inRemains) {
     const std::lock_guard lock(mLock);
-    mRemains.push_back(std::move(inRemains));
+    auto& place = inRemains->mPlace;
+    place.front() = std::move(inRemains);
+    mRemains.splice(mRemains.end(), place);
+    mChanged.notify_all();
 }
 
 void ReleasedExecutors::Remove(const ExecutorRemains* inRemains) {
@@ -32,11 +36,16 @@ void ReleasedExecutors::Leave(std::thread inSelf) {
 void ReleasedExecutors::WaitForAll() {
     std::unique_lock lock(mLock);
     while (!mRemains.empty()) {
-        const auto remains = mRemains;
+        const auto next = std::ranges::find_if(mRemains, [](const auto& inEntry) { return !inEntry->mIsHurried; });
+        if (next == mRemains.end()) {
+            mChanged.wait(lock);
+            continue;
+        }
+        const auto remains = *next;
+        remains->mIsHurried = true;
         lock.unlock();
-        for (const auto& remain : remains) remain->Hurry();
+        remains->Hurry();
         lock.lock();
-        mChanged.wait(lock, [&] { return mRemains != remains; });
     }
     std::thread last = std::move(mLastThread);
     lock.unlock();

@@ -11,10 +11,10 @@
 #pragma once
 
 #include <condition_variable>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <thread>
-#include <vector>
 
 namespace vidavad::threads {
 
@@ -23,6 +23,12 @@ public:
     virtual ~ExecutorRemains() = default;
     /// Drops what would run later only, so that the rest comes to an end.
     virtual void Hurry() = 0;
+
+private:
+    friend class ReleasedExecutors;
+    // Their place in the list, made with them: an executor can also be released when there is no memory left.
+    std::list<std::shared_ptr<ExecutorRemains>> mPlace{1};
+    bool mIsHurried = false;
 };
 
 /// The released executors, and the last thread that ended. Made on first use, never destroyed: executors are released
@@ -42,7 +48,7 @@ private:
 
     std::mutex mLock;
     std::condition_variable mChanged;
-    std::vector<std::shared_ptr<ExecutorRemains>> mRemains;
+    std::list<std::shared_ptr<ExecutorRemains>> mRemains;
     std::thread mLastThread;
 };
 

@@ -4,6 +4,7 @@
 #include "vtbackend/layers/vidavad/WorkQueue.h"
 
 #include <algorithm>
+#include <exception>
 
 namespace vidavad::threads {
 
@@ -27,7 +28,7 @@ public:
             const std::lock_guard lock(mLock);
             if (mClosed) return;
             post = ++mPostCount;
-            mQueue.Push(std::move(ioFunction), inDelay, post);
+            mQueue.Push(ioFunction, inDelay, post);
         }
         try {
             PostTurn(inDelay);
@@ -42,7 +43,7 @@ public:
     }
 
     void Terminate() {
-        std::vector<WorkQueue::Work> dropped;
+        WorkQueue::Works dropped;
         std::unique_lock lock(mLock);
         mClosed = true;
         dropped = mQueue.TakeAll();
@@ -58,7 +59,7 @@ public:
     }
 
     void Hurry() override {
-        std::vector<WorkQueue::Work> dropped;
+        WorkQueue::Works dropped;
         std::unique_lock lock(mLock);
         dropped = mParent && OnlyCallerCanRun() ? mQueue.TakeAll() : mQueue.TakeLater();
         LetGoWhenDone(lock);
@@ -100,7 +101,7 @@ private:
 
     /// False when the turn of another post has taken the function already.
     bool Withdraw(WorkQueue::Owner inPost) {
-        std::vector<WorkQueue::Work> dropped;
+        WorkQueue::Works dropped;
         const std::lock_guard lock(mLock);
         dropped = mQueue.TakeOwned(inPost);
         mDrained.notify_all();
@@ -109,22 +110,32 @@ private:
 
     void RunNext() {
         std::unique_lock lock(mLock);
-        if (mRunning == mLimit || !mQueue.HasDue()) return;
-        Function function = mQueue.TakeNext().function;
-        ++mRunning;
-        lock.unlock();
-        Run::Call(std::move(function), this);
-        lock.lock();
-        --mRunning;
-        mDrained.notify_all();
-        if (mQueue.HasDue()) {
-            ++mPosting;
+        while (mRunning < mLimit && mQueue.HasDue()) {
+            Function function = mQueue.TakeNext().function;
+            ++mRunning;
             lock.unlock();
-            PostTurn(0);
+            Run::Call(std::move(function), this);
             lock.lock();
-            --mPosting;
+            --mRunning;
+            mDrained.notify_all();
+            if (mQueue.HasDue() && PassOn(lock)) break;
         }
         LetGoWhenDone(lock);
+    }
+
+    /// What is left waits for its turn among the parent's work. False when there is no memory for that.
+    bool PassOn(std::unique_lock<std::mutex>& ioLock) {
+        bool isPosted = true;
+        ++mPosting;
+        ioLock.unlock();
+        try {
+            PostTurn(0);
+        } catch (const std::exception&) {
+            isPosted = false;
+        }
+        ioLock.lock();
+        --mPosting;
+        return isPosted;
     }
 
     bool OnlyCallerCanRun() const { return mParent->GetThreadCount() == 1 && mParent->IsCallingThread(); }

@@ -25,11 +25,11 @@ public:
 
     /// Throws when not even a first thread can be started; the function is dropped then.
     void Post(Function& ioFunction, std::uint32_t inDelay) {
-        std::vector<WorkQueue::Work> dropped;
+        WorkQueue::Works dropped;
         const std::lock_guard lock(mLock);
         if (mClosed) return;
         const Clock::Nanoseconds front = mQueue.NextDue();
-        mQueue.Push(std::move(ioFunction), inDelay);
+        mQueue.Push(ioFunction, inDelay);
         try {
             if (mQueue.NextDue() < front) Attend();
         } catch (...) {
@@ -44,7 +44,7 @@ public:
     }
 
     void Terminate() {
-        std::vector<WorkQueue::Work> dropped;
+        WorkQueue::Works dropped;
         const std::lock_guard lock(mLock);
         dropped = mQueue.TakeAll();
         Close();
@@ -57,7 +57,7 @@ public:
     }
 
     void Hurry() override {
-        std::vector<WorkQueue::Work> dropped;
+        WorkQueue::Works dropped;
         const std::lock_guard lock(mLock);
         dropped = mQueue.TakeLater();
         mWork.notify_all();
@@ -85,11 +85,12 @@ private:
     }
 
     void StartThread() {
-        const auto self = mThreads.emplace(mThreads.end());
         try {
+            std::list<std::thread> started(1);
+            const auto self = started.begin();
             *self = std::thread([pool = shared_from_this(), self] { pool->RunThread(self); });
+            mThreads.splice(mThreads.end(), started);
         } catch (const std::exception&) {
-            mThreads.erase(self);
             if (mThreads.empty()) throw;  // else the threads that exist do the work
         }
     }

@@ -5,15 +5,15 @@
 #include "vtbackend/layers/vidavad/Clock.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 
-#include <deque>
 #include <map>
 #include <utility>
-#include <vector>
 
 namespace vidavad::threads {
 
 /// Functions by due time, then posting order. The owner's lock guards it. Whatever is taken out must be run or
 /// destroyed after that lock is released, since destroying a function can run anybody's code.
+///
+/// Only Push takes memory: whoever runs or drops functions needs none.
 class WorkQueue {
 public:
     using Owner = std::uint64_t;  // 0: nobody's
@@ -22,30 +22,27 @@ public:
         Owner owner;
     };
 
-    void Push(Function inFunction, std::uint32_t inDelay, Owner inOwner = 0);
-
     using Place = std::pair<Clock::Nanoseconds, std::uint64_t>;  // due time and number
+    using Works = std::map<Place, Work>;
 
-    bool IsEmpty() const { return mPrompt.empty() && mDelayed.empty(); }
-    Clock::Nanoseconds NextDue() const { return Front().first; }  // kNever when empty
+    /// The function stays with the caller when there is no memory for its place.
+    void Push(Function& ioFunction, std::uint32_t inDelay, Owner inOwner = 0);
+
+    bool IsEmpty() const { return mWorks.empty(); }
+    Clock::Nanoseconds NextDue() const { return IsEmpty() ? Clock::kNever : mWorks.begin()->first.first; }
     bool HasDue() const { return !IsEmpty() && NextDue() <= Clock::Now(); }
     bool HasDue(Owner inOwner) const;
     /// The end of what is due now, and whether something is left before such an end.
     Place GetEndOfDue() const { return {Clock::Now(), mCount}; }
-    bool HasUpTo(const Place& inEnd) const { return !IsEmpty() && Front() <= inEnd; }
+    bool HasUpTo(const Place& inEnd) const { return !IsEmpty() && mWorks.begin()->first <= inEnd; }
 
-    Work TakeNext();  // there must be one
-    [[nodiscard]] std::vector<Work> TakeAll();
-    [[nodiscard]] std::vector<Work> TakeLater();  // those not yet due
-    [[nodiscard]] std::vector<Work> TakeOwned(Owner inOwner);
+    Work TakeNext() { return std::move(mWorks.extract(mWorks.begin()).mapped()); }  // there must be one
+    [[nodiscard]] Works TakeAll() { return std::exchange(mWorks, {}); }
+    [[nodiscard]] Works TakeLater();  // those not yet due
+    [[nodiscard]] Works TakeOwned(Owner inOwner);
 
 private:
-    Place Front() const;
-    template <class Condition>
-    std::vector<Work> TakeIf(Condition inCondition);  // called with (due time, work)
-
-    std::deque<std::pair<Place, Work>> mPrompt;  // posted without delay, and so in order
-    std::map<Place, Work> mDelayed;
+    Works mWorks;
     std::uint64_t mCount = 0;
 };
 

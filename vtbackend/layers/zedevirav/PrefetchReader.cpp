@@ -1,10 +1,9 @@
 #include "vtbackend/layers/zedevirav/PrefetchReader.h"
 
-#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 
 #include <algorithm>
 #include <exception>
-#include <string>
 #include <thread>
 
 namespace zedevirav {
@@ -262,8 +261,8 @@ bool PrefetchReader<T>::Read(std::int64_t inNumber) {
     mSource->SetNextFrameNumber(inNumber);
     try {
         number = mSource->GetNextFrame(&frame);
-    } catch (const std::exception& error) {
-        vidavad::debug::Trace(std::string("Nothing could be read for playback: ") + error.what() + "\r\n");
+    } catch (const std::exception&) {
+        vidavad::debug::TraceFailure("Nothing could be read for playback");
     }
     // What it has passed over is silent, and what it refuses is so for now.
     slot->wasRefused = number == -1 && mSource->GetNextFrameNumber() == inNumber;

@@ -1,6 +1,6 @@
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
 
-#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/layers/zedevirav/ServiceThreads.h"
 
@@ -8,9 +8,6 @@
 #include <chrono>
 #include <exception>
 #include <limits>
-#include <map>
-#include <string>
-#include <system_error>
 #include <thread>
 
 namespace zedevirav {
@@ -45,7 +42,7 @@ struct ReadingThreads::Drive {
 
     const std::uint64_t number;
     std::size_t threads = 0;  ///< that serve its readers
-    std::map<std::pair<std::int64_t, std::uint64_t>, ReaderPtr> due;
+    Reader::List due;
     std::atomic<std::int64_t> lastAnswer{0};
 };
 
@@ -66,10 +63,15 @@ void ReadingThreads::Request(const ReaderPtr& inReader) {
     const std::uint64_t drive = inReader->mDrive ? 0 : inReader->GetDrive();
     const std::lock_guard lock(mLock);
     if (inReader->mIsGone) return;
-    if (!inReader->mDrive) inReader->mDrive = FindDrive(drive);
+    if (!inReader->mDrive) {
+        Reader::List list{{{}, nullptr}};
+        inReader->mEntry = list.extract(list.begin());
+        inReader->mBehindEntry = Reader::Set{inReader.get()}.extract(inReader.get());
+        inReader->mDrive = FindDrive(drive);
+    }
     inReader->mIsAskedAgain = inReader->mIsServed;
     if (inReader->mIsServed) return;
-    DropFromDue(*inReader);  // it may have become more urgent
+    DropFromList(*inReader);  // it may have become more urgent
     MakeDue(inReader);
     mEnds = false;
     if (mIdleThreads == 0) StartThread();
@@ -84,28 +86,38 @@ auto ReadingThreads::FindDrive(std::uint64_t inNumber) -> std::shared_ptr<Drive>
 }
 
 void ReadingThreads::MakeDue(const ReaderPtr& inReader) {
-    Reader& reader = *inReader;
-    Drive& drive = *reader.mDrive;
+    Drive& drive = *inReader->mDrive;
     if (drive.threads == 0) drive.lastAnswer = GetNow();  // nobody has asked it anything
-    reader.mIsDue = true;
-    reader.mAwaited = &drive;
-    reader.mPlace = {reader.GetUrgency(), ++mDueCount};
-    drive.due.emplace(reader.mPlace, inReader);
-    if (reader.IsBehind()) mBehind.insert(&reader);
+    inReader->mAwaited = &drive;
+    AddTo(drive.due, inReader);
+    if (inReader->mBehindEntry && inReader->IsBehind()) mBehind.insert(std::move(inReader->mBehindEntry));
 }
 
-void ReadingThreads::DropFromDue(Reader& ioReader) {
-    if (!std::exchange(ioReader.mIsDue, false)) return;
+void ReadingThreads::AddTo(Reader::List& ioList, const ReaderPtr& inReader) {
+    inReader->mList = &ioList;
+    inReader->mPlace = {inReader->GetUrgency(), ++mEntryCount};
+    inReader->mEntry.key() = inReader->mPlace;
+    inReader->mEntry.mapped() = inReader;
+    ioList.insert(std::move(inReader->mEntry));
+}
+
+void ReadingThreads::DropFromList(Reader& ioReader) {
+    Reader::List* const list = std::exchange(ioReader.mList, nullptr);
+    if (!list) return;
     ioReader.mAwaited = nullptr;
-    ioReader.mDrive->due.erase(ioReader.mPlace);
+    ioReader.mEntry = list->extract(ioReader.mPlace);
+    ioReader.mEntry.mapped().reset();  // the caller has another
+}
+
+void ReadingThreads::DropFromBehind(Reader& ioReader) {
+    if (Reader::Set::node_type entry = mBehind.extract(&ioReader)) ioReader.mBehindEntry = std::move(entry);
 }
 
 void ReadingThreads::Remove(Reader& ioReader) {
     std::unique_lock lock(mLock);
     ioReader.mIsGone = true;
-    DropFromDue(ioReader);
-    mBehind.erase(&ioReader);
-    std::erase_if(mLater, [&](const ReaderPtr& inReader) { return inReader.get() == &ioReader; });
+    DropFromList(ioReader);
+    DropFromBehind(ioReader);
     ioReader.mIsLeft = !mServed.wait_for(lock, kLongestWaitForRemoval, [&] { return !ioReader.mIsServed; });
     if (ioReader.mIsLeft) return;
     lock.unlock();
@@ -147,7 +159,7 @@ void ReadingThreads::StartThread() {
         std::thread([this] { Run(); }).detach();  // nobody could join one that a drive holds
         ++mThreads;
         ++mIdleThreads;
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {
         if (mThreads == 0) throw;
     }
 }
@@ -175,15 +187,18 @@ void ReadingThreads::Wait(std::unique_lock<std::mutex>& ioLock) {
     const bool someAreDue = std::any_of(mDrives.begin(), mDrives.end(), [](const auto& d) { return !d->due.empty(); });
     if (mLater.empty() && !someAreDue) return mWork.wait(ioLock);
     mWork.wait_for(ioLock, mLater.empty() ? kPoll : kLater);
-    for (const ReaderPtr& reader : std::exchange(mLater, {}))
-        if (!reader->mIsDue && !reader->mIsServed) MakeDue(reader);
+    while (!mLater.empty()) {
+        const ReaderPtr reader = mLater.begin()->second;
+        DropFromList(*reader);
+        MakeDue(reader);
+    }
 }
 
 void ReadingThreads::ServeNext(std::unique_lock<std::mutex>& ioLock, Drive& ioDrive) {
     ReaderPtr reader = ioDrive.due.begin()->second;
     const std::shared_ptr<Drive> drive = reader->mDrive;
     reader->mServedSince = GetNow();
-    DropFromDue(*reader);
+    DropFromList(*reader);
     reader->mIsServed = true;
     reader->mIsAskedAgain = false;
     ++drive->threads;
@@ -192,17 +207,15 @@ void ReadingThreads::ServeNext(std::unique_lock<std::mutex>& ioLock, Drive& ioDr
     Reader::Result result = Reader::kLater;
     try {
         result = reader->Serve();
-    } catch (const std::exception& error) {
-        vidavad::debug::Trace(std::string("Reading ahead goes on after an error: ") + error.what() + "\r\n");
     } catch (...) {  // whatever a format plug-in throws
-        vidavad::debug::Trace("Reading ahead goes on after an error\r\n");
+        vidavad::debug::TraceFailure("Reading ahead goes on after an error");
     }
     ioLock.lock();
     --drive->threads;
     drive->lastAnswer = GetNow();
     reader->mServedSince = 0;
     reader->mIsServed = false;
-    mBehind.erase(reader.get());
+    DropFromBehind(*reader);
     if (reader->mIsLeft)
         CloseOnMainThread(ioLock, std::move(reader));
     else if (reader->mIsGone)
@@ -210,7 +223,7 @@ void ReadingThreads::ServeNext(std::unique_lock<std::mutex>& ioLock, Drive& ioDr
     else if (result == Reader::kMore || reader->mIsAskedAgain)
         MakeDue(reader);
     else if (result == Reader::kLater)
-        mLater.push_back(std::move(reader));
+        AddTo(mLater, reader);
     mServed.notify_all();
     ServiceThreads::ForPlayback().Wake();  // it may have waited for this
 }

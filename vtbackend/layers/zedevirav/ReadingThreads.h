@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -19,6 +20,8 @@ namespace zedevirav {
 ///
 /// A drive may sleep, or lie behind a network that is gone. It then holds a few threads, and whoever reads from another
 /// one gets others; nobody waits for it, for what it should give counts as silent.
+///
+/// Serving takes no memory: each reader has its places in the lists from its first request on.
 class ReadingThreads {
     struct Drive;
 
@@ -47,11 +50,17 @@ public:
 
     private:
         friend class ReadingThreads;
+        using Place = std::pair<std::int64_t, std::uint64_t>;
+        using List = std::map<Place, std::shared_ptr<Reader>>;  ///< the most urgent first
+        using Set = std::set<const Reader*>;
 
         // Guarded by the threads' lock
-        bool mIsDue = false, mIsServed = false, mIsAskedAgain = false, mIsGone = false, mIsLeft = false;
-        std::pair<std::int64_t, std::uint64_t> mPlace;  ///< among those that are due
-        std::shared_ptr<Drive> mDrive;                  ///< from the first request on
+        bool mIsServed = false, mIsAskedAgain = false, mIsGone = false, mIsLeft = false;
+        List* mList = nullptr;          ///< where it waits
+        Place mPlace;                   ///< in the list
+        List::node_type mEntry;         ///< while it is in none
+        Set::node_type mBehindEntry;    ///< while it is not behind
+        std::shared_ptr<Drive> mDrive;  ///< from the first request on
 
         std::atomic<const Drive*> mAwaited{nullptr};  ///< its drive, while it is due
         std::atomic<std::int64_t> mServedSince{0};    ///< 0: it is not
@@ -85,7 +94,9 @@ private:
 
     std::shared_ptr<Drive> FindDrive(std::uint64_t inNumber);
     void MakeDue(const ReaderPtr& inReader);
-    static void DropFromDue(Reader& ioReader);
+    void AddTo(Reader::List& ioList, const ReaderPtr& inReader);
+    static void DropFromList(Reader& ioReader);
+    void DropFromBehind(Reader& ioReader);
     Drive* FindMostUrgent() const;
     void StartThread();
     void Run();
@@ -96,9 +107,9 @@ private:
     std::mutex mLock;  ///< guards everything below and the readers' marks; not held while one is served
     std::condition_variable mWork, mServed;
     std::vector<std::shared_ptr<Drive>> mDrives;
-    std::vector<ReaderPtr> mLater;
-    std::set<const Reader*> mBehind;
-    std::uint64_t mDueCount = 0;
+    Reader::List mLater;
+    Reader::Set mBehind;
+    std::uint64_t mEntryCount = 0;
     std::size_t mThreads = 0, mIdleThreads = 0;
     bool mEnds = false;
     std::vector<ReaderPtr> mStranded;  ///< what ended after everything else had

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
 
 #include "support/MainLoop.h"
+#include "support/NoMemory.h"
 #include "support/Patience.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
@@ -87,6 +88,30 @@ TEST(ReadingThreadsThreads, WhoeverHasTimeGivesWay) {
     threads.GiveWay(kLong);
     EXPECT_TRUE(reader->isServed);
     answer.join();
+    threads.Remove(*reader);
+}
+
+TEST(ReadingThreadsThreads, ReadWithoutMemory) {
+    struct FailingReader final : ReadingThreads::Reader {
+        std::atomic<int> served{0};
+        Result Serve() override {
+            if (++served % 2 == 0) throw std::bad_alloc();
+            return kMore;
+        }
+        std::int64_t GetUrgency() const override { return 0; }
+        bool IsBehind() const override { return true; }
+        std::uint64_t GetDrive() const override { return 0; }
+        void Close() override {}
+    };
+    const auto reader = std::make_shared<FailingReader>();
+    ReadingThreads& threads = ReadingThreads::Instance();
+    threads.Request(reader);
+    threads.WaitUntil([&] { return reader->served >= 3; });  // all that is made once is there
+    {
+        const test::NoMemory elsewhere(test::NoMemory::kOtherThreads);
+        const int served = reader->served;
+        threads.WaitUntil([&] { return reader->served >= served + 10; });
+    }
     threads.Remove(*reader);
 }
 

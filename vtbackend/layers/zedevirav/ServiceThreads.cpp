@@ -1,10 +1,9 @@
 #include "vtbackend/layers/zedevirav/ServiceThreads.h"
 
-#include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Denormals.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 
 #include <exception>
-#include <string>
 #include <thread>
 
 #include <time.h>
@@ -56,7 +55,9 @@ void ServiceThreads::Add(Client& ioClient) {
     std::unique_lock lock(mLock);
     mServed.wait(lock, [this] { return !mThreads || !mThreads->end; });  // those that end would share the wake-ups
     if (!mThreads) StartThreads();
+    Client::List list{{{}, &ioClient}};
     mClients.push_back(&ioClient);
+    ioClient.mEntry = list.extract(list.begin());
     ioClient.mIsClient = true;
 }
 
@@ -132,10 +133,8 @@ void ServiceThreads::Serve(std::unique_lock<std::mutex>& ioLock) {
     Client::Result result = Client::kLater;
     try {
         result = client.Serve();
-    } catch (const std::exception& error) {
-        vidavad::debug::Trace(std::string("Playback goes on after an error: ") + error.what() + "\r\n");
     } catch (...) {  // whatever a format plug-in throws
-        vidavad::debug::Trace("Playback goes on after an error\r\n");
+        vidavad::debug::TraceFailure("Playback goes on after an error");
     }
     ioLock.lock();
     if (!std::exchange(tServed, nullptr)) return;
@@ -155,11 +154,12 @@ void ServiceThreads::CollectDueClients() {
 void ServiceThreads::MakeDue(Client& ioClient) {
     ioClient.mIsDue = true;
     ioClient.mPlace = {ioClient.GetUrgency(), ++mDueCount};
-    mDue.emplace(ioClient.mPlace, &ioClient);
+    ioClient.mEntry.key() = ioClient.mPlace;
+    mDue.insert(std::move(ioClient.mEntry));
 }
 
 void ServiceThreads::DropFromDue(Client& ioClient) {
-    if (std::exchange(ioClient.mIsDue, false)) mDue.erase(ioClient.mPlace);
+    if (std::exchange(ioClient.mIsDue, false)) ioClient.mEntry = mDue.extract(ioClient.mPlace);
 }
 
 void ServiceThreads::Sleep(bool inBriefly) {

@@ -19,10 +19,9 @@ namespace zedevirav {
 /// A few threads for many clients, each of which is served by one thread at a time. The threads start with the first
 /// client.
 ///
-/// Any thread may call it. Wake is for the render side too: it neither locks nor waits.
+/// Any thread may call it. Wake is for the render side too: it neither locks nor waits. Serving takes no memory: each
+/// client brings its place in the list of those that are due.
 class ServiceThreads {
-    using Place = std::pair<std::int64_t, std::uint64_t>;  ///< urgency, then who came first
-
 public:
     class Client {
     public:
@@ -40,8 +39,12 @@ public:
 
     private:
         friend class ServiceThreads;
+        using Place = std::pair<std::int64_t, std::uint64_t>;  ///< urgency, then who came first
+        using List = std::map<Place, Client*>;
+
         bool mIsClient = false, mIsServed = false, mIsDue = false, mAsksAgain = false;
-        Place mPlace;  ///< among those that are due
+        Place mPlace;            ///< among those that are due
+        List::node_type mEntry;  ///< while it is not due
     };
 
     /// The one that finds out what is to be read ahead, the one that starts and stops playback, and the one that writes
@@ -83,7 +86,7 @@ private:
     std::mutex mLock;  ///< guards everything below and the clients' marks; not held while a client is served
     std::condition_variable mServed;
     std::vector<Client*> mClients;
-    std::map<Place, Client*> mDue;
+    Client::List mDue;
     std::uint64_t mDueCount = 0;
     bool mSomeAskAgain = false;
     std::unique_ptr<Threads> mThreads;

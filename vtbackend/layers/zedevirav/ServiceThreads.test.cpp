@@ -1,5 +1,7 @@
 #include "vtbackend/layers/zedevirav/ServiceThreads.h"
 
+#include "support/NoMemory.h"
+
 #include <gtest/gtest.h>
 
 #include <thread>
@@ -36,6 +38,25 @@ TEST(ServiceThreadsThreads, ServeEqualClientsInTurn) {
     threads.Remove(all.before);
     threads.Remove(all.client);
     threads.Remove(all.behind);
+}
+
+TEST(ServiceThreadsThreads, ServeWithoutMemory) {
+    struct Failing : ServiceThreads::Client {
+        std::atomic<int> served{0};
+        bool HasWork() const override { return served < 10; }
+        Result Serve() override {
+            if (++served % 2 == 0) throw std::bad_alloc();
+            return kMore;
+        }
+    } client;
+    ServiceThreads threads(1);
+    threads.Add(client);
+    {
+        const test::NoMemory elsewhere(test::NoMemory::kOtherThreads);
+        threads.Wake();
+        threads.WaitUntil([&] { return client.served >= 10; });
+    }
+    threads.Remove(client);
 }
 
 TEST(ServiceThreadsThreads, ServeAlsoThoseWhoComeWhileTheyEnd) {
