@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <array>
 #include <list>
-#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -225,12 +224,12 @@ void Initialize(unsigned inMaxThreadCount) {
 }
 
 void Stop() {
-    for (OperationQueue& queue : GetState().queues | std::views::reverse) StopQueue(queue);
+    std::for_each(GetState().queues.rbegin(), GetState().queues.rend(), StopQueue);
 }
 
 void Terminate() {
     Stop();
-    for (OperationQueue& queue : GetState().queues | std::views::reverse) WaitForEnd(queue);
+    std::for_each(GetState().queues.rbegin(), GetState().queues.rend(), WaitForEnd);
 }
 
 /// One processor stays with the user, except on the smallest machines.
