@@ -14,6 +14,8 @@
 #include "vtbackend/Spectral/PitchThreadQueue.h"
 #include "vtbackend/Spectral/SpectralDataManager.h"
 
+#include <utility>
+
 namespace vtb {
 
 namespace {
@@ -23,6 +25,8 @@ const vidavad::utility::InitializerRegistrar kRegistration("VtBackend", 4, {}, {
 
 // What the outside libraries take at their start.
 constexpr int kDeviceLibraryArgument = 16, kLargestDeviceCycle = 8192, kPlayerThreadPriority = 5;
+
+int sInitialized = 0;  // initializers; the main thread's
 
 void StartInputWithDevices() {
     const auto& settings = vidavad::debug::DebugDatabase::Instance();
@@ -35,6 +39,7 @@ void StartInputWithDevices() {
 }  // namespace
 
 void Initializer::Initialize() {
+    if (std::exchange(mInitialized, true) || ++sInitialized > 1) return;
     vtc::Initialize();
     SilenceUtils::Initialize();  // before any document can ask for silence
     lumaudiodevice::Initialize(kDeviceLibraryArgument, kLargestDeviceCycle);
@@ -46,10 +51,10 @@ void Initializer::Initialize() {
     pk::PeakThreadQueue::Initialize();
     spectral::SpectralDataManager::GetInstance().Initialize();
     pitch::PitchThreadQueue::Initialize();
-    mInitialized = true;
 }
 
 void Initializer::Terminate() {
+    if (!std::exchange(mInitialized, false) || --sInitialized > 0) return;
     AsyncQueueManager::Stop();  // operations that end now leave the threads below with less to end
     ThreadUtils::Terminate();
     AsyncQueueManager::Terminate();
@@ -63,7 +68,6 @@ void Initializer::Terminate() {
     vidavad::threads::WaitForReleasedExecutors();  // from here on no thread of ours can ask for silence
     SilenceUtils::Terminate();
     vtc::Terminate();
-    mInitialized = false;
 }
 
 }  // namespace vtb

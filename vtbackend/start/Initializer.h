@@ -6,6 +6,9 @@ namespace vtb {
 /// The application makes one, calls Initialize once on its user-interface thread, whose event loop the engine adopts,
 /// and Terminate on the same thread before it unloads the library or ends. A service that cannot start reports
 /// through its own means.
+///
+/// Two parts of one application that know nothing of each other, as two plug-ins, each make their own: the first one
+/// starts the services, the last one stops them.
 class Initializer {
 public:
     void Initialize();

@@ -31,6 +31,19 @@ TEST(InitializerThreads, TheLibraryStartsAndStopsWithoutTheApplicationsOwnQueues
     }
 }
 
+TEST(InitializerThreads, OfTwoPartsOfAProgramTheLastStopsTheLibrary) {
+    test::MainLoop loop;
+    Initializer first, second;
+    first.Initialize();
+    second.Initialize();
+    first.Terminate();
+    std::atomic<bool> done = false;
+    ThreadUtils::CallAsynchronously([&] { done = true; });
+    loop.PumpUntil([&] { return done.load(); });
+    second.Terminate();
+    EXPECT_EQ(ThreadUtils::GetCPUBoundExecutorThreadCount(), 0u);
+}
+
 TEST(InitializerThreads, AProgramThatForgetsToStopTheLibraryStillEnds) {
     if (test::ChildProcess::IsInside()) {
         Initializer().Initialize();

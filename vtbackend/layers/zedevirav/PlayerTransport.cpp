@@ -1,6 +1,7 @@
 #include "vtbackend/layers/zedevirav/PlayerTransport.h"
 
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
 #include "vtbackend/layers/zedevirav/DeviceOutput.h"
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
@@ -30,6 +31,8 @@ PlayerTransport::~PlayerTransport() {
     ServiceThreads::ForPlayback().Remove(*this);
     mQueuePump.GetQueue()->Clear();
     for (const StreamPtr& stream : mStreams) stream->mPlayer = nullptr;
+    // Without a main loop the playback thread does what belongs there, and a stream may just be calling us.
+    if (!vidavad::threads::HasMainLoop()) ServiceThreads::ForPlayback().PassThrough();
 }
 
 // ---- Streams

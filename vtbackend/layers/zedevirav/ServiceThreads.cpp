@@ -18,6 +18,8 @@ constexpr long kLaterInNanoseconds = 2'000'000;
 
 /// The client that the calling thread is serving; null again when it is removed meanwhile.
 thread_local const ServiceThreads::Client* tServed = nullptr;
+/// Whose thread the calling one is.
+thread_local const ServiceThreads* tThreads = nullptr;
 
 }  // namespace
 
@@ -106,7 +108,14 @@ void ServiceThreads::WaitUntil(const boost::function<bool()>& inCondition) {
     mServed.wait(lock, inCondition);
 }
 
+void ServiceThreads::PassThrough() {
+    if (tThreads == this) return;
+    std::unique_lock lock(mLock);
+    mServed.wait(lock, [this, count = mServedCount] { return !mIsServing || mServedCount != count; });
+}
+
 void ServiceThreads::Run(Threads& inThreads) {
+    tThreads = this;
     const vidavad::DenormalsAreZero scope;  // clients stretch and mix what they read
     std::unique_lock lock(mLock);
     while (!inThreads.end) {
@@ -129,6 +138,7 @@ void ServiceThreads::Serve(std::unique_lock<std::mutex>& ioLock) {
     if (!mDue.empty()) ::sem_post(&mWakeUp);  // for another thread
     client.mIsServed = true;
     tServed = &client;
+    mIsServing = true;
     ioLock.unlock();
     Client::Result result = Client::kLater;
     try {
@@ -137,13 +147,15 @@ void ServiceThreads::Serve(std::unique_lock<std::mutex>& ioLock) {
         vidavad::debug::TraceFailure("Playback goes on after an error");
     }
     ioLock.lock();
+    mIsServing = false;
+    ++mServedCount;
+    mServed.notify_all();
     if (!std::exchange(tServed, nullptr)) return;
     client.mIsServed = false;
     // What came while it was served has not been seen: it was no use to ask it then.
     if (client.mIsClient && (result == Client::kMore || (result == Client::kDone && client.HasWork()))) MakeDue(client);
     client.mAsksAgain = result == Client::kLater;
     mSomeAskAgain |= client.mAsksAgain;
-    mServed.notify_all();
 }
 
 void ServiceThreads::CollectDueClients() {

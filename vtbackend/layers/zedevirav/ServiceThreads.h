@@ -65,6 +65,9 @@ public:
     void Wake();
     /// Waits for a condition that becomes true when a client is served. It reads atomic values only.
     void WaitUntil(const boost::function<bool()>& inCondition);
+    /// Returns when whoever is served at the moment no longer is; at once on a thread of its own. For those that are
+    /// one thread only.
+    void PassThrough();
     /// Ends the threads, unless there are clients.
     void EndIfUnused();
 
@@ -87,7 +90,8 @@ private:
     std::condition_variable mServed;
     std::vector<Client*> mClients;
     Client::List mDue;
-    std::uint64_t mDueCount = 0;
+    std::uint64_t mDueCount = 0, mServedCount = 0;
+    bool mIsServing = false;
     bool mSomeAskAgain = false;
     std::unique_ptr<Threads> mThreads;
 };
