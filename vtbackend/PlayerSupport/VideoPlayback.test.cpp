@@ -3,6 +3,7 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/multitrack/ClipMove.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/multitrack/VideoClip.h"
 #include "vtbackend/multitrack/VideoClipTrack.h"
@@ -13,9 +14,14 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <atomic>
+#include <cmath>
 #include <future>
 #include <map>
+#include <memory>
 #include <numeric>
+#include <random>
 #include <string>
 #include <thread>
 #include <vector>
@@ -30,20 +36,14 @@ using zedevirav::VideoFrame;
 constexpr std::int64_t kSampleRate = 48000, kSamplesPerPicture = 1920;
 constexpr int kPicturesAhead = 37;  // 1.5 seconds of them
 
-/// A silent player with pictures beside it, 25 a second, on the device that is driven by hand.
+/// A silent player with pictures beside it, at first 25 a second, on the device that is driven by hand.
 class VideoPlaybackThreads : public ::testing::Test {
 protected:
     VideoPlaybackThreads() {
         ThreadUtils::Initialize();
         lumaudiodevice::UseManualDevice(
             {.inputLayout = {}, .outputLayout = zodedezezuriz::CreateStereoChannelLayout()});
-        controller->SetSource(reader, MakeVideoFormat(), 0, 1000 * kSampleRate, 0);
-        stream = NewVideoPlaybackStreamFactory::Create(controller, 0, 0, player->GetMessageQueue());
-        player->SetMasterPlaybackStream(
-            new zedevirav::AudioPlaybackStream(kSampleRate, 8192, {}, 1000 * kSampleRate, 2, true));
-        player->SetVideoPlaybackStream(stream);
-        player->SetEndTime(1000 * kSampleRate);
-        zedevirav::AudioDeviceRenderer::Instance().ConnectToPlayer(player);
+        LoadFilm(MakeVideoFormat());
     }
     ~VideoPlaybackThreads() override {
         zedevirav::AudioDeviceRenderer::Instance().ConnectToPlayer(nullptr);
@@ -53,10 +53,22 @@ protected:
         ThreadUtils::Terminate();
     }
 
-    static void RunForOnePicture() {
-        zedevirav::AudioDeviceRenderer::Instance().WaitForPlayer(kSamplesPerPicture);
-        lumaudiodevice::RunManualCycle(kSamplesPerPicture, nullptr, nullptr);
+    void LoadFilm(const VideoFormat& inFormat) {
+        controller = new VideoPrefetchController(inFormat, kSampleRate);
+        controller->SetSource(reader, inFormat, 0, 1000 * kSampleRate, 0);
+        player = zedevirav::Player::Create();
+        stream = NewVideoPlaybackStreamFactory::Create(controller, 0, 0, player->GetMessageQueue());
+        player->SetMasterPlaybackStream(
+            new zedevirav::AudioPlaybackStream(kSampleRate, 8192, {}, 1000 * kSampleRate, 2, true));
+        player->SetVideoPlaybackStream(stream);
+        player->SetEndTime(1000 * kSampleRate);
+        zedevirav::AudioDeviceRenderer::Instance().ConnectToPlayer(player);
     }
+    static void Run(std::int64_t inSamples) {
+        zedevirav::AudioDeviceRenderer::Instance().WaitForPlayer(static_cast<std::uint32_t>(inSamples));
+        lumaudiodevice::RunManualCycle(static_cast<std::uint32_t>(inSamples), nullptr, nullptr);
+    }
+    static void RunForOnePicture() { Run(kSamplesPerPicture); }
     std::int64_t GetPlayedFrame() const { return stream->GetPosition() / stream->GetSampleSize(); }
     /// What a viewer gets for the playing position: null while it is not there.
     boost::shared_ptr<zedevirav::VideoFrameData> GetPicture() const {
@@ -70,9 +82,8 @@ protected:
 
     test::MainLoop mainLoop;
     const VideoReader::Ptr reader{new VideoReader};
-    const boost::intrusive_ptr<VideoPrefetchController> controller{
-        new VideoPrefetchController(MakeVideoFormat(), kSampleRate)};
-    std::shared_ptr<zedevirav::Player> player = zedevirav::Player::Create();
+    boost::intrusive_ptr<VideoPrefetchController> controller;
+    std::shared_ptr<zedevirav::Player> player;
     boost::intrusive_ptr<VideoPlaybackStream> stream;
 };
 
@@ -82,7 +93,7 @@ TEST_F(VideoPlaybackThreads, EveryPictureIsReadOnceWhateverTheRateAndTheUnits) {
         std::int64_t rate, perSeconds, timeScale, offsetInSeconds;
         int buffers;
     } cases[] = {{25, 1, 48000, 0, 37},       {30000, 1001, 30000, 0, 44}, {30000, 1001, 44100, 0, 44},
-                 {24000, 1001, 90000, 2, 35}, {1, 1, 48000, 10, 3},        {1000, 1, 48000, 0, 180}};
+                 {24000, 1001, 90000, 2, 35}, {1, 1, 48000, 10, 3},        {1000, 1, 48000, 0, 93}};
     for (const auto& c : cases) {
         SCOPED_TRACE(std::to_string(c.rate) + "/" + std::to_string(c.perSeconds));
         reader->ForgetAskedFrames();
@@ -128,24 +139,105 @@ TEST_F(VideoPlaybackThreads, PicturesFollowTheSoundThroughJumpsLoopsAndStops) {
     }
 }
 
-TEST_F(VideoPlaybackThreads, SoundGoesOnWhileAPictureIsLate) {
+/// Does what people do to a film while it plays, and looks whether the picture is that of the sound.
+TEST_F(VideoPlaybackThreads, PicturesMatchTheSoundAtEveryRateAndSpeed) {
+    const VideoFormat::Rate rates[] = {{24000, 1001}, 24, 25, {30000, 1001}, 30, 48, 50, {60000, 1001}, 60, 1000};
+    constexpr float kSpeeds[] = {1.0f, -1.0f, 0.5f, 2.0f, -4.0f, 8.0f};
+    constexpr int kMostShown = 60;  // a second; of what passes faster only some is read
+    std::mt19937 random(1);
+    const auto upTo = [&](std::int64_t inMost) {
+        return std::uniform_int_distribution<std::int64_t>(0, inMost)(random);
+    };
+    for (const VideoFormat::Rate& rate : rates) {
+        SCOPED_TRACE(boost::rational_cast<double>(rate));
+        const VideoFormat format = MakeVideoFormat(rate.numerator(), rate.denominator());
+        const auto toPicture = [&](std::int64_t inPosition) {
+            return boost::rational_cast<std::int64_t>(VideoFormat::Rate(inPosition, kSampleRate) * rate);
+        };
+        LoadFilm(format);
+        float speed = 1.0f;
+        std::int64_t slipped = 0;
+        const boost::function<void()> actions[] = {
+            [&] { player->SetPosition(upTo(100 * kSampleRate)); },
+            [&] {
+                const std::int64_t start = upTo(100 * kSampleRate);
+                player->SetLoopBackTime(start);
+                player->SetEndTime(start + 1 + upTo(upTo(1) ? kSampleRate / 10 : 3 * kSampleRate));
+                player->SetLooping(true);
+                player->SetPosition(start);
+            },
+            [&] { player->SetLooping(false); },
+            [&] { player->SetSpeed(speed = kSpeeds[upTo(std::ssize(kSpeeds) - 1)]); },
+            [&] {
+                slipped = upTo(100);  // by pictures, which mostly begin between two samples
+                const std::int64_t inPoint =
+                    boost::rational_cast<std::int64_t>(slipped * kSampleRate / rate + VideoFormat::Rate(upTo(2), 3));
+                controller->SetSource(reader, format, 0, 1000 * kSampleRate, inPoint);
+            },
+            [&] {
+                player->StopSynchronous(true, true);
+                player->Play();
+            }};
+        player->Play();
+        std::vector<boost::shared_ptr<zedevirav::VideoFrameData>> kept;  // as viewers do
+        for (int i = 0; i < 60; ++i) {
+            if (upTo(3) == 0) actions[upTo(std::ssize(actions) - 1)]();
+            Run(1 + upTo(3000));
+            const auto step = std::max<std::int64_t>(
+                static_cast<std::int64_t>(boost::rational_cast<double>(rate) * std::abs(speed)) / kMostShown, 1);
+            const std::int64_t picture = toPicture(player->GetPosition());
+            const std::int64_t expected = picture - picture % step + slipped;
+            while (WaitForPicture() != expected) std::this_thread::yield();  // the old one until it has been read anew
+            if (upTo(2) == 0) kept.push_back(GetPicture());
+        }
+    }
+}
+
+TEST_F(VideoPlaybackThreads, SoundStartsWithoutPicturesAndTheyJoinIn) {
     std::promise<void> go;
-    reader->onRead = [&](int inFrame) {
-        if (inFrame == 60) go.get_future().wait();
+    reader->onRead = [isThere = go.get_future().share()](int) {
+        isThere.wait();
         return true;
     };
     player->Play();
-    while (WaitForPicture() < 59) RunForOnePicture();
-    while (GetPlayedFrame() < 200) RunForOnePicture();
-    const auto late = GetPicture();
-    EXPECT_TRUE(!late || VideoReader::GetNumber(*late) == -1);
+    while (GetPlayedFrame() < 100) RunForOnePicture();
     go.set_value();
-    int number = -1;
-    while (number == -1) {  // those that came too late are left out
+    EXPECT_EQ(WaitForPicture(), GetPlayedFrame());
+
+    // A viewer that keeps the last one doesn't keep its place.
+    player->StopSynchronous(true, true);
+    player->SetPosition(500 * kSamplesPerPicture);
+    player->Play();
+    const auto isRead = [&](int inPicture) {
+        const std::vector<int> asked = reader->GetAskedFrames();
+        return std::find(asked.begin(), asked.end(), inPicture) != asked.end();
+    };
+    while (!isRead(500 + kPicturesAhead - 1)) std::this_thread::yield();
+}
+
+TEST_F(VideoPlaybackThreads, ADecoderThatIsTooSlowReadsWhatCanStillBeSeen) {
+    constexpr int kPicturesPerRead = 3;
+    struct Time {
+        std::atomic<std::int64_t> now{0}, readEnds{0};
+        std::atomic<bool> isOver{false};
+    };
+    const auto time = std::make_shared<Time>();  // the last read may end after the test
+    reader->onRead = [time](int) {
+        const std::int64_t end = time->now + kPicturesPerRead;
+        time->readEnds = end;
+        while (time->now < end && !time->isOver) std::this_thread::yield();
+        return true;
+    };
+    player->Play();
+    int seen = 0;
+    for (int i = 0; i < 200; ++i) {
         RunForOnePicture();
-        number = WaitForPicture();
+        time->now = GetPlayedFrame();
+        while (time->now >= time->readEnds) std::this_thread::yield();  // until it reads the next one
+        if (const auto picture = GetPicture()) seen += VideoReader::GetNumber(*picture) == GetPlayedFrame();
     }
-    EXPECT_EQ(number, GetPlayedFrame());
+    time->isOver = true;
+    EXPECT_GT(seen, 10);  // a third of them at best
 }
 
 TEST_F(VideoPlaybackThreads, PicturesMayComeOutOfOrderAndAFailureEndsPlayback) {
@@ -224,6 +316,29 @@ TEST_F(VideoPlaybackThreads, AClipThatMovesIsSeenWhereItLies) {
     }
 }
 
+TEST_F(VideoPlaybackThreads, SteppingShowsEachPictureWhereverTheClipLies) {
+    constexpr int kPictures = 20;
+    for (const VideoFormat::Rate& rate : {VideoFormat::Rate(25), {30000, 1001}, {24000, 1001}, {60000, 1001}}) {
+        const VideoFormat format = MakeVideoFormat(rate.numerator(), rate.denominator());
+        LoadFilm(format);
+        for (std::int64_t first = 0; first < kPictures; ++first) {
+            // The clip begins with one of the pictures, at the sample before or behind.
+            const VideoFormat::Rate start = first * kSampleRate / rate;
+            const auto sample = boost::rational_cast<std::int64_t>(start + VideoFormat::Rate(first % 2, 2));
+            controller->SetSource(reader, format, sample, 1000 * kSampleRate, 0);
+            reader->ForgetAskedFrames();
+            for (std::int64_t i = 0; i < kPictures; ++i) {
+                std::promise<void> isThere;
+                stream->RenderFrame((first + i) / rate, [&](const auto&, const auto&) { isThere.set_value(); });
+                isThere.get_future().wait();
+            }
+            std::vector<int> expected(kPictures);
+            std::iota(expected.begin(), expected.end(), 0);
+            ASSERT_EQ(reader->GetAskedFrames(), expected) << boost::rational_cast<double>(rate) << " from " << first;
+        }
+    }
+}
+
 TEST_F(VideoPlaybackThreads, TheViewersSizeReachesTheReader) {
     const struct {
         double factor;
@@ -264,6 +379,26 @@ TEST_F(VideoPlaybackThreads, TheVideoTrackIsAsLongAsTheSession) {
     EXPECT_GE(source.GetDuration(), 3600 * 25);
     EXPECT_EQ(source.GetDuration(), session->GetDuration() / kSamplesPerPicture);
     EXPECT_EQ(NewVideoPlaybackStreamFactory::Create(session, nullptr, 0, 0, {}), nullptr);
+}
+
+TEST_F(VideoPlaybackThreads, EditsOfAClipAreSeen) {
+    const auto session = MultitrackSequence::Create({}, zodedezezuriz::CreateStereoChannelLayout(), kSampleRate);
+    const auto track = VideoClipTrack::Create(MakeVideoFormat(), kSampleRate, {});
+    session->InsertVideoClipTrack(track, 0);
+    const auto clip = VideoClip::CreateClip(1000, 2000, 0, MakeVideoFormat(), kSampleRate, reader);
+    session->AddVideoClip(clip, track);
+    const auto edit = [&](auto inEdit, std::int64_t ClipMove::*inTime, std::int64_t inValue) {
+        const ClipMove::Ptr move(new ClipMove(clip, track));
+        (*move).*inTime = inValue;
+        ((*session).*inEdit)({move});
+    };
+    edit(&MultitrackSequence::MoveClips, &ClipMove::destStart, 5000);
+    edit(&MultitrackSequence::TrimClips, &ClipMove::destEnd, 5500);
+    edit(&MultitrackSequence::SlipClips, &ClipMove::destInPoint, 300);
+    const auto settings = track->GetPrefetchController()->GetSettings();
+    EXPECT_EQ(settings.startTime, 5000);
+    EXPECT_EQ(settings.endTime, 5500);
+    EXPECT_EQ(settings.contentInPoint, 300);
 }
 
 }  // namespace

@@ -107,10 +107,13 @@ void VideoPlaybackStream::RenderFrame(const Position& inPosition, RenderCallback
         mView.format = settings.format;
     }
     const std::int64_t timeScale = mOverrideRate != 0 ? mOverrideRate.load() : settings.positionTimeScale;
-    const std::int64_t position = boost::rational_cast<std::int64_t>(inPosition * timeScale);
+    const std::int64_t picture = GetCurrentFrameForTimeScalePosition(inPosition.numerator(), inPosition.denominator());
+    // Rounded down to a whole unit, the time may lie before its picture.
+    const std::int64_t position =
+        std::max(boost::rational_cast<std::int64_t>(inPosition * timeScale),
+                 VideoPrefetchController::GetPositionOf(picture, settings.format.GetFrameRate(), timeScale));
     const boost::shared_ptr<VideoFrame> frame = TakeRenderFrame();
-    mController->ReadFrameAsync(GetCurrentFrameForTimeScalePosition(inPosition.numerator(), inPosition.denominator()),
-                                mPositionOffset + position, frame.get(),
+    mController->ReadFrameAsync(picture, mPositionOffset + position, frame.get(),
                                 [frame, inPosition, callback = std::move(inCallback)](int, const VideoFrame* inFrame) {
                                     if (inFrame) callback(inFrame->data, inPosition);
                                 });

@@ -23,14 +23,19 @@ namespace vtb {
 namespace {
 
 constexpr std::int32_t kLongestWaitForRead = 1000;  // milliseconds
+constexpr int kMostReadTasks = 2;                   // each may keep a thread that others need
 constexpr std::int32_t kQueueLevelPoll = 20;        // milliseconds
 constexpr RenderQuality kBestQualities[] = {RenderQuality(4), RenderQuality(5)};
 constexpr RenderQuality kDefaultQuality = kBestQualities[0];
 
+/// Clips lie at whole units, but most pictures begin between two. Where units are that fine, a picture that begins
+/// within the one of the position is the one that is meant: otherwise it would depend on how somebody has rounded.
 std::int32_t GetFrameIndex(const VideoPrefetchController::Settings& inSettings, std::int64_t inPosition) {
     const std::int64_t time = inSettings.contentInPoint - inSettings.startTime + inPosition;
-    const VideoFormat::Rate seconds(time, inSettings.positionTimeScale);
-    return static_cast<std::int32_t>(boost::rational_cast<std::int64_t>(seconds * inSettings.format.GetFrameRate()));
+    const VideoFormat::Rate perUnit = inSettings.format.GetFrameRate() / inSettings.positionTimeScale;
+    const auto index = boost::rational_cast<std::int64_t>(perUnit * time);
+    const bool nextBegins = perUnit * 2 <= 1 && perUnit * (time + 1) > index + 1;
+    return static_cast<std::int32_t>(nextBegins ? index + 1 : index);
 }
 
 /// Tells the reader what the following reads are to deliver.
@@ -44,8 +49,8 @@ void PrepareReader(const VideoPrefetchController::Settings& inSettings) {
     inSettings.reader->SetRequestedVideoFormat(inSettings.requestedFormat, flags);
 }
 
-double SecondsSinceRequest(const VideoFrame& inFrame) {
-    return HighPrecisionTime::ConvertTimeStampToSeconds(HighPrecisionTime::GetCurrentTime() - inFrame.requestTimeStamp);
+double SecondsSince(std::uint64_t inTimeStamp) {
+    return HighPrecisionTime::ConvertTimeStampToSeconds(HighPrecisionTime::GetCurrentTime() - inTimeStamp);
 }
 
 }  // namespace
@@ -68,6 +73,12 @@ public:
         if (!reader->ReadVideoFrame(frameIndex, content.get())) content->SetBlackFrame();
     }
 };
+
+std::int64_t VideoPrefetchController::GetPositionOf(std::int64_t inPicture, const VideoFormat::Rate& inRate,
+                                                    std::int64_t inPositionTimeScale) {
+    const std::int64_t rate = inRate.numerator();
+    return rate == 0 ? 0 : (inRate.denominator() * inPicture * inPositionTimeScale - 1 + rate) / rate;
+}
 
 VideoPrefetchController::VideoPrefetchController(const VideoFormat& inFormat, std::int64_t inPositionTimeScale)
     : mShowReadTimes(GetDebugDatabaseFlag(vidavad::debug::DebugDatabase::Instance(), "EnableDogEars", false)) {
@@ -181,11 +192,37 @@ void VideoPrefetchController::StartReadTaskIfNeeded() {
     std::uint64_t task = 0;
     {
         const std::lock_guard lock(mLock);
-        if (mReadTaskRuns || mDeferredReads.empty()) return;
+        if (IsReadStuck()) LeaveReadBehind();
+        if (mReadTaskRuns || mDeferredReads.empty() || mReadTasks == kMostReadTasks) return;
         mReadTaskRuns = true;
+        ++mReadTasks;
         task = ++mReadTask;
     }
     ThreadUtils::CallAsynchronously([self = Ptr(this), task] { self->ProcessDeferredReads(task); });
+}
+
+/// Called with the lock.
+bool VideoPrefetchController::IsReadStuck() const {
+    return mUnitBeingRead && !mUnitBeingRead->cancelled && mReadTasks < kMostReadTasks &&
+           SecondsSince(mReadingSince) * 1000 > kLongestWaitForRead;
+}
+
+/// Called with the lock. Its task ends when the read returns.
+void VideoPrefetchController::LeaveReadBehind() {
+    std::erase(mDeferredReads, mUnitBeingRead);
+    mUnitBeingRead.reset();
+    ++mReadTask;
+    mReadTaskRuns = false;
+}
+
+bool VideoPrefetchController::IsReadingQueue() const {
+    const std::lock_guard lock(mLock);
+    return !mDeferredReads.empty() && !IsReadStuck();
+}
+
+bool VideoPrefetchController::HasAsyncReads() const {
+    const std::lock_guard lock(mLock);
+    return !mAsyncReads.empty();
 }
 
 void VideoPrefetchController::ProcessDeferredReads(std::uint64_t inTask) {
@@ -194,6 +231,11 @@ void VideoPrefetchController::ProcessDeferredReads(std::uint64_t inTask) {
         Deliver(unit, true);
         Finish(unit);
     }
+    {
+        const std::lock_guard lock(mLock);
+        --mReadTasks;
+    }
+    StartReadTaskIfNeeded();  // there may have been too many before
 }
 
 /// Null when the task has nothing more to do.
@@ -203,6 +245,7 @@ VideoPrefetchController::UnitPtr VideoPrefetchController::BeginNextRead(std::uin
     mReadTaskRuns = !mDeferredReads.empty();
     if (!mReadTaskRuns) return nullptr;
     mUnitBeingRead = mDeferredReads.front();
+    mReadingSince = HighPrecisionTime::GetCurrentTime();
     mRunning.insert(mUnitBeingRead);
     return mUnitBeingRead;
 }
@@ -213,7 +256,7 @@ void VideoPrefetchController::Deliver(const UnitPtr& inUnit, bool inMeasure) {
         const std::lock_guard lock(mLock);
         if (inUnit->cancelled) return;
         VideoFrame& frame = *inUnit->frame;
-        if (inMeasure) frame.readTime = SecondsSinceRequest(frame);
+        if (inMeasure) frame.readTime = SecondsSince(frame.requestTimeStamp);
         if (mShowReadTimes && frame.data) {
             auto& header = *static_cast<zodedezezuriz::VideoFrameHeader*>(frame.data->GetVideoFrameHeader());
             header.readTimeMilliseconds = static_cast<std::uint32_t>(frame.readTime * 1000);
@@ -264,11 +307,7 @@ void VideoPrefetchController::WaitForDeferredExecutionDone() {
     {
         const std::lock_guard lock(mLock);
         std::erase_if(mRunning, [](const UnitPtr& inUnit) { return inUnit->cancelled; });
-        if (mUnitBeingRead && mUnitBeingRead->cancelled) {
-            mUnitBeingRead.reset();
-            ++mReadTask;
-            mReadTaskRuns = false;
-        }
+        if (mUnitBeingRead && mUnitBeingRead->cancelled) LeaveReadBehind();
         mCancelledUnitsDone.Open();
     }
     StartReadTaskIfNeeded();

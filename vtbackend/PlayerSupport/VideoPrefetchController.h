@@ -59,6 +59,10 @@ public:
         std::int64_t startTime = 0, endTime = 0, contentInPoint = 0;  ///< in position units
     };
 
+    /// The first position at which a picture is shown that counts from the start at this rate.
+    static std::int64_t GetPositionOf(std::int64_t inPicture, const VideoFormat::Rate& inRate,
+                                      std::int64_t inPositionTimeScale);
+
     VideoPrefetchController(const VideoFormat& inFormat, std::int64_t inPositionTimeScale);
     VideoPrefetchController(const VideoPrefetchController&) = delete;
     VideoPrefetchController& operator=(const VideoPrefetchController&) = delete;
@@ -74,6 +78,11 @@ public:
     virtual void WaitForPendingQueueLevel(std::int32_t inLevel);
     /// When more than so many reads are queued, answers all but the oldest with no-op frames.
     virtual void FlushQueueIfDepthTooGreat(std::int32_t inDepth);
+    /// Whether a picture that is asked for now would have to wait for others. Not for one that the reader doesn't come
+    /// back from: after a second the next ones are read without it.
+    bool IsReadingQueue() const;
+    /// Whether the reader still has pictures to deliver in its own time.
+    bool HasAsyncReads() const;
 
     Settings GetSettings() const;
     VideoFormat GetVideoFormat() const { return GetSettings().format; }
@@ -108,6 +117,8 @@ private:
     void OnAsyncVideoFrameRendered(const UnitPtr& inUnit, bool inDelivered);
     void QueueVideoFrameRead(const UnitPtr& inUnit);
     void StartReadTaskIfNeeded();
+    bool IsReadStuck() const;
+    void LeaveReadBehind();
     void ProcessDeferredReads(std::uint64_t inTask);
     UnitPtr BeginNextRead(std::uint64_t inTask);
     void Deliver(const UnitPtr& inUnit, bool inMeasure);
@@ -124,8 +135,10 @@ private:
     std::set<ReaderPtr> mReadersInFlight;  ///< were handed an asynchronous read since the last cancel
     std::set<UnitPtr> mRunning;            ///< on some thread that reads or answers them
     UnitPtr mUnitBeingRead;                ///< by the present read task
+    std::uint64_t mReadingSince = 0;       ///< HighPrecisionTime
     std::uint64_t mReadTask = 0;           ///< number of the present one; earlier ones end when their read returns
     bool mReadTaskRuns = false;
+    int mReadTasks = 0;  ///< with the earlier ones that still read
 
     vidavad::threads::Gate mCancelledUnitsDone{true};
     vidavad::threads::Gate mQueueLevelChanged{true};

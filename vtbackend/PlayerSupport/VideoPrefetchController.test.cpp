@@ -68,6 +68,9 @@ TEST_F(VideoPrefetchControllerThreads, FindsThePictureOfAPosition) {
         {48000, 1000, 480000, 0, 25, 1, 999, kBlack},
         {48000, 1000, 480000, 48000, 25, 1, 1000, 25},
         {30000, 0, 480000, 0, 30000, 1001, 1001, 1},
+        {48000, 0, 480000, 0, 30000, 1001, 1600, 0},
+        {48000, 0, 480000, 0, 30000, 1001, 1601, 1},  // it begins within this sample
+        {24, 0, 480000, 0, 25, 1, 0, 0},
         {90000, 0, 90000000000, 0, 30000, 1001, 89999999999, 29970029},
         {0, 0, 480000, 0, 25, 1, 100, kBlack},
     };
@@ -200,6 +203,32 @@ TEST_F(VideoPrefetchControllerThreads, LeavesCancelledFramesAloneHoweverLongTheD
     ThreadUtils::Terminate();  // the read task has ended
     ThreadUtils::Initialize();
     EXPECT_EQ(calls, 0);
+}
+
+TEST_F(VideoPrefetchControllerThreads, ReadsTheOthersWithoutThePictureThatNeverComes) {
+    std::promise<void> started, go;
+    reader->onRead = [&](int inFrame) {
+        if (inFrame != 0) return true;
+        started.set_value();
+        go.get_future().wait();
+        return true;
+    };
+    const auto controller = MakeController();
+    Request requests[2];
+    {
+        test::ManualClock clock;
+        controller->ReadFrameAsync(0, 0, &requests[0].frame, requests[0].GetCallback());
+        started.get_future().wait();
+        EXPECT_TRUE(controller->IsReadingQueue());
+        clock.Advance(1001ms);
+        EXPECT_FALSE(controller->IsReadingQueue());
+        controller->ReadFrameAsync(1, 1, &requests[1].frame, requests[1].GetCallback());
+        requests[1].Wait();
+    }
+    EXPECT_EQ(requests[0].calls, 0);
+    go.set_value();
+    requests[0].Wait();
+    EXPECT_EQ(requests[0].frame.state, 1);
 }
 
 TEST_F(VideoPrefetchControllerThreads, PassesOnWhatTheReaderDeliversInItsOwnTime) {

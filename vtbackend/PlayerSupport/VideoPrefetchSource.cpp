@@ -7,6 +7,7 @@
 #include <boost/make_shared.hpp>
 
 #include <algorithm>
+#include <cmath>
 
 using zedevirav::VideoFrame;
 
@@ -16,7 +17,7 @@ namespace {
 
 constexpr std::int32_t kFewestBuffers = 3;
 constexpr std::int32_t kFramesForLateReads = 5;
-constexpr double kHighestRate = 120.0;  // files of variable rate state a thousand, and a picture takes megabytes
+constexpr double kPicturesOnScreen = 60.0;  // a second
 
 }  // namespace
 
@@ -32,7 +33,8 @@ VideoPrefetchSource::VideoPrefetchSource(const ControllerPtr& inController, std:
     mAsync = true;
     mFramesPerEntry = 1;
     mSamplesPerFrame = mFrameRate.denominator();
-    const double rate = std::min(boost::rational_cast<double>(mFrameRate), kHighestRate);
+    const double rate =
+        boost::rational_cast<double>(mFrameRate) / static_cast<double>(VideoPrefetchSource::GetFramesPerRead(1.0f));
     SetNumBuffers(std::max(static_cast<std::int32_t>(rate * GetMaxPreRollTime()), kFewestBuffers));
     mRingSize = static_cast<std::size_t>(mNumPrefetchBuffers + std::min(mNumPrefetchBuffers, kFramesForLateReads));
     mRing = std::make_unique<RingFrame[]>(mRingSize);
@@ -78,6 +80,22 @@ VideoPrefetchSource::RingFrame* VideoPrefetchSource::TakeFrame() {
     return nullptr;
 }
 
+/// Pictures in the queue would be read in their turn, also when they have passed. So there is never more than one.
+bool VideoPrefetchSource::IsBusy() const {
+    return mController->IsReadingQueue();
+}
+
+bool VideoPrefetchSource::HasReadsToCancel() const {
+    return mController->HasAsyncReads();
+}
+
+/// Files of variable rate state a thousand pictures a second, and whoever looks for a place lets as many pass by. All
+/// that can be shown are read.
+std::int64_t VideoPrefetchSource::GetFramesPerRead(float inSpeed) const {
+    const double passing = boost::rational_cast<double>(mFrameRate) * std::abs(static_cast<double>(inSpeed));
+    return std::max(static_cast<std::int64_t>(passing / kPicturesOnScreen), std::int64_t(1));
+}
+
 std::int64_t VideoPrefetchSource::GetNextFrame(VideoFrame** outFrame) {
     const VideoPrefetchController::Settings settings = mController->GetSettings();
     SetVideoFormat(settings.format);
@@ -85,17 +103,13 @@ std::int64_t VideoPrefetchSource::GetNextFrame(VideoFrame** outFrame) {
     RingFrame* const frame = TakeFrame();
     if (!frame) return -1;
     const std::int64_t number = GetNextFrameNumber();
-    mController->ReadFrameAsync(number, mPositionOffset + GetPosition(number, settings.positionTimeScale), frame,
+    const std::int64_t position =
+        VideoPrefetchController::GetPositionOf(number, mFrameRate, settings.positionTimeScale);
+    mController->ReadFrameAsync(number, mPositionOffset + position, frame,
                                 [this](int inResult, VideoFrame* inFrame) { OnVideoFrameRendered(inResult, inFrame); });
     UpdateFramePosition();
     *outFrame = frame;
     return number;
-}
-
-/// The first position at which the picture is shown.
-std::int64_t VideoPrefetchSource::GetPosition(std::int64_t inFrame, std::int64_t inTimeScale) const {
-    const std::int64_t rate = mFrameRate.numerator();
-    return rate == 0 ? 0 : (mFrameRate.denominator() * inFrame * inTimeScale - 1 + rate) / rate;
 }
 
 void VideoPrefetchSource::OnVideoFrameRendered(std::int32_t inResult, VideoFrame* inFrame) {

@@ -33,6 +33,9 @@ public:
     void Stop() override;
     void RecycleBuffer(zedevirav::VideoFrame* inFrame) override;
     std::int64_t GetNextFrame(zedevirav::VideoFrame** outFrame) override;
+    bool IsBusy() const override;
+    bool HasReadsToCancel() const override;
+    std::int64_t GetFramesPerRead(float inSpeed) const override;
     virtual std::int64_t GetSampleDuration() const;  ///< in the controller's units
 
     void CancelReadFrames();
@@ -49,7 +52,6 @@ private:
     struct RingFrame;
 
     RingFrame* TakeFrame();
-    std::int64_t GetPosition(std::int64_t inFrame, std::int64_t inTimeScale) const;
     void UpdateLastFrameQueued(std::int64_t inFrame);
 
     const ControllerPtr mController;

@@ -47,11 +47,14 @@ void VideoClipTrack::SetRequestedVideoFormat(const VideoFormat& inFormat, std::i
     mController->SetRequestedVideoFormat(inFormat, inFlags);
 }
 
-void VideoClipTrack::OnClipAdded(ClipPtr) {
+void VideoClipTrack::OnClipAdded(ClipPtr inClip) {
+    mClipChanged.Connect(inClip, inClip->GetClipContentChangedSignal(),
+                         [this](const ClipPtr&, bool) { OnClipsChanged(); });
     OnClipsChanged();
 }
 
-void VideoClipTrack::OnClipRemoved(ClipPtr) {
+void VideoClipTrack::OnClipRemoved(ClipPtr inClip) {
+    mClipChanged.Disconnect(inClip);
     OnClipsChanged();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/multitrack/ClipContainer.h"
+#include "vtbackend/multitrack/ObjectConnectionMap.h"
 #include "vtbackend/multitrack/Track.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -32,7 +33,7 @@ public:
     bool HasAsyncSource() const { return true; }
     /// What the reader is asked to deliver; see VideoPrefetchController.
     void SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags);
-    /// One of the clips has other times, another format or another reader now.
+    /// One of the clips has another format or another reader now. All else the track sees by itself.
     void SetVideoClipUpdated() { OnClipsChanged(); }
 
 protected:
@@ -43,6 +44,7 @@ private:
     void OnClipsChanged();
 
     const ControllerPtr mController;
+    ObjectConnectionMap<Clip> mClipChanged;
 };
 
 }  // namespace vtb

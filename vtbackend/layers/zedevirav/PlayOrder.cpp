@@ -9,6 +9,11 @@ std::int64_t ToTimeScale(std::int64_t inTime, std::int64_t inFrom, std::int64_t 
     return inTime / inFrom * inTo + inTime % inFrom * inTo / inFrom;
 }
 
+std::int64_t ToTimeScaleOfEnd(std::int64_t inTime, std::int64_t inFrom, std::int64_t inTo) {
+    const std::int64_t time = ToTimeScale(inTime, inFrom, inTo);
+    return ToTimeScale(time, inTo, inFrom) < inTime ? time + 1 : time;
+}
+
 // ---- Places
 
 auto PlayOrder::Find(std::int64_t inPosition) const -> Place {
@@ -78,6 +83,10 @@ std::vector<std::int64_t> PlayOrder::GetFrames(const Place& inPlace, std::int64_
     return frames;
 }
 
+auto PlayOrder::GetSeenPlace(const Place& inPlace, std::int64_t inLength) const -> Place {
+    return IsReverse() ? Place{(ToFrame(inPlace.position, inLength) + 1) * inLength, inPlace.turn} : inPlace;
+}
+
 // ---- Play lists
 
 void PlayOrder::SetPlayList(const PlayListData& inList, bool inIsLooping) {
@@ -136,13 +145,12 @@ auto PlayOrder::GetPieceOfPlayList(const Place& inPlace, std::int64_t inMost) co
 
 PlayOrder PlayOrder::ToScale(std::int64_t inFrom, std::int64_t inTo) const {
     PlayOrder order = *this;
-    const auto scale = [=](std::int64_t& ioTime) { ioTime = ToTimeScale(ioTime, inFrom, inTo); };
-    scale(order.end);
-    scale(order.loopBack);
-    scale(order.loopEnd);
+    order.end = ToTimeScaleOfEnd(end, inFrom, inTo);
+    order.loopBack = ToTimeScale(loopBack, inFrom, inTo);
+    order.loopEnd = ToTimeScaleOfEnd(loopEnd, inFrom, inTo);
     for (Region& region : order.regions) {
-        scale(region.start);
-        scale(region.end);
+        region.start = ToTimeScale(region.start, inFrom, inTo);
+        region.end = ToTimeScaleOfEnd(region.end, inFrom, inTo);
     }
     return order;
 }

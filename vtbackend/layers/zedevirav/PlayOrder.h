@@ -11,6 +11,8 @@ namespace zedevirav {
 
 /// A time in other units: those of audio are samples, those of pictures depend on their rate. What means "none" stays.
 std::int64_t ToTimeScale(std::int64_t inTime, std::int64_t inFrom, std::int64_t inTo);
+/// The end of a range: whatever begins before it belongs to the range, such as a picture that is seen only in part.
+std::int64_t ToTimeScaleOfEnd(std::int64_t inTime, std::int64_t inFrom, std::int64_t inTo);
 
 /// Answers what is heard next, from any place on, and where playback stands then: the only one who knows how loops,
 /// play lists, a direction and an end work together. A value: whoever plays, reads ahead or renders asks the same one.
@@ -50,6 +52,10 @@ struct PlayOrder {
     void ForEachFrame(const Place& inPlace, std::int64_t inCount, std::int64_t inLength, Function&& inFunction) const;
     /// The numbers of the next ones, each once.
     std::vector<std::int64_t> GetFrames(const Place& inPlace, std::int64_t inLength, std::size_t inMost) const;
+
+    /// Where reading ahead begins for pictures of a length. Backwards only what lies before a place is heard, but the
+    /// picture is seen in which it lies.
+    Place GetSeenPlace(const Place& inPlace, std::int64_t inLength) const;
 
     /// The same order in other units, such as those of pictures.
     PlayOrder ToScale(std::int64_t inFrom, std::int64_t inTo) const;

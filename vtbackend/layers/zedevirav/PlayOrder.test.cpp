@@ -153,6 +153,8 @@ TEST(PlayOrders, AreTheSameInUnitsOfPictures) {
     EXPECT_EQ(pictures.loopBack, 30000);
     EXPECT_EQ(pictures.loopEnd, 60000);
     EXPECT_EQ(pictures.end, PlayOrder::kNoEnd);
+    order.loopEnd = 96001;  // one more picture begins
+    EXPECT_EQ(order.ToScale(48000, 25).loopEnd, 51);
 }
 
 TEST(PublishedThreads, ReadersSeeEachValueWholeAndNeverAnOlderOneThanBefore) {

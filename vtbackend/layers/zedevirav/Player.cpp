@@ -165,7 +165,8 @@ void Player::SetStartTime(std::int64_t inTime) {
     if (IsStopped()) SetPosition(inTime);
 }
 void Player::SetEndTime(std::int64_t inTime) {
-    SetTime(&PlaybackStream::SetEndTime, inTime);
+    ForEachStream(
+        [=, this](PlaybackStream& ioStream) { ioStream.SetEndTime(mTransport->ToEndTimeOf(ioStream, inTime)); });
 }
 void Player::SetLoopBackTime(std::int64_t inTime) {
     SetTime(&PlaybackStream::SetLoopBackTime, inTime);
@@ -187,7 +188,7 @@ void Player::SetSelection(std::int64_t inStart, std::int64_t inEnd) {
     mSelectionStart = inStart;
     mSelectionEnd = inEnd;
     ForEachStream([=, this](PlaybackStream& ioStream) {
-        ioStream.SetSelection(mTransport->ToTimeOf(ioStream, inStart), mTransport->ToTimeOf(ioStream, inEnd));
+        ioStream.SetSelection(mTransport->ToTimeOf(ioStream, inStart), mTransport->ToEndTimeOf(ioStream, inEnd));
     });
 }
 

@@ -81,6 +81,10 @@ std::int64_t PlayerTransport::ToTimeOf(const PlaybackStream& inStream, std::int6
     return mMaster ? ToTimeScale(inTime, mMaster->GetTimeScale(), inStream.GetTimeScale()) : inTime;
 }
 
+std::int64_t PlayerTransport::ToEndTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const {
+    return mMaster ? ToTimeScaleOfEnd(inTime, mMaster->GetTimeScale(), inStream.GetTimeScale()) : inTime;
+}
+
 PlayOrder::Place PlayerTransport::GetPlace(const PlaybackStream& inStream, const PlayOrder::Place& inPlace) const {
     return {ToTimeOf(inStream, inPlace.position), inPlace.turn};
 }

@@ -55,6 +55,7 @@ public:
     void SetPosition(std::int64_t inPosition);
     /// A time of the master stream in those of another one, whose units may be pictures.
     std::int64_t ToTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const;
+    std::int64_t ToEndTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const;
     void SetActive(bool inIsActive);
     /// The master's settings have changed, or its media.
     void UpdateOrder();

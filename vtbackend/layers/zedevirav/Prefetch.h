@@ -69,6 +69,12 @@ public:
     virtual void RecycleBuffer(T inFrame) = 0;
     /// The frame's number. -1: nothing now; when the next frame number has moved on all the same, that frame is silent.
     virtual std::int64_t GetNextFrame(T* outFrame) = 0;
+    /// Whether the next frame would only wait for those that it reads already.
+    virtual bool IsBusy() const { return false; }
+    /// Whether frames that nobody wants any more may hold up others, until it starts anew.
+    virtual bool HasReadsToCancel() const { return false; }
+    /// Of so many frames one is enough, when they pass by at this speed.
+    virtual std::int64_t GetFramesPerRead(float) const { return 1; }
 
     bool IsAsync() const;
     bool IsReady() const;

@@ -117,7 +117,7 @@ auto PrefetchReader<T>::Serve() -> Result {
         if (slot->number == kNone && slot->users >= 0) Release(*slot);  // somebody used it until now
     if (MustLook())
         Look();
-    else if (mMissing < mWanted.size() && !Read(mWanted[mMissing]))
+    else if (mMissing < mWanted.size() && (mSource->IsBusy() || !Read(mWanted[mMissing])))
         return kLater;
     FindMissing();
     mIsReady = !mIsStarted || IsSourceReady();
@@ -150,7 +150,9 @@ void PrefetchReader<T>::Look() {
     const PlayOrder::Place place = mPlan->GetPlannedPlace();
     const ReadingPlan::Orders orders = *mPlan->Read();
     mSourceLead = mSource->GetNumSamplesAheadOfPlayback() - GetFrameCount() * mSamplesPerFrame;
-    mWanted = orders.isRunning ? GetWanted(orders.order, place) : std::vector<std::int64_t>();
+    mFramesPerRead = mSource->GetFramesPerRead(orders.order.speed);
+    const std::vector<std::int64_t> wantedBefore =
+        std::exchange(mWanted, orders.isRunning ? GetWanted(orders.order, place) : std::vector<std::int64_t>());
     const bool isNear = std::any_of(mWanted.begin(), mWanted.end(), [this](std::int64_t inFrame) {
         return inFrame * mSamplesPerFrame < mSpanEnd && (inFrame + 1) * mSamplesPerFrame > mSpanStart;
     });
@@ -158,6 +160,7 @@ void PrefetchReader<T>::Look() {
     if (!isNear || mSeenRun != run) StopSource();
     if (isNear) {
         GiveRange(orders);
+        CountPassed(wantedBefore);
         ReleaseUnwanted();
         if (!mIsStarted || DropOldPictures()) StartSource();
     }
@@ -171,9 +174,19 @@ void PrefetchReader<T>::Look() {
 template <class T>
 std::vector<std::int64_t> PrefetchReader<T>::GetWanted(const PlayOrder& inOrder,
                                                        const PlayOrder::Place& inPlace) const {
-    const std::int64_t most = GetFrameCount() * mSamplesPerFrame / 2;
-    const PlayOrder::Place first = inOrder.Move(inPlace, std::max<std::int64_t>(GetLead() - most, 0));
-    return inOrder.GetFrames(first, mSamplesPerFrame, mSlots.size());
+    const std::int64_t most = GetFrameCount() * mSamplesPerFrame / 2, length = mSamplesPerFrame * mFramesPerRead;
+    PlayOrder::Place first = inOrder.Move(inPlace, std::max<std::int64_t>(GetLead() - most, 0));
+    if (mSource->IsAsync()) first = inOrder.GetSeenPlace(first, length);
+    std::vector<std::int64_t> frames = inOrder.GetFrames(first, length, mSlots.size());
+    for (std::int64_t& frame : frames) frame *= mFramesPerRead;
+    return frames;
+}
+
+template <class T>
+void PrefetchReader<T>::CountPassed(const std::vector<std::int64_t>& inWantedBefore) {
+    if (!mSource->IsAsync()) return;
+    const auto first = std::find(inWantedBefore.begin(), inWantedBefore.end(), mWanted.front());
+    mPassed = first == inWantedBefore.end() ? 0 : mPassed + static_cast<std::size_t>(first - inWantedBefore.begin());
 }
 
 // ---- The source
@@ -209,10 +222,10 @@ void PrefetchReader<T>::StopSource() {
 }
 
 /// Pictures come later than they are asked for. When nobody wants any of them now, a source that starts anew cancels
-/// them: else they would hold up the others.
+/// them.
 template <class T>
 bool PrefetchReader<T>::DropOldPictures() {
-    if (!mSource->IsAsync()) return false;
+    if (!mSource->HasReadsToCancel()) return false;
     if (std::any_of(mWanted.begin(), mWanted.end(), [this](std::int64_t n) { return Find(n, true); })) return false;
     for (const auto& slot : mSlots)
         if (slot->frame && slot->frame->state != 1) Release(*slot);
@@ -242,11 +255,15 @@ auto PrefetchReader<T>::Find(std::int64_t inNumber, bool inIsCurrent) const -> S
     return found == mSlots.end() ? nullptr : found->get();
 }
 
+/// The nearest one; of pictures the nearest that won't pass while it is read, if that takes as long as the last time.
 template <class T>
 void PrefetchReader<T>::FindMissing() {
-    const auto missing =
-        std::find_if(mWanted.begin(), mWanted.end(), [this](std::int64_t n) { return !Find(n, true); });
-    mMissing = static_cast<std::size_t>(missing - mWanted.begin());
+    const std::size_t count = mWanted.size(), first = std::min(mPassed, count);
+    for (std::size_t i = 0; i < count; ++i) {
+        mMissing = (first + i) % count;
+        if (!Find(mWanted[mMissing], true)) return;
+    }
+    mMissing = count;
 }
 
 /// False: there is no room, for somebody still uses frames that nobody wants.
@@ -257,6 +274,7 @@ bool PrefetchReader<T>::Read(std::int64_t inNumber) {
     const std::uint64_t revision = GetRevision();  // first: what changes while it is read makes it an old one
     T frame{};
     std::int64_t number = -1;
+    mPassed = 0;
     mSource->SetCurrentPlaybackFrame(mSeenFrame);
     mSource->SetNextFrameNumber(inNumber);
     try {

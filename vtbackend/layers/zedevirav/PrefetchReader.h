@@ -74,6 +74,10 @@ public:
     std::int64_t GetInitialDelay() const { return mInitialDelay; }
     std::int64_t GetSamplesPerFrame() const { return mSamplesPerFrame; }
     std::int64_t GetFrameCount() const { return static_cast<std::int64_t>(mSlots.size()); }
+    /// The number of the frame that is read for this one and its neighbours.
+    std::int64_t GetReadFrame(std::int64_t inNumber) const {
+        return ToFrame(inNumber, mFramesPerRead) * mFramesPerRead;
+    }
 
     // ---- Reading threads
     Result Serve() override;
@@ -101,6 +105,7 @@ private:
 
     bool MustLook() const;
     void Look();
+    void CountPassed(const std::vector<std::int64_t>& inWantedBefore);
     std::vector<std::int64_t> GetWanted(const PlayOrder& inOrder, const PlayOrder::Place& inPlace) const;
     void GiveRange(const ReadingPlan::Orders& inOrders);
     void StartSource();
@@ -125,9 +130,10 @@ private:
     // The reading threads', one at a time
     std::vector<std::int64_t> mWanted;  ///< the nearest first
     std::size_t mMissing = 0;           ///< the place of the next one to read among them; behind all: none
+    std::size_t mPassed = 0;            ///< so many pictures have passed since the last one was asked for
     // What others look at, too
     std::atomic<std::uint64_t> mSeenChanges{0}, mSeenRun{0};
-    std::atomic<std::int64_t> mSeenFrame{kNone}, mSourceLead{0};
+    std::atomic<std::int64_t> mSeenFrame{kNone}, mSourceLead{0}, mFramesPerRead{1};
     std::atomic<bool> mIsStarted{false}, mIsReady{false}, mIsRetired{false};
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <type_traits>
 #include <utility>
 
 namespace zedevirav {
@@ -111,7 +112,8 @@ auto StreamReading<T>::FindNear(const PlayOrder& inOrder, const PlayOrder::Place
     const std::int64_t length = mFrameLength;
     const auto count = static_cast<std::size_t>(2 * mWindow / length);
     Readers near;
-    for (const std::int64_t number : inOrder.GetFrames(inPlace, length, count))
+    const PlayOrder::Place first = std::is_same_v<T, VideoFrame*> ? inOrder.GetSeenPlace(inPlace, length) : inPlace;
+    for (const std::int64_t number : inOrder.GetFrames(first, length, count))
         mTree.ForEachIn(number * length, (number + 1) * length, [&](const ReaderPtr& r) { near.push_back(r); });
     std::sort(near.begin(), near.end());
     near.erase(std::unique(near.begin(), near.end()), near.end());

@@ -13,6 +13,7 @@
 #include <boost/signals2.hpp>
 
 #include <atomic>
+#include <chrono>
 #include <limits>
 #include <memory>
 #include <vector>
@@ -387,15 +388,23 @@ public:
     VideoPlaybackStream(std::int64_t inTimeScale, std::int64_t inSampleSize, const PrefetchSourceVector<VideoFrame*>&,
                         std::int64_t inDuration);
     ~VideoPlaybackStream() override;
+    void StartPending() override;
+    void StartScrubbing() override;
     void StopSynchronous() override;
-    /// One thread. The frame stays until the next call for its source.
+    /// One thread. The frame stays until the next call for its source, and its picture as long as somebody has it.
     virtual bool GetFrameBuffer(int inSource, std::int64_t inFrame, VideoFrame** outFrame);
     virtual bool UpdateFrameOnStopped();  // whether the picture follows the position while it is stopped; false
     virtual void RenderFrame(const boost::rational<std::int64_t>& inPosition, RenderCallback);
 
+protected:
+    // The sound comes first: it waits a moment for the pictures when it starts, and then they join in.
+    bool AreSourcesReady() const override;
+    bool HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const override;
+
 private:
     struct Source;
     std::vector<std::unique_ptr<Source>> mSources;
+    std::atomic<std::chrono::steady_clock::time_point> mAwaitedSince{};
 };
 
 }  // namespace zedevirav
