@@ -108,7 +108,7 @@ File IPlatformByteStream::GetFile() const {
     }, named{};
     const bool isNamed = !error && ::fstat(mDescriptor, &open) == 0 && ::stat(name.c_str(), &named) == 0 &&
                          open.st_dev == named.st_dev && open.st_ino == named.st_ino;
-    return File((isNamed ? name : handle).u16string());
+    return File(FromNativePath((isNamed ? name : handle).string()));
 }
 
 IPlatformByteStream::~IPlatformByteStream() {

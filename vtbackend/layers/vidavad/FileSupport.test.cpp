@@ -69,7 +69,10 @@ TEST(FileSupport, EveryNameOnDiskCanBeListedAndOpened) {
     }
     const auto files = Dir(folder.Path().u16string()).GetFiles();
     ASSERT_EQ(files.size(), names.size());
-    for (const auto& file : files) EXPECT_EQ(Read(file), ToNativePath(file.GetName()));
+    for (const auto& file : files) {
+        EXPECT_EQ(Read(file), ToNativePath(file.GetName()));
+        EXPECT_EQ(IPlatformByteStream(file).GetFile().FullPath(), file.FullPath());
+    }
 }
 
 TEST(FileSupport, NoUnitTurnsIntoASeparatorOrCutsAPath) {

@@ -84,7 +84,7 @@ WaveWriter::WaveWriter(const vidavad::UTF16String& inPath, const WaveWriteSettin
     : mOptions(inSettings.options), mFrameBytes(inSettings.channels * inSettings.bytesPerSample) {
     File file(inPath);
     // A pipe or a device is no file of which a new one could take the place.
-    if (file.Exists() && !std::filesystem::is_regular_file(inPath))
+    if (file.Exists() && !std::filesystem::is_regular_file(vidavad::filesupport::ToNativePath(inPath)))
         throw file_exception("not a file that can be replaced", EINVAL);
     file.CreateAnew();
     mFile = std::make_unique<OPlatformByteStream>(file);

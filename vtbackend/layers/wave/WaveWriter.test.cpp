@@ -3,11 +3,13 @@
 #include "support/FullDisk.h"
 #include "support/TempFolder.h"
 #include "support/WaveFile.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/wave/WaveReader.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 #include <numeric>
 
 namespace {
@@ -51,6 +53,18 @@ TEST_F(WaveWriting, MakesAPlainFileOfTheKnownLayout) {
     ASSERT_TRUE(writer->WriteDataBytes(0, 3, "abc", mError));
     ASSERT_TRUE(writer->Finish(mError));
     EXPECT_EQ(ReadFile(mPath), MakeWave(MakeFormatChunk(1, 2, 48000, 16) + MakeChunk("data", {'a', 'b', 'c'})));
+}
+
+TEST_F(WaveWriting, ReplacesFilesOfAnyName) {
+    const std::string name = mFolder.Path() / "t\xE4ke.wav";  // as on old discs
+    std::ofstream(name) << "before";
+    WaveWriteSettings settings;
+    settings.channels = settings.bytesPerSample = 1;
+    settings.bitsPerSample = 8;
+    const auto writer = WaveWriter::Create(vidavad::filesupport::FromNativePath(name), settings, mError);
+    ASSERT_TRUE(writer);
+    EXPECT_TRUE(writer->Finish(mError));
+    EXPECT_GT(std::filesystem::file_size(name), 40u);
 }
 
 TEST_F(WaveWriting, KeepsAReservationInAShortFile) {
