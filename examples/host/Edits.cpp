@@ -71,6 +71,7 @@ void Cut(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd) {
 
 void Paste(const Document& inDocument, std::int64_t inStart, std::int64_t inEnd, AudioSelection inAudio,
            std::int64_t inLongestFade) {
+    Check(inAudio.size() == inDocument->GetChannelCount());  // else the other channels would stay where they are
     SetStartOffsetOfSelection(inAudio, inStart);
     const auto [startFade, endFade] = CrossfadeUtils::CreateFadesForReplaceAudio(
         inDocument, inAudio, inStart, inEnd - inStart, GetSelectionLength(inAudio), inLongestFade);

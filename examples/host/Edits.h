@@ -16,7 +16,8 @@ using Document = vtb::AudioSourceSequence::Ptr;
 void Cut(const Document& inDocument, std::int64_t inStart, std::int64_t inEnd);
 /// Out of the audio and its markers.
 void Cut(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd);
-/// Puts audio of the same sample rate in the place of a stretch. The fades at both ends are at most so long.
+/// Puts audio of the same sample rate and number of channels in the place of a stretch. The fades at both ends are at
+/// most so long.
 void Paste(const Document& inDocument, std::int64_t inStart, std::int64_t inEnd, vtb::AudioSelection inAudio,
            std::int64_t inLongestFade);
 /// The end of the document and the start of the other one are heard together for as long as the crossfade.

@@ -25,8 +25,8 @@ struct Media {
 
 /// A file of any format for which there is a plug-in. Copies the audio, so that the file may go away.
 Media Open(const std::filesystem::path& inPath);
-/// As a WAVE file. One that is there is replaced once the new one is whole. It gets the document's samples: for what is
-/// only heard, call ApplyEffects (Edits.h) first.
+/// As a WAVE file, with samples of the type that the media's settings tell. One that is there is replaced once the new
+/// one is whole. It gets the document's samples: for what is only heard, call ApplyEffects (Edits.h) first.
 void Save(const Media& inMedia, const std::filesystem::path& inPath);
 
 // The same for an application with a main loop of its own, which calls RunPending whenever GetWakeDescriptor can be
