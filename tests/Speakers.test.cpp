@@ -212,6 +212,7 @@ TEST_F(SpeakersOnDevice, ADocumentIsHeardWholeOnWhateverThereIs) {
     } cases[] = {{kSides, kStereo, {0.01f + k * 0.041f, 0.02f + k * 0.042f}},
                  {kFilm, AudioChannelLayout(8), {0.01f, 0.02f, 0.04f, 0.08f, 0.16f, 0.32f, 0, 0}},  // nobody named them
                  {kSeven, AudioChannelLayout(8), LevelsOf(kSeven)},
+                 {{L, C, R, Sl, Sr, Ls, Rs, LFE}, AudioChannelLayout(8), LevelsOf(kSeven)},
                  {kFilm, AudioChannelLayout(4), {0.01f + k * (0.04f + 0.16f), 0.02f + k * (0.04f + 0.32f), 0, 0}},
                  {kStereo, AudioChannelLayout(8), {0.01f, 0.02f, 0, 0, 0, 0, 0, 0}}};
     for (const auto& test : cases) {

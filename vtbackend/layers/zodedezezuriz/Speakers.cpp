@@ -80,14 +80,19 @@ AudioChannelLayout GetSpeakers(const AudioChannelLayout& inLayout, const AudioCh
 std::optional<std::size_t> FindPlace(const AudioChannelLayout& inSource, std::size_t inChannel,
                                      const AudioChannelLayout& inTarget) {
     const AudioChannelLabel speaker = inSource[inChannel].label;
-    const bool hasSameNumber = inChannel < inTarget.size();
-    if (!IsSpeaker(speaker)) return hasSameNumber ? std::optional(inChannel) : std::nullopt;
+    const auto sameNumber = inChannel < inTarget.size() ? std::optional(inChannel) : std::nullopt;
+    if (!IsSpeaker(speaker)) return sameNumber;
     const auto found = FindSpeaker(inTarget, speaker);
     const bool isTaken =
         found && inTarget[*found].label != speaker && HasChannelLabel(inSource, inTarget[*found].label);
     if (found && !isTaken) return found;
-    const bool isUnlabelled = hasSameNumber && !IsSpeaker(inTarget[inChannel].label);
-    return isUnlabelled ? std::optional(inChannel) : std::nullopt;
+    // A channel that the target doesn't name may be for what so many channels usually have there.
+    const AudioChannelLayout usual =
+        CreateMultichannelLayoutWithDefaultLabels(static_cast<std::uint32_t>(inTarget.size()));
+    const auto usualPlace = HasChannelLabeling(inTarget) ? FindSpeaker(usual, speaker) : std::nullopt;
+    for (const auto place : {usualPlace, sameNumber})
+        if (place && !IsSpeaker(inTarget[*place].label)) return place;
+    return {};
 }
 
 /// A channel without a speaker of its own is heard from the nearest ones: surrounds from the other surrounds, else from
