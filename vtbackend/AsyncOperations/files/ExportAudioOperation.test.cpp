@@ -275,15 +275,17 @@ TEST_F(ExportTest, OnlyAWholeDocumentIsSavedByCopyingItsSource) {
     EXPECT_TRUE(GetSamples(source) == samples);
 }
 
-TEST_F(ExportTest, AFileMayHaveABareName) {
+TEST_F(ExportTest, AFileMayHaveABareNameOrOneThatIsNoText) {
     const std::u16string path = store / "take.wav";
     test::WriteFile(path, MakeWave(1, 2, 48000, 16, 1000));
+    const std::u16string noText = vidavad::filesupport::FromNativePath("caf\xE9.wav");
     const Bytes samples = GetSamples(path);
     const test::WorkingFolder folder(std::filesystem::path(path).parent_path());
     const test::OpenedMedia take = test::Open(store.host, u"take.wav", true);
     EXPECT_TRUE(test::Save(store.host, take, u"take.wav")->DidSaveComplete());
     EXPECT_TRUE(GetSamples(path) == samples);
-    EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(test::Save(store.host, take, noText)->DidSaveComplete());
+    EXPECT_THAT(store.ListFiles(), ElementsAre("caf\xE9.wav", "take.wav"));
 }
 
 TEST_F(ExportTest, LinksThatLeadToThemselvesHinderNobody) {
