@@ -230,6 +230,22 @@ TEST_F(WaveFormatTest, AFileOfWideIntegersIsSavedAsOne) {
     EXPECT_EQ(writer->Finish(), 0);
 }
 
+TEST_F(WaveFormatTest, MetadataThatOnlyAHoleInTheFileHoldsIsLeftOut) {
+    constexpr std::uint32_t kSize = 300 << 20;
+    Bytes wave = test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + MakeChunk("data", Bytes(4)) + Bytes{'c', 'a'});
+    wave = wave + Bytes{'r', 't', 0, 0, kSize >> 16 & 0xFF, kSize >> 24};
+    test::WriteFile(media / "a.wav", wave);
+    std::filesystem::resize_file(media / "a.wav", wave.size() + kSize);
+    FerroFileWrapper file;
+    Settings settings;
+    ASSERT_TRUE(Open(media / "a.wav", file));
+    EXPECT_EQ(file.GetErrorInfo().GetWarningCount(), 1u);
+    file.GetSettings(settings);
+    FerroAudioFileSettings::MetadataList metadata;
+    settings->GetMetadata(metadata);
+    EXPECT_TRUE(metadata.empty());
+}
+
 TEST_F(WaveFormatTest, DamagedFilesAreRefusedWithTheirReasonOrReadAsFarAsTheyAreSound) {
     const Bytes format = test::MakeFormatChunk(1, 2, 48000, 16);
     const Bytes good = test::MakeWave(format + MakeChunk("data", Bytes(400)));

@@ -76,9 +76,17 @@ std::int32_t ReadSession::DescribeFormat(FerroFormatInterface& outFormat) {
     return kFerroInterfaceReturnCode_Success;
 }
 
+/// The host takes all of it into memory. A small file with a hole in it can claim any size.
 void ReadSession::AnnounceMetadata(FerroFormatInterface& outFormat) {
-    std::uint64_t cookie = 0;
+    std::uint64_t cookie = 0, room = 256 << 20;
     for (const wave::WaveChunk& chunk : mFile->GetChunks()) {
+        if (chunk.size > room) {
+            outFormat.GetErrorInterface()->AddWarning(
+                u"The file holds more metadata than can be kept. A part will be missing when it is saved.");
+            ++cookie;
+            continue;
+        }
+        room -= chunk.size;
         const bool isXmp = chunk.id == kXmpChunk;
         outFormat.AddMetadataResource(cookie++, isXmp ? kMetadataType_Xmp : kMetadataType_GenericWave,
                                       isXmp ? chunk.size : chunk.size + kChunkHeaderSize,

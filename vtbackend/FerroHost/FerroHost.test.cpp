@@ -2,6 +2,7 @@
 
 #include "support/ChildProcess.h"
 #include "support/FormatFolder.h"
+#include "support/TempFolder.h"
 #include "vtbackend/core/ExtendedErrorInfo.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
@@ -12,6 +13,7 @@
 #include <gmock/gmock.h>
 
 #include <dlfcn.h>
+#include <sys/stat.h>
 #include <atomic>
 #include <cstdlib>
 #include <fstream>
@@ -185,6 +187,16 @@ TEST_F(FerroHostTest, AFileIsReadByWhoeverCan) {
     a.answers[5] = [](void*, void*) { return std::int32_t{ferro::kFerroInterfaceReturnCode_GeneralError}; };
     EXPECT_EQ(open(u"take.xyz"), Guid());
     EXPECT_EQ(file.GetErrorInfo().GetErrorText(), u"Not mine.");
+}
+
+TEST_F(FerroHostTest, NoPlugInIsLeftToWaitForAPipe) {
+    const test::FerroScript& script = folder.AddScripted("A");
+    host.Initialize(nullptr, {}, {});
+    const test::TempFolder media;
+    ASSERT_EQ(::mkfifo((media.Path() / "take.scr").c_str(), 0600), 0);
+    EXPECT_FALSE(host.OpenFile(media / "take.scr", file));
+    EXPECT_NE(file.GetErrorInfo().GetErrorCode(), 0);
+    EXPECT_THAT(script.GetCommands(), ElementsAre(0, 1));
 }
 
 TEST_F(FerroHostTest, AModuleThatWasAwayIsUsedWhenItIsBack) {

@@ -6,6 +6,7 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/plugin/ferro.h"
 
+#include <filesystem>
 #include <stdexcept>
 
 using namespace vidavad;
@@ -13,6 +14,12 @@ using namespace vidavad;
 namespace vtb {
 
 namespace {
+
+/// Plug-ins would open it, and wait there for ever: it came with somebody's songs, and nobody writes into it.
+bool IsPipeOrDevice(const UTF16String& inPath) {
+    std::error_code ignored;
+    return std::filesystem::is_other(filesupport::ToNativePath(inPath), ignored);
+}
 
 /// The record of the latest command, with the warnings of those before it.
 void TakeErrors(ExtendedErrorInfo inErrors, ExtendedErrorInfo& ioErrors) {
@@ -29,6 +36,10 @@ int FerroReader::Impl::Open(const UTF16String& inPath, ExtendedErrorInfo& outErr
     mPath = inPath;
     mIsLetGo = false;
     mTitle = filesupport::File(inPath).GetName();
+    if (IsPipeOrDevice(inPath)) {
+        outError.SetErrorCode(ferro::kFerroInterfaceReturnCode_CorruptOrUnsupported);
+        return ferro::kFerroInterfaceReturnCode_CorruptOrUnsupported;
+    }
     if (const auto result = ChooseSettings(inPath, outError, ioSettings, inParentWindow, ioOptions)) return *result;
     ioSettings.reset();
     const int result = OpenFile(outError, ioOptions.tellProgress);
