@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/dsp/Continuation.h"
 
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -20,6 +21,9 @@ public:
     HeardOutput(std::size_t inChannels, std::size_t inLongestCycle);
 
     void SetSpeed(double inSpeed);  ///< from the next sample on; what is no speed changes nothing
+    double GetPhase() const {
+        return mPlace - std::floor(mPlace);
+    }  ///< of the next sample, between two that were played
     /// How many samples of the engine are missing before so many can be taken.
     std::size_t GetMissing(std::size_t inCount) const;
     /// Where the channel's next samples go, a cycle's at most. There is silence.

@@ -34,6 +34,7 @@ std::size_t InputBridge::Put(const float* const* inChannels, std::size_t inStart
 }
 
 void InputBridge::Take(float* const* outChannels, std::size_t inCount) {
+    if (mSettles) Settle(inCount);
     const std::size_t missing = mFlow.GetMissing(inCount);
     const std::size_t wanted = missing + (mReserve > 0 ? mReserve + mLongestPut : 0);
     if (!mFlows && GetWaiting() >= wanted) {
@@ -46,6 +47,14 @@ void InputBridge::Take(float* const* outChannels, std::size_t inCount) {
         Steer(inCount);
     }
     mFlow.Take(outChannels, inCount);
+}
+
+/// The way back to the speed at which nothing changes leads over a moment at which a sample falls on a sample.
+void InputBridge::Settle(std::size_t inCount) {
+    constexpr double kNear = 0.001;
+    const double phase = mFlow.GetPhase();
+    mSettles = phase > 10 * kNear;
+    mFlow.SetSpeed(mSettles ? 1.0 + (1.0 + kNear - phase) / static_cast<double>(inCount) : 1.0);
 }
 
 void InputBridge::Fill(std::size_t inCount) {
@@ -71,8 +80,8 @@ void InputBridge::Steer(std::size_t inCount) {
     const std::size_t least = std::exchange(mLeast, kMostWaiting), most = 2 * mReserve + mLongestPut;
     mSteered = 0;
     const double excess = static_cast<double>(least) - static_cast<double>(mReserve);
-    const bool isFine = least >= mReserve / 2 && least <= most;
-    mFlow.SetSpeed(isFine ? 1.0 : 1.0 + std::clamp(excess / (kPeriods * kPeriod), -kMostChange, kMostChange));
+    mSettles = least >= mReserve / 2 && least <= most;
+    if (!mSettles) mFlow.SetSpeed(1.0 + std::clamp(excess / (kPeriods * kPeriod), -kMostChange, kMostChange));
 }
 
 }  // namespace lumaudiodevice

@@ -34,6 +34,7 @@ public:
 
 private:
     std::size_t GetWaiting() const { return mPut - mTaken; }
+    void Settle(std::size_t inCount);
     void Fill(std::size_t inCount);
     void Steer(std::size_t inCount);
 
@@ -43,7 +44,7 @@ private:
     std::atomic<std::size_t> mLongestPut{0};
 
     HeardOutput mFlow;  ///< at the speed that keeps the reserve
-    bool mFlows = false;
+    bool mFlows = false, mSettles = false;
     std::size_t mLeast = kMostWaiting, mSteered = 0;  ///< what waited, since so many samples
 };
 

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
@@ -40,8 +41,8 @@ TEST(InputBridge, LeadsFromOneClockToAnother) {
         SCOPED_TRACE(ratio);
         InputBridge bridge(1, kLongest, kReserve);
         std::vector<float> in(kPut), out(kTake);
-        double put = 0.0, owed = 0.0, steepest = 0.0;
-        float last = 0.0f;
+        double put = 0.0, owed = 0.0, worst = 0.0;
+        std::array<double, 2> last{};
         std::size_t mostWaiting = 0;
         for (std::size_t taken = 0; taken < kMinutes * 60 * 48000; taken += kTake) {
             for (owed += kTake * ratio; owed >= kPut; owed -= kPut) {
@@ -54,11 +55,12 @@ TEST(InputBridge, LeadsFromOneClockToAnother) {
             mostWaiting = std::max(mostWaiting, static_cast<std::size_t>(bridge.GetPut() - bridge.GetTaken()));
             for (const float sample : out) {
                 const bool hasBegun = taken > 48000;
-                if (hasBegun) steepest = std::max(steepest, std::fabs(static_cast<double>(sample) - last));
-                last = sample;
+                const double next = 2.0 * std::cos(kStep) * last[1] - last[0];  // as a tone goes on
+                if (hasBegun) worst = std::max(worst, std::fabs(static_cast<double>(sample) - next));
+                last = {last[1], static_cast<double>(sample)};
             }
         }
-        EXPECT_LT(steepest, 1.1 * kStep);
+        EXPECT_LT(worst, 1e-4);
         EXPECT_LT(mostWaiting, 4 * kReserve + kPut + kTake);
     }
 }

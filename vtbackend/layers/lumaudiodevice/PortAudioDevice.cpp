@@ -221,7 +221,6 @@ bool PortAudioDevice::OpenStream(PaStream*& outStream, const PaStreamParameters*
 }
 
 bool PortAudioDevice::Open() {
-    constexpr PaTime kReserve = 0.01;
     const PaStreamParameters in = GetParameters(mInput, &PaDeviceInfo::defaultLowInputLatency);
     const PaStreamParameters out = GetParameters(mOutput, &PaDeviceInfo::defaultLowOutputLatency);
     const bool isOneStream = !mInput.IsUsed() || !mOutput.IsUsed() || CanShareStream(mInput.id, mOutput.id);
@@ -232,7 +231,7 @@ bool PortAudioDevice::Open() {
         return false;
     }
     const auto toSamples = [this](PaTime inTime) { return inTime * static_cast<double>(GetSampleRate()); };
-    const std::size_t reserve = isOneStream ? 0 : static_cast<std::size_t>(toSamples(kReserve));
+    const std::size_t reserve = isOneStream ? 0 : static_cast<std::size_t>(toSamples(in.suggestedLatency));
     mBridge = std::make_unique<InputBridge>(input->GetNumChannels(), kLongestCycle, reserve);
     mMissed = 0;
     // until a cycle tells it
