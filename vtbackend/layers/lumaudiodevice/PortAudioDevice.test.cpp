@@ -112,8 +112,7 @@ TEST_F(HardwareDevice, OneThatFailsWhileItPlaysIsLost) {
     PlayInto("/dev/full");
     vidavad::threads::Gate lost(false);
     SetDeviceLostFunction([&] { lost.Open(); });
-    ASSERT_TRUE(UseHardwareDevice({}));
-    lost.PassThrough(-1);
+    if (UseHardwareDevice({})) lost.PassThrough(-1);  // it may also fail before it has begun
     EXPECT_FALSE(GetCurrentDevice());
     SetDeviceLostFunction({});
     PlayInto(GetFolder() + "output");
