@@ -28,14 +28,15 @@ constexpr std::int32_t kQueueLevelPoll = 20;        // milliseconds
 constexpr RenderQuality kBestQualities[] = {RenderQuality(4), RenderQuality(5)};
 constexpr RenderQuality kDefaultQuality = kBestQualities[0];
 
-/// Clips lie at whole units, but most pictures begin between two. Where units are that fine, a picture that begins
-/// within the one of the position is the one that is meant: otherwise it would depend on how somebody has rounded.
+/// Clips lie at whole units, also where pictures begin between two. So one that begins just behind the position is the
+/// one that is meant: otherwise it would depend on how somebody has rounded, and pictures would come twice or never.
 std::int32_t GetFrameIndex(const VideoPrefetchController::Settings& inSettings, std::int64_t inPosition) {
+    constexpr std::int64_t kRounded = 2;  // units: one for where the clip lies, one for what it begins with
     const std::int64_t time = inSettings.contentInPoint - inSettings.startTime + inPosition;
     const VideoFormat::Rate perUnit = inSettings.format.GetFrameRate() / inSettings.positionTimeScale;
     const auto index = boost::rational_cast<std::int64_t>(perUnit * time);
-    const bool nextBegins = perUnit * 2 <= 1 && perUnit * (time + 1) > index + 1;
-    return static_cast<std::int32_t>(nextBegins ? index + 1 : index);
+    const bool isRounded = perUnit.numerator() > 1 && perUnit * 2 * kRounded <= 1;
+    return static_cast<std::int32_t>(isRounded && perUnit * (time + kRounded) > index + 1 ? index + 1 : index);
 }
 
 /// Tells the reader what the following reads are to deliver.
