@@ -3,6 +3,7 @@
 #include "support/DocumentPlayer.h"
 #include "support/MediaStore.h"
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
+#include "vtbackend/AsyncOperations/mixdown/BounceToTrackOperation.h"
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 #include "vtbackend/layers/wave/WaveReader.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
@@ -63,6 +64,20 @@ void ExpectLevels(const Samples& inActual, const Samples& inExpected) {
     ASSERT_EQ(inActual.size(), inExpected.size());
     for (std::size_t i = 0; i < inExpected.size(); ++i)
         EXPECT_NEAR(inActual[i], inExpected[i], 1e-6f) << "channel " << i;
+}
+
+/// A WAVE file of floats, whose mask tells its speakers.
+void ExpectFile(const std::u16string& inPath, const AudioChannelLayout& inLayout) {
+    wave::WaveOpenResult result;
+    std::uint16_t tag = 0;
+    const auto file = wave::WaveReader::Open(inPath, result, tag);
+    ASSERT_TRUE(file);
+    const auto& labels = file->GetFormat().channelLabels;
+    EXPECT_EQ(AudioChannelLayout(labels.begin(), labels.end()), inLayout);
+    Samples frame(inLayout.size());
+    const auto frameSize = static_cast<std::int64_t>(frame.size() * sizeof(float));
+    ASSERT_TRUE(file->ReadDataBytes(kLength / 2 * frameSize, frameSize, frame.data()));
+    ExpectLevels(frame, LevelsOf(inLayout));
 }
 
 TEST(Speakers, ASavedFileHasEachToneWhereItsMaskSays) {
@@ -205,6 +220,23 @@ TEST_F(SpeakersOnDevice, BusesAndSendsTakeEachToneToItsSpeaker) {
     ExpectLevels(MixDown(*session, kBroadcast), twice);
 }
 
+TEST_F(SpeakersOnDevice, AFilmThatIsBouncedHasEachToneWhereItsMaskSays) {
+    const auto format = AudioFormat::CreateAudioFormat(kFilm, 48000);
+    const auto session = MultitrackSequence::Create({}, kFilm, 48000);
+    const auto track = AudioClipTrack::Create(format, {});
+    session->AppendAudioClipTrack(track);
+    session->AddAudioSourceSequenceClip(AudioSourceSequenceClip::CreateClip(0, kLength, 0, format, MakeDocument(kFilm)),
+                                        track, true, true);
+    const std::u16string path = store.Folder() / "bounce.wav";
+    const boost::intrusive_ptr<BounceToTrackOperation> bounce(
+        new BounceToTrackOperation(u"", u"", session->Clone(false), 0, kLength, kAudioSampleType_Float32,
+                                   vidavad::filesupport::File(path), true, format));
+    bounce->ProcessStart(false);
+    store.Pump();
+    ExpectFile(path, kBroadcast);
+    ExpectLevels(GetLevels(*AudioSourceSequence::Create(u"", bounce->GetRenderedFile(), u"")), LevelsOf(kBroadcast));
+}
+
 TEST_F(SpeakersOnDevice, ADocumentIsHeardWholeOnWhateverThereIs) {
     const struct {
         AudioChannelLayout document, device;
@@ -240,17 +272,7 @@ TEST_F(SpeakersOnDevice, ATakeHasEachToneWhereItBelongsAndSoHasItsFile) {
     store.Pump();
     ExpectLevels(GetLevels(*document), LevelsOf(kFilm));
     Use({});
-
-    wave::WaveOpenResult result;
-    std::uint16_t tag = 0;
-    const auto file = wave::WaveReader::Open(store.Folder() / "take.wav", result, tag);
-    ASSERT_TRUE(file);
-    const auto& labels = file->GetFormat().channelLabels;
-    EXPECT_EQ(AudioChannelLayout(labels.begin(), labels.end()), kBroadcast);
-    Samples frame(kBroadcast.size());
-    const auto frameSize = static_cast<std::int64_t>(frame.size() * sizeof(float));
-    ASSERT_TRUE(file->ReadDataBytes(kLength * frameSize, frameSize, frame.data()));
-    ExpectLevels(frame, LevelsOf(kBroadcast));
+    ExpectFile(store.Folder() / "take.wav", kBroadcast);
 }
 
 }  // namespace
