@@ -97,32 +97,34 @@ private:
     bool mIsAnyMissing = false;
 };
 
-/// False when no piece can be like that.
-bool PutPiece(std::int64_t inStart, std::int64_t inEnd, std::int64_t inOffset, const AudioSource::Ptr& inSource,
-              PieceTable& ioPieces) {
+/// False when no block can be like that.
+bool PutBlock(std::int64_t inStart, std::int64_t inEnd, std::int64_t inOffset, const AudioSource::Ptr& inSource,
+              AudioSourceBlockMap& ioBlocks) {
     const bool isSound = inStart >= 0 && inStart < inEnd && inEnd <= kLastPosition && inOffset >= -kLastPosition &&
                          inOffset <= kLastPosition;
-    if (isSound) ioPieces.Overwrite(inStart, PieceTable({{inEnd - inStart, inOffset, inSource}}));
+    if (isSound)
+        ioBlocks.insert_or_assign(ioBlocks.end(), inStart,
+                                  AudioSourceBlock::Create(inStart, inEnd, inOffset, inSource));
     return isSound;
 }
 
 /// Earlier versions stored each piece as a list, with all about its file.
-bool ReadListedPieces(const PropList& inChannel, SourceReader& ioSources, PieceTable& outPieces) {
+bool ReadListedPieces(const PropList& inChannel, SourceReader& ioSources, AudioSourceBlockMap& outBlocks) {
     for (int i = 0;; ++i) {
         const PropList* const piece = inChannel.GetSubList("SourceBlocks_" + std::to_string(i));
         if (!piece) return true;
         std::int64_t start = 0, end = 0, offset = 0;
         if (!piece->GetValue("Start", start) || !piece->GetValue("End", end) ||
             !piece->GetValue("SourceSampleOffset", offset) ||
-            !PutPiece(start, end, offset, ioSources.Restore(piece->GetSubList("AudioSource")), outPieces))
+            !PutBlock(start, end, offset, ioSources.Restore(piece->GetSubList("AudioSource")), outBlocks))
             return false;
     }
 }
 
-bool ReadPieces(const PropList& inChannel, SourceReader& ioSources, PieceTable& outPieces) {
+bool ReadPieces(const PropList& inChannel, SourceReader& ioSources, AudioSourceBlockMap& outBlocks) {
     std::vector<std::int64_t> starts, ends, offsets;
     std::vector<std::uint32_t> sources, sourceChannels;
-    if (!inChannel.GetValue("Start", starts)) return ReadListedPieces(inChannel, ioSources, outPieces);
+    if (!inChannel.GetValue("Start", starts)) return ReadListedPieces(inChannel, ioSources, outBlocks);
     const std::size_t count = starts.size();
     if (!inChannel.GetValue("End", ends) || ends.size() != count ||
         !inChannel.GetValue("SourceSampleOffset", offsets) || offsets.size() != count ||
@@ -130,17 +132,16 @@ bool ReadPieces(const PropList& inChannel, SourceReader& ioSources, PieceTable& 
         !inChannel.GetValue("SourceChannel", sourceChannels) || sourceChannels.size() != count)
         return false;
     for (std::size_t i = 0; i < count; ++i)
-        if (!PutPiece(starts[i], ends[i], offsets[i], ioSources.Get(sources[i], sourceChannels[i]), outPieces))
+        if (!PutBlock(starts[i], ends[i], offsets[i], ioSources.Get(sources[i], sourceChannels[i]), outBlocks))
             return false;
     return true;
 }
 
 AudioSourceChannel::Ptr ReadChannel(const PropList& inList, SourceReader& ioSources) {
     const AudioSourceChannel::Ptr channel = AudioSourceChannel::CreateWithoutAudio(inList);
-    PieceTable pieces;
-    if (!channel || !ReadPieces(inList, ioSources, pieces)) return nullptr;
     AudioSourceChannelSelectionInfo audio;
-    audio.blocks = SelectedBlocks(0, pieces);
+    audio.blocks.reset(new AudioSourceBlockMap);
+    if (!channel || !ReadPieces(inList, ioSources, *audio.blocks)) return nullptr;
     channel->AddAudioSourceBlocks(audio, true);
     return channel;
 }
@@ -148,14 +149,16 @@ AudioSourceChannel::Ptr ReadChannel(const PropList& inList, SourceReader& ioSour
 }  // namespace
 
 void AudioSourceSequence::SerializeOut(PropList& outList) const {
+    zodedezezuriz::AudioFormat format;
     std::vector<std::pair<AudioSourceChannel::Ptr, PieceTable>> channels;
     {
         const ReadLock lock(mChannelMapLock);  // not while files are asked, which may be written just now
+        format = GetAudioFormat();
         for (const auto& [index, channel] : mChannels) channels.emplace_back(channel, channel->GetPieces());
     }
     outList.Clear();
     outList.SetValue("Name", GetName());
-    AudioFormat_SerializeOut(GetAudioFormat(), *outList.NewSubList("Format"));
+    AudioFormat_SerializeOut(format, *outList.NewSubList("Format"));
     SourceWriter sources(*outList.NewSubList(kSources));
     for (std::size_t i = 0; i < channels.size(); ++i) {
         const auto& [channel, pieces] = channels[i];
