@@ -1,4 +1,4 @@
-/// Measures how loud a WAVE file is.
+/// Measures how loud a WAVE file is, and where nobody speaks.
 ///
 ///     analysis FILE.wav
 #include "host/Engine.h"
@@ -22,10 +22,15 @@ int main(int inCount, char** inArguments) {
         return 2;
     }
     return host::RunWithEngine([&] {
-        const dsp::StatisticResultData results = host::MeasureLevels(host::Open(inArguments[1]).document);
+        const host::Document document = host::Open(inArguments[1]).document;
+        const dsp::StatisticResultData results = host::MeasureLevels(document);
         for (const auto& [channel, data] : results.channels)
             std::cout << "Channel " << channel + 1 << ": peak " << ToDecibels(data.peak) << " dB, average "
                       << ToDecibels(data.rms) << " dB\n";
         std::cout << "Loudness: " << results.loudness << " LKFS\n";
+
+        const int rate = document->GetSampleRate();
+        for (const auto& pause : host::FindPauses(document, /*inLoudest*/ -45, /*inShortest*/ rate))
+            std::cout << "Quiet from second " << pause.start / rate << " to " << pause.end / rate << "\n";
     });
 }
