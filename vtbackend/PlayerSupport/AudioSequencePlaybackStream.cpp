@@ -103,12 +103,25 @@ void AudioSequencePlaybackStream::Stop(bool inNotify) {
 
 // ---- Scrubbing and speed
 
+/// Effects that take long can't follow whoever scrubs, nor another speed than the usual one.
+void AudioSequencePlaybackStream::ChooseComponents() {
+    const bool isUsualSpeed = GetSpeed() == 1.0f;
+    if (isUsualSpeed && !IsScrubbing())
+        ReAddComponents();
+    else if ((!isUsualSpeed || !IsUnderWay()) && HasSignificantDelay())
+        RemoveComponents();
+}
+
+void AudioSequencePlaybackStream::StartPending() {
+    ChooseComponents();
+    MeteredPlaybackStream::StartPending();
+}
+
 void AudioSequencePlaybackStream::StartScrubbing() {
     MeteredPlaybackStream::StartScrubbing();
     if (IsUnderWay()) return;
-    const bool isLate = HasSignificantDelay();
-    if (isLate) RemoveComponents();
-    StartRenderer(isLate ? 0 : GetPosition(), kBlockSize, true);
+    ChooseComponents();
+    StartRenderer(GetPosition(), kBlockSize, true);
 }
 
 /// The effects come back last: playback starts anew with them, which it does not do while somebody scrubs.
@@ -121,14 +134,13 @@ void AudioSequencePlaybackStream::StopScrubbing() {
         }
         MeteredPlaybackStream::StopScrubbing();
     }
-    ReAddComponents();
+    ChooseComponents();
 }
 
 void AudioSequencePlaybackStream::SetSpeed(float inSpeed) {
-    if (inSpeed == 1.0f && !IsScrubbing()) ReAddComponents();
-    if (inSpeed != 1.0f && HasSignificantDelay()) RemoveComponents();
     const bool turns = (inSpeed < 0.0f) != (GetSpeed() < 0.0f);
     MeteredPlaybackStream::SetSpeed(inSpeed);
+    ChooseComponents();
     mSequenceRenderer->ResetMetersForNextRenderCall(inSpeed);
     // What is on its way through the effects is of the other direction.
     if (turns && GetTotalDelay() > 0 && IsUnderWay()) NotifyMediaChanged();

@@ -36,6 +36,7 @@ public:
     /// Returns when the old one is no longer called.
     void SetTimecodeBroadcasterCallback(TimecodeBroadcaster inBroadcaster);
 
+    void StartPending() override;
     void Start() override;
     void StartScrubbing() override;
     void Pause() override;
@@ -84,6 +85,7 @@ protected:
     vidavad::threads::RecursiveMutex mStreamLock;
 
 private:
+    void ChooseComponents();
     void StartRenderer(std::int64_t inPosition, std::int64_t inBlockSize, bool inIsScrubbing);
     void FetchKeptInput();  // between two cycles
 

@@ -1,5 +1,6 @@
 #include "support/DocumentPlayer.h"
 #include "support/TestFilter.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <atomic>
@@ -127,6 +128,31 @@ TEST_F(DocumentPlayerThreads, AnEffectThatWasLeftOutIsStartedBeforeItIsHeard) {
         ExpectSame(Run(20000), Pick(20000, [=](std::int64_t i) { return position + i; }));
         player->StopSynchronous(true, true);
     }
+}
+
+TEST_F(DocumentPlayerThreads, AnEffectStaysOutUntilTheSpeedIsNormalAgain) {
+    const test::TestFilter::Installation installation(10000);
+    const auto rack = document->GetAudioFilterComponentRack();
+    rack->SetSlotEffect(3, test::TestFilter::kID, true, nullptr);
+    const auto component = boost::dynamic_pointer_cast<AudioFilterComponent>(rack->GetSlotVtComp(3));
+    const auto effect = boost::dynamic_pointer_cast<test::TestFilter>(component->GetAudioFilter());
+    const auto expectHeard = [&](bool inIsHeard) {
+        const int before = effect->GetProcessedBlocks();
+        Run(5000);
+        EXPECT_EQ(effect->GetProcessedBlocks() > before, inIsHeard);
+    };
+    player->Play();
+    expectHeard(true);
+    player->SetSpeed(2.0f);
+    expectHeard(false);
+    player->StartScrubbing();
+    player->StopScrubbing();
+    expectHeard(false);
+    player->StopSynchronous(true, true);
+    player->Play();
+    expectHeard(false);
+    player->SetSpeed(1.0f);
+    expectHeard(true);
 }
 
 TEST_F(DocumentPlayerThreads, TheEndThatCountsIsThatOfTheDocumentAsItIsNow) {
