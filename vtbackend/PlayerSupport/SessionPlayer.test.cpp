@@ -21,6 +21,7 @@
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/BusTrack.h"
 #include "vtbackend/multitrack/ClipMove.h"
+#include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
@@ -317,6 +318,30 @@ TEST_F(SessionPlayerThreads, EachPassOfALoopBeginsWithItsClick) {
     for (int pass = 0; pass < 2; ++pass) test::ExpectSame(Run(24000), first, 1e-5f);
 }
 
+/// The second effect works on what went into the first one earlier, and so comes to the turn later.
+TEST_F(SessionPlayerThreads, InALoopNoEffectHearsOfTheAutomationBehindIt) {
+    constexpr std::int64_t kEnd = 24000;
+    const test::TestFilter::Installation installation(700);
+    const TrackPtr track = AddTrack();
+    AddClip(track, 0, 2 * kFrame);
+    const auto rack = track->GetAudioFilterComponentRack();
+    rack->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    rack->SetSlotEffect(1, test::TestFilter::kID, true, nullptr);
+    for (const std::uint32_t slot : {0, 1}) {
+        const auto gain = rack->GetSlotVtComp(slot)->GetAudioParameterList()->GetSharedAudioParameter(0);
+        for (const auto& [position, value] : {std::pair(std::int64_t(0), 0.5f), {kEnd, 0.5f}, {kEnd + 1, 0.0f}})
+            gain->GetKeyframeContainer()->InsertKeyframe(position, gain->GetNormalizer()->GetNormalizedValue(value),
+                                                         false, true);
+    }
+    track->SetAutomationMode(kAutomationMode_Read);
+    UseSession();
+    player->SetEndTime(kEnd);
+    player->SetLooping(true);
+    player->Play();
+    const Channels once = GetMix(0, kEnd);
+    for (int pass = 0; pass < 3; ++pass) test::ExpectSame(Run(kEnd), once, 1e-5f);
+}
+
 /// Only those that are heard soon are started, and the others whenever playback comes to them.
 TEST_F(SessionPlayerThreads, EveryClipOfALongSessionIsHeard) {
     constexpr std::int64_t kMinute = 60 * 48000;
@@ -441,6 +466,87 @@ TEST_F(SessionPlayerThreads, AfterAJumpNothingIsMissingBehindEffectsWithLatency)
         Run(500);
         player->Unpause();
         ExpectSession(2000, 300);
+    }
+}
+
+/// Edits, loops, directions and pauses in any order, with effects that take time on clips, tracks and the master.
+TEST_F(SessionPlayerThreads, AfterEachJumpItSoundsLikeTheSessionWhateverCameBefore) {
+    std::minstd_rand random(13);
+    const auto upTo = [&](std::int64_t inCount) { return static_cast<std::int64_t>(random()) % inCount; };
+    constexpr std::int64_t kLength = 8 * kFrame;
+    const std::vector<TrackPtr> tracks{AddTrack(), AddTrack()};
+    std::vector<ClipPtr> clips;
+    UseSession();
+    player->Play();
+    std::int64_t loopBack = 0, loopEnd = 0;
+    bool isReverse = false;
+    for (int step = 0; step < 100 && !HasFailure(); ++step) {
+        const test::TestFilter::Installation installation(upTo(2) == 0 ? upTo(3000) : upTo(2) * 40000);
+        const TrackPtr track = tracks[static_cast<std::size_t>(upTo(2))];
+        const std::int64_t edit = clips.empty() ? 0 : upTo(8);
+        const ClipPtr clip = clips.empty() ? nullptr : clips[static_cast<std::size_t>(upTo(std::ssize(clips)))];
+        const auto changeEffect = [&](AudioFilterComponentRack& ioRack) {
+            const auto slot = static_cast<std::uint32_t>(upTo(2));
+            if (ioRack.GetSlotVtComp(slot))
+                ioRack.RemoveSlotEffect(slot, nullptr, false);
+            else
+                ioRack.SetSlotEffect(slot, test::TestFilter::kID, true, nullptr);
+        };
+        switch (edit) {
+            case 0:
+            case 1:
+                clips.push_back(AddClip(track, upTo(kLength), 1 + upTo(2 * kFrame)));
+                break;
+            case 2:
+                MoveClip(clip, track, upTo(kLength));
+                break;
+            case 3:
+                changeEffect(*clip->GetAudioFilterComponentRack());
+                break;
+            case 4:
+                changeEffect(*track->GetAudioFilterComponentRack());
+                break;
+            case 5:
+                changeEffect(*session->GetAudioTrackGroup()->GetMasterTrack()->GetAudioFilterComponentRack());
+                break;
+            case 6:
+                loopBack = upTo(kLength);
+                loopEnd = loopBack + upTo(2) * (2000 + upTo(kFrame));
+                player->SetLoopBackTime(loopBack);
+                player->SetEndTime(loopEnd);
+                player->SetLooping(loopEnd > loopBack);
+                break;
+            case 7:
+                isReverse = !isReverse;
+                player->SetSpeed(isReverse ? -1.0f : 1.0f);
+                break;
+        }
+        if (upTo(4) == 0) Run(upTo(3000), 700);
+        if (upTo(4) == 0) {
+            player->Pause();
+            Run(2000);  // until it has faded
+            player->Unpause();
+        }
+        const std::int64_t count = 1 + upTo(5000), block = 1 + upTo(2000);
+        std::int64_t position = isReverse ? count + upTo(kLength) : upTo(kLength);
+        const bool loops = loopEnd > loopBack;
+        if (loops) position = loopBack + 1 + upTo(loopEnd - loopBack - 1);
+        SCOPED_TRACE("step " + std::to_string(step) + ", edit " + std::to_string(edit) + ", from " +
+                     std::to_string(position) + (isReverse ? " backwards" : "") + (loops ? " in a loop" : ""));
+        player->SetPosition(position);
+        Channels expected(2);
+        for (std::int64_t left = count; left > 0;) {
+            const std::int64_t upToTurn = !loops ? left : isReverse ? position - loopBack : loopEnd - position;
+            const std::int64_t length = std::min(left, upToTurn);
+            Channels piece = GetMix(isReverse ? position - length : position, length);
+            for (std::size_t c = 0; c < 2; ++c) {
+                if (isReverse) std::reverse(piece[c].begin(), piece[c].end());
+                expected[c].insert(expected[c].end(), piece[c].begin(), piece[c].end());
+            }
+            left -= length;
+            position = isReverse ? loopEnd : loopBack;
+        }
+        test::ExpectSame(Run(count, block), expected, 1e-5f);
     }
 }
 

@@ -382,14 +382,40 @@ std::int64_t AudioComponentGroup::GetBlockSizeForSlicing(std::int64_t inCount) c
 }
 
 // What comes out now may have gone in before the loop turned. Nothing comes out before it is heard.
-std::int64_t AudioComponentGroup::WrapIntoRun(std::int64_t inPosition, const Block& inBlock) const {
+std::int64_t AudioComponentGroup::WrapIntoRun(std::int64_t inPosition, std::int64_t inSequencePosition) const {
     const std::int64_t start = GetLoopBackTo(), end = GetEndOffset();
-    return end > start && inPosition < start && inPosition < inBlock.sequencePosition ? inPosition + end - start
-                                                                                      : inPosition;
+    return end > start && inPosition < start && inPosition < inSequencePosition ? inPosition + end - start : inPosition;
+}
+
+// Behind members that take time the loop turns later than before them.
+std::int64_t AudioComponentGroup::GetCountUpToTurn(std::int64_t inPosition, std::int64_t inCount,
+                                                   std::int64_t inSequencePosition) const {
+    for (const AudioComponent::Ptr& member : mChain.Get()->members) {
+        const std::int64_t left = GetEndOffset() - WrapIntoRun(inPosition, inSequencePosition);
+        if (left > 0) inCount = std::min(inCount, left);
+        inPosition -= member->GetInitialDelay();
+    }
+    return inCount;
 }
 
 void AudioComponentGroup::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
                                   std::int64_t inCount, std::int64_t inSequencePosition) {
+    const std::int64_t inOffset = inBuffer->GetOffset(), outOffset = outBuffer->GetOffset();
+    for (std::int64_t done = 0; done < inCount;) {
+        const std::int64_t position = inPosition + done, sequencePosition = inSequencePosition + done;
+        const std::int64_t count = GetCountUpToTurn(position, inCount - done, sequencePosition);
+        inBuffer->SetOffset(inOffset + done);
+        outBuffer->SetOffset(outOffset + done);
+        ProcessPiece(position, inBuffer, outBuffer, count, sequencePosition);
+        done += count;
+    }
+    inBuffer->SetOffset(inOffset);
+    outBuffer->SetOffset(outOffset);
+    if (outBuffer->GetDataSize() != 0) outBuffer->SetDataSize(inCount);  // each piece has set its own
+}
+
+void AudioComponentGroup::ProcessPiece(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
+                                       std::int64_t inCount, std::int64_t inSequencePosition) {
     SetOffset(inPosition, inSequencePosition);
     if (GetEndOffset() == GetLoopBackTo()) return;  // never started
     const bool hasData = inBuffer->GetDataSize() != 0;
@@ -423,7 +449,8 @@ void AudioComponentGroup::Process(std::int64_t inPosition, AudioBuffer* inBuffer
 
     AudioBuffer* const wet = rests ? nullptr : RunMembers(block);
     std::int64_t outputPosition = block.chainPosition;
-    if (!isAlwaysProcessed) outputPosition = WrapIntoRun(isOff ? inPosition - latency : outputPosition, block);
+    if (!isAlwaysProcessed)
+        outputPosition = WrapIntoRun(isOff ? inPosition - latency : outputPosition, inSequencePosition);
     if (verdict.isDry) {
         CopyDelayedInput(block);
     } else {
@@ -460,7 +487,7 @@ AudioBuffer* AudioComponentGroup::RunMembers(Block& ioBlock) {
         if (isOff && member->Rest()) continue;
         ioBlock.isProcessed |= !isOff;
         AudioBuffer* next = current == ioBlock.out ? ioBlock.chain.scratch.get() : ioBlock.out;
-        member->Process(WrapIntoRun(ioBlock.chainPosition, ioBlock), current, next, ioBlock.count,
+        member->Process(WrapIntoRun(ioBlock.chainPosition, ioBlock.sequencePosition), current, next, ioBlock.count,
                         ioBlock.sequencePosition);
         current = next;
         ioBlock.chainPosition -= latency;

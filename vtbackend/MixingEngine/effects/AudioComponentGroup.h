@@ -109,7 +109,10 @@ private:
     void InstallMeters(bool inWanted);
 
     // Render side
-    std::int64_t WrapIntoRun(std::int64_t inPosition, const Block& inBlock) const;
+    std::int64_t WrapIntoRun(std::int64_t inPosition, std::int64_t inSequencePosition) const;
+    std::int64_t GetCountUpToTurn(std::int64_t inPosition, std::int64_t inCount, std::int64_t inSequencePosition) const;
+    void ProcessPiece(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
+                      std::int64_t inSequencePosition);
     void RunStage(AudioInputComponent& ioStage, AudioBuffer* ioBuffer, std::int64_t inPosition,
                   const Block& inBlock) const;
     void RunMeter(boost::intrusive_ptr<AudioLevelMeterComponent> Meters::*inMeter, AudioBuffer* inBuffer,

@@ -33,6 +33,7 @@ public:
         const bool isUnchanged = mGroup->mOverallDelay.exchange(delay) == delay;
         for (const TrackPtr& track : mGroup->mTracks) {
             if (const auto content = boost::dynamic_pointer_cast<AudioRenderContentTrack>(track)) {
+                if (mGroup->mStarted) content->UpdateTrackInitialDelayForClips(delay);  // who reads ahead goes by it
                 const boost::intrusive_ptr<SetExtraDelayHelper> helper(new SetExtraDelayHelper(content, delay));
                 if (helper->UpdateExtraDelay()) mExtraDelays.push_back(helper);
             }

@@ -383,6 +383,7 @@ void PlayerTransport::RenderLeadIn() {
         if (!HasMedia({position}, std::min(left, kPrefetchFrameLength))) return;
         const lumaudiodevice::CyclePause pause;
         if (mLeadIn != left || position != mMaster->GetPosition()) continue;
+        PumpStreams();  // as each cycle does
         const std::int64_t rendered = mMaster->RenderLeadIn(position, left);
         if (rendered == 0) return;
         for (const StreamPtr& stream : mStreams) stream->SetLeadIn(left - rendered);
