@@ -23,3 +23,7 @@ sed -n '/^```cpp/,/^```/{//!p}' "$examples/../README.md" >readme.cpp
 export PKG_CONFIG_PATH=$(dirname "$(find installed -name vtbackend.pc)")
 c++ readme.cpp -Wall -Werror $(pkg-config --cflags --libs vtbackend) -o readme
 LD_LIBRARY_PATH=$(pkg-config --variable=libdir vtbackend) ./readme take.wav
+
+# A program with a copy of its own of what the library uses inside would take its place.
+library=$(find installed -name libvtbackend.so)
+if nm -DC --defined-only "$library" | grep -E ' (kissfft|nlohmann|pugi)'; then exit 1; fi
