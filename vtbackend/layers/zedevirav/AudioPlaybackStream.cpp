@@ -94,7 +94,7 @@ std::vector<AudioPlaybackStream::QueueEntry*> AudioPlaybackStream::GetPrefetchQu
 }
 
 std::shared_ptr<AudioPlaybackStream::QueueSet> AudioPlaybackStream::CreateQueueSet(std::vector<QueueEntry*> inEntries) {
-    return std::make_shared<QueueSet>(std::move(inEntries));
+    return std::make_shared<QueueSet>(QueueSet{std::move(inEntries)});
 }
 
 void AudioPlaybackStream::ReadFrom(const QueueSet& inSet) {
