@@ -35,8 +35,8 @@ const AudioChannelLayout kBroadcast{L, R, C, LFE, Ls, Rs}, kFilm{L, C, R, Ls, Rs
 
 /// Any sum of them tells what went into it.
 float LevelOf(AudioChannelLabel inSpeaker) {
-    return std::map<AudioChannelLabel, float>{{L, 0.01f},  {R, 0.02f},  {C, 0.04f},   {LFE, 0.08f},
-                                              {Ls, 0.16f}, {Rs, 0.32f}, {Sl, 0.001f}, {Sr, 0.002f}}[inSpeaker];
+    return std::map<AudioChannelLabel, float>{{L, 0.01f},  {R, 0.02f},   {C, 0.04f},   {LFE, 0.08f}, {Ls, 0.16f},
+                                              {Rs, 0.32f}, {Sl, 0.001f}, {Sr, 0.002f}, {None, 0.05f}}[inSpeaker];
 }
 
 AudioSourceSequence::Ptr MakeDocument(const AudioChannelLayout& inLayout, std::int64_t inLength = kLength) {
@@ -117,7 +117,7 @@ TEST(Speakers, AConversionTakesEachToneToItsSpeaker) {
                  {kSeven, kBroadcast, {0.01f, 0.02f, 0.04f, 0.08f, 0.16f + k * 0.001f, 0.32f + k * 0.002f}},
                  {{L, R, Ls, Rs}, kBroadcast, {0.01f, 0.02f, 0, 0, 0.16f, 0.32f}},
                  {kStereo, kFilm, {0.01f, 0, 0.02f, 0, 0, 0}},
-                 {{None, None}, kStereo, {0, 0}}};
+                 {{None, None}, kStereo, {0.05f, 0.05f}}};
     for (const auto& test : cases) {
         SCOPED_TRACE(&test - cases);
         ConvertSampleTypeParameters parameters;
@@ -246,6 +246,7 @@ TEST_F(SpeakersOnDevice, ADocumentIsHeardWholeOnWhateverThereIs) {
                  {kSeven, AudioChannelLayout(8), LevelsOf(kSeven)},
                  {{L, C, R, Sl, Sr, Ls, Rs, LFE}, AudioChannelLayout(8), LevelsOf(kSeven)},
                  {kFilm, AudioChannelLayout(4), {0.01f + k * (0.04f + 0.16f), 0.02f + k * (0.04f + 0.32f), 0, 0}},
+                 {AudioChannelLayout(4), AudioChannelLayout(4), {0.05f, 0.05f, 0.05f, 0.05f}},  // nor these channels
                  {kStereo, AudioChannelLayout(8), {0.01f, 0.02f, 0, 0, 0, 0, 0, 0}}};
     for (const auto& test : cases) {
         SCOPED_TRACE(&test - cases);

@@ -181,12 +181,19 @@ TEST_F(DevicePorts, RecordFromTheChannelsOfTheirPort) {
     }
     EXPECT_TRUE(AudioIOPortInfo::IsSymmetrical());
 
-    UseDevice(8, 2);  // its first six inputs are 5.1
-    const Ramp inputs(8, 1.0f);
-    const auto surround = MakePort(1, 6, AudioIOPortInfo::kPortType_Input);
-    lumaudiodevice::SetCycleFunction([&](std::uint32_t) { surround->Prepare(kBlock); });
-    lumaudiodevice::RunManualCycle(kBlock, inputs.GetChannels(), nullptr);
-    for (std::size_t c = 0; c < 6; ++c) EXPECT_EQ(surround->GetDataPointer(0)[c][500], inputs.GetChannels()[c][500]);
+    // Inputs that the device doesn't name: the first six are 5.1, fewer what so many channels usually are.
+    const auto quad = AudioFormat::CreateAudioFormat(CreateMultichannelLayoutWithDefaultLabels(4), 48000);
+    for (const auto& [inputs, format] : {std::pair{8, MakeFormat(6)}, {4, quad}, {4, MakeFormat(4)}}) {
+        UseDevice(static_cast<std::uint64_t>(inputs), 2);
+        const Ramp wide(static_cast<std::uint64_t>(inputs), 1.0f);
+        const std::uint64_t channels = format.GetChannelCount();
+        const AudioIOPortInfo::Ptr port(
+            new AudioIOPortInfo(1, channels, kBlock, AudioIOPortInfo::kPortType_Input, false, format));
+        lumaudiodevice::SetCycleFunction([&](std::uint32_t) { port->Prepare(kBlock); });
+        lumaudiodevice::RunManualCycle(kBlock, wide.GetChannels(), nullptr);
+        for (std::size_t c = 0; c < channels; ++c)
+            EXPECT_EQ(port->GetDataPointer(0)[c][500], wide.GetChannels()[c][500]) << inputs << " inputs, " << c;
+    }
     lumaudiodevice::UseNoDevice();
     EXPECT_FALSE(AudioIOPortInfo::IsSymmetrical() || AudioIOPortInfo::IsResamplingInput());
     AudioIOPortInfo::AdvanceAllOutputs(kBlock);

@@ -25,14 +25,31 @@ int FindDeviceChannel(const lumaudiodevice::DevicePort& inPort, const AudioChann
     return place ? inPort.GetChannelMap()[static_cast<int>(*place)] : -1;
 }
 
+/// Behind the left and right that are taken for granted, a device may have channels that it doesn't name: they are
+/// those of the layout, in the usual order. -1 for none.
+int FindUnnamedChannel(const lumaudiodevice::AudioDeviceStream& inStream, const AudioChannelLayout& inLayout,
+                       std::size_t inChannel) {
+    const AudioChannelLayout usual =
+        zodedezezuriz::CreateMultichannelLayoutWithDefaultLabels(static_cast<std::uint32_t>(inLayout.size()));
+    const std::size_t place = FindSpeaker(usual, inLayout[inChannel].label).value_or(inChannel);
+    return std::max(inStream.GetChannelMap().GetSourceChannelIndexForLabelIndex(static_cast<std::uint32_t>(place)), -1);
+}
+
 }  // namespace
 
+/// A channel with a speaker that the device lacks is folded into the others; only one that nobody names has an output
+/// to itself.
 boost::shared_array<int> CreateOutputSourceToDeviceChannelMap(const AudioChannelLayout& inLayout,
                                                               std::uint32_t inPortID) {
     const auto port = lumaudiodevice::GetPort(inPortID, false);
     if (!port) return {};
+    const auto stream = lumaudiodevice::GetCurrentStream(false);
+    const bool spreads = stream && port->GetNumChannels() > 1 && !HasChannelLabeling(inLayout);
     boost::shared_array<int> map(new int[inLayout.size()]);
-    for (std::size_t i = 0; i < inLayout.size(); ++i) map[i] = FindDeviceChannel(*port, inLayout, i);
+    for (std::size_t i = 0; i < inLayout.size(); ++i) {
+        map[i] = FindDeviceChannel(*port, inLayout, i);
+        if (map[i] < 0 && spreads) map[i] = FindUnnamedChannel(*stream, inLayout, i);
+    }
     return map;
 }
 
@@ -41,17 +58,17 @@ boost::shared_array<int> CreateInputSourceToDeviceChannelMap(
     std::uint32_t inPortID) {
     const auto port = lumaudiodevice::GetPort(inPortID, true);
     if (!port) return {};
-    // The first channel hears a microphone, and the second one too in stereo.
-    const bool isMicrophone = port->GetNumChannels() == 1;
-    const std::size_t hearing = inLayout.size() == 2 ? 2 : 1;
     boost::shared_array<int> map(new int[inLayout.size()]);
+    std::fill_n(map.get(), inLayout.size(), -1);
+    if (!inStream) return map;
+    if (port->GetNumChannels() == 1) {  // a microphone: the first channel hears it, and in stereo the second one too
+        const std::size_t hearing = inLayout.size() == 2 ? 2 : std::min<std::size_t>(inLayout.size(), 1);
+        std::fill_n(map.get(), hearing, inStream->GetChannelMap().Find(port->GetChannelMap()[0]));
+        return map;
+    }
     for (std::size_t i = 0; i < inLayout.size(); ++i) {
-        int channel = -1;
-        if (!isMicrophone)
-            channel = FindDeviceChannel(*port, inLayout, i);
-        else if (i < hearing)
-            channel = port->GetChannelMap()[0];
-        map[i] = channel >= 0 && inStream ? inStream->GetChannelMap().Find(channel) : -1;
+        const int channel = FindDeviceChannel(*port, inLayout, i);
+        map[i] = inStream->GetChannelMap().Find(channel >= 0 ? channel : FindUnnamedChannel(*inStream, inLayout, i));
     }
     return map;
 }
@@ -109,13 +126,15 @@ COutputImpl::COutputImpl(std::uint32_t inPortID, const AudioFormat& inFormat, st
         return;
     }
     const auto matrix = ComputeChannelConversionMatrix(inFormat.GetChannelLayout(), speakers);
-    for (std::size_t speaker = 0; speaker < matrix.size(); ++speaker) {
-        const std::vector<double>& gains = matrix[speaker];
-        const auto sharing = std::max<std::ptrdiff_t>(std::count(gains.begin(), gains.end(), 1.0), 1);
-        for (std::size_t channel = 0; channel < mChannelCount; ++channel) {
-            const double gain = gains[channel] == 1.0 ? 1.0 / static_cast<double>(sharing) : gains[channel];
-            if (gain != 0.0) mFeeds.push_back({devices[static_cast<int>(speaker)], channel, static_cast<float>(gain)});
+    const int *const map = mChannelMap.get(), *const mapEnd = map + mChannelCount;
+    for (std::size_t channel = 0; channel < mChannelCount; ++channel) {
+        if (const int own = map[channel]; own >= 0) {
+            mFeeds.push_back({own, channel, 1.0f / static_cast<float>(std::count(map, mapEnd, own))});
+            continue;
         }
+        for (std::size_t speaker = 0; speaker < matrix.size(); ++speaker)
+            if (const double gain = matrix[speaker][channel]; gain != 0.0)
+                mFeeds.push_back({devices[static_cast<int>(speaker)], channel, static_cast<float>(gain)});
     }
 }
 
