@@ -23,7 +23,8 @@ MultitrackSequence::Ptr MakeSession() {
     return MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), kRate);
 }
 
-/// Clips of one document, 250 on a track, maybe with a player's renderer beside them.
+/// Clips of one document, 250 on a track. Beside a player's renderer all are on one track, where an edit has most to
+/// look at.
 class Session {
 public:
     enum class Listener { kNone, kRenderer };
@@ -31,7 +32,8 @@ public:
     explicit Session(int inClips, Listener inListener = Listener::kNone) : mDocument(MakeSession()) {
         const auto format = mDocument->GetAudioFormat();
         mAudio = AudioSourceSequence::CreateEmpty(u"", format);
-        for (int i = 0; i < inClips / 250; ++i) {
+        const int tracks = inListener == Listener::kRenderer ? 1 : inClips / 250;
+        for (int i = 0; i < tracks; ++i) {
             mTracks.push_back(AudioClipTrack::Create(format, u""));
             mDocument->AppendAudioClipTrack(mTracks.back());
         }
@@ -141,7 +143,8 @@ const benchmarks::Comparison kFront("Sessions: whether 5,000 of 10,000 clips lie
                                     InTwoSizes(&Session::AskForFront));
 const benchmarks::Comparison kTrim("Sessions: trimming one clip of 10,000 to one of 1,000", kForOne,
                                    InTwoSizes(&Session::TrimOneClip));
-const benchmarks::Comparison kTrimPlayed("Sessions: trimming one clip with a player open, 10,000 to 1,000", kForOne,
+// A search among ten times as many takes a few steps more.
+const benchmarks::Comparison kTrimPlayed("Sessions: trimming one clip with a player open, 10,000 to 1,000", 2 * kForOne,
                                          InTwoSizes(&Session::TrimOneClip, Session::Listener::kRenderer));
 
 /// Each bus sends to so many of those behind it.

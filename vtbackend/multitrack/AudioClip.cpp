@@ -137,7 +137,7 @@ void AudioClip::CopyEditParametersFrom(const AudioClip& inSource) {
 }
 
 void AudioClip::CopyRackFrom(const AudioClip& inSource, bool inProxies) {
-    if (inSource.mRack && !inSource.mRack->HasDefaultSettings()) SetRack(inSource.mRack->Clone(inProxies));
+    if (inSource.mRack) SetRack(inSource.mRack->Clone(inProxies));
 }
 
 void AudioClip::CopyComponentsFrom(const AudioClip& inSource) {

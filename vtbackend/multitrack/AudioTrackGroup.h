@@ -88,8 +88,8 @@ public:
     void UpdateForSoloStates();
 
     // Copies for work in the background. They share no track with this group, and keep the ids. Their clips hold the
-    // waveform documents as they are now. A send into the side chain of an effect goes into the copy of that effect, when
-    // it is in the copy.
+    // waveform documents as they are now. A send into the side chain of an effect goes into the copy of that effect,
+    // when it is in the copy.
     virtual Ptr Clone() const;
     /// All tracks, with the clips that are heard in the range or that effects need for it.
     Ptr CloneForRangeMixdown(std::int64_t inStart, std::int64_t inLength) const;

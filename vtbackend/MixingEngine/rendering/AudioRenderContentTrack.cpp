@@ -53,8 +53,9 @@ std::int64_t AudioRenderContentTrack::GetClipDelayAt(std::int64_t inPosition) co
     const RenderingContext::RunPtr run = GetRenderingContext()->GetRun();
     const TimelineBlock first{inPosition, 0, run->GetSpeed() < 0.0f};
     std::int64_t delay = 0;
-    for (const AudioClipRenderer::Ptr& renderer : mContent.GetLatest()->clips->FindHeard(*run, first.Prolong(1)))
-        delay = std::max(delay, renderer->GetInitialDelay());
+    mContent.GetLatest()->clips->ForEachHeard(*run, first.Prolong(1), [&](const AudioClipRenderer::Ptr& inRenderer) {
+        delay = std::max(delay, inRenderer->GetInitialDelay());
+    });
     return delay;
 }
 
@@ -103,10 +104,13 @@ AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const
     constexpr std::int64_t kSecondsAhead = 30;
     const RenderingContext::RunPtr run = GetRenderingContext()->GetRun();
     const TimelineBlock now{mStartPosition, run->blockSize, run->GetSpeed() < 0.0f};
-    ClipRenderers others;
-    for (const AudioClipRenderer::Ptr& renderer :
-         inContent.clips->FindHeard(*run, now.Prolong(kSecondsAhead * GetTrackFormat().GetSampleRate()))) {
-        if (renderer->IsRendering()) continue;
+    ClipRenderers resting, others;
+    inContent.clips->ForEachHeard(*run, now.Prolong(kSecondsAhead * GetTrackFormat().GetSampleRate()),
+                                  [&](const AudioClipRenderer::Ptr& inRenderer) {
+                                      if (!inRenderer->IsRendering()) resting.push_back(inRenderer);
+                                  });
+    for (const AudioClipRenderer::Ptr& renderer : resting) {
+        if (renderer->IsRendering()) continue;  // it came twice
         const std::int64_t delayAtRest = renderer->GetInitialDelay();
         renderer->PrepAudioData(mStartPosition);
         mStartedClips.push_back(renderer);

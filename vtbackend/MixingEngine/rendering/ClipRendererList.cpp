@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <set>
 
 namespace vtb {
 namespace {
@@ -18,20 +17,6 @@ bool IsBehind(const ClipRendererList::Entry* inLeft, const ClipRendererList::Ent
 ClipRendererList::ClipRendererList(const Tree& inTree, std::size_t inCount, std::int64_t inLongestDelay)
     : mTree(inTree), mCount(inCount), mLongestDelay(inLongestDelay) {
     for (Entries* const entries : {&mFound, &mFoundBefore, &mToCall}) entries->reserve(2 * inCount);
-}
-
-template <class Function>
-void ClipRendererList::Find(const RenderRun& inRun, const TimelineBlock& inBlock, Function inFunction) const {
-    inRun.ForEachPlace(inBlock.Prolong(mLongestDelay), [&](const TimelineBlock& inPiece) {
-        mTree.ForEachIn(inPiece.position, inPiece.GetEnd(), inFunction);
-    });
-}
-
-std::vector<AudioClipRenderer::Ptr> ClipRendererList::FindHeard(const RenderRun& inRun,
-                                                                const TimelineBlock& inBlock) const {
-    std::set<AudioClipRenderer::Ptr> heard;
-    Find(inRun, inBlock, [&](const Entry& inEntry) { heard.insert(inEntry.renderer); });
-    return {heard.begin(), heard.end()};
 }
 
 void ClipRendererList::SortAndUnite(Entries& ioEntries) {

@@ -37,8 +37,11 @@ public:
     ClipRendererList(const Tree& inTree, std::size_t inCount, std::int64_t inLongestDelay);
 
     bool IsEmpty() const { return mCount == 0; }
-    std::vector<AudioClipRenderer::Ptr> FindHeard(const RenderRun& inRun,
-                                                  const TimelineBlock& inBlock) const;  ///< control side
+    /// Control side. Calls the function for each renderer with work for the block; for some more than once.
+    template <class Function>
+    void ForEachHeard(const RenderRun& inRun, const TimelineBlock& inBlock, Function inFunction) const {
+        Find(inRun, inBlock, [&](const Entry& inEntry) { inFunction(inEntry.renderer); });
+    }
 
     /// Render side. Calls the function for each renderer with work for the block, from the back to the front, and once
     /// more for each that had some for the block before, so that it notices.
@@ -54,7 +57,11 @@ private:
     /// Calls the function for those that are heard in a block, or so soon that their effects already get their audio.
     /// Some may come more than once.
     template <class Function>
-    void Find(const RenderRun& inRun, const TimelineBlock& inBlock, Function inFunction) const;
+    void Find(const RenderRun& inRun, const TimelineBlock& inBlock, Function inFunction) const {
+        inRun.ForEachPlace(inBlock.Prolong(mLongestDelay), [&](const TimelineBlock& inPiece) {
+            mTree.ForEachIn(inPiece.position, inPiece.GetEnd(), inFunction);
+        });
+    }
     void FindAt(const RenderRun& inRun, const TimelineBlock& inBlock);
     static void SortAndUnite(Entries& ioEntries);
 

@@ -68,9 +68,8 @@ std::uint64_t ClipRendererPlaces::GetChannelCount() const {
 }
 
 std::int64_t ClipRendererPlaces::GetInitialDelayBefore(std::int64_t inPosition) const {
-    const auto found = std::find_if(mLate.rbegin(), mLate.rend(), [&](const auto& inLate) {
-        return inLate.second - inLate.first < inPosition;
-    });
+    const auto found = std::find_if(mLate.rbegin(), mLate.rend(),
+                                    [&](const auto& inLate) { return inLate.second - inLate.first < inPosition; });
     return found == mLate.rend() ? 0 : found->first;
 }
 

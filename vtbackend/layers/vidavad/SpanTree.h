@@ -88,8 +88,8 @@ private:
         return {std::move(first), Make(inNode->span, std::move(second), inNode->right)};
     }
 
-    /// All of the left one come before those of the right one. Each node has the same chance to be the root, which keeps
-    /// the tree flat in whatever order it is changed.
+    /// All of the left one come before those of the right one. Each node has the same chance to be the root, which
+    /// keeps the tree flat in whatever order it is changed.
     NodePtr Join(const NodePtr& inLeft, const NodePtr& inRight) {
         if (!inLeft || !inRight) return inLeft ? inLeft : inRight;
         if (mRandom() % (inLeft->count + inRight->count) < inLeft->count)
