@@ -266,7 +266,7 @@ void PrefetchReader<T>::FindMissing() {
     mMissing = count;
 }
 
-/// False: there is no room, for somebody still uses frames that nobody wants.
+/// False: there is no room, for somebody still uses frames that nobody wants, or still reads such pictures.
 template <class T>
 bool PrefetchReader<T>::Read(std::int64_t inNumber) {
     Slot* const slot = FindRoom();
@@ -277,13 +277,15 @@ bool PrefetchReader<T>::Read(std::int64_t inNumber) {
     mPassed = 0;
     mSource->SetCurrentPlaybackFrame(mSeenFrame);
     mSource->SetNextFrameNumber(inNumber);
+    const auto isRefused = [&] { return number == -1 && mSource->GetNextFrameNumber() == inNumber; };
     try {
         number = mSource->GetNextFrame(&frame);
+        if (mSource->IsAsync() && isRefused()) return false;
     } catch (const std::exception&) {
         vidavad::debug::TraceFailure("Nothing could be read for playback");
     }
     // What it has passed over is silent, and what it refuses is so for now.
-    slot->wasRefused = number == -1 && mSource->GetNextFrameNumber() == inNumber;
+    slot->wasRefused = isRefused();
     slot->frame = number == -1 ? T{} : frame;
     slot->revision = revision;
     slot->number = inNumber;
