@@ -9,13 +9,14 @@
 namespace {
 
 constinit std::atomic<bool> sIsActive{false}, sIsForOwner{false};
-constinit std::atomic<int> sBlocksLeft{0};
+constinit std::atomic<int> sBlocksLeft{0}, sRefusalsLeft{0};
 constinit thread_local bool tIsOwner = false;
 
 /// Asks the library, whose function of this name the program's own has replaced.
 template <class... Arguments>
 void* Allocate(const char* inName, std::atomic<void*>& ioFunction, Arguments... inArguments) {
-    if (sIsActive && tIsOwner == sIsForOwner && sBlocksLeft.fetch_sub(1) <= 0) throw std::bad_alloc();
+    const bool isConcerned = sIsActive && tIsOwner == sIsForOwner;
+    if (isConcerned && sBlocksLeft.fetch_sub(1) <= 0 && sRefusalsLeft.fetch_sub(1) > 0) throw std::bad_alloc();
     if (!ioFunction) ioFunction = ::dlsym(RTLD_NEXT, inName);
     return reinterpret_cast<void* (*)(Arguments...)>(ioFunction.load())(inArguments...);
 }
@@ -36,10 +37,11 @@ void* operator new(std::size_t inSize, std::align_val_t inAlignment) {
 
 namespace test {
 
-NoMemory::NoMemory(Threads inThreads, int inBlocks) {
+NoMemory::NoMemory(Threads inThreads, int inBlocks, int inRefusals) {
     tIsOwner = true;
     sIsForOwner = inThreads == kThisThread;
     sBlocksLeft = inBlocks;
+    sRefusalsLeft = inRefusals;
     sIsActive = true;
 }
 

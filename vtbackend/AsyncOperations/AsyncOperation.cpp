@@ -7,8 +7,10 @@
 #include "vtbackend/layers/vidavad/System.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <new>
+#include <span>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -28,7 +30,7 @@ thread_local std::vector<const AsyncOperation*> sBodies;
 
 class BodiesScope {
 public:
-    explicit BodiesScope(const std::vector<const AsyncOperation*>& inBodies) : mCountBefore(sBodies.size()) {
+    explicit BodiesScope(std::span<const AsyncOperation* const> inBodies) : mCountBefore(sBodies.size()) {
         sBodies.insert(sBodies.end(), inBodies.begin(), inBodies.end());
     }
     ~BodiesScope() { sBodies.resize(mCountBefore); }
@@ -50,6 +52,19 @@ void CallOnUIThreadAndWait(const Function& inFunction) {
     vidavad::threads::Gate gate(false);
     ThreadUtils::SynchronousWrapper(make, gate).Execute(ThreadUtils::GetUIThreadExecutor());
     if (!isMade) inFunction();
+}
+
+/// For the steps without which an operation would never end, and hold up all others: when there is no memory for one,
+/// it waits until others have given some back.
+template <class Step>
+void Insist(Step inStep) {
+    constexpr std::chrono::milliseconds kPause{10};
+    for (;; std::this_thread::sleep_for(kPause)) {
+        try {
+            return inStep();
+        } catch (const std::bad_alloc&) {
+        }
+    }
 }
 
 }  // namespace
@@ -164,23 +179,27 @@ void AsyncOperation::ProcessStart(bool inWaitForFinish) {
         mStatus = Processing;
     }
     const Ptr self(this);
-    CallOnUIThreadAndWait([this] { Begin(); });
+    Insist([this] { CallOnUIThreadAndWait([this] { Begin(); }); });
+    Insist([] { sBodies.reserve(sBodies.size() + 1); });
 
     AsyncOperationError error;
     mStartTime = HighPrecisionTime::GetCurrentTime();
     const AsyncOperationStatus status = RunBody(error);
     mEndTime = HighPrecisionTime::GetCurrentTime();
 
-    const Function finish = [self, status, error] { ProcessFinish(self, status, error); };
-    if (inWaitForFinish)
-        CallOnUIThreadAndWait(finish);
-    else
-        ThreadUtils::CallFunctionOnUIThread(finish);
+    Insist([&] {
+        const Function finish = [self, status, error] { ProcessFinish(self, status, error); };
+        if (inWaitForFinish)
+            CallOnUIThreadAndWait(finish);
+        else
+            ThreadUtils::CallFunctionOnUIThread(finish);
+    });
 }
 
 AsyncOperation::AsyncOperationStatus AsyncOperation::RunBody(AsyncOperationError& outError) {
     const std::lock_guard running(mRunMutex);
-    const BodiesScope scope({this});
+    const AsyncOperation* const body = this;
+    const BodiesScope scope({&body, 1});
     const EndOfRun release([this] { ReleaseSnapshot(); });
     if (mAborted) return Canceled;
     if (ProcessGuardMachineException(outError) == Failed) {
@@ -195,7 +214,7 @@ AsyncOperation::AsyncOperationStatus AsyncOperation::ProcessGuardMachineExceptio
     try {
         return ProcessGuardCPPException(outError);
     } catch (...) {
-        CreateUnknownExceptionError(outError, kThrownObjectCode);
+        Insist([&] { CreateUnknownExceptionError(outError, kThrownObjectCode); });
         return Failed;
     }
 }
@@ -213,7 +232,7 @@ AsyncOperation::AsyncOperationStatus AsyncOperation::ProcessGuardCPPException(As
         outError = exception.GetError();
         if (outError.HasError()) return Failed;
     } catch (const std::bad_alloc&) {
-        outError = outOfMemory;
+        Insist([&] { outError = outOfMemory; });
         return Failed;
     }
     return Processing;

@@ -2,6 +2,7 @@
 
 #include "support/MainLoop.h"
 #include "support/ManualClock.h"
+#include "support/NoMemory.h"
 #include "support/TestOperation.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Locks.h"
@@ -257,6 +258,28 @@ TEST_F(AsyncOperationThreads, EndsAlsoWhenNobodyTurnsTheMainLoopAnyMore) {
     vtb::ThreadUtils::Terminate();
     run().second.join();
     EXPECT_EQ(ended, 2);
+}
+
+TEST_F(AsyncOperationThreads, EndsWhereverMemoryRunsOutForAMoment) {
+    bool wasRefused = true;
+    for (int blocks = 0; wasRefused; ++blocks) {
+        const TestOperation::Ptr operation(new TestOperation([](TestOperation&) { std::vector<int>(100).clear(); }));
+        Listen(*operation);
+        bool ended = false;
+        std::thread worker([&] {
+            {
+                const test::NoMemory here(test::NoMemory::kThisThread, blocks, 1);
+                operation->ProcessStart(true);
+                wasRefused = here.HasRefused();
+            }
+            vtb::ThreadUtils::CallFunctionOnUIThread([&] { ended = true; });
+        });
+        mMainLoop.PumpUntil([&] { return ended; });
+        worker.join();
+        const auto status = operation->GetOperationStatus();
+        EXPECT_TRUE(status == AsyncOperation::Completed || status == AsyncOperation::Failed) << status;
+        EXPECT_EQ(TakeHeard(), "started 1 finished " + std::to_string(status) + " ");
+    }
 }
 
 TEST_F(AsyncOperationThreads, ADescriptionThatWasReadOutlivesItsReplacement) {
