@@ -356,7 +356,11 @@ TEST_F(DocumentRecordingThreads, EndsWhenAnotherDeviceIsChosen) {
     const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
     const Channels before = test::ReadAll(*document), input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
     player->Record();
-    Run(30000, 1000, input);
+    Run(20000, 1000, input);
+    {
+        const test::Holdup holdup(player);
+        Run(10000, 1000, {{input[0].begin() + 20000, input[0].end()}, {input[1].begin() + 20000, input[1].end()}});
+    }
     lumaudiodevice::UseManualDevice({.inputLayout = stereo, .outputLayout = stereo});
     EXPECT_TRUE(player->IsStopped());
     ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 30000, 0));

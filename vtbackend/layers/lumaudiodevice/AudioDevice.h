@@ -92,8 +92,8 @@ void SetCycleFunction(CycleFunction);
 /// none, until another one is used.
 void SetDeviceLostFunction(boost::function<void()>);
 /// For whoever renders, who had begun with the old device and hears and records nothing more. Called whenever another
-/// one is used from now on, or none, on the thread that has chosen it; and when it was lost, before the application is
-/// told.
+/// one is used, or none, on the thread that has chosen it, before and after the exchange; and when it was lost, before
+/// the application is told.
 void SetDeviceChangedFunction(boost::function<void(bool inIsLost)>);
 
 /// While one lives no cycle runs; it begins with waiting for the one that does. A device with a time of its own plays

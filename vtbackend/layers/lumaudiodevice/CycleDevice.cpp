@@ -87,6 +87,7 @@ DeviceState& DeviceState::Get() {
 }
 
 void DeviceState::Use(const boost::intrusive_ptr<CycleDevice>& inDevice) {
+    if (current) Tell(false);  // a recording still fetches its last samples from the old one
     {
         const std::lock_guard lock(devicesLock);
         {
