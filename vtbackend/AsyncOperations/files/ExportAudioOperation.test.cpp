@@ -619,4 +619,34 @@ TEST(ExportThreads, ManySavesOfOneFileGiveTheWholeAudioOfOne) {
     EXPECT_THAT(versions, testing::Contains(test::ReadAll(*test::Open(store.host, path).document)));
 }
 
+TEST(ExportThreads, ATitleThatIsSavedMeanwhileHarmsNoAudio) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav";
+    for (unsigned round = 0; round < 30; ++round) {
+        const test::Channels audio{test::MakeNoise(20000 + round * 1000, round)};
+        const auto document = test::MakeDocument(audio);
+        const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
+        AudioFormat format = document->GetAudioFormat();
+        format.SetSampleType(kAudioSampleType_Float32);
+        settings->SetAudioFormat(format);
+        const test::ExportPtr save =
+            test::MakeOperation(store.host, {.document = document, .settings = settings, .target = path});
+        std::thread worker([&] { save->ProcessStart(false); });
+        std::thread other([&] {
+            XmpMetadata metadata;
+            for (const std::size_t length : {5, 6000, 5}) {
+                metadata.SetAudioTitle(std::u16string(length, u't'));
+                metadata.WriteToFile(path, 0, nullptr);
+                std::this_thread::yield();
+            }
+        });
+        store.store.PumpUntil([&] { return save->GetOperationStatus() > AsyncOperation::Processing; });
+        worker.join();
+        other.join();
+        // A title that is just being saved may keep the file in use.
+        if (!save->DidSaveComplete()) continue;
+        EXPECT_TRUE(test::ReadAll(*test::Open(store.host, path).document) == audio);
+    }
+}
+
 }  // namespace

@@ -8,6 +8,7 @@
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/xmp/FileHandler.h"
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
@@ -159,6 +160,9 @@ bool FileReplacement::WriteMetadata(const XmpMetadata& inMetadata, std::uint32_t
 }
 
 void FileReplacement::Commit() {
+    mFile.BringToDisk();  // before others wait
+    // Who saves a title writes where it found the old one: there must be no other file by then.
+    const auto lock = xmp::LockFile(mTarget);
     File(mFile).Replace(mTarget);
     mIsCommitted = true;
 }

@@ -3,6 +3,8 @@
 #include "vtbackend/layers/vidavad/FileNames.h"
 
 #include <algorithm>
+#include <array>
+#include <filesystem>
 
 namespace xmp {
 
@@ -23,6 +25,14 @@ void Copy(IPlatformByteStream& ioSource, OPlatformByteStream& ioTarget, std::int
 
 }  // namespace
 
+std::unique_lock<std::mutex> LockFile(const File& inFile) {
+    static std::array<std::mutex, 64> sLocks;
+    std::error_code error;
+    const std::filesystem::path path =
+        std::filesystem::weakly_canonical(vidavad::filesupport::ToNativePath(inFile.FullPath()), error);
+    return std::unique_lock(sLocks[std::filesystem::hash_value(path) % sLocks.size()]);
+}
+
 void ReplaceParts(const File& inFile, const std::vector<Replacement>& inParts) {
     vidavad::filesupport::SafeSave save(inFile);
     const vidavad::filesupport::SaveMark mark(save);
@@ -37,8 +47,7 @@ void ReplaceParts(const File& inFile, const std::vector<Replacement>& inParts) {
     }
     Copy(source, target, static_cast<std::int64_t>(position), source.Length());
     target.Close();
-    source.Close();
-    save.Commit();
+    save.Commit();  // with the old file still open, so that other programs don't replace it meanwhile
 }
 
 }  // namespace xmp

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -33,6 +34,10 @@ public:
     virtual bool CanWrite(const FileChanges& inChanges) const = 0;
     virtual void Write(const FileChanges& inChanges) = 0;
 };
+
+/// Whoever replaces a file, saves its metadata or reads them, waits for another who does so. A few locks serve all
+/// files.
+std::unique_lock<std::mutex> LockFile(const vidavad::filesupport::File& inFile);
 
 /// Bytes for a part of a file, which may have another length.
 struct Replacement {

@@ -5,8 +5,6 @@
 
 #include <array>
 #include <cstring>
-#include <filesystem>
-#include <mutex>
 
 using xmp::File;
 
@@ -42,15 +40,6 @@ std::unique_ptr<xmp::FileHandler> MakeHandler(const File& inFile, std::uint32_t 
     return inFormat == TXMPFiles::kFormat_WAVE  ? xmp::OpenWaveFile(inFile)
            : inFormat == TXMPFiles::kFormat_MP3 ? xmp::OpenMP3File(inFile)
                                                 : xmp::OpenOtherFile(inFile);
-}
-
-/// Whoever saves a file, or reads its metadata, waits for another who saves it. A few locks serve all files.
-std::unique_lock<std::mutex> LockFile(const File& inFile) {
-    static std::array<std::mutex, 64> sLocks;
-    std::error_code error;
-    const std::filesystem::path path =
-        std::filesystem::weakly_canonical(vidavad::filesupport::ToNativePath(inFile.FullPath()), error);
-    return std::unique_lock(sLocks[std::filesystem::hash_value(path) % sLocks.size()]);
 }
 
 /// The texts that are to stand outside a packet. Its date is mostly that of the first save, while the other is that of
@@ -97,7 +86,7 @@ bool TXMPFiles::OpenFile(const std::string& inPath, std::uint32_t, std::uint32_t
     return WithXMPErrors([&] {
         const std::uint32_t format = FindFormat(file);
         if (format == kFormat_Unknown && inFlags & kOpen_KnownFormatOnly) return false;
-        const auto lock = LockFile(file);
+        const auto lock = xmp::LockFile(file);
         auto handler = MakeHandler(file, format);
         std::string packet = handler->ReadPacket();
         xmp::Texts texts = handler->ReadTexts();
@@ -146,7 +135,7 @@ void TXMPFiles::CloseFile() {
     xmp::FileChanges& changes = file->changes;
     if (!changes.packet && !changes.images) return;
     WithXMPErrors([&] {
-        const auto lock = LockFile(file->file);
+        const auto lock = xmp::LockFile(file->file);
         const auto handler = MakeHandler(file->file, file->format);  // another save may have been there since
         if (changes.packet) changes.texts = ChooseTexts(*changes.packet, *handler);
         handler->Write(changes);
