@@ -5,7 +5,6 @@
 #include "vtbackend/layers/vidavad/Locks.h"
 
 #include <alsa/asoundlib.h>
-#include <pa_linux_alsa.h>
 #include <portaudio.h>
 
 #include <chrono>
@@ -66,13 +65,16 @@ bool CanShareStream(int inInput, int inOutput) {
     return !IsAlsa(input) || !IsAlsa(output) || (inInput == inOutput && !MayBeSoundServer(input));
 }
 
-/// Most people's systems refuse it.
+/// For the calling thread. Most people's systems refuse it. PortAudio could ask for it too, but then doesn't start a
+/// device whose thread has ended by then.
+bool RunInRealtime() {
+    const sched_param lowest{.sched_priority = ::sched_get_priority_min(SCHED_FIFO)};
+    return ::pthread_setschedparam(::pthread_self(), SCHED_FIFO, &lowest) == 0;
+}
+
 bool MayHaveRealtimeThreads() {
     bool may = false;
-    std::thread([&] {
-        const sched_param lowest{.sched_priority = ::sched_get_priority_min(SCHED_FIFO)};
-        may = ::pthread_setschedparam(::pthread_self(), SCHED_FIFO, &lowest) == 0;
-    }).join();
+    std::thread([&] { may = RunInRealtime(); }).join();
     return may;
 }
 
@@ -215,8 +217,6 @@ bool PortAudioDevice::OpenStream(PaStream*& outStream, const PaStreamParameters*
         return false;
     }
     ::Pa_SetStreamFinishedCallback(outStream, &OnEnd);
-    const PaDeviceInfo& info = *::Pa_GetDeviceInfo(inOutput ? inOutput->device : inInput->device);
-    if (IsAlsa(info)) ::PaAlsa_EnableRealtimeScheduling(outStream, 1);  // where the system lets it
     return true;
 }
 
@@ -323,6 +323,7 @@ int PortAudioDevice::OnInput(const void* inInput, void*, unsigned long inSamples
                              const PaStreamCallbackTimeInfo* inTimes, PaStreamCallbackFlags, void* inDevice) {
     auto& device = *static_cast<PortAudioDevice*>(inDevice);
     InputBridge& bridge = *device.mBridge;
+    if (bridge.GetPut() == 0) RunInRealtime();
     const PaTime before = static_cast<double>(bridge.GetPut()) / static_cast<double>(device.GetSampleRate());
     if (inTimes) device.mInputStart = inTimes->inputBufferAdcTime - before;
     for (std::size_t done = 0; device.mIsOpen;) {
@@ -345,7 +346,10 @@ int PortAudioDevice::OnCycle(const void* inInput, void* outOutput, unsigned long
         bridge.Put(static_cast<const float* const*>(inInput), 0, inSamples);
     if (inTimes) device.MeasureLatency(times, static_cast<std::int64_t>(inSamples));
     device.mLastCycle = SteadyClock::now().time_since_epoch().count();
-    if (!device.mHasBegun.exchange(true)) device.mHasRun.Open();
+    if (!device.mHasBegun.exchange(true)) {
+        RunInRealtime();
+        device.mHasRun.Open();
+    }
     device.RunCycles(static_cast<float* const*>(outOutput), static_cast<std::uint32_t>(inSamples));
     return paContinue;
 }
