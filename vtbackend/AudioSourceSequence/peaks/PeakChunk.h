@@ -34,10 +34,10 @@ struct PeakSpan {
     std::int64_t end = 0;
 };
 
-/// Up to a few hundred peaks; positions count from its start.
+/// Up to a thousand peaks; positions count from its start.
 class PeakChunk {
 public:
-    static constexpr std::size_t kMaxItems = 256;
+    static constexpr std::size_t kMaxItems = 1024;  // each undo step keeps a place for every chunk
     struct Summary {
         PeakDatum extremes;
         std::int64_t outdated = 0;  // samples
