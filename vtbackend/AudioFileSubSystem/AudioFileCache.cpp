@@ -43,7 +43,10 @@ AudioFileCache::AudioFileCache(boost::intrusive_ptr<AudioFileSystem> inSystem) :
 
 AudioFileCache::~AudioFileCache() {
     CacheManager::GetInstance().UnregisterCache(this);  // first: the cache thread may be writing our blocks
-    ReleaseAllBlocks(true);
+    // Nobody else has them now, so there is no need of a list, for which there may be no memory.
+    for (const Entries* entries : {&mReadEntries, &mWriteEntries})
+        for (const Entry& entry : *entries)
+            if ((*entry)->IsDirty()) (*entry)->WriteBlockToDisk();
 }
 
 boost::intrusive_ptr<CacheBlockAccessor> AudioFileCache::GetBlockAccessor(std::uint32_t inBlockNumber,
