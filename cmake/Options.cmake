@@ -25,7 +25,10 @@ include(GoogleTest)
 
 # Results are the same on every machine: no contraction into fused operations, NaN tests kept.
 add_compile_options(-Wall -Wextra -Wno-unused-parameter -ffp-contract=off
-                    $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique> $<$<CXX_COMPILER_ID:Clang>:-Wno-overloaded-virtual>)
+                    $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique> "$<$<CXX_COMPILER_ID:Clang>:-Wno-overloaded-virtual;-Wthread-safety>")
+if(CMAKE_CXX_FLAGS MATCHES "-march=")
+  add_compile_definitions(HWY_WANT_AVX3_DL)  # else Highway refuses the newest processors
+endif()
 # Boost's own headers use its old placeholders, which would warn in every file.
 add_compile_definitions(BOOST_BIND_GLOBAL_PLACEHOLDERS)
 if(VT_WERROR AND NOT VT_SANITIZER)  # a sanitizer's own code leads the compiler to false warnings
