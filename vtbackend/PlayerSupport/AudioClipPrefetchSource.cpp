@@ -39,12 +39,12 @@ void AudioClipPrefetchSource::SetEndFrame(std::int64_t inFrame) {
 
 // ---- Delay
 
-std::int64_t AudioClipPrefetchSource::GetClipDelay() const {
+std::int64_t AudioClipPrefetchSource::GetLead() const {
     return mClip->GetInitialDelay() + mClip->GetTrackInitialDelay();
 }
 
 std::int64_t AudioClipPrefetchSource::GetNumSamplesAheadOfPlayback() const {
-    return mNumPrefetchBuffers * kFrameLength + (mClip ? GetClipDelay() : 0);
+    return mNumPrefetchBuffers * kFrameLength + (mClip ? GetLead() : 0);
 }
 
 // ---- One run
@@ -54,7 +54,7 @@ void AudioClipPrefetchSource::Start(std::int64_t inFrame, std::int64_t inStep) {
     mStepSize = inStep;
     mLastFrameRead = -1;
     mStretchedReader.reset();
-    const std::int64_t delay = mClip ? GetClipDelay() : 0;
+    const std::int64_t delay = mClip ? GetLead() : 0;
     mStartFrame = mNextFrameNumber = mCurrentFrame = mCurrentPlaybackFrame = inFrame + delay / kFrameLength;
 }
 

@@ -38,7 +38,7 @@ public:
     std::uint64_t GetDrive() const override;
 
 private:
-    std::int64_t GetClipDelay() const;
+    std::int64_t GetLead() const;
     void FollowStretching();
     void ReadClip(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels, std::size_t inChannelCount);
 

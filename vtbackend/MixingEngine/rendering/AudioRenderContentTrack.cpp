@@ -46,21 +46,21 @@ AudioClipRenderer::Ptr AudioRenderContentTrack::GetAudioClipRenderer(const boost
 }
 
 std::int64_t AudioRenderContentTrack::GetInitialClipDelay() const {
-    return mClips.GetInitialDelayBefore(GetCurrentRenderPosition());
+    return mClips.GetLatencyBefore(GetCurrentRenderPosition());
 }
 
-std::int64_t AudioRenderContentTrack::GetClipDelayAt(std::int64_t inPosition) const {
+std::int64_t AudioRenderContentTrack::GetClipLatencyAt(std::int64_t inPosition) const {
     const RenderingContext::RunPtr run = GetRenderingContext()->GetRun();
     const TimelineBlock first{inPosition, 0, run->GetSpeed() < 0.0f};
-    std::int64_t delay = 0;
+    std::int64_t latency = 0;
     mContent.GetLatest()->clips->ForEachHeard(*run, first.Prolong(1), [&](const AudioClipRenderer::Ptr& inRenderer) {
-        delay = std::max(delay, inRenderer->GetInitialDelay());
+        latency = std::max(latency, inRenderer->GetInitialDelay());
     });
-    return delay;
+    return latency;
 }
 
 void AudioRenderContentTrack::UpdateTrackInitialDelayForClips(std::int64_t inSamples) {
-    if (std::exchange(mInitialDelayOfClips, inSamples) == inSamples) return;
+    if (std::exchange(mTrackInitialDelay, inSamples) == inSamples) return;
     for (const AudioClipRenderer::Ptr& renderer : mClips.GetAll()) renderer->GetClip()->SetTrackInitialDelay(inSamples);
 }
 
@@ -111,10 +111,10 @@ AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const
                                   });
     for (const AudioClipRenderer::Ptr& renderer : resting) {
         if (renderer->IsRendering()) continue;  // it came twice
-        const std::int64_t delayAtRest = renderer->GetInitialDelay();
+        const std::int64_t latencyAtRest = renderer->GetInitialDelay();
         renderer->PrepAudioData(mStartPosition);
         mStartedClips.push_back(renderer);
-        if (renderer->GetInitialDelay() != delayAtRest) others.push_back(renderer);
+        if (renderer->GetInitialDelay() != latencyAtRest) others.push_back(renderer);
     }
     return others;
 }
@@ -197,7 +197,7 @@ private:
         });
         for (const AudioClipRenderer::Ptr& renderer : mAdded) {
             if (renderer->IsRendering()) mTrack->mStartedClips.push_back(renderer);
-            renderer->GetClip()->SetTrackInitialDelay(mTrack->mInitialDelayOfClips);
+            renderer->GetClip()->SetTrackInitialDelay(mTrack->mTrackInitialDelay);
         }
         mTrack->mClips.Change(mRemoved, mAdded);
         mTrack->UpdateClips(ioContent);
@@ -234,6 +234,13 @@ AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateUpdateAudioClipRende
 AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateSetContentReaderMessage(AudioContentReader::Ptr inReader) {
     return new SetContentMessage(this,
                                  [reader = std::move(inReader)](Content& ioContent) { ioContent.reader = reader; });
+}
+
+AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateSetExtraDelayMessage(std::int64_t inSamples) {
+    return new SetContentMessage(this, [this, inSamples](Content& ioContent) {
+        ioContent.extraDelay = inSamples;
+        ioContent.extraDelayLine = CreateExtraDelayLine(GetMaxProcessingBlockSize(), inSamples, GetBufferFormat());
+    });
 }
 
 AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateWidenBuffersMessage(const AudioFormat& inBufferFormat) {

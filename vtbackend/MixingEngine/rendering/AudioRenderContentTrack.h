@@ -52,6 +52,8 @@ public:
     MessagePtr CreateClearAudioClipRenderersMessage();
     /// After a change of clips: of their places, z-orders, formats or effects.
     MessagePtr CreateUpdateAudioClipRenderersMessage(ClipRenderers inChanged);
+    /// By so much it reads its content earlier, and lets it wait.
+    MessagePtr CreateSetExtraDelayMessage(std::int64_t inSamples);
 
     // Control side
     ClipRenderers GetAudioClipRenderers() const { return mClips.GetAll(); }
@@ -60,8 +62,8 @@ public:
     /// How far the effects of the clips read ahead of the current position; a reader does not.
     virtual std::int64_t GetInitialClipDelay() const;
     void UpdateTrackInitialDelayForClips(std::int64_t inSamples);
-    /// By how much the effects of the clips are late that are heard from a position on.
-    std::int64_t GetClipDelayAt(std::int64_t inPosition) const;
+    /// The latency of the clips that are heard from a position on.
+    std::int64_t GetClipLatencyAt(std::int64_t inPosition) const;
 
 protected:
     bool HasContent() override;
@@ -71,7 +73,6 @@ protected:
     void PrepInputData(std::int64_t inCount, bool inReverse) override;
 
 private:
-    friend class SetExtraDelayHelper;
     class SetContentMessage;
     class ChangeClipRenderersMessage;
 
@@ -107,9 +108,9 @@ private:
 
     // Control side
     ClipRendererPlaces mClips;
-    ClipRenderers mStartedClips;            ///< since the run began
-    std::int64_t mStartPosition = 0;        ///< where the run was when it last started some
-    std::int64_t mInitialDelayOfClips = 0;  ///< as last told to them
+    ClipRenderers mStartedClips;          ///< since the run began
+    std::int64_t mStartPosition = 0;      ///< where the run was when it last started some
+    std::int64_t mTrackInitialDelay = 0;  ///< as the clips know it
 
     RenderSlot<Content> mContent;  ///< never null
     dsp::GainTransition mInputGate{3}, mClipGate{2};

@@ -99,7 +99,7 @@ public:
                 if (Contains(Track().mComponents, component)) Track().ConnectComponentLatencyChanged(component);
         }
         mWidenMore->ExecuteOnControlThread();
-        if (mFreezeChanged) Track().CheckProcessDelay();
+        if (mFreezeChanged) Track().CheckLatency();
         return kFinished;
     }
 
@@ -223,19 +223,19 @@ public:
     explicit SetOutputDelayMessage(Ptr inTrack) : MessageBase(std::move(inTrack)) {}
 
     Result ExecuteOnPost() override {
-        constexpr DelayFunction kDelay = &AudioRenderTrack::CalculateProcessDelay;
+        constexpr LatencyFunction kLatency = &AudioRenderTrack::CalculateProcessDelay;
         AudioRenderTrack& track = Track();
         const auto lock = LockControlSide();
-        DelayMap totals;
+        LatencyMap totals;
         mProcessDelay = track.CalculateProcessDelay();
-        mOutputDelay = track.CalculateOutputDelay(kDelay, totals);
-        const std::int64_t preFaderDelay = IsFaderBeforeEffects() ? mProcessDelay : 0;
+        mOutputDelay = track.CalculateOutputDelay(kLatency, totals);
+        const std::int64_t preFaderLead = IsFaderBeforeEffects() ? mProcessDelay : 0;
         for (const Stage& stage : track.mChain.GetLatest()->stages) {
             if (!stage.output || stage.component->GetPlacement().IsBusyElsewhere(track.mContext.get())) continue;
             const AudioRenderTrack* destination = stage.output->GetDestTrack_Control();
             std::int64_t delay = mOutputDelay;
-            if (destination && destination != &track) delay -= destination->CalculateTotal(kDelay, totals);
-            if (stage.output->GetOutputPrePost()) delay += preFaderDelay;
+            if (destination && destination != &track) delay -= destination->CalculateTotal(kLatency, totals);
+            if (stage.output->GetOutputPrePost()) delay += preFaderLead;
             stage.output->SetDelay(delay);
             stage.output->SetDelayCapacity(delay);
             if (!stage.component->IsBusy()) continue;  // the line comes when it starts
@@ -285,7 +285,7 @@ public:
         return kGoOn;
     }
     Result ExecuteOnControlThread() override {
-        Track().CheckProcessDelay();
+        Track().CheckLatency();
         return kFinished;
     }
 

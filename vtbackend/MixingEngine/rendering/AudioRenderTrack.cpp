@@ -223,7 +223,7 @@ void AudioRenderTrack::PrepareFreeze(AudioComponent& ioComponent) const {
     if (group && !mFreeze.isFrozen) group->StartRestingMembers();
 }
 
-void AudioRenderTrack::CheckProcessDelay() {
+void AudioRenderTrack::CheckLatency() {
     std::unique_lock lock(mControlLock);
     const bool isOutdated = CalculateProcessDelay() != mProcessDelay;
     lock.unlock();
@@ -248,29 +248,29 @@ std::int64_t AudioRenderTrack::CalculateProcessDelayCapacity() const {
 
 // Ways that part and meet again would be walked more than once, twice as often with each bus: every track is asked
 // once.
-std::int64_t AudioRenderTrack::CalculateTotal(DelayFunction inProcessDelay, DelayMap& ioTotals) const {
+std::int64_t AudioRenderTrack::CalculateTotal(LatencyFunction inChainLatency, LatencyMap& ioTotals) const {
     const auto [total, isNew] = ioTotals.try_emplace(this, 0);
-    if (isNew) total->second = (this->*inProcessDelay)() + CalculateOutputDelay(inProcessDelay, ioTotals);
+    if (isNew) total->second = (this->*inChainLatency)() + CalculateOutputDelay(inChainLatency, ioTotals);
     return total->second;
 }
 
-std::int64_t AudioRenderTrack::CalculateOutputDelay(DelayFunction inProcessDelay, DelayMap& ioTotals) const {
+std::int64_t AudioRenderTrack::CalculateOutputDelay(LatencyFunction inChainLatency, LatencyMap& ioTotals) const {
     std::int64_t slowest = 0;
     for (const AudioTrackOutput* output : GetDependents()) {
         const AudioRenderTrack* destination = output->GetDestTrack_Control();
         if (destination && destination != this)
-            slowest = std::max(slowest, destination->CalculateTotal(inProcessDelay, ioTotals));
+            slowest = std::max(slowest, destination->CalculateTotal(inChainLatency, ioTotals));
     }
     return slowest;
 }
 
 std::int64_t AudioRenderTrack::CalculateTotalDelay() const {
-    DelayMap totals;
+    LatencyMap totals;
     return CalculateTotal(&AudioRenderTrack::CalculateProcessDelay, totals);
 }
 
 std::int64_t AudioRenderTrack::CalculateOutputDelayCapacity() const {
-    DelayMap totals;
+    LatencyMap totals;
     return CalculateOutputDelay(&AudioRenderTrack::CalculateProcessDelayCapacity, totals);
 }
 

@@ -90,7 +90,8 @@ public:
     /// Takes the destination away from every output that still belongs to this track, or from all that lead to a track.
     void RemoveDestinationTracks();
     void RemoveTrackFromOutputs(Ptr inTrack);
-    // Latency in samples: of the chain; of the slowest way from here to the end of the graph with it.
+    // Latency in samples: of the chain; of the slowest way from here to the end of the graph with it. All words for it
+    // are drawn in AudioTrackGroupRenderer.Latency.cpp.
     std::int64_t CalculateProcessDelay() const;
     std::int64_t CalculateTotalDelay() const;
     virtual std::int64_t CalculateTotalDelayCapacity() const;
@@ -204,8 +205,8 @@ private:
         std::uint32_t control = kNoPort;
         std::atomic<std::uint32_t> render{kNoPort};
     };
-    using DelayFunction = std::int64_t (AudioRenderTrack::*)() const;
-    using DelayMap = std::map<const AudioRenderTrack*, std::int64_t>;
+    using LatencyFunction = std::int64_t (AudioRenderTrack::*)() const;
+    using LatencyMap = std::map<const AudioRenderTrack*, std::int64_t>;
 
     // Control side
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const;
@@ -220,8 +221,8 @@ private:
     /// Takes over the widest format among the outputs of a chain.
     void UpdateWidestOutputFormat(const Chain& inChain);
     zodedezezuriz::AudioFormat GetNeededBufferFormat() const;
-    std::int64_t CalculateOutputDelay(DelayFunction inProcessDelay, DelayMap& ioTotals) const;
-    std::int64_t CalculateTotal(DelayFunction inProcessDelay, DelayMap& ioTotals) const;
+    std::int64_t CalculateOutputDelay(LatencyFunction inChainLatency, LatencyMap& ioTotals) const;
+    std::int64_t CalculateTotal(LatencyFunction inChainLatency, LatencyMap& ioTotals) const;
     void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void OnAudioComponentLatencyChanged();
@@ -230,7 +231,7 @@ private:
     void PrepareFreeze(AudioComponent& ioComponent) const;
     /// Frozen effects take no time, and they are frozen on the render side: whoever has timed the outputs meanwhile did
     /// not know yet.
-    void CheckProcessDelay();
+    void CheckLatency();
     /// The gain that the outputs have at a position, apart from the ramps to it. Either side.
     float GetOutputGain(const RenderRun& inRun, InputMonitoringMode inMode, std::int64_t inPosition) const;
 

@@ -8,6 +8,21 @@
 namespace vtb {
 
 // ---- Tracks
+//
+// Latency is the time that effects take, delay what lines add so that all sounds arrive together. Functions call both a
+// delay. This is the way of what a track plays, which is read as much earlier:
+//
+//    clip -> its effects -> line -> track's effects -> line of an output -> other tracks -> device
+//           |-- initial --|- extra -|--- process ---|---------------- output -----------------|
+//                                   |------------------------ total --------------------------|
+//                         |----------------------------- overall -----------------------------|
+//
+// Initial    the latency of an effect, a group of them or a clip
+// Process    the latency of the track's own effects
+// Output     the latency of the slowest way behind them; a line in each output makes the quicker ones as slow
+// Total      the sum of both
+// Overall    the total of the slowest track, which clips know as the track's initial delay
+// Extra      what the track is quicker than the slowest one
 
 std::int64_t AudioTrackGroupRenderer::CalculateOverallDelay() const {
     std::int64_t delay = 0;
@@ -58,11 +73,11 @@ AudioTrackGroupRenderer::MessagePtr AudioTrackGroupRenderer::CreateLatencyCompen
 
 std::int64_t AudioTrackGroupRenderer::GetLeadIn(std::int64_t inPosition) const {
     if (!mStarted || mContext->GetRun()->monitorsInputOnly) return 0;
-    std::int64_t clipDelay = 0;
+    std::int64_t clipLatency = 0;
     for (const TrackPtr& track : mTracks)
         if (const auto* content = dynamic_cast<const AudioRenderContentTrack*>(track.get()))
-            clipDelay = std::max(clipDelay, content->GetClipDelayAt(inPosition));
-    return CalculateOverallDelayCapacity() + clipDelay;
+            clipLatency = std::max(clipLatency, content->GetClipLatencyAt(inPosition));
+    return CalculateOverallDelayCapacity() + clipLatency;
 }
 
 std::int64_t AudioTrackGroupRenderer::RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) {

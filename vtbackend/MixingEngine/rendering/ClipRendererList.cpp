@@ -14,8 +14,8 @@ bool IsBehind(const ClipRendererList::Entry* inLeft, const ClipRendererList::Ent
 
 }  // namespace
 
-ClipRendererList::ClipRendererList(const Tree& inTree, std::size_t inCount, std::int64_t inLongestDelay)
-    : mTree(inTree), mCount(inCount), mLongestDelay(inLongestDelay) {
+ClipRendererList::ClipRendererList(const Tree& inTree, std::size_t inCount, std::int64_t inLongestLatency)
+    : mTree(inTree), mCount(inCount), mLongestLatency(inLongestLatency) {
     for (Entries* const entries : {&mFound, &mFoundBefore, &mToCall}) entries->reserve(2 * inCount);
 }
 

@@ -33,8 +33,8 @@ public:
     };
     using Tree = vidavad::utility::SpanTree<Entry>;
 
-    /// The delay is the longest that the effects of a clip have.
-    ClipRendererList(const Tree& inTree, std::size_t inCount, std::int64_t inLongestDelay);
+    /// With the longest latency of a clip.
+    ClipRendererList(const Tree& inTree, std::size_t inCount, std::int64_t inLongestLatency);
 
     bool IsEmpty() const { return mCount == 0; }
     /// Control side. Calls the function for each renderer with work for the block; for some more than once.
@@ -58,7 +58,7 @@ private:
     /// Some may come more than once.
     template <class Function>
     void Find(const RenderRun& inRun, const TimelineBlock& inBlock, Function inFunction) const {
-        inRun.ForEachPlace(inBlock.Prolong(mLongestDelay), [&](const TimelineBlock& inPiece) {
+        inRun.ForEachPlace(inBlock.Prolong(mLongestLatency), [&](const TimelineBlock& inPiece) {
             mTree.ForEachIn(inPiece.position, inPiece.GetEnd(), inFunction);
         });
     }
@@ -67,7 +67,7 @@ private:
 
     const Tree mTree;
     const std::size_t mCount;
-    const std::int64_t mLongestDelay;
+    const std::int64_t mLongestLatency;
     // Render side, with room for all twice
     Entries mFound, mFoundBefore, mToCall;
 };

@@ -37,12 +37,12 @@ void ClipRendererPlaces::Update(Renderers inChanged) {
 }
 
 void ClipRendererPlaces::Add(const Place& inPlace) {
-    if (inPlace.initialDelay > 0) mLate.emplace(inPlace.initialDelay, inPlace.span.start);
+    if (inPlace.latency > 0) mLate.emplace(inPlace.latency, inPlace.span.start);
     mChannelCounts.insert(inPlace.channelCount);
 }
 
 void ClipRendererPlaces::Forget(const Place& inPlace) {
-    if (inPlace.initialDelay > 0) mLate.erase(mLate.find({inPlace.initialDelay, inPlace.span.start}));
+    if (inPlace.latency > 0) mLate.erase(mLate.find({inPlace.latency, inPlace.span.start}));
     mChannelCounts.erase(mChannelCounts.find(inPlace.channelCount));
 }
 
@@ -67,7 +67,7 @@ std::uint64_t ClipRendererPlaces::GetChannelCount() const {
     return mChannelCounts.empty() ? 0 : *mChannelCounts.rbegin();
 }
 
-std::int64_t ClipRendererPlaces::GetInitialDelayBefore(std::int64_t inPosition) const {
+std::int64_t ClipRendererPlaces::GetLatencyBefore(std::int64_t inPosition) const {
     const auto found = std::find_if(mLate.rbegin(), mLate.rend(),
                                     [&](const auto& inLate) { return inLate.second - inLate.first < inPosition; });
     return found == mLate.rend() ? 0 : found->first;

@@ -25,14 +25,14 @@ public:
     Renderers GetAll() const;
     ClipRendererList::Ptr CreateList() const;
     std::uint64_t GetChannelCount() const;  ///< the most that a clip has
-    /// Samples by which the effects of the clips are late that begin before a position.
-    std::int64_t GetInitialDelayBefore(std::int64_t inPosition) const;
+    /// The longest of the clips that begin before a position.
+    std::int64_t GetLatencyBefore(std::int64_t inPosition) const;
 
 private:
     using Span = ClipRendererList::Tree::Span;
     struct Place {
         Span span;
-        std::int64_t initialDelay;
+        std::int64_t latency;
         std::uint64_t channelCount;
     };
 
@@ -43,7 +43,7 @@ private:
 
     std::map<AudioClipRenderer::Ptr, Place> mPlaces;
     ClipRendererList::Tree mTree;                                ///< of their spans
-    std::multiset<std::pair<std::int64_t, std::int64_t>> mLate;  ///< delay and start of those whose effects take time
+    std::multiset<std::pair<std::int64_t, std::int64_t>> mLate;  ///< latency and start of those whose effects take time
     std::multiset<std::uint64_t> mChannelCounts;
 };
 

@@ -14,18 +14,14 @@ bool SetExtraDelayHelper::UpdateExtraDelay() {
     if (extraDelay < 0 || extraDelay == mTrack->GetExtraDelay()) return false;
 
     if (sTrace.Enabled()) sTrace.Write("allocating new delay line");
-    const boost::intrusive_ptr<AudioRenderContentTrack::Content> content(
-        new AudioRenderContentTrack::Content(*mTrack->mContent.GetLatest()));
-    content->extraDelay = extraDelay;
-    content->extraDelayLine =
-        mTrack->CreateExtraDelayLine(mTrack->GetMaxProcessingBlockSize(), extraDelay, mTrack->GetBufferFormat());
-    mExchange.emplace(mTrack->mContent, nullptr, content);
+    mMessage = mTrack->CreateSetExtraDelayMessage(extraDelay);
+    mMessage->ExecuteOnPost();
     mTrack->SetNeedsInitialDelayFilled(true);
     return true;
 }
 
 void SetExtraDelayHelper::Apply() {
-    mExchange->Run();
+    mMessage->ExecuteOnRealtimeThread();
 }
 
 }  // namespace vtb

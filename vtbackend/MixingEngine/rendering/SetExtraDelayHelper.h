@@ -4,7 +4,6 @@
 #include "vtbackend/MixingEngine/rendering/AudioRenderContentTrack.h"
 
 #include <cstdint>
-#include <optional>
 
 namespace vtb {
 
@@ -22,7 +21,7 @@ public:
 private:
     const AudioRenderContentTrack::Ptr mTrack;
     const std::int64_t mMaximumDelay;
-    std::optional<RenderSlot<AudioRenderContentTrack::Content>::Exchange> mExchange;
+    AudioRenderTrack::MessagePtr mMessage;
 };
 
 }  // namespace vtb
