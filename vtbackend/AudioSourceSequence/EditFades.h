@@ -1,5 +1,5 @@
-/// Short fades that smooth the edges of edits, rendered into files of their own: the caller puts them into the document
-/// after the edit.
+/// What an edit of a document needs against clicks: pieces of audio for its edges, each in a file of its own, which the
+/// caller puts into the document after the edit.
 #pragma once
 
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"

@@ -1,4 +1,4 @@
-/// Cosine fades and crossfades, which smooth the edges of edits.
+/// The curve of all short fades, applied to samples in memory. AudioSourceSequence/EditFades.h renders them for edits.
 #pragma once
 
 #include <cstdint>
