@@ -74,7 +74,7 @@ void ReadChannels(Buffers& ioBuffers, bool inAsFloats) {
         Hour::Get().mReader->ReadChannels(inStart, inCount, channels, read);
         if (!inAsFloats) return;
         for (void* channel : channels) {
-            ConvertInt24ToFloats(channel, ioBuffers.floats.data(), inCount);
+            ConvertBufferToFloats(channel, ioBuffers.floats.data(), inCount, zodedezezuriz::kAudioSampleType_Int24);
             benchmarks::Keep(ioBuffers.floats[0]);
         }
     });

@@ -104,7 +104,7 @@ const benchmarks::Comparison kGroup("Rack: 16 equalizers in a group to the bare 
                                     for (int block = 0; block < kBlocks; ++block) {
                                         float** from = buffers->in.GetBufferPtr();
                                         for (const FilterPtr& equalizer : equalizers) {
-                                            std::uint64_t silent = 0;
+                                            lumaudiofilterhost::AudioFilter::SilentChannels silent;
                                             equalizer->ProcessWithMapping(from, buffers->out.GetBufferPtr(), kBlock,
                                                                           silent);
                                             from = buffers->out.GetBufferPtr();
@@ -128,7 +128,7 @@ benchmarks::Pair CompareEqualizer(std::uint64_t inChannels) {
         for (std::uint64_t c = 0; c < inCount; ++c) std::fill_n(block->GetBufferPtr()[c], kBlock, 0.1f);
         return [=] {
             for (int i = 0; i < kBlocks; ++i) {
-                std::uint64_t silent = 0;
+                lumaudiofilterhost::AudioFilter::SilentChannels silent;
                 equalizer->ProcessWithMapping(block->GetBufferPtr(), block->GetBufferPtr(), kBlock, silent);
             }
             benchmarks::Keep(*block);

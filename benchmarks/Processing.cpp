@@ -76,7 +76,7 @@ const benchmarks::Comparison kRack("Hour of stereo: applying an equalizer to its
         effect->SetParameter(kGain, kAudibleGain);
         effect->Resume();
         steps.ForEachBlock([&](std::int64_t, std::int64_t inCount, float* const* ioChannels) {
-            std::uint64_t silent = 0;
+            lumaudiofilterhost::AudioFilter::SilentChannels silent;
             effect->ProcessWithMapping(ioChannels, ioChannels, static_cast<std::int32_t>(inCount), silent);
         });
         steps.WriteAudio(*document);

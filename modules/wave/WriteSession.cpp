@@ -16,8 +16,6 @@ namespace wave_format {
 
 namespace {
 
-constexpr std::uint64_t kMaxChannels = 32;
-
 wave::WaveWriteSettings DescribeFile(FerroFormatInterface& inFormat, const SampleLayout& inLayout) {
     wave::WaveWriteSettings settings;
     settings.sampleRate = static_cast<std::uint32_t>(inFormat.GetSampleRate());
@@ -105,7 +103,7 @@ std::int32_t RefuseToWrite(FerroErrorInterface& outError, const vidavad::UTF8Str
 }  // namespace
 
 std::int32_t WriteSession::AdjustSettings(FerroFormatInterface& ioFormat, bool inKeepRateAndChannels) {
-    const std::uint64_t channels = std::clamp<std::uint64_t>(ioFormat.GetChannelCount(), 1, kMaxChannels);
+    const std::uint64_t channels = std::clamp<std::uint64_t>(ioFormat.GetChannelCount(), 1, kMostChannelsOfFile);
     const std::int32_t rate = std::max(ioFormat.GetSampleRate(), 1);
     const bool isOtherAudio = channels != ioFormat.GetChannelCount() || rate != ioFormat.GetSampleRate();
     if (isOtherAudio && inKeepRateAndChannels) return kFerroInterfaceReturnCode_ParameterOutOfRange;
@@ -122,7 +120,7 @@ std::int32_t WriteSession::Start(FerroWriteStartInterface& ioFile) {
     FerroFormatInterface& format = *ioFile.GetFormatInterface();
     const SampleLayout* layout = ChooseLayout(format);
     if (!layout || format.GetSampleRate() < 1 || format.GetChannelCount() < 1 ||
-        format.GetChannelCount() > kMaxChannels)
+        format.GetChannelCount() > kMostChannelsOfFile)
         return Refuse(*ioFile.GetErrorInterface(), kUnfitFormat);
 
     std::unique_ptr<WriteSession> session(

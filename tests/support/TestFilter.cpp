@@ -53,7 +53,7 @@ boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> TestFilter::G
 }
 
 void TestFilter::ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                                    std::uint64_t&) {
+                                    SilentChannels&) {
     ++mProcessedBlocks;
     mDelay->WriteData(inChannels, inCount);
     float** delayed = mDelay->GetDelayedOutput(inCount);

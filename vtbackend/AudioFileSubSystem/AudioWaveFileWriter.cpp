@@ -22,8 +22,7 @@ void AudioWaveFileWriter::OpenFile(const vidavad::UTF16String& inPath, const zod
     settings.bytesPerSample = zodedezezuriz::GetBytesPerSample(type);
     settings.bitsPerSample = settings.bytesPerSample * 8;
     settings.channelLayout = inFormat.GetChannelLayout();
-    settings.encoding =
-        type == zodedezezuriz::kAudioSampleType_Float32 ? wave::kWaveEncoding_Float : wave::kWaveEncoding_Integer;
+    settings.encoding = zodedezezuriz::IsFloat(type) ? wave::kWaveEncoding_Float : wave::kWaveEncoding_Integer;
     settings.options = wave::kWaveWrite_AllowRF64 | wave::kWaveWrite_RandomAccess;
     wave::WaveWriteError error;
     mWave = wave::WaveWriter::Create(inPath, settings, error);

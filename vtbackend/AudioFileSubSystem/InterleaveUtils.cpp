@@ -14,25 +14,17 @@ struct ThreeBytes {
     std::uint8_t bytes[3];
 };
 
-// The stored sample types.
-struct UInt8 {
-    using Element = std::uint8_t;
-    static constexpr auto ToFloats = ConvertUInt8ToFloats;
-    static constexpr auto FromFloats = ConvertFloatsToUInt8;
+/// A stored sample type, and what its samples are in memory.
+template <zodedezezuriz::AudioSampleType SampleType, class ElementType>
+struct Stored {
+    static constexpr zodedezezuriz::AudioSampleType kType = SampleType;
+    using Element = ElementType;
+    static_assert(sizeof(Element) == zodedezezuriz::GetBytesPerSample(kType));
 };
-struct Int16 {
-    using Element = std::int16_t;
-    static constexpr auto ToFloats = ConvertInt16ToFloats;
-    static constexpr auto FromFloats = ConvertFloatsToInt16;
-};
-struct Int24 {
-    using Element = ThreeBytes;
-    static constexpr auto ToFloats = ConvertInt24ToFloats;
-    static constexpr auto FromFloats = ConvertFloatsToInt24;
-};
-struct Float32 {
-    using Element = float;
-};
+using UInt8 = Stored<zodedezezuriz::kAudioSampleType_UInt8, std::uint8_t>;
+using Int16 = Stored<zodedezezuriz::kAudioSampleType_Int16, std::int16_t>;
+using Int24 = Stored<zodedezezuriz::kAudioSampleType_Int24, ThreeBytes>;
+using Float32 = Stored<zodedezezuriz::kAudioSampleType_Float32, float>;
 
 /// The per-channel side from its first sample on. Samples are floats, or the file's own.
 template <class Sample, class Pointer>
@@ -135,9 +127,9 @@ void Convert(const From* inSamples, std::size_t inCount, To* outSamples) {
     if constexpr (std::is_same_v<From, To>) {
         std::copy_n(inSamples, inCount, outSamples);
     } else if constexpr (std::is_same_v<To, float>) {
-        Type::ToFloats(inSamples, outSamples, static_cast<std::int64_t>(inCount));
+        ConvertBufferToFloats(inSamples, outSamples, static_cast<std::int64_t>(inCount), Type::kType);
     } else {
-        Type::FromFloats(inSamples, outSamples, static_cast<std::int64_t>(inCount));
+        ConvertBufferFromFloats(inSamples, outSamples, static_cast<std::int64_t>(inCount), Type::kType);
     }
 }
 
@@ -297,22 +289,38 @@ void Interleave(typename Type::Element* outFile, const Channels& inBuffers, std:
 
 }  // namespace
 
-// The four functions of one sample type.
+// The functions of one sample type.
 #define VTB_AFS_KERNEL(Function, Kernel, Type, Sample, Pointer)                                                       \
     void Function(void* ioFile, const std::vector<Pointer>& ioBuffers, std::uint64_t inFrames, std::int64_t inOffset, \
                   std::uint64_t inChannels, std::uint64_t inChannelIndex, bool inSelect) {                            \
         Kernel<Type, Sample>(static_cast<Type::Element*>(ioFile), Buffers<Sample, Pointer>(ioBuffers, inOffset),      \
                              inFrames, inChannels, inChannelIndex, inSelect);                                         \
     }
-#define VTB_AFS_KERNELS(Name, Type)                                                    \
-    VTB_AFS_KERNEL(DeInterleave##Name, DeInterleave, Type, float, float*)              \
-    VTB_AFS_KERNEL(DeInterleaveNative##Name, DeInterleave, Type, Type::Element, void*) \
-    VTB_AFS_KERNEL(Interleave##Name, Interleave, Type, float, float*)                  \
-    VTB_AFS_KERNEL(InterleaveNative##Name, Interleave, Type, Type::Element, void*)
+#define VTB_AFS_KERNELS(Name, Type)                                                                            \
+    VTB_AFS_KERNEL(DeInterleave##Name, DeInterleave, Type, float, float*)                                      \
+    VTB_AFS_KERNEL(DeInterleaveNative##Name, DeInterleave, Type, Type::Element, void*)                         \
+    VTB_AFS_KERNEL(Interleave##Name, Interleave, Type, float, float*)                                          \
+    VTB_AFS_KERNEL(InterleaveNative##Name, Interleave, Type, Type::Element, void*)                             \
+    static constexpr InterleaveKernels k##Name{DeInterleave##Name, DeInterleaveNative##Name, Interleave##Name, \
+                                               InterleaveNative##Name};
 
 VTB_AFS_KERNELS(8Bit, UInt8)
 VTB_AFS_KERNELS(16Bit, Int16)
 VTB_AFS_KERNELS(24Bit, Int24)
 VTB_AFS_KERNELS(32BitFloat, Float32)
+
+const InterleaveKernels* FindInterleaveKernels(zodedezezuriz::AudioSampleType inType) {
+    switch (inType) {
+        case UInt8::kType:
+            return &k8Bit;
+        case Int16::kType:
+            return &k16Bit;
+        case Int24::kType:
+            return &k24Bit;
+        case Float32::kType:
+            return &k32BitFloat;
+    }
+    return nullptr;
+}
 
 }  // namespace vtb::afs

@@ -12,6 +12,8 @@
 /// Floats in a file are not clipped; other types are, and cut toward zero.
 #pragma once
 
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
 #include <cstdint>
 #include <vector>
 
@@ -35,5 +37,14 @@ DeInterleaveNativeFunction DeInterleaveNative8Bit, DeInterleaveNative16Bit, DeIn
     DeInterleaveNative32BitFloat;
 InterleaveFunction Interleave8Bit, Interleave16Bit, Interleave24Bit, Interleave32BitFloat;
 InterleaveNativeFunction InterleaveNative8Bit, InterleaveNative16Bit, InterleaveNative24Bit, InterleaveNative32BitFloat;
+
+struct InterleaveKernels {
+    DeInterleaveFunction* read;
+    DeInterleaveNativeFunction* readNative;
+    InterleaveFunction* write;
+    InterleaveNativeFunction* writeNative;
+};
+/// Null for a type that no file has.
+const InterleaveKernels* FindInterleaveKernels(zodedezezuriz::AudioSampleType inType);
 
 }  // namespace vtb::afs

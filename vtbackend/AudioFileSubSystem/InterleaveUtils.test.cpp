@@ -8,22 +8,9 @@ namespace {
 
 using namespace vtb::afs;
 
-/// The kernels of one sample type.
-struct Type {
-    const char* name;
-    std::size_t size;
-    DeInterleaveFunction* split;
-    InterleaveFunction* join;
-    DeInterleaveNativeFunction* splitNative;
-    InterleaveNativeFunction* joinNative;
-};
-const Type kTypes[] = {
-    {"8 bit", 1, DeInterleave8Bit, Interleave8Bit, DeInterleaveNative8Bit, InterleaveNative8Bit},
-    {"16 bit", 2, DeInterleave16Bit, Interleave16Bit, DeInterleaveNative16Bit, InterleaveNative16Bit},
-    {"24 bit", 3, DeInterleave24Bit, Interleave24Bit, DeInterleaveNative24Bit, InterleaveNative24Bit},
-    {"float", 4, DeInterleave32BitFloat, Interleave32BitFloat, DeInterleaveNative32BitFloat,
-     InterleaveNative32BitFloat},
-};
+const zodedezezuriz::AudioSampleType kTypes[] = {
+    zodedezezuriz::kAudioSampleType_UInt8, zodedezezuriz::kAudioSampleType_Int16, zodedezezuriz::kAudioSampleType_Int24,
+    zodedezezuriz::kAudioSampleType_Float32};
 
 template <class Sample>
 std::vector<Sample*> Pointers(std::vector<std::vector<Sample>>& inBuffers) {
@@ -34,32 +21,34 @@ std::vector<Sample*> Pointers(std::vector<std::vector<Sample>>& inBuffers) {
 
 TEST(Interleaving, SplitsAndJoinsAnyNumberOfChannels) {
     constexpr std::int64_t kOffset = 3;
-    for (const auto& type : kTypes) {
+    for (const auto type : kTypes) {
+        const InterleaveKernels& kernels = *FindInterleaveKernels(type);
+        const std::size_t size = zodedezezuriz::GetBytesPerSample(type);
         for (const std::size_t channels : {1, 2, 3, 5, 6, 8, 17, 32, 5000}) {
             for (const std::size_t frames : {0, 1, 7, 64, 301}) {
                 SCOPED_TRACE(testing::Message()
-                             << type.name << ", " << channels << " channels, " << frames << " frames");
+                             << "type " << type << ", " << channels << " channels, " << frames << " frames");
                 // Multiples of 1/128 survive every type.
                 std::vector<std::vector<float>> in(channels, std::vector<float>(frames + kOffset));
                 for (std::size_t i = 0; i < channels; ++i)
                     for (std::size_t frame = 0; frame < frames; ++frame)
                         in[i][frame + kOffset] = static_cast<float>((i * 7 + frame) % 256) / 128.0f - 1.0f;
-                std::vector<std::uint8_t> file(channels * frames * type.size + 1, 0xAB);
-                type.join(file.data(), Pointers(in), frames, kOffset, channels, 0, false);
+                std::vector<std::uint8_t> file(channels * frames * size + 1, 0xAB);
+                kernels.write(file.data(), Pointers(in), frames, kOffset, channels, 0, false);
                 EXPECT_EQ(file.back(), 0xAB);
-                for (std::size_t i = 0; i < channels * frames && type.size == 1; ++i)
+                for (std::size_t i = 0; i < channels * frames && size == 1; ++i)
                     ASSERT_EQ(file[i], (i % channels * 7 + i / channels) % 256);
 
                 std::vector<std::vector<float>> out(channels, std::vector<float>(frames + kOffset));
-                type.split(file.data(), Pointers(out), frames, kOffset, channels, 0, false);
+                kernels.read(file.data(), Pointers(out), frames, kOffset, channels, 0, false);
                 EXPECT_EQ(out, in);
 
-                std::vector<std::vector<std::uint8_t>> native(channels, std::vector<std::uint8_t>(frames * type.size));
+                std::vector<std::vector<std::uint8_t>> native(channels, std::vector<std::uint8_t>(frames * size));
                 std::vector<void*> pointers;
                 for (auto& buffer : native) pointers.push_back(buffer.data());
-                type.splitNative(file.data(), pointers, frames, 0, channels, 0, false);
+                kernels.readNative(file.data(), pointers, frames, 0, channels, 0, false);
                 std::vector<std::uint8_t> joined(file.size(), 0xAB);
-                type.joinNative(joined.data(), pointers, frames, 0, channels, 0, false);
+                kernels.writeNative(joined.data(), pointers, frames, 0, channels, 0, false);
                 EXPECT_EQ(joined, file);
             }
         }

@@ -14,37 +14,6 @@
 
 namespace vtb::afs {
 
-namespace {
-
-struct Kernels {
-    DeInterleaveFunction* read;
-    DeInterleaveNativeFunction* readNative;
-    InterleaveFunction* write;
-    InterleaveNativeFunction* writeNative;
-};
-
-/// Null for a type that no file has; such a file has no frames either.
-const Kernels* FindKernels(zodedezezuriz::AudioSampleType inType) {
-    static constexpr Kernels k8Bit{DeInterleave8Bit, DeInterleaveNative8Bit, Interleave8Bit, InterleaveNative8Bit};
-    static constexpr Kernels k16Bit{DeInterleave16Bit, DeInterleaveNative16Bit, Interleave16Bit, InterleaveNative16Bit};
-    static constexpr Kernels k24Bit{DeInterleave24Bit, DeInterleaveNative24Bit, Interleave24Bit, InterleaveNative24Bit};
-    static constexpr Kernels kFloat{DeInterleave32BitFloat, DeInterleaveNative32BitFloat, Interleave32BitFloat,
-                                    InterleaveNative32BitFloat};
-    switch (inType) {
-        case zodedezezuriz::kAudioSampleType_UInt8:
-            return &k8Bit;
-        case zodedezezuriz::kAudioSampleType_Int16:
-            return &k16Bit;
-        case zodedezezuriz::kAudioSampleType_Int24:
-            return &k24Bit;
-        case zodedezezuriz::kAudioSampleType_Float32:
-            return &kFloat;
-    }
-    return nullptr;
-}
-
-}  // namespace
-
 template <class Sample, class Kernel, class Filler>
 bool VirtualAudioFile::ReadFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
                                   std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel,
@@ -144,7 +113,7 @@ bool VirtualAudioFile::ReadChannels(std::int64_t inStartFrame, std::int64_t inFr
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::ReadChannels");
     const std::shared_lock reading(mReadLock);
     if (inFrameCount < 1) return mIsQuiet;
-    const Kernels* kernels = FindKernels(mFormat.GetSampleType());
+    const InterleaveKernels* kernels = FindInterleaveKernels(mFormat.GetSampleType());
     return ReadFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex, kernels ? kernels->read : nullptr,
                       [](float* outSamples, std::int64_t inFrom, std::int64_t inCount) {
                           SilenceUtils::FillBufferWithNoise(outSamples + inFrom, inCount, false);
@@ -156,7 +125,7 @@ bool VirtualAudioFile::ReadChannelsNative(std::int64_t inStartFrame, std::int64_
                                           std::uint64_t inChannelIndex) {
     const std::shared_lock reading(mReadLock);
     if (inFrameCount < 1) return true;
-    const Kernels* kernels = FindKernels(mFormat.GetSampleType());
+    const InterleaveKernels* kernels = FindInterleaveKernels(mFormat.GetSampleType());
     const std::size_t width = zodedezezuriz::GetBytesPerSample(mFormat.GetSampleType());
     return ReadFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex,
                       kernels ? kernels->readNative : nullptr,
@@ -170,7 +139,7 @@ bool VirtualAudioFile::WriteChannels(std::int64_t inStartFrame, std::int64_t inF
                                      std::uint64_t inChannelIndex) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteChannels");
     const std::lock_guard lock(mMutex);
-    const Kernels* kernels = FindKernels(mFormat.GetSampleType());
+    const InterleaveKernels* kernels = FindInterleaveKernels(mFormat.GetSampleType());
     return kernels && WriteFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex, kernels->write);
 }
 
@@ -179,7 +148,7 @@ bool VirtualAudioFile::WriteChannelsNative(std::int64_t inStartFrame, std::int64
                                            std::uint64_t inChannelIndex) {
     VIDAVAD_PROFILE_SCOPE("VirtualAudioFile::WriteChannelsNative");
     const std::lock_guard lock(mMutex);
-    const Kernels* kernels = FindKernels(mFormat.GetSampleType());
+    const InterleaveKernels* kernels = FindInterleaveKernels(mFormat.GetSampleType());
     return kernels && WriteFrames(inStartFrame, inFrameCount, inBuffers, inFlags, inChannelIndex, kernels->writeNative);
 }
 

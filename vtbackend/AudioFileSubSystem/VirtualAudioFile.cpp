@@ -181,7 +181,7 @@ std::uint32_t VirtualAudioFile::ReadBytes(std::int64_t inPosition, std::uint32_t
 }
 
 unsigned char VirtualAudioFile::GetSilentByte() const {
-    return mFormat.GetSampleType() == zodedezezuriz::kAudioSampleType_UInt8 ? 0x80 : 0;
+    return zodedezezuriz::GetSilentByte(mFormat.GetSampleType());
 }
 
 void VirtualAudioFile::FillSilence(void* outBytes, std::uint32_t inCount) const {

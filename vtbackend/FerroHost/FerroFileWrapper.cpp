@@ -9,6 +9,7 @@
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 #include "vtbackend/FerroHost/MedioraMediaReader.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/plugin/ferro.h"
 
 using namespace vidavad;
 
@@ -16,7 +17,7 @@ namespace vtb {
 
 namespace {
 
-constexpr std::uint64_t kMaxChannelCount = 32;
+static_assert(ferro::kMostChannelsOfFile == 32, "the text below says so");
 constexpr std::int32_t kMinSampleRate = 1, kMaxSampleRate = 10000000;
 constexpr std::int32_t kMinPlaybackRate = 6000, kMaxPlaybackRate = 192000;
 constexpr std::int32_t kLimitsErrorCode = -8;
@@ -33,7 +34,7 @@ boost::intrusive_ptr<FerroAudioFileSettings> MakeSettings(const FerroHandlerID& 
 
 /// Why the engine cannot work with the format, as a localisable text; null when it can.
 const char* FindBrokenLimit(std::uint64_t inChannelCount, std::int32_t inSampleRate) {
-    if (inChannelCount > kMaxChannelCount)
+    if (inChannelCount > ferro::kMostChannelsOfFile)
         return "$$$/VtBackEnd/FerroFileWrapper/TooManyChannelsError=This file cannot be read as it contains more than "
                "32 channels.";
     if (inSampleRate < kMinSampleRate)

@@ -15,9 +15,6 @@ namespace vtb {
 
 namespace {
 
-/// One more than a file may have: a file with too many channels is then refused for what it is.
-constexpr std::uint64_t kMaxChannelCount = 33;
-
 AudioChannelLayout StandardLayout(std::uint64_t inChannelCount) {
     switch (inChannelCount) {
         case 1:
@@ -91,7 +88,8 @@ std::uint64_t FerroFormatHandler::GetChannelCount() {
 }
 
 void FerroFormatHandler::SetChannelCount(std::uint64_t inCount) {
-    mAudioFormat.SetChannelLayout(StandardLayout(std::min(inCount, kMaxChannelCount)));
+    // A file with too many keeps one of them, and is then refused for what it is.
+    mAudioFormat.SetChannelLayout(StandardLayout(std::min(inCount, ferro::kMostChannelsOfFile + 1)));
 }
 
 std::uint32_t FerroFormatHandler::GetChannelDescription(std::uint64_t inChannel) {

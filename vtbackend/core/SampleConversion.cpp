@@ -14,6 +14,7 @@ HWY_BEFORE_NAMESPACE();
 namespace vtb::HWY_NAMESPACE {
 
 namespace hn = hwy::HWY_NAMESPACE;
+using zodedezezuriz::AudioSampleType;
 
 // A kernel converts kLanes samples: as many as fit one vector, but one by one on a processor without vectors.
 #if HWY_TARGET == HWY_SCALAR
@@ -73,67 +74,64 @@ HWY_INLINE void StoreInt24(EightInts, hn::Vec<EightInts> inSteps, std::uint8_t* 
 #endif
 constexpr std::int64_t kSpareSamples = 2;  // cover the four bytes behind the last
 
-/// From -1 to 1 to whole numbers with inScale steps a unit: clipped, cut toward zero, 0 for NaN.
-HWY_INLINE hn::Vec<Ints> ToSteps(const std::uint8_t* inFloats, float inScale) {
-    const Floats floats;
-    const auto samples = hn::LoadU(floats, reinterpret_cast<const float*>(inFloats));
-    const auto numbers = hn::IfThenElseZero(hn::Eq(samples, samples), samples);
-    const auto scaled = hn::Mul(numbers, hn::Set(floats, inScale));
-    const auto clipped = hn::Min(hn::Max(scaled, hn::Set(floats, -inScale)), hn::Set(floats, inScale - 1));
-    return hn::ConvertTo(Ints(), clipped);
-}
-
-HWY_INLINE void StoreScaled(hn::Vec<Ints> inSteps, float inFactor, std::uint8_t* outFloats) {
-    const Floats floats;
-    hn::StoreU(hn::Mul(hn::ConvertTo(floats, inSteps), hn::Set(floats, inFactor)), floats,
-               reinterpret_cast<float*>(outFloats));
-}
-
-struct FromUInt8 {
-    static constexpr int kSourceSize = 1, kDestinationSize = 4;
-    HWY_INLINE static void Convert(const std::uint8_t* inSource, std::uint8_t* outDestination) {
-        const auto bytes = hn::LoadU(hn::Rebind<std::uint8_t, Ints>(), inSource);
-        StoreScaled(hn::Sub(hn::PromoteTo(Ints(), bytes), hn::Set(Ints(), 128)), 1.0f / 128, outDestination);
-    }
-};
-
-struct FromInt16 {
-    static constexpr int kSourceSize = 2, kDestinationSize = 4;
-    HWY_INLINE static void Convert(const std::uint8_t* inSource, std::uint8_t* outDestination) {
-        const auto words = hn::LoadU(hn::Rebind<std::int16_t, Ints>(), reinterpret_cast<const std::int16_t*>(inSource));
-        StoreScaled(hn::PromoteTo(Ints(), words), 1.0f / 32768, outDestination);
-    }
-};
-
-struct FromInt24 {
-    static constexpr int kSourceSize = 3, kDestinationSize = 4;
-    HWY_INLINE static void Convert(const std::uint8_t* inSource, std::uint8_t* outDestination) {
-        StoreScaled(LoadInt24(Ints(), inSource), 1.0f / 8388608, outDestination);
-    }
-};
-
-struct ToUInt8 {
-    static constexpr int kSourceSize = 4, kDestinationSize = 1;
-    HWY_INLINE static void Convert(const std::uint8_t* inSource, std::uint8_t* outDestination) {
+// The integer types: how many steps lie between 0 and full scale, and how they lie in memory.
+struct UInt8 {
+    static constexpr int kSize = 1;
+    static constexpr float kScale = 128;
+    HWY_INLINE static hn::Vec<Ints> Load(const std::uint8_t* inBytes) {
         const hn::Rebind<std::uint8_t, Ints> bytes;
-        const auto steps = hn::Add(ToSteps(inSource, 128), hn::Set(Ints(), 128));
-        hn::StoreU(hn::DemoteTo(bytes, steps), bytes, outDestination);
+        return hn::Sub(hn::PromoteTo(Ints(), hn::LoadU(bytes, inBytes)), hn::Set(Ints(), 128));
+    }
+    HWY_INLINE static void Store(hn::Vec<Ints> inSteps, std::uint8_t* outBytes) {
+        const hn::Rebind<std::uint8_t, Ints> bytes;
+        hn::StoreU(hn::DemoteTo(bytes, hn::Add(inSteps, hn::Set(Ints(), 128))), bytes, outBytes);
     }
 };
 
-struct ToInt16 {
-    static constexpr int kSourceSize = 4, kDestinationSize = 2;
-    HWY_INLINE static void Convert(const std::uint8_t* inSource, std::uint8_t* outDestination) {
+struct Int16 {
+    static constexpr int kSize = 2;
+    static constexpr float kScale = 32768;
+    HWY_INLINE static hn::Vec<Ints> Load(const std::uint8_t* inBytes) {
         const hn::Rebind<std::int16_t, Ints> words;
-        hn::StoreU(hn::DemoteTo(words, ToSteps(inSource, 32768)), words,
-                   reinterpret_cast<std::int16_t*>(outDestination));
+        return hn::PromoteTo(Ints(), hn::LoadU(words, reinterpret_cast<const std::int16_t*>(inBytes)));
+    }
+    HWY_INLINE static void Store(hn::Vec<Ints> inSteps, std::uint8_t* outBytes) {
+        const hn::Rebind<std::int16_t, Ints> words;
+        hn::StoreU(hn::DemoteTo(words, inSteps), words, reinterpret_cast<std::int16_t*>(outBytes));
     }
 };
 
-struct ToInt24 {
-    static constexpr int kSourceSize = 4, kDestinationSize = 3;
+struct Int24 {
+    static constexpr int kSize = 3;
+    static constexpr float kScale = 8388608;
+    HWY_INLINE static hn::Vec<Ints> Load(const std::uint8_t* inBytes) { return LoadInt24(Ints(), inBytes); }
+    HWY_INLINE static void Store(hn::Vec<Ints> inSteps, std::uint8_t* outBytes) {
+        StoreInt24(Ints(), inSteps, outBytes);
+    }
+};
+
+template <class Type>
+struct ToFloats {
+    static constexpr int kSourceSize = Type::kSize, kDestinationSize = sizeof(float);
     HWY_INLINE static void Convert(const std::uint8_t* inSource, std::uint8_t* outDestination) {
-        StoreInt24(Ints(), ToSteps(inSource, 8388608), outDestination);
+        const Floats floats;
+        const auto steps = hn::ConvertTo(floats, Type::Load(inSource));
+        hn::StoreU(hn::Mul(steps, hn::Set(floats, 1 / Type::kScale)), floats, reinterpret_cast<float*>(outDestination));
+    }
+};
+
+/// Clipped, cut toward zero, 0 for NaN.
+template <class Type>
+struct FromFloats {
+    static constexpr int kSourceSize = sizeof(float), kDestinationSize = Type::kSize;
+    HWY_INLINE static void Convert(const std::uint8_t* inSource, std::uint8_t* outDestination) {
+        const Floats floats;
+        const auto samples = hn::LoadU(floats, reinterpret_cast<const float*>(inSource));
+        const auto numbers = hn::IfThenElseZero(hn::Eq(samples, samples), samples);
+        const auto scaled = hn::Mul(numbers, hn::Set(floats, Type::kScale));
+        const auto clipped =
+            hn::Min(hn::Max(scaled, hn::Set(floats, -Type::kScale)), hn::Set(floats, Type::kScale - 1));
+        Type::Store(hn::ConvertTo(Ints(), clipped), outDestination);
     }
 };
 
@@ -158,23 +156,25 @@ HWY_INLINE void ConvertAll(const void* inSource, void* outDestination, std::int6
     }
 }
 
-void AllFromUInt8(const void* s, void* d, std::int64_t n) {
-    ConvertAll<FromUInt8>(s, d, n);
+template <template <class> class Direction>
+HWY_INLINE void ConvertType(const void* inSource, void* outDestination, std::int64_t inCount, AudioSampleType inType) {
+    switch (inType) {
+        case zodedezezuriz::kAudioSampleType_UInt8:
+            return ConvertAll<Direction<UInt8>>(inSource, outDestination, inCount);
+        case zodedezezuriz::kAudioSampleType_Int16:
+            return ConvertAll<Direction<Int16>>(inSource, outDestination, inCount);
+        case zodedezezuriz::kAudioSampleType_Int24:
+            return ConvertAll<Direction<Int24>>(inSource, outDestination, inCount);
+        case zodedezezuriz::kAudioSampleType_Float32:
+            if (inCount > 0) std::memcpy(outDestination, inSource, static_cast<std::size_t>(inCount) * sizeof(float));
+    }
 }
-void AllFromInt16(const void* s, void* d, std::int64_t n) {
-    ConvertAll<FromInt16>(s, d, n);
+
+void ConvertToFloats(const void* inSource, float* outFloats, std::int64_t inCount, AudioSampleType inType) {
+    ConvertType<ToFloats>(inSource, outFloats, inCount, inType);
 }
-void AllFromInt24(const void* s, void* d, std::int64_t n) {
-    ConvertAll<FromInt24>(s, d, n);
-}
-void AllToUInt8(const void* s, void* d, std::int64_t n) {
-    ConvertAll<ToUInt8>(s, d, n);
-}
-void AllToInt16(const void* s, void* d, std::int64_t n) {
-    ConvertAll<ToInt16>(s, d, n);
-}
-void AllToInt24(const void* s, void* d, std::int64_t n) {
-    ConvertAll<ToInt24>(s, d, n);
+void ConvertFromFloats(const float* inFloats, void* outDestination, std::int64_t inCount, AudioSampleType inType) {
+    ConvertType<FromFloats>(inFloats, outDestination, inCount, inType);
 }
 
 }  // namespace vtb::HWY_NAMESPACE
@@ -183,70 +183,23 @@ HWY_AFTER_NAMESPACE();
 #if HWY_ONCE
 namespace vtb {
 
-using namespace zodedezezuriz;
+using zodedezezuriz::AudioSampleType;
 
-HWY_EXPORT(AllFromUInt8);
-HWY_EXPORT(AllFromInt16);
-HWY_EXPORT(AllFromInt24);
-HWY_EXPORT(AllToUInt8);
-HWY_EXPORT(AllToInt16);
-HWY_EXPORT(AllToInt24);
-
-void ConvertUInt8ToFloats(const void* inSource, float* outFloats, std::int64_t inCount) {
-    HWY_DYNAMIC_DISPATCH(AllFromUInt8)(inSource, outFloats, inCount);
-}
-void ConvertInt16ToFloats(const void* inSource, float* outFloats, std::int64_t inCount) {
-    HWY_DYNAMIC_DISPATCH(AllFromInt16)(inSource, outFloats, inCount);
-}
-void ConvertInt24ToFloats(const void* inSource, float* outFloats, std::int64_t inCount) {
-    HWY_DYNAMIC_DISPATCH(AllFromInt24)(inSource, outFloats, inCount);
-}
-void ConvertFloat32ToFloats(const void* inSource, float* outFloats, std::int64_t inCount) {
-    if (inCount > 0) std::memcpy(outFloats, inSource, static_cast<std::size_t>(inCount) * sizeof(float));
-}
-void ConvertFloatsToUInt8(const float* inFloats, void* outDestination, std::int64_t inCount) {
-    HWY_DYNAMIC_DISPATCH(AllToUInt8)(inFloats, outDestination, inCount);
-}
-void ConvertFloatsToInt16(const float* inFloats, void* outDestination, std::int64_t inCount) {
-    HWY_DYNAMIC_DISPATCH(AllToInt16)(inFloats, outDestination, inCount);
-}
-void ConvertFloatsToInt24(const float* inFloats, void* outDestination, std::int64_t inCount) {
-    HWY_DYNAMIC_DISPATCH(AllToInt24)(inFloats, outDestination, inCount);
-}
-void ConvertFloatsToFloat32(const float* inFloats, void* outDestination, std::int64_t inCount) {
-    if (inCount > 0) std::memcpy(outDestination, inFloats, static_cast<std::size_t>(inCount) * sizeof(float));
-}
+HWY_EXPORT(ConvertToFloats);
+HWY_EXPORT(ConvertFromFloats);
 
 void ConvertBufferToFloats(const void* inSource, float* outFloats, std::int64_t inCount, AudioSampleType inType) {
-    switch (inType) {
-        case kAudioSampleType_UInt8:
-            return ConvertUInt8ToFloats(inSource, outFloats, inCount);
-        case kAudioSampleType_Int16:
-            return ConvertInt16ToFloats(inSource, outFloats, inCount);
-        case kAudioSampleType_Int24:
-            return ConvertInt24ToFloats(inSource, outFloats, inCount);
-        case kAudioSampleType_Float32:
-            return ConvertFloat32ToFloats(inSource, outFloats, inCount);
-    }
+    HWY_DYNAMIC_DISPATCH(ConvertToFloats)(inSource, outFloats, inCount, inType);
 }
 
 void ConvertBufferFromFloats(const float* inFloats, void* outDestination, std::int64_t inCount,
                              AudioSampleType inType) {
-    switch (inType) {
-        case kAudioSampleType_UInt8:
-            return ConvertFloatsToUInt8(inFloats, outDestination, inCount);
-        case kAudioSampleType_Int16:
-            return ConvertFloatsToInt16(inFloats, outDestination, inCount);
-        case kAudioSampleType_Int24:
-            return ConvertFloatsToInt24(inFloats, outDestination, inCount);
-        case kAudioSampleType_Float32:
-            return ConvertFloatsToFloat32(inFloats, outDestination, inCount);
-    }
+    HWY_DYNAMIC_DISPATCH(ConvertFromFloats)(inFloats, outDestination, inCount, inType);
 }
 
 void FillWithSilence(void* outSamples, std::int64_t inCount, AudioSampleType inType) {
-    const int silence = inType == kAudioSampleType_UInt8 ? 0x80 : 0;
-    if (inCount > 0) std::memset(outSamples, silence, static_cast<std::size_t>(inCount) * GetBytesPerSample(inType));
+    if (inCount > 0)
+        std::memset(outSamples, GetSilentByte(inType), static_cast<std::size_t>(inCount) * GetBytesPerSample(inType));
 }
 
 }  // namespace vtb

@@ -49,8 +49,8 @@
 /// each of them is. Of a file that is read, the plug-in chooses it, and takes that of the file; of one that is written
 /// it is that of WAVE files (left, right, centre, low frequencies, surrounds), or the document's where not every
 /// channel has a speaker of its own, and the plug-in puts the channels into the order that its format wants. Files have
-/// up to 32 channels and 1 to 10000000 frames a second; from 6000 to 192000 they can be played. Texts end with a NUL
-/// and are not null unless that is allowed. char16_t texts are UTF-16, char texts UTF-8.
+/// up to kMostChannelsOfFile channels and 1 to 10000000 frames a second; from 6000 to 192000 they can be played. Texts
+/// end with a NUL and are not null unless that is allowed. char16_t texts are UTF-16, char texts UTF-8.
 ///
 /// GetFilePathUTF8 gives a path as the system takes it: pass it on to open or fopen as it is. The name of a file need
 /// not be UTF-8, and GetFilePath cannot tell such names to others than the host.
@@ -112,6 +112,8 @@ inline constexpr const char* kFerroInterfaceName = "FerroInterface";
 
 // ---------------------------------------------------------------------------------------------------------------------
 // Values
+
+constexpr std::uint64_t kMostChannelsOfFile = 32;
 
 enum AudioSampleType : std::uint32_t {
     kAudioSampleType_UInt8 = 10,   // 128 is zero

@@ -294,7 +294,7 @@ public:
         TestFilter::Resume();
     }
     void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                            std::uint64_t& ioSilent) override {
+                            SilentChannels& ioSilent) override {
         if (GetProcessedBlocks() > 0) throw std::runtime_error("crashed");
         TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
     }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -12,14 +14,12 @@ namespace vtb {
 /// construction.
 class PaddedChannels {
 public:
-    static constexpr std::size_t kMostChannels = 64;
-
     explicit PaddedChannels(std::int64_t inLongestBlock) : mSilence(static_cast<std::size_t>(inLongestBlock)) {}
 
     /// As many pointers as the reader takes, valid until the next call; null when these are too many. The reader must
     /// not write through them.
     float** Pad(float* const* inChannels, std::size_t inChannelCount, std::size_t inReaderChannelCount) {
-        if (!inChannels || inReaderChannelCount > kMostChannels) return nullptr;
+        if (!inChannels || inReaderChannelCount > zodedezezuriz::kMostChannels) return nullptr;
         for (std::size_t c = 0; c < inReaderChannelCount; ++c)
             mPointers[c] = c < inChannelCount ? inChannels[c] : mSilence.data();
         return mPointers.data();
@@ -27,7 +27,7 @@ public:
 
 private:
     std::vector<float> mSilence;
-    std::array<float*, kMostChannels> mPointers{};
+    std::array<float*, zodedezezuriz::kMostChannels> mPointers{};
 };
 
 }  // namespace vtb

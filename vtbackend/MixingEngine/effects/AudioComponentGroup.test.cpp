@@ -360,7 +360,7 @@ class Echo : public TestFilter {
 public:
     bool ForgetPast() override { return false; }
     void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                            std::uint64_t& ioSilent) override {
+                            SilentChannels& ioSilent) override {
         TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
         const float last = inChannels[0][inCount - 1];
         for (std::int32_t i = 0; i < inCount; ++i) outChannels[0][i] += mLast;

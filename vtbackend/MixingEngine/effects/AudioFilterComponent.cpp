@@ -17,12 +17,12 @@
 namespace vtb {
 
 using lumaudiofilterhost::AudioFilter;
+using SilentChannels = AudioFilter::SilentChannels;
 using lumaudiofilters::MultiChannelAudioFilterBase;
 namespace kernels = vuridevideraz::utility;
 
 namespace {
 
-constexpr std::uint32_t kSilentFlagCount = 64;
 /// 120 dB above full scale. No mix gets there, but an effect that has gone wild does within a moment.
 constexpr float kLoudestSound = 1e6f;
 
@@ -105,41 +105,37 @@ struct AudioFilterComponent::Slice {
     std::int64_t position;
     std::int64_t count;
 
-    /// Runs the effect; the result has a bit for each output channel that must be cleared.
-    std::uint64_t RunFilter() const {
-        std::uint64_t silent = 0;
+    SilentChannels RunFilter() const {
+        SilentChannels silent;
         host.rests = false;
         host.filter->SetCurrentOffset(position);
         host.filter->ProcessWithMapping(filterIn, out, static_cast<std::int32_t>(count), silent);
         return silent | FindDamaged(silent);
     }
     /// Nobody's ears, and no other track, depend on an effect: what is no sound ends here.
-    std::uint64_t FindDamaged(std::uint64_t inSilent) const {
-        std::uint64_t damaged = 0;
+    SilentChannels FindDamaged(const SilentChannels& inSilent) const {
+        SilentChannels damaged;
         for (std::size_t c = 0; c < channelCount; ++c)
-            if (!IsSilent(inSilent, c) && !IsSound(out[c], count)) damaged |= std::uint64_t{1} << c;
-        if (damaged == 0) return 0;
+            if (!inSilent[c] && !IsSound(out[c], count)) damaged.set(c);
+        if (damaged.none()) return damaged;
         host.filter->ForgetPast();  // or one bad sample would ring in it for ever
         if (host.context) host.context->SetHasSilencedEffect(true);
         if (host.context && host.tellSilenced) host.context->GetMessageQueue()->Enqueue(std::move(host.tellSilenced));
         return damaged;
     }
-    static bool IsSilent(std::uint64_t inSilent, std::size_t inChannel) {
-        return inChannel < kSilentFlagCount && (inSilent >> inChannel & 1) != 0;
-    }
-    void Clear(std::uint64_t inSilent) const {
+    void Clear(const SilentChannels& inSilent) const {
         for (std::size_t c = 0; c < channelCount; ++c)
-            if (IsSilent(inSilent, c)) kernels::Zero(static_cast<std::size_t>(count), out[c]);
+            if (inSilent[c]) kernels::Zero(static_cast<std::size_t>(count), out[c]);
     }
     void WriteDry() const {
         if (host.dryDelay) host.dryDelay->WriteData(&inBuffer, count);
     }
-    void CopyDry(std::uint64_t inExcept) const {
+    void CopyDry(const SilentChannels& inExcept) const {
         if (float* const* dry = host.dryDelay ? host.dryDelay->GetDelayedOutput(count) : in) Copy(dry, inExcept);
     }
-    void Copy(float* const* inSource, std::uint64_t inExcept) const {
+    void Copy(float* const* inSource, const SilentChannels& inExcept) const {
         for (std::size_t c = 0; c < channelCount; ++c)
-            if (!IsSilent(inExcept, c)) kernels::Copy(static_cast<std::size_t>(count), inSource[c], out[c]);
+            if (!inExcept[c]) kernels::Copy(static_cast<std::size_t>(count), inSource[c], out[c]);
     }
 };
 
@@ -509,10 +505,10 @@ void AudioFilterComponent::ProcessSlice(Host& ioHost, std::int64_t inPosition, A
     DryWetSwitch::Verdict verdict = mSwitch.Judge(isBypassed, isOutside, latency, inCount);
     if (isAlwaysProcessed) verdict = {.isDry = isBypassed || isOutside, .needsEffect = true};
 
-    const std::uint64_t silent = verdict.needsEffect || !Rest() ? slice.RunFilter() : 0;
+    const SilentChannels silent = verdict.needsEffect || !Rest() ? slice.RunFilter() : SilentChannels();
     if (!verdict.isDry) return slice.Clear(silent);
     // Until an effect that was switched on again has caught up, its silent channels are silent already.
-    const std::uint64_t cleared = isBypassed || isOutside ? 0 : silent;
+    const SilentChannels cleared = isBypassed || isOutside ? SilentChannels() : silent;
     slice.CopyDry(cleared);
     slice.Clear(cleared);
 }

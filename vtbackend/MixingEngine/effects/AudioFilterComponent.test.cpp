@@ -180,7 +180,7 @@ class ShortBlocks : public TestFilter {
 public:
     std::uint32_t GetMaxProcessingBlockSize() const override { return 100; }
     void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                            std::uint64_t& ioSilent) override {
+                            SilentChannels& ioSilent) override {
         longest = std::max(longest, inCount);
         TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
     }
@@ -262,7 +262,7 @@ TEST_F(RunningFilter, OneGraphAtATimeRunsAnEffect) {
 class Damaged : public TestFilter {
 public:
     void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                            std::uint64_t& ioSilent) override {
+                            SilentChannels& ioSilent) override {
         TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
         if (damage != 0.0f) outChannels[1][inCount / 2] = damage;
     }

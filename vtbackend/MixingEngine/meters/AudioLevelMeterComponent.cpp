@@ -3,6 +3,7 @@
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace vtb {
 
@@ -13,16 +14,8 @@ constexpr std::int64_t kMinimumSlots = 1024;
 
 /// The greatest value that the sample type can hold.
 float GetClipThreshold(zodedezezuriz::AudioSampleType inType) {
-    switch (inType) {
-        case zodedezezuriz::kAudioSampleType_UInt8:
-            return 127.0f / 128.0f;
-        case zodedezezuriz::kAudioSampleType_Int16:
-            return 32767.0f / 32768.0f;
-        case zodedezezuriz::kAudioSampleType_Int24:
-            return 8388607.0f / 8388608.0f;
-        default:
-            return 1.0f;
-    }
+    const auto bits = static_cast<int>(8 * zodedezezuriz::GetBytesPerSample(inType));
+    return zodedezezuriz::IsFloat(inType) || bits == 0 ? 1.0f : 1.0f - std::ldexp(1.0f, 1 - bits);
 }
 
 }  // namespace

@@ -8,7 +8,6 @@
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/components/LeavingComponents.h"
-#include "vtbackend/MixingEngine/components/PaddedChannels.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
@@ -55,7 +54,7 @@ struct AudioClipRenderer::Fades : vidavad::utility::RefCountedObject {
 /// The clip as the render side knows it. Times are samples of the timeline.
 struct AudioClipRenderer::State : vidavad::utility::RefCountedObject {
     std::int64_t start = 0, end = 0, contentInPoint = 0;
-    std::int64_t initialDelay = 0;
+    std::int64_t latency = 0;
     AudioComponentGroup::Ptr effects;  ///< null until the clip has a rack
     bool runsEffects = false;          ///< they have been started
     boost::intrusive_ptr<Chain> chain;
@@ -96,7 +95,7 @@ boost::intrusive_ptr<AudioClip> AudioClipRenderer::GetClip() const {
     return mClip;
 }
 std::int64_t AudioClipRenderer::GetInitialDelay() const {
-    return mState.GetLatest()->initialDelay;
+    return mState.GetLatest()->latency;
 }
 std::uint64_t AudioClipRenderer::GetChannelCount() const {
     return mState.GetLatest()->chain->channelCount;
@@ -193,7 +192,7 @@ void AudioClipRenderer::TakeEffects(State& ioState) const {
         if (isNew) effects->InitMeters(static_cast<std::int32_t>(2 * effects->GetInitialDelay()));
         effects->SetMeterOffset(ioState.contentInPoint);
     }
-    ioState.initialDelay = hasEffects ? effects->GetInitialDelay() : 0;
+    ioState.latency = hasEffects ? effects->GetInitialDelay() : 0;
 }
 
 // ---- One run
@@ -313,7 +312,7 @@ bool AudioClipRenderer::GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosit
 bool AudioClipRenderer::HasWork(const State& inState, const TimelineBlock& inBlock) const {
     if (inState.end <= inState.start) return false;
     bool hasWork = false;
-    mContext->Render_GetRun().ForEachPlace(inBlock.Prolong(inState.initialDelay), [&](const TimelineBlock& inPiece) {
+    mContext->Render_GetRun().ForEachPlace(inBlock.Prolong(inState.latency), [&](const TimelineBlock& inPiece) {
         hasWork |= inPiece.Meets(inState.start, inState.end);
     });
     return hasWork;
@@ -327,7 +326,7 @@ void AudioClipRenderer::ReadInput(const State& inState, const TimelineBlock& inB
     const bool slices = mContext->GetID() == kRenderingContext_Offline;
     mInput->SetDataSize(inBlock.count);
     mContext->Render_GetRun().ForEachPiece(
-        inBlock, inState.initialDelay, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
+        inBlock, inState.latency, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
             mInput->SetOffset(inBlock.GetOffset(inDone, inPiece));
             ReadContent(inState, inPiece.position, inPiece.count);
             if (AudioFaderComponent* const volume = inState.chain->volume.get())
@@ -342,9 +341,9 @@ void AudioClipRenderer::ReadInput(const State& inState, const TimelineBlock& inB
 // fills as many as there are, and what is too much goes into the spare buffer.
 void AudioClipRenderer::ReadContent(const State& inState, std::int64_t inPosition, std::int64_t inCount) {
     float** const buffers = mInput->GetBufferPtr();
-    const std::size_t bufferCount = std::min<std::size_t>(mInput->GetChannelCount(), PaddedChannels::kMostChannels);
+    const std::size_t bufferCount = std::min<std::size_t>(mInput->GetChannelCount(), zodedezezuriz::kMostChannels);
     const std::size_t clipChannels = mClip->GetAudioFormat().GetChannelCount();
-    std::array<float*, PaddedChannels::kMostChannels> channels;
+    std::array<float*, zodedezezuriz::kMostChannels> channels;
     channels.fill(mOutput->GetBufferPtr()[0]);
     std::copy_n(buffers, bufferCount, channels.begin());
     const bool isRead =
@@ -371,9 +370,8 @@ bool AudioClipRenderer::ReadClip(const State& inState, float** outChannels, std:
 void AudioClipRenderer::RunChain(const State& inState, const TimelineBlock& inBlock) {
     Chain& chain = *inState.chain;
     if (inState.runsEffects && !inState.effects->CanDoInplace())
-        RunStage(*inState.effects,
-                 inState.ToContent(mContext->Render_GetRun().GetPosition(inBlock, inState.initialDelay)), inState,
-                 inBlock);
+        RunStage(*inState.effects, inState.ToContent(mContext->Render_GetRun().GetPosition(inBlock, inState.latency)),
+                 inState, inBlock);
     if (inBlock.isReverse) mInput->FlipData();
     const std::int64_t position = inState.ToContent(inBlock.position);
     const std::int64_t sequencePosition = inBlock.position - inState.start;

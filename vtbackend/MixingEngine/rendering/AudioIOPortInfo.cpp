@@ -78,7 +78,7 @@ float** AudioIOPortInfo::GetDataPointer(std::int64_t inOffset) {
     if (!mSamples) return mDataChannels.data();
     std::transform(mChannels.begin(), mChannels.end(), mDataChannels.begin(),
                    [=](float* inChannel) { return inChannel + inOffset; });
-    return mDataPointers.Pad(mDataChannels.data(), mDataChannels.size(), PaddedChannels::kMostChannels);
+    return mDataPointers.Pad(mDataChannels.data(), mDataChannels.size(), zodedezezuriz::kMostChannels);
 }
 
 void AudioIOPortInfo::Prepare(std::int64_t inCount) {

@@ -11,6 +11,7 @@ using vidavad::proplist::PropList;
 using zodedezezuriz::AudioBusDescription;
 using zodedezezuriz::AudioChannelLayout;
 using zodedezezuriz::ChannelMap;
+using zodedezezuriz::kMostChannels;
 
 namespace {
 
@@ -213,8 +214,8 @@ bool AudioFilter::RequestIOConfiguration(const LayoutList& inInputs, const Layou
 }
 
 bool AudioFilter::SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) {
-    if (GetMainChannels(inInputs).size() > kMaxMappedChannels) return false;
-    if (GetMainChannels(inOutputs).size() > kMaxMappedChannels) return false;
+    if (GetMainChannels(inInputs).size() > kMostChannels) return false;
+    if (GetMainChannels(inOutputs).size() > kMostChannels) return false;
     const bool followsDefault[] = {IsChannelMapDefault(kInput), IsChannelMapDefault(kOutput)};
     mBuses[kInput] = inInputs;
     mBuses[kOutput] = inOutputs;
@@ -269,7 +270,7 @@ ChannelMap AudioFilter::BuildDefaultChannelMap(int inDirection) const {
 void AudioFilter::StoreChannelMap(const ChannelMap& inMap, int inDirection) {
     mChannelMaps[inDirection] = inMap;
     const std::uint32_t count = static_cast<std::uint32_t>(inMap.GetNumberOfChannels());
-    for (std::uint32_t i = 0; i < kMaxMappedChannels; ++i)
+    for (std::uint32_t i = 0; i < kMostChannels; ++i)
         mMappedChannels[inDirection][i] = i < count ? inMap[static_cast<int>(i)] : -1;
 }
 
@@ -286,7 +287,7 @@ ChannelMap AudioFilter::GetChannelMap(int inDirection) const {
 void AudioFilter::SetChannelMapTargetChannelLayout(const AudioChannelLayout& inLayout) {
     const bool followsDefault[] = {IsChannelMapDefault(kInput), IsChannelMapDefault(kOutput)};
     mTargetLayout = inLayout;
-    mTargetChannels = static_cast<std::uint32_t>(std::min<std::size_t>(inLayout.size(), kMaxMappedChannels));
+    mTargetChannels = static_cast<std::uint32_t>(std::min(inLayout.size(), kMostChannels));
     for (int direction : {kInput, kOutput})
         if (followsDefault[direction]) StoreChannelMap(BuildDefaultChannelMap(direction), direction);
 }

@@ -11,6 +11,7 @@
 
 #include <array>
 #include <atomic>
+#include <bitset>
 #include <cstdint>
 #include <mutex>
 #include <utility>
@@ -65,6 +66,8 @@ class AudioFilter : public vidavad::utility::RefCountedObject {
 public:
     using BusList = std::vector<zodedezezuriz::AudioBusDescription>;
     using LayoutList = std::vector<zodedezezuriz::AudioChannelLayout>;  // one layout per bus
+    /// Those channels of an effect's output that whoever runs it must clear.
+    using SilentChannels = std::bitset<zodedezezuriz::kMostChannels>;
     enum Direction { kInput = 0, kOutput = 1 };
     enum PresetType { kPresetType_ParameterList = 0, kPresetType_Chunk = 1 };
     enum BusType : std::uint32_t { kBusType_Main = 0, kBusType_SideChain = 1 };
@@ -111,7 +114,7 @@ public:
     virtual bool ForgetPast();
     virtual std::int64_t GetInitialDelay() const;  // samples
     virtual void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                                    std::uint64_t& ioSilent) = 0;
+                                    SilentChannels& ioSilent) = 0;
 
     virtual std::uint32_t GetParameterCount() const;
     virtual float GetParameter(std::uint32_t) const;  // normalised 0..1
@@ -162,8 +165,6 @@ public:
     void SendOutputSilenced() { mOutputSilenced(); }  // by whoever runs it
 
 protected:
-    static constexpr std::uint32_t kMaxMappedChannels = 64;  // as many as there are silent flags
-
     float GetSampleRate() const { return mSampleRate; }
     const zodedezezuriz::AudioChannelLayout& GetChannelMapTargetChannelLayout() const { return mTargetLayout; }
     std::int64_t GetCurrentOffset() const { return mCurrentOffset; }
@@ -188,7 +189,8 @@ private:
     zodedezezuriz::AudioBusDescription mSideChainTargetBus;
     zodedezezuriz::ChannelMap mChannelMaps[2];
     zodedezezuriz::AudioChannelLayout mTargetLayout;
-    std::array<std::atomic<std::int32_t>, kMaxMappedChannels> mMappedChannels[2];  // the maps, for the render side
+    /// The maps, for the render side.
+    std::array<std::atomic<std::int32_t>, zodedezezuriz::kMostChannels> mMappedChannels[2];
     std::atomic<std::uint32_t> mTargetChannels{0};
     std::atomic<bool> mUseChannelMap{false};
     std::atomic<bool> mSuspended{true};

@@ -80,11 +80,11 @@ void AudioFilterProxy::SetAudioFilterHost(IAudioFilterHost* inHost) {
 }
 
 void AudioFilterProxy::ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                                          std::uint64_t& ioSilent) {
+                                          SilentChannels& ioSilent) {
     const std::uint32_t channels = GetUseChannelMap() ? GetMappedChannelCount() : mPassedChannels.load();
     for (std::uint32_t c = 0; c < channels; ++c)
         if (inChannels[c] != outChannels[c]) std::copy_n(inChannels[c], inCount, outChannels[c]);
-    if (channels < kMaxMappedChannels) ioSilent |= ~std::uint64_t{0} << channels;
+    ioSilent |= ~SilentChannels() << channels;
 }
 
 std::uint32_t AudioFilterProxy::GetParameterCount() const {

@@ -57,22 +57,22 @@ bool MultiChannelAudioFilterBase::SetBusConfiguration(const BusList& inInputs, c
 }
 
 void MultiChannelAudioFilterBase::ProcessWithMapping(float* const* inChannels, float* const* outChannels,
-                                                     std::int32_t inCount, std::uint64_t& ioSilent) {
+                                                     std::int32_t inCount, SilentChannels& ioSilent) {
     if (!GetUseChannelMap()) return ProcessChannels(inChannels, outChannels, inCount);
 
-    const float* inputs[kMaxMappedChannels];
-    float* outputs[kMaxMappedChannels];
-    std::uint64_t reached = 0;
+    const float* inputs[zodedezezuriz::kMostChannels];
+    float* outputs[zodedezezuriz::kMostChannels];
+    SilentChannels reached;
     for (std::uint32_t c = 0; c < mChannels; ++c) {
         const int source = GetMappedChannel(kInput, c);
         const int target = GetMappedChannel(kOutput, c);
         inputs[c] = source < 0 ? mSilence.data() : inChannels[source];
         outputs[c] = target < 0 ? mDiscard.data() : outChannels[target];
-        if (target >= 0) reached |= std::uint64_t{1} << target;
+        if (target >= 0) reached.set(static_cast<std::size_t>(target));
     }
     ProcessChannels(inputs, outputs, inCount);
     for (std::uint32_t c = 0; c < GetMappedChannelCount(); ++c)
-        if (!(reached >> c & 1)) ioSilent |= std::uint64_t{1} << c;
+        if (!reached[c]) ioSilent.set(c);
 }
 
 void MultiChannelAudioFilterBase::SetParameterInfos(const std::vector<boost::intrusive_ptr<EffectParameter>>& inInfos) {

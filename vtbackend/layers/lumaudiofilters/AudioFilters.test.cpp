@@ -42,7 +42,7 @@ Audio Render(AudioFilter& ioFilter, const Audio& inAudio) {
             inputs.push_back(const_cast<float*>(inAudio[c].data()) + position);
             outputs.push_back(result[c].data() + position);
         }
-        std::uint64_t silent = 0;
+        lumaudiofilterhost::AudioFilter::SilentChannels silent;
         ioFilter.ProcessWithMapping(inputs.data(), outputs.data(), count, silent);
         position += static_cast<std::size_t>(count);
     }
@@ -166,11 +166,11 @@ TEST(ChannelMaps, LeadBusChannelsToTheCallersChannels) {
         inputs[c] = in + c;
         outputs[c] = out + c;
     }
-    std::uint64_t silent = 0;
+    lumaudiofilterhost::AudioFilter::SilentChannels silent;
     filter->ProcessWithMapping(inputs, outputs, 1, silent);
     EXPECT_EQ(out[0], 6.0f);
     EXPECT_EQ(out[1], 1.0f);
-    EXPECT_EQ(silent, 0b111100u);
+    EXPECT_EQ(silent.to_ulong(), 0b111100u);
 
     vidavad::proplist::PropList saved;
     ASSERT_TRUE(filter->SaveChannelMapSettings(saved));

@@ -106,7 +106,7 @@ public:
     }
     /// In blocks it changes nothing.
     void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                            std::uint64_t&) override {
+                            SilentChannels&) override {
         for (std::uint32_t c = 0; c < std::min(GetNumberOfInputChannels(), GetNumberOfOutputChannels()); ++c)
             if (inChannels[c] != outChannels[c]) std::copy_n(inChannels[c], inCount, outChannels[c]);
     }

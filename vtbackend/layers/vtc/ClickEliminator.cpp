@@ -24,7 +24,7 @@ public:
     vidavad::UTF16String GetDisplayName() const override { return u"Click/Pop Eliminator"; }
     /// Clicks are mended where whole recordings are; in blocks the audio passes.
     void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                            std::uint64_t&) override {
+                            SilentChannels&) override {
         for (std::uint32_t i = 0; i < GetNumberOfOutputChannels(); ++i)
             if (inChannels[i] != outChannels[i]) std::copy_n(inChannels[i], inCount, outChannels[i]);
     }

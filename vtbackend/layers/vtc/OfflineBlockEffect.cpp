@@ -117,14 +117,13 @@ void OfflineBlockEffect::Render(OfflineIInterface& ioInput, const Outputs& inOut
 }
 
 void OfflineBlockEffect::ProcessBlock(std::int64_t inPosition, dsp::AudioBuffer& inInput, dsp::AudioBuffer& outOutput) {
-    constexpr std::uint32_t kMostFlags = 64;
-    std::uint64_t silent = 0;
+    SilentChannels silent;
     float** const out = outOutput.GetBuffersAsFloats();
     mEffect->SetCurrentOffset(inPosition);
     mEffect->ProcessWithMapping(inInput.GetBuffersAsFloats(), out, static_cast<std::int32_t>(inInput.GetFrameCount()),
                                 silent);
-    for (std::uint32_t c = 0; c < std::min(outOutput.GetChannelCount(), kMostFlags); ++c)
-        if ((silent >> c & 1) != 0) std::fill_n(out[c], outOutput.GetFrameCount(), 0.0f);
+    for (std::uint32_t c = 0; c < outOutput.GetChannelCount(); ++c)
+        if (silent[c]) std::fill_n(out[c], outOutput.GetFrameCount(), 0.0f);
 }
 
 }  // namespace vtc

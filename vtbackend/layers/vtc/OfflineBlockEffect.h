@@ -26,7 +26,7 @@ public:
         return mEffect->GetParameterInfo(inIndex);
     }
     void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                            std::uint64_t& ioSilent) override {
+                            SilentChannels& ioSilent) override {
         mEffect->ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
     }
     bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) override;  // what the effect takes

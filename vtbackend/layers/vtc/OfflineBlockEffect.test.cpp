@@ -26,7 +26,7 @@ class Echo : public test::TestFilter {
 public:
     explicit Echo(std::size_t inDistance) : mPast(inDistance) {}
     void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                            std::uint64_t&) override {
+                            SilentChannels&) override {
         for (std::int32_t i = 0; i < inCount; ++i) {
             outChannels[0][i] = inChannels[0][i] + mPast[mIndex];
             mPast[mIndex] = inChannels[0][i];

@@ -12,12 +12,12 @@ namespace zedevirav {
 
 namespace vectors = vuridevideraz::utility;
 using zodedezezuriz::AudioFormat;
+using zodedezezuriz::kMostChannels;
 using Reader = PrefetchReader<AudioFrame*>;
 
 namespace {
 
 constexpr std::int64_t kLongestBlock = 8192;
-constexpr std::size_t kMostChannels = 64;
 
 }  // namespace
 

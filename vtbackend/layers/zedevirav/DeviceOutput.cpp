@@ -1,6 +1,7 @@
 #include "vtbackend/layers/zedevirav/DeviceOutput.h"
 
 #include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/layers/zodedezezuriz/Audio.h"
 
 #include <algorithm>
 #include <array>
@@ -11,7 +12,6 @@ namespace vectors = vuridevideraz::utility;
 
 namespace {
 
-constexpr std::size_t kMostChannels = 64;
 constexpr std::size_t kLongestBlock = 8192;
 
 const float* GetSilence() {
@@ -35,7 +35,7 @@ DeviceOutput::~DeviceOutput() {
 
 void DeviceOutput::Write(float* const* inChannels, std::size_t inChannelCount) {
     if (!mStream || mStream->GetPosition() != mStart) return;
-    std::array<float*, kMostChannels> channels{};
+    std::array<float*, zodedezezuriz::kMostChannels> channels{};
     const std::size_t count = std::min<std::size_t>(mStream->GetNumChannels(), channels.size());
     for (std::size_t c = 0; c < count; ++c) {
         const bool isOtherSide = c == 1 && inChannelCount == 1;

@@ -5,20 +5,6 @@
 
 namespace zodedezezuriz {
 
-std::uint32_t GetBytesPerSample(AudioSampleType inType) {
-    switch (inType) {
-        case kAudioSampleType_UInt8:
-            return 1;
-        case kAudioSampleType_Int16:
-            return 2;
-        case kAudioSampleType_Int24:
-            return 3;
-        case kAudioSampleType_Float32:
-            return 4;
-    }
-    return 0;  // the type may come from a file
-}
-
 AudioChannelLayout CreateMonoChannelLayout() {
     return CreateMultichannelLayoutWithDefaultLabels(1);
 }

@@ -3,6 +3,7 @@
 
 #include "vtbackend/layers/vidavad/Types.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <utility>
 #include <vector>
@@ -15,7 +16,31 @@ enum AudioSampleType : std::uint32_t {
     kAudioSampleType_Int24 = 30,  // three bytes
     kAudioSampleType_Float32 = 40
 };
-std::uint32_t GetBytesPerSample(AudioSampleType);  // 1, 2, 3, 4; 0 for any other value
+
+/// The type may come from a file: any other value has no bytes.
+constexpr std::uint32_t GetBytesPerSample(AudioSampleType inType) {
+    switch (inType) {
+        case kAudioSampleType_UInt8:
+            return 1;
+        case kAudioSampleType_Int16:
+            return 2;
+        case kAudioSampleType_Int24:
+            return 3;
+        case kAudioSampleType_Float32:
+            return 4;
+    }
+    return 0;
+}
+constexpr bool IsFloat(AudioSampleType inType) {
+    return inType == kAudioSampleType_Float32;
+}
+/// What every byte of a silent sample is.
+constexpr std::uint8_t GetSilentByte(AudioSampleType inType) {
+    return inType == kAudioSampleType_UInt8 ? 0x80 : 0;
+}
+
+/// What is rendered, played or recorded has no more channels: places for them are kept ahead.
+constexpr std::size_t kMostChannels = 64;
 
 enum AudioChannelLabel : std::uint32_t {
     kAudioChannelLabel_Discrete = 0,  // no label
