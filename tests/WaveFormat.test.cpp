@@ -9,6 +9,7 @@
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/metadata/MetadataResourceBuffer.h"
+#include "vtbackend/plugin/ferro.h"
 
 #include <gmock/gmock.h>
 
@@ -300,7 +301,8 @@ TEST_F(WaveFormatTest, AFolderIsNotReadAsAFileAndTheTextSaysSo) {
 TEST_F(WaveFormatTest, ExportSettingsAreMadeFitOrRefused) {
     const FerroHandlerID wave{FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave), u"WAVE"};
     EXPECT_TRUE(host.CanExportWithoutChangingFormat(wave, AudioFormat::CreateDefaultAudioFormat(32, 192000)));
-    EXPECT_FALSE(host.CanExportWithoutChangingFormat(wave, AudioFormat::CreateDefaultAudioFormat(33, 48000)));
+    EXPECT_FALSE(host.CanExportWithoutChangingFormat(
+        wave, AudioFormat::CreateDefaultAudioFormat(ferro::kMostChannelsOfFile + 1, 48000)));
     EXPECT_FALSE(host.IsExportLossy(wave));
 
     // Metadata that cannot be read any more must not be lost without a word.

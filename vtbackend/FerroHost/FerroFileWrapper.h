@@ -18,8 +18,8 @@ class FerroPlugin;
 class MediaReader;
 struct FerroReaderOpenOptions;
 
-/// Made empty by the application, filled by FerroHost. Files with more than 32 channels or a sample rate outside 1 to
-/// 10000000 Hz are refused here, whoever reads them. One thread at a time.
+/// Made empty by the application, filled by FerroHost. Files with more than ferro::kMostChannelsOfFile channels or a
+/// sample rate outside 1 to 10000000 Hz are refused here, whoever reads them. One thread at a time.
 class FerroFileWrapper {
 public:
     /// What the host passes on.

@@ -14,8 +14,7 @@ AudioDevicePlaybackStream::AudioDevicePlaybackStream(
 AudioDevicePlaybackStream::~AudioDevicePlaybackStream() = default;
 
 void AudioDevicePlaybackStream::Start() {
-    constexpr std::uint32_t kDefaultPort = 1;
-    AudioIOPortInfo::Ptr port(new AudioIOPortInfo(kDefaultPort, GetNumChannels(), GetSampleSize(),
+    AudioIOPortInfo::Ptr port(new AudioIOPortInfo(lumaudiodevice::kDefaultPort, GetNumChannels(), GetSampleSize(),
                                                   AudioIOPortInfo::kPortType_Output, false, GetAudioFormat()));
     lumaudiodevice::SwapBetweenCycles(mOutputPort, port);
     AudioPlaybackStream::Start();

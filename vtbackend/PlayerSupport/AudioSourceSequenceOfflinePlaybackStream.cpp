@@ -205,7 +205,6 @@ bool AudioSourceSequenceOfflinePlaybackStream::GetDoStopRestart() const {
     return true;
 }
 void AudioSourceSequenceOfflinePlaybackStream::Start() {
-    constexpr std::uint32_t kDefaultPort = 1;
     AdjustPlayRange();
     const std::int64_t start = GetStartTime();
     mLevelMeter->Start(start, GetEndTime(), start, false, false, mContext);
@@ -217,8 +216,8 @@ void AudioSourceSequenceOfflinePlaybackStream::Start() {
     lumaudiodevice::SwapBetweenCycles(mMutes, mutes);
     const AudioFormat format =
         mChannels == 1 ? AudioFormat::CreateDefaultAudioFormat(2, mDocument->GetSampleRate()) : GetAudioFormat();
-    AudioIOPortInfo::Ptr port(new AudioIOPortInfo(kDefaultPort, std::max<std::uint64_t>(mChannels, 2), mBlockSize,
-                                                  AudioIOPortInfo::kPortType_Output, false, format));
+    AudioIOPortInfo::Ptr port(new AudioIOPortInfo(lumaudiodevice::kDefaultPort, std::max<std::uint64_t>(mChannels, 2),
+                                                  mBlockSize, AudioIOPortInfo::kPortType_Output, false, format));
     lumaudiodevice::SwapBetweenCycles(mOutputPort, port);
     MeteredPlaybackStream::Start();
 }

@@ -24,7 +24,7 @@ const vidavad::utility::InitializerRegistrar kRegistration("VtBackend", 4, {}, {
                                                            std::vector<vidavad::UTF8String>(16));
 
 // What the outside libraries take at their start.
-constexpr int kDeviceLibraryArgument = 16, kLargestDeviceCycle = 8192, kPlayerThreadPriority = 5;
+constexpr int kDeviceLibraryArgument = 16, kPlayerThreadPriority = 5;
 
 int sInitialized = 0;  // initializers; the main thread's
 
@@ -42,7 +42,7 @@ void Initializer::Initialize() {
     if (std::exchange(mInitialized, true) || ++sInitialized > 1) return;
     vtc::Initialize();
     SilenceUtils::Initialize();  // before any document can ask for silence
-    lumaudiodevice::Initialize(kDeviceLibraryArgument, kLargestDeviceCycle);
+    lumaudiodevice::Initialize(kDeviceLibraryArgument, lumaudiodevice::kLongestCycle);
     StartInputWithDevices();
     zedevirav::AudioDeviceRenderer::Initialize();
     ThreadUtils::Initialize();

@@ -176,8 +176,10 @@ private:
         mInput.Init(channels, input);
         mOutput.Init(channels, output);
 
-        const std::int32_t sourceBits = GetBitsOfSampleType(mOperation.mSourceFormat.GetSampleType());
-        const bool keepsFloats = mParameters.bitDepth == 32 && sourceBits == 32;
+        const AudioSampleType sourceType = mOperation.mSourceFormat.GetSampleType();
+        const std::int32_t sourceBits = GetBitsOfSampleType(sourceType);
+        const bool keepsFloats =
+            zodedezezuriz::IsFloat(mParameters.GetSampleType()) && zodedezezuriz::IsFloat(sourceType);
         if (!mParameters.dither || !(mParameters.bitDepth < sourceBits || keepsFloats || IsResampling())) return;
         mDither = MakeDither(mParameters);
         mDithered.Init(static_cast<std::uint32_t>(mTargetLayout.size()), output);

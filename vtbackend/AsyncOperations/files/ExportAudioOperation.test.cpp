@@ -12,6 +12,7 @@
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/Markers/RiffMarkers.h"
 #include "vtbackend/metadata/XmpMetadata.h"
+#include "vtbackend/plugin/ferro.h"
 
 #include <gmock/gmock.h>
 
@@ -146,7 +147,9 @@ TEST_F(ExportTest, WhatCannotBeSavedIsRefusedWithTheReason) {
         {"no room for the audio that leaves the file", 2, u"flush the original audio file", [](test::Export&) {}, 1000},
         {"no such folder", 4, u"not writable", [](test::Export& e) { e.target = u"/missing/take.wav"; }},
         {"a format that the file cannot hold", 6, u"WAVE files cannot hold",
-         [](test::Export& e) { e.settings->SetAudioFormat(AudioFormat::CreateDefaultAudioFormat(33, 48000)); }},
+         [](test::Export& e) {
+             e.settings->SetAudioFormat(AudioFormat::CreateDefaultAudioFormat(ferro::kMostChannelsOfFile + 1, 48000));
+         }},
         {"no room for the file", 6, u"could not be written", saveElsewhere, 20},
         {"room for a part of it", 7, u"could not be written", saveElsewhere, 300000},
         {"a folder has the name", 4, u"cannot be overwritten",

@@ -360,9 +360,10 @@ TEST_F(RenderOperations, OneEffectIsHeardByNobodyElse) {
 }
 
 TEST_F(RenderOperations, AnEffectThatCannotServeTheDocumentFailsWithAReason) {
-    const Document document = test::MakeDocument(Channels(65, test::MakeNoise(100, 1)));
-    const Operation operation(
-        new AudioFilterRenderOperation(MakeFilter(0.25f), u"", u"", document, GetChannels(document, {0, 64}), 0, 100));
+    constexpr std::size_t kMost = zodedezezuriz::kMostChannels;
+    const Document document = test::MakeDocument(Channels(kMost + 1, test::MakeNoise(100, 1)));
+    const Operation operation(new AudioFilterRenderOperation(MakeFilter(0.25f), u"", u"", document,
+                                                             GetChannels(document, {0, kMost}), 0, 100));
     operation->ProcessStart(true);
     EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed);
     EXPECT_FALSE(operation->GetOperationError().GetErrorText().empty());

@@ -200,7 +200,8 @@ TEST_F(RunningFilter, NoEffectGetsALongerBlockThanItTakes) {
 TEST_F(RunningFilter, AnEffectThatDoesNotFitIsLeftOut) {
     const TestFilter::Ptr filter(new TestFilter(kBlock));
     filter->SetParameter(0, 0.5f);
-    const auto tooMany = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(65, 48000);
+    constexpr std::size_t kMost = zodedezezuriz::kMostChannels;
+    const auto tooMany = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(kMost + 1, 48000);
     const AudioFilterComponent::Ptr component(new AudioFilterComponent(tooMany));
     component->SetVtComponent(filter);
     EXPECT_TRUE(component->IsFilterRefused());
@@ -208,10 +209,10 @@ TEST_F(RunningFilter, AnEffectThatDoesNotFitIsLeftOut) {
     component->SetProcSize(kBlock);
     component->Start(0, 1 << 20, 0, true, false, nullptr);
     AudioBuffer in(kBlock, tooMany), out(kBlock, tooMany);
-    std::fill_n(in.GetBufferPtr()[64], kBlock, 0.75f);
+    std::fill_n(in.GetBufferPtr()[kMost], kBlock, 0.75f);
     in.SetDataSize(kBlock);
     component->Process(0, &in, &out, kBlock, 0);
-    EXPECT_EQ(out.GetBufferPtr()[64][kBlock - 1], 0.75f);
+    EXPECT_EQ(out.GetBufferPtr()[kMost][kBlock - 1], 0.75f);
     component->Stop();
 }
 

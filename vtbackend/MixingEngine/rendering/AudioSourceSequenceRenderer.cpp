@@ -1,6 +1,7 @@
 #include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/components/AudioMergeMonoComponent.h"
 #include "vtbackend/MixingEngine/components/AudioSplitToMonoComponent.h"
@@ -31,7 +32,6 @@ enum TrackID : std::uint32_t {
     kTrackID_Sum = 10003,
     kTrackID_FirstChannel = 10004,
 };
-constexpr std::uint32_t kDevicePort = 1;  // for output, and for input until another is chosen
 
 AudioFormat GetDocumentFormat(const AudioSourceSequence& inDocument) {
     return inDocument.GetAudioFormat();
@@ -127,7 +127,7 @@ void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
     mInputTrackOutput = createOutput();
     SetChain(mInputTrack, {mInputTrackOutput});
     SetChain(mRestTrack, {createOutput()});
-    SetPorts(*mInputTrack, kDevicePort, AudioRenderTrack::kNoPort);
+    SetPorts(*mInputTrack, lumaudiodevice::kDefaultPort, AudioRenderTrack::kNoPort);
 
     if (IsPlayback()) CreateMeterComp(mOutputFormat);
     mFrequencyAnalysis = new FrequencyAnalysisComponent(mOutputFormat);
@@ -137,7 +137,7 @@ void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
     ComponentList masterChain = {GetLevelMeter(), GetPhaseMeter(), mFrequencyAnalysis, mPhaseScope, masterOutput};
     masterChain.remove(nullptr);
     SetChain(mMasterTrack, masterChain);
-    SetPorts(*mMasterTrack, AudioRenderTrack::kNoPort, kDevicePort);
+    SetPorts(*mMasterTrack, AudioRenderTrack::kNoPort, lumaudiodevice::kDefaultPort);
 
     ComponentList splitters;
     mChannelTracks = CreateChannelTracks(format, splitters);

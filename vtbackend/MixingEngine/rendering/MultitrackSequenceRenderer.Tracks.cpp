@@ -28,7 +28,6 @@ using zodedezezuriz::AudioFormat;
 namespace {
 
 /// The port of a stereo device as a whole; tracks that play there keep their own channels.
-constexpr std::int32_t kDefaultPort = 1;
 
 }  // namespace
 
@@ -97,7 +96,7 @@ AudioFormat MultitrackSequenceRenderer::GetOutputFormatForTrack(const AudioTrack
         return destination->GetAudioFormat();
     AudioFormat format = inTrack.GetAudioFormat();
     const std::int32_t portID = inTrack.GetOutputPortID();
-    if (portID == AudioTrack::kNoPort || portID == kDefaultPort) return format;
+    if (portID == AudioTrack::kNoPort || portID == AudioTrack::kFirstPort) return format;
     const auto port = lumaudiodevice::GetPort(static_cast<std::uint32_t>(portID), false);
     if (port && port->GetNumChannels() > 0) format.SetChannelLayout(port->GetSourceChannelLayout());
     return format;

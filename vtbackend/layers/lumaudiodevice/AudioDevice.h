@@ -14,6 +14,9 @@
 
 namespace lumaudiodevice {
 
+constexpr std::uint32_t kLongestCycle = 8192;  // samples; longer ones are cut
+constexpr std::uint32_t kDefaultPort = 1;      // all channels of the device. Behind it, each has a port of its own
+
 /// One way to reach devices, and the settings that its devices are made with. Any thread may call it.
 class DeviceClass : public vidavad::utility::RefCountedObject {
 public:
@@ -74,7 +77,7 @@ public:
 };
 
 // Between Initialize and Shutdown there is a list of device classes; both may be repeated.
-void Initialize(int, int);  // (16, 8192): 8192 is the largest cycle
+void Initialize(int, int);  // (16, kLongestCycle)
 void Shutdown();
 std::vector<std::uint32_t> GetDeviceClassList();                             // may be empty
 boost::intrusive_ptr<DeviceClass> GetDeviceClass(std::uint32_t inID);        // null when unknown
@@ -126,8 +129,7 @@ struct ManualDeviceOptions {
     std::int64_t cycleLatency = 0;                     // the same; 0: as long as the cycle
 };
 void UseManualDevice(const ManualDeviceOptions&);
-/// On the calling thread; one pointer a channel, null for silence and for nobody who listens. Longer ones are cut into
-/// cycles of at most 8192 samples.
+/// On the calling thread; one pointer a channel, null for silence and for nobody who listens.
 void RunManualCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput);
 void UnplugManualDevice();
 void UseNoDevice();

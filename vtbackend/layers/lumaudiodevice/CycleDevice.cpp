@@ -10,8 +10,6 @@ namespace lumaudiodevice {
 
 namespace {
 
-constexpr std::uint32_t kDefaultPort = 1;
-
 /// All speakers that the device knows. Else its first six channels are taken for 5.1, or with fewer the first two for
 /// left and right.
 AudioChannelLayout GetDefaultPortLayout(const AudioChannelLayout& inLayout) {

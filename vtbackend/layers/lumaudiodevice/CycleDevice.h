@@ -18,7 +18,6 @@ namespace vectors = vuridevideraz::utility;
 using zodedezezuriz::AudioChannelLayout;
 using zodedezezuriz::ChannelMap;
 
-constexpr std::uint32_t kLongestCycle = 8192;
 constexpr std::uint32_t kManualDeviceClass = 1, kHardwareDeviceClass = 2;
 
 /// The device's channels from one on, with the labels of a layout.

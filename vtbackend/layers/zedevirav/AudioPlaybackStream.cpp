@@ -1,3 +1,4 @@
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
 #include "vtbackend/layers/zedevirav/StreamReading.h"
@@ -14,12 +15,6 @@ namespace vectors = vuridevideraz::utility;
 using zodedezezuriz::AudioFormat;
 using zodedezezuriz::kMostChannels;
 using Reader = PrefetchReader<AudioFrame*>;
-
-namespace {
-
-constexpr std::int64_t kLongestBlock = 8192;
-
-}  // namespace
 
 /// The entries that are being read from.
 struct AudioPlaybackStream::QueueSet {
@@ -116,7 +111,7 @@ void AudioPlaybackStream::FollowOrder(const PlayOrder& inOrder) {
 void AudioPlaybackStream::PrepareBlock() {
     if (!GetReading().GetPlan().Read()->isRunning) return;
     const std::size_t channels = std::min(std::max<std::size_t>(mMostChannels, GetNumChannels()), kMostChannels);
-    const std::int64_t length = std::max(GetSampleSize(), kLongestBlock);
+    const std::int64_t length = std::max<std::int64_t>(GetSampleSize(), lumaudiodevice::kLongestCycle);
     const Block* const block = mBlock;
     if (block && block->channels >= channels && block->length >= length) return;
     mBlock = mBlocks.emplace_back(std::make_unique<Block>(channels, length)).get();

@@ -12,10 +12,8 @@ namespace vectors = vuridevideraz::utility;
 
 namespace {
 
-constexpr std::size_t kLongestBlock = 8192;
-
 const float* GetSilence() {
-    static constexpr std::array<float, kLongestBlock> silence{};
+    static constexpr std::array<float, lumaudiodevice::kLongestCycle> silence{};
     return silence.data();
 }
 
@@ -23,7 +21,7 @@ const float* GetSilence() {
 
 DeviceOutput::DeviceOutput(std::int64_t inCount)
     : mStream(lumaudiodevice::GetCurrentStream(false)),
-      mCount(static_cast<std::uint32_t>(std::min<std::int64_t>(inCount, kLongestBlock))),
+      mCount(static_cast<std::uint32_t>(std::min<std::int64_t>(inCount, lumaudiodevice::kLongestCycle))),
       mStart(mStream ? mStream->GetPosition() : 0) {}
 
 DeviceOutput::~DeviceOutput() {

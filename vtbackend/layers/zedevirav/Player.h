@@ -1,6 +1,7 @@
 /// The player and the device renderer that it plays through.
 #pragma once
 
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <atomic>
@@ -89,7 +90,7 @@ private:
 /// its streams hears of it; a recording keeps what has come in.
 class AudioDeviceRenderer {
 public:
-    static constexpr std::int32_t kMaxProcessingBlockSize = 8192;
+    static constexpr std::int32_t kMaxProcessingBlockSize = lumaudiodevice::kLongestCycle;
     static void Initialize();
     static void Terminate();
     static AudioDeviceRenderer& Instance();        // works before Initialize
