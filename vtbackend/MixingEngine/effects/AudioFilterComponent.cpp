@@ -312,6 +312,7 @@ void AudioFilterComponent::UpdateParameterInfoFromComponent(const FilterPtr& inF
     for (std::uint32_t i = 0; i < list->GetNumParams(); ++i) {
         AudioParameter& parameter = *list->GetAudioParameter(i);
         const auto info = inFilter->GetParameterInfo(i);
+        inFilter->SetParameterIsAutomated(i, list->IsAutomated(i));
         parameter.SetExposed(info && info->IsExposed());
         if (!info) continue;
         parameter.SetNormalizer(new AudioFilterComponentParameterNormalizer(info));

@@ -118,6 +118,24 @@ TEST_F(RunningFilter, EffectsAreReplacedWhileItPlays) {
     EXPECT_TRUE(second->IsSuspended());
 }
 
+/// Notes whether its gain is automated.
+class AutomatedGain : public TestFilter {
+public:
+    void SetParameterIsAutomated(std::uint32_t, bool inAutomated) override { isAutomated = inAutomated; }
+    bool isAutomated = false;
+};
+
+TEST_F(RunningFilter, AnEffectThatComesWhileItPlaysKnowsWhatIsAutomated) {
+    const boost::intrusive_ptr<AutomatedGain> first(new AutomatedGain), second(new AutomatedGain);
+    mComponent->SetVtComponent(first);
+    Start();
+    EXPECT_FALSE(first->isAutomated);
+    mComponent->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+    EXPECT_TRUE(first->isAutomated);
+    mComponent->SetVtComponent(second);
+    EXPECT_TRUE(second->isAutomated);
+}
+
 TEST_F(RunningFilter, ParametersTravelBothWays) {
     const TestFilter::Ptr filter(new TestFilter(0, 2));
     mComponent->SetVtComponent(filter);
