@@ -1,5 +1,6 @@
 #include "vtbackend/metadata/CreatorAtom.h"
 
+#include "vtbackend/layers/xmp/Namespaces.h"
 #include "vtbackend/layers/xmp/TXMPMeta.h"
 #include "vtbackend/metadata/CreatorNamespace.h"
 #include "vtbackend/metadata/DesktopApplications.h"
@@ -15,8 +16,6 @@
 namespace {
 
 using vidavad::filesupport::File;
-
-constexpr const char* kBasic = "http://ns.adobe.com/xap/1.0/";
 
 constexpr std::uint32_t MakeCode(const char (&inText)[5]) {
     std::uint32_t code = 0;
@@ -109,7 +108,7 @@ bool CreatorAtom::Read(__XMPMeta__* inMeta) {
     if (!readText("extension", mExtension) || !readText("invocationFlags", mInvocationFlags)) return false;
     mAreFlagsForeign = true;
     return readCode("applicationCode", mApplicationCode) && readCode("invocationAppleEvent", mInvocationAppleEvent) &&
-           meta.GetProperty(kBasic, "CreatorTool", &mCreatorTool);
+           meta.GetProperty(xmp::ns::kBasic, "CreatorTool", &mCreatorTool);
 }
 
 void CreatorAtom::Write(__XMPMeta__* ioMeta) const {

@@ -1,4 +1,5 @@
 #include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/xmp/Namespaces.h"
 #include "vtbackend/metadata/CreatorAtom.h"
 #include "vtbackend/metadata/CreatorNamespace.h"
 #include "vtbackend/metadata/XmpMetadataImpl.h"
@@ -16,11 +17,10 @@ using vidavad::utility::UTF16to8;
 using vidavad::utility::UTF8to16;
 
 enum Schema { kDublinCore = 0, kBasic = 1, kDynamicMedia = 6, kBroadcastWave = 17, kIXML = 26 };
-constexpr const char* kMediaManagement = "http://ns.adobe.com/xap/1.0/mm/";
 
 bool GetIdentity(const TXMPMeta& inMeta, const char* inProperty, XmpMetadata::ByteString& outID) {
     std::string id;
-    if (!inMeta.GetProperty(kMediaManagement, inProperty, &id)) return false;
+    if (!inMeta.GetProperty(xmp::ns::kMediaManagement, inProperty, &id)) return false;
     outID.assign(id.begin(), id.end());
     return true;
 }

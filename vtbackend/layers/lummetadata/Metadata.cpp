@@ -2,21 +2,18 @@
 
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/LowerCase.h"
+#include "vtbackend/layers/xmp/Namespaces.h"
 
 #include <map>
 #include <utility>
 
 namespace lummetadata {
 
-const char* const kCartNamespace = "http://ns.adobe.com/aes/cart/";
+using namespace xmp::ns;
+
+const char* const kCartNamespace = xmp::ns::kCart;
 
 namespace {
-
-constexpr const char* kDublinCore = "http://purl.org/dc/elements/1.1/";
-constexpr const char* kBasic = "http://ns.adobe.com/xap/1.0/";
-constexpr const char* kDynamicMedia = "http://ns.adobe.com/xmp/1.0/DynamicMedia/";
-constexpr const char* kBroadcastWave = "http://ns.adobe.com/bwf/bext/1.0/";
-constexpr const char* kIXML = "http://ns.adobe.com/ixml/1.0/";
 
 enum TypeID { kType_IXMLTrack = 1, kType_PostTimer };
 

@@ -1,16 +1,14 @@
 #include "vtbackend/layers/lumtemporalxmp/Temporal.h"
 #include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/xmp/Namespaces.h"
 
 #include <ctime>
 
 namespace lumtemporalxmp {
 
-namespace {
+using namespace xmp::ns;
 
-constexpr const char* kBasic = "http://ns.adobe.com/xap/1.0/";
-constexpr const char* kMediaManagement = "http://ns.adobe.com/xap/1.0/mm/";
-constexpr const char* kEvent = "http://ns.adobe.com/xap/1.0/sType/ResourceEvent#";
-constexpr const char* kReference = "http://ns.adobe.com/xap/1.0/sType/ResourceRef#";
+namespace {
 
 std::string MakeID(const char* inKind) {
     return std::string("xmp.") + inKind + ":" + vidavad::utility::Guid::CreateUnique().AsUTF8String();

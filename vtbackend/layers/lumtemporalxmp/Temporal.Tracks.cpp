@@ -1,5 +1,6 @@
 #include "vtbackend/layers/lumtemporalxmp/Temporal.h"
 #include "vtbackend/layers/xmp/MetaRef.h"
+#include "vtbackend/layers/xmp/Namespaces.h"
 
 #include <algorithm>
 #include <charconv>
@@ -8,11 +9,12 @@
 
 namespace lumtemporalxmp {
 
+using namespace xmp::ns;
+
 namespace {
 
 using xmp::Node;
 
-constexpr const char* kDynamicMedia = "http://ns.adobe.com/xmp/1.0/DynamicMedia/";
 const std::string kOurFrameRate = "f" + std::to_string(kTicksPerSecond);  // so every tick survives
 
 Node MakeField(const char* inName, std::string inValue) {

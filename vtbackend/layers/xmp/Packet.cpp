@@ -23,16 +23,9 @@ constexpr const char* kMeta = "adobe:ns:meta/";
 
 /// The prefixes that readers are used to; any other would do as well.
 constexpr std::pair<const char*, const char*> kUsualPrefixes[] = {
-    {"http://purl.org/dc/elements/1.1/", "dc"},
-    {"http://ns.adobe.com/xap/1.0/", "xmp"},
-    {"http://ns.adobe.com/xap/1.0/mm/", "xmpMM"},
-    {"http://ns.adobe.com/xap/1.0/rights/", "xmpRights"},
-    {"http://ns.adobe.com/xmp/1.0/DynamicMedia/", "xmpDM"},
-    {"http://ns.adobe.com/xap/1.0/sType/ResourceEvent#", "stEvt"},
-    {"http://ns.adobe.com/xap/1.0/sType/ResourceRef#", "stRef"},
-    {"http://ns.adobe.com/bwf/bext/1.0/", "bext"},
-    {"http://ns.adobe.com/ixml/1.0/", "iXML"},
-    {"http://ns.adobe.com/aes/cart/", "AEScart"},
+    {ns::kDublinCore, "dc"},      {ns::kBasic, "xmp"},    {ns::kMediaManagement, "xmpMM"}, {ns::kRights, "xmpRights"},
+    {ns::kDynamicMedia, "xmpDM"}, {ns::kEvent, "stEvt"},  {ns::kReference, "stRef"},       {ns::kBroadcastWave, "bext"},
+    {ns::kIXML, "iXML"},          {ns::kCart, "AEScart"},
 };
 
 [[noreturn]] void ThrowBadRDF(const char* inMessage) {

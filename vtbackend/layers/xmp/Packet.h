@@ -1,17 +1,14 @@
 /// The properties of a metadata packet, read from and written to RDF by the rules of ISO 16684-1.
 #pragma once
 
+#include "vtbackend/layers/xmp/Namespaces.h"
+
 #include <cstddef>
 #include <map>
 #include <string>
 #include <vector>
 
 namespace xmp {
-
-namespace ns {
-inline constexpr const char* kRDF = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
-inline constexpr const char* kXML = "http://www.w3.org/XML/1998/namespace";
-}  // namespace ns
 
 /// A value with its name. Names of array items are empty.
 struct Node {

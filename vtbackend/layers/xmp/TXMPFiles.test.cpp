@@ -1,6 +1,7 @@
 #include "vtbackend/layers/xmp/TXMPFiles.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/wave/WaveReader.h"
+#include "vtbackend/layers/xmp/Namespaces.h"
 
 #include "support/FullDisk.h"
 #include "support/TempFolder.h"
@@ -20,7 +21,7 @@
 
 namespace {
 
-constexpr const char* kDublinCore = "http://purl.org/dc/elements/1.1/";
+using xmp::ns::kDublinCore;
 
 int sWritesLeft = -1;  // until the process ends in the midst of one; -1: it goes on
 

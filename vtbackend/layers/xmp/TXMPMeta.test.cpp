@@ -1,6 +1,7 @@
 #include "vtbackend/layers/xmp/TXMPMeta.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/xmp/MetaRef.h"
+#include "vtbackend/layers/xmp/Namespaces.h"
 
 #include <gtest/gtest.h>
 
@@ -10,7 +11,7 @@
 
 namespace {
 
-constexpr const char* kDublinCore = "http://purl.org/dc/elements/1.1/";
+using xmp::ns::kDublinCore;
 constexpr const char* kOther = "urn:somebody:else";
 
 /// A node and all inside it; equal for packets that say the same, whatever form they have.

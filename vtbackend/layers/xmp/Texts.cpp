@@ -1,29 +1,26 @@
 #include "vtbackend/layers/xmp/Texts.h"
 
 #include "vtbackend/layers/vidavad/LowerCase.h"
+#include "vtbackend/layers/xmp/Namespaces.h"
 
 namespace xmp {
 
 namespace {
 
-constexpr const char *kDublinCore = "http://purl.org/dc/elements/1.1/", *kBasic = "http://ns.adobe.com/xap/1.0/",
-                     *kDynamicMedia = "http://ns.adobe.com/xmp/1.0/DynamicMedia/",
-                     *kBroadcastWave = "http://ns.adobe.com/bwf/bext/1.0/";
-
 constexpr struct {
     TextID id;
     const char *nameSpace, *property;
 } kProperties[] = {
-    {TextID::kTitle, kDublinCore, "title"},
-    {TextID::kArtist, kDynamicMedia, "artist"},
-    {TextID::kAlbum, kDynamicMedia, "album"},
-    {TextID::kGenre, kDynamicMedia, "genre"},
-    {TextID::kTrackNumber, kDynamicMedia, "trackNumber"},
-    {TextID::kCompilation, kDynamicMedia, "partOfCompilation"},
-    {TextID::kDate, kBasic, "CreateDate"},
-    {TextID::kOriginationDate, kBroadcastWave, "originationDate"},
-    {TextID::kOriginationTime, kBroadcastWave, "originationTime"},
-    {TextID::kTimeReference, kBroadcastWave, "timeReference"},
+    {TextID::kTitle, ns::kDublinCore, "title"},
+    {TextID::kArtist, ns::kDynamicMedia, "artist"},
+    {TextID::kAlbum, ns::kDynamicMedia, "album"},
+    {TextID::kGenre, ns::kDynamicMedia, "genre"},
+    {TextID::kTrackNumber, ns::kDynamicMedia, "trackNumber"},
+    {TextID::kCompilation, ns::kDynamicMedia, "partOfCompilation"},
+    {TextID::kDate, ns::kBasic, "CreateDate"},
+    {TextID::kOriginationDate, ns::kBroadcastWave, "originationDate"},
+    {TextID::kOriginationTime, ns::kBroadcastWave, "originationTime"},
+    {TextID::kTimeReference, ns::kBroadcastWave, "timeReference"},
 };
 
 std::string MakeComparable(TextID inID, const std::string& inText) {

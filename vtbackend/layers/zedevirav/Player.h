@@ -9,10 +9,6 @@
 #include <memory>
 #include <mutex>
 
-namespace lumaudiodevice {
-class AudioDeviceStream;
-}
-
 namespace zedevirav {
 
 class PlayerTransport;
