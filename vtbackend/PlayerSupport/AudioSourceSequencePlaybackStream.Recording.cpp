@@ -63,6 +63,7 @@ void AudioSourceSequencePlaybackStream::RecordPending() {
         mDocument,
         source ? boost::dynamic_pointer_cast<PlayerAudioFileInterface>(source->GetAudioFileInterface()) : nullptr);
     mRecordingEnd = kNone;
+    if (IsUnderWay()) UpdateInputChannelMap();  // else its start does
     mRenderer->SetInputMonitoring(IsInputMonitoring());
     mRenderer->SetRecording(true);
 }

@@ -99,6 +99,30 @@ TEST_F(DocumentRecordingThreads, ALoopThatTurnsInTheFirstCycleLeavesNoGap) {
     ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 5000, 29700));
 }
 
+/// Port 3 is the device's second channel.
+TEST_F(DocumentRecordingThreads, WhatIsRecordedMayBeChosenWhileItPlays) {
+    const Channels input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
+    for (const bool isPlaying : {false, true}) {
+        SCOPED_TRACE(isPlaying);
+        Use(test::MakeDocument({MakeNoise(kLength, 1), MakeNoise(kLength, 2)}));
+        Follow();
+        result.reset();
+        const Channels before = test::ReadAll(*document);
+        if (isPlaying) {
+            player->Play();
+            Run(5000);
+        }
+        Stream().SetMasterInputPortID(3);
+        Stream().SetEnabledChannelsForRecording({true, false});
+        player->Record();
+        Run(30000, 1000, input);
+        player->StopSynchronous(true, true);
+        ASSERT_TRUE(result);
+        ExpectSame(test::ReadAll(*document),
+                   {Overwrite({before[0]}, {input[1]}, 0, 30000, result->start)[0], before[1]});
+    }
+}
+
 /// Somebody plays exactly what he hears, and all stays as it was.
 TEST_F(DocumentRecordingThreads, WhatIsPlayedToAPunchInLiesWhereItWasHeard) {
     const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
@@ -207,6 +231,8 @@ TEST_F(DocumentRecordingThreads, WithoutInputTheDocumentStaysAsItIs) {
     player->Record();
     Run(30000);
     player->StopSynchronous(true, true);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->start + result->length, 0);
     ExpectSame(test::ReadAll(*document), before);
 }
 

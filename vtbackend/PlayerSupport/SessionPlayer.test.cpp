@@ -779,12 +779,13 @@ private:
 };
 
 TEST_F(SessionRecordingThreads, AClipBeginsWhereItIsPunchedInWhilePlaybackGoesOn) {
-    const TrackPtr first = AddArmedTrack(2), second = AddArmedTrack(3);
+    const TrackPtr first = AddArmedTrack(3), second = AddArmedTrack(3);
     const TrackPtr music = AddTrack();
     UseSession();
     const Channels input{MakeNoise(200000, 71), MakeNoise(200000, 72)};
     player->Play();
     Feed(input, 20000);
+    first->SetInputPortID(2);  // which nobody has used yet
     const ClipPtr left = AddArmedClip(first, 0);
     player->Record();
     Feed(input, 10000);

@@ -18,9 +18,9 @@ Take::Take(DocumentPtr inDocument, FilePtr inFile)
 Take::~Take() = default;
 
 void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels) {
-    mStart = mEnd = inPosition;
     for (std::uint64_t c = 0; c < inChannels.size(); ++c)
         if (inChannels[c]) mSources[c] = AudioSource::Create(mFile->GetVirtualAudioFile(), mFile->GetFileChannel(c));
+    if (!IsEmpty()) mStart = mEnd = inPosition;
 }
 
 void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels) {

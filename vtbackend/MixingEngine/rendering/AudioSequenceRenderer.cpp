@@ -329,6 +329,12 @@ boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> AudioSequenceRenderer::Get
 void AudioSequenceRenderer::PostMessage(MessagePtr inMessage) {
     GetMessageQueue()->Post(std::move(inMessage));
 }
+void AudioSequenceRenderer::PostInputPort(AudioRenderTrack& ioTrack, std::int32_t inPortID) {
+    const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage> change(new zedevirav::RealtimeMultiMessage);
+    change->AddMessage(ioTrack.CreateSetInputPortMessage(static_cast<std::uint32_t>(inPortID)));
+    change->AddMessage(mTrackGroupRenderer->CreateUpdateRenderListMessage());  // nobody may have used the port yet
+    PostMessage(change);
+}
 void AudioSequenceRenderer::PostFunction(boost::function<void()> inFunction) {
     PostMessage(new zedevirav::DeferredFunctionMessage(std::move(inFunction)));
 }

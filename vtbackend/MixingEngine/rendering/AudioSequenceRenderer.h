@@ -155,6 +155,8 @@ protected:
     /// For the tracks of that many channels, and blocks of the length that the application has set.
     void CreateOutputBuffer(std::uint64_t inChannelCount, std::int32_t inSampleRate);
     void CreateMeterComp(const zodedezezuriz::AudioFormat& inFormat);
+    /// From the next block on the track hears and records another input.
+    void PostInputPort(AudioRenderTrack& ioTrack, std::int32_t inPortID);
     void FillInitialDelay();
     /// All renderers of a document hear that the effects of a group change, but only one exchanges them: the one that
     /// runs the group, together with what else the message carries; at rest the first, at once.

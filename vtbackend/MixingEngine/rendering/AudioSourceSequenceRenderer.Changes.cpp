@@ -115,7 +115,7 @@ std::int32_t AudioSourceSequenceRenderer::GetMasterInputPortID() const {
     return mInputTrack ? static_cast<std::int32_t>(mInputTrack->GetInputPortID()) : -1;
 }
 void AudioSourceSequenceRenderer::SetMasterInputPortID(std::int32_t inPortID) {
-    if (mInputTrack) PostMessage(mInputTrack->CreateSetInputPortMessage(static_cast<std::uint32_t>(inPortID)));
+    if (mInputTrack) PostInputPort(*mInputTrack, inPortID);
 }
 
 }  // namespace vtb

@@ -39,6 +39,12 @@ void MultitrackSequenceRenderer::OnRecordArmedStateChanged(const AudioClipTrack&
     PostMessage(change);
 }
 
+/// A track without an input is no longer armed, but what it records goes on.
+void MultitrackSequenceRenderer::OnAudioInputAssigned(const AudioClipTrack& inTrack) {
+    AudioRenderTrack* const node = FindNode(&inTrack);
+    if (node && inTrack.GetInputPortID() != AudioTrack::kNoPort) PostInputPort(*node, inTrack.GetInputPortID());
+}
+
 void MultitrackSequenceRenderer::OnInputMonitoringChanged(const AudioClipTrack& inTrack) {
     if (AudioRenderTrack* const node = FindNode(&inTrack))
         PostMessage(node->CreateSetInputMonitoringModeMessage(inTrack.GetInputMonitoringMode(), false));

@@ -80,6 +80,8 @@ void MultitrackSequenceRenderer::FollowTrack(TrackNode& ioNode) {
         [this](const AudioClipTrackPtr& inTrack) { OnInputMonitoringChanged(*inTrack); });
     ioNode.armed = clipTrack->GetRecordArmedStateChangedSignal().connect(
         [this](const AudioClipTrackPtr& inTrack) { OnRecordArmedStateChanged(*inTrack); });
+    ioNode.input = clipTrack->GetAudioInputAssignedSignal().connect(
+        [this, clipTrack](std::int32_t) { OnAudioInputAssigned(*clipTrack); });
 }
 
 void MultitrackSequenceRenderer::AddRoutes(Change& ioChange, const AudioTrack& inTrack) {

@@ -127,7 +127,7 @@ private:
     struct TrackNode {
         AudioTrackPtr track;
         AudioRenderTrack::Ptr node;
-        Connection effects, preFader, monitoring, armed;
+        Connection effects, preFader, monitoring, armed, input;
     };
     struct ClipNode {
         AudioClipRenderer::Ptr renderer;  ///< keeps the clip
@@ -177,6 +177,7 @@ private:
     void SetWriters(StreamsByTrack inStreams, boost::function<void(std::int64_t)> inOnAttached);
     void ResumeRecording(const AudioTrack& inTrack);
     void OnRecordArmedStateChanged(const AudioClipTrack& inTrack);
+    void OnAudioInputAssigned(const AudioClipTrack& inTrack);
 
     // Clips
     ContentTrackPtr FindContentNode(const Track* inTrack) const;
