@@ -5,6 +5,7 @@
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/System.h"
 
 #include <algorithm>
@@ -21,17 +22,17 @@ using OperationPtr = boost::intrusive_ptr<AsyncOperation>;
 using Executor = vidavad::threads::AsyncThreadedSubExecutor;
 using vidavad::UTF16StringStream;
 
-/// mutex guards the members that are not atomic. Nothing of an operation is called under it but its getters.
+/// Nothing of an operation is called under the lock but its getters.
 struct OperationQueue {
     explicit OperationQueue(const char* inPageName) : pageName(inPageName) {}
 
     const char* const pageName;
-    std::mutex mutex;
-    std::shared_ptr<Executor> executor;  // while there is none, nothing starts
-    std::shared_ptr<Executor> stopping;  // what it was, until Terminate has waited for it
-    std::list<OperationPtr> pending;     // in the order in which they start
-    std::set<OperationPtr> running;      // given to the executor, and their end not yet told
-    std::atomic<unsigned> starts{0};     // functions that the executor has not yet run to their end
+    vidavad::threads::CheckedMutex mutex;
+    std::shared_ptr<Executor> executor VT_GUARDED_BY(mutex);  // while there is none, nothing starts
+    std::shared_ptr<Executor> stopping VT_GUARDED_BY(mutex);  // what it was, until Terminate has waited for it
+    std::list<OperationPtr> pending VT_GUARDED_BY(mutex);     // in the order in which they start
+    std::set<OperationPtr> running VT_GUARDED_BY(mutex);      // given to the executor, and their end not yet told
+    std::atomic<unsigned> starts{0};  // functions that the executor has not yet run to their end
 };
 
 struct State {
@@ -50,14 +51,14 @@ State& GetState() {
 
 void RemovePending(const OperationPtr& inOperation) {
     for (OperationQueue& queue : GetState().queues) {
-        const std::lock_guard lock(queue.mutex);
+        const vidavad::threads::ScLock lock(queue.mutex);
         queue.pending.remove(inOperation);
     }
 }
 
 void RemoveRunning(const OperationPtr& inOperation) {
     for (OperationQueue& queue : GetState().queues) {
-        const std::lock_guard lock(queue.mutex);
+        const vidavad::threads::ScLock lock(queue.mutex);
         queue.running.erase(inOperation);
     }
 }
@@ -104,7 +105,7 @@ std::vector<OperationPtr> TakeEnded(std::set<OperationPtr>& ioRunning) {
 /// Moves the next operation into a free place. False when there is none, or no place.
 bool TakeNext(OperationQueue& ioQueue, OperationPtr& outOperation, std::shared_ptr<Executor>& outExecutor) {
     std::vector<OperationPtr> ended;  // released after the lock
-    const std::lock_guard lock(ioQueue.mutex);
+    const vidavad::threads::ScLock lock(ioQueue.mutex);
     if (!ioQueue.executor || ioQueue.pending.empty()) return false;
     ended = TakeEnded(ioQueue.running);
     if (ioQueue.running.size() >= ioQueue.executor->GetThreadCount()) return false;
@@ -137,7 +138,7 @@ void ReplacePreviews(OperationQueue& ioQueue, OperationPtr inOperation) {
     std::list<OperationPtr> replaced;
     OperationPtr running;
     {
-        const std::lock_guard lock(ioQueue.mutex);
+        const vidavad::threads::ScLock lock(ioQueue.mutex);
         replaced.swap(ioQueue.pending);
         if (!ioQueue.running.empty()) running = *ioQueue.running.begin();
         ioQueue.pending.push_back(std::move(inOperation));
@@ -160,7 +161,7 @@ void WriteRunning(UTF16StringStream& outPage, std::size_t inIndex, AsyncOperatio
 }
 
 void WritePage(OperationQueue& ioQueue, UTF16StringStream& outPage) {
-    const std::lock_guard lock(ioQueue.mutex);
+    const vidavad::threads::ScLock lock(ioQueue.mutex);
     if (!ioQueue.executor) return;
     outPage << "Thread Count:  " << std::int32_t(ioQueue.executor->GetThreadCount()) << "\r\n";
     outPage << "Terminated:  " << (ioQueue.executor->IsTerminated() ? "True" : "False") << "\r\n";
@@ -178,7 +179,7 @@ void WritePage(OperationQueue& ioQueue, UTF16StringStream& outPage) {
 }
 
 void SetExecutor(OperationQueue& ioQueue, std::shared_ptr<Executor> inExecutor) {
-    const std::lock_guard lock(ioQueue.mutex);
+    const vidavad::threads::ScLock lock(ioQueue.mutex);
     ioQueue.executor.swap(inExecutor);
 }
 
@@ -188,7 +189,7 @@ void StopQueue(OperationQueue& ioQueue) {
     std::shared_ptr<Executor> executor;
     std::set<OperationPtr> running;
     {
-        const std::lock_guard lock(ioQueue.mutex);
+        const vidavad::threads::ScLock lock(ioQueue.mutex);
         if (!ioQueue.executor) return;  // never started, or stopped already
         executor = ioQueue.stopping = std::exchange(ioQueue.executor, nullptr);
         running = ioQueue.running;
@@ -200,7 +201,7 @@ void StopQueue(OperationQueue& ioQueue) {
 void WaitForEnd(OperationQueue& ioQueue) {
     std::shared_ptr<Executor> executor;
     {
-        const std::lock_guard lock(ioQueue.mutex);
+        const vidavad::threads::ScLock lock(ioQueue.mutex);
         executor.swap(ioQueue.stopping);
     }
     if (!executor) return;
@@ -249,7 +250,7 @@ void Queue(OperationPtr inOperation, QueueType inQueue) {
     if (inQueue == Preview) {
         ReplacePreviews(queue, std::move(inOperation));
     } else {
-        const std::lock_guard lock(queue.mutex);
+        const vidavad::threads::ScLock lock(queue.mutex);
         queue.pending.push_back(std::move(inOperation));
     }
     Dispatch();
@@ -277,7 +278,7 @@ boost::signals2::connection ConnectOperationAborted(
 
 void SetHighPriority(OperationPtr inOperation) {
     for (OperationQueue& queue : GetState().queues) {
-        const std::lock_guard lock(queue.mutex);
+        const vidavad::threads::ScLock lock(queue.mutex);
         const auto place = std::ranges::find(queue.pending, inOperation);
         if (place != queue.pending.end()) queue.pending.splice(queue.pending.begin(), queue.pending, place);
     }

@@ -74,7 +74,7 @@ private:
     void OnOperationStarted(const Key& inKey, const OperationPtr& inOperation);
     void OnOperationFinished(const Key& inKey, const OperationPtr& inOperation);
     void OnOperationAborted(const OperationPtr& inOperation);
-    Entry* FindEntry(const Key& inKey, const OperationPtr& inOperation);
+    Entry* FindEntry(const Key& inKey, const OperationPtr& inOperation) VT_REQUIRES(mLock);
     std::vector<Key> GetKeys() const;
     Operations GetOperationsVector(const Key& inKey) const;
     void HandOverNext(const Key& inKey);
@@ -82,8 +82,8 @@ private:
     void EndForgottenRun(const Key& inKey, const OperationPtr& inOperation);
 
     mutable vidavad::threads::RecursiveMutex mLock;
-    std::map<Key, Queue> mQueues;  ///< none is empty
-    std::list<ForgottenRun> mForgottenRuns;
+    std::map<Key, Queue> mQueues VT_GUARDED_BY(mLock);  ///< none is empty
+    std::list<ForgottenRun> mForgottenRuns VT_GUARDED_BY(mLock);
     Connection mAbortedConnection;
     OperationSignal mOperationStarted;
     OperationSignal mOperationFinished;

@@ -80,7 +80,7 @@ BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inS
 }
 
 BlockPtr AudioFileCache::FindAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
-    const std::shared_lock lock(mMutex);
+    const vidavad::threads::ScSharedLock lock(mMutex);
     BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
     if (block) block->BeginUse();
     return block;
@@ -89,8 +89,8 @@ BlockPtr AudioFileCache::FindAndUse(std::uint32_t inBlockNumber, std::uint32_t i
 /// A new block is the caller's to fill. Somebody may have brought it in while we waited for memory.
 BlockPtr AudioFileCache::AddAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inForWrite,
                                    bool inHighPriority, bool& outIsNew) {
-    Lock lock(mMutex);
-    Entry entry = TakeMemory(lock, inHighPriority);
+    Entry entry = TakeMemory(inHighPriority);
+    const Lock lock(mMutex);
     BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
     if (!block) {
         auto source = mSystem ? mSystem->GetAudioFileSourceImpl(inSourceIndex) : nullptr;
@@ -104,25 +104,22 @@ BlockPtr AudioFileCache::AddAndUse(std::uint32_t inBlockNumber, std::uint32_t in
     return block;
 }
 
-/// Memory for one more block, from the lists or from the manager; null when there is none. Lets go of the lock while it
-/// waits.
-AudioFileCache::Entry AudioFileCache::TakeMemory(Lock& ioLock, bool inHighPriority) {
-    if (inHighPriority) AskForWriteBack();
-    Entry entry = TakeIdleOldest(mReadEntries);
-    if (!entry) entry = TakeIdleOldest(mWriteEntries);
-    if (!entry && !inHighPriority && mWriteEntries.size() > 2 * mWorkingSet) {
-        // Far ahead of the disk: write a batch ourselves, or wait for the one that the cache thread is writing.
-        ioLock.unlock();
-        WriteBack(Keep::kRecent);
-        ioLock.lock();
-        entry = TakeIdleOldest(mWriteEntries);
+/// Memory for one more block, from the lists or from the manager; null when there is none.
+AudioFileCache::Entry AudioFileCache::TakeMemory(bool inHighPriority) {
+    bool isFarAhead = false;  // of the disk
+    {
+        const Lock lock(mMutex);
+        if (inHighPriority) AskForWriteBack();
+        if (Entry entry = TakeIdleOldest(mReadEntries)) return entry;
+        if (Entry entry = TakeIdleOldest(mWriteEntries)) return entry;
+        isFarAhead = mWriteEntries.size() > 2 * mWorkingSet;
     }
-    if (!entry) {
-        ioLock.unlock();
-        entry = CacheManager::GetInstance().GetCacheBlockAccessor(!inHighPriority);
-        ioLock.lock();
+    if (isFarAhead && !inHighPriority) {
+        WriteBack(Keep::kRecent);  // a batch of our own, or after the one that the cache thread is writing
+        const Lock lock(mMutex);
+        if (Entry entry = TakeIdleOldest(mWriteEntries)) return entry;
     }
-    return entry;
+    return CacheManager::GetInstance().GetCacheBlockAccessor(!inHighPriority);
 }
 
 BlockPtr AudioFileCache::FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
@@ -220,16 +217,22 @@ void AudioFileCache::Service() {
 
 /// Never waits for another pass or for whoever uses the cache: the manager asks all of them in turn.
 void AudioFileCache::ReleaseSomeBlocks(bool inAggressively) {
-    constexpr std::uint64_t kPassesUntilReadBlocksGo = 100;
     VIDAVAD_PROFILE_SCOPE("AudioFileCache::ReleaseSomeBlocks");
-
-    Lock lock(mMutex, std::try_to_lock);
-    if (!lock || (mReadEntries.empty() && mWriteEntries.empty())) return;
+    if (IsEmptyOrInUse()) return;
     ++mReleasePasses;
-    if (inAggressively) {
-        lock.unlock();
-        if (WriteAndDropAll() || !lock.try_lock()) return;
-    }
+    if (!inAggressively || !WriteAndDropAll()) TrimLists();
+}
+
+bool AudioFileCache::IsEmptyOrInUse() const {
+    if (!mMutex.try_lock()) return true;
+    const Lock lock(mMutex, std::adopt_lock);
+    return mReadEntries.empty() && mWriteEntries.empty();
+}
+
+void AudioFileCache::TrimLists() {
+    constexpr std::uint64_t kPassesUntilReadBlocksGo = 100;
+    if (!mMutex.try_lock()) return;
+    const Lock lock(mMutex, std::adopt_lock);
     const bool isWriting =
         std::any_of(mWriteEntries.begin(), mWriteEntries.end(), [](const Entry& e) { return (*e)->IsDirty(); });
     Trim(mReadEntries, mReleasePasses < kPassesUntilReadBlocksGo ? mWorkingSet + 2 : 0);

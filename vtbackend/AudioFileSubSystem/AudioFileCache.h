@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AudioFileSubSystem/CacheBlock.h"
+#include "vtbackend/layers/vidavad/Locks.h"
 
 #include <atomic>
 #include <cstdint>
@@ -20,10 +21,10 @@ struct UnwrittenAudio;
 /// The blocks of one virtual audio file that are in memory: what was read lately, and what was written and still has
 /// to reach the disk. The cache thread writes it back; a writer that runs far ahead of the disk waits.
 ///
-/// Any thread may call it. Locks: mWriteBackMutex, then mMutex, then a block's data. mMutex is never held while a block
-/// is read or written, since a writer in real time needs it, nor while the manager looks for memory, because that asks
-/// every cache, this one too. A block that is on its way from the disk is in the lists already: who else wants it waits
-/// for that block alone.
+/// Any thread may call it. Locks: mWriteBackMutex, then mMutex, then a block's data. The second is never held while a
+/// block is read or written, since a writer in real time needs it, nor while the manager looks for memory, because that
+/// asks every cache, this one too. A block that is on its way from the disk is in the lists already: who else wants it
+/// waits for that block alone.
 class AudioFileCache : public vidavad::utility::RefCountedObject {
 public:
     explicit AudioFileCache(boost::intrusive_ptr<AudioFileSystem> inSystem);
@@ -54,30 +55,33 @@ public:
 private:
     using Entry = boost::intrusive_ptr<CacheBlockAccessor>;  // from the manager: dropping it returns the block
     using Entries = std::deque<Entry>;                       // oldest first
-    using Lock = std::unique_lock<FairSharedMutex>;
+    using Lock = vidavad::threads::ScLock<FairSharedMutex>;
     enum class Keep { kNothing, kRecent };
 
-    boost::intrusive_ptr<CacheBlock> FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
-    void AskForWriteBack() const;
+    boost::intrusive_ptr<CacheBlock> FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const
+        VT_REQUIRES_SHARED(mMutex);
+    void AskForWriteBack() const VT_REQUIRES(mMutex);
     boost::intrusive_ptr<CacheBlock> FindAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
     boost::intrusive_ptr<CacheBlock> AddAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex,
                                                bool inForWrite, bool inHighPriority, bool& outIsNew);
-    Entry TakeMemory(Lock& ioLock, bool inHighPriority);
-    Entry TakeIdleOldest(Entries& ioEntries) const;
+    Entry TakeMemory(bool inHighPriority);
+    Entry TakeIdleOldest(Entries& ioEntries) const VT_REQUIRES(mMutex);
     std::vector<boost::intrusive_ptr<CacheBlock>> CollectDirty(Keep inKeep);
     bool WriteBack(Keep inKeep);
     std::vector<boost::intrusive_ptr<CacheBlock>> CollectFailed();
     static bool WriteAndEndUse(const std::vector<boost::intrusive_ptr<CacheBlock>>& inBlocks);
+    bool IsEmptyOrInUse() const;
+    void TrimLists();
     static void Trim(Entries& ioEntries, std::size_t inKeep);
     bool WriteAndDropAll();
     void DropBlocks(bool inForce);
 
     const boost::intrusive_ptr<AudioFileSystem> mSystem;
 
-    mutable FairSharedMutex mMutex;  // guards the lists and what follows; shared by those who find their block there
-    Entries mReadEntries, mWriteEntries;
-    std::atomic<std::uint64_t> mReleasePasses{0};  // since the last read
-    std::uint32_t mWorkingSet = 4;                 // blocks that the largest usual request touches
+    mutable FairSharedMutex mMutex;  // shared by those who find their block in the lists
+    Entries mReadEntries VT_GUARDED_BY(mMutex), mWriteEntries VT_GUARDED_BY(mMutex);
+    std::uint32_t mWorkingSet VT_GUARDED_BY(mMutex) = 4;  // blocks that the largest usual request touches
+    std::atomic<std::uint64_t> mReleasePasses{0};         // since the last read
 
     std::mutex mWriteBackMutex;  // held for a whole pass
 };

@@ -96,7 +96,7 @@ BlockIndex AudioFileSystem::GetFreeListFrontBlockIndex() {
 VirtualAudioBlock* AudioFileSystem::GetBlockPtrFromIndexImpl(BlockIndex inBlock) {
     if (inBlock == kNoBlock) return nullptr;
     if (VirtualAudioBlock* block = mBlockTable.Find(inBlock)) return block;
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     const bool isNext = inBlock - mBlockTable.GetCount() < BlockTable::GetVABlockAllocationSize();
     if (isNext) AllocateMoreVABlocks(true);
     return mBlockTable.Find(inBlock);
@@ -119,7 +119,7 @@ BlockIndex AudioFileSystem::TakeEmptyBlock(std::uint32_t inFlags, const Storage&
 }
 
 BlockIndex AudioFileSystem::GetANullBlockImpl(std::uint32_t inFlags, bool inWithStorageLater) {
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     std::uint32_t flags = kBlock_InUse | kBlock_Null;
     if (!inWithStorageLater) flags |= kBlock_Committed;
     return TakeEmptyBlock(flags, {0, inFlags});
@@ -127,12 +127,12 @@ BlockIndex AudioFileSystem::GetANullBlockImpl(std::uint32_t inFlags, bool inWith
 
 BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWithStorage) {
     if (!inWithStorage) {
-        const ScBlockListLock lock(*this);
+        const BlockListLock lock(mBlockListMutex);
         return TakeEmptyBlock(kBlock_InUse | kBlock_Committed, {});
     }
     if (--mRequestsUntilMeasurement <= 0) AskTempDrives();
     const auto take = [&] {
-        const ScBlockListLock lock(*this);
+        const BlockListLock lock(mBlockListMutex);
         TakeOverMeasurements();
         mCouldNotMakeFile = false;
         return TakeBlockOnAnyDrive(inFlags);
@@ -145,7 +145,7 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         OfferGivenUpBlocks(Offer::kAll);
         if (const BlockIndex block = take()) return block;
     }
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     Fire(mCouldNotMakeFile ? &AudioFileSystem::SignalingFileIOErrorImpl
                            : &AudioFileSystem::SignalingNoEnoughTempDirSpaceImpl,
          true);
@@ -210,7 +210,7 @@ BlockIndex AudioFileSystem::GetAFreeWriteBlockExImpl(std::uint32_t inFlags, Sour
     if ((inFlags & kSource_Direct) == 0 || inTarget == kNoSource) return GetAFreeBlockExImpl(inFlags, true);
     const auto target = GetAudioFileSourceImpl(inTarget);
     if (!target || !HasRoomForDirectWrite(*target)) return kNoBlock;
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     const Storage storage{inTarget, target->TakeLastSourceFileBlock()};
     return storage.sourceBlock == kNoSourceBlock ? kNoBlock : TakeEmptyBlock(kBlock_InUse, storage);
 }
@@ -221,7 +221,7 @@ bool AudioFileSystem::HasRoomForDirectWrite(const AudioFileSource& inTarget) {
     constexpr std::uint32_t kBlocksBetweenChecks = 32;
     constexpr std::int64_t kLeast = 10485760, kLow = 104857600;
     {
-        const ScBlockListLock lock(*this);
+        const BlockListLock lock(mBlockListMutex);
         if (++mDirectWritesSinceSpaceCheck <= kBlocksBetweenChecks) return true;
         mDirectWritesSinceSpaceCheck = 0;
     }
@@ -231,7 +231,7 @@ bool AudioFileSystem::HasRoomForDirectWrite(const AudioFileSource& inTarget) {
     if (freeSpace < blockSize + kLow) {
         if (mIsReady) Fire(&AudioFileSystem::SignalingDirectWriteLowSpaceWarningImpl, true);
         const std::int64_t blocksLeft = spare < 0 ? 0 : spare / blockSize;
-        const ScBlockListLock lock(*this);
+        const BlockListLock lock(mBlockListMutex);
         if (blocksLeft <= kBlocksBetweenChecks)
             mDirectWritesSinceSpaceCheck = kBlocksBetweenChecks - static_cast<std::uint32_t>(blocksLeft);
     }
@@ -239,7 +239,7 @@ bool AudioFileSystem::HasRoomForDirectWrite(const AudioFileSource& inTarget) {
 }
 
 void AudioFileSystem::ReturnBlockToListEmptyImpl(BlockIndex inBlock) {
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     mBlockTable.At(inBlock).next = mEmptyListHead;
     mEmptyListHead = inBlock;
     RecordBlock(inBlock);
@@ -247,20 +247,20 @@ void AudioFileSystem::ReturnBlockToListEmptyImpl(BlockIndex inBlock) {
 }
 
 void AudioFileSystem::ReturnBlockToListValidImpl(BlockIndex inBlock) {
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     RecordBlock(inBlock);
     mGivenUpBlocks.push_back({inBlock, GetChangeCount()});
 }
 
 bool AudioFileSystem::HasGivenUpBlocks() {
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     return !mGivenUpBlocks.empty();
 }
 
 /// All of it, when the disk with the recovery files is full for long: a recording must go on. The table changes as a
 /// whole, so a power failure can only mix up the two within the moment in which it does.
 void AudioFileSystem::OfferGivenUpBlocks(Offer inOffer) {
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     bool hasMore = false;
     while (!mGivenUpBlocks.empty() &&
            (inOffer == Offer::kAll || mSerializer->AreOnDisk(mGivenUpBlocks.front().changeCount))) {

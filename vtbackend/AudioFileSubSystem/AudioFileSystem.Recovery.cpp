@@ -307,7 +307,6 @@ bool AudioFileSystem::SetupTempDirsFromRecovery() {
     for (std::uint32_t kind : {1, 2})
         if (reRouteDrive[kind] == kind) routingCounter[kind] = 0;
 
-    const ScBlockListLock lock(*this);
     if (!LoadBlockTable()) return false;
     mTempDrives = drives;
     mTempDriveCount = driveCount;
@@ -451,7 +450,7 @@ std::vector<BlockIndex> AudioFileSystem::ClaimRestoredBlocks(BlockIndex inStart)
     std::vector<BlockIndex> blocks;
     std::set<SourceIndex> sources;
     {
-        const ScBlockListLock lock(*this);
+        const BlockListLock lock(mBlockListMutex);
         for (BlockIndex i = inStart; i < mUnclaimedBlocks.size() && mUnclaimedBlocks[i]; i = mBlockTable.At(i).next) {
             mUnclaimedBlocks[i] = false;
             blocks.push_back(i);
@@ -459,7 +458,7 @@ std::vector<BlockIndex> AudioFileSystem::ClaimRestoredBlocks(BlockIndex inStart)
         }
     }
     const bool areThere = std::ranges::all_of(sources, [this](SourceIndex i) { return IsRestoredSourceThere(i); });
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     if (!areThere) {
         for (const BlockIndex block : blocks) mUnclaimedBlocks[block] = true;
         return {};

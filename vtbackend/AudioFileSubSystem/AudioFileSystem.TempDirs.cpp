@@ -66,7 +66,7 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
                                         const UTF16String& inThird, const UTF16String& inRecoveryDir, bool inRecover,
                                         std::uint32_t inKeepFreeFirstInK, std::uint32_t inKeepFreeOthersInK) {
     if (mIsReady) return true;  // audio may lie in the files; other folders are used from the next start on
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     FollowBlockSize();
     const bool hasRecoveryDir = Dir(inRecoveryDir).Exists() && pathutils::IsDirectoryWritable(inRecoveryDir);
     if (inRecover) {
@@ -162,7 +162,7 @@ void AudioFileSystem::AddTempFileSlot(std::int32_t inDrive) {
 
 void AudioFileSystem::AskTempDrives() {
     mRequestsUntilMeasurement = kRequestsBetweenMeasurements;
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     for (std::size_t i = 0; i < mTempDrives.size(); ++i)
         if (!mTempDrives[i].rootPath.empty()) mDriveMeter.Ask(i, mTempDrives[i].rootPath, mTempDrives[i].directory);
 }
@@ -170,7 +170,7 @@ void AudioFileSystem::AskTempDrives() {
 void AudioFileSystem::MeasureTempDrives() {
     AskTempDrives();
     mDriveMeter.Wait();
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     TakeOverMeasurements();
 }
 
@@ -253,7 +253,7 @@ std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInK() {
 
 std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInKImpl() {
     MeasureTempDrives();
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     std::int64_t free = std::ssize(mGivenUpBlocks) * std::int64_t{perf::GetAFSBlockSize()};
     for (const ValidList& list : mValidLists) free += std::int64_t{list.count} * perf::GetAFSBlockSize();
     for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
@@ -280,7 +280,7 @@ std::vector<TempDrive> AudioFileSystem::GetTempDrives() {
     const auto system = Current();
     if (!system) return {};
     system->MeasureTempDrives();
-    const ScBlockListLock lock(*system);
+    const BlockListLock lock(system->mBlockListMutex);
     std::vector<TempDrive> drives(system->mTempDrives.begin(), system->mTempDrives.end());
     std::erase_if(drives, [](const TempDrive& inDrive) { return inDrive.directory.empty(); });
     return drives;
@@ -295,7 +295,7 @@ std::int64_t AudioFileSystem::MaxSizeAllTempFiles() {
 }
 
 std::int64_t AudioFileSystem::MaxSizeAllTempFilesImpl() {
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     std::int64_t sizeInK = 0;
     for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) sizeInK += mTempFileSlots[i].maxSizeInK;
     return sizeInK;
@@ -305,8 +305,8 @@ std::int64_t AudioFileSystem::MaxSizeAllTempFilesImpl() {
 void AudioFileSystem::SerializeOutGeneralSettings(vidavad::proplist::PropList& outList) {
     outList.Clear();
     outList.SetValue("BlockSize", perf::GetAFSBlockSize());
-    const auto getNow = [&](std::uint32_t inOwn, std::uint32_t inOther) {
-        return mTempRoutingCounter[inOwn] > 0 ? inOther : inOwn;
+    const auto getNow = [counter = mTempRoutingCounter](std::uint32_t inOwn, std::uint32_t inOther) {
+        return counter[inOwn] > 0 ? inOther : inOwn;
     };
     outList.SetValue("ReRouteDrive", std::vector<std::uint32_t>{0, getNow(1, 2), getNow(2, 1), 3});
     outList.SetValue("TempRoutingCounter", std::vector(mTempRoutingCounter.begin(), mTempRoutingCounter.end()));

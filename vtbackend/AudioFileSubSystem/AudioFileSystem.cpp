@@ -130,7 +130,7 @@ bool AudioFileSystem::TerminateInstance() {
 }
 
 void AudioFileSystem::DeleteTempFiles() {
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
         const vidavad::filesupport::File file(mTempFileSlots[i].filePath);
         if (file.IsOwn()) fileutils::DeleteAFile(file);
@@ -140,6 +140,7 @@ void AudioFileSystem::DeleteTempFiles() {
 }
 
 void AudioFileSystem::DeleteLeftoverFiles() {
+    const BlockListLock lock(mBlockListMutex);
     const vidavad::filesupport::Dir folder(mTempDrives[0].directory);
     if (!folder.Exists()) return;
     for (const auto& file : folder.GetFiles()) {
@@ -382,7 +383,7 @@ bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
 /// Whatever it stood for goes to another record.
 void AudioFileSystem::RetireFirstRecord(std::vector<BlockIndex>& ioBlocks) {
     if (ioBlocks.empty() || mHasEnded) return;
-    const ScBlockListLock lock(*this);
+    const BlockListLock lock(mBlockListMutex);
     VirtualAudioBlock& first = mBlockTable.At(ioBlocks.front());
     const BlockIndex heir = TakeEmptyBlock(first.flags, {first.sourceIndex, first.sourceBlock});
     if (heir == kNoBlock) return;
@@ -400,7 +401,7 @@ void AudioFileSystem::GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, So
     std::map<SourceIndex, std::uint32_t> released;
     if (inOwnSource != kNoSource) released[inOwnSource] = 0;
     {
-        const ScBlockListLock lock(*this);
+        const BlockListLock lock(mBlockListMutex);
         // Last block first: the next file then gets its storage in the order of the disk.
         for (auto last = inBlocks.rbegin(); last != inBlocks.rend(); ++last) {
             const BlockIndex index = *last;

@@ -4,6 +4,7 @@
 #include "vtbackend/AudioFileSubSystem/BlockTable.h"
 #include "vtbackend/AudioFileSubSystem/DriveMeter.h"
 #include "vtbackend/AudioFileSubSystem/TransferRate.h"
+#include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
@@ -189,13 +190,7 @@ private:
     static constexpr std::uint32_t kMaxTempDrives = DriveMeter::kMostDrives;
     static constexpr std::uint32_t kMaxTempFileSlots = 128;
 
-    class ScBlockListLock {
-    public:
-        explicit ScBlockListLock(AudioFileSystem& inSystem) : mLock(inSystem.mBlockListMutex) {}
-
-    private:
-        const std::lock_guard<std::recursive_mutex> mLock;
-    };
+    using BlockListLock = vidavad::threads::RecursiveMutex::ScLocker;
     using FiringFunction = boost::function<void(AudioFileSystem*)>;
 
     /// A shared buffer, or null, that goes back at the end.
@@ -275,15 +270,14 @@ private:
     void ReturnBlockToListEmptyImpl(BlockIndex inBlock);
     void ReturnBlockToListValidImpl(BlockIndex inBlock);
     VirtualAudioBlock* GetBlockPtrFromIndexImpl(BlockIndex inBlock);
-    // With the block list held, down to the next gap:
-    bool AllocateMoreVABlocks(bool inRecordChanges);
-    BlockIndex GetFreeListFrontBlockIndex();
-    BlockIndex TakeEmptyBlock(std::uint32_t inFlags, const Storage& inStorage);
-    BlockIndex TakeValidBlock(std::uint32_t inDrive);
-    BlockIndex TakeBlockOnAnyDrive(std::uint32_t inFlags);
-    BlockIndex TakeBlockOnDrive(std::uint32_t inDrive);
-    bool TakeStorage(std::uint32_t inDrive, Storage& outStorage);
-    void AddToValidList(BlockIndex inBlock);
+    bool AllocateMoreVABlocks(bool inRecordChanges) VT_REQUIRES(mBlockListMutex);
+    BlockIndex GetFreeListFrontBlockIndex() VT_REQUIRES(mBlockListMutex);
+    BlockIndex TakeEmptyBlock(std::uint32_t inFlags, const Storage& inStorage) VT_REQUIRES(mBlockListMutex);
+    BlockIndex TakeValidBlock(std::uint32_t inDrive) VT_REQUIRES(mBlockListMutex);
+    BlockIndex TakeBlockOnAnyDrive(std::uint32_t inFlags) VT_REQUIRES(mBlockListMutex);
+    BlockIndex TakeBlockOnDrive(std::uint32_t inDrive) VT_REQUIRES(mBlockListMutex);
+    bool TakeStorage(std::uint32_t inDrive, Storage& outStorage) VT_REQUIRES(mBlockListMutex);
+    void AddToValidList(BlockIndex inBlock) VT_REQUIRES(mBlockListMutex);
     enum class Offer { kUnnamed, kAll };
     /// Lets the storage that was given up be used again: that which nothing on the disk names any more, or all.
     void OfferGivenUpBlocks(Offer inOffer);
@@ -306,18 +300,18 @@ private:
     std::int64_t MaxSizeAllTempFilesImpl();
     void AskTempDrives();      // never waits for one
     void MeasureTempDrives();  // waits for their answers
-    // With the block list held, down to the next gap:
     void ChooseTempDrives(const std::array<vidavad::UTF16String, 3>& inFolders, std::uint32_t inKeepFreeFirstInK,
-                          std::uint32_t inKeepFreeOthersInK);
-    void MakeTempFileSlots(std::array<std::int64_t, 3> inDriveSizesInK);
-    void AddTempFileSlot(std::int32_t inDrive);
+                          std::uint32_t inKeepFreeOthersInK) VT_REQUIRES(mBlockListMutex);
+    void MakeTempFileSlots(std::array<std::int64_t, 3> inDriveSizesInK) VT_REQUIRES(mBlockListMutex);
+    void AddTempFileSlot(std::int32_t inDrive) VT_REQUIRES(mBlockListMutex);
     /// Finds the temporary file of a slot of the drive inKind (1, 2, 3) with room for more than inBytes.
-    bool EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inBytes, SourceIndex* outSource);
-    bool HasRoom(const TempFileSlot& inSlot, std::int64_t inBytes) const;
-    void TakeOverMeasurements();
-    void ReCalculateMaxTempFileSizes();
-    void NoteSpaceWarning(bool inFirstLow, bool inSecondLow);
-    void SerializeOutGeneralSettings(vidavad::proplist::PropList& outList);
+    bool EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inBytes, SourceIndex* outSource)
+        VT_REQUIRES(mBlockListMutex);
+    bool HasRoom(const TempFileSlot& inSlot, std::int64_t inBytes) const VT_REQUIRES(mBlockListMutex);
+    void TakeOverMeasurements() VT_REQUIRES(mBlockListMutex);
+    void ReCalculateMaxTempFileSizes() VT_REQUIRES(mBlockListMutex);
+    void NoteSpaceWarning(bool inFirstLow, bool inSecondLow) VT_REQUIRES(mBlockListMutex);
+    void SerializeOutGeneralSettings(vidavad::proplist::PropList& outList) VT_REQUIRES(mBlockListMutex);
 
     // AudioFileSystem.Sources.cpp
     SourceIndex AudioSourceOpen(const vidavad::UTF16String& inPath, std::uint32_t inFlags, std::int64_t inTotalSize,
@@ -341,7 +335,7 @@ private:
     void NoteStoredChanges(std::uint64_t inChangeCount);
     std::uint64_t GetChangeCount() const;
     void RecordBlock(BlockIndex inBlock);
-    void RecordListHeads();
+    void RecordListHeads() VT_REQUIRES(mBlockListMutex);
     /// Gives the blocks of a list that came back after a crash to the file that asks for them; to one file only. None
     /// while a file is missing that some of them lie in: they are kept until it is back.
     std::vector<BlockIndex> ClaimRestoredBlocks(BlockIndex inStart);
@@ -349,14 +343,14 @@ private:
     void ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile);
     void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex);
     /// False, with everything as it was, when the files do not describe a whole system.
-    bool SetupTempDirsFromRecovery();
+    bool SetupTempDirsFromRecovery() VT_REQUIRES(mBlockListMutex);
     bool TakeOverBlockSize(std::uint32_t inBlockSize);
-    void RestoreSources(const vidavad::proplist::PropList& inFileList);
+    void RestoreSources(const vidavad::proplist::PropList& inFileList) VT_REQUIRES(mBlockListMutex);
     void RestoreSource(SourceIndex inIndex, const vidavad::proplist::PropList& inEntry);
     void RestoreSourceOfSlot(const TempFileSlot& inSlot);
-    bool LoadBlockTable();
-    void RestoreBlockTable();
-    void ShareOutValidBlocks(BlockIndex inHead);
+    bool LoadBlockTable() VT_REQUIRES(mBlockListMutex);
+    void RestoreBlockTable() VT_REQUIRES(mBlockListMutex);
+    void ShareOutValidBlocks(BlockIndex inHead) VT_REQUIRES(mBlockListMutex);
     void ReserveRestoredPositions();
 
     // Set at the start, or guarded by itself.
@@ -372,33 +366,34 @@ private:
     Signal mNoEnoughTempDirSpace, mFileIOError, mDirectWriteLowSpace, mDirectWriteOutOfSpace;
     TempDirSpaceWarningSignal mTempDirSpaceWarning;
 
-    /// Guards the free lists, the temp drives and slots, and the choice between them.
-    std::recursive_mutex mBlockListMutex;
-    BlockIndex mEmptyListHead = kNoBlock;  // see FreeListHeads
+    vidavad::threads::RecursiveMutex mBlockListMutex;
+    BlockIndex mEmptyListHead VT_GUARDED_BY(mBlockListMutex) = kNoBlock;  // see FreeListHeads
     struct ValidList {
         BlockIndex head = kNoBlock;
         std::uint32_t count = 0;
     };
-    std::array<ValidList, 4> mValidLists;  // for drive 1, 2 and 3
+    std::array<ValidList, 4> mValidLists VT_GUARDED_BY(mBlockListMutex);  // for drive 1, 2 and 3
     struct GivenUpBlock {
         BlockIndex index;
         std::uint64_t changeCount;  // once these changes are on disk nothing there names its storage
     };
-    std::deque<GivenUpBlock> mGivenUpBlocks;  // keep their storage, but on no list yet; oldest first
-    std::vector<bool> mUnclaimedBlocks;       // came back after a crash, and no file has asked for them yet
-    std::uint32_t mDirectWritesSinceSpaceCheck = 32;
-    std::array<TempDrive, kMaxTempDrives> mTempDrives;
-    std::uint32_t mTempDriveCount = 0;
-    std::array<TempFileSlot, kMaxTempFileSlots> mTempFileSlots;
-    std::uint32_t mTempFileSlotCount = 0;
-    std::int32_t mFirstSecondDriveSlot = -1;
+    /// Keep their storage, but on no list yet; oldest first.
+    std::deque<GivenUpBlock> mGivenUpBlocks VT_GUARDED_BY(mBlockListMutex);
+    /// Came back after a crash, and no file has asked for them yet.
+    std::vector<bool> mUnclaimedBlocks VT_GUARDED_BY(mBlockListMutex);
+    std::uint32_t mDirectWritesSinceSpaceCheck VT_GUARDED_BY(mBlockListMutex) = 32;
+    std::array<TempDrive, kMaxTempDrives> mTempDrives VT_GUARDED_BY(mBlockListMutex);
+    std::uint32_t mTempDriveCount VT_GUARDED_BY(mBlockListMutex) = 0;
+    std::array<TempFileSlot, kMaxTempFileSlots> mTempFileSlots VT_GUARDED_BY(mBlockListMutex);
+    std::uint32_t mTempFileSlotCount VT_GUARDED_BY(mBlockListMutex) = 0;
+    std::int32_t mFirstSecondDriveSlot VT_GUARDED_BY(mBlockListMutex) = -1;
     /// Entry 1 and 2: for so many requests more the files of the first and of the second drive get the other one, since
     /// their own had no room.
-    std::array<std::uint32_t, 4> mTempRoutingCounter{};
-    bool mCouldNotMakeFile = false;  // while a place was looked for
+    std::array<std::uint32_t, 4> mTempRoutingCounter VT_GUARDED_BY(mBlockListMutex){};
+    bool mCouldNotMakeFile VT_GUARDED_BY(mBlockListMutex) = false;  // while a place was looked for
     std::atomic<std::int32_t> mRequestsUntilMeasurement{0};
-    std::array<std::uint32_t, 4> mLastChosenSlot{};  // for each kind
-    bool mTempDirWarningWasRaised = false;
+    std::array<std::uint32_t, 4> mLastChosenSlot VT_GUARDED_BY(mBlockListMutex){};  // for each kind
+    bool mTempDirWarningWasRaised VT_GUARDED_BY(mBlockListMutex) = false;
 
     /// Guards which places of the list are taken. Its length never changes, so looking one up takes no lock.
     std::recursive_mutex mSourceListMutex;

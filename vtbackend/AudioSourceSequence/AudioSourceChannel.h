@@ -37,9 +37,8 @@ class SpecReader;
 ///
 /// The blocks do not overlap, hold at least one sample each, and are never merged.
 ///
-/// Any thread may call it. mMutex guards everything below it; it is taken after the document's locks and before the
-/// peak channel's. Audio is read without it, from an excerpt: only an edit that measures a few samples anew waits for
-/// the disk while it holds the lock.
+/// Any thread may call it. Its lock is taken after the document's and before the peak channel's. Audio is read without
+/// it, from an excerpt: only an edit that measures a few samples anew waits for the disk while it holds the lock.
 class AudioSourceChannel : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioSourceChannel>;
@@ -157,18 +156,18 @@ private:
 
     AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
 
-    // Called with the lock held.
-    bool PutPieces(std::int64_t inStart, const PieceTable& inPieces, bool inOverwrite);
+    bool PutPieces(std::int64_t inStart, const PieceTable& inPieces, bool inOverwrite) VT_REQUIRES(mMutex);
     bool PutSilence(std::int64_t inStart, std::int64_t inEnd, const AudioSource::Ptr& inSilence, bool inOverwrite);
-    std::int64_t GrowBlock(std::int64_t inStart, Piece inBlock, std::int64_t inCount);
-    bool PutAudio(std::int64_t inStart, const PieceTable& inPieces, const pk::PeakData::Ptr& inPeaks, bool inOverwrite);
-    void FitPeaks();
-    void UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges);
+    std::int64_t GrowBlock(std::int64_t inStart, Piece inBlock, std::int64_t inCount) VT_REQUIRES(mMutex);
+    bool PutAudio(std::int64_t inStart, const PieceTable& inPieces, const pk::PeakData::Ptr& inPeaks, bool inOverwrite)
+        VT_REQUIRES(mMutex);
+    void FitPeaks() VT_REQUIRES(mMutex);
+    void UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges) VT_REQUIRES(mMutex);
     bool MeasurePixels(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,
                        bool inLoop) const;
 
     SpecReader& ValidateSpecReader();
-    void RestartSpecReader();
+    void RestartSpecReader() VT_REQUIRES(mMutex);
 
     const std::uint64_t mIndex;
     boost::intrusive_ptr<AudioFilterComponent> mEffectComponent;  // both stay the same
@@ -179,11 +178,12 @@ private:
     std::atomic<bool> mInverseFrequency{false};
 
     mutable vidavad::threads::RecursiveMutex mMutex;
-    PieceTable mPieces;
-    pk::PeakChannel::Ptr mPeaks;      // never null; an edit leaves them as long as the audio
-    std::uint64_t mPeakRequests = 0;  // how often somebody has said that they are outdated
-    SpectralSelection mSelection;
-    std::unique_ptr<SpecReader> mSpecReader;  // made on first use; called without mMutex, because it reads this channel
+    PieceTable mPieces VT_GUARDED_BY(mMutex);
+    pk::PeakChannel::Ptr mPeaks VT_GUARDED_BY(mMutex);      // never null; an edit leaves them as long as the audio
+    std::uint64_t mPeakRequests VT_GUARDED_BY(mMutex) = 0;  // how often somebody has said that they are outdated
+    SpectralSelection mSelection VT_GUARDED_BY(mMutex);
+    /// Made on first use, and stays. It reads this channel: what makes it do so is called without the lock.
+    std::unique_ptr<SpecReader> mSpecReader VT_GUARDED_BY(mMutex);
 };
 
 }  // namespace vtb

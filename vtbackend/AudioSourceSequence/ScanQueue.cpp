@@ -10,7 +10,7 @@ namespace vtb {
 
 void ScanQueue::Initialize() {
     {
-        const std::lock_guard lock(mMutex);
+        const vidavad::threads::ScLock lock(mMutex);
         mExecutor = vidavad::threads::CreateSubExecutor(vidavad::threads::CreateIOBoundExecutor(), 1);
     }
     vidavad::debug::RegisterDebugMonitorCallback(mPageName,
@@ -21,7 +21,7 @@ void ScanQueue::Terminate() {
     vidavad::debug::UnregisterDebugMonitorCallback(mPageName);
     std::shared_ptr<vidavad::threads::AsyncExecutor> executor;
     {
-        const std::lock_guard lock(mMutex);
+        const vidavad::threads::ScLock lock(mMutex);
         executor.swap(mExecutor);  // nothing new starts
         mIsCancelled = true;
     }
@@ -31,7 +31,7 @@ void ScanQueue::Terminate() {
     }
     std::list<Entry> dropped;
     {
-        const std::lock_guard lock(mMutex);
+        const vidavad::threads::ScLock lock(mMutex);
         dropped.swap(mPending);
         // A scan that the executor has thrown away did not end itself.
         if (mRunning.document) dropped.push_back(std::exchange(mRunning, {}));
@@ -43,7 +43,7 @@ void ScanQueue::Terminate() {
 void ScanQueue::Queue(Entry inEntry) {
     Entry replaced;
     {
-        const std::lock_guard lock(mMutex);
+        const vidavad::threads::ScLock lock(mMutex);
         if (const auto found = Find(inEntry.document.get()); found != mPending.end()) {
             replaced = std::move(*found);
             mPending.erase(found);
@@ -55,7 +55,7 @@ void ScanQueue::Queue(Entry inEntry) {
 }
 
 void ScanQueue::StartNext() {
-    const std::lock_guard lock(mMutex);
+    const vidavad::threads::ScLock lock(mMutex);
     if (!mExecutor || mRunning.document || mPending.empty()) return;
     mRunning = std::move(mPending.front());
     mPending.pop_front();
@@ -85,7 +85,7 @@ void ScanQueue::ForgetUnlessPending(const Entry& inEntry) {
 void ScanQueue::EndRun() {
     Entry ended;
     {
-        const std::lock_guard lock(mMutex);
+        const vidavad::threads::ScLock lock(mMutex);
         std::swap(ended, mRunning);
         mIsCancelled = false;
     }
@@ -98,14 +98,14 @@ std::list<ScanQueue::Entry>::iterator ScanQueue::Find(const AudioSourceSequence*
 }
 
 bool ScanQueue::IsPending(const AudioSourceSequence* inDocument) {
-    const std::lock_guard lock(mMutex);
+    const vidavad::threads::ScLock lock(mMutex);
     return Find(inDocument) != mPending.end();
 }
 
 void ScanQueue::Remove(const AudioSourceSequence* inDocument) {
     Entry removed;
     {
-        const std::lock_guard lock(mMutex);
+        const vidavad::threads::ScLock lock(mMutex);
         const auto found = Find(inDocument);
         if (found == mPending.end()) return;
         removed = std::move(*found);
@@ -115,7 +115,7 @@ void ScanQueue::Remove(const AudioSourceSequence* inDocument) {
 }
 
 void ScanQueue::SetHighPriority(const Document& inDocument) {
-    const std::lock_guard lock(mMutex);
+    const vidavad::threads::ScLock lock(mMutex);
     const auto found = Find(inDocument.get());
     if (found != mPending.end()) mPending.splice(mPending.begin(), mPending, found);
 }
@@ -123,7 +123,7 @@ void ScanQueue::SetHighPriority(const Document& inDocument) {
 void ScanQueue::CancelAll(bool inFollowed) {
     std::list<Entry> dropped;
     {
-        const std::lock_guard lock(mMutex);
+        const vidavad::threads::ScLock lock(mMutex);
         const auto kept = std::stable_partition(mPending.begin(), mPending.end(),
                                                 [&](const Entry& inEntry) { return inEntry.isFollowed != inFollowed; });
         dropped.splice(dropped.end(), mPending, kept, mPending.end());
@@ -133,7 +133,7 @@ void ScanQueue::CancelAll(bool inFollowed) {
 }
 
 void ScanQueue::WritePage(vidavad::UTF16StringStream& ioPage) {
-    const std::lock_guard lock(mMutex);
+    const vidavad::threads::ScLock lock(mMutex);
     if (!mExecutor) return;
     const std::uint32_t threadCount = mExecutor->GetThreadCount();
     ioPage << "Thread Count:  " << threadCount << "\r\n"

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -10,7 +11,6 @@
 #include <cstdint>
 #include <list>
 #include <memory>
-#include <mutex>
 
 namespace vtb {
 
@@ -53,7 +53,7 @@ protected:
     ~ScanQueue() = default;
 
 private:
-    /// With the lock held: the scan, which heeds whatever is asked of it from now on.
+    /// The scan, which heeds whatever is asked of it from now on. Called with the lock held.
     virtual Job GetJob(const Entry& inEntry) = 0;
     /// Whether a document that is queued again while it is scanned makes that scan useless.
     virtual bool MustBeginAnew() const = 0;
@@ -65,17 +65,17 @@ private:
     void Run(const Entry& inEntry, const Job& inJob);
     void EndRun();
     void ForgetUnlessPending(const Entry& inEntry);
-    std::list<Entry>::iterator Find(const AudioSourceSequence* inDocument);  // with the lock held
+    std::list<Entry>::iterator Find(const AudioSourceSequence* inDocument) VT_REQUIRES(mMutex);
     void WritePage(vidavad::UTF16StringStream& ioPage);
 
     const char* const mPageName;
     const std::uint32_t mFirstNumber;
     std::atomic<bool> mIsCancelled{false};  // the running scan; written with the lock held
 
-    std::mutex mMutex;                                           // guards what follows
-    std::shared_ptr<vidavad::threads::AsyncExecutor> mExecutor;  // one thread
-    std::list<Entry> mPending;                                   // a document at most once
-    Entry mRunning;
+    vidavad::threads::CheckedMutex mMutex;
+    std::shared_ptr<vidavad::threads::AsyncExecutor> mExecutor VT_GUARDED_BY(mMutex);  // one thread
+    std::list<Entry> mPending VT_GUARDED_BY(mMutex);                                   // a document at most once
+    Entry mRunning VT_GUARDED_BY(mMutex);
 };
 
 }  // namespace vtb

@@ -139,7 +139,7 @@ std::int64_t AudioSourceSequencePlaybackStream::GetDuration() const {
 bool AudioSourceSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,
                                                          float*** outBuffers) {
     if (!mStreamLock.TryLock("vtb::AudioSourceSequencePlaybackStream::GetAudioDataImpl")) return false;
-    const std::lock_guard lock(mStreamLock, std::adopt_lock);
+    const vidavad::threads::ScLock lock(mStreamLock, std::adopt_lock);
     AudioSequencePlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
     if (!IsStreamReady()) return false;
     float speed = GetSpeed();

@@ -149,7 +149,7 @@ void MultitrackSequencePlaybackStream::ReportJump(std::int64_t inPosition) {
 bool MultitrackSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount,
                                                         float*** outBuffers) {
     if (!mStreamLock.TryLock("vtb::MultitrackSequencePlaybackStream::GetAudioDataImpl")) return false;
-    const std::lock_guard lock(mStreamLock, std::adopt_lock);
+    const vidavad::threads::ScLock lock(mStreamLock, std::adopt_lock);
     AudioSequencePlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
     ReportJump(inPosition);
     if (!IsStreamReady() && !IsInputMonitoring()) return false;

@@ -143,7 +143,7 @@ void VideoPrefetchController::AnswerAtOnce(const Guid& inRenderID, std::int64_t 
 /// False when the reader did not take it.
 bool VideoPrefetchController::StartAsyncRead(const UnitPtr& inUnit) {
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         mAsyncReads.insert(inUnit);
     }
     const bool started = inUnit->reader->ReadVideoFrameAsync(
@@ -151,7 +151,7 @@ bool VideoPrefetchController::StartAsyncRead(const UnitPtr& inUnit) {
             self->OnAsyncVideoFrameRendered(inUnit, inDelivered != nullptr);
         });
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         if (!started) {
             mAsyncReads.erase(inUnit);
             return false;
@@ -167,7 +167,7 @@ bool VideoPrefetchController::StartAsyncRead(const UnitPtr& inUnit) {
 
 void VideoPrefetchController::OnAsyncVideoFrameRendered(const UnitPtr& inUnit, bool inDelivered) {
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         mAsyncReads.erase(inUnit);
         if (inUnit->cancelled) return;
         mRunning.insert(inUnit);
@@ -182,7 +182,7 @@ void VideoPrefetchController::OnAsyncVideoFrameRendered(const UnitPtr& inUnit, b
 
 void VideoPrefetchController::QueueVideoFrameRead(const UnitPtr& inUnit) {
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         if (inUnit->cancelled) return;
         mDeferredReads.push_back(inUnit);
     }
@@ -192,7 +192,7 @@ void VideoPrefetchController::QueueVideoFrameRead(const UnitPtr& inUnit) {
 void VideoPrefetchController::StartReadTaskIfNeeded() {
     std::uint64_t task = 0;
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         if (IsReadStuck()) LeaveReadBehind();
         if (mReadTaskRuns || mDeferredReads.empty() || mReadTasks == kMostReadTasks) return;
         mReadTaskRuns = true;
@@ -202,13 +202,12 @@ void VideoPrefetchController::StartReadTaskIfNeeded() {
     ThreadUtils::CallAsynchronously([self = Ptr(this), task] { self->ProcessDeferredReads(task); });
 }
 
-/// Called with the lock.
 bool VideoPrefetchController::IsReadStuck() const {
     return mUnitBeingRead && !mUnitBeingRead->cancelled && mReadTasks < kMostReadTasks &&
            SecondsSince(mReadingSince) * 1000 > kLongestWaitForRead;
 }
 
-/// Called with the lock. Its task ends when the read returns.
+/// Its task ends when the read returns.
 void VideoPrefetchController::LeaveReadBehind() {
     std::erase(mDeferredReads, mUnitBeingRead);
     mUnitBeingRead.reset();
@@ -217,12 +216,12 @@ void VideoPrefetchController::LeaveReadBehind() {
 }
 
 bool VideoPrefetchController::IsReadingQueue() const {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     return !mDeferredReads.empty() && !IsReadStuck();
 }
 
 bool VideoPrefetchController::HasAsyncReads() const {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     return !mAsyncReads.empty();
 }
 
@@ -233,7 +232,7 @@ void VideoPrefetchController::ProcessDeferredReads(std::uint64_t inTask) {
         Finish(unit);
     }
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         --mReadTasks;
     }
     StartReadTaskIfNeeded();  // there may have been too many before
@@ -241,7 +240,7 @@ void VideoPrefetchController::ProcessDeferredReads(std::uint64_t inTask) {
 
 /// Null when the task has nothing more to do.
 VideoPrefetchController::UnitPtr VideoPrefetchController::BeginNextRead(std::uint64_t inTask) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     if (inTask != mReadTask) return nullptr;
     mReadTaskRuns = !mDeferredReads.empty();
     if (!mReadTaskRuns) return nullptr;
@@ -254,7 +253,7 @@ VideoPrefetchController::UnitPtr VideoPrefetchController::BeginNextRead(std::uin
 /// Hands the frame back with its picture, unless it has been cancelled.
 void VideoPrefetchController::Deliver(const UnitPtr& inUnit, bool inMeasure) {
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         if (inUnit->cancelled) return;
         VideoFrame& frame = *inUnit->frame;
         if (inMeasure) frame.readTime = SecondsSince(frame.requestTimeStamp);
@@ -269,7 +268,7 @@ void VideoPrefetchController::Deliver(const UnitPtr& inUnit, bool inMeasure) {
 
 void VideoPrefetchController::Finish(const UnitPtr& inUnit) {
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         mRunning.erase(inUnit);
         if (mUnitBeingRead == inUnit) mUnitBeingRead.reset();
         const auto queued = std::find(mDeferredReads.begin(), mDeferredReads.end(), inUnit);
@@ -286,7 +285,7 @@ void VideoPrefetchController::CancelFrameReads() {
     std::deque<UnitPtr> deferred;  // they and the readers may end here, so outside the lock
     std::set<UnitPtr> async;
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         readers.swap(mReadersInFlight);
         deferred.swap(mDeferredReads);
         async.swap(mAsyncReads);
@@ -306,7 +305,7 @@ void VideoPrefetchController::WaitForDeferredExecutionDone() {
     static vidavad::debug::TraceSite site("VtLog.Plug-in", 5);
     if (site.Enabled()) site.Write("DeferredReads exit timeout");
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         std::erase_if(mRunning, [](const UnitPtr& inUnit) { return inUnit->cancelled; });
         if (mUnitBeingRead && mUnitBeingRead->cancelled) LeaveReadBehind();
         mCancelledUnitsDone.Open();
@@ -318,7 +317,7 @@ std::int32_t VideoPrefetchController::PendingReadCount() const {
     std::set<ReaderPtr> readers;
     std::uint64_t count = 0;
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         readers = mReadersInFlight;
         count = mDeferredReads.size();
     }
@@ -336,7 +335,7 @@ void VideoPrefetchController::WaitForPendingQueueLevel(std::int32_t inLevel) {
 void VideoPrefetchController::FlushQueueIfDepthTooGreat(std::int32_t inDepth) {
     std::vector<UnitPtr> flushed;
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         if (mDeferredReads.size() < 2 || static_cast<std::int64_t>(mDeferredReads.size()) <= inDepth) return;
         flushed.assign(mDeferredReads.begin() + 1, mDeferredReads.end());
         mDeferredReads.resize(1);
@@ -350,28 +349,28 @@ void VideoPrefetchController::FlushQueueIfDepthTooGreat(std::int32_t inDepth) {
 }
 
 VideoPrefetchController::Settings VideoPrefetchController::GetSettings() const {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     return mSettings;
 }
 
 void VideoPrefetchController::SetVideoFormat(const VideoFormat& inFormat) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     mSettings.format = inFormat;
 }
 
 void VideoPrefetchController::SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     mSettings.requestedFormat = inFormat;
     mSettings.requestFlags = inFlags;
 }
 
 void VideoPrefetchController::SetVideoQuality(RenderQuality inQuality) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     mSettings.quality = inQuality;
 }
 
 void VideoPrefetchController::SetPositionTimeScale(std::int64_t inUnitsPerSecond) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     mSettings.positionTimeScale = inUnitsPerSecond;
 }
 
@@ -382,7 +381,7 @@ VideoPrefetchController::ReaderPtr VideoPrefetchController::GetMediaReader() con
 void VideoPrefetchController::SetMediaReader(const ReaderPtr& inReader) {
     ReaderPtr reader = inReader;  // the old one ends outside the lock
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         mSettings.reader.swap(reader);
     }
     mSourceChanged();
@@ -393,7 +392,7 @@ void VideoPrefetchController::SetSource(const ReaderPtr& inReader, const VideoFo
                                         std::int64_t inContentInPoint) {
     ReaderPtr reader = inReader;
     {
-        const std::lock_guard lock(mLock);
+        const vidavad::threads::ScLock lock(mLock);
         mSettings.reader.swap(reader);
         mSettings.format = inFormat;
         mSettings.startTime = inStartTime;
@@ -409,17 +408,17 @@ boost::signals2::connection VideoPrefetchController::ConnectSourceChanged(
 }
 
 void VideoPrefetchController::SetStartTime(std::int64_t inTime) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     mSettings.startTime = inTime;
 }
 
 void VideoPrefetchController::SetEndTime(std::int64_t inTime) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     mSettings.endTime = inTime;
 }
 
 void VideoPrefetchController::SetContentInPoint(std::int64_t inTime) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     mSettings.contentInPoint = inTime;
 }
 

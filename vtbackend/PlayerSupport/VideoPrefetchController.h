@@ -14,7 +14,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
-#include <mutex>
 #include <set>
 #include <vector>
 
@@ -30,7 +29,7 @@ class DeferredReadWorkUnit;
 /// they are queued and read one at a time on a thread for computing.
 ///
 /// Prefetch threads ask for frames, the main thread follows the track's clips with the setters, and the control side
-/// cancels. mLock guards everything that changes; it is never held while a reader or a callback runs.
+/// cancels. The lock is never held while a reader or a callback runs.
 ///
 /// After CancelFrameReads the frames are the caller's again. A read that the disk holds up for longer then touches
 /// neither frame nor callback any more, only the frame's content, to which it holds a reference.
@@ -117,8 +116,8 @@ private:
     void OnAsyncVideoFrameRendered(const UnitPtr& inUnit, bool inDelivered);
     void QueueVideoFrameRead(const UnitPtr& inUnit);
     void StartReadTaskIfNeeded();
-    bool IsReadStuck() const;
-    void LeaveReadBehind();
+    bool IsReadStuck() const VT_REQUIRES(mLock);
+    void LeaveReadBehind() VT_REQUIRES(mLock);
     void ProcessDeferredReads(std::uint64_t inTask);
     UnitPtr BeginNextRead(std::uint64_t inTask);
     void Deliver(const UnitPtr& inUnit, bool inMeasure);
@@ -128,17 +127,19 @@ private:
     boost::signals2::signal<void()> mSourceChanged;
     const bool mShowReadTimes;  ///< in the frames' headers, for looking into slow playback
 
-    mutable std::mutex mLock;
-    Settings mSettings;
-    std::deque<UnitPtr> mDeferredReads;    ///< in the order of the requests; the first one is read now or next
-    std::set<UnitPtr> mAsyncReads;         ///< with the readers
-    std::set<ReaderPtr> mReadersInFlight;  ///< were handed an asynchronous read since the last cancel
-    std::set<UnitPtr> mRunning;            ///< on some thread that reads or answers them
-    UnitPtr mUnitBeingRead;                ///< by the present read task
-    std::uint64_t mReadingSince = 0;       ///< HighPrecisionTime
-    std::uint64_t mReadTask = 0;           ///< number of the present one; earlier ones end when their read returns
-    bool mReadTaskRuns = false;
-    int mReadTasks = 0;  ///< with the earlier ones that still read
+    mutable vidavad::threads::CheckedMutex mLock;
+    Settings mSettings VT_GUARDED_BY(mLock);
+    /// In the order of the requests; the first one is read now or next.
+    std::deque<UnitPtr> mDeferredReads VT_GUARDED_BY(mLock);
+    std::set<UnitPtr> mAsyncReads VT_GUARDED_BY(mLock);         ///< with the readers
+    std::set<ReaderPtr> mReadersInFlight VT_GUARDED_BY(mLock);  ///< were handed one since the last cancel
+    std::set<UnitPtr> mRunning VT_GUARDED_BY(mLock);            ///< on some thread that reads or answers them
+    UnitPtr mUnitBeingRead VT_GUARDED_BY(mLock);                ///< by the present read task
+    std::uint64_t mReadingSince VT_GUARDED_BY(mLock) = 0;       ///< HighPrecisionTime
+    /// Number of the present one; earlier ones end when their read returns.
+    std::uint64_t mReadTask VT_GUARDED_BY(mLock) = 0;
+    bool mReadTaskRuns VT_GUARDED_BY(mLock) = false;
+    int mReadTasks VT_GUARDED_BY(mLock) = 0;  ///< with the earlier ones that still read
 
     vidavad::threads::Gate mCancelledUnitsDone{true};
     vidavad::threads::Gate mQueueLevelChanged{true};

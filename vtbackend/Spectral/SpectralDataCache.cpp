@@ -35,7 +35,7 @@ SpectralDataCache::Ptr SpectralDataCache::Create() {
 // Layout.
 
 void SpectralDataCache::SetFFTSize(std::uint32_t inValuesPerColumn) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     if (inValuesPerColumn == mValuesPerColumn || inValuesPerColumn == 0) return;
     const std::uint64_t channelCount = mTables.size();
     ClearImpl();
@@ -44,7 +44,7 @@ void SpectralDataCache::SetFFTSize(std::uint32_t inValuesPerColumn) {
 }
 
 void SpectralDataCache::SetWindowType(FFTWindowType inType) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     if (inType == mWindowType) return;
     const std::uint64_t channelCount = mTables.size();
     ClearImpl();
@@ -53,7 +53,7 @@ void SpectralDataCache::SetWindowType(FFTWindowType inType) {
 }
 
 void SpectralDataCache::SetDimensions(std::uint64_t inChannelCount, std::int64_t inLength) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     if (inChannelCount == mTables.size() && inLength == mLength) return;
     ++mChangeCount;
     mLength = inLength;
@@ -66,7 +66,7 @@ void SpectralDataCache::SetDimensions(std::uint64_t inChannelCount, std::int64_t
 }
 
 void SpectralDataCache::Clear() {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     ClearImpl();
 }
 
@@ -90,7 +90,7 @@ std::size_t SpectralDataCache::CountColumns() const {
 // Changes of the audio.
 
 void SpectralDataCache::InvalidateRange(std::int64_t inStart, std::int64_t inEnd) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     ++mChangeCount;
     const auto columnCount = static_cast<std::int64_t>(CountColumns());
     const std::int64_t first = std::max<std::int64_t>(inStart, 0) / mSamplesPerColumn;
@@ -108,7 +108,7 @@ void SpectralDataCache::InvalidateRange(std::int64_t inStart, std::int64_t inEnd
 }
 
 std::uint64_t SpectralDataCache::GetChangeCount() const {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     return mChangeCount;
 }
 
@@ -123,22 +123,22 @@ bool SpectralDataCache::IsCurrent(const Origin& inOrigin) const {
 // The full-resolution table.
 
 std::int64_t SpectralDataCache::GetSamplesPerColumn() const {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     return mSamplesPerColumn;
 }
 
-const std::uint16_t* SpectralDataCache::FindColumn(const Table& inTable, std::uint32_t inIndex) const {
+const std::uint16_t* SpectralDataCache::FindColumn(const Table& inTable, std::uint32_t inIndex) {
     return inIndex < inTable.size() ? inTable[inIndex].get() : nullptr;
 }
 
 bool SpectralDataCache::HasColumn(std::uint32_t inIndex) const {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     return std::all_of(mTables.begin(), mTables.end(),
                        [&](const Table& inTable) { return FindColumn(inTable, inIndex) != nullptr; });
 }
 
 bool SpectralDataCache::GetColumn(std::uint32_t inIndex, const Outputs& outColumn) const {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     if (mTables.size() > outColumn.size()) {
         for (std::uint16_t* const output : outColumn) Zero(mValuesPerColumn, output);
         return false;
@@ -157,7 +157,7 @@ bool SpectralDataCache::GetColumn(std::uint32_t inIndex, const Outputs& outColum
 
 void SpectralDataCache::SetColumn(std::uint32_t inIndex, std::uint32_t inChannel, const float* inValues,
                                   const Origin& inOrigin) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     if (!IsCurrent(inOrigin) || inChannel >= mTables.size() || inIndex >= mTables[inChannel].size()) return;
     SpectralColumn& column = mTables[inChannel][inIndex];
     if (!column) column.reset(new std::uint16_t[mValuesPerColumn]);
@@ -179,7 +179,7 @@ SpectralDataCache::Zoom* SpectralDataCache::FindZoom(double inColumnWidth) {
 
 SpectralDataCache::DisplayGrid SpectralDataCache::SetDisplayRange(double inStart, double inEnd, std::uint32_t inCount,
                                                                   const Origin& inOrigin) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     if (!HasLayout(inOrigin) || mTables.empty() || inCount == 0) return {};
     const double width = (inEnd - inStart) / inCount;
     mComputedZoom = FindZoom(width);
@@ -188,7 +188,7 @@ SpectralDataCache::DisplayGrid SpectralDataCache::SetDisplayRange(double inStart
 }
 
 void SpectralDataCache::SetDisplayColumn(double inTime, const std::uint16_t* inValues, const Origin& inOrigin) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     if (!IsCurrent(inOrigin) || !mComputedZoom) return;
     MakeRoomForColumn();
     DisplayColumn& column = mComputedZoom->columns[GetDisplayIndex(inTime, mComputedZoom->width)];
@@ -200,7 +200,7 @@ void SpectralDataCache::SetDisplayColumn(double inTime, const std::uint16_t* inV
 
 bool SpectralDataCache::GetDisplayColumns(double inStart, double inEnd, std::uint32_t inCount,
                                           const Outputs& outColumns, double& outMissingStart, double& outMissingEnd) {
-    const std::lock_guard lock(mLock);
+    const vidavad::threads::ScLock lock(mLock);
     outMissingStart = inEnd;
     outMissingEnd = inStart;
     if (inCount == 0) return true;
@@ -244,7 +244,9 @@ void SpectralDataCache::MakeRoomForColumn() {
     std::nth_element(reads.begin(), oldest, reads.end());
     for (Zoom& zoom : mZooms)
         std::erase_if(zoom.columns, [&](const auto& inEntry) { return inEntry.second.lastRead <= *oldest; });
-    std::erase_if(mZooms, [&](const Zoom& inZoom) { return inZoom.columns.empty() && &inZoom != mComputedZoom; });
+    std::erase_if(mZooms, [computed = mComputedZoom](const Zoom& inZoom) {
+        return inZoom.columns.empty() && &inZoom != computed;
+    });
 }
 
 }  // namespace vtb::spectral

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/Spectral/FFTWindowType.h"
 
@@ -10,7 +11,6 @@
 #include <list>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 namespace vtb::spectral {
@@ -22,8 +22,8 @@ namespace vtb::spectral {
 /// pixel on screen. Views of one document, at several places and zooms, use them side by side, and scrolling reuses
 /// those that stay. When there are too many, those that nobody has read for longest go.
 ///
-/// The document's threads and the spectral worker use it at the same time. mLock guards everything, and is held for the
-/// whole of each operation.
+/// The document's threads and the spectral worker use it at the same time. The lock is held for the whole of each
+/// operation.
 class SpectralDataCache : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<SpectralDataCache>;
@@ -85,29 +85,28 @@ private:
 
     SpectralDataCache() = default;
 
-    // Called with the lock held.
-    void ClearImpl();
-    void LayOut(std::uint64_t inChannelCount);
-    std::size_t CountColumns() const;
-    bool HasLayout(const Origin& inOrigin) const;
-    bool IsCurrent(const Origin& inOrigin) const;
-    const std::uint16_t* FindColumn(const Table& inTable, std::uint32_t inIndex) const;
-    Zoom* FindZoom(double inColumnWidth);
-    void MakeRoomForColumn();
+    void ClearImpl() VT_REQUIRES(mLock);
+    void LayOut(std::uint64_t inChannelCount) VT_REQUIRES(mLock);
+    std::size_t CountColumns() const VT_REQUIRES(mLock);
+    bool HasLayout(const Origin& inOrigin) const VT_REQUIRES(mLock);
+    bool IsCurrent(const Origin& inOrigin) const VT_REQUIRES(mLock);
+    static const std::uint16_t* FindColumn(const Table& inTable, std::uint32_t inIndex);
+    Zoom* FindZoom(double inColumnWidth) VT_REQUIRES(mLock);
+    void MakeRoomForColumn() VT_REQUIRES(mLock);
 
-    mutable std::mutex mLock;
-    std::uint32_t mValuesPerColumn = 512;
-    FFTWindowType mWindowType = kFFTWindowType_BlackmanHarris;
-    std::uint64_t mChangeCount = 0;
-    std::int64_t mLength = 0;
+    mutable vidavad::threads::CheckedMutex mLock;
+    std::uint32_t mValuesPerColumn VT_GUARDED_BY(mLock) = 512;
+    FFTWindowType mWindowType VT_GUARDED_BY(mLock) = kFFTWindowType_BlackmanHarris;
+    std::uint64_t mChangeCount VT_GUARDED_BY(mLock) = 0;
+    std::int64_t mLength VT_GUARDED_BY(mLock) = 0;
 
-    std::int64_t mSamplesPerColumn = 2048;
-    std::vector<Table> mTables;
+    std::int64_t mSamplesPerColumn VT_GUARDED_BY(mLock) = 2048;
+    std::vector<Table> mTables VT_GUARDED_BY(mLock);
 
-    std::list<Zoom> mZooms;
-    Zoom* mComputedZoom = nullptr;  // of the columns that the worker stores
-    std::uint64_t mReadCount = 0;   // of display columns, written ones included
-    std::size_t mLargestView = 0;   // columns
+    std::list<Zoom> mZooms VT_GUARDED_BY(mLock);
+    Zoom* mComputedZoom VT_GUARDED_BY(mLock) = nullptr;  // of the columns that the worker stores
+    std::uint64_t mReadCount VT_GUARDED_BY(mLock) = 0;   // of display columns, written ones included
+    std::size_t mLargestView VT_GUARDED_BY(mLock) = 0;   // columns
 };
 
 }  // namespace vtb::spectral

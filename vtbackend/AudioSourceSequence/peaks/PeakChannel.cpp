@@ -106,13 +106,15 @@ PeakChannel::PeakChannel() : mData(new PeakData) {}
 
 PeakChannel::PeakChannel(PeakData::Ptr inData) : mData(inData ? std::move(inData) : PeakData::Ptr(new PeakData)) {}
 
-PeakChannel::PeakChannel(const PeakChannel& inOther) : RefCountedObject(inOther) {
-    const ScLocker lock(inOther.mMutex, "vtb::pk::PeakChannel::PeakChannel");
-    mData = new PeakData(*inOther.mData);
+PeakChannel::PeakChannel(const PeakChannel& inOther) : RefCountedObject(inOther), mData(inOther.CopyData()) {}
+
+PeakData::Ptr PeakChannel::CopyData() const {
+    const ScLocker lock(mMutex, "vtb::pk::PeakChannel::CopyData");
+    return new PeakData(*mData);
 }
 
 PeakChannel& PeakChannel::operator=(const PeakChannel& inOther) {
-    const PeakData::Ptr copy = PeakChannel(inOther).mData;  // never both locks at once
+    const PeakData::Ptr copy = inOther.CopyData();  // never both locks at once
     const ScLocker lock(mMutex, "vtb::pk::PeakChannel::operator=");
     mData = copy;
     return *this;

@@ -58,12 +58,12 @@ public:
                      bool inLoop, std::int64_t inLoopLength) const;
 
 private:
-    // Called with the lock held.
-    Range GetInvalidationRange(std::int64_t inPosition) const;
-    Ranges GetInvalidationRanges(std::int64_t inStart, std::int64_t inEnd) const;
+    PeakData::Ptr CopyData() const;
+    Range GetInvalidationRange(std::int64_t inPosition) const VT_REQUIRES(mMutex);
+    Ranges GetInvalidationRanges(std::int64_t inStart, std::int64_t inEnd) const VT_REQUIRES(mMutex);
 
-    PeakData::Ptr mData;
     mutable vidavad::threads::RecursiveMutex mMutex;
+    PeakData::Ptr mData VT_GUARDED_BY(mMutex);  // with all that it holds
 };
 
 std::vector<PeakChannel::Ptr> CreatePeakChannels(std::uint64_t inCount, std::int64_t inStartOffset);
