@@ -9,6 +9,10 @@ trap 'rm -rf "$folder"' EXIT
 
 cmake --install "$build" --prefix "$folder/installed" >/dev/null
 
+# Whatever an installed header includes is installed too.
+cd "$folder/installed/include"
+grep -rhoE '^#include "vtbackend/[^"]+' vtbackend | cut -d'"' -f2 | sort -u | xargs ls >/dev/null
+
 cmake -S "$examples" -B "$folder/cmake" -G Ninja -DCMAKE_PREFIX_PATH="$folder/installed"
 cmake --build "$folder/cmake"
 cd "$folder"
