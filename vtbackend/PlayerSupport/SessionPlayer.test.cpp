@@ -737,12 +737,15 @@ class SessionRecordingThreads : public SessionPlayerThreads {
 protected:
     static constexpr std::int64_t kBlock = 1000;
 
-    ClipPtr AddArmedClip(const TrackPtr& inTrack, std::int64_t inStart) {
-        const auto format = inTrack->GetAudioFormat();
-        const ClipPtr clip = AudioSourceSequenceClip::CreateClip(inStart, inStart, 0, format,
-                                                                 AudioSourceSequence::CreateEmpty({}, format));
+    ClipPtr MakeArmedClip(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inStart) {
+        const ClipPtr clip = AudioSourceSequenceClip::CreateClip(inStart, inStart, 0, inFormat,
+                                                                 AudioSourceSequence::CreateEmpty({}, inFormat));
         clip->ArmForRecord(true);
         clip->SetRecordedFilePath(store.Folder() / (std::to_string(++mRecordings) + ".wav"));
+        return clip;
+    }
+    ClipPtr AddArmedClip(const TrackPtr& inTrack, std::int64_t inStart) {
+        const ClipPtr clip = MakeArmedClip(inTrack->GetAudioFormat(), inStart);
         session->AddAudioSourceSequenceClip(clip, inTrack, true, true);
         return clip;
     }
@@ -805,6 +808,30 @@ TEST_F(SessionRecordingThreads, AClipBeginsWhereItIsPunchedInWhilePlaybackGoesOn
     EXPECT_EQ(right->GetStartTime(), 30000 - latency);
     ExpectInput(*left, input[0], 30000);
     ExpectInput(*right, input[1], 35000);
+}
+
+/// It shares its input with one that needs a single channel.
+TEST_F(SessionRecordingThreads, AStereoTrackMayComeWhileAMonoSessionPlays) {
+    const auto mono = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000),
+               stereo = session->GetAudioFormat();
+    const auto speech = MultitrackSequence::Create({}, mono.GetChannelLayout(), 48000);
+    speech->AppendAudioClipTrack(AudioClipTrack::Create(mono, {}));
+    Use(NewPlayerFactory::Create(speech));
+    player->Play();
+    Run(5000);
+    const TrackPtr track = AudioClipTrack::Create(stereo, {});
+    speech->AppendAudioClipTrack(track);
+    track->ArmForRecord(true);
+    const ClipPtr clip = MakeArmedClip(stereo, 0);
+    speech->AddAudioSourceSequenceClip(clip, track, true, true);
+    const Channels input{MakeNoise(50000, 71), MakeNoise(50000, 72)};
+    player->Record();
+    Feed(input, 30000);
+    player->StopSynchronous(true, true);
+    const std::int64_t first = clip->GetStartTime() + kBlock;  // what was played to it came in a cycle later
+    Channels expected;
+    for (const test::Samples& channel : input) expected.emplace_back(channel.begin() + first, channel.begin() + 35000);
+    test::ExpectSame(test::ReadAll(*clip->GetTrueAudioSourceSequence()), expected);
 }
 
 TEST_F(SessionRecordingThreads, ATakeStaysWhateverIsRecordedAfterIt) {

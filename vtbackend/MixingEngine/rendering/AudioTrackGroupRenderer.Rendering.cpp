@@ -133,7 +133,8 @@ boost::shared_array<int> AudioTrackGroupRenderer::GetOutputChannelMap(std::uint3
     return port == ports.end() ? nullptr : port->second->GetChannelMap();
 }
 
-// A port that several tracks share has the fewest channels among them. Those of a running group stay as they are.
+// An output port that several tracks share has the fewest channels among them, and in a running group stays as it is.
+// An input port has enough for all of them, also for those that come later.
 void AudioTrackGroupRenderer::CreateIOPorts(RenderList& ioList) const {
     const bool isOffline = mContext->GetID() == kRenderingContext_Offline;
     for (std::size_t i = 0; i < ioList.tracks.size(); ++i) {
@@ -147,8 +148,11 @@ void AudioTrackGroupRenderer::CreateIOPorts(RenderList& ioList) const {
                 ioList.outputPorts[id] = new AudioIOPortInfo(id, format.GetChannelCount(), mPortBufferSize,
                                                              AudioIOPortInfo::kPortType_Output, isOffline, format);
         }
-        if (const std::uint32_t id = track.GetInputPortID(); id <= kLastDevicePort && !ioList.inputPorts.contains(id))
-            ioList.inputPorts[id] = CreateInputPort(ioList, i);
+        if (const std::uint32_t id = track.GetInputPortID(); id <= kLastDevicePort) {
+            boost::intrusive_ptr<AudioIOPortInfo>& port = ioList.inputPorts[id];
+            if (!port || port->GetChannels() < track.GetTrackFormat().GetChannelCount())
+                port = CreateInputPort(ioList, i);
+        }
     }
 }
 
