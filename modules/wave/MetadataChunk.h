@@ -7,8 +7,7 @@
 
 namespace wave_format {
 
-/// An item is one chunk, with its header of id and size; of the XMP chunk it is the packet alone.
-inline constexpr std::uint32_t kChunkHeaderSize = 8;
+/// An item is one chunk, with its header; of this one it is the packet alone.
 inline constexpr std::uint32_t kXmpChunk = wave::MakeChunkId("_PMX");
 
 /// Location hints: on which side of the samples a chunk lies.

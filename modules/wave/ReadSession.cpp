@@ -24,7 +24,7 @@ std::int32_t GetBitRate(const wave::WaveReader& inFile) {
     return static_cast<std::int32_t>(std::min<std::uint64_t>(bits, std::numeric_limits<std::int32_t>::max()));
 }
 
-void WriteHeader(const wave::WaveChunk& inChunk, std::uint8_t (&outHeader)[kChunkHeaderSize]) {
+void WriteHeader(const wave::WaveChunk& inChunk, std::uint8_t (&outHeader)[wave::kChunkHeaderSize]) {
     for (std::uint32_t i = 0; i < 4; ++i) {
         outHeader[i] = static_cast<std::uint8_t>(inChunk.id >> 8 * i);
         outHeader[4 + i] = static_cast<std::uint8_t>(inChunk.size >> 8 * i);
@@ -89,7 +89,7 @@ void ReadSession::AnnounceMetadata(FerroFormatInterface& outFormat) {
         room -= chunk.size;
         const bool isXmp = chunk.id == kXmpChunk;
         outFormat.AddMetadataResource(cookie++, isXmp ? kMetadataType_Xmp : kMetadataType_GenericWave,
-                                      isXmp ? chunk.size : chunk.size + kChunkHeaderSize,
+                                      isXmp ? chunk.size : chunk.size + wave::kChunkHeaderSize,
                                       chunk.position < mFile->GetDataPosition() ? kBeforeSamples : kBehindSamples);
     }
 }
@@ -129,10 +129,10 @@ std::int32_t ReadSession::ReadMetadata(FerroReadMetadataInterface& ioRead) {
     auto offset = static_cast<std::uint64_t>(ioRead.GetOffset()), count = static_cast<std::uint64_t>(ioRead.GetSize());
     auto* bytes = static_cast<std::uint8_t*>(ioRead.GetBuffer());
     if (chunk.id != kXmpChunk) {
-        std::uint8_t header[kChunkHeaderSize];
+        std::uint8_t header[wave::kChunkHeaderSize];
         WriteHeader(chunk, header);
-        for (; count > 0 && offset < kChunkHeaderSize; --count) *bytes++ = header[offset++];
-        offset -= kChunkHeaderSize;
+        for (; count > 0 && offset < wave::kChunkHeaderSize; --count) *bytes++ = header[offset++];
+        offset -= wave::kChunkHeaderSize;
     }
     return count == 0 || mFile->ReadChunkBytes(chunk, offset, count, bytes)
                ? kFerroInterfaceReturnCode_Success

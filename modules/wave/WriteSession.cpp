@@ -154,13 +154,13 @@ bool WriteSession::TakeMetadata(FerroFormatInterface& inFormat) {
         inFormat.GetMetadataResourceInfo(i, &typeText, &size, &hint);
         const bool isXmp = std::strcmp(type, kMetadataType_Xmp) == 0;
         if (!isXmp && std::strcmp(type, kMetadataType_GenericWave) != 0) continue;  // of another kind of file
-        if (size <= (isXmp ? 0 : kChunkHeaderSize)) continue;
+        if (size <= (isXmp ? 0 : wave::kChunkHeaderSize)) continue;
 
         Chunk chunk{kXmpChunk, std::vector<std::uint8_t>(size)};
         if (!ReadItem(inFormat, i, chunk.bytes)) return false;
         if (!isXmp) {
             chunk.id = ReadId(chunk.bytes);
-            chunk.bytes.erase(chunk.bytes.begin(), chunk.bytes.begin() + kChunkHeaderSize);
+            chunk.bytes.erase(chunk.bytes.begin(), chunk.bytes.begin() + wave::kChunkHeaderSize);
         }
         if (IsLeftOut(chunk.id)) continue;
         (hint < kBehindSamples ? mChunksBefore : mChunksBehind).push_back(std::move(chunk));

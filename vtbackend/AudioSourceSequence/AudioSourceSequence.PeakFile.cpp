@@ -5,7 +5,6 @@
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
-#include <algorithm>
 #include <exception>
 
 namespace vtb {
@@ -43,18 +42,15 @@ bool WritePeaks(const File& inTarget, const File& inRecording, std::int64_t inDu
     if (inTarget.Parent().FullPath().size() <= 1) return false;
     try {
         vidavad::filesupport::DeleteLink(inTarget);
-        vidavad::filesupport::SafeSave save(inTarget);
-        const vidavad::filesupport::SaveMark mark(save);
-        File file = save.GetTempFile();
-        file.Create();
-        vidavad::filesupport::OPlatformByteStream stream(file);
-        Write(stream, kMagic);
-        Write(stream, inDuration);
-        Write(stream, std::uint64_t{inChannels.size()});
-        for (const pk::PeakChannel& channel : inChannels) channel.WriteToStream(stream);
-        stream.Close();
-        if (inRecording.Exists()) pk::MarkPeakFile(file, inRecording);
-        save.Commit();
+        vidavad::filesupport::ReplaceFile(inTarget, [&](const File& inNew) {
+            vidavad::filesupport::OPlatformByteStream stream(inNew);
+            Write(stream, kMagic);
+            Write(stream, inDuration);
+            Write(stream, std::uint64_t{inChannels.size()});
+            for (const pk::PeakChannel& channel : inChannels) channel.WriteToStream(stream);
+            stream.Close();
+            if (inRecording.Exists()) pk::MarkPeakFile(inNew, inRecording);
+        });
         return true;
     } catch (const std::exception&) {
         return false;

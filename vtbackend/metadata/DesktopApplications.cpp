@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -128,8 +127,8 @@ std::vector<Word> SplitCommand(const UTF8String& inCommand) {
 }
 
 /// The arguments of a command line, its program left out, with its codes filled in: "%f" and its relatives are the
-/// file, "%c" the program's name, "%k" the entry,
-/// "%i" its icon. Quoted words have none, for what stands in quotes may be a script.
+/// file, "%c" the program's name, "%k" the entry, "%i" its icon. Quoted words have none, for what stands in quotes may be
+/// a script.
 std::vector<UTF8String> FillIn(const std::vector<Word>& inWords, const fs::path& inEntry,
                                const std::vector<UTF8String>& inFileArguments) {
     std::vector<UTF8String> arguments;

@@ -33,18 +33,14 @@ bool ReadSidecarFile(const File& inFile, TXMPMeta& ioMeta) {
     }
 }
 
-/// The old file stays until the new one is whole.
 bool WriteBytesToFile(const File& inFile, const std::string& inBytes) {
     try {
         vidavad::filesupport::DeleteLink(inFile);
-        vidavad::filesupport::SafeSave save(inFile);
-        const vidavad::filesupport::SaveMark mark(save);
-        File temporary = save.GetTempFile();
-        temporary.Create();
-        vidavad::filesupport::OPlatformByteStream stream(temporary);
-        stream.WriteBlock(inBytes.data(), inBytes.size());
-        stream.Close();
-        save.Commit();
+        vidavad::filesupport::ReplaceFile(inFile, [&](const File& inNew) {
+            vidavad::filesupport::OPlatformByteStream stream(inNew);
+            stream.WriteBlock(inBytes.data(), inBytes.size());
+            stream.Close();
+        });
         return true;
     } catch (const std::exception&) {
         return false;

@@ -4,7 +4,6 @@
 #include "vtbackend/metadata/CreatorNamespace.h"
 #include "vtbackend/metadata/XmpMetadataImpl.h"
 
-#include <algorithm>
 #include <ctime>
 #include <stdexcept>
 

@@ -3,14 +3,16 @@
 
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
+#include <functional>
+
 namespace vidavad::filesupport {
 
 /// The name made of the three. Where it is longer than disks take, the title or the extension, whichever is longer,
 /// gives way, one character after the other.
 UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension);
 
-/// Tells every program that a save is under way, until it goes or its own program dies, and deletes what killed saves of
-/// the same target left. To be made before the temporary file is.
+/// Tells every program that a save is under way, until it goes or its own program dies, and deletes what killed saves
+/// of the same target left. To be made before the temporary file is.
 class SaveMark {
 public:
     explicit SaveMark(const SafeSave& inSave);
@@ -21,6 +23,9 @@ public:
 private:
     const int mFolder;
 };
+
+/// Puts a new file in the place of the target: whole, or not at all when inWrite throws.
+void ReplaceFile(const File& inTarget, const std::function<void(const File&)>& inWrite);
 
 /// Deletes what killed saves of this target left beside it: temporary files whose SafeSave has no mark. In place of the
 /// target it takes a temporary file of its.

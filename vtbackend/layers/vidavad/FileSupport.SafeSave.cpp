@@ -157,6 +157,14 @@ SaveMark::~SaveMark() {
     if (mFolder >= 0) ::close(mFolder);
 }
 
+void ReplaceFile(const File& inTarget, const std::function<void(const File&)>& inWrite) {
+    SafeSave save(inTarget);
+    const SaveMark mark(save);
+    File(save.GetTempFile()).Create();
+    inWrite(save.GetTempFile());
+    save.Commit();
+}
+
 void DeleteLeftoversOfSaves(const File& inTarget) {
     const int folder = OpenFolder(inTarget);
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(folder < 0 ? nullptr : ::fdopendir(folder), ::closedir);

@@ -16,6 +16,8 @@ constexpr std::uint32_t MakeChunkId(const char (&inText)[5]) {
     return id;
 }
 
+constexpr std::uint32_t kChunkHeaderSize = 8;  // id, size
+
 enum WaveFormatKind : std::int32_t {
     kWaveFormat_Other = -1,
     kWaveFormat_PCM = 0,

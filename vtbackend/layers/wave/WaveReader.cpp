@@ -18,7 +18,6 @@ using vidavad::filesupport::File;
 using vidavad::filesupport::IPlatformByteStream;
 
 constexpr std::uint64_t kFileHeaderSize = 12;  // "RIFF", size, "WAVE"
-constexpr std::uint64_t kChunkHeaderSize = 8;  // id, size
 constexpr std::uint64_t kLargestHeaderChunk = 65536;
 constexpr std::uint64_t kMostBytesPerRead = 0x80000000;
 

@@ -16,7 +16,6 @@ using vidavad::filesupport::File;
 using vidavad::filesupport::file_exception;
 using vidavad::filesupport::OPlatformByteStream;
 
-constexpr std::int64_t kChunkHeaderSize = 8;  // id, size
 constexpr std::int64_t k4GiB = std::int64_t{1} << 32;
 
 // Becomes the "ds64" chunk when the file outgrows 32-bit sizes.

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/xmp/FileHandler.h"
 #include "vtbackend/layers/vidavad/LegacyText.h"
 #include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/xmp/FileBytes.h"
 #include "vtbackend/layers/xmp/Id3Tag.h"
 
 #include <algorithm>
@@ -19,9 +20,7 @@ public:
 
     void Read(IPlatformByteStream& ioStream) {
         if (ioStream.Length() < kLength) return;
-        std::string bytes(kLength, '\0');
-        ioStream.CurPos(ioStream.Length() - kLength);
-        ioStream.ReadBlock(bytes.data(), bytes.size());
+        std::string bytes = ReadAt(ioStream, static_cast<std::uint64_t>(ioStream.Length() - kLength), kLength);
         if (bytes.starts_with("TAG")) mBytes = std::move(bytes);
     }
 
@@ -99,15 +98,15 @@ public:
     explicit MP3File(const File& inFile) : mFile(inFile) {
         IPlatformByteStream stream(inFile);
         mOldTag.Read(stream);
-        const std::string header = ReadAt(stream, 0, Id3Tag::kHeader);
+        const std::string header = ReadUpTo(stream, 0, Id3Tag::kHeader);
         if (!Id3Tag::IsTag(header)) return;
         const std::size_t size = Id3Tag::GetSize(header);
         mIsKnown = static_cast<std::int64_t>(size) <= stream.Length() && size <= kLongestTag;
         if (!mIsKnown) return;
         mSoundStart = size;
-        const std::string footer = Id3Tag::ClaimsFooter(header) ? ReadAt(stream, size, Id3Tag::kHeader) : "";
+        const std::string footer = Id3Tag::ClaimsFooter(header) ? ReadUpTo(stream, size, Id3Tag::kHeader) : "";
         if (footer.starts_with("3DI")) mSoundStart += footer.size();
-        mTag = Id3Tag(ReadAt(stream, 0, size));
+        mTag = Id3Tag(ReadUpTo(stream, 0, size));
     }
 
     std::string ReadPacket() override { return mTag.GetPacket(); }
@@ -138,15 +137,6 @@ public:
     }
 
 private:
-    /// Fewer bytes at the end of the file.
-    static std::string ReadAt(IPlatformByteStream& ioStream, std::size_t inPosition, std::size_t inCount) {
-        const auto length = static_cast<std::size_t>(ioStream.Length());
-        std::string bytes(std::min(inCount, length - std::min(length, inPosition)), '\0');
-        ioStream.CurPos(static_cast<std::int64_t>(inPosition));
-        ioStream.ReadBlock(bytes.data(), bytes.size());
-        return bytes;
-    }
-
     const File mFile;
     bool mIsKnown = true;
     std::size_t mSoundStart = 0;

@@ -1,4 +1,5 @@
 #include "vtbackend/layers/xmp/FileHandler.h"
+#include "vtbackend/layers/xmp/FileBytes.h"
 #include "vtbackend/layers/xmp/Packet.h"
 
 #include <algorithm>
@@ -16,27 +17,9 @@ struct Range {
     bool IsEmpty() const { return start == end; }
 };
 
-std::string ReadAt(IPlatformByteStream& ioStream, std::uint64_t inPosition, std::uint64_t inCount) {
-    const auto length = static_cast<std::uint64_t>(ioStream.Length());
-    std::string bytes(std::min(inCount, length - std::min(length, inPosition)), '\0');
-    ioStream.CurPos(static_cast<std::int64_t>(inPosition));
-    ioStream.ReadBlock(bytes.data(), bytes.size());
-    return bytes;
-}
-
 // Formats that keep the packet in a place of its own. Images in them have packets too, which say nothing of the sound.
 
 constexpr int kMostSteps = 100'000;  // through a file of nothing but small parts
-
-enum class ByteOrder { kLittle, kBig };
-
-std::uint64_t ToNumber(std::string_view inBytes, ByteOrder inOrder) {
-    std::uint64_t number = 0;
-    for (std::size_t i = 0; i < inBytes.size(); ++i)
-        number =
-            number << 8 | static_cast<std::uint8_t>(inBytes[inOrder == ByteOrder::kBig ? i : inBytes.size() - 1 - i]);
-    return number;
-}
 
 /// Chunks of id (4), size (4) and contents that begin so.
 Range FindChunk(IPlatformByteStream& ioStream, ByteOrder inOrder, const std::string& inID, const std::string& inStart) {
@@ -44,7 +27,7 @@ Range FindChunk(IPlatformByteStream& ioStream, ByteOrder inOrder, const std::str
     const auto length = static_cast<std::uint64_t>(ioStream.Length());
     std::uint64_t position = kFileHeader;
     for (int i = 0; i < kMostSteps && position + kHeader <= length; ++i) {
-        const std::string header = ReadAt(ioStream, position, kHeader + inStart.size());
+        const std::string header = ReadUpTo(ioStream, position, kHeader + inStart.size());
         const std::uint64_t size = ToNumber(std::string_view(header).substr(4, 4), inOrder);
         const Range content{position + kHeader + inStart.size(), position + kHeader + size};
         if (header.starts_with(inID) && header.ends_with(inStart) && content.start < content.end &&
@@ -59,7 +42,7 @@ Range FindChunk(IPlatformByteStream& ioStream, ByteOrder inOrder, const std::str
 Range FindBox(IPlatformByteStream& ioStream, Range inPlace, const std::string& inID) {
     constexpr std::uint64_t kHeader = 8, kLongHeader = 16;
     for (int i = 0; i < kMostSteps && inPlace.start + kHeader <= inPlace.end; ++i) {
-        const std::string header = ReadAt(ioStream, inPlace.start, kLongHeader);
+        const std::string header = ReadUpTo(ioStream, inPlace.start, kLongHeader);
         std::uint64_t size = ToNumber(std::string_view(header).substr(0, 4), ByteOrder::kBig), start = kHeader;
         if (size == 0) size = inPlace.end - inPlace.start;
         if (size == 1) {
@@ -69,7 +52,7 @@ Range FindBox(IPlatformByteStream& ioStream, Range inPlace, const std::string& i
         if (size < start || size > inPlace.end - inPlace.start) return {};
         // One that everybody may define begins with its own id.
         const std::string id = header.substr(4, 4) + (header.compare(4, 4, "uuid") == 0
-                                                          ? ReadAt(ioStream, inPlace.start + start, inID.size() - 4)
+                                                          ? ReadUpTo(ioStream, inPlace.start + start, inID.size() - 4)
                                                           : std::string());
         if (id == inID) return {inPlace.start + start + inID.size() - 4, inPlace.start + size};
         inPlace.start += size;
@@ -79,7 +62,7 @@ Range FindBox(IPlatformByteStream& ioStream, Range inPlace, const std::string& i
 
 /// False when it is none of these formats.
 bool FindInKnownFormat(IPlatformByteStream& ioStream, Range& outPlace) {
-    const std::string start = ReadAt(ioStream, 0, 12);
+    const std::string start = ReadUpTo(ioStream, 0, 12);
     if (start.size() < 12) return false;
     const std::string id = start.substr(4, 4);
     if (start.starts_with("RIFF")) {
@@ -106,7 +89,7 @@ void ForEachMark(IPlatformByteStream& ioStream, const Function& inFunction) {
     const auto length = static_cast<std::uint64_t>(ioStream.Length());
     std::string piece;
     for (std::uint64_t start = 0; start + piece.size() < length;) {
-        piece += ReadAt(ioStream, start + piece.size(), kPieceBytes);
+        piece += ReadUpTo(ioStream, start + piece.size(), kPieceBytes);
         const bool isLast = start + piece.size() == length;
         const std::size_t sure = isLast ? piece.size() : piece.size() - kMark;
         for (std::size_t mark = piece.find(kPacketMark); mark < sure; mark = piece.find(kPacketMark, mark + 1))
@@ -122,7 +105,7 @@ bool IsInImage(IPlatformByteStream& ioStream, std::uint64_t inStart) {
     static const std::string kMarks[] = {std::string("http://ns.adobe.com/xap/1.0/\0", 29),
                                          std::string("XML:com.adobe.xmp\0\0\0\0\0", 22)};
     return std::any_of(std::begin(kMarks), std::end(kMarks), [&](const std::string& inMark) {
-        return inStart >= inMark.size() && ReadAt(ioStream, inStart - inMark.size(), inMark.size()) == inMark;
+        return inStart >= inMark.size() && ReadUpTo(ioStream, inStart - inMark.size(), inMark.size()) == inMark;
     });
 }
 
@@ -148,7 +131,7 @@ Range FindOnlyPacket(IPlatformByteStream& ioStream) {
         packet.end = inPosition + std::strlen(kWritableEnd);
         if (packet.start < packet.end && inMark.starts_with(kPacketEnd) &&
             packet.end - packet.start <= TXMPMeta::kLongestPacket && !IsInImage(ioStream, packet.start) &&
-            IsPacket(ReadAt(ioStream, packet.start, packet.end - packet.start)))
+            IsPacket(ReadUpTo(ioStream, packet.start, packet.end - packet.start)))
             packets.push_back(packet);
         packet.start = length;
         return packets.size() < 2;
@@ -163,7 +146,7 @@ public:
         IPlatformByteStream stream(inFile);
         if (!FindInKnownFormat(stream, mPlace)) mPlace = FindOnlyPacket(stream);
         if (mPlace.end - mPlace.start > TXMPMeta::kLongestPacket) mPlace = {};
-        mPacket = ReadAt(stream, mPlace.start, mPlace.end - mPlace.start);
+        mPacket = ReadUpTo(stream, mPlace.start, mPlace.end - mPlace.start);
     }
 
     std::string ReadPacket() override { return mPacket; }

@@ -1,6 +1,6 @@
 #include "vtbackend/layers/xmp/FileHandler.h"
-#include "vtbackend/layers/wave/LittleEndian.h"
 #include "vtbackend/layers/wave/WaveReader.h"
+#include "vtbackend/layers/xmp/FileBytes.h"
 #include "vtbackend/layers/xmp/Id3Tag.h"
 #include "vtbackend/layers/xmp/InfoList.h"
 
@@ -15,38 +15,20 @@ namespace {
 
 using vidavad::filesupport::IPlatformByteStream;
 using vidavad::filesupport::OPlatformByteStream;
+using wave::kChunkHeaderSize;
 using wave::WaveChunk;
 
 constexpr std::uint32_t kPacketChunk = wave::MakeChunkId("_PMX"), kListChunk = wave::MakeChunkId("LIST"),
                         kTagChunk = wave::MakeChunkId("id3 "), kOtherTagChunk = wave::MakeChunkId("ID3 "),
                         kBroadcastChunk = wave::MakeChunkId("bext"), kPaddingChunk = wave::MakeChunkId("JUNK"),
                         kLargeSizesChunk = wave::MakeChunkId("ds64"), kLargeFile = wave::MakeChunkId("RF64");
-constexpr std::uint64_t kFileHeader = 12, kChunkHeader = 8, kSizeInHeader = 4;
+constexpr std::uint64_t kFileHeader = 12, kSizeInHeader = 4;
 constexpr std::uint64_t kLongestList = 1 << 20;
 constexpr std::uint32_t kSizeElsewhere = 0xFFFFFFFF;
 
 // In "bext", behind texts that have no place in a packet of ours.
 constexpr std::uint64_t kOriginationDate = 320, kDateLength = 10, kTimeLength = 8, kOffsetLength = 8;
 constexpr std::uint64_t kOriginationLength = kDateLength + kTimeLength + kOffsetLength;
-
-std::string ToBytes(std::uint64_t inNumber, int inSize) {
-    std::string bytes;
-    for (int i = 0; i < inSize; ++i) bytes += static_cast<char>(inNumber >> 8 * i);
-    return bytes;
-}
-
-std::uint64_t ToNumber(const std::string& inBytes) {
-    std::uint64_t number = 0;
-    for (std::size_t i = inBytes.size(); i-- > 0;) number = number << 8 | static_cast<std::uint8_t>(inBytes[i]);
-    return number;
-}
-
-std::string ReadAt(IPlatformByteStream& ioStream, std::uint64_t inPosition, std::uint64_t inCount) {
-    std::string bytes(inCount, '\0');
-    ioStream.CurPos(static_cast<std::int64_t>(inPosition));
-    ioStream.ReadBlock(bytes.data(), inCount);
-    return bytes;
-}
 
 void WriteAt(OPlatformByteStream& ioStream, std::uint64_t inPosition, const std::string& inBytes) {
     ioStream.CurPos(static_cast<std::int64_t>(inPosition));
@@ -94,7 +76,8 @@ public:
             if (chunk.id == kLargeSizesChunk) mLargeSizes = chunk.position;
         mIsLarge = ToNumber(ReadAt(stream, 0, 4)) == kLargeFile && mLargeSizes;
         mLength = static_cast<std::uint64_t>(stream.Length());
-        mEnd = kChunkHeader + ToNumber(mIsLarge ? ReadAt(stream, mLargeSizes, 8) : ReadAt(stream, kSizeInHeader, 4));
+        mEnd =
+            kChunkHeaderSize + ToNumber(mIsLarge ? ReadAt(stream, mLargeSizes, 8) : ReadAt(stream, kSizeInHeader, 4));
         ForgetInterruptedSave(stream);
         if (mHasInterruptedSave)
             std::erase_if(chunks, [this](const WaveChunk& inChunk) { return inChunk.position > mEnd; });
@@ -130,7 +113,7 @@ public:
         const std::vector<Renewal> renewals = GetRenewals(inChanges);
         if (CanAdd(renewals)) {
             OPlatformByteStream stream(mFile);
-            if (GetSize(renewals) > kChunkHeader) Add(stream, renewals);
+            if (GetSize(renewals) > kChunkHeaderSize) Add(stream, renewals);
             GiveUpOld(stream, renewals);
             stream.Close();
         } else if (FitInPlace(renewals)) {
@@ -150,10 +133,10 @@ private:
     /// A save that ended before the sizes counted what it wrote left it, perhaps in part, behind the end of the whole.
     void ForgetInterruptedSave(IPlatformByteStream& ioStream) {
         std::uint64_t start = MakeEven(mEnd);
-        if (IsSizeSplit(start)) start += kChunkHeader;  // behind an empty one
-        if (start >= mLength || mLength - start < kChunkHeader) return;
+        if (IsSizeSplit(start)) start += kChunkHeaderSize;  // behind an empty one
+        if (start >= mLength || mLength - start < kChunkHeaderSize) return;
         const std::uint64_t id = ToNumber(ReadAt(ioStream, start, 4)), size = ToNumber(ReadAt(ioStream, start + 4, 4));
-        if ((id != kPaddingChunk && id != kPacketChunk) || start + kChunkHeader + size < mLength) return;
+        if ((id != kPaddingChunk && id != kPacketChunk) || start + kChunkHeaderSize + size < mLength) return;
         mHasInterruptedSave = true;
         mLength = mEnd;
     }
@@ -161,7 +144,7 @@ private:
     void SortChunks(IPlatformByteStream& ioStream, const std::vector<WaveChunk>& inChunks) {
         std::uint64_t end = kFileHeader;  // of the chunk before
         for (const WaveChunk& chunk : inChunks) {
-            std::uint64_t start = chunk.position - kChunkHeader;
+            std::uint64_t start = chunk.position - kChunkHeaderSize;
             if (chunk.id == kPacketChunk) mPackets.push_back(chunk);
             if (chunk.id == kTagChunk || chunk.id == kOtherTagChunk) mTags.push_back(chunk);
             if (chunk.id == kBroadcastChunk && !mBroadcast) mBroadcast = chunk;
@@ -172,8 +155,8 @@ private:
             // At the beginning it is room for 64-bit sizes.
             if (chunk.id != kPaddingChunk || start == kFileHeader || end > std::min(mEnd, mLength)) continue;
             const bool isBehindEmpty =
-                start == before + kChunkHeader && before > kFileHeader && !IsSizeSplit(before) &&
-                ReadAt(ioStream, before, kChunkHeader) == ToBytes(kPaddingChunk, 4) + ToBytes(0, 4);
+                start == before + kChunkHeaderSize && before > kFileHeader && !IsSizeSplit(before) &&
+                ReadAt(ioStream, before, kChunkHeaderSize) == ToBytes(kPaddingChunk, 4) + ToBytes(0, 4);
             if (isBehindEmpty) start = before;
             if (!mPadding.empty() && mPadding.back().end == start) {
                 mPadding.back().end = end;
@@ -196,10 +179,10 @@ private:
         }
         // Empty ones are not listed.
         const auto isEmptyChunk = [&] {
-            const std::string header = ReadAt(ioStream, MakeEven(end), kChunkHeader);
+            const std::string header = ReadAt(ioStream, MakeEven(end), kChunkHeaderSize);
             return header[0] != '\0' && ToNumber(header.substr(4)) == 0;
         };
-        while (MakeEven(end) + kChunkHeader <= mLength && isEmptyChunk()) end = MakeEven(end) + kChunkHeader;
+        while (MakeEven(end) + kChunkHeaderSize <= mLength && isEmptyChunk()) end = MakeEven(end) + kChunkHeaderSize;
         return end == mLength || MakeEven(end) == mLength;
     }
 
@@ -248,20 +231,20 @@ private:
     }
 
     static std::uint64_t GetSize(const std::vector<Renewal>& inRenewals) {
-        std::uint64_t size = kChunkHeader;
+        std::uint64_t size = kChunkHeaderSize;
         for (const Renewal& renewal : inRenewals)
-            if (renewal.write) size += kChunkHeader + renewal.size;
+            if (renewal.write) size += kChunkHeaderSize + renewal.size;
         return size;
     }
 
     /// All chunks, of which the last fills up the room.
     static std::string WriteChunks(const std::vector<Renewal>& inRenewals, std::uint64_t inSize) {
         std::string bytes;
-        std::uint64_t left = GetSize(inRenewals) - kChunkHeader;
+        std::uint64_t left = GetSize(inRenewals) - kChunkHeaderSize;
         for (const Renewal& renewal : inRenewals) {
             if (!renewal.write) continue;
-            left -= kChunkHeader + renewal.size;
-            const std::string content = renewal.write(left ? renewal.size : inSize - bytes.size() - kChunkHeader);
+            left -= kChunkHeaderSize + renewal.size;
+            const std::string content = renewal.write(left ? renewal.size : inSize - bytes.size() - kChunkHeaderSize);
             bytes += ToBytes(renewal.id, 4) + ToBytes(content.size(), 4) + content;
         }
         return bytes;
@@ -284,19 +267,19 @@ private:
     bool CanAdd(const std::vector<Renewal>& inRenewals) const {
         const std::uint64_t size = GetSize(inRenewals), end = mLength + 1 + size + kSpareBytes;
         const bool canAppend = mCanAppend && (mIsLarge || end <= std::numeric_limits<std::uint32_t>::max());
-        return size == kChunkHeader || canAppend || FindPlace(inRenewals);
+        return size == kChunkHeaderSize || canAppend || FindPlace(inRenewals);
     }
 
     void Add(OPlatformByteStream& ioStream, const std::vector<Renewal>& inRenewals) const {
         const Range* const place = FindPlace(inRenewals);
         std::uint64_t start = place ? place->start : MakeEven(mLength);
         if (place) {
-            const std::uint64_t size = place->end - start - kChunkHeader;
+            const std::uint64_t size = place->end - start - kChunkHeaderSize;
             WriteAt(ioStream, start, ToBytes(kPaddingChunk, 4) + ToBytes(size, 4));  // one in place of several
             ioStream.BringToDisk();
-            WriteAt(ioStream, start + kChunkHeader, WriteChunks(inRenewals, size));
+            WriteAt(ioStream, start + kChunkHeaderSize, WriteChunks(inRenewals, size));
         } else {
-            const std::string chunks = WriteChunks(inRenewals, GetSize(inRenewals) - kChunkHeader + kSpareBytes);
+            const std::string chunks = WriteChunks(inRenewals, GetSize(inRenewals) - kChunkHeaderSize + kSpareBytes);
             const std::string empty = IsSizeSplit(start) ? ToBytes(kPaddingChunk, 8) : std::string();
             Append(ioStream, start, empty + ToBytes(kPaddingChunk, 4) + ToBytes(chunks.size(), 4) + chunks);
             start += empty.size();
@@ -316,7 +299,7 @@ private:
             ioStream.SetLength(static_cast<std::int64_t>(mLength));
             throw;
         }
-        const std::uint64_t size = inStart + inBytes.size() - kChunkHeader;
+        const std::uint64_t size = inStart + inBytes.size() - kChunkHeaderSize;
         WriteAt(ioStream, mIsLarge ? mLargeSizes : kSizeInHeader, ToBytes(size, mIsLarge ? 8 : 4));
     }
 
@@ -324,7 +307,8 @@ private:
         std::vector<WaveChunk> chunks;
         for (const Renewal& renewal : inRenewals) chunks.insert(chunks.end(), renewal.old.begin(), renewal.old.end());
         if (chunks.empty()) return;
-        for (const WaveChunk& old : chunks) WriteAt(ioStream, old.position - kChunkHeader, ToBytes(kPaddingChunk, 4));
+        for (const WaveChunk& old : chunks)
+            WriteAt(ioStream, old.position - kChunkHeaderSize, ToBytes(kPaddingChunk, 4));
         ioStream.BringToDisk();
         // What a person deleted is gone.
         for (const WaveChunk& old : chunks)
@@ -345,7 +329,7 @@ private:
         for (const Renewal& renewal : inRenewals) {
             for (const WaveChunk& old : renewal.old) {
                 const bool isRenewed = renewal.write && &old == &renewal.old.back();
-                parts.push_back({old.position - kChunkHeader, old.position + old.size,
+                parts.push_back({old.position - kChunkHeaderSize, old.position + old.size,
                                  ToBytes(isRenewed ? renewal.id : kPaddingChunk, 4) + ToBytes(old.size, 4) +
                                      (isRenewed ? renewal.write(old.size) : std::string(old.size, '\0'))});
             }

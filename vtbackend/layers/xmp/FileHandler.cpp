@@ -34,20 +34,18 @@ std::unique_lock<std::mutex> LockFile(const File& inFile) {
 }
 
 void ReplaceParts(const File& inFile, const std::vector<Replacement>& inParts) {
-    vidavad::filesupport::SafeSave save(inFile);
-    const vidavad::filesupport::SaveMark mark(save);
-    File(save.GetTempFile()).Create();
-    OPlatformByteStream target(save.GetTempFile());
-    IPlatformByteStream source(inFile);
-    std::uint64_t position = 0;
-    for (const Replacement& part : inParts) {
-        Copy(source, target, static_cast<std::int64_t>(position), static_cast<std::int64_t>(part.start));
-        target.WriteBlock(part.bytes.data(), part.bytes.size());
-        position = part.end;
-    }
-    Copy(source, target, static_cast<std::int64_t>(position), source.Length());
-    target.Close();
-    save.Commit();  // with the old file still open, so that other programs don't replace it meanwhile
+    IPlatformByteStream source(inFile);  // open until the end, so that other programs don't replace it meanwhile
+    vidavad::filesupport::ReplaceFile(inFile, [&](const File& inNew) {
+        OPlatformByteStream target(inNew);
+        std::uint64_t position = 0;
+        for (const Replacement& part : inParts) {
+            Copy(source, target, static_cast<std::int64_t>(position), static_cast<std::int64_t>(part.start));
+            target.WriteBlock(part.bytes.data(), part.bytes.size());
+            position = part.end;
+        }
+        Copy(source, target, static_cast<std::int64_t>(position), source.Length());
+        target.Close();
+    });
 }
 
 }  // namespace xmp

@@ -4,7 +4,6 @@
 #include "vtbackend/layers/xmp/TXMPFiles.h"
 
 #include <cstddef>
-#include <cstdint>
 #include <string>
 #include <vector>
 

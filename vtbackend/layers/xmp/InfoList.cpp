@@ -1,10 +1,10 @@
 #include "vtbackend/layers/xmp/InfoList.h"
 
 #include "vtbackend/layers/vidavad/LegacyText.h"
-#include "vtbackend/layers/wave/LittleEndian.h"
+#include "vtbackend/layers/xmp/FileBytes.h"
 
 #include <algorithm>
-#include <cstdint>
+#include <string_view>
 
 namespace xmp {
 
@@ -14,12 +14,6 @@ constexpr std::size_t kListType = 4, kItemHeader = 8;
 constexpr TextName kNames[] = {{TextID::kTitle, "INAM"}, {TextID::kArtist, "IART"},      {TextID::kAlbum, "IPRD"},
                                {TextID::kGenre, "IGNR"}, {TextID::kTrackNumber, "ITRK"}, {TextID::kDate, "ICRD"}};
 constexpr std::size_t kDateLength = 10;
-
-std::string WriteSize(std::size_t inSize) {
-    std::string bytes;
-    for (int i = 0; i < 4; ++i) bytes += static_cast<char>(inSize >> 8 * i);
-    return bytes;
-}
 
 std::string ReadText(const std::string& inBytes) {
     return vidavad::utility::ReadLegacyText(inBytes.substr(0, inBytes.find('\0')));
@@ -31,8 +25,7 @@ void InfoList::Add(const std::string& inChunk) {
     if (!inChunk.starts_with("INFO")) return;
     for (std::size_t position = kListType; position + kItemHeader <= inChunk.size();) {
         const std::string id = inChunk.substr(position, 4);
-        const std::size_t size =
-            wave::ReadNumber<std::uint32_t>(reinterpret_cast<const std::uint8_t*>(&inChunk[position + 4]));
+        const std::size_t size = ToNumber(std::string_view(inChunk).substr(position + 4, 4));
         position += kItemHeader;
         std::string text = inChunk.substr(std::min(position, inChunk.size()), size);
         text.resize(std::min(text.size(), text.find_last_not_of('\0') + 2));  // with one zero
@@ -49,7 +42,7 @@ std::string InfoList::Write(std::size_t inSize) const {
         std::size_t size = item.text.size() + item.text.size() % 2;
         // The last one takes what room is left: its text ends with its first zero.
         if (&item == &mItems.back()) size = std::max(size, inSize - std::min(inSize, list.size() + kItemHeader));
-        list += item.id + WriteSize(size) + item.text;
+        list += item.id + ToBytes(size, 4) + item.text;
         list.resize(list.size() + size - item.text.size());
     }
     return list;
