@@ -3,8 +3,8 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/layers/zedevirav/StreamMessageQueue.h"
 
-#include <memory>
 #include <utility>
 
 namespace vtb {
@@ -14,13 +14,12 @@ using vidavad::threads::RecursiveMutex;
 namespace {
 
 constexpr std::int64_t kBlockSize = zedevirav::AudioDeviceRenderer::kMaxProcessingBlockSize;
-constexpr int kDeviceThread = 1;
 
 }  // namespace
 
 AudioSequencePlaybackStream::AudioSequencePlaybackStream(StreamPtr inPrefetchStream)
     : MeteredPlaybackStream(inPrefetchStream), mPrefetchStream(std::move(inPrefetchStream)) {
-    SetMessageQueueProcessingThread(kDeviceThread);
+    SetMessageQueueProcessingThread(zedevirav::QueuePump::kDeviceThread);
 }
 
 AudioSequencePlaybackStream::~AudioSequencePlaybackStream() = default;

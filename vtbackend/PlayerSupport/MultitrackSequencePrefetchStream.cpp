@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/LockFreeLogger.h"
+#include "vtbackend/layers/zedevirav/StreamMessageQueue.h"
 #include "vtbackend/multitrack/AudioClip.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
@@ -25,7 +26,6 @@ using zedevirav::RealtimeMessage;
 namespace {
 
 constexpr std::int32_t kNoNumber = -1;
-constexpr int kDeviceThread = 1;
 
 using Place = std::array<std::int64_t, 3>;  // decides which audio belongs to which time
 Place GetPlace(const AudioClip& inClip) {
@@ -90,7 +90,7 @@ MultitrackSequencePrefetchStream::MultitrackSequencePrefetchStream(DocumentPtr i
     : AudioPlaybackStream(inDocument->GetSampleRate(), inBlockSize, {}, inDocument->GetDuration(),
                           inDocument->GetChannelCount(), true),
       mDocument(std::move(inDocument)) {
-    SetMessageQueueProcessingThread(kDeviceThread);
+    SetMessageQueueProcessingThread(zedevirav::QueuePump::kDeviceThread);
     GetMessageQueue()->Clear();  // until it plays for the first time, edits take effect at once
     ConnectDocument();
     if (const auto update = CreateUpdate()) Install(*update);

@@ -1,5 +1,6 @@
 #include "vtbackend/Spectral/SpecEdit.h"
 
+#include "vtbackend/layers/dsp/Decibels.h"
 #include "vtbackend/layers/dsp/Filtering.h"
 #include "vtbackend/layers/dsp/Windowing.h"
 #include "vtbackend/layers/vuridevideraz/Transform.h"
@@ -17,10 +18,6 @@ namespace vtb::spectral {
 namespace {
 
 using std::numbers::pi;
-
-double ToGain(double inDecibels) {
-    return std::pow(10.0, inDecibels / 20.0);
-}
 
 }  // namespace
 
@@ -161,8 +158,8 @@ void SpecEdit::MaskWork::MakeGains() {
     constexpr std::size_t kFullSum = kPoints * 255;
     constexpr double kDeepestFloor = -200.0;
     const auto [low, high] = std::minmax({mSettings.unselectedLevel, mSettings.selectedLevel});
-    const double range = high - low, lowGain = ToGain(low), highGain = ToGain(high);
-    const double floor = ToGain(std::clamp(low, kDeepestFloor, 0.0));
+    const double range = high - low, lowGain = dsp::DecibelsToGain(low), highGain = dsp::DecibelsToGain(high);
+    const double floor = dsp::DecibelsToGain(std::clamp(low, kDeepestFloor, 0.0));
     const double exponent = mSettings.mask->GetExponent();
     mGains.resize(kFullSum + 1);
     for (std::size_t sum = 0; sum <= kFullSum; ++sum) {
@@ -175,10 +172,10 @@ void SpecEdit::MaskWork::MakeGains() {
                 gain = (highGain - lowGain) * selected + lowGain;
                 break;
             case BitMask::kMappingMode_InverseDecibels:
-                gain = 1.0 - ToGain((1.0 - selected) * range + low);
+                gain = 1.0 - dsp::DecibelsToGain((1.0 - selected) * range + low);
                 break;
             default:
-                gain = ToGain(range * selected + low);
+                gain = dsp::DecibelsToGain(range * selected + low);
         }
         mGains[sum] = mSettings.isInverse ? std::min(gain, highGain) : std::max(gain, floor);
     }

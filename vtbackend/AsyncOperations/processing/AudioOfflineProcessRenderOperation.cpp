@@ -16,7 +16,6 @@ namespace {
 
 constexpr int kEffectBlock = 2048;
 constexpr int kPullBlock = 8192;
-constexpr int kReadWait = 20;  // milliseconds, so that waiting for the effect takes no processor
 
 volatile float sNobodysProgress = 0.0f;
 
@@ -84,10 +83,18 @@ int AudioOfflineProcessRenderOperation::GetPullBlockSize() const {
     return GetLength() > 0 ? static_cast<int>(std::min<std::int64_t>(GetLength(), kPullBlock)) : kPullBlock;
 }
 
+boost::intrusive_ptr<vtc::DefaultOfflineWriter> AudioOfflineProcessRenderOperation::CreateWriter() const {
+    constexpr int kReadWait = 20;  // milliseconds, so that waiting for the effect takes no processor
+    const boost::intrusive_ptr<vtc::DefaultOfflineWriter> writer(new vtc::DefaultOfflineWriter);
+    writer->Initialize(GetChannels().size(), GetPullBlockSize());
+    writer->SetReadWait(kReadWait);
+    return writer;
+}
+
 void AudioOfflineProcessRenderOperation::DoProcess() {
     if (mCheck && !mCheck()) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
 
-    const boost::intrusive_ptr<vtc::DefaultOfflineWriter> writer(new vtc::DefaultOfflineWriter);
+    const boost::intrusive_ptr<vtc::DefaultOfflineWriter> writer = CreateWriter();
     const EndOfRun end([&] {
         writer->SetOpenToWrite(false);
         EndEffect();
@@ -95,8 +102,6 @@ void AudioOfflineProcessRenderOperation::DoProcess() {
     PrepareEffect();
     const int block = GetPullBlockSize();
     const std::size_t channelCount = GetChannels().size();
-    writer->Initialize(channelCount, block);
-    writer->SetReadWait(kReadWait);
     std::function<void(float)> report;
     if (!mAudioFilter->OwnsProgressAndCancel()) report = [this](float inPercent) { SetProgressInternal(inPercent); };
     const boost::intrusive_ptr<OfflineReader> reader(

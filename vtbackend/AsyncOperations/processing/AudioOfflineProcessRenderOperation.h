@@ -12,7 +12,8 @@ class AudioFilter;
 }
 namespace vtc {
 class AudioOfflineComponent;
-}
+class DefaultOfflineWriter;
+}  // namespace vtc
 
 namespace vtb {
 
@@ -49,6 +50,7 @@ protected:
     /// The frames over which progress is measured: a generator may give more than the region.
     std::int64_t GetProcessLength() const;
     int GetPullBlockSize() const;
+    boost::intrusive_ptr<vtc::DefaultOfflineWriter> CreateWriter() const;
 
 private:
     const boost::intrusive_ptr<vtc::AudioOfflineComponent> mAudioFilter;

@@ -11,12 +11,6 @@
 
 namespace vtb {
 
-namespace {
-
-constexpr int kReadWait = 20;  // milliseconds
-
-}  // namespace
-
 FrequencyBandSplitterOperation::FrequencyBandSplitterOperation(
     const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect,
     const vidavad::UTF16String& inProgressDescription, const vidavad::UTF16String& inGeneralDescription,
@@ -40,11 +34,7 @@ void FrequencyBandSplitterOperation::DoProcess() {
     const int block = GetPullBlockSize();
     const std::size_t channelCount = GetChannels().size();
     splitter->GetBandNames(mBandNames);
-    for (std::size_t band = 0; band < mBandNames.size(); ++band) {
-        writers.emplace_back(new vtc::DefaultOfflineWriter);
-        writers.back()->Initialize(channelCount, block);
-        writers.back()->SetReadWait(kReadWait);
-    }
+    for (std::size_t band = 0; band < mBandNames.size(); ++band) writers.push_back(CreateWriter());
     const boost::intrusive_ptr<OfflineReader> reader(
         new OfflineReader(GetChannels(), GetStart(), GetProcessLength(), IsSpectral(), {}));
     splitter->SetOfflineInput(reader);

@@ -1,5 +1,6 @@
 #include "vtbackend/MixingEngine/automation/AudioParameterNormalizer.h"
 
+#include "vtbackend/layers/dsp/Decibels.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
@@ -197,10 +198,10 @@ AudioGainParameterNormalizerImp::AudioGainParameterNormalizerImp(float inMinimum
     : AudioParameterNormalizerImp(inMinimumDecibels, inMaximumDecibels),
       mTranslator(kZeroPosition, inMaximumDecibels) {}
 float AudioGainParameterNormalizerImp::GetNormalizedValue(float inValue) const {
-    return mTranslator.GetNormalizedValue(20.0f * std::log10(std::max(kLowestGain, inValue)));
+    return mTranslator.GetNormalizedValue(dsp::GainToDecibels(std::max(kLowestGain, inValue)));
 }
 float AudioGainParameterNormalizerImp::GetOriginalValue(float inNormalized) const {
-    return std::pow(10.0f, mTranslator.GetDecibelValue(inNormalized) / 20.0f);
+    return dsp::DecibelsToGain(mTranslator.GetDecibelValue(inNormalized));
 }
 float AudioGainParameterNormalizerImp::GetTooltipValue(float inNormalized) const {
     return mTranslator.GetDecibelValue(inNormalized);

@@ -10,7 +10,6 @@ namespace vtb {
 namespace {
 
 constexpr std::int64_t kSlotLength = 128;
-constexpr std::int64_t kMinimumSlots = 1024;
 
 /// The greatest value that the sample type can hold.
 float GetClipThreshold(zodedezezuriz::AudioSampleType inType) {
@@ -31,8 +30,7 @@ void AudioLevelMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFor
     mInitialised = false;
     SetAudioFormat(inFormat);
     mClipThreshold = GetClipThreshold(inFormat.GetSampleType());
-    const std::int64_t slots = std::max((inHistoryLength - 1 + kSlotLength) / kSlotLength, kMinimumSlots);
-    mHistory.Resize(static_cast<std::size_t>(slots), [&](Peaks& peaks) { peaks = Peaks(inFormat.GetChannelCount()); });
+    mHistory.Resize(inHistoryLength, kSlotLength, [&](Peaks& peaks) { peaks = Peaks(inFormat.GetChannelCount()); });
     mLastValues.resize(inFormat.GetChannelCount());
     Reset();
     mInitialised = true;

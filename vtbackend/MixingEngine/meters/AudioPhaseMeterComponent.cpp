@@ -7,7 +7,6 @@ namespace vtb {
 
 namespace {
 constexpr std::int64_t kWindowLength = 1024;
-constexpr std::int64_t kMinimumSlots = 1024;
 constexpr std::int64_t kDefaultHistory = 131072;
 constexpr double kNearSilence = 0.1;  // draws the correlation of almost silent windows towards 0
 }  // namespace
@@ -23,9 +22,7 @@ void AudioPhaseMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFor
     mInitialised = false;
     SetAudioFormat(inFormat);
     SetSpeed(1.0f);
-    const std::int64_t history = inHistoryLength == 0 ? kDefaultHistory : inHistoryLength;
-    const std::int64_t slots = std::max((kWindowLength - 1 + history) / kWindowLength, kMinimumSlots);
-    mHistory.Resize(static_cast<std::size_t>(slots), [](auto&) {});
+    mHistory.Resize(inHistoryLength == 0 ? kDefaultHistory : inHistoryLength, kWindowLength, [](auto&) {});
     mSums = {};
     mReads = {};
     mReadPosition = 0;

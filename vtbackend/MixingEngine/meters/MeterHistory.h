@@ -21,11 +21,13 @@ public:
         Reading reading{};
     };
     static constexpr std::int64_t kNone = -1;
+    static constexpr std::int64_t kFewestSlots = 1024;
 
-    /// Not while anybody reads or writes.
+    /// For so many samples, with one slot for each stretch of them. Not while anybody reads or writes.
     template <class Prepare>
-    void Resize(std::size_t inSlots, Prepare inPrepareReading) {
-        mSlots = std::vector<Slot>(inSlots);
+    void Resize(std::int64_t inLength, std::int64_t inStretch, Prepare inPrepareReading) {
+        const std::int64_t slots = std::max((inLength - 1 + inStretch) / inStretch, kFewestSlots);
+        mSlots = std::vector<Slot>(static_cast<std::size_t>(slots));
         for (Slot& slot : mSlots) inPrepareReading(slot.reading);
         Reset();
     }

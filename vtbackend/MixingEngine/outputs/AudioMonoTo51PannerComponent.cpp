@@ -1,6 +1,7 @@
 #include "vtbackend/MixingEngine/outputs/AudioMonoTo51PannerComponent.h"
 
 #include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/layers/dsp/Decibels.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
@@ -184,7 +185,7 @@ float AudioMonoTo51PannerComponent::GetSpeakerVolume(AudioChannelLabel inLabel, 
     }
     const float volume = std::sqrt(power);
     if (!inDecibels) return volume;
-    return volume == 0.0f ? kSilentSpeaker : 20.0f * std::log10(volume);
+    return volume == 0.0f ? kSilentSpeaker : dsp::GainToDecibels(volume);
 }
 
 // ---- Speaker volumes

@@ -1,4 +1,5 @@
 #include "vtbackend/MixingEngine/outputs/PanLaw.h"
+#include "vtbackend/layers/dsp/Decibels.h"
 
 #include <algorithm>
 #include <atomic>
@@ -27,11 +28,7 @@ void UpdateVolumeScaling() {
     if (sPanMode != kPanMode_ConstantPower)
         sVolumeScaling = 1.0;
     else
-        sVolumeScaling = sPanPower == kUsualPanPower ? kUsualVolumeScaling : std::pow(10.0, sPanPower / 20.0);
-}
-
-double DecibelsToGain(double inDecibels) {
-    return std::pow(10.0, inDecibels / 20.0);
+        sVolumeScaling = sPanPower == kUsualPanPower ? kUsualVolumeScaling : dsp::DecibelsToGain(sPanPower.load());
 }
 
 void ConstantPowerToGains(double inPan, double inVolume, double* outLeft, double* outRight) {
@@ -58,8 +55,8 @@ void LogarithmicToGains(double inPan, double inVolume, double* outLeft, double* 
         left = right - kExpansionKnee - kExpansion * (-kExpansionKnee - difference);
     else if (difference > kExpansionKnee)
         right = left - kExpansionKnee - kExpansion * (difference - kExpansionKnee);
-    *outLeft = DecibelsToGain(left);
-    *outRight = DecibelsToGain(right);
+    *outLeft = dsp::DecibelsToGain(left);
+    *outRight = dsp::DecibelsToGain(right);
 }
 
 void GainsToConstantPower(double inLeft, double inRight, double* outPan, double* outVolume) {
@@ -84,8 +81,8 @@ void GainsToConstantPower(double inLeft, double inRight, double* outPan, double*
 }
 
 void GainsToLogarithmic(double inLeft, double inRight, double* outPan, double* outVolume) {
-    double left = 20.0 * std::log10(inLeft);
-    double right = 20.0 * std::log10(inRight);
+    double left = dsp::GainToDecibels(inLeft);
+    double right = dsp::GainToDecibels(inRight);
     const double expanded = left - right;
     if (expanded < -kExpansionKnee)
         left = right - kExpansionKnee - (-kExpansionKnee - expanded) / kExpansion;

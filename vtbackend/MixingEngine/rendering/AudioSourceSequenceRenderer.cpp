@@ -33,15 +33,11 @@ enum TrackID : std::uint32_t {
     kTrackID_FirstChannel = 10004,
 };
 
-AudioFormat GetDocumentFormat(const AudioSourceSequence& inDocument) {
-    return inDocument.GetAudioFormat();
-}
-
 /// A mono document is heard on both sides.
 AudioFormat GetPlaybackFormat(const AudioSourceSequence* inDocument) {
     if (!inDocument) return {};
     return inDocument->GetChannelCount() == 1 ? AudioFormat::CreateDefaultAudioFormat(2, inDocument->GetSampleRate())
-                                              : GetDocumentFormat(*inDocument);
+                                              : inDocument->GetAudioFormat();
 }
 
 }  // namespace
@@ -104,40 +100,9 @@ PhaseScopeAnalysisComponent* AudioSourceSequenceRenderer::GetPhaseScopeAnalysisC
 void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
     const AudioTrackGroupRenderer::Ptr group(new AudioTrackGroupRenderer(GetRenderingContext()));
     SetTrackGroupRenderer(group);
-    const AudioFormat format = GetDocumentFormat(*mDocument);
-    mReader = new AudioSourceReaderImpl(mDocument);
-    mReader->SetPrefetchStream(0, GetPrefetchStream().get());
-
-    mMasterTrack = new AudioRenderMasterTrack(mOutputFormat, GetRenderingContext());
-    mMasterTrack->SetTrackID(kTrackID_Master);
-    mMasterTrack->SetOutputFormat(mOutputFormat);
-    mInputTrack = new AudioRenderContentTrack(format, GetRenderingContext(), mReader, true);
-    mInputTrack->SetTrackID(kTrackID_Input);
-    mInputTrack->SetContentWriter(inWriter);
-    mRestTrack = new AudioRenderContentTrack(format, GetRenderingContext(), mReader, false);
-    mRestTrack->SetTrackID(kTrackID_Rest);
-    mSumTrack = new AudioRenderTrack(format, GetRenderingContext());
-    mSumTrack->SetTrackID(kTrackID_Sum);
-
-    const auto createOutput = [&] {
-        const AudioOutputComponent::Ptr output(new AudioOutputComponent(format));
-        PostMessage(output->CreateSetDestTrackMessage(mSumTrack.get()));
-        return output;
-    };
-    mInputTrackOutput = createOutput();
-    SetChain(mInputTrack, {mInputTrackOutput});
-    SetChain(mRestTrack, {createOutput()});
-    SetPorts(*mInputTrack, lumaudiodevice::kDefaultPort, AudioRenderTrack::kNoPort);
-
-    if (IsPlayback()) CreateMeterComp(mOutputFormat);
-    mFrequencyAnalysis = new FrequencyAnalysisComponent(mOutputFormat);
-    mPhaseScope = new PhaseScopeAnalysisComponent(mOutputFormat);
-    const AudioOutputComponent::Ptr masterOutput(new AudioOutputComponent(mOutputFormat));
-    masterOutput->SetOutputFormat(mOutputFormat);
-    ComponentList masterChain = {GetLevelMeter(), GetPhaseMeter(), mFrequencyAnalysis, mPhaseScope, masterOutput};
-    masterChain.remove(nullptr);
-    SetChain(mMasterTrack, masterChain);
-    SetPorts(*mMasterTrack, AudioRenderTrack::kNoPort, lumaudiodevice::kDefaultPort);
+    const AudioFormat format = mDocument->GetAudioFormat();
+    CreateTracks(format, inWriter);
+    BuildMasterChain();
 
     ComponentList splitters;
     mChannelTracks = CreateChannelTracks(format, splitters);
@@ -148,6 +113,45 @@ void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
     PostMessage(group->CreateUpdateRenderListMessage());
     FollowDocument(new zedevirav::RealtimeMultiMessage);
     PumpMessages();
+}
+
+/// What is read, and what comes in, meet in the sum.
+void AudioSourceSequenceRenderer::CreateTracks(const AudioFormat& inFormat, AudioContentWriter* inWriter) {
+    mReader = new AudioSourceReaderImpl(mDocument);
+    mReader->SetPrefetchStream(0, GetPrefetchStream().get());
+
+    mMasterTrack = new AudioRenderMasterTrack(mOutputFormat, GetRenderingContext());
+    mMasterTrack->SetTrackID(kTrackID_Master);
+    mMasterTrack->SetOutputFormat(mOutputFormat);
+    mInputTrack = new AudioRenderContentTrack(inFormat, GetRenderingContext(), mReader, true);
+    mInputTrack->SetTrackID(kTrackID_Input);
+    mInputTrack->SetContentWriter(inWriter);
+    mRestTrack = new AudioRenderContentTrack(inFormat, GetRenderingContext(), mReader, false);
+    mRestTrack->SetTrackID(kTrackID_Rest);
+    mSumTrack = new AudioRenderTrack(inFormat, GetRenderingContext());
+    mSumTrack->SetTrackID(kTrackID_Sum);
+
+    const auto createOutput = [&] {
+        const AudioOutputComponent::Ptr output(new AudioOutputComponent(inFormat));
+        PostMessage(output->CreateSetDestTrackMessage(mSumTrack.get()));
+        return output;
+    };
+    mInputTrackOutput = createOutput();
+    SetChain(mInputTrack, {mInputTrackOutput});
+    SetChain(mRestTrack, {createOutput()});
+    SetPorts(*mInputTrack, lumaudiodevice::kDefaultPort, AudioRenderTrack::kNoPort);  // until another is chosen
+}
+
+void AudioSourceSequenceRenderer::BuildMasterChain() {
+    if (IsPlayback()) CreateMeterComp(mOutputFormat);
+    mFrequencyAnalysis = new FrequencyAnalysisComponent(mOutputFormat);
+    mPhaseScope = new PhaseScopeAnalysisComponent(mOutputFormat);
+    const AudioOutputComponent::Ptr masterOutput(new AudioOutputComponent(mOutputFormat));
+    masterOutput->SetOutputFormat(mOutputFormat);
+    ComponentList masterChain = {GetLevelMeter(), GetPhaseMeter(), mFrequencyAnalysis, mPhaseScope, masterOutput};
+    masterChain.remove(nullptr);
+    SetChain(mMasterTrack, masterChain);
+    SetPorts(*mMasterTrack, AudioRenderTrack::kNoPort, lumaudiodevice::kDefaultPort);
 }
 
 /// Each channel goes through its own mute, and on to its place in the master track.

@@ -89,6 +89,8 @@ private:
                                 ComponentPtr inMainComponent = nullptr);
 
     void BuildGraph(AudioContentWriter* inWriter);
+    void CreateTracks(const zodedezezuriz::AudioFormat& inFormat, AudioContentWriter* inWriter);
+    void BuildMasterChain();
     AudioTrackGroupRenderer::TrackVector CreateChannelTracks(const zodedezezuriz::AudioFormat& inFormat,
                                                              ComponentList& outSplitters);
     /// The chain of a track: what stays, and in front of it what the document brings along.

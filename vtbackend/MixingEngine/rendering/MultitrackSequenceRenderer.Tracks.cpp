@@ -25,12 +25,6 @@ namespace vtb {
 
 using zodedezezuriz::AudioFormat;
 
-namespace {
-
-/// The port of a stereo device as a whole; tracks that play there keep their own channels.
-
-}  // namespace
-
 AudioRenderTrack* MultitrackSequenceRenderer::FindNode(const AudioTrack* inTrack) const {
     const auto found = mTracks.find(inTrack);
     return found == mTracks.end() ? nullptr : found->second.node.get();
@@ -98,6 +92,7 @@ AudioFormat MultitrackSequenceRenderer::GetOutputFormatForTrack(const AudioTrack
         return destination->GetAudioFormat();
     AudioFormat format = inTrack.GetAudioFormat();
     const std::int32_t portID = inTrack.GetOutputPortID();
+    // Tracks that play on the device as a whole keep their own channels.
     if (portID == AudioTrack::kNoPort || portID == AudioTrack::kFirstPort) return format;
     const auto port = lumaudiodevice::GetPort(static_cast<std::uint32_t>(portID), false);
     if (port && port->GetNumChannels() > 0) format.SetChannelLayout(port->GetSourceChannelLayout());

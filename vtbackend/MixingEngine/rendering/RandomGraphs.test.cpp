@@ -9,7 +9,6 @@
 
 #include <atomic>
 #include <map>
-#include <memory>
 #include <random>
 #include <thread>
 

@@ -1,3 +1,4 @@
+#include "vtbackend/layers/dsp/Decibels.h"
 #include "vtbackend/layers/dsp/DitherNoise.h"
 #include "vtbackend/layers/dsp/Filtering.h"
 #include "vtbackend/layers/dsp/LinearPrediction.h"
@@ -10,10 +11,6 @@
 namespace dsp {
 
 namespace {
-
-double ToGain(double inDecibels) {
-    return std::pow(10.0, inDecibels / 20);
-}
 
 /// The level of a tone that is just heard, in decibels. Below where the ear is sharpest nothing is louder: there it
 /// would only add to rumble. Nor far above hearing.
@@ -72,7 +69,7 @@ Dither::Shape Dither::GetShape(double inBoost) const {
 Dither::Shape Dither::GetShelf(double inStrength, double inBoost, double inCut) const {
     const double fraction = mCrossover / mSampleRate;
     const double centre = std::cos(2 * std::numbers::pi * (fraction < 0.5 ? fraction : 0.25));
-    const double boost = ToGain(inBoost), cut = ToGain(-inCut);
+    const double boost = DecibelsToGain(inBoost), cut = DecibelsToGain(-inCut);
     const double depth =
         inStrength * std::min((1 + centre) * (boost - 1) / (boost + 1), (1 - centre) * (1 - cut) / (1 + cut));
     return {.pole = centre + depth, .weights = {2 * depth}};
@@ -94,7 +91,7 @@ Dither::Shape Dither::GetShapeForEar(double inStrength, double inBoost, double i
 
     std::array<double, kOrder + 1> correlation{};
     for (std::size_t i = 0; i < kPoints; ++i) {
-        const double power = ToGain(2 * scale * (mean - curve[i]));
+        const double power = DecibelsToGain(2 * scale * (mean - curve[i]));
         const double step = std::numbers::pi * (static_cast<double>(i) + 0.5) / kPoints;
         for (std::size_t lag = 0; lag <= kOrder; ++lag)
             correlation[lag] += power * std::cos(step * static_cast<double>(lag));

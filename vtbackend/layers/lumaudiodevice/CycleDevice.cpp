@@ -3,9 +3,6 @@
 #include "vtbackend/layers/vidavad/Denormals.h"
 #include "vtbackend/layers/vidavad/Failures.h"
 
-#include <exception>
-#include <utility>
-
 namespace lumaudiodevice {
 
 namespace {

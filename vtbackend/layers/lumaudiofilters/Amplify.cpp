@@ -1,5 +1,6 @@
 #include "vtbackend/layers/lumaudiofilters/Amplify.h"
 
+#include "vtbackend/layers/dsp/Decibels.h"
 #include "vtbackend/layers/lumaudiofilters/EffectParameter.h"
 #include "vtbackend/layers/vidavad/Config.h"
 
@@ -43,7 +44,7 @@ void Amplify::DescribeParameters() {
 
 float Amplify::GetGain(std::uint32_t inChannel) const {
     const float decibels = GetDisplayValue(kFirstGain + inChannel);
-    return std::fabs(decibels) < kUnityTolerance ? 1.0f : std::pow(10.0f, decibels / 20.0f);
+    return std::fabs(decibels) < kUnityTolerance ? 1.0f : dsp::DecibelsToGain(decibels);
 }
 
 void Amplify::Reset() {

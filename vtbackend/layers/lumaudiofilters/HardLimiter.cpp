@@ -1,5 +1,6 @@
 #include "vtbackend/layers/lumaudiofilters/HardLimiter.h"
 
+#include "vtbackend/layers/dsp/Decibels.h"
 #include "vtbackend/layers/lumaudiofilters/EffectParameter.h"
 #include "vtbackend/layers/vidavad/Config.h"
 
@@ -12,10 +13,6 @@ using vidavad::ZString;
 
 namespace {
 constexpr double kFullyReleased = 0.99999;  // from here on the gain is exactly 1
-
-double DecibelsToGain(double inDecibels) {
-    return std::pow(10.0, inDecibels / 20.0);
-}
 }  // namespace
 
 HardLimiter::HardLimiter()
@@ -89,8 +86,8 @@ double HardLimiter::SmoothGain(double inGain) {
 }
 
 void HardLimiter::ProcessChannels(const float* const* inChannels, float* const* outChannels, std::int32_t inCount) {
-    const double maximum = DecibelsToGain(GetDisplayValue(kMaximumLevel));
-    const double inputGain = DecibelsToGain(GetDisplayValue(kInputGain));
+    const double maximum = dsp::DecibelsToGain(GetDisplayValue(kMaximumLevel));
+    const double inputGain = dsp::DecibelsToGain(GetDisplayValue(kInputGain));
     const double release = 1.0 - std::exp(-1000.0 / (GetDisplayValue(kRelease) * GetSampleRate()));
     const std::size_t window = mRecentGains.size();
 

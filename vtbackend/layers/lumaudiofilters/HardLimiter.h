@@ -3,7 +3,6 @@
 
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
 
-#include <atomic>
 #include <cstdint>
 #include <vector>
 
