@@ -149,79 +149,93 @@ int DiskJournal::Remove(const char* inPath) {
     return result;
 }
 
-void DiskJournal::Restore(const PowerFailure& inFailure) const {
-    std::mt19937 random(inFailure.seed);
-    const auto isLucky = [&] { return random() % 2 == 0; };
-    const auto end = static_cast<std::int64_t>(std::min(inFailure.moment, mChanges.size()));
-
-    // How far the syncs reached, for each file and folder.
-    std::map<FileNumber, std::int64_t> syncedFiles;
-    std::map<std::string, std::int64_t> syncedFolders;
-    for (std::int64_t i = 0; i < end; ++i) {
-        const Change& change = mChanges[static_cast<std::size_t>(i)];
-        if (change.kind == Change::kSyncFile) syncedFiles[change.file] = change.position;
-        if (change.kind == Change::kSyncFolder) syncedFolders[change.path] = change.position;
+/// What the disk has after a power failure.
+class DiskJournal::Remains {
+public:
+    Remains(const std::vector<Change>& inChanges, const PowerFailure& inFailure)
+        : mArrived(inFailure.arrived), mRandom(inFailure.seed) {
+        const std::size_t count = std::min(inFailure.moment, inChanges.size());
+        for (std::size_t i = 0; i < count; ++i) FindSyncs(inChanges[i]);
+        mLastName = ChooseLastName(count);
+        for (std::size_t i = 0; i < count; ++i) Apply(inChanges[i], static_cast<std::int64_t>(i));
     }
-    // Names come in the order in which they were given: all before some moment.
-    const bool areNamesThere = inFailure.arrived == Arrived::kAll || inFailure.arrived == Arrived::kNames;
-    std::int64_t lastName = areNamesThere ? end : 0;
-    if (!areNamesThere && inFailure.arrived != Arrived::kNothing && end > 0)
-        lastName = static_cast<std::int64_t>(random() % static_cast<std::uint64_t>(end + 1));
 
-    std::map<std::string, FileNumber> names;
-    std::map<FileNumber, std::string> contents;
-    for (std::int64_t i = 0; i < end; ++i) {
-        const Change& change = mChanges[static_cast<std::size_t>(i)];
-        const auto isNamed = [&] {
-            return i < lastName || i < syncedFolders[fs::path(change.path).parent_path().string()];
+    void Write() const {
+        for (const auto& [path, number] : mNames) std::ofstream(path, std::ios::binary) << mContents.at(number);
+    }
+
+private:
+    void FindSyncs(const Change& inChange) {
+        if (inChange.kind == Change::kSyncFile) mSyncedFiles[inChange.file] = inChange.position;
+        if (inChange.kind == Change::kSyncFolder) mSyncedFolders[inChange.path] = inChange.position;
+    }
+
+    /// Names come in the order in which they were given: all before some moment.
+    std::int64_t ChooseLastName(std::size_t inCount) {
+        if (mArrived == Arrived::kAll || mArrived == Arrived::kNames) return static_cast<std::int64_t>(inCount);
+        return mArrived == Arrived::kNothing || inCount == 0 ? 0 : static_cast<std::int64_t>(mRandom() % (inCount + 1));
+    }
+
+    void Apply(const Change& inChange, std::int64_t inNumber) {
+        const bool isSynced = inNumber < mSyncedFiles[inChange.file];
+        std::string& file = mContents[inChange.file];
+        if (inChange.kind == Change::kWrite)
+            ApplyWrite(inChange, isSynced ? Arrived::kAll : mArrived, file);
+        else if (inChange.kind == Change::kLength && (isSynced || mArrived != Arrived::kNothing))
+            file.resize(static_cast<std::size_t>(inChange.position));
+        else if (inNumber < mLastName || inNumber < mSyncedFolders[fs::path(inChange.path).parent_path().string()])
+            ApplyName(inChange);
+    }
+
+    void ApplyName(const Change& inChange) {
+        if (inChange.kind == Change::kMake) mNames[inChange.path] = inChange.file;
+        if (inChange.kind == Change::kRename && mNames.contains(inChange.path))
+            mNames[inChange.newPath] = mNames[inChange.path];
+        if (inChange.kind == Change::kRemove || inChange.kind == Change::kRename) mNames.erase(inChange.path);
+    }
+
+    void ApplyWrite(const Change& inChange, Arrived inArrived, std::string& ioFile) {
+        const std::int64_t size = std::ssize(inChange.bytes);
+        const auto put = [&](std::int64_t inFrom, std::int64_t inTo) {
+            Put(ioFile, inChange.position + inFrom, &inChange.bytes[static_cast<std::size_t>(inFrom)],
+                static_cast<std::size_t>(inTo - inFrom));
         };
-        const bool isSynced = i < syncedFiles[change.file];
-        std::string& file = contents[change.file];
-        const std::int64_t size = std::ssize(change.bytes);
-        switch (change.kind) {
-            case Change::kMake:
-                if (isNamed()) names[change.path] = change.file;
-                break;
-            case Change::kRemove:
-                if (isNamed()) names.erase(change.path);
-                break;
-            case Change::kRename:
-                if (isNamed() && names.contains(change.path)) {
-                    names[change.newPath] = names[change.path];
-                    names.erase(change.path);
+        switch (inArrived) {
+            case Arrived::kAll:
+                return put(0, size);
+            case Arrived::kNothing:
+                return;
+            case Arrived::kNames:
+                return ioFile.resize(std::max(ioFile.size(), static_cast<std::size_t>(inChange.position + size)));
+            case Arrived::kSome:
+                if (IsLucky()) put(0, size);
+                return;
+            case Arrived::kTornBy512:
+            case Arrived::kTornBy4096:
+                const std::int64_t sector = inArrived == Arrived::kTornBy512 ? 512 : 4096;
+                for (std::int64_t from = 0, to = 0; from < size; from = to) {
+                    to = std::min(size, from + sector - (inChange.position + from) % sector);
+                    if (IsLucky()) put(from, to);
                 }
-                break;
-            case Change::kLength:
-                if (isSynced || inFailure.arrived != Arrived::kNothing)
-                    file.resize(static_cast<std::size_t>(change.position));
-                break;
-            case Change::kWrite:
-                if (isSynced || inFailure.arrived == Arrived::kAll) {
-                    Put(file, change.position, change.bytes.data(), change.bytes.size());
-                } else if (inFailure.arrived == Arrived::kNames) {
-                    file.resize(std::max(file.size(), static_cast<std::size_t>(change.position + size)));
-                } else if (inFailure.arrived == Arrived::kSome) {
-                    if (isLucky()) Put(file, change.position, change.bytes.data(), change.bytes.size());
-                } else if (inFailure.arrived != Arrived::kNothing) {
-                    const std::int64_t sector = inFailure.arrived == Arrived::kTornBy512 ? 512 : 4096;
-                    for (std::int64_t from = 0; from < size;) {
-                        const std::int64_t to = std::min(size, from + sector - (change.position + from) % sector);
-                        if (isLucky())
-                            Put(file, change.position + from, &change.bytes[static_cast<std::size_t>(from)],
-                                static_cast<std::size_t>(to - from));
-                        from = to;
-                    }
-                }
-                break;
-            case Change::kSyncFile:
-            case Change::kSyncFolder:
-                break;
         }
     }
 
+    bool IsLucky() { return mRandom() % 2 == 0; }
+
+    const Arrived mArrived;
+    std::mt19937 mRandom;
+    std::map<FileNumber, std::int64_t> mSyncedFiles;  // how far the syncs reached
+    std::map<std::string, std::int64_t> mSyncedFolders;
+    std::int64_t mLastName = 0;
+    std::map<std::string, FileNumber> mNames;
+    std::map<FileNumber, std::string> mContents;
+};
+
+void DiskJournal::Restore(const PowerFailure& inFailure) const {
+    const Remains remains(mChanges, inFailure);
     for (const auto& entry : fs::directory_iterator(mFolder)) fs::remove_all(entry.path());
     for (const fs::path& folder : mSubfolders) fs::create_directories(folder);
-    for (const auto& [path, number] : names) std::ofstream(path, std::ios::binary) << contents[number];
+    remains.Write();
 }
 
 }  // namespace test

@@ -63,6 +63,7 @@ private:
         std::int64_t position = 0;  // of a sync: the changes before this one are covered
         std::string bytes = {};
     };
+    class Remains;
     struct Identity {
         std::uint64_t device, number;
         auto operator<=>(const Identity&) const = default;

@@ -33,18 +33,32 @@ constexpr unsigned kSeed = 51560;
     throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
 }
 
-void PrintSize(const char* inName, const array& inArray) {
-    std::cout << "  " << inName << " is " << inArray.rows() << " x " << inArray.cols() << "\n";
-}
-
-void PrintEnergySize(const char* inName, const array& inArray) {
-    std::cout << "  " << inName << " is " << inArray.size() << " x 1\n";
-}
-
 void ToDecibels(array& ioEnergies) {
     float* const end = ioEnergies.data() + ioEnergies.size();
     std::transform(ioEnergies.data(), end, ioEnergies.data(),
                    [](float energy) { return 10.0f * std::log10(energy + Factorization::kEpsilon); });
+}
+
+/// What the analysis finds in a recording.
+struct Speech {
+    array features, energies, bases;  // energies in decibels
+};
+
+struct SpeechName {
+    const char *name, *number;  // in the log
+};
+
+/// False when it was cancelled.
+bool Analyze(const SpeechAnalysisSettings& inSettings, const SpeechName& inName, const array& inFixedBases,
+             ChannelWindows& ioWindows, Speech& outSpeech, const ProgressRange& inProgress) {
+    std::cout << "Analyzing " << inName.name << " signal ... " << std::flush;
+    auto& [features, energies, bases] = outSpeech;
+    if (!AnalyzeSignal(inSettings, features, energies, inFixedBases, bases, ioWindows, inProgress)) return false;
+    std::cout << "done.\n"
+              << "  f" << inName.number << " is " << features.rows() << " x " << features.cols() << "\n"
+              << "  e" << inName.number << " is " << energies.size() << " x 1\n";
+    ToDecibels(energies);
+    return true;
 }
 
 }  // namespace
@@ -156,7 +170,7 @@ void MarliskAnalyzeOperation::Process() {
     if (!mCancelRequested) SetProgress(100.0f);
 }
 
-bool MarliskAnalyzeOperation::ComputeSpeechWarp(const Settings& inSettings, array& outWarp, std::int32_t& outOffset) {
+SpeechAnalysisSettings MarliskAnalyzeOperation::PrepareAnalysis(const Settings& inSettings) const {
     SpeechAnalysisSettings analysis{
         .kind = mUseLearnedBases ? SpeechFeatureKind::kLearnedBases : SpeechFeatureKind::kCepstral,
         .sampleRate = inSettings.sampleRate,
@@ -176,37 +190,25 @@ bool MarliskAnalyzeOperation::ComputeSpeechWarp(const Settings& inSettings, arra
               << "Using feature vector size: " << analysis.bands << ".\n"
               << "Using number of MEL coeffs: " << kCoefficients << ".\n"
               << "Min,max frequency: " << kLowestFrequency << ", " << analysis.highestFrequency << ".\n";
+    return analysis;
+}
 
+bool MarliskAnalyzeOperation::ComputeSpeechWarp(const Settings& inSettings, array& outWarp, std::int32_t& outOffset) {
+    const SpeechAnalysisSettings analysis = PrepareAnalysis(inSettings);
     const ProgressRange progress{0.0f, 70.0f, &mCancelRequested, &GetProgressRef()};
-    array studioFeatures, studioEnergies, studioBases, referenceFeatures, referenceEnergies, referenceBases;
-    {
-        std::cout << "Analyzing studio signal ... " << std::flush;
-        ChannelWindows windows(mStudio, mStudioChannel, mStudioLength, inSettings.fftSize);
-        if (!AnalyzeSignal(analysis, studioFeatures, studioEnergies, {}, studioBases, windows,
-                           progress.GetPart(0.0f, 0.25f)))
-            return false;
-        std::cout << "done.\n";
-        PrintSize("f2", studioFeatures);
-        PrintEnergySize("e2", studioEnergies);
-    }
-    {
-        std::cout << "Analyzing reference signal ... " << std::flush;
-        ChannelWindows windows(mReference, mReferenceChannel, mReferenceLength, inSettings.fftSize);
-        if (!AnalyzeSignal(analysis, referenceFeatures, referenceEnergies, studioBases, referenceBases, windows,
-                           progress.GetPart(0.25f, 0.5f)))
-            return false;
-        std::cout << "done.\n";
-        PrintSize("f1", referenceFeatures);
-        PrintEnergySize("e1", referenceEnergies);
-    }
-    ToDecibels(studioEnergies);
-    ToDecibels(referenceEnergies);
+    Speech studio, reference;
+    ChannelWindows studioWindows(mStudio, mStudioChannel, mStudioLength, inSettings.fftSize);
+    if (!Analyze(analysis, {"studio", "2"}, {}, studioWindows, studio, progress.GetPart(0.0f, 0.25f))) return false;
+    ChannelWindows referenceWindows(mReference, mReferenceChannel, mReferenceLength, inSettings.fftSize);
+    if (!Analyze(analysis, {"reference", "1"}, studio.bases, referenceWindows, reference,
+                 progress.GetPart(0.25f, 0.5f)))
+        return false;
     const auto [quietest, loudest] =
-        std::minmax_element(studioEnergies.data(), studioEnergies.data() + studioEnergies.size());
+        std::minmax_element(studio.energies.data(), studio.energies.data() + studio.energies.size());
     std::cout << "e2 range is now " << *quietest << " to " << *loudest << " or " << *loudest - *quietest << " dB.\n";
 
     std::cout << "Calculating warp ... " << std::flush;
-    if (!FindWarpPath(referenceFeatures, referenceEnergies, studioFeatures, studioEnergies, kEnergyMargin,
+    if (!FindWarpPath(reference.features, reference.energies, studio.features, studio.energies, kEnergyMargin,
                       inSettings.longStretches, kFilterRadius, outWarp, outOffset, progress.GetPart(0.5f, 1.0f)))
         return false;
     const auto [smallest, largest] = std::minmax_element(outWarp.data(), outWarp.data() + outWarp.size());

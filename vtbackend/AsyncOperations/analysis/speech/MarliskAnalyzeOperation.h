@@ -30,6 +30,7 @@ private:
     static Settings ReadSettings(std::int32_t inPreset, float inSampleRate);
     void PrintSettings(const Settings& inSettings) const;
 
+    SpeechAnalysisSettings PrepareAnalysis(const Settings& inSettings) const;
     bool ComputeSpeechWarp(const Settings& inSettings, array& outWarp, std::int32_t& outOffset);
     void AddStretchPoints(const Settings& inSettings, const array& inWarp, std::int32_t inOffset,
                           dsp::stretch::radius::RadiusStream& ioStream) const;
