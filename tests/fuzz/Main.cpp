@@ -1,8 +1,8 @@
 /// The main function of all fuzzers. What parsers do with names out of a damaged file is anybody's guess, so they work
 /// as an ordinary user in a folder of their own. It stays behind, with the input in it, when one of them falls.
 #include "fuzz/Fuzzer.h"
+#include "support/OrdinaryUser.h"
 
-#include <grp.h>
 #include <sys/prctl.h>
 #include <unistd.h>
 
@@ -27,12 +27,9 @@ constexpr std::size_t kLongestInput = 1 << 16;  // of those that are made: many 
     std::exit(2);
 }
 
-void BecomeOrdinaryUser(const fs::path& inFolder) {
-    constexpr uid_t kNobody = 65534;
+void LeaveAdministration(const fs::path& inFolder) {
     if (::geteuid() != 0) return;
-    if (::chown(inFolder.c_str(), kNobody, kNobody) != 0 || ::setgroups(0, nullptr) != 0 || ::setgid(kNobody) != 0 ||
-        ::setuid(kNobody) != 0)
-        Fail("cannot become an ordinary user");
+    if (!test::GiveToOrdinaryUser(inFolder) || !test::BecomeOrdinaryUser()) Fail("cannot become an ordinary user");
     ::prctl(PR_SET_DUMPABLE, 1);  // or nothing could show where it fell
 }
 
@@ -128,7 +125,7 @@ int main(int inCount, char** inArguments) {
     }
     std::string folder = (fs::temp_directory_path() / "fuzz-XXXXXX").string();
     if (!::mkdtemp(folder.data()) || ::chdir(folder.c_str()) != 0) Fail("cannot make a folder");
-    BecomeOrdinaryUser(folder);
+    LeaveAdministration(folder);
     std::printf("%s in %s: ", fs::path(inArguments[0]).filename().c_str(), folder.c_str());
     std::fflush(stdout);
     const std::vector<std::string> samples = fuzz::MakeSamples();

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/OrdinaryUser.h"
 #include "support/TempFolder.h"
 
 #include <cstdlib>
@@ -10,7 +11,6 @@
 #include <vector>
 
 #include <fcntl.h>
-#include <grp.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -26,16 +26,14 @@ constexpr int kStepPipe = 3;  // in the child
 }  // namespace
 
 bool RunAsOrdinaryUser() {
-    constexpr uid_t kNobody = 65534;
     if (geteuid() != 0) return false;
     if (ChildProcess::IsInside()) {
         setenv("TMPDIR", ChildProcess::Argument().c_str(), 1);
-        if (setgroups(0, nullptr) != 0 || setgid(kNobody) != 0 || setuid(kNobody) != 0)
-            throw std::runtime_error("still the administrator");
+        if (!BecomeOrdinaryUser()) throw std::runtime_error("still the administrator");
         return false;
     }
     const TempFolder folder;
-    if (chown(folder.Path().c_str(), kNobody, kNobody) != 0) throw std::runtime_error("no folder for an ordinary user");
+    if (!GiveToOrdinaryUser(folder.Path())) throw std::runtime_error("no folder for an ordinary user");
     EXPECT_TRUE(ChildProcess(folder.Path()).Succeeds());
     return true;
 }

@@ -9,7 +9,6 @@
 #include "vtbackend/IO/CD/OS_CDDeviceManager.h"
 
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 namespace test {

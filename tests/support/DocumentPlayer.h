@@ -2,6 +2,7 @@
 #pragma once
 
 #include "support/Documents.h"
+#include "support/ExpectSame.h"
 #include "support/RenderSide.h"
 #include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
 #include "vtbackend/layers/zedevirav/Player.h"
@@ -12,7 +13,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -125,19 +125,5 @@ protected:
 
     vtb::AudioSourceSequence::Ptr document;
 };
-
-/// The library's silence is noise far below any sample.
-inline void ExpectSame(const Channels& inHeard, const Channels& inExpected, float inTolerance = 1e-8f) {
-    ASSERT_EQ(inHeard.size(), inExpected.size());
-    for (std::size_t c = 0; c < inHeard.size(); ++c) {
-        ASSERT_EQ(inHeard[c].size(), inExpected[c].size());
-        const auto [heard, expected] =
-            std::mismatch(inHeard[c].begin(), inHeard[c].end(), inExpected[c].begin(),
-                          [=](float inA, float inB) { return std::fabs(inA - inB) <= inTolerance; });
-        if (heard != inHeard[c].end())
-            ADD_FAILURE() << *heard << " instead of " << *expected << " in channel " << c << " at "
-                          << heard - inHeard[c].begin();
-    }
-}
 
 }  // namespace test

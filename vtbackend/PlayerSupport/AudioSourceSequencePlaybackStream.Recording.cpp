@@ -5,9 +5,6 @@
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 #include "vtbackend/PlayerSupport/Take.h"
 
-#include <algorithm>
-#include <utility>
-
 namespace vtb {
 
 using zedevirav::RealtimeMessage;

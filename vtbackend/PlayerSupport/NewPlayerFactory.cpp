@@ -23,7 +23,6 @@
 #include "vtbackend/PlayerSupport/VideoPlaybackStream.h"
 
 #include <limits>
-#include <utility>
 
 namespace vtb::NewPlayerFactory {
 

@@ -2,6 +2,7 @@
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 #include "vtbackend/AsyncOperations/mixdown/TrackMixdownOperation.h"
 
+#include "support/ExpectSame.h"
 #include "support/FullDisk.h"
 #include "support/PlainMixer.h"
 #include "support/RandomSession.h"
@@ -22,6 +23,7 @@ namespace vtb {
 namespace {
 
 using test::Channels;
+using test::ExpectSame;
 using test::RandomSession;
 using vidavad::filesupport::File;
 
@@ -34,15 +36,6 @@ Channels ReadFile(afs::VirtualAudioFile& ioFile) {
     for (test::Samples& channel : channels) buffers.push_back(channel.data());
     ioFile.ReadChannels(0, count, buffers, 0, 0);
     return channels;
-}
-
-void ExpectNear(const Channels& inActual, const Channels& inExpected, float inTolerance) {
-    ASSERT_EQ(inActual.size(), inExpected.size());
-    for (std::size_t c = 0; c < inExpected.size(); ++c) {
-        ASSERT_EQ(inActual[c].size(), inExpected[c].size());
-        for (std::size_t i = 0; i < inExpected[c].size(); ++i)
-            ASSERT_NEAR(inActual[c][i], inExpected[c][i], inTolerance) << "channel " << c << ", sample " << i;
-    }
 }
 
 class Mixdown : public ::testing::Test {
@@ -69,7 +62,7 @@ TEST_F(Mixdown, BecomesADocument) {
     AudioSelection selection;
     mixdown->GetAudioData(selection);
     const auto document = AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32);
-    ExpectNear(test::ReadAll(*document), Mix(1000, 4000), 1e-4f);
+    ExpectSame(test::ReadAll(*document), Mix(1000, 4000), 1e-4f);
 }
 
 // Who mixes a long session down goes on working.
@@ -97,7 +90,7 @@ TEST_F(Mixdown, HoldsTheDocumentsAsTheyWereWhenTheSessionWasCopied) {
     ASSERT_EQ(Run(*mixdown), AsyncOperation::Completed);
     AudioSelection selection;
     mixdown->GetAudioData(selection);
-    ExpectNear(test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32)),
+    ExpectSame(test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32)),
                before, 1e-4f);
     ASSERT_EQ(Run(*freeze), AsyncOperation::Completed);
     EXPECT_EQ(ReadFile(*freeze->GetRenderedFile()), ReadFile(*frozenBefore->GetRenderedFile()));
@@ -118,7 +111,7 @@ TEST_F(Mixdown, TheTailEndsWithASecondOfSilence) {
     AudioSelection selection;
     mixdown->GetAudioData(selection);
     EXPECT_EQ(GetSelectionLength(selection), 41000);  // with the second clip, in blocks of the range's length
-    ExpectNear(test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32)),
+    ExpectSame(test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32)),
                test::PlainMixer(*session, 0, 41000).Mix(), 1e-4f);
 }
 
@@ -193,7 +186,7 @@ TEST_F(Mixdown, BouncesIntoANewFileOnly) {
     const std::u16string path = mStore.Folder() / "bounce.wav";
     const auto first = bounce(path);
     ASSERT_EQ(Run(*first), AsyncOperation::Completed);
-    ExpectNear(ReadFile(*first->GetRenderedFile()), Mix(500, 4000), 1e-4f);
+    ExpectSame(ReadFile(*first->GetRenderedFile()), Mix(500, 4000), 1e-4f);
     const std::int64_t size = File(path).Size();
     EXPECT_GT(size, 4000 * 8);
 
@@ -231,13 +224,13 @@ TEST_F(Mixdown, AFrozenTrackSoundsAsBefore) {
                 for (std::size_t c = 0; c < 2; ++c) heard[c].insert(heard[c].end(), channels[c], channels[c] + 1000);
             }
             renderer->Stop();
-            ExpectNear(heard, expected, 1e-4f);
+            ExpectSame(heard, expected, 1e-4f);
             const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
                 new MultitrackMixdownOperation(u"", u"", session.document->Clone(false), 0, kLength, false));
             ASSERT_EQ(Run(*mixdown), AsyncOperation::Completed);
             AudioSelection selection;
             mixdown->GetAudioData(selection);
-            ExpectNear(
+            ExpectSame(
                 test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32)),
                 expected, 1e-4f);
         };

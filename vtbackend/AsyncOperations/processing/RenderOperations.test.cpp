@@ -1,6 +1,6 @@
 #include "vtbackend/AsyncOperations/processing/AsyncSequenceRenderOperation.h"
 
-#include "support/Documents.h"
+#include "support/ExpectSame.h"
 #include "support/FullDisk.h"
 #include "support/MemoryAudio.h"
 #include "support/OddBlocks.h"
@@ -40,6 +40,7 @@ namespace vtb {
 namespace {
 
 using test::Channels;
+using test::ExpectSame;
 using test::Samples;
 using test::TestFilter;
 
@@ -164,12 +165,6 @@ protected:
     const TestFilter::Installation mInstallation{50};
 };
 
-void ExpectNear(const Samples& inSamples, const Samples& inExpected, float inTolerance = 1e-5f) {
-    ASSERT_EQ(inSamples.size(), inExpected.size());
-    for (std::size_t i = 0; i < inSamples.size(); ++i)
-        ASSERT_NEAR(inSamples[i], inExpected[i], inTolerance) << "at " << i;
-}
-
 /// What a host hears of a document, without the fade that it still has.
 Channels Render(const Document& inDocument) {
     inDocument->ClearFadeParams();
@@ -210,7 +205,7 @@ TEST_F(RenderOperations, GiveWhatPlainArraysGive) {
             }
             const Channels result = test::ReadAll(*document);
             for (std::size_t i = 0; i < expected.size(); ++i) {
-                ExpectNear(result[i], expected[i]);
+                ExpectSame(result[i], expected[i], 1e-5f);
                 EXPECT_TRUE(test::HasPeaksOf(*document->GetAudioSourceChannel(i), result[i]));
             }
         }
@@ -239,7 +234,7 @@ TEST_F(RenderOperations, SeeTheDocumentAsItWasWhenTheyBegan) {
         AudioSelection selection;
         operation->GetAudioData(selection);
         const auto result = AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32);
-        ExpectNear(test::ReadAll(*result)[0], expected);
+        ExpectSame(test::ReadAll(*result)[0], expected, 1e-5f);
     }
 }
 
@@ -341,7 +336,7 @@ TEST_F(RenderOperations, OneEffectTakesTheChannelsOfTheDocument) {
             AudioSelection selection;
             operation->GetAudioData(selection);
             document->ReplaceAudio(selection);
-            for (const Samples& channel : test::ReadAll(*document)) ExpectNear(channel, audio[0], 0.15f);
+            for (const Samples& channel : test::ReadAll(*document)) ExpectSame(channel, audio[0], 0.15f);
         }
     }
 }
@@ -395,19 +390,20 @@ TEST_F(RenderOperations, OnlyTheSelectedFrequenciesChange) {
         for (std::size_t i = 0; i < rest.size(); ++i) result.push_back(rest[i] + inGain * selected[i]);
         return result;
     };
-    ExpectNear(combine(1.0f), whole);
-    ExpectNear(render(new InvertRenderOperation(u"", u"", document, channels, kStart, kCount, true)), combine(-1.0f));
-    ExpectNear(render(new AudioOfflineProcessRenderOperation(new vtc::OfflineBlockEffect(MakeFilter(0.25f)), u"", u"",
+    ExpectSame(combine(1.0f), whole, 1e-5f);
+    ExpectSame(render(new InvertRenderOperation(u"", u"", document, channels, kStart, kCount, true)), combine(-1.0f),
+               1e-5f);
+    ExpectSame(render(new AudioOfflineProcessRenderOperation(new vtc::OfflineBlockEffect(MakeFilter(0.25f)), u"", u"",
                                                              document, channels, kStart, kCount, true, {})),
-               combine(0.25f));
-    ExpectNear(render(new RenderProcessorOperation(vtc::LinearPhaseFilter::kID, u"", u"", document, channels, kStart,
+               combine(0.25f), 1e-5f);
+    ExpectSame(render(new RenderProcessorOperation(vtc::LinearPhaseFilter::kID, u"", u"", document, channels, kStart,
                                                    kCount, 0, 0, false, true)),
-               whole);
+               whole, 1e-5f);
     float peak = 0.0f;
     for (const float sample : selected) peak = std::max(peak, std::fabs(sample));
-    ExpectNear(render(new NormalizeRenderOperation(u"", u"", document, channels, kStart, kCount, true, 50.0, false, 0.0,
+    ExpectSame(render(new NormalizeRenderOperation(u"", u"", document, channels, kStart, kCount, true, 50.0, false, 0.0,
                                                    false, true)),
-               combine(0.5f / peak));
+               combine(0.5f / peak), 1e-5f);
 }
 
 TEST_F(RenderOperations, ANormalizedChannelOutlivesSamplesThatAreNoNumbers) {
@@ -525,8 +521,8 @@ TEST_F(RenderOperations, ADocumentGoesIntoAnotherLayout) {
     EXPECT_EQ(result->GetDuration(), kLength);
     EXPECT_EQ(result->GetChannelLayout(), target->GetChannelLayout());
     const Channels samples = test::ReadAll(*result);
-    ExpectNear(samples[0], Samples(kLength, 0.25f));
-    ExpectNear(samples[1], Samples(kLength, 0.5f));
+    ExpectSame(samples[0], Samples(kLength, 0.25f), 1e-5f);
+    ExpectSame(samples[1], Samples(kLength, 0.5f), 1e-5f);
 
     const boost::intrusive_ptr<AsyncOperation> without(new ChannelMappingRenderOperation(u"", u"", {}));
     without->ProcessStart(true);

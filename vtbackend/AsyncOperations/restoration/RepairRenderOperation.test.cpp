@@ -1,7 +1,7 @@
 #include "vtbackend/AsyncOperations/restoration/RepairRenderOperation.h"
 #include "vtbackend/Spectral/BitMask.h"
 
-#include "support/Documents.h"
+#include "support/ExpectSame.h"
 #include "support/OddBlocks.h"
 
 #include <gtest/gtest.h>
@@ -13,6 +13,7 @@
 namespace vtb {
 namespace {
 
+using test::ExpectSame;
 using test::Samples;
 
 constexpr std::int64_t kLength = 48000;
@@ -42,11 +43,6 @@ void Repair(const AudioSourceSequence::Ptr& inDocument, RepairRenderOperation& i
     ASSERT_TRUE(inDocument->ReplaceAudio(selection));
 }
 
-void ExpectNear(const Samples& inSamples, const Samples& inExpected, float inTolerance) {
-    ASSERT_EQ(inSamples.size(), inExpected.size());
-    for (std::size_t i = 0; i < inSamples.size(); ++i) ASSERT_NEAR(inSamples[i], inExpected[i], inTolerance) << i;
-}
-
 TEST(Repair, AClickIsGoneWhereverItWas) {
     const test::OddBlocks blocks;
     test::DocumentStore store;
@@ -65,7 +61,7 @@ TEST(Repair, AClickIsGoneWhereverItWas) {
         EXPECT_EQ(operation->GetStart(), row.start - row.before);
         EXPECT_EQ(operation->GetLength(), row.length + row.before + row.behind);
         const bool hasAudioBehind = row.behind >= 32;
-        ExpectNear(test::ReadAll(*document)[1], chord, hasAudioBehind ? 1e-4f : 0.2f);
+        ExpectSame(test::ReadAll(*document)[1], chord, hasAudioBehind ? 1e-4f : 0.2f);
     }
 }
 
@@ -80,7 +76,7 @@ TEST(Repair, OnlyTheSelectedFrequenciesAreRepaired) {
         document->SetSpecEditRange(20000, 2000, low, high);
         document->SetInverseFrequencies(isInverse);
         Repair(document, *Create(document, 20000, 2000, low, high));
-        ExpectNear(test::ReadAll(*document)[0], chord, 0.02f);  // the tones go on, each once
+        ExpectSame(test::ReadAll(*document)[0], chord, 0.02f);  // the tones go on, each once
     }
 }
 
