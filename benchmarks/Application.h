@@ -20,7 +20,6 @@
 #include <filesystem>
 #include <memory>
 #include <stdexcept>
-#include <vector>
 
 namespace benchmarks {
 

@@ -1,8 +1,6 @@
 #include "Harness.h"
 #include "vtbackend/Markers/PlayList.h"
 
-#include <memory>
-
 namespace {
 
 using namespace vtb;

@@ -13,7 +13,6 @@
 #include <limits>
 #include <memory>
 #include <thread>
-#include <vector>
 
 namespace {
 

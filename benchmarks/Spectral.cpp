@@ -6,7 +6,6 @@
 #include "vtbackend/Spectral/SpectralDataCache.h"
 #include "vtbackend/Spectral/SpectralDataRequest.h"
 
-#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <vector>

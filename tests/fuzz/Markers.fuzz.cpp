@@ -5,7 +5,6 @@
 #include "vtbackend/Markers/MarkerCsv.h"
 #include "vtbackend/Markers/RiffMarkers.h"
 
-#include <algorithm>
 #include <fstream>
 #include <iterator>
 

@@ -19,9 +19,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <memory>
-
 using namespace vts::dom;
 
 namespace {

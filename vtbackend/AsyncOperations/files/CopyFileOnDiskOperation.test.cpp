@@ -9,7 +9,6 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
-#include <optional>
 
 using namespace vtb;
 using test::Bytes;

@@ -17,7 +17,6 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <fstream>
 #include <optional>
 #include <random>
 #include <thread>

@@ -9,7 +9,6 @@
 #include <filesystem>
 #include <fstream>
 #include <limits>
-#include <random>
 
 using namespace vtb::pk;
 using testing::ElementsAre;

@@ -2,7 +2,6 @@
 
 #include "support/RenderSide.h"
 #include "support/TestBlock.h"
-#include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/MixingEngine/components/AudioSplitToMonoComponent.h"
 
 #include <gtest/gtest.h>

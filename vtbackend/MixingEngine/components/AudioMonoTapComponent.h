@@ -3,8 +3,6 @@
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
 #include "vtbackend/MixingEngine/rendering/AudioTrackOutput.h"
 
-#include <cstdint>
-
 namespace vtb {
 
 /// The ways between the main track of a waveform document and the mono tracks on which its channels are processed.

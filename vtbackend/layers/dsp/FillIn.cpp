@@ -1,7 +1,6 @@
 #include "vtbackend/layers/dsp/Continuation.h"
 #include "vtbackend/layers/dsp/Filtering.h"
 
-#include <algorithm>
 #include <cmath>
 #include <numbers>
 

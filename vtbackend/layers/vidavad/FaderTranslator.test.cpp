@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 using vidavad::utility::FaderTranslator;
 
 TEST(FaderTranslator, PositionsAndDecibelsAreInverse) {

@@ -1,7 +1,5 @@
 #include "vtbackend/layers/vtc/Components.h"
 
-#include <algorithm>
-
 namespace vtc::components {
 
 namespace {

@@ -6,7 +6,6 @@
 
 #include <cmath>
 #include <complex>
-#include <memory>
 #include <new>
 #include <numbers>
 #include <vector>
