@@ -1,13 +1,14 @@
 #include "Harness.h"
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
-#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+#include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/BusTrack.h"
 #include "vtbackend/multitrack/ClipMove.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/PlayerSupport/NewPlayerFactory.h"
 
 #include <memory>
 #include <vector>
@@ -23,16 +24,15 @@ MultitrackSequence::Ptr MakeSession() {
     return MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), kRate);
 }
 
-/// Clips of one document, 250 on a track. Beside a player's renderer all are on one track, where an edit has most to
-/// look at.
+/// Clips of one document, 250 on a track. Beside a player all are on one track, where an edit has most to look at.
 class Session {
 public:
-    enum class Listener { kNone, kRenderer };
+    enum class Listener { kNone, kPlayer };
 
     explicit Session(int inClips, Listener inListener = Listener::kNone) : mDocument(MakeSession()) {
         const auto format = mDocument->GetAudioFormat();
         mAudio = AudioSourceSequence::CreateEmpty(u"", format);
-        const int tracks = inListener == Listener::kRenderer ? 1 : inClips / 250;
+        const int tracks = inListener == Listener::kPlayer ? 1 : inClips / 250;
         for (int i = 0; i < tracks; ++i) {
             mTracks.push_back(AudioClipTrack::Create(format, u""));
             mDocument->AppendAudioClipTrack(mTracks.back());
@@ -46,8 +46,7 @@ public:
             mClips.emplace(clip, track);
             if (i % 2 == 0) mEverySecond.push_back(clip);
         }
-        if (inListener == Listener::kRenderer)
-            mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Playback);
+        if (inListener == Listener::kPlayer) mPlayer = NewPlayerFactory::Create(mDocument);
     }
 
     void Copy() { benchmarks::Keep(mDocument->Clone(false)); }
@@ -64,6 +63,11 @@ public:
     void DeleteAndUndo() {
         mDocument->RemoveClips(mClips);
         mDocument->AddClips(mClips);
+    }
+    void DeleteOneClipAndUndo() {
+        const MultitrackSequence::ContainersByClip clip{*mClips.begin()};
+        mDocument->RemoveClips(clip);
+        mDocument->AddClips(clip);
     }
     void EditAudio() { mAudio->AddSilence(0, 1, true); }
     void AskForFront() { benchmarks::Keep(mDocument->AreClipsAtFront(mEverySecond, true)); }
@@ -96,7 +100,7 @@ private:
     std::vector<AudioClipTrack::Ptr> mTracks;
     MultitrackSequence::ContainersByClip mClips;
     MultitrackSequence::Clips mEverySecond;
-    MultitrackSequenceRenderer::Ptr mRenderer;
+    std::shared_ptr<zedevirav::Player> mPlayer;
     MultitrackSequence::ClipMoves mForth, mBack;
     bool mIsMoved = false;
 };
@@ -136,16 +140,20 @@ const benchmarks::Comparison kAddOneByOne("Sessions: opening one of 10,000 clips
 const benchmarks::Comparison kDelete("Sessions: deleting 10,000 clips and undoing it to 1,000", kForAll,
                                      InTwoSizes(&Session::DeleteAndUndo));
 const benchmarks::Comparison kDeletePlayed("Sessions: the same with a player open", kForAll,
-                                           InTwoSizes(&Session::DeleteAndUndo, Session::Listener::kRenderer));
+                                           InTwoSizes(&Session::DeleteAndUndo, Session::Listener::kPlayer));
 const benchmarks::Comparison kEditAudio("Sessions: editing audio that 10,000 clips show to 1,000", kForAll,
                                         InTwoSizes(&Session::EditAudio));
 const benchmarks::Comparison kFront("Sessions: whether 5,000 of 10,000 clips lie in front to 500 of 1,000", kForAll,
                                     InTwoSizes(&Session::AskForFront));
 const benchmarks::Comparison kTrim("Sessions: trimming one clip of 10,000 to one of 1,000", kForOne,
                                    InTwoSizes(&Session::TrimOneClip));
-// A search among ten times as many takes a few steps more.
-const benchmarks::Comparison kTrimPlayed("Sessions: trimming one clip with a player open, 10,000 to 1,000", 2 * kForOne,
-                                         InTwoSizes(&Session::TrimOneClip, Session::Listener::kRenderer));
+// A search among ten times as many takes a third more steps, and finds less of them in the processor's cache.
+constexpr double kForOnePlayed = 2.0;
+const benchmarks::Comparison kTrimPlayed("Sessions: trimming one clip with a player open, 10,000 to 1,000",
+                                         kForOnePlayed, InTwoSizes(&Session::TrimOneClip, Session::Listener::kPlayer));
+const benchmarks::Comparison kDeleteOnePlayed(
+    "Sessions: deleting one and undoing it with a player open, 10,000 to 1,000", kForOnePlayed,
+    InTwoSizes(&Session::DeleteOneClipAndUndo, Session::Listener::kPlayer));
 
 /// Each bus sends to so many of those behind it.
 std::function<void()> MakeSolo(int inSends) {

@@ -34,7 +34,7 @@ Place GetPlace(const AudioClip& inClip) {
 
 }  // namespace
 
-/// Reads one clip, or one frozen track and its file. Ends on the control side.
+/// Reads one clip, or one frozen track and its file.
 struct MultitrackSequencePrefetchStream::Queue {
     bool IsUpToDate() const { return clip ? !hasOldFormat : track->GetPreRenderedFile() == file; }
     std::int32_t GetNumber() const { return clip ? clip->GetPrefetchSourceID() : track->GetPrefetchSourceID(); }
@@ -44,16 +44,12 @@ struct MultitrackSequencePrefetchStream::Queue {
         else
             track->SetPrefetchSourceID(inNumber);
     }
-    /// The clip has changed.
-    void ReadAnew() const {
-        entry->GetStreamQueue()->SetSpan(clip->GetStartTime(), clip->GetEndTime());
-        entry->GetStreamQueue()->Flush();
-    }
 
     AudioClipPtr clip;
     AudioClipTrackPtr track;
     AudioClipTrack::FilePtr file;
-    std::unique_ptr<QueueEntry> entry;
+    std::shared_ptr<QueueEntry> entry;
+    std::int32_t number = kNoNumber;  ///< under which it is read
     bool hasOldFormat = false;
     Place place{};
     boost::signals2::scoped_connection formatChanged, clipChanged, busyChanged;
@@ -62,10 +58,7 @@ struct MultitrackSequencePrefetchStream::Queue {
 /// What the render side is to know after an edit.
 struct MultitrackSequencePrefetchStream::Update {
     std::uint32_t revision = 0;
-    std::vector<QueuePtr> queues;  ///< by number
-    std::vector<std::int32_t> numbers;
-    std::shared_ptr<QueueSet> set;
-    std::vector<QueuePtr> left;
+    std::shared_ptr<QueueSet> set;  ///< afterwards the one before
 };
 
 /// Another thread may be using the installed set just when it is to be exchanged; then the message comes round again.
@@ -93,13 +86,9 @@ MultitrackSequencePrefetchStream::MultitrackSequencePrefetchStream(DocumentPtr i
     SetMessageQueueProcessingThread(zedevirav::QueuePump::kDeviceThread);
     GetMessageQueue()->Clear();  // until it plays for the first time, edits take effect at once
     ConnectDocument();
-    if (const auto update = CreateUpdate()) Install(*update);
-}
-
-/// The base would delete the queues of its set.
-MultitrackSequencePrefetchStream::~MultitrackSequencePrefetchStream() {
-    std::shared_ptr<QueueSet> set = CreateQueueSet({});
-    SwapPrefetchQueues(set);
+    const auto group = mDocument->GetAudioTrackGroup();
+    const Tracks tracks(group->AudioClipTrackBegin(), group->AudioClipTrackEnd());
+    if (const auto update = CreateUpdate({}, tracks)) Install(*update);
 }
 
 // ---- Following the document
@@ -107,10 +96,10 @@ MultitrackSequencePrefetchStream::~MultitrackSequencePrefetchStream() {
 void MultitrackSequencePrefetchStream::ConnectDocument() {
     MultitrackSequence& document = *mDocument;
     const auto follow = [this](boost::signals2::connection inConnection) { mConnections.emplace_back(inConnection); };
-    const auto update = [this](const auto&) { UpdateQueues(); };
+    const auto update = [this](const AudioClipTrackPtr& inTrack) { UpdateQueues({}, {inTrack}); };
     follow(document.ConnectAudioClipTrackAdded(update));
     follow(document.ConnectAudioTrackRemoved(
-        [this](const auto& inTrack) { OnTrackRemoved(dynamic_cast<const AudioClipTrack*>(inTrack.get())); }));
+        [this](const auto& inTrack) { OnTrackRemoved(boost::dynamic_pointer_cast<AudioClipTrack>(inTrack)); }));
     follow(document.ConnectAudioSourceSequenceClipsAdded([this](const auto& inClips) { OnClipsAdded(inClips); }));
     follow(document.ConnectAudioSourceSequenceClipsRemoved([this](const auto& inClips) { OnClipsRemoved(inClips); }));
     follow(document.ConnectClipsMoved([this](const auto& inMoves) { OnClipsMoved(inMoves); }));
@@ -119,46 +108,54 @@ void MultitrackSequencePrefetchStream::ConnectDocument() {
 }
 
 void MultitrackSequencePrefetchStream::OnClipsAdded(const std::vector<PlacedClip>& inClips) {
+    Clips clips;
     for (const auto& [clip, track] : inClips) {
+        clips.insert(clip);
         if (!clip->IsArmedForRecord()) continue;
         clip->SetPrefetchSourceID(kNoNumber);
         mClipsWithoutQueue.insert(clip);
     }
-    UpdateQueues();
+    UpdateQueues(std::move(clips));
 }
 
 void MultitrackSequencePrefetchStream::OnClipsRemoved(const std::vector<PlacedClip>& inClips) {
-    for (const auto& [clip, track] : inClips) mClipsWithoutQueue.erase(clip);
-    UpdateQueues();
+    Clips clips;
+    for (const auto& [clip, track] : inClips) {
+        clips.insert(clip);
+        mClipsWithoutQueue.erase(clip);
+    }
+    UpdateQueues(std::move(clips));
 }
 
-void MultitrackSequencePrefetchStream::OnTrackRemoved(const AudioClipTrack* inTrack) {
+void MultitrackSequencePrefetchStream::OnTrackRemoved(const AudioClipTrackPtr& inTrack) {
     if (!inTrack) return;
     std::vector<AudioClipPtr> clips;
     inTrack->GetAudioClips(clips);
     for (const AudioClipPtr& clip : clips) mClipsWithoutQueue.erase(clip);
-    UpdateQueues();
+    UpdateQueues({}, {inTrack});
 }
 
-/// Moved, trimmed or slipped. On another track alone a clip goes on with what has been read. All clips are looked at
-/// only when one comes from a frozen track or goes to one.
+/// Moved, trimmed or slipped. On another track alone a clip goes on with what has been read, unless one of the two is
+/// frozen.
 void MultitrackSequencePrefetchStream::OnClipsMoved(const std::vector<ClipMove::Ptr>& inMoves) {
-    bool isOtherSet = false;
+    Clips others;
     for (const ClipMove::Ptr& move : inMoves) {
         const auto* const clip = dynamic_cast<const AudioClip*>(move->clip.get());
         const auto* const track = dynamic_cast<const AudioClipTrack*>(move->destTrack.get());
         const auto found = mQueues.find(clip);
-        isOtherSet |= found == mQueues.end() || (track && track->GetPreRenderedFile());
+        if (found == mQueues.end() || (track && track->GetPreRenderedFile())) others.insert(move->clip);
         if (found == mQueues.end()) continue;
         const Place place = GetPlace(*clip);
-        if (std::exchange(found->second->place, place) != place) found->second->ReadAnew();
+        if (std::exchange(found->second->place, place) != place) ReadAnew(*found->second);
     }
-    if (isOtherSet) UpdateQueues();
+    UpdateQueues(std::move(others));
 }
 
 void MultitrackSequencePrefetchStream::ReadAllClipsBut(const std::set<AudioClipPtr>& inClips) {
-    if (std::erase_if(mClipsWithoutQueue, [&](const AudioClipPtr& inClip) { return !inClips.contains(inClip); }) > 0)
-        UpdateQueues();
+    Clips clips;
+    std::erase_if(mClipsWithoutQueue,
+                  [&](const AudioClipPtr& inClip) { return !inClips.contains(inClip) && clips.insert(inClip).second; });
+    UpdateQueues(std::move(clips));
 }
 
 void MultitrackSequencePrefetchStream::ResetPrefetch(int, int) {}
@@ -167,87 +164,90 @@ void MultitrackSequencePrefetchStream::OnClipFormatChanged(const AudioClipPtr& i
     const auto found = mQueues.find(inClip.get());
     if (found == mQueues.end()) return;
     found->second->hasOldFormat = true;
-    UpdateQueues();
+    UpdateQueues({inClip});
 }
 
 // ---- The set of queues
 
-void MultitrackSequencePrefetchStream::UpdateQueues() {
-    if (auto update = CreateUpdate()) GetMessageQueue()->Post(new UpdateMessage(this, std::move(update)));
+/// Of the clips, and the tracks with all that lies on them.
+void MultitrackSequencePrefetchStream::UpdateQueues(Clips inClips, Tracks inTracks) {
+    if (auto update = CreateUpdate(std::move(inClips), std::move(inTracks)))
+        GetMessageQueue()->Post(new UpdateMessage(this, std::move(update)));
 }
 
-/// Null when there is the same to read as before.
-auto MultitrackSequencePrefetchStream::CreateUpdate() -> std::unique_ptr<Update> {
-    auto update = std::make_unique<Update>();
-    std::map<const void*, QueuePtr> before;
-    before.swap(mQueues);
+/// Null when there is the same to read of them as before.
+auto MultitrackSequencePrefetchStream::CreateUpdate(Clips inClips, Tracks inTracks) -> std::unique_ptr<Update> {
     std::vector<QueuePtr> added;
-    const auto add = [&](const auto& inOwner) {
-        QueuePtr& queue = mQueues[inOwner.get()];
-        if (queue) return;  // a clip may be on its track twice
-        const auto old = before.find(inOwner.get());
-        if (old != before.end() && old->second->IsUpToDate()) {
-            queue = old->second;
-            before.erase(old);
-            update->queues.push_back(queue);
-        } else {
-            queue = CreateQueue(inOwner);
-            added.push_back(queue);
+    Sources left, entered;
+    const auto look = [&](const auto& inOwner, bool inIsRead) {
+        const auto found = mQueues.find(inOwner.get());
+        if (found != mQueues.end()) {
+            const Queue& queue = *found->second;
+            if (inIsRead && queue.IsUpToDate()) return;
+            left.push_back({queue.number, queue.entry});
+            mNumbers.erase(queue.number);
+            mQueues.erase(found);
+        }
+        if (inIsRead) mQueues[inOwner.get()] = added.emplace_back(CreateQueue(inOwner));
+    };
+    const auto lookAtClips = [&](const Clips& inFound, bool inAreRead) {
+        for (const auto& found : inFound) {
+            const auto clip = boost::dynamic_pointer_cast<AudioClip>(found);
+            if (clip) look(clip, inAreRead && !mClipsWithoutQueue.contains(clip));
         }
     };
+
+    for (const AudioClipTrackPtr& track : inTracks) {
+        std::vector<AudioClipPtr> clips;
+        track->GetAudioClips(clips);
+        inClips.insert(clips.begin(), clips.end());
+    }
     const auto group = mDocument->GetAudioTrackGroup();
     for (auto track = group->AudioClipTrackBegin(); track != group->AudioClipTrackEnd(); ++track) {
-        if ((*track)->GetPreRenderedFile()) {
-            add(*track);
-            continue;
-        }
-        std::vector<AudioClipPtr> clips;
-        (*track)->GetAudioClips(clips);
-        for (const AudioClipPtr& clip : clips)
-            if (mClipsWithoutQueue.count(clip) == 0) add(clip);
+        const bool isFrozen = (*track)->GetPreRenderedFile() != nullptr;
+        if (inTracks.erase(*track) > 0) look(*track, isFrozen);
+        if (!isFrozen) lookAtClips((*track)->ExtractClips(inClips), true);
     }
-    if (added.empty() && before.empty()) return nullptr;
+    lookAtClips(inClips, false);
+    for (const AudioClipTrackPtr& track : inTracks) look(track, false);
+    if (left.empty() && added.empty()) return nullptr;
 
-    GiveNumbers(added, update->queues);
-    update->queues.insert(update->queues.end(), added.begin(), added.end());
-    std::sort(update->queues.begin(), update->queues.end(),
-              [](const QueuePtr& inA, const QueuePtr& inB) { return inA->GetNumber() < inB->GetNumber(); });
-    std::vector<QueueEntry*> entries;
-    for (const QueuePtr& queue : update->queues) {
-        update->numbers.push_back(queue->GetNumber());
-        entries.push_back(queue->entry.get());
-    }
-    update->set = CreateQueueSet(std::move(entries));
-    ReadFrom(*update->set);
-    for (const auto& [owner, queue] : before) update->left.push_back(queue);
+    GiveNumbers(added);
+    for (const QueuePtr& queue : added) entered.push_back({queue->number, queue->entry});
+    auto update = std::make_unique<Update>();
+    update->set = ExchangeSources(left, entered);
     update->revision = ++mLatestRevision;
     return update;
 }
 
 /// A clip or track that has a number keeps it, for another player of the session may be reading under it. Only copies,
 /// and clips that come back after their number was given away, get a new one.
-void MultitrackSequencePrefetchStream::GiveNumbers(const std::vector<QueuePtr>& inAdded,
-                                                   const std::vector<QueuePtr>& inOthers) {
-    std::set<std::int32_t> taken{kNoNumber};
-    for (const QueuePtr& queue : inOthers) taken.insert(queue->GetNumber());
-    for (const AudioClipPtr& clip : mClipsWithoutQueue) taken.insert(clip->GetPrefetchSourceID());
+void MultitrackSequencePrefetchStream::GiveNumbers(const std::vector<QueuePtr>& inAdded) {
+    std::set<std::int32_t> others{kNoNumber};
+    for (const AudioClipPtr& clip : mClipsWithoutQueue) others.insert(clip->GetPrefetchSourceID());
     std::vector<QueuePtr> withoutNumber;
-    for (const QueuePtr& queue : inAdded)
-        if (!taken.insert(queue->GetNumber()).second) withoutNumber.push_back(queue);
-    mLastNumber = std::max(mLastNumber, *taken.rbegin());
-    for (const QueuePtr& queue : withoutNumber) queue->SetNumber(++mLastNumber);
+    for (const QueuePtr& queue : inAdded) {
+        queue->number = queue->GetNumber();
+        if (others.contains(queue->number) || !mNumbers.insert(queue->number).second) withoutNumber.push_back(queue);
+    }
+    mLastNumber = std::max({mLastNumber, *others.rbegin(), mNumbers.empty() ? kNoNumber : *mNumbers.rbegin()});
+    for (const QueuePtr& queue : withoutNumber) {
+        queue->number = ++mLastNumber;
+        queue->SetNumber(queue->number);
+        mNumbers.insert(queue->number);
+    }
 }
 
 auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipPtr& inClip) -> QueuePtr {
     const auto queue = std::make_shared<Queue>();
     queue->clip = inClip;
     queue->place = GetPlace(*inClip);
-    queue->entry = std::make_unique<QueueEntry>(std::make_shared<AudioStreamPrefetchQueue>(
+    queue->entry = std::make_shared<QueueEntry>(std::make_shared<AudioStreamPrefetchQueue>(
         new AudioClipPrefetchSource(inClip, mDocument), inClip->GetAudioFormat(), inClip->GetDuration(), true));
     queue->formatChanged = inClip->GetFormatChangedSignal().connect(
         [this](const AudioClipPtr& inChanged) { OnClipFormatChanged(inChanged); });
-    queue->ReadAnew();
-    const auto readAnew = [queue = queue.get()](const auto&, bool) { queue->ReadAnew(); };
+    queue->entry->GetStreamQueue()->SetSpan(inClip->GetStartTime(), inClip->GetEndTime());
+    const auto readAnew = [this, queue = queue.get()](const auto&, bool) { ReadAnew(*queue); };
     queue->clipChanged = inClip->GetClipContentChangedSignal().connect(readAnew);
     queue->busyChanged = inClip->GetClipBusyStateChangedSignal().connect(readAnew);
     return queue;
@@ -257,10 +257,16 @@ auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipTrackPtr& inTr
     const auto queue = std::make_shared<Queue>();
     queue->track = inTrack;
     queue->file = inTrack->GetPreRenderedFile();
-    queue->entry = std::make_unique<QueueEntry>(std::make_shared<AudioStreamPrefetchQueue>(
+    queue->entry = std::make_shared<QueueEntry>(std::make_shared<AudioStreamPrefetchQueue>(
         new AudioClipTrackPrefetchSource(mDocument, inTrack), inTrack->GetAudioFormat(),
         inTrack->ClipContainer::GetDuration(), true));
     return queue;
+}
+
+/// The clip has changed.
+void MultitrackSequencePrefetchStream::ReadAnew(const Queue& inQueue) {
+    MoveSource(*inQueue.entry, inQueue.clip->GetStartTime(), inQueue.clip->GetEndTime());
+    inQueue.entry->GetStreamQueue()->Flush();
 }
 
 /// Between two blocks. False: somebody is using the set at this moment.
@@ -270,7 +276,6 @@ bool MultitrackSequencePrefetchStream::Install(Update& ioUpdate) {
     if (!lock) lock.lock();  // no device waits while nothing plays
     if (mInstalledRevision > ioUpdate.revision) return true;
     mInstalledRevision = ioUpdate.revision;
-    mNumbers.swap(ioUpdate.numbers);
     SwapPrefetchQueues(ioUpdate.set);
     return true;
 }
@@ -286,12 +291,7 @@ void MultitrackSequencePrefetchStream::StopSynchronous() {
 bool MultitrackSequencePrefetchStream::GetAudioDataImpl(int inNumber, std::int64_t inPosition, std::int64_t inCount,
                                                         float*** outBuffers) {
     const std::shared_lock lock(mSetLock, std::try_to_lock);
-    if (lock) {
-        const auto found = std::lower_bound(mNumbers.begin(), mNumbers.end(), inNumber);
-        const bool isThere = found != mNumbers.end() && *found == inNumber;
-        const int place = isThere ? static_cast<int>(found - mNumbers.begin()) : kNoNumber;
-        return AudioPlaybackStream::GetAudioDataImpl(place, inPosition, inCount, outBuffers);
-    }
+    if (lock) return AudioPlaybackStream::GetAudioDataImpl(inNumber, inPosition, inCount, outBuffers);
     if (const auto& logger = LockFreeLogger::Get()) logger->LogEvent("AudioRenderChain", "Prefetch", "Dropout");
     *outBuffers = nullptr;
     return false;

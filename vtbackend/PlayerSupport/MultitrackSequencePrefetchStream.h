@@ -16,6 +16,7 @@ namespace vtb {
 
 class AudioClip;
 class AudioClipTrack;
+class Clip;
 class ClipMove;
 class MultitrackSequence;
 struct PlacedClip;
@@ -24,8 +25,9 @@ struct PlacedClip;
 /// renderer asks for a queue by the number that stands in the clip or track, and stays there whatever is edited, so
 /// nobody finds another's audio under his own.
 ///
-/// The control side follows the document. Each edit that changes what is to be read makes a new set of queues. One
-/// message installs it between two blocks, and brings back the queues that have left.
+/// The control side follows the document. Each edit that changes what is to be read makes a new set of queues, and
+/// looks only at the clips that it concerns. One message installs the set between two blocks, and brings back the old
+/// one.
 ///
 /// A clip that arrives armed for recording has no queue before the next start.
 class MultitrackSequencePrefetchStream final : public zedevirav::AudioPlaybackStream {
@@ -33,7 +35,6 @@ public:
     using DocumentPtr = boost::intrusive_ptr<MultitrackSequence>;
 
     MultitrackSequencePrefetchStream(DocumentPtr inDocument, std::int64_t inBlockSize);
-    ~MultitrackSequencePrefetchStream() override;
 
     /// Nothing: what has moved was read anew before the render side heard of it.
     void ResetPrefetch(int inReserved, int inSource) override;
@@ -49,21 +50,24 @@ private:
     using AudioClipTrackPtr = boost::intrusive_ptr<AudioClipTrack>;
     struct Queue;
     using QueuePtr = std::shared_ptr<Queue>;
+    using Clips = std::set<boost::intrusive_ptr<Clip>>;
+    using Tracks = std::set<AudioClipTrackPtr>;
     struct Update;
     class UpdateMessage;
 
     void ConnectDocument();
     void OnClipsAdded(const std::vector<PlacedClip>& inClips);
     void OnClipsRemoved(const std::vector<PlacedClip>& inClips);
-    void OnTrackRemoved(const AudioClipTrack* inTrack);
+    void OnTrackRemoved(const AudioClipTrackPtr& inTrack);
     void OnClipsMoved(const std::vector<boost::intrusive_ptr<ClipMove>>& inMoves);
     void OnClipFormatChanged(const AudioClipPtr& inClip);
 
-    void UpdateQueues();
-    std::unique_ptr<Update> CreateUpdate();
-    void GiveNumbers(const std::vector<QueuePtr>& inAdded, const std::vector<QueuePtr>& inOthers);
+    void UpdateQueues(Clips inClips, Tracks inTracks = {});
+    std::unique_ptr<Update> CreateUpdate(Clips inClips, Tracks inTracks);
+    void GiveNumbers(const std::vector<QueuePtr>& inAdded);
     QueuePtr CreateQueue(const AudioClipPtr& inClip);
     QueuePtr CreateQueue(const AudioClipTrackPtr& inTrack) const;
+    void ReadAnew(const Queue& inQueue);
     bool Install(Update& ioUpdate);
 
     const DocumentPtr mDocument;
@@ -72,13 +76,13 @@ private:
     // The control side's
     std::map<const void*, QueuePtr> mQueues;  ///< by clip or track
     std::set<AudioClipPtr> mClipsWithoutQueue;
+    std::set<std::int32_t> mNumbers;  ///< of the queues
+    std::int32_t mLastNumber = -1;    ///< the highest that it has come across
     std::uint32_t mLatestRevision = 0;
-    std::int32_t mLastNumber = -1;  ///< the highest that it has come across
 
     /// Shared by those who use the installed set, exclusive while it is exchanged. The device only tries it.
     mutable std::shared_mutex mSetLock;
     std::uint32_t mInstalledRevision = 0;
-    std::vector<std::int32_t> mNumbers;  ///< of the installed queues, in their order
 };
 
 }  // namespace vtb

@@ -14,9 +14,9 @@ bool IsBehind(const ClipRendererList::Entry* inLeft, const ClipRendererList::Ent
 
 }  // namespace
 
-ClipRendererList::ClipRendererList(const Tree& inTree, std::size_t inCount, std::int64_t inLongestLatency)
-    : mTree(inTree), mCount(inCount), mLongestLatency(inLongestLatency) {
-    for (Entries* const entries : {&mFound, &mFoundBefore, &mToCall}) entries->reserve(2 * inCount);
+ClipRendererList::ClipRendererList(const Tree& inTree, std::int64_t inLongestLatency)
+    : mTree(inTree), mLongestLatency(inLongestLatency) {
+    for (Entries* const entries : {&mFound, &mFoundBefore, &mToCall}) entries->reserve(2 * mTree.GetCount());
 }
 
 void ClipRendererList::SortAndUnite(Entries& ioEntries) {
@@ -28,7 +28,7 @@ void ClipRendererList::FindAt(const RenderRun& inRun, const TimelineBlock& inBlo
     mFound.swap(mFoundBefore);
     mFound.clear();
     Find(inRun, inBlock, [&](const Entry& inEntry) {
-        if (mFound.size() == 2 * mCount) SortAndUnite(mFound);  // leaves at most half of them
+        if (mFound.size() == 2 * mTree.GetCount()) SortAndUnite(mFound);  // leaves at most half of them
         mFound.push_back(&inEntry);
     });
     SortAndUnite(mFound);

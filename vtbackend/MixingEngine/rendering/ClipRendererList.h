@@ -8,7 +8,6 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
-#include <cstddef>
 #include <cstdint>
 #include <tuple>
 #include <vector>
@@ -34,9 +33,9 @@ public:
     using Tree = vidavad::utility::SpanTree<Entry>;
 
     /// With the longest latency of a clip.
-    ClipRendererList(const Tree& inTree, std::size_t inCount, std::int64_t inLongestLatency);
+    ClipRendererList(const Tree& inTree, std::int64_t inLongestLatency);
 
-    bool IsEmpty() const { return mCount == 0; }
+    bool IsEmpty() const { return mTree.GetCount() == 0; }
     /// Control side. Calls the function for each renderer with work for the block; for some more than once.
     template <class Function>
     void ForEachHeard(const RenderRun& inRun, const TimelineBlock& inBlock, Function inFunction) const {
@@ -66,7 +65,6 @@ private:
     static void SortAndUnite(Entries& ioEntries);
 
     const Tree mTree;
-    const std::size_t mCount;
     const std::int64_t mLongestLatency;
     // Render side, with room for all twice
     Entries mFound, mFoundBefore, mToCall;

@@ -3,6 +3,7 @@
 #include "vtbackend/multitrack/AudioClip.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb {
 
@@ -13,22 +14,21 @@ ClipRendererPlaces::Place ClipRendererPlaces::GetPlace(const AudioClipRenderer::
 }
 
 void ClipRendererPlaces::Change(const Renderers& inRemoved, const Renderers& inAdded) {
-    // To place many one by one would take longer than to begin anew.
-    const bool areFew = inRemoved.size() + inAdded.size() < mPlaces.size() / 16;
+    std::vector<Span> removed, added;
     for (const AudioClipRenderer::Ptr& renderer : inRemoved) {
         const auto found = mPlaces.find(renderer);
         if (found == mPlaces.end()) continue;
-        if (areFew) mTree.Erase(found->second.span);
+        removed.push_back(found->second.span);
         Forget(found->second);
         mPlaces.erase(found);
     }
     for (const AudioClipRenderer::Ptr& renderer : inAdded) {
         const auto [entry, isNew] = mPlaces.emplace(renderer, GetPlace(renderer));
         if (!isNew) continue;
-        if (areFew) mTree.Insert(entry->second.span);
+        added.push_back(entry->second.span);
         Add(entry->second);
     }
-    if (!areFew) RebuildTree();
+    mTree.Change(std::move(removed), std::move(added));
 }
 
 void ClipRendererPlaces::Update(Renderers inChanged) {
@@ -46,13 +46,6 @@ void ClipRendererPlaces::Forget(const Place& inPlace) {
     mChannelCounts.erase(mChannelCounts.find(inPlace.channelCount));
 }
 
-void ClipRendererPlaces::RebuildTree() {
-    std::vector<Span> spans;
-    spans.reserve(mPlaces.size());
-    for (const auto& [renderer, place] : mPlaces) spans.push_back(place.span);
-    mTree = ClipRendererList::Tree(std::move(spans));
-}
-
 ClipRendererPlaces::Renderers ClipRendererPlaces::GetAll() const {
     Renderers renderers;
     for (const auto& [renderer, place] : mPlaces) renderers.push_back(renderer);
@@ -60,7 +53,7 @@ ClipRendererPlaces::Renderers ClipRendererPlaces::GetAll() const {
 }
 
 ClipRendererList::Ptr ClipRendererPlaces::CreateList() const {
-    return new ClipRendererList(mTree, mPlaces.size(), mLate.empty() ? 0 : mLate.rbegin()->first);
+    return new ClipRendererList(mTree, mLate.empty() ? 0 : mLate.rbegin()->first);
 }
 
 std::uint64_t ClipRendererPlaces::GetChannelCount() const {

@@ -39,7 +39,6 @@ private:
     static Place GetPlace(const AudioClipRenderer::Ptr& inRenderer);
     void Add(const Place& inPlace);
     void Forget(const Place& inPlace);
-    void RebuildTree();
 
     std::map<AudioClipRenderer::Ptr, Place> mPlaces;
     ClipRendererList::Tree mTree;                                ///< of their spans

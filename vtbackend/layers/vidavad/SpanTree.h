@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <memory>
 #include <random>
 #include <tuple>
@@ -38,6 +39,25 @@ public:
         mRoot = Join(before, Split(rest, [&](const Span& inOther) { return !IsBefore(inSpan, inOther); }).second);
     }
 
+    /// Takes out as many as there are, and then puts in others.
+    void Change(std::vector<Span> inErased, std::vector<Span> inInserted) {
+        // To place many one by one would take longer than to begin anew.
+        if (inErased.size() + inInserted.size() < GetCount() / kFew) {
+            for (const Span& span : inErased) Erase(span);
+            for (Span& span : inInserted) Insert(std::move(span));
+            return;
+        }
+        std::sort(inErased.begin(), inErased.end(), IsBefore);
+        std::sort(inInserted.begin(), inInserted.end(), IsBefore);
+        std::vector<Span> before, left, all;
+        Collect(mRoot.get(), before);
+        std::set_difference(before.begin(), before.end(), inErased.begin(), inErased.end(), std::back_inserter(left),
+                            IsBefore);
+        std::merge(left.begin(), left.end(), inInserted.begin(), inInserted.end(), std::back_inserter(all), IsBefore);
+        mRoot = Build(all, 0, all.size());
+    }
+    std::size_t GetCount() const { return mRoot ? mRoot->count : 0; }
+
     /// Calls the function with the value of each span that meets [inStart, inEnd), in the order of their starts.
     template <class Function>
     void ForEachIn(std::int64_t inStart, std::int64_t inEnd, Function&& inFunction) const {
@@ -45,6 +65,8 @@ public:
     }
 
 private:
+    static constexpr std::size_t kFew = 16;  ///< a change of one in so many
+
     struct Node;
     using NodePtr = std::shared_ptr<const Node>;
     struct Node {
@@ -95,6 +117,13 @@ private:
         if (mRandom() % (inLeft->count + inRight->count) < inLeft->count)
             return Make(inLeft->span, inLeft->left, Join(inLeft->right, inRight));
         return Make(inRight->span, Join(inLeft, inRight->left), inRight->right);
+    }
+
+    static void Collect(const Node* inNode, std::vector<Span>& outSpans) {
+        if (!inNode) return;
+        Collect(inNode->left.get(), outSpans);
+        outSpans.push_back(inNode->span);
+        Collect(inNode->right.get(), outSpans);
     }
 
     template <class Function>

@@ -22,6 +22,27 @@ std::vector<int> Find(std::vector<Tree::Span> inSpans, std::int64_t inStart, std
     return values;
 }
 
+TEST(SpanTreeTest, ManyChangesAtOnceAreLikeOneAfterAnother) {
+    std::mt19937 random(1);
+    for (const int erased : {0, 1, 50, 1000}) {
+        std::vector<Tree::Span> spans, left, added;
+        for (int i = 0; i < 1000; ++i) spans.push_back({static_cast<int>(random() % 50), 60, i});
+        Tree tree(spans);
+        for (int i = 0; i < erased; ++i) {
+            left.push_back(spans.back());
+            spans.pop_back();
+            added.push_back({i % 70, 70, 2000 + i});
+        }
+        left.push_back({7, 60, 5000});  // isn't there
+        spans.insert(spans.end(), added.begin(), added.end());
+        tree.Change(left, added);
+        EXPECT_EQ(tree.GetCount(), spans.size());
+        std::vector<int> found;
+        tree.ForEachIn(10, 30, [&](int inValue) { found.push_back(inValue); });
+        EXPECT_EQ(found, Find(spans, 10, 30));
+    }
+}
+
 TEST(SpanTreeTest, FindsWhatLiesThereAfterEveryChangeAndCopiesStayAsTheyWere) {
     std::mt19937 random(1);
     const auto pick = [&](int inCount) { return static_cast<int>(random() % static_cast<unsigned>(inCount)); };

@@ -1,4 +1,5 @@
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/vidavad/SpanTree.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
 #include "vtbackend/layers/zedevirav/StreamReading.h"
@@ -16,14 +17,25 @@ using zodedezezuriz::AudioFormat;
 using zodedezezuriz::kMostChannels;
 using Reader = PrefetchReader<AudioFrame*>;
 
-/// The entries that are being read from.
+/// What is read from, by number. Sets have in common what is the same in them.
 struct AudioPlaybackStream::QueueSet {
+    using Entries = vidavad::utility::SpanTree<std::shared_ptr<QueueEntry>>;
+
+    static std::vector<Entries::Span> GetSpans(const Sources& inSources) {
+        std::vector<Entries::Span> spans;
+        spans.reserve(inSources.size());
+        for (const Source& source : inSources) spans.push_back({source.number, source.number + 1, source.entry});
+        return spans;
+    }
     Reader* GetReader(int inSource) const {
-        const bool isThere = inSource >= 0 && static_cast<std::size_t>(inSource) < entries.size();
-        return isThere ? entries[static_cast<std::size_t>(inSource)]->GetStreamQueue()->GetReader().get() : nullptr;
+        Reader* found = nullptr;
+        entries.ForEachIn(inSource, std::int64_t{inSource} + 1, [&](const std::shared_ptr<QueueEntry>& inEntry) {
+            found = inEntry->GetStreamQueue()->GetReader().get();
+        });
+        return found;
     }
 
-    const std::vector<QueueEntry*> entries;
+    Entries entries;
 };
 
 /// What a block is handed out in.
@@ -50,56 +62,56 @@ struct AudioPlaybackStream::Block {
 AudioPlaybackStream::AudioPlaybackStream(std::int64_t inSampleRate, std::int64_t inBlockSize,
                                          const PrefetchSourceVector<AudioFrame*>& inSources, std::int64_t inDuration,
                                          std::uint64_t inChannelBuffersPerFrame, bool)
-    : mFormat(
-          AudioFormat::CreateDefaultAudioFormat(inChannelBuffersPerFrame, static_cast<std::int32_t>(inSampleRate))) {
+    : mFormat(AudioFormat::CreateDefaultAudioFormat(inChannelBuffersPerFrame, static_cast<std::int32_t>(inSampleRate))),
+      mLatestQueues(std::make_shared<QueueSet>()) {
     Init(inSampleRate, inBlockSize, inSources, inDuration);
 }
 
 AudioPlaybackStream::AudioPlaybackStream(boost::intrusive_ptr<AudioPlaybackStream> inPrefetchStream)
-    : mQueues(CreateQueueSet({})) {
+    : mLatestQueues(std::make_shared<QueueSet>()), mQueues(mLatestQueues) {
     if (!inPrefetchStream) return;
     mFormat = inPrefetchStream->GetAudioFormat();
     SetTimeScale(inPrefetchStream->GetTimeScale());
     SetSampleSize(inPrefetchStream->GetSampleSize());
 }
 
-AudioPlaybackStream::~AudioPlaybackStream() {
-    for (QueueEntry* entry : GetPrefetchQueues()) delete entry;
-}
+AudioPlaybackStream::~AudioPlaybackStream() = default;
 
 void AudioPlaybackStream::Init(std::int64_t inSampleRate, std::int64_t inBlockSize,
                                const PrefetchSourceVector<AudioFrame*>& inSources, std::int64_t inDuration) {
     SetTimeScale(inSampleRate);
     SetSampleSize(inBlockSize);
     SetDuration(inDuration);
-    std::vector<QueueEntry*> entries;
+    Sources sources;
     for (PrefetchSource<AudioFrame*>* source : inSources)
-        entries.push_back(
-            new QueueEntry(std::make_shared<AudioStreamPrefetchQueue>(source, mFormat, inDuration, true)));
-    std::shared_ptr<QueueSet> set = CreateQueueSet(std::move(entries));
-    ReadFrom(*set);
+        sources.push_back(
+            {static_cast<int>(sources.size()), std::make_shared<QueueEntry>(std::make_shared<AudioStreamPrefetchQueue>(
+                                                   source, mFormat, inDuration, true))});
+    std::shared_ptr<QueueSet> set = ExchangeSources(mFixedSources, sources);
+    mFixedSources.swap(sources);
     SwapPrefetchQueues(set);
-    for (QueueEntry* entry : set ? set->entries : std::vector<QueueEntry*>()) delete entry;
 }
 
 // ---- Sources
 
-std::vector<AudioPlaybackStream::QueueEntry*> AudioPlaybackStream::GetPrefetchQueues() const {
-    return mQueues ? mQueues->entries : std::vector<QueueEntry*>();
-}
-
-std::shared_ptr<AudioPlaybackStream::QueueSet> AudioPlaybackStream::CreateQueueSet(std::vector<QueueEntry*> inEntries) {
-    return std::make_shared<QueueSet>(QueueSet{std::move(inEntries)});
-}
-
-void AudioPlaybackStream::ReadFrom(const QueueSet& inSet) {
-    StreamReading<AudioFrame*>::Readers readers;
-    readers.reserve(inSet.entries.size());
-    for (const QueueEntry* entry : inSet.entries) readers.push_back(entry->GetStreamQueue()->GetReader());
-    GetReading().SetReaders(std::move(readers));
-    for (const QueueEntry* entry : inSet.entries)
-        mMostChannels = std::max(mMostChannels, entry->GetStreamQueue()->GetChannelCount());
+std::shared_ptr<AudioPlaybackStream::QueueSet> AudioPlaybackStream::ExchangeSources(const Sources& inLeft,
+                                                                                    const Sources& inNew) {
+    const auto getReaders = [](const Sources& inSources) {
+        StreamReading<AudioFrame*>::Readers readers;
+        for (const Source& source : inSources) readers.push_back(source.entry->GetStreamQueue()->GetReader());
+        return readers;
+    };
+    GetReading().Exchange(getReaders(inLeft), getReaders(inNew));
+    for (const Source& source : inNew)
+        mMostChannels = std::max(mMostChannels, source.entry->GetStreamQueue()->GetChannelCount());
     PrepareBlock();
+    mLatestQueues = std::make_shared<QueueSet>(*mLatestQueues);
+    mLatestQueues->entries.Change(QueueSet::GetSpans(inLeft), QueueSet::GetSpans(inNew));
+    return mLatestQueues;
+}
+
+void AudioPlaybackStream::MoveSource(const QueueEntry& inEntry, std::int64_t inStart, std::int64_t inEnd) {
+    GetReading().Move(inEntry.GetStreamQueue()->GetReader(), inStart, inEnd);
 }
 
 void AudioPlaybackStream::FollowOrder(const PlayOrder& inOrder) {
@@ -122,7 +134,7 @@ void AudioPlaybackStream::SwapPrefetchQueues(std::shared_ptr<QueueSet>& ioSet) {
 }
 
 int AudioPlaybackStream::GetNumSources() const {
-    return static_cast<int>(mQueues->entries.size());
+    return static_cast<int>(mQueues->entries.GetCount());
 }
 
 void AudioPlaybackStream::ResetPrefetch(int, int inSource) {
@@ -153,7 +165,7 @@ PlayOrder AudioPlaybackStream::MakePlayOrder() const {
 }
 
 PlayListData AudioPlaybackStream::GetPlayList() const {
-    return GetReading().GetPlayList();
+    return mFixedSources.empty() ? PlayListData() : mFixedSources.front().entry->GetStreamQueue()->GetPlayListData();
 }
 
 // ---- Blocks
@@ -196,7 +208,7 @@ bool AudioPlaybackStream::GetAudioDataImpl(int inSource, std::int64_t inPosition
     Block* const block = mBlock;
     if (!block || inCount < 0 || inCount > block->length) return false;
     float** const channels = block->pointers.data();
-    if (mQueues->entries.empty()) {
+    if (mQueues->entries.GetCount() == 0) {
         for (std::size_t c = 0; c < block->channels; ++c) vectors::Zero(static_cast<std::size_t>(inCount), channels[c]);
         *outBuffers = channels;
         return true;

@@ -186,7 +186,8 @@ public:
     std::int64_t GetSamplesPerFrame() const;
     std::int64_t GetNumFrames() const;  // frames it can hold
     PrefetchSource<T>* GetSource() const;
-    /// Where on the timeline the media lies; everywhere at first. Only near it anything is asked of the source.
+    /// Where on the timeline the media lies; everywhere at first. Only near it anything is asked of the source. Before
+    /// a stream reads from it, which then has to know.
     void SetSpan(std::int64_t inStart, std::int64_t inEnd);
     void RecycleAllBuffers(bool inReset);
     void Flush();

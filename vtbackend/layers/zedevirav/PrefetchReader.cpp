@@ -26,9 +26,8 @@ void PrefetchReader<T>::SetPlan(const std::shared_ptr<ReadingPlan>& inPlan) {
 
 template <class T>
 void PrefetchReader<T>::SetSpan(std::int64_t inStart, std::int64_t inEnd) {
-    if (mSpanStart.exchange(inStart) == inStart && mSpanEnd == inEnd) return;
+    mSpanStart = inStart;
     mSpanEnd = inEnd;
-    if (mPlan) mPlan->ChangeLayout();
 }
 
 template <class T>

@@ -53,7 +53,8 @@ public:
     /// Once, before anybody reads.
     void SetPlan(const std::shared_ptr<ReadingPlan>& inPlan);
     PrefetchSource<T>* GetSource() const { return mSource.get(); }
-    /// Where on the timeline its media lies; everywhere at first.
+    /// Where on the timeline its media lies; everywhere at first. Once a stream reads with it, through the stream's
+    /// StreamReading, which finds it by its place.
     void SetSpan(std::int64_t inStart, std::int64_t inEnd);
     std::int64_t GetSpanStart() const { return mSpanStart; }
     std::int64_t GetSpanEnd() const { return mSpanEnd; }

@@ -61,19 +61,13 @@ public:
         Touch();
     }
     std::uint64_t GetRevision() const { return mRevision; }
-    /// Some readers have come or gone, or their media lies elsewhere.
-    void ChangeLayout() {
-        ++mLayout;
-        Touch();
-    }
-    std::uint64_t GetLayout() const { return mLayout; }
     std::uint64_t GetRun() const { return mRun; }
 
 private:
     Published<Orders> mOrders;
     Published<PlayOrder::Place> mPlannedPlace;
     std::atomic<std::int64_t> mPosition{0}, mTurn{0}, mLeadIn{0};
-    std::atomic<std::uint64_t> mChanges{1}, mRevision{1}, mLayout{1}, mRun{1};
+    std::atomic<std::uint64_t> mChanges{1}, mRevision{1}, mRun{1};
 };
 
 }  // namespace zedevirav

@@ -20,26 +20,38 @@ StreamReading<T>::~StreamReading() {
 // ---- The control side
 
 template <class T>
-void StreamReading<T>::SetReaders(Readers inReaders) {
-    std::int64_t shortest = inReaders.empty() ? 1 : PlayOrder::kNoEnd, window = 0;
-    for (const ReaderPtr& reader : inReaders) {
+void StreamReading<T>::Exchange(const Readers& inLeft, const Readers& inNew) {
+    for (const ReaderPtr& reader : inNew) {
         reader->SetPlan(mPlan);
-        shortest = std::min(shortest, reader->GetSamplesPerFrame());
-        window = std::max(window, reader->GetFrameCount() * reader->GetSamplesPerFrame());
+        const std::int64_t length = reader->GetSamplesPerFrame();
+        mFrameLength = mWindow == 0 ? length : std::min<std::int64_t>(mFrameLength, length);
+        mWindow = std::max<std::int64_t>(mWindow, reader->GetFrameCount() * length);
     }
-    mFrameLength = shortest;
-    mWindow = window;
     {
         const std::lock_guard lock(mLock);
-        mReaders.swap(inReaders);
+        mTree.Change(GetSpans(inLeft), GetSpans(inNew));
     }
-    mPlan->ChangeLayout();
+    mPlan->Touch();
 }
 
 template <class T>
-PlayListData StreamReading<T>::GetPlayList() {
-    const std::lock_guard lock(mLock);
-    return mReaders.empty() ? PlayListData() : mReaders.front()->GetSource()->GetPlayListData();
+void StreamReading<T>::Move(const ReaderPtr& inReader, std::int64_t inStart, std::int64_t inEnd) {
+    if (inReader->GetSpanStart() == inStart && inReader->GetSpanEnd() == inEnd) return;
+    {
+        const std::lock_guard lock(mLock);
+        const auto before = GetSpans({inReader});
+        inReader->SetSpan(inStart, inEnd);
+        mTree.Change(before, GetSpans({inReader}));
+    }
+    mPlan->Touch();
+}
+
+template <class T>
+auto StreamReading<T>::GetSpans(const Readers& inReaders) -> std::vector<typename Tree::Span> {
+    std::vector<typename Tree::Span> spans;
+    spans.reserve(inReaders.size());
+    for (const ReaderPtr& reader : inReaders) spans.push_back({reader->GetSpanStart(), reader->GetSpanEnd(), reader});
+    return spans;
 }
 
 // ---- The render side
@@ -106,27 +118,19 @@ auto StreamReading<T>::Serve() -> Result {
 /// Sorted by their addresses.
 template <class T>
 auto StreamReading<T>::FindNear(const PlayOrder& inOrder, const PlayOrder::Place& inPlace) -> Readers {
-    const std::uint64_t layout = mPlan->GetLayout();
-    if (std::exchange(mSeenLayout, layout) != layout) mTree = MakeTree();
+    std::unique_lock lock(mLock);
+    const Tree tree = mTree;
+    lock.unlock();
     // Twice as far as they look ahead: some need their audio earlier than it is heard.
     const std::int64_t length = mFrameLength;
     const auto count = static_cast<std::size_t>(2 * mWindow / length);
     Readers near;
     const PlayOrder::Place first = std::is_same_v<T, VideoFrame*> ? inOrder.GetSeenPlace(inPlace, length) : inPlace;
     for (const std::int64_t number : inOrder.GetFrames(first, length, count))
-        mTree.ForEachIn(number * length, (number + 1) * length, [&](const ReaderPtr& r) { near.push_back(r); });
+        tree.ForEachIn(number * length, (number + 1) * length, [&](const ReaderPtr& r) { near.push_back(r); });
     std::sort(near.begin(), near.end());
     near.erase(std::unique(near.begin(), near.end()), near.end());
     return near;
-}
-
-template <class T>
-auto StreamReading<T>::MakeTree() -> Tree {
-    const std::lock_guard lock(mLock);
-    std::vector<typename Tree::Span> spans;
-    spans.reserve(mReaders.size());
-    for (const ReaderPtr& reader : mReaders) spans.push_back({reader->GetSpanStart(), reader->GetSpanEnd(), reader});
-    return Tree(std::move(spans));
 }
 
 template class StreamReading<AudioFrame*>;

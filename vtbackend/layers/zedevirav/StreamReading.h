@@ -28,8 +28,9 @@ public:
     ReadingPlan& GetPlan() const { return *mPlan; }
 
     // ---- Control side
-    void SetReaders(Readers inReaders);
-    PlayListData GetPlayList();  ///< that of the first source
+    /// What some of them read is heard no more, and that of others from now on.
+    void Exchange(const Readers& inLeft, const Readers& inNew);
+    void Move(const ReaderPtr& inReader, std::int64_t inStart, std::int64_t inEnd);  ///< its media lies here now
 
     // ---- The render side too
     void MoveTo(const PlayOrder::Place& inPlace, bool inIsJump);
@@ -45,18 +46,16 @@ private:
     using Tree = vidavad::utility::SpanTree<ReaderPtr>;
 
     std::int64_t GetPlaybackFrame() const { return ToFrame(mPlan->GetPlace().position, mFrameLength); }
-    Tree MakeTree();
+    static std::vector<typename Tree::Span> GetSpans(const Readers& inReaders);
     Readers FindNear(const PlayOrder& inOrder, const PlayOrder::Place& inPlace);
 
     const std::shared_ptr<ReadingPlan> mPlan = std::make_shared<ReadingPlan>();
-    std::mutex mLock;  ///< guards the readers
-    Readers mReaders;
-    std::atomic<std::int64_t> mFrameLength{1},
-        mWindow{0};  ///< the readers' shortest frame, and how far they look ahead
+    std::mutex mLock;  ///< guards the tree
+    Tree mTree;        ///< of the readers
+    /// The shortest frame of all readers that there were, and how far they look ahead
+    std::atomic<std::int64_t> mFrameLength{1}, mWindow{0};
 
     // The planning thread's
-    Tree mTree;
-    std::uint64_t mSeenLayout = 0;
     Readers mNearBefore;
     std::atomic<std::uint64_t> mSeenChanges{0};
     std::atomic<std::int64_t> mSeenFrame{-1};

@@ -344,13 +344,19 @@ protected:
     virtual bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers);
     virtual bool HonorLoopOnContentDuration() const;  // false
 
-    /// The entries of the stream, in the order of their sources.
-    std::vector<QueueEntry*> GetPrefetchQueues() const;
-    /// What a stream needs to read from these entries; it does not own them. Control thread.
-    static std::shared_ptr<QueueSet> CreateQueueSet(std::vector<QueueEntry*> inEntries);
-    /// From now on these entries are read from. Those that were before keep what they have. Control thread.
-    void ReadFrom(const QueueSet& inSet);
-    /// Between two blocks on the render side: installs the set and hands back the old one.
+    struct Source {
+        int number;  ///< to ask for it with
+        std::shared_ptr<QueueEntry> entry;
+    };
+    using Sources = std::vector<Source>;
+
+    /// From now on the latter are read from, and the former no more. Gives the set for the render side, which still
+    /// has all that it had: nothing else is looked at, however many sources there are. Control thread.
+    std::shared_ptr<QueueSet> ExchangeSources(const Sources& inLeft, const Sources& inNew);
+    /// Where on the timeline the media of a source lies now. Control thread.
+    void MoveSource(const QueueEntry& inEntry, std::int64_t inStart, std::int64_t inEnd);
+    /// Between two blocks on the render side: installs the set and hands back the old one. Sources that have left end
+    /// with the last set that they are in, on the control side.
     void SwapPrefetchQueues(std::shared_ptr<QueueSet>& ioSet);
 
     bool HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const override;
@@ -367,7 +373,9 @@ private:
     bool FollowRecording(AudioRecording& ioRecording);
 
     zodedezezuriz::AudioFormat mFormat;
+    std::shared_ptr<QueueSet> mLatestQueues;      // the control side's
     std::shared_ptr<QueueSet> mQueues;            // the render side's while it plays
+    Sources mFixedSources;                        // those that it began with
     std::size_t mMostChannels = 0;                // of the sources that there were
     std::vector<std::unique_ptr<Block>> mBlocks;  // the render side may still use an earlier one
     std::atomic<Block*> mBlock{nullptr};          // null until it is started

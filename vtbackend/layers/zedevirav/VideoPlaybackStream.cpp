@@ -38,7 +38,7 @@ VideoPlaybackStream::VideoPlaybackStream(std::int64_t inTimeScale, std::int64_t 
             [this](PrefetchSource<VideoFrame*>*, int) { mAbortedSignal(this); });
         readers.push_back(added.queue->GetReader());
     }
-    GetReading().SetReaders(std::move(readers));
+    GetReading().Exchange({}, readers);
 }
 
 VideoPlaybackStream::~VideoPlaybackStream() = default;
