@@ -234,11 +234,15 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreate(std::int32_t inDriveKi
     return Forward(FilePtr(), [&](AudioFileSystem& s) { return s.AudioFileCreateImpl(inDriveKind, inDirect); });
 }
 
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreate(const zodedezezuriz::AudioFormat& inFormat) {
+    const FilePtr file = AudioFileCreate(0, false);
+    if (file) file->SetFormat(inFormat);
+    return file;
+}
+
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateNormal(std::int32_t inSampleRate,
                                                                 const zodedezezuriz::AudioChannelLayout& inLayout) {
-    FilePtr file = AudioFileCreate(0, false);
-    if (file) file->SetFormat(zodedezezuriz::AudioFormat::CreateAudioFormat(inLayout, inSampleRate));
-    return file;
+    return AudioFileCreate(zodedezezuriz::AudioFormat::CreateAudioFormat(inLayout, inSampleRate));
 }
 
 AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateByCopy(const FilePtr& inSource, std::int64_t inStart,

@@ -116,6 +116,7 @@ public:
 
     // ---- Virtual audio files. Null on failure.
     static FilePtr AudioFileCreate(std::int32_t inDriveKind, bool inDirect);
+    static FilePtr AudioFileCreate(const zodedezezuriz::AudioFormat& inFormat);  // on the usual drive
     static FilePtr AudioFileCreateNormal(std::int32_t inSampleRate, const zodedezezuriz::AudioChannelLayout& inLayout);
     static FilePtr AudioFileCreateByCopy(const FilePtr& inSource, std::int64_t inStart, std::int64_t inLength);
     static FilePtr AudioFileCreateFromSerialized(const vidavad::proplist::PropList& inList);

@@ -628,21 +628,24 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     AudioFormat_SerializeIn(*formatList, format);
     SetFormat(format);
 
-    // The source may be gone since its last block was moved, and its index be that of a new recording. A temporary file
-    // is never a file's own.
-    const auto source = mSystem->GetAudioFileSourceImpl(static_cast<SourceIndex>(audioSource));
-    const bool isOpen = source && (source->GetFlags() & (kSource_Closed | kSource_OnAnyTempDrive)) == 0;
-    const auto liesThere = [&](BlockIndex inBlock) {
-        const VirtualAudioBlock& block = *GetRecord(inBlock);
-        return !block.Is(kBlock_Null) && block.sourceIndex == static_cast<SourceIndex>(audioSource);
-    };
-    if (isOpen && std::ranges::any_of(mBlocks, liesThere)) {
+    if (IsOwnUserFile(static_cast<SourceIndex>(audioSource))) {
         mUserFile = static_cast<SourceIndex>(audioSource);
         mIsUserFileWritten = directSource == audioSource;
     }
     CommitBlocksWithoutWriter();
     if (!isWhole) ReplaceMissingAudio(length);
     return true;
+}
+
+/// The source may be gone since its last block was moved, and its index be that of a new recording. A temporary file is
+/// never a file's own.
+bool VirtualAudioFile::IsOwnUserFile(SourceIndex inSource) const {
+    const auto source = mSystem->GetAudioFileSourceImpl(inSource);
+    if (!source || (source->GetFlags() & (kSource_Closed | kSource_OnAnyTempDrive)) != 0) return false;
+    return std::ranges::any_of(mBlocks, [&](BlockIndex inBlock) {
+        const VirtualAudioBlock& block = *GetRecord(inBlock);
+        return !block.Is(kBlock_Null) && block.sourceIndex == inSource;
+    });
 }
 
 /// The end of a recording, above all. Documents count on the length that they know, and the host is told.

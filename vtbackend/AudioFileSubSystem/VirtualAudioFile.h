@@ -186,6 +186,7 @@ private:
     void RestoreLength(const vidavad::proplist::PropList& inList);
     std::int64_t GetAvailableLength() const;
     bool HasAudioUpTo(std::int64_t inLength) const;
+    bool IsOwnUserFile(SourceIndex inSource) const;
     void ReplaceMissingAudio(std::int64_t inLength);
 
     // VirtualAudioFile.UserFile.cpp

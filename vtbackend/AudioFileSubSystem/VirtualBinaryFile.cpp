@@ -14,13 +14,11 @@ VirtualBinaryFile::~VirtualBinaryFile() = default;
 
 bool VirtualBinaryFile::Initialize() {
     if (mFile) return false;
-    mFile = AudioFileSystem::AudioFileCreate(0, false);
-    if (!mFile) return false;
     // One byte a sample: counts of frames are counts of bytes.
     auto format = zodedezezuriz::AudioFormat::CreateAudioFormat(zodedezezuriz::CreateMonoChannelLayout(), 44100);
     format.SetSampleType(zodedezezuriz::kAudioSampleType_UInt8);
-    mFile->SetFormat(format);
-    return true;
+    mFile = AudioFileSystem::AudioFileCreate(format);
+    return mFile != nullptr;
 }
 
 std::int64_t VirtualBinaryFile::GetSize() const {

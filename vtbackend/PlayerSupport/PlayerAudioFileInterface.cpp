@@ -52,10 +52,8 @@ std::uint64_t PlayerAudioFileInterface::GetFileChannel(std::uint64_t inChannel) 
 }
 
 void PlayerAudioFileInterface::MakeTemporaryFile() {
-    mFile = AudioFileSystem::AudioFileCreate(0, false);
-    if (!mFile) return;
-    mFile->SetFormat(mFormat);
-    mFile->SetIsHighPriorityWrite(true);
+    mFile = AudioFileSystem::AudioFileCreate(mFormat);
+    if (mFile) mFile->SetIsHighPriorityWrite(true);
 }
 
 vidavad::UTF16String PlayerAudioFileInterface::GetFullPath() {

@@ -11,11 +11,9 @@
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
-#include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <set>
-#include <vector>
 
 namespace zedevirav {
 class VideoFrame;

@@ -373,11 +373,8 @@ void ConvertSampleTypeRenderOperation::Initialize() {
     mFormat.SetSampleRate(mParameters.sampleRate);
     mFormat.SetSampleType(mParameters.GetSampleType());
     mFormat.SetChannelLayout(mParameters.channelLayout);
-    if (!mOutputFile) {
-        mOutputFile = afs::AudioFileSystem::AudioFileCreate(0, false);
-        if (!mOutputFile) throw AsyncOperationException(CreateTempFileWriteError());
-        mOutputFile->SetFormat(mFormat);
-    }
+    if (!mOutputFile) mOutputFile = afs::AudioFileSystem::AudioFileCreate(mFormat);
+    if (!mOutputFile) throw AsyncOperationException(CreateTempFileWriteError());
     mSourceFormat = mDocument->GetAudioFormat();
     mPeaks = pk::CreatePeakChannels(mFormat.GetChannelCount(), 0);
 }

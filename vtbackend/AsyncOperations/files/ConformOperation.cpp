@@ -172,9 +172,8 @@ ConformOperation::~ConformOperation() = default;
 void ConformOperation::Process() {
     VIDAVAD_PROFILE_SCOPE("ConformOperation::Process");
     const float firstPercent = WaitForMedia();
-    mFile = afs::AudioFileSystem::AudioFileCreate(0, false);
+    mFile = afs::AudioFileSystem::AudioFileCreate(mReader->GetFormat());
     if (!mFile) throw AsyncOperationException(CreateTempFileWriteError());
-    mFile->SetFormat(mReader->GetFormat());
     mPeaks = pk::CreatePeakChannels(mReader->GetFormat().GetChannelCount(), 0);
     Copy(*this, firstPercent).Run();
     if (!mFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());

@@ -22,9 +22,7 @@ boost::intrusive_ptr<afs::VirtualAudioFile> CreateFile() {
     auto format =
         zodedezezuriz::AudioFormat::CreateAudioFormat(zodedezezuriz::CreateStereoChannelLayout(), cd::kSampleRate);
     format.SetSampleType(zodedezezuriz::kAudioSampleType_Int16);
-    const auto file = afs::AudioFileSystem::AudioFileCreate(0, false);
-    if (file) file->SetFormat(format);
-    return file;
+    return afs::AudioFileSystem::AudioFileCreate(format);
 }
 
 }  // namespace

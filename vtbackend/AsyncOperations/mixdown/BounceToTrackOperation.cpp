@@ -39,12 +39,10 @@ BounceToTrackOperation::BounceToTrackOperation(const vidavad::UTF16String& inPro
       mClipEnd(inClipEnd) {
     mFormat.SetSampleType(inSampleType);
     const bool isRateKept = mFormat.GetSampleRate() == mDocument->GetSampleRate();
-    if (isRateKept && !inFile.FullPath().empty() && !inFile.Exists()) {
+    if (isRateKept && !inFile.FullPath().empty() && !inFile.Exists())
         mRenderedFile = afs::AudioFileSystem::AudioFileOpenWave(inFile.FullPath(), mFormat, false);
-    } else {
-        mRenderedFile = afs::AudioFileSystem::AudioFileCreate(0, false);
-        if (mRenderedFile) mRenderedFile->SetFormat(mFormat);
-    }
+    else
+        mRenderedFile = afs::AudioFileSystem::AudioFileCreate(mFormat);
 }
 
 BounceToTrackOperation::~BounceToTrackOperation() = default;

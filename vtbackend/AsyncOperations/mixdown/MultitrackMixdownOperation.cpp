@@ -49,8 +49,7 @@ MultitrackMixdownOperation::~MultitrackMixdownOperation() = default;
 void MultitrackMixdownOperation::CommonInit() {
     AudioFormat format = mFormat;
     format.SetSampleType(zodedezezuriz::kAudioSampleType_Float32);
-    mOutputFile = afs::AudioFileSystem::AudioFileCreate(0, false);
-    if (mOutputFile) mOutputFile->SetFormat(format);
+    mOutputFile = afs::AudioFileSystem::AudioFileCreate(format);
     mPeaks = pk::CreatePeakChannels(format.GetChannelCount(), mStart);
 }
 

@@ -7,22 +7,9 @@
 
 namespace vtb {
 
-namespace {
-
-boost::intrusive_ptr<afs::VirtualAudioFile> CreateFile(const zodedezezuriz::AudioChannelLayout& inLayout,
-                                                       std::int32_t inSampleRate) {
-    auto format = zodedezezuriz::AudioFormat::CreateAudioFormat(inLayout, inSampleRate);
-    format.SetSampleType(zodedezezuriz::kAudioSampleType_Float32);
-    const auto file = afs::AudioFileSystem::AudioFileCreate(0, false);
-    if (file) file->SetFormat(format);
-    return file;
-}
-
-}  // namespace
-
 RenderedAudio::RenderedAudio(const zodedezezuriz::AudioChannelLayout& inLayout, std::int32_t inSampleRate,
                              std::int64_t inStart)
-    : mFile(CreateFile(inLayout, inSampleRate)),
+    : mFile(afs::AudioFileSystem::AudioFileCreateNormal(inSampleRate, inLayout)),
       mPeaks(pk::CreatePeakChannels(inLayout.size(), inStart)),
       mStart(inStart),
       mChannels(inLayout.size()) {}
