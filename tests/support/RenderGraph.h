@@ -1,6 +1,7 @@
 /// A small render graph that a test drives block by block, as a renderer would.
 #pragma once
 
+#include "support/Format.h"
 #include "support/RenderSide.h"
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/layers/dsp/Samples.h"
@@ -17,10 +18,6 @@
 #include <vector>
 
 namespace test {
-
-inline zodedezezuriz::AudioFormat MakeFormat(std::uint64_t inChannels) {
-    return zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(inChannels, 48000);
-}
 
 /// A component that takes its time, and notes what it is asked to do.
 class Latency : public vtb::AudioInplaceComponent {

@@ -23,11 +23,6 @@ TestFilter::Installation::~Installation() {
     lumaudiofilterhost::AudioFilterFactory::GetInstance().Register(kID, {}, {});
 }
 
-void TestFilter::SetLatency(std::int64_t inSamples) {
-    mLatency = inSamples;
-    SendLatencyChanged();
-}
-
 void TestFilter::SetParameterCount(std::uint32_t inCount) {
     std::vector<std::atomic<float>>(inCount).swap(mParameters);
     for (auto& parameter : mParameters) parameter = 1.0f;

@@ -26,7 +26,6 @@ public:
         ~Installation();
     };
 
-    void SetLatency(std::int64_t inSamples);  // from the next Resume
     void SetParameterCount(std::uint32_t inCount);
     void Automate(std::uint32_t inIndex, float inValue) {  // in the effect's own editor
         SetParameter(inIndex, inValue);
@@ -47,7 +46,7 @@ public:
     void ProcessWithMapping(float* const*, float* const*, std::int32_t, SilentChannels&) override;
 
 private:
-    std::int64_t mLatency;
+    const std::int64_t mLatency;
     std::vector<std::atomic<float>> mParameters;
     std::uint32_t mMainChannels = 0, mSideChannels = 0;
     boost::intrusive_ptr<lumaudiofilterhost::DelayLine> mDelay;

@@ -1,4 +1,5 @@
 #include "support/Documents.h"
+#include "support/Format.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
@@ -8,6 +9,7 @@
 using namespace vtb;
 using namespace zodedezezuriz;
 using test::Channels;
+using test::MakeFormat;
 using test::Samples;
 
 namespace {
@@ -16,10 +18,6 @@ Channels MakeAudio(std::size_t inChannels, std::int64_t inCount = 1000) {
     Channels audio;
     for (unsigned i = 0; i < inChannels; ++i) audio.push_back(test::MakeNoise(inCount, i + 1));
     return audio;
-}
-
-AudioFormat MakeFormat(std::uint64_t inChannels, int inRate = 48000) {
-    return AudioFormat::CreateDefaultAudioFormat(inChannels, inRate);
 }
 
 AudioChannelLayout GetLabels(const AudioSourceSequence& inDocument) {

@@ -1,6 +1,7 @@
 #include "vtbackend/multitrack/AudioClipTrack.h"
 
 #include "support/Documents.h"
+#include "support/Format.h"
 #include "vtbackend/core/DirtyState.h"
 #include "vtbackend/core/PreRenderState.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
@@ -13,13 +14,10 @@
 using namespace vtb;
 using namespace zodedezezuriz;
 using test::Channels;
+using test::MakeFormat;
 using test::Samples;
 
 namespace {
-
-AudioFormat MakeFormat(std::uint64_t inChannels) {
-    return AudioFormat::CreateDefaultAudioFormat(inChannels, 48000);
-}
 
 AudioSourceSequenceClip::Ptr MakeClip(const AudioSourceSequence::Ptr& inDocument, std::int64_t inStart) {
     return AudioSourceSequenceClip::CreateClip(inStart, inStart + 100, 0, inDocument->GetAudioFormat(), inDocument);

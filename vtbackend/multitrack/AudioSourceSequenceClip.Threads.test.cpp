@@ -1,5 +1,6 @@
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "support/Documents.h"
+#include "support/Format.h"
 #include "support/TestFilter.h"
 #include "vtbackend/core/PreRenderState.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
@@ -15,6 +16,7 @@
 
 using namespace vtb;
 using test::Channels;
+using test::MakeFormat;
 using test::Samples;
 
 namespace {
@@ -22,10 +24,6 @@ namespace {
 constexpr std::int64_t kLength = 5000;
 constexpr std::int64_t kBlock = 64;
 constexpr float kUntouched = 77.0f;
-
-zodedezezuriz::AudioFormat MakeFormat(std::uint64_t inChannels) {
-    return zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(inChannels, 48000);
-}
 
 /// What playback does: walks the track under a token, then reads each clip with as many buffers as it has channels.
 class Reader {

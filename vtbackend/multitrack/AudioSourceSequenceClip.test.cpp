@@ -1,6 +1,7 @@
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 
 #include "support/Documents.h"
+#include "support/Format.h"
 #include "vtbackend/core/PropertyList.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
@@ -17,6 +18,7 @@
 using namespace vtb;
 using namespace zodedezezuriz;
 using test::Channels;
+using test::MakeFormat;
 using test::Samples;
 using testing::ElementsAre;
 
@@ -24,10 +26,6 @@ namespace {
 
 constexpr std::int64_t kLength = 1000;
 constexpr float kUntouched = 77.0f;
-
-AudioFormat MakeFormat(std::uint64_t inChannels, std::int32_t inRate = 48000) {
-    return AudioFormat::CreateDefaultAudioFormat(inChannels, inRate);
-}
 
 Channels MakeAudio(std::size_t inChannels, std::int64_t inCount = kLength) {
     Channels audio;

@@ -1,5 +1,6 @@
 #include "vtbackend/multitrack/AudioTrack.h"
 
+#include "support/Format.h"
 #include "vtbackend/core/DirtyState.h"
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
@@ -16,12 +17,9 @@
 
 using namespace vtb;
 using namespace zodedezezuriz;
+using test::MakeFormat;
 
 namespace {
-
-AudioFormat MakeFormat(std::uint64_t inChannels) {
-    return AudioFormat::CreateDefaultAudioFormat(inChannels, 48000);
-}
 
 AudioTrack::Ptr MakeTrack(std::uint64_t inChannels = 2) {
     return new AudioTrack(MakeFormat(inChannels));

@@ -1,5 +1,6 @@
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 
+#include "support/Format.h"
 #include "support/RenderSide.h"
 #include "support/TestBlock.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
@@ -11,13 +12,11 @@
 namespace vtb {
 namespace {
 
+using test::MakeFormat;
 using test::TestBlock;
 using zodedezezuriz::AudioFormat;
 constexpr float kStale = 99.0f;
 
-AudioFormat MakeFormat(std::uint64_t inChannels) {
-    return AudioFormat::CreateDefaultAudioFormat(inChannels, 48000);
-}
 AudioFormat Make51(std::initializer_list<int> inLabels) {
     zodedezezuriz::AudioChannelLayout layout;
     for (int label : inLabels) layout.emplace_back(static_cast<zodedezezuriz::AudioChannelLabel>(label));

@@ -1,5 +1,6 @@
 #include "vtbackend/MixingEngine/outputs/AudioStereoPannerComponent.h"
 
+#include "support/Format.h"
 #include "support/RenderSide.h"
 #include "support/TestBlock.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
@@ -15,11 +16,9 @@ namespace {
 
 using test::TestBlock;
 using PannerPtr = boost::intrusive_ptr<AudioStereoPannerComponent>;
+using test::MakeFormat;
 constexpr std::int64_t kBlock = 4;
 
-zodedezezuriz::AudioFormat MakeFormat(std::uint64_t inChannels) {
-    return zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(inChannels, 48000);
-}
 PannerPtr MakePanner(std::uint64_t inSource, std::uint64_t inTarget) {
     const PannerPtr panner(new AudioStereoPannerComponent(MakeFormat(inSource)));
     panner->SetOutputFormat(MakeFormat(inTarget));

@@ -1,5 +1,6 @@
 #include "vtbackend/MixingEngine/rendering/AudioIOPortInfo.h"
 
+#include "support/Format.h"
 #include "support/RenderSide.h"
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
@@ -13,11 +14,8 @@ namespace {
 
 using namespace zodedezezuriz;
 using Frame = std::vector<float>;
+using test::MakeFormat;
 constexpr std::int64_t kBlock = 1000;  // the device's rings of 8192 wrap within some of the blocks
-
-AudioFormat MakeFormat(std::uint64_t inChannels) {
-    return AudioFormat::CreateDefaultAudioFormat(inChannels, 48000);
-}
 
 /// A block whose sample i of channel c is (first + c) x i / 1000: it tells when a part comes from elsewhere.
 class Ramp {
