@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <filesystem>
 #include <string>
 #include <thread>
@@ -275,6 +276,30 @@ TEST_F(SessionRecordingThreads, TheInputIsHeardWheneverNothingPlays) {
     ExpectSession(5000);
     Use(first);
     expectInput();
+}
+
+TEST_F(SessionRecordingThreads, WhileItPlaysTheInputsOfArmedTracksAreHeard) {
+    const TrackPtr tracks[] = {AddArmedTrack(2), AddArmedTrack(3)};
+    for (const TrackPtr& track : tracks) {
+        track->SetInputMonitoringMode(kInputMonitoringMode_Audio);
+        track->ArmForRecord(false);
+    }
+    UseSession();
+    player->Play();
+    const Channels input{test::Samples(5000, 0.1f), test::Samples(5000, 0.2f)};
+    const struct {
+        bool armed[2];
+        float level;
+    } cases[] = {{{false, false}, 0.0f},
+                 {{true, false}, 0.1f},
+                 {{true, true}, 0.3f},
+                 {{false, true}, 0.2f},
+                 {{false, false}, 0.0f}};
+    for (const auto& c : cases) {
+        for (std::size_t i = 0; i < std::size(tracks); ++i) tracks[i]->ArmForRecord(c.armed[i]);
+        const float centre = std::sqrt(0.5f);
+        EXPECT_NEAR(Run(5000, kBlock, input)[0].back(), c.level * centre, 1e-4f) << &c - cases;
+    }
 }
 
 TEST_F(SessionRecordingThreads, EachInputLandsInItsOwnClipAtItsPlace) {

@@ -264,8 +264,10 @@ void AudioRenderContentTrack::PrepAudioData(std::int64_t inPosition) {
     PresetGates(inPosition);
 }
 
-float AudioRenderContentTrack::GetMonitoringGain(InputMonitoringMode inMode, InputMonitoringMode::State inState) {
-    return inMode.GetType() != InputMonitoringMode::kType_None && inMode.AppliesToState(inState) ? 1.0f : 0.0f;
+float AudioRenderContentTrack::GetMonitoringGain(InputMonitoringMode inMode, InputMonitoringMode::State inState) const {
+    return IsArmedForRecord() && inMode.GetType() != InputMonitoringMode::kType_None && inMode.AppliesToState(inState)
+               ? 1.0f
+               : 0.0f;
 }
 
 void AudioRenderContentTrack::PresetGates(std::int64_t inStart) {

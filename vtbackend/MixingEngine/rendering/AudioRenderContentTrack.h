@@ -95,7 +95,8 @@ private:
     void UpdateClipBuffers(Content& ioContent) const;
     /// Returns those whose effects take another time than was known.
     ClipRenderers StartClips(const Content& inContent);
-    static float GetMonitoringGain(InputMonitoringMode inMode, InputMonitoringMode::State inState);
+    /// Only armed tracks are monitored.
+    float GetMonitoringGain(InputMonitoringMode inMode, InputMonitoringMode::State inState) const;
     void PresetGates(std::int64_t inStart);
 
     // Render side

@@ -37,6 +37,7 @@ void MultitrackSequenceRenderer::OnRecordArmedStateChanged(const AudioClipTrack&
     change->AddMessage(node->CreateArmForRecordMessage(inTrack.IsArmedForRecord()));
     if (IsRecording()) change->AddMessage(node->CreateSetRecordMessage(inTrack.IsArmedForRecord()));
     PostMessage(change);
+    if (IsPlayback() && IsRunning() && inTrack.IsArmedForRecord()) PumpInput(true);
 }
 
 /// A track without an input is no longer armed, but what it records goes on.
