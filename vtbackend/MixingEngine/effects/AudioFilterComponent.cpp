@@ -516,8 +516,9 @@ void AudioFilterComponent::ProcessSlice(Host& ioHost, std::int64_t inPosition, A
 
 bool AudioFilterComponent::Rest() {
     Host* host = mHost.Get();
-    if (host && !host->rests) host->rests = host->filter->ForgetPast();
-    return !host || host->rests;
+    if (!host || host->isRefused) return true;  // the effect is somebody else's, or about to begin another run
+    if (!host->rests) host->rests = host->filter->ForgetPast();
+    return host->rests;
 }
 
 float* const* AudioFilterComponent::AddSideChain(Host& ioHost, float** inChannels, std::int64_t inCount,
