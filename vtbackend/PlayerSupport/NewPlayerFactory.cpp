@@ -4,6 +4,7 @@
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/IO/CD/CDDevice.h"
+#include "vtbackend/IO/CD/CDTrack.h"
 #include "vtbackend/IO/CD/CDTrackPrefetchSource.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vtc/Offline.h"
@@ -142,12 +143,11 @@ PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument,
 }
 
 PlayerPtr Create(const boost::intrusive_ptr<CDDevice>& inDevice) {
-    constexpr std::int32_t kRate = 44100, kSamplesPerSector = 588;
-    if (!inDevice || !CanBeRendered(kRate)) return {};
-    const std::int64_t duration = std::int64_t(inDevice->GetEndSector()) * kSamplesPerSector;
+    if (!inDevice || !CanBeRendered(cd::kSampleRate)) return {};
+    const std::int64_t duration = std::int64_t(inDevice->GetEndSector()) * cd::kFramesPerSector;
     const PlayerPtr player = Player::Create();
     const boost::intrusive_ptr<AudioDevicePlaybackStream> stream(new AudioDevicePlaybackStream(
-        kRate, kBlockSize, {new CDTrackPrefetchSource(inDevice, duration)}, duration, 2, true));
+        cd::kSampleRate, kBlockSize, {new CDTrackPrefetchSource(inDevice, duration)}, duration, cd::kChannels, true));
     stream->SetHandleReverseAndAutoFades(false);
     player->SetMasterPlaybackStream(stream);
     return FinishPlayer(player, stream->GetDuration());

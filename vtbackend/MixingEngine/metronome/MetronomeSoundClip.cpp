@@ -14,10 +14,8 @@ namespace vtb {
 
 namespace {
 
-constexpr std::int32_t kSampleRate = 44100;
-
 zodedezezuriz::AudioFormat MakeClipFormat() {
-    return zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, kSampleRate);
+    return zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, MetronomeSoundClip::kSampleRate);
 }
 
 boost::intrusive_ptr<afs::VirtualAudioFile> OpenClipFile(const vidavad::filesupport::File& inFile) {

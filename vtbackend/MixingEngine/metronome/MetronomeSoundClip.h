@@ -18,9 +18,10 @@ namespace vtb {
 class MetronomeSoundClip : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<const MetronomeSoundClip>;
+    static constexpr std::int32_t kSampleRate = 44100;  // of those that come with the engine
 
     MetronomeSoundClip(const float* inSamples, std::int64_t inCount);
-    /// A WAVE file, mono, 44100 Hz, 16 bits. Empty when it cannot be read.
+    /// A WAVE file, mono, with that rate and 16 bits. Empty when it cannot be read.
     explicit MetronomeSoundClip(vidavad::filesupport::File inFile);
     MetronomeSoundClip(const MetronomeSoundClip&) = delete;
     MetronomeSoundClip& operator=(const MetronomeSoundClip&) = delete;

@@ -74,9 +74,8 @@ const MetronomeSoundSet& MetronomeSoundClipManager::GetNativeSoundSet(MetronomeS
 }
 
 MetronomeSoundSet MetronomeSoundClipManager::GetSoundSet(MetronomeSoundType inType, std::uint32_t inSampleRate) {
-    constexpr std::uint32_t kNativeSampleRate = 44100;
     const MetronomeSoundSet& native = GetNativeSoundSet(inType);
-    if (inSampleRate == kNativeSampleRate || inSampleRate == 0) return native;
+    if (inSampleRate == MetronomeSoundClip::kSampleRate || inSampleRate == 0) return native;
     const std::pair key(inType, inSampleRate);
     {
         const std::lock_guard lock(mConvertedSetsLock);

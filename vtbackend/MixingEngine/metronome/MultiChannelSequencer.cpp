@@ -17,7 +17,7 @@ public:
     explicit SequencerAudioStream(MultiChannelSequencer::Ptr inSequencer) : mSequencer(std::move(inSequencer)) {}
 
     std::uint64_t GetChannelCount() const override { return 2; }
-    std::int32_t GetSampleRate() const override { return 44100; }
+    std::int32_t GetSampleRate() const override { return MetronomeSoundClip::kSampleRate; }
     bool GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inLength) override {
         if (!mSequencer) return false;
         mSequencer->GetNextAudio(outBuffers, static_cast<std::uint32_t>(inChannelCount), inLength);

@@ -32,7 +32,7 @@ public:
     /// Render side. Sounds begin at the start of a block; those that are stopped fade out over it.
     void GetNextAudio(float** outChannels, std::uint32_t inChannelCount, std::int64_t inCount);
 
-    /// The sequencer as the source of a player: stereo, 44100 Hz.
+    /// The sequencer as the source of a player: stereo, at the rate of its sounds.
     static boost::intrusive_ptr<BasicIAudioStreamInterface> GetSequencerAsIAudioStream(Ptr inSequencer);
 
 private:

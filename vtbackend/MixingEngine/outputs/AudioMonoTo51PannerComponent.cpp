@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <utility>
 
 namespace vtb {
@@ -20,7 +21,7 @@ namespace {
 constexpr const char16_t* kComponentID = u"Velto.MonoTo51Panner";
 const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioMonoTo51PannerComponent>);
 
-constexpr float kPi = 3.1415927f;
+constexpr float kPi = std::numbers::pi_v<float>;
 constexpr float kFrontCenter = 1.5707964f;
 constexpr float kSilentSpeaker = -300.0f;  // dB
 constexpr const char16_t* kEnableNames[] = {u"leftEnable", u"rightEnable",        u"centerEnable",

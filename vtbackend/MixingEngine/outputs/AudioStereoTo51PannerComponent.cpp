@@ -4,6 +4,8 @@
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
 #include "vtbackend/MixingEngine/outputs/PanLaw.h"
 
+#include <numbers>
+
 namespace vtb {
 
 namespace {
@@ -11,7 +13,7 @@ namespace {
 constexpr const char16_t* kComponentID = u"Velto.StereoTo51Panner";
 const AudioComponentRegistrar sRegistrar(kComponentID, &CreateComponent<AudioStereoTo51PannerComponent>);
 
-constexpr float kPi = 3.1415927f;
+constexpr float kPi = std::numbers::pi_v<float>;
 constexpr float kDefaultSpread = 0.5235988f;  // the channels stand on the left and the right speaker
 constexpr double kSquareRootOf2 = 1.41421356;
 
