@@ -17,8 +17,6 @@ namespace {
 using vidavad::UTF16String;
 using vidavad::UTF8String;
 
-// The protocol counts from the start of the disc, two seconds before the first track.
-constexpr std::uint32_t kLeadInSectors = 150, kLeadInSeconds = 2;
 constexpr auto kSectorsPerSecond = static_cast<std::uint32_t>(cd::kSectorsPerSecond);
 constexpr std::uint32_t kLongestQueryAnswer = 4096, kLongestReadAnswer = 65536;
 constexpr const char16_t* kUnknownSender = u"undefined";
@@ -142,13 +140,13 @@ std::uint32_t CDDevice::SumDigits(std::uint32_t inNumber) {
 /// A difference of whole seconds, as the id was defined, and not the whole seconds of a difference.
 std::uint32_t CDDevice::GetPlayingSeconds() const {
     if (mTracks.empty()) return 0;
-    const auto getSecond = [](std::uint32_t inSector) { return (inSector + kLeadInSectors) / kSectorsPerSecond; };
+    const auto getSecond = [](std::uint32_t inSector) { return (inSector + cd::kLeadInSectors) / kSectorsPerSecond; };
     return getSecond(GetEndSector()) - getSecond(mTracks.front().start);
 }
 
 std::uint32_t CDDevice::CalculateDiscID() const {
     std::uint32_t digits = 0;
-    for (const Track& track : mTracks) digits += SumDigits(track.start / kSectorsPerSecond + kLeadInSeconds);
+    for (const Track& track : mTracks) digits += SumDigits(track.start / kSectorsPerSecond + cd::kLeadInSeconds);
     return digits % 255 << 24 | GetPlayingSeconds() << 8 | GetTrackCount();
 }
 
@@ -169,8 +167,8 @@ void CDDevice::GetQueryCommandString(UTF16String& outCommand) const {
 }
 
 void CDDevice::AppendTrackInfoString(UTF16String& ioCommand) const {
-    for (const Track& track : mTracks) ioCommand += u"+" + Number(track.start + kLeadInSectors);
-    ioCommand += u"+" + Number(GetPlayingSeconds() + kLeadInSeconds);
+    for (const Track& track : mTracks) ioCommand += u"+" + Number(track.start + cd::kLeadInSectors);
+    ioCommand += u"+" + Number(GetPlayingSeconds() + cd::kLeadInSeconds);
 }
 
 void CDDevice::AppendHelloCommandString(UTF16String& ioCommand) const {

@@ -24,11 +24,13 @@ enum CDTextID : std::int32_t {
     kCDText_Eighth = 8
 };
 
-/// What discs hold: 16-bit stereo at 44100 Hz, 75 sectors a second.
+/// What discs hold: 16-bit stereo at 44100 Hz, 75 sectors a second. They count from their start, two seconds before the
+/// first track.
 namespace cd {
 inline constexpr int kSampleRate = 44100;
 inline constexpr int kChannels = 2;
 inline constexpr std::int64_t kSectorsPerSecond = 75;
+inline constexpr std::uint32_t kLeadInSeconds = 2, kLeadInSectors = kLeadInSeconds * kSectorsPerSecond;
 inline constexpr std::int64_t kFramesPerSector = 588;
 inline constexpr std::int64_t kBytesPerFrame = 4;
 inline constexpr std::int64_t kBytesPerSector = kFramesPerSector * kBytesPerFrame;

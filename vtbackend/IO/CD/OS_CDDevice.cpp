@@ -19,7 +19,6 @@ constexpr std::uint32_t kTimeLimit = 20000;  // a drive may have to spin up firs
 constexpr std::uint8_t kTestUnitReady = 0x00, kModeSense6 = 0x1A, kStartStopUnit = 0x1B, kPreventRemoval = 0x1E,
                        kReadTOC = 0x43, kModeSense10 = 0x5A, kSetSpeed = 0xBB, kReadCD = 0xBE;
 
-constexpr std::uint32_t kLeadInSectors = 150;
 constexpr std::uint32_t kMostSectorsPerRead = 27;  // just below 64 KB, which every drive delivers at once
 
 // The table of contents: length (2), first track, last track, then for each track and the lead-out: reserved,
@@ -148,7 +147,7 @@ std::uint32_t OS_CDDevice::MaxBufferSize() {
 
 std::uint32_t OS_CDDevice::AddressToSectors(const std::uint8_t* inAddress) {
     const auto sectorsPerSecond = static_cast<std::uint32_t>(cd::kSectorsPerSecond);
-    return (inAddress[1] * 60u + inAddress[2]) * sectorsPerSecond + inAddress[3] - kLeadInSectors;
+    return (inAddress[1] * 60u + inAddress[2]) * sectorsPerSecond + inAddress[3] - cd::kLeadInSectors;
 }
 
 bool OS_CDDevice::LoadTOC() {
