@@ -6,6 +6,11 @@
 
 TEST(FairSharedMutexThreads, AReaderThatComesAgainLetsTheWriterGoFirst) {
     vtb::FairSharedMutex mutex;
+    const auto canAnotherRead = [&] {
+        if (!mutex.try_lock_shared()) return false;
+        mutex.unlock_shared();
+        return true;
+    };
     for (int i = 0; i < 100; ++i) {
         bool isWritten = false;  // guarded by the mutex
         mutex.lock_shared();
@@ -13,7 +18,7 @@ TEST(FairSharedMutexThreads, AReaderThatComesAgainLetsTheWriterGoFirst) {
             const std::lock_guard lock(mutex);
             isWritten = true;
         });
-        while (mutex.try_lock_shared()) mutex.unlock_shared();  // until the writer waits
+        while (canAnotherRead()) continue;  // until the writer waits
         mutex.unlock_shared();
         mutex.lock_shared();
         EXPECT_TRUE(isWritten);
