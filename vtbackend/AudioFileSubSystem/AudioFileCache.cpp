@@ -9,7 +9,6 @@
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
 #include <algorithm>
-#include <shared_mutex>
 
 namespace vtb::afs {
 

@@ -11,7 +11,6 @@
 #include <boost/smart_ptr/shared_ptr.hpp>
 
 #include <algorithm>
-#include <utility>
 
 using vidavad::utility::Guid;
 using vidavad::utility::HighPrecisionTime;

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/xmp/Packet.h"
 
 #include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/xmp/Namespaces.h"
 #include "vtbackend/layers/xmp/XmpError.h"
 
 #include <pugixml.hpp>

@@ -1,8 +1,6 @@
 /// The properties of a metadata packet, read from and written to RDF by the rules of ISO 16684-1.
 #pragma once
 
-#include "vtbackend/layers/xmp/Namespaces.h"
-
 #include <cstddef>
 #include <map>
 #include <string>

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/xmp/TXMPMeta.h"
 
 #include "vtbackend/layers/xmp/MetaRef.h"
+#include "vtbackend/layers/xmp/Namespaces.h"
 
 #include <algorithm>
 #include <charconv>

@@ -2,7 +2,6 @@
 #include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <chrono>
-#include <utility>
 
 namespace zedevirav {
 
