@@ -73,12 +73,6 @@ struct WritableCDDevice::Impl {
     }
 
     template <class T>
-    bool GetDeviceProperty(std::uint32_t inID, T& outValue) {
-        std::uint32_t size = 0;
-        return GetOBStorage().StorageDevice_GetDeviceProperty(&device, inID, sizeof outValue, &outValue, &size, 0, 0, 0,
-                                                              0) == 0;
-    }
-    template <class T>
     ob::Status GetMediaProperty(std::uint32_t inID, T& outValue) {
         std::uint32_t size = 0;
         return GetOBStorage().StorageDevice_GetMediaProperty(&device, inID, sizeof outValue, &outValue, &size, 0, 0, 0,
@@ -165,7 +159,7 @@ DeviceState WritableCDDevice::GetDeviceState() {
     constexpr std::uint64_t kFirstWritable = 1, kLastWritable = 4;
     if (!mImpl->IsOpen()) return kDeviceState_Closed;
     std::uint32_t value = 0, state = 0;
-    if (!mImpl->GetDeviceProperty(ob::kDevice_State, value)) return kDeviceState_Unreadable;
+    if (!GetDeviceProperty(mImpl->device, ob::kDevice_State, value)) return kDeviceState_Unreadable;
     if (value != kUsable) return kDeviceState_NotUsable;
     GetOBStorage().StorageDevice_GetState(&mImpl->device, &state);
     if (state == ob::kBusyState) return kDeviceState_Busy;

@@ -10,19 +10,12 @@ namespace {
 
 using vidavad::UTF16String;
 
-template <class T>
-bool GetProperty(ob::DeviceRecord& ioDevice, std::uint32_t inID, T& outValue) {
-    std::uint32_t size = 0;
-    return GetOBStorage().StorageDevice_GetDeviceProperty(&ioDevice, inID, sizeof outValue, &outValue, &size, 0, 0, 0,
-                                                          0) == 0;
-}
-
 bool IsBurner(ob::DeviceRecord& ioDevice) {
     constexpr std::uint32_t kWritesDiscs = 2, kIsBurner = 1;
     std::uint32_t media = 0, kind = 0, isHidden = 0;
-    return GetProperty(ioDevice, ob::kDevice_Media, media) && (media & kWritesDiscs) &&
-           GetProperty(ioDevice, ob::kDevice_Kind, kind) && (kind & kIsBurner) &&
-           GetProperty(ioDevice, ob::kDevice_Hidden, isHidden) && !isHidden;
+    return GetDeviceProperty(ioDevice, ob::kDevice_Media, media) && (media & kWritesDiscs) &&
+           GetDeviceProperty(ioDevice, ob::kDevice_Kind, kind) && (kind & kIsBurner) &&
+           GetDeviceProperty(ioDevice, ob::kDevice_Hidden, isHidden) && !isHidden;
 }
 
 UTF16String GetName(ob::DeviceRecord& ioDevice, std::uint32_t inIndex) {
@@ -30,8 +23,8 @@ UTF16String GetName(ob::DeviceRecord& ioDevice, std::uint32_t inIndex) {
     char16_t(&prefixText)[256] = reinterpret_cast<char16_t(&)[256]>(prefix);
     char16_t(&nameText)[1024] = reinterpret_cast<char16_t(&)[1024]>(name);
     const UTF16String start =
-        GetProperty(ioDevice, ob::kDevice_NamePrefix, prefixText) ? UTF16String(prefix) + u": " : UTF16String();
-    if (GetProperty(ioDevice, ob::kDevice_Name, nameText)) return start + name;
+        GetDeviceProperty(ioDevice, ob::kDevice_NamePrefix, prefixText) ? UTF16String(prefix) + u": " : UTF16String();
+    if (GetDeviceProperty(ioDevice, ob::kDevice_Name, nameText)) return start + name;
     return start + u"CDW " + vidavad::utility::AsciiToUTF16(std::to_string(inIndex + 1));
 }
 
