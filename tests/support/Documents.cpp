@@ -26,6 +26,12 @@ Samples MakeNoise(std::int64_t inCount, unsigned inSeed) {
     return samples;
 }
 
+Channels MakeChannels(std::size_t inChannels, std::int64_t inCount) {
+    Channels channels;
+    for (unsigned i = 0; i < inChannels; ++i) channels.push_back(MakeNoise(inCount, i + 1));
+    return channels;
+}
+
 vtb::afs::AudioFileSystem::FilePtr MakeAudioFile(const Channels& inChannels) {
     const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(inChannels.size(), 48000);
     const auto file = vtb::afs::AudioFileSystem::AudioFileCreateNormal(48000, format.GetChannelLayout());

@@ -34,6 +34,8 @@ public:
 
 /// Within ±1, and the same for the same seed.
 Samples MakeNoise(std::int64_t inCount, unsigned inSeed = 1);
+/// Another noise in each channel.
+Channels MakeChannels(std::size_t inChannels, std::int64_t inCount = 1000);
 /// Floats at 48000 Hz in temporary storage.
 vtb::afs::AudioFileSystem::FilePtr MakeAudioFile(const Channels& inChannels);
 /// Blocks and peaks over a new file, from the position on.

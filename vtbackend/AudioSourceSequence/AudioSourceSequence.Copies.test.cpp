@@ -9,16 +9,11 @@
 using namespace vtb;
 using namespace zodedezezuriz;
 using test::Channels;
+using test::MakeChannels;
 using test::MakeFormat;
 using test::Samples;
 
 namespace {
-
-Channels MakeAudio(std::size_t inChannels, std::int64_t inCount = 1000) {
-    Channels audio;
-    for (unsigned i = 0; i < inChannels; ++i) audio.push_back(test::MakeNoise(inCount, i + 1));
-    return audio;
-}
 
 AudioChannelLayout GetLabels(const AudioSourceSequence& inDocument) {
     AudioChannelLayout labels;
@@ -40,7 +35,7 @@ AudioSelection MakeSelectionOfType(AudioSampleType inType) {
 
 TEST(DocumentCopies, TakeASelectionFromItsStart) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     AudioSelection selection = test::MakeSelection(audio, 5000);
     selection = {{2, selection[0]}, {5, selection[1]}};
     const auto document = AudioSourceSequence::Create(u"Clip", selection, kAudioSampleType_Float32);
@@ -54,7 +49,7 @@ TEST(DocumentCopies, TakeASelectionFromItsStart) {
 
 TEST(DocumentCopies, TakeChannelsOfUnequalLengths) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     AudioSelection selection = test::MakeSelection({audio[0]});
     selection.emplace(1, test::MakeSelection({Samples(audio[1].begin(), audio[1].begin() + 400)})[0]);
     const auto document = AudioSourceSequence::Create(u"Clip", selection, kAudioSampleType_Float32);
@@ -79,7 +74,7 @@ TEST(DocumentCopies, KeepTheSampleTypeThatTheirBlocksAllow) {
 
 TEST(DocumentCopies, ShareAudioAndAreEditedAlone) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     const auto source = test::MakeDocument(audio);
     source->GetAudioFilterComponentRack()->SetSlotEffect(3, lumaudiofilters::kAmplifyID, true, nullptr);
     const auto copy = AudioSourceSequence::CreateByCopy(source, u"Copy", true, false);
@@ -104,7 +99,7 @@ TEST(DocumentCopies, ShareAudioAndAreEditedAlone) {
 
 TEST(DocumentCopies, TakeARange) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     const auto source = test::MakeDocument(audio);
     for (const auto& [start, end] : {std::pair{100, 200}, {0, 1000}, {900, 5000}, {-5, 10}}) {
         const auto copy = AudioSourceSequence::CreateByCopy(source, start, end);
@@ -116,7 +111,7 @@ TEST(DocumentCopies, TakeARange) {
 
 TEST(DocumentCopies, TakeSomeChannels) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(4);
+    const Channels audio = MakeChannels(4);
     const auto source = test::MakeDocument(audio);
     const AudioChannelLayout labels = source->GetChannelLayout();
 
@@ -143,7 +138,7 @@ TEST(DocumentCopies, TakeSomeChannels) {
 
 TEST(DocumentCopies, ANewFormatTakesOnlyAudioThatFits) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     const auto document = test::MakeDocument(audio);
     std::vector<std::uint64_t> formats;
     document->ConnectSequenceFormatChanged([&](auto, const AudioFormat& inOld, const AudioFormat& inNew) {
@@ -151,16 +146,16 @@ TEST(DocumentCopies, ANewFormatTakesOnlyAudioThatFits) {
     });
     const auto rack = document->GetAudioFilterComponentRack();
 
-    AudioSelection unequal = test::MakeSelection(MakeAudio(1, 500));
-    unequal[1] = test::MakeSelection(MakeAudio(1, 400))[0];
+    AudioSelection unequal = test::MakeSelection(MakeChannels(1, 500));
+    unequal[1] = test::MakeSelection(MakeChannels(1, 400))[0];
     EXPECT_FALSE(document->SetNewFormat(MakeFormat(2, 44100), unequal));
-    EXPECT_FALSE(document->SetNewFormat(MakeFormat(1, 44100), test::MakeSelection(MakeAudio(2, 500))));
+    EXPECT_FALSE(document->SetNewFormat(MakeFormat(1, 44100), test::MakeSelection(MakeChannels(2, 500))));
     EXPECT_EQ(test::ReadAll(*document), audio);
     EXPECT_EQ(document->GetSampleRate(), 48000);
     EXPECT_TRUE(formats.empty());
 
-    EXPECT_TRUE(document->SetNewFormat(MakeFormat(1, 44100), test::MakeSelection(MakeAudio(1, 500))));
-    EXPECT_EQ(test::ReadAll(*document), MakeAudio(1, 500));
+    EXPECT_TRUE(document->SetNewFormat(MakeFormat(1, 44100), test::MakeSelection(MakeChannels(1, 500))));
+    EXPECT_EQ(test::ReadAll(*document), MakeChannels(1, 500));
     EXPECT_EQ(document->GetSampleRate(), 44100);
     EXPECT_THAT(formats, testing::ElementsAre(2, 1));
     EXPECT_NE(document->GetAudioFilterComponentRack(), rack);
@@ -168,7 +163,7 @@ TEST(DocumentCopies, ANewFormatTakesOnlyAudioThatFits) {
 
 TEST(DocumentCopies, ALayoutRelabels) {
     test::DocumentStore store;
-    const auto document = test::MakeDocument(MakeAudio(2));
+    const auto document = test::MakeDocument(MakeChannels(2));
     document->SetChannelLayout(CreateBroadcast51ChannelLayout());
     EXPECT_EQ(document->GetChannelLayout(), CreateStereoChannelLayout());
     document->SetChannelLayout({kAudioChannelLabel_Center});
@@ -178,7 +173,7 @@ TEST(DocumentCopies, ALayoutRelabels) {
 
 TEST(DocumentCopies, ALayoutIsForTheChannelsThatAreThere) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     const auto document = test::MakeDocument(audio);
     const AudioSourceChannel::Ptr left = document->GetAudioSourceChannel(std::uint64_t{0});
     ASSERT_TRUE(document->RemoveAudioSourceChannel(0));

@@ -12,16 +12,11 @@
 
 using namespace vtb;
 using test::Channels;
+using test::MakeChannels;
 using test::Samples;
 using vidavad::proplist::PropList;
 
 namespace {
-
-Channels MakeAudio(std::size_t inChannels, std::int64_t inCount = 1000) {
-    Channels audio;
-    for (unsigned i = 0; i < inChannels; ++i) audio.push_back(test::MakeNoise(inCount, i + 1));
-    return audio;
-}
 
 /// As it was written when each piece told all about its file. START and ID are those of a file that is open.
 constexpr char kListedPieces[] = R"(<?xml version="1.0" encoding="UTF-8"?>
@@ -78,7 +73,7 @@ constexpr char kListedPieces[] = R"(<?xml version="1.0" encoding="UTF-8"?>
 TEST(StoredDocuments, OfEarlierVersionsComeBack) {
     test::DocumentStore store;
     const test::TempFolder folder;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     const auto file = test::MakeAudioFile(audio);
     std::string text = std::regex_replace(kListedPieces, std::regex("START"), std::to_string(file->GetBlockBegin()));
     text = std::regex_replace(text, std::regex("ID<"), std::to_string(file->GetUniqueID()) + "<");
@@ -95,7 +90,7 @@ TEST(StoredDocuments, OfEarlierVersionsComeBack) {
 
 TEST(StoredDocuments, TellOfEachFileOnce) {
     test::DocumentStore store;
-    const auto document = test::MakeDocument(MakeAudio(2));
+    const auto document = test::MakeDocument(MakeChannels(2));
     for (std::int64_t position = 100; position < 600; position += 100) {
         ASSERT_TRUE(document->RemoveAudio(position, position + 10, true));
         ASSERT_TRUE(document->AddSilence(position, position + 10, true));
@@ -110,7 +105,7 @@ TEST(StoredDocuments, TellOfEachFileOnce) {
 
 TEST(StoredDocuments, ComeBack) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     const auto document = test::MakeDocument(audio);
     document->RemoveAudio(100, 200, true);
     PropList list;
@@ -137,7 +132,7 @@ TEST(StoredDocuments, ComeBack) {
 
 TEST(StoredDocuments, AreSilentWhereAudioIsGoneAndSaySo) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(1);
+    const Channels audio = MakeChannels(1);
     const auto document = test::MakeDocument(audio);
     const auto length = std::ssize(audio[0]);
     document->AddAudio(test::MakeSelection(audio, length), false);
@@ -163,7 +158,7 @@ TEST(StoredDocuments, AreSilentWhereAudioIsGoneAndSaySo) {
 
 TEST(StoredDocuments, OfSomeChannelsComeBackToo) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(3);
+    const Channels audio = MakeChannels(3);
     const auto source = test::MakeDocument(audio);
     for (const std::vector<std::uint64_t>& channels : {std::vector<std::uint64_t>{2}, {1, 1}, {2, 0}}) {
         PropList list;
@@ -196,7 +191,7 @@ void Damage(PropList& ioList, const std::string& inKey, std::optional<std::int64
 
 TEST(StoredDocuments, AreRefusedOrCanBeUsedWhenDamaged) {
     test::DocumentStore store;
-    const auto document = test::MakeDocument(MakeAudio(2));
+    const auto document = test::MakeDocument(MakeChannels(2));
     document->RemoveAudio(100, 200, true);
     PropList sound;
     document->SerializeOut(sound);

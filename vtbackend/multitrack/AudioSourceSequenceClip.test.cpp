@@ -18,6 +18,7 @@
 using namespace vtb;
 using namespace zodedezezuriz;
 using test::Channels;
+using test::MakeChannels;
 using test::MakeFormat;
 using test::Samples;
 using testing::ElementsAre;
@@ -26,12 +27,6 @@ namespace {
 
 constexpr std::int64_t kLength = 1000;
 constexpr float kUntouched = 77.0f;
-
-Channels MakeAudio(std::size_t inChannels, std::int64_t inCount = kLength) {
-    Channels audio;
-    for (unsigned i = 0; i < inChannels; ++i) audio.push_back(test::MakeNoise(inCount, i + 1));
-    return audio;
-}
 
 AudioSourceSequenceClip::Ptr MakeClip(const AudioSourceSequence::Ptr& inDocument, std::int64_t inLength = kLength) {
     return AudioSourceSequenceClip::CreateClip(0, inLength, 0, inDocument->GetAudioFormat(), inDocument);
@@ -64,7 +59,7 @@ int CountCalls(Signal& ioSignal, const std::function<void()>& inAction) {
 
 TEST(DocumentClip, ReadsItsPartOfTheDocument) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     const auto clip = AudioSourceSequenceClip::CreateClip(5000, 5200, 300, MakeFormat(2), test::MakeDocument(audio));
     EXPECT_THAT(Read(*clip, 50, 100, 2), ElementsAre(Cut(audio[0], 350, 450), Cut(audio[1], 350, 450)));
     for (const std::int64_t outside : {-1, 200})
@@ -81,7 +76,7 @@ TEST(DocumentClip, ReadsItsPartOfTheDocument) {
 
 TEST(DocumentClip, TakesTheChannelsOfItsMap) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(3);
+    const Channels audio = MakeChannels(3);
     constexpr int kNone = -1;
     struct Case {
         AudioClip::ChannelMap map;
@@ -112,7 +107,7 @@ TEST(DocumentClip, TakesTheChannelsOfItsMap) {
 
 TEST(DocumentClip, KeepsItsSettingsWhenItUsesOtherChannels) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     const auto clip = MakeClip(test::MakeDocument(audio));
     clip->SetOutputAudioFormat(MakeFormat(2));
     clip->GetVolumeComponent()->SetParam(AudioFaderComponent::kVolume, 0.25f);
@@ -150,7 +145,7 @@ TEST(DocumentClip, KeepsItsSettingsWhenItUsesOtherChannels) {
 
 TEST(DocumentClip, FollowsItsDocument) {
     test::DocumentStore store;
-    const auto document = test::MakeDocument(MakeAudio(2));
+    const auto document = test::MakeDocument(MakeChannels(2));
     const auto clip = MakeClip(document);
     clip->SetOutputAudioFormat(MakeFormat(2));
     clip->SetPreRenderDirty(false);
@@ -161,24 +156,24 @@ TEST(DocumentClip, FollowsItsDocument) {
     EXPECT_EQ(clip->GetDuration(), kLength);
 
     EXPECT_EQ(CountCalls(clip->GetFormatChangedSignal(),
-                         [&] { document->SetNewFormat(MakeFormat(6), test::MakeSelection(MakeAudio(6))); }),
+                         [&] { document->SetNewFormat(MakeFormat(6), test::MakeSelection(MakeChannels(6))); }),
               1);
     EXPECT_EQ(clip->GetAudioFormat().GetChannelCount(), 6u);
     EXPECT_FALSE(clip->GetOutputComponent());  // six channels have no place between two
 
     clip->SetChannelMap({{0, 4}});
     EXPECT_EQ(clip->GetVolumeComponent()->GetAudioFormat().GetChannelCount(), 1u);
-    document->SetNewFormat(MakeFormat(2), test::MakeSelection(MakeAudio(2)));
+    document->SetNewFormat(MakeFormat(2), test::MakeSelection(MakeChannels(2)));
     EXPECT_EQ(clip->GetVolumeComponent()->GetAudioFormat().GetChannelCount(), 2u);
     EXPECT_TRUE(clip->GetOutputComponent());
 
     // The undo of a conversion brings back the channel, for copies made meanwhile too.
-    document->SetNewFormat(MakeFormat(6), test::MakeSelection(MakeAudio(6)));
+    document->SetNewFormat(MakeFormat(6), test::MakeSelection(MakeChannels(6)));
     clip->SetPartialSourceChannels({4});
-    document->SetNewFormat(MakeFormat(2), test::MakeSelection(MakeAudio(2)));
+    document->SetNewFormat(MakeFormat(2), test::MakeSelection(MakeChannels(2)));
     EXPECT_EQ(clip->GetAudioFormat().GetChannelCount(), 2u);
     const auto copy = boost::dynamic_pointer_cast<AudioSourceSequenceClip>(clip->CloneClip(false));
-    document->SetNewFormat(MakeFormat(6), test::MakeSelection(MakeAudio(6)));
+    document->SetNewFormat(MakeFormat(6), test::MakeSelection(MakeChannels(6)));
     for (const auto& returned : {clip, copy}) {
         EXPECT_EQ(returned->GetAudioFormat().GetChannelCount(), 1u);
         EXPECT_EQ(returned->GetSourceChannel(0), 4u);
@@ -188,7 +183,7 @@ TEST(DocumentClip, FollowsItsDocument) {
     clip->SetPreRenderDirty(false);
     EXPECT_GE(CountCalls(clip->GetClipChangedSignal(), [&] { clip->SetTrueAudioSourceSequence(document); }), 1);
     EXPECT_TRUE(clip->IsPreRenderDirty());
-    document->SetNewFormat(MakeFormat(2), test::MakeSelection(MakeAudio(2)));
+    document->SetNewFormat(MakeFormat(2), test::MakeSelection(MakeChannels(2)));
 
     // Also at once, when it was made for another format.
     const auto other = AudioSourceSequenceClip::CreateClip(0, 100, 0, MakeFormat(1), document);
@@ -197,7 +192,7 @@ TEST(DocumentClip, FollowsItsDocument) {
 
 TEST(DocumentClip, GrowsWithItsRecordingUntilItIsPunchedOut) {
     test::DocumentStore store;
-    const auto document = test::MakeDocument(MakeAudio(1, 100));
+    const auto document = test::MakeDocument(MakeChannels(1, 100));
     const auto clip = MakeClip(document, 100);
     clip->ArmForRecord(true);
     const auto record = [&](std::int64_t inLength) { document->AddSilence(inLength - 50, inLength, false); };
@@ -212,7 +207,7 @@ TEST(DocumentClip, GrowsWithItsRecordingUntilItIsPunchedOut) {
 
 TEST(DocumentClip, GoesOfflineWithASilentPlaceholderAndComesBack) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     const auto document = test::MakeDocument(audio);
     // A document of another rate would play at the wrong speed.
     const auto strange = AudioSourceSequenceClip::CreateClip(0, 500, 0, MakeFormat(2, 44100), document);
@@ -244,7 +239,7 @@ TEST(DocumentClip, GoesOfflineWithASilentPlaceholderAndComesBack) {
 
 TEST(DocumentClip, PlaysTheDocumentThatStandsInForItsOwn) {
     test::DocumentStore store;
-    const auto document = test::MakeDocument(MakeAudio(1, 1001));
+    const auto document = test::MakeDocument(MakeChannels(1, 1001));
     const auto clip = MakeClip(document);
     clip->SetStretchParameters({.ratio = 1.5, .mode = 2});
     EXPECT_TRUE(clip->IsActiveAudioSourceSequenceDirty());
@@ -263,7 +258,7 @@ TEST(DocumentClip, PlaysTheDocumentThatStandsInForItsOwn) {
 
 TEST(DocumentClip, CopiesSoundAndShowAlike) {
     test::DocumentStore store;
-    const Channels audio = MakeAudio(2);
+    const Channels audio = MakeChannels(2);
     const auto document = test::MakeDocument(audio);
     const auto clip = AudioSourceSequenceClip::CreateClip(10, 410, 20, MakeFormat(2), document, {1});
     const auto tail = MakeClip(document);

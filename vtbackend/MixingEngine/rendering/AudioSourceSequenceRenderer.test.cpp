@@ -1,8 +1,8 @@
 #include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
 
 #include "support/Documents.h"
+#include "support/RendererOnDevice.h"
 #include "support/TestFilter.h"
-#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/components/AudioInplaceComponent.h"
@@ -120,38 +120,11 @@ TEST_F(DocumentRendering, TellsANewLatencyOnce) {
     EXPECT_EQ(renderer->GetTotalDelay(), 300);
 }
 
-/// Plays a document on the device that is driven by hand.
-class Playback {
+class Playback : public test::RendererOnDevice<AudioSourceSequenceRenderer> {
 public:
     explicit Playback(const AudioSourceSequence::Ptr& inDocument)
-        : mRenderer(AudioSourceSequenceRenderer::Create(inDocument, nullptr, nullptr, kRenderingContext_Playback)) {
-        lumaudiodevice::UseManualDevice(
-            {.inputLayout = {}, .outputLayout = zodedezezuriz::CreateStereoChannelLayout()});
-        lumaudiodevice::SetCycleFunction([this](std::uint32_t inSamples) {
-            mRenderer->GetAudioData(mPosition, inSamples, nullptr, -1, false, false, false);
-            mPosition += inSamples;
-        });
-    }
-    ~Playback() {
-        mRenderer->Stop();
-        lumaudiodevice::SetCycleFunction({});
-        lumaudiodevice::UseNoDevice();
-    }
-    void Start(std::int64_t inPosition, std::int64_t inEnd) {
-        mRenderer->Start(inPosition, inEnd, 0, 512, true, false);
-        mPosition = inPosition;
-    }
-    Channels Play(std::int64_t inCount) {
-        Channels played(2, test::Samples(static_cast<std::size_t>(inCount)));
-        float* channels[] = {played[0].data(), played[1].data()};
-        lumaudiodevice::RunManualCycle(static_cast<std::uint32_t>(inCount), nullptr, channels);
-        return played;
-    }
-    AudioSourceSequenceRenderer& Renderer() { return *mRenderer; }
-
-private:
-    const AudioSourceSequenceRenderer::Ptr mRenderer;
-    std::int64_t mPosition = 0;
+        : RendererOnDevice(
+              AudioSourceSequenceRenderer::Create(inDocument, nullptr, nullptr, kRenderingContext_Playback)) {}
 };
 
 TEST_F(DocumentRendering, PlaysTheDocument) {
@@ -164,7 +137,7 @@ TEST_F(DocumentRendering, PlaysTheDocument) {
     playback.Play(1000);  // a gap, as the effect takes its time
     EXPECT_EQ(FindDifference(playback.Play(5000), Scale(test::Read(*mDocument, 9000, 5000), 0.5f)), -1);
     float levels[2];
-    EXPECT_TRUE(playback.Renderer().GetMeterValues(13000, levels, 2));
+    EXPECT_TRUE(playback.GetRenderer().GetMeterValues(13000, levels, 2));
 }
 
 TEST_F(DocumentRendering, AnOperationLeavesPlaybackAlone) {
@@ -238,8 +211,8 @@ TEST(DocumentRenderingThreads, BlocksMayBePulledAtAnyTime) {
         while (isPlaying) playback.Play(512);
     });
     for (int i = 0; i < 300; ++i) {
-        playback.Renderer().Start(i, 9000, 0, 512, true, false);
-        if (i % 3 != 0) playback.Renderer().Stop();
+        playback.GetRenderer().Start(i, 9000, 0, 512, true, false);
+        if (i % 3 != 0) playback.GetRenderer().Stop();
     }
     isPlaying = false;
     device.join();
@@ -251,17 +224,17 @@ TEST_F(DocumentRendering, FadesAreThereWhenTheSettingAsksForThem) {
     auto& settings = vidavad::debug::DebugDatabase::Instance();
     Playback playback(mDocument);
     playback.Start(0, kLength);
-    EXPECT_FALSE(playback.Renderer().StartFadeOut());
-    EXPECT_FALSE(playback.Renderer().HasActiveFade());
+    EXPECT_FALSE(playback.GetRenderer().StartFadeOut());
+    EXPECT_FALSE(playback.GetRenderer().HasActiveFade());
     settings.SetEntry("VtBackEnd.FadeOnStartStop", "true");
     playback.Start(0, kLength);
-    EXPECT_TRUE(playback.Renderer().HasActiveFade());
+    EXPECT_TRUE(playback.GetRenderer().HasActiveFade());
     EXPECT_EQ(playback.Play(512)[0][0], 0.0f);
-    EXPECT_FALSE(playback.Renderer().HasActiveFade());
-    EXPECT_TRUE(playback.Renderer().StartFadeOut());
-    EXPECT_TRUE(playback.Renderer().HasActiveFade());
+    EXPECT_FALSE(playback.GetRenderer().HasActiveFade());
+    EXPECT_TRUE(playback.GetRenderer().StartFadeOut());
+    EXPECT_TRUE(playback.GetRenderer().HasActiveFade());
     EXPECT_EQ(playback.Play(512)[0][511], 0.0f);
-    EXPECT_FALSE(playback.Renderer().HasActiveFade());
+    EXPECT_FALSE(playback.GetRenderer().HasActiveFade());
     settings.RemoveEntry("VtBackEnd.FadeOnStartStop");
 }
 

@@ -2,7 +2,7 @@
 
 #include "support/PlainMixer.h"
 #include "support/RandomSession.h"
-#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "support/RendererOnDevice.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
@@ -175,33 +175,12 @@ TEST_F(SessionRendering, ATrackThatJoinsIsHeardAtOnceWhateverAnotherRendererHasI
 }
 
 /// Plays a session on the device that is driven by hand.
-class Playback {
+class Playback : public test::RendererOnDevice<MultitrackSequenceRenderer> {
 public:
     explicit Playback(const MultitrackSequence::Ptr& inDocument)
-        : mRenderer(MultitrackSequenceRenderer::Create(inDocument, nullptr, kRenderingContext_Playback)) {
-        lumaudiodevice::UseManualDevice(
-            {.inputLayout = {}, .outputLayout = zodedezezuriz::CreateStereoChannelLayout()});
-        lumaudiodevice::SetCycleFunction([this](std::uint32_t inSamples) {
-            mRenderer->GetAudioData(mPosition, inSamples, nullptr, -1, false, false, false);
-            mPosition += inSamples;
-        });
-        mRenderer->Start(0, 1 << 30, 0, 512, true, false);
+        : RendererOnDevice(MultitrackSequenceRenderer::Create(inDocument, nullptr, kRenderingContext_Playback)) {
+        Start(0, 1 << 30);
     }
-    ~Playback() {
-        mRenderer->Stop();
-        lumaudiodevice::SetCycleFunction({});
-        lumaudiodevice::UseNoDevice();
-    }
-    Channels Play(std::int64_t inCount) {
-        Channels played(2, test::Samples(static_cast<std::size_t>(inCount)));
-        float* channels[] = {played[0].data(), played[1].data()};
-        lumaudiodevice::RunManualCycle(static_cast<std::uint32_t>(inCount), nullptr, channels);
-        return played;
-    }
-
-private:
-    const MultitrackSequenceRenderer::Ptr mRenderer;
-    std::atomic<std::int64_t> mPosition{0};
 };
 
 TEST_F(SessionRendering, PlaysWhatAMixdownHolds) {
