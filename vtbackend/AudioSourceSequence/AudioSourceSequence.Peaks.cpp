@@ -26,33 +26,34 @@ void AudioSourceSequence::GeneratePeakDataImpl(bool inNotify) {
     /// wait for the last one, for only that leaves an overview to be shown.
     struct End {
         AudioSourceSequence& document;
-        bool isDue = false;
+        const bool isTold;
         ~End() {
-            if (document.mOverviewScan.IsStopped())
-                document.ForgetPeakRequests();
-            else if (isDue && pk::PeakThreadQueue::IsPending(&document))
-                document.mOverviewScan.LeaveEndToNextRun();
-            else if (isDue)
+            pk::OverviewScan& scan = document.mOverviewScan;
+            if (isTold) scan.OweEnd();
+            const bool isDue = !pk::PeakThreadQueue::IsPending(&document) && scan.TakeEnd();
+            if (isDue && !scan.IsStopped())
                 document.PostNotice(NotifyPeakGenerationFinished);
-            document.mOverviewScan.End();
+            else if (isDue || isTold)  // the notice of the start may be on its way still, and find that all is over
+                document.PostNotice([](const Ptr& inDocument) { inDocument->mOverviewScan.TellEnd(); });
+            scan.End();
             document.mPeakGenerationFinishedToQueue(&document);
         }
     };
     const bool isTold = inNotify && !mOverviewScan.IsStopped();
-    mOverviewScan.Begin(isTold);
-    End end{*this};
+    mOverviewScan.Begin();
+    const End end{*this, isTold};
     if (isTold) {
         // Once the scan is stopped, its end is not told either.
         PostNotice([](const Ptr& inDocument) {
             if (!inDocument->mOverviewScan.IsStopped()) NotifyPeakGenerationStarted(inDocument);
         });
     }
-    end.isDue = CalcPeakData(inNotify);
+    CalcPeakData(inNotify);
 }
 
 /// The overview fills before the user's eyes. Edits go on meanwhile: their peaks say what is still to be measured,
-/// wherever it has moved. What cannot be read is left to the next run. True when the end is to be told.
-bool AudioSourceSequence::CalcPeakData(bool inNotify) {
+/// wherever it has moved. What cannot be read is left to the next run.
+void AudioSourceSequence::CalcPeakData(bool inNotify) {
     const auto isStopped = [&] {
         return mOverviewScan.IsStopped() || pk::PeakThreadQueue::IsCancelled() || (!inNotify && mOverviewScan.IsLate());
     };
@@ -63,7 +64,6 @@ bool AudioSourceSequence::CalcPeakData(bool inNotify) {
         const ReadLock lock(mChannelMapLock);
         total = CountOutdatedPeaks();
     }
-    bool isEndDue = false;
     for (bool isHeeding = true; isHeeding;) {
         while (const std::int64_t scanned = isStopped() ? 0 : ScanNextPeaks(scans, buffer.data())) {
             done += scanned;
@@ -73,11 +73,10 @@ bool AudioSourceSequence::CalcPeakData(bool inNotify) {
         isHeeding = !isStopped() && std::any_of(mChannels.begin(), mChannels.end(), [&](const auto& inEntry) {
             return inEntry.second->IsThereMoreToScan(scans[inEntry.second]);
         });
-        if (!isHeeding) isEndDue = mOverviewScan.HeedNoMore();
+        if (!isHeeding) mOverviewScan.HeedNoMore();
     }
     const bool mustGoOn = !inNotify && mOverviewScan.IsLate() && !mOverviewScan.IsStopped();
     if (mustGoOn) pk::PeakThreadQueue::Queue(this, false);
-    return isEndDue;
 }
 
 /// A block of every channel. Returns how many samples that were in all, 0 when none are left. Edits do not wait for it,
@@ -140,6 +139,11 @@ void AudioSourceSequence::RequestAnnouncedScan() {
 void AudioSourceSequence::StopGeneratePeakData() {
     mOverviewScan.Stop();
     pk::PeakThreadQueue::Remove(this);
+}
+
+void AudioSourceSequence::ForgetPeakRequests() {
+    mOverviewScan.Forget();
+    if (mOverviewScan.TakeEnd() && !mOverviewScan.IsStopped()) PostNotice(NotifyPeakGenerationFinished);
 }
 
 void AudioSourceSequence::SetHighPriority() {

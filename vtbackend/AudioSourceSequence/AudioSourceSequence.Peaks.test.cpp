@@ -396,6 +396,34 @@ TEST(PeakScanThreads, ADocumentThatEndsWithItsScanLeavesItsEffectsToTheMainThrea
     store.PumpUntil([&] { return isGone.load(); });
 }
 
+/// Its start is told when the main thread has time, which may be after its end.
+TEST(PeakScanThreads, IsOverWhenItWasGivenUpBeforeAnybodyHeardOfIt) {
+    test::DocumentStore store;
+    for (const bool isStopped : {false, true}) {
+        const auto document = test::MakeDocument({test::MakeNoise(1000, 1)});
+        std::string told;
+        document->ConnectPeakGenerationStarted([&](AudioSequence::Ptr) { told += 'S'; });
+        document->ConnectPeakGenerationFinished([&](AudioSequence::Ptr) { told += 'F'; });
+        std::atomic<bool> isEnded{false};
+        document->ConnectPeakGenerationFinishedToQueue([&](AudioSequence::Ptr) { isEnded = true; });
+        const boost::intrusive_ptr<HeldSource> source = new HeldSource(test::MakeNoise(2000, 2));
+        ASSERT_TRUE(document->ReplaceAudio(source, 0));
+        source->AwaitReader();
+        document->TryRescanPeak(true);
+        if (isStopped)
+            document->StopGeneratePeakData();
+        else
+            pk::PeakThreadQueue::CancelAllRescan();
+        source->LetReaderGo();
+        while (!isEnded) std::this_thread::yield();
+        document->TryRescanPeak(false);
+        store.PumpUntil([&] { return !document->IsGeneratingPeaks() && HasOverview(*document); });
+        if (!isStopped) {
+            EXPECT_EQ(told.back(), 'F') << told;
+        }
+    }
+}
+
 TEST(PeakScanThreads, ADocumentGoesWhileItIsScanned) {
     test::DocumentStore store;
     const auto file = test::MakeAudioFile({test::MakeNoise(300000)});

@@ -201,7 +201,7 @@ public:
     void RescanPeakForCrashRecovery();  // the same, and IsGeneratingPeaks at once
     void StopGeneratePeakData();        // until the next request
     void StopReGeneratePeakData() { mOverviewScan.LetOthersGo(); }
-    void ForgetPeakRequests() { mOverviewScan.Forget(); }  // for the peak queue: there will be no scan
+    void ForgetPeakRequests();  // for the peak queue: there will be no scan
     void SetHighPriority();
     static void NotifyPeakGenerationStarted(const Ptr& inDocument);
     static void NotifyPeakGenerationFinished(const Ptr& inDocument);
@@ -334,7 +334,7 @@ private:
     void QueuePeakScan(bool inNotify);
     void RequestAnnouncedScan();
     void GeneratePeakDataImpl(bool inNotify);
-    bool CalcPeakData(bool inNotify);
+    void CalcPeakData(bool inNotify);
     using PeakScans = std::map<AudioSourceChannel::Ptr, AudioSourceChannel::PeakScan>;
     std::int64_t ScanNextPeaks(PeakScans& ioScans, float* ioBuffer);
     void NotifyPeakGenerationStartedImpl();

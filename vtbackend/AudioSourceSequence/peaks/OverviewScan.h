@@ -25,25 +25,21 @@ public:
     bool IsAnnounced() const { return mIsAnnounced; }
     bool TellStart() { return !mIsAnnounced.exchange(true); }  // false when it was announced before
     void TellEnd() { mIsAnnounced = mIsEndDue.load(); }        // there may be another one to come
-    void Forget() { mIsEndDue = mIsAnnounced = false; }
+    void OweEnd() { mIsEndDue = true; }
+    bool TakeEnd() { return mIsEndDue.exchange(false); }  // true: it is to be told now
+    void Forget() { mIsAnnounced = false; }
 
     // For the run.
-    void Begin(bool inIsTold) {
+    void Begin() {
         mGate.Close();
         mIsRunning = true;
         mIsLate = false;
-        if (inIsTold) mIsEndDue = true;
         mProgress.Begin();
     }
     bool IsStopped() const { return mIsStopped; }
     bool IsLate() const { return mIsLate; }
     /// With the document's channels locked, so that every edit either is heeded by the run or asks for the next one.
-    /// True when the end is to be told.
-    bool HeedNoMore() {
-        mIsRunning = false;
-        return mIsEndDue.exchange(false);
-    }
-    void LeaveEndToNextRun() { mIsEndDue = true; }
+    void HeedNoMore() { mIsRunning = false; }
     void End() {
         mIsRunning = false;
         mGate.Open();
