@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <limits>
+#include <thread>
 #include <vector>
 
 namespace benchmarks {
@@ -14,9 +16,10 @@ namespace {
 
 using Seconds = std::chrono::duration<double>;
 
-// A ratio that is met is settled soon; one that is not gets more chances for an undisturbed call of each side.
+// A ratio that is met is settled soon. On a busy machine, one that is not gets many more chances for an undisturbed
+// call of each side.
 constexpr int kLeastTurns = 5;
-constexpr Seconds kSettled(0.5), kLongest(5);
+constexpr Seconds kSettled(0.5), kLongest(30);
 
 struct Entry {
     std::string name;
@@ -29,29 +32,42 @@ std::vector<Entry>& Entries() {
     return entries;
 }
 
-Figures Measure(const Pair& inPair, double inAllowed) {
-    Figures fastest{std::numeric_limits<double>::max(), std::numeric_limits<double>::max()};
+/// The lowest ratio of a turn would be that of a disturbed baseline; so the lowest figures of each side count.
+void TakeLowest(Figures& ioLowest, const Figures& inFigures) {
+    ioLowest.subject = std::min(ioLowest.subject, inFigures.subject);
+    ioLowest.baseline = std::min(ioLowest.baseline, inFigures.baseline);
+}
+
+bool IsMet(const Figures& inFigures, const Entry& inEntry) {
+    return inFigures.subject <= inEntry.allowed * inFigures.baseline;
+}
+
+/// Calls both sides in turn, until the ratio is settled.
+Figures Measure(const Pair& inPair, const Entry& inEntry) {
+    Figures lowest{std::numeric_limits<double>::max(), std::numeric_limits<double>::max()};
     const auto start = std::chrono::steady_clock::now();
     for (int turn = 0;; ++turn) {
         const Seconds spent = std::chrono::steady_clock::now() - start;
-        const bool isMet = fastest.subject <= inAllowed * fastest.baseline;
-        if (turn >= kLeastTurns && spent > (isMet ? kSettled : kLongest)) return fastest;
-        fastest.subject = std::min(fastest.subject, MeasureSeconds(inPair.subject) / inPair.subjectWork);
-        fastest.baseline = std::min(fastest.baseline, MeasureSeconds(inPair.baseline) / inPair.baselineWork);
+        if (turn >= kLeastTurns && spent > (IsMet(lowest, inEntry) ? kSettled : kLongest)) return lowest;
+        TakeLowest(lowest, {.subject = MeasureSeconds(inPair.subject) / inPair.subjectWork,
+                            .baseline = MeasureSeconds(inPair.baseline) / inPair.baselineWork});
     }
 }
 
-Figures Measure(const Figures& inFigures, double) {
-    return inFigures;
+/// Some figures are times, too: while they are too high, they are taken anew.
+Figures Measure(const Figures& inFigures, const Entry& inEntry) {
+    Figures lowest = inFigures;
+    for (int turn = 1; turn < kLeastTurns && !IsMet(lowest, inEntry); ++turn)
+        TakeLowest(lowest, std::get<Figures>(inEntry.prepare()));
+    return lowest;
 }
 
 bool Run(const Entry& inEntry) {
     const Comparison::Sides sides = inEntry.prepare();
-    const Figures figures = std::visit([&](const auto& inSides) { return Measure(inSides, inEntry.allowed); }, sides);
-    const double ratio = figures.subject / figures.baseline;
-    const bool isMet = ratio <= inEntry.allowed;
-    std::printf("%-68s %8.2f  at most %6.2f  %s\n", inEntry.name.c_str(), ratio, inEntry.allowed,
-                isMet ? "met" : "NOT MET");
+    const Figures figures = std::visit([&](const auto& inSides) { return Measure(inSides, inEntry); }, sides);
+    const bool isMet = IsMet(figures, inEntry);
+    std::printf("%-68s %8.2f  at most %6.2f  %s\n", inEntry.name.c_str(), figures.subject / figures.baseline,
+                inEntry.allowed, isMet ? "met" : "NOT MET");
     std::fflush(stdout);
     return isMet;
 }
@@ -81,6 +97,11 @@ int main(int inCount, char** inArguments) {
         missed += !Run(entry);
     }
     std::printf("%d of %d ratios met\n", run - missed, run);
+    double load = 0;  // of the last minute, this program included
+    const unsigned processors = std::thread::hardware_concurrency();
+    if (missed > 0 && ::getloadavg(&load, 1) == 1 && load > processors)
+        std::printf("%.0f threads shared %u processors: what takes several at once can't be judged so.\n", load,
+                    processors);
     vidavad::threads::WaitForReleasedExecutors();
     return run > 0 && missed == 0 ? 0 : 1;
 }

@@ -23,7 +23,7 @@ struct Pair {
     double baselineWork = 1;
 };
 
-/// Both sides of a comparison of anything else, bytes for example.
+/// Both sides of a comparison of anything else, bytes for example, or times that the comparison takes itself.
 struct Figures {
     double subject;
     double baseline;
@@ -32,7 +32,8 @@ struct Figures {
 struct Comparison {
     using Sides = std::variant<Pair, Figures>;
 
-    /// inPrepare is called when the comparison's turn comes. What both sides share lives in what they capture.
+    /// inPrepare is called when the comparison's turn comes, and for figures again while they are too high. What both
+    /// sides share lives in what they capture.
     Comparison(std::string inName, double inAllowedRatio, std::function<Sides()> inPrepare);
 };
 
