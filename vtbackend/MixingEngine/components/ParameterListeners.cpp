@@ -1,7 +1,7 @@
 #include "vtbackend/MixingEngine/components/ParameterListeners.h"
 
+#include "vtbackend/layers/lumaudiofilterhost/ModuleUITimer.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
-#include "vtbackend/MixingEngine/components/ComponentUITimer.h"
 
 #include <mutex>
 
@@ -42,7 +42,7 @@ boost::signals2::connection ParameterListeners::Connect(std::uint32_t inIndex, c
     }
     const boost::signals2::connection connection = entry->signal.connect(inSlot);
     if (!mTimerConnection.connected())
-        mTimerConnection = ComponentUITimer::Get().Connect([this, link = mTimerLink] {
+        mTimerConnection = lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick([this, link = mTimerLink] {
             if (const AudioComponent::Ptr component = link->GetComponent()) OnTimerTick();
         });
     return connection;
