@@ -35,6 +35,16 @@ inline Channels RunDevice(std::int64_t inCount, std::int64_t inBlock, const Chan
     return played;
 }
 
+/// From now on a cycle in which the player allocates, frees or waits fails the test.
+inline void GuardCycles() {
+    lumaudiodevice::DeviceState& device = lumaudiodevice::DeviceState::Get();
+    const std::lock_guard lock(device.cycleLock);
+    device.cycleFunction = [cycle = device.cycleFunction](std::uint32_t inSamples) {
+        const RenderSide guard;
+        cycle(inSamples);
+    };
+}
+
 class PlayerOnDevice : public ::testing::Test {
 protected:
     PlayerOnDevice() {
@@ -53,16 +63,6 @@ protected:
 
     Channels Run(std::int64_t inCount, std::int64_t inBlock = 1000, const Channels& inInput = {}) {
         return RunDevice(inCount, inBlock, inInput);
-    }
-
-    /// From now on a cycle in which the player allocates, frees or waits fails the test.
-    static void GuardCycles() {
-        lumaudiodevice::DeviceState& device = lumaudiodevice::DeviceState::Get();
-        const std::lock_guard lock(device.cycleLock);
-        device.cycleFunction = [cycle = device.cycleFunction](std::uint32_t inSamples) {
-            const RenderSide guard;
-            cycle(inSamples);
-        };
     }
 
     DocumentStore store;

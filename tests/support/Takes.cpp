@@ -1,13 +1,21 @@
 #include "support/Takes.h"
 
+#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cmath>
+#include <fstream>
+#include <stdexcept>
+#include <utility>
 
 namespace test {
 
 using namespace vtb;
+using vidavad::filesupport::File;
+using vidavad::proplist::PropList;
 
 void Take::Replace(std::int64_t inStart, std::int64_t inEnd, const Channels& inAudio) {
     for (std::size_t i = 0; i < audio.size(); ++i) {
@@ -15,6 +23,71 @@ void Take::Replace(std::int64_t inStart, std::int64_t inEnd, const Channels& inA
         samples.erase(samples.begin() + inStart, samples.begin() + inEnd);
         samples.insert(samples.begin() + inStart, inAudio[i].begin(), inAudio[i].end());
     }
+}
+
+void OpenTake::KeepStep() {
+    constexpr std::size_t kMostSteps = 10;
+    Step step{{}, audio};
+    document->CopyAllBlocksInTimeRange(step.selection, 0, GetLength());
+    steps.push_back(std::move(step));
+    if (steps.size() > kMostSteps) steps.erase(steps.begin());
+}
+
+void OpenTake::Undo() {
+    if (steps.empty()) return;
+    const Step step = std::move(steps.back());
+    steps.pop_back();
+    EXPECT_TRUE(document->ReplaceAudio(0, GetLength(), step.selection));
+    audio = step.audio;
+}
+
+void WriteArrays(const std::filesystem::path& inPath, const Channels& inAudio) {
+    std::ofstream file(inPath, std::ios::binary);
+    for (const Samples& samples : inAudio)
+        file.write(reinterpret_cast<const char*>(samples.data()), std::ssize(samples) * 4);
+}
+
+Channels ReadArrays(const std::filesystem::path& inPath) {
+    const std::size_t length = std::filesystem::file_size(inPath) / 8;
+    Channels audio(2, Samples(length));
+    std::ifstream file(inPath, std::ios::binary);
+    for (Samples& samples : audio) file.read(reinterpret_cast<char*>(samples.data()), std::ssize(samples) * 4);
+    return audio;
+}
+
+void Notebook::Write(const std::vector<Take>& inTakes) {
+    std::vector<AudioSourceSequence::Ptr> documents;
+    std::vector<std::filesystem::path> arrays;
+    PropList note;
+    for (const Take& take : inTakes) {
+        documents.push_back(AudioSourceSequence::CreateByCopy(take.document, u"Noted", false, false));
+        const std::string name = vidavad::utility::UTF16to8(vidavad::utility::Guid::CreateUnique().AsString());
+        arrays.push_back(mFolder / name);
+        WriteArrays(arrays.back(), take.audio);
+        documents.back()->SerializeOut(*note.NewSubList(name));
+    }
+    vidavad::filesupport::SafeSave save(File((mFolder / "note.xml").u16string()));
+    vidavad::proplist::utils::SavePropList(save.GetTempFile(), note);
+    save.Commit();
+    mDocuments = std::move(documents);
+    for (const std::filesystem::path& path : std::exchange(mArrays, std::move(arrays))) std::filesystem::remove(path);
+}
+
+std::vector<Take> Notebook::Read() {
+    std::vector<Take> takes;
+    const File file((mFolder / "note.xml").u16string());
+    if (!file.Exists()) return takes;
+    PropList note;
+    EXPECT_TRUE(vidavad::proplist::utils::LoadPropList(file, note));
+    for (const auto& key : note.GetKeys()) {
+        const auto document = AudioSourceSequence::CreateFromSerialized(*note.GetSubList(key));
+        if (!document) throw std::runtime_error("a document that was noted is lost");
+        document->RescanPeakForCrashRecovery();
+        mDocuments.push_back(AudioSourceSequence::CreateByCopy(document, u"Noted", false, false));
+        mArrays.push_back(mFolder / key.c_str());
+        takes.push_back({document, ReadArrays(mArrays.back())});
+    }
+    return takes;
 }
 
 bool AreNear(const Channels& inLeft, const Channels& inRight, float inTolerance) {

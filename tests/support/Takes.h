@@ -8,7 +8,9 @@
 #include "support/Documents.h"
 
 #include <cstdint>
+#include <filesystem>
 #include <random>
+#include <vector>
 
 namespace test {
 
@@ -19,6 +21,38 @@ struct Take {
     std::int64_t GetLength() const { return std::ssize(audio[0]); }
     /// In the arrays only.
     void Replace(std::int64_t inStart, std::int64_t inEnd, const Channels& inAudio);
+};
+
+/// A take whose last edits can be undone.
+struct OpenTake : Take {
+    void KeepStep();  // before an edit
+    void Undo();      // nothing, when there are no more
+
+    struct Step {
+        vtb::AudioSelection selection;
+        Channels audio;
+    };
+    std::vector<Step> steps = {};
+};
+
+/// Plain files of the arrays, one channel behind the other.
+void WriteArrays(const std::filesystem::path& inPath, const Channels& inAudio);
+Channels ReadArrays(const std::filesystem::path& inPath);
+
+/// Lets the next process go on with the takes of one that was killed.
+class Notebook {
+public:
+    explicit Notebook(const std::filesystem::path& inFolder) : mFolder(inFolder) {}
+
+    /// When it returns, they can't be lost any more.
+    void Write(const std::vector<Take>& inTakes);
+    std::vector<Take> Read();
+
+private:
+    const std::filesystem::path mFolder;
+    // What the note tells of: the documents keep the audio.
+    std::vector<vtb::AudioSourceSequence::Ptr> mDocuments;
+    std::vector<std::filesystem::path> mArrays;
 };
 
 /// The same lengths, and no sample further away than the tolerance.

@@ -30,11 +30,10 @@ namespace test {
 using namespace vtb;
 using afs::AudioFileSystem;
 using vidavad::filesupport::File;
-using vidavad::proplist::PropList;
 
 namespace {
 
-constexpr std::size_t kMostTakes = 6, kMostUndoSteps = 10;
+constexpr std::size_t kMostTakes = 6;
 constexpr float kNoiseFloor = 1e-8f;  // rendered silence is noise far below any sample
 
 template <class Condition>
@@ -45,47 +44,11 @@ void PumpUntil(Condition inCondition) {
     }
 }
 
-// The arrays, one channel behind the other.
-
-void WriteArrays(const std::filesystem::path& inPath, const Channels& inAudio) {
-    std::ofstream file(inPath, std::ios::binary);
-    for (const Samples& samples : inAudio)
-        file.write(reinterpret_cast<const char*>(samples.data()), std::ssize(samples) * 4);
-}
-
-Channels ReadArrays(const std::filesystem::path& inPath) {
-    const std::size_t length = std::filesystem::file_size(inPath) / 8;
-    Channels audio(2, Samples(length));
-    std::ifstream file(inPath, std::ios::binary);
-    for (Samples& samples : audio) file.read(reinterpret_cast<char*>(samples.data()), std::ssize(samples) * 4);
-    return audio;
-}
-
 }  // namespace
-
-Studio::Studio(const std::filesystem::path& inFolder) : mFolder(inFolder), mVolume((inFolder / "temp").u16string()) {
-    for (const char* const name : {"temp", "recovery", "files"}) std::filesystem::create_directory(mFolder / name);
-    mServices.Initialize();
-    XmpMetadata::XmpSystemInitialize();
-    FerroHost::Instance().Initialize(nullptr, {}, {});
-    const std::u16string recovery = (mFolder / "recovery").u16string();
-    const bool wasKilled = AudioFileSystem::DoesFolderHaveValidRecoveryData(recovery);
-    AudioFileSystem::SetupTempDirs((mFolder / "temp").u16string(), {}, {}, recovery, wasKilled);
-    AsyncQueueManager::Initialize(2);
-    if (lumaudiodevice::GetCurrentDevice()) return;  // each one that was ever used stays until the process ends
-    const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
-    lumaudiodevice::UseManualDevice({.inputLayout = stereo, .outputLayout = stereo});
-}
-
-Studio::~Studio() {
-    mServices.Terminate();
-    FerroHost::Instance().Terminate();
-    XmpMetadata::XmpSystemTerminate();
-}
 
 Workday::Workday(const std::filesystem::path& inFolder, unsigned inSeed)
     : Studio(inFolder), mRandom(inSeed), mSession(std::make_unique<RandomSession>(inSeed)) {
-    OpenNoted();
+    for (Take& take : mNotebook.Read()) mTakes.push_back({std::move(take)});
 }
 
 Workday::~Workday() = default;
@@ -93,7 +56,7 @@ Workday::~Workday() = default;
 void Workday::WorkAnHour() {
     Record();
     for (int i = 0; i < 10; ++i) Edit(PickTake());
-    for (int i = 0; i < 3; ++i) Undo(PickTake());
+    for (int i = 0; i < 3; ++i) PickTake().Undo();
     ApplyEffect(PickTake(), Disk::kHasRoom);
     Save(PickTake(), Disk::kHasRoom);
     OpenSaved(PickTake());
@@ -140,19 +103,8 @@ void Workday::Record() {
 }
 
 void Workday::Edit(OpenTake& ioTake) {
-    OpenTake::Step before{{}, ioTake.audio};
-    ioTake.document->CopyAllBlocksInTimeRange(before.selection, 0, ioTake.GetLength());
-    ioTake.undo.push_back(std::move(before));
-    if (ioTake.undo.size() > kMostUndoSteps) ioTake.undo.erase(ioTake.undo.begin());
+    ioTake.KeepStep();
     mScissors.Edit(ioTake);
-}
-
-void Workday::Undo(OpenTake& ioTake) {
-    if (ioTake.undo.empty()) return;
-    const OpenTake::Step before = std::move(ioTake.undo.back());
-    ioTake.undo.pop_back();
-    EXPECT_TRUE(ioTake.document->ReplaceAudio(0, ioTake.GetLength(), before.selection));
-    ioTake.audio = before.audio;
 }
 
 void Workday::ApplyEffect(OpenTake& ioTake, Disk inDisk) {
@@ -275,39 +227,6 @@ void Workday::FillDisk() {
         work();
     }
     OpenSaved(PickTake());
-}
-
-void Workday::Note() {
-    const std::string number = std::to_string(++mNotes);
-    std::vector<AudioSourceSequence::Ptr> noted;
-    PropList note;
-    for (const OpenTake& take : mTakes) {
-        noted.push_back(AudioSourceSequence::CreateByCopy(take.document, u"Noted", false, false));
-        const std::string name = "note" + number + "-" + std::to_string(noted.size());
-        WriteArrays(mFolder / name, take.audio);
-        noted.back()->SerializeOut(*note.NewSubList(name));
-    }
-    FlushRecoveryFiles(mClock);
-    vidavad::filesupport::SafeSave save(File((mFolder / "note.xml").u16string()));
-    vidavad::proplist::utils::SavePropList(save.GetTempFile(), note);
-    save.Commit();
-    mNoted = std::move(noted);
-}
-
-void Workday::OpenNoted() {
-    const File file((mFolder / "note.xml").u16string());
-    if (!file.Exists()) return;
-    PropList note;
-    ASSERT_TRUE(vidavad::proplist::utils::LoadPropList(file, note));
-    for (const auto& key : note.GetKeys()) {
-        const std::string name(key.c_str());
-        OpenTake take;
-        take.document = AudioSourceSequence::CreateFromSerialized(*note.GetSubList(key));
-        ASSERT_TRUE(take.document);
-        take.document->RescanPeakForCrashRecovery();
-        take.audio = ReadArrays(mFolder / name);
-        mTakes.push_back(std::move(take));
-    }
 }
 
 }  // namespace test

@@ -5,12 +5,10 @@
 /// What the last note tells of comes back after the process was killed.
 #pragma once
 
-#include "support/ManualClock.h"
 #include "support/RandomSession.h"
+#include "support/Studio.h"
 #include "support/Takes.h"
-#include "support/TestVolume.h"
 #include "vtbackend/AsyncOperations/AsyncOperation.h"
-#include "vtbackend/start/Initializer.h"
 
 #include <filesystem>
 #include <memory>
@@ -18,23 +16,6 @@
 #include <vector>
 
 namespace test {
-
-/// The engine's life in an application, over a folder that outlives it.
-class Studio {
-public:
-    explicit Studio(const std::filesystem::path& inFolder);
-    ~Studio();
-    Studio(const Studio&) = delete;
-    Studio& operator=(const Studio&) = delete;
-
-protected:
-    const std::filesystem::path mFolder;
-    ManualClock mClock;
-    TestVolume mVolume;
-
-private:
-    vtb::Initializer mServices;
-};
 
 class Workday : private Studio {
 public:
@@ -44,18 +25,11 @@ public:
     /// An hour has some of everything.
     void WorkAnHour();
     /// What is open now can't be lost any more.
-    void Note();
+    void Note() { mNotebook.Write({mTakes.begin(), mTakes.end()}); }
     void CheckTakes();
     std::size_t GetTakeCount() const { return mTakes.size(); }
 
 private:
-    struct OpenTake : Take {
-        struct Step {
-            vtb::AudioSelection selection;
-            Channels audio;
-        };
-        std::vector<Step> undo;
-    };
     /// Room on the disk. Without it operations may fail, and then change nothing.
     enum class Disk { kHasRoom, kMayBeFull };
 
@@ -66,7 +40,6 @@ private:
 
     void Record();
     void Edit(OpenTake& ioTake);
-    void Undo(OpenTake& ioTake);
     void ApplyEffect(OpenTake& ioTake, Disk inDisk);
     void Save(const OpenTake& inTake, Disk inDisk);
     void OpenSaved(OpenTake& outTake) const;
@@ -76,7 +49,6 @@ private:
     void CheckMixdown() const;
     void RunScript() const;
     void FillDisk();
-    void OpenNoted();
 
     std::mt19937 mRandom;
     const TestFilter::Installation mEffect{70};  // samples late
@@ -85,8 +57,7 @@ private:
     const std::u16string mFile = (mFolder / "files" / "take.wav").u16string();
     Channels mSaved;  // what the file holds
     std::unique_ptr<RandomSession> mSession;
-    std::vector<vtb::AudioSourceSequence::Ptr> mNoted;  // keeps the audio that a note tells of
-    int mNotes = 0;
+    Notebook mNotebook{mFolder};
 };
 
 }  // namespace test

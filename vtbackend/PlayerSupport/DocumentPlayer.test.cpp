@@ -174,11 +174,10 @@ TEST_F(DocumentPlayerThreads, WhoScrubsBeforeTheFirstSoundStillHearsIt) {
     ExpectSame(Run(10000), Pick(10000, [](std::int64_t i) { return i; }));
 }
 
-/// A user who never rests, on a device that never waits. He does something else with each --gtest_random_seed, when the
-/// tests are shuffled.
+/// A user who never rests, on a device that never waits. He does something else with each --gtest_random_seed.
 TEST_F(DocumentPlayerThreads, NoCallEverHangs) {
     const test::TestFilter::Installation installation(100);
-    std::minstd_rand random(3u + static_cast<unsigned>(::testing::UnitTest::GetInstance()->random_seed()));
+    std::minstd_rand random(3u + static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
     const auto upTo = [&](std::int64_t inCount) { return static_cast<std::int64_t>(random()) % inCount; };
     std::atomic<bool> ends{false};
     std::thread device([&] {

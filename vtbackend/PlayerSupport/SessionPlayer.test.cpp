@@ -662,7 +662,7 @@ TEST_F(SessionPlayerThreads, TheDeviceNeitherWaitsNorAllocatesWhateverIsEdited) 
     UseSession();
     player->Play();
     Run(1000);
-    GuardCycles();
+    test::GuardCycles();
     for (std::size_t edit = 0; edit < 20000; ++edit) {
         const ClipPtr& clip = clips[edit % clips.size()];
         MoveClip(clip, tracks[edit % 3], static_cast<std::int64_t>(edit * 977 % 200000));
