@@ -471,4 +471,22 @@ std::vector<BlockIndex> AudioFileSystem::ClaimRestoredBlocks(BlockIndex inStart)
     return blocks;
 }
 
+bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
+    const std::lock_guard restoreLock(mRestoreMutex);  // nobody claims them meanwhile
+    std::vector<BlockIndex> blocks;
+    {
+        const BlockListLock lock(mBlockListMutex);
+        for (BlockIndex i = 0; i < mUnclaimedBlocks.size(); ++i) {
+            const auto source = mUnclaimedBlocks[i] ? FindSourceInPlace(i) : nullptr;
+            if (source && source->GetTotalSize() > 0 && source->GetFileName() == inName) blocks.push_back(i);
+        }
+    }
+    if (blocks.empty()) return true;
+    const FilePtr reader(new VirtualAudioFile(0, false));
+    reader->ExchangeBlocks(std::move(blocks));
+    const bool areMoved = reader->MoveToTempStorage();
+    reader->ExchangeBlocks({});  // they still wait
+    return mSerializer->FlushBlockList() && areMoved;
+}
+
 }  // namespace vtb::afs

@@ -155,6 +155,23 @@ TEST_F(Recovery, AudioOfAMissingFileIsKeptUntilTheFileIsBack) {
     }
 }
 
+/// The user knows of no document that reads it.
+TEST_F(Recovery, AFileThatNobodyHasAskedForYetMayBeReplaced) {
+    PropList list;
+    {
+        const auto file = MakeFile(true, 3);
+        file->SerializeOut(list);
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    const vidavad::filesupport::File path(GetWavePath());
+    EXPECT_FALSE(path.IsFreeToWrite());
+    EXPECT_TRUE(AudioFileSystem::FlushRestoredAudio(GetWavePath()));
+    EXPECT_TRUE(path.IsFreeToWrite());
+    test::WriteFile(GetWavePath(), test::Bytes(100 * kBytes, 9));
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+}
+
 TEST_F(Recovery, WhatCannotBeReadNowIsLeftToAnotherRun) {
     PropList list;
     {

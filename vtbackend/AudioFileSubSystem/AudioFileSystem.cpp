@@ -293,6 +293,10 @@ bool AudioFileSystem::FlushByFilename(const vidavad::UTF16String& inName) {
     return Forward(false, [&](AudioFileSystem& s) { return s.FlushByFilenameImpl(inName); });
 }
 
+bool AudioFileSystem::FlushRestoredAudio(const vidavad::UTF16String& inName) {
+    return Forward(false, [&](AudioFileSystem& s) { return s.FlushRestoredAudioImpl(inName); });
+}
+
 AudioFileSystem::FilePtr AudioFileSystem::AddToOpenFiles(FilePtr inFile) {
     const std::lock_guard lock(mOpenFilesMutex);
     mOpenFiles.push_back(inFile.get());
@@ -476,7 +480,7 @@ bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {
         return (!inName.empty() && inFile.GetVirtualFilename() == inName) ||
                (hasSource && inFile.GetAudioSourceIndex() == static_cast<std::int32_t>(source));
     };
-    bool areMoved = true;
+    bool areMoved = FlushRestoredAudioImpl(inName);
     for (const FilePtr& file : FindOpenFiles(reads))
         if (!file->IsQuiet()) areMoved &= file->MoveToTempStorage();
     mSerializer->FlushBlockList();  // the caller replaces the file now, so the moved audio must be on the disk

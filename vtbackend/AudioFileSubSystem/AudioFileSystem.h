@@ -133,6 +133,9 @@ public:
     /// Moves what an open file reads from inName into temporary storage, so that the file on disk can be replaced.
     /// False, with everything as it was, when some of it could not be moved.
     static bool FlushByFilename(const vidavad::UTF16String& inName);
+    /// The same for what came back after a crash and waits for somebody who asks for it: nobody else knows that the
+    /// file is in use.
+    static bool FlushRestoredAudio(const vidavad::UTF16String& inName);
     /// For a finished take or a file that is to stay: brings all that was written into it to the disk, with all by
     /// which it is found there, so that no power failure can take it away any more. Never waits. inDone hears on a
     /// thread of the audio file system whether the disk took it; Terminate waits for that.
@@ -253,6 +256,7 @@ private:
     bool QuietAudioFileImpl(VirtualAudioFile* inFile);
     bool UnquietAudioFileImpl(VirtualAudioFile* inFile);
     bool FlushByFilenameImpl(const vidavad::UTF16String& inName);
+    bool FlushRestoredAudioImpl(const vidavad::UTF16String& inName);
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
     void SignalingNoEnoughTempDirSpaceImpl();
     void SignalingFileIOErrorImpl();

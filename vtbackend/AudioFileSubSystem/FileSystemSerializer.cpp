@@ -9,6 +9,7 @@
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/Failures.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
@@ -176,7 +177,10 @@ void FileSystemSerializer::LetGo() {
 void FileSystemSerializer::Terminate() {
     vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
     StopWriting([this] {
-        for (const vidavad::UTF16String& path : GetRecoveryFilePaths(mFolder)) fileutils::DeleteAFile(File(path));
+        for (const vidavad::UTF16String& path : GetRecoveryFilePaths(mFolder)) {
+            fileutils::DeleteAFile(File(path));
+            vidavad::filesupport::DeleteLeftoversOfSaves(File(path));  // of a run that was killed
+        }
     });
 }
 

@@ -69,6 +69,7 @@ void CopyFileOnDiskOperation::Copy() {
     if (!mMetadata) copy.TakeSidecarOf(mSource);
     if (mMetadata && !copy.WriteMetadata(*mMetadata, mHandlerID)) FailOverMetadata();
     if (mCancelRequested) return;
+    copy.BringToDisk();
     refuseFileInUse();  // somebody may have opened it meanwhile
     copy.Commit();
     if (!copy.CommitSidecar()) FailOverMetadata();

@@ -441,8 +441,9 @@ void ExportAudioOperation::RefuseTargetInUse() const {
 
 bool ExportAudioOperation::Commit(FileReplacement& ioFile) {
     if (mCancelRequested) return false;
-    RefuseTargetInUse();
     try {
+        ioFile.BringToDisk();
+        RefuseTargetInUse();  // somebody may have opened it meanwhile
         ioFile.Commit();
     } catch (const file_exception& error) {
         Fail(kError_Replace, ExplainError(kFinishText, error));

@@ -159,6 +159,10 @@ bool FileReplacement::WriteMetadata(const XmpMetadata& inMetadata, std::uint32_t
     }
 }
 
+void FileReplacement::BringToDisk() const {
+    mFile.BringToDisk();
+}
+
 void FileReplacement::Commit() {
     mFile.BringToDisk();  // before others wait
     // Who saves a title writes where it found the old one: there must be no other file by then.
@@ -198,6 +202,7 @@ bool FileReplacement::CommitSidecar() {
 }
 
 void RefuseFileInUse(const File& inTarget, int inErrorCode, const char* inTextIfInUse) {
+    afs::AudioFileSystem::FlushRestoredAudio(inTarget.FullPath());
     if (!inTarget.Exists() || (inTarget.IsFreeToWrite() && !IsReadByDocument(inTarget))) return;
     vidavad::UTF16String text = vidavad::ZString(inTextIfInUse);
     try {

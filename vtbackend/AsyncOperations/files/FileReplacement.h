@@ -46,6 +46,8 @@ public:
     /// For a copy without metadata of its own: what is read of it then is the source's, and nothing of the target's.
     void TakeSidecarOf(const File& inSource);
 
+    /// Before the last look at who uses the target: Commit then takes no more than a moment, in which nobody begins to.
+    void BringToDisk() const;
     /// The target stays as it was when this throws. Afterwards nothing of it can be lost any more.
     void Commit();
     /// After Commit. False when the metadata could not be put beside the target; true also when there is no sidecar.
