@@ -409,6 +409,7 @@ TEST(PeakScanThreads, IsOverWhenItWasGivenUpBeforeAnybodyHeardOfIt) {
         const boost::intrusive_ptr<HeldSource> source = new HeldSource(test::MakeNoise(2000, 2));
         ASSERT_TRUE(document->ReplaceAudio(source, 0));
         source->AwaitReader();
+        isEnded = false;  // of this scan
         document->TryRescanPeak(true);
         if (isStopped)
             document->StopGeneratePeakData();
@@ -417,10 +418,10 @@ TEST(PeakScanThreads, IsOverWhenItWasGivenUpBeforeAnybodyHeardOfIt) {
         source->LetReaderGo();
         while (!isEnded) std::this_thread::yield();
         document->TryRescanPeak(false);
-        store.PumpUntil([&] { return !document->IsGeneratingPeaks() && HasOverview(*document); });
-        if (!isStopped) {
-            EXPECT_EQ(told.back(), 'F') << told;
-        }
+        store.Pump();
+        EXPECT_FALSE(document->IsGeneratingPeaks());
+        EXPECT_TRUE(isStopped || told.ends_with('F')) << told;
+        store.PumpUntil([&] { return HasOverview(*document); });
     }
 }
 
