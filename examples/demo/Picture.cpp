@@ -10,10 +10,12 @@
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "vtbackend/Spectral/FFTWindowType.h"
 
 #include <algorithm>
 #include <cmath>
 #include <fstream>
+#include <iterator>
 #include <sstream>
 #include <stdexcept>
 
@@ -27,6 +29,8 @@ constexpr double kClipLane = 80, kBusLane = 62, kHeader = 16;
 constexpr int kBars = 8;
 constexpr double kSamplesPerPixel = kBars * band::kBar / kWidth;
 constexpr const char* kClipColours[] = {"#60a5fa", "#c084fc", "#34d399", "#fb923c"};
+constexpr const char* kHeat[] = {"#1b2244", "#2d2a66", "#4c2a80", "#742d87", "#9d3582",
+                                 "#c64374", "#e65f5c", "#f78a48", "#fcb94d", "#fdeb93"};
 constexpr const char* kStyle = R"(
 .paper { fill: #14171f }
 text { font: 12px sans-serif; fill: #94a3b8 }
@@ -91,6 +95,35 @@ public:
         for (unsigned i = 0; i < count; ++i) drawTo(i, peaks[2 * i], -0.4);
         for (unsigned i = count; i-- > 0;) drawTo(i, peaks[2 * i + 1], 0.4);
         mSvg << "z'/>\n";
+    }
+
+    /// Time against pitch, an octave as high as any other. What is louder is brighter.
+    void DrawSpectrum(AudioSourceSequence& ioDocument, const Lane& inLane) {
+        constexpr unsigned kValues = 2048, kColumns = 640, kRows = 60;
+        constexpr double kLowest = 50, kOctaves = 8, kStepsPerDecibel = 36, kLoudest = 16383 - 12 * kStepsPerDecibel;
+        std::vector<std::uint16_t> left(kColumns * kValues), right(left.size());
+        ioDocument.SetSpectralAttributes(kValues, spectral::kFFTWindowType_Hann, 0);
+        host::RunMainLoopUntil([&] {
+            return ioDocument.GetSpectralData(0, kBars * band::kBar, kColumns, 0, 0, {left.data(), right.data()});
+        });
+        const double width = kWidth / kColumns, height = inLane.height / kRows;
+        const auto getLevel = [&](unsigned inColumn, unsigned inRow) {
+            const double pitch = kLowest * std::exp2(kOctaves * (inRow + 0.5) / kRows);
+            const unsigned place = inColumn * kValues + static_cast<unsigned>(2 * kValues * pitch / band::kRate);
+            return std::max(left[place], right[place]);
+        };
+        for (std::size_t shade = 0; shade < std::size(kHeat); ++shade) {
+            const double least = kLoudest - 6 * kStepsPerDecibel * static_cast<double>(std::size(kHeat) - shade);
+            mSvg << "<path stroke='" << kHeat[shade] << "' stroke-width='" << height + 0.2 << "' d='";
+            for (unsigned row = 0; row < kRows; ++row)
+                for (unsigned start = 0, end; start < kColumns; start = end + 1) {
+                    for (end = start; end < kColumns && getLevel(end, row) >= least;) ++end;
+                    if (end > start)
+                        mSvg << 'M' << kLeft + start * width << ' ' << inLane.GetY((row + 0.5) / kRows) << 'h'
+                             << (end - start) * width;
+                }
+            mSvg << "'/>\n";
+        }
     }
 
     void DrawClip(const AudioSourceSequenceClip& inClip, const Lane& inLane, const std::string& inColour) {
@@ -195,6 +228,9 @@ void DrawSong(const AudioSourceSequence::Ptr& inRecording, const std::vector<Edi
     for (const std::uint64_t channel : {0, 1})
         picture.DrawWave(*inMixdown, channel, {lane.top + static_cast<double>(channel) * kClipLane, kClipLane}, 0,
                          inMixdown->GetDuration(), 0, false, "#38bdf8");
+    lane = {lane.top + lane.height + kGap, 1.5 * kClipLane};
+    picture.DrawLane(lane, "Spectrum", "up to 12.8 kHz");
+    picture.DrawSpectrum(*inMixdown, lane);
     const double bottom = lane.top + lane.height;
     for (int bar = 0; bar < kBars; ++bar)
         picture.DrawText(GetX(bar * band::kBar), bottom + 16,
