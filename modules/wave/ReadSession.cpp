@@ -50,11 +50,11 @@ std::int32_t ReadSession::Open(FerroOpenInterface& ioFile) {
     }
     if (file->EndsEarly()) ioFile.GetErrorInterface()->AddWarning(wave::kWaveWarning_EndsEarly);
     const std::int32_t bitRate = GetBitRate(*file);
-    auto* session = new ReadSession(std::move(file));
+    std::unique_ptr<ReadSession> session(new ReadSession(std::move(file)));
     ioFile.SetFormatFlags(kFormatFlag_RawSamples | kFormatFlag_RawSamplesInRealTime);
     ioFile.SetFormatDescription(session->DescribeSamples());
     ioFile.SetBitRate(bitRate);
-    ioFile.SetSessionData(session);
+    ioFile.SetSessionData(session.release());  // last: the host closes only what was opened
     return kFerroInterfaceReturnCode_Success;
 }
 

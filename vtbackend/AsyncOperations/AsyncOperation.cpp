@@ -3,11 +3,11 @@
 #include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/System.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <new>
 #include <span>
@@ -19,6 +19,7 @@ namespace vtb {
 
 namespace {
 
+using vidavad::threads::Insist;  // on what an operation would never end without, and hold up all others
 using vidavad::utility::HighPrecisionTime;
 using Function = boost::function<void()>;
 
@@ -52,19 +53,6 @@ void CallOnUIThreadAndWait(const Function& inFunction) {
     vidavad::threads::Gate gate(false);
     ThreadUtils::SynchronousWrapper(make, gate).Execute(ThreadUtils::GetUIThreadExecutor());
     if (!isMade) inFunction();
-}
-
-/// For the steps without which an operation would never end, and hold up all others: when there is no memory for one,
-/// it waits until others have given some back.
-template <class Step>
-void Insist(Step inStep) {
-    constexpr std::chrono::milliseconds kPause{10};
-    for (;; std::this_thread::sleep_for(kPause)) {
-        try {
-            return inStep();
-        } catch (const std::bad_alloc&) {
-        }
-    }
 }
 
 }  // namespace

@@ -191,8 +191,8 @@ void StopQueue(OperationQueue& ioQueue) {
     {
         const vidavad::threads::ScLock lock(ioQueue.mutex);
         if (!ioQueue.executor) return;  // never started, or stopped already
+        running = ioQueue.running;      // first: it takes memory
         executor = ioQueue.stopping = std::exchange(ioQueue.executor, nullptr);
-        running = ioQueue.running;
     }
     executor->Terminate();
     for (const OperationPtr& operation : running) operation->Cancel();

@@ -52,9 +52,12 @@ boost::intrusive_ptr<CacheBlockAccessor> AudioFileCache::GetBlockAccessor(std::u
                                                                           std::uint32_t inSourceIndex, bool inNoLoad,
                                                                           bool inWriteThrough, bool inForWrite,
                                                                           bool inHighPriority) {
-    BlockPtr block = GetBlock(inBlockNumber, inSourceIndex, inNoLoad, inForWrite, inHighPriority);
-    if (!block) return {};
-    return new CacheBlockAccessor(std::move(block), inWriteThrough ? WriteThroughAndEndUse : EndUse);
+    // Made first: without memory for it, nobody would end the use of the block, and others would wait for its bytes.
+    boost::intrusive_ptr<CacheBlockAccessor> accessor(
+        new CacheBlockAccessor(inWriteThrough ? WriteThroughAndEndUse : EndUse));
+    accessor->Take(GetBlock(inBlockNumber, inSourceIndex, inNoLoad, inForWrite, inHighPriority));
+    if (!accessor->GetBlock()) return {};
+    return accessor;
 }
 
 BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,

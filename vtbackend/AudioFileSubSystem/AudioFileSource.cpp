@@ -39,7 +39,8 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
                            boost::intrusive_ptr<FileReader> inReader) {
     if (inName.empty()) return false;
     const std::scoped_lock lock(mWriteLock, mReadLock);
-    const vidavad::UTF16String opener = inReader ? inReader->GetOpener() : vidavad::UTF16String();
+    // What takes memory comes first: an open file with nobody to close it can't be saved over.
+    vidavad::UTF16String name = inName, opener = inReader ? inReader->GetOpener() : vidavad::UTF16String();
     OpenedFile file;
     const bool later = (inFlags & kSource_OpenLater) != 0;
     if (!later) {
@@ -54,7 +55,7 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
     SetFiles(file.reader, file.writer);
     mIsNewWave = false;
     mOpenLater = later;
-    StartOver(inName, opener, inFlags);
+    StartOver(std::move(name), std::move(opener), inFlags);
     return true;
 }
 
@@ -78,6 +79,7 @@ AudioFileSource::OpenedFile AudioFileSource::OpenFile(const vidavad::UTF16String
 bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                                const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength, bool inExisting) {
     const std::scoped_lock lock(mWriteLock, mReadLock);
+    vidavad::UTF16String name = inName;  // first, as above
     const boost::intrusive_ptr<AudioWaveFileReader> reader(new AudioWaveFileReader(inName));
     boost::intrusive_ptr<FileWriter> writer;
     try {
@@ -95,17 +97,16 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
     mIsNewWave = !inExisting;
     mOpenLater = false;
     mTotalSize = outLength;
-    StartOver(inName, {}, inFlags);
+    StartOver(std::move(name), {}, inFlags);
     return true;
 }
 
-void AudioFileSource::StartOver(const vidavad::UTF16String& inName, const vidavad::UTF16String& inOpener,
-                                std::uint32_t inFlags) {
+void AudioFileSource::StartOver(vidavad::UTF16String inName, vidavad::UTF16String inOpener, std::uint32_t inFlags) {
     mQuiet = mReaderStale = mWriteFailed = false;
     mIsUnsynced = mIsNameOnDisk = false;
     std::lock_guard lock(mReferenceLock);
-    mFileName = inName;
-    mOpener = inOpener;
+    mFileName = std::move(inName);
+    mOpener = std::move(inOpener);
     mReferencedBlocks = mFirstFreeBlock = 0;
     mAudioEnd = kUnknownEnd;
     mFlags = inFlags & ~(kSource_Closed | kSource_OpenLater);

@@ -87,7 +87,7 @@ private:
 
     static OpenedFile OpenFile(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                                boost::intrusive_ptr<FileReader> inReader);
-    void StartOver(const vidavad::UTF16String& inName, const vidavad::UTF16String& inOpener, std::uint32_t inFlags);
+    void StartOver(vidavad::UTF16String inName, vidavad::UTF16String inOpener, std::uint32_t inFlags);
     void SetFiles(boost::intrusive_ptr<FileReader> inReader, boost::intrusive_ptr<FileWriter> inWriter);
     void DropWriter();
     bool OpenNowIfLater();

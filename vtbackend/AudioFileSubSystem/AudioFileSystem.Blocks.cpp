@@ -7,6 +7,7 @@
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Clock.h"
 
+#include <new>
 #include <utility>
 
 namespace vtb::afs {
@@ -249,7 +250,10 @@ void AudioFileSystem::ReturnBlockToListEmptyImpl(BlockIndex inBlock) {
 void AudioFileSystem::ReturnBlockToListValidImpl(BlockIndex inBlock) {
     const BlockListLock lock(mBlockListMutex);
     RecordBlock(inBlock);
-    mGivenUpBlocks.push_back({inBlock, GetChangeCount()});
+    try {
+        mGivenUpBlocks.push_back({inBlock, GetChangeCount()});
+    } catch (const std::bad_alloc&) {  // nobody uses the storage again in this run
+    }
 }
 
 bool AudioFileSystem::HasGivenUpBlocks() {

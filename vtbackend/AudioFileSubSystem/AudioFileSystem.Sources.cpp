@@ -5,6 +5,7 @@
 #include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 namespace vtb::afs {
@@ -32,7 +33,7 @@ SourceIndex AudioFileSystem::AudioSourceOpen(const vidavad::UTF16String& inPath,
     const SourceIndex index = FindPlaceForSource();
     if (index == kNoSource || !mSources[index]->Open(inPath, inFlags, std::move(inReader))) return kNoSource;
     mSources[index]->SetTotalSize(inTotalSize);
-    UpdateRecoveryOfAudioFileSource(index);
+    NoteOpenSource(index);
     return index;
 }
 
@@ -43,8 +44,18 @@ SourceIndex AudioFileSystem::AudioSourceOpenWave(const vidavad::UTF16String& inP
     const SourceIndex index = FindPlaceForSource();
     if (index == kNoSource || !mSources[index]->OpenWave(inPath, inFlags, inFormat, outLength, inExisting))
         return kNoSource;
-    UpdateRecoveryOfAudioFileSource(index);
+    NoteOpenSource(index);
     return index;
+}
+
+/// A source that could not be noted belongs to nobody, and must not hold its file.
+void AudioFileSystem::NoteOpenSource(SourceIndex inIndex) {
+    try {
+        UpdateRecoveryOfAudioFileSource(inIndex);
+    } catch (...) {
+        AudioSourceClose(inIndex);
+        throw;
+    }
 }
 
 std::uint32_t AudioFileSystem::AudioSourceReOpen(SourceIndex inIndex, std::uint32_t inFlags, std::int64_t inTotalSize,
@@ -63,7 +74,10 @@ std::uint32_t AudioFileSystem::AudioSourceClose(SourceIndex inIndex) {
     if (inIndex >= mSources.size() || IsClosed(mSources[inIndex])) return 0;
     mSources[inIndex]->Close();
     mSources[inIndex]->SetFlags(kSource_Closed | kSource_Reserved);
-    mReservedPlaces.push_back({inIndex, mSerializer->GetChangeCount()});
+    try {
+        mReservedPlaces.push_back({inIndex, mSerializer->GetChangeCount()});
+    } catch (const std::bad_alloc&) {  // it stays reserved until the end; there are thousands
+    }
     return 0;
 }
 

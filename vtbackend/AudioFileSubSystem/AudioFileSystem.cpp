@@ -14,12 +14,13 @@
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
-#include <map>
+#include <ranges>
 #include <utility>
 
 namespace vtb::afs {
@@ -124,8 +125,11 @@ bool AudioFileSystem::TerminateInstance() {
     mSharedBufferReleased.notify_all();
     for (const auto& source : mSources) source->Close();
     if (!wasReady) return false;
-    DeleteTempFiles();
-    DeleteLeftoverFiles();
+    const auto deleteFiles = [this] {
+        DeleteTempFiles();
+        DeleteLeftoverFiles();
+    };
+    vidavad::threads::InsistForAWhile("Temporary files take room until the next start", deleteFiles);
     return true;
 }
 
@@ -404,36 +408,34 @@ void AudioFileSystem::RetireFirstRecord(std::vector<BlockIndex>& ioBlocks) {
 
 /// A position in a temporary file is kept for the next block; one in any other file goes with its block, and the last
 /// one of a source takes the source along.
-void AudioFileSystem::GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, SourceIndex inOwnSource) {
+void AudioFileSystem::GiveBlocksBack(std::span<const BlockIndex> inBlocks, SourceIndex inOwnSource) {
     constexpr std::size_t kMuchStorage = 1000;  // blocks; a file that grows in their place costs more than a sync
-    std::map<SourceIndex, std::uint32_t> released;
-    if (inOwnSource != kNoSource) released[inOwnSource] = 0;
-    {
-        const BlockListLock lock(mBlockListMutex);
-        // Last block first: the next file then gets its storage in the order of the disk.
-        for (auto last = inBlocks.rbegin(); last != inBlocks.rend(); ++last) {
-            const BlockIndex index = *last;
-            VirtualAudioBlock& block = mBlockTable.At(index);
-            const auto source = block.Is(kBlock_Null) ? nullptr : GetAudioFileSourceImpl(block.sourceIndex);
-            const bool isTemporary = source && (source->GetFlags() & kSource_OnAnyTempDrive) != 0;
-            block.byteCount = 0;
-            if (isTemporary) {
-                block.flags = 0;
-                ReturnBlockToListValidImpl(index);
-                continue;
-            }
-            if (source) ++released[block.sourceIndex];
-            block.sourceIndex = block.sourceBlock = 0;
-            block.flags = kBlock_Free;
-            ReturnBlockToListEmptyImpl(index);
-        }
-        if (mGivenUpBlocks.size() >= kMuchStorage) mSerializer->FlushWithoutDelay();
+    // Last block first: the next file then gets its storage in the order of the disk.
+    for (const BlockIndex block : std::views::reverse(inBlocks)) {
+        const SourceIndex source = GiveBlockBack(block);
+        if (source != inOwnSource) CloseSourceIfUnused(source);
     }
-    for (const auto& [index, count] : released) {
-        const auto source = GetAudioFileSourceImpl(index);
-        for (std::uint32_t i = 0; i < count; ++i) source->DecreaseReference();
-        CloseSourceIfUnused(index);
+    CloseSourceIfUnused(inOwnSource);
+    const BlockListLock lock(mBlockListMutex);
+    if (mGivenUpBlocks.size() >= kMuchStorage) mSerializer->FlushWithoutDelay();
+}
+
+SourceIndex AudioFileSystem::GiveBlockBack(BlockIndex inBlock) {
+    const BlockListLock lock(mBlockListMutex);
+    VirtualAudioBlock& block = mBlockTable.At(inBlock);
+    const SourceIndex index = block.Is(kBlock_Null) ? kNoSource : block.sourceIndex;
+    const auto source = GetAudioFileSourceImpl(index);
+    block.byteCount = 0;
+    if (source && (source->GetFlags() & kSource_OnAnyTempDrive) != 0) {
+        block.flags = 0;
+        ReturnBlockToListValidImpl(inBlock);
+        return kNoSource;
     }
+    if (source) source->DecreaseReference();
+    block.sourceIndex = block.sourceBlock = 0;
+    block.flags = kBlock_Free;
+    ReturnBlockToListEmptyImpl(inBlock);
+    return index;
 }
 
 void AudioFileSystem::CloseSourceIfUnused(SourceIndex inIndex) {

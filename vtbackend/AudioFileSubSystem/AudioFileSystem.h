@@ -20,6 +20,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <vector>
 
 namespace vidavad::proplist {
@@ -246,7 +247,8 @@ private:
     bool CloseAudioFileImpl(VirtualAudioFile* inFile);
     void RetireFirstRecord(std::vector<BlockIndex>& ioBlocks);
     /// A file that closes names its source too, which it may have without a block in it.
-    void GiveBlocksBack(const std::vector<BlockIndex>& inBlocks, SourceIndex inOwnSource = kNoSource);
+    void GiveBlocksBack(std::span<const BlockIndex> inBlocks, SourceIndex inOwnSource = kNoSource);
+    SourceIndex GiveBlockBack(BlockIndex inBlock);  // the file of the user that it lay in, or kNoSource
     /// Closes a source that no block refers to any more, unless it is a temporary file. Only for the file that it was
     /// opened for, and once: the index then goes to the next file that is opened.
     void CloseSourceIfUnused(SourceIndex inIndex);
@@ -347,6 +349,7 @@ private:
     bool IsRestoredSourceThere(SourceIndex inIndex);
     void ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile);
     void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex);
+    void NoteOpenSource(SourceIndex inIndex);
     /// False, with everything as it was, when the files do not describe a whole system.
     bool SetupTempDirsFromRecovery() VT_REQUIRES(mBlockListMutex);
     bool TakeOverBlockSize(std::uint32_t inBlockSize);

@@ -2,6 +2,8 @@
 
 #include "vtbackend/core/PerformanceSettings.h"
 
+#include <new>
+
 namespace vtb::afs {
 
 BlockTable::~BlockTable() {
@@ -22,7 +24,9 @@ bool BlockTable::Grow() {
     const std::uint32_t count = mCount.load(std::memory_order_relaxed);
     const std::size_t chunk = count / chunkSize;
     if (chunk >= kMaxChunks || count > kNoSourceBlock - chunkSize) return false;
-    mChunks[chunk].store(new VirtualAudioBlock[chunkSize], std::memory_order_release);
+    VirtualAudioBlock* const blocks = new (std::nothrow) VirtualAudioBlock[chunkSize];
+    if (!blocks) return false;
+    mChunks[chunk].store(blocks, std::memory_order_release);
     mCount.store(count + chunkSize, std::memory_order_release);
     return true;
 }

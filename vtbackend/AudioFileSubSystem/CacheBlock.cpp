@@ -109,8 +109,7 @@ bool CacheBlock::WriteBlockToDisk() {
     return isWritten;
 }
 
-CacheBlockAccessor::CacheBlockAccessor(boost::intrusive_ptr<CacheBlock> inBlock, ReleaseFunction inRelease)
-    : mBlock(std::move(inBlock)), mRelease(inRelease) {}
+CacheBlockAccessor::CacheBlockAccessor(ReleaseFunction inRelease) : mRelease(inRelease) {}
 
 CacheBlockAccessor::~CacheBlockAccessor() {
     Release();

@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <shared_mutex>
+#include <utility>
 
 namespace vtb::afs {
 
@@ -99,7 +100,7 @@ public:
     /// False when the release had something to write and could not.
     using ReleaseFunction = bool (*)(const boost::intrusive_ptr<CacheBlock>&);
 
-    CacheBlockAccessor(boost::intrusive_ptr<CacheBlock> inBlock, ReleaseFunction inRelease);
+    explicit CacheBlockAccessor(ReleaseFunction inRelease);
     ~CacheBlockAccessor() override;
     CacheBlockAccessor(const CacheBlockAccessor&) = delete;
     CacheBlockAccessor& operator=(const CacheBlockAccessor&) = delete;
@@ -107,11 +108,12 @@ public:
     CacheBlock* operator->() const { return mBlock.get(); }
     CacheBlock& operator*() const { return *mBlock; }
     const boost::intrusive_ptr<CacheBlock>& GetBlock() const { return mBlock; }
+    void Take(boost::intrusive_ptr<CacheBlock> inBlock) { mBlock = std::move(inBlock); }  // once
     /// Now instead of at the end, for callers that need the answer.
     bool Release();
 
 private:
-    boost::intrusive_ptr<CacheBlock> mBlock;  // null once released
+    boost::intrusive_ptr<CacheBlock> mBlock;  // null before it is taken, and once it is released
     const ReleaseFunction mRelease;
 };
 

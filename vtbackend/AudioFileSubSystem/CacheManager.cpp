@@ -83,14 +83,15 @@ void CacheManager::MakePool() {
 }
 
 void CacheManager::AddBlocks(std::uint32_t inCount) {
-    for (std::uint32_t i = 0; i < inCount; ++i) mPool.emplace_back(new CacheBlock(mBlockSize));
-    mBlockCount += inCount;
+    mPool.reserve(mBlockCount + inCount);
+    for (std::uint32_t i = 0; i < inCount; ++i, ++mBlockCount) mPool.emplace_back(new CacheBlock(mBlockSize));
 }
 
 boost::intrusive_ptr<CacheBlockAccessor> CacheManager::GetCacheBlockAccessor(bool inMayWait) {
-    BlockPtr block = GetCacheBlock(inMayWait);
-    if (!block) return {};
-    return new CacheBlockAccessor(std::move(block), ReleaseCacheBlock_Static);
+    boost::intrusive_ptr<CacheBlockAccessor> accessor(new CacheBlockAccessor(ReleaseCacheBlock_Static));
+    accessor->Take(GetCacheBlock(inMayWait));
+    if (!accessor->GetBlock()) return {};
+    return accessor;
 }
 
 CacheManager::BlockPtr CacheManager::GetCacheBlock(bool inMayWait) {
@@ -108,8 +109,8 @@ CacheManager::BlockPtr CacheManager::GetCacheBlock(bool inMayWait) {
 CacheManager::BlockPtr CacheManager::TakeFromPool() {
     const std::lock_guard lock(mPoolMutex);
     if (mPool.empty()) return {};
-    BlockPtr block = std::move(mPool.front());
-    mPool.pop_front();
+    BlockPtr block = std::move(mPool.back());
+    mPool.pop_back();
     return block;
 }
 

@@ -8,11 +8,11 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <set>
 #include <shared_mutex>
+#include <vector>
 
 namespace vidavad::threads {
 class AsyncExecutor;
@@ -89,7 +89,7 @@ private:
     std::set<AudioFileCache*> mRegistry;
 
     std::recursive_mutex mPoolMutex;  // guards the pool and its sizes
-    std::deque<BlockPtr> mPool;
+    std::vector<BlockPtr> mPool;      // with room for all that are lent: giving one back takes no memory
     std::uint32_t mCacheSizeInK = 0;
     std::uint32_t mBlockSize = 0;
     std::uint32_t mBlockCount = 0;  // idle and lent

@@ -151,6 +151,7 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
     mIsFlushPending = false;
     mFlushTime = Clock::kNever;
     mIsRecording = mBlockTable != nullptr;
+    FillReserve();
     mFlushExecutor = vidavad::threads::CreateIOBoundExecutor();
     mFlushExecutor->CallAsynchronously([this] { FlushWhenDue(); });
     return true;
@@ -185,15 +186,15 @@ void FileSystemSerializer::Terminate() {
 }
 
 /// Without writers nothing is written any more, whoever still opens or closes files. The step comes before others may
-/// have the folder.
+/// have the folder, and can be taken again after it has failed.
 void FileSystemSerializer::StopWriting(const std::function<void()>& inLastStep) {
     StopFlushing();
     const std::lock_guard lock(mWriteMutex);
     const auto lists = LockLists();
     if (!mFileListWriter) return;
+    inLastStep();
     mFileListWriter.reset();
     mSettingsWriter.reset();
-    inLastStep();
     mBlockTable.reset();
 }
 
@@ -224,9 +225,28 @@ void FileSystemSerializer::UpdateBlock(BlockIndex inIndex, const VirtualAudioBlo
     VIDAVAD_PROFILE_SCOPE("FileSystemSerializer::UpdateBlock");
     const std::lock_guard lock(mChangeMutex);
     if (!mIsRecording) return;
+    try {
+        mChanges.blocks[inIndex] = MakeRecord(inBlock);
+    } catch (const std::bad_alloc&) {
+        if (mReserve.empty()) throw;
+        Records::node_type record = std::move(mReserve.back());
+        mReserve.pop_back();
+        record.key() = inIndex;
+        record.mapped() = MakeRecord(inBlock);
+        mChanges.blocks.insert(std::move(record));
+    }
     ++mChanges.count;
-    mChanges.blocks[inIndex] = MakeRecord(inBlock);
     ScheduleFlush();
+}
+
+/// Called with mChangeMutex held.
+void FileSystemSerializer::FillReserve() {
+    constexpr std::size_t kReserve = 1000;
+    mReserve.reserve(kReserve);
+    while (mReserve.size() < kReserve) {
+        Records record{{0, {}}};
+        mReserve.push_back(record.extract(record.begin()));
+    }
 }
 
 void FileSystemSerializer::UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable) {
@@ -328,6 +348,7 @@ bool FileSystemSerializer::WriteOwedChanges() {
     mOwed.KeepOnly(unwritten);
     const std::lock_guard lock(mChangeMutex);
     mWrittenChanges = mOwed.count;
+    FillReserve();
     return unwritten.IsEmpty();
 }
 

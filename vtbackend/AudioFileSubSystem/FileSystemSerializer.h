@@ -34,9 +34,10 @@ class RecoveryFileWriter;
 /// list of backing files, and the temp directories. A clean stop deletes them.
 ///
 /// Changes are collected and written about a second later, on a thread of their own, which needs no memory to be told.
-/// What could not be written stays owed. Whatever a power failure interrupts, the files are as they were after one of
-/// these flushes: first the audio goes to the disk, then the list of the files that it lies in, then the table that
-/// tells of it. Any thread may call it.
+/// What could not be written stays owed. A change of a block can also be noted while memory is short, since whoever
+/// closes a file can't fail. Whatever a power failure interrupts, the files are as they were after one of these
+/// flushes: first the audio goes to the disk, then the list of the files that it lies in, then the table that tells of
+/// it. Any thread may call it.
 ///
 /// Locks, in the order in which they are taken: mWriteMutex, which is held while files are written, then mListMutex,
 /// then mChangeMutex. A recording takes the last one only, so it never waits for the disk.
@@ -95,9 +96,10 @@ private:
         BlockIndex first;
         std::vector<Record> records;
     };
+    using Records = std::map<BlockIndex, Record>;
     struct Changes {
         std::list<Run> runs;  // oldest first; all older than the single blocks
-        std::map<BlockIndex, Record> blocks;
+        Records blocks;
         std::optional<FreeListHeads> heads;
         std::uint64_t count = 0;  // of all changes up to here
 
@@ -112,6 +114,7 @@ private:
     void StopWriting(const std::function<void()>& inLastStep);
     bool WriteList(const std::unique_ptr<RecoveryFileWriter>& inWriter, bool& ioIsOwed);
     bool WriteOwedLists();
+    void FillReserve();
     void ScheduleFlush();
     void FlushWhenDue();
     bool IsMuchUnderWay();
@@ -134,6 +137,7 @@ private:
 
     mutable std::mutex mChangeMutex;
     Changes mChanges;
+    std::vector<Records::node_type> mReserve;  // for what changes while there is no memory
     std::uint64_t mWrittenChanges = 0;
     std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;  // null: its thread is to end
     std::condition_variable mFlushTimeChanged;

@@ -61,13 +61,17 @@ bool VirtualAudioFile::Open(const vidavad::UTF16String& inName, SourceIndex inSo
         const std::lock_guard name(mNameMutex);
         mVirtualFilename = inName;
     }
+    {
+        const std::lock_guard list(mListLock);  // first: a block that found no room here would hold the source for good
+        mBlocks.reserve(static_cast<std::size_t>(std::max<std::int64_t>(inLength, 0) / mBlockSize) + 1);
+    }
     const bool isWrittenInPlace = GetDirectTarget() != kNoSource;
     for (std::int64_t rest = inLength; rest > 0; rest -= mBlockSize) {
         const BlockIndex index = mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, false);
         if (index == kNoBlock) return false;
         const std::uint32_t sourceBlock = source->TakeLastSourceFileBlock();
         if (sourceBlock == kNoSourceBlock) {
-            mSystem->GiveBlocksBack({index});
+            mSystem->GiveBlocksBack({&index, 1});
             return false;
         }
         VirtualAudioBlock& block = *GetRecord(index);
@@ -468,15 +472,24 @@ bool VirtualAudioFile::MoveBlock(BlockIndex inBlock) {
 bool VirtualAudioFile::MoveBytesTo(BlockIndex inStorage, BlockIndex inBlock, const unsigned char* inBytes,
                                    std::uint32_t inCount) {
     if (inStorage == kNoBlock) return false;
-    const bool isWritten = WriteBlockThrough(inStorage, inBytes, 0, inCount, true) == inCount;
-    if (isWritten) TakeOverStorage(inBlock, inStorage);
+    struct Rest {  // what the block had before, or what it could not get
+        VirtualAudioFile& file;
+        BlockIndex storage;
+        ~Rest() { file.GiveStorageBack(storage); }
+    };
+    const Rest rest{*this, inStorage};
+    if (WriteBlockThrough(inStorage, inBytes, 0, inCount, true) != inCount) return false;
+    TakeOverStorage(inBlock, inStorage);
+    return true;
+}
+
+void VirtualAudioFile::GiveStorageBack(BlockIndex inStorage) {
     const VirtualAudioBlock& rest = *GetRecord(inStorage);
     if (!rest.Is(kBlock_Null)) {
         mCache->MarkClean(rest.sourceBlock, rest.sourceIndex);  // the place may soon be another file's
         ForgetUserFileWithLastBlock(rest.sourceIndex);
     }
-    mSystem->GiveBlocksBack({inStorage});
-    return isWritten;
+    mSystem->GiveBlocksBack({&inStorage, 1});
 }
 
 /// The two records change places in their files; the other one then holds what the block had, and nobody reads it

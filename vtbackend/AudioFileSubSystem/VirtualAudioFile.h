@@ -183,6 +183,7 @@ private:
     bool MoveBlock(BlockIndex inBlock);
     bool MoveBytesTo(BlockIndex inStorage, BlockIndex inBlock, const unsigned char* inBytes, std::uint32_t inCount);
     void TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage);
+    void GiveStorageBack(BlockIndex inStorage);
     void RestoreLength(const vidavad::proplist::PropList& inList);
     std::int64_t GetAvailableLength() const;
     bool HasAudioUpTo(std::int64_t inLength) const;

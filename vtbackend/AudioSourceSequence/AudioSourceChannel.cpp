@@ -333,6 +333,18 @@ PieceTable AudioSourceChannel::GetPieces() const {
     return mPieces;
 }
 
+AudioSourceChannel::Backup AudioSourceChannel::MakeBackup() const {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::MakeBackup");
+    return {mPieces, new pk::PeakChannel(CreateWidePeak(0, GetDuration(), pk::PeakState::Outdated))};
+}
+
+void AudioSourceChannel::PutBack(Backup inBackup) {
+    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::PutBack");
+    std::swap(mPieces, inBackup.pieces);
+    mPeaks.swap(inBackup.peaks);
+    RestartSpecReader();
+}
+
 boost::shared_ptr<AudioSourceBlockMap> AudioSourceChannel::CopyAllBlocksInTimeRange(std::int64_t inStart,
                                                                                     std::int64_t inEnd) const {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::CopyAllBlocksInTimeRange");

@@ -1,8 +1,12 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 
 #include <algorithm>
+#include <new>
+#include <utility>
+#include <vector>
 
 namespace vtb {
 
@@ -29,15 +33,31 @@ bool FitsRate(const AudioSelection& inSelection, int inDocument) {
 
 }  // namespace
 
+/// One that runs out of memory on its way leaves the audio as it was.
 bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
     Change change;
     {
         const EditLock lock(*this);
+        const std::int64_t duration = mDuration;
+        std::vector<AudioSourceChannel::Backup> before;
+        for (const auto& [index, channel] : mChannels) before.push_back(channel->MakeBackup());
         mPitchProfileStale = true;
-        if (!inEdit(change)) return false;
+        try {
+            if (!inEdit(change)) return false;
+        } catch (...) {
+            auto backup = before.begin();
+            for (const auto& [index, channel] : mChannels) channel->PutBack(std::move(*backup++));
+            mDuration = duration;
+            ScanEditedPeaks();
+            throw;
+        }
         ScanEditedPeaks();
     }
-    NotifyAudioChanged(change);
+    try {
+        NotifyAudioChanged(change);
+    } catch (const std::bad_alloc&) {  // it is done all the same
+        vidavad::debug::TraceFailure("Not everybody was told of an edit");
+    }
     return true;
 }
 

@@ -111,7 +111,12 @@ void AudioSourceSequence::ScanEditedPeaks() {
     if (mOverviewScan.IsStopped() || HasWholeOverview()) return;
     mOverviewScan.Announce();
     const bool isHeeded = mOverviewScan.IsRunning() && !pk::PeakThreadQueue::IsCancelled();
-    if (!isHeeded && !pk::PeakThreadQueue::IsPending(this)) pk::PeakThreadQueue::Queue(this, true);
+    if (isHeeded || pk::PeakThreadQueue::IsPending(this)) return;
+    try {
+        pk::PeakThreadQueue::Queue(this, true);
+    } catch (const std::bad_alloc&) {  // the edit stands; the next one asks again
+        ForgetPeakRequests();
+    }
 }
 
 void AudioSourceSequence::QueuePeakScan(bool inNotify) {

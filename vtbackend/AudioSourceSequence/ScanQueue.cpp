@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Insist.h"
 
 #include <algorithm>
 #include <utility>
@@ -57,9 +58,10 @@ void ScanQueue::Queue(Entry inEntry) {
 void ScanQueue::StartNext() {
     const vidavad::threads::ScLock lock(mMutex);
     if (!mExecutor || mRunning.document || mPending.empty()) return;
-    mRunning = std::move(mPending.front());
+    const Entry& next = mPending.front();
+    mExecutor->CallAsynchronously([this, entry = next, job = GetJob(next)] { Run(entry, job); });
+    mRunning = std::move(mPending.front());  // only now: without memory for the job it stays in line
     mPending.pop_front();
-    mExecutor->CallAsynchronously([this, entry = mRunning, job = GetJob(mRunning)] { Run(entry, job); });
 }
 
 /// The executor's job. The next one starts however this one ends.
@@ -89,7 +91,7 @@ void ScanQueue::EndRun() {
         std::swap(ended, mRunning);
         mIsCancelled = false;
     }
-    StartNext();
+    vidavad::threads::Insist([this] { StartNext(); });  // nobody else starts those in line
 }
 
 std::list<ScanQueue::Entry>::iterator ScanQueue::Find(const AudioSourceSequence* inDocument) {

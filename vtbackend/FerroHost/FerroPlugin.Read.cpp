@@ -66,7 +66,7 @@ public:
         mResult.openHint = kDefaultOpenHint;
     }
     const ExtendedErrorInfo& GetErrors() const { return mErrors.GetRecord(); }
-    const FerroOpenResult& GetResult() const { return mResult; }
+    FerroOpenResult TakeResult() { return std::move(mResult); }
 
     FerroErrorInterface* GetErrorInterface() override { return &mErrors; }
     const char16_t* GetFilePath() override { return mPath.wide.c_str(); }
@@ -232,8 +232,8 @@ std::int32_t FerroPlugin::OpenForRead(const UTF16String& inPath, FerroOpenResult
                                       const std::function<void(float)>& inTellProgress) const {
     FerroOpenHandler handler(inPath, inSettings, inTellProgress);
     const std::int32_t result = mImpl->CallPlugIn<FerroOpenInterface>(kFerroInterfaceCommand_OpenForRead, {}, handler);
+    if (result == kFerroInterfaceReturnCode_Success) outResult = handler.TakeResult();  // first: the caller closes it
     outError = TakeErrors(handler.GetErrors(), result);
-    if (result == kFerroInterfaceReturnCode_Success) outResult = handler.GetResult();
     return result;
 }
 

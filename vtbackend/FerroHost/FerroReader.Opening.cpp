@@ -98,14 +98,16 @@ int FerroReader::Impl::OpenFile(ExtendedErrorInfo& outError, const std::function
     Settings settings;
     FerroVideoStreamInfo video;
     if (const int result = OpenSession(outError, inTellProgress, opened, settings, video)) return result;
+    {
+        const std::lock_guard lock(mMutex);
+        mOpenResult = std::move(opened);  // first: whatever happens now, it is closed with the reader
+    }
     TakeSettings(settings);
     mOpener = utility::AsciiToUTF16(mPlugIn->GetInfo().id.AsUTF8String());
     if (mSettingsToOpen) mOpener += mSettingsToOpen->GetPrivateSettings().GetSerialized();
     mVideoFrameCount = video.frameCount;
     mVideoFormat = mRequestedVideoFormat = video.format;
     mVideoFormatDescription = video.description;
-    std::lock_guard lock(mMutex);
-    mOpenResult = opened;
     return 0;
 }
 
@@ -113,13 +115,19 @@ int FerroReader::Impl::OpenSession(ExtendedErrorInfo& outError, const std::funct
                                    FerroOpenResult& outOpened, Settings& outSettings,
                                    FerroVideoStreamInfo& outVideo) const {
     ExtendedErrorInfo errors;
-    const int openResult = mPlugIn->OpenForRead(mPath, outOpened, errors, mSettingsToOpen, inTellProgress);
-    TakeErrors(errors, outError);
-    if (openResult != 0) return openResult;
-    // Without the session's mutex: the plug-in may read metadata that it announces here. Nobody else has the session
-    // yet.
-    const int formatResult = mPlugIn->GetVideoFormat(outOpened.session, outSettings, outVideo, &errors);
-    TakeErrors(errors, outError);
+    int formatResult = 0;
+    try {
+        const int openResult = mPlugIn->OpenForRead(mPath, outOpened, errors, mSettingsToOpen, inTellProgress);
+        TakeErrors(errors, outError);
+        if (openResult != 0) return openResult;
+        // Without the session's mutex: the plug-in may read metadata that it announces here. Nobody else has the
+        // session yet.
+        formatResult = mPlugIn->GetVideoFormat(outOpened.session, outSettings, outVideo, &errors);
+        TakeErrors(errors, outError);
+    } catch (...) {
+        if (outOpened.session) mPlugIn->CloseSession(outOpened.session);
+        throw;
+    }
     if (formatResult == 0) return 0;
     mPlugIn->CloseSession(outOpened.session);  // nobody knows how its samples are to be read
     if (outError.GetErrorText().empty())
@@ -174,18 +182,19 @@ void FerroReader::Impl::Reset() {
 }
 
 bool FerroReader::Impl::CloseAll() {
-    std::vector<Session> sessions;
+    std::vector<Session> replaced;
+    Session current;
     {
         std::lock_guard lock(mMutex);
-        sessions.swap(mReplacedSessions);
-        if (mOpenResult.session) sessions.push_back(mOpenResult.session);
+        replaced.swap(mReplacedSessions);
+        current = mOpenResult.session;
     }
     bool closed = true;
-    for (const Session& session : sessions) {
-        closed &= mPlugIn->CloseSession(session);
-        std::lock_guard lock(mMutex);
-        if (mOpenResult.session == session) Reset();
-    }
+    for (const Session& session : replaced) closed &= mPlugIn->CloseSession(session);
+    if (!current) return closed;
+    closed &= mPlugIn->CloseSession(current);
+    std::lock_guard lock(mMutex);
+    if (mOpenResult.session == current) Reset();
     return closed;
 }
 

@@ -95,11 +95,12 @@ void PlayerAudioFileInterface::Measure(std::int64_t inPosition, std::int64_t inC
 auto PlayerAudioFileInterface::TakeWrittenAudio() -> WrittenAudio {
     const std::lock_guard lock(mPeaksLock);
     WrittenAudio written;
-    for (const pk::PeakChannel::Ptr& peaks : std::exchange(mPeaks, {})) {
+    for (const pk::PeakChannel::Ptr& peaks : mPeaks) {
         written.start = mTakenEnd;
         written.count = peaks->GetDuration() - mTakenEnd;
         written.peaks.push_back(peaks->GetRange(written.start, written.count));
     }
+    mPeaks.clear();
     mTakenEnd += written.count;
     return written;
 }

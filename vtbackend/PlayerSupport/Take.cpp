@@ -18,19 +18,22 @@ Take::Take(DocumentPtr inDocument, FilePtr inFile)
 Take::~Take() = default;
 
 void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels) {
+    std::map<std::uint64_t, AudioSource::Ptr> sources;
     for (std::uint64_t c = 0; c < inChannels.size(); ++c)
-        if (inChannels[c]) mSources[c] = AudioSource::Create(mFile->GetVirtualAudioFile(), mFile->GetFileChannel(c));
+        if (inChannels[c]) sources[c] = AudioSource::Create(mFile->GetVirtualAudioFile(), mFile->GetFileChannel(c));
+    mSources.swap(sources);  // all or none
     if (!IsEmpty()) mStart = mEnd = inPosition;
 }
 
 void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels) {
-    if (!mFile) return;
-    const PlayerAudioFileInterface::WrittenAudio written = mFile->TakeWrittenAudio();
-    if (written.count == 0) return;
-    if (IsEmpty()) Begin(inPosition, inChannels);
-    AudioSourceSequence::RecordedChannels channels;
-    for (const auto& [index, source] : mSources) channels[index] = {source, written.peaks[index]};
-    mDocument->ExtendRecording(channels, written.start, mEnd);
+    // First what there was no memory for the last time.
+    while (mFile && (mWritten.count > 0 || (mWritten = mFile->TakeWrittenAudio()).count > 0)) {
+        if (IsEmpty()) Begin(inPosition, inChannels);
+        AudioSourceSequence::RecordedChannels channels;
+        for (const auto& [index, source] : mSources) channels[index] = {source, mWritten.peaks[index]};
+        mDocument->ExtendRecording(channels, mWritten.start, mEnd);
+        mWritten = {};
+    }
 }
 
 void Take::ReserveRoom(std::int64_t inEnd) {

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSource.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
+#include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -12,7 +13,6 @@
 namespace vtb {
 
 class AudioSourceSequence;
-class PlayerAudioFileInterface;
 
 /// One recording into a document, from its first sample to its last.
 ///
@@ -51,6 +51,7 @@ private:
     std::map<std::uint64_t, AudioSource::Ptr> mSources;  ///< by channel; the blocks over them are the take's
     AudioSource::Ptr mRoom;                              ///< the silence ahead of it
     std::int64_t mStart = 0, mEnd = 0;
+    PlayerAudioFileInterface::WrittenAudio mWritten;  ///< on its way into the document
 };
 
 }  // namespace vtb

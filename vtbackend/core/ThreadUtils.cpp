@@ -4,6 +4,7 @@
 #include "vtbackend/layers/vidavad/WorkQueue.h"
 
 #include <chrono>
+#include <exception>
 #include <future>
 #include <mutex>
 #include <thread>
@@ -96,8 +97,12 @@ void Post(std::shared_ptr<AsyncThreadedExecutor> Executors::*inMember, const Fun
 void Release(std::shared_ptr<AsyncThreadedExecutor> Executors::*inMember) {
     const auto executor = Executors::Instance().Exchange(inMember, {});
     if (!executor) return;
-    const auto drained = std::async(std::launch::async, [&] { executor->WaitUntilDrained(); });
-    WaitUntil([&] { return drained.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
+    try {
+        const auto drained = std::async(std::launch::async, [&] { executor->WaitUntilDrained(); });
+        WaitUntil([&] { return drained.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
+    } catch (const std::exception&) {  // no memory for another thread
+        executor->WaitUntilDrained();
+    }
 }
 
 std::uint32_t CountThreads(std::shared_ptr<AsyncThreadedExecutor> Executors::*inMember) {

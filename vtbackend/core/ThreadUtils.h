@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <new>
 #include <tuple>
 #include <utility>
 
@@ -35,11 +36,15 @@ void CallIOAsynchronously(const Function& inFunction);
 void CallFunctionOnUIThread(const Function& inFunction, bool inAlwaysPost = false);
 
 /// Takes the pointers over and lets go of the objects on the user-interface thread. For what belongs there, in the
-/// destructor of what may end on any thread.
+/// destructor of what may end on any thread: without memory for the way there, they end here.
 template <class... Pointers>
-void ReleaseOnUIThread(Pointers&... ioPointers) {
-    const auto taken = std::make_shared<std::tuple<Pointers...>>(std::move(ioPointers)...);
-    CallFunctionOnUIThread([taken] { *taken = std::tuple<Pointers...>(); });
+void ReleaseOnUIThread(Pointers&... ioPointers) noexcept {
+    try {
+        const auto taken = std::make_shared<std::tuple<Pointers...>>(std::move(ioPointers)...);
+        CallFunctionOnUIThread([taken] { *taken = std::tuple<Pointers...>(); });
+    } catch (const std::bad_alloc&) {
+        ((ioPointers = Pointers()), ...);
+    }
 }
 
 bool IsCallingThreadUIThread();

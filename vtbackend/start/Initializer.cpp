@@ -8,6 +8,8 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/vtc/AudioComponents.h"
 #include "vtbackend/layers/zedevirav/Player.h"
@@ -36,6 +38,10 @@ void StartInputWithDevices() {
             deviceClass->SetStartInputOnDeviceCreation(true);
 }
 
+void Stop(void (*inService)()) {
+    vidavad::threads::InsistForAWhile("A service was not stopped", inService);
+}
+
 }  // namespace
 
 void Initializer::Initialize() {
@@ -55,19 +61,19 @@ void Initializer::Initialize() {
 
 void Initializer::Terminate() {
     if (!std::exchange(mInitialized, false) || --sInitialized > 0) return;
-    AsyncQueueManager::Stop();  // operations that end now leave the threads below with less to end
-    ThreadUtils::Terminate();
-    AsyncQueueManager::Terminate();
-    zedevirav::AudioDeviceRenderer::Terminate();
-    lumaudiodevice::Shutdown();
-    spectral::SpectralDataManager::GetInstance().Terminate();
-    pk::PeakThreadQueue::Terminate();
-    pitch::PitchThreadQueue::Terminate();
-    zedevirav::Player::Terminate();
-    afs::AudioFileSystem::Terminate();
-    vidavad::threads::WaitForReleasedExecutors();  // from here on no thread of ours can ask for silence
-    SilenceUtils::Terminate();
-    vtc::Terminate();
+    Stop([] { AsyncQueueManager::Stop(); });  // operations that end now leave the threads below with less to end
+    Stop([] { ThreadUtils::Terminate(); });
+    Stop([] { AsyncQueueManager::Terminate(); });
+    Stop([] { zedevirav::AudioDeviceRenderer::Terminate(); });
+    Stop([] { lumaudiodevice::Shutdown(); });
+    Stop([] { spectral::SpectralDataManager::GetInstance().Terminate(); });
+    Stop([] { pk::PeakThreadQueue::Terminate(); });
+    Stop([] { pitch::PitchThreadQueue::Terminate(); });
+    Stop([] { zedevirav::Player::Terminate(); });
+    Stop([] { afs::AudioFileSystem::Terminate(); });
+    Stop([] { vidavad::threads::WaitForReleasedExecutors(); });  // from here on nobody else can ask for silence
+    Stop([] { SilenceUtils::Terminate(); });
+    Stop([] { vtc::Terminate(); });
 }
 
 }  // namespace vtb

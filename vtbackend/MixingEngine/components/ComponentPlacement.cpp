@@ -2,6 +2,8 @@
 
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
 
+#include <new>
+
 namespace vtb {
 
 void ComponentPlacement::Join(Chain inChain) {
@@ -11,7 +13,10 @@ void ComponentPlacement::Join(Chain inChain) {
 
 void ComponentPlacement::Leave(Chain inChain) {
     const std::lock_guard lock(mLock);
-    Stop(inChain);
+    try {
+        Stop(inChain);
+    } catch (const std::bad_alloc&) {  // chains leave when they end; the next one starts the component anew
+    }
     if (mChain == inChain) mChain = nullptr;
 }
 

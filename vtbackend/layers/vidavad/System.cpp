@@ -102,9 +102,12 @@ void MemoryRecycler::Recycle(void* inBlock, std::size_t inActual) {
     IdleBlocks& idle = IdleBlocks::Get();
     std::unique_lock lock(idle.lock);
     if (RoundUpToStep(inActual) == inActual && idle.bytes + inActual <= kMostIdleBytes) {
-        idle.blocks.emplace(inActual, inBlock);
-        idle.bytes += inActual;
-        return;
+        try {
+            idle.blocks.emplace(inActual, inBlock);
+            idle.bytes += inActual;
+            return;
+        } catch (const std::bad_alloc&) {  // then the block is needed elsewhere
+        }
     }
     lock.unlock();
     std::free(inBlock);

@@ -89,7 +89,12 @@ void AudioPlaybackStream::OnRecorded(std::int64_t, std::int64_t) {}
 bool AudioPlaybackStream::FollowRecording(AudioRecording& ioRecording) {
     const bool hasEnded = ioRecording.HasEnded();  // asked first: nothing is written afterwards
     const std::int64_t written = ioRecording.GetWritten(), told = ioRecording.told.exchange(written);
-    if (written > told) OnRecorded(ioRecording.GetStart() + told, written - told);
+    try {
+        if (written > told) OnRecorded(ioRecording.GetStart() + told, written - told);
+    } catch (...) {
+        ioRecording.told = told;  // it hears of them with the next ones
+        throw;
+    }
     if (!hasEnded || ioRecording.isOver.exchange(true)) return hasEnded;
     AudioInputSource& source = ioRecording.GetSource();
     source.GetAudioInputSourceReadySignal()(source.GetAudioFileInterface());

@@ -1,5 +1,7 @@
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
 
+#include "vtbackend/layers/vidavad/Insist.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -129,10 +131,13 @@ auto AudioRecording::Serve() -> Result {
 /// False: the disk has refused them, and there will be another try.
 bool AudioRecording::WriteUpTo(std::int64_t inEnd, bool inHasMoreTries) {
     const std::int64_t done = inHasMoreTries ? mDone : std::exchange(mDone, inEnd);
-    std::vector<float*> channels(mFirst->samples.GetBuffers(), mFirst->samples.GetBuffers() + mChannels);
-    for (float*& channel : channels) channel += done;
+    const auto write = [&] {
+        std::vector<float*> channels(mFirst->samples.GetBuffers(), mFirst->samples.GetBuffers() + mChannels);
+        for (float*& channel : channels) channel += done;
+        return mSource->Write(mFirst->start + done, inEnd - done, channels);
+    };
     mNextTry = Clock::now() + kPauseAfterRefusal;  // first: the file may throw
-    mIsRefused = !mSource->Write(mFirst->start + done, inEnd - done, channels);
+    mIsRefused = !vidavad::threads::Insist(write, kPauseAfterRefusal);
     if (mIsRefused) return !inHasMoreTries;
     mNextTry = {};
     mDone = inEnd;

@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
 #include "vtbackend/layers/zedevirav/DeviceOutput.h"
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
@@ -27,7 +28,7 @@ PlayerTransport::PlayerTransport(GetOwner inGetOwner)
 
 PlayerTransport::~PlayerTransport() {
     mIsActive = false;
-    Stop(true);
+    vidavad::threads::InsistForAWhile("A player ended while it played", [this] { Stop(true); });
     ServiceThreads::ForPlayback().Remove(*this);
     mQueuePump.GetQueue()->Clear();
     for (const StreamPtr& stream : mStreams) stream->mPlayer = nullptr;
@@ -213,12 +214,13 @@ void PlayerTransport::StopStreams() {
     const bool wasRecording = mMaster->IsRecording();
     if (wasRecording) mAudioMaster->FetchInput();
     for (const StreamPtr& stream : mStreams) stream->mIsStopPending = true;
-    for (const StreamPtr& stream : mStreams) stream->Stop(false);
+    const auto stop = [](const auto& inStep) { vidavad::threads::InsistForAWhile("A stream goes on in part", inStep); };
+    for (const StreamPtr& stream : mStreams) stop([&] { stream->Stop(false); });
     if (wasRecording) {
-        mMaster->StopRecord();
-        mAudioMaster->PassThroughRecordingFinishedGate(mMaster->GetMessageQueue());
+        stop([&] { mMaster->StopRecord(); });
+        stop([&] { mAudioMaster->PassThroughRecordingFinishedGate(mMaster->GetMessageQueue()); });
     }
-    for (const StreamPtr& stream : mStreams) stream->StopSynchronous();
+    for (const StreamPtr& stream : mStreams) stop([&] { stream->StopSynchronous(); });
     RunQueuesWithDevice(false);
     for (const StreamPtr& stream : mStreams) {
         stream->SetRenderPosition(0);

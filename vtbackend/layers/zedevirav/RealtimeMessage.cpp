@@ -254,7 +254,13 @@ void RealtimeMessageQueue::Impl::RunRenderPhases() {
 /// Needs the control mutex. The finished messages are released by the caller without it.
 void RealtimeMessageQueue::Impl::RunControlPhases(Batch& outFinished) {
     while (MessagePtr message = mControlBatch.PopFront()) {
-        const bool finished = message->mFinished || message->ExecuteOnControlThread() == RealtimeMessage::kFinished;
+        bool finished = message->mFinished;
+        try {
+            finished = finished || message->ExecuteOnControlThread() == RealtimeMessage::kFinished;
+        } catch (const std::bad_alloc&) {
+            mToRenderSide.Push(std::move(message));  // it has its turn again: a recording would else end here
+            throw;
+        }
         if (finished || mCleared)
             outFinished.PushFront(std::move(message));
         else
