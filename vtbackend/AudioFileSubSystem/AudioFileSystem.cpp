@@ -20,7 +20,6 @@
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
-#include <ranges>
 #include <utility>
 
 namespace vtb::afs {
@@ -411,8 +410,8 @@ void AudioFileSystem::RetireFirstRecord(std::vector<BlockIndex>& ioBlocks) {
 void AudioFileSystem::GiveBlocksBack(std::span<const BlockIndex> inBlocks, SourceIndex inOwnSource) {
     constexpr std::size_t kMuchStorage = 1000;  // blocks; a file that grows in their place costs more than a sync
     // Last block first: the next file then gets its storage in the order of the disk.
-    for (const BlockIndex block : std::views::reverse(inBlocks)) {
-        const SourceIndex source = GiveBlockBack(block);
+    for (auto block = inBlocks.rbegin(); block != inBlocks.rend(); ++block) {
+        const SourceIndex source = GiveBlockBack(*block);
         if (source != inOwnSource) CloseSourceIfUnused(source);
     }
     CloseSourceIfUnused(inOwnSource);
