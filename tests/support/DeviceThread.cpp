@@ -1,0 +1,75 @@
+#include "support/DeviceThread.h"
+
+#include "support/DocumentPlayer.h"
+
+#include <numeric>
+#include <utility>
+
+namespace test {
+
+DeviceThread::DeviceThread() : said(2) {
+    PlugIn();
+    mThread = std::thread([this] { Run(); });
+}
+
+DeviceThread::~DeviceThread() {
+    Finish();
+    mCycles.clear();
+    mBegin.release();
+    mThread.join();
+}
+
+void DeviceThread::PlugIn() {
+    const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
+    lumaudiodevice::UseManualDevice({.inputLayout = stereo,
+                                     .outputLayout = stereo,
+                                     .inputLatency = 300,
+                                     .outputLatency = 200,
+                                     .cycleLatency = kLongestCycle});
+}
+
+void DeviceThread::Start(std::vector<std::uint32_t> inCycles) {
+    Finish();
+    heard.assign(2, {});
+    zedevirav::AudioDeviceRenderer::Instance().WaitForPlayer(std::accumulate(inCycles.begin(), inCycles.end(), 0u));
+    mCycles = std::move(inCycles);
+    mIsBusy = true;
+    mBegin.release();
+}
+
+void DeviceThread::Finish() {
+    if (std::exchange(mIsBusy, false)) mEnd.acquire();
+}
+
+void DeviceThread::Replug() {
+    Finish();
+    lumaudiodevice::UnplugManualDevice();
+    PlugIn();
+}
+
+void DeviceThread::Run() {
+    for (;;) {
+        mBegin.acquire();
+        if (mCycles.empty()) return;
+        for (const std::uint32_t count : mCycles) {
+            RunCycle(count);
+            std::this_thread::yield();  // others want to get between two cycles
+        }
+        mEnd.release();
+    }
+}
+
+void DeviceThread::RunCycle(std::uint32_t inCount) {
+    const auto seed = static_cast<unsigned>(said[0].size());
+    const Channels input{MakeNoise(inCount, seed), MakeNoise(inCount, seed + 1)};
+    Channels output(2, Samples(inCount));
+    const float* const microphone[] = {input[0].data(), input[1].data()};
+    float* const loudspeakers[] = {output[0].data(), output[1].data()};
+    lumaudiodevice::RunManualCycle(inCount, microphone, loudspeakers);
+    for (std::size_t c = 0; c < 2; ++c) {
+        said[c].insert(said[c].end(), input[c].begin(), input[c].end());
+        heard[c].insert(heard[c].end(), output[c].begin(), output[c].end());
+    }
+}
+
+}  // namespace test

@@ -1,0 +1,50 @@
+/// A stereo device whose cycles run on a thread of its own. The main thread hands out some at a time, goes on with its
+/// work, and finds out later what was played.
+///
+///     device.Start({500, 64, 1000});
+///     document->RemoveAudio(start, end, true);
+///     device.Finish();
+///     ExpectSame(device.heard, ...);
+#pragma once
+
+#include "support/Documents.h"
+
+#include <cstdint>
+#include <semaphore>
+#include <thread>
+#include <vector>
+
+namespace test {
+
+class DeviceThread {
+public:
+    static constexpr std::int64_t kLongestCycle = 1000;
+
+    DeviceThread();
+    ~DeviceThread();
+    DeviceThread(const DeviceThread&) = delete;
+    DeviceThread& operator=(const DeviceThread&) = delete;
+
+    /// Finishes the last ones first. What these will play has been read when they begin.
+    void Start(std::vector<std::uint32_t> inCycles);
+    /// Returns when all of them are over.
+    void Finish();
+    /// Somebody pulls the plug, and puts it in again.
+    void Replug();
+
+    // Between Finish and Start:
+    Channels heard;  // in the last cycles
+    Channels said;   // into the microphone, in all cycles
+
+private:
+    static void PlugIn();
+    void Run();
+    void RunCycle(std::uint32_t inCount);
+
+    std::vector<std::uint32_t> mCycles;  // none: the thread ends
+    bool mIsBusy = false;
+    std::binary_semaphore mBegin{0}, mEnd{0};
+    std::thread mThread;
+};
+
+}  // namespace test
