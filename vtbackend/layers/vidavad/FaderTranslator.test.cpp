@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 using vidavad::utility::FaderTranslator;
 
 TEST(FaderTranslator, PositionsAndDecibelsAreInverse) {
