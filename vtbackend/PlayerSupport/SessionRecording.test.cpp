@@ -405,7 +405,8 @@ TEST_F(SessionRecordingThreads, APauseNeitherLosesNorAddsInput) {
     std::atomic<bool> isRunning{true};
     std::thread device([&] {
         while (isRunning) {
-            lumaudiodevice::RunManualCycle(16, nullptr, nullptr);
+            // Its time passes faster than any real one.
+            if (Stream().HasRoomForRecording(16)) lumaudiodevice::RunManualCycle(16, nullptr, nullptr);
             std::this_thread::yield();
         }
     });

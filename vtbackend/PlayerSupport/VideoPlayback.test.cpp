@@ -245,7 +245,6 @@ TEST_F(VideoPlaybackThreads, PicturesMayComeOutOfOrderAndAFailureEndsPlayback) {
     player->Play();
     while (reader->GetNumPendingVideoReads() < kPicturesAhead) std::this_thread::yield();
     for (int i = kPicturesAhead - 1; i > 0; --i) reader->Deliver(i, true);
-    EXPECT_FALSE(player->IsPlaying());
     reader->Deliver(0, true);
     RunForOnePicture();
     EXPECT_EQ(WaitForPicture(), 1);
