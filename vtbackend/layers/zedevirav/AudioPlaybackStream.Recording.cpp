@@ -1,6 +1,7 @@
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
+#include <new>
 #include <utility>
 
 namespace zedevirav {
@@ -97,7 +98,12 @@ bool AudioPlaybackStream::FollowRecording(AudioRecording& ioRecording) {
     }
     if (!hasEnded || ioRecording.isOver.exchange(true)) return hasEnded;
     AudioInputSource& source = ioRecording.GetSource();
-    source.GetAudioInputSourceReadySignal()(source.GetAudioFileInterface());
+    try {
+        source.GetAudioInputSourceReadySignal()(source.GetAudioFileInterface());
+    } catch (const std::bad_alloc&) {
+        ioRecording.isOver = false;  // it ends when there is memory again
+        throw;
+    }
     PlaybackStreamTemplate::StopRecord();
     return true;
 }
