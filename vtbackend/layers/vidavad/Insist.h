@@ -31,7 +31,7 @@ template <class Step>
 void InsistForAWhile(const char* inFailure, const Step& inStep) noexcept {
     try {
         Insist(inStep, std::chrono::seconds(1));
-    } catch (const std::exception&) {
+    } catch (...) {  // whatever a listener or a plug-in throws
         debug::TraceFailure(inFailure);
     }
 }
