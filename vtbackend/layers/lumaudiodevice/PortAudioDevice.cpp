@@ -464,7 +464,7 @@ bool UseHardwareDevice(const HardwareDeviceOptions& inOptions) {
         if (!old) return false;
         old->Close();
         if (!device->Open()) {
-            if (old->Open()) old->Start();
+            if (!old->Open() || !old->Start()) DeviceState::Get().Lose(*old);
             return false;
         }
     }
