@@ -43,6 +43,7 @@ void PeakChunk::AddPart(const PeakDataSegment& inSegment, const PeakDatum* inVal
 
 PeakChunk PeakChunk::Cut(std::int64_t inStart, std::int64_t inEnd) const {
     PeakChunk part;
+    part.mValues.reserve(Find(inEnd - 1) - Find(inStart) + 1);
     const PeakDatum* values = mValues.data();
     std::int64_t position = 0;
     for (const PeakDataSegment& segment : mSegments) {

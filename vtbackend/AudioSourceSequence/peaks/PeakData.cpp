@@ -122,6 +122,7 @@ void PeakData::Outdate(std::int64_t inStart, std::int64_t inEnd) {
     const std::int64_t start = ToRunPosition(inStart), end = ToRunPosition(inEnd);
     if (start >= end) return;
     Run outdated = mRun.Copy(start, end);
+    if (CountOutdated(outdated) == end - start) return;
     outdated.ChangeAll([](const PeakChunk& inChunk) { return inChunk.Outdate(); });
     Replace(start, end, outdated);
 }
