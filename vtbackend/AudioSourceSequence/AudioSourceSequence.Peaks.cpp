@@ -114,7 +114,9 @@ void AudioSourceSequence::ScanEditedPeaks() {
     if (isHeeded || pk::PeakThreadQueue::IsPending(this)) return;
     try {
         pk::PeakThreadQueue::Queue(this, true);
-    } catch (const std::bad_alloc&) {  // the edit stands; the next one asks again
+    } catch (const std::bad_alloc&) {
+        // The edit stands. The next one asks again, unless the document is in line already, with nobody to start it.
+        pk::PeakThreadQueue::Remove(this);
         ForgetPeakRequests();
     }
 }

@@ -2,6 +2,7 @@
 
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
@@ -136,10 +137,12 @@ boost::signals2::connection AudioSourceSequence::ConnectOfflineStatusChanged(
     return mOfflineStatusChanged.connect(inSlot);
 }
 
-/// From a scan, to the main thread.
+/// From a scan, to the main thread. Never throws: a scan tells its end also while it is unwound.
 void AudioSourceSequence::PostNotice(void (*inNotify)(const Ptr& inDocument)) {
     constexpr bool kAlwaysPost = true;  // while the engine stops, nobody listens
-    ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inNotify] { inNotify(document); }, kAlwaysPost);
+    vidavad::threads::InsistForAWhile("Nobody was told of a scan", [&] {
+        ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inNotify] { inNotify(document); }, kAlwaysPost);
+    });
 }
 
 void AudioSourceSequence::NotifyAudioChanged(const Change& inChange) {
