@@ -174,7 +174,7 @@ bool AudioSourceChannel::AddAudioSourceBlock(const AudioSourceBlock::Ptr& inBloc
 bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo inInfo, bool inOverwrite) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::AddAudioSourceBlocks");
     if (!inInfo.blocks) return true;
-    if (const PieceTable* const pieces = inInfo.blocks.GetPieces()) {
+    if (const PieceTable* const pieces = inInfo.blocks.GetPieces(); pieces && inInfo.blocks.GetRange().start >= 0) {
         PutAudio(inInfo.blocks.GetRange().start, *pieces, inInfo.peakData, inOverwrite);
         return true;
     }
