@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <tuple>
 #include <utility>
 
 namespace vtb {
@@ -111,10 +112,13 @@ AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const
                                   });
     for (const AudioClipRenderer::Ptr& renderer : resting) {
         if (renderer->IsRendering()) continue;  // it came twice
-        const std::int64_t latencyAtRest = renderer->GetInitialDelay();
-        renderer->PrepAudioData(mStartPosition);
+        const auto getPlace = [&] {
+            return std::tuple(renderer->GetStart(), renderer->GetEnd(), renderer->GetInitialDelay());
+        };
+        const auto placeAtRest = getPlace();
+        renderer->PrepAudioData(mStartPosition);  // takes the clip as it is, which may have been trimmed by itself
         mStartedClips.push_back(renderer);
-        if (renderer->GetInitialDelay() != latencyAtRest) others.push_back(renderer);
+        if (getPlace() != placeAtRest) others.push_back(renderer);
     }
     return others;
 }

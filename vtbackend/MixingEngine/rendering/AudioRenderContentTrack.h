@@ -93,7 +93,7 @@ private:
     /// track renders.
     void UpdateClips(Content& ioContent);
     void UpdateClipBuffers(Content& ioContent) const;
-    /// Returns those whose effects take another time than was known.
+    /// Returns those that lie elsewhere than was known, or whose effects take another time.
     ClipRenderers StartClips(const Content& inContent);
     /// Only armed tracks are monitored.
     float GetMonitoringGain(InputMonitoringMode inMode, InputMonitoringMode::State inState) const;
