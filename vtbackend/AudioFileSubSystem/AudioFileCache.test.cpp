@@ -95,10 +95,9 @@ TEST_F(AudioFileCacheTest, TheCacheThreadGoesOnOnceThereIsMemoryAgain) {
     const Cache cache = MakeCache();
     for (std::uint32_t block = 0; block < 8; ++block) Write(*cache, block, 5);
     for (int blocks = 0; OnDisk(0) != 5; ++blocks) {
-        const int reads = mManager.GetNumWrites();
         const test::NoMemory elsewhere(test::NoMemory::kOtherThreads, blocks);
         mManager.SetCacheRequest();
-        while (!elsewhere.HasRefused() && mManager.GetNumWrites() < reads + 4) std::this_thread::yield();
+        while (!elsewhere.HasRefused() && OnDisk(0) != 5) std::this_thread::yield();
     }
 }
 
