@@ -356,6 +356,24 @@ TEST_F(SessionPlayerThreads, AClipThatWasMovedWhileArmedIsHeardWhereItLies) {
     ExpectSession(70000);
 }
 
+TEST_F(SessionPlayerThreads, AClipThatWasTrimmedBeforePlaybackCameNearIsHeardWhole) {
+    constexpr std::int64_t kFarAway = 60 * 48000;
+    const TrackPtr track = AddTrack();
+    AddClip(track, 0, 2000);
+    const ClipPtr clip = AddClip(track, kFarAway, 20000);
+    clip->TrimEnd(-15000);
+    UseSession();
+    player->Play();
+    ExpectSession(1000);
+    clip->TrimEnd(15000);
+    for (int run = 0; run < 2; ++run) {
+        player->SetPosition(kFarAway);
+        ExpectSession(30000);
+        player->StopSynchronous(true, true);
+        player->Play();
+    }
+}
+
 /// Their first samples and their last ones lie anywhere in what is read ahead at a time.
 TEST_F(SessionPlayerThreads, BackwardsEveryClipIsHeardToo) {
     for (const std::int64_t start : {kFrame + 100, kFrame + 30000, 2 * kFrame - 50, 3 * kFrame})
