@@ -1,14 +1,17 @@
 #include "support/DocumentPlayer.h"
+#include "support/Format.h"
 #include "support/FullDisk.h"
 #include "support/ManualClock.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
+#include "vtbackend/PlayerSupport/Take.h"
 
 #include <boost/signals2/connection.hpp>
 
 #include <atomic>
 #include <optional>
 #include <thread>
+#include <utility>
 
 namespace vtb {
 namespace {
@@ -83,6 +86,24 @@ TEST_F(DocumentRecordingThreads, TheInputStandsAtItsPlace) {
         const std::int64_t first = c.position - c.start + (c.punchIn == none ? 0 : kCycle);
         ExpectSame(test::ReadAll(*document), Overwrite(before, input, c.length ? first : 0, c.length, c.position));
     }
+}
+
+/// Whoever hears of the first samples may stop the recording, which then puts in the rest.
+TEST_F(DocumentRecordingThreads, WhatIsPutInWhileSomebodyHearsOfTheFirstSamplesComesOnce) {
+    constexpr std::int64_t kCount = 3000, kPosition = 1000;
+    const Channels before = test::ReadAll(*document);
+    Channels input{MakeNoise(kCount, 5), MakeNoise(kCount, 6)};
+    const boost::intrusive_ptr<PlayerAudioFileInterface> file(new PlayerAudioFileInterface(test::MakeFormat(2)));
+    Take take(document, file);
+    bool isFirst = true;
+    const boost::signals2::scoped_connection listener(document->ConnectRecordingDataAdded([&](auto, auto, auto) {
+        if (std::exchange(isFirst, false)) take.Grow(kPosition, {true, true});
+    }));
+    ASSERT_TRUE(file->WriteChannels(0, kCount, {input[0].data(), input[1].data()}));
+    take.Grow(kPosition, {true, true});
+    EXPECT_FALSE(isFirst);
+    EXPECT_EQ(take.GetEnd(), kPosition + kCount);
+    ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, kCount, kPosition));
 }
 
 TEST_F(DocumentRecordingThreads, ALoopThatTurnsInTheFirstCycleLeavesNoGap) {

@@ -31,8 +31,15 @@ void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels) {
         if (IsEmpty()) Begin(inPosition, inChannels);
         AudioSourceSequence::RecordedChannels channels;
         for (const auto& [index, source] : mSources) channels[index] = {source, mWritten.peaks[index]};
-        mDocument->ExtendRecording(channels, mWritten.start, mEnd);
-        mWritten = {};
+        // A listener may stop the recording, which comes back here: it must not find the same audio again.
+        PlayerAudioFileInterface::WrittenAudio written = std::exchange(mWritten, {});
+        const std::int64_t end = mEnd;
+        try {
+            mDocument->ExtendRecording(channels, written.start, mEnd);
+        } catch (...) {
+            if (mEnd == end) mWritten = std::move(written);  // else it is in the document, and only a listener failed
+            throw;
+        }
     }
 }
 
