@@ -258,7 +258,8 @@ void RealtimeMessageQueue::Impl::RunControlPhases(Batch& outFinished) {
         try {
             finished = finished || message->ExecuteOnControlThread() == RealtimeMessage::kFinished;
         } catch (const std::bad_alloc&) {
-            mToRenderSide.Push(std::move(message));  // it has its turn again: a recording would else end here
+            // It has its turn again: a recording would else end here. What the render side has found out stays.
+            mToControlSide.Push(std::move(message));
             throw;
         }
         if (finished || mCleared)
