@@ -483,9 +483,16 @@ bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
     }
     if (blocks.empty()) return true;
     const FilePtr reader(new VirtualAudioFile(0, false));
-    reader->ExchangeBlocks(std::move(blocks));
-    const bool areMoved = reader->MoveToTempStorage();
-    reader->ExchangeBlocks({});  // they still wait
+    bool areMoved = false;
+    {
+        struct Loan {  // they still wait, also when there is no memory for the move: a reader that ends gives its back
+            VirtualAudioFile& reader;
+            ~Loan() { reader.ExchangeBlocks({}); }
+        };
+        const Loan loan{*reader};
+        reader->ExchangeBlocks(std::move(blocks));
+        areMoved = reader->MoveToTempStorage();
+    }
     return mSerializer->FlushBlockList() && areMoved;
 }
 
