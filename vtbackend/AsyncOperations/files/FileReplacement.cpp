@@ -167,7 +167,7 @@ void FileReplacement::Commit() {
     mFile.BringToDisk();  // before others wait
     // Who saves a title writes where it found the old one: there must be no other file by then.
     const auto lock = xmp::LockFile(mTarget);
-    File(mFile).Replace(mTarget);
+    vidavad::filesupport::ReplaceUnlessOpen(mFile, mTarget);
     mIsCommitted = true;
 }
 

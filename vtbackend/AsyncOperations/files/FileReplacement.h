@@ -46,9 +46,10 @@ public:
     /// For a copy without metadata of its own: what is read of it then is the source's, and nothing of the target's.
     void TakeSidecarOf(const File& inSource);
 
-    /// Before the last look at who uses the target: Commit then takes no more than a moment, in which nobody begins to.
+    /// Before the caller looks who uses the target, and can say so: Commit only fails then.
     void BringToDisk() const;
-    /// The target stays as it was when this throws. Afterwards nothing of it can be lost any more.
+    /// The target stays as it was when this throws, also because somebody has just opened it. Afterwards nothing of it
+    /// can be lost any more.
     void Commit();
     /// After Commit. False when the metadata could not be put beside the target; true also when there is no sidecar.
     bool CommitSidecar();

@@ -27,6 +27,10 @@ private:
 /// Puts a new file in the place of the target: whole, or not at all when inWrite throws.
 void ReplaceFile(const File& inTarget, const std::function<void(const File&)>& inWrite);
 
+/// Puts a private file in the place of a target that is not, as File::Replace does, unless somebody has the target open.
+/// It asks when there is nothing left to wait for: whoever began to read the old file meanwhile keeps it.
+void ReplaceUnlessOpen(const File& inPrivateFile, const File& inTarget);
+
 /// Deletes what killed saves of this target left beside it: temporary files whose SafeSave has no mark. In place of the
 /// target it takes a temporary file of its.
 void DeleteLeftoversOfSaves(const File& inTarget);

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <memory>
 
 namespace vidavad::filesupport {
@@ -91,36 +92,49 @@ File FindTarget(const File& inFile, bool inIsPrivate) {
     return inIsPrivate ? inFile : File(FollowLinks(inFile.FullPath()));
 }
 
-}  // namespace
-
 /// It is brought to the disk first: without that a power failure soon after can leave the new name on an empty file.
-void File::Replace(const File& inTarget) {
-    const File target = FindTarget(inTarget, inTarget.mIsPrivate);
-    RefuseReadOnly("cannot replace", target.mPath);
-    const auto systemTarget = SystemPath("cannot replace", target.mPath);
+void PutInPlace(const File& inFile, bool inIsPrivate, const File& inTarget, bool inIsTargetPrivate,
+                const std::function<void()>& inLastLook) {
+    const auto path = inFile.FullPath(), target = inTarget.FullPath();
+    RefuseReadOnly("cannot replace", target);
+    const auto systemTarget = SystemPath("cannot replace", target);
     struct stat old {};
-    const bool isThere = QueryStatus(target.mPath, old) == 0;
-    if (isThere && !S_ISREG(old.st_mode)) Fail("cannot replace", target.mPath, EINVAL);  // the devices of a machine
-    const int descriptor = ::open(SystemPath("cannot open", mPath).c_str(), O_RDONLY | O_CLOEXEC);
-    if (descriptor < 0) Fail("cannot open", mPath, errno);
-    if (target.mIsPrivate) {
+    const bool isThere = QueryStatus(target, old) == 0;
+    if (isThere && !S_ISREG(old.st_mode)) Fail("cannot replace", target, EINVAL);  // the devices of a machine
+    const int descriptor = ::open(SystemPath("cannot open", path).c_str(), O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0) Fail("cannot open", path, errno);
+    if (inIsTargetPrivate) {
         ::fchmod(descriptor, kPrivateRights);
     } else if (isThere) {
         TakeOverRights(descriptor, old);
-    } else if (mIsPrivate) {
+    } else if (inIsPrivate) {
         ::fchmod(descriptor, GetRightsOfNewFiles());
     }
     const int error = SyncDescriptor(descriptor);
     ::close(descriptor);
-    if (error) Fail("cannot write", mPath, error);
-    if (Disk::Get().Rename(ToNativePath(mPath).c_str(), systemTarget.c_str(), Disk::IfTaken::kReplace) != 0)
-        Fail("cannot replace", target.mPath, errno);
-    *this = inTarget;
+    if (error) Fail("cannot write", path, error);
+    if (inLastLook) inLastLook();
+    if (Disk::Get().Rename(ToNativePath(path).c_str(), systemTarget.c_str(), Disk::IfTaken::kReplace) != 0)
+        Fail("cannot replace", target, errno);
     try {
-        target.Parent().BringToDisk();
+        inTarget.Parent().BringToDisk();
     } catch (const file_exception&) {
         // The new file is in place already, so this is no reason to report a failure.
     }
+}
+
+}  // namespace
+
+void File::Replace(const File& inTarget) {
+    PutInPlace(*this, mIsPrivate, FindTarget(inTarget, inTarget.mIsPrivate), inTarget.mIsPrivate, {});
+    *this = inTarget;
+}
+
+void ReplaceUnlessOpen(const File& inPrivateFile, const File& inTarget) {
+    const File target = FindTarget(inTarget, false);
+    PutInPlace(inPrivateFile, true, target, false, [&] {
+        if (target.Exists() && !target.IsFreeToWrite()) Fail("cannot replace", target.FullPath(), EWOULDBLOCK);
+    });
 }
 
 SafeSave::SafeSave(const File& inTarget)

@@ -3,11 +3,13 @@
 #include "support/FullDisk.h"
 #include "support/TempFolder.h"
 #include "support/TestVolume.h"
+#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <fstream>
+#include <optional>
 #include <sstream>
 
 using namespace vidavad;
@@ -233,6 +235,32 @@ TEST(FileSupport, ASafeSaveReplacesItsTargetOnlyWhenCommitted) {
     kept.Commit();
     EXPECT_EQ(Read(target), "new");
     EXPECT_EQ(Dir(folder.Path().u16string()).GetFiles().size(), 1u);
+}
+
+/// After a crash its reader finds it by its name only.
+TEST(FileSupport, AFileThatIsOpenedWhileTheDiskIsAtWorkIsNotReplaced) {
+    struct ReaderMeanwhile : Disk {
+        explicit ReaderMeanwhile(const File& inTarget) : target(inTarget) { Set(this); }
+        ~ReaderMeanwhile() override { Set(nullptr); }
+        int Sync(int inDescriptor) override {
+            reader.emplace(target);
+            return Disk::Sync(inDescriptor);
+        }
+        const File target;
+        std::optional<IPlatformByteStream> reader;
+    };
+    test::TempFolder folder;
+    const File target(folder / "take.wav");
+    Write(target, "old");
+    SafeSave save(target);
+    Write(save.GetTempFile(), "new");
+    {
+        const ReaderMeanwhile disk(target);
+        EXPECT_THROW(ReplaceUnlessOpen(save.GetTempFile(), target), file_exception);
+    }
+    EXPECT_EQ(Read(target), "old");
+    ReplaceUnlessOpen(save.GetTempFile(), target);
+    EXPECT_EQ(Read(target), "new");
 }
 
 TEST(FileSupport, AFreeNameCountsUpBeforeTheExtension) {
