@@ -63,17 +63,15 @@ void VideoFrameContent::SetEffectiveSize(std::int32_t inWidth, std::int32_t inHe
     std::memcpy(mMemory->GetData(), &header, kHeaderSize);
 }
 
+/// Without memory for it the frame stays as it was.
 void VideoFrameContent::ReserveBuffer(const VideoFormat& inFormat) {
+    const std::size_t needed = BlockSize(inFormat);
+    if (mMemory->GetSize() < needed)
+        mMemory = RecycledMemory::Create(needed);
+    else if (mMemory->GetSize() > needed)
+        mMemory = RecycledMemory::CreateView(mMemory, needed);
     mFormat = inFormat;
     SetEffectiveSize(inFormat.GetWidth(), inFormat.GetHeight());
-    const std::size_t needed = BlockSize(mFormat);
-    if (mMemory->GetSize() < needed) {
-        const auto larger = RecycledMemory::Create(needed);
-        std::memcpy(larger->GetData(), mMemory->GetData(), kHeaderSize);
-        mMemory = larger;
-    } else if (mMemory->GetSize() > needed) {
-        mMemory = RecycledMemory::CreateView(mMemory, needed);
-    }
     mKind = Kind::kNormal;
 }
 

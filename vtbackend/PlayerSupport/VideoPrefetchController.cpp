@@ -3,6 +3,7 @@
 #include "vtbackend/core/DebugFlags.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/zedevirav/Frames.h"
 #include "vtbackend/PlayerSupport/VideoFrameContent.h"
@@ -68,9 +69,15 @@ public:
     VideoFrame target;  ///< for a reader that works asynchronously, and may draw after it has been cancelled
     bool cancelled = false;
 
+    /// The picture is black when it can't be read.
     void Read() const {
-        content->ReserveBuffer(format);
-        if (!reader->ReadVideoFrame(frameIndex, content.get())) content->SetBlackFrame();
+        try {
+            content->ReserveBuffer(format);
+            if (reader->ReadVideoFrame(frameIndex, content.get())) return;
+        } catch (...) {  // there is no memory for it, or a format plug-in throws whatever it likes
+            vidavad::debug::TraceFailure("A picture could not be read");
+        }
+        content->SetBlackFrame();
     }
 };
 
@@ -227,7 +234,11 @@ bool VideoPrefetchController::HasAsyncReads() const {
 void VideoPrefetchController::ProcessDeferredReads(std::uint64_t inTask) {
     while (const UnitPtr unit = BeginNextRead(inTask)) {
         unit->Read();
-        Deliver(unit, true);
+        try {
+            Deliver(unit, true);
+        } catch (...) {  // the next ones are for others
+            vidavad::debug::TraceFailure("A picture could not be shown");
+        }
         Finish(unit);
     }
     {

@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <future>
+#include <new>
 #include <thread>
 
 using namespace vtb;
@@ -88,6 +89,18 @@ TEST_F(VideoPrefetchControllerThreads, FindsThePictureOfAPosition) {
         EXPECT_EQ(request.GetContent().IsBlackFrame(), c.frame == kBlack);
         const std::vector<int> expected = c.frame == kBlack ? std::vector<int>{} : std::vector<int>{c.frame};
         EXPECT_EQ(reader->GetAskedFrames(), expected);
+    }
+}
+
+TEST_F(VideoPrefetchControllerThreads, PicturesThatFailAreBlackAndLeaveTheOthersAlone) {
+    constexpr int kFailing = 3;
+    reader->onRead = [](int inPicture) { return inPicture < kFailing ? throw std::bad_alloc() : true; };
+    const auto controller = MakeController();
+    for (int picture = 0; picture <= kFailing; ++picture) {
+        Request request;
+        controller->ReadFrameAsync(picture, picture, &request.frame, request.GetCallback());
+        request.Wait();
+        EXPECT_EQ(request.GetContent().IsBlackFrame(), picture < kFailing);
     }
 }
 
