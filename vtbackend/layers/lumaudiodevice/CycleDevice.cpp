@@ -161,6 +161,10 @@ CyclePause::~CyclePause() {
     DeviceState::Get().cycleLock.unlock();
 }
 
+bool IsCycleUnheard() {
+    return DeviceState::Get().isCycleUnheard;
+}
+
 bool RunBetweenCycles(const boost::function<void()>& inFunction) {
     const CycleDevice* const device = DeviceState::Get().current;
     if (device && device->IsAtWork()) return false;

@@ -203,6 +203,7 @@ private:
 struct DeviceState {
     std::mutex cycleLock;  // held for a cycle; guards the function
     CycleFunction cycleFunction;
+    bool isCycleUnheard = false;  // the cycle's
     /// A cycle may ask for its device without waiting, so what was in use once stays until the end.
     std::mutex devicesLock;
     std::vector<boost::intrusive_ptr<CycleDevice>> devices;
@@ -216,5 +217,8 @@ struct DeviceState {
     void Lose(CycleDevice& inDevice);                             // which runs no more cycles
     void Tell(bool inIsLost);
 };
+
+/// From within a cycle: whether it only makes up for one that a pause has kept from running, and nobody hears it.
+bool IsCycleUnheard();
 
 }  // namespace lumaudiodevice

@@ -363,10 +363,12 @@ void PortAudioDevice::RunCycles(float* const* outOutput, std::uint32_t inSamples
         return;
     }
     // The clock goes on by them, too: what comes in next was not played to what would have been heard then.
+    state.isCycleUnheard = true;
     while (const std::uint32_t count = std::min(mMissed, kLongestCycle)) {
         RunNextCycle(mUnheard.channels.data(), count);
         mMissed -= count;
     }
+    state.isCycleUnheard = false;
     for (std::uint32_t done = 0; done < inSamples;) {
         const std::uint32_t count = std::min(inSamples - done, kLongestCycle);
         for (std::uint32_t c = 0; c < output->GetNumChannels(); ++c) mOutputCycle[c] = outOutput[c] + done;

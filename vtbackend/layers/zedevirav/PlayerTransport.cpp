@@ -1,6 +1,7 @@
 #include "vtbackend/layers/zedevirav/PlayerTransport.h"
 
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
@@ -158,6 +159,7 @@ void PlayerTransport::HoldForLeadIn() {
 
 /// Playback goes on somewhere else: whatever takes time has got there what comes before.
 void PlayerTransport::BeginLeadIn() {
+    mMustBeHeard = true;
     mLeadIn = mMaster->GetLeadIn(mMaster->GetPosition());
     ServiceThreads::ForPlayback().Wake();
 }
@@ -501,11 +503,14 @@ double PlayerTransport::GetHeardSpeed(const PlayOrder& inOrder) const {
 }
 
 /// After a start, a jump or a turn the clock holds until the first block has been read: nothing of it is lost. Later on
-/// what is missing is silent, and playback keeps its time.
+/// what is missing is silent, and playback keeps its time. Cycles that the device has missed, as while a lead-in was
+/// rendered, don't count before the first sound.
 bool PlayerTransport::CanGoOn(std::int64_t inSamples) {
-    if (mLeadIn > 0) return false;
+    if (mLeadIn > 0 || (mMustBeHeard && lumaudiodevice::IsCycleUnheard())) return false;
     if (mMustWaitForMedia && HasMedia(mPlace, inSamples)) mMustWaitForMedia = false;
-    return !mMustWaitForMedia;
+    if (mMustWaitForMedia) return false;
+    mMustBeHeard = false;
+    return true;
 }
 
 void PlayerTransport::ReachEnd() {

@@ -131,6 +131,7 @@ private:
     std::atomic<vidavad::threads::Gate*> mWaiting{nullptr};
     std::atomic<std::int64_t> mAwaitedSamples{0};
 
+    std::atomic<bool> mMustBeHeard{true};  ///< nothing has been heard since a start, a pause or a lead-in
     /// Samples that are rendered before the next one is heard. The device waits for it.
     std::atomic<std::int64_t> mLeadIn{0};
 
