@@ -134,6 +134,7 @@ TEST_F(RunningFilter, AnEffectThatComesWhileItPlaysKnowsWhatIsAutomated) {
     EXPECT_TRUE(first->isAutomated);
     mComponent->SetVtComponent(second);
     EXPECT_TRUE(second->isAutomated);
+    Render();  // takes it over
 }
 
 TEST_F(RunningFilter, ParametersTravelBothWays) {
