@@ -309,7 +309,7 @@ std::int64_t AudioSequenceRenderer::GetLeadIn(std::int64_t inPosition) const {
 
 std::int64_t AudioSequenceRenderer::RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) {
     const std::unique_lock lock(mRenderMutex, std::try_to_lock);
-    if (!lock || mIsStarting) return 0;
+    if (!lock || mIsStarting || !mRunning) return 0;
     GetMessageQueue()->PumpFromRealtimeThread();
     return mTrackGroupRenderer->RenderLeadIn(inPosition, inCount);
 }

@@ -166,7 +166,7 @@ void PlayerTransport::BeginLeadIn() {
 
 /// What is rendered keeps the device waiting, so only a player that it hears does it.
 bool PlayerTransport::HasLeadIn() const {
-    return mState == State::kRunning && mIsActive && mLeadIn > 0;
+    return mState == State::kRunning && mIsActive && !mMaster->IsPaused() && mLeadIn > 0;
 }
 
 void PlayerTransport::SetActive(bool inIsActive) {

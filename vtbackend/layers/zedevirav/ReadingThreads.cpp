@@ -59,10 +59,23 @@ ReadingThreads& ReadingThreads::Instance() {
 // ---- Who is served
 
 void ReadingThreads::Request(const ReaderPtr& inReader) {
-    const std::uint64_t drive = inReader->mDrive ? 0 : inReader->GetDrive();
-    const std::lock_guard lock(mLock);
+    std::unique_lock lock(mLock);
     if (inReader->mIsGone) return;
     if (!inReader->mDrive) {
+        // The answer may wait for the media. Until it is there the reader counts as served, so that nobody closes it.
+        std::uint64_t drive = 0;
+        inReader->mIsServed = true;
+        lock.unlock();
+        try {
+            drive = inReader->GetDrive();
+        } catch (const std::exception&) {  // it gets threads of its own
+            vidavad::debug::TraceFailure("Nobody knows the drive of what is read ahead");
+        }
+        lock.lock();
+        inReader->mIsServed = false;
+        mServed.notify_all();
+        if (inReader->mIsLeft) CloseOnMainThread(lock, inReader);
+        if (inReader->mIsGone) return;
         Reader::List list{{{}, nullptr}};
         inReader->mEntry = list.extract(list.begin());
         inReader->mBehindEntry = Reader::Set{inReader.get()}.extract(inReader.get());
