@@ -27,6 +27,16 @@ Clock::duration GetSince(std::int64_t inTime) {
     return Clock::duration(GetNow() - inTime);
 }
 
+/// 0, and so threads of its own, also for one that can't tell.
+std::uint64_t AskForDrive(const ReadingThreads::Reader& inReader) {
+    try {
+        return inReader.GetDrive();
+    } catch (const std::exception&) {
+        vidavad::debug::TraceFailure("Nobody knows the drive of what is read ahead");
+        return 0;
+    }
+}
+
 }  // namespace
 
 std::atomic<std::chrono::milliseconds> ReadingThreads::sPatience{std::chrono::milliseconds(1000)};
@@ -63,14 +73,9 @@ void ReadingThreads::Request(const ReaderPtr& inReader) {
     if (inReader->mIsGone) return;
     if (!inReader->mDrive) {
         // The answer may wait for the media. Until it is there the reader counts as served, so that nobody closes it.
-        std::uint64_t drive = 0;
         inReader->mIsServed = true;
         lock.unlock();
-        try {
-            drive = inReader->GetDrive();
-        } catch (const std::exception&) {  // it gets threads of its own
-            vidavad::debug::TraceFailure("Nobody knows the drive of what is read ahead");
-        }
+        const std::uint64_t drive = AskForDrive(*inReader);
         lock.lock();
         inReader->mIsServed = false;
         mServed.notify_all();
