@@ -58,6 +58,22 @@ TEST_F(SafeSave, ATargetThatCannotBeReplacedStaysAndSoDoesTheSideFile) {
     EXPECT_FALSE(save.GetWriteFile().Exists());
 }
 
+TEST_F(SafeSave, WhatAnEarlierOneLeftIsGoneWithTheNext) {
+    File left;
+    {
+        SafeSaveHelper save(mTarget);
+        left = save.GetWriteFile();
+        Write(left, "new");
+        std::filesystem::create_directory(mTarget.FullPath());
+        EXPECT_FALSE(save.AllDone(true));
+        SafeSaveHelper other(mTarget);
+        EXPECT_EQ(Read(left), "new");
+    }
+    EXPECT_TRUE(left.Exists());
+    SafeSaveHelper next(mTarget);
+    EXPECT_FALSE(left.Exists());
+}
+
 TEST_F(SafeSave, OnlyFilesAreReplaced) {
     EXPECT_FALSE(File(u"/dev/full").IsFreeToWrite());
     ASSERT_EQ(::mkfifo((mFolder.Path() / "pipe").c_str(), 0600), 0);
