@@ -645,8 +645,7 @@ TEST(ExportThreads, ATitleThatIsSavedMeanwhileHarmsNoAudio) {
         store.store.PumpUntil([&] { return save->GetOperationStatus() > AsyncOperation::Processing; });
         worker.join();
         other.join();
-        // A title that is just being saved may keep the file in use.
-        if (!save->DidSaveComplete()) continue;
+        EXPECT_TRUE(save->DidSaveComplete());
         EXPECT_TRUE(test::ReadAll(*test::Open(store.host, path).document) == audio);
     }
 }

@@ -203,6 +203,7 @@ bool FileReplacement::CommitSidecar() {
 
 void RefuseFileInUse(const File& inTarget, int inErrorCode, const char* inTextIfInUse) {
     afs::AudioFileSystem::FlushRestoredAudio(inTarget.FullPath());
+    const auto lock = xmp::LockFile(inTarget);  // who saves or reads its title has it open only for a moment
     if (!inTarget.Exists() || (inTarget.IsFreeToWrite() && !IsReadByDocument(inTarget))) return;
     vidavad::UTF16String text = vidavad::ZString(inTextIfInUse);
     try {

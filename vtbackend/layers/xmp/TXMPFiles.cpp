@@ -61,8 +61,10 @@ xmp::Texts ChooseTexts(const TXMPMeta& inPacket, xmp::FileHandler& inFile) {
     return texts;
 }
 
+/// Whatever looks into a file has it open for a moment, and nobody can replace it then: those who want to, wait.
 template <class Function>
-auto WithXMPErrors(const Function& inFunction) {
+auto UseFile(const File& inFile, const Function& inFunction) {
+    const auto lock = xmp::LockFile(inFile);
     try {
         return inFunction();
     } catch (const vidavad::filesupport::file_exception& error) {
@@ -83,10 +85,9 @@ TXMPFiles::~TXMPFiles() = default;
 bool TXMPFiles::OpenFile(const std::string& inPath, std::uint32_t, std::uint32_t inFlags) {
     const File file = MakeFile(inPath);
     if (!file.Exists() || (inFlags & kOpen_Update && file.IsReadOnly())) return false;
-    return WithXMPErrors([&] {
+    return UseFile(file, [&] {
         const std::uint32_t format = FindFormat(file);
         if (format == kFormat_Unknown && inFlags & kOpen_KnownFormatOnly) return false;
-        const auto lock = xmp::LockFile(file);
         auto handler = MakeHandler(file, format);
         std::string packet = handler->ReadPacket();
         xmp::Texts texts = handler->ReadTexts();
@@ -114,7 +115,7 @@ std::uint32_t TXMPFiles::GetFormat() const {
 
 bool TXMPFiles::CanPutXMP(const TXMPMeta& inMeta) const {
     if (inMeta.Serialize().size() + xmp::kMostBlanks > TXMPMeta::kLongestPacket) return false;  // nobody could read it
-    return WithXMPErrors([&] { return mImpl->handler->CanWrite({inMeta, xmp::GetTexts(inMeta), {}}); });
+    return UseFile(mImpl->file, [&] { return mImpl->handler->CanWrite({inMeta, xmp::GetTexts(inMeta), {}}); });
 }
 
 void TXMPFiles::PutXMP(const TXMPMeta& inMeta) {
@@ -122,7 +123,7 @@ void TXMPFiles::PutXMP(const TXMPMeta& inMeta) {
 }
 
 void TXMPFiles::ReadAlbumArt(std::vector<TXMPAlbumArt>& outImages) {
-    outImages = WithXMPErrors([&] { return mImpl->handler->ReadImages(); });
+    outImages = UseFile(mImpl->file, [&] { return mImpl->handler->ReadImages(); });
 }
 
 void TXMPFiles::WriteAlbumArt(std::vector<TXMPAlbumArt> inImages) {
@@ -134,8 +135,7 @@ void TXMPFiles::CloseFile() {
     const std::unique_ptr<Impl> file = std::move(mImpl);
     xmp::FileChanges& changes = file->changes;
     if (!changes.packet && !changes.images) return;
-    WithXMPErrors([&] {
-        const auto lock = xmp::LockFile(file->file);
+    UseFile(file->file, [&] {
         const auto handler = MakeHandler(file->file, file->format);  // another save may have been there since
         if (changes.packet) changes.texts = ChooseTexts(*changes.packet, *handler);
         handler->Write(changes);
@@ -143,7 +143,8 @@ void TXMPFiles::CloseFile() {
 }
 
 std::uint32_t TXMPFiles::CheckFileFormat(const std::string& inPath) {
-    return WithXMPErrors([&] { return FindFormat(MakeFile(inPath)); });
+    const File file = MakeFile(inPath);
+    return UseFile(file, [&] { return FindFormat(file); });
 }
 
 bool TXMPFiles::GetFormatInfo(std::uint32_t inFormat, std::uint32_t& outHandlerFlags) {
