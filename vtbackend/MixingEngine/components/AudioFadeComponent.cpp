@@ -87,7 +87,7 @@ void AudioFadeComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* io
     const std::int64_t blockEnd = inPosition + inCount;
     const std::int64_t fadeEnd = std::clamp(fade.parameters.end, inPosition, blockEnd);
     float** channels = ioBuffer->GetBufferPtr();
-    const std::size_t channelCount = Render_GetChannelCountIn(*ioBuffer);
+    const std::uint64_t channelCount = ioBuffer->GetChannelCount();  // a mono document is played on more than its own
     for (std::int64_t position = std::max(inPosition, fade.start); position < fadeEnd; position += kGainsAtOnce) {
         float gains[kGainsAtOnce];
         const std::int64_t count = std::min(kGainsAtOnce, fadeEnd - position);

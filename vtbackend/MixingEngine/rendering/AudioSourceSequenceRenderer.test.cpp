@@ -6,6 +6,7 @@
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/components/AudioInplaceComponent.h"
+#include "vtbackend/MixingEngine/components/FadeParameters.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <gtest/gtest.h>
@@ -138,6 +139,16 @@ TEST_F(DocumentRendering, PlaysTheDocument) {
     EXPECT_EQ(FindDifference(playback.Play(5000), Scale(test::Read(*mDocument, 9000, 5000), 0.5f)), -1);
     float levels[2];
     EXPECT_TRUE(playback.GetRenderer().GetMeterValues(13000, levels, 2));
+}
+
+TEST_F(DocumentRendering, AMonoDocumentIsFadedOnBothSides) {
+    const auto document = test::MakeDocument({test::MakeNoise(kLength)});
+    document->SetFadeParams({.end = 1000, .fadeIn = true});
+    Playback playback(document);
+    playback.Start(0, kLength);
+    const Channels played = playback.Play(500);
+    EXPECT_EQ(played[0], played[1]);
+    EXPECT_LT(std::fabs(played[0][10]), 0.001f);
 }
 
 TEST_F(DocumentRendering, AnOperationLeavesPlaybackAlone) {
