@@ -49,7 +49,7 @@ boost::signals2::connection AudioSourceSequencePlaybackStream::ConnectRecordingS
 // ---- Beginning and end
 
 void AudioSourceSequencePlaybackStream::RecordPending() {
-    FollowChannels();
+    FollowConversion();
     mInputPath.reset();  // from now on the file has audio
     AudioSequencePlaybackStream::RecordPending();
     const auto source = GetAudioInputSource();

@@ -31,18 +31,28 @@ AudioSourceSequencePlaybackStream::AudioSourceSequencePlaybackStream(DocumentPtr
 
 AudioSourceSequencePlaybackStream::~AudioSourceSequencePlaybackStream() = default;
 
-/// All that depends on the document's channels.
+/// All that depends on the document's format and components.
 void AudioSourceSequencePlaybackStream::Build() {
-    SetAudioFormat(AudioFormat::CreateAudioFormat(mDocument->GetChannelLayout(), mDocument->GetSampleRate()));
+    SetAudioFormat(GetDocumentFormat());
     Init(GetTimeScale(), GetSampleSize(), {}, mDocument->GetDuration());
+    mRack = mDocument->GetAudioFilterComponentRack();
+    mComponentsChanged =
+        mRack->ConnectAudioComponentsChanged([this](const GroupPtr&, const GroupPtr& inNew, std::int64_t inAddedDelay) {
+            OnAudioComponentsChanged(inNew, inAddedDelay);
+        });
     mRenderer = AudioSourceSequenceRenderer::Create(mDocument, GetPrefetchStream(), this, kRenderingContext_Playback);
     SetAudioSequenceRenderer(mRenderer);
     if (TakesRecordingInput()) CreateInputSource();
 }
 
-/// At rest: a conversion may have given the document other channels.
-void AudioSourceSequencePlaybackStream::FollowChannels() {
-    if (IsPlaying() || IsRecording() || mDocument->GetChannelLayout() == GetAudioFormat().GetChannelLayout()) return;
+AudioFormat AudioSourceSequencePlaybackStream::GetDocumentFormat() const {
+    return AudioFormat::CreateAudioFormat(mDocument->GetChannelLayout(), mDocument->GetSampleRate());
+}
+
+/// At rest: a conversion gives the document new components, and perhaps other channels or another rate.
+void AudioSourceSequencePlaybackStream::FollowConversion() {
+    if (IsPlaying() || IsRecording()) return;
+    if (GetDocumentFormat() == GetAudioFormat() && mDocument->GetAudioFilterComponentRack() == mRack) return;
     if (mRenderer->IsRunning()) mRenderer->Stop();
     const std::int32_t inputPort = GetMasterInputPortID();
     mRenderersBefore.push_back(mRenderer);
@@ -50,8 +60,10 @@ void AudioSourceSequencePlaybackStream::FollowChannels() {
         const lumaudiodevice::CyclePause pause;  // a player at rest may be listening to the input
         if (const StreamPtr& prefetch = GetPrefetchStream())
             AudioSourceSequencePrefetchSpectralSource::SetSource(*prefetch, mDocument);
+        SetTimeScale(mDocument->GetSampleRate());
         Build();
     }
+    mRenderer->TakeMeterSettingsOf(*mRenderersBefore.back());
     mRenderer->SetMasterInputPortID(inputPort);
     mRenderer->SetInputMonitoring(IsInputMonitoring());
     mRenderer->SetPunchInTime(GetPunchInTime());
@@ -68,10 +80,6 @@ void AudioSourceSequencePlaybackStream::ConnectDocument() {
         mDocument->ConnectAudioChanged([this](const auto&, std::int64_t, std::int64_t inReplaced,
                                               std::int64_t inAdded) { OnAudioChanged(inReplaced, inAdded); });
     mSpecEditRangeChanged = mDocument->ConnectSpecEditRangeChanged([this] { OnSpecEditRangeChanged(); });
-    mComponentsChanged = mDocument->GetAudioFilterComponentRack()->ConnectAudioComponentsChanged(
-        [this](const GroupPtr&, const GroupPtr& inNew, std::int64_t inAddedDelay) {
-            OnAudioComponentsChanged(inNew, inAddedDelay);
-        });
     mComponentChanged = mDocument->ConnectAudioComponentChanged(
         [this](const ComponentPtr& inNew, const ComponentPtr& inOld) { OnSingleAudioComponentChanged(inNew, inOld); });
 }
@@ -79,12 +87,12 @@ void AudioSourceSequencePlaybackStream::ConnectDocument() {
 // ---- Transport
 
 void AudioSourceSequencePlaybackStream::PreRollMedia() {
-    FollowChannels();
+    FollowConversion();
     AudioSequencePlaybackStream::PreRollMedia();
 }
 
 void AudioSourceSequencePlaybackStream::StartScrubbing() {
-    FollowChannels();
+    FollowConversion();
     AudioSequencePlaybackStream::StartScrubbing();
 }
 

@@ -18,6 +18,7 @@ namespace vtb {
 
 class AudioComponent;
 class AudioComponentGroup;
+class AudioFilterComponentRack;
 class AudioSourceSequence;
 class AudioSourceSequenceRenderer;
 class Take;
@@ -89,7 +90,8 @@ private:
     static constexpr std::int64_t kNone = kInvalidPunchTime;
 
     void Build();
-    void FollowChannels();
+    zodedezezuriz::AudioFormat GetDocumentFormat() const;
+    void FollowConversion();
     void ConnectDocument();
     void OnAudioChanged(std::int64_t inReplaced, std::int64_t inAdded);
     void OnSpecEditRangeChanged();
@@ -106,7 +108,8 @@ private:
 
     const DocumentPtr mDocument;
     boost::intrusive_ptr<AudioSourceSequenceRenderer> mRenderer;
-    /// Those for other channels. Somebody may be showing their meters.
+    boost::intrusive_ptr<AudioFilterComponentRack> mRack;  // the document's when the renderer was made
+    /// Those from before a conversion. Somebody may be showing their meters.
     std::vector<boost::intrusive_ptr<AudioSourceSequenceRenderer>> mRenderersBefore;
     boost::signals2::scoped_connection mAudioChanged, mFormatChanged, mSpecEditRangeChanged, mComponentsChanged,
         mComponentChanged, mInputSourceReady;

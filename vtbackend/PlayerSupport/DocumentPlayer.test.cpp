@@ -155,6 +155,30 @@ TEST_F(DocumentPlayerThreads, AnEffectStaysOutUntilTheSpeedIsNormalAgain) {
     expectHeard(true);
 }
 
+/// A conversion gives the document a new rack, also when its channels stay.
+TEST_F(DocumentPlayerThreads, AConvertedDocumentIsHeardWithItsNewEffects) {
+    const test::TestFilter::Installation installation;
+    Stream().SetPhaseMeterOn(true);
+    Stream().SetPhaseMeterChannelIndexes(0, 1);
+    const test::Samples noise = test::MakeNoise(kLength);
+    ASSERT_TRUE(document->SetNewFormat(document->GetAudioFormat(), test::MakeSelection({noise, noise})));
+    const auto rack = document->GetAudioFilterComponentRack();
+    rack->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    rack->GetSlotVtComp(0)->SetParam(0, 0.5f);
+    player->Play();
+    test::Samples expected(noise.begin(), noise.begin() + 10000);
+    for (float& sample : expected) sample *= 0.5f;
+    ExpectSame(Run(10000), {expected, expected});
+    float phase = 0.0f;
+    for (int read = 0; read < 9; ++read) phase = Stream().GetPhaseMeterValue(5000);
+    EXPECT_NEAR(phase, 1.0f, 1e-3f);
+
+    player->StopSynchronous(true, true);
+    document->SetSampleRate(96000);
+    player->Play();
+    EXPECT_EQ(Stream().GetTimeScale(), 96000);
+}
+
 TEST_F(DocumentPlayerThreads, TheEndThatCountsIsThatOfTheDocumentAsItIsNow) {
     player->SetStopAtEndTime(true);
     player->SetPosition(kLength - 1000);

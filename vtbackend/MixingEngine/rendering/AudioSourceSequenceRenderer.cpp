@@ -95,6 +95,12 @@ PhaseScopeAnalysisComponent* AudioSourceSequenceRenderer::GetPhaseScopeAnalysisC
     return mPhaseScope.get();
 }
 
+void AudioSourceSequenceRenderer::TakeMeterSettingsOf(const AudioSourceSequenceRenderer& inOther) {
+    GetPhaseMeter()->TakeSettingsOf(*inOther.GetPhaseMeter());
+    if (inOther.mFrequencyAnalysis->IsCollecting()) mFrequencyAnalysis->StartCollectingFrequencyAnalysisData();
+    if (inOther.mPhaseScope->IsCollecting()) mPhaseScope->StartCollectingFrequencyAnalysisData();
+}
+
 // ---- The graph
 
 void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {

@@ -62,6 +62,8 @@ public:
     boost::intrusive_ptr<AudioSequence> GetSequence() const override;
     virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() const;
     virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() const;
+    /// For the one that follows another in a player: what is measured there is measured here too.
+    void TakeMeterSettingsOf(const AudioSourceSequenceRenderer& inOther);
     /// The device port that is recorded from.
     std::int32_t GetMasterInputPortID() const;
     void SetMasterInputPortID(std::int32_t inPortID);
