@@ -1,4 +1,5 @@
 #include "support/SessionPlayer.h"
+#include "support/NoMemory.h"
 #include "support/Patience.h"
 #include "support/StuckDisk.h"
 #include "support/TestFilter.h"
@@ -429,6 +430,32 @@ TEST_F(SessionPlayerThreads, AfterAJumpNothingIsMissingBehindEffectsWithLatency)
         player->Unpause();
         ExpectSession(2000, 300);
     }
+}
+
+TEST_F(SessionPlayerThreads, AJumpThatFindsNoMemoryLeavesItPlaying) {
+    const test::TestFilter::Installation installation(700);
+    const TrackPtr track = AddTrack();
+    AddClip(track, 0, 20 * kFrame);
+    track->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    UseSession();
+    player->Play();
+    ExpectSession(1000);
+    for (int blocks = 0, failures = 1; failures > 0; ++blocks) {
+        SCOPED_TRACE(blocks);
+        failures = 0;
+        {
+            const test::NoMemory here(test::NoMemory::kThisThread, blocks, 1);
+            try {
+                player->SetPosition((2 + blocks % 10) * kFrame);
+            } catch (const std::bad_alloc&) {
+                ++failures;
+            }
+        }
+        const std::int64_t position = player->GetPosition();
+        Run(1000);
+        EXPECT_EQ(player->GetPosition(), position + 1000);
+    }
+    ExpectSession(1000);
 }
 
 /// Edits, loops, directions and pauses in any order, with effects that take time on clips, tracks and the master.

@@ -151,16 +151,28 @@ void PlayerTransport::WaitForStreams() {
     ServiceThreads::ForPlayback().Wake();
 }
 
-/// Nothing is rendered any more until BeginLeadIn.
-void PlayerTransport::HoldForLeadIn() {
+/// Nothing is rendered while playback moves.
+void PlayerTransport::MoveWithLeadIn(const boost::function<void()>& inMove) {
     mLeadIn = kUnknownLeadIn;
     lumaudiodevice::CyclePause();
+    try {
+        inMove();
+        BeginLeadIn();
+    } catch (...) {
+        SetLeadIn(0);  // it goes on all the same
+        throw;
+    }
 }
 
 /// Playback goes on somewhere else: whatever takes time has got there what comes before.
 void PlayerTransport::BeginLeadIn() {
     mMustBeHeard = true;
-    mLeadIn = mMaster->GetLeadIn(mMaster->GetPosition());
+    SetLeadIn(mMaster->GetLeadIn(mMaster->GetPosition()));
+}
+
+void PlayerTransport::SetLeadIn(std::int64_t inSamples) {
+    for (const StreamPtr& stream : mStreams) stream->SetLeadIn(inSamples);
+    mLeadIn = inSamples;
     ServiceThreads::ForPlayback().Wake();
 }
 
@@ -256,12 +268,12 @@ void PlayerTransport::Pause() {
 
 void PlayerTransport::Unpause() {
     if (mState == State::kStopped || !mMaster->IsPaused()) return;
-    HoldForLeadIn();
-    for (const StreamPtr& stream : mStreams) {
-        const std::lock_guard lock(stream->mTransportMutex);
-        stream->Unpause();
-    }
-    BeginLeadIn();
+    MoveWithLeadIn([this] {
+        for (const StreamPtr& stream : mStreams) {
+            const std::lock_guard lock(stream->mTransportMutex);
+            stream->Unpause();
+        }
+    });
 }
 
 void PlayerTransport::StartScrubbing() {
@@ -301,10 +313,14 @@ void PlayerTransport::SetPosition(std::int64_t inPosition) {
     // Whoever scrubs or records would notice the pause.
     const bool hasLeadIn =
         moves && !mMaster->IsScrubbing() && !mMaster->IsRecording() && mMaster->GetLeadIn(inPosition) > 0;
-    if (hasLeadIn) HoldForLeadIn();
-    for (const StreamPtr& stream : mStreams) stream->SetPosition(ToTimeOf(*stream, inPosition));
-    if (restarts) Restart();
-    if (hasLeadIn) BeginLeadIn();
+    const auto move = [&] {
+        for (const StreamPtr& stream : mStreams) stream->SetPosition(ToTimeOf(*stream, inPosition));
+        if (restarts) Restart();
+    };
+    if (hasLeadIn)
+        MoveWithLeadIn(move);
+    else
+        move();
     if (mState == State::kStopped)
         for (const StreamPtr& stream : mStreams) stream->UpdateAutomation(ToTimeOf(*stream, inPosition));
 }
@@ -383,7 +399,6 @@ void PlayerTransport::GetReady() {
 void PlayerTransport::RenderLeadIn() {
     for (std::int64_t left = mLeadIn; left > 0 && left != kUnknownLeadIn; left = mLeadIn) {
         const std::int64_t position = mMaster->GetPosition();
-        for (const StreamPtr& stream : mStreams) stream->SetLeadIn(left);
         if (!HasMedia({position}, std::min(left, kPrefetchFrameLength))) return;
         const lumaudiodevice::CyclePause pause;
         if (mLeadIn != left || position != mMaster->GetPosition()) continue;

@@ -91,8 +91,9 @@ private:
     void PrepareDevice();
     void MoveFromEnd();
 
-    void HoldForLeadIn();
+    void MoveWithLeadIn(const boost::function<void()>& inMove);
     void BeginLeadIn();
+    void SetLeadIn(std::int64_t inSamples);
     bool HasLeadIn() const;
 
     void GetReady();
