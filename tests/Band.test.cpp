@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <random>
 #include <string>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -208,7 +209,11 @@ TEST_F(BandThreads, LosesNothingAndHearsEveryTakeAgain) {
             }
             RunCycles(5000);
             const bool isPulledOut = Pick(4) == 0;
-            if (isPulledOut) lumaudiodevice::UnplugManualDevice();
+            if (isPulledOut) {
+                const test::Holdup holdup(player);
+                RunCycles(Pick(5000));
+                std::thread(&lumaudiodevice::UnplugManualDevice).join();
+            }
             store.PumpUntil([&] { return !isPulledOut || player->IsStopped(); });
             player->StopSynchronous(true, true);
             EndTake();

@@ -229,8 +229,12 @@ TEST_F(DocumentRecordingThreads, WhatCameInBeforeTheDeviceWasUnpluggedStays) {
     const boost::signals2::scoped_connection stopped =
         player->GetMasterPlaybackStream()->GetStoppedSignal().connect([&](const auto&) { ++stops; });
     player->Record();
-    Run(30000, 1000, input);
-    std::thread(&lumaudiodevice::UnplugManualDevice).join();
+    Run(20000, 1000, input);
+    {
+        const test::Holdup holdup(player);
+        Run(10000, 1000, {{input[0].begin() + 20000, input[0].end()}, {input[1].begin() + 20000, input[1].end()}});
+        std::thread(&lumaudiodevice::UnplugManualDevice).join();
+    }
     store.PumpUntil([&] { return player->IsStopped(); });
     store.PumpUntil([&] { return stops > 0; });
     EXPECT_FALSE(lumaudiodevice::GetCurrentDevice());

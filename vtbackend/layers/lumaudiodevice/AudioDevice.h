@@ -82,7 +82,8 @@ void Shutdown();
 std::vector<std::uint32_t> GetDeviceClassList();                             // may be empty
 boost::intrusive_ptr<DeviceClass> GetDeviceClass(std::uint32_t inID);        // null when unknown
 boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput);  // null when unknown
-// Null when none. Both may be asked within a cycle: they never wait.
+// Null when none. Both may be asked within a cycle: they never wait. The input of a device that was lost stays until
+// another one is used: what it has kept may still be read.
 boost::intrusive_ptr<Device> GetCurrentDevice();
 boost::intrusive_ptr<AudioDeviceStream> GetCurrentStream(bool inInput);
 

@@ -82,12 +82,12 @@ DeviceState& DeviceState::Get() {
 }
 
 void DeviceState::Use(const boost::intrusive_ptr<CycleDevice>& inDevice) {
-    if (current) Tell(false);  // a recording still fetches its last samples from the old one
+    if (recorded) Tell(false);  // a recording still fetches its last samples from the old one
     {
         const std::lock_guard lock(devicesLock);
         {
             const std::lock_guard cycle(cycleLock);  // a cycle keeps its device to the end
-            current = inDevice.get();
+            current = recorded = inDevice.get();
         }
         for (const auto& device : devices) device->Close();  // one that was lost is still open
         if (inDevice) devices.push_back(inDevice);
@@ -117,7 +117,8 @@ boost::intrusive_ptr<Device> GetCurrentDevice() {
 }
 
 boost::intrusive_ptr<AudioDeviceStream> GetCurrentStream(bool inInput) {
-    const CycleDevice* device = DeviceState::Get().current;
+    const DeviceState& state = DeviceState::Get();
+    const CycleDevice* device = inInput ? state.recorded : state.current;
     if (!device) return nullptr;
     return inInput ? boost::intrusive_ptr<AudioDeviceStream>(device->input) : device->output;
 }

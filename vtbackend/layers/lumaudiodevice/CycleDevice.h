@@ -208,7 +208,8 @@ struct DeviceState {
     std::mutex devicesLock;
     std::vector<boost::intrusive_ptr<CycleDevice>> devices;
     std::atomic<CycleDevice*> current{nullptr};
-    std::mutex listenersLock;  // guards the functions
+    std::atomic<CycleDevice*> recorded{nullptr};  // whose input is read: the one in use, or the one that was lost
+    std::mutex listenersLock;                     // guards the functions
     boost::function<void()> lostFunction;
     boost::function<void(bool inIsLost)> changedFunction;
 

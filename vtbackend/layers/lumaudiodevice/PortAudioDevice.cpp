@@ -141,6 +141,7 @@ private:
     void MeasureLatency(const PaStreamCallbackTimeInfo& inTimes, std::int64_t inCycle);
     std::int64_t ToRenderRate(std::int64_t inSamples) const;
     void RunCycles(float* const* outOutput, std::uint32_t inSamples);
+    void RunMissedCycles();  // with the cycle lock
     void RunNextCycle(float* const* outOutput, std::uint32_t inSamples);
     void RunConvertedCycles(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput,
                             const CycleFunction& inFunction);
@@ -160,7 +161,7 @@ private:
 
     // The cycles'
     std::unique_ptr<InputBridge> mBridge;
-    std::uint32_t mMissed = 0;  // samples of cycles that have found the lock taken, whose input waits
+    std::atomic<std::uint32_t> mMissed{0};  // samples of cycles that have found the lock taken, whose input waits
     Block mTaken, mUnheard;
     std::vector<float*> mOutputCycle;  // pointers into the cycle that runs
     // Null while the engine renders at the device's rate
@@ -232,7 +233,8 @@ bool PortAudioDevice::Open() {
     }
     const auto toSamples = [this](PaTime inTime) { return inTime * static_cast<double>(GetSampleRate()); };
     const std::size_t reserve = isOneStream ? 0 : static_cast<std::size_t>(toSamples(in.suggestedLatency));
-    mBridge = std::make_unique<InputBridge>(input->GetNumChannels(), kLongestCycle, reserve);
+    auto bridge = std::make_unique<InputBridge>(input->GetNumChannels(), kLongestCycle, reserve);
+    SwapBetweenCycles(mBridge, bridge);
     mMissed = 0;
     // until a cycle tells it
     mOutputLatency = static_cast<std::int64_t>(toSamples(::Pa_GetStreamInfo(mStream)->outputLatency));
@@ -273,7 +275,12 @@ void PortAudioDevice::Watch() {
     constexpr std::int32_t kMilliseconds = 500;
     while (!mHasEnded.PassThrough(kMilliseconds) && GetSinceLastCycle() < kLongestSilence) {
     }
-    if (mIsOpen.exchange(false)) DeviceState::Get().Lose(*this);
+    if (!mIsOpen.exchange(false)) return;
+    {
+        const CyclePause pause;
+        if (DeviceState::Get().current == this) RunMissedCycles();
+    }
+    DeviceState::Get().Lose(*this);
 }
 
 /// Also called within Close.
@@ -362,19 +369,23 @@ void PortAudioDevice::RunCycles(float* const* outOutput, std::uint32_t inSamples
         if (mInput.IsUsed() && mMissed + inSamples < InputBridge::kMostWaiting) mMissed += inSamples;
         return;
     }
-    // The clock goes on by them, too: what comes in next was not played to what would have been heard then.
-    state.isCycleUnheard = true;
-    while (const std::uint32_t count = std::min(mMissed, kLongestCycle)) {
-        RunNextCycle(mUnheard.channels.data(), count);
-        mMissed -= count;
-    }
-    state.isCycleUnheard = false;
+    RunMissedCycles();
     for (std::uint32_t done = 0; done < inSamples;) {
         const std::uint32_t count = std::min(inSamples - done, kLongestCycle);
         for (std::uint32_t c = 0; c < output->GetNumChannels(); ++c) mOutputCycle[c] = outOutput[c] + done;
         RunNextCycle(mOutputCycle.data(), count);
         done += count;
     }
+}
+
+/// The clock goes on by them, too: what comes in next was not played to what would have been heard then.
+void PortAudioDevice::RunMissedCycles() {
+    DeviceState::Get().isCycleUnheard = true;
+    while (const std::uint32_t count = std::min(mMissed.load(), kLongestCycle)) {
+        RunNextCycle(mUnheard.channels.data(), count);
+        mMissed -= count;
+    }
+    DeviceState::Get().isCycleUnheard = false;
 }
 
 void PortAudioDevice::RunNextCycle(float* const* outOutput, std::uint32_t inSamples) {

@@ -7,11 +7,16 @@
 
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 #include <thread>
 #include <vector>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace lumaudiodevice {
 namespace {
@@ -117,6 +122,37 @@ TEST_F(HardwareDevice, OneThatFailsWhileItPlaysIsLost) {
     SetDeviceLostFunction({});
     PlayInto(GetFolder() + "output");
     EXPECT_TRUE(UseHardwareDevice({}));  // it is back
+}
+
+/// The file that its samples go into is a pipe, whose other end is closed while nobody can render.
+TEST_F(HardwareDevice, WhatOneHasBroughtBeforeItFailsIsRecorded) {
+    const std::string pipe = GetFolder() + "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), S_IRUSR | S_IWUSR), 0);
+    const int end = ::open(pipe.c_str(), O_RDWR);
+    const auto onBrokenPipe = std::signal(SIGPIPE, SIG_IGN);
+    PlayInto(pipe);
+    vidavad::threads::Gate lost(false);
+    SetDeviceLostFunction([&] { lost.Open(); });
+    std::atomic<std::int64_t> recorded{0};
+    SetCycleFunction([&](std::uint32_t inSamples) { recorded += inSamples; });
+    ASSERT_TRUE(UseHardwareDevice({.cycleLength = 512}));
+
+    std::int64_t passed = 0;
+    const auto waitFor = [&](std::int64_t inSamples) {
+        constexpr std::int64_t kBytes = 2 * 2 * sizeof(float);  // two channels each of what is played and recorded
+        for (test::Bytes block(512 * kBytes); passed < inSamples;)
+            passed += ::read(end, block.data(), block.size()) / kBytes;
+    };
+    waitFor(10000);
+    {
+        const CyclePause pause;
+        waitFor(30000);
+        ::close(end);
+    }
+    lost.PassThrough(-1);
+    EXPECT_GE(recorded, passed);
+    SetDeviceLostFunction({});
+    std::signal(SIGPIPE, onBrokenPipe);
 }
 
 }  // namespace
