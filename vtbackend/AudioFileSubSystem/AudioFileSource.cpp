@@ -40,7 +40,7 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
     if (inName.empty()) return false;
     const std::scoped_lock lock(mWriteLock, mReadLock);
     // What takes memory comes first: an open file with nobody to close it can't be saved over.
-    vidavad::UTF16String name = inName, opener = inReader ? inReader->GetOpener() : vidavad::UTF16String();
+    SourceFile source{inName, inReader ? inReader->GetOpener() : vidavad::UTF16String(), {}};
     OpenedFile file;
     const bool later = (inFlags & kSource_OpenLater) != 0;
     if (!later) {
@@ -51,11 +51,12 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
         }
         inFlags &= ~(kSource_TempFile | kSource_ReopenTempFile);
         if (file.readOnly) inFlags |= kSource_ReadOnly;
+        if (!file.writer) source.mark = FileMark::Of(inName);
     }
     SetFiles(file.reader, file.writer);
     mIsNewWave = false;
     mOpenLater = later;
-    StartOver(std::move(name), std::move(opener), inFlags);
+    StartOver(std::move(source), inFlags);
     return true;
 }
 
@@ -79,12 +80,13 @@ AudioFileSource::OpenedFile AudioFileSource::OpenFile(const vidavad::UTF16String
 bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                                const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength, bool inExisting) {
     const std::scoped_lock lock(mWriteLock, mReadLock);
-    vidavad::UTF16String name = inName;  // first, as above
+    SourceFile source{inName, {}, {}};  // first, as above
     const boost::intrusive_ptr<AudioWaveFileReader> reader(new AudioWaveFileReader(inName));
     boost::intrusive_ptr<FileWriter> writer;
     try {
         if (inExisting) {
             reader->ReOpenWaveFileForRead();
+            source.mark = FileMark::Of(inName);
         } else {
             writer = new AudioWaveFileWriter(inName, inFormat);
             reader->HoldFile();
@@ -97,16 +99,15 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
     mIsNewWave = !inExisting;
     mOpenLater = false;
     mTotalSize = outLength;
-    StartOver(std::move(name), {}, inFlags);
+    StartOver(std::move(source), inFlags);
     return true;
 }
 
-void AudioFileSource::StartOver(vidavad::UTF16String inName, vidavad::UTF16String inOpener, std::uint32_t inFlags) {
+void AudioFileSource::StartOver(SourceFile inFile, std::uint32_t inFlags) {
     mQuiet = mReaderStale = mWriteFailed = false;
     mIsUnsynced = mIsNameOnDisk = false;
     std::lock_guard lock(mReferenceLock);
-    mFileName = std::move(inName);
-    mOpener = std::move(inOpener);
+    mFile = std::move(inFile);
     mReferencedBlocks = mFirstFreeBlock = 0;
     mAudioEnd = kUnknownEnd;
     mFlags = inFlags & ~(kSource_Closed | kSource_OpenLater);
@@ -141,8 +142,7 @@ bool AudioFileSource::Close() {
     std::lock_guard references(mReferenceLock);
     SetFiles(nullptr, nullptr);
     mOpenLater = false;
-    mFileName.clear();
-    mOpener.clear();
+    mFile = {};
     mFlags = kSource_Closed;
     return true;
 }
@@ -348,18 +348,17 @@ void AudioFileSource::Unquiet() {
 
 vidavad::UTF16String AudioFileSource::GetFileName() const {
     std::lock_guard lock(mReferenceLock);
-    return mFileName;
+    return mFile.name;
 }
 
-vidavad::UTF16String AudioFileSource::GetOpener() const {
+SourceFile AudioFileSource::GetFile() const {
     std::lock_guard lock(mReferenceLock);
-    return mOpener;
+    return mFile;
 }
 
-void AudioFileSource::SetFileName(const vidavad::UTF16String& inName, const vidavad::UTF16String& inOpener) {
+void AudioFileSource::SetFile(SourceFile inFile) {
     std::lock_guard lock(mReferenceLock);
-    mFileName = inName;
-    mOpener = inOpener;
+    mFile = std::move(inFile);
 }
 
 boost::intrusive_ptr<FileReader> AudioFileSource::GetReader() const {

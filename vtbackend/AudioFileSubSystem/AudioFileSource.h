@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/AudioFileSubSystem/FileMark.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
@@ -16,6 +17,13 @@ class FileWriter;
 }  // namespace vtb
 
 namespace vtb::afs {
+
+/// Where a source has its audio, for this run and the next.
+struct SourceFile {
+    vidavad::UTF16String name;    // its path
+    vidavad::UTF16String opener;  // of the reader that it was opened with
+    FileMark mark;                // of a file of the user that is not written any more
+};
 
 /// One backing file of the audio file system: a temporary block file, a WAVE file written or read in place, or another
 /// file behind a reader. It hands out block numbers, counts the blocks that refer to it, and moves whole blocks.
@@ -63,8 +71,8 @@ public:
     void Unquiet();
 
     vidavad::UTF16String GetFileName() const;
-    vidavad::UTF16String GetOpener() const;  // of the reader that the file was opened with, for the next run
-    void SetFileName(const vidavad::UTF16String& inName, const vidavad::UTF16String& inOpener);
+    SourceFile GetFile() const;
+    void SetFile(SourceFile inFile);
     std::uint32_t GetFlags() const { return mFlags; }
     void SetFlags(std::uint32_t inFlags) { mFlags = inFlags; }
     bool GetOpenLater() const { return mOpenLater; }
@@ -87,7 +95,7 @@ private:
 
     static OpenedFile OpenFile(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                                boost::intrusive_ptr<FileReader> inReader);
-    void StartOver(vidavad::UTF16String inName, vidavad::UTF16String inOpener, std::uint32_t inFlags);
+    void StartOver(SourceFile inFile, std::uint32_t inFlags);
     void SetFiles(boost::intrusive_ptr<FileReader> inReader, boost::intrusive_ptr<FileWriter> inWriter);
     void DropWriter();
     bool OpenNowIfLater();
@@ -107,8 +115,8 @@ private:
     bool mQuiet = false;
     bool mWriteFailed = false;  // the failure has been signalled; the next success clears it; of mWriteLock
 
-    mutable std::mutex mReferenceLock;  // guards the name and changes of the two counters
-    vidavad::UTF16String mFileName, mOpener;
+    mutable std::mutex mReferenceLock;  // guards the file and changes of the two counters
+    SourceFile mFile;
     std::uint32_t mFirstFreeBlock = 0;
     std::atomic<std::uint32_t> mReferencedBlocks{0};
 

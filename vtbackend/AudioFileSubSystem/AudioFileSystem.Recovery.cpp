@@ -54,8 +54,10 @@ bool IsWaveFile(const UTF16String& inPath) {
 }
 
 /// The media host first, then the WAVE codec. A WAVE file that neither can read has no audio for us; any other file is
-/// read as raw bytes, unless it was read through a plug-in: its bytes are no samples then.
-ReopenedMediaFile ReopenFileInPlace(const UTF16String& inPath, const UTF16String& inOpener) {
+/// read as raw bytes, unless it was read through a plug-in: its bytes are no samples then. Nor does one have any that
+/// only took the name.
+ReopenedMediaFile ReopenFileInPlace(const SourceFile& inFile) {
+    if (!inFile.mark.Fits(FileMark::Of(inFile.name))) return {};
     MediaFileOpener opener;
     {
         MediaFileOpenerSlot& slot = GetMediaFileOpener();
@@ -63,13 +65,13 @@ ReopenedMediaFile ReopenFileInPlace(const UTF16String& inPath, const UTF16String
         opener = slot.opener;
     }
     if (opener) {
-        ReopenedMediaFile file = opener(inPath, inOpener);
+        ReopenedMediaFile file = opener(inFile.name, inFile.opener);
         if (file.reader) return file;
     }
-    const File file(inPath);
-    if (!IsWaveFile(inPath)) return {nullptr, inOpener.empty() && file.Exists() ? file.Size() : 0};
-    const boost::intrusive_ptr<AudioWaveFileReader> reader(new AudioWaveFileReader(inPath));
-    if (!inOpener.empty() && !reader->HasPlainSamples()) return {};
+    const File file(inFile.name);
+    if (!IsWaveFile(inFile.name)) return {nullptr, inFile.opener.empty() && file.Exists() ? file.Size() : 0};
+    const boost::intrusive_ptr<AudioWaveFileReader> reader(new AudioWaveFileReader(inFile.name));
+    if (!inFile.opener.empty() && !reader->HasPlainSamples()) return {};
     return {reader, reader->GetLength()};
 }
 
@@ -211,21 +213,41 @@ void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
     const std::lock_guard lock(mSourceListMutex);
     if (inIndex >= mSources.size()) return;
     const std::string key = kFileKey + std::to_string(inIndex);
-    const UTF16String name = mSources[inIndex]->GetFileName();
+    const SourceFile file = mSources[inIndex]->GetFile();
     const auto listLock = mSerializer->LockLists();
     PropList* files = mSerializer->GetFileListRecoveryData();
     if (!files) return;
-    if (name.empty()) {
+    if (file.name.empty()) {
         if (!files->RemoveValue(key)) return;
     } else {
         PropList& entry = *files->NewSubList(key);
         entry.Clear();
-        entry.SetValue("FileName", name);
+        entry.SetValue("FileName", file.name);
         entry.SetValue("SourceFlags", mSources[inIndex]->GetFlags());
-        const UTF16String opener = mSources[inIndex]->GetOpener();
-        if (!opener.empty()) entry.SetValue("Opener", opener);
+        if (!file.opener.empty()) entry.SetValue("Opener", file.opener);
+        if (!file.mark.IsEmpty()) entry.SetValue("Mark", file.mark.ToNumbers());
     }
     mSerializer->WriteFileListRecoverySoon();
+}
+
+void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::function<void()>& inReplace) {
+    const FileMark before = FileMark::Of(inPath);
+    inReplace();
+    const auto system = Current();
+    if (!system) return;
+    const std::lock_guard lock(system->mSourceListMutex);
+    for (SourceIndex i = 0; i < system->mSources.size(); ++i) {
+        const SourceFile file = system->mSources[i]->GetFile();
+        if (file.name == inPath && !file.mark.IsEmpty() && file.mark.Fits(before)) system->RenewMark(i);
+    }
+}
+
+void AudioFileSystem::RenewMark(SourceIndex inIndex) {
+    const std::lock_guard lock(mSourceListMutex);
+    SourceFile file = mSources[inIndex]->GetFile();
+    file.mark = FileMark::Of(file.name);
+    mSources[inIndex]->SetFile(std::move(file));
+    UpdateRecoveryOfAudioFileSource(inIndex);
 }
 
 // ---- What a folder holds
@@ -367,15 +389,20 @@ void AudioFileSystem::RestoreSource(SourceIndex inIndex, const PropList& inEntry
         UpdateRecoveryOfAudioFileSource(inIndex);
         return;
     }
-    UTF16String opener;
-    inEntry.GetValue("Opener", opener);  // files read without a plug-in have none
-    source.SetFileName(name, opener);
+    SourceFile file{name, {}, {}};
+    std::vector<std::int64_t> mark;
+    inEntry.GetValue("Opener", file.opener);  // files read without a plug-in have none
+    inEntry.GetValue("Mark", mark);           // earlier versions didn't tell
+    file.mark = FileMark::FromNumbers(mark);
+    source.SetFile(file);
     source.SetFlags(flags);
     if (isTemporary) TakePositions(source, static_cast<std::uint32_t>(tempSize / perf::GetAFSBlockSize()));
-    ReopenSource(inIndex, isTemporary ? ReopenedMediaFile{nullptr, tempSize} : ReopenFileInPlace(name, opener));
+    ReopenSource(inIndex, isTemporary ? ReopenedMediaFile{nullptr, tempSize} : ReopenFileInPlace(file));
 }
 
+/// A file without audio for us is left to others.
 void AudioFileSystem::ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile) {
+    if (inFile.audioBytes == 0) return;
     AudioSourceReOpen(inIndex, mSources[inIndex]->GetFlags() | kSource_ReopenTempFile, inFile.audioBytes,
                       inFile.reader);
 }
@@ -441,8 +468,7 @@ bool AudioFileSystem::IsRestoredSourceThere(SourceIndex inIndex) {
     const auto source = GetAudioFileSourceImpl(inIndex);
     if (!source || (source->GetFlags() & kSource_Closed) != 0) return true;
     if ((source->GetFlags() & kSource_OnAnyTempDrive) != 0) return source->MakeAvailable();
-    if (source->GetTotalSize() == 0)
-        ReopenSource(inIndex, ReopenFileInPlace(source->GetFileName(), source->GetOpener()));
+    if (source->GetTotalSize() == 0) ReopenSource(inIndex, ReopenFileInPlace(source->GetFile()));
     return source->GetTotalSize() > 0;
 }
 
@@ -493,7 +519,8 @@ bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
         reader->ExchangeBlocks(std::move(blocks));
         areMoved = reader->MoveToTempStorage();
     }
-    return mSerializer->FlushBlockList() && areMoved;
+    mSerializer->FlushBlockList();
+    return areMoved;
 }
 
 }  // namespace vtb::afs

@@ -3,15 +3,18 @@
 #include "support/ChildProcess.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
+#include "vtbackend/AudioFileSubSystem/FileMark.h"
 #include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <functional>
 
 using namespace vtb::afs;
@@ -153,6 +156,59 @@ TEST_F(Recovery, AudioOfAMissingFileIsKeptUntilTheFileIsBack) {
         fs::rename(away, path);
         EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
     }
+}
+
+/// The audio of a document that was read in place is in one file, whatever lies under its name by now.
+TEST_F(Recovery, AFileThatTookTheNameOfAnotherIsNotTakenForIt) {
+    namespace fs = std::filesystem;
+    const fs::path path = GetWavePath(), away = mStore.Folder().Path() / "away";
+    MakeFile(true, 9)->EndWrite(true);
+    const test::Bytes another = test::ReadFile(GetWavePath());
+    const auto writeAnother = [&] {
+        do {
+            fs::remove(path);
+            test::WriteFile(GetWavePath(), another);
+        } while (FileMark::Of(GetWavePath()).Fits(FileMark::Of(away.u16string())));  // made in the same moment
+    };
+    for (const bool isReplacedBefore : {true, false}) {
+        SCOPED_TRACE(isReplacedBefore);
+        PropList list;
+        {
+            const auto file = MakeFile(true, 3);
+            file->EndWrite(true);
+            file->SerializeOut(list);
+            mStore.Crash(mClock);
+        }
+        fs::rename(path, away);
+        if (isReplacedBefore) writeAnother();
+        ASSERT_TRUE(mStore.Recover());
+        if (!isReplacedBefore) writeAnother();
+        EXPECT_FALSE(AudioFileSystem::AudioFileCreateFromSerialized(list));
+        EXPECT_TRUE(File(GetWavePath()).IsFreeToWrite());
+
+        fs::rename(away, path);
+        EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+    }
+}
+
+/// As some formats do when their title is saved.
+TEST_F(Recovery, AFileThatWasReplacedByItsLikeComesBack) {
+    PropList list;
+    {
+        const auto file = MakeFile(true, 3);
+        file->EndWrite(true);
+        file->SerializeOut(list);
+        AudioFileSystem::ReplaceKeepingAudio(GetWavePath(), [&] {
+            vidavad::filesupport::ReplaceFile(File(GetWavePath()), [&](const File& inNew) {
+                test::Bytes bytes = test::ReadFile(GetWavePath());
+                bytes.push_back(0);
+                test::WriteFile(inNew.FullPath(), bytes);
+            });
+        });
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
 }
 
 /// The user knows of no document that reads it.

@@ -470,7 +470,9 @@ bool AudioFileSystem::UnquietAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
     if (!mIsReady || inFile->mBlocks.empty()) return false;
     const std::lock_guard lock(mSourceListMutex);
-    if (const auto source = FindSourceInPlace(*inFile)) source->Unquiet();
+    const auto source = FindSourceInPlace(*inFile);
+    if (source) source->Unquiet();
+    if (source && inFile->mUserFile != kNoSource) RenewMark(inFile->mUserFile);
     return true;
 }
 
@@ -484,7 +486,9 @@ bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {
     bool areMoved = FlushRestoredAudioImpl(inName);
     for (const FilePtr& file : FindOpenFiles(reads))
         if (!file->IsQuiet()) areMoved &= file->MoveToTempStorage();
-    mSerializer->FlushBlockList();  // the caller replaces the file now, so the moved audio must be on the disk
+    // The caller replaces the file now. While the disk is full people must be able to save all the same: then the next
+    // run finds another file in its place, and doesn't take it for this one.
+    mSerializer->FlushBlockList();
     return areMoved;
 }
 

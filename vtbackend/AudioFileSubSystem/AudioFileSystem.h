@@ -137,6 +137,9 @@ public:
     /// The same for what came back after a crash and waits for somebody who asks for it: nobody else knows that the
     /// file is in use.
     static bool FlushRestoredAudio(const vidavad::UTF16String& inName);
+    /// While documents may read a file: inReplace puts one with the same audio in its place, or leaves it. After a
+    /// crash no other would be taken for it.
+    static void ReplaceKeepingAudio(const vidavad::UTF16String& inPath, const std::function<void()>& inReplace);
     /// For a finished take or a file that is to stay: brings all that was written into it to the disk, with all by
     /// which it is found there, so that no power failure can take it away any more. Never waits. inDone hears on a
     /// thread of the audio file system whether the disk took it; Terminate waits for that.
@@ -350,6 +353,7 @@ private:
     void ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile);
     void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex);
     void NoteOpenSource(SourceIndex inIndex);
+    void RenewMark(SourceIndex inIndex);  // the file of the user is as it is to stay
     /// False, with everything as it was, when the files do not describe a whole system.
     bool SetupTempDirsFromRecovery() VT_REQUIRES(mBlockListMutex);
     bool TakeOverBlockSize(std::uint32_t inBlockSize);

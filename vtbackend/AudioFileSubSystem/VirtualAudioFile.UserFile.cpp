@@ -61,7 +61,9 @@ void VirtualAudioFile::EndUserFile(bool inCommit) {
     mCache->ReleaseSomeBlocks(false);
     const std::int64_t length = GetLengthInUserFile();
     source->SetFinalLength(length);
+    const bool wasWritten = source->HasWriter();
     source->EndWrite(inCommit, length);
+    if (wasWritten) mSystem->RenewMark(mUserFile);
     mSystem->BringFileToDisk(source->GetFileName(), {});
     if (inCommit) CommitBlocks();
     CommitBlocksWithoutWriter();

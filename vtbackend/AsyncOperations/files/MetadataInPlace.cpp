@@ -1,5 +1,6 @@
 #include "vtbackend/AsyncOperations/files/MetadataInPlace.h"
 
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakFileMark.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
@@ -41,7 +42,9 @@ private:
 bool WriteMetadataInPlace(const XmpMetadata& inMetadata, const vidavad::UTF16String& inPath,
                           std::uint32_t inHandlerID) {
     const CurrentOverview overview(inPath);
-    const bool isWritten = inMetadata.WriteToFile(inPath, inHandlerID, nullptr);
+    bool isWritten = false;
+    afs::AudioFileSystem::ReplaceKeepingAudio(
+        inPath, [&] { isWritten = inMetadata.WriteToFile(inPath, inHandlerID, nullptr); });
     overview.Renew();
     return isWritten;
 }
