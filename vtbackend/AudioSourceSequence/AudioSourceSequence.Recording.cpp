@@ -92,12 +92,11 @@ bool AudioSourceSequence::ExtendRecording(const RecordedChannels& inChannels, st
         mChanged = true;
         RefreshSpectralCache(start, end);
         outChange = mDuration > duration ? Change{0, duration, mDuration} : Change{start, end - start, end - start};
+        ioEnd = end;  // before listeners hear of it, who may put in more
         return true;
     });
-    if (!isExtended) return false;
-    ioEnd = end;
-    NotifyRecordingDataAdded(start, end - start);
-    return true;
+    if (isExtended) NotifyRecordingDataAdded(start, end - start);
+    return isExtended;
 }
 
 void AudioSourceSequence::ReserveRoom(std::int64_t inEnd, const AudioSource::Ptr& inSilence) {

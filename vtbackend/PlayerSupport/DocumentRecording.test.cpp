@@ -90,20 +90,28 @@ TEST_F(DocumentRecordingThreads, TheInputStandsAtItsPlace) {
 
 /// Whoever hears of the first samples may stop the recording, which then puts in the rest.
 TEST_F(DocumentRecordingThreads, WhatIsPutInWhileSomebodyHearsOfTheFirstSamplesComesOnce) {
-    constexpr std::int64_t kCount = 3000, kPosition = 1000;
-    const Channels before = test::ReadAll(*document);
-    Channels input{MakeNoise(kCount, 5), MakeNoise(kCount, 6)};
-    const boost::intrusive_ptr<PlayerAudioFileInterface> file(new PlayerAudioFileInterface(test::MakeFormat(2)));
-    Take take(document, file);
-    bool isFirst = true;
-    const boost::signals2::scoped_connection listener(document->ConnectRecordingDataAdded([&](auto, auto, auto) {
-        if (std::exchange(isFirst, false)) take.Grow(kPosition, {true, true});
-    }));
-    ASSERT_TRUE(file->WriteChannels(0, kCount, {input[0].data(), input[1].data()}));
-    take.Grow(kPosition, {true, true});
-    EXPECT_FALSE(isFirst);
-    EXPECT_EQ(take.GetEnd(), kPosition + kCount);
-    ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, kCount, kPosition));
+    constexpr std::int64_t kFirst = 2000, kCount = 3000, kPosition = 1000;
+    for (const bool hearsOfEveryEdit : {false, true}) {
+        SCOPED_TRACE(hearsOfEveryEdit);
+        const Channels before = test::ReadAll(*document);
+        Channels input{MakeNoise(kCount, 5), MakeNoise(kCount, 6)};
+        const boost::intrusive_ptr<PlayerAudioFileInterface> file(new PlayerAudioFileInterface(test::MakeFormat(2)));
+        Take take(document, file);
+        const auto record = [&](std::int64_t inStart, std::int64_t inEnd) {
+            EXPECT_TRUE(file->WriteChannels(inStart, inEnd - inStart, {&input[0][inStart], &input[1][inStart]}));
+            take.Grow(kPosition, {true, true});
+        };
+        bool isFirst = true;
+        const auto stop = [&](auto&&...) {
+            if (std::exchange(isFirst, false)) record(kFirst, kCount);
+        };
+        const boost::signals2::scoped_connection listener(hearsOfEveryEdit ? document->ConnectAudioChanged(stop)
+                                                                           : document->ConnectRecordingDataAdded(stop));
+        record(0, kFirst);
+        EXPECT_FALSE(isFirst);
+        EXPECT_EQ(take.GetEnd(), kPosition + kCount);
+        ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, kCount, kPosition));
+    }
 }
 
 TEST_F(DocumentRecordingThreads, ALoopThatTurnsInTheFirstCycleLeavesNoGap) {
