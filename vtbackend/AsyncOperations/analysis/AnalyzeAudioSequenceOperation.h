@@ -22,6 +22,7 @@ protected:
                                   std::int64_t inStart, std::int64_t inLength);
 
     void Process() override;
+    void SetLength(std::int64_t inLength) { mLength = inLength; }  // before Process
 
     /// Completes what the analyzer asks for, so that both describe what GetAudioData gives.
     virtual void ValidateFormat(zodedezezuriz::AudioFormat& ioFormat, std::vector<std::uint64_t>& ioChannels) = 0;
@@ -35,7 +36,8 @@ protected:
 private:
     const AudioAnalyzer::Ptr mAnalyzer;
     const std::vector<std::uint64_t> mChannels;
-    const std::int64_t mStart, mLength;
+    const std::int64_t mStart;
+    std::int64_t mLength;
 };
 
 }  // namespace vtb

@@ -97,6 +97,18 @@ TEST(AnalyzeAudioSequence, MeasuresTheChannelsThatWereChosen) {
     }
 }
 
+TEST(AnalyzeAudioSequence, AllOfADocumentIsWhatItHoldsAtTheStart) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({MakeSine(0.5f, 0, 20000)});
+    const boost::intrusive_ptr<AudioStatisticsAnalyzer> analyzer(
+        new AudioStatisticsAnalyzer(50, false, false, false, false));
+    const OperationPtr operation(new AnalyzeAudioSourceSequenceOperation(u"", u"", document, {}, analyzer));
+    ASSERT_TRUE(document->RemoveAudio(0, 15000, true));  // while it waits in its queue
+    operation->ProcessStart(true);
+    EXPECT_EQ(analyzer->GetStatisticResultData().channels.at(0).frames, 5000);
+    EXPECT_EQ(operation->GetLength(), 5000);
+}
+
 TEST(AnalyzeAudioSequence, AChannelThatWasTakenOutIsSilent) {
     test::DocumentStore store;
     const auto document = test::MakeDocument(Channels(3, MakeSine(0.5f, 0, 48000)));

@@ -11,7 +11,9 @@ AnalyzeAudioSourceSequenceOperation::AnalyzeAudioSourceSequenceOperation(
     const DocumentPtr& inDocument, std::vector<std::uint64_t> inChannels, AudioAnalyzer::Ptr inAnalyzer)
     : AnalyzeAudioSourceSequenceOperation(inProgressDescription, inGeneralDescription, inDocument,
                                           std::move(inChannels), std::move(inAnalyzer), 0,
-                                          inDocument ? inDocument->GetDuration() : 0) {}
+                                          inDocument ? inDocument->GetDuration() : 0) {
+    mIsWholeDocument = true;
+}
 
 AnalyzeAudioSourceSequenceOperation::AnalyzeAudioSourceSequenceOperation(
     const vidavad::UTF16String& inProgressDescription, const vidavad::UTF16String& inGeneralDescription,
@@ -25,6 +27,7 @@ AnalyzeAudioSourceSequenceOperation::~AnalyzeAudioSourceSequenceOperation() = de
 
 void AnalyzeAudioSourceSequenceOperation::TakeSnapshot() {
     mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
+    if (mDocument && mIsWholeDocument) SetLength(mDocument->GetDuration());
 }
 
 void AnalyzeAudioSourceSequenceOperation::ReleaseSnapshot() {

@@ -11,7 +11,7 @@ class AnalyzeAudioSourceSequenceOperation : public AnalyzeAudioSequenceOperation
 public:
     using DocumentPtr = boost::intrusive_ptr<AudioSourceSequence>;
 
-    /// All of the document.
+    /// All of the document, however long it is when the operation starts.
     AnalyzeAudioSourceSequenceOperation(const vidavad::UTF16String& inProgressDescription,
                                         const vidavad::UTF16String& inGeneralDescription, const DocumentPtr& inDocument,
                                         std::vector<std::uint64_t> inChannels, AudioAnalyzer::Ptr inAnalyzer);
@@ -30,6 +30,7 @@ protected:
 
 private:
     DocumentPtr mDocument;
+    bool mIsWholeDocument = false;
 };
 
 }  // namespace vtb
