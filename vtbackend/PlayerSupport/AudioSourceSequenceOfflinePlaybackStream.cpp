@@ -71,6 +71,7 @@ public:
     bool HasWork() const override { return !mHasEnded; }
     Result Serve() override {
         try {
+            if (!mStream.mHasEffect) throw std::runtime_error("The effect is in use.");
             if (mStream.mEffect->GetNumberOfInputChannels() < mStream.mChannels)
                 throw std::invalid_argument("The effect does not take this many channels.");
             if (!mStream.mEffect->OfflineProcessFinished()) return kLater;
@@ -117,9 +118,18 @@ AudioSourceSequenceOfflinePlaybackStream::AudioSourceSequenceOfflinePlaybackStre
 }
 
 AudioSourceSequenceOfflinePlaybackStream::~AudioSourceSequenceOfflinePlaybackStream() {
+    ReleaseEffect();
+}
+
+void AudioSourceSequenceOfflinePlaybackStream::ReleaseEffect() {
     mWatch.reset();
+    if (!std::exchange(mHasEffect, false)) return;
+    if (mWriter) mWriter->SetOpenToWrite(false);  // the effect may be waiting for room
+    if (!mEffect->IsSuspended()) mEffect->Suspend();
+    mEffect->SetPreviewMode(false);
     mEffect->SetOfflineInput(nullptr);
     mEffect->SetOfflineOutput(nullptr);
+    mEffect->LeaveRun();
 }
 
 // ---- Length
@@ -158,6 +168,13 @@ void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
     mWatch.reset();
     mFailure = nullptr;
     AdjustPlayRange();
+    if (!mHasEffect) mHasEffect = mEffect->JoinRun(this) != lumaudiofilterhost::AudioFilter::Run::kIsElsewhere;
+    if (mHasEffect) StartEffect();
+    mWatch = std::make_unique<Watch>(*this);
+    MeteredPlaybackStream::PreRollMedia();
+}
+
+void AudioSourceSequenceOfflinePlaybackStream::StartEffect() {
     mEffect->FitTo(GetAudioFormat(), mBlockSize);
     mEffect->SetPreviewMode(true);
     const std::int64_t start = GetStartTime(), end = GetEndTime();
@@ -173,8 +190,6 @@ void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
     mEffect->Resume();
     mEffect->SetCurrentOffset(start);
     mEffect->StartOfflineProcessing(start, end - start);
-    mWatch = std::make_unique<Watch>(*this);
-    MeteredPlaybackStream::PreRollMedia();
 }
 
 /// On the effect's thread.
@@ -223,10 +238,7 @@ void AudioSourceSequenceOfflinePlaybackStream::Start() {
 }
 
 void AudioSourceSequenceOfflinePlaybackStream::Stop(bool inNotify) {
-    mWatch.reset();
-    if (mWriter) mWriter->SetOpenToWrite(false);  // the effect may be waiting for room
-    if (!mEffect->IsSuspended()) mEffect->Suspend();
-    mEffect->SetPreviewMode(false);
+    ReleaseEffect();
     for (AudioMeterComponentBase* meter : {static_cast<AudioMeterComponentBase*>(mLevelMeter.get()),
                                            static_cast<AudioMeterComponentBase*>(mPhaseMeter.get())}) {
         meter->Reset();

@@ -37,7 +37,7 @@ class RenderingContext;
 ///
 /// Every pre-roll makes a new reader and writer and starts the effect anew, over what will be played, as the document
 /// holds it then. Playback begins when the writer has enough. In a loop the effect begins its next pass as soon as it
-/// has ended one, long before that is heard. When it fails, the player stops.
+/// has ended one, long before that is heard. When it fails, or an operation has it, the player stops.
 class AudioSourceSequenceOfflinePlaybackStream : public MeteredPlaybackStream {
 public:
     using DocumentPtr = boost::intrusive_ptr<AudioSourceSequence>;
@@ -75,6 +75,8 @@ protected:
 private:
     class Watch;
 
+    void StartEffect();
+    void ReleaseEffect();  // others may use it from then on
     void OnMediaReady();
     void OnFailure(std::exception_ptr inFailure);
     void SilenceMutedChannels(float* const* ioChannels, std::int64_t inCount) const;
@@ -96,6 +98,7 @@ private:
     std::vector<boost::intrusive_ptr<AudioSourceChannel>> mMutes;  // the document's channels, as they are played
     boost::signals2::scoped_connection mMediaReady;
     std::int64_t mLoopBack = 0, mLoopEnd = 0;  // no loop when they are equal
+    bool mHasEffect = false;                   // from the pre-roll to the end of playback
     std::unique_ptr<Watch> mWatch;             // while the effect runs
     mutable std::mutex mFailureLock;
     std::exception_ptr mFailure;

@@ -1,6 +1,7 @@
 #include "support/DiscImage.h"
 #include "support/DocumentPlayer.h"
 #include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
+#include "vtbackend/AsyncOperations/processing/AudioOfflineProcessRenderOperation.h"
 #include "vtbackend/layers/vtc/Components.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequenceOfflinePlaybackStream.h"
 
@@ -180,6 +181,28 @@ TEST_F(OtherPlayersThreads, APreviewWhoseEffectFailsStopsAndSaysWhy) {
         EXPECT_TRUE(player->IsStopped());
         EXPECT_TRUE(stream->GetFailure());
     }
+}
+
+TEST_F(OtherPlayersThreads, APreviewTakesNoEffectFromTheOperationThatAppliesIt) {
+    const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
+    Connect(NewPlayerFactory::Create(document, effect, false));
+    const auto stream =
+        boost::dynamic_pointer_cast<AudioSourceSequenceOfflinePlaybackStream>(player->GetMasterPlaybackStream());
+    const boost::intrusive_ptr<AudioOfflineProcessRenderOperation> operation(new AudioOfflineProcessRenderOperation(
+        effect, u"", u"", document, {{0, document->GetAudioSourceChannel(0)}}, 0, kLength, false, {}));
+    std::atomic<bool> isClosed{false};
+    operation->ConnectToProgressChangedSignal([&](float, bool) { isClosed.wait(false); });
+    std::thread worker([&] { operation->ProcessStart(true); });
+    store.PumpUntil([&] { return operation->GetProgress() > 0.0f; });
+    player->Play();
+    store.PumpUntil([&] { return stream->GetFailure() && player->IsStopped(); });
+    Connect({});  // as when the effect's window closes
+    isClosed = true;
+    isClosed.notify_all();
+    store.PumpUntil([&] { return operation->GetOperationStatus() >= AsyncOperation::Completed; });
+    worker.join();
+    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+    EXPECT_EQ(operation->GetFinalLength(), kLength);
 }
 
 TEST_F(OtherPlayersThreads, ThePreviewLastsAsLongAsWhatTheEffectMakes) {

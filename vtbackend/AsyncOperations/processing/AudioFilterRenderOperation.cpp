@@ -31,6 +31,7 @@ AudioFilterRenderOperation::~AudioFilterRenderOperation() = default;
 
 void AudioFilterRenderOperation::ReleaseSnapshot() {
     DocumentRenderOperation::ReleaseSnapshot();
+    mComponent.reset();
     // On the main thread, before the end is told.
     ThreadUtils::CallFunctionOnUIThread([document = GetAudioSourceSequence(), replaced = std::exchange(mReplaced, {})] {
         if (replaced && document->GetAudioComponent() == replaced) document->SetAudioComponent(nullptr);
@@ -46,14 +47,23 @@ void AudioFilterRenderOperation::DoProcess() {
     run.largestBlock = std::max<std::int64_t>(mEffect->GetMaxProcessingBlockSize(), 1);
     run.profile = &sStages;
     RenderRegion(std::move(run));
+    // It passes audio on as it is while somebody else runs the effect.
+    if (mComponent->IsFilterRefused()) RefuseEffect();
 }
 
-// A preview that still plays goes on with the effect itself.
+void AudioFilterRenderOperation::RefuseEffect() const {
+    throw AsyncOperationException(CreateEffectRefusedError(mEffect->GetDisplayName()));
+}
+
+// The effect itself may be played, changed, or given to other operations meanwhile. One that can't be copied has to do.
 AudioComponent::Ptr AudioFilterRenderOperation::CreateMainComponent() {
+    boost::intrusive_ptr<AudioFilter> effect = AudioFilter::Clone(mEffect);
+    if (!effect && !mEffect->IsInRun()) effect = mEffect;
+    if (!effect) RefuseEffect();
     const AudioFilterComponent::Ptr component(new AudioFilterComponent(GetDocument()->GetAudioFormat()));
-    component->SetVtComponent(mEffect->IsInRun() ? AudioFilter::Clone(mEffect) : mEffect);
-    if (!component->GetAudioFilter() || component->IsFilterRefused())
-        throw AsyncOperationException(CreateEffectRefusedError(mEffect->GetDisplayName()));
+    component->SetVtComponent(effect);
+    if (component->IsFilterRefused()) RefuseEffect();
+    mComponent = component;
     mReplaced = GetAudioSourceSequence()->GetAudioComponent();
     return component;
 }

@@ -10,6 +10,8 @@ class AudioFilter;
 
 namespace vtb {
 
+class AudioFilterComponent;
+
 /// Applies one effect, ahead of the document's rack, in place of the main component that the document may have, such as
 /// a preview of the effect. Afterwards the document has none.
 class AudioFilterRenderOperation : public DocumentRenderOperation {
@@ -27,8 +29,11 @@ protected:
     void DoProcess() override;
 
 private:
+    [[noreturn]] void RefuseEffect() const;
+
     const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> mEffect;
-    boost::intrusive_ptr<AudioComponent> mReplaced;  // until the end
+    boost::intrusive_ptr<AudioFilterComponent> mComponent;  // while the operation runs
+    boost::intrusive_ptr<AudioComponent> mReplaced;         // until the end
 };
 
 }  // namespace vtb

@@ -7,7 +7,9 @@
 #include "vtbackend/layers/vtc/Offline.h"
 
 #include <algorithm>
+#include <chrono>
 #include <functional>
+#include <thread>
 #include <utility>
 
 namespace vtb {
@@ -16,6 +18,7 @@ namespace {
 
 constexpr int kEffectBlock = 2048;
 constexpr int kPullBlock = 8192;
+constexpr std::chrono::milliseconds kPause(10);  // between two looks whether the effect is free
 
 volatile float sNobodysProgress = 0.0f;
 
@@ -32,7 +35,8 @@ AudioOfflineProcessRenderOperation::AudioOfflineProcessRenderOperation(
       mCheck(std::move(inCheck)),
       mIsSpectral(inIsSpectral) {
     VIDAVAD_INPUT_CONTRACT(mAudioFilter);
-    if (GetDocument()) mAudioFilter->SetSampleRate(static_cast<float>(GetDocument()->GetSampleRate()));
+    if (GetDocument() && !mAudioFilter->IsInRun())
+        mAudioFilter->SetSampleRate(static_cast<float>(GetDocument()->GetSampleRate()));
     if (inLength == 0) SetRegion(inStart, static_cast<std::int64_t>(mAudioFilter->GetCurrentDuration()));
     VIDAVAD_INPUT_CONTRACT(mAudioFilter->GetNumberOfInputChannels() == mAudioFilter->GetNumberOfOutputChannels());
 }
@@ -48,8 +52,21 @@ void AudioOfflineProcessRenderOperation::GetCompletionText(vidavad::UTF16String&
 }
 
 void AudioOfflineProcessRenderOperation::Cancel() {
-    if (mAudioFilter->OwnsProgressAndCancel()) mAudioFilter->CancelOfflineProcessing();
+    if (mHasEffect && mAudioFilter->OwnsProgressAndCancel()) mAudioFilter->CancelOfflineProcessing();
     AsyncSequenceRenderOperation::Cancel();
+}
+
+void AudioOfflineProcessRenderOperation::Process() {
+    while (mAudioFilter->JoinRun(this) == lumaudiofilterhost::AudioFilter::Run::kIsElsewhere) {
+        if (mCancelRequested) return;
+        std::this_thread::sleep_for(kPause);
+    }
+    const EndOfRun leave([this] {
+        mHasEffect = false;
+        mAudioFilter->LeaveRun();
+    });
+    mHasEffect = true;
+    AsyncSequenceRenderOperation::Process();
 }
 
 void AudioOfflineProcessRenderOperation::PrepareEffect() {

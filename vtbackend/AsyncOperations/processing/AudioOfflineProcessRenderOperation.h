@@ -5,6 +5,7 @@
 #include <boost/function.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <atomic>
 #include <cstdint>
 
 namespace lumaudiofilterhost {
@@ -18,7 +19,7 @@ class DefaultOfflineWriter;
 namespace vtb {
 
 /// Applies an effect that reads and writes as it likes: it may look ahead, go through the region several times, and
-/// give back more or less than it got.
+/// give back more or less than it got. While another operation or a preview has the effect, this one waits.
 class AudioOfflineProcessRenderOperation : public AsyncSequenceRenderOperation {
 public:
     /// The effect is a vtc::AudioOfflineComponent. A length of 0 takes the effect's duration. Spectral: the effect gets
@@ -37,6 +38,7 @@ public:
     void Cancel() override;
 
 protected:
+    void Process() override;
     void DoProcess() override;
     bool SetProgressInternal(float inPercent) { return SetProgress(inPercent); }
 
@@ -56,6 +58,7 @@ private:
     const boost::intrusive_ptr<vtc::AudioOfflineComponent> mAudioFilter;
     const boost::function<bool()> mCheck;
     const bool mIsSpectral;
+    std::atomic<bool> mHasEffect{false};  // until then its run is somebody else's
 };
 
 }  // namespace vtb

@@ -5,6 +5,7 @@
 #include "support/MemoryAudio.h"
 #include "support/OddBlocks.h"
 #include "support/TestFilter.h"
+#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/AsyncOperations/processing/AudioEffectsRackRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioFadeRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioFilterRenderOperation.h"
@@ -33,6 +34,7 @@
 #include <functional>
 #include <limits>
 #include <numeric>
+#include <optional>
 #include <stdexcept>
 #include <thread>
 
@@ -284,6 +286,7 @@ TEST_F(RenderOperations, AFullDiskFailsThemAndLeavesTheDocument) {
 class Throwing : public TestFilter {
 public:
     explicit Throwing(bool inAtOnce) : mAtOnce(inAtOnce) {}
+    vidavad::UTF16String GetID() const override { return u"Test.Throwing"; }  // nobody can make another one
     void Resume() override {
         if (mAtOnce) throw std::runtime_error("no resources");
         TestFilter::Resume();
@@ -607,6 +610,46 @@ TEST(RenderOperationsThreads, RunBesideTheMainThreadAndEndWhenItSaysSo) {
         }
     }
     EXPECT_EQ(Render(document), before);
+}
+
+/// Of any kind, also one that can't be copied.
+TEST(RenderOperationsThreads, OneEffectServesSeveralOperationsAtOnce) {
+    test::DocumentStore store;
+    const Samples noise = test::MakeNoise(50000, 1);
+    const auto make = [&](const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect) -> Operation {
+        const Document document = test::MakeDocument({noise});
+        const auto channels = GetChannels(document, {0});
+        if (boost::dynamic_pointer_cast<vtc::OfflineBlockEffect>(inEffect))
+            return new AudioOfflineProcessRenderOperation(inEffect, u"", u"", document, channels, 0, 50000, false, {});
+        return new AudioFilterRenderOperation(inEffect, u"", u"", document, channels, 0, 50000);
+    };
+    AsyncQueueManager::Initialize(4);
+    for (const bool isOffline : {false, true}) {
+        for (const bool canBeCopied : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "offline " << isOffline << ", copied " << canBeCopied);
+            std::optional<TestFilter::Installation> installation;
+            if (canBeCopied) installation.emplace(50);
+            boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> effect = MakeFilter(0.25f);
+            if (isOffline) effect = new vtc::OfflineBlockEffect(effect);
+            std::vector<Operation> operations;
+            for (int i = 0; i < 4; ++i) operations.push_back(make(effect));
+            for (const Operation& operation : operations)
+                AsyncQueueManager::Queue(operation, AsyncQueueManager::General);
+            for (const Operation& operation : operations) {
+                store.PumpUntil([&] { return operation->GetOperationStatus() >= AsyncOperation::Completed; });
+                if (!isOffline && !canBeCopied && operation->GetOperationStatus() == AsyncOperation::Failed) continue;
+                EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+                AudioSelection selection;
+                operation->GetAudioData(selection);
+                Samples expected = noise;
+                Scale(expected, 0.25f);
+                ExpectSame(test::ReadAll(*AudioSourceSequence::Create(u"", selection,
+                                                                      zodedezezuriz::kAudioSampleType_Float32))[0],
+                           expected, 1e-6f);
+            }
+        }
+    }
+    AsyncQueueManager::Terminate();
 }
 
 TEST(RenderOperationsThreads, AFadeIsTheOneThatTheOperationWasMadeFor) {
