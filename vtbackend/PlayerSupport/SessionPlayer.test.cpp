@@ -265,26 +265,36 @@ TEST_F(SessionPlayerThreads, EachPassOfALoopBeginsWithItsClick) {
 
 /// The second effect works on what went into the first one earlier, and so comes to the turn later.
 TEST_F(SessionPlayerThreads, InALoopNoEffectHearsOfTheAutomationBehindIt) {
-    constexpr std::int64_t kEnd = 24000;
+    constexpr std::int64_t kEnd = 24000, kClipStart = 200, kCutOff = 500;
     const test::TestFilter::Installation installation(700);
     const TrackPtr track = AddTrack();
-    AddClip(track, 0, 2 * kFrame);
-    const auto rack = track->GetAudioFilterComponentRack();
-    rack->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
-    rack->SetSlotEffect(1, test::TestFilter::kID, true, nullptr);
-    for (const std::uint32_t slot : {0, 1}) {
-        const auto gain = rack->GetSlotVtComp(slot)->GetAudioParameterList()->GetSharedAudioParameter(0);
-        for (const auto& [position, value] : {std::pair(std::int64_t(0), 0.5f), {kEnd, 0.5f}, {kEnd + 1, 0.0f}})
-            gain->GetKeyframeContainer()->InsertKeyframe(position, gain->GetNormalizer()->GetNormalizedValue(value),
-                                                         false, true);
+    const ClipPtr clip = MakeClip(0, 2 * kFrame);
+    clip->TrimStart(kCutOff);
+    session->AddAudioSourceSequenceClip(clip, track, true, true);
+    MoveClip(clip, track, kClipStart);
+    const struct {
+        AudioFilterComponentRack::Ptr rack;
+        std::int64_t end;  // of the loop, where the automation of the rack lies
+    } cases[] = {{track->GetAudioFilterComponentRack(), kEnd},
+                 {clip->GetAudioFilterComponentRack(), kEnd - kClipStart + kCutOff}};
+    for (const auto& [rack, end] : cases) {
+        for (const std::uint32_t slot : {0, 1}) {
+            rack->SetSlotEffect(slot, test::TestFilter::kID, true, nullptr);
+            const auto gain = rack->GetSlotVtComp(slot)->GetAudioParameterList()->GetSharedAudioParameter(0);
+            for (const auto& [position, value] : {std::pair(std::int64_t(0), 0.5f), {end, 0.5f}, {end + 1, 0.0f}})
+                gain->GetKeyframeContainer()->InsertKeyframe(position, gain->GetNormalizer()->GetNormalizedValue(value),
+                                                             false, true);
+        }
+        rack->SetAutomationMode(kAutomationMode_Read);
+        UseSession();
+        player->SetEndTime(kEnd);
+        player->SetLooping(true);
+        player->Play();
+        const Channels once = GetMix(0, kEnd);
+        for (int pass = 0; pass < 3; ++pass) test::ExpectSame(Run(kEnd), once, 1e-5f);
+        player->StopSynchronous(true, true);
+        rack->ClearRack();
     }
-    track->SetAutomationMode(kAutomationMode_Read);
-    UseSession();
-    player->SetEndTime(kEnd);
-    player->SetLooping(true);
-    player->Play();
-    const Channels once = GetMix(0, kEnd);
-    for (int pass = 0; pass < 3; ++pass) test::ExpectSame(Run(kEnd), once, 1e-5f);
 }
 
 /// Only those that are heard soon are started, and the others whenever playback comes to them.

@@ -49,6 +49,7 @@ struct RenderRun : vidavad::utility::RefCountedObject {
     /// Behind its end the timeline goes on as it lies: that is what effects look ahead to.
     void SetOrder(const PlayOrder& inOrder);
     float GetSpeed() const { return mSpeed; }  ///< negative: backwards
+    bool Loops() const { return mForwards.Loops(); }
     // Of the loop, or else of what is played
     std::int64_t GetEnd() const { return mEnd; }
     std::int64_t GetLoopBackTo() const { return mLoopBackTo; }

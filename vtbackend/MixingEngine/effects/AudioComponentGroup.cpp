@@ -384,7 +384,8 @@ std::int64_t AudioComponentGroup::GetBlockSizeForSlicing(std::int64_t inCount) c
 // What comes out now may have gone in before the loop turned. Nothing comes out before it is heard.
 std::int64_t AudioComponentGroup::WrapIntoRun(std::int64_t inPosition, std::int64_t inSequencePosition) const {
     const std::int64_t start = GetLoopBackTo(), end = GetEndOffset();
-    return end > start && inPosition < start && inPosition < inSequencePosition ? inPosition + end - start : inPosition;
+    const bool isBeforeTurn = inPosition < start && inPosition - mMeterOffset < inSequencePosition;
+    return end > start && isBeforeTurn ? inPosition + end - start : inPosition;
 }
 
 // Behind members that take time the loop turns later than before them.

@@ -90,6 +90,7 @@ public:
     void ResetMeters();  ///< the render side too
     bool GetInputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
     bool GetOutputMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount) const;
+    /// How far the positions lie ahead of the sequence's, as those in a clip's content do.
     void SetMeterOffset(std::int64_t inSamples) { mMeterOffset = inSamples; }
 
 private:

@@ -30,6 +30,7 @@ using zodedezezuriz::AudioFormat;
 namespace {
 
 constexpr std::int64_t kVolumeStep = 512;  // samples over which automated volume is a straight line
+constexpr std::int64_t kFarAway = std::int64_t{1} << 61;
 
 }  // namespace
 
@@ -133,7 +134,6 @@ boost::intrusive_ptr<AudioClipRenderer::Chain> AudioClipRenderer::CreateChain() 
 
 ComponentRun AudioClipRenderer::GetRun(const State& inState) const {
     // Positions come to the components as places in the content, which the renderer has wrapped: to them it has no end.
-    constexpr std::int64_t kFarAway = std::int64_t{1} << 61;
     const RenderingContext::RunPtr run = mContext->GetRun();
     return {std::max(inState.ToContent(mJoinPosition), inState.contentInPoint),
             kFarAway,
@@ -190,7 +190,6 @@ void AudioClipRenderer::TakeEffects(State& ioState) const {
         run.rendersAutomation = mContext->GetRun()->rendersAutomation;
         ioState.runsEffects = effects->GetPlacement().Start(this, run);
         if (isNew) effects->InitMeters(static_cast<std::int32_t>(2 * effects->GetInitialDelay()));
-        effects->SetMeterOffset(ioState.contentInPoint);
     }
     ioState.latency = hasEffects ? effects->GetInitialDelay() : 0;
 }
@@ -369,9 +368,7 @@ bool AudioClipRenderer::ReadClip(const State& inState, float** outChannels, std:
 // Only the effects hear the block as it is played; everything else depends on where a sample lies.
 void AudioClipRenderer::RunChain(const State& inState, const TimelineBlock& inBlock) {
     Chain& chain = *inState.chain;
-    if (inState.runsEffects && !inState.effects->CanDoInplace())
-        RunStage(*inState.effects, inState.ToContent(mContext->Render_GetRun().GetPosition(inBlock, inState.latency)),
-                 inState, inBlock);
+    if (inState.runsEffects && !inState.effects->CanDoInplace()) RunEffects(inState, inBlock);
     if (inBlock.isReverse) mInput->FlipData();
     const std::int64_t position = inState.ToContent(inBlock.position);
     const std::int64_t sequencePosition = inBlock.position - inState.start;
@@ -379,6 +376,27 @@ void AudioClipRenderer::RunChain(const State& inState, const TimelineBlock& inBl
     if (chain.output) RunStage(*chain.output, position, inState, inBlock);
     if (chain.mute) chain.mute->ProcessInplace(position, mInput, inBlock.count, sequencePosition);
     if (chain.channelMap) RunStage(*chain.channelMap, position, inState, inBlock);
+}
+
+// They are ahead of what is heard, and so come to the turn of a loop within a block: each effect at its own time.
+void AudioClipRenderer::RunEffects(const State& inState, const TimelineBlock& inBlock) {
+    const RenderRun& run = mContext->Render_GetRun();
+    AudioComponentGroup& effects = *inState.effects;
+    const bool turns = run.Loops() && !inBlock.isReverse;
+    effects.SetEndOffset(turns ? inState.ToContent(run.GetEnd()) : kFarAway);
+    effects.SetLoopBackTo(turns ? inState.ToContent(run.GetLoopBackTo()) : -kFarAway);
+    effects.SetMeterOffset(inState.contentInPoint);
+    run.ForEachPiece(inBlock, inState.latency, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
+        mInput->SetOffset(inDone);
+        mOutput->SetOffset(inDone);
+        mOutput->SetDataSize(inPiece.count);
+        effects.ProcessBlock(inState.ToContent(inPiece.position), mInput, mOutput, inPiece.count,
+                             inBlock.position + inDone - inState.start, mContext->GetID() == kRenderingContext_Offline);
+    });
+    mInput->SetOffset(0);
+    mOutput->SetOffset(0);
+    mOutput->SetDataSize(inBlock.count);
+    std::swap(mInput, mOutput);
 }
 
 void AudioClipRenderer::RunStage(AudioComponent& ioStage, std::int64_t inPosition, const State& inState,

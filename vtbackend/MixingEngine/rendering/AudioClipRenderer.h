@@ -95,6 +95,7 @@ private:
     bool ReadClip(const State& inState, float** outChannels, std::size_t inChannelCount, std::int64_t inPosition,
                   std::int64_t inCount);
     void RunChain(const State& inState, const TimelineBlock& inBlock);
+    void RunEffects(const State& inState, const TimelineBlock& inBlock);
     void RunStage(AudioComponent& ioStage, std::int64_t inPosition, const State& inState, const TimelineBlock& inBlock);
     void ApplyFades(const Fades& inFades, std::int64_t inPosition, std::int64_t inCount) const;
     void MixInto(AudioBuffer& ioOutput, const State& inState, const TimelineBlock& inBlock) const;
