@@ -127,6 +127,27 @@ TEST_F(DocumentRecordingThreads, ALoopThatTurnsInTheFirstCycleLeavesNoGap) {
     ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 5000, 29700));
 }
 
+/// It is played at normal speed from the punch-in on, whatever is left of the other one.
+TEST_F(DocumentRecordingThreads, APunchInAtAnotherSpeedLeavesNoGap) {
+    constexpr std::int64_t kCycle = 1000;
+    const Channels input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
+    for (const float speed : {2.0f, 0.5f, 30.0f}) {
+        SCOPED_TRACE(speed);
+        const Channels before = test::ReadAll(*document);
+        result.reset();
+        player->SetPosition(10000);
+        player->SetSpeed(speed);
+        player->Play();
+        Run(2 * kCycle, kCycle);
+        player->Record();
+        Run(30000, kCycle, input);
+        player->StopSynchronous(true, true);
+        ASSERT_TRUE(result);
+        EXPECT_EQ(result->length, 30000);
+        ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 30000, result->start));
+    }
+}
+
 /// Port 3 is the device's second channel.
 TEST_F(DocumentRecordingThreads, WhatIsRecordedMayBeChosenWhileItPlays) {
     const Channels input{MakeNoise(30000, 5), MakeNoise(30000, 6)};

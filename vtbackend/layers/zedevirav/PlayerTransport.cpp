@@ -491,9 +491,14 @@ void PlayerTransport::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std::int
     MoveStreams(isJump);
     if (!CanGoOn(inSamples)) return;
     ioOutput.SetSpeed(GetHeardSpeed(*order));
+    const auto getMissing = [&] {
+        return std::int64_t{ioOutput.GetNumSamplesMissing(static_cast<std::uint32_t>(inSamples))};
+    };
+    // As much is played as comes in: what is left of another speed would leave a gap in the recording.
+    if (mMaster->IsRecording() && getMissing() != inSamples) ioOutput.Forget();
     const auto input = lumaudiodevice::GetCurrentStream(true);
     while (mState == State::kRunning) {
-        const std::int64_t missing = ioOutput.GetNumSamplesMissing(static_cast<std::uint32_t>(inSamples));
+        const std::int64_t missing = getMissing();
         if (missing == 0) return;
         const PlayOrder::Piece piece = order->GetPiece(mPlace, std::min(missing, inSamples));
         if (piece.count == 0) return ReachEnd();
