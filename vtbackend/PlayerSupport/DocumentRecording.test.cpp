@@ -148,6 +148,17 @@ TEST_F(DocumentRecordingThreads, APunchInAtAnotherSpeedLeavesNoGap) {
     }
 }
 
+TEST_F(DocumentRecordingThreads, WhoScrubsMeanwhileLosesNothingBehindTheDocumentsEnd) {
+    constexpr std::int64_t kStart = kLength - 5000;
+    const Channels before = test::ReadAll(*document), input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
+    player->SetPosition(kStart);
+    player->Record();
+    player->StartScrubbing();
+    Run(30000, 1000, input);
+    player->StopSynchronous(true, true);
+    ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 30000, kStart));
+}
+
 /// Port 3 is the device's second channel.
 TEST_F(DocumentRecordingThreads, WhatIsRecordedMayBeChosenWhileItPlays) {
     const Channels input{MakeNoise(30000, 5), MakeNoise(30000, 6)};

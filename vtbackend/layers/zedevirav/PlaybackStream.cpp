@@ -72,15 +72,11 @@ void PlaybackStream::SetLeadIn(std::int64_t) {}
 PlayOrder PlaybackStream::MakePlayOrder() const {
     PlayOrder order;
     order.speed = GetMovingSpeed();
-    order.end = GetDuration();
+    // The input is heard and recorded behind the media's end too.
+    order.end = IsRecording() ? PlayOrder::kNoEnd : GetDuration();
     if (IsScrubbing()) return order;
     order.stopsAtEnd = GetStopAtEndTime();
-    const std::int64_t end = HasEndTime() ? GetEndTime() : PlayOrder::kNoEnd;
-    // The input is heard and recorded behind the media's end too.
-    if (IsRecording())
-        order.end = order.stopsAtEnd ? end : PlayOrder::kNoEnd;
-    else if (order.stopsAtEnd)
-        order.end = std::min(order.end, end);
+    if (order.stopsAtEnd && HasEndTime()) order.end = std::min(order.end, GetEndTime());
     if (!IsLooping()) return order;
     order.loopBack = GetLoopBackTime();
     order.loopEnd = GetEndTime();
