@@ -56,7 +56,7 @@ bool IsGenerator(const vidavad::UTF16String& inID) {
 
 }  // namespace
 
-/// Asks the effect how far it is, for nobody else does: it says so only when asked.
+/// Asks the effect how far it is, and whether somebody waits for it: it says so only when asked.
 class AudioSourceSequenceOfflinePlaybackStream::Watch final : public zedevirav::ServiceThreads::Client {
 public:
     explicit Watch(AudioSourceSequenceOfflinePlaybackStream& ioStream)
@@ -74,12 +74,17 @@ public:
             if (!mStream.mHasEffect) throw std::runtime_error("The effect is in use.");
             if (mStream.mEffect->GetNumberOfInputChannels() < mStream.mChannels)
                 throw std::invalid_argument("The effect does not take this many channels.");
-            if (!mStream.mEffect->OfflineProcessFinished()) return kLater;
-            if (mLoopEnd > mLoopBack) {
-                mStream.mEffect->StartOfflineProcessing(mLoopBack, mLoopEnd - mLoopBack);
-                return kLater;
+            if (mStream.mEffect->IsAwaited()) {
+                mHasEnded = true;
+                mStream.StopPlayer();
+                return kDone;
             }
-            mHasEnded = true;
+            if (mHasLastPass || !mStream.mEffect->OfflineProcessFinished()) return kLater;
+            if (mLoopEnd > mLoopBack)
+                mStream.mEffect->StartOfflineProcessing(mLoopBack, mLoopEnd - mLoopBack);
+            else
+                mHasLastPass = true;
+            return kLater;
         } catch (...) {
             mHasEnded = true;
             mStream.OnFailure(std::current_exception());  // without a main loop this object may be gone then
@@ -90,6 +95,7 @@ public:
 private:
     AudioSourceSequenceOfflinePlaybackStream& mStream;
     const std::int64_t mLoopBack, mLoopEnd;
+    bool mHasLastPass = false;  // all of it is made; it may still be heard
     std::atomic<bool> mHasEnded{false};
 };
 
@@ -204,6 +210,10 @@ void AudioSourceSequenceOfflinePlaybackStream::OnFailure(std::exception_ptr inFa
         const std::lock_guard lock(mFailureLock);
         mFailure = std::move(inFailure);
     }
+    StopPlayer();
+}
+
+void AudioSourceSequenceOfflinePlaybackStream::StopPlayer() {
     zedevirav::MainThread::CallFunction(
         [stream = boost::intrusive_ptr<PlaybackStream>(this)] { stream->GetAbortedSignal()(stream); });
 }

@@ -37,7 +37,7 @@ class RenderingContext;
 ///
 /// Every pre-roll makes a new reader and writer and starts the effect anew, over what will be played, as the document
 /// holds it then. Playback begins when the writer has enough. In a loop the effect begins its next pass as soon as it
-/// has ended one, long before that is heard. When it fails, or an operation has it, the player stops.
+/// has ended one, long before that is heard. When it fails, or an operation wants it, the player stops.
 class AudioSourceSequenceOfflinePlaybackStream : public MeteredPlaybackStream {
 public:
     using DocumentPtr = boost::intrusive_ptr<AudioSourceSequence>;
@@ -79,6 +79,7 @@ private:
     void ReleaseEffect();  // others may use it from then on
     void OnMediaReady();
     void OnFailure(std::exception_ptr inFailure);
+    void StopPlayer();
     void SilenceMutedChannels(float* const* ioChannels, std::int64_t inCount) const;
 
     const DocumentPtr mDocument;

@@ -205,6 +205,21 @@ TEST_F(OtherPlayersThreads, APreviewTakesNoEffectFromTheOperationThatAppliesIt) 
     EXPECT_EQ(operation->GetFinalLength(), kLength);
 }
 
+TEST_F(OtherPlayersThreads, APreviewEndsForTheOperationThatAppliesItsEffect) {
+    const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
+    Connect(NewPlayerFactory::Create(document, effect, false));
+    player->SetLooping(true);
+    player->Play();
+    RunWith(*effect, 5000);
+    const boost::intrusive_ptr<AudioOfflineProcessRenderOperation> operation(new AudioOfflineProcessRenderOperation(
+        effect, u"", u"", document, {{0, document->GetAudioSourceChannel(0)}}, 0, kLength, false, {}));
+    std::thread worker([&] { operation->ProcessStart(true); });
+    store.PumpUntil([&] { return operation->GetOperationStatus() >= AsyncOperation::Completed; });
+    worker.join();
+    EXPECT_EQ(operation->GetFinalLength(), kLength);
+    EXPECT_TRUE(player->IsStopped());
+}
+
 TEST_F(OtherPlayersThreads, ThePreviewLastsAsLongAsWhatTheEffectMakes) {
     const struct {
         double processed;

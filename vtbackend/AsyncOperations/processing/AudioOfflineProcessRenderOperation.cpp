@@ -7,9 +7,7 @@
 #include "vtbackend/layers/vtc/Offline.h"
 
 #include <algorithm>
-#include <chrono>
 #include <functional>
-#include <thread>
 #include <utility>
 
 namespace vtb {
@@ -18,7 +16,6 @@ namespace {
 
 constexpr int kEffectBlock = 2048;
 constexpr int kPullBlock = 8192;
-constexpr std::chrono::milliseconds kPause(10);  // between two looks whether the effect is free
 
 volatile float sNobodysProgress = 0.0f;
 
@@ -57,10 +54,7 @@ void AudioOfflineProcessRenderOperation::Cancel() {
 }
 
 void AudioOfflineProcessRenderOperation::Process() {
-    while (mAudioFilter->JoinRun(this) == lumaudiofilterhost::AudioFilter::Run::kIsElsewhere) {
-        if (mCancelRequested) return;
-        std::this_thread::sleep_for(kPause);
-    }
+    if (!mAudioFilter->WaitForRun(this, mCancelRequested)) return;
     const EndOfRun leave([this] {
         mHasEffect = false;
         mAudioFilter->LeaveRun();

@@ -19,7 +19,7 @@ class DefaultOfflineWriter;
 namespace vtb {
 
 /// Applies an effect that reads and writes as it likes: it may look ahead, go through the region several times, and
-/// give back more or less than it got. While another operation or a preview has the effect, this one waits.
+/// give back more or less than it got. While another operation has the effect, this one waits; a preview ends for it.
 class AudioOfflineProcessRenderOperation : public AsyncSequenceRenderOperation {
 public:
     /// The effect is a vtc::AudioOfflineComponent. A length of 0 takes the effect's duration. Spectral: the effect gets

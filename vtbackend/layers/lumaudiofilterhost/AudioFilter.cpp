@@ -3,7 +3,9 @@
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
 
 #include <algorithm>
+#include <chrono>
 #include <limits>
+#include <thread>
 
 namespace lumaudiofilterhost {
 
@@ -145,6 +147,15 @@ AudioFilter::Run AudioFilter::JoinRun(const void* inGraph) {
     if (mRunMembers > 0 && mRunningGraph != inGraph) return Run::kIsElsewhere;
     mRunningGraph = inGraph;
     return mRunMembers++ == 0 ? Run::kBegins : Run::kGoesOn;
+}
+
+bool AudioFilter::WaitForRun(const void* inGraph, const std::atomic<bool>& inGivesUp) {
+    constexpr std::chrono::milliseconds kPause(10);
+    ++mWaiting;
+    bool hasJoined = false;
+    while (!inGivesUp && !(hasJoined = JoinRun(inGraph) != Run::kIsElsewhere)) std::this_thread::sleep_for(kPause);
+    --mWaiting;
+    return hasJoined;
 }
 
 void AudioFilter::LeaveRun() {

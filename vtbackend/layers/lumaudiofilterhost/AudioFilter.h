@@ -108,6 +108,10 @@ public:
     Run JoinRun(const void* inGraph);  // the graph is only compared
     void LeaveRun();
     bool IsInRun() const;
+    /// Joins it as soon as nobody else is in it; false when the flag is set before that.
+    bool WaitForRun(const void* inGraph, const std::atomic<bool>& inGivesUp);
+    /// Somebody waits for it. Who can do without the effect, as a preview can, leaves then.
+    bool IsAwaited() const { return mWaiting > 0; }
 
     /// Render side, before blocks are left out: drops all sound that the effect still holds, as if it were resumed
     /// anew. False when it cannot do that without allocating; it is then kept running while it is off.
@@ -206,6 +210,7 @@ private:
     mutable std::recursive_mutex mRunLock;  // guards the next two; held while the last member suspends the effect
     const void* mRunningGraph = nullptr;
     int mRunMembers = 0;
+    std::atomic<int> mWaiting{0};
 
     boost::signals2::signal<void()> mLatencyChanged;
     boost::signals2::signal<void()> mTargetFormatChanged;
