@@ -289,26 +289,32 @@ void AudioMonoTo51PannerComponent::Process(std::int64_t inPosition, AudioBuffer*
 
 void AudioMonoTo51PannerComponent::Render_Pan(const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
                                               std::int64_t inCount) {
-    const float gain = Render_GetSourceGain();
-    for (int speaker = 0; speaker < kSpeakerCount; ++speaker)
-        for (std::size_t source = 0; source < mSourceChannels; ++source) {
-            const float target = mTargetVolumes[source][static_cast<std::size_t>(speaker)];
-            float& current = mCurrentVolumes[source][static_cast<std::size_t>(speaker)];
-            Render_MixChannel(inBuffer, source, outBuffer, Render_GetSpeakerChannel(speaker), inCount,
-                              {gain * current, gain * target}, source == 0 ? Mix::kReplace : Mix::kAdd);
-            current = target;
-        }
+    for (std::size_t source = 0; source < mSourceChannels; ++source) {
+        Render_MixSource(inBuffer, source, outBuffer, inCount, mCurrentVolumes[source], mTargetVolumes[source],
+                         Render_GetSourceGain());
+        mCurrentVolumes[source] = mTargetVolumes[source];
+    }
 }
 
 void AudioMonoTo51PannerComponent::Render_Solo(int inSpeaker, std::int64_t inPosition, const AudioBuffer& inBuffer,
                                                AudioBuffer& outBuffer, std::int64_t inCount) const {
-    float gain = Render_GetSoloGain();
-    if (inSpeaker == kCenterSpeaker) gain *= Render_GetParameterValueAt(kCenterLevel, inPosition);
-    if (inSpeaker == kLFESpeaker) gain *= Render_GetParameterValueAt(kLFELevel, inPosition);
-    Render_ClearChannels(outBuffer, 0, kSpeakerCount, inCount);
+    Volumes volumes{};
+    float& volume = volumes[static_cast<std::size_t>(inSpeaker)];
+    volume = 1.0f;
+    if (inSpeaker == kCenterSpeaker) volume = Render_GetParameterValueAt(kCenterLevel, inPosition);
+    if (inSpeaker == kLFESpeaker) volume = Render_GetParameterValueAt(kLFELevel, inPosition);
     for (std::size_t source = 0; source < mSourceChannels; ++source)
-        Render_MixChannel(inBuffer, source, outBuffer, Render_GetSpeakerChannel(inSpeaker), inCount, {gain, gain},
-                          source == 0 ? Mix::kReplace : Mix::kAdd);
+        Render_MixSource(inBuffer, source, outBuffer, inCount, volumes, volumes, Render_GetSoloGain());
+}
+
+void AudioMonoTo51PannerComponent::Render_MixSource(const AudioBuffer& inBuffer, std::size_t inSource,
+                                                    AudioBuffer& outBuffer, std::int64_t inCount,
+                                                    const Volumes& inStart, const Volumes& inEnd, float inGain) const {
+    for (std::size_t channel = 0; channel < kSpeakerCount; ++channel)
+        Render_MixChannel(inBuffer, inSource, outBuffer, channel, inCount,
+                          {inGain * Render_GetChannelVolume(channel, inStart.data()),
+                           inGain * Render_GetChannelVolume(channel, inEnd.data())},
+                          inSource == 0 ? Mix::kReplace : Mix::kAdd);
 }
 
 }  // namespace vtb

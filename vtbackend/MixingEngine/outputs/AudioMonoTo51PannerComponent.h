@@ -94,6 +94,9 @@ private:
     void Render_Pan(const AudioBuffer& inBuffer, AudioBuffer& outBuffer, std::int64_t inCount);
     void Render_Solo(int inSpeaker, std::int64_t inPosition, const AudioBuffer& inBuffer, AudioBuffer& outBuffer,
                      std::int64_t inCount) const;
+    /// The first source channel replaces what is in the block, the second one is added.
+    void Render_MixSource(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& outBuffer,
+                          std::int64_t inCount, const Volumes& inStart, const Volumes& inEnd, float inGain) const;
 
     const std::uint32_t mSourceChannels;
     const std::uint32_t mFirstSwitch;          ///< parameter index: enable for each speaker, then solo for each

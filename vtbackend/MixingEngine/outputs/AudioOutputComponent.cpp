@@ -9,6 +9,7 @@
 #include "vtbackend/MixingEngine/outputs/SpeakerLayout.h"
 
 #include <algorithm>
+#include <numeric>
 #include <optional>
 #include <vector>
 
@@ -52,6 +53,14 @@ std::optional<ChannelMix> MakeStereoFold(const AudioFormat& inSource, const Audi
     return ChannelMix(matrix);
 }
 
+/// For each channel what it takes of each speaker. Six channels need not be 5.1: speakers that they lack are heard from
+/// the others.
+ChannelMix::Matrix ComputeSpeakerMatrix(const AudioFormat& inDestination) {
+    if (inDestination.GetChannelCount() != kSpeakerCount) return {};
+    return ComputeChannelConversionMatrix(zodedezezuriz::CreateBroadcast51ChannelLayout(),
+                                          inDestination.GetChannelLayout());
+}
+
 }  // namespace
 
 /// What the render side knows of the formats on both sides of the stage.
@@ -60,12 +69,12 @@ struct AudioOutputComponent::Route : vidavad::utility::RefCountedObject {
         : mix(MakeMix(inSource, inDestination)),
           stereoFold(MakeStereoFold(inSource, inDestination)),
           channelCount(inDestination.GetChannelCount()),
-          speakers(FindSpeakerChannels(inDestination).value_or(SpeakerChannels{0, 1, 2, 3, 4, 5})) {}
+          speakers(ComputeSpeakerMatrix(inDestination)) {}
 
     const ChannelMix mix;
     const std::optional<ChannelMix> stereoFold;  // what "sum to mono" makes of 5.1
     const std::size_t channelCount;              // of the destination, as the next
-    const SpeakerChannels speakers;
+    const ChannelMix::Matrix speakers;           // empty unless there are six channels
 };
 
 class AudioOutputComponent::SetBusIDMessage : public zedevirav::RealtimeMessage {
@@ -202,8 +211,9 @@ std::size_t AudioOutputComponent::Render_GetDestinationChannelCount() const {
     return mRoute.Get()->channelCount;
 }
 
-std::size_t AudioOutputComponent::Render_GetSpeakerChannel(int inSpeaker) const {
-    return mRoute.Get()->speakers[static_cast<std::size_t>(inSpeaker)];
+float AudioOutputComponent::Render_GetChannelVolume(std::size_t inChannel, const float* inSpeakerVolumes) const {
+    const std::vector<double>& shares = mRoute.Get()->speakers[inChannel];
+    return static_cast<float>(std::inner_product(shares.begin(), shares.end(), inSpeakerVolumes, 0.0));
 }
 
 float AudioOutputComponent::Render_GetOriginalValueAt(std::uint32_t inIndex, std::int64_t inPosition) const {

@@ -75,8 +75,8 @@ protected:
 
     // Render side. Channels that a buffer lacks are left out: a new format can come before the wider buffers.
     std::size_t Render_GetDestinationChannelCount() const;
-    /// The channel of a 5.1 destination that feeds a speaker.
-    std::size_t Render_GetSpeakerChannel(int inSpeaker) const;
+    /// Of one of six channels, for a volume for each speaker of 5.1.
+    float Render_GetChannelVolume(std::size_t inChannel, const float* inSpeakerVolumes) const;
     float Render_GetOriginalValueAt(std::uint32_t inIndex, std::int64_t inPosition) const;
     static void Render_MixChannel(const AudioBuffer& inBuffer, std::size_t inSource, AudioBuffer& outBuffer,
                                   std::size_t inTarget, std::int64_t inCount, Gain inGain, Mix inMix = Mix::kReplace);

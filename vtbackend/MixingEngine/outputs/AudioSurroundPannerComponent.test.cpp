@@ -59,6 +59,21 @@ TEST(AudioSurroundPanner, BeginsInFront) {
     ExpectFrame(Process(*stereo), {0, 0, 3 * kHalf, 0, 0, 0}, "both in the centre");
 }
 
+TEST(AudioSurroundPanner, ASpeakerThatSixOtherChannelsLackIsHeardFromItsNeighbours) {
+    const PannerPtr panner = MakePanner(1);
+    panner->SetOutputFormat(AudioFormat::CreateAudioFormat(
+        {kAudioChannelLabel_Right, kAudioChannelLabel_Left, kAudioChannelLabel_LeftSurround,
+         kAudioChannelLabel_RightSurround, kAudioChannelLabel_SideLeft, kAudioChannelLabel_SideRight},
+        48000));
+    Start(*panner);
+    ExpectFrame(Process(*panner), {kHalf, kHalf, 0, 0, 0, 0}, "centre");
+    panner->SetSurroundRadAngle(kPi / 3.0f, true);
+    Process(*panner);
+    ExpectFrame(Process(*panner), {0, 1, 0, 0, 0, 0}, "left");
+    panner->SetSurroundSpeakerSolo(kAudioChannelLabel_RightSurround);
+    ExpectFrame(Process(*panner), {0, 0, 0, 1, 0, 0}, "right surround alone");
+}
+
 TEST(AudioSurroundPanner, FollowsTheSpeakerLayoutAroundTheCircle) {
     const PannerPtr panner = MakePanner(2);
     for (int degrees = -180; degrees <= 180; degrees += 15) {
