@@ -158,6 +158,20 @@ protected:
         for (const Samples& channel : block) levels.push_back(channel.back());
         return levels;
     }
+    /// From eight microphones.
+    void Record() {
+        test::Channels input;
+        std::vector<const float*> inputs;
+        for (const auto& channel : kSeven) input.emplace_back(1000, LevelOf(channel.label));
+        for (const Samples& channel : input) inputs.push_back(channel.data());
+        player->Record();
+        for (int cycle = 0; cycle < 2 * kLength / 1000; ++cycle) {
+            zedevirav::AudioDeviceRenderer::Instance().WaitForPlayer(1000);
+            lumaudiodevice::RunManualCycle(1000, inputs.data(), nullptr);
+        }
+        player->StopSynchronous(true, true);
+        store.Pump();
+    }
     Samples MixDown(const MultitrackSequence& inSession, const AudioChannelLayout& inLayout) {
         const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(new MultitrackMixdownOperation(
             u"", u"", inSession.Clone(false), 0, kLength, false, AudioFormat::CreateAudioFormat(inLayout, 48000)));
@@ -254,23 +268,37 @@ TEST_F(SpeakersOnDevice, ADocumentIsHeardWholeOnWhateverThereIs) {
     }
 }
 
+TEST_F(SpeakersOnDevice, TracksThatRecordFromOneInputEachHaveItInTheirOrder) {
+    lumaudiodevice::UseManualDevice({.inputLayout = AudioChannelLayout(8), .outputLayout = kStereo});
+    const auto session = MultitrackSequence::Create({}, kStereo, 48000);
+    const AudioChannelLayout layouts[] = {{R, L}, {L}, kFilm, kBroadcast};
+    std::vector<AudioSourceSequenceClip::Ptr> takes;
+    for (const AudioChannelLayout& layout : layouts) {
+        const auto format = AudioFormat::CreateAudioFormat(layout, 48000);
+        const auto track = AudioClipTrack::Create(format, {});
+        session->AppendAudioClipTrack(track);
+        track->ArmForRecord(true);
+        takes.push_back(
+            AudioSourceSequenceClip::CreateClip(0, 0, 0, format, AudioSourceSequence::CreateEmpty({}, format)));
+        takes.back()->ArmForRecord(true);
+        takes.back()->SetRecordedFilePath(store.Folder() / (std::to_string(takes.size()) + ".wav"));
+        session->AddAudioSourceSequenceClip(takes.back(), track, true, true);
+    }
+    Use(NewPlayerFactory::Create(session));
+    Record();
+    for (std::size_t i = 0; i < takes.size(); ++i) {
+        SCOPED_TRACE(i);
+        ExpectLevels(GetLevels(*takes[i]->GetTrueAudioSourceSequence()), LevelsOf(layouts[i]));
+    }
+}
+
 TEST_F(SpeakersOnDevice, ATakeHasEachToneWhereItBelongsAndSoHasItsFile) {
     lumaudiodevice::UseManualDevice({.inputLayout = AudioChannelLayout(8), .outputLayout = kStereo});
     const auto document = AudioSourceSequence::CreateEmpty(u"", AudioFormat::CreateAudioFormat(kFilm, 48000));
     Use(NewPlayerFactory::Create(document));
     boost::dynamic_pointer_cast<AudioSourceSequencePlaybackStream>(player->GetMasterPlaybackStream())
         ->SetAudioInputSource(store.Folder() / "take.wav", kAudioSampleType_Float32);
-    test::Channels input;
-    std::vector<const float*> inputs;
-    for (const auto& channel : kSeven) input.emplace_back(1000, LevelOf(channel.label));
-    for (const Samples& channel : input) inputs.push_back(channel.data());
-    player->Record();
-    for (int cycle = 0; cycle < 2 * kLength / 1000; ++cycle) {
-        zedevirav::AudioDeviceRenderer::Instance().WaitForPlayer(1000);
-        lumaudiodevice::RunManualCycle(1000, inputs.data(), nullptr);
-    }
-    player->StopSynchronous(true, true);
-    store.Pump();
+    Record();
     ExpectLevels(GetLevels(*document), LevelsOf(kFilm));
     Use({});
     ExpectFile(store.Folder() / "take.wav", kBroadcast);

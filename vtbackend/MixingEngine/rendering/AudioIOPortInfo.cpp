@@ -19,6 +19,7 @@ void AudioIOPortInfo::FreeSamples::operator()(float* inSamples) const {
 AudioIOPortInfo::AudioIOPortInfo(std::uint32_t inPortID, std::uint64_t inChannelCount, std::int64_t inBufferSize,
                                  PortType inType, bool inOffline, const zodedezezuriz::AudioFormat& inFormat)
     : mPortID(inPortID),
+      mLayout(inFormat.GetChannelLayout()),
       mChannelCount(inChannelCount),
       mBufferChannelCount(inChannelCount),
       mDataPointers(inBufferSize),

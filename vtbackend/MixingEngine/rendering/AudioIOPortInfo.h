@@ -41,7 +41,7 @@ public:
     /// The same with a block of any width: a mono one goes to the port's first two channels, channels that it lacks are
     /// silent.
     void AddDataRaw(float* const* inChannels, std::uint64_t inChannelCount, std::int64_t inCount);
-    /// One pointer for each channel of the port, and silence behind them for tracks that are wider.
+    /// One pointer for each channel of the port, and silence behind them for whoever wants more.
     float** GetDataPointer(std::int64_t inOffset);
     /// Reads a block from the device.
     void Prepare(std::int64_t inCount);
@@ -53,6 +53,7 @@ public:
     bool IsDirty() const { return mDirty; }  ///< has data in this block
     std::uint32_t GetPortID() const { return mPortID; }
     std::uint64_t GetChannels() const { return mBufferChannelCount; }
+    const zodedezezuriz::AudioChannelLayout& GetLayout() const { return mLayout; }
 
     // The streams that all ports share
     static void AdvanceAllOutputs(std::int64_t inCount);
@@ -70,6 +71,7 @@ private:
     void AllocateChannels(std::int64_t inBufferSize);
 
     const std::uint32_t mPortID;
+    const zodedezezuriz::AudioChannelLayout mLayout;
     const std::uint64_t mChannelCount;  ///< asked for
     std::uint64_t mBufferChannelCount;
     std::unique_ptr<float[], FreeSamples> mSamples;

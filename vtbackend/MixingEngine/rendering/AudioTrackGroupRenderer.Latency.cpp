@@ -128,7 +128,7 @@ void AudioTrackGroupRenderer::FetchInput() {
 
 // What is heard now was played a device latency ago: as much input goes by before the first sample is placed.
 void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t inCount, Monitoring inMonitoring) {
-    const PortMap& ports = mRenderList.Get()->inputPorts;
+    const InputPorts& ports = mRenderList.Get()->inputPorts;
     const bool isMME = mIsMME;
     const std::int64_t deviceLatency = mDeviceRecordingLatency;
     std::int64_t latency = mTotalRecordingLatency, position = mInputPosition;
@@ -143,7 +143,7 @@ void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t in
     if (position < latency) {
         position += inCount;
         if (isMME && position >= deviceLatency && !mRecordingLatencyDone) {
-            latency += ports.begin()->second->GetNumSamplesInStream();
+            latency += ports.front()->GetNumSamplesInStream();
             mRecordingLatencyDone = true;
         } else if (position > latency) {
             count = position - latency;
@@ -160,7 +160,7 @@ void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t in
     if (count == 0) return;
     if (position == latency) {
         const std::int64_t heard = mAccountForRecordingLatency ? inPosition - mInputDelay : inPosition;
-        for (const auto& [id, port] : ports) {
+        for (const auto& port : ports) {
             port->Prepare(count);
             if (inMonitoring == Monitoring::kOn) MonitorInput(*port, offset, count);
             RecordInput(*port, heard + offset, count);
@@ -169,11 +169,15 @@ void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t in
     if (position >= (isMME ? deviceLatency : latency) || latency == -1) AudioIOPortInfo::AdvanceAllInputs(count);
 }
 
+bool AudioTrackGroupRenderer::Reads(const AudioRenderTrack& inTrack, const AudioIOPortInfo& inPort) {
+    return inTrack.GetInputPortID_Render() == inPort.GetPortID() &&
+           inTrack.GetTrackFormat().GetChannelLayout() == inPort.GetLayout();
+}
+
 void AudioTrackGroupRenderer::MonitorInput(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inCount) {
     float** const data = ioPort.GetDataPointer(0);
     for (const TrackPtr& track : GetRenderTracks())
-        if (data && track->GetInputPortID_Render() == ioPort.GetPortID())
-            track->AddToAudioInput(data, inCount, inOffset);
+        if (data && Reads(*track, ioPort)) track->AddToAudioInput(data, inCount, inOffset);
 }
 
 void AudioTrackGroupRenderer::RecordInput(AudioIOPortInfo& ioPort, std::int64_t inPosition, std::int64_t inCount) {
@@ -181,7 +185,7 @@ void AudioTrackGroupRenderer::RecordInput(AudioIOPortInfo& ioPort, std::int64_t 
     if (!data || mContext->Render_GetRun().monitorsInputOnly) return;
     for (const TrackPtr& track : GetRenderTracks()) {
         AudioContentWriter* const writer = track->GetContentWriter();
-        if (!writer || track->GetInputPortID_Render() != ioPort.GetPortID()) continue;
+        if (!writer || !Reads(*track, ioPort)) continue;
         mRecordedDataPlaced = true;
         writer->WriteAudioData(data, inPosition, inCount);
     }

@@ -8,7 +8,8 @@ namespace vtb {
 /// What the render side goes through for a block. Ports are shared with the lists before and after it.
 struct AudioTrackGroupRenderer::RenderList : vidavad::utility::RefCountedObject {
     TrackVector tracks;
-    PortMap inputPorts, outputPorts;
+    PortMap outputPorts;
+    InputPorts inputPorts;
 };
 
 /// While it lives, blocks only fill delay lines: they reach neither devices nor recordings.

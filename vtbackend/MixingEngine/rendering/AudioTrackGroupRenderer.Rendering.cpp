@@ -122,9 +122,10 @@ bool AudioTrackGroupRenderer::ResetAudioData() {
 // ---- Device ports, control side
 
 boost::shared_array<int> AudioTrackGroupRenderer::GetInputChannelMap(std::uint32_t inPortID) const {
-    const PortMap& ports = mRenderList.GetLatest()->inputPorts;
-    const auto port = ports.find(inPortID);
-    return port == ports.end() ? nullptr : port->second->GetChannelMap();
+    const InputPorts& ports = mRenderList.GetLatest()->inputPorts;
+    const auto port =
+        std::find_if(ports.begin(), ports.end(), [=](const auto& inPort) { return inPort->GetPortID() == inPortID; });
+    return port == ports.end() ? nullptr : (*port)->GetChannelMap();
 }
 
 boost::shared_array<int> AudioTrackGroupRenderer::GetOutputChannelMap(std::uint32_t inPortID) const {
@@ -134,11 +135,11 @@ boost::shared_array<int> AudioTrackGroupRenderer::GetOutputChannelMap(std::uint3
 }
 
 // An output port that several tracks share has the fewest channels among them, and in a running group stays as it is.
-// An input port has enough for all of them, also for those that come later.
+// An input is read once for each order of channels that a track wants it in.
 void AudioTrackGroupRenderer::CreateIOPorts(RenderList& ioList) const {
     const bool isOffline = mContext->GetID() == kRenderingContext_Offline;
-    for (std::size_t i = 0; i < ioList.tracks.size(); ++i) {
-        const AudioRenderTrack& track = *ioList.tracks[i];
+    for (const TrackPtr& entry : ioList.tracks) {
+        const AudioRenderTrack& track = *entry;
         if (const std::uint32_t id = track.GetOutputPortID(); id <= kLastDevicePort) {
             const AudioFormat& format = track.GetOutputFormat();
             const auto port = ioList.outputPorts.find(id);
@@ -148,26 +149,15 @@ void AudioTrackGroupRenderer::CreateIOPorts(RenderList& ioList) const {
                 ioList.outputPorts[id] = new AudioIOPortInfo(id, format.GetChannelCount(), mPortBufferSize,
                                                              AudioIOPortInfo::kPortType_Output, isOffline, format);
         }
-        if (const std::uint32_t id = track.GetInputPortID(); id <= kLastDevicePort) {
-            boost::intrusive_ptr<AudioIOPortInfo>& port = ioList.inputPorts[id];
-            if (!port || port->GetChannels() < track.GetTrackFormat().GetChannelCount())
-                port = CreateInputPort(ioList, i);
-        }
+        const std::uint32_t inputID = track.GetInputPortID();
+        const AudioFormat& format = track.GetTrackFormat();
+        const bool isThere = std::any_of(ioList.inputPorts.begin(), ioList.inputPorts.end(), [&](const auto& inPort) {
+            return inPort->GetPortID() == inputID && inPort->GetLayout() == format.GetChannelLayout();
+        });
+        if (inputID <= kLastDevicePort && !isThere)
+            ioList.inputPorts.emplace_back(new AudioIOPortInfo(inputID, format.GetChannelCount(), mPortBufferSize,
+                                                               AudioIOPortInfo::kPortType_Input, isOffline, format));
     }
-}
-
-// As wide as the widest track from this one on.
-boost::intrusive_ptr<AudioIOPortInfo> AudioTrackGroupRenderer::CreateInputPort(const RenderList& inList,
-                                                                               std::size_t inTrack) const {
-    const auto widest =
-        std::max_element(inList.tracks.begin() + static_cast<std::ptrdiff_t>(inTrack), inList.tracks.end(),
-                         [](const TrackPtr& inA, const TrackPtr& inB) {
-                             return inA->GetTrackFormat().GetChannelCount() < inB->GetTrackFormat().GetChannelCount();
-                         });
-    const AudioFormat& format = (*widest)->GetTrackFormat();
-    return new AudioIOPortInfo(inList.tracks[inTrack]->GetInputPortID(), format.GetChannelCount(), mPortBufferSize,
-                               AudioIOPortInfo::kPortType_Input, mContext->GetID() == kRenderingContext_Offline,
-                               format);
 }
 
 // ---- Render side: one block

@@ -150,6 +150,7 @@ private:
     class LatencyCompensationMessage;
     class SuppressOutput;
     using PortMap = std::map<std::uint32_t, boost::intrusive_ptr<AudioIOPortInfo>>;
+    using InputPorts = std::vector<boost::intrusive_ptr<AudioIOPortInfo>>;
     struct RenderList;
     struct Block;
     struct Ramp;
@@ -162,7 +163,6 @@ private:
     /// With the ports of the list before it, and those that are missing.
     boost::intrusive_ptr<RenderList> CreateRenderList() const;
     void CreateIOPorts(RenderList& ioList) const;
-    boost::intrusive_ptr<AudioIOPortInfo> CreateInputPort(const RenderList& inList, std::size_t inTrack) const;
     void ConnectTrackLatencyChanged(const TrackPtr& inTrack);
     void PrepareTracks();
     void WarmUp();
@@ -180,6 +180,7 @@ private:
     enum class Monitoring { kOff, kOn };
     bool ReadsInput() const;
     void ReadInput(std::int64_t inPosition, std::int64_t inCount, Monitoring inMonitoring);
+    static bool Reads(const AudioRenderTrack& inTrack, const AudioIOPortInfo& inPort);
     /// The input lies at the offset in the block.
     void MonitorInput(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inCount);
     /// It was heard at the position.
