@@ -1,4 +1,5 @@
 #include "support/SessionPlayer.h"
+#include "support/ManualClock.h"
 #include "support/NoMemory.h"
 #include "support/Patience.h"
 #include "support/StuckDisk.h"
@@ -22,6 +23,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <chrono>
 #include <cmath>
 #include <filesystem>
 #include <numbers>
@@ -320,6 +322,26 @@ TEST_F(SessionPlayerThreads, EveryClipOfALongSessionIsHeard) {
     player->SetPosition(2 * kMinute);
     ExpectSession(1000);
     ExpectSession(1000);
+}
+
+TEST_F(SessionPlayerThreads, PlaybackHasItsClipsWhileAHostKeepsTheMainThreadForMinutes) {
+    constexpr std::int64_t kTick = 48000 / 1000 * 30, kMinute = 60 * 48000;
+    test::ManualClock clock;
+    const TrackPtr track = AddTrack();
+    std::vector<ClipPtr> clips;
+    for (int minute = 1; minute < 4; ++minute) clips.push_back(AddClip(track, minute * kMinute, 2000));
+    UseSession();
+    player->Play();
+    for (int tick = 0; tick < 300; ++tick) {
+        if (tick == 290) clips[1]->TrimEnd(-500);
+        Run(kTick, kTick);
+        clock.Advance(std::chrono::milliseconds(30));
+        store.Pump();
+    }
+    for (const ClipPtr& clip : clips) {
+        Run(clip->GetStartTime() - player->GetPosition(), 8192);
+        ExpectSession(3000);
+    }
 }
 
 TEST_F(SessionPlayerThreads, AnotherPlayerLeavesMetersAtWorkAlone) {

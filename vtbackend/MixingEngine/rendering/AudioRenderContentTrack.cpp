@@ -7,6 +7,7 @@
 #include "vtbackend/multitrack/AudioClip.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -100,13 +101,11 @@ void AudioRenderContentTrack::UpdateClipBuffers(Content& ioContent) const {
         ioContent.clipBuffers = GetRenderingContext()->GetWorkBuffers(GetMaxProcessingBlockSize(), format);
 }
 
-// A host may keep the main thread for a while. Then playback still has its clips.
 AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const Content& inContent) {
-    constexpr std::int64_t kSecondsAhead = 30;
     const RenderingContext::RunPtr run = GetRenderingContext()->GetRun();
     const TimelineBlock now{mStartPosition, run->blockSize, run->GetSpeed() < 0.0f};
     ClipRenderers resting, others;
-    inContent.clips->ForEachHeard(*run, now.Prolong(kSecondsAhead * GetTrackFormat().GetSampleRate()),
+    inContent.clips->ForEachHeard(*run, now.Prolong(mSecondsAhead * GetTrackFormat().GetSampleRate()),
                                   [&](const AudioClipRenderer::Ptr& inRenderer) {
                                       if (!inRenderer->IsRendering()) resting.push_back(inRenderer);
                                   });
@@ -125,6 +124,8 @@ AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const
 
 void AudioRenderContentTrack::StartClips(std::int64_t inPosition) {
     if (!IsRendering()) return;
+    const bool goesOn = std::abs(inPosition - mStartPosition) < GetTrackFormat().GetSampleRate();
+    mSecondsAhead = goesOn ? std::min(mSecondsAhead + 1, kMostSecondsAhead) : kFewestSecondsAhead;
     mStartPosition = inPosition;
     const ClipRenderers changed = StartClips(*mContent.GetLatest());
     if (!changed.empty())
@@ -258,6 +259,7 @@ AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateWidenBuffersMessage(
 void AudioRenderContentTrack::PrepAudioData(std::int64_t inPosition) {
     AudioRenderTrack::PrepAudioData(inPosition);
     mStartPosition = inPosition;
+    mSecondsAhead = kFewestSecondsAhead;
     const boost::intrusive_ptr<Content> content(new Content(*mContent.GetLatest()));
     const ClipRenderers changed = StartClips(*content);
     if (!changed.empty()) {  // only now their effects say how much time they take

@@ -107,11 +107,16 @@ private:
     void DelayContent(AudioBuffer& ioContent, bool inHasContent, std::int64_t inCount);
     void RampGates(std::int64_t inPosition, std::int64_t inCount);
 
+    // A host may keep the main thread for minutes, and playback still has its clips. Few are started at once, so that
+    // it begins soon, and from then on some more each time.
+    static constexpr std::int64_t kFewestSecondsAhead = 30, kMostSecondsAhead = 600;
+
     // Control side
     ClipRendererPlaces mClips;
-    ClipRenderers mStartedClips;          ///< since the run began
-    std::int64_t mStartPosition = 0;      ///< where the run was when it last started some
-    std::int64_t mTrackInitialDelay = 0;  ///< as the clips know it
+    ClipRenderers mStartedClips;                       ///< since the run began
+    std::int64_t mStartPosition = 0;                   ///< where the run was when it last started some
+    std::int64_t mSecondsAhead = kFewestSecondsAhead;  ///< clips that begin by then are started
+    std::int64_t mTrackInitialDelay = 0;               ///< as the clips know it
 
     RenderSlot<Content> mContent;  ///< never null
     dsp::GainTransition mInputGate{3}, mClipGate{2};

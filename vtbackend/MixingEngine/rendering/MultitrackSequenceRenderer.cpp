@@ -168,6 +168,7 @@ void MultitrackSequenceRenderer::ConnectDocument() {
     if (IsPlayback())
         follow(lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick([this] {
             StopWritingAfterJump();
+            if (IsRunning() && !IsRecording()) FollowPlaces();          // a take changes its place all the time
             PrepareJump(GetTrackGroupRenderer()->GetRenderPosition());  // to where playback is now
         }));
 }
