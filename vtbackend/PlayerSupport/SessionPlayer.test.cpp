@@ -163,6 +163,22 @@ TEST_F(SessionPlayerThreads, AClipSoundsAsItsDocumentDoesNow) {
     Run(10000);
     clip->SetBusy(false);
     ExpectSession(10000);
+    clip->SetOffline(true, false);
+    clip->SetTrueAudioSourceSequence(document);
+    Run(10000);
+    clip->SetOffline(false, false);
+    ExpectSession(10000);
+}
+
+TEST_F(SessionPlayerThreads, AClipBeginsWithTheVolumeThatItWasGivenMeanwhile) {
+    const ClipPtr clip = AddClip(AddTrack(), 10500, 20000);
+    UseSession();
+    player->Play();
+    for (const float volume : {0.25f, 1.0f}) {
+        clip->GetVolumeComponent()->SetParam(AudioFaderComponent::kVolume, volume);
+        ExpectSession(15000);
+        player->SetPosition(0);
+    }
 }
 
 /// The document's tone rises by an octave in its middle, and is heard there after twice the time.

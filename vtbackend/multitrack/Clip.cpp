@@ -163,6 +163,7 @@ void Clip::SetOffline(bool inOffline, bool inNotify) {
     if (mOffline.exchange(inOffline) == inOffline) return;
     if (inNotify) Raise(*this, mClipOfflineStatusChanged);
     SetPreRenderDirty(true);
+    Raise(*this, mClipContentChanged, false);
 }
 
 void Clip::SetMutedByTrack(bool inMuted) {

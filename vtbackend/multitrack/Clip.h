@@ -147,8 +147,9 @@ public:
 
     // Signals
     ClipChangedSignal& GetClipChangedSignal() { return mClipChanged; }
-    /// Just before each ClipChanged, except when only name, colour, lock or the track's muting have changed: a solo says
-    /// that of thousands of clips, and who follows what they play and where they lie must not be woken by it.
+    /// When the clip goes offline or comes back, and just before each ClipChanged, except when only name, colour, lock
+    /// or the track's muting have changed: a solo says that of thousands of clips, and who follows what they play and
+    /// where they lie must not be woken by it.
     ClipChangedSignal& GetClipContentChangedSignal() { return mClipContentChanged; }
     ClipTrimmedSignal& GetClipTrimmedSignal() { return mClipTrimmed; }
     Signal& GetClipInPointChangedSignal() { return mClipInPointChanged; }

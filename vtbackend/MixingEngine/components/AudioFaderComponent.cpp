@@ -62,6 +62,11 @@ float AudioFaderComponent::GetLinearValueAt(std::uint32_t inIndex, std::int64_t 
     return parameter->GetNormalizer()->GetOriginalValue(Render_GetParameterValueAt(inIndex, inPosition));
 }
 
+void AudioFaderComponent::Render_Resume(std::int64_t inPosition) {
+    if (IsAutomationRendering()) SetOffset(inPosition, inPosition);
+    mLastGain = GetLinearValueAt(kVolume, inPosition) * GetLinearValueAt(kStaticGain, inPosition);
+}
+
 void AudioFaderComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                                          std::int64_t inSequencePosition) {
     if (IsBypassedOrFrozen() || ioBuffer->GetDataSize() == 0) return;

@@ -27,6 +27,8 @@ public:
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;
+    /// Render side, after a pause: the next block begins with the gain that there is now.
+    void Render_Resume(std::int64_t inPosition);
 
 protected:
     void AudioParameterListChanged() override;

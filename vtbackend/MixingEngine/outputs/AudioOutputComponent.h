@@ -39,6 +39,9 @@ public:
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
 
+    /// Render side, after a pause: the next block begins with the pan that there is now.
+    virtual void Render_Resume(std::int64_t) {}
+
     /// The format of the destination. While the component runs, the render side gets it by a message.
     virtual void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);
     virtual double GetPan() const;

@@ -98,6 +98,12 @@ AudioStereoPannerComponent::Gains AudioStereoPannerComponent::ComputeGains(const
     return {static_cast<float>(left * scaling), static_cast<float>(right * scaling)};
 }
 
+void AudioStereoPannerComponent::Render_Resume(std::int64_t inPosition) {
+    if (IsAutomationRendering()) SetOffset(inPosition, inPosition);
+    mLastSetting = Render_GetSetting(Render_GetOriginalValueAt(kPan, inPosition));
+    mLastGains = ComputeGains(mLastSetting);
+}
+
 void AudioStereoPannerComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer,
                                          std::int64_t inCount, std::int64_t inSequencePosition) {
     if (IsBypassedOrFrozen()) return Render_PassThrough(*inBuffer, *outBuffer, inCount);

@@ -20,6 +20,7 @@ public:
                bool inOnlyWhenReading, boost::intrusive_ptr<RenderingContext> inContext) override;
     void Process(std::int64_t inPosition, AudioBuffer* inBuffer, AudioBuffer* outBuffer, std::int64_t inCount,
                  std::int64_t inSequencePosition) override;
+    void Render_Resume(std::int64_t inPosition) override;
     double GetPan() const override;
     void SetPan(double inPan) override;
     AudioOutputComponent::Ptr Clone() override;

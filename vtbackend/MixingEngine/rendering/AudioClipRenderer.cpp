@@ -300,6 +300,8 @@ bool AudioClipRenderer::GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosit
         return false;
     }
     mAreMetersActive = true;
+    const std::int64_t first = inReverse ? block.GetEnd() : inPosition, last = inReverse ? inPosition : block.GetEnd();
+    if (std::exchange(mNextPosition, last) != first) Resume(state, block);
     ReadInput(state, block);
     RunChain(state, block);
     const bool isHeard = ioOutput && block.Meets(state.start, state.end);
@@ -319,6 +321,16 @@ bool AudioClipRenderer::HasWork(const State& inState, const TimelineBlock& inBlo
 
 void AudioClipRenderer::RestMeters(const State& inState) {
     if (std::exchange(mAreMetersActive, false) && inState.effects) inState.effects->ResetMeters();
+}
+
+/// The user may have turned the clip's controls, or moved it, since playback came near.
+void AudioClipRenderer::Resume(const State& inState, const TimelineBlock& inBlock) {
+    const auto toContent = [&](std::int64_t inPosition) {
+        return inState.ToContent(std::max(inPosition, inState.start));
+    };
+    const std::int64_t read = mContext->Render_GetRun().GetPosition(inBlock, inState.latency);
+    if (inState.chain->volume) inState.chain->volume->Render_Resume(toContent(read));
+    if (inState.chain->output) inState.chain->output->Render_Resume(toContent(inBlock.position));
 }
 
 void AudioClipRenderer::ReadInput(const State& inState, const TimelineBlock& inBlock) {

@@ -99,6 +99,7 @@ private:
     void RunStage(AudioComponent& ioStage, std::int64_t inPosition, const State& inState, const TimelineBlock& inBlock);
     void ApplyFades(const Fades& inFades, std::int64_t inPosition, std::int64_t inCount) const;
     void MixInto(AudioBuffer& ioOutput, const State& inState, const TimelineBlock& inBlock) const;
+    void Resume(const State& inState, const TimelineBlock& inBlock);
     void RestMeters(const State& inState);
 
     const boost::intrusive_ptr<RenderingContext> mContext;
@@ -117,6 +118,7 @@ private:
     AudioBuffer* mInput = nullptr;   ///< holds the clip's audio after each stage
     AudioBuffer* mOutput = nullptr;  ///< takes what the next stage makes of it, and they swap
     bool mAreMetersActive = false;
+    std::int64_t mNextPosition = -1;  ///< where a block goes on from the last one
 };
 
 }  // namespace vtb
