@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 
 namespace vtb {
 
@@ -126,7 +127,7 @@ void AudioParameter::Copy(const AudioParameter& inOther) {
     mUI.Copy(inOther.mUI);
     mState = inOther.mState.load();
     mMode = inOther.mMode.load();
-    mGlideBlocks = inOther.mGlideBlocks.load();
+    mGlideLength = inOther.mGlideLength.load();
     mGlideLeft = inOther.mGlideLeft.load();
     mLastChange = inOther.mLastChange.load();
     mReleasedChange = inOther.mReleasedChange.load();
@@ -234,7 +235,8 @@ void AudioParameter::AutomationRenderInit(std::uint32_t inBlockSize, float inAut
     mLinearPointThinning = inLinearPointThinning;
     mMinimumTimeIntervalThinning = inMinimumTimeIntervalThinning;
     mMinimumTimeInterval = inMinimumTimeInterval;
-    mGlideBlocks = static_cast<float>(inSampleRate) * inAutomatchTime / static_cast<float>(inBlockSize);
+    mGlideLength = static_cast<float>(inSampleRate) * inAutomatchTime;
+    mStep = inBlockSize;
     mStarted = true;
 
     CalculateAutomationStates(*mRenderData.GetLatest());
@@ -313,6 +315,7 @@ void AudioParameter::UpdateControl(const std::int64_t& inRenderPosition, const s
     else if (mState == kAutomationStateWillOverrideRead && !hasKeyframes)
         mState = kAutomationStateReadNoKeyframes;
 
+    MeasureStep(inUIPosition);
     const StateRules& rules = kRules[mState];
     const float uiEnvelope = GetValueInternal(inUIPosition);
     // The user sets both copies. One of them may already have had that value, so either tells.
@@ -352,13 +355,20 @@ void AudioParameter::UpdateControl(const std::int64_t& inRenderPosition, const s
     Record(inUIPosition);
 }
 
+// Where playback jumps, and where a block moves a control twice, the step before counts.
+void AudioParameter::MeasureStep(std::int64_t inPosition) {
+    const std::int64_t passed = std::abs(inPosition - mLastUpdate);
+    if (passed > 0 && passed <= mBlockSize) mStep = static_cast<std::uint32_t>(passed);
+    mLastUpdate = inPosition;
+}
+
 // Both values glide back to the envelope, or return at once.
 void AudioParameter::EndHold(float inRenderEnvelope, float inUIEnvelope) {
     const std::uint32_t glide = kRules[mState].next;
     mRender.StartGlide();
     mUI.StartGlide();
     if (!IsLetGo()) return;  // the user has set it again just now
-    mGlideLeft = mGlideBlocks.load();
+    mGlideLeft = mGlideLength.load();
     if (mGlideLeft > 0.0f) {
         mState = glide;
     } else {
@@ -369,8 +379,8 @@ void AudioParameter::EndHold(float inRenderEnvelope, float inUIEnvelope) {
 }
 
 void AudioParameter::Glide(float inRenderEnvelope, float inUIEnvelope) {
-    mGlideLeft = std::max(mGlideLeft - 1.0f, 0.0f);  // the last block is rarely a whole one
-    const float weight = mGlideLeft / mGlideBlocks;
+    mGlideLeft = std::max(mGlideLeft - static_cast<float>(mStep), 0.0f);
+    const float weight = mGlideLeft / mGlideLength;
     mRender.Glide(inRenderEnvelope, weight);
     mUI.Glide(inUIEnvelope, weight);
     if (mGlideLeft == 0.0f) mState = kRules[mState].afterGlide;
@@ -382,8 +392,8 @@ void AudioParameter::Record(std::int64_t inPosition) const {
     if (!recording) return;
     if (!kRules[mState].isRecorded || !IsWriteMode() || !CanBeWritten())
         recording->EndTouch(inPosition);
-    else if (mState == kAutomationStateIsAutomatchingTouch && mGlideLeft < mGlideBlocks)
-        recording->AddGlide(mGlideLeft / mGlideBlocks, inPosition);
+    else if (mState == kAutomationStateIsAutomatchingTouch && mGlideLeft < mGlideLength)
+        recording->AddGlide(mGlideLeft / mGlideLength, inPosition);
     else
         recording->AddValue(mUI.value, inPosition);
 }

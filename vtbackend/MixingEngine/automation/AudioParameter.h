@@ -150,6 +150,7 @@ private:
     void CalculateAutomationStates(const vtc::KeyframeRenderData& inEnvelope);
     void EndHold(float inRenderEnvelope, float inUIEnvelope);
     void Glide(float inRenderEnvelope, float inUIEnvelope);
+    void MeasureStep(std::int64_t inPosition);
     void Record(std::int64_t inPosition) const;
 
     void MakeRoomForRecording();
@@ -173,12 +174,16 @@ private:
     std::uint32_t mSampleRate = 0;
     std::uint32_t mMinimumTimeInterval = 30;  ///< milliseconds
 
+    // Render side. The device may ask for less than the longest block.
+    std::uint32_t mStep = 0;  ///< samples between two updates
+    std::int64_t mLastUpdate = 0;
+
     Control mRender;
     Control mUI;
     std::atomic<std::uint32_t> mState{kAutomationStateRead};
     std::atomic<AutomationMode> mMode{kAutomationMode_Read};
-    std::atomic<float> mGlideBlocks{0.0f};  ///< length of a glide back to the envelope
-    std::atomic<float> mGlideLeft{0.0f};    ///< blocks of the running one
+    std::atomic<float> mGlideLength{0.0f};  ///< samples of a glide back to the envelope
+    std::atomic<float> mGlideLeft{0.0f};    ///< of the running one
     /// The changes by the user are counted, and the last one that he has let go of is noted. So a release can never end
     /// a touch that begins after it.
     std::atomic<std::uint32_t> mLastChange{0}, mReleasedChange{0};

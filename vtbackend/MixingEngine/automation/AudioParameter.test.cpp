@@ -24,9 +24,10 @@ protected:
         mParameter->SetAutomationMode(inMode);
         mParameter->AutomationRenderInit(kBlock, inAutomatchTime, true, true, 30, 0, kRate);
     }
-    void Play(std::int64_t inFrom, std::int64_t inTo) {
+    void Play(std::int64_t inFrom, std::int64_t inTo, std::int64_t inBlock = kBlock) {
         test::RenderSide guard;
-        for (mPosition = inFrom; mPosition < inTo; mPosition += kBlock) mParameter->UpdateControl(mPosition, mPosition);
+        for (mPosition = inFrom; mPosition < inTo; mPosition += inBlock)
+            mParameter->UpdateControl(mPosition, mPosition);
     }
     void Stop() {
         mParameter->CommitRecordedKeyframes(0, mPosition, kRate);
@@ -61,6 +62,20 @@ TEST_F(AudioParameterPass, FollowsTheEnvelopeUntilTheUserHoldsTheControl) {
     EXPECT_NEAR(GetValue(), Envelope().GetValue(33600), kTolerance);
     Stop();
     EXPECT_NEAR(Envelope().GetValue(24000), 0.5f, kTolerance) << "reading writes nothing";
+}
+
+TEST_F(AudioParameterPass, AGlideBackLastsAsLongInShorterBlocks) {
+    SetKeyframes({{0.8f, 0}});
+    Start(kAutomationMode_Read, 1.0f);
+    for (const std::int64_t block : {16, 480}) {
+        mParameter->SetParameterValue(0.2f);
+        Play(0, 4800, block);
+        mParameter->ControlReleased();
+        Play(4800, 4800 + kRate / 2, block);
+        EXPECT_NEAR(GetValue(), 0.5f, 0.02f) << block;
+        Play(4800 + kRate / 2, 9600 + kRate, block);
+        EXPECT_EQ(GetValue(), 0.8f);
+    }
 }
 
 // Its sign says nothing, but made the control look set by hand for good.
