@@ -154,10 +154,10 @@ private:
     vidavad::threads::Gate mHasEnded{false};
     std::atomic<bool> mIsOpen{false}, mHasBegun{false};
     std::atomic<SteadyClock::rep> mLastCycle{0};
-    vidavad::threads::Gate mHasRun{false};
+    vidavad::threads::Gate mHasRun{false};                          // opens with the first cycle that knows the latency
     std::atomic<std::int64_t> mInputLatency{0}, mOutputLatency{0};  // in the device's samples
     std::atomic<PaTime> mInputStart{0.0};                           // when the bridge's first sample was heard
-    bool mIsOutputMeasured = false;
+    bool mIsOutputMeasured = false, mIsMeasured = false;
 
     // The cycles'
     std::unique_ptr<InputBridge> mBridge;
@@ -238,7 +238,7 @@ bool PortAudioDevice::Open() {
     mMissed = 0;
     // until a cycle tells it
     mOutputLatency = static_cast<std::int64_t>(toSamples(::Pa_GetStreamInfo(mStream)->outputLatency));
-    mIsOutputMeasured = false;
+    mIsOutputMeasured = mIsMeasured = false;
     mHasBegun = false;
     mHasRun.Close();
     mHasEnded.Close();
@@ -346,17 +346,17 @@ int PortAudioDevice::OnCycle(const void* inInput, void* outOutput, unsigned long
     auto& device = *static_cast<PortAudioDevice*>(inDevice);
     InputBridge& bridge = *device.mBridge;
     PaStreamCallbackTimeInfo times = inTimes ? *inTimes : PaStreamCallbackTimeInfo{};
-    if (device.mInputStream)
-        times.inputBufferAdcTime =
-            device.mInputStart + static_cast<double>(bridge.GetTaken()) / static_cast<double>(device.GetSampleRate());
+    const std::uint64_t taken = bridge.GetTaken();
+    if (device.mInputStream)  // missed cycles take theirs first
+        times.inputBufferAdcTime = device.mInputStart + static_cast<double>(taken + device.mMissed) /
+                                                            static_cast<double>(device.GetSampleRate());
     else
         bridge.Put(static_cast<const float* const*>(inInput), 0, inSamples);
     if (inTimes) device.MeasureLatency(times, static_cast<std::int64_t>(inSamples));
     device.mLastCycle = SteadyClock::now().time_since_epoch().count();
-    if (!device.mHasBegun.exchange(true)) {
-        RunInRealtime();
-        device.mHasRun.Open();
-    }
+    if (!device.mHasBegun.exchange(true)) RunInRealtime();
+    const bool isMeasured = !device.mInputStream || taken > 0;
+    if (isMeasured && !std::exchange(device.mIsMeasured, true)) device.mHasRun.Open();
     device.RunCycles(static_cast<float* const*>(outOutput), static_cast<std::uint32_t>(inSamples));
     return paContinue;
 }
