@@ -32,9 +32,14 @@ AudioOfflineProcessRenderOperation::AudioOfflineProcessRenderOperation(
       mCheck(std::move(inCheck)),
       mIsSpectral(inIsSpectral) {
     VIDAVAD_INPUT_CONTRACT(mAudioFilter);
-    if (GetDocument() && !mAudioFilter->IsInRun())
-        mAudioFilter->SetSampleRate(static_cast<float>(GetDocument()->GetSampleRate()));
+    // While another operation has the effect, rate and channels are those of its document.
+    const bool isFree = mAudioFilter->JoinRun(this) != lumaudiofilterhost::AudioFilter::Run::kIsElsewhere;
+    const EndOfRun leave([&] {
+        if (isFree) mAudioFilter->LeaveRun();
+    });
+    if (isFree && GetDocument()) mAudioFilter->SetSampleRate(static_cast<float>(GetDocument()->GetSampleRate()));
     if (inLength == 0) SetRegion(inStart, static_cast<std::int64_t>(mAudioFilter->GetCurrentDuration()));
+    if (!isFree) return;
     VIDAVAD_INPUT_CONTRACT(mAudioFilter->GetNumberOfInputChannels() == mAudioFilter->GetNumberOfOutputChannels());
 }
 

@@ -632,9 +632,11 @@ TEST(RenderOperationsThreads, OneEffectServesSeveralOperationsAtOnce) {
             boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> effect = MakeFilter(0.25f);
             if (isOffline) effect = new vtc::OfflineBlockEffect(effect);
             std::vector<Operation> operations;
-            for (int i = 0; i < 4; ++i) operations.push_back(make(effect));
-            for (const Operation& operation : operations)
-                AsyncQueueManager::Queue(operation, AsyncQueueManager::General);
+            for (int i = 0; i < 4; ++i) {  // the first may run while the others are made
+                operations.push_back(make(effect));
+                AsyncQueueManager::Queue(operations.back(), AsyncQueueManager::General);
+                store.Pump();
+            }
             for (const Operation& operation : operations) {
                 store.PumpUntil([&] { return operation->GetOperationStatus() >= AsyncOperation::Completed; });
                 if (!isOffline && !canBeCopied && operation->GetOperationStatus() == AsyncOperation::Failed) continue;
