@@ -242,15 +242,19 @@ bool AudioFileSystem::HasRoomForDirectWrite(const AudioFileSource& inTarget) {
 void AudioFileSystem::ReturnBlockToListEmptyImpl(BlockIndex inBlock) {
     const BlockListLock lock(mBlockListMutex);
     mBlockTable.At(inBlock).next = mEmptyListHead;
+    try {
+        RecordBlock(inBlock);
+    } catch (const std::bad_alloc&) {  // nobody uses the record again in this run
+        return;
+    }
     mEmptyListHead = inBlock;
-    RecordBlock(inBlock);
     RecordListHeads();
 }
 
 void AudioFileSystem::ReturnBlockToListValidImpl(BlockIndex inBlock) {
     const BlockListLock lock(mBlockListMutex);
-    RecordBlock(inBlock);
     try {
+        RecordBlock(inBlock);
         mGivenUpBlocks.push_back({inBlock, GetChangeCount()});
     } catch (const std::bad_alloc&) {  // nobody uses the storage again in this run
     }

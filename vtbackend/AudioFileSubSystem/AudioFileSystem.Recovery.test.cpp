@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "support/AudioStore.h"
 #include "support/ChildProcess.h"
+#include "support/NoMemory.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/FileMark.h"
@@ -244,6 +245,32 @@ TEST_F(Recovery, WhatCannotBeReadNowIsLeftToAnotherRun) {
     test::WriteFile(settings, bytes);
     AudioFileSystem::Initialize();
     ASSERT_TRUE(mStore.Recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+}
+
+TEST_F(Recovery, WhatThereIsNoMemoryForIsLeftToAnotherRun) {
+    PropList list;
+    {
+        const auto file = MakeFile(false, 3);
+        file->SerializeOut(list);
+        mStore.Crash(mClock);
+    }
+    bool wasRefused = true;
+    for (int blocks = 100; wasRefused; blocks += blocks / 4) {
+        SCOPED_TRACE(blocks);
+        bool isRecovered = false;
+        {
+            const test::NoMemory here(test::NoMemory::kThisThread, blocks, 1);
+            try {
+                isRecovered = mStore.Recover();
+            } catch (const std::exception&) {
+            }
+            wasRefused = here.HasRefused();
+        }
+        if (isRecovered) continue;
+        AudioFileSystem::Terminate();
+        AudioFileSystem::Initialize();
+    }
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
 }
 

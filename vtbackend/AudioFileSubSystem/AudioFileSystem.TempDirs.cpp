@@ -58,8 +58,20 @@ Room MeasureRoom(const TempFileSlot& inSlot, const AudioFileSource& inSource) {
 bool AudioFileSystem::SetupTempDirs(const UTF16String& inFirst, const UTF16String& inSecond, const UTF16String& inThird,
                                     const UTF16String& inRecoveryDir, bool inRecover) {
     return Forward(false, [&](AudioFileSystem& s) {
-        return s.SetupTempDirsImpl(inFirst, inSecond, inThird, inRecoveryDir, inRecover, kKeepFreeInK, kKeepFreeInK);
+        try {
+            return s.SetupTempDirsImpl(inFirst, inSecond, inThird, inRecoveryDir, inRecover, kKeepFreeInK,
+                                       kKeepFreeInK);
+        } catch (...) {
+            if (inRecover) s.LeaveToNextRun();
+            throw;
+        }
     });
+}
+
+/// What a crash left could not be read now, maybe for want of memory. Another time it may be.
+void AudioFileSystem::LeaveToNextRun() {
+    mSerializer->LetGo();
+    mIsReady = false;
 }
 
 bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16String& inSecond,
@@ -71,10 +83,8 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
     const bool hasRecoveryDir = Dir(inRecoveryDir).Exists() && pathutils::IsDirectoryWritable(inRecoveryDir);
     if (inRecover) {
         const bool isOurs = hasRecoveryDir && mSerializer->InitializeForRecovery(inRecoveryDir);
-        if (!isOurs || !SetupTempDirsFromRecovery()) {
-            mSerializer->LetGo();  // they may be readable another time
+        if (!isOurs || !SetupTempDirsFromRecovery())
             throw vidavad::config::lum_exception("Failed to recover temp files from crash");
-        }
     } else {
         if (hasRecoveryDir && !mSerializer->Initialize(inRecoveryDir)) return false;
         ChooseTempDrives({inFirst, inSecond, inThird}, inKeepFreeFirstInK, inKeepFreeOthersInK);

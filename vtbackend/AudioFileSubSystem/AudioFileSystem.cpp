@@ -309,10 +309,16 @@ AudioFileSystem::FilePtr AudioFileSystem::AddToOpenFiles(FilePtr inFile) {
 /// Takes no reference of the others: whoever lets go of a file counts on it being ended, not held by a search.
 template <class Predicate>
 std::vector<AudioFileSystem::FilePtr> AudioFileSystem::FindOpenFiles(Predicate inMatches) {
+    std::vector<FilePtr> files;  // without memory for all, they go when the lock has gone
     const std::lock_guard lock(mOpenFilesMutex);
-    std::vector<FilePtr> files;
-    for (VirtualAudioFile* file : mOpenFiles)
-        if (inMatches(*file) && file->TryAddRef()) files.emplace_back(file, false);
+    for (VirtualAudioFile* file : mOpenFiles) {
+        if (!inMatches(*file)) continue;
+        files.emplace_back();  // first: a reference that found no room here would stay for good
+        if (file->TryAddRef())
+            files.back().reset(file, false);
+        else
+            files.pop_back();
+    }
     return files;
 }
 
@@ -383,7 +389,10 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
     std::vector<BlockIndex> blocks = inFile->ExchangeBlocks({});
-    RetireFirstRecord(blocks);
+    try {
+        RetireFirstRecord(blocks);
+    } catch (const std::bad_alloc&) {  // the file closes all the same
+    }
     GiveBlocksBack(blocks, inFile->mUserFile);
     inFile->mBlockListStart = kNoBlock;
     const std::lock_guard lock(mOpenFilesMutex);
@@ -401,8 +410,7 @@ void AudioFileSystem::RetireFirstRecord(std::vector<BlockIndex>& ioBlocks) {
     first.byteCount = first.sourceBlock = first.sourceIndex = 0;
     first.flags = kBlock_Retired;
     first.next = kNoBlock;
-    RecordBlock(ioBlocks.front());
-    ioBlocks.front() = heir;
+    RecordBlock(std::exchange(ioBlocks.front(), heir));
 }
 
 /// A position in a temporary file is kept for the next block; one in any other file goes with its block, and the last

@@ -305,6 +305,7 @@ private:
     bool SetupTempDirsImpl(const vidavad::UTF16String& inFirst, const vidavad::UTF16String& inSecond,
                            const vidavad::UTF16String& inThird, const vidavad::UTF16String& inRecoveryDir,
                            bool inRecover, std::uint32_t inKeepFreeFirstInK, std::uint32_t inKeepFreeOthersInK);
+    void LeaveToNextRun();
     std::int64_t GetAudioFileSystemFreeSpaceInKImpl();
     std::int64_t GetAudioFileSystemUsedSpaceInKImpl();
     std::int64_t MaxSizeAllTempFilesImpl();

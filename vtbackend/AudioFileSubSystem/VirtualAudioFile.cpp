@@ -8,6 +8,7 @@
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 
 #include <algorithm>
@@ -36,8 +37,11 @@ VirtualAudioFile::VirtualAudioFile(std::int32_t inDriveKind, bool inDirect)
       mFrameAlignment(8) {}
 
 VirtualAudioFile::~VirtualAudioFile() {
-    if (GetDirectTarget() != kNoSource) EndWrite(false);  // the user's file ends where the audio does
-    mCache.reset();                                       // writes what is dirty, while the blocks are still ours
+    // The user's file ends where the audio does.
+    vidavad::threads::InsistForAWhile("A file may have more than its audio", [this] {
+        if (GetDirectTarget() != kNoSource) EndWrite(false);
+    });
+    mCache.reset();  // writes what is dirty, while the blocks are still ours
     AudioFileSystem::CloseAudioFile(this);
     mAutoDeleteToken.reset();
 }
@@ -277,6 +281,7 @@ bool VirtualAudioFile::ExtendBlock(BlockIndex inBlock, std::int64_t inCount) {
 /// Silence takes no storage, except in a file written in place, where others count on every byte.
 bool VirtualAudioFile::AppendSilentBlock() {
     if (GetDirectTarget() != kNoSource) return AppendBlock();
+    MakeRoomForBlock();
     const BlockIndex index = mSystem->GetANullBlockImpl(mAudioSourceFlags, true);
     if (index != kNoBlock) Append(index);
     return index != kNoBlock;
@@ -343,7 +348,14 @@ std::vector<BlockIndex> VirtualAudioFile::ExchangeBlocks(std::vector<BlockIndex>
     return inBlocks;
 }
 
+/// Before it is taken: one that found no room here would hold its source for good.
+void VirtualAudioFile::MakeRoomForBlock() {
+    const std::lock_guard list(mListLock);
+    if (mBlocks.size() == mBlocks.capacity()) mBlocks.reserve(2 * mBlocks.size() + 1);
+}
+
 bool VirtualAudioFile::AppendBlock() {
+    MakeRoomForBlock();
     const BlockIndex index =
         mSystem ? mSystem->GetAFreeWriteBlockExImpl(mAudioSourceFlags, GetDirectTarget()) : kNoBlock;
     if (index != kNoBlock) Append(index);

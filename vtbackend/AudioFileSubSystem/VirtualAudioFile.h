@@ -155,6 +155,7 @@ private:
     void NoteChange();
     void FollowLinks(BlockIndex inBlock);
 
+    void MakeRoomForBlock();
     bool AppendBlock();
     void Append(BlockIndex inBlock);
     std::vector<BlockIndex> ExchangeBlocks(std::vector<BlockIndex> inBlocks);  // returns those that it had

@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 
 #include "support/AudioStore.h"
+#include "support/NoMemory.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioWaveFileReader.h"
@@ -338,6 +339,45 @@ TEST_F(VirtualAudioFileTest, AWaveFileThatIsLetGoWhileItIsWrittenEndsWithItsAudi
         ASSERT_GT(onDisk.size(), audio.size());
         EXPECT_EQ(Slice(onDisk, static_cast<std::int64_t>(onDisk.size() - audio.size()), audio.size()), audio);
     }
+}
+
+TEST_F(VirtualAudioFileTest, AMomentWithoutMemoryKeepsNoFileOpen) {
+    const std::u16string path = mStore.Folder() / "take.wav";
+    const Bytes bytes = MakeBytes(3 * kBlock);
+    const auto isOpen = [&] {
+        for (SourceIndex i = 0; const auto source = AudioFileSystem::GetAudioFileSource(i); ++i)
+            if (source->GetFileName() == path) return true;
+        return false;
+    };
+    bool wasRefused = true;
+    for (int blocks = 0; wasRefused; ++blocks) {
+        SCOPED_TRACE(blocks);
+        {
+            const test::NoMemory here(test::NoMemory::kThisThread, blocks, 1);
+            try {
+                const auto file = AudioFileSystem::AudioFileOpenWave(path, {}, false);
+                if (file) Write(*file, 0, bytes);
+                AudioFileSystem::FindVirtualAudioFileFromFilename(path);
+            } catch (const std::bad_alloc&) {
+            }
+            wasRefused = here.HasRefused();
+        }
+        ASSERT_FALSE(isOpen());
+    }
+}
+
+TEST_F(VirtualAudioFileTest, ALongFileClosesWithoutMemory) {
+    auto file = MakeByteFile();
+    file->Seek(2000 * kBlock, true);
+    ASSERT_TRUE(AudioFileSystem::FlushSystemForRecover(nullptr, true));
+    {
+        const test::NoMemory here(test::NoMemory::kThisThread);
+        file.reset();
+    }
+    const Bytes bytes = MakeBytes(3 * kBlock);
+    file = MakeByteFile();
+    EXPECT_EQ(Write(*file, 0, bytes), bytes.size());
+    EXPECT_EQ(ReadAll(*file), bytes);
 }
 
 TEST_F(VirtualAudioFileTest, AFileOnDiskCanBeReplacedAfterItsAudioWasMoved) {
