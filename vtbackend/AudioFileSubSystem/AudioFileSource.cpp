@@ -51,7 +51,10 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
         }
         inFlags &= ~(kSource_TempFile | kSource_ReopenTempFile);
         if (file.readOnly) inFlags |= kSource_ReadOnly;
-        if (!file.writer) source.mark = FileMark::Of(inName);
+        if (!file.writer) {
+            source.mark = FileMark::Of(inName);
+            source.identity = File(inName).GetIdentity();
+        }
     }
     SetFiles(file.reader, file.writer);
     mIsNewWave = false;
@@ -87,6 +90,7 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
         if (inExisting) {
             reader->ReOpenWaveFileForRead();
             source.mark = FileMark::Of(inName);
+            source.identity = File(inName).GetIdentity();
         } else {
             writer = new AudioWaveFileWriter(inName, inFormat);
             reader->HoldFile();

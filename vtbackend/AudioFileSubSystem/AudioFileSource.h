@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AudioFileSubSystem/FileMark.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
@@ -20,9 +21,10 @@ namespace vtb::afs {
 
 /// Where a source has its audio, for this run and the next.
 struct SourceFile {
-    vidavad::UTF16String name;    // its path
-    vidavad::UTF16String opener;  // of the reader that it was opened with
-    FileMark mark;                // of a file of the user that is not written any more
+    vidavad::UTF16String name;                           // its path
+    vidavad::UTF16String opener;                         // of the reader that it was opened with
+    FileMark mark;                                       // of a file of the user that is not written any more
+    vidavad::filesupport::File::Identity identity = {};  // of the same, to which other names may lead; for this run
 };
 
 /// One backing file of the audio file system: a temporary block file, a WAVE file written or read in place, or another

@@ -213,6 +213,26 @@ TEST_F(ExportTest, AFileThatAnotherHoldsOrProtectsStays) {
     EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
 }
 
+/// A program with many files has most of them closed until it reads them.
+TEST_F(ExportTest, AFileThatIsReadNowAndThenStaysWhicheverNameItWasOpenedBy) {
+    const std::u16string path = store / "take.wav", link = store / "link.wav";
+    test::WriteFile(path, MakeWave(1, 2, 48000, 16, 1000));
+    std::filesystem::create_symlink("take.wav", link);
+    const test::OpenedMedia take = test::Open(store.host, path);
+    const auto save = [&] {
+        const test::ExportPtr operation =
+            test::MakeOperation(store.host, {.document = take.document, .settings = take.settings, .target = path});
+        operation->ProcessStart(true);
+        return operation->GetOperationError().GetErrorCode();
+    };
+    for (const std::u16string& name : {path, link}) {
+        const auto reader = afs::AudioFileSystem::AudioFileOpenWave(name, {}, true);
+        reader->Quiet();
+        EXPECT_EQ(save(), 4);
+    }
+    EXPECT_EQ(save(), 0);
+}
+
 TEST_F(ExportTest, CancelledAtAnyMomentItLeavesTheFileOrHasReplacedIt) {
     const std::u16string path = store / "take.wav", source = store / "source.wav";
     const Bytes before = MakeWave(1, 1, 48000, 16, 10);

@@ -1,8 +1,8 @@
 #include "vtbackend/AsyncOperations/files/FileReplacement.h"
 
 #include "vtbackend/AsyncOperations/AsyncOperationError.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
-#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/FileUtils.h"
 #include "vtbackend/core/PathUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
@@ -72,10 +72,14 @@ void DeleteIfThere(File inFile) {
     }
 }
 
-/// Its reader may have closed it for the moment, so the system does not know.
+/// Under whichever of its names. Its reader may have closed it for the moment, so the system does not know.
 bool IsReadByDocument(const File& inFile) {
-    const auto file = afs::AudioFileSystem::FindVirtualAudioFileFromFilename(inFile.FullPath());
-    return file && file->GetAudioSourceIndex() >= 0;
+    const File::Identity identity = inFile.GetIdentity();
+    for (afs::SourceIndex i = 0; const auto source = afs::AudioFileSystem::GetAudioFileSource(i); ++i) {
+        const afs::SourceFile file = source->GetFile();
+        if (file.name == inFile.FullPath() || file.identity == identity) return true;
+    }
+    return false;
 }
 
 }  // namespace
