@@ -10,7 +10,6 @@
 #include "vtbackend/MixingEngine/rendering/AudioTrackOutput.h"
 
 #include <algorithm>
-#include <cmath>
 #include <optional>
 #include <utility>
 
@@ -25,12 +24,6 @@ namespace {
 
 /// 120 dB above full scale. No mix gets there, but an effect that has gone wild does within a moment.
 constexpr float kLoudestSound = 1e6f;
-
-bool IsSound(const float* inSamples, std::int64_t inCount) {
-    int damaged = 0;
-    for (std::int64_t i = 0; i < inCount; ++i) damaged |= !(std::fabs(inSamples[i]) <= kLoudestSound);  // NaN too
-    return damaged == 0;
-}
 
 }  // namespace
 
@@ -116,7 +109,8 @@ struct AudioFilterComponent::Slice {
     SilentChannels FindDamaged(const SilentChannels& inSilent) const {
         SilentChannels damaged;
         for (std::size_t c = 0; c < channelCount; ++c)
-            if (!inSilent[c] && !IsSound(out[c], count)) damaged.set(c);
+            if (!inSilent[c] && !kernels::IsWithin(static_cast<std::size_t>(count), out[c], kLoudestSound))
+                damaged.set(c);
         if (damaged.none()) return damaged;
         host.filter->ForgetPast();  // or one bad sample would ring in it for ever
         if (host.context) host.context->SetHasSilencedEffect(true);

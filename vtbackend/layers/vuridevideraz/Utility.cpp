@@ -105,6 +105,14 @@ float PeakKernel(std::size_t inCount, const float* inSource) {
     return result;
 }
 
+bool IsWithinKernel(std::size_t inCount, const float* inSource, float inLimit) {
+    bool isWithin = true;
+    ForEachVector(inCount, [&](auto d, std::size_t i) HWY_ATTR {
+        isWithin &= hn::AllTrue(d, hn::Le(hn::Abs(hn::LoadU(d, inSource + i)), hn::Set(d, inLimit)));
+    });
+    return isWithin;
+}
+
 void ReverseKernel(std::size_t inCount, float* ioSamples) {
     const Floats d;
     const std::size_t lanes = hn::Lanes(d);
@@ -156,6 +164,7 @@ HWY_EXPORT(MulConstantKernel);
 HWY_EXPORT(AddConstantProductKernel);
 HWY_EXPORT(MinMaxKernel);
 HWY_EXPORT(PeakKernel);
+HWY_EXPORT(IsWithinKernel);
 HWY_EXPORT(ReverseKernel);
 HWY_EXPORT(AddProductOfPairsKernel);
 HWY_EXPORT(MagnitudeKernel);
@@ -194,6 +203,10 @@ void MinMax(std::size_t inCount, const float* inSource, float& outMinimum, float
 
 float MinMax(std::size_t inCount, const float* inSource) {
     return HWY_DYNAMIC_DISPATCH(PeakKernel)(inCount, inSource);
+}
+
+bool IsWithin(std::size_t inCount, const float* inSource, float inLimit) {
+    return HWY_DYNAMIC_DISPATCH(IsWithinKernel)(inCount, inSource, inLimit);
 }
 
 float Dot(std::size_t inCount, const float* inA, const float* inB) {

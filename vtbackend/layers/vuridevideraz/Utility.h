@@ -28,7 +28,9 @@ void AddConstantProduct(std::size_t inCount, const float* inSource, float inFact
                         float* ioTarget);  // target += source x factor
 // NaN is left out. Without a number the minimum is FLT_MAX, the maximum -FLT_MAX, and the largest magnitude 0.
 void MinMax(std::size_t inCount, const float* inSource, float& outMinimum, float& outMaximum);
-float MinMax(std::size_t inCount, const float* inSource);            // the largest magnitude
+float MinMax(std::size_t inCount, const float* inSource);  // the largest magnitude
+/// Whether no magnitude is larger, and none is NaN.
+bool IsWithin(std::size_t inCount, const float* inSource, float inLimit);
 float Dot(std::size_t inCount, const float* inA, const float* inB);  // the sum of the products
 float* Malloc_Float(std::size_t inCount);                            // 64-byte aligned, null when it fails
 std::uint8_t* Malloc_Byte(std::size_t inCount);

@@ -82,6 +82,19 @@ TEST(VectorKernels, ExtremesAreFoundAnywhereAndNaNIsLeftOut) {
     }
 }
 
+TEST(VectorKernels, OneSampleAnywhereIsOverALimitOrNaN) {
+    for (std::size_t count = 1; count < 70; ++count) {
+        for (std::size_t at = 0; at < count; ++at) {
+            std::vector<float> samples(count, -2.0f);
+            ASSERT_TRUE(IsWithin(count, samples.data(), 2.0f));
+            for (const float damaged : {2.5f, -2.5f, std::numeric_limits<float>::quiet_NaN()}) {
+                samples[at] = damaged;
+                ASSERT_FALSE(IsWithin(count, samples.data(), 2.0f)) << count << ' ' << at << ' ' << damaged;
+            }
+        }
+    }
+}
+
 TEST(VectorKernels, CopiesMayOverlapAndMemoryIsAligned) {
     std::vector<int> numbers = {1, 2, 3, 4, 5};
     Copy(4, numbers.data(), numbers.data() + 1);

@@ -83,7 +83,8 @@ bool PrefetchReader<T>::HasFrame(std::int64_t inNumber) const {
 template <class T>
 bool PrefetchReader<T>::HasMedia(const PlayOrder& inOrder, const PlayOrder::Place& inPlace,
                                  std::int64_t inCount) const {
-    if (HasNews()) return IsLate();
+    const bool hasOnlyMovedOn = mIsStarted && mPlan->GetChanges() == mSeenChanges;  // then what is held still tells
+    if (HasNews() && !hasOnlyMovedOn) return IsLate();
     if (!mIsStarted) return true;
     bool isThere = true;
     const PlayOrder::Place needed = inOrder.Move(inPlace, GetLead());

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/zedevirav/StreamReading.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 #include <type_traits>
 #include <utility>
@@ -24,7 +25,7 @@ void StreamReading<T>::Exchange(const Readers& inLeft, const Readers& inNew) {
     for (const ReaderPtr& reader : inNew) {
         reader->SetPlan(mPlan);
         const std::int64_t length = reader->GetSamplesPerFrame();
-        mFrameLength = mWindow == 0 ? length : std::min<std::int64_t>(mFrameLength, length);
+        mFrameLength = std::min<std::int64_t>(mFrameLength, length);
         mWindow = std::max<std::int64_t>(mWindow, reader->GetFrameCount() * length);
     }
     {
@@ -66,11 +67,14 @@ void StreamReading<T>::MoveTo(const PlayOrder::Place& inPlace, bool inIsJump) {
         ServiceThreads::ForReading().Wake();
 }
 
+/// Nobody waits for the planning thread at each new frame: it looks further ahead than that, and readers know what they
+/// hold.
 template <class T>
 bool StreamReading<T>::HasMedia(const PlayOrder::Place& inPlace, std::int64_t inCount) const {
     const auto orders = mPlan->Read();
     if (!orders->isRunning) return true;
-    if (HasWork()) return false;
+    const bool isNextFrame = std::abs(GetPlaybackFrame() - mSeenFrame) <= 1;
+    if (mPlan->GetChanges() != mSeenChanges || !isNextFrame) return false;
     const auto near = mNear.Read();
     return std::all_of(near->begin(), near->end(),
                        [&](const ReaderPtr& r) { return r->HasMedia(orders->order, inPlace, inCount); });

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -52,8 +53,9 @@ private:
     const std::shared_ptr<ReadingPlan> mPlan = std::make_shared<ReadingPlan>();
     std::mutex mLock;  ///< guards the tree
     Tree mTree;        ///< of the readers
-    /// The shortest frame of all readers that there were, and how far they look ahead
-    std::atomic<std::int64_t> mFrameLength{1}, mWindow{0};
+    /// The shortest frame of all readers that there were, and how far they look ahead. A stream without any has one
+    /// endless frame, so its place is no news.
+    std::atomic<std::int64_t> mFrameLength{std::numeric_limits<std::int64_t>::max()}, mWindow{0};
 
     // The planning thread's
     Readers mNearBefore;
