@@ -275,7 +275,7 @@ RealtimeMessageQueue::~RealtimeMessageQueue() = default;
 void RealtimeMessageQueue::Post(MessagePtr inMessage) {
     if (!inMessage) return;
     const auto send = [&] {
-        mImpl->mToRenderSide.Push(inMessage);
+        mImpl->mToRenderSide.Push(std::move(inMessage));
         if (mImpl->mCleared) PumpFromControlThread();  // nobody else will come for it
     };
     try {
