@@ -238,11 +238,8 @@ TEST_F(Mixdown, AFrozenTrackSoundsAsBefore) {
         for (auto entry = group->AudioClipTrackBegin(); entry != group->AudioClipTrackEnd(); ++entry) {
             const AudioClipTrack::Ptr track = *entry;
             if (track->Empty()) continue;
-            const bool isMute = track->IsMute();
-            track->SetMute(true);  // for a moment
             const boost::intrusive_ptr<TrackMixdownOperation> freeze(new TrackMixdownOperation(
                 u"", u"", track, File(mStore.Folder() / ("frozen" + std::to_string(number++) + ".wav")), false));
-            track->SetMute(isMute);
             ASSERT_EQ(Run(*freeze), AsyncOperation::Completed);
             track->GetPreRenderState()->RequestSetMode(true);
             session.document->SetPreRenderedFile(track, freeze->GetRenderedFile());

@@ -45,9 +45,10 @@ TrackMixdownOperation::~TrackMixdownOperation() = default;
 void TrackMixdownOperation::CommonInit(const vidavad::filesupport::File& inFile) {
     mDocument->AssignAudioOutputPort(mClone, AudioTrack::kFirstPort, true);
     mRenderer = MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, mTrack->GetAudioFormat());
-    if (mClone->GetPreFader()) mClone->GetFaderComp()->SetFreeze(true);
-    // A frozen track is still muted and unmuted by its switch.
-    mClone->GetMuteComp()->SetFreeze(true);
+    if (mClone->GetPreFader()) {
+        mClone->GetFaderComp()->SetFreeze(true);
+        mClone->GetMuteComp()->SetFreeze(true);
+    }
     mClone->GetOutputComp()->SetFreeze(true);
     if (inFile.Exists() || mTrack->Empty()) return;
     mRenderedFile = afs::AudioFileSystem::AudioFileOpenWave(inFile.FullPath(), mClone->GetAudioFormat(), false);
