@@ -110,7 +110,9 @@ bool SpecReader::ReadBlock(std::int64_t inStart, std::size_t inCount, Target& io
 /// in one read from the range's start.
 bool SpecReader::Prime(std::int64_t inPosition, const AudioSourceChannel& inChannel) {
     const std::int64_t latency = mEditor->GetLatency(), preProcess = mEditor->GetPreProcess();
-    const std::int64_t start = std::max(inPosition - latency, mRangeStart);
+    const std::int64_t raster = mEditor->GetRaster();
+    const std::int64_t start =
+        mRangeStart + std::max<std::int64_t>(inPosition - latency - mRangeStart, 0) / raster * raster;
     const std::int64_t dropped = inPosition + latency - start;  // until the output has come to the position
     mInput.resize(static_cast<std::size_t>(preProcess + dropped));
     mEdited.resize(static_cast<std::size_t>(dropped));

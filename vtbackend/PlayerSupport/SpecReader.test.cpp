@@ -107,6 +107,7 @@ TEST(SpecReader, SelectedPartAndRestAreTheOriginalWhateverTheReads) {
                                        {0, {1000, 1, 7777}},
                                        {29999, {5000}},
                                        {30100, {32768}},
+                                       {52345, {20000}},  // the mask ends in there
                                        {61234, {20000}},
                                        {89000, {600}},
                                        {100000, {3000}}}) {

@@ -53,6 +53,8 @@ public:
     std::uint32_t GetLatency() const { return mLatency; }
     std::uint32_t GetPreProcess() const { return mPreProcess; }
     std::uint32_t GetFFTSize() const { return mFFTSize; }  // or the length of the band's filter
+    /// What begins so many samples later, or any multiple of them, gives the same output from then on.
+    std::uint32_t GetRaster() const { return mSettings.mask ? 2 * (mFFTSize / mOverlap) : 1; }
 
     /// Begins at inStart on the mask's time axis, and inOutputPosition samples into the range, which places the fades.
     /// Does nothing while the work goes on.
