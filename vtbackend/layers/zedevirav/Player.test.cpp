@@ -2,6 +2,7 @@
 
 #include "support/MainLoop.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/zedevirav/PrefetchReader.h"
 
 #include <gtest/gtest.h>
 
@@ -147,6 +148,26 @@ TEST_F(PlayerThreads, LoopsOfAnyLength) {
         ExpectSamples(Play(400000, 8192), Expect(400000, position));
         player->StopSynchronous(true, true);
     }
+}
+
+TEST(PrefetchReaders, SeeAJumpThatComesWhileTheyStillLookAtWhatWasBefore) {
+    constexpr std::int64_t kEnd = 1000;
+    const auto plan = std::make_shared<ReadingPlan>();
+    PrefetchReader<AudioFrame*> reader(std::make_unique<NumberedSource>());
+    reader.SetPlan(plan);
+    plan->Change([](ReadingPlan::Orders& outOrders) {
+        outOrders.isRunning = true;
+        outOrders.order.end = kEnd;
+    });
+    const auto ask = [&](std::int64_t inPosition) {
+        plan->SetPlanned({{inPosition}, plan->GetChanges()});
+        while (reader.Serve() == PrefetchReader<AudioFrame*>::kMore) continue;
+    };
+    ask(2 * kEnd);  // nothing is heard there
+    plan->Touch();  // the jump
+    reader.Serve();
+    ask(0);
+    EXPECT_TRUE(reader.GetFrame(0));
 }
 
 TEST_F(PlayerThreads, JumpsTurnsAndLoopsChangeWhileItPlays) {

@@ -127,8 +127,8 @@ auto PrefetchReader<T>::Serve() -> Result {
 
 template <class T>
 bool PrefetchReader<T>::MustLook() const {
-    return mPlan->GetChanges() != mSeenChanges ||
-           ToFrame(mPlan->GetPlannedPlace().position, mSamplesPerFrame) != mSeenFrame;
+    const ReadingPlan::Planned planned = mPlan->GetPlanned();
+    return planned.changes != mSeenChanges || ToFrame(planned.place.position, mSamplesPerFrame) != mSeenFrame;
 }
 
 template <class T>
@@ -145,9 +145,8 @@ std::uint64_t PrefetchReader<T>::GetDrive() const {
 
 template <class T>
 void PrefetchReader<T>::Look() {
-    const std::uint64_t changes = mPlan->GetChanges();  // first: what changes meanwhile is news again
+    const auto [place, changes] = mPlan->GetPlanned();  // first: what changes meanwhile is news again
     const std::uint64_t run = mPlan->GetRun();
-    const PlayOrder::Place place = mPlan->GetPlannedPlace();
     const ReadingPlan::Orders orders = *mPlan->Read();
     mSourceLead = mSource->GetNumSamplesAheadOfPlayback() - GetFrameCount() * mSamplesPerFrame;
     mFramesPerRead = mSource->GetFramesPerRead(orders.order.speed);

@@ -28,12 +28,17 @@ public:
         Touch();
     }
 
-    /// Where playback stood when the readers were last asked to look, which is what they look at. Who went by where it
-    /// stands now could see a moment that nobody else has seen, and wait for ever to be asked about the next one.
-    void SetPlannedPlace(const PlayOrder::Place& inPlace) {
-        mPlannedPlace.Change([&](PlayOrder::Place& outPlace) { outPlace = inPlace; });
+    /// Where playback stood, and after how many changes, when the readers were last asked to look, which is what they
+    /// look at. Who went by either as it is now could see a moment that nobody else has seen, and wait for ever to be
+    /// asked about the next one.
+    struct Planned {
+        PlayOrder::Place place;
+        std::uint64_t changes = 0;
+    };
+    void SetPlanned(const Planned& inPlanned) {
+        mPlanned.Change([&](Planned& outPlanned) { outPlanned = inPlanned; });
     }
-    PlayOrder::Place GetPlannedPlace() const { return *mPlannedPlace.Read(); }
+    Planned GetPlanned() const { return *mPlanned.Read(); }
 
     // ---- The render side too
     Published<Orders>::Reading Read() const { return mOrders.Read(); }
@@ -65,7 +70,7 @@ public:
 
 private:
     Published<Orders> mOrders;
-    Published<PlayOrder::Place> mPlannedPlace;
+    Published<Planned> mPlanned;
     std::atomic<std::int64_t> mPosition{0}, mTurn{0}, mLeadIn{0};
     std::atomic<std::uint64_t> mChanges{1}, mRevision{1}, mRun{1};
 };

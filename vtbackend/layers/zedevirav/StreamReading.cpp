@@ -111,7 +111,7 @@ auto StreamReading<T>::Serve() -> Result {
     Readers all;
     std::set_union(mNearBefore.begin(), mNearBefore.end(), before.begin(), before.end(), std::back_inserter(all));
     if (!all.empty() || !mNear.Read()->empty()) mNear.Change([&](Readers& outReaders) { outReaders = all; });
-    mPlan->SetPlannedPlace(place);
+    mPlan->SetPlanned({place, changes});
     mSeenFrame = ToFrame(place.position, mFrameLength);
     mSeenChanges = changes;
     for (const ReaderPtr& reader : all) ReadingThreads::Instance().Request(reader);
