@@ -5,6 +5,7 @@
 // Beside everything lie plain arrays. A failure tells what was done until then. Other days come with another
 // GTEST_RANDOM_SEED. It runs when it is asked for, with GTEST_ALSO_RUN_DISABLED_TESTS=1: it has not yet passed often
 // enough to hold up everybody else.
+#include "support/AudioStore.h"
 #include "support/ChildProcess.h"
 #include "support/DeviceThread.h"
 #include "support/DocumentPlayer.h"
@@ -42,7 +43,6 @@
 
 using namespace vtb;
 using test::Channels;
-using test::OpenTake;
 using test::Samples;
 namespace fs = std::filesystem;
 
@@ -51,6 +51,10 @@ namespace {
 constexpr float kNoiseFloor = 1e-8f;         // rendered silence is noise far below any sample
 constexpr float k16BitError = 2.0f / 32768;  // with dither
 constexpr float kMixingError = 1e-4f;
+/// Whoever plays follows an envelope from cycle to cycle, so short ones keep near it. After a jump or the turn of a
+/// loop the values glide to where they belong.
+constexpr std::int64_t kLongestAutomatedCycle = 100;
+constexpr float kAutomationError = 0.5f;
 constexpr std::uint32_t kFade = 1000;  // of a sound that breaks off: at most so many samples
 
 Channels Cut(const Channels& inAudio, std::int64_t inStart, std::int64_t inCount) {
@@ -132,7 +136,18 @@ public:
     void DoSomething();
 
 private:
+    /// It keeps its player, which hears of each edit, as long as it is open.
+    struct OpenTake : test::OpenTake {
+        explicit OpenTake(test::Take inTake) : test::OpenTake{std::move(inTake)} {}
+        const std::shared_ptr<zedevirav::Player> player = NewPlayerFactory::Create(document);
+    };
     using TakePtr = std::shared_ptr<OpenTake>;
+    struct Session : test::RandomSession {
+        using RandomSession::RandomSession;
+        const std::shared_ptr<zedevirav::Player> player = NewPlayerFactory::Create(document);
+        float error = kMixingError;
+        std::int64_t longestCycle = test::DeviceThread::kLongestCycle;
+    };
     struct Deed {
         const char* name;
         int weight;
@@ -151,8 +166,10 @@ private:
         std::shared_ptr<zedevirav::Player> player;
         TakePtr take = {};  // null: the session
         std::int64_t position = 0;
+        std::int64_t loopStart = 0, loopEnd = 0;  // the same: none
         bool isRecording = false;
         std::int64_t saidBefore = 0;
+        bool metFullDisk = false;  // which keeps a recording from going on
         /// An edit while cycles run may be heard in them, or not yet, and a moment may be missing. So many samples
         /// later nothing is left of that.
         std::int64_t disturbed = 0;
@@ -169,7 +186,8 @@ private:
     }
 
     // Takes
-    void AddTake(OpenTake inTake);
+    void AddTake(const TakePtr& inTake);
+    void AddTake(test::Take inTake) { AddTake(std::make_shared<OpenTake>(std::move(inTake))); }
     void AddResult(const AudioSelection& inAudio, const std::function<bool(const Channels&)>& inIsRight);
     void Edit();
     void Undo();
@@ -192,9 +210,12 @@ private:
     void Convert();
     void Measure();
     void MixDown();
+    void FillDisk();
 
     // The session
+    void OpenSession();
     void ChangeSession();
+    void Automate();
     void PutOnTrack();
 
     // The device
@@ -207,6 +228,7 @@ private:
     void PullPlug();
     void Use(Playback inPlayback);
     void Disturb(const TakePtr& inTake);
+    Channels GetExpected(std::int64_t inCount) const;
     void Listen();
     void LetFade();
     void RunDevice();
@@ -220,8 +242,9 @@ private:
     test::Notebook mNotebook{mFolder};
     std::vector<TakePtr> mTakes;
     std::vector<SavedFile> mFiles;
-    std::unique_ptr<test::RandomSession> mSession;
+    std::unique_ptr<Session> mSession;
     std::list<Job> mJobs;
+    bool mIsDiskFull = false;
     test::DeviceThread mDevice;
     Playback mPlayback;
 };
@@ -240,7 +263,10 @@ const RandomDay::Deed RandomDay::kDeeds[] = {
     {"converts", 2, &RandomDay::Convert},
     {"measures", 2, &RandomDay::Measure},
     {"mixes down", 4, &RandomDay::MixDown},
+    {"fills the disk, or makes room", 2, &RandomDay::FillDisk},
+    {"opens another session", 1, &RandomDay::OpenSession},
     {"changes the session", 10, &RandomDay::ChangeSession},
+    {"automates the session", 1, &RandomDay::Automate},
     {"puts on a track", 2, &RandomDay::PutOnTrack},
     {"plays", 5, &RandomDay::Play},
     {"plays the session", 5, &RandomDay::PlaySession},
@@ -254,15 +280,15 @@ RandomDay::RandomDay(const fs::path& inFolder, unsigned inSeed, int inMorning)
     : Studio(inFolder),
       mRandom(inSeed * 100 + static_cast<unsigned>(inMorning)),
       mDiary(inFolder / "diary", std::ios::app),
-      mSession(std::make_unique<test::RandomSession>(mRandom())) {
+      mSession(std::make_unique<Session>(mRandom())) {
     Tell("\nMorning ", inMorning);
     for (test::Take& take : mNotebook.Read()) {
-        AddTake({std::move(take)});
+        AddTake(std::move(take));
         SCOPED_TRACE("take " + std::to_string(mTakeCount) + ", after the crash");
         test::ExpectSame(test::ReadAll(*mTakes.back()->document), mTakes.back()->audio);
     }
     const Channels noise{test::MakeNoise(30000, mRandom()), test::MakeNoise(30000, mRandom())};
-    if (mTakes.empty()) AddTake({{test::MakeDocument(noise), noise}});
+    if (mTakes.empty()) AddTake({test::MakeDocument(noise), noise});
     for (const char* const name : {"one.wav", "two.wav"}) {
         SavedFile& file = mFiles.emplace_back(mFolder / "files" / name);
         if (inMorning > 0) {
@@ -316,19 +342,19 @@ SavedFile& RandomDay::PickFile() {
     return file;
 }
 
-void RandomDay::AddTake(OpenTake inTake) {
+void RandomDay::AddTake(const TakePtr& inTake) {
     constexpr std::size_t kMostTakes = 6;
     if (mTakes.size() == kMostTakes) Close();
-    inTake.document->SetName(u"take " + vidavad::utility::UTF8to16(std::to_string(++mTakeCount)));
+    inTake->document->SetName(u"take " + vidavad::utility::UTF8to16(std::to_string(++mTakeCount)));
     Tell(" -> take ", mTakeCount);
-    mTakes.push_back(std::make_shared<OpenTake>(std::move(inTake)));
+    mTakes.push_back(inTake);
 }
 
 void RandomDay::AddResult(const AudioSelection& inAudio, const std::function<bool(const Channels&)>& inIsRight) {
     const auto document = AudioSourceSequence::Create(u"Result", inAudio, zodedezezuriz::kAudioSampleType_Float32);
     const Channels audio = test::ReadAll(*document);
     EXPECT_TRUE(inIsRight(audio));
-    AddTake({{document, audio}});
+    AddTake({document, audio});
 }
 
 void RandomDay::Edit() {
@@ -372,7 +398,7 @@ void RandomDay::Note() {
 
 RandomDay::Job& RandomDay::Begin(const AsyncOperation::Ptr& inOperation, const std::function<void()>& inAtStart,
                                  const std::function<void(bool)>& inAtEnd) {
-    Job& job = mJobs.emplace_back(Job{inOperation});
+    Job& job = mJobs.emplace_back(Job{.operation = inOperation, .mayFail = mIsDiskFull});
     job.started = inOperation->ConnectToProcessingStartedSignal([=](const AsyncOperation::Ptr&) { inAtStart(); }, 0);
     job.finished = inOperation->ConnectToProcessingFinishedSignal(
         [=, this, &job, deed = mDeed](const AsyncOperation::Ptr& inEnded) {
@@ -441,7 +467,7 @@ void RandomDay::OpenInPlace() {
     const auto document = test::Open(FerroHost::Instance(), file.path.u16string(), true).document;
     const Channels audio = test::ReadAll(*document);
     EXPECT_TRUE(isRight(audio));
-    AddTake({{document, audio}});
+    AddTake({document, audio});
 }
 
 void RandomDay::Save() {
@@ -517,14 +543,38 @@ void RandomDay::MixDown() {
     const Channels mix = test::PlainMixer(*mSession->document, 0, kLength).Mix();
     BeginRendering(boost::intrusive_ptr<MultitrackMixdownOperation>(
                        new MultitrackMixdownOperation(u"", u"", mSession->document->Clone(true), 0, kLength, false)),
-                   kMixingError, [=] { return mix; });
+                   mSession->error, [=] { return mix; });
+}
+
+/// The one for temporary storage. What is open can be played and edited all the same.
+void RandomDay::FillDisk() {
+    mIsDiskFull = !mIsDiskFull;
+    mVolume.SetFree(mIsDiskFull ? 0 : test::AudioStore::kPlenty);
+    afs::AudioFileSystem::GetAudioFileSystemFreeSpaceInK();  // measures the drives
+    Tell(mIsDiskFull ? ": full" : ": room");
+    if (!mIsDiskFull) return;
+    mPlayback.metFullDisk = true;
+    for (Job& job : mJobs) job.mayFail = true;
 }
 
 // ---- The session
 
+void RandomDay::OpenSession() {
+    if (mIsDiskFull) return;
+    if (!mPlayback.take) Stop();
+    mSession = std::make_unique<Session>(mRandom());
+}
+
 void RandomDay::ChangeSession() {
     Disturb(nullptr);
     mSession->Edit();
+}
+
+void RandomDay::Automate() {
+    Disturb(nullptr);
+    mSession->Automate();
+    mSession->error = kAutomationError;
+    mSession->longestCycle = kLongestAutomatedCycle;
 }
 
 /// The clip follows each edit of the take.
@@ -545,19 +595,21 @@ void RandomDay::PutOnTrack() {
 void RandomDay::Use(Playback inPlayback) {
     Stop();
     mPlayback = std::move(inPlayback);
+    mPlayback.metFullDisk = mIsDiskFull;
+    if (ActivePlayerManager::Get().GetActivePlayer() == mPlayback.player) return;
     ActivePlayerManager::Get().SetActivePlayer(mPlayback.player);
     test::GuardCycles();
 }
 
 void RandomDay::Play() {
     const TakePtr take = PickTake();
-    Use({.player = NewPlayerFactory::Create(take->document), .take = take});
+    Use({.player = take->player, .take = take});
     MoveAnywhere();
     mPlayback.player->Play();
 }
 
 void RandomDay::PlaySession() {
-    Use({.player = NewPlayerFactory::Create(mSession->document)});
+    Use({.player = mSession->player});
     MoveAnywhere();
     mPlayback.player->Play();
 }
@@ -565,8 +617,8 @@ void RandomDay::PlaySession() {
 /// Into a new document. It is a take as soon as it ends.
 void RandomDay::Record() {
     const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 48000);
-    const TakePtr take(new OpenTake{{AudioSourceSequence::CreateEmpty(u"Recording", format), Channels(2)}});
-    Use({.player = NewPlayerFactory::Create(take->document), .take = take, .isRecording = true});
+    const TakePtr take(new OpenTake({AudioSourceSequence::CreateEmpty(u"Recording", format), Channels(2)}));
+    Use({.player = take->player, .take = take, .isRecording = true});
     mPlayback.saidBefore = std::ssize(mDevice.said[0]);
     mPlayback.player->Record();
 }
@@ -576,12 +628,22 @@ void RandomDay::Jump() {
     if (mPlayback.player && !mPlayback.isRecording) MoveAnywhere();
 }
 
+/// Into a loop, or not.
 void RandomDay::MoveAnywhere() {
     mDevice.Finish();
     mDevice.heard.assign(2, {});
-    mPlayback.position = Pick(mPlayback.take ? mPlayback.take->GetLength() + 1 : test::RandomSession::kLength);
+    const std::int64_t length = mPlayback.take ? mPlayback.take->GetLength() : test::RandomSession::kLength;
+    mPlayback.loopStart = mPlayback.loopEnd = Pick(length + 1);
+    if (Pick(3) == 0) mPlayback.loopEnd += Pick(length - mPlayback.loopStart + 1);
+    const bool isLooping = mPlayback.loopEnd > mPlayback.loopStart;
+    mPlayback.player->SetLoopBackTime(mPlayback.loopStart);
+    mPlayback.player->SetEndTime(isLooping ? mPlayback.loopEnd : zedevirav::Playable::kInvalidPunchTime);
+    mPlayback.player->SetLooping(isLooping);
+    mPlayback.position = Pick(isLooping ? mPlayback.loopEnd : length + 1);
     mPlayback.player->SetPosition(mPlayback.position);
     mPlayback.disturbed = 0;
+    Tell(" from ", mPlayback.position);
+    if (isLooping) Tell(", looping ", mPlayback.loopStart, " to ", mPlayback.loopEnd);
 }
 
 void RandomDay::Stop() {
@@ -589,12 +651,12 @@ void RandomDay::Stop() {
     const Playback ended = std::exchange(mPlayback, {});
     if (!ended.player) return;
     ended.player->StopSynchronous(true, true);
-    if (!ended.isRecording) LetFade();
-    ActivePlayerManager::Get().SetActivePlayer({});
-    if (!ended.isRecording) return;
-    ended.take->audio = Cut(mDevice.said, ended.saidBefore, std::ssize(mDevice.said[0]) - ended.saidBefore);
-    test::ExpectSame(test::ReadAll(*ended.take->document), ended.take->audio);
-    AddTake(*ended.take);
+    if (!ended.isRecording) return LetFade();
+    ended.take->audio = test::ReadAll(*ended.take->document);
+    if (!ended.metFullDisk)
+        test::ExpectSame(ended.take->audio,
+                         Cut(mDevice.said, ended.saidBefore, std::ssize(mDevice.said[0]) - ended.saidBefore));
+    AddTake(ended.take);
 }
 
 void RandomDay::PullPlug() {
@@ -606,6 +668,20 @@ void RandomDay::PullPlug() {
 /// Before an edit of a take, or of the session.
 void RandomDay::Disturb(const TakePtr& inTake) {
     if (!mPlayback.take || mPlayback.take == inTake) mPlayback.disturbed = kFade;
+}
+
+/// The next samples that are heard, if nobody disturbs it.
+Channels RandomDay::GetExpected(std::int64_t inCount) const {
+    const bool isLooping = mPlayback.loopEnd > mPlayback.loopStart;
+    Channels expected(2);
+    for (std::int64_t position = mPlayback.position; inCount > 0; position = mPlayback.loopStart) {
+        const std::int64_t count = isLooping ? std::min(inCount, mPlayback.loopEnd - position) : inCount;
+        const Channels piece = mPlayback.take ? Cut(mPlayback.take->audio, position, count)
+                                              : test::PlainMixer(*mSession->document, position, count).Mix();
+        for (std::size_t c = 0; c < 2; ++c) expected[c].insert(expected[c].end(), piece[c].begin(), piece[c].end());
+        inCount -= count;
+    }
+    return expected;
 }
 
 /// To what was played since the last time.
@@ -620,10 +696,8 @@ void RandomDay::Listen() {
             LetFade();
         }
     } else {
-        const Channels expected = mPlayback.take
-                                      ? Cut(mPlayback.take->audio, mPlayback.position, count)
-                                      : test::PlainMixer(*mSession->document, mPlayback.position, count).Mix();
-        test::ExpectSame(mDevice.heard, expected, mPlayback.take ? kNoiseFloor : kMixingError);
+        SCOPED_TRACE("what was heard from " + std::to_string(mPlayback.position) + " on");
+        test::ExpectSame(mDevice.heard, GetExpected(count), mPlayback.take ? kNoiseFloor : mSession->error);
     }
     mDevice.heard.assign(2, {});
     mPlayback.position = mPlayback.player->GetPosition();
@@ -636,7 +710,8 @@ void RandomDay::LetFade() {
 
 void RandomDay::RunDevice() {
     std::vector<std::uint32_t> cycles(static_cast<std::size_t>(1 + Pick(8)));
-    for (std::uint32_t& cycle : cycles) cycle = static_cast<std::uint32_t>(1 + Pick(test::DeviceThread::kLongestCycle));
+    const std::int64_t longest = mSession->longestCycle;
+    for (std::uint32_t& cycle : cycles) cycle = static_cast<std::uint32_t>(1 + Pick(longest));
     mDevice.Start(cycles);
 }
 

@@ -2,6 +2,7 @@
 
 #include "support/DocumentPlayer.h"
 
+#include <chrono>
 #include <numeric>
 #include <utility>
 
@@ -15,7 +16,7 @@ DeviceThread::DeviceThread() : said(2) {
 DeviceThread::~DeviceThread() {
     Finish();
     mCycles.clear();
-    mBegin.release();
+    mHasWork.Open();
     mThread.join();
 }
 
@@ -33,12 +34,12 @@ void DeviceThread::Start(std::vector<std::uint32_t> inCycles) {
     heard.assign(2, {});
     zedevirav::AudioDeviceRenderer::Instance().WaitForPlayer(std::accumulate(inCycles.begin(), inCycles.end(), 0u));
     mCycles = std::move(inCycles);
-    mIsBusy = true;
-    mBegin.release();
+    mIsFree.Close();
+    mHasWork.Open();
 }
 
 void DeviceThread::Finish() {
-    if (std::exchange(mIsBusy, false)) mEnd.acquire();
+    mIsFree.PassThrough(-1);
 }
 
 void DeviceThread::Replug() {
@@ -49,13 +50,14 @@ void DeviceThread::Replug() {
 
 void DeviceThread::Run() {
     for (;;) {
-        mBegin.acquire();
+        mHasWork.PassThrough(-1);
+        mHasWork.Close();
         if (mCycles.empty()) return;
         for (const std::uint32_t count : mCycles) {
             RunCycle(count);
-            std::this_thread::yield();  // others want to get between two cycles
+            std::this_thread::sleep_for(std::chrono::microseconds(1));  // others want to get between two cycles
         }
-        mEnd.release();
+        mIsFree.Open();
     }
 }
 

@@ -8,9 +8,9 @@
 #pragma once
 
 #include "support/Documents.h"
+#include "vtbackend/layers/vidavad/Locks.h"
 
 #include <cstdint>
-#include <semaphore>
 #include <thread>
 #include <vector>
 
@@ -42,8 +42,7 @@ private:
     void RunCycle(std::uint32_t inCount);
 
     std::vector<std::uint32_t> mCycles;  // none: the thread ends
-    bool mIsBusy = false;
-    std::binary_semaphore mBegin{0}, mEnd{0};
+    vidavad::threads::Gate mHasWork{false}, mIsFree{true};
     std::thread mThread;
 };
 
