@@ -94,8 +94,8 @@ public:
 
     // ---- Temp directories
     /// inSecond and inThird may be empty. With inRecover everything comes back from the recovery files that a crash
-    /// left in inRecoveryDir; throws lum_exception when they cannot be used. Otherwise what these files tell of is
-    /// given up, and temporary audio that no run can want any more is deleted.
+    /// left in inRecoveryDir; throws lum_exception when they cannot be used, as while their process still runs.
+    /// Otherwise what they tell of is given up, and temporary audio that no run can want any more is deleted.
     ///
     /// The recovery folder must be one that no other user may write to: its files say which audio is ours. One process
     /// uses it at a time. Another one is refused, with everything as it was, and may come back with another folder. Who
@@ -103,7 +103,7 @@ public:
     ///
     /// True once the system is set up, with or without recovery, also when no folder can be written: files are made
     /// when audio comes, and GetAudioFileSystemFreeSpaceInK tells whether there is room. False before Initialize, and
-    /// while another process uses the recovery folder.
+    /// without inRecover while another process uses the recovery folder.
     static bool SetupTempDirs(const vidavad::UTF16String& inFirst, const vidavad::UTF16String& inSecond,
                               const vidavad::UTF16String& inThird, const vidavad::UTF16String& inRecoveryDir,
                               bool inRecover);
@@ -176,6 +176,7 @@ public:
 
     // ---- Crash recovery
     static void UpdateRecoveryFileForBlockChange(BlockIndex inBlock);
+    /// Whether the recovery files are there: after a crash, but also while another process works with them.
     static bool DoesFolderHaveValidRecoveryData(const vidavad::UTF16String& inFolder);
     static void GetReferencedRecoveryFiles(const vidavad::UTF16String& inFolder,
                                            std::vector<vidavad::UTF16String>& outPaths);

@@ -18,6 +18,7 @@ struct AlbumArt {
 };
 
 bool IsValid(const AlbumArt& inAlbumArt);  // there is an image
+/// Copies the bytes. What type of image they are, the caller sets.
 void SetImageData(AlbumArt& ioAlbumArt, const void* inBytes, std::size_t inCount);
 
 }  // namespace vtb

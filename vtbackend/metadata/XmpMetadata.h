@@ -121,9 +121,10 @@ public:
     bool SetItems(const std::vector<lummetadata::Path>& inPaths, const std::list<vidavad::UTF8String>& inValues);
     bool DeleteItems(const std::vector<lummetadata::Path>& inPaths);
 
+    // The image. It is written into MP3 files only; see SupportsAlbumArt.
     boost::optional<AlbumArt> GetAlbumArt() const;
     bool HasAlbumArt() const;
-    void SetAlbumArt(const AlbumArt& inAlbumArt);
+    void SetAlbumArt(const AlbumArt& inAlbumArt);  // one that isn't valid changes nothing
     void RemoveAlbumArt();
 
     bool GetiXMLTrackList(std::vector<iXMLTrack>& outTracks) const;

@@ -169,6 +169,7 @@ public:
     // Routes. A track feeds another track or a device port, never both.
     bool AssignAudioOutput(const AudioTrackPtr& inTrack, std::int32_t inOutputTrackID, bool inSignal, bool inClearPort);
     bool AssignAudioOutputPort(const AudioTrackPtr& inTrack, std::int32_t inPortID, bool inSignal);
+    /// Silent until the power and the level of its AudioSendComponent are set.
     bool AssignAudioSend(const AudioTrackPtr& inTrack, std::int32_t inSend, std::int32_t inDestTrackID,
                          std::int32_t inSideChainSlot);
     /// Only announces it: the renderer switches the send.

@@ -15,6 +15,7 @@ class VirtualAudioFile;
 }
 
 /// Renders the clips of one track into a new WAVE file, from which the track then plays: that is how a track is frozen.
+/// The owner turns the track's pre-rendering on, and gives the file to MultitrackSequence::SetPreRenderedFile.
 ///
 /// It renders a copy of the track in a document of its own. The file holds what the track sounds like before its
 /// panner, and before its fader too when the effects come first, so that these stay in the user's hands.

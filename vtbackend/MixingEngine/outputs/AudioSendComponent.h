@@ -16,8 +16,8 @@ class AudioSendComponent : public AudioComponent {
 public:
     using Ptr = boost::intrusive_ptr<AudioSendComponent>;
     using MessagePtr = boost::intrusive_ptr<zedevirav::RealtimeMessage>;
-    static constexpr std::uint32_t kPower = 0;  ///< on above 0.5
-    static constexpr std::uint32_t kLevel = 1;  ///< linear gain
+    static constexpr std::uint32_t kPower = 0;  ///< on above 0.5; off at first
+    static constexpr std::uint32_t kLevel = 1;  ///< linear gain; 0 at first
 
     /// inIndex: the number of the send on its track.
     AudioSendComponent(const zodedezezuriz::AudioFormat& inFormat, std::uint32_t inIndex);

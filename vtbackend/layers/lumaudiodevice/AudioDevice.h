@@ -130,7 +130,7 @@ struct ManualDeviceOptions {
     std::int64_t cycleLatency = 0;                     // the same; 0: as long as the cycle
 };
 void UseManualDevice(const ManualDeviceOptions&);
-/// On the calling thread; one pointer a channel, null for silence and for nobody who listens.
+/// On the calling thread. Each array has a pointer for every channel; without one there is silence, or nobody listens.
 void RunManualCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput);
 void UnplugManualDevice();
 void UseNoDevice();
