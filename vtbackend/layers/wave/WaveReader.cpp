@@ -74,6 +74,7 @@ public:
             if (hasSamples && header->id != 0 && !IsText(header->id)) break;
             const std::uint64_t rest = mLength - position;
             std::uint64_t size = GetSize(*header);
+            if (header->id == kDataChunk) size = RestoreSize(position, size);
             if (header->id == kDataChunk && (size == 0 || size == kUnknownSize)) {
                 areChunks = areChunks || AreChunks(position);
                 size = areChunks ? 0 : rest;
@@ -121,6 +122,20 @@ private:
             inPosition += GetSize(*header);
         }
         return !isFirst;
+    }
+
+    /// Recorders that go on beyond 4 GiB often tell only the lower 32 bits of the size. The others are found where a
+    /// chunk or the end of the file follows with them, and not without.
+    std::uint64_t RestoreSize(std::uint64_t inPosition, std::uint64_t inSize) {
+        if (inSize > mLength - inPosition || IsBoundary(inPosition + inSize)) return inSize;
+        const std::uint64_t missing = (mLength - inPosition - inSize) >> 32 << 32;
+        return IsBoundary(inPosition + inSize + missing) ? inSize + missing : inSize;
+    }
+
+    bool IsBoundary(std::uint64_t inPosition) {
+        if (mLength - inPosition <= 1) return true;  // with or without padding
+        const auto header = EnterChunk(inPosition);
+        return header && IsCommon(header->id);
     }
 
     /// Of the file, as its header tells. A recorder that died or writes into a pipe tells nothing.

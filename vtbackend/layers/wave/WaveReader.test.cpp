@@ -7,6 +7,7 @@
 #include <sys/resource.h>
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 
 namespace {
 
@@ -210,6 +211,21 @@ TEST_F(WaveReading, FindsAllAudioOfALongRecordingWithoutASize) {
         const auto reader = WaveReader::Open(mPath, mResult, mTag);
         ASSERT_TRUE(reader);
         EXPECT_EQ(reader->GetSampleCount(), static_cast<std::int64_t>((kLength - start.size()) / 4));
+    }
+}
+
+TEST_F(WaveReading, FindsAllAudioOfALongRecordingWhoseSizeWasTooLargeForItsHeader) {
+    constexpr std::uint64_t kDataSize = (std::uint64_t{9} << 30) + 4;
+    const Bytes start = MakeWave(kFormat + WithSize(MakeChunk("data", {}), static_cast<std::uint32_t>(kDataSize)));
+    for (const Bytes& behind : {Bytes{}, MakeChunk("LIST", {1, 2}) + MakeChunk("bext", {3, 4})}) {
+        WriteFile(mPath, start);
+        std::filesystem::resize_file(mPath, start.size() + kDataSize);  // takes no room on the disk
+        std::ofstream(std::filesystem::path(mPath), std::ios::app | std::ios::binary)
+            .write(reinterpret_cast<const char*>(behind.data()), static_cast<std::streamsize>(behind.size()));
+        const auto reader = WaveReader::Open(mPath, mResult, mTag);
+        ASSERT_TRUE(reader);
+        EXPECT_EQ(reader->GetSampleCount(), static_cast<std::int64_t>(kDataSize / 4));
+        EXPECT_EQ(reader->GetChunks().size(), behind.empty() ? 0u : 2u);
     }
 }
 
