@@ -214,18 +214,18 @@ TEST(StretchEngine, BearsRatiosAndSamplesThatAreNone) {
 namespace {
 
 /// Streams a recording in pieces as the alignment of speech does, with room for two of them at a time.
-std::vector<float> StretchStream(radius::RadiusStream& ioStream, const std::vector<float>& inSamples) {
-    constexpr std::int32_t kPiece = 1000;
-    std::vector<float> output, room(2 * kPiece);
+std::vector<float> StretchStream(radius::RadiusStream& ioStream, const std::vector<float>& inSamples,
+                                 std::size_t inPiece = 1000) {
+    std::vector<float> output, room(2 * inPiece);
     float* const target = room.data();
     std::int32_t produced = 0;
-    for (std::size_t done = 0; !ioStream.IsFinished(); done += kPiece) {
-        std::vector<float> piece(kPiece, 9.0f);  // behind the recording's end, where it counts for nothing
-        const std::size_t count = done < inSamples.size() ? std::min<std::size_t>(kPiece, inSamples.size() - done) : 0;
+    for (std::size_t done = 0; !ioStream.IsFinished(); done += inPiece) {
+        std::vector<float> piece(inPiece, 9.0f);  // behind the recording's end, where it counts for nothing
+        const std::size_t count = done < inSamples.size() ? std::min(inPiece, inSamples.size() - done) : 0;
         if (count > 0) std::copy_n(&inSamples[done], count, piece.begin());
         const float* const source = piece.data();
-        EXPECT_TRUE(ioStream.Process(&source, &target, 2 * kPiece,
-                                     count == kPiece ? -1 : static_cast<std::int32_t>(count), produced));
+        EXPECT_TRUE(ioStream.Process(&source, &target, static_cast<std::int32_t>(room.size()),
+                                     count == inPiece ? -1 : static_cast<std::int32_t>(count), produced));
         output.insert(output.end(), room.begin(), room.begin() + produced);
     }
     return output;
@@ -263,4 +263,21 @@ TEST(RadiusStream, FollowsItsPoints) {
     stream->Close();
     EXPECT_FALSE(stream->Process(&source, &target, 10, 0, produced)) << "once closed";
     radius::RadiusEngine::Destroy(engine);
+}
+
+// Grains may be longer than the search for the next one goes.
+TEST(RadiusStream, GivesTheSameWhateverThePieces) {
+    constexpr std::int32_t kHighRate = 96000;
+    std::vector<float> input(3 * kHighRate);
+    for (std::size_t i = 0; i < input.size(); ++i)
+        input[i] = GetSine(60, static_cast<std::int64_t>(i), kHighRate) +
+                   0.3f * GetSine(611, static_cast<std::int64_t>(i), kHighRate);
+    for (const float window : {30.0f, 37.0f, 100.0f}) {
+        const auto stretch = [&](std::uint32_t inPiece) {
+            radius::RadiusStream stream({.sampleRate = kHighRate, .adaptiveWindow = window, .pieceSize = inPiece});
+            stream.AddStretchPoint(0, 1.3f);
+            return StretchStream(stream, input, inPiece);
+        };
+        EXPECT_EQ(stretch(64), stretch(8192)) << window;
+    }
 }

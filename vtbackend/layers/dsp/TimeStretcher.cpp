@@ -160,7 +160,8 @@ void TimeStretcher::MakeRoom(std::int64_t inFrames) {
     const std::size_t held = GetIndex(mInput), wanted = held + static_cast<std::size_t>(inFrames);
     if (wanted <= mCapacity) return;
     const std::int64_t grain = mHasNext ? std::min(mHeard.grain, mNext.grain) : mHeard.grain;
-    const std::int64_t oldest = std::min({grain + mHop, GetNominalStart(mRendered) - mHop, mInput}) - mBassSearch;
+    const std::int64_t searched = std::min({grain + mHop, GetNominalStart(mRendered) - mHop, mInput}) - mBassSearch;
+    const std::int64_t oldest = std::min(searched, grain);  // all of which tells how far to search
     const std::int64_t steps = std::max<std::int64_t>(0, (oldest - mFirst) / mStep - 1);
     const auto drop = static_cast<std::size_t>(steps * mStep);
     if (wanted - drop > mCapacity) {
