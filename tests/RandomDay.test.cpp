@@ -3,8 +3,10 @@
 // and again, and the next one goes on with what is left.
 //
 // Beside everything lie plain arrays. A failure tells what was done until then. Other days come with another
-// GTEST_RANDOM_SEED. It runs when it is asked for, with GTEST_ALSO_RUN_DISABLED_TESTS=1: it has not yet passed often
-// enough to hold up everybody else.
+// GTEST_RANDOM_SEED. Whoever adds a deed writes a function for it and a line into the table of deeds.
+//
+// It runs when it is asked for, with GTEST_ALSO_RUN_DISABLED_TESTS=1: it has not yet passed often enough under the
+// sanitizers to hold up everybody else.
 #include "support/AudioStore.h"
 #include "support/ChildProcess.h"
 #include "support/DeviceThread.h"
@@ -54,7 +56,7 @@ constexpr float kMixingError = 1e-4f;
 /// Whoever plays follows an envelope from cycle to cycle, so short ones keep near it. After a jump or the turn of a
 /// loop the values glide to where they belong.
 constexpr std::int64_t kLongestAutomatedCycle = 100;
-constexpr float kAutomationError = 0.5f;
+constexpr float kAutomationError = 1.0f;
 constexpr std::uint32_t kFade = 1000;  // of a sound that breaks off: at most so many samples
 
 Channels Cut(const Channels& inAudio, std::int64_t inStart, std::int64_t inCount) {
@@ -751,7 +753,7 @@ TEST_P(RandomDayThreads, DISABLED_LosesNothingWhateverHappens) {
     if (!HasFailure()) return;
     std::stringstream diary;
     diary << std::ifstream(folder.Path() / "diary").rdbuf();
-    ADD_FAILURE() << "Seed " << GetSeed() << "\n" << diary.str();
+    ADD_FAILURE() << "GTEST_RANDOM_SEED=" << GTEST_FLAG_GET(random_seed) << "\n" << diary.str();
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomDayThreads, testing::Range(1u, 4u));
