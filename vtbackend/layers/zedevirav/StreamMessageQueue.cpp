@@ -39,7 +39,8 @@ void QueuePump::SetIsPlaying(bool inIsPlaying) {
 void QueuePump::PumpFromDevice() {
     if (mRunner != kDeviceThread) return;
     mQueue->PumpFromRealtimeThread();
-    if (mQueue->GetSize() > 0) ServiceThreads::ForPlayback().Wake();
+    // What waits for the main thread needs nobody else, however long that is busy.
+    if (mQueue->GetSize() > 0 && !*mIsControlPumpPosted) ServiceThreads::ForPlayback().Wake();
 }
 
 bool QueuePump::HasWork() const {
