@@ -275,7 +275,7 @@ TEST(RadiusStream, GivesTheSameWhateverThePieces) {
     for (const float window : {30.0f, 37.0f, 100.0f}) {
         const auto stretch = [&](std::uint32_t inPiece) {
             radius::RadiusStream stream({.sampleRate = kHighRate, .adaptiveWindow = window, .pieceSize = inPiece});
-            stream.AddStretchPoint(0, 1.3f);
+            stream.AddStretchPoint(0, 0.5f);
             return StretchStream(stream, input, inPiece);
         };
         EXPECT_EQ(stretch(64), stretch(8192)) << window;
