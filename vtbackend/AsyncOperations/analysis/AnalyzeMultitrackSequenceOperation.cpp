@@ -43,7 +43,9 @@ AnalyzeMultitrackSequenceOperation::AnalyzeMultitrackSequenceOperation(
     const DocumentPtr& inDocument, const AudioFormat& inFormat, std::vector<std::uint64_t> inChannels,
     AudioAnalyzer::Ptr inAnalyzer)
     : AnalyzeMultitrackSequenceOperation(inProgressDescription, inGeneralDescription, inDocument, inFormat,
-                                         std::move(inChannels), std::move(inAnalyzer), 0, inDocument->GetDuration()) {}
+                                         std::move(inChannels), std::move(inAnalyzer), 0, inDocument->GetDuration()) {
+    mWholeDocument = inDocument;
+}
 
 AnalyzeMultitrackSequenceOperation::AnalyzeMultitrackSequenceOperation(
     const vidavad::UTF16String& inProgressDescription, const vidavad::UTF16String& inGeneralDescription,
@@ -58,6 +60,15 @@ AnalyzeMultitrackSequenceOperation::AnalyzeMultitrackSequenceOperation(
 }
 
 AnalyzeMultitrackSequenceOperation::~AnalyzeMultitrackSequenceOperation() = default;
+
+void AnalyzeMultitrackSequenceOperation::TakeSnapshot() {
+    if (mWholeDocument) SetLength(mWholeDocument->GetDuration());
+}
+
+void AnalyzeMultitrackSequenceOperation::ReleaseSnapshot() {
+    mRenderer.reset();
+    mWholeDocument.reset();
+}
 
 void AnalyzeMultitrackSequenceOperation::Process() {
     if (!mRenderer && mFactory) mRenderer = mFactory();

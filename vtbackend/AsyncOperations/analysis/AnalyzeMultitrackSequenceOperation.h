@@ -26,8 +26,8 @@ public:
                                        const zodedezezuriz::AudioFormat& inFormat,
                                        std::vector<std::uint64_t> inChannels, AudioAnalyzer::Ptr inAnalyzer,
                                        std::int64_t inStart, std::int64_t inLength);
-    // A document, in its own format or another one that has no more channels; all of it or a region. It is always
-    // measured at its own sample rate.
+    // A document, in its own format or another one that has no more channels; a region, or all of it, however long it
+    // is when the operation starts. It is always measured at its own sample rate.
     AnalyzeMultitrackSequenceOperation(const vidavad::UTF16String& inProgressDescription,
                                        const vidavad::UTF16String& inGeneralDescription, const DocumentPtr& inDocument,
                                        std::vector<std::uint64_t> inChannels, AudioAnalyzer::Ptr inAnalyzer);
@@ -47,6 +47,8 @@ public:
     ~AnalyzeMultitrackSequenceOperation() override;
 
 protected:
+    void TakeSnapshot() override;
+    void ReleaseSnapshot() override;
     void Process() override;
     void ValidateFormat(zodedezezuriz::AudioFormat& ioFormat, std::vector<std::uint64_t>& ioChannels) override;
     bool GetAudioData(std::int64_t inPosition, std::int64_t inCount, const zodedezezuriz::AudioFormat& inFormat,
@@ -55,6 +57,7 @@ protected:
 private:
     void StartRenderer(std::int64_t inPosition);
 
+    DocumentPtr mWholeDocument;  // null for a region
     zodedezezuriz::AudioFormat mFormat;
     std::int32_t mOutputPort = -1;  // any
     RendererPtr mRenderer;

@@ -54,6 +54,19 @@ TEST(AnalyzeSession, FindsWhatIsInItsMixdown) {
     }
 }
 
+// The session grows while the operation waits in its queue.
+TEST(AnalyzeSession, AllOfASessionIsWhatItHoldsAtTheStart) {
+    test::DocumentStore store;
+    const test::TestFilter::Installation installation{70};
+    test::RandomSession session(1);
+    const AnalyzerPtr analyzer(new AudioStatisticsAnalyzer(10, true, false, false, false));
+    const boost::intrusive_ptr<AnalyzeMultitrackSequenceOperation> operation(
+        new AnalyzeMultitrackSequenceOperation(u"", u"", session.document, {}, analyzer));
+    const std::int64_t length = session.document->GetDuration() + 1000;
+    session.document->SetDuration(length, true);
+    EXPECT_EQ(Measure(operation, analyzer).channels.at(0).frames, length);
+}
+
 TEST(AnalyzeSession, EndsAtOnceWithoutARenderer) {
     const AnalyzerPtr analyzer(new AudioStatisticsAnalyzer(10, true, false, false, false));
     const AsyncOperation::Ptr operation(new AnalyzeMultitrackSequenceOperation(

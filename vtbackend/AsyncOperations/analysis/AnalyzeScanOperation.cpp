@@ -16,11 +16,11 @@ AnalyzeScanOperation::AnalyzeScanOperation(const vidavad::UTF8String& inKernel,
                                            std::int64_t inLength, bool inIsSpectral)
     : AsyncSequenceRenderOperation(inProgressDescription, inGeneralDescription, std::move(inDocument), inChannels,
                                    inStart, inLength),
+      mChannelCount(GetDocument() ? static_cast<std::uint32_t>(GetDocument()->GetChannelCount()) : 0),
       mIsSpectral(inIsSpectral) {
     if (GetDocument())
-        mKernel.reset(vtc::DSPKernelFactory::CreateAnalyzer(inKernel,
-                                                            static_cast<float>(GetDocument()->GetSampleRate()),
-                                                            static_cast<int>(GetDocument()->GetChannelCount())));
+        mKernel.reset(vtc::DSPKernelFactory::CreateAnalyzer(
+            inKernel, static_cast<float>(GetDocument()->GetSampleRate()), static_cast<int>(mChannelCount)));
 }
 
 AnalyzeScanOperation::~AnalyzeScanOperation() = default;
@@ -37,10 +37,9 @@ void AnalyzeScanOperation::DoProcess() {
         SetProgress(100.0f);
         return;
     }
-    const auto channelCount = static_cast<std::uint32_t>(GetDocument()->GetChannelCount());
     const std::int64_t end = GetStart() + GetLength() + mKernel->GetExtraFrames();
     const std::int64_t blockSize = std::max(1, mKernel->GetBlockSize());
-    dsp::AudioBuffer buffer(channelCount, static_cast<std::uint32_t>(blockSize));
+    dsp::AudioBuffer buffer(mChannelCount, static_cast<std::uint32_t>(blockSize));
     mKernel->SetProgressTarget(GetProgressRef());
 
     std::int64_t held = 0;  // frames in the buffer that the kernel left
@@ -49,12 +48,12 @@ void AnalyzeScanOperation::DoProcess() {
         if (count > held) Read(position + held, count - held, buffer.GetBuffersAsFloats(held));
         float* const* const channels = buffer.GetBuffersAsFloats();
         const std::int64_t consumed = std::clamp<std::int64_t>(
-            mKernel->Process(channels, static_cast<int>(channelCount), static_cast<int>(count)), 0, count);
+            mKernel->Process(channels, static_cast<int>(mChannelCount), static_cast<int>(count)), 0, count);
         SetProgress(mKernel->GetProgress());
         if (consumed == 0) break;  // no more fits into its block, or there is no more: it would wait for ever
         position += consumed;
         held = count - consumed;
-        for (std::uint32_t channel = 0; channel < channelCount; ++channel)
+        for (std::uint32_t channel = 0; channel < mChannelCount; ++channel)
             std::copy(channels[channel] + consumed, channels[channel] + count, channels[channel]);
     }
     if (mCancelRequested) return;
@@ -63,10 +62,9 @@ void AnalyzeScanOperation::DoProcess() {
 }
 
 void AnalyzeScanOperation::Read(std::int64_t inPosition, std::int64_t inCount, float* const* outChannels) const {
-    const std::uint64_t channelCount = GetDocument()->GetChannelCount();
     const bool isRead =
-        mIsSpectral ? GetDocument()->GetSpectralAudioData(inPosition, inCount, channelCount, outChannels, nullptr)
-                    : GetDocument()->GetAudioData(inPosition, inCount, channelCount, outChannels, false);
+        mIsSpectral ? GetDocument()->GetSpectralAudioData(inPosition, inCount, mChannelCount, outChannels, nullptr)
+                    : GetDocument()->GetAudioData(inPosition, inCount, mChannelCount, outChannels, false);
     if (!isRead) throw AsyncOperationException(CreateAudioReadError());
 }
 

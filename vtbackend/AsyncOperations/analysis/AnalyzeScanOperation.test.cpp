@@ -138,3 +138,19 @@ TEST(AnalyzeScan, EndsWhateverTheKernelDoes) {
 
     EXPECT_EQ(unknown.Run(), AsyncOperation::Failed);
 }
+
+// It was made when the document had two.
+TEST(AnalyzeScan, TheKernelGetsTheChannelsThatItIsMadeFor) {
+    test::DocumentStore store;
+    const Installation installation;
+    for (const bool isSpectral : {false, true}) {
+        for (const int channelCount : {1, 3}) {
+            const Scan scan(isSpectral);
+            const auto other = test::MakeSelection(test::MakeChannels(channelCount, 20000));
+            ASSERT_TRUE(scan.document->SetNewFormat(
+                zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(channelCount, 48000), other));
+            EXPECT_EQ(scan.Run(), AsyncOperation::Completed);
+            EXPECT_EQ(scan.GetKernel().collected.size(), 2u);
+        }
+    }
+}
