@@ -155,11 +155,11 @@ void AudioSourceSequenceOfflinePlaybackStream::AdjustPlayRange() {
 
 // ---- Transport
 
-/// The effect goes by the loop that it was started with.
+/// The effect goes by the range that it was started with.
 void AudioSourceSequenceOfflinePlaybackStream::FollowOrder(const zedevirav::PlayOrder& inOrder) {
     MeteredPlaybackStream::FollowOrder(inOrder);
     const std::int64_t back = inOrder.Loops() ? inOrder.loopBack : 0, end = inOrder.Loops() ? inOrder.loopEnd : 0;
-    const bool isOther = std::exchange(mLoopBack, back) != back || mLoopEnd != end;
+    const bool isOther = std::exchange(mLoopBack, back) != back || mLoopEnd != end || GetEndTime() > mEffectEnd;
     mLoopEnd = end;
     if (isOther && IsUnderWay()) GetMediaChangedSignal()(this);
 }
@@ -174,6 +174,7 @@ void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
     mWatch.reset();
     mFailure = nullptr;
     AdjustPlayRange();
+    mEffectEnd = GetEndTime();
     if (!mHasEffect) mHasEffect = mEffect->JoinRun(this) != lumaudiofilterhost::AudioFilter::Run::kIsElsewhere;
     if (mHasEffect) StartEffect();
     mWatch = std::make_unique<Watch>(*this);
@@ -183,7 +184,7 @@ void AudioSourceSequenceOfflinePlaybackStream::PreRollMedia() {
 void AudioSourceSequenceOfflinePlaybackStream::StartEffect() {
     mEffect->FitTo(GetAudioFormat(), mBlockSize);
     mEffect->SetPreviewMode(true);
-    const std::int64_t start = GetStartTime(), end = GetEndTime();
+    const std::int64_t start = GetStartTime(), end = mEffectEnd;
     if (mDocument->GetChannelCount() == mChannels) mPlayed = AudioSourceSequence::CreateSnapshot(mDocument);
     const bool loops = mLoopEnd > mLoopBack;
     boost::intrusive_ptr<OfflineWriterImpl> writer(
@@ -224,7 +225,11 @@ std::exception_ptr AudioSourceSequenceOfflinePlaybackStream::GetFailure() const 
 }
 
 void AudioSourceSequenceOfflinePlaybackStream::PreRollMediaSynchronous() {}
-void AudioSourceSequenceOfflinePlaybackStream::Process() {}
+
+/// Whoever only scrubs hears nothing, and so waits for nothing.
+void AudioSourceSequenceOfflinePlaybackStream::Process() {
+    if (!IsUnderWay()) mStreamReady = 1;
+}
 
 bool AudioSourceSequenceOfflinePlaybackStream::GetDoStopRestart() const {
     return true;

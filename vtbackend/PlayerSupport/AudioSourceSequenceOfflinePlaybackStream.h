@@ -99,6 +99,7 @@ private:
     std::vector<boost::intrusive_ptr<AudioSourceChannel>> mMutes;  // the document's channels, as they are played
     boost::signals2::scoped_connection mMediaReady;
     std::int64_t mLoopBack = 0, mLoopEnd = 0;  // no loop when they are equal
+    std::int64_t mEffectEnd = 0;               // of the range that the effect was started with
     bool mHasEffect = false;                   // from the pre-roll to the end of playback
     std::unique_ptr<Watch> mWatch;             // while the effect runs
     mutable std::mutex mFailureLock;

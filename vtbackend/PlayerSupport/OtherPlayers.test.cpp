@@ -165,6 +165,26 @@ TEST_F(OtherPlayersThreads, APreviewIsHeardInEachPassOfALoop) {
     }
 }
 
+TEST_F(OtherPlayersThreads, APreviewGoesOnToAnEndThatIsMovedWhileItPlays) {
+    constexpr std::int64_t kHeard = 5000, kEnd = 20000, kLaterEnd = 60000;
+    const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
+    Connect(NewPlayerFactory::Create(document, effect, false));
+    player->SetEndTime(kEnd);
+    player->Play();
+    effect->WaitForOutput(kEnd);
+    Run(kHeard);
+    player->SetEndTime(kLaterEnd);
+    ExpectSame(RunWith(*effect, kLaterEnd - kHeard, kEnd),
+               Pick(kLaterEnd - kHeard, [](std::int64_t i) { return kHeard + i; }));
+}
+
+TEST_F(OtherPlayersThreads, WhoeverScrubsInAPreviewHearsNothing) {
+    Connect(NewPlayerFactory::Create(document, new OfflineGain(1.0f), false));
+    player->StartScrubbing();
+    player->SetPosition(5000);
+    ExpectSame(Run(2000), Channels(2, Samples(2000)));
+}
+
 TEST_F(OtherPlayersThreads, APreviewWhoseEffectFailsStopsAndSaysWhy) {
     document->SetNewFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(6, 48000), {});
     for (const bool isRefused : {false, true}) {
