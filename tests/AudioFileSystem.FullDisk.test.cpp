@@ -5,6 +5,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>
 
@@ -128,6 +129,27 @@ TEST(FullDisk, AFileThatTheRecoveryFilesTellOfKeepsItsPlace) {
     }
     test::FlushRecoveryFiles(clock);
     EXPECT_EQ(open("third.wav")->GetAudioSourceIndex(), place);
+}
+
+/// The recovery files fit, and the audio doesn't. A host that stores its documents again must hear of it each time.
+TEST(FullDisk, StoredAudioIsNotSafeBeforeTheDiskHasIt) {
+    constexpr int kBlocks = 150;
+    const test::AudioStore store;
+    Recording recording;
+    for (int i = 0; i < kBlocks; ++i) ASSERT_TRUE(recording.Write(i, 0));
+    ASSERT_TRUE(AudioFileSystem::FlushSystemForRecover(nullptr, true));
+    const auto isStored = [&] {
+        vidavad::proplist::PropList list;
+        recording.File().SerializeOut(list);
+        return AudioFileSystem::BringStoredFilesToDisk();
+    };
+    {
+        const test::FullDisk disk(kBlocks * vtb::perf::GetAFSBlockSize());
+        ASSERT_TRUE(recording.Write(kBlocks, 0));
+        EXPECT_FALSE(isStored());
+        EXPECT_FALSE(isStored());
+    }
+    EXPECT_TRUE(isStored());
 }
 
 TEST(FullDisk, AFileInPlaceTakesMoreAfterItsEndCouldNotBeWritten) {

@@ -133,7 +133,7 @@ bool AudioFileSystem::FlushSystemForRecover(AudioTempFileWriter*, bool) {
 
 bool AudioFileSystem::BringStoredFilesToDisk() {
     return Forward(false, [](AudioFileSystem& s) {
-        return s.mSerializer->AreOnDisk(s.mStoredChanges) || s.mSerializer->FlushBlockList();
+        return s.mSerializer->AreOnDiskWithAudio(s.mStoredChanges) || s.mSerializer->FlushBlockList();
     });
 }
 

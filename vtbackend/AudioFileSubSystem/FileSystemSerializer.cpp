@@ -147,7 +147,7 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
     const std::lock_guard changes(mChangeMutex);
     mChanges = {};
     mOwed = {};
-    mWrittenChanges = 0;
+    mWrittenChanges = mChangesWithAudio = 0;
     mIsFlushPending = false;
     mFlushTime = Clock::kNever;
     mIsRecording = mBlockTable != nullptr;
@@ -280,6 +280,11 @@ bool FileSystemSerializer::AreOnDisk(std::uint64_t inChangeCount) const {
     return !mIsRecording || mWrittenChanges >= inChangeCount;
 }
 
+bool FileSystemSerializer::AreOnDiskWithAudio(std::uint64_t inChangeCount) const {
+    const std::lock_guard lock(mChangeMutex);
+    return !mIsRecording || mChangesWithAudio >= inChangeCount;
+}
+
 /// Called with mChangeMutex held.
 void FileSystemSerializer::ScheduleFlush() {
     mIsFlushPending = true;
@@ -348,6 +353,7 @@ bool FileSystemSerializer::WriteOwedChanges() {
     mOwed.KeepOnly(unwritten);
     const std::lock_guard lock(mChangeMutex);
     mWrittenChanges = mOwed.count;
+    if (unwritten.IsEmpty()) mChangesWithAudio = mOwed.count;
     FillReserve();
     return unwritten.IsEmpty();
 }

@@ -70,6 +70,7 @@ public:
     /// The number of changes so far, and whether a power failure would leave nothing older than so many of them.
     std::uint64_t GetChangeCount() const;
     bool AreOnDisk(std::uint64_t inChangeCount) const;
+    bool AreOnDiskWithAudio(std::uint64_t inChangeCount) const;  // also all that they tell of
 
     /// Held while the data of a list is changed.
     std::unique_lock<std::recursive_mutex> LockLists() const { return std::unique_lock(mListMutex); }
@@ -138,7 +139,7 @@ private:
     mutable std::mutex mChangeMutex;
     Changes mChanges;
     std::vector<Records::node_type> mReserve;  // for what changes while there is no memory
-    std::uint64_t mWrittenChanges = 0;
+    std::uint64_t mWrittenChanges = 0, mChangesWithAudio = 0;
     std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;  // null: its thread is to end
     std::condition_variable mFlushTimeChanged;
     vidavad::threads::Clock::Nanoseconds mFlushTime = vidavad::threads::Clock::kNever;
