@@ -2,6 +2,8 @@
 #include "support/AudioStore.h"
 #include "support/FormatFolder.h"
 #include "support/WaveFile.h"
+#include "vtbackend/AsyncOperations/AsyncOperationError.h"
+#include "vtbackend/AsyncOperations/files/FileReplacement.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
@@ -13,6 +15,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <numeric>
 
 using namespace vtb;
@@ -112,6 +115,39 @@ TEST_F(MediaRecovery, AFileThatItsPlugInRefusesIsNotTakenForSamples) {
     EXPECT_FALSE(AudioFileSystem::AudioFileCreateFromSerialized(saved));
     script.answers.clear();
     EXPECT_TRUE(AudioFileSystem::AudioFileCreateFromSerialized(saved));
+}
+
+/// A link, or a folder under another name, leads there too.
+TEST_F(MediaRecovery, AFileThatCameBackIsNotSavedOverUnderAnotherOfItsNames) {
+    formats.AddWave();
+    host.Initialize(nullptr, {}, {});
+    const std::u16string path = store.Folder() / "take.wav", link = store.Folder() / "link.wav";
+    test::WriteFile(
+        path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", Bytes(200000, 77))));
+    std::filesystem::create_symlink("take.wav", link);
+    PropList held, waiting;
+    {
+        const Guid wave = FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave);
+        const auto first = OpenInPlace(path, wave), second = OpenInPlace(path, wave);
+        first->SerializeOut(held);
+        second->SerializeOut(waiting);
+        store.Crash(clock);
+    }
+    ASSERT_TRUE(store.Recover());
+    const auto save = [&] {
+        RefuseFileInUse(vidavad::filesupport::File(link), 1, "");
+        test::WriteFile(path, Bytes(200000, 9));
+    };
+    {
+        const auto file = AudioFileSystem::AudioFileCreateFromSerialized(held);
+        ASSERT_TRUE(file);
+        file->Quiet();  // as one of too many files to keep them all open
+        EXPECT_THROW(save(), AsyncOperationException);
+    }
+    save();
+    const auto file = AudioFileSystem::AudioFileCreateFromSerialized(waiting);
+    ASSERT_TRUE(file);
+    EXPECT_TRUE(ReadAll(*file) == Bytes(200000, 77));
 }
 
 TEST_F(MediaRecovery, OnlyRawSamplesAreReadInPlace) {

@@ -31,6 +31,15 @@ boost::intrusive_ptr<FileWriter> OpenWriterIfAllowed(const vidavad::UTF16String&
 
 }  // namespace
 
+void SourceFile::Recognize() {
+    mark = FileMark::Of(name);
+    identity = File(name).GetIdentity();
+}
+
+bool SourceFile::Is(const vidavad::UTF16String& inName, const File::Identity& inIdentity) const {
+    return name == inName || (identity != File::Identity() && identity == inIdentity);
+}
+
 AudioFileSource::AudioFileSource(std::uint32_t inFlags) : mFlags(inFlags) {}
 
 AudioFileSource::~AudioFileSource() = default;
@@ -51,10 +60,7 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
         }
         inFlags &= ~(kSource_TempFile | kSource_ReopenTempFile);
         if (file.readOnly) inFlags |= kSource_ReadOnly;
-        if (!file.writer) {
-            source.mark = FileMark::Of(inName);
-            source.identity = File(inName).GetIdentity();
-        }
+        if (!file.writer) source.Recognize();
     }
     SetFiles(file.reader, file.writer);
     mIsNewWave = false;
@@ -89,8 +95,7 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
     try {
         if (inExisting) {
             reader->ReOpenWaveFileForRead();
-            source.mark = FileMark::Of(inName);
-            source.identity = File(inName).GetIdentity();
+            source.Recognize();
         } else {
             writer = new AudioWaveFileWriter(inName, inFormat);
             reader->HoldFile();

@@ -25,6 +25,10 @@ struct SourceFile {
     vidavad::UTF16String opener;                         // of the reader that it was opened with
     FileMark mark;                                       // of a file of the user that is not written any more
     vidavad::filesupport::File::Identity identity = {};  // of the same, to which other names may lead; for this run
+
+    void Recognize();  // the file of the user is as it is to stay
+    /// Under whichever of its names.
+    bool Is(const vidavad::UTF16String& inName, const vidavad::filesupport::File::Identity& inIdentity) const;
 };
 
 /// One backing file of the audio file system: a temporary block file, a WAVE file written or read in place, or another

@@ -245,7 +245,7 @@ void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::
 void AudioFileSystem::RenewMark(SourceIndex inIndex) {
     const std::lock_guard lock(mSourceListMutex);
     SourceFile file = mSources[inIndex]->GetFile();
-    file.mark = FileMark::Of(file.name);
+    file.Recognize();
     mSources[inIndex]->SetFile(std::move(file));
     UpdateRecoveryOfAudioFileSource(inIndex);
 }
@@ -405,6 +405,7 @@ void AudioFileSystem::ReopenSource(SourceIndex inIndex, const ReopenedMediaFile&
     if (inFile.audioBytes == 0) return;
     AudioSourceReOpen(inIndex, mSources[inIndex]->GetFlags() | kSource_ReopenTempFile, inFile.audioBytes,
                       inFile.reader);
+    if ((mSources[inIndex]->GetFlags() & kSource_OnAnyTempDrive) == 0) RenewMark(inIndex);
 }
 
 bool AudioFileSystem::LoadBlockTable() {
@@ -499,12 +500,13 @@ std::vector<BlockIndex> AudioFileSystem::ClaimRestoredBlocks(BlockIndex inStart)
 
 bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
     const std::lock_guard restoreLock(mRestoreMutex);  // nobody claims them meanwhile
+    const File::Identity identity = File(inName).GetIdentity();
     std::vector<BlockIndex> blocks;
     {
         const BlockListLock lock(mBlockListMutex);
         for (BlockIndex i = 0; i < mUnclaimedBlocks.size(); ++i) {
             const auto source = mUnclaimedBlocks[i] ? FindSourceInPlace(i) : nullptr;
-            if (source && source->GetTotalSize() > 0 && source->GetFileName() == inName) blocks.push_back(i);
+            if (source && source->GetTotalSize() > 0 && source->GetFile().Is(inName, identity)) blocks.push_back(i);
         }
     }
     if (blocks.empty()) return true;

@@ -76,8 +76,7 @@ void DeleteIfThere(File inFile) {
 bool IsReadByDocument(const File& inFile) {
     const File::Identity identity = inFile.GetIdentity();
     for (afs::SourceIndex i = 0; const auto source = afs::AudioFileSystem::GetAudioFileSource(i); ++i) {
-        const afs::SourceFile file = source->GetFile();
-        if (file.name == inFile.FullPath() || file.identity == identity) return true;
+        if (source->GetFile().Is(inFile.FullPath(), identity)) return true;
     }
     return false;
 }
