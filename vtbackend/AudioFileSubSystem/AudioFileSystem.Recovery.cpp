@@ -474,28 +474,38 @@ bool AudioFileSystem::IsRestoredSourceThere(SourceIndex inIndex) {
 }
 
 std::vector<BlockIndex> AudioFileSystem::ClaimRestoredBlocks(BlockIndex inStart) {
-    std::vector<BlockIndex> blocks;
+    struct Claim {  // given up again unless it succeeds
+        AudioFileSystem& system;
+        std::vector<BlockIndex> blocks;
+        ~Claim() { system.GiveUpClaim(blocks); }
+    };
+    Claim claim{*this, {}};
+    std::vector<BlockIndex>& blocks = claim.blocks;
     std::set<SourceIndex> sources;
     {
         const BlockListLock lock(mBlockListMutex);
         for (BlockIndex i = inStart; i < mUnclaimedBlocks.size() && mUnclaimedBlocks[i]; i = mBlockTable.At(i).next) {
-            mUnclaimedBlocks[i] = false;
             blocks.push_back(i);
+            mUnclaimedBlocks[i] = false;
             if (!mBlockTable.At(i).Is(kBlock_Null)) sources.insert(mBlockTable.At(i).sourceIndex);
         }
     }
     const bool areThere = std::ranges::all_of(sources, [this](SourceIndex i) { return IsRestoredSourceThere(i); });
+    if (!areThere) return {};
     const BlockListLock lock(mBlockListMutex);
-    if (!areThere) {
-        for (const BlockIndex block : blocks) mUnclaimedBlocks[block] = true;
-        return {};
-    }
     // The link to a block that never reached the disk ends the list.
     if (!blocks.empty() && mBlockTable.At(blocks.back()).next != kNoBlock) {
         mBlockTable.At(blocks.back()).next = kNoBlock;
         RecordBlock(blocks.back());
     }
-    return blocks;
+    return std::exchange(blocks, {});
+}
+
+/// Others may ask for them. Blocks that were added meanwhile are of no use to anybody.
+void AudioFileSystem::GiveUpClaim(const std::vector<BlockIndex>& inBlocks) {
+    const BlockListLock lock(mBlockListMutex);
+    for (const BlockIndex block : inBlocks)
+        if (block < mUnclaimedBlocks.size()) mUnclaimedBlocks[block] = true;
 }
 
 bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {

@@ -20,6 +20,7 @@
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
+#include <exception>
 #include <utility>
 
 namespace vtb::afs {
@@ -389,6 +390,8 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
     std::vector<BlockIndex> blocks = inFile->ExchangeBlocks({});
+    // An exception ends it, nobody closes it: whoever then restores its document again needs the audio.
+    if (inFile->mIsRestored && std::uncaught_exceptions() > 0) GiveUpClaim(std::exchange(blocks, {}));
     try {
         RetireFirstRecord(blocks);
     } catch (const std::bad_alloc&) {  // the file closes all the same

@@ -351,6 +351,7 @@ private:
     /// Gives the blocks of a list that came back after a crash to the file that asks for them; to one file only. None
     /// while a file is missing that some of them lie in: they are kept until it is back.
     std::vector<BlockIndex> ClaimRestoredBlocks(BlockIndex inStart);
+    void GiveUpClaim(const std::vector<BlockIndex>& inBlocks);
     bool IsRestoredSourceThere(SourceIndex inIndex);
     void ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile);
     void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex);

@@ -238,6 +238,7 @@ private:
     bool mIsUserFileWritten = false;                // new audio goes there too, as long as it has a writer
     std::atomic<bool> mIsHighPriorityWrite{false};
     std::atomic<bool> mIsQuiet{false};
+    bool mIsRestored = false;  // its audio comes from before a crash
     boost::intrusive_ptr<SemiPersistentFileToken> mAutoDeleteToken;
 };
 

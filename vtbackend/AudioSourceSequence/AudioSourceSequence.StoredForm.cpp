@@ -180,11 +180,15 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const PropLis
     AudioFormat_SerializeIn(*formatList, format);
     const Ptr document = new AudioSourceSequence(name, format, true);
 
-    bool isWhole = true;
     SourceReader sources(inList);
+    std::vector<AudioSourceChannel::Ptr> channels;
     for (std::size_t i = 0; const PropList* const list = inList.GetSubList(GetChannelKey(i)); ++i)
-        isWhole = document->AddAudioSourceChannel(ReadChannel(*list, sources)) && isWhole;
+        channels.push_back(ReadChannel(*list, sources));
     if (sources.IsAnyMissing()) afs::AudioFileSystem::PostFileIOError();
+    // Last, for a scan then holds the document: whatever fails before must end with this call, or the audio is lost.
+    bool isWhole = true;
+    for (const AudioSourceChannel::Ptr& channel : channels)
+        isWhole = document->AddAudioSourceChannel(channel) && isWhole;
     const bool hasNothing = sources.IsAnyMissing() && !sources.IsAnyThere();  // all of it may come back another time
     return isWhole && !hasNothing ? document : nullptr;
 }

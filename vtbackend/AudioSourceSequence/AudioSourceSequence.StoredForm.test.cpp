@@ -1,4 +1,5 @@
 #include "support/Documents.h"
+#include "support/NoMemory.h"
 #include "support/TempFolder.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 
@@ -7,6 +8,7 @@
 #include <fstream>
 #include <functional>
 #include <limits>
+#include <new>
 #include <optional>
 #include <regex>
 
@@ -154,6 +156,42 @@ TEST(StoredDocuments, AreSilentWhereAudioIsGoneAndSaySo) {
     EXPECT_GT(errors, 0);
     loseAudio("AudioSource_1");
     EXPECT_FALSE(AudioSourceSequence::CreateFromSerialized(list));
+}
+
+/// Each time another block of memory is refused, until there is enough.
+TEST(StoredDocuments, KeepTheirAudioWhenThereIsNoMemoryToRestoreThem) {
+    constexpr std::size_t kDocuments = 50;  // one for each refusal that a document comes back in spite of
+    test::ManualClock clock;
+    test::DocumentStore store;
+    const Channels audio = MakeChannels(2, 10);
+    std::vector<PropList> saved(kDocuments);
+    {
+        std::vector<AudioSourceSequence::Ptr> documents;
+        for (PropList& list : saved) {
+            documents.push_back(test::MakeDocument(audio));
+            ASSERT_TRUE(documents.back()->AddAudio(test::MakeSelection(audio, 10), false));  // another file
+            documents.back()->SerializeOut(list);
+        }
+        store.Crash(clock);
+    }
+    ASSERT_TRUE(store.Recover());
+    std::size_t next = 0;
+    bool wasRefused = true;
+    for (int blocks = 0; wasRefused; ++blocks) {
+        ASSERT_LT(next, kDocuments);
+        AudioSourceSequence::Ptr document;
+        try {
+            const test::NoMemory here(test::NoMemory::kThisThread, blocks, 1);
+            document = AudioSourceSequence::CreateFromSerialized(saved[next]);
+            wasRefused = here.HasRefused();
+        } catch (const std::bad_alloc&) {
+            continue;
+        }
+        ASSERT_TRUE(document) << blocks;
+        EXPECT_EQ(test::Read(*document, 0, 10), audio) << blocks;
+        EXPECT_EQ(test::Read(*document, 10, 10), audio) << blocks;
+        ++next;
+    }
 }
 
 TEST(StoredDocuments, OfSomeChannelsComeBackToo) {
