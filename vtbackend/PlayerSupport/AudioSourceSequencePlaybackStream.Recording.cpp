@@ -49,7 +49,6 @@ boost::signals2::connection AudioSourceSequencePlaybackStream::ConnectRecordingS
 // ---- Beginning and end
 
 void AudioSourceSequencePlaybackStream::RecordPending() {
-    FollowConversion();
     mInputPath.reset();  // from now on the file has audio
     AudioSequencePlaybackStream::RecordPending();
     const auto source = GetAudioInputSource();

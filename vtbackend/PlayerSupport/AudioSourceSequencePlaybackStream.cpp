@@ -49,9 +49,8 @@ AudioFormat AudioSourceSequencePlaybackStream::GetDocumentFormat() const {
     return AudioFormat::CreateAudioFormat(mDocument->GetChannelLayout(), mDocument->GetSampleRate());
 }
 
-/// At rest: a conversion gives the document new components, and perhaps other channels or another rate.
-void AudioSourceSequencePlaybackStream::FollowConversion() {
-    if (IsPlaying() || IsRecording()) return;
+/// A conversion gives the document new components, and perhaps other channels or another rate.
+void AudioSourceSequencePlaybackStream::FollowMedia() {
     if (GetDocumentFormat() == GetAudioFormat() && mDocument->GetAudioFilterComponentRack() == mRack) return;
     if (mRenderer->IsRunning()) mRenderer->Stop();
     const std::int32_t inputPort = GetMasterInputPortID();
@@ -85,16 +84,6 @@ void AudioSourceSequencePlaybackStream::ConnectDocument() {
 }
 
 // ---- Transport
-
-void AudioSourceSequencePlaybackStream::PreRollMedia() {
-    FollowConversion();
-    AudioSequencePlaybackStream::PreRollMedia();
-}
-
-void AudioSourceSequencePlaybackStream::StartScrubbing() {
-    FollowConversion();
-    AudioSequencePlaybackStream::StartScrubbing();
-}
 
 void AudioSourceSequencePlaybackStream::Start() {
     AudioSequencePlaybackStream::Start();

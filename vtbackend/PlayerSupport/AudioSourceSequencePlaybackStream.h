@@ -43,8 +43,6 @@ public:
     const DocumentPtr& GetAudioSourceSequence() const { return mDocument; }
 
     // Playing
-    void PreRollMedia() override;
-    void StartScrubbing() override;
     void Start() override;
     void Unpause() override;
     void Stop(bool inNotify) override;
@@ -91,7 +89,7 @@ private:
 
     void Build();
     zodedezezuriz::AudioFormat GetDocumentFormat() const;
-    void FollowConversion();
+    void FollowMedia() override;
     void ConnectDocument();
     void OnAudioChanged(std::int64_t inReplaced, std::int64_t inAdded);
     void OnSpecEditRangeChanged();

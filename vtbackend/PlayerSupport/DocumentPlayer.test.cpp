@@ -172,11 +172,24 @@ TEST_F(DocumentPlayerThreads, AConvertedDocumentIsHeardWithItsNewEffects) {
     float phase = 0.0f;
     for (int read = 0; read < 9; ++read) phase = Stream().GetPhaseMeterValue(5000);
     EXPECT_NEAR(phase, 1.0f, 1e-3f);
+}
 
-    player->StopSynchronous(true, true);
+TEST_F(DocumentPlayerThreads, TheDeviceGetsTheRateThatTheDocumentHasByNow) {
+    struct Device : lumaudiodevice::CycleDevice {
+        using CycleDevice::CycleDevice;
+        void SetRenderSampleRate(float inRate) override { rate = inRate; }
+        float rate = 0.0f;
+    };
+    const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
+    const boost::intrusive_ptr<Device> device(new Device({.inputLayout = stereo, .outputLayout = stereo}));
+    lumaudiodevice::DeviceState::Get().Use(device);
     document->SetSampleRate(96000);
     player->Play();
-    EXPECT_EQ(Stream().GetTimeScale(), 96000);
+    EXPECT_EQ(device->rate, 96000.0f);
+    player->StopSynchronous(true, true);
+    document->SetSampleRate(32000);
+    player->StartScrubbing();
+    EXPECT_EQ(device->rate, 32000.0f);
 }
 
 TEST_F(DocumentPlayerThreads, TheEndThatCountsIsThatOfTheDocumentAsItIsNow) {

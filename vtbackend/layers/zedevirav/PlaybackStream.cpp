@@ -63,6 +63,7 @@ bool PlaybackStream::HasMedia(const PlayOrder::Place&, std::int64_t) const {
     return true;
 }
 
+void PlaybackStream::FollowMedia() {}
 void PlaybackStream::MoveTo(const PlayOrder::Place&, bool) {}
 void PlaybackStream::SetLeadIn(std::int64_t) {}
 

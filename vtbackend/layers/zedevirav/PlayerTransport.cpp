@@ -335,6 +335,7 @@ void PlayerTransport::RunQueuesWithDevice(bool inWithDevice) {
 }
 
 void PlayerTransport::PrepareDevice() {
+    mMaster->FollowMedia();
     const auto device = lumaudiodevice::GetCurrentDevice();
     if (!device || !mAudioMaster) return;
     lumaudiodevice::SetRenderSampleRate(static_cast<float>(mMaster->GetTimeScale()));

@@ -169,6 +169,7 @@ protected:
 
 private:
     friend class PlayerTransport;
+    virtual void FollowMedia();  // control thread, at rest: the media may have another format by now
     virtual void MoveTo(const PlayOrder::Place& inPlace,
                         bool inIsJump);  // the render side: where the next block begins
     /// So many samples are rendered before the next block is heard.
