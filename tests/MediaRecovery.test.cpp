@@ -150,6 +150,33 @@ TEST_F(MediaRecovery, AFileThatCameBackIsNotSavedOverUnderAnotherOfItsNames) {
     EXPECT_TRUE(ReadAll(*file) == Bytes(200000, 77));
 }
 
+TEST_F(MediaRecovery, AFileThatTookTheNameOfALostOneIsSavedOverAndTheLostOneIsNot) {
+    formats.AddWave();
+    host.Initialize(nullptr, {}, {});
+    const std::u16string path = store.Folder() / "take.wav", away = store.Folder() / "away.wav";
+    test::WriteFile(
+        path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", Bytes(200000, 77))));
+    PropList saved;
+    {
+        const auto file = OpenInPlace(path, FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave));
+        file->SerializeOut(saved);
+        store.Crash(clock);
+    }
+    std::filesystem::rename(path, away);
+    ASSERT_TRUE(store.Recover());
+    const auto save = [&] {
+        RefuseFileInUse(vidavad::filesupport::File(path), 1, "");
+        std::filesystem::remove(path);
+        test::WriteFile(path, Bytes(1000, 9));
+    };
+    for (int i = 0; i < 2; ++i) EXPECT_NO_THROW(save());
+    std::filesystem::rename(away, path);  // while no document has asked for it
+    EXPECT_NO_THROW(save());
+    const auto file = AudioFileSystem::AudioFileCreateFromSerialized(saved);
+    ASSERT_TRUE(file);
+    EXPECT_TRUE(ReadAll(*file) == Bytes(200000, 77));
+}
+
 TEST_F(MediaRecovery, OnlyRawSamplesAreReadInPlace) {
     test::FerroScript& script = formats.AddScripted("Other");
     host.Initialize(nullptr, {}, {});

@@ -510,6 +510,8 @@ void AudioFileSystem::GiveUpClaim(const std::vector<BlockIndex>& inBlocks) {
 
 bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
     const std::lock_guard restoreLock(mRestoreMutex);  // nobody claims them meanwhile
+    for (SourceIndex i = 0; i < mSources.size(); ++i)  // one that was missing may be back
+        if (mSources[i]->GetFileName() == inName && !mSources[i]->GetReader()) IsRestoredSourceThere(i);
     const File::Identity identity = File(inName).GetIdentity();
     std::vector<BlockIndex> blocks;
     {

@@ -3,6 +3,7 @@
 #include "vtbackend/AsyncOperations/AsyncOperationError.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/FileReader.h"
 #include "vtbackend/core/FileUtils.h"
 #include "vtbackend/core/PathUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
@@ -72,11 +73,12 @@ void DeleteIfThere(File inFile) {
     }
 }
 
-/// Under whichever of its names. Its reader may have closed it for the moment, so the system does not know.
+/// Under whichever of its names. Its reader may have closed it for the moment, so the system does not know. One that is
+/// missing since a crash has no reader, and its name is free.
 bool IsReadByDocument(const File& inFile) {
     const File::Identity identity = inFile.GetIdentity();
     for (afs::SourceIndex i = 0; const auto source = afs::AudioFileSystem::GetAudioFileSource(i); ++i) {
-        if (source->GetFile().Is(inFile.FullPath(), identity)) return true;
+        if (source->GetFile().Is(inFile.FullPath(), identity) && source->GetReader()) return true;
     }
     return false;
 }
