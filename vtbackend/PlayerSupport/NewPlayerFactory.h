@@ -29,10 +29,11 @@ namespace NewPlayerFactory {
 
 using PlayerPtr = std::shared_ptr<zedevirav::Player>;
 
-/// It records over what is there. The punch times of its master stream keep a recording to a stretch, while what lies
-/// around that is heard. StopRecord stops playback too.
+/// It records over what is there. Its master stream, an AudioSourceSequencePlaybackStream, has the level meters, and
+/// punch times that keep a recording to a stretch, while what lies around that is heard. StopRecord stops playback too.
 PlayerPtr Create(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
-/// With the pictures of its first video track, if it has any just now. After StopRecord it plays on.
+/// With the pictures of its first video track, if it has any just now. Its master stream is a
+/// MultitrackSequencePlaybackStream. After StopRecord it plays on.
 PlayerPtr Create(const boost::intrusive_ptr<MultitrackSequence>& inDocument);
 PlayerPtr Create(const boost::intrusive_ptr<afs::VirtualAudioFile>& inFile);
 /// Lets an offline effect be heard before it is applied. inSpectral: it gets only what the document's selection in time

@@ -52,7 +52,8 @@ public:
     /// given up (MultitrackSequence::CloneForClipsMerge).
     void AdoptClips(const ClipVector& inClips) const;
 
-    // Recording. Both signals are raised on the main thread, for unchanged values too.
+    // Recording. An armed track records into its armed clip, which the application puts there before, over an empty
+    // document; without one nothing is kept. Both signals are raised on the main thread, for unchanged values too.
     bool IsArmedForRecord() const { return mArmedForRecord; }
     void ArmForRecord(bool inArmed);
     InputMonitoringMode GetInputMonitoringMode() const { return mInputMonitoringMode; }

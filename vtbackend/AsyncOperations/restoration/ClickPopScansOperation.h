@@ -4,7 +4,7 @@
 
 namespace vtb {
 
-/// Lets a click and pop eliminator scan a region. It keeps what it finds; no audio comes of it.
+/// Lets a vtc::components::ClickPopEliminator scan a region. It keeps what it finds; no audio comes of it.
 class ClickPopScansOperation : public AudioOfflineProcessRenderOperation {
 public:
     /// Without inScanAllLevels only clicks count that are as loud as the effect's threshold.
