@@ -240,6 +240,16 @@ TEST_F(OtherPlayersThreads, APreviewEndsForTheOperationThatAppliesItsEffect) {
     EXPECT_TRUE(player->IsStopped());
 }
 
+TEST_F(OtherPlayersThreads, APreviewEndsWithTheEngineAlsoWhenItsPlayerIsKept) {
+    const boost::intrusive_ptr<OfflineGain> effect = new OfflineGain(1.0f);
+    Connect(NewPlayerFactory::Create(document, effect, false));
+    player->SetLooping(true);
+    player->Play();
+    RunWith(*effect, 5000);
+    zedevirav::AudioDeviceRenderer::Terminate();
+    EXPECT_TRUE(effect->IsSuspended());
+}
+
 TEST_F(OtherPlayersThreads, ThePreviewLastsAsLongAsWhatTheEffectMakes) {
     const struct {
         double processed;

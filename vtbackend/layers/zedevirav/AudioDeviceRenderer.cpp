@@ -22,7 +22,9 @@ void AudioDeviceRenderer::Initialize() {
     Instance();
 }
 
+/// The player may be held for longer, and run an effect that needs what is ended next.
 void AudioDeviceRenderer::Terminate() {
+    if (const auto player = Instance().GetPlayer()) player->StopSynchronous(true, true);
     Instance().ConnectToPlayer(nullptr);
 }
 
