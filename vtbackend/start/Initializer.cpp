@@ -62,6 +62,11 @@ void Initializer::Initialize() {
 void Initializer::Terminate() {
     if (!std::exchange(mInitialized, false) || --sInitialized > 0) return;
     Stop([] { AsyncQueueManager::Stop(); });  // operations that end now leave the threads below with less to end
+    // While the main thread still has its loop: without one, the playback thread would end a recording as well.
+    Stop([] {
+        if (const auto player = zedevirav::AudioDeviceRenderer::Instance().GetPlayer())
+            player->StopSynchronous(true, true);
+    });
     Stop([] { ThreadUtils::Terminate(); });
     Stop([] { AsyncQueueManager::Terminate(); });
     Stop([] { zedevirav::AudioDeviceRenderer::Terminate(); });

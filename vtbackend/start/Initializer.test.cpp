@@ -1,11 +1,13 @@
 #include "vtbackend/start/Initializer.h"
 
 #include "support/ChildProcess.h"
+#include "support/DocumentPlayer.h"
 #include "support/MainLoop.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/zedevirav/ServiceThreads.h"
 
 #include <gtest/gtest.h>
 
@@ -52,6 +54,40 @@ TEST(InitializerThreads, AProgramThatForgetsToStopTheLibraryStillEnds) {
     }
     test::ChildProcess child("");
     EXPECT_FALSE(child.HearStep());  // returns when the child has ended
+}
+
+struct StartedLibrary {
+    StartedLibrary() { initializer.Initialize(); }
+    Initializer initializer;
+};
+
+class ClosingThreads : protected StartedLibrary, public test::DocumentPlayer {};
+
+/// However often the playback thread looks after the recording meanwhile.
+TEST_F(ClosingThreads, ARecordingThatGoesOnEndsWithItsLastSamples) {
+    struct Rounds final : zedevirav::ServiceThreads::Client {
+        bool HasWork() const override { return left > 0; }
+        Result Serve() override { return --left > 0 ? kLater : kDone; }
+        std::atomic<int> left{0};
+    } rounds;
+    auto& playbackThread = zedevirav::ServiceThreads::ForPlayback();
+    playbackThread.Add(rounds);
+    std::atomic<bool> isAllIn = false, hasEnded = false;
+    const boost::signals2::scoped_connection added(document->ConnectRecordingDataAdded([&](auto&&...) {
+        rounds.left = 5;
+        playbackThread.Wake();
+        playbackThread.WaitUntil([&] { return rounds.left == 0; });
+        isAllIn = true;
+    }));
+    const boost::signals2::scoped_connection ready(Stream().ConnectRecordingSourceBlockSelectionReady([&](auto&&...) {
+        EXPECT_TRUE(isAllIn);
+        hasEnded = true;
+    }));
+    player->Record();
+    Run(5000, 1000, {test::MakeNoise(5000, 5), test::MakeNoise(5000, 6)});
+    initializer.Terminate();
+    EXPECT_TRUE(hasEnded);
+    playbackThread.Remove(rounds);
 }
 
 TEST(Initializer, InputStartsWithTheDeviceUnlessTheSettingSaysOtherwise) {
