@@ -53,10 +53,11 @@ namespace {
 constexpr float kNoiseFloor = 1e-8f;         // rendered silence is noise far below any sample
 constexpr float k16BitError = 2.0f / 32768;  // with dither
 constexpr float kMixingError = 1e-4f;
-/// Whoever plays follows an envelope from cycle to cycle, so short ones keep near it. After a jump or the turn of a
-/// loop the values glide to where they belong.
-constexpr std::int64_t kLongestAutomatedCycle = 100;
-constexpr float kAutomationError = 1.0f;
+/// Whoever plays follows an envelope from cycle to cycle, so short ones keep near it.
+constexpr std::uint32_t kLongestAutomatedCycle = 100;
+constexpr float kAutomationError = 0.05f;
+/// After the turn of a loop automated controls glide for a cycle to where they belong. Only missing sound shows there.
+constexpr float kGlideError = 1.0f;
 constexpr std::uint32_t kFade = 1000;  // of a sound that breaks off: at most so many samples
 
 Channels Cut(const Channels& inAudio, std::int64_t inStart, std::int64_t inCount) {
@@ -147,8 +148,8 @@ private:
     struct Session : test::RandomSession {
         using RandomSession::RandomSession;
         const std::shared_ptr<zedevirav::Player> player = NewPlayerFactory::Create(document);
-        float error = kMixingError;
-        std::int64_t longestCycle = test::DeviceThread::kLongestCycle;
+        float GetError() const { return isAutomated ? kAutomationError : kMixingError; }
+        bool isAutomated = false;
     };
     struct Deed {
         const char* name;
@@ -545,7 +546,7 @@ void RandomDay::MixDown() {
     const Channels mix = test::PlainMixer(*mSession->document, 0, kLength).Mix();
     BeginRendering(boost::intrusive_ptr<MultitrackMixdownOperation>(
                        new MultitrackMixdownOperation(u"", u"", mSession->document->Clone(true), 0, kLength, false)),
-                   mSession->error, [=] { return mix; });
+                   mSession->GetError(), [=] { return mix; });
 }
 
 /// The one for temporary storage. What is open can be played and edited all the same.
@@ -575,8 +576,7 @@ void RandomDay::ChangeSession() {
 void RandomDay::Automate() {
     Disturb(nullptr);
     mSession->Automate();
-    mSession->error = kAutomationError;
-    mSession->longestCycle = kLongestAutomatedCycle;
+    mSession->isAutomated = true;
 }
 
 /// The clip follows each edit of the take.
@@ -627,7 +627,9 @@ void RandomDay::Record() {
 
 void RandomDay::Jump() {
     Listen();
-    if (mPlayback.player && !mPlayback.isRecording) MoveAnywhere();
+    if (!mPlayback.player || mPlayback.isRecording) return;
+    MoveAnywhere();
+    if (!mPlayback.take && mSession->isAutomated) Disturb(nullptr);  // its controls glide to the new place
 }
 
 /// Into a loop, or not.
@@ -699,20 +701,23 @@ void RandomDay::Listen() {
         }
     } else {
         SCOPED_TRACE("what was heard from " + std::to_string(mPlayback.position) + " on");
-        test::ExpectSame(mDevice.heard, GetExpected(count), mPlayback.take ? kNoiseFloor : mSession->error);
+        const bool mayGlide = mSession->isAutomated && mPlayback.loopEnd > mPlayback.loopStart;
+        const float sessionError = mayGlide ? kGlideError : mSession->GetError();
+        test::ExpectSame(mDevice.heard, GetExpected(count), mPlayback.take ? kNoiseFloor : sessionError);
     }
     mDevice.heard.assign(2, {});
     mPlayback.position = mPlayback.player->GetPosition();
 }
 
 void RandomDay::LetFade() {
-    mDevice.Start({kFade});
+    // In short cycles: in the one after a long one, automated controls would still be on their way.
+    mDevice.Start(std::vector<std::uint32_t>(kFade / kLongestAutomatedCycle, kLongestAutomatedCycle));
     mDevice.Finish();
 }
 
 void RandomDay::RunDevice() {
     std::vector<std::uint32_t> cycles(static_cast<std::size_t>(1 + Pick(8)));
-    const std::int64_t longest = mSession->longestCycle;
+    const std::int64_t longest = mSession->isAutomated ? kLongestAutomatedCycle : test::DeviceThread::kLongestCycle;
     for (std::uint32_t& cycle : cycles) cycle = static_cast<std::uint32_t>(1 + Pick(longest));
     mDevice.Start(cycles);
 }

@@ -197,7 +197,10 @@ void RandomSession::Send(const TrackPtr& inTrack) {
     document->AssignAudioSend(inTrack, index, destination->GetID(), slot);
     const auto send = inTrack->GetAudioSendComponent(index);
     send->SetParam(AudioSendComponent::kPower, 1.0f);
-    send->SetParam(AudioSendComponent::kLevel, PickGain());
+    const float level = PickGain();
+    // While it plays, a level that is set counts until the control is let go, whatever its envelope says.
+    if (send->GetAudioParameterList()->GetKeyframeContainer(AudioSendComponent::kLevel)->IsEmpty())
+        send->SetParam(AudioSendComponent::kLevel, level);
     document->SetAudioSendPreFader(inTrack, index, Pick(2) == 0);
 }
 
@@ -229,7 +232,8 @@ void RandomSession::Automate() {
     for (const TrackPtr& track : GetTracks()) {
         AutomateGain(*track->GetFaderComp(), AudioFaderComponent::kVolume);
         for (std::int32_t i = 0; i < track->GetMaxSends(); ++i)
-            AutomateGain(*track->GetAudioSendComponent(i), AudioSendComponent::kLevel);
+            if (track->GetSendDestTrackID(i) != AudioTrack::kNoTrack)  // the others have no level yet
+                AutomateGain(*track->GetAudioSendComponent(i), AudioSendComponent::kLevel);
         AutomateEffects(*track->GetAudioFilterComponentRack());
         const auto* const clipTrack = dynamic_cast<AudioClipTrack*>(track.get());
         if (!clipTrack) continue;
