@@ -61,6 +61,7 @@ bool AudioParameterList::Init(std::uint32_t inCount) {
     mInitialized = false;
     SetEnvelopeOwner(nullptr);
     mParameters.clear();
+    mParameters.reserve(inCount);  // without memory to grow, the new parameter would be nobody's
     for (std::uint32_t i = 0; i < inCount; ++i) mParameters.emplace_back(new AudioParameter);
     UpdateExposedParameters();
     SetEnvelopeOwner(this);
