@@ -23,8 +23,7 @@ AudioFilterRenderOperation::AudioFilterRenderOperation(boost::intrusive_ptr<luma
                               inLength),
       mEffect(std::move(inEffect)) {
     VIDAVAD_INPUT_CONTRACT(mEffect);
-    if (GetDocument() && !mEffect->IsInRun())
-        mEffect->FitTo(GetDocument()->GetAudioFormat(), perf::GetSequenceRendererBlockSize());
+    if (GetDocument()) mEffect->FitAtRest(GetDocument()->GetAudioFormat(), perf::GetSequenceRendererBlockSize());
 }
 
 AudioFilterRenderOperation::~AudioFilterRenderOperation() = default;

@@ -142,6 +142,11 @@ bool AudioFilter::FitTo(const zodedezezuriz::AudioFormat& inFormat, std::int64_t
     return fits;
 }
 
+void AudioFilter::FitAtRest(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inLongestBlock) {
+    const std::lock_guard lock(mRunLock);
+    if (mRunMembers == 0) FitTo(inFormat, inLongestBlock);
+}
+
 AudioFilter::Run AudioFilter::JoinRun(const void* inGraph) {
     const std::lock_guard lock(mRunLock);
     if (mRunMembers > 0 && mRunningGraph != inGraph) return Run::kIsElsewhere;

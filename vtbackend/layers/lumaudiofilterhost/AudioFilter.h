@@ -101,6 +101,8 @@ public:
     /// All that the effect must know before it resumes: the rate, the longest block, which is cut to what it takes, and
     /// the channels. False when it refuses these; it then keeps those that it had. Not during a run.
     bool FitTo(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inLongestBlock);
+    /// The same from any thread, unless somebody runs it just then.
+    void FitAtRest(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inLongestBlock);
     /// Several components may host one effect, but one graph at a time runs it: its blocks come from one thread.
     /// Whoever wants to process with it joins its run. The first one resumes it, and the last that leaves suspends it.
     /// Control side, any thread.
