@@ -7,6 +7,7 @@
 #include <limits>
 #include <optional>
 #include <string>
+#include <utility>
 
 namespace vtcore::utility {
 
@@ -17,6 +18,11 @@ using vidavad::UTF8String;
 
 constexpr std::int64_t kLargest = std::numeric_limits<std::int64_t>::max();
 
+struct Digits {
+    std::int64_t value = 0;
+    std::int64_t unit = 1;  // ten for each digit
+};
+
 /// Frames as film and television count them: a second of timecode has a whole number of them, though a real one may
 /// have slightly fewer. Drop-frame counting leaves out the first numbers of most minutes to keep up with the clock.
 struct FrameCount {
@@ -24,14 +30,14 @@ struct FrameCount {
     std::int64_t numerator, denominator;  // frames in a real second
     std::int64_t dropped = 0;             // numbers left out in each minute but every tenth
 
-    std::int64_t FromPosition(std::int64_t inPosition, std::int32_t inSampleRate) const {
-        return static_cast<std::int64_t>(static_cast<__int128>(inPosition) * numerator /
-                                         (static_cast<__int128>(inSampleRate) * denominator));
-    }
-    /// The first sample of a frame, so that it leads back to this frame.
-    std::optional<std::int64_t> ToPosition(std::int64_t inFrame, std::int32_t inSampleRate) const {
-        const __int128 samples = static_cast<__int128>(inFrame) * inSampleRate * denominator;
-        const __int128 position = (samples + numerator - 1) / numerator;
+    /// Of a frame, when a sample is as long as the numerator.
+    __int128 GetLength(std::int32_t inSampleRate) const { return static_cast<__int128>(inSampleRate) * denominator; }
+    /// The first sample of a frame, so that it leads back to this frame; behind its beginning the nearest one.
+    std::optional<std::int64_t> ToPosition(std::int64_t inFrame, const Digits& inPart,
+                                           std::int32_t inSampleRate) const {
+        const __int128 length = GetLength(inSampleRate);
+        const __int128 time = inFrame * length + (inPart.value * length + inPart.unit / 2) / inPart.unit;
+        const __int128 position = (time + (inPart.value > 0 ? numerator / 2 : numerator - 1)) / numerator;
         if (position > kLargest) return {};
         return static_cast<std::int64_t>(position);
     }
@@ -70,42 +76,50 @@ std::optional<FrameCount> GetFrameCount(TimecodeFormat inFormat, std::int32_t in
     }
 }
 
-/// Minutes and seconds, with as many decimals as it takes to find the sample again.
-UTF8String MakeDecimal(std::int64_t inPosition, std::int32_t inSampleRate) {
-    const std::int64_t seconds = inPosition / inSampleRate, rest = inPosition % inSampleRate;
-    std::int64_t unit = 1000;
-    int digits = 3;
-    const auto getFraction = [&] { return (rest * unit + inSampleRate / 2) / inSampleRate; };
-    const auto isExact = [&] { return (getFraction() * inSampleRate + unit / 2) / unit == rest; };
-    while (!isExact() && digits < 9) {
-        unit *= 10;
-        ++digits;
+constexpr FrameCount kSeconds{1, 1, 1};  // as if each were a frame
+
+/// The frame of a position, and where in that it lies: with as many decimals as it takes to find it again. They say the
+/// same at every sample rate.
+std::pair<std::int64_t, UTF8String> FindFrame(const FrameCount& inCount, std::int64_t inPosition,
+                                              std::int32_t inSampleRate, int inFewestDecimals) {
+    constexpr int kMostDecimals = 12;
+    const __int128 time = static_cast<__int128>(inPosition) * inCount.numerator;
+    const __int128 length = inCount.GetLength(inSampleRate);
+    const auto frame = static_cast<std::int64_t>(time / length);
+    Digits part;
+    int decimals = 0;
+    while (decimals < inFewestDecimals ||
+           (decimals < kMostDecimals && inCount.ToPosition(frame, part, inSampleRate) != inPosition)) {
+        ++decimals;
+        part.unit *= 10;
+        const auto nearest = static_cast<std::int64_t>((time % length * part.unit + length / 2) / length);
+        part.value = std::min(nearest, part.unit - 1);  // never the next frame
     }
-    const std::int64_t carry = getFraction() == unit;
-    char text[64];
-    std::snprintf(text, sizeof text, "%lld:%02lld.%0*lld", static_cast<long long>((seconds + carry) / 60),
-                  static_cast<long long>((seconds + carry) % 60), digits,
-                  static_cast<long long>(carry ? 0 : getFraction()));
-    return text;
+    if (decimals == 0) return {frame, ""};
+    // The unit's own 1 becomes the point.
+    UTF8String text = std::to_string(part.unit + part.value);
+    text[0] = '.';
+    return {frame, text};
 }
 
-/// The samples within the frame stand behind a point, when there are any: whoever reads the text finds the position
-/// again.
+/// Minutes and seconds.
+UTF8String MakeDecimal(std::int64_t inPosition, std::int32_t inSampleRate) {
+    const auto [second, decimals] = FindFrame(kSeconds, inPosition, inSampleRate, 3);
+    char text[64];
+    std::snprintf(text, sizeof text, "%lld:%02lld", static_cast<long long>(second / 60),
+                  static_cast<long long>(second % 60));
+    return text + decimals;
+}
+
 UTF8String MakeTimecode(const FrameCount& inCount, std::int64_t inPosition, std::int32_t inSampleRate) {
-    const std::int64_t frame = inCount.FromPosition(inPosition, inSampleRate);
-    const std::int64_t samples = inPosition - inCount.ToPosition(frame, inSampleRate).value_or(inPosition);
+    const auto [frame, decimals] = FindFrame(inCount, inPosition, inSampleRate, 0);
     const std::int64_t number = inCount.ToNumber(frame), second = number / inCount.perSecond;
     char text[64];
     std::snprintf(text, sizeof text, "%02lld:%02lld:%02lld%c%02lld", static_cast<long long>(second / 3600),
                   static_cast<long long>(second / 60 % 60), static_cast<long long>(second % 60),
                   inCount.dropped ? ';' : ':', static_cast<long long>(number % inCount.perSecond));
-    return samples == 0 ? text : text + ("." + std::to_string(samples));
+    return text + decimals;
 }
-
-struct Digits {
-    std::int64_t value = 0;
-    std::int64_t unit = 1;  // ten for each digit
-};
 
 std::optional<Digits> ReadDigits(const UTF8String& inText) {
     Digits digits;
@@ -155,12 +169,7 @@ std::optional<std::int64_t> ReadDecimal(const UTF8String& inText, std::int32_t i
     const auto fields = ReadFields(inText);
     if (!fields || fields->numbers[3]) return {};
     const auto seconds = GetSeconds(fields->numbers[2], fields->numbers[1], fields->numbers[0]);
-    if (!seconds) return {};
-    const auto [value, unit] = fields->behindPoint;
-    const __int128 part = (static_cast<__int128>(value) * inSampleRate + unit / 2) / unit;
-    const __int128 position = static_cast<__int128>(*seconds) * inSampleRate + part;
-    if (position > kLargest) return {};
-    return static_cast<std::int64_t>(position);
+    return seconds ? kSeconds.ToPosition(*seconds, fields->behindPoint, inSampleRate) : std::nullopt;
 }
 
 std::optional<std::int64_t> ReadTimecode(const UTF8String& inText, const FrameCount& inCount,
@@ -171,12 +180,7 @@ std::optional<std::int64_t> ReadTimecode(const UTF8String& inText, const FrameCo
     if (!seconds) return {};
     const __int128 number = static_cast<__int128>(*seconds) * inCount.perSecond + fields->numbers[0];
     if (number > kLargest / 2) return {};
-    const std::int64_t frame = inCount.FromNumber(static_cast<std::int64_t>(number));
-    const auto first = inCount.ToPosition(frame, inSampleRate), next = inCount.ToPosition(frame + 1, inSampleRate);
-    if (!first) return {};
-    // More samples than the frame has come from a higher sample rate.
-    const std::int64_t most = next ? std::max<std::int64_t>(*next - *first - 1, 0) : kLargest - *first;
-    return *first + std::min(fields->behindPoint.value, most);
+    return inCount.ToPosition(inCount.FromNumber(static_cast<std::int64_t>(number)), fields->behindPoint, inSampleRate);
 }
 
 std::optional<std::int64_t> Read(const UTF8String& inText, TimecodeFormat inFormat, std::int32_t inSampleRate,

@@ -47,7 +47,7 @@ struct Counter {
     }
 };
 
-TEST(Timecodes, EverySampleOfADayHasATextThatLeadsBackToIt) {
+TEST(Timecodes, EverySampleOfADayHasATextThatLeadsBackToItAtAnyRate) {
     const struct {
         TimecodeFormat format;
         int perSecond, dropped, numerator, denominator;
@@ -66,11 +66,14 @@ TEST(Timecodes, EverySampleOfADayHasATextThatLeadsBackToIt) {
         for (std::int64_t frame = 0; counter.hour < 24; ++frame, counter.Count()) {
             if (!counter.IsNearMinute()) continue;
             const std::int64_t start = getStart(frame), last = getStart(frame + 1) - 1;
-            const std::string text = counter.GetText(), lastText = text + "." + std::to_string(last - start);
-            ASSERT_EQ(Write(start, sampleRate, c.format, c.perSecond), text);
-            ASSERT_EQ(Write(last, sampleRate, c.format, c.perSecond), lastText);
-            ASSERT_EQ(Read(text, sampleRate, c.format, c.perSecond), start);
-            ASSERT_EQ(Read(lastText, sampleRate, c.format, c.perSecond), last);
+            ASSERT_EQ(Write(start, sampleRate, c.format, c.perSecond), counter.GetText());
+            for (const std::int64_t position : {start, start + 1, (start + last) / 2, last}) {
+                const std::string text = Write(position, sampleRate, c.format, c.perSecond);
+                ASSERT_TRUE(text.starts_with(counter.GetText())) << text;
+                ASSERT_EQ(Read(text, sampleRate, c.format, c.perSecond), position) << text;
+                const double elsewhere = static_cast<double>(Read(text, 96000, c.format, c.perSecond));
+                ASSERT_NEAR(elsewhere / 96000, static_cast<double>(position) / sampleRate, 1.0 / sampleRate) << text;
+            }
         }
     }
 }
@@ -84,8 +87,7 @@ TEST(Timecodes, WhatPeopleTypeStandsForTheNearestTimeThatThereIs) {
                  {"00:01:00;00", kMinute},
                  {"00:01:00;01", kMinute},
                  {"1:00;02", kMinute},
-                 {"00:01:00;02.7", kMinute + 7},
-                 {"00:01:00;02.9999", kMinute + 1601},  // no more than the frame has
+                 {"00:01:00;02.75", kMinute + 1201},  // three quarters of a frame later
                  {"-1:00;2", -kMinute},
                  {"00:10:00;00", 28799972},
                  {"01:00:00;00.", -1},
