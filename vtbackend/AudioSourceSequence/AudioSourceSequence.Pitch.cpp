@@ -62,7 +62,8 @@ std::int64_t AudioSourceSequence::BeginPitchProfile() {
     return mDuration;
 }
 
-/// With mPitchMutex held. A scan that is stopped, or cannot read the audio, leaves no profile.
+/// With mPitchMutex held. A scan that is stopped leaves no profile. One that can't read the audio ends there, and the
+/// profile has no pitch from there on: whoever shows it would ask for a missing one again and again.
 void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
     mPitchProfile.clear();
     ChannelBuffers buffers(GetChannelCount());
@@ -92,7 +93,10 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
         mPitchProgress.Set(position, duration);
     }
     engine.ProcessFinished();
-    if (isRead && !isStopped()) engine.GetPitchProfile(mPitchProfile);
+    if (!isStopped()) {
+        engine.GetPitchProfile(mPitchProfile);
+        mPitchProfile.resize(static_cast<std::size_t>(blocks));
+    }
     engine.Suspend();
 }
 

@@ -72,6 +72,17 @@ TEST_F(DocumentPitchThreads, AScanThatBeginsDuringAnEditIsNotKept) {
     }
 }
 
+TEST_F(DocumentPitchThreads, EndsWhereTheAudioCannotBeRead) {
+    const auto document = test::MakeDocument({MakeTone(480.0)});
+    const AudioSource::Ptr missing = CreateRawBufferAudioSource(nullptr, 0);
+    document->GetAudioSourceChannel(std::uint64_t{0})
+        ->AddAudioSourceBlock(AudioSourceBlock::Create(24000, 36000, 0, missing), true);
+    const KeyframeSet keyframes = Scan(*document);
+    EXPECT_EQ(keyframes.size(), 188u);
+    EXPECT_NEAR(std::next(keyframes.begin(), 60)->value, 480.0 / 24000.0, 1e-4);
+    EXPECT_EQ(keyframes.rbegin()->value, 0.0f);
+}
+
 TEST_F(DocumentPitchThreads, IsNotLookedForInWhatIsTooShort) {
     const auto document = test::MakeDocument({MakeTone(480.0, 1024)});
     int started = 0;
