@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 
 namespace vtb {
 
@@ -168,7 +169,7 @@ std::int64_t MarkerContainer::FindTimeOfPreviousMarker(std::int64_t inTime, bool
 void MarkerContainer::Traverse(Visitor inVisitFunc, bool inSkipSameStart, bool inAlwaysMore) const {
     VIDAVAD_INPUT_CONTRACT(inVisitFunc != 0);
     const MarkerVector markers = GetAllMarkers();
-    std::int64_t previous = -1;
+    std::optional<std::int64_t> previous;
     for (const Marker::Ptr& marker : markers) {
         if (!HasMarker(marker)) continue;
         const std::int64_t start = marker->GetStart();

@@ -90,6 +90,15 @@ TEST(MarkerContainer, ListenersAndVisitorsMayRemoveWhatTheyAreTold) {
     EXPECT_EQ(visits, 3);
 }
 
+TEST(MarkerContainer, VisitsOneMarkerOfEachStart) {
+    const MarkerContainer::Ptr container = new MarkerContainer;
+    for (const std::int64_t start : {-1, -1, 5, 5, 7}) container->AddMarker(MakeMarker(start));
+    std::vector<std::int64_t> starts;
+    container->Traverse([&](const Marker::Ptr& inMarker, bool) { starts.push_back(inMarker->GetStart()); }, true,
+                        false);
+    EXPECT_EQ(starts, (std::vector<std::int64_t>{-1, 5, 7}));
+}
+
 TEST(MarkerContainer, AMarkerCanBeRemovedWhileItMoves) {
     const MarkerContainer::Ptr container = new MarkerContainer;
     const Marker::Ptr marker = MakeMarker(10);
@@ -199,6 +208,14 @@ TEST(PlayList, MayBeClosedByWhoHearsOfAChange) {
     });
     marker->SetName(u"last words");
     EXPECT_EQ(changes, 1);
+}
+
+TEST(PlayList, LetsGoOfAnItemThatIsRefusedAtOnce) {
+    const PlayList::Ptr list = new PlayList;
+    list->ConnectPlayListItemsAdded([&](const PlayList::ItemVector& inItems) { list->RemovePlayListItems(inItems); });
+    list->ConnectPlayListItemChanged([](const PlayListItem::Ptr&) { ADD_FAILURE() << "of an item that isn't there"; });
+    for (const PlayListItem::Ptr& item : Fill(*list, "AB")) item->SetNumLoops(2);
+    EXPECT_TRUE(list->IsEmpty());
 }
 
 TEST(MarkerCsv, MarkersComeBackFromAFileInEveryTimeFormat) {

@@ -69,8 +69,8 @@ void PlayList::AddPlayListItems(const ItemVector& inItems, std::int32_t inIndex)
 void PlayList::AddPlayListItems(const ItemVector& inItems, ItemList::iterator inBefore) {
     mIndex.reset();
     mItems.insert(inBefore, inItems.begin(), inItems.end());
+    ConnectToPlayListItems(inItems);  // first: a listener may take them out again
     mItemsAdded(inItems);
-    ConnectToPlayListItems(inItems);
 }
 
 void PlayList::AddMarkers(const MarkerVector& inMarkers, std::int32_t inIndex) {
