@@ -1,5 +1,6 @@
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
 
+#include "support/Documents.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 
 #include <gmock/gmock.h>
@@ -54,6 +55,11 @@ TEST(ChannelSelection, MovesAsAWhole) {
     EXPECT_EQ(copy[1].blocks->begin()->second->GetStartTime(), 250);
     ASSERT_TRUE(copy[1].peakData);
     EXPECT_TRUE(copy[1].peakData->empty());
+
+    test::DocumentStore store;  // what a document gives moves like all others
+    ASSERT_TRUE(test::MakeDocument({test::Samples(1000)})->CopyAllBlocksInTimeRange(selection, 200, 700));
+    for (const std::int64_t start : {1000, 900}) SetStartOffsetOfSelection(selection, start);
+    EXPECT_EQ(selection[0].blocks->at(200)->GetStartTime(), 900);
 }
 
 TEST(ChannelSelection, FollowsALayout) {

@@ -12,6 +12,7 @@ namespace vtb {
 
 struct SelectedBlocks::Content {
     std::int64_t start = 0;
+    std::int64_t moved = 0;  // since it was taken out; the blocks' keys stay
     PieceTable pieces;
 
     std::once_flag making;
@@ -20,7 +21,10 @@ struct SelectedBlocks::Content {
 
     const boost::shared_ptr<AudioSourceBlockMap>& GetBlocks() {
         std::call_once(making, [this] {
-            if (!blocks) blocks = MakeBlocks(pieces, 0, pieces.GetLength(), start);
+            if (!blocks) {
+                blocks = MakeBlocks(pieces, 0, pieces.GetLength(), start - moved);
+                for (const auto& [key, block] : *blocks) block->AdjustStartTime(moved);
+            }
             areMade = true;
         });
         return blocks;
@@ -52,7 +56,11 @@ void SelectedBlocks::reset(AudioSourceBlockMap* inBlocks) {
 
 SelectedBlocks SelectedBlocks::Copy(std::int64_t inOffset) const {
     if (!mContent) return {};
-    if (const PieceTable* const pieces = GetPieces()) return {mContent->start + inOffset, *pieces};
+    if (const PieceTable* const pieces = GetPieces()) {
+        SelectedBlocks copy(mContent->start + inOffset, *pieces);
+        copy.mContent->moved = mContent->moved + inOffset;
+        return copy;
+    }
     auto blocks = boost::make_shared<AudioSourceBlockMap>();
     for (const auto& [key, block] : *get()) {
         const AudioSourceBlock::Ptr copy = AudioSourceBlock::CreateByCopy(block);
