@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <limits>
 #include <random>
 
 using namespace vtb;
@@ -193,6 +194,13 @@ TEST(PlayList, FollowsItsMarkersAlsoAfterAMoveAndInACopy) {
     EXPECT_EQ(listCopy->GetTotalPlaylistDuration(), 3500);
     containerCopy->Clear();
     EXPECT_TRUE(listCopy->IsEmpty());
+}
+
+TEST(PlayList, ThatPlaysForEverIsAsLongAsCanBeTold) {
+    PlayList list;
+    constexpr std::int64_t kDay = 24 * 3600 * std::int64_t{96000};
+    list.AddPlayListItem(new PlayListItem(MakeMarker(0, kDay), PlayListItem::GetMaxNumLoops()), -1);
+    EXPECT_EQ(list.GetTotalPlaylistDuration(), std::numeric_limits<std::int64_t>::max());
 }
 
 TEST(PlayList, MayBeClosedByWhoHearsOfAChange) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <limits>
 #include <unordered_map>
 
 namespace vtb {
@@ -241,9 +242,10 @@ PlayListItem::Ptr PlayList::FindPlayListItemAtLocation(std::int32_t inIndex) con
 }
 
 std::int64_t PlayList::GetTotalPlaylistDuration() const {
-    std::int64_t duration = 0;
-    for (const PlayListItem::Ptr& item : mItems) duration += item->GetMarker()->GetLength() * item->GetNumLoops();
-    return duration;
+    __int128 duration = 0;  // "for ever" is a number of loops too
+    for (const PlayListItem::Ptr& item : mItems)
+        duration += static_cast<__int128>(item->GetMarker()->GetLength()) * item->GetNumLoops();
+    return static_cast<std::int64_t>(std::min<__int128>(duration, std::numeric_limits<std::int64_t>::max()));
 }
 
 // Copies
