@@ -18,7 +18,7 @@ public:
         : channels(inChannelCount, std::vector<float>(inFrames)) {}
 
     std::uint64_t GetChannelCount() const override { return channels.size(); }
-    std::int32_t GetSampleRate() const override { return 48000; }
+    std::int32_t GetSampleRate() const override { return sampleRate; }
 
     bool GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                   std::int64_t inLength) override {
@@ -37,6 +37,7 @@ public:
     }
 
     Channels channels;
+    std::int32_t sampleRate = 48000;
     std::int64_t failsFrom = std::numeric_limits<std::int64_t>::max();  // reads and writes past it fail
     int reads = 0;
     std::vector<std::int64_t> positions;  // of the writes

@@ -137,9 +137,11 @@ void MarliskAnalyzeOperation::Process() {
     if (outputChannels > studioChannels || !isOneOf(mReferenceChannel, referenceChannels) ||
         !isOneOf(mStudioChannel, studioChannels))
         Fail();
+    const std::int32_t referenceRate = mReference->GetSampleRate(), studioRate = mStudio->GetSampleRate();
+    if (studioRate != referenceRate) throw AsyncOperationException(CreateSampleRateError(studioRate, referenceRate));
 
     std::cout << "Preset: " << mPreset << ".\n";
-    const Settings settings = ReadSettings(mPreset, static_cast<float>(mReference->GetSampleRate()));
+    const Settings settings = ReadSettings(mPreset, static_cast<float>(referenceRate));
     PrintSettings(settings);
     array warp;
     std::int32_t offset = 0;

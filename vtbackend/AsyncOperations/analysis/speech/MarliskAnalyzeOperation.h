@@ -13,8 +13,9 @@ namespace vtb {
 /// What it finds out on the way goes to the standard output.
 class MarliskAnalyzeOperation : public AsyncOperation {
 public:
-    /// Lengths in frames. Each recording is compared by one of its channels. Presets: 0 usual, 1 faster, 2 for slow
-    /// speech. With learned bases voices that sound different are compared better, and much slower.
+    /// Lengths in frames. Both have one sample rate. Each recording is compared by one of its channels. Presets: 0
+    /// usual, 1 faster, 2 for slow speech. With learned bases voices that sound different are compared better, and much
+    /// slower.
     MarliskAnalyzeOperation(boost::intrusive_ptr<BasicIAudioInterface> inReference,
                             boost::intrusive_ptr<BasicIAudioInterface> inStudio,
                             boost::intrusive_ptr<BasicOAudioInterface> inOutput, std::int64_t inReferenceLength,

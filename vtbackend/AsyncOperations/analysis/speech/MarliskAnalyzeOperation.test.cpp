@@ -99,11 +99,13 @@ TEST(SpeechAlignment, RefusesWhatItCannotDo) {
     const std::vector<double> words{0.1, 0.6};
     const MemoryAudioPtr good(new MemoryAudio(MemoryAudio::Channels{Speak(words, 1, 1)}));
     const MemoryAudioPtr damaged(new MemoryAudio(good->channels)), unreadable(new MemoryAudio(good->channels));
+    const MemoryAudioPtr otherRate(new MemoryAudio(good->channels));
     const MemoryAudioPtr tooShort(new MemoryAudio(1, 500));
     damaged->channels[0][40000] = std::numeric_limits<float>::quiet_NaN();
     unreadable->failsFrom = 20000;
-    for (const Alignment& result :
-         {Align(good, good, 2), Align(good, good, 1, 1), Align(good, tooShort), Align(good, unreadable)}) {
+    otherRate->sampleRate = 44100;
+    for (const Alignment& result : {Align(good, good, 2), Align(good, good, 1, 1), Align(good, tooShort),
+                                    Align(good, unreadable), Align(good, otherRate)}) {
         EXPECT_EQ(result.status, AsyncOperation::Failed);
         EXPECT_EQ(result.samples, std::vector<float>(result.samples.size()));
     }
