@@ -5,6 +5,8 @@
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 #include "vtbackend/PlayerSupport/Take.h"
 
+#include <algorithm>
+
 namespace vtb {
 
 using zedevirav::RealtimeMessage;
@@ -29,7 +31,8 @@ void AudioSourceSequencePlaybackStream::CreateInputSource() {
                                         : new PlayerAudioFileInterface(format));
     const boost::intrusive_ptr<zedevirav::AudioInputSource> source(new zedevirav::AudioInputSource(format, file));
     SetInputSource(source);
-    mInputSourceReady = source->GetAudioInputSourceReadySignal().connect(
+    // Raised by this stream, at the end of a recording. By then there may be a source for the next one.
+    source->GetAudioInputSourceReadySignal().connect(
         [this](const boost::intrusive_ptr<zedevirav::AudioFileInterface>& inReady) {
             OnAudioInputSourceReady(inReady);
         });
@@ -118,12 +121,14 @@ void AudioSourceSequencePlaybackStream::PutPunchedAudioData(float** inChannels, 
     if (!PutAudioDataFrom(inChannels, skip, position + skip, count - skip)) MarkDroppedSamplesDuringRecording();
 }
 
+/// What the offset moves to before the document is left out as well.
 bool AudioSourceSequencePlaybackStream::PutAudioDataFrom(float** inChannels, std::int64_t inSkip,
                                                          std::int64_t inPosition, std::int64_t inCount) {
     const std::int64_t position = inPosition - mInputSourceOffset;
-    if (inSkip < 1) return PutAudioData(position, inCount, inChannels);
-    for (std::size_t c = 0; c < mShiftedChannels.size(); ++c) mShiftedChannels[c] = inChannels[c] + inSkip;
-    return PutAudioData(position, inCount, mShiftedChannels.data());
+    const std::int64_t before = std::clamp<std::int64_t>(-position, 0, inCount), skip = inSkip + before;
+    if (skip < 1) return PutAudioData(position, inCount, inChannels);
+    for (std::size_t c = 0; c < mShiftedChannels.size(); ++c) mShiftedChannels[c] = inChannels[c] + skip;
+    return PutAudioData(position + before, inCount - before, mShiftedChannels.data());
 }
 
 // ---- Into the document, on the control thread

@@ -57,7 +57,7 @@ public:
     PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() override;
 
     // Recording
-    /// Records into a new WAVE file from now on.
+    /// The next recording goes into a new WAVE file. One that is under way stays in its own.
     void SetAudioInputSource(const vidavad::UTF16String& inPath, zodedezezuriz::AudioSampleType inSampleType);
     void SetAudioInputSourceOffset(std::int64_t inOffset) { mInputSourceOffset = inOffset; }
     /// One entry for each channel of the stream; any other number records all.
@@ -110,7 +110,7 @@ private:
     /// Those from before a conversion. Somebody may be showing their meters.
     std::vector<boost::intrusive_ptr<AudioSourceSequenceRenderer>> mRenderersBefore;
     boost::signals2::scoped_connection mAudioChanged, mFormatChanged, mSpecEditRangeChanged, mComponentsChanged,
-        mComponentChanged, mInputSourceReady;
+        mComponentChanged;
     std::optional<vidavad::UTF16String> mInputPath;  // of the WAVE file for the next recording
     zodedezezuriz::AudioSampleType mInputSampleType = zodedezezuriz::kAudioSampleType_Float32;
 

@@ -60,11 +60,14 @@ TEST_F(DocumentRecordingThreads, TheInputStandsAtItsPlace) {
     const struct {
         const char* what;
         std::int64_t start, count, punchIn, punchOut, position, length;  // what is expected of it
+        std::int64_t offset = 0;
     } cases[] = {{"over the middle", 30000, 90000, none, none, 30000, 90000},
                  {"shorter than a buffer", 1000, 700, none, none, 1000, 700},
                  {"beyond the end", kLength - 5000, 60000, none, none, kLength - 5000, 60000},
                  {"between punches inside blocks", 10000, 50000, 20300, 41700, 20300, 21400},
-                 {"stopped before the punch", 10000, 5000, 50000, none, 0, 0}};
+                 {"stopped before the punch", 10000, 5000, 50000, none, 0, 0},
+                 {"earlier by an offset", 30000, 90000, none, none, 29500, 90000, 500},
+                 {"earlier than the document begins", 300, 60000, none, none, 0, 59800, 500}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         const Channels before = test::ReadAll(*document);
@@ -73,6 +76,7 @@ TEST_F(DocumentRecordingThreads, TheInputStandsAtItsPlace) {
         player->SetPosition(c.start);
         Stream().SetPunchInTime(c.punchIn);
         Stream().SetPunchOutTime(c.punchOut);
+        Stream().SetAudioInputSourceOffset(c.offset);
         player->Record();
         constexpr std::int64_t kCycle = 1000;
         Run(c.count, kCycle, input);
@@ -83,7 +87,7 @@ TEST_F(DocumentRecordingThreads, TheInputStandsAtItsPlace) {
         EXPECT_EQ(result->start, c.position);
         EXPECT_EQ(result->length, c.length);
         EXPECT_EQ(GetSelectionLength(result->before), static_cast<std::int64_t>(before[0].size()));
-        const std::int64_t first = c.position - c.start + (c.punchIn == none ? 0 : kCycle);
+        const std::int64_t first = c.position + c.offset - c.start + (c.punchIn == none ? 0 : kCycle);
         ExpectSame(test::ReadAll(*document), Overwrite(before, input, c.length ? first : 0, c.length, c.position));
     }
 }
@@ -395,6 +399,19 @@ TEST_F(DocumentRecordingThreads, GoesOnWhereAnEditHasTakenIt) {
         ASSERT_TRUE(result);
         EXPECT_EQ(result->start + result->length, c.tip + kCount - kInDocument);
     }
+}
+
+/// Whoever chooses the file for the next take does not end this one.
+TEST_F(DocumentRecordingThreads, ATakeIsWholeThoughTheNextFileIsChosenMeanwhile) {
+    const Channels before = test::ReadAll(*document), input{MakeNoise(60000, 5), MakeNoise(60000, 6)};
+    player->SetPosition(kLength - 1000);
+    player->Record();
+    Run(60000, 1000, input);
+    Stream().SetAudioInputSource(store.Folder() / "next.wav", zodedezezuriz::kAudioSampleType_Float32);
+    player->StopSynchronous(true, true);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->length, 60000);
+    ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 60000, kLength - 1000));
 }
 
 TEST_F(DocumentRecordingThreads, BehindTheEndNoSilenceStays) {
