@@ -268,14 +268,16 @@ TEST_F(SpeakersOnDevice, ADocumentIsHeardWholeOnWhateverThereIs) {
     }
 }
 
-TEST_F(SpeakersOnDevice, TracksThatRecordFromOneInputEachHaveItInTheirOrder) {
+TEST_F(SpeakersOnDevice, ClipsThatRecordFromOneInputEachHaveItInTheirOrder) {
     lumaudiodevice::UseManualDevice({.inputLayout = AudioChannelLayout(8), .outputLayout = kStereo});
     const auto session = MultitrackSequence::Create({}, kStereo, 48000);
-    const AudioChannelLayout layouts[] = {{R, L}, {L}, kFilm, kBroadcast};
+    const struct {
+        AudioChannelLayout track, clip;
+    } cases[] = {{{R, L}, {R, L}}, {{L}, {L}}, {kFilm, kFilm}, {kBroadcast, kBroadcast}, {kBroadcast, kFilm}};
     std::vector<AudioSourceSequenceClip::Ptr> takes;
-    for (const AudioChannelLayout& layout : layouts) {
-        const auto format = AudioFormat::CreateAudioFormat(layout, 48000);
-        const auto track = AudioClipTrack::Create(format, {});
+    for (const auto& test : cases) {
+        const auto format = AudioFormat::CreateAudioFormat(test.clip, 48000);
+        const auto track = AudioClipTrack::Create(AudioFormat::CreateAudioFormat(test.track, 48000), {});
         session->AppendAudioClipTrack(track);
         track->ArmForRecord(true);
         takes.push_back(
@@ -288,7 +290,7 @@ TEST_F(SpeakersOnDevice, TracksThatRecordFromOneInputEachHaveItInTheirOrder) {
     Record();
     for (std::size_t i = 0; i < takes.size(); ++i) {
         SCOPED_TRACE(i);
-        ExpectLevels(GetLevels(*takes[i]->GetTrueAudioSourceSequence()), LevelsOf(layouts[i]));
+        ExpectLevels(GetLevels(*takes[i]->GetTrueAudioSourceSequence()), LevelsOf(cases[i].clip));
     }
 }
 

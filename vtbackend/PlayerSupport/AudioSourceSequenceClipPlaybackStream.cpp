@@ -26,9 +26,16 @@ void AudioSourceSequenceClipPlaybackStream::SetPunchInTime(std::int64_t inTime) 
     SetAudioInputSourceOffset(inTime == kInvalidPunchTime ? 0 : inTime);
 }
 
+void AudioSourceSequenceClipPlaybackStream::SetInputLayout(const zodedezezuriz::AudioChannelLayout& inLayout) {
+    RemapChannelOrdering(GetAudioFormat().GetChannelLayout(), inLayout, mInputOrder);
+    mOrderedInput.resize(mInputOrder.size());
+}
+
 /// The session holds the input back until what was played to the first block comes in.
 void AudioSourceSequenceClipPlaybackStream::WriteAudioData(float** inChannels, std::int64_t, std::int64_t inCount) {
-    AudioSourceSequencePlaybackStream::WriteAudioData(inChannels, GetCurrentRenderPosition(), inCount);
+    for (std::size_t c = 0; c < mOrderedInput.size(); ++c) mOrderedInput[c] = inChannels[mInputOrder[c]];
+    AudioSourceSequencePlaybackStream::WriteAudioData(mOrderedInput.empty() ? inChannels : mOrderedInput.data(),
+                                                      GetCurrentRenderPosition(), inCount);
 }
 
 void AudioSourceSequenceClipPlaybackStream::MarkDroppedSamplesDuringRecording() {

@@ -17,6 +17,8 @@ public:
 
     /// Counted from the beginning of playback, like all positions of this stream. There the document begins.
     void SetPunchInTime(std::int64_t inTime) override;
+    /// The speakers in whose order the input comes. Unless they are those of the clip, channels keep their number.
+    void SetInputLayout(const zodedezezuriz::AudioChannelLayout& inLayout);
     void WriteAudioData(float** inChannels, std::int64_t inPosition, std::int64_t inCount) override;
     void MarkDroppedSamplesDuringRecording() override;
     virtual ClipPtr GetClip() const;
@@ -26,6 +28,8 @@ public:
 
 private:
     const ClipPtr mClip;
+    std::vector<std::uint64_t> mInputOrder;  // the input channel for each of the clip's; empty: by number
+    std::vector<float*> mOrderedInput;
 };
 
 }  // namespace vtb

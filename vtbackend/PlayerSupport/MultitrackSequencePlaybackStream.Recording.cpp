@@ -99,6 +99,7 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     stream->SetOutputLatency(GetOutputLatency());
     stream->SetIsMME(IsMME());
     stream->SetMasterInputPortID(inTrack.GetInputPortID());
+    stream->SetInputLayout(inTrack.GetAudioFormat().GetChannelLayout());
     stream->SetLooping(IsLooping());
     stream->SetStopAtEndTime(GetStopAtEndTime());
     if (HasEndTime()) stream->SetEndTime(GetEndTime());
