@@ -12,6 +12,7 @@
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/FerroHost/MedioraMediaReader.h"
 #include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/metadata/XmpMetadata.h"
 
 #include <gtest/gtest.h>
 
@@ -175,6 +176,37 @@ TEST_F(MediaRecovery, AFileThatTookTheNameOfALostOneIsSavedOverAndTheLostOneIsNo
     const auto file = AudioFileSystem::AudioFileCreateFromSerialized(saved);
     ASSERT_TRUE(file);
     EXPECT_TRUE(ReadAll(*file) == Bytes(200000, 77));
+}
+
+/// Where nothing can be added to a file, a new one takes its place.
+TEST_F(MediaRecovery, AFileWhoseTitleWasSavedComesBackWhicheverNameItWasSavedBy) {
+    formats.AddWave();
+    host.Initialize(nullptr, {}, {});
+    const std::u16string path = store.Folder() / "take.wav", link = store.Folder() / "link.wav";
+    Bytes wave = test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", Bytes(200000, 77)));
+    std::filesystem::create_symlink("take.wav", link);
+    XmpMetadata metadata;
+    for (const auto& [openedBy, savedBy] : {std::pair(path, path), std::pair(path, link), std::pair(link, path)}) {
+        test::WriteFile(path, wave);
+        metadata.SetAudioTitle(u"One");
+        ASSERT_TRUE(metadata.WriteToFile(path, 0, nullptr));
+        test::WriteFile(path, test::ReadFile(path) + Bytes(1000, 9));
+        PropList saved;
+        {
+            const auto file = OpenInPlace(openedBy, FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_Wave));
+            file->SerializeOut(saved);
+            const auto before = vidavad::filesupport::File(path).GetIdentity();
+            metadata.SetAudioTitle(u"Two");
+            ASSERT_TRUE(metadata.WriteToFile(savedBy, 0, nullptr));
+            ASSERT_NE(vidavad::filesupport::File(path).GetIdentity(), before);
+            EXPECT_THROW(RefuseFileInUse(vidavad::filesupport::File(path), 1, ""), AsyncOperationException);
+            store.Crash(clock);
+        }
+        ASSERT_TRUE(store.Recover());
+        const auto file = AudioFileSystem::AudioFileCreateFromSerialized(saved);
+        ASSERT_TRUE(file);
+        EXPECT_TRUE(ReadAll(*file) == Bytes(200000, 77));
+    }
 }
 
 TEST_F(MediaRecovery, OnlyRawSamplesAreReadInPlace) {

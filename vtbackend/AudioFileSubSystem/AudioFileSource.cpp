@@ -32,7 +32,9 @@ boost::intrusive_ptr<FileWriter> OpenWriterIfAllowed(const vidavad::UTF16String&
 }  // namespace
 
 void SourceFile::Recognize() {
-    mark = FileMark::Of(name);
+    const FileMark now = FileMark::Of(name);
+    if (now.IsEmpty()) return;  // missing, perhaps for a moment: it stays known
+    mark = now;
     identity = File(name).GetIdentity();
 }
 

@@ -231,14 +231,16 @@ void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
 }
 
 void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::function<void()>& inReplace) {
-    const FileMark before = FileMark::Of(inPath);
+    SourceFile before{inPath, {}, {}};
+    before.Recognize();
     inReplace();
     const auto system = Current();
     if (!system) return;
     const std::lock_guard lock(system->mSourceListMutex);
     for (SourceIndex i = 0; i < system->mSources.size(); ++i) {
         const SourceFile file = system->mSources[i]->GetFile();
-        if (file.name == inPath && !file.mark.IsEmpty() && file.mark.Fits(before)) system->RenewMark(i);
+        if (file.Is(inPath, before.identity) && !file.mark.IsEmpty() && file.mark.Fits(before.mark))
+            system->RenewMark(i);
     }
 }
 

@@ -192,6 +192,29 @@ TEST_F(Recovery, AFileThatTookTheNameOfAnotherIsNotTakenForIt) {
     }
 }
 
+/// On a disk that is away, for example, when the application lets go of the file for a moment.
+TEST_F(Recovery, AFileThatWasMissingForAMomentIsStillKnown) {
+    const std::filesystem::path path = GetWavePath(), away = mStore.Folder().Path() / "away";
+    MakeFile(true, 9)->EndWrite(true);
+    const test::Bytes another = test::ReadFile(GetWavePath());
+    PropList list;
+    {
+        const auto file = MakeFile(true, 3);
+        file->EndWrite(true);
+        file->SerializeOut(list);
+        ASSERT_TRUE(AudioFileSystem::BringStoredFilesToDisk());
+        std::filesystem::rename(path, away);
+        file->Quiet();
+        file->UnQuiet();
+        mStore.Crash(mClock);
+    }
+    test::WriteFile(GetWavePath(), another);
+    ASSERT_TRUE(mStore.Recover());
+    EXPECT_FALSE(AudioFileSystem::AudioFileCreateFromSerialized(list));
+    std::filesystem::rename(away, path);
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+}
+
 /// As some formats do when their title is saved.
 TEST_F(Recovery, AFileThatWasReplacedByItsLikeComesBack) {
     PropList list;

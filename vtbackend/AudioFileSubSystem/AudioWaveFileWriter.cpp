@@ -1,5 +1,6 @@
 #include "vtbackend/AudioFileSubSystem/AudioWaveFileWriter.h"
 
+#include "vtbackend/layers/vidavad/WorkMark.h"
 #include "vtbackend/layers/wave/WaveWriter.h"
 
 #include <algorithm>
@@ -24,6 +25,7 @@ void AudioWaveFileWriter::OpenFile(const vidavad::UTF16String& inPath, const zod
     settings.channelLayout = inFormat.GetChannelLayout();
     settings.encoding = zodedezezuriz::IsFloat(type) ? wave::kWaveEncoding_Float : wave::kWaveEncoding_Integer;
     settings.options = wave::kWaveWrite_AllowRF64 | wave::kWaveWrite_RandomAccess;
+    mMark = std::make_unique<vidavad::filesupport::WorkMark>(vidavad::filesupport::File(inPath));
     wave::WaveWriteError error;
     mWave = wave::WaveWriter::Create(inPath, settings, error);
     if (!mWave) throw std::runtime_error("a WAVE file could not be created");
@@ -49,6 +51,7 @@ void AudioWaveFileWriter::EndWrite() {
     wave::WaveWriteError error;
     const bool finished = mWave->Finish(error);
     mWave.reset();
+    mMark.reset();
     if (!finished) throw std::runtime_error("a WAVE file could not be finished");
 }
 

@@ -6,6 +6,9 @@
 
 #include <memory>
 
+namespace vidavad::filesupport {
+class WorkMark;
+}
 namespace wave {
 class WaveWriter;
 }
@@ -29,8 +32,9 @@ public:
 private:
     void OpenFile(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
 
-    std::unique_ptr<wave::WaveWriter> mWave;  // null once ended
-    std::int64_t mFinalLength = 0;            // 0: not known yet
+    std::unique_ptr<vidavad::filesupport::WorkMark> mMark;  // both null once ended
+    std::unique_ptr<wave::WaveWriter> mWave;
+    std::int64_t mFinalLength = 0;  // 0: not known yet
 };
 
 }  // namespace vtb

@@ -1,8 +1,10 @@
+#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/core/AppConstants.h"
 #include "vtbackend/layers/lumtemporalxmp/Temporal.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/vidavad/WorkMark.h"
 #include "vtbackend/layers/xmp/Texts.h"
 #include "vtbackend/metadata/XmpMetadataImpl.h"
 
@@ -109,7 +111,7 @@ bool XmpMetadata::WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t 
     const std::uint32_t handler = inHandlerID ? inHandlerID : XmpHandlerIdUnknown();
     ExtendedErrorInfo error;
     bool isPut = false, hasImages = false;
-    const bool isWritten = TraceXMPErrors("Error writing XMP file (" + path + ") :", [&] {
+    const auto write = [&] {
         hasImages = impl.isAlbumArtSet && SupportsAlbumArt(inPath);
         TXMPFiles file;
         const bool isOpen =
@@ -120,11 +122,14 @@ bool XmpMetadata::WriteToFile(const vidavad::UTF16String& inPath, std::uint32_t 
         if (isPut) file.PutXMP(impl.meta);
         if (hasImages) file.WriteAlbumArt(impl.albumArts);
         file.CloseFile();
-    });
-    bool isDone = isWritten && isPut;
-    // An image has no place beside the file, nor has a packet that the file's own would hide.
+    };
+    bool isDone = false;
+    afs::AudioFileSystem::ReplaceKeepingAudio(
+        inPath, [&] { isDone = TraceXMPErrors("Error writing XMP file (" + path + ") :", write) && isPut; });
+    // An image has no place beside the file, nor has a packet that the file's own would hide, or that of the next one.
     TXMPMeta metaOfFile;
-    if (!isDone && handler == XmpHandlerIdUnknown() && !hasImages && !HasPacket(path, metaOfFile)) {
+    if (!isDone && handler == XmpHandlerIdUnknown() && !hasImages &&
+        !vidavad::filesupport::WorkMark::IsOn(File(inPath)) && !HasPacket(path, metaOfFile)) {
         error.isSidecar = true;
         const std::string packet = MakeSidecar(impl.meta, metaOfFile);
         isDone = !packet.empty() && packet.size() <= TXMPMeta::kLongestPacket &&

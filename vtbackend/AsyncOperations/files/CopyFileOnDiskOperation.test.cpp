@@ -4,6 +4,7 @@
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
 #include "support/WorkingFolder.h"
+#include "vtbackend/AsyncOperations/files/FileReplacement.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
 #include <gmock/gmock.h>
@@ -72,6 +73,34 @@ TEST_F(CopyFile, WhatStopsItLeavesTheTarget) {
     EXPECT_THAT(store.ListFiles(), ElementsAre("copy.raw", "source.raw"));
     check(new CopyFileOnDiskOperation(u"", u"", File(source), File(u"/missing/copy.raw")), "not writable");
     check(new CopyFileOnDiskOperation(u"", u"", File(store / "missing"), File(target)), "No such file");
+}
+
+TEST_F(CopyFile, WhatIsCopiedMayBeSavedOver) {
+    const Bytes before(200000, 1), after(70000, 2);
+    const std::u16string newer = store / "newer.raw";
+    test::WriteFile(source, before);
+    test::WriteFile(newer, after);
+    const Operation operation = Make();
+    operation->ConnectToProgressChangedSignal([&](float, bool) {
+        if (!File(newer).Exists()) return;
+        const Operation save(new CopyFileOnDiskOperation(u"", u"", File(newer), File(source)));
+        save->ProcessStart(true);
+        EXPECT_EQ(save->GetOperationError().GetErrorText(), u"");
+        File(newer).Delete();
+    });
+    operation->ProcessStart(true);
+    EXPECT_EQ(operation->GetOperationError().GetErrorText(), u"");
+    EXPECT_TRUE(test::ReadFile(target) == before);
+    EXPECT_TRUE(test::ReadFile(source) == after);
+}
+
+TEST_F(CopyFile, TwoAtATimeNeverWriteOneFile) {
+    const std::filesystem::path folder = std::filesystem::path(source).parent_path();
+    std::filesystem::create_directory_symlink(".", folder / "link");
+    const FileReplacement first(File(target), File(store / "copying.tmp")),
+        second(File(store / "link/other.raw"), File(store / "link/copying.tmp"));
+    EXPECT_EQ(first.GetFile().GetName(), u"copying.tmp");
+    EXPECT_NE(second.GetFile().GetName(), u"copying.tmp");
 }
 
 TEST_F(CopyFile, MayHaveABareName) {

@@ -314,6 +314,7 @@ bool ExportAudioOperation::SaveByCopy(FileReplacement& ioFile) {
     // Without a writer nobody can put them where only the format's plug-in looks for them.
     const bool canTakeMetadata = mWriter || !FerroHost::Instance().KeepsXmpPacketOf(mSource.FullPath());
     if (mSource == mTarget) {
+        ioFile.LeaveTarget();
         if (!canTakeMetadata || !WriteMetadataInPlace(*mMetadataToWrite, mSource.FullPath(), mXmpHandlerID)) {
             AddWarning(vidavad::ZString(
                 "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWriteErrorSave=XMP metadata could not be "

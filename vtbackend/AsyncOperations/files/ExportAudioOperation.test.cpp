@@ -641,6 +641,30 @@ TEST(ExportThreads, ManySavesOfOneFileGiveTheWholeAudioOfOne) {
     EXPECT_THAT(versions, testing::Contains(test::ReadAll(*test::Open(store.host, path).document)));
 }
 
+/// As by a window that lists the files of a folder.
+TEST(ExportThreads, AFileThatIsLookedIntoMeanwhileIsSaved) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav", others[] = {store / "1.wav", store / "2.wav", store / "3.wav"};
+    const Bytes wave = test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", Bytes(2000, 7)));
+    test::WriteFile(path, wave);
+    for (const std::u16string& other : others) test::WriteFile(other, wave);
+    const test::OpenedMedia take = test::Open(store.host, path);
+    std::atomic<bool> isDone{false};
+    std::thread browser([&] {
+        const auto look = [&](const std::u16string& inPath) {
+            FerroFileWrapper file;
+            store.host.OpenFile(inPath, file);
+        };
+        while (!isDone) {
+            look(path);
+            for (const std::u16string& other : others) look(other);
+        }
+    });
+    for (int i = 0; i < 50; ++i) EXPECT_TRUE(test::Save(store.host, take, path)->DidSaveComplete());
+    isDone = true;
+    browser.join();
+}
+
 TEST(ExportThreads, ATitleThatIsSavedMeanwhileHarmsNoAudio) {
     test::MediaStore store;
     const std::u16string path = store / "take.wav";

@@ -18,10 +18,12 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
 #include <mutex>
 #include <set>
 #include <system_error>
+#include <thread>
 #include <vector>
 
 namespace vtb {
@@ -36,16 +38,16 @@ class Names {
 public:
     static bool Take(const File& inFile) {
         const std::lock_guard lock(sMutex);
-        return sTaken.insert(inFile.FullPath()).second;
+        return sTaken.insert(vidavad::filesupport::GetRealPath(inFile)).second;
     }
     static void Return(const File& inFile) {
         const std::lock_guard lock(sMutex);
-        sTaken.erase(inFile.FullPath());
+        sTaken.erase(vidavad::filesupport::GetRealPath(inFile));
     }
 
 private:
     static inline std::mutex sMutex;
-    static inline std::set<vidavad::UTF16String> sTaken;
+    static inline std::set<vidavad::UTF8String> sTaken;
 };
 
 File GetSidecar(const File& inFile) {
@@ -83,12 +85,37 @@ bool IsReadByDocument(const File& inFile) {
     return false;
 }
 
+/// Throws when the file must not be replaced. With its lock held, since who saves or reads its title has it open only
+/// for a moment.
+void CheckIsFree(const File& inFile) {
+    if (!inFile.Exists()) return;
+    if (IsReadByDocument(inFile)) throw file_exception("A document reads the file", EBUSY);
+    if (inFile.IsFreeToWrite()) return;
+    vidavad::filesupport::OPlatformByteStream(inFile).Close();  // says why, when the file is protected
+    throw file_exception("The file is open", EWOULDBLOCK);
+}
+
+/// Whoever only looks what is in a file has it open for a moment. Then it is tried again, for a second.
+template <class Function>
+void TryWhileOpen(const Function& inFunction) {
+    constexpr int kTries = 100;
+    constexpr std::chrono::milliseconds kPause{10};
+    for (int i = 1;; ++i) {
+        try {
+            return inFunction();
+        } catch (const file_exception& error) {
+            if (error.GetErrno() != EWOULDBLOCK || i == kTries) throw;
+        }
+        std::this_thread::sleep_for(kPause);
+    }
+}
+
 }  // namespace
 
 FileReplacement::FileReplacement(const File& inTarget) : FileReplacement(inTarget, inTarget) {}
 
 FileReplacement::FileReplacement(const File& inTarget, const File& inProposal)
-    : mTarget(inTarget), mSave(inTarget), mMark(mSave), mFile(mSave.GetTempFile()) {
+    : mTarget(inTarget), mSave(inTarget), mMark(mSave), mTargetMark(inTarget), mFile(mSave.GetTempFile()) {
     vidavad::filesupport::DeleteLeftoversOfSaves(GetSidecar(mFile));
     const bool isBesideTarget = inProposal.Parent() == mFile.Parent() && !(inProposal == inTarget);
     // Whatever lies there by the end is deleted.
@@ -134,7 +161,11 @@ bool FileReplacement::CopyFrom(const File& inSource, std::size_t inChunkSize, co
     constexpr float kPercentOfCopy = 99.0f;
     mFile.Create(true);
     Hold();
-    vidavad::filesupport::IPlatformByteStream source(inSource, vidavad::filesupport::kOpen_Exclusive);
+    const vidavad::filesupport::WorkMark mark(inSource);
+    { const xmp::FileLock lock(inSource); }                       // whoever just saves its metadata ends first
+    vidavad::filesupport::IPlatformByteStream(inSource).Close();  // fails while somebody keeps others out
+    // Without a lock: it may be saved over, and this goes on with the old file.
+    vidavad::filesupport::IPlatformByteStream source(inSource, vidavad::filesupport::kOpen_Regardless);
     vidavad::filesupport::OPlatformByteStream copy(mFile, vidavad::filesupport::kOpen_Exclusive);
     std::vector<char> chunk(inChunkSize);
     const auto size = static_cast<std::uint64_t>(source.Length());
@@ -170,9 +201,12 @@ void FileReplacement::BringToDisk() const {
 
 void FileReplacement::Commit() {
     mFile.BringToDisk();  // before others wait
-    // Who saves a title writes where it found the old one: there must be no other file by then.
-    const auto lock = xmp::LockFile(mTarget);
-    vidavad::filesupport::ReplaceUnlessOpen(mFile, mTarget);
+    TryWhileOpen([this] {
+        // Who saves a title writes where it found the old one: there must be no other file by then.
+        const xmp::FileLock lock(mTarget);
+        CheckIsFree(mTarget);
+        vidavad::filesupport::ReplaceUnlessOpen(mFile, mTarget);
+    });
     mIsCommitted = true;
 }
 
@@ -192,32 +226,37 @@ void FileReplacement::TakeSidecarOf(const File& inSource) {
 }
 
 bool FileReplacement::CommitSidecar() {
+    bool isInPlace = true;
     try {
-        if (mSidecar == File()) {
-            if (File old = GetSidecar(mTarget); mDropsOldSidecar && old.Exists()) old.Delete();
-            return true;
+        File old = GetSidecar(mTarget);
+        if (!(mSidecar == File())) {
+            vidavad::filesupport::DeleteLink(old);
+            File(mSidecar).Replace(old);
+            mSidecar = File();
+        } else if (mDropsOldSidecar && old.Exists()) {
+            old.Delete();
         }
-        vidavad::filesupport::DeleteLink(GetSidecar(mTarget));
-        File(mSidecar).Replace(GetSidecar(mTarget));
-        mSidecar = File();
-        return true;
     } catch (const file_exception&) {
-        return false;
+        isInPlace = false;
     }
+    LeaveTarget();
+    return isInPlace;
 }
 
 void RefuseFileInUse(const File& inTarget, int inErrorCode, const char* inTextIfInUse) {
     afs::AudioFileSystem::FlushRestoredAudio(inTarget.FullPath());
-    const auto lock = xmp::LockFile(inTarget);  // who saves or reads its title has it open only for a moment
-    if (!inTarget.Exists() || (inTarget.IsFreeToWrite() && !IsReadByDocument(inTarget))) return;
-    vidavad::UTF16String text = vidavad::ZString(inTextIfInUse);
     try {
-        vidavad::filesupport::OPlatformByteStream(inTarget, vidavad::filesupport::kOpen_Exclusive).Close();
+        TryWhileOpen([&] {
+            const xmp::FileLock lock(inTarget);
+            CheckIsFree(inTarget);
+        });
     } catch (const file_exception& error) {
-        if (error.GetErrno() != EWOULDBLOCK)
-            text = ExplainError("$$$/VtBackEnd/FileReplacement/Protected=The file cannot be overwritten.", error);
+        const bool isInUse = error.GetErrno() == EWOULDBLOCK || error.GetErrno() == EBUSY;
+        throw AsyncOperationException(
+            {inErrorCode,
+             isInUse ? vidavad::ZString(inTextIfInUse)
+                     : ExplainError("$$$/VtBackEnd/FileReplacement/Protected=The file cannot be overwritten.", error)});
     }
-    throw AsyncOperationException({inErrorCode, text});
 }
 
 void RefuseFolder(const File& inTarget, int inErrorCode) {

@@ -3,11 +3,13 @@
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Types.h"
+#include "vtbackend/layers/vidavad/WorkMark.h"
 
 #include <atomic>
 #include <cstdint>
 #include <exception>
 #include <functional>
+#include <optional>
 
 namespace vtb {
 
@@ -31,6 +33,7 @@ public:
 
     const File& GetFile() const { return mFile; }  // the one to write; not made yet
     bool IsFolderWritable() const;                 // of that file
+    void LeaveTarget() { mTargetMark.reset(); }    // nothing takes its place any more: metadata may go there
 
     /// Makes the file, empty, so that nobody else reads what another writes into it. It gets its rights with its place.
     void MakePrivate();
@@ -58,6 +61,7 @@ private:
     const File mTarget;
     const vidavad::filesupport::SafeSave mSave;  // gives a name in the folder of the target, also where that is a link
     const vidavad::filesupport::SaveMark mMark;
+    std::optional<vidavad::filesupport::WorkMark> mTargetMark;
     File mFile;
     File mSidecar;  // none until metadata went there
     bool mDropsOldSidecar = false;

@@ -3,6 +3,7 @@
 #include "vtbackend/AsyncOperations/files/MetadataInPlace.h"
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/WorkMark.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
 namespace vtb {
@@ -32,6 +33,12 @@ void InjectXmpOperation::Process() {
     SetProgress(33.0f);
     const bool isWritten = WriteMetadataInPlace(*mMetadata, mPath, mHandlerID);
     SetProgress(66.0f);
+    if (!isWritten && vidavad::filesupport::WorkMark::IsOn(vidavad::filesupport::File(mPath))) {
+        throw AsyncOperationException(
+            {AsyncOperationError::kGenericFailure,
+             vidavad::ZString("$$$/VtBackEnd/InjectXmpOperation/InWork=The metadata of this file cannot be changed "
+                              "while it is saved, copied or recorded.")});
+    }
     if (!isWritten) throw AsyncOperationException(error);
     SetProgress(100.0f);
 }

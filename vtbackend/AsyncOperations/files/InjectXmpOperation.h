@@ -11,7 +11,8 @@ namespace vtb {
 class XmpMetadata;
 
 /// Writes metadata into a media file that stays in its place. A write that has begun is finished, also when the
-/// operation is cancelled.
+/// operation is cancelled. While the file is saved, copied or recorded it fails: what the metadata were read from may
+/// be another file by the end.
 class InjectXmpOperation : public AsyncOperation {
 public:
     /// Takes a copy of the metadata. inHandlerID: of the XMP file handler; 0 for unknown.

@@ -68,6 +68,65 @@ TEST(InjectXmp, SaysWhenItCannotBeDone) {
     EXPECT_TRUE(store.ListFiles().empty());
 }
 
+/// They would go with the old file, or stand where the next samples belong.
+TEST(InjectXmp, TitlesAreNotSavedIntoAFileInWork) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav", link = store / "link.wav", other = store / "other.wav";
+    const test::Bytes samples(400000, 7);
+    const test::Bytes wave = test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", samples));
+    std::filesystem::create_symlink("take.wav", link);
+    const auto tryTitles = [&] {
+        for (const std::u16string& name : {path, link}) {
+            EXPECT_NE(Inject(name, u"Lost")->GetOperationError().GetErrorText(), u"");
+            XmpMetadata metadata;
+            metadata.SetAudioTitle(u"Lost");
+            EXPECT_FALSE(metadata.WriteToFile(name, 0, nullptr));
+        }
+    };
+    const auto run = [&](const AsyncOperation::Ptr& inOperation) {
+        bool isTried = false;
+        inOperation->ConnectToProgressChangedSignal([&](float inPercent, bool) {
+            if (std::exchange(isTried, true) || inPercent == 100.0f) return;
+            tryTitles();
+        });
+        inOperation->ProcessStart(true);
+        EXPECT_TRUE(isTried);
+        EXPECT_EQ(inOperation->GetOperationError().GetErrorText(), u"");
+    };
+    using vidavad::filesupport::File;
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"saved", [&] { run(test::MakeSave(store.host, test::Open(store.host, path), path)); }},
+        {"replaced by a copy", [&] { run(new CopyFileOnDiskOperation(u"", u"", File(other), File(path))); }},
+        {"copied",
+         [&] {
+             run(new CopyFileOnDiskOperation(u"", u"", File(path), File(other)));
+             EXPECT_EQ(ReadTitle(other), u"Song");
+         }},
+        {"recorded", [&] {
+             auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+             format.SetSampleType(zodedezezuriz::kAudioSampleType_Int16);
+             const auto take = afs::AudioFileSystem::AudioFileOpenWave(path, format, false);
+             const auto half = static_cast<std::uint32_t>(samples.size() / 2);
+             take->SeekWrite(0, half, samples.data(), true);
+             tryTitles();
+             take->SeekWrite(half, half, samples.data(), true);
+             take->EndWrite(true);
+         }}};
+    for (const auto& [name, work] : cases) {
+        SCOPED_TRACE(name);
+        test::WriteFile(path, wave);
+        test::WriteFile(other, wave);
+        EXPECT_EQ(Inject(path, u"Song")->GetOperationError().GetErrorText(), u"");
+        work();
+        EXPECT_NE(ReadTitle(path), u"Lost");
+        EXPECT_EQ(Inject(link, u"Song")->GetOperationError().GetErrorText(), u"");
+        EXPECT_EQ(ReadTitle(path), u"Song");
+        const auto document = test::Open(store.host, path).document;
+        EXPECT_EQ(document->GetDuration(), 200000);
+    }
+    EXPECT_EQ(store.ListFiles().size(), 3u);
+}
+
 /// Where a format's plug-in keeps the packet, or has to ask the user before it can tell, nobody would look for a title
 /// beside the file.
 TEST(InjectXmp, TitlesThatOnlyAPlugInCanWriteAreRefused) {

@@ -1,6 +1,5 @@
 #include "vtbackend/AsyncOperations/files/MetadataInPlace.h"
 
-#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakFileMark.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
@@ -42,10 +41,8 @@ private:
 bool WriteMetadataInPlace(const XmpMetadata& inMetadata, const vidavad::UTF16String& inPath,
                           std::uint32_t inHandlerID) {
     const CurrentOverview overview(inPath);
-    bool isWritten = false;
-    afs::AudioFileSystem::ReplaceKeepingAudio(
-        inPath, [&] { isWritten = inMetadata.WriteToFile(inPath, inHandlerID, nullptr); });
-    overview.Renew();
+    const bool isWritten = inMetadata.WriteToFile(inPath, inHandlerID, nullptr);
+    if (isWritten) overview.Renew();
     return isWritten;
 }
 

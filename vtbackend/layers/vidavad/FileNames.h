@@ -7,6 +7,9 @@
 
 namespace vidavad::filesupport {
 
+/// The same for all ways that lead to a file, over links or from another folder. As the system takes it.
+UTF8String GetRealPath(const File& inFile);
+
 /// The name made of the three. Where it is longer than disks take, the title or the extension, whichever is longer,
 /// gives way, one character after the other.
 UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension);
@@ -27,8 +30,8 @@ private:
 /// Puts a new file in the place of the target: whole, or not at all when inWrite throws.
 void ReplaceFile(const File& inTarget, const std::function<void(const File&)>& inWrite);
 
-/// Puts a private file in the place of a target that is not, as File::Replace does, unless somebody has the target open.
-/// It asks when there is nothing left to wait for: whoever began to read the old file meanwhile keeps it.
+/// Puts a private file in the place of a target that is not, as File::Replace does, unless somebody has the target
+/// open. It asks when there is nothing left to wait for: whoever began to read the old file meanwhile keeps it.
 void ReplaceUnlessOpen(const File& inPrivateFile, const File& inTarget);
 
 /// Deletes what killed saves of this target left beside it: temporary files whose SafeSave has no mark. In place of the

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <filesystem>
 #include <iterator>
 
 namespace vidavad::filesupport {
@@ -83,6 +84,13 @@ UTF16String FollowLinks(const UTF16String& inPath) {
         path = next.starts_with(kSeparator) ? next : Join(ParentPath(path), next);
     }
     Fail("cannot follow", inPath, ELOOP);
+}
+
+UTF8String GetRealPath(const File& inFile) {
+    std::error_code error;
+    const std::filesystem::path path = std::filesystem::absolute(ToNativePath(inFile.FullPath()), error);
+    const std::filesystem::path real = std::filesystem::weakly_canonical(path, error);
+    return error ? path.string() : real.string();
 }
 
 UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension) {

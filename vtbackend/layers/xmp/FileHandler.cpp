@@ -3,8 +3,7 @@
 #include "vtbackend/layers/vidavad/FileNames.h"
 
 #include <algorithm>
-#include <array>
-#include <filesystem>
+#include <map>
 
 namespace xmp {
 
@@ -23,15 +22,20 @@ void Copy(IPlatformByteStream& ioSource, OPlatformByteStream& ioTarget, std::int
     }
 }
 
+std::shared_ptr<std::mutex> GetMutex(const File& inFile) {
+    static std::mutex sLock;
+    static std::map<std::string, std::weak_ptr<std::mutex>> sMutexes;
+    const std::string path = vidavad::filesupport::GetRealPath(inFile);
+    const std::lock_guard lock(sLock);
+    std::erase_if(sMutexes, [](const auto& inEntry) { return inEntry.second.expired(); });
+    std::shared_ptr<std::mutex> mutex = sMutexes[path].lock();
+    if (!mutex) sMutexes[path] = mutex = std::make_shared<std::mutex>();
+    return mutex;
+}
+
 }  // namespace
 
-std::unique_lock<std::mutex> LockFile(const File& inFile) {
-    static std::array<std::mutex, 64> sLocks;
-    std::error_code error;
-    const std::filesystem::path path =
-        std::filesystem::weakly_canonical(vidavad::filesupport::ToNativePath(inFile.FullPath()), error);
-    return std::unique_lock(sLocks[std::filesystem::hash_value(path) % sLocks.size()]);
-}
+FileLock::FileLock(const File& inFile) : mMutex(GetMutex(inFile)), mLock(*mMutex) {}
 
 void ReplaceParts(const File& inFile, const std::vector<Replacement>& inParts) {
     IPlatformByteStream source(inFile);  // open until the end, so that other programs don't replace it meanwhile

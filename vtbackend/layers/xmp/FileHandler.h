@@ -35,9 +35,15 @@ public:
     virtual void Write(const FileChanges& inChanges) = 0;
 };
 
-/// Whoever replaces a file, saves its metadata or reads them, waits for another who does so. A few locks serve all
-/// files.
-std::unique_lock<std::mutex> LockFile(const vidavad::filesupport::File& inFile);
+/// Whoever replaces a file, saves its metadata or reads them, waits for another who does so with the same file.
+class FileLock {
+public:
+    explicit FileLock(const File& inFile);
+
+private:
+    const std::shared_ptr<std::mutex> mMutex;  // as long as anybody has the file
+    const std::lock_guard<std::mutex> mLock;
+};
 
 /// Bytes for a part of a file, which may have another length.
 struct Replacement {

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/xmp/TXMPFiles.h"
 
 #include "vtbackend/layers/vidavad/LowerCase.h"
+#include "vtbackend/layers/vidavad/WorkMark.h"
 #include "vtbackend/layers/xmp/FileHandler.h"
 
 #include <array>
@@ -64,7 +65,7 @@ xmp::Texts ChooseTexts(const TXMPMeta& inPacket, xmp::FileHandler& inFile) {
 /// Whatever looks into a file has it open for a moment, and nobody can replace it then: those who want to, wait.
 template <class Function>
 auto UseFile(const File& inFile, const Function& inFunction) {
-    const auto lock = xmp::LockFile(inFile);
+    const xmp::FileLock lock(inFile);
     try {
         return inFunction();
     } catch (const vidavad::filesupport::file_exception& error) {
@@ -136,6 +137,8 @@ void TXMPFiles::CloseFile() {
     xmp::FileChanges& changes = file->changes;
     if (!changes.packet && !changes.images) return;
     UseFile(file->file, [&] {
+        if (vidavad::filesupport::WorkMark::IsOn(file->file))
+            throw XMP_Error(XMP_Error::kFileTrouble, "The file is being saved, copied or recorded");
         const auto handler = MakeHandler(file->file, file->format);  // another save may have been there since
         if (changes.packet) changes.texts = ChooseTexts(*changes.packet, *handler);
         handler->Write(changes);

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/xmp/TXMPFiles.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/wave/WaveReader.h"
+#include "vtbackend/layers/xmp/FileHandler.h"
 #include "vtbackend/layers/xmp/Namespaces.h"
 
 #include "support/FullDisk.h"
@@ -431,6 +432,16 @@ TEST(TXMPFilesThreads, SavesOfOneFileWaitForEachOther) {
     Bytes size;
     test::Append(size, file.size() - 8, 4);
     EXPECT_EQ(Bytes(file.begin() + 4, file.begin() + 8), size);
+}
+
+TEST(TXMPFiles, ASlowSaveKeepsNobodyWaitingForOtherFiles) {
+    const test::TempFolder folder;
+    const xmp::FileLock slow(vidavad::filesupport::File(folder / "slow.mp3"));
+    for (int i = 0; i < 300; ++i) {
+        const std::u16string path = folder / (std::to_string(i) + ".mp3");
+        test::WriteFile(path, Bytes{0xFF, 0xFB, 0x90, 0} + Bytes(500, 7));
+        EXPECT_EQ(TXMPFiles::CheckFileFormat(GetPath(path)), TXMPFiles::kFormat_MP3);
+    }
 }
 
 TEST(TXMPFiles, AFooterThatATagOnlyClaimsToHaveIsSound) {
