@@ -170,6 +170,33 @@ TEST(PrefetchReaders, SeeAJumpThatComesWhileTheyStillLookAtWhatWasBefore) {
     EXPECT_TRUE(reader.GetFrame(0));
 }
 
+TEST(PrefetchReadersThreads, KeepAFrameWhileItIsReadAnew) {
+    const auto plan = std::make_shared<ReadingPlan>();
+    PrefetchReader<AudioFrame*> reader(std::make_unique<NumberedSource>());
+    reader.SetPlan(plan);
+    plan->Change([](ReadingPlan::Orders& outOrders) {
+        outOrders.isRunning = true;
+        outOrders.order.end = kFrameLength;
+    });
+    const auto read = [&] {
+        plan->SetPlanned({{0}, plan->GetChanges()});
+        while (reader.Serve() == PrefetchReader<AudioFrame*>::kMore) continue;
+    };
+    read();
+    std::atomic<bool> ends{false};
+    std::atomic<int> missing{0};
+    std::thread playback([&] {
+        while (!ends) missing += !reader.GetFrame(0);
+    });
+    for (int i = 0; i < 3000; ++i) {
+        reader.Renew();
+        read();
+    }
+    ends = true;
+    playback.join();
+    EXPECT_EQ(missing, 0);
+}
+
 TEST_F(PlayerThreads, JumpsTurnsAndLoopsChangeWhileItPlays) {
     player->Play();
     Play(5000);

@@ -65,11 +65,14 @@ template <class T>
 auto PrefetchReader<T>::GetFrame(std::int64_t inNumber) const -> Pin {
     Pin pin;
     if (mPlan && mPlan->GetRun() != mSeenRun) return pin;
-    for (const bool isCurrent : {true, false}) {
-        for (const auto& slot : mSlots) {
-            if (slot->number != inNumber || (slot->revision == GetRevision()) != isCurrent) continue;
-            if (TryPin(*slot, inNumber, pin)) return pin;
-        }
+    // The new one comes before the old one goes: whoever has missed both in between finds the new one.
+    constexpr int kTries = 3;
+    for (int i = 0; i < kTries && !pin; ++i) {
+        Slot* newest = nullptr;
+        for (const auto& slot : mSlots)
+            if (slot->number == inNumber && slot->users >= 0 && (!newest || slot->revision > newest->revision))
+                newest = slot.get();
+        if (newest) TryPin(*newest, inNumber, pin);
     }
     return pin;
 }
