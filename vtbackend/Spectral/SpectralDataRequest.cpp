@@ -23,10 +23,10 @@ public:
           mRunSamples(mOrigin.channelCount),
           mValues(mOrigin.channelCount, std::vector<float>(static_cast<std::size_t>(mWindowLength))) {}
 
-    /// Computes from the 2 x N samples at inStart. More windows will follow up to inLastStart. False when the audio
-    /// cannot be read or the request is cancelled.
+    /// Computes from the 2 x N samples at inStart. More windows will follow up to inLastStart. False when the request
+    /// is cancelled.
     bool Compute(std::int64_t inStart, std::int64_t inLastStart) {
-        if (!HoldsWindow(inStart) && !ReadRun(inStart, inLastStart)) return false;
+        if (!HoldsWindow(inStart)) ReadRun(inStart, inLastStart);
         for (std::size_t channel = 0; channel < mValues.size(); ++channel) {
             if (mRequest.IsCancelled()) return false;
             std::copy_n(mRun[channel].data() + (inStart - mRunStart), mWindowLength, mValues[channel].data());
@@ -47,7 +47,8 @@ private:
                mRequest.mCache->GetChangeCount() == mOrigin.changeCount;
     }
 
-    bool ReadRun(std::int64_t inStart, std::int64_t inLastStart) {
+    /// What can't be read shows as silence, as it is heard.
+    void ReadRun(std::int64_t inStart, std::int64_t inLastStart) {
         constexpr std::int64_t kRunLength = 65536;
         const std::int64_t length =
             std::clamp(inLastStart + mWindowLength - inStart, mWindowLength, std::max(kRunLength, mWindowLength));
@@ -59,7 +60,7 @@ private:
         mRunStart = inStart;
         mRunEnd = inStart + length;
         mOrigin.changeCount = mRequest.mCache->GetChangeCount();  // before the audio: an edit after it will show
-        return mRequest.mDocument->GetAudioData(inStart, length, mRun.size(), mRunSamples.data(), false);
+        mRequest.mDocument->GetAudioDataAsync(inStart, length, mRun.size(), mRunSamples.data(), false);
     }
 
     SpectralDataRequest& mRequest;

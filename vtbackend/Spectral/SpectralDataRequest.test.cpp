@@ -189,6 +189,21 @@ TEST_F(SpectrogramThreads, AChannelThatWasTakenOutIsSilent) {
     }
 }
 
+TEST_F(SpectrogramThreads, GoesOnBehindAudioThatCannotBeRead) {
+    const Document document = test::MakeDocument({MakeTone(1500.0, 300000)});
+    const AudioSource::Ptr missing = CreateRawBufferAudioSource(nullptr, 0);
+    document->GetAudioSourceChannel(std::uint64_t{0})
+        ->AddAudioSourceBlock(AudioSourceBlock::Create(150000, 160000, 0, missing), true);
+    View view(document);
+    for (const double step : {1000.0, 5000.0}) {
+        view.Show(152000.0 - 25 * step, step, 50);
+        mStore.PumpUntil([&] { return view.IsComplete(); });
+        EXPECT_EQ(32, view.GetLoudestRow(0, 10));
+        EXPECT_EQ(216, view.GetPicture()[0][25 * 512 + 32]);
+        EXPECT_EQ(32, view.GetLoudestRow(0, 40));
+    }
+}
+
 TEST_F(SpectrogramThreads, ZoomedOutItIsCoarseAtFirstAndZoomedInItComesAtOnce) {
     const Document document = test::MakeDocument({test::MakeNoise(600000)});
     View view(document);
