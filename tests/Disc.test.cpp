@@ -169,6 +169,44 @@ TEST_F(Disc, IsNeverReportedAsGoodWhenItIsNot) {
     EXPECT_EQ(Burn(burner, layout), AsyncOperation::Failed);
 }
 
+TEST_F(Disc, IsLeftAloneByABurnThatIsCancelledBeforeItWritesAndGivenUpWhenItsAudioThrows) {
+    const auto burner = OpenBurner();
+    std::function<void()> onAudio = [] {};
+    burner->SetCDAudioDataFxn([&](void*, std::int64_t, std::uint8_t*, int inSize, int* outDelivered) {
+        onAudio();
+        *outDelivered = inSize;
+        return false;
+    });
+    const auto burn = [&] {
+        std::uint32_t number = 0;
+        int storageError = 0;
+        EXPECT_TRUE(burner->InitializeVolume(u""));
+        EXPECT_TRUE(burner->AppendTrackSourceInfo(nullptr, 10 * cd::kBytesPerSector, 0, number));
+        const bool isBurned = burner->FinalizeVolume();
+        const BurnError error = burner->GetBurnError(storageError);
+        EXPECT_EQ(isBurned, error == kBurnError_None);
+        return error;
+    };
+    EXPECT_EQ(burn(), kBurnError_None);
+    burner->SetCDProgressFxn([](BurnStage, auto...) { return true; });
+    EXPECT_EQ(burn(), kBurnError_Stopped);
+    EXPECT_FALSE(GetBurnedTrack("Track 01.raw").empty());
+    burner->SetCDProgressFxn({});
+    onAudio = [] { throw std::bad_alloc(); };
+    EXPECT_EQ(burn(), kBurnError_Stopped);
+    EXPECT_TRUE(std::filesystem::is_empty(mFolder.Path()));
+}
+
+TEST_F(Disc, ABurnerThatWasAwayCanBeUsedAgain) {
+    const auto burner = OpenBurner();
+    ::unsetenv("DISC_FOLDER");
+    burner->Reset();
+    EXPECT_EQ(burner->GetDeviceState(), kDeviceState_Closed);
+    ::setenv("DISC_FOLDER", mFolder.Path().c_str(), 1);
+    burner->Reset();
+    EXPECT_EQ(burner->GetDeviceState(), kDeviceState_Ready);
+}
+
 TEST_F(Disc, ADriveThatFailsInATrackGivesWhatItReadAndAWarning) {
     test::DiscImage image(test::DiscImage::Tracks{{301}});
     image.firstUnreadable = 60;

@@ -1,6 +1,7 @@
 #include "vtbackend/IO/CD/WritableCDDevice.h"
 
 #include "vtbackend/IO/CD/LoadOBStorage.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/plugin/OBStorage.h"
@@ -8,6 +9,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 namespace vtb {
@@ -42,18 +44,29 @@ BurnStage GetStage(std::uint32_t inStage) {
     return kBurnStage_Other;
 }
 
+/// The answer of a function that gives true to end the burn. No exception may pass through the library: it ends the
+/// burn too.
+template <class Function>
+ob::Status Ask(const Function& inFunction) {
+    try {
+        return inFunction() ? ob::kStopped : 0;
+    } catch (...) {
+        vidavad::debug::TraceFailure("A burn ends");
+        return ob::kStopped;
+    }
+}
+
 ob::Status ProvideAudio(std::int64_t inPosition, std::uint8_t* outBytes, std::int32_t inSize,
                         std::int32_t* outDelivered, void* inProvider) {
-    const bool isStopped =
-        static_cast<AudioDataProvider*>(inProvider)->Provide(inPosition, outBytes, inSize, outDelivered);
-    return isStopped ? ob::kStopped : 0;
+    const auto& provider = *static_cast<AudioDataProvider*>(inProvider);
+    return Ask([&] { return provider.Provide(inPosition, outBytes, inSize, outDelivered); });
 }
 
 ob::Status ReportProgress(const std::uint32_t* inKind, std::uint32_t inValue, const ob::ProgressInfo* inInfo,
                           void* inFunction) {
     if (*inKind != 1 || !inInfo || inInfo->size < sizeof *inInfo || !inFunction) return 0;
     const auto& function = *static_cast<WritableCDDevice::ProgressFunction*>(inFunction);
-    return function(GetStage(inInfo->stage), inValue, inInfo->c, inInfo->a, inInfo->b) ? ob::kStopped : 0;
+    return Ask([&] { return function(GetStage(inInfo->stage), inValue, inInfo->c, inInfo->a, inInfo->b); });
 }
 
 }  // namespace
@@ -119,12 +132,12 @@ struct WritableCDDevice::Impl {
 
     bool Open(std::uint32_t inIndex) {
         Close();
+        index = inIndex;
         std::uint8_t unused[24];
         if (GetOBStorage().OpenStorageDevice(inIndex, &device, unused) != 0) {
             device = {};
             return false;
         }
-        index = inIndex;
         constexpr std::uint32_t kKind = 2, kResourcesFolder = 24;
         const UTF16String resources = vidavad::filesupport::commondirs::ResourcesDir().FullPath();
         const ob::TextRecord folder = MakeText(resources);
@@ -132,7 +145,7 @@ struct WritableCDDevice::Impl {
         return true;
     }
 
-    std::uint32_t index = 0;
+    std::optional<std::uint32_t> index;  // of the burner, also while it is away
     ob::DeviceRecord device;
     std::uint32_t format = 0;                                        // the burn that has begun
     std::vector<boost::intrusive_ptr<AudioDataProvider>> providers;  // the library knows them by address
@@ -151,7 +164,7 @@ bool WritableCDDevice::Open(std::uint32_t inIndex) {
 }
 
 void WritableCDDevice::Reset() {
-    if (mImpl->IsOpen()) mImpl->Open(mImpl->index);
+    if (mImpl->index) mImpl->Open(*mImpl->index);
 }
 
 DeviceState WritableCDDevice::GetDeviceState() {
@@ -293,29 +306,30 @@ bool WritableCDDevice::AppendTrackSourceInfo(void* inTrack, std::uint64_t inByte
 }
 
 bool WritableCDDevice::FinalizeVolume() {
-    mImpl->burnError = kBurnError_None;
     mImpl->storageError = 0;
-    const ob::OBStorageFunctions& storage = GetOBStorage();
-    constexpr std::uint32_t kThree = 3;
-    const std::uint32_t isTest = mIsTestMode, isVerify = mIsVerify;
-    void* const progress = mProgress ? &mProgress : nullptr;
-    const bool isModeTaken =
-        mImpl->SetMediaProperty(ob::kMedia_TestMode, &isTest, sizeof isTest, ob::kValue_Number) || !mIsTestMode;
-
-    if (!IsHandle(mImpl->format)) {
-        mImpl->burnError = kBurnError_NoVolume;
-    } else if (!isModeTaken) {
-        mImpl->burnError = kBurnError_Prepare;  // it would write in earnest
-    } else if (!mImpl->Check(storage.Volume_Prepare(mImpl->format, &ReportProgress, progress, &kThree, &isVerify))) {
-        mImpl->burnError = kBurnError_Prepare;
-    } else if (!mImpl->Check(storage.Volume_Flush(mImpl->format, &ReportProgress, progress, &kThree, &isVerify))) {
-        mImpl->burnError = mImpl->storageError == ob::kStopped ? kBurnError_Stopped : kBurnError_Write;
-    }
-
+    mImpl->burnError = WriteVolume();
     mImpl->CloseFormat();
     if (mImpl->IsOpen()) mImpl->SetExclusiveAccess(ob::kAccess_Release);
     if (!mIsTestMode && mIsEjectAfterComplete) Eject();
-    return mImpl->burnError == kBurnError_None && mImpl->storageError == 0;
+    return mImpl->burnError == kBurnError_None;
+}
+
+BurnError WritableCDDevice::WriteVolume() {
+    if (!IsHandle(mImpl->format)) return kBurnError_NoVolume;
+    const std::uint32_t isTest = mIsTestMode, isVerify = mIsVerify;
+    if (!mImpl->SetMediaProperty(ob::kMedia_TestMode, &isTest, sizeof isTest, ob::kValue_Number) && mIsTestMode)
+        return kBurnError_Prepare;  // it would write in earnest
+
+    const ob::OBStorageFunctions& storage = GetOBStorage();
+    constexpr std::uint32_t kThree = 3;
+    void* const progress = mProgress ? &mProgress : nullptr;
+    if (!mImpl->Check(storage.Volume_Prepare(mImpl->format, &ReportProgress, progress, &kThree, &isVerify)))
+        return kBurnError_Prepare;
+    // The last moment in which ending the burn costs no disc.
+    if (mProgress && Ask([&] { return mProgress(kBurnStage_Preparing, 0, 0, 0, 0); }) != 0) return kBurnError_Stopped;
+    if (!mImpl->Check(storage.Volume_Flush(mImpl->format, &ReportProgress, progress, &kThree, &isVerify)))
+        return mImpl->storageError == ob::kStopped ? kBurnError_Stopped : kBurnError_Write;
+    return kBurnError_None;
 }
 
 BurnError WritableCDDevice::GetBurnError(int& outStorageError) const {

@@ -63,7 +63,7 @@ public:
     ~WritableCDDevice() override;
     WritableCDDevice(const WritableCDDevice&) = delete;
 
-    /// Starts over with the same burner. A burn that has begun is given up.
+    /// Starts over with the same burner, also after it was away. A burn that has begun is given up.
     void Reset();
     DeviceState GetDeviceState();
     bool GetDriveSpeeds(std::vector<std::uint32_t>& outSpeeds);  // in the library's unit
@@ -100,6 +100,7 @@ private:
     struct Impl;
 
     bool Open(std::uint32_t inIndex);
+    BurnError WriteVolume();
 
     const std::unique_ptr<Impl> mImpl;
     AudioDataProvider::Function mAudioData;
