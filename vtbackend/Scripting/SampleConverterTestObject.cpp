@@ -144,11 +144,11 @@ void InitBufferData(InterleavedTestBuffer<Sample>& outBuffer) {
 
 struct PlanarTestBuffers {
     PlanarTestBuffers(int inChannels, int inFrames)
-        : samples(static_cast<std::size_t>(inChannels), std::vector<float>(static_cast<std::size_t>(inFrames))) {
-        for (auto& channel : samples) pointers.push_back(channel.data());
+        : samples(static_cast<std::size_t>(inChannels) * inFrames), pointers(static_cast<std::size_t>(inChannels)) {
+        for (std::size_t i = 0; i < pointers.size(); ++i) pointers[i] = samples.data() + i * inFrames;
     }
 
-    std::vector<std::vector<float>> samples;
+    std::vector<float> samples;
     std::vector<float*> pointers;
 };
 
@@ -175,7 +175,8 @@ double TestDeInterleave(const ContextPtr& inContext, vtb::afs::DeInterleaveFunct
 
     const std::size_t frameBytes = static_cast<std::size_t>(inSourceChannels) * sizeof(Sample) +
                                    static_cast<std::size_t>(inDestinationChannels) * sizeof(float);
-    const lumscripting::ScriptMemory memory(inContext, static_cast<std::size_t>(inBufferSize) * frameBytes);
+    const lumscripting::ScriptMemory memory(
+        inContext, inBufferSize * frameBytes + static_cast<std::size_t>(inDestinationChannels) * sizeof(float*));
     InterleavedTestBuffer<Sample> source(inBufferSize, inSourceChannels);
     InitBufferData(source);
     PlanarTestBuffers destination(inDestinationChannels, inBufferSize);

@@ -180,8 +180,9 @@ TEST_F(ScriptClasses, WhatAnObjectTakesForAScriptCountsTowardsItsLimit) {
     };
     for (const char* script :
          {"PeerLink.createConnection('SampleConverter').testDeInterleave32BitFloat(1, 1, 100000000, 0)",
+          "PeerLink.createConnection('SampleConverter').testDeInterleave32BitFloat(1, 100000000, 0, 0)",
           "PeerLink.createConnection('SampleConverter').testSampleConverter_FromNormalizedFloat(100000000, 0, 0)",
-          "var all = [], text = new Array(1 << 20).join('x'); for (;;) { var open = new DocumentOpenParameter(); "
+          "var all = [], text = 'x'.repeat(1 << 20); for (;;) { var open = new DocumentOpenParameter(); "
           "open.privateSettings = text; all.push(open); }"})
         EXPECT_EQ(getError(script), "Error: alloc failed (line 1)") << script;
     EXPECT_EQ(getError("all = null; for (var i = 0; i < 100; ++i) { var open = new DocumentOpenParameter(); "
@@ -220,6 +221,9 @@ TEST(VtScriptObject, ThrowsTheTextsThatScriptsKnow) {
     for (int type = 0; type < 6; ++type) EXPECT_EQ(getText(type), texts[type]);
 
     EXPECT_FALSE(first->IsEqual(second));  // neither has a definition
+    const boost::intrusive_ptr<Session> closed(new Session(true));
+    closed->Invalidate();  // before there is an engine that it could be handed to
+    EXPECT_FALSE(closed->IsValid());
     const lumscripting::ScriptEngine engine;
     const auto definition = lumscripting::definition::ScriptDefinitions::GetInstance().Find("KeyframeContainer");
     first->SetDefinition(definition);

@@ -50,12 +50,11 @@ void VtScriptObject::ThrowInvalidObject(bool inInvalidateFirst) const {
 }
 
 void VtScriptObject::Invalidate() {
-    if (lumscripting::threads::IsCurrentThreadExecutorScriptingThread()) {
-        ScriptObject::Invalidate();
-        return;
+    if (!lumscripting::threads::IsCurrentThreadExecutorScriptingThread()) {
+        const boost::intrusive_ptr<VtScriptObject> held = this;
+        if (lumscripting::threads::CallFunctionOnScriptingThread([held] { held->Invalidate(); }, 0)) return;
     }
-    const boost::intrusive_ptr<VtScriptObject> held = this;
-    lumscripting::threads::CallFunctionOnScriptingThread([held] { held->Invalidate(); }, 0);
+    ScriptObject::Invalidate();  // here, too, while there is no scripting thread: a later engine may get the object
 }
 
 bool VtScriptObject::IsEqual(const boost::intrusive_ptr<lumscripting::ScriptObject>& inOther) const {

@@ -3,6 +3,7 @@
 #include "vtbackend/layers/lumscripting/ScriptDefinitions.h"
 #include "vtbackend/layers/lumscripting/ScriptResult.h"
 #include "vtbackend/layers/lumscripting/ScriptThreads.h"
+#include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -453,6 +454,8 @@ void ScriptEngine::Impl::DefineItem(duk_idx_t inConstructor, const ScriptItemDef
 /// An object that no engine has seen yet becomes this one's.
 void ScriptEngine::Impl::Adopt(ScriptObject& ioObject) const {
     if (!ioObject.GetContext()) ioObject.SetContext(context);
+    if (!ioObject.GetDefinition())
+        ioObject.SetDefinition(definition::ScriptDefinitions::GetInstance().Find(ioObject.GetScriptClassname()));
     if (ioObject.GetContext() != context) throw ScriptException(kInvalidObject);
 }
 
@@ -466,7 +469,7 @@ void ScriptEngine::Impl::Check(bool inSucceeded) {
     const std::string stack = hasStack ? duk_get_string(interpreter, -1) : "";
     std::string text = duk_safe_to_string(interpreter, error);
     AppendLine(stack, text);
-    throw ScriptException(text.c_str());
+    throw ScriptException(vidavad::utility::UTF16to8(FromInterpreterText(text)).c_str());
 }
 
 ScriptEngine::ScriptEngine(std::size_t inMostMemory) : mImpl(std::make_unique<Impl>(inMostMemory)) {
@@ -477,8 +480,6 @@ ScriptEngine::~ScriptEngine() = default;
 
 void ScriptEngine::SetGlobal(const char* inName, const boost::intrusive_ptr<ScriptObject>& inObject) {
     mImpl->Adopt(*inObject);
-    if (!inObject->GetDefinition())
-        inObject->SetDefinition(definition::ScriptDefinitions::GetInstance().Find(inObject->GetScriptClassname()));
     duk_context* const interpreter = mImpl->interpreter;
     const StackScope scope(interpreter);
     mImpl->Check(Protect(interpreter, [&] {

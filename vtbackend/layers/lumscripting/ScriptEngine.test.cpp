@@ -31,7 +31,7 @@ public:
         return inColour + UTF16String(static_cast<std::size_t>(inCoats), u'!');
     }
     bool Break(UTF8String inHow) {
-        if (inHow == "text") throw ScriptException("The door is broken");
+        if (inHow == "text") throw ScriptException("The 🚪 is broken");
         if (inHow == "standard") throw std::runtime_error("splinters");
         throw 1;
     }
@@ -113,13 +113,14 @@ TEST(ScriptEngine, AnswersScriptsAndReportsTheirErrors) {
             {"door.paint('red', 3000000000)", "Error: Wrong arguments, expected paint(colour, coats) (line 1)"},
             {"door.paint(door, 1)", "Error: Wrong arguments, expected paint(colour, coats) (line 1)"},
             {"door.width = 'wide'", "Error: Wrong arguments, expected width() (line 1)"},
-            {"\n\ndoor.break('text')", "Error: The door is broken (line 3)"},
+            {"\n\ndoor.break('text')", "Error: The 🚪 is broken (line 3)"},
             {"door.break('standard')", "Error: splinters (line 1)"},
             {"door.break('')", "Error: General failure (line 1)"},
-            {"try { door.break('text') } catch (e) { e.message }", "The door is broken"},
+            {"try { door.break('text') } catch (e) { e.message }", "The 🚪 is broken"},
             {"Door.prototype.getSelf.call({})", "Error: The object is invalid (line 1)"},
             {"var get = door.getSelf; get()", "Error: The object is invalid (line 1)"},
             {"door.lose() && door.width", "Error: The object is invalid (line 1)"},
+            {"throw '🚪'", "🚪"},
             {"missing.width", "ReferenceError: identifier 'missing' undefined (line 1)"},
             {"(function f() { f() })()", "RangeError: callstack limit (line 1)"},
         };
@@ -145,7 +146,7 @@ TEST(ScriptEngine, ManyScriptsInARowUseNoMoreMemoryThanOne) {
         ScriptEngine engine(4 << 20);
         const std::string garbage =
             "(function() { for (var i = 0; i < 200; ++i) { var a = {door: new Door(1)}; a.self = a; "
-            "a.text = new Array(1000).join(i); } })(); 'done'";
+            "a.text = String(i).repeat(1000); } })(); 'done'";
         for (int i = 0; i < 200; ++i) ASSERT_EQ(Answer(engine, garbage.c_str()), "done") << i;
         EXPECT_LT(Door::sCount, 4000);
     }
@@ -180,7 +181,8 @@ TEST(ScriptEngine, ObjectsOutliveTheirEngineAndAreOfNoUseToAnother) {
     const boost::intrusive_ptr<ScriptObject> ours = new Door;
     {
         ScriptEngine engine;
-        kept = boost::any_cast<boost::intrusive_ptr<ScriptObject>>(*engine.Evaluate("new Door(5)"));
+        kept = boost::any_cast<boost::intrusive_ptr<ScriptObject>>(*engine.Evaluate("Door.makeOther()"));
+        EXPECT_EQ(kept->GetDefinition()->GetName(), "Door");
         engine.SetGlobal("ours", ours);
         EXPECT_EQ(Answer(engine, "ours.width = 6; ours.width"), "6.000000");
     }

@@ -4,6 +4,7 @@
 #include "vtbackend/layers/lumscripting/ScriptThreads.h"
 
 #include <algorithm>
+#include <atomic>
 #include <vector>
 
 namespace lumscripting {
@@ -53,7 +54,8 @@ struct ScriptObject::State {
     std::vector<DefinitionPtr> components;
     std::vector<vidavad::UTF8String> componentGroups;
     void* adapter = nullptr;
-    bool isFactoryObject = false, isEventTarget = false, isOwner = false, isValid = true;
+    bool isFactoryObject = false, isEventTarget = false, isOwner = false;
+    std::atomic<bool> isValid = true;  // a host may invalidate what it is about to hand to its first engine
 };
 
 ScriptObject::ScriptObject(const char* inClassname) : mState(std::make_unique<State>()) {

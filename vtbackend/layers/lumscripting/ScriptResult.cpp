@@ -127,9 +127,12 @@ UTF16String FromInterpreterText(std::string_view inText) {
         } else if (lead < 0xE0) {
             text += static_cast<char16_t>((lead & 0x1F) << 6 | (byte(i + 1) & 0x3F));
             i += 2;
-        } else {
+        } else if (lead < 0xF0) {
             text += static_cast<char16_t>((lead & 0x0F) << 12 | (byte(i + 1) & 0x3F) << 6 | (byte(i + 2) & 0x3F));
             i += 3;
+        } else {
+            text += vidavad::utility::UTF8to16(std::string(inText.substr(i, 4)));
+            i += 4;
         }
     }
     return text;

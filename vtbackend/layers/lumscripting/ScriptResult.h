@@ -41,7 +41,8 @@ private:
     void Set(const std::vector<T>& inValues);
 };
 
-// The interpreter's strings hold each UTF-16 unit by itself in one to three bytes.
+// The interpreter's strings hold each UTF-16 unit by itself in one to three bytes. Only the texts of our own errors may
+// hold two units in four bytes, as UTF-8 has them.
 std::string ToInterpreterText(const UTF16String& inText);
 UTF16String FromInterpreterText(std::string_view inText);
 
