@@ -260,11 +260,17 @@ TEST_F(SessionPlayerThreads, BackwardsItSoundsLikeTheMixTurnedRound) {
     track->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
     UseSession();
     player->SetSpeed(-1.0f);
-    player->SetPosition(30000);
-    player->Play();
+    player->SetLoopBackTime(30050);
+    player->SetEndTime(35000);
     Channels mix = GetMix(5000, 25000);
     for (test::Samples& channel : mix) std::reverse(channel.begin(), channel.end());
-    test::ExpectSame(Run(25000, 700), mix, 1e-5f);
+    for (const bool hasLoopBehind : {false, true}) {
+        SCOPED_TRACE(hasLoopBehind);
+        player->SetLooping(hasLoopBehind);
+        player->SetPosition(30000);
+        player->Play();
+        test::ExpectSame(Run(25000, 700), mix, 1e-5f);
+    }
 }
 
 /// The graph reads ahead of what is heard, and turns within a block.
@@ -455,6 +461,41 @@ TEST_F(SessionPlayerThreads, AnEffectWithLatencyMayComeWhileItPlays) {
     }
 }
 
+/// The effect starts anew for them, and takes as long as before.
+TEST_F(SessionPlayerThreads, AClipThatGetsOtherChannelsStaysInTimeBehindItsEffects) {
+    test::ManualClock clock;
+    const test::TestFilter::Installation installation(700);
+    const ClipPtr clip = AddClip(AddTrack(), 0, 20 * kFrame);
+    clip->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    UseSession();
+    player->Play();
+    ExpectSession(1000);
+    for (const auto& layout : {zodedezezuriz::CreateMonoChannelLayout(), zodedezezuriz::CreateStereoChannelLayout()}) {
+        clip->GetTrueAudioSourceSequence()->SetChannelLayout(layout);
+        Run(1000);
+        clock.Advance(std::chrono::seconds(1));
+        store.Pump();  // the effect starts when the render side has let go of it
+        Run(2000);
+    }
+    ExpectSession(5000);
+}
+
+/// Who reads ahead for a clip goes by it, and would miss the first samples after a jump.
+TEST_F(SessionPlayerThreads, AClipIsNotLateWhileItsEffectsAreLeftOut) {
+    constexpr std::int64_t kLatency = 40000;  // too long for another speed than the usual one
+    const test::TestFilter::Installation installation(kLatency);
+    const ClipPtr clip = AddClip(AddTrack(), 0, 5 * kFrame);
+    clip->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    UseSession();
+    player->Play();
+    Run(1000);
+    for (const auto& [speed, latency] : {std::pair(1.0f, kLatency), {-1.0f, std::int64_t(0)}, {1.0f, kLatency}}) {
+        player->SetSpeed(speed);
+        EXPECT_EQ(clip->GetInitialDelay(), latency) << speed;
+        Run(1000);
+    }
+}
+
 /// Wherever playback goes on, the effects of clips, tracks and the master have got what comes before it.
 TEST_F(SessionPlayerThreads, AfterAJumpNothingIsMissingBehindEffectsWithLatency) {
     const test::TestFilter::Installation installation(700);
@@ -567,13 +608,14 @@ TEST_F(SessionPlayerThreads, AfterEachJumpItSoundsLikeTheSessionWhateverCameBefo
         const std::int64_t count = 1 + upTo(5000), block = 1 + upTo(2000);
         std::int64_t position = isReverse ? count + upTo(kLength) : upTo(kLength);
         const bool loops = loopEnd > loopBack;
-        if (loops) position = loopBack + 1 + upTo(loopEnd - loopBack - 1);
+        if (loops) position = 1 + upTo(loopEnd - 1);  // before the loop too: playback goes into it, or to the start
         SCOPED_TRACE("step " + std::to_string(step) + ", edit " + std::to_string(edit) + ", from " +
-                     std::to_string(position) + (isReverse ? " backwards" : "") + (loops ? " in a loop" : ""));
+                     std::to_string(position) + (isReverse ? " backwards" : "") + (loops ? " in a loop " + std::to_string(loopBack) + ".." + std::to_string(loopEnd) : ""));
         player->SetPosition(position);
         Channels expected(2);
         for (std::int64_t left = count; left > 0;) {
-            const std::int64_t upToTurn = !loops ? left : isReverse ? position - loopBack : loopEnd - position;
+            const std::int64_t turn = !isReverse ? loopEnd : position > loopBack ? loopBack : 0;
+            const std::int64_t upToTurn = loops ? std::abs(turn - position) : left;
             const std::int64_t length = std::min(left, upToTurn);
             Channels piece = GetMix(isReverse ? position - length : position, length);
             for (std::size_t c = 0; c < 2; ++c) {

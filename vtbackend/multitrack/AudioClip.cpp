@@ -74,7 +74,6 @@ void AudioClip::SetRack(const boost::intrusive_ptr<AudioFilterComponentRack>& in
     if (mRack) mRack->SetOwner(nullptr);
     mRack = inRack;
     mRack->SetOwner(this);
-    mRackLatencyConnection.disconnect();
     UpdateInitialDelay();
 }
 
@@ -89,11 +88,9 @@ void AudioClip::OnDirtyChanged(bool inDirty) {
     SetPreRenderDirty(true);
 }
 
-// Asked of the effects here, for playback must not touch their list. An empty rack has no latency to listen for.
+// Asked of the effects here, for playback must not touch their list.
 void AudioClip::UpdateInitialDelay() {
     mInitialDelay = mRack->GetInitialDelay();
-    if (mRack->Empty() || mRackLatencyConnection.connected()) return;
-    mRackLatencyConnection = mRack->GetAudioComponentGroup()->ConnectLatencyChanged([this] { UpdateInitialDelay(); });
 }
 
 std::int64_t AudioClip::GetInitialDelay() const {

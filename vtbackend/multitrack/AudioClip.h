@@ -204,6 +204,7 @@ public:
     void SetRecordingSampleType(zodedezezuriz::AudioSampleType inType) { mRecordingSampleType = inType; }
 
     // Kept for playback
+    void UpdateInitialDelay();  ///< the effects may take another time than before; the clip has some
     std::int32_t GetPrefetchSourceID() const { return mPrefetchSourceID; }  ///< -1: none
     void SetPrefetchSourceID(std::int32_t inID) { mPrefetchSourceID = inID; }
     std::int64_t GetTrackInitialDelay() const { return mTrackInitialDelay; }
@@ -274,7 +275,6 @@ private:
 
     void OnRackComponentsChanged() override;
     void OnDirtyChanged(bool inDirty) override;  ///< of the rack
-    void UpdateInitialDelay();
     void SetRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack);
     void FitPanner() const;
     const FadePtr& GetFadeComponent(OwnFade& ioFade) const;
@@ -316,7 +316,6 @@ private:
     std::set<Link> mReferrers;  ///< the clips that crossfade with this one or have a stacked fade because of it
     boost::intrusive_ptr<AudioFilterComponentRack> mRack;  ///< null until somebody asks for it
     RackMadeSignal mRackMade;
-    boost::signals2::scoped_connection mRackLatencyConnection;
     std::atomic<std::int64_t> mInitialDelay{0};
     AutomationMode mAutomationMode = kAutomationMode_Off;
     std::unique_ptr<EditParameters> mEditParameters;  ///< made when somebody asks for them

@@ -1,6 +1,7 @@
 #include "vtbackend/MixingEngine/components/RenderRun.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb {
 
@@ -18,34 +19,30 @@ void RenderRun::SetOrder(const PlayOrder& inOrder) {
 TimelineBlock RenderRun::GetBlockBefore(std::int64_t inPosition, std::int64_t inCount) const {
     const std::int64_t count = std::min(inCount, blockSize);
     const bool isReverse = mSpeed < 0.0f;
-    return {isReverse ? inPosition + inCount - count : inPosition - inCount, count, isReverse};
+    return {isReverse ? inPosition + inCount - count : inPosition - inCount, count, isReverse, inCount};
 }
 
 std::int64_t RenderRun::GetPosition(const TimelineBlock& inBlock, std::int64_t inLead) const {
     return Reader(inBlock.isReverse ? mBackwards : mForwards, inBlock, inLead).Read(inBlock.count).position;
 }
 
-// What fills delay lines before the first block of a play list comes before all its regions.
 RenderRun::Reader::Reader(const PlayOrder& inOrder, const TimelineBlock& inBlock, std::int64_t inLead)
     : mOrder(inOrder), mIsReverse(inBlock.isReverse) {
-    const std::int64_t position = mIsReverse ? inBlock.GetEnd() : inBlock.position;
-    const PlayOrder::Place place = mOrder.Find(position);
-    const std::int64_t missing = mIsReverse ? 0 : std::max<std::int64_t>(place.position - position, 0);
-    const std::int64_t lead = inLead - missing;
-    if (missing > 0 && lead < 0) {
-        mPlace = place;
-        mBefore = -lead;
+    const std::int64_t start = mIsReverse ? inBlock.GetEnd() - inBlock.leadIn : inBlock.position + inBlock.leadIn;
+    const std::int64_t lead = inLead - inBlock.leadIn;
+    if (lead < 0 && inBlock.leadIn == 0) {  // it has been heard
+        mPlace = mOrder.Find(mIsReverse ? start - lead : start + lead);
     } else {
-        mPlace = lead >= 0 ? mOrder.Move(place, lead) : mOrder.Find(position + (mIsReverse ? -lead : lead));
+        mPlace = mOrder.Move(mOrder.Find(start), lead);
+        mLeadIn = std::max<std::int64_t>(-lead, 0);
     }
 }
 
 TimelineBlock RenderRun::Reader::Read(std::int64_t inMost) {
-    if (mBefore > 0) {
-        const std::int64_t count = std::min(mBefore, inMost);
-        const TimelineBlock piece{mPlace.position - mBefore, count};
-        mBefore -= count;
-        return piece;
+    if (mLeadIn > 0) {
+        const std::int64_t count = std::min(mLeadIn, inMost);
+        const std::int64_t left = std::exchange(mLeadIn, mLeadIn - count);
+        return {mPlace.position + (mIsReverse ? left - count : -left), count, mIsReverse, left};
     }
     const PlayOrder::Piece piece = mIsBehindEnd ? PlayOrder::Piece() : mOrder.GetPiece(mPlace, inMost);
     if (piece.isHeard) {

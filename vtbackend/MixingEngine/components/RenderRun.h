@@ -12,11 +12,12 @@ namespace vtb {
 struct TimelineBlock {
     std::int64_t position, count;
     bool isReverse = false;
+    std::int64_t leadIn = 0;  ///< samples from its first one to where playback begins, which fill delay lines
 
     std::int64_t GetEnd() const { return position + count; }
     /// Goes on for so much longer.
     TimelineBlock Prolong(std::int64_t inCount) const {
-        return {isReverse ? position - inCount : position, count + inCount, isReverse};
+        return {isReverse ? position - inCount : position, count + inCount, isReverse, leadIn};
     }
     /// Where a piece stands that is heard after so many samples, until the whole block is turned round.
     std::int64_t GetOffset(std::int64_t inDone, const TimelineBlock& inPiece) const {
@@ -69,16 +70,17 @@ struct RenderRun : vidavad::utility::RefCountedObject {
     template <class Function>  // void (const TimelineBlock& inPiece)
     void ForEachPlace(const TimelineBlock& inBlock, Function inFunction) const {
         const PlayOrder& order = inBlock.isReverse ? mBackwards : mForwards;
-        const bool isPlainLoop = order.Loops() && order.regions.empty();  // the second piece is the whole of it
+        // Behind a lead-in and the rest of a pass, the third piece is the whole of a loop.
+        const bool isPlainLoop = order.Loops() && order.regions.empty();
         Reader reader(order, inBlock, 0);
         std::int64_t left = inBlock.count;
-        for (int i = 0; left > 0 && !(isPlainLoop && i == 2); ++i) {
+        for (int i = 0; left > 0 && !(isPlainLoop && i == 3); ++i) {
             const TimelineBlock piece = reader.Read(left);
             inFunction(piece);
             left -= piece.count;
         }
     }
-    /// The first block of what would be heard in so many samples before a position: so delay lines are filled.
+    /// The first block of the lead-in to a position: of so many samples that lie before it, whatever the order is.
     TimelineBlock GetBlockBefore(std::int64_t inPosition, std::int64_t inCount) const;
     /// Where the first piece lies that is heard so many samples after a block.
     std::int64_t GetPosition(const TimelineBlock& inBlock, std::int64_t inLead) const;
@@ -93,7 +95,7 @@ private:
         const PlayOrder& mOrder;
         const bool mIsReverse;
         PlayOrder::Place mPlace;
-        std::int64_t mBefore = 0;  ///< samples up to the place
+        std::int64_t mLeadIn = 0;  ///< what is left of it, up to the place
         bool mIsBehindEnd = false;
     };
 

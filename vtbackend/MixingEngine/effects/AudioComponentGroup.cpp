@@ -1,6 +1,7 @@
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 
 #include "vtbackend/core/AudioBufferCache.h"
+#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
@@ -195,6 +196,16 @@ void AudioComponentGroup::DisconnectComponentLatencyChanged(const AudioComponent
     mLatencyConnections.erase(inComponent.get());
 }
 
+// An effect that starts anew for other channels takes its time only then. On a worker the run is an operation's, which
+// keeps the timing that it has started with.
+void AudioComponentGroup::OnAudioComponentLatencyChanged() {
+    if (ThreadUtils::CurrentThreadIDIsMainThreadID()) {
+        const auto lock = GetPlacement().HoldRun();
+        if (IsBusy()) UpdateLatency();
+    }
+    SendLatencyChanged();
+}
+
 std::int64_t AudioComponentGroup::GetInitialDelay() const {
     if (GetBypassDelayAndAllRendering() || GetFreeze()) return 0;
     if (IsBusy()) return AudioComponent::GetInitialDelay();
@@ -326,10 +337,14 @@ void AudioComponentGroup::SetBypassDelayAndAllRendering(bool inBypass) {
 void AudioComponentGroup::StartRestingMembers() {
     const auto lock = GetPlacement().HoldRun();
     if (!IsBusy() || (!GetFreeze() && !GetBypassDelayAndAllRendering())) return;
+    for (const AudioComponent::Ptr& member : GetMembers()) member->GetPlacement().Start(this, GetCurrentRun());
+    UpdateLatency();
+}
+
+void AudioComponentGroup::UpdateLatency() {
     std::int64_t latency = 0;
     for (const AudioComponent::Ptr& member : GetMembers()) {
         if (SideChainInput* const sideChain = member->GetSideChain()) sideChain->SetDelay(latency);
-        member->GetPlacement().Start(this, GetCurrentRun());
         latency += member->GetInitialDelay();
     }
     SetInitialDelay(latency);

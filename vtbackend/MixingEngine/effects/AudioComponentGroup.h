@@ -105,7 +105,9 @@ private:
     void LoadWaitingMembers();
     void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
-    void OnAudioComponentLatencyChanged() { SendLatencyChanged(); }
+    void OnAudioComponentLatencyChanged();
+    /// Of a running group, as its members are now.
+    void UpdateLatency();
     boost::intrusive_ptr<AudioLevelMeterComponent> CreateMeter();
     void InstallMeters(bool inWanted);
 

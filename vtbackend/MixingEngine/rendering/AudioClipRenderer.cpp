@@ -192,6 +192,7 @@ void AudioClipRenderer::TakeEffects(State& ioState) const {
         if (isNew) effects->InitMeters(static_cast<std::int32_t>(2 * effects->GetInitialDelay()));
     }
     ioState.latency = hasEffects ? effects->GetInitialDelay() : 0;
+    if (effects) mClip->UpdateInitialDelay();  // who reads ahead goes by it
 }
 
 // ---- One run
@@ -291,21 +292,20 @@ void AudioClipRenderer::SetupBuffer(AudioBuffer* inInput, AudioBuffer* inOutput)
     mOutput = inOutput;
 }
 
-bool AudioClipRenderer::GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosition, std::int64_t inCount,
-                                     bool inReverse) {
+bool AudioClipRenderer::GetAudioData(AudioBuffer* ioOutput, const TimelineBlock& inBlock) {
     const State& state = *mState.Get();
-    const TimelineBlock block{inPosition, inCount, inReverse};
-    if (!HasWork(state, block)) {
+    if (!HasWork(state, inBlock)) {
         RestMeters(state);
         return false;
     }
     mAreMetersActive = true;
-    const std::int64_t first = inReverse ? block.GetEnd() : inPosition, last = inReverse ? inPosition : block.GetEnd();
-    if (std::exchange(mNextPosition, last) != first) Resume(state, block);
-    ReadInput(state, block);
-    RunChain(state, block);
-    const bool isHeard = ioOutput && block.Meets(state.start, state.end);
-    if (isHeard) MixInto(*ioOutput, state, block);
+    const std::int64_t start = inBlock.position, end = inBlock.GetEnd();
+    if (std::exchange(mNextPosition, inBlock.isReverse ? start : end) != (inBlock.isReverse ? end : start))
+        Resume(state, inBlock);
+    ReadInput(state, inBlock);
+    RunChain(state, inBlock);
+    const bool isHeard = ioOutput && inBlock.Meets(state.start, state.end);
+    if (isHeard) MixInto(*ioOutput, state, inBlock);
     return isHeard;
 }
 

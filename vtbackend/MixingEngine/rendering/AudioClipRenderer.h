@@ -71,7 +71,7 @@ public:
     /// Puts the clip's part of a block into the output, which is empty (data size 0) or holds the clips below. False
     /// when nothing of the clip is heard in it. A null output only keeps the effects going. Backwards, the effects hear
     /// the last sample first, but the block comes as it lies. It must not reach beyond where playback turns.
-    bool GetAudioData(AudioBuffer* ioOutput, std::int64_t inPosition, std::int64_t inCount, bool inReverse);
+    bool GetAudioData(AudioBuffer* ioOutput, const TimelineBlock& inBlock);
 
 private:
     class UpdateMessage;

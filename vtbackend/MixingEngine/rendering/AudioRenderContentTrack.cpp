@@ -103,7 +103,7 @@ void AudioRenderContentTrack::UpdateClipBuffers(Content& ioContent) const {
 
 AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const Content& inContent) {
     const RenderingContext::RunPtr run = GetRenderingContext()->GetRun();
-    const TimelineBlock now{mStartPosition, run->blockSize, run->GetSpeed() < 0.0f};
+    const TimelineBlock now{mStartPosition, 0, run->GetSpeed() < 0.0f};
     ClipRenderers resting, others;
     inContent.clips->ForEachHeard(*run, now.Prolong(mSecondsAhead * GetTrackFormat().GetSampleRate()),
                                   [&](const AudioClipRenderer::Ptr& inRenderer) {
@@ -384,7 +384,7 @@ bool AudioRenderContentTrack::ReadClips(AudioBuffer& outContent, const TimelineB
     content.clips->ForEachAt(Render_GetRun(), inPiece, [&](AudioClipRenderer& ioRenderer) {
         if (!ioRenderer.IsRendering()) return;
         ioRenderer.SetupBuffer(&content.clipBuffers->spare[0], &content.clipBuffers->spare[1]);
-        ioRenderer.GetAudioData(&outContent, inPiece.position, inPiece.count, inPiece.isReverse);
+        ioRenderer.GetAudioData(&outContent, inPiece);
     });
     if (outContent.GetDataSize() != 0) return true;
     for (std::uint64_t c = 0; c < outContent.GetChannelCount(); ++c)

@@ -294,12 +294,12 @@ AudioBuffer* AudioRenderTrack::GetOutputBuffer() const {
 }
 
 bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** outLine, std::int64_t inCount,
-                                    bool inReverse) {
+                                    bool inReverse, std::int64_t inLeadIn) {
     Chain& chain = *mChain.Get();
     AudioBuffer& input = *chain.input;
     if (inCount < 1 || inCount > input.GetBufferSize()) return false;
 
-    mBlock = {inPosition, inCount, inReverse};
+    mBlock = {inPosition, inCount, inReverse, inLeadIn};
     mCurrentRenderPosition = inPosition + mProcessDelayRender + mOutputDelayRender;
     for (Stage& stage : chain.stages) {
         stage.isWritten = false;

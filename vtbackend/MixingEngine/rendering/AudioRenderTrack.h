@@ -124,9 +124,9 @@ public:
     virtual std::int32_t IsProcessed();
     virtual void ResetProcessState();
     /// Renders a block and delivers it to side chains and destination tracks. True when there is a main output that
-    /// leads to no track: outLine then gets its delay line.
-    virtual bool GetAudioData(std::int64_t inPosition, AudioBufferCache** outLine, std::int64_t inCount,
-                              bool inReverse);
+    /// leads to no track: outLine then gets its delay line. inLeadIn: samples from here to where playback begins.
+    virtual bool GetAudioData(std::int64_t inPosition, AudioBufferCache** outLine, std::int64_t inCount, bool inReverse,
+                              std::int64_t inLeadIn = 0);
     /// Mixes a block into the input of this cycle; one pointer for each channel of the track's format.
     virtual void AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t inOffset);
     /// The context has a new run: tells the components of it.

@@ -83,7 +83,9 @@ std::int64_t AudioTrackGroupRenderer::GetLeadIn(std::int64_t inPosition) const {
 std::int64_t AudioTrackGroupRenderer::RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) {
     const SuppressOutput suppressed(*this);
     const TimelineBlock block = mContext->Render_GetRun().GetBlockBefore(inPosition, inCount);
+    mLeadIn = block.leadIn;
     GetAudioData(block.position, block.count, nullptr, 0, block.isReverse, false, false);
+    mLeadIn = 0;
     mRenderPosition = inPosition;
     return block.count;
 }

@@ -209,7 +209,7 @@ void AudioTrackGroupRenderer::ProcessAudioData(Block& ioBlock) {
     for (const TrackPtr& track : GetRenderTracks()) {
         if (track->IsProcessed() != 0) continue;
         AudioBufferCache* line = nullptr;
-        if (!track->GetAudioData(ioBlock.position, &line, ioBlock.count, ioBlock.reverse)) continue;
+        if (!track->GetAudioData(ioBlock.position, &line, ioBlock.count, ioBlock.reverse, mLeadIn)) continue;
         float** channels = line->GetDelayedOutput(ioBlock.count);
         if (!channels) continue;
         const auto channelCount = static_cast<std::int32_t>(line->GetChannelCount());

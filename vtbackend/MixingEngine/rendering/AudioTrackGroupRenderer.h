@@ -217,6 +217,7 @@ private:
     std::atomic<std::int64_t> mInputPosition{-1};          ///< how much of it has gone by
 
     // Render side
+    std::int64_t mLeadIn = 0;  ///< from the present block to where playback begins
     float mFadeStartGain = 0.0f, mFadeGain = 1.0f, mFadeTargetGain = 1.0f;
     std::int64_t mFadeSamplesLeft = 0, mFadeLength = 0;
     bool mIsFirstInputBlock = false;

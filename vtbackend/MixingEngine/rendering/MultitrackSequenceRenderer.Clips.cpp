@@ -1,6 +1,7 @@
 // Clips, and tracks that play their pre-rendered audio instead.
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/rendering/AudioRenderContentTrack.h"
@@ -46,11 +47,16 @@ AudioClipRenderer::Ptr MultitrackSequenceRenderer::FollowClip(const AudioClipPtr
     });
     entry.outputFormat = clip.ConnectOutputFormatChanged(
         [update](const AudioClipPtr& inChanged, const zodedezezuriz::AudioFormat&) { update(inChanged); });
-    const auto followRack = [this, &clip] {
-        mClips.at(&clip).effects = clip.GetAudioFilterComponentRack()->ConnectRequestAudioComponentsChange(
+    const auto followRack = [this, &clip, update] {
+        ClipNode& node = mClips.at(&clip);
+        const auto rack = clip.GetAudioFilterComponentRack();
+        node.effects = rack->ConnectRequestAudioComponentsChange(
             [this, &clip](const GroupPtr&, const GroupPtr& inGroup, const MessagePtr& inMessage) {
                 OnRequestClipAudioComponentsChange(clip, inGroup, inMessage);
             });
+        node.latency = rack->GetAudioComponentGroup()->ConnectLatencyChanged([&clip, update] {
+            if (ThreadUtils::CurrentThreadIDIsMainThreadID()) update(&clip);
+        });
     };
     if (clip.HasRack())
         followRack();

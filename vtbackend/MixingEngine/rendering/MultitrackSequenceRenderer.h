@@ -132,7 +132,7 @@ private:
     struct ClipNode {
         AudioClipRenderer::Ptr renderer;  ///< keeps the clip
         ContentTrackPtr track;
-        Connection format, fades, outputFormat, effects, rackMade;
+        Connection format, fades, outputFormat, effects, latency, rackMade;
     };
 
     MultitrackSequenceRenderer(DocumentPtr inDocument, StreamPtr inPrefetchStream, RenderingContextID inID,
