@@ -170,7 +170,9 @@ private:
         TakePtr take = {};  // null: the session
         std::int64_t position = 0;
         std::int64_t loopStart = 0, loopEnd = 0;  // the same: none
+        bool isBackwards = false;
         bool isRecording = false;
+        AudioClipTrack::Ptr track = {};  // of the session, for what is recorded there
         std::int64_t saidBefore = 0;
         bool metFullDisk = false;  // which keeps a recording from going on
         /// An edit while cycles run may be heard in them, or not yet, and a moment may be missing. So many samples
@@ -225,6 +227,7 @@ private:
     void Play();
     void PlaySession();
     void Record();
+    void RecordInSession();
     void Jump();
     void MoveAnywhere();
     void Stop();
@@ -232,6 +235,7 @@ private:
     void Use(Playback inPlayback);
     void Disturb(const TakePtr& inTake);
     Channels GetExpected(std::int64_t inCount) const;
+    Channels GetRecorded(const Playback& inPlayback) const;
     void Listen();
     void LetFade();
     void RunDevice();
@@ -274,6 +278,7 @@ const RandomDay::Deed RandomDay::kDeeds[] = {
     {"plays", 5, &RandomDay::Play},
     {"plays the session", 5, &RandomDay::PlaySession},
     {"records", 3, &RandomDay::Record},
+    {"records in the session", 2, &RandomDay::RecordInSession},
     {"jumps", 5, &RandomDay::Jump},
     {"stops", 4, &RandomDay::Stop},
     {"pulls the plug", 1, &RandomDay::PullPlug},
@@ -542,6 +547,7 @@ void RandomDay::Measure() {
 }
 
 void RandomDay::MixDown() {
+    if (mPlayback.track) return;  // it grows
     constexpr std::int64_t kLength = test::RandomSession::kLength;
     const Channels mix = test::PlainMixer(*mSession->document, 0, kLength).Mix();
     BeginRendering(boost::intrusive_ptr<MultitrackMixdownOperation>(
@@ -564,11 +570,12 @@ void RandomDay::FillDisk() {
 
 void RandomDay::OpenSession() {
     if (mIsDiskFull) return;
-    if (!mPlayback.take) Stop();
+    if (mPlayback.player == mSession->player) Stop();
     mSession = std::make_unique<Session>(mRandom());
 }
 
 void RandomDay::ChangeSession() {
+    if (mPlayback.track) return;  // which could be removed
     Disturb(nullptr);
     mSession->Edit();
 }
@@ -598,6 +605,7 @@ void RandomDay::Use(Playback inPlayback) {
     Stop();
     mPlayback = std::move(inPlayback);
     mPlayback.metFullDisk = mIsDiskFull;
+    mPlayback.saidBefore = std::ssize(mDevice.said[0]);
     if (ActivePlayerManager::Get().GetActivePlayer() == mPlayback.player) return;
     ActivePlayerManager::Get().SetActivePlayer(mPlayback.player);
     test::GuardCycles();
@@ -605,13 +613,13 @@ void RandomDay::Use(Playback inPlayback) {
 
 void RandomDay::Play() {
     const TakePtr take = PickTake();
-    Use({.player = take->player, .take = take});
+    Use({.player = take->player, .take = take, .isBackwards = Pick(4) == 0});
     MoveAnywhere();
     mPlayback.player->Play();
 }
 
 void RandomDay::PlaySession() {
-    Use({.player = mSession->player});
+    Use({.player = mSession->player, .isBackwards = Pick(4) == 0});
     MoveAnywhere();
     mPlayback.player->Play();
 }
@@ -621,8 +629,26 @@ void RandomDay::Record() {
     const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 48000);
     const TakePtr take(new OpenTake({AudioSourceSequence::CreateEmpty(u"Recording", format), Channels(2)}));
     Use({.player = take->player, .take = take, .isRecording = true});
-    mPlayback.saidBefore = std::ssize(mDevice.said[0]);
+    mPlayback.player->SetSpeed(1.0f);
     mPlayback.player->Record();
+}
+
+/// Into a clip on a track of its own. It is a take as soon as it ends.
+void RandomDay::RecordInSession() {
+    const auto format = mSession->document->GetAudioFormat();
+    const TakePtr take(new OpenTake({AudioSourceSequence::CreateEmpty(u"Recording", format), Channels(2)}));
+    const AudioClipTrack::Ptr track = AudioClipTrack::Create(format, u"Microphone");
+    Use({.player = mSession->player, .take = take, .isRecording = true, .track = track});
+    mSession->document->AppendAudioClipTrack(track);
+    track->ArmForRecord(true);
+    const auto clip = AudioSourceSequenceClip::CreateClip(0, 0, 0, format, take->document);
+    clip->ArmForRecord(true);
+    mSession->document->AddAudioSourceSequenceClip(clip, track, true, true);
+    mPlayback.player->SetSpeed(1.0f);
+    mPlayback.player->SetLooping(false);
+    mPlayback.player->SetPosition(0);
+    mPlayback.player->Record();
+    mDevice.Start({1});  // its beginning would wait for what the next edit changes
 }
 
 void RandomDay::Jump() {
@@ -638,15 +664,16 @@ void RandomDay::MoveAnywhere() {
     mDevice.heard.assign(2, {});
     const std::int64_t length = mPlayback.take ? mPlayback.take->GetLength() : test::RandomSession::kLength;
     mPlayback.loopStart = mPlayback.loopEnd = Pick(length + 1);
-    if (Pick(3) == 0) mPlayback.loopEnd += Pick(length - mPlayback.loopStart + 1);
+    if (!mPlayback.isBackwards && Pick(3) == 0) mPlayback.loopEnd += Pick(length - mPlayback.loopStart + 1);
     const bool isLooping = mPlayback.loopEnd > mPlayback.loopStart;
     mPlayback.player->SetLoopBackTime(mPlayback.loopStart);
     mPlayback.player->SetEndTime(isLooping ? mPlayback.loopEnd : zedevirav::Playable::kInvalidPunchTime);
     mPlayback.player->SetLooping(isLooping);
+    mPlayback.player->SetSpeed(mPlayback.isBackwards ? -1.0f : 1.0f);
     mPlayback.position = Pick(isLooping ? mPlayback.loopEnd : length + 1);
     mPlayback.player->SetPosition(mPlayback.position);
     mPlayback.disturbed = 0;
-    Tell(" from ", mPlayback.position);
+    Tell(mPlayback.isBackwards ? " backwards from " : " from ", mPlayback.position);
     if (isLooping) Tell(", looping ", mPlayback.loopStart, " to ", mPlayback.loopEnd);
 }
 
@@ -657,9 +684,9 @@ void RandomDay::Stop() {
     ended.player->StopSynchronous(true, true);
     if (!ended.isRecording) return LetFade();
     ended.take->audio = test::ReadAll(*ended.take->document);
-    if (!ended.metFullDisk)
-        test::ExpectSame(ended.take->audio,
-                         Cut(mDevice.said, ended.saidBefore, std::ssize(mDevice.said[0]) - ended.saidBefore));
+    if (!ended.metFullDisk) test::ExpectSame(ended.take->audio, GetRecorded(ended));
+    LetFade();  // what the session played meanwhile
+    if (ended.track) mSession->document->RemoveAudioClipTrack(ended.track->GetIndex());
     AddTake(ended.take);
 }
 
@@ -669,6 +696,12 @@ void RandomDay::PullPlug() {
     Stop();
 }
 
+/// In a session the first sample is the one that was played to its beginning.
+Channels RandomDay::GetRecorded(const Playback& inPlayback) const {
+    const std::int64_t start = inPlayback.saidBefore + (inPlayback.track ? test::DeviceThread::kLatency : 0);
+    return Cut(mDevice.said, start, std::max<std::int64_t>(std::ssize(mDevice.said[0]) - start, 0));
+}
+
 /// Before an edit of a take, or of the session.
 void RandomDay::Disturb(const TakePtr& inTake) {
     if (!mPlayback.take || mPlayback.take == inTake) mPlayback.disturbed = kFade;
@@ -676,12 +709,24 @@ void RandomDay::Disturb(const TakePtr& inTake) {
 
 /// The next samples that are heard, if nobody disturbs it.
 Channels RandomDay::GetExpected(std::int64_t inCount) const {
+    const auto getAudio = [this](std::int64_t inStart, std::int64_t inLength) {
+        return mPlayback.take ? Cut(mPlayback.take->audio, inStart, inLength)
+                              : test::PlainMixer(*mSession->document, inStart, inLength).Mix();
+    };
+    if (mPlayback.isBackwards) {
+        const std::int64_t start = std::max<std::int64_t>(mPlayback.position - inCount, 0);
+        Channels audio = getAudio(start, mPlayback.position - start);
+        for (Samples& samples : audio) {
+            std::reverse(samples.begin(), samples.end());
+            samples.resize(static_cast<std::size_t>(inCount));
+        }
+        return audio;
+    }
     const bool isLooping = mPlayback.loopEnd > mPlayback.loopStart;
     Channels expected(2);
     for (std::int64_t position = mPlayback.position; inCount > 0; position = mPlayback.loopStart) {
         const std::int64_t count = isLooping ? std::min(inCount, mPlayback.loopEnd - position) : inCount;
-        const Channels piece = mPlayback.take ? Cut(mPlayback.take->audio, position, count)
-                                              : test::PlainMixer(*mSession->document, position, count).Mix();
+        const Channels piece = getAudio(position, count);
         for (std::size_t c = 0; c < 2; ++c) expected[c].insert(expected[c].end(), piece[c].begin(), piece[c].end());
         inCount -= count;
     }

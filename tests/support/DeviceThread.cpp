@@ -24,8 +24,8 @@ void DeviceThread::PlugIn() {
     const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
     lumaudiodevice::UseManualDevice({.inputLayout = stereo,
                                      .outputLayout = stereo,
-                                     .inputLatency = 300,
-                                     .outputLatency = 200,
+                                     .inputLatency = kInputLatency,
+                                     .outputLatency = kOutputLatency,
                                      .cycleLatency = kLongestCycle});
 }
 

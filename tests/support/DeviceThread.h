@@ -19,6 +19,8 @@ namespace test {
 class DeviceThread {
 public:
     static constexpr std::int64_t kLongestCycle = 1000;
+    static constexpr std::int64_t kInputLatency = 300, kOutputLatency = 200;
+    static constexpr std::int64_t kLatency = kInputLatency + kOutputLatency + kLongestCycle;  // of an echo
 
     DeviceThread();
     ~DeviceThread();
