@@ -401,6 +401,22 @@ TEST_F(DocumentRecordingThreads, GoesOnWhereAnEditHasTakenIt) {
     }
 }
 
+/// A punch-out that fills the last buffer leaves nothing to come in at the end.
+TEST_F(DocumentRecordingThreads, TellsWhereATakeLiesThoughAnEditHasMovedItSinceItsPunchOut) {
+    constexpr std::int64_t kPunchIn = 20000, kTake = 16384, kInserted = 7000;
+    const test::Samples before = test::ReadAll(*document)[0];
+    Stream().SetPunchInTime(kPunchIn);
+    Stream().SetPunchOutTime(kPunchIn + kTake);
+    player->Record();
+    Run(50000, 1000, {MakeNoise(50000, 5), MakeNoise(50000, 6)});
+    store.PumpUntil([&] { return test::Read(*document, kPunchIn, 1)[0][0] != before[kPunchIn]; });
+    document->AddSilence(0, kInserted, false);
+    player->StopSynchronous(true, true);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->start, kPunchIn + kInserted);
+    EXPECT_EQ(result->length, kTake);
+}
+
 /// Whoever chooses the file for the next take does not end this one.
 TEST_F(DocumentRecordingThreads, ATakeIsWholeThoughTheNextFileIsChosenMeanwhile) {
     const Channels before = test::ReadAll(*document), input{MakeNoise(60000, 5), MakeNoise(60000, 6)};

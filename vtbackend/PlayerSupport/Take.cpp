@@ -51,8 +51,11 @@ void Take::End() {
     mDocument->RemoveRoom(mRoom);
     for (const auto& [index, source] : mSources) {
         const AudioSourceChannel::Ptr channel = mDocument->GetAudioSourceChannel(index);
-        const std::int64_t start = channel ? channel->FindSample(source, 0, mStart) : -1;
+        if (!channel) continue;
+        const std::int64_t start = channel->FindSample(source, 0, mStart);
+        const std::int64_t last = channel->FindSample(source, mFile->GetSampleCount() - 1, mEnd - 1);
         if (start >= 0) mStart = start;
+        if (last >= 0) mEnd = last + 1;
     }
 }
 

@@ -38,7 +38,8 @@ public:
     void End();
 
     bool IsEmpty() const { return mSources.empty(); }
-    std::int64_t GetStart() const { return mStart; }  ///< as it was when the audio came in, or, after the end, as it is
+    // As they were when the audio came in, or, after the end, as they are.
+    std::int64_t GetStart() const { return mStart; }
     std::int64_t GetEnd() const { return mEnd; }
     const AudioSelection& GetDocumentBefore() const { return mDocumentBefore; }
 
