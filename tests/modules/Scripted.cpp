@@ -14,13 +14,13 @@ test::FerroScript& Script() {
     return script;
 }
 
-/// A copy of the module with such a name does when it is loaded what its name says.
+/// A copy of the module with such a name, or in such a folder, does when it is loaded what the name says.
 struct StartUp {
     StartUp() {
         Dl_info module{};
         ::dladdr(reinterpret_cast<void*>(&Script), &module);
         const std::string path = module.dli_fname;
-        if (path.ends_with("/Crashes.ferro")) std::raise(SIGSEGV);
+        if (path.find("/Crashes") != path.npos) std::raise(SIGSEGV);
         if (path.ends_with("/Throws.ferro")) throw std::runtime_error("no");
     }
 } const sStartUp;

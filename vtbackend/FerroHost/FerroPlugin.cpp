@@ -1,9 +1,9 @@
 #include "vtbackend/FerroHost/FerroPlugin.h"
 
+#include "vtbackend/core/ModuleTrial.h"
 #include "vtbackend/FerroHost/FerroGetFerroInfoHandler.h"
 #include "vtbackend/FerroHost/FerroPluginImpl.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
-#include "vtbackend/FerroHost/ModuleTrial.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"

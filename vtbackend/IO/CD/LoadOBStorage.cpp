@@ -1,5 +1,6 @@
 #include "vtbackend/IO/CD/LoadOBStorage.h"
 
+#include "vtbackend/core/ModuleTrial.h"
 #include "vtbackend/core/ModuleWrapper.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
@@ -49,25 +50,19 @@ bool FindFunctions(const ModuleWrapper& inModule, ob::OBStorageFunctions& outFun
     return hasAll;
 }
 
-void LoadOBStorage(Storage& outStorage) {
+void LoadOBStorageWrapped(Storage& outStorage) {
     using namespace vidavad::filesupport;
+    const File library(Dir::AppDir(), u"OB_Storage_w64.dll");
     boost::intrusive_ptr<ModuleWrapper> module;
-    if (!ModuleWrapper::Load(File(Dir::AppDir(), u"OB_Storage_w64.dll").FullPath(), module)) {
+    if (library.Exists() && !SurvivesLoading(library.FullPath())) {
+        TraceFailure("Caught exception when trying to load library");
+    } else if (!ModuleWrapper::Load(library.FullPath(), module)) {
         TraceFailure("Failed to load library");
     } else if (!FindFunctions(*module, outStorage.functions)) {
         TraceFailure("Failed to find all necessary functions in library");
     } else {
         outStorage.module = module;
     }
-}
-
-/// What a module does while it loads may crash.
-void LoadOBStorageWrapped(Storage& outStorage) {
-    std::int32_t code = 0;
-    const auto load = [](void* ioStorage) { LoadOBStorage(*static_cast<Storage*>(ioStorage)); };
-    if (vidavad::utility::exceptions::CallGuardingMachineFaults(load, &outStorage, code)) return;
-    TraceFailure("Caught exception when trying to load library: " + std::to_string(code));
-    outStorage.module = nullptr;
 }
 
 const Storage& GetStorage() {

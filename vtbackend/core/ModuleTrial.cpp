@@ -1,4 +1,4 @@
-#include "vtbackend/FerroHost/ModuleTrial.h"
+#include "vtbackend/core/ModuleTrial.h"
 
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/LibraryFiles.h"
