@@ -29,9 +29,8 @@ void ClipOperationManager::DeQueueOperation(const ClipPtr& inClip, const Operati
 }
 
 void ClipOperationManager::UpdateClipBusyState(const ClipPtr& inClip, const OperationPtr& inOperation) {
-    const bool isBusy = inOperation && HasQueuedOperations(inClip, {}) && inOperation->GetIsBlockingContent();
-    inClip->SetBusy(false);
-    if (isBusy) inClip->SetBusy(true);
+    inClip->SetBusy(false);  // first: who hears of it may cancel what is queued
+    if (inOperation && inOperation->GetIsBlockingContent() && HasQueuedOperations(inClip, {})) inClip->SetBusy(true);
 }
 
 }  // namespace vtb

@@ -171,6 +171,18 @@ TEST_F(ClipOperationManagerThreads, GoesOnAfterAnAbort) {
     }
 }
 
+TEST_F(ClipOperationManagerThreads, EndsWhileTwoClipsWaitForOneOperation) {
+    const Clip::Ptr clips[] = {new Clip, new Clip};
+    AwaitRunning(Queue(clips[0], u'x'));
+    AwaitRunning(Queue(clips[1], u'y'));  // both threads are taken
+    const auto both = Queue(mClip, u'a');
+    mManager->QueueOperation(mOtherClip, both, false);
+    mManager.reset();
+    EXPECT_EQ(both->GetOperationStatus(), AsyncOperation::Canceled);
+    EXPECT_EQ(mFinished, "");
+    EXPECT_FALSE(mClip->IsBusy() || mOtherClip->IsBusy());
+}
+
 TEST_F(ClipOperationManagerThreads, ReplacesWhatIsOfTheSameKind) {
     const Guid kind = Guid::CreateUnique();
     const auto running = Queue(mClip, u'a'), old = Queue(mClip, u'b', kind), other = Queue(mClip, u'c');
@@ -189,6 +201,15 @@ TEST_F(ClipOperationManagerThreads, LeavesNoClipBusy) {
     mManager->QueueOperation(mClip, ended, false);
     EXPECT_FALSE(mClip->IsBusy());
     EXPECT_FALSE(mManager->HasQueuedOperations(mClip, {}));
+
+    boost::signals2::scoped_connection listener =
+        mClip->GetClipBusyStateChangedSignal().connect([&](const auto&, bool inBusy) {
+            if (!inBusy) mManager->CancelAllOperations(true);
+        });
+    Queue(mClip, u'x');
+    Queue(mClip, u'y');  // the state goes through false here
+    EXPECT_FALSE(mClip->IsBusy());
+    listener.disconnect();
 
     const auto running = Queue(mClip, u'b'), waiting = Queue(mClip, u'c');
     AwaitRunning(running);

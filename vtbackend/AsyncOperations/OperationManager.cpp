@@ -88,7 +88,7 @@ template <class Key>
 void OperationManager<Key>::OnOperationAborted(const OperationPtr& inOperation) {
     const boost::intrusive_ptr<OperationManager> self(this);
     for (const Key& key : GetKeys()) {
-        if (IsQueued(key, inOperation)) DeQueueOperation(key, inOperation);
+        while (IsQueued(key, inOperation)) DeQueueOperation(key, inOperation);
         HandOverNext(key);  // one that was forgotten while it ran may be what it waited for
     }
 }
@@ -109,10 +109,9 @@ void OperationManager<Key>::DeQueueOperation(const Key& inKey, const OperationPt
 template <class Key>
 void OperationManager<Key>::HandOverNext(const Key& inKey) {
     const Locker lock(mLock);
+    mForgottenRuns.remove_if([](const ForgottenRun& inRun) { return !inRun.finished.connected(); });  // aborted ones
     const auto found = mQueues.find(inKey);
-    // An aborted one is not connected any more.
-    const bool isWaiting = std::ranges::any_of(
-        mForgottenRuns, [&](const ForgottenRun& inRun) { return inRun.key == inKey && inRun.finished.connected(); });
+    const bool isWaiting = std::ranges::find(mForgottenRuns, inKey, &ForgottenRun::key) != mForgottenRuns.end();
     if (found == mQueues.end() || isWaiting || found->second.front().isHandedOver) return;
     found->second.front().isHandedOver = true;
     AsyncQueueManager::Queue(found->second.front().operation, AsyncQueueManager::General);
@@ -155,10 +154,7 @@ bool OperationManager<Key>::CancelOperation(const Key& inKey, const OperationPtr
         Entry* const entry = FindEntry(key, operation);
         if (!entry) return false;
         isHandedOver = entry->isHandedOver;
-        if (inSync) {
-            entry->started.disconnect();
-            entry->finished.disconnect();
-        }
+        if (inSync) entry->Forget();
     }
     static vidavad::debug::TraceSite trace("OperationManager", kTraceLevel);
     Trace(trace, "CancelOperation: ", operation.get());
@@ -195,6 +191,10 @@ void OperationManager<Key>::CancelAllOperations(bool inSync) {
     static vidavad::debug::TraceSite trace("OperationManager", kTraceLevel);
     Trace(trace, "CancelAllOperations, inSync = ", inSync);
     const std::vector<Key> keys = GetKeys();
+    if (inSync) {  // all of them first: one that several objects wait for ends for all at once
+        const Locker lock(mLock);
+        for (auto& [key, queue] : mQueues) std::ranges::for_each(queue, &Entry::Forget);
+    }
     for (const bool spareStarted : {true, false})
         for (const Key& key : keys) CancelOperations(key, Guid(), inSync, spareStarted);
 }

@@ -62,6 +62,11 @@ private:
         OperationPtr operation;
         bool isHandedOver = false;  ///< to the engine's queues
         Connection started{}, finished{};
+
+        void Forget() {
+            started.disconnect();
+            finished.disconnect();
+        }
     };
     using Queue = std::list<Entry>;
     /// An operation that was forgotten while it ran. Until its end the object's next one waits.
