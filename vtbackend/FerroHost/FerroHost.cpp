@@ -158,6 +158,7 @@ bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile, b
     for (auto reader = readers.begin(); reader != readers.end(); ++reader) {
         FerroReaderOpenOptions options;
         options.allowDialogs = inAllowDialogs && reader < others;
+        outFile.InitFailure({});  // what one says of the file is not to stay when the next one reads it
         if (OpenFile(inPath, reader->id, outFile, options)) return true;
         outMustAsk |= options.mustAsk && reader < others;
         if (outFile.GetErrorInfo().WasCancelled()) return false;

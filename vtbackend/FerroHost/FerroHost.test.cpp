@@ -3,6 +3,7 @@
 #include "support/ChildProcess.h"
 #include "support/FormatFolder.h"
 #include "support/TempFolder.h"
+#include "support/WaveFile.h"
 #include "vtbackend/core/ExtendedErrorInfo.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
@@ -21,6 +22,7 @@
 
 using namespace vtb;
 using namespace vidavad;
+using test::operator+;
 using testing::ElementsAre;
 using utility::Guid;
 
@@ -187,6 +189,12 @@ TEST_F(FerroHostTest, AFileIsReadByWhoeverCan) {
     a.answers[5] = [](void*, void*) { return std::int32_t{ferro::kFerroInterfaceReturnCode_GeneralError}; };
     EXPECT_EQ(open(u"take.xyz"), Guid());
     EXPECT_EQ(file.GetErrorInfo().GetErrorText(), u"Not mine.");
+
+    const test::TempFolder media;
+    test::WriteFile(media / "wave.xyz",
+                    test::MakeWave(test::MakeFormatChunk(1, 1, 44100, 16) + test::MakeChunk("data", {0, 0})));
+    EXPECT_EQ(open(media / "wave.xyz"), FerroHost::GetNativeHandlerID(FerroHost::kNativePlugin_ImporterHost));
+    EXPECT_FALSE(file.GetErrorInfo().HasError());
 }
 
 TEST_F(FerroHostTest, NoPlugInIsLeftToWaitForAPipe) {
