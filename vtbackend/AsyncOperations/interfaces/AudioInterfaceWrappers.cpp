@@ -1,6 +1,7 @@
 #include "vtbackend/AsyncOperations/interfaces/AudioInterfaceWrappers.h"
 
 #include "vtbackend/core/CrossfadeUtils.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
@@ -103,7 +104,9 @@ bool VolumeAdjustedOAudioInterface::PutAudio_Safe(const float* const* inBuffers,
 
 IAudioStreamInterfaceJoiner::IAudioStreamInterfaceJoiner(boost::intrusive_ptr<BasicIAudioStreamInterface> inFirst,
                                                          boost::intrusive_ptr<BasicIAudioStreamInterface> inSecond)
-    : mFirst(std::move(inFirst)), mSecond(std::move(inSecond)) {}
+    : mFirst(std::move(inFirst)),
+      mSecond(std::move(inSecond)),
+      mScratch(static_cast<std::uint32_t>(mFirst->GetChannelCount()), lumaudiodevice::kLongestCycle) {}
 
 bool IAudioStreamInterfaceJoiner::GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inLength) {
     const bool hasFirst = mFirst->GetAudio(outBuffers, inChannelCount, inLength);

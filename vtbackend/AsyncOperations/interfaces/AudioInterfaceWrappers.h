@@ -68,7 +68,7 @@ private:
     SafeCopyBuffer mSafeCopy;
 };
 
-/// The sum of two streams. One that fails without filling its buffer adds nothing.
+/// The sum of two streams, for the device's thread too. One that fails without filling its buffer adds nothing.
 class IAudioStreamInterfaceJoiner : public BasicIAudioStreamInterface {
 public:
     IAudioStreamInterfaceJoiner(boost::intrusive_ptr<BasicIAudioStreamInterface> inFirst,
@@ -81,7 +81,7 @@ public:
 private:
     const boost::intrusive_ptr<BasicIAudioStreamInterface> mFirst;
     const boost::intrusive_ptr<BasicIAudioStreamInterface> mSecond;
-    dsp::AudioBuffer mScratch;
+    dsp::AudioBuffer mScratch;  // large enough for every cycle of a device
 };
 
 /// Reads as if the first inPeriod frames of the input repeated for ever. False when some could not be read.

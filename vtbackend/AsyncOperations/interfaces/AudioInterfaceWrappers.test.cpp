@@ -2,6 +2,7 @@
 
 #include "support/Documents.h"
 #include "support/MemoryAudio.h"
+#include "support/RenderSide.h"
 
 #include <gtest/gtest.h>
 
@@ -68,7 +69,10 @@ TEST(AudioInterfaceWrappers, AStreamThatFailsAddsNothing) {
     IAudioStreamInterfaceJoiner broken(new Stream(0.25f, false), new Stream(0.5f, true));
     Samples samples(16);
     float* buffer = samples.data();
-    EXPECT_TRUE(sum.GetAudio(&buffer, 1, 16));
+    {
+        const test::RenderSide guard;
+        EXPECT_TRUE(sum.GetAudio(&buffer, 1, 16));
+    }
     EXPECT_EQ(samples, Samples(16, 0.75f));
     EXPECT_FALSE(broken.GetAudio(&buffer, 1, 16));
     EXPECT_EQ(samples, Samples(16, 0.25f));
