@@ -192,6 +192,24 @@ TEST_F(Recovery, AFileThatTookTheNameOfAnotherIsNotTakenForIt) {
     }
 }
 
+/// A person may give the next take the name of the last one, which a document still plays.
+TEST_F(Recovery, ANewFileTakesTheNameOfAnotherButNotItsAudio) {
+    PropList first, second;
+    {
+        const auto before = MakeFile(true, 3);
+        before->EndWrite(true);
+        before->SerializeOut(first);
+        const auto after = MakeFile(true, 4);
+        after->EndWrite(true);
+        after->SerializeOut(second);
+        EXPECT_TRUE(Holds(before, 3));
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(first), 3));
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(second), 4));
+}
+
 /// On a disk that is away, for example, when the application lets go of the file for a moment.
 TEST_F(Recovery, AFileThatWasMissingForAMomentIsStillKnown) {
     const std::filesystem::path path = GetWavePath(), away = mStore.Folder().Path() / "away";

@@ -380,11 +380,21 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
                                                                 bool inExisting) {
     const FilePtr file(new VirtualAudioFile(0, true));
     file->SetFormat(inFormat);
+    if (!inExisting) KeepAudioOfReplacedFile(inPath);
     std::int64_t length = 0;
     const SourceIndex source =
         AudioSourceOpenWave(inPath, file->GetAudioSourceFlags(), file->GetFormat(), length, inExisting);
     if (source == kNoSource || !file->Open(inPath, source, length)) return {};
     return AddToOpenFiles(file);
+}
+
+/// Documents may read it under another name too. Where there is no room for the audio they have it as long as they keep
+/// the file open.
+void AudioFileSystem::KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath) {
+    const auto identity = vidavad::filesupport::File(inPath).GetIdentity();
+    if (identity == vidavad::filesupport::File::Identity()) return;
+    for (const auto& source : mSources)
+        if (const SourceFile file = source->GetFile(); file.Is(inPath, identity)) FlushByFilenameImpl(file.name);
 }
 
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {

@@ -242,6 +242,7 @@ private:
                               boost::intrusive_ptr<FileReader> inReader);
     FilePtr AudioFileOpenWaveImpl(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat,
                                   bool inExisting);
+    void KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath);
     FilePtr AddToOpenFiles(FilePtr inFile);
     /// inMatches must not take a file's lock.
     template <class Predicate>

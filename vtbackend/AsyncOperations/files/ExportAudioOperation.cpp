@@ -169,7 +169,6 @@ ExportAudioOperation::ExportAudioOperation(
       mWriter(std::move(inWriter)),
       mSettings(std::move(inSettings)),
       mMetadata(std::move(inMetadata)),
-      mMetadataToWrite(mMetadata ? mMetadata->Clone() : nullptr),
       mXmpHandlerID(inXmpHandlerID),
       mOptions(inOptions),
       mType(inType),
@@ -212,6 +211,7 @@ bool ExportAudioOperation::IsDisablingSavingOptimization() const {
 
 void ExportAudioOperation::TakeSnapshot() {
     mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
+    if (mMetadata) mMetadataToWrite = mMetadata->Clone();
 }
 
 void ExportAudioOperation::ReleaseSnapshot() {

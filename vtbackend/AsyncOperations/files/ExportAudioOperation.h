@@ -61,7 +61,7 @@ public:
 
     // When it has ended:
     vidavad::UTF16String GetWarningText() const { return mWarningText; }  // also among those of the operation's error
-    bool IsNewMediaFile() const { return mIsNewMediaFile; }    // it was encoded, not copied
+    bool IsNewMediaFile() const { return mIsNewMediaFile; }               // it was encoded, not copied
     bool DidSaveComplete() const { return mDidSaveComplete; }  // the target is the new file, also after a late cancel
 
     bool GetExecuteWithoutUndo() const { return mExecuteWithoutUndo; }  // kept for the application
@@ -100,8 +100,8 @@ private:
     const File mSource, mTarget, mTemporary;
     const boost::intrusive_ptr<FerroAudioWriter> mWriter;
     const boost::intrusive_ptr<FerroAudioFileSettings> mSettings;
-    const boost::intrusive_ptr<XmpMetadata> mMetadata;               // the host's own
-    const boost::intrusive_ptr<const XmpMetadata> mMetadataToWrite;  // as it was at the start
+    const boost::intrusive_ptr<XmpMetadata> mMetadata;         // the host's own
+    boost::intrusive_ptr<const XmpMetadata> mMetadataToWrite;  // as it was at the start
     const std::uint32_t mXmpHandlerID, mOptions;
     const ExportConstants::ExportType mType;
     const bool mReadSpectralAudio;

@@ -381,6 +381,19 @@ TEST_F(ExportTest, WhatTakesThatNameOnceTheFileIsInPlaceStays) {
     EXPECT_TRUE(test::ReadFile(proposal) == Bytes({1, 2, 3}));
 }
 
+TEST_F(ExportTest, ATitleThatIsGivenWhileItWaitsForItsTurnGoesAlong) {
+    const std::u16string path = store / "take.wav";
+    test::WriteFile(path, MakeWave(1, 1, 48000, 16, 1000));
+    const test::OpenedMedia take = test::Open(store.host, path);
+    const auto metadata = MakeMetadata(u"Old");
+    const test::ExportPtr operation = test::MakeOperation(
+        store.host, {.document = take.document, .settings = take.settings, .target = path, .metadata = metadata});
+    metadata->SetAudioTitle(u"New");
+    EXPECT_TRUE(metadata->WriteToFile(path, 0, nullptr));
+    operation->ProcessStart(true);
+    EXPECT_EQ(ReadTitle(path), u"New");
+}
+
 TEST_F(ExportTest, AnotherNumberOfChannelsIsCutOrFilledWithSilence) {
     const std::u16string path = store / "take.wav";
     const test::Channels audio{test::MakeNoise(70000, 1), test::MakeNoise(70000, 2)};
