@@ -33,7 +33,7 @@ constexpr const char* kHeat[] = {"#1b2244", "#2d2a66", "#4c2a80", "#742d87", "#9
                                  "#c64374", "#e65f5c", "#f78a48", "#fcb94d", "#fdeb93"};
 constexpr const char* kStyle = R"(
 .paper { fill: #14171f }
-text { font: 12px sans-serif; fill: #94a3b8 }
+text { font: 12px sans-serif; fill: #b6c2d3 }
 .title { font-size: 15px; font-weight: bold; fill: #e2e8f0 }
 .lane { fill: #1e2330 }
 .bar { stroke: #334155 }
@@ -42,9 +42,10 @@ text { font: 12px sans-serif; fill: #94a3b8 }
 .fade { fill: none; stroke: #e2e8f0; stroke-opacity: 0.7 }
 .envelope { fill: none; stroke: #facc15; stroke-width: 1.5 }
 .keyframe { fill: #facc15 }
+.volume { fill: #facc15; text-anchor: end }
 .marker { stroke: #f472b6; stroke-dasharray: 4 3 }
 .flag { fill: #f472b6 }
-.flagname { fill: #14171f; font-weight: bold }
+.flagname { fill: #14171f; font-weight: bold; text-anchor: middle }
 )";
 
 double GetX(std::int64_t inTime) {
@@ -99,7 +100,7 @@ public:
 
     /// Time against pitch, an octave as high as any other. What is louder is brighter.
     void DrawSpectrum(AudioSourceSequence& ioDocument, const Lane& inLane) {
-        constexpr unsigned kValues = 2048, kColumns = 640, kRows = 60;
+        constexpr unsigned kValues = 2048, kColumns = 1280, kRows = 120;
         constexpr double kLowest = 50, kOctaves = 8, kStepsPerDecibel = 36, kLoudest = 16383 - 12 * kStepsPerDecibel;
         std::vector<std::uint16_t> left(kColumns * kValues), right(left.size());
         ioDocument.SetSpectralAttributes(kValues, spectral::kFFTWindowType_Hann, 0);
@@ -148,6 +149,7 @@ public:
         vtc::KeyframeSet keyframes;
         volume->GetKeyframes(keyframes);
         if (keyframes.empty()) return;
+        DrawText(kLeft + kWidth - 5, inLane.top - 4, "volume", "volume");
         mSvg << "<path class='envelope' d='M" << GetX(0) << ' ' << inLane.GetY(volume->GetValue(0));
         for (const auto& keyframe : keyframes)
             mSvg << 'L' << GetX(keyframe.position) << ' ' << inLane.GetY(keyframe.value);
@@ -158,11 +160,12 @@ public:
     }
 
     void DrawMarker(const Marker& inMarker, double inTop, double inBottom) {
+        constexpr double kFlagWidth = 62;
+        const double x = GetX(inMarker.GetStart());
         DrawLine(inMarker.GetStart(), inTop, inBottom, "marker");
-        const std::string name = UTF16to8(inMarker.GetName());
-        mSvg << "<rect class='flag' x='" << GetX(inMarker.GetStart()) << "' y='" << inTop << "' width='"
-             << 13 + 7.8 * static_cast<double>(name.size()) << "' height='18' rx='2'/>\n";
-        DrawText(GetX(inMarker.GetStart()) + 6, inTop + 13, name, "flagname");
+        mSvg << "<rect class='flag' x='" << x << "' y='" << inTop << "' width='" << kFlagWidth
+             << "' height='18' rx='2'/>\n";
+        DrawText(x + kFlagWidth / 2, inTop + 13, UTF16to8(inMarker.GetName()), "flagname");
     }
 
     void Save(const std::filesystem::path& inPath, double inHeight) const {
