@@ -1,6 +1,7 @@
 #include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
 #include "vtbackend/layers/lumaudiodevice/InputBridge.h"
 #include "vtbackend/layers/lumaudiodevice/RateConverter.h"
+#include "vtbackend/layers/lumaudiodevice/RecentMedian.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
@@ -153,9 +154,11 @@ private:
     std::thread mWatch;
     vidavad::threads::Gate mHasEnded{false};
     std::atomic<bool> mIsOpen{false}, mHasBegun{false};
+    bool mIsLost = false;  ///< it is being told, and would be so of one that was opened again. The control thread's
     std::atomic<SteadyClock::rep> mLastCycle{0};
     vidavad::threads::Gate mHasRun{false};                          // opens with the first cycle that knows the latency
     std::atomic<std::int64_t> mInputLatency{0}, mOutputLatency{0};  // in the device's samples
+    RecentMedian mInputStarts;                                      // each time that it is told, the recording thread's
     std::atomic<PaTime> mInputStart{0.0};                           // when the bridge's first sample was heard
     bool mIsOutputMeasured = false, mIsMeasured = false;
 
@@ -222,6 +225,7 @@ bool PortAudioDevice::OpenStream(PaStream*& outStream, const PaStreamParameters*
 }
 
 bool PortAudioDevice::Open() {
+    if (mIsLost) return false;
     const PaStreamParameters in = GetParameters(mInput, &PaDeviceInfo::defaultLowInputLatency);
     const PaStreamParameters out = GetParameters(mOutput, &PaDeviceInfo::defaultLowOutputLatency);
     const bool isOneStream = !mInput.IsUsed() || !mOutput.IsUsed() || CanShareStream(mInput.id, mOutput.id);
@@ -240,6 +244,7 @@ bool PortAudioDevice::Open() {
     mOutputLatency = static_cast<std::int64_t>(toSamples(::Pa_GetStreamInfo(mStream)->outputLatency));
     mIsOutputMeasured = mIsMeasured = false;
     mHasBegun = false;
+    mInputStarts = {};
     mHasRun.Close();
     mHasEnded.Close();
     return true;
@@ -262,7 +267,10 @@ bool PortAudioDevice::Start() {
 void PortAudioDevice::Close() {
     const bool isTold = !mIsOpen.exchange(false);
     mHasEnded.Open();
-    if (mWatch.joinable()) isTold ? mWatch.detach() : mWatch.join();
+    if (mWatch.joinable()) {
+        mIsLost = isTold;
+        isTold ? mWatch.detach() : mWatch.join();
+    }
     for (PaStream** const stream : {&mStream, &mInputStream}) {
         if (!*stream) continue;
         ::Pa_AbortStream(*stream);  // returns when the last cycle has ended
@@ -332,7 +340,7 @@ int PortAudioDevice::OnInput(const void* inInput, void*, unsigned long inSamples
     InputBridge& bridge = *device.mBridge;
     if (bridge.GetPut() == 0) RunInRealtime();
     const PaTime before = static_cast<double>(bridge.GetPut()) / static_cast<double>(device.GetSampleRate());
-    if (inTimes) device.mInputStart = inTimes->inputBufferAdcTime - before;
+    if (inTimes) device.mInputStart = device.mInputStarts.Add(inTimes->inputBufferAdcTime - before);
     for (std::size_t done = 0; device.mIsOpen;) {
         done += bridge.Put(static_cast<const float* const*>(inInput), done, inSamples - done);
         if (done == inSamples) break;
