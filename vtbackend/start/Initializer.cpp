@@ -45,7 +45,7 @@ void Stop(void (*inService)()) {
 }  // namespace
 
 void Initializer::Initialize() {
-    if (std::exchange(mInitialized, true) || ++sInitialized > 1) return;
+    if (std::exchange(*mInitialized, true) || ++sInitialized > 1) return;
     vtc::Initialize();
     SilenceUtils::Initialize();  // before any document can ask for silence
     lumaudiodevice::Initialize(kDeviceLibraryArgument, lumaudiodevice::kLongestCycle);
@@ -60,13 +60,10 @@ void Initializer::Initialize() {
 }
 
 void Initializer::Terminate() {
-    if (!std::exchange(mInitialized, false) || --sInitialized > 0) return;
+    if (!std::exchange(*mInitialized, false) || --sInitialized > 0) return;
     Stop([] { AsyncQueueManager::Stop(); });  // operations that end now leave the threads below with less to end
     // While the main thread still has its loop: without one, the playback thread would end a recording as well.
-    Stop([] {
-        if (const auto player = zedevirav::AudioDeviceRenderer::Instance().GetPlayer())
-            player->StopSynchronous(true, true);
-    });
+    Stop([] { zedevirav::AudioDeviceRenderer::StopPlayer(); });
     Stop([] { ThreadUtils::Terminate(); });
     Stop([] { AsyncQueueManager::Terminate(); });
     Stop([] { zedevirav::AudioDeviceRenderer::Terminate(); });

@@ -1,6 +1,8 @@
 /// Brings the engine's services up and down in their one order.
 #pragma once
 
+#include <memory>
+
 namespace vtb {
 
 /// The application makes one, calls Initialize once on its user-interface thread, whose event loop the engine adopts,
@@ -8,14 +10,17 @@ namespace vtb {
 /// through its own means.
 ///
 /// Two parts of one application that know nothing of each other, as two plug-ins, each make their own: the first one
-/// starts the services, the last one stops them.
+/// starts the services, the last one stops them. A copy belongs to the same part, which starts and stops them once.
 class Initializer {
 public:
+    Initializer() = default;
+    Initializer(const Initializer&) = default;
+    Initializer& operator=(const Initializer&) = default;
     void Initialize();
     void Terminate();
 
 private:
-    bool mInitialized = false;
+    std::shared_ptr<bool> mInitialized = std::make_shared<bool>(false);
 };
 
 }  // namespace vtb

@@ -38,7 +38,9 @@ TEST(InitializerThreads, OfTwoPartsOfAProgramTheLastStopsTheLibrary) {
     Initializer first, second;
     first.Initialize();
     second.Initialize();
+    Initializer copy = first;
     first.Terminate();
+    copy.Terminate();
     std::atomic<bool> done = false;
     ThreadUtils::CallAsynchronously([&] { done = true; });
     loop.PumpUntil([&] { return done.load(); });

@@ -22,10 +22,13 @@ void AudioDeviceRenderer::Initialize() {
     Instance();
 }
 
-/// The player may be held for longer, and run an effect that needs what is ended next.
 void AudioDeviceRenderer::Terminate() {
-    if (const auto player = Instance().GetPlayer()) player->StopSynchronous(true, true);
+    StopPlayer();
     Instance().ConnectToPlayer(nullptr);
+}
+
+void AudioDeviceRenderer::StopPlayer() {
+    if (const auto player = Instance().GetPlayer()) player->StopSynchronous(true, true);
 }
 
 std::shared_ptr<Player> AudioDeviceRenderer::GetPlayer() const {

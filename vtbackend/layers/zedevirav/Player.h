@@ -89,6 +89,7 @@ public:
     static constexpr std::int32_t kMaxProcessingBlockSize = lumaudiodevice::kLongestCycle;
     static void Initialize();
     static void Terminate();
+    static void StopPlayer();                      // whoever holds it; a recording ends with its last samples
     static AudioDeviceRenderer& Instance();        // works before Initialize
     std::shared_ptr<Player> GetPlayer() const;     // empty at first
     bool CanBeRendered(float inSampleRate) const;  // whatever the device: its streams resample
