@@ -28,6 +28,10 @@ AudioClipTrackPrefetchSource::AudioClipTrackPrefetchSource(boost::intrusive_ptr<
 
 AudioClipTrackPrefetchSource::~AudioClipTrackPrefetchSource() = default;
 
+std::int64_t AudioClipTrackPrefetchSource::GetNumSamplesAheadOfPlayback() const {
+    return AudioPrefetchSource::GetNumSamplesAheadOfPlayback() + (mTrack ? mTrack->GetInitialDelay() : 0);
+}
+
 void AudioClipTrackPrefetchSource::RecycleBuffer(AudioFrame* inFrame) {
     MemoryRecycler::RecycleAudioFrame(inFrame);
 }

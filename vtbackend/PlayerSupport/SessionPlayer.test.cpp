@@ -20,6 +20,7 @@
 #include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/PlayerSupport/AudioClipTrackPrefetchSource.h"
 
 #include <algorithm>
 #include <bit>
@@ -610,7 +611,7 @@ TEST_F(SessionPlayerThreads, AfterEachJumpItSoundsLikeTheSessionWhateverCameBefo
         const bool loops = loopEnd > loopBack;
         if (loops) position = 1 + upTo(loopEnd - 1);  // before the loop too: playback goes into it, or to the start
         SCOPED_TRACE("step " + std::to_string(step) + ", edit " + std::to_string(edit) + ", from " +
-                     std::to_string(position) + (isReverse ? " backwards" : "") + (loops ? " in a loop " + std::to_string(loopBack) + ".." + std::to_string(loopEnd) : ""));
+                     std::to_string(position) + (isReverse ? " backwards" : "") + (loops ? " in a loop" : ""));
         player->SetPosition(position);
         Channels expected(2);
         for (std::int64_t left = count; left > 0;) {
@@ -697,6 +698,24 @@ TEST_F(SessionOnSlowDisksThreads, PlaybackStartsAndJumpsWithoutADiskThatDoesNotA
         for (const test::Samples& channel : whole)
             expected.emplace_back(channel.begin() + position, channel.begin() + position + 10000);
         test::ExpectSame(Run(10000), expected, 1e-5f);
+    }
+}
+
+/// It is read earlier than it is heard, so that it keeps in step with them.
+TEST_F(SessionPlayerThreads, AFrozenTrackIsReadAheadByAsMuchAsTheEffectsOfOthersTake) {
+    constexpr std::int64_t kLatency = 3000;
+    const test::TestFilter::Installation installation(kLatency);
+    const TrackPtr track = AddTrack(), other = AddTrack();
+    AddClip(track, 0, kFrame);
+    track->GetPreRenderState()->SetMode(true);
+    session->SetPreRenderedFile(track, test::MakeAudioFile({MakeNoise(kFrame), MakeNoise(kFrame)}));
+    const AudioClipTrackPrefetchSource source(session, track);
+    const std::int64_t before = source.GetNumSamplesAheadOfPlayback();
+    UseSession();
+    player->Play();
+    for (const std::uint32_t slot : {0, 1}) {
+        other->GetAudioFilterComponentRack()->SetSlotEffect(slot, test::TestFilter::kID, true, nullptr);
+        EXPECT_EQ(source.GetNumSamplesAheadOfPlayback(), before + (slot + 1) * kLatency);
     }
 }
 

@@ -81,6 +81,8 @@ public:
     // Kept for playback
     std::int32_t GetPrefetchSourceID() const { return mPrefetchSourceID; }  ///< -1: none
     void SetPrefetchSourceID(std::int32_t inID) { mPrefetchSourceID = inID; }
+    std::int64_t GetInitialDelay() const { return mInitialDelay; }  ///< of a frozen track: by so much it is read ahead
+    void SetInitialDelay(std::int64_t inSamples) { mInitialDelay = inSamples; }
 
 protected:
     AudioClipTrack(const zodedezezuriz::AudioFormat& inFormat, const vidavad::UTF16String& inName);
@@ -97,6 +99,7 @@ private:
     static void CopyClips(const ClipVector& inClips, const CopyClip& inCopyClip, AudioClipTrack& ioClone);
 
     std::atomic<std::int32_t> mPrefetchSourceID{-1};
+    std::atomic<std::int64_t> mInitialDelay{0};
     std::atomic<bool> mArmedForRecord{false};
     InputMonitoringMode mInputMonitoringMode = kInputMonitoringMode_Default;
     ClipTrackSignal mInputMonitoringModeChanged;

@@ -64,6 +64,7 @@ std::int64_t AudioRenderContentTrack::GetClipLatencyAt(std::int64_t inPosition) 
 void AudioRenderContentTrack::UpdateTrackInitialDelayForClips(std::int64_t inSamples) {
     if (std::exchange(mTrackInitialDelay, inSamples) == inSamples) return;
     for (const AudioClipRenderer::Ptr& renderer : mClips.GetAll()) renderer->GetClip()->SetTrackInitialDelay(inSamples);
+    if (const AudioContentReader::Ptr& reader = mContent.GetLatest()->reader) reader->SetInitialDelay(inSamples);
 }
 
 void AudioRenderContentTrack::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
@@ -237,8 +238,10 @@ AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateUpdateAudioClipRende
 }
 
 AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateSetContentReaderMessage(AudioContentReader::Ptr inReader) {
-    return new SetContentMessage(this,
-                                 [reader = std::move(inReader)](Content& ioContent) { ioContent.reader = reader; });
+    return new SetContentMessage(this, [this, reader = std::move(inReader)](Content& ioContent) {
+        ioContent.reader = reader;
+        if (reader) reader->SetInitialDelay(mTrackInitialDelay);
+    });
 }
 
 AudioRenderTrack::MessagePtr AudioRenderContentTrack::CreateSetExtraDelayMessage(std::int64_t inSamples) {

@@ -211,10 +211,6 @@ void AudioSourceSequenceRenderer::InitializeRendering(std::int64_t inStart, cons
             static_cast<std::int32_t>(historyLength));
     PumpMessages();
     FillInitialDelay();
-    // Content is read earlier than it is heard.
-    if (const StreamPtr stream = GetPrefetchStream())
-        for (int source = 0; source < stream->GetNumSources(); ++source)
-            stream->SetInitialDelay(source, GetTotalDelay());
 }
 
 void AudioSourceSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,

@@ -15,6 +15,10 @@ MultitrackTrackContentReader::MultitrackTrackContentReader(
 
 MultitrackTrackContentReader::~MultitrackTrackContentReader() = default;
 
+void MultitrackTrackContentReader::SetInitialDelay(std::int64_t inSamples) {
+    mTrack->SetInitialDelay(inSamples);
+}
+
 std::int64_t MultitrackTrackContentReader::ReadAudioData(float** outChannels, std::int64_t inPosition,
                                                          std::int64_t inCount, bool) {
     const std::size_t channels = mTrack->GetAudioFormat().GetChannelCount();

@@ -23,6 +23,7 @@ public:
                                  boost::intrusive_ptr<AudioClipTrack> inTrack);
     ~MultitrackTrackContentReader() override;
 
+    void SetInitialDelay(std::int64_t inSamples) override;
     std::int64_t ReadAudioData(float** outChannels, std::int64_t inPosition, std::int64_t inCount,
                                bool inReaderFlag) override;
 
