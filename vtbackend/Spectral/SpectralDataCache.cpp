@@ -74,6 +74,7 @@ void SpectralDataCache::ClearImpl() {
     ++mChangeCount;
     mTables.clear();
     mZooms.clear();
+    mDisplayMemory.release();
     mComputedZoom = nullptr;
 }
 
@@ -191,11 +192,9 @@ void SpectralDataCache::SetDisplayColumn(double inTime, const std::uint16_t* inV
     const vidavad::threads::ScLock lock(mLock);
     if (!IsCurrent(inOrigin) || !mComputedZoom) return;
     MakeRoomForColumn();
-    DisplayColumn& column = mComputedZoom->columns[GetDisplayIndex(inTime, mComputedZoom->width)];
     const std::size_t count = mTables.size() * mValuesPerColumn;
-    if (!column.values) column.values.reset(new std::uint16_t[count]);
-    Copy(count, inValues, column.values.get());
-    column.lastRead = ++mReadCount;
+    mComputedZoom->columns.insert_or_assign(GetDisplayIndex(inTime, mComputedZoom->width),
+                                            DisplayColumn{++mReadCount, {inValues, inValues + count, &mDisplayMemory}});
 }
 
 bool SpectralDataCache::GetDisplayColumns(double inStart, double inEnd, std::uint32_t inCount,
@@ -205,18 +204,20 @@ bool SpectralDataCache::GetDisplayColumns(double inStart, double inEnd, std::uin
     outMissingEnd = inStart;
     if (inCount == 0) return true;
     mLargestView = std::max<std::size_t>(mLargestView, inCount);
-    Zoom* const zoom = mTables.size() <= outColumns.size() ? FindZoom((inEnd - inStart) / inCount) : nullptr;
-    const double width = zoom ? zoom->width : (inEnd - inStart) / inCount;
-    const std::int64_t first = GetDisplayIndex(inStart, width);
+    Zoom none{(inEnd - inStart) / inCount, {}};
+    Zoom* const known = mTables.size() <= outColumns.size() ? FindZoom(none.width) : nullptr;
+    Zoom& zoom = known ? *known : none;
+    const std::int64_t first = GetDisplayIndex(inStart, zoom.width);
     std::int64_t missing = first + inCount, missingEnd = first;
+    auto column = zoom.columns.lower_bound(first);
     for (std::uint32_t i = 0; i < inCount; ++i) {
         const std::size_t offset = std::size_t(i) * mValuesPerColumn;
-        const auto found = zoom ? zoom->columns.find(first + i) : std::map<std::int64_t, DisplayColumn>::iterator();
-        if (zoom && found != zoom->columns.end()) {
-            found->second.lastRead = ++mReadCount;
+        if (column != zoom.columns.end() && column->first == first + i) {
+            column->second.lastRead = ++mReadCount;
             for (std::size_t channel = 0; channel < mTables.size(); ++channel)
-                Copy(mValuesPerColumn, found->second.values.get() + channel * mValuesPerColumn,
+                Copy(mValuesPerColumn, column->second.values.data() + channel * mValuesPerColumn,
                      outColumns[channel] + offset);
+            ++column;
             continue;
         }
         for (std::uint16_t* const output : outColumns) Zero(mValuesPerColumn, output + offset);
@@ -224,8 +225,8 @@ bool SpectralDataCache::GetDisplayColumns(double inStart, double inEnd, std::uin
         missingEnd = first + i + 1;
     }
     if (missing >= missingEnd) return true;
-    outMissingStart = static_cast<double>(missing) * width;
-    outMissingEnd = static_cast<double>(missingEnd) * width;
+    outMissingStart = static_cast<double>(missing) * zoom.width;
+    outMissingEnd = static_cast<double>(missingEnd) * zoom.width;
     return false;
 }
 

@@ -11,6 +11,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <memory_resource>
 #include <vector>
 
 namespace vtb::spectral {
@@ -74,8 +75,8 @@ private:
     using Table = std::deque<SpectralColumn>;                 // grows without moving what it holds
 
     struct DisplayColumn {
-        std::uint64_t lastRead = 0;
-        std::unique_ptr<std::uint16_t[]> values;  // of all channels, channel after channel
+        std::uint64_t lastRead;
+        std::pmr::vector<std::uint16_t> values;  // of all channels, channel after channel
     };
     /// The display columns of one width, by index.
     struct Zoom {
@@ -103,6 +104,9 @@ private:
     std::int64_t mSamplesPerColumn VT_GUARDED_BY(mLock) = 2048;
     std::vector<Table> mTables VT_GUARDED_BY(mLock);
 
+    /// Of the display columns, so that neighbours mostly lie beside each other. A view copies thousands of them.
+    std::pmr::unsynchronized_pool_resource mDisplayMemory VT_GUARDED_BY(mLock){
+        {.max_blocks_per_chunk = 64, .largest_required_pool_block = 1 << 16}};
     std::list<Zoom> mZooms VT_GUARDED_BY(mLock);
     Zoom* mComputedZoom VT_GUARDED_BY(mLock) = nullptr;  // of the columns that the worker stores
     std::uint64_t mReadCount VT_GUARDED_BY(mLock) = 0;   // of display columns, written ones included
