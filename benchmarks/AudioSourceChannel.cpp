@@ -141,6 +141,25 @@ const benchmarks::Comparison kPeakBytes("Peaks: bytes for 128 samples", 9.0, [] 
 const benchmarks::Comparison kRecordedPeakBytes("Peaks: bytes for 128 samples, recorded in buffers of 480", 20.0,
                                                 [] { return MeasurePeaks(480); });
 
+/// Bytes for an undo step of each of a hundred small edits.
+double MeasureUndoSteps(std::int64_t inLength) {
+    constexpr int kEdits = 100;
+    const PeakChannel::Ptr peaks = new PeakChannel;
+    const std::vector<float> audio = MakeAudio(kMinute);
+    for (std::int64_t start = 0; start < inLength; start += kMinute) peaks->AddAudioData(start, kMinute, audio.data());
+    std::vector<vtb::pk::PeakData::Ptr> steps;
+    const double before = benchmarks::GetAllocatedBytes();
+    for (int i = 0; i < kEdits; ++i) {
+        steps.push_back(peaks->GetRange(0, peaks->GetDuration()));
+        peaks->DeletePeak(inLength / kEdits * i, kSecond / 10);
+    }
+    return (benchmarks::GetAllocatedBytes() - before) / kEdits;
+}
+
+const benchmarks::Comparison kUndoBytes("Peaks: memory for an undo step of ten hours to one of a minute", 8.0, [] {
+    return benchmarks::Figures{.subject = MeasureUndoSteps(10 * kHour), .baseline = MeasureUndoSteps(kMinute)};
+});
+
 /// Zoomed in beyond the peaks, at the first zoom with peaks, at one that cuts nearly every chunk of them, and far out.
 const std::vector<benchmarks::Comparison> kDrawing = [] {
     std::vector<benchmarks::Comparison> comparisons;

@@ -88,6 +88,7 @@ public:
     /// [inStart, inEnd) lies inside the run.
     ChunkedRun Copy(std::int64_t inStart, std::int64_t inEnd) const {
         ChunkedRun copy;
+        copy.mPlaces.reserve(Find(inEnd) - Find(inStart) + 1);  // undo steps keep it
         for (std::size_t i = Find(inStart); i < mPlaces.size() && mPlaces[i].start < inEnd; ++i)
             copy.AddPart(*this, i, inStart, inEnd);
         return copy;

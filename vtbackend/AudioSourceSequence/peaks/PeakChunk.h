@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -10,6 +11,11 @@ namespace vtb::pk {
 struct PeakDatum {
     float minimum = 0.0f;
     float maximum = 0.0f;
+
+    void Include(const PeakDatum& inOther) {
+        minimum = std::min(minimum, inOther.minimum);
+        maximum = std::max(maximum, inOther.maximum);
+    }
     bool operator==(const PeakDatum&) const = default;
 };
 
@@ -34,10 +40,10 @@ struct PeakSpan {
     std::int64_t end = 0;
 };
 
-/// Up to a thousand peaks; positions count from its start.
+/// Some hundreds of peaks; positions count from its start.
 class PeakChunk {
 public:
-    static constexpr std::size_t kMaxItems = 1024;  // each undo step keeps a place for every chunk
+    static constexpr std::size_t kMaxItems = 512;  // an edit copies those around its place
     struct Summary {
         PeakDatum extremes;
         std::int64_t outdated = 0;  // samples

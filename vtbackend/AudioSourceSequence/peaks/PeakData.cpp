@@ -22,7 +22,7 @@ PeakDataIterator& PeakDataIterator::operator+=(difference_type inCount) {
 }
 
 PeakDataIterator::reference PeakDataIterator::operator*() const {
-    return mData->mRun.GetPlaces()[mPlace].chunk->GetValues()[mPeak];
+    return mData->mRun.GetPlaces()[mPlace].chunk->GetValue(mPeak);
 }
 
 PeakSpan PeakDataIterator::GetSpan() const {
@@ -56,7 +56,7 @@ std::int64_t PeakData::ToRunPosition(std::int64_t inPosition) const {
 void PeakData::Append(Run& ioRun, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues,
                       PeakState inState) {
     ioRun.Append(inValues.size(), [&](std::size_t inFirst, std::size_t inCount) {
-        return PeakChunk(inSamplesPerPeak, &inValues[inFirst], inCount, inState);
+        return PeakGroup(inSamplesPerPeak, &inValues[inFirst], inCount, inState);
     });
 }
 
@@ -123,7 +123,7 @@ void PeakData::Outdate(std::int64_t inStart, std::int64_t inEnd) {
     if (start >= end) return;
     Run outdated = mRun.Copy(start, end);
     if (CountOutdated(outdated) == end - start) return;
-    outdated.ChangeAll([](const PeakChunk& inChunk) { return inChunk.Outdate(); });
+    outdated.ChangeAll([](const PeakGroup& inGroup) { return inGroup.Outdate(); });
     Replace(start, end, outdated);
 }
 
@@ -156,10 +156,6 @@ PeakSpan PeakData::FindOutdated(std::int64_t inPosition, std::int64_t inMaximum)
 }
 
 void PeakData::Fold(PeakDataIterator& ioPeak, std::int64_t inPosition, PeakDatum& ioExtremes) const {
-    const auto fold = [&](const PeakDatum& inExtremes) {
-        ioExtremes.minimum = std::min(ioExtremes.minimum, inExtremes.minimum);
-        ioExtremes.maximum = std::max(ioExtremes.maximum, inExtremes.maximum);
-    };
     const auto& places = mRun.GetPlaces();
     for (; ioPeak.mPlace < places.size(); ++ioPeak.mPlace, ioPeak.mPeak = 0) {
         const auto& place = places[ioPeak.mPlace];
@@ -168,13 +164,13 @@ void PeakData::Fold(PeakDataIterator& ioPeak, std::int64_t inPosition, PeakDatum
         if (position < mRun.GetEnd(ioPeak.mPlace)) {
             const std::size_t end = place.chunk->Find(position - place.start) + 1;
             if (end <= ioPeak.mPeak) return;
-            fold(place.chunk->GetExtremes(ioPeak.mPeak, end));
+            ioExtremes.Include(place.chunk->GetExtremes(ioPeak.mPeak, end));
             if (end == place.chunk->GetCount()) continue;
             ioPeak.mPeak = end;
             return;
         }
-        fold(ioPeak.mPeak == 0 ? place.summary.extremes
-                               : place.chunk->GetExtremes(ioPeak.mPeak, place.chunk->GetCount()));
+        ioExtremes.Include(ioPeak.mPeak == 0 ? place.summary.extremes
+                                             : place.chunk->GetExtremes(ioPeak.mPeak, place.chunk->GetCount()));
     }
 }
 

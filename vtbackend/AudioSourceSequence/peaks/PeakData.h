@@ -1,7 +1,7 @@
 #pragma once
 
 #include "vtbackend/AudioSourceSequence/ChunkedRun.h"
-#include "vtbackend/AudioSourceSequence/peaks/PeakChunk.h"
+#include "vtbackend/AudioSourceSequence/peaks/PeakGroup.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 
@@ -17,7 +17,7 @@ namespace vtb::pk {
 
 class PeakData;
 
-/// Walks over all peaks in the order of the samples. Peaks are read only: the chunks know their extremes. Good until
+/// Walks over all peaks in the order of the samples. Peaks are read only: the groups know their extremes. Good until
 /// the next edit.
 class PeakDataIterator {
 public:
@@ -51,8 +51,8 @@ private:
         : mData(&inData), mPlace(inPlace), mPeak(inPeak) {}
 
     const PeakData* mData = nullptr;
-    std::size_t mPlace = 0;  // behind the last chunk at the end
-    std::size_t mPeak = 0;   // in the chunk
+    std::size_t mPlace = 0;  // behind the last group at the end
+    std::size_t mPeak = 0;   // in the group
 };
 
 /// The overview of one stretch of a channel: peaks that follow each other without gaps. An edit moves, cuts and inserts
@@ -114,7 +114,7 @@ public:
 
 private:
     friend class PeakDataIterator;
-    using Run = ChunkedRun<PeakChunk>;
+    using Run = ChunkedRun<PeakGroup>;
 
     static void Append(Run& ioRun, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues,
                        PeakState inState);

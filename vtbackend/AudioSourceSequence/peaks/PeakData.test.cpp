@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <limits>
+#include <random>
 
 using namespace vtb::pk;
 using testing::ElementsAre;
@@ -76,19 +77,21 @@ TEST(PeakData, EditsMoveAndCutPeaks) {
     }
 }
 
-TEST(PeakData, FindsAndWalksAcrossChunks) {
+TEST(PeakData, FindsAndWalksAcrossChunksAndGroups) {
+    constexpr std::ptrdiff_t kBuffers = 9000, kPeaks = 4 * kBuffers;
+    static_assert(kPeaks > PeakGroup::kMaxItems);
     const PeakData::Ptr data = new PeakData(50);
-    for (int i = 0; i < 300; ++i) {  // as recorded in small buffers
+    for (int i = 0; i < kBuffers; ++i) {  // as recorded in small buffers
         data->Append(data->GetEndOffset(), 128, MakeValues(3, static_cast<float>(4 * i)));
         data->Append(data->GetEndOffset(), 96, MakeValues(1, static_cast<float>(4 * i + 3)));
     }
-    ASSERT_EQ(data->size(), 1200u);
-    ASSERT_EQ(data->GetEndOffset(), 50 + 300 * 480);
-    for (std::ptrdiff_t i = 0; i < 1200; ++i) {
+    ASSERT_EQ(data->size(), kPeaks);
+    ASSERT_EQ(data->GetEndOffset(), 50 + kBuffers * 480);
+    for (std::ptrdiff_t i = 0; i < kPeaks; ++i) {
         const auto peak = data->begin() + i;
         ASSERT_EQ(peak->maximum, static_cast<float>(i));
         ASSERT_EQ(peak.GetStartOffset(), 50 + i / 4 * 480 + i % 4 * 128);
-        ASSERT_EQ(data->end() - (1200 - i), peak);
+        ASSERT_EQ(data->end() - (kPeaks - i), peak);
         ASSERT_EQ(data->Find(peak.GetStartOffset()), peak);
         ASSERT_EQ(data->Find(peak.GetEndOffset() - 1), peak);
     }
@@ -102,6 +105,36 @@ TEST(PeakData, CopiesDoNotFollowTheirOriginal) {
     data->Zero(0, 128'000);
     EXPECT_EQ(copy->size(), 1000u);
     EXPECT_EQ((copy->begin() + 999)->maximum, 1000);
+}
+
+TEST(PeakData, UndoStepsOfManyEditsKeepWhatTheyHeld) {
+    constexpr std::size_t kLength = 2 * PeakGroup::kMaxItems;
+    std::vector<PeakDatum> peaks = MakeValues(kLength);  // one for each sample
+    const PeakData::Ptr data = new PeakData;
+    data->Append(0, 1, peaks);
+    std::mt19937 random;
+    std::vector<std::pair<PeakData::Ptr, std::vector<PeakDatum>>> steps;
+    for (int i = 0; i < 100; ++i) {
+        steps.emplace_back(data->GetRange(0, data->GetEndOffset()), peaks);
+        const std::ptrdiff_t length = 1 + random() % (i % 10 == 0 ? kLength / 2 : 1000);
+        const std::ptrdiff_t from = random() % (kLength - length), to = random() % (kLength - length);
+        const PeakData::Ptr part = data->GetRange(from, from + length);
+        const std::vector<PeakDatum> cut(peaks.begin() + from, peaks.begin() + from + length);
+        data->RippleDelete(from, from + length, false);
+        peaks.erase(peaks.begin() + from, peaks.begin() + from + length);
+        part->SetStartOffset(to);
+        data->Insert(part);
+        peaks.insert(peaks.begin() + to, cut.begin(), cut.end());
+
+        PeakDatum extremes = peaks[0];  // of a pixel as wide as the last cut
+        PeakDataIterator pixel = data->begin();
+        data->Fold(pixel, length, extremes);
+        const auto highest =
+            std::ranges::max_element(peaks.begin(), peaks.begin() + length + 1, {}, &PeakDatum::maximum);
+        ASSERT_EQ(extremes.maximum, highest->maximum) << i;
+    }
+    for (const auto& [kept, expected] : steps)
+        ASSERT_TRUE(std::equal(kept->begin(), kept->end(), expected.begin(), expected.end()));
 }
 
 namespace {
