@@ -96,7 +96,6 @@ void Split(const Sample* inFile, std::size_t inChannels, std::size_t inFrames, c
 
 template <class Sample, class Channels>
 void Join(const Channels& inBuffers, std::size_t inChannels, std::size_t inFrames, Sample* outFile) {
-    if (inFrames == 0) return;  // the buffers may be null
     std::size_t done = 0;
     if constexpr (std::is_same_v<Sample, ThreeBytes>) {
         if (inChannels <= kMostChannelsOfInt24) {
@@ -194,7 +193,7 @@ void ReadAllChannels(const typename Type::Element* inFile, std::size_t inChannel
                      const Channels& outBuffers) {
     if constexpr (std::is_same_v<Sample, typename Type::Element>) {
         Split(inFile, inChannels, inFrames, outBuffers);
-    } else if (inChannels == 1 || inChannels > kSamplesAtOnce) {
+    } else if (inChannels > kSamplesAtOnce) {
         for (std::size_t i = 0; i < inChannels; ++i) ReadChannel<Type>(inFile, inChannels, i, inFrames, outBuffers[i]);
     } else {
         Sample samples[kSamplesAtOnce];
@@ -208,9 +207,11 @@ void ReadAllChannels(const typename Type::Element* inFile, std::size_t inChannel
 template <class Type, class Sample, class Channels>
 void WriteAllChannels(const Channels& inBuffers, std::size_t inChannels, std::size_t inFrames,
                       typename Type::Element* outFile) {
-    if constexpr (std::is_same_v<Sample, typename Type::Element>) {
+    if (inChannels == 1) {
+        Convert<Type>(inBuffers[0], inFrames, outFile);
+    } else if constexpr (std::is_same_v<Sample, typename Type::Element>) {
         Join(inBuffers, inChannels, inFrames, outFile);
-    } else if (inChannels == 1 || inChannels > kSamplesAtOnce) {
+    } else if (inChannels > kSamplesAtOnce) {
         for (std::size_t i = 0; i < inChannels; ++i) WriteChannel<Type>(inBuffers[i], inChannels, i, inFrames, outFile);
     } else {
         Sample samples[kSamplesAtOnce];
@@ -267,7 +268,7 @@ template <class Type, class Sample, class Channels>
 void Interleave(typename Type::Element* outFile, const Channels& inBuffers, std::size_t inFrames,
                 std::size_t inChannels, std::size_t inBufferIndex, bool inSelect) {
     const std::size_t buffers = inBuffers.Count();
-    if (buffers == 0 || inChannels == 0) return;
+    if (buffers == 0 || inChannels == 0 || inFrames == 0) return;  // without frames the buffers may be null
     if (buffers == inChannels) {
         WriteAllChannels<Type, Sample>(inBuffers, inChannels, inFrames, outFile);
     } else if (buffers < inChannels) {

@@ -164,8 +164,7 @@ void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t in
         const std::int64_t heard = mAccountForRecordingLatency ? inPosition - mInputDelay : inPosition;
         for (const auto& port : ports) {
             port->Prepare(count);
-            if (inMonitoring == Monitoring::kOn) MonitorInput(*port, offset, count);
-            RecordInput(*port, heard + offset, count);
+            TakeInput(*port, offset, heard + offset, count, inMonitoring);
         }
     }
     if (position >= (isMME ? deviceLatency : latency) || latency == -1) AudioIOPortInfo::AdvanceAllInputs(count);
@@ -176,18 +175,16 @@ bool AudioTrackGroupRenderer::Reads(const AudioRenderTrack& inTrack, const Audio
            inTrack.GetTrackFormat().GetChannelLayout() == inPort.GetLayout();
 }
 
-void AudioTrackGroupRenderer::MonitorInput(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inCount) {
+void AudioTrackGroupRenderer::TakeInput(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inPosition,
+                                        std::int64_t inCount, Monitoring inMonitoring) {
     float** const data = ioPort.GetDataPointer(0);
-    for (const TrackPtr& track : GetRenderTracks())
-        if (data && Reads(*track, ioPort)) track->AddToAudioInput(data, inCount, inOffset);
-}
-
-void AudioTrackGroupRenderer::RecordInput(AudioIOPortInfo& ioPort, std::int64_t inPosition, std::int64_t inCount) {
-    float** const data = ioPort.GetDataPointer(0);
-    if (!data || mContext->Render_GetRun().monitorsInputOnly) return;
+    if (!data) return;
+    const bool isRecorded = !mContext->Render_GetRun().monitorsInputOnly;
     for (const TrackPtr& track : GetRenderTracks()) {
-        AudioContentWriter* const writer = track->GetContentWriter();
-        if (!writer || !Reads(*track, ioPort)) continue;
+        if (!Reads(*track, ioPort)) continue;
+        if (inMonitoring == Monitoring::kOn) track->AddToAudioInput(data, inCount, inOffset);
+        AudioContentWriter* const writer = isRecorded ? track->GetContentWriter() : nullptr;
+        if (!writer) continue;
         mRecordedDataPlaced = true;
         writer->WriteAudioData(data, inPosition, inCount);
     }

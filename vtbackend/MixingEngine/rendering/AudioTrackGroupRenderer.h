@@ -181,10 +181,9 @@ private:
     bool ReadsInput() const;
     void ReadInput(std::int64_t inPosition, std::int64_t inCount, Monitoring inMonitoring);
     static bool Reads(const AudioRenderTrack& inTrack, const AudioIOPortInfo& inPort);
-    /// The input lies at the offset in the block.
-    void MonitorInput(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inCount);
-    /// It was heard at the position.
-    void RecordInput(AudioIOPortInfo& ioPort, std::int64_t inPosition, std::int64_t inCount);
+    /// The input lies at the offset in the block, and was heard at the position.
+    void TakeInput(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inPosition, std::int64_t inCount,
+                   Monitoring inMonitoring);
 
     const boost::intrusive_ptr<RenderingContext> mContext;
     const bool mBlockingAccessAllowed;  ///< the render side may ask the debug database

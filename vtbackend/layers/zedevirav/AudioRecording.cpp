@@ -40,7 +40,7 @@ bool AudioRecording::Put(std::int64_t inPosition, std::int64_t inCount, const fl
         if (isKept) Append(inCount, inChannels);
         mPassed += inCount;
     }
-    mIsPutting = false;
+    mIsPutting.store(false, std::memory_order_release);
     if (mFilled > 0) ServiceThreads::ForRecording().Wake();
     return isKept;
 }
@@ -57,7 +57,7 @@ void AudioRecording::Append(std::int64_t inCount, const float* const* inChannels
             else
                 std::fill_n(target, count, 0.0f);
         }
-        mLast->size = size + count;
+        mLast->size.store(size + count, std::memory_order_release);  // the default waits for memory
         if (size + count == RecordBuffer::kLength) ++mFilled;
         done += count;
     }

@@ -33,21 +33,20 @@ auto PlayOrder::Find(std::int64_t inPosition) const -> Place {
     return {inPosition == loopBack || inPosition <= 0 ? loopEnd : inPosition};
 }
 
-auto PlayOrder::Move(const Place& inPlace, std::int64_t inCount) const -> Place {
-    Place place = inPlace;
+auto PlayOrder::Move(Place inPlace, std::int64_t inCount) const -> Place {
     // Whole passes of a loop lead back to where they began.
     if (Loops() && !FollowsPlayList() && inCount > loopEnd - loopBack) {
-        const Piece upToTurn = GetPiece(place, inCount);
-        place = upToTurn.next;
+        const Piece upToTurn = GetPiece(inPlace, inCount);
+        inPlace = upToTurn.next;
         inCount = (inCount - upToTurn.count) % (loopEnd - loopBack);
     }
     while (inCount > 0) {
-        const Piece piece = GetPiece(place, inCount);
+        const Piece piece = GetPiece(inPlace, inCount);
         if (piece.count == 0) break;
-        place = piece.next;
+        inPlace = piece.next;
         inCount -= piece.count;
     }
-    return place;
+    return inPlace;
 }
 
 // ---- What is heard

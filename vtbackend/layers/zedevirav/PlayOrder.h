@@ -45,7 +45,7 @@ struct PlayOrder {
     /// The next samples, at most so many, which are one at least.
     Piece GetPiece(const Place& inPlace, std::int64_t inMost) const;
     /// So many samples further on in the media.
-    Place Move(const Place& inPlace, std::int64_t inCount) const;
+    Place Move(Place inPlace, std::int64_t inCount) const;
     /// Calls the function with the number of each frame of a length from which the next samples are heard, in that
     /// order, until it answers false. What comes again and again is told at least once.
     template <class Function>
