@@ -209,9 +209,12 @@ TEST_F(MediaRecovery, AFileWhoseTitleWasSavedComesBackWhicheverNameItWasSavedBy)
     }
 }
 
-TEST_F(MediaRecovery, OnlyRawSamplesAreReadInPlace) {
+TEST_F(MediaRecovery, OnlyRawSamplesOfAKnownTypeAreReadInPlace) {
     test::FerroScript& script = formats.AddScripted("Other");
     host.Initialize(nullptr, {}, {});
+    EXPECT_FALSE(OpenInPlace(u"take.scr", Guid::StringToGUID(script.id)));
+    script.formatFlags = ferro::kFormatFlag_RawSamples;
+    script.sampleType = static_cast<ferro::AudioSampleType>(31);
     EXPECT_FALSE(OpenInPlace(u"take.scr", Guid::StringToGUID(script.id)));
 }
 

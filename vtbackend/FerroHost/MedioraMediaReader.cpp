@@ -239,7 +239,8 @@ boost::intrusive_ptr<afs::VirtualAudioFile> CreateVirtualAudioFileFromMediaReade
     std::int64_t byteCount = 0;
     if (inReader) {
         bool realTime = false;
-        if (!inReader->CanReadRawSampleBytes(realTime)) return nullptr;
+        const bool knowsType = GetBytesPerSample(format.GetSampleType()) > 0;
+        if (!inReader->CanReadRawSampleBytes(realTime) || !knowsType) return nullptr;
         const auto frameSize = static_cast<std::int64_t>(format.GetSampleAlignment());
         if (__builtin_mul_overflow(inReader->GetSampleCount(), frameSize, &byteCount)) return nullptr;
     }
