@@ -9,7 +9,6 @@ if(NOT CMAKE_BUILD_TYPE)
 endif()
 
 option(VT_WERROR "Treat compiler warnings as errors" OFF)
-option(VT_BENCHMARKS "Build the benchmark program" ON)
 set(VT_SANITIZER "" CACHE STRING "Sanitizers of the whole build: empty, 'address,undefined' or 'thread'")
 
 # Set so that a file compiled in one checkout is found again in every other, and preprocessed once instead of twice.
