@@ -4,17 +4,9 @@
 #include "host/Engine.h"
 #include "host/Levels.h"
 #include "host/Media.h"
+#include "vtbackend/layers/dsp/Decibels.h"
 
-#include <cmath>
 #include <iostream>
-
-namespace {
-
-double ToDecibels(double inLevel) {
-    return 20 * std::log10(inLevel);
-}
-
-}  // namespace
 
 int main(int inCount, char** inArguments) {
     if (inCount != 2) {
@@ -25,8 +17,8 @@ int main(int inCount, char** inArguments) {
         const host::Document document = host::Open(inArguments[1]).document;
         const dsp::StatisticResultData results = host::MeasureLevels(document);
         for (const auto& [channel, data] : results.channels)
-            std::cout << "Channel " << channel + 1 << ": peak " << ToDecibels(data.peak) << " dB, average "
-                      << ToDecibels(data.rms) << " dB\n";
+            std::cout << "Channel " << channel + 1 << ": peak " << dsp::GainToDecibels(data.peak) << " dB, average "
+                      << dsp::GainToDecibels(data.rms) << " dB\n";
         std::cout << "Loudness: " << results.loudness << " LKFS\n";
 
         const int rate = document->GetSampleRate();

@@ -3,6 +3,7 @@
 #include "Engine.h"
 #include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
 #include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"
+#include "vtbackend/layers/dsp/Decibels.h"
 
 #include <algorithm>
 #include <cmath>
@@ -60,7 +61,7 @@ dsp::StatisticResultData MeasureLevels(const Document& inDocument) {
 
 std::vector<vidavad::value_range<std::int64_t>> FindPauses(const Document& inDocument, double inLoudest,
                                                            std::int64_t inShortest) {
-    const boost::intrusive_ptr<PauseFinder> finder(new PauseFinder(std::pow(10, inLoudest / 20)));
+    const boost::intrusive_ptr<PauseFinder> finder(new PauseFinder(dsp::DecibelsToGain(inLoudest)));
     Analyze(inDocument, finder);
     std::erase_if(finder->pauses, [&](const auto& inPause) { return inPause.end - inPause.start < inShortest; });
     return finder->pauses;

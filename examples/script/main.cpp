@@ -6,10 +6,8 @@
 #include "host/Engine.h"
 #include "vtbackend/layers/lumscripting/ScriptClass.h"
 #include "vtbackend/layers/lumscripting/ScriptEngine.h"
-#include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
-#include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/Scripting/KeyframeContainerProxy.h"
 
 #include <fstream>
