@@ -27,21 +27,19 @@ FadeParameters AudioClip::GetFadeOutParams() const {
 }
 
 void AudioClip::SetFadeInParams(const FadeParameters& inParameters) {
-    if (!mComponentFormat) return;
-    mFadeIn.parameters = inParameters;
-    if (mFadeIn.component) mFadeIn.component->SetFadeParams(inParameters);
-    UpdateCrossfades();
-    Raise(*this, mFadeInChanged);
-    Raise(*this, mFadeParametersChanged);
-    SetPreRenderDirty(true);
+    SetOwnFade(mFadeIn, inParameters, mFadeInChanged);
 }
 
 void AudioClip::SetFadeOutParams(const FadeParameters& inParameters) {
+    SetOwnFade(mFadeOut, inParameters, mFadeOutChanged);
+}
+
+void AudioClip::SetOwnFade(OwnFade& ioFade, const FadeParameters& inParameters, AudioClipSignal& ioChanged) {
     if (!mComponentFormat) return;
-    mFadeOut.parameters = inParameters;
-    if (mFadeOut.component) mFadeOut.component->SetFadeParams(inParameters);
+    ioFade.parameters = inParameters;
+    if (ioFade.component) ioFade.component->SetFadeParams(inParameters);
     UpdateCrossfades();
-    Raise(*this, mFadeOutChanged);
+    Raise(*this, ioChanged);
     Raise(*this, mFadeParametersChanged);
     SetPreRenderDirty(true);
 }

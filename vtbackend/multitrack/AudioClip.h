@@ -284,6 +284,7 @@ private:
     MapResult UpdateChannels();
     bool HasSourceChannel(int inChannel) const;
     bool DoesSourceHave(const ChannelMap& inMap) const;
+    void SetOwnFade(OwnFade& ioFade, const FadeParameters& inParameters, AudioClipSignal& ioChanged);
     void SetStackFade(StackFades& ioFades, const Ptr& inNeighbour, const FadeParameters& inParameters);
     static bool GetStackFade(const StackFades& inFades, const Ptr& inNeighbour, FadeParameters& outParameters);
     void RemoveStackFade(StackFades& ioFades, const Ptr& inNeighbour);
