@@ -3,7 +3,6 @@
 #include "support/AudioStore.h"
 #include "support/ManualClock.h"
 #include "support/NoMemory.h"
-#include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"

@@ -1,8 +1,6 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
-#include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/core/AudioFormatSerialization.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 

@@ -3,7 +3,6 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/Locks.h"
-#include "vtbackend/layers/vidavad/Text.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 

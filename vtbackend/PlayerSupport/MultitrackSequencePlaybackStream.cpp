@@ -1,6 +1,5 @@
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
 
-#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/MixingEngine/metronome/MetronomeComponent.h"
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"

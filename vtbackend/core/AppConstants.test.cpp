@@ -1,6 +1,5 @@
 #include "vtbackend/core/AppConstants.h"
 
-#include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <gtest/gtest.h>

@@ -2,7 +2,6 @@
 
 #include "support/Documents.h"
 #include "support/FullDisk.h"
-#include "support/OddBlocks.h"
 #include "support/TestFilter.h"
 #include "vtbackend/layers/vtc/Components.h"
 #include "vtbackend/layers/vtc/OfflineBlockEffect.h"

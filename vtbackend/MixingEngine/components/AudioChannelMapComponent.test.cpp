@@ -3,7 +3,6 @@
 #include "support/RenderSide.h"
 #include "support/TestBlock.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
-#include "vtbackend/MixingEngine/outputs/PanLaw.h"
 
 #include <gtest/gtest.h>
 

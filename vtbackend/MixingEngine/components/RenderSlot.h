@@ -63,7 +63,6 @@ public:
             return mSlot.mRender.compare_exchange_strong(expected, mNew.get(), std::memory_order_acq_rel);
         }
         const Pointer& GetOld() const { return mOld; }
-        const Pointer& GetNew() const { return mNew; }
 
     private:
         Owner mOwner;

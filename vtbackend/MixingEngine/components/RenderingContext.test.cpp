@@ -1,6 +1,5 @@
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 
-#include "support/MainLoop.h"
 #include "support/ManualClock.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"

@@ -1,6 +1,5 @@
 #include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 
-#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiofilterhost/ModuleUITimer.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"

@@ -1,6 +1,5 @@
 #include "vtbackend/MixingEngine/rendering/MultitrackTrackContentReader.h"
 
-#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/rendering/PrefetchedAudio.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"

@@ -2,7 +2,6 @@
 
 #include "vtbackend/layers/vidavad/Clock.h"
 #include "vtbackend/layers/vidavad/Locks.h"
-#include "vtbackend/layers/vidavad/Text.h"
 
 #include <cstdio>
 #include <deque>
