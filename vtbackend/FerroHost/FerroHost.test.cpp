@@ -204,6 +204,7 @@ TEST_F(FerroHostTest, NoPlugInIsLeftToWaitForAPipe) {
     ASSERT_EQ(::mkfifo((media.Path() / "take.scr").c_str(), 0600), 0);
     EXPECT_FALSE(host.OpenFile(media / "take.scr", file));
     EXPECT_NE(file.GetErrorInfo().GetErrorCode(), 0);
+    EXPECT_FALSE(file.GetErrorInfo().GetErrorText().empty());
     EXPECT_THAT(script.GetCommands(), ElementsAre(0, 1));
 }
 

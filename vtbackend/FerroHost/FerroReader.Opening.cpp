@@ -38,6 +38,8 @@ int FerroReader::Impl::Open(const UTF16String& inPath, ExtendedErrorInfo& outErr
     mTitle = filesupport::File(inPath).GetName();
     if (IsPipeOrDevice(inPath)) {
         outError.SetErrorCode(ferro::kFerroInterfaceReturnCode_CorruptOrUnsupported);
+        outError.SetErrorText(
+            ZString("$$$/VtBackEnd/FerroHost/PipeOrDevice=A pipe or a device cannot be opened as a media file."));
         return ferro::kFerroInterfaceReturnCode_CorruptOrUnsupported;
     }
     if (const auto result = ChooseSettings(inPath, outError, ioSettings, inParentWindow, ioOptions)) return *result;

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cmath>
 #include <map>
 #include <optional>
 
@@ -226,6 +227,20 @@ WaveOpenResult ResultOfKind(WaveFormatKind inKind) {
     return kWaveOpen_UnsupportedTag;
 }
 
+// 24 bits in 4 bytes are integers in the lower or in the upper three, or floats. The samples tell.
+
+/// As integers in the lower bytes have it, and no float that can be heard.
+bool HasSignInTopByte(std::uint32_t inSample) {
+    const std::uint32_t top = inSample >> 24;
+    return top == 0 || top == 0xFF;
+}
+
+/// Integers in the upper bytes would be far too loud as soon as they are negative.
+bool IsFloatIn24BitRange(std::uint32_t inSample) {
+    constexpr float kFullScale = 0x1p23f, kMostGain = 16;
+    return std::abs(std::bit_cast<float>(inSample)) <= kFullScale * kMostGain;
+}
+
 }  // namespace
 
 WaveOpenResult ReadWaveChunks(IPlatformByteStream& inFile, std::vector<WaveChunk>& outChunks, WaveFormatInfo& outFormat,
@@ -339,8 +354,9 @@ void WaveReader::ChooseEncoding() {
     const std::uint32_t bytes = (mFormat.bitsPerSample + 7) / 8;
     if (mFormat.bytesPerSample != std::bit_ceil(bytes)) mFormat.bytesPerSample = bytes;
     if (mFormat.bytesPerSample == 4 && mFormat.bitsPerSample == 24) {
-        if (HasSignsInTopBytes()) return;
-        if (mFormat.kind == kWaveFormat_PCM) mEncoding = kWaveEncoding_FloatIn24BitRange;
+        if (DoSamplesPass(&HasSignInTopByte)) return;
+        if (mFormat.kind == kWaveFormat_PCM && DoSamplesPass(&IsFloatIn24BitRange))
+            mEncoding = kWaveEncoding_FloatIn24BitRange;
     } else if (mFormat.kind == kWaveFormat_PCM && mFormat.bitsPerSample == 32 &&
                mFormat.extraBytes == std::vector<std::uint8_t>{1, 0}) {
         mEncoding = kWaveEncoding_FloatIn16BitRange;
@@ -348,9 +364,8 @@ void WaveReader::ChooseEncoding() {
     mFormat.bitsPerSample = mFormat.bytesPerSample * 8;  // fewer lie in the upper ones
 }
 
-/// Tells 24-bit integers in 4 bytes from floats: the top byte of such an integer is 0 or 255, that of a float that can
-/// be heard is neither.
-bool WaveReader::HasSignsInTopBytes() {
+/// Up to the first that does not, or until enough were heard.
+bool WaveReader::DoSamplesPass(bool (*inTest)(std::uint32_t inSample)) {
     constexpr std::uint64_t kStep = 65536, kSampleSize = 4;
     constexpr int kEnough = 1000;  // samples other than 0
     mFrames.resize(kStep);
@@ -361,8 +376,7 @@ bool WaveReader::HasSignsInTopBytes() {
         if (!ReadDataBytes(static_cast<std::int64_t>(offset), static_cast<std::int64_t>(count), mFrames.data())) break;
         for (std::uint64_t i = 0; i < count; i += kSampleSize) {
             const auto sample = ReadNumber<std::uint32_t>(&mFrames[i]);
-            const std::uint32_t top = sample >> 24;
-            if (top != 0 && top != 0xFF) return false;
+            if (!inTest(sample)) return false;
             if (sample != 0) ++heard;
         }
     }

@@ -93,7 +93,7 @@ private:
     WaveOpenResult Load(const vidavad::UTF16String& inPath, vidavad::UTF8String* outReason);
     void SortChunks(const std::vector<WaveChunk>& inChunks);
     void ChooseEncoding();
-    bool HasSignsInTopBytes();
+    bool DoSamplesPass(bool (*inTest)(std::uint32_t inSample));
     WaveSampleConverter SelectConverter() const {
         return SelectWaveSampleConverter(mFormat.bytesPerSample, mFormat.bitsPerSample, mEncoding);
     }

@@ -165,6 +165,10 @@ TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
         {"24-bit integers in 4 bytes", MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) + wideIntegers),
          sound},
         {"the same, extensible", MakeWave(MakeExtensibleFormat(4, 24) + wideIntegers), sound},
+        {"24-bit integers in the upper 3 of 4 bytes",
+         MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) +
+                  MakeChunk("data", {0, 0, 0, 0x40, 0, 0, 0, 0xE0})),
+         sound},
         {"floats in the range of 24 bits",
          MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) + scaledFloats),
          {0, 0.5f, -0.25f}},
