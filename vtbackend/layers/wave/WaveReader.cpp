@@ -67,7 +67,7 @@ public:
 
     std::vector<WaveChunk> List() {
         std::vector<WaveChunk> chunks;
-        bool hasSamples = false, areChunks = false;  // that only chunks follow is true from there to the end
+        bool hasSamples = false;
         std::uint64_t position = kFileHeaderSize;
         while (const auto header = EnterChunk(position)) {
             const bool isBehindEnd = position >= GetEnd() + kChunkHeaderSize;
@@ -76,10 +76,7 @@ public:
             const std::uint64_t rest = mLength - position;
             std::uint64_t size = GetSize(*header);
             if (header->id == kDataChunk) size = RestoreSize(position, size);
-            if (header->id == kDataChunk && (size == 0 || size == kUnknownSize)) {
-                areChunks = areChunks || AreChunks(position);
-                size = areChunks ? 0 : rest;
-            }
+            if (header->id == kDataChunk && (size == 0 || size == kUnknownSize)) size = AreChunks(position) ? 0 : rest;
             const bool isCut = size > rest;
             size = std::min(size, rest);
             if (header->id == kLongSizesChunk) ReadLongSizes(position, size);
@@ -117,20 +114,23 @@ private:
 
     /// Whether chunks lie one behind the other from here to the end of the file.
     bool AreChunks(std::uint64_t inPosition) {
+        if (mAreChunks) return true;
         bool isFirst = true;
         for (; const auto header = EnterChunk(inPosition); isFirst = false) {
             if (!IsText(header->id) || GetSize(*header) > mLength - inPosition) return false;
             inPosition += GetSize(*header);
         }
-        return !isFirst;
+        return mAreChunks = !isFirst;
     }
 
     /// Recorders that go on beyond 4 GiB often tell only the lower 32 bits of the size. The others are found where a
-    /// chunk or the end of the file follows with them, and not without.
+    /// chunk or the end of the file follows with them, and not without. One that died there left an old size: so much
+    /// that is no chunk can only be its samples.
     std::uint64_t RestoreSize(std::uint64_t inPosition, std::uint64_t inSize) {
         if (inSize > mLength - inPosition || IsBoundary(inPosition + inSize)) return inSize;
         const std::uint64_t missing = (mLength - inPosition - inSize) >> 32 << 32;
-        return IsBoundary(inPosition + inSize + missing) ? inSize + missing : inSize;
+        if (missing == 0 || IsBoundary(inPosition + inSize + missing)) return inSize + missing;
+        return AreChunks(inPosition + inSize) ? inSize : mLength - inPosition;
     }
 
     bool IsBoundary(std::uint64_t inPosition) {
@@ -187,6 +187,7 @@ private:
     IPlatformByteStream& mFile;
     const std::uint64_t mLength;
     std::uint64_t mToldSize = 0;  // of what follows the first id and this size
+    bool mAreChunks = false;      // that only chunks follow was true, and so is from there to the end
     std::map<std::uint32_t, std::uint64_t> mLongSizes;
     std::array<std::uint8_t, 4096> mAhead;
     std::uint64_t mAheadStart = 0, mAheadCount = 0;

@@ -206,9 +206,9 @@ TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
     }
 }
 
-TEST_F(WaveReading, FindsAllAudioOfALongRecordingWithoutASize) {
+TEST_F(WaveReading, FindsAllAudioOfALongRecordingWithoutASizeOrWithAnOldOne) {
     constexpr std::uint64_t kLength = std::uint64_t{5} << 30;
-    for (const std::uint32_t size : {0u, 0xFFFFFFFFu}) {
+    for (const std::uint32_t size : {0u, 0xFFFFFFFFu, 1000u}) {
         const Bytes start = MakeWave(kFormat + WithSize(MakeChunk("data", {}), size));
         WriteFile(mPath, start);
         std::filesystem::resize_file(mPath, kLength);  // takes no room on the disk
