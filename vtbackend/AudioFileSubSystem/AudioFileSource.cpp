@@ -31,6 +31,12 @@ boost::intrusive_ptr<FileWriter> OpenWriterIfAllowed(const vidavad::UTF16String&
 
 }  // namespace
 
+SourceFile SourceFile::Of(const vidavad::UTF16String& inName) {
+    SourceFile file{inName, {}, {}};
+    file.Recognize();
+    return file;
+}
+
 void SourceFile::Recognize() {
     const FileMark now = FileMark::Of(name);
     if (now.IsEmpty()) return;  // missing, perhaps for a moment: it stays known
@@ -38,8 +44,8 @@ void SourceFile::Recognize() {
     identity = File(name).GetIdentity();
 }
 
-bool SourceFile::Is(const vidavad::UTF16String& inName, const File::Identity& inIdentity) const {
-    return name == inName || (identity != File::Identity() && identity == inIdentity);
+bool SourceFile::Is(const SourceFile& inOther) const {
+    return name == inOther.name || (identity != File::Identity() && identity == inOther.identity);
 }
 
 AudioFileSource::AudioFileSource(std::uint32_t inFlags) : mFlags(inFlags) {}
@@ -116,7 +122,8 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
 
 void AudioFileSource::StartOver(SourceFile inFile, std::uint32_t inFlags) {
     mQuiet = mReaderStale = mWriteFailed = false;
-    mIsUnsynced = mIsNameOnDisk = false;
+    mWritesOnDisk = mWrites.load();
+    mIsNameOnDisk = false;
     std::lock_guard lock(mReferenceLock);
     mFile = std::move(inFile);
     mReferencedBlocks = mFirstFreeBlock = 0;
@@ -270,7 +277,7 @@ bool AudioFileSource::WriteData(const void* inBytes, std::int64_t inPosition, st
     } catch (const std::exception&) {
         return false;
     }
-    mIsUnsynced = true;
+    ++mWrites;
     if (end > mTotalSize) {
         if (mIsNewWave) mReaderStale = true;  // first: whoever sees the new size must see this
         mTotalSize = end;
@@ -327,21 +334,27 @@ void AudioFileSource::EndWrite(bool inReopenForRead, std::int64_t inLength) {
 
 /// By its name, without a lock: a recording into it goes on meanwhile.
 bool AudioFileSource::BringToDisk() {
-    if (!mIsUnsynced.exchange(false)) return true;
+    const std::uint64_t writes = mWrites;
+    if (writes == mWritesOnDisk) return true;
     const File file(GetFileName());
     if (file.FullPath().empty()) return true;  // closed
     try {
         file.BringToDisk();
         if (!mIsNameOnDisk) file.Parent().BringToDisk();
         mIsNameOnDisk = true;
+        mWritesOnDisk = writes;
         mIsRefused = false;
         return true;
     } catch (const vidavad::filesupport::file_exception&) {
-        mIsUnsynced = true;
         // Once, however often it is tried again; and not for a file that was given up meanwhile.
         if (file.Exists() && !mIsRefused.exchange(true)) AudioFileSystem::PostFileIOError();
         return false;
     }
+}
+
+bool AudioFileSource::IsGone() const {
+    const bool isBeingWritten = mHasWriter || mWrites != mWritesOnDisk;
+    return isBeingWritten && (mFlags & kSource_OnAnyTempDrive) == 0 && !File(GetFileName()).Exists();
 }
 
 void AudioFileSource::Quiet() {
@@ -355,6 +368,12 @@ void AudioFileSource::Unquiet() {
     const std::scoped_lock lock(mWriteLock, mReadLock);
     mQuiet = false;
     if (mReader) ReOpenReader();
+}
+
+void AudioFileSource::LetGo() {
+    const std::scoped_lock lock(mWriteLock, mReadLock);
+    SetFiles(nullptr, nullptr);
+    mTotalSize = 0;
 }
 
 vidavad::UTF16String AudioFileSource::GetFileName() const {

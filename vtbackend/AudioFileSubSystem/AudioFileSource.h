@@ -26,9 +26,10 @@ struct SourceFile {
     FileMark mark;                                       // of a file of the user that is not written any more
     vidavad::filesupport::File::Identity identity = {};  // of the same, to which other names may lead; for this run
 
-    void Recognize();  // the file of the user is as it is to stay
+    static SourceFile Of(const vidavad::UTF16String& inName);  // whatever has the name now
+    void Recognize();                                          // the file of the user is as it is to stay
     /// Under whichever of its names.
-    bool Is(const vidavad::UTF16String& inName, const vidavad::filesupport::File::Identity& inIdentity) const;
+    bool Is(const SourceFile& inOther) const;
 };
 
 /// One backing file of the audio file system: a temporary block file, a WAVE file written or read in place, or another
@@ -71,10 +72,14 @@ public:
     /// Returns when the disk has all that was written so far, and the file's name. False when it refused some of it,
     /// and the next call tries again.
     bool BringToDisk();
+    /// Whether somebody took away the file of the user that is written, or that the disk hasn't got all of. What goes
+    /// into temporary files concerns everybody, so these never count as gone.
+    bool IsGone() const;
 
     /// Between the two the file may be replaced. The source comes back without a writer.
     void Quiet();
     void Unquiet();
+    void LetGo();  // nobody reads the file any more; ReOpen binds it again
 
     vidavad::UTF16String GetFileName() const;
     SourceFile GetFile() const;
@@ -131,7 +136,7 @@ private:
     std::atomic<std::int64_t> mAudioEnd{kUnknownEnd};
     std::atomic<bool> mOpenLater{false};
     std::atomic<bool> mHasWriter{false};
-    std::atomic<bool> mIsUnsynced{false};  // something was written that the disk may not have
+    std::atomic<std::uint64_t> mWrites{0}, mWritesOnDisk{0};  // so many there for good
     std::atomic<bool> mIsNameOnDisk{false};
     std::atomic<bool> mIsRefused{false};  // the disk could not take it, and the host has been told
 };

@@ -82,6 +82,7 @@ bool AudioFileSystem::AllocateMoreVABlocks(bool inRecordChanges) {
     }
     if (oldCount == 0) mBlockTable.At(kNoBlock).next = kNoBlock;
     mEmptyListHead = oldCount == 0 ? 1 : oldCount;
+    if (!mUnclaimedBlocks.empty()) mUnclaimedBlocks.resize(end);  // a file that came back may grow
     if (inRecordChanges) {
         mSerializer->UpdateBlocks(oldCount, end, mBlockTable);
         RecordListHeads();
@@ -131,7 +132,10 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         const BlockListLock lock(mBlockListMutex);
         return TakeEmptyBlock(kBlock_InUse | kBlock_Committed, {});
     }
-    if (--mRequestsUntilMeasurement <= 0) AskTempDrives();
+    if (--mRequestsUntilMeasurement <= 0) {
+        AskTempDrives();
+        GiveUpFileOfEarlierRun();
+    }
     const auto take = [&] {
         const BlockListLock lock(mBlockListMutex);
         TakeOverMeasurements();
@@ -141,7 +145,7 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
     if (const BlockIndex block = take()) return block;
     MeasureTempDrives();  // space may just have been made
     if (const BlockIndex block = take()) return block;
-    if (HasGivenUpBlocks()) {
+    while (HasGivenUpBlocks() || MakeRoomOfLeftFile()) {
         mSerializer->FlushBlockList();
         OfferGivenUpBlocks(Offer::kAll);
         if (const BlockIndex block = take()) return block;

@@ -124,6 +124,9 @@ UnwrittenAudio AudioFileSystem::BringAudioToDisk() {
     CacheManager::GetInstance().FlushCaches(unwritten);
     for (SourceIndex i = 0; i < mSources.size(); ++i)
         if (!mSources[i]->BringToDisk()) unwritten.sources.insert(i);
+    // No disk refuses what belongs into a file that is gone: whoever stores its documents hears of it, and nobody else.
+    std::erase_if(unwritten.sources, [this](SourceIndex i) { return mSources[i]->IsGone(); });
+    std::erase_if(unwritten.blocks, [this](const auto& inBlock) { return mSources[inBlock.first]->IsGone(); });
     return unwritten;
 }
 
@@ -231,16 +234,14 @@ void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
 }
 
 void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::function<void()>& inReplace) {
-    SourceFile before{inPath, {}, {}};
-    before.Recognize();
+    const SourceFile before = SourceFile::Of(inPath);
     inReplace();
     const auto system = Current();
     if (!system) return;
     const std::lock_guard lock(system->mSourceListMutex);
     for (SourceIndex i = 0; i < system->mSources.size(); ++i) {
         const SourceFile file = system->mSources[i]->GetFile();
-        if (file.Is(inPath, before.identity) && !file.mark.IsEmpty() && file.mark.Fits(before.mark))
-            system->RenewMark(i);
+        if (file.Is(before) && !file.mark.IsEmpty() && file.mark.Fits(before.mark)) system->RenewMark(i);
     }
 }
 
@@ -428,6 +429,7 @@ void AudioFileSystem::RestoreBlockTable() {
     ShareOutValidBlocks(heads.valid);
     mUnclaimedBlocks.resize(mBlockTable.GetCount());
     for (BlockIndex i = 1; i < mBlockTable.GetCount(); ++i) mUnclaimedBlocks[i] = mBlockTable.At(i).Is(kBlock_InUse);
+    for (BlockIndex i = FindLeftFile(1); i != kNoBlock; i = FindLeftFile(i + 1)) mLeftByEarlierRun.push_back(i);
     ReserveRestoredPositions();
     mSerializer->UpdateBlocks(0, mBlockTable.GetCount(), mBlockTable);
     RecordListHeads();
@@ -483,44 +485,109 @@ std::vector<BlockIndex> AudioFileSystem::ClaimRestoredBlocks(BlockIndex inStart)
     };
     Claim claim{*this, {}};
     std::vector<BlockIndex>& blocks = claim.blocks;
-    std::set<SourceIndex> sources;
     {
         const BlockListLock lock(mBlockListMutex);
-        for (BlockIndex i = inStart; i < mUnclaimedBlocks.size() && mUnclaimedBlocks[i]; i = mBlockTable.At(i).next) {
-            blocks.push_back(i);
-            mUnclaimedBlocks[i] = false;
-            if (!mBlockTable.At(i).Is(kBlock_Null)) sources.insert(mBlockTable.At(i).sourceIndex);
-        }
+        TakeUnclaimedBlocks(inStart, blocks);
     }
-    const bool areThere = std::ranges::all_of(sources, [this](SourceIndex i) { return IsRestoredSourceThere(i); });
-    if (!areThere) return {};
+    const auto isThere = [this](BlockIndex inBlock) {
+        const VirtualAudioBlock& block = mBlockTable.At(inBlock);
+        return block.Is(kBlock_Null) || IsRestoredSourceThere(block.sourceIndex);
+    };
+    if (blocks.empty() || !std::ranges::all_of(blocks, isThere)) return {};
     const BlockListLock lock(mBlockListMutex);
-    // The link to a block that never reached the disk ends the list.
-    if (!blocks.empty() && mBlockTable.At(blocks.back()).next != kNoBlock) {
-        mBlockTable.At(blocks.back()).next = kNoBlock;
-        RecordBlock(blocks.back());
-    }
+    std::erase(mLeftByEarlierRun, inStart);
+    mBlockTable.At(inStart).flags &= ~kBlock_Left;
+    mBlockTable.At(blocks.back()).next = kNoBlock;  // the link to a block that never reached the disk ends the list
+    RecordBlock(inStart);
+    RecordBlock(blocks.back());
     return std::exchange(blocks, {});
 }
 
-/// Others may ask for them. Blocks that were added meanwhile are of no use to anybody.
+void AudioFileSystem::TakeUnclaimedBlocks(BlockIndex inStart, std::vector<BlockIndex>& outBlocks) {
+    for (BlockIndex i = inStart; i < mUnclaimedBlocks.size() && mUnclaimedBlocks[i]; i = mBlockTable.At(i).next) {
+        outBlocks.push_back(i);
+        mUnclaimedBlocks[i] = false;
+    }
+}
+
+/// Others may ask for them.
 void AudioFileSystem::GiveUpClaim(const std::vector<BlockIndex>& inBlocks) {
     const BlockListLock lock(mBlockListMutex);
     for (const BlockIndex block : inBlocks)
         if (block < mUnclaimedBlocks.size()) mUnclaimedBlocks[block] = true;
 }
 
+void AudioFileSystem::LeaveToOthers(const std::vector<BlockIndex>& inBlocks) {
+    if (inBlocks.empty()) return;
+    const BlockListLock lock(mBlockListMutex);
+    GiveUpClaim(inBlocks);
+    mBlockTable.At(inBlocks.front()).flags |= kBlock_Left;
+    try {
+        RecordBlock(inBlocks.front());
+    } catch (const std::bad_alloc&) {  // after another crash it counts as one that nobody has asked for
+    }
+}
+
+BlockIndex AudioFileSystem::FindLeftFile(BlockIndex inFrom) const {
+    for (BlockIndex i = inFrom; i < mUnclaimedBlocks.size(); ++i)
+        if (mUnclaimedBlocks[i] && mBlockTable.At(i).Is(kBlock_Left)) return i;
+    return kNoBlock;
+}
+
+std::int64_t AudioFileSystem::CountLeftStorage() const {
+    std::int64_t count = 0;
+    std::size_t most = mUnclaimedBlocks.size();  // a damaged list may have no end
+    for (BlockIndex start = FindLeftFile(1); start != kNoBlock; start = FindLeftFile(start + 1)) {
+        for (BlockIndex i = start; i < mUnclaimedBlocks.size() && mUnclaimedBlocks[i] && most-- > 0;) {
+            count += mBlockTable.At(i).IsInTempStorage();
+            i = mBlockTable.At(i).next;
+        }
+    }
+    return count;
+}
+
+bool AudioFileSystem::MakeRoomOfLeftFile() {
+    BlockIndex start = kNoBlock;
+    {
+        const BlockListLock lock(mBlockListMutex);
+        start = FindLeftFile(1);
+        while (start != kNoBlock && FindSourceInPlace(start)) start = FindLeftFile(start + 1);
+    }
+    if (start != kNoBlock) GiveUpLeftFile(start);
+    return start != kNoBlock;
+}
+
+void AudioFileSystem::GiveUpFileOfEarlierRun() {
+    BlockIndex start = kNoBlock;
+    {
+        const BlockListLock lock(mBlockListMutex);
+        if (mLeftByEarlierRun.empty()) return;
+        start = mLeftByEarlierRun.back();
+        mLeftByEarlierRun.pop_back();
+    }
+    GiveUpLeftFile(start);
+}
+
+void AudioFileSystem::GiveUpLeftFile(BlockIndex inStart) {
+    std::vector<BlockIndex> blocks;
+    {
+        const BlockListLock lock(mBlockListMutex);
+        TakeUnclaimedBlocks(inStart, blocks);
+    }
+    GiveListBack(std::move(blocks));
+}
+
 bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
     const std::lock_guard restoreLock(mRestoreMutex);  // nobody claims them meanwhile
-    for (SourceIndex i = 0; i < mSources.size(); ++i)  // one that was missing may be back
-        if (mSources[i]->GetFileName() == inName && !mSources[i]->GetReader()) IsRestoredSourceThere(i);
-    const File::Identity identity = File(inName).GetIdentity();
+    const SourceFile file = SourceFile::Of(inName);
+    for (SourceIndex i = 0; i < mSources.size(); ++i)  // one that was missing may be back, or was let go
+        if (mSources[i]->GetFile().Is(file) && !mSources[i]->GetReader()) IsRestoredSourceThere(i);
     std::vector<BlockIndex> blocks;
     {
         const BlockListLock lock(mBlockListMutex);
         for (BlockIndex i = 0; i < mUnclaimedBlocks.size(); ++i) {
             const auto source = mUnclaimedBlocks[i] ? FindSourceInPlace(i) : nullptr;
-            if (source && source->GetTotalSize() > 0 && source->GetFile().Is(inName, identity)) blocks.push_back(i);
+            if (source && source->GetTotalSize() > 0 && source->GetFile().Is(file)) blocks.push_back(i);
         }
     }
     if (blocks.empty()) return true;
@@ -528,10 +595,15 @@ bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
     bool areMoved = false;
     {
         struct Loan {  // they still wait, also when there is no memory for the move: a reader that ends gives its back
+            AudioFileSystem& system;
             VirtualAudioFile& reader;
-            ~Loan() { reader.ExchangeBlocks({}); }
+            ~Loan() { system.GiveUpClaim(reader.ExchangeBlocks({})); }
         };
-        const Loan loan{*reader};
+        const Loan loan{*this, *reader};
+        {
+            const BlockListLock lock(mBlockListMutex);
+            for (const BlockIndex block : blocks) mUnclaimedBlocks[block] = false;  // they make no room meanwhile
+        }
         reader->ExchangeBlocks(std::move(blocks));
         areMoved = reader->MoveToTempStorage();
     }

@@ -270,6 +270,70 @@ TEST_F(Recovery, AFileThatNobodyHasAskedForYetMayBeReplaced) {
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
 }
 
+/// One document closes before another that shares its audio is restored.
+TEST_F(Recovery, AudioIsThereForTheNextWhoAsksWhenAFileHasClosed) {
+    for (const bool isInPlace : {false, true}) {
+        SCOPED_TRACE(isInPlace);
+        PropList list;
+        {
+            const auto file = MakeFile(isInPlace, 3);
+            file->EndWrite(true);
+            file->SerializeOut(list);
+            mStore.Crash(mClock);
+        }
+        ASSERT_TRUE(mStore.Recover());
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+            EXPECT_TRUE(Holds(MakeFile(false, 9), 9));
+        }
+        if (isInPlace) {
+            EXPECT_TRUE(File(GetWavePath()).IsFreeToWrite());
+            EXPECT_TRUE(AudioFileSystem::FlushRestoredAudio(GetWavePath()));
+            test::WriteFile(GetWavePath(), test::Bytes(100 * kBytes, 9));
+        }
+        EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+    }
+}
+
+/// It is killed each time: nobody ever stops it in order.
+TEST_F(Recovery, AudioOfAClosedFileOutlivesAnotherCrashAndThenMakesRoom) {
+    PropList list;
+    {
+        const auto file = MakeFile(false, 3);
+        file->SerializeOut(list);
+        mStore.Crash(mClock);
+    }
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_TRUE(mStore.Recover());
+        EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    for (int i = 0; i < 100; ++i) EXPECT_TRUE(Holds(MakeFile(false, 9), 9));
+    EXPECT_FALSE(AudioFileSystem::AudioFileCreateFromSerialized(list));
+}
+
+TEST_F(Recovery, AudioOfAClosedFileMakesRoomWhenThereIsNoOther) {
+    PropList closed, open;
+    {
+        const auto first = MakeFile(false, 3), second = MakeFile(false, 5);
+        first->SerializeOut(closed);
+        second->SerializeOut(open);
+        mStore.Crash(mClock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    const std::int64_t used = AudioFileSystem::GetAudioFileSystemUsedSpaceInK();
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(closed), 3));
+    mStore.SetFree(0);
+    EXPECT_EQ(AudioFileSystem::GetAudioFileSystemFreeSpaceInK(), used / 2);
+    EXPECT_EQ(AudioFileSystem::GetAudioFileSystemUsedSpaceInK(), used / 2);
+    const auto file = MakeFile(false, 9);
+    EXPECT_EQ(AudioFileSystem::GetAudioFileSystemFreeSpaceInK(), 0);
+    EXPECT_FALSE(AudioFileSystem::AudioFileCreateFromSerialized(closed));
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(open), 5));
+    EXPECT_TRUE(Holds(file, 9));
+}
+
 TEST_F(Recovery, WhatCannotBeReadNowIsLeftToAnotherRun) {
     PropList list;
     {
@@ -363,6 +427,7 @@ TEST_F(Recovery, AFileInPlaceClosesWithItsLastBlockThere) {
         return false;
     };
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+    EXPECT_TRUE(AudioFileSystem::FlushRestoredAudio(GetWavePath()));  // moves the others
     EXPECT_FALSE(isOpen());
 }
 

@@ -264,7 +264,7 @@ std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInK() {
 std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInKImpl() {
     MeasureTempDrives();
     const BlockListLock lock(mBlockListMutex);
-    std::int64_t free = std::ssize(mGivenUpBlocks) * std::int64_t{perf::GetAFSBlockSize()};
+    std::int64_t free = (std::ssize(mGivenUpBlocks) + CountLeftStorage()) * perf::GetAFSBlockSize();
     for (const ValidList& list : mValidLists) free += std::int64_t{list.count} * perf::GetAFSBlockSize();
     for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
         const auto source = GetAudioFileSourceImpl(mTempFileSlots[i].sourceIndex);
@@ -281,8 +281,12 @@ std::int64_t AudioFileSystem::GetAudioFileSystemUsedSpaceInK() {
 
 std::int64_t AudioFileSystem::GetAudioFileSystemUsedSpaceInKImpl() {
     std::int64_t blocks = 0;
+    {
+        const BlockListLock lock(mBlockListMutex);
+        blocks -= CountLeftStorage();
+    }
     const BlockIndex end = mBlockTable.GetCount();
-    for (BlockIndex i = 1; i < end; ++i) blocks += mBlockTable.At(i).flags == kBlock_InUse;
+    for (BlockIndex i = 1; i < end; ++i) blocks += mBlockTable.At(i).IsInTempStorage();
     return blocks * perf::GetAFSBlockSize() / kBytesPerK;
 }
 

@@ -20,7 +20,6 @@
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <algorithm>
-#include <exception>
 #include <utility>
 
 namespace vtb::afs {
@@ -352,11 +351,19 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateFromSerializedImpl(cons
     // Ids are addresses, so after a restart another file may have the same one. One at a time: a list of blocks
     // belongs to one file.
     const std::lock_guard lock(mRestoreMutex);
-    const FilePtr open = FindOpenFile(
-        [id, start](const VirtualAudioFile& f) { return f.GetUniqueID() == id && f.GetBlockListStartIdx() == start; });
+    const auto isIt = [id, start](const VirtualAudioFile& inFile) {
+        return inFile.GetUniqueID() == id && inFile.GetBlockListStartIdx() == start;
+    };
+    const FilePtr open = FindOpenFile(isIt);
     if (open) {
         open->RestoreLength(inList);
         return open;
+    }
+    {
+        // One that is being closed has the blocks until then. Whoever closes it waits for nobody here.
+        std::unique_lock openFiles(mOpenFilesMutex);
+        const auto isClosing = [&](const VirtualAudioFile* inFile) { return isIt(*inFile); };
+        while (std::ranges::any_of(mOpenFiles, isClosing)) mFileClosed.wait(openFiles);
     }
     const FilePtr file(new VirtualAudioFile(0, false));
     if (file->SerializeIn(inList)) return AddToOpenFiles(file);
@@ -391,26 +398,36 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
 /// Documents may read it under another name too. Where there is no room for the audio they have it as long as they keep
 /// the file open.
 void AudioFileSystem::KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath) {
-    const auto identity = vidavad::filesupport::File(inPath).GetIdentity();
-    if (identity == vidavad::filesupport::File::Identity()) return;
+    const SourceFile before = SourceFile::Of(inPath);
+    if (before.mark.IsEmpty()) return;
     for (const auto& source : mSources)
-        if (const SourceFile file = source->GetFile(); file.Is(inPath, identity)) FlushByFilenameImpl(file.name);
+        if (const SourceFile file = source->GetFile(); file.Is(before)) FlushByFilenameImpl(file.name);
 }
 
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
     std::vector<BlockIndex> blocks = inFile->ExchangeBlocks({});
-    // An exception ends it, nobody closes it: whoever then restores its document again needs the audio.
-    if (inFile->mIsRestored && std::uncaught_exceptions() > 0) GiveUpClaim(std::exchange(blocks, {}));
+    if (inFile->mIsRestored) {
+        if (const auto source = GetAudioFileSourceImpl(inFile->mUserFile)) source->LetGo();
+        LeaveToOthers(blocks);
+    } else {
+        GiveListBack(std::move(blocks), inFile->mUserFile);
+    }
+    inFile->mBlockListStart = kNoBlock;
+    {
+        const std::lock_guard lock(mOpenFilesMutex);
+        std::erase(mOpenFiles, inFile);
+    }
+    mFileClosed.notify_all();
+    return mIsReady;
+}
+
+void AudioFileSystem::GiveListBack(std::vector<BlockIndex> inBlocks, SourceIndex inOwnSource) {
     try {
-        RetireFirstRecord(blocks);
+        RetireFirstRecord(inBlocks);
     } catch (const std::bad_alloc&) {  // the file closes all the same
     }
-    GiveBlocksBack(blocks, inFile->mUserFile);
-    inFile->mBlockListStart = kNoBlock;
-    const std::lock_guard lock(mOpenFilesMutex);
-    std::erase(mOpenFiles, inFile);
-    return mIsReady;
+    GiveBlocksBack(inBlocks, inOwnSource);
 }
 
 /// Whatever it stood for goes to another record.

@@ -250,6 +250,8 @@ private:
     template <class Predicate>
     FilePtr FindOpenFile(Predicate inMatches);
     bool CloseAudioFileImpl(VirtualAudioFile* inFile);
+    /// All blocks of a file that nobody can want any more.
+    void GiveListBack(std::vector<BlockIndex> inBlocks, SourceIndex inOwnSource = kNoSource);
     void RetireFirstRecord(std::vector<BlockIndex>& ioBlocks);
     /// A file that closes names its source too, which it may have without a block in it.
     void GiveBlocksBack(std::span<const BlockIndex> inBlocks, SourceIndex inOwnSource = kNoSource);
@@ -353,6 +355,17 @@ private:
     /// while a file is missing that some of them lie in: they are kept until it is back.
     std::vector<BlockIndex> ClaimRestoredBlocks(BlockIndex inStart);
     void GiveUpClaim(const std::vector<BlockIndex>& inBlocks);
+    void TakeUnclaimedBlocks(BlockIndex inStart, std::vector<BlockIndex>& outBlocks) VT_REQUIRES(mBlockListMutex);
+    /// What came back after a crash stays when its file closes: another stored document may share it, and only the host
+    /// knows that. It goes when there is no other room for new audio.
+    void LeaveToOthers(const std::vector<BlockIndex>& inBlocks);
+    BlockIndex FindLeftFile(BlockIndex inFrom) const VT_REQUIRES(mBlockListMutex);
+    std::int64_t CountLeftStorage() const VT_REQUIRES(mBlockListMutex);  // blocks
+    bool MakeRoomOfLeftFile();                                           // false when none has any
+    /// Where nobody ever stops the engine in order, such files must not pile up. When new audio comes, the host has
+    /// long asked for what it wants of those that an earlier run left.
+    void GiveUpFileOfEarlierRun();
+    void GiveUpLeftFile(BlockIndex inStart);
     bool IsRestoredSourceThere(SourceIndex inIndex);
     void ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile);
     void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex);
@@ -395,8 +408,9 @@ private:
     };
     /// Keep their storage, but on no list yet; oldest first.
     std::deque<GivenUpBlock> mGivenUpBlocks VT_GUARDED_BY(mBlockListMutex);
-    /// Came back after a crash, and no file has asked for them yet.
+    /// Came back after a crash, and no file has them: none has asked for them yet, or it has closed.
     std::vector<bool> mUnclaimedBlocks VT_GUARDED_BY(mBlockListMutex);
+    std::vector<BlockIndex> mLeftByEarlierRun VT_GUARDED_BY(mBlockListMutex);  // files, by their first blocks
     std::uint32_t mDirectWritesSinceSpaceCheck VT_GUARDED_BY(mBlockListMutex) = 32;
     std::array<TempDrive, kMaxTempDrives> mTempDrives VT_GUARDED_BY(mBlockListMutex);
     std::uint32_t mTempDriveCount VT_GUARDED_BY(mBlockListMutex) = 0;
@@ -423,6 +437,7 @@ private:
     /// Plain pointers, so that a file ends with its last user. A look-up takes a reference only while there is one.
     std::mutex mOpenFilesMutex;
     std::vector<VirtualAudioFile*> mOpenFiles;
+    std::condition_variable mFileClosed;
     std::mutex mRestoreMutex;  // one file at a time comes back from its serialised form
 
     std::mutex mSharedBuffersMutex;

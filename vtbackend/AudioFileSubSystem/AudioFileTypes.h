@@ -25,6 +25,7 @@ enum BlockFlags : std::uint32_t {
     kBlock_Free = 2,       // without storage; on the list of such records, unless it is retired
     kBlock_InUse = 4,      // handed out
     kBlock_Null = 8,       // silence without storage
+    kBlock_Left = 16,      // a file began with it that came back after a crash and has closed; its audio is still there
     /// A file began with it that is closed. A stored document may still name it, so it never begins another one.
     kBlock_Retired = kBlock_Free | kBlock_Committed
 };
@@ -39,6 +40,7 @@ struct VirtualAudioBlock {
     BlockIndex next = kNoBlock;
 
     bool Is(BlockFlags inFlag) const { return (flags.load(std::memory_order_relaxed) & inFlag) != 0; }
+    bool IsInTempStorage() const { return (flags & ~kBlock_Left) == kBlock_InUse; }
 };
 
 /// Where the two lists of unused records begin.

@@ -5,6 +5,7 @@
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>
 
@@ -151,6 +152,32 @@ TEST_F(VirtualAudioFileThreads, WaitForTheDiskWithoutHoldingUpAnybody) {
     EXPECT_TRUE(file->FlushWrittenDataToDisk());
     disk->Answer();
     for (std::thread& reader : readers) reader.join();
+}
+
+/// After a crash two documents share it: one is closed while the other is restored.
+TEST_F(VirtualAudioFileThreads, IsRestoredWhileItsLastUserLetsGoOfIt) {
+    test::ManualClock clock;
+    vidavad::proplist::PropList list;
+    {
+        const StereoFile file(AudioFileSystem::AudioFileCreate(AudioFormat::CreateDefaultAudioFormat(2, 48000)));
+        ASSERT_TRUE(file.Write(0, 3 * mBlock));
+        file->SerializeOut(list);
+        mStore.Crash(clock);
+    }
+    ASSERT_TRUE(mStore.Recover());
+    AudioFileSystem::FilePtr file = AudioFileSystem::AudioFileCreateFromSerialized(list);
+    for (int i = 0; i < 100; ++i) {
+        ASSERT_TRUE(file) << i;
+        std::atomic<bool> isClosing{false};
+        std::thread closing([&, last = std::move(file)]() mutable {
+            isClosing = true;
+            last.reset();
+        });
+        while (!isClosing) std::this_thread::yield();
+        file = AudioFileSystem::AudioFileCreateFromSerialized(list);
+        closing.join();
+    }
+    EXPECT_TRUE(StereoFile(file).HasSamples(0, 3 * mBlock));
 }
 
 }  // namespace

@@ -514,7 +514,7 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
         std::swap(block.sourceIndex, storage.sourceIndex);
         std::swap(block.sourceBlock, storage.sourceBlock);
         storage.flags = block.flags.load();
-        block.flags = kBlock_InUse;
+        block.flags = kBlock_InUse | (block.flags & kBlock_Left);
     }
     RecordBlock(inBlock);
     if (storage.Is(kBlock_Null)) return;
@@ -606,6 +606,8 @@ bool VirtualAudioFile::IsSetToAutoDeleteFileOnDisk() const {
 // ---- Serialised form
 
 void VirtualAudioFile::SerializeOut(vidavad::proplist::PropList& outList) const {
+    const auto source = mSystem ? mSystem->GetAudioFileSourceImpl(mUserFile) : nullptr;
+    if (source && source->IsGone()) AudioFileSystem::PostFileIOError();  // without the lock: it asks the disk
     const std::lock_guard lock(mMutex);
     outList.SetValue("Length", mLength.load());
     outList.SetValue("VirtualFileName", GetVirtualFilename());

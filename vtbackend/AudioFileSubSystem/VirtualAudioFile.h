@@ -105,7 +105,8 @@ public:
     bool IsSetToAutoDeleteFileOnDisk() const;
 
     // ---- Serialised form; the blocks themselves are in the recovery files. Whoever stores it brings these to the disk
-    // first, with AudioFileSystem::BringStoredFilesToDisk.
+    // first, with AudioFileSystem::BringStoredFilesToDisk. When somebody took away the file that the audio is written
+    // into, GetFileIOErrorSignal tells so each time.
     void SerializeOut(vidavad::proplist::PropList& outList) const;
     bool SerializeIn(const vidavad::proplist::PropList& inList);
     static bool GetUniqueIDFromSerializedData(const vidavad::proplist::PropList& inList, std::int64_t& outID);

@@ -63,7 +63,7 @@ void WritePieces(const PieceTable& inPieces, SourceWriter& ioSources, PropList& 
 }
 
 /// Restores what pieces read, with silence in the place of what is missing: one file that is away must not take the
-/// others along. Holds all of it until the document does, for a file that nobody holds gives up its audio.
+/// others along.
 class SourceReader {
 public:
     explicit SourceReader(const PropList& inDocument) : mList(inDocument.GetSubList(kSources)) {}
@@ -80,21 +80,20 @@ public:
     }
     AudioSource::Ptr Restore(const PropList* inSource) {
         if (AudioSource::Ptr source = inSource ? AudioSource::CreateFromSerialized(*inSource) : nullptr) {
-            mFound.push_back(source);
+            mIsAnyThere = true;
             return source;
         }
         mIsAnyMissing = true;
         return CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
     }
     bool IsAnyMissing() const { return mIsAnyMissing; }
-    bool IsAnyThere() const { return !mFound.empty(); }
+    bool IsAnyThere() const { return mIsAnyThere; }
 
 private:
     const PropList* const mList;
     std::map<std::uint32_t, AudioSource::Ptr> mFiles;  // by number, for any of their channels
     std::map<std::pair<std::uint32_t, std::uint32_t>, AudioSource::Ptr> mSources;
-    std::vector<AudioSource::Ptr> mFound;
-    bool mIsAnyMissing = false;
+    bool mIsAnyThere = false, mIsAnyMissing = false;
 };
 
 /// False when no block can be like that.
@@ -180,15 +179,11 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const PropLis
     AudioFormat_SerializeIn(*formatList, format);
     const Ptr document = new AudioSourceSequence(name, format, true);
 
-    SourceReader sources(inList);
-    std::vector<AudioSourceChannel::Ptr> channels;
-    for (std::size_t i = 0; const PropList* const list = inList.GetSubList(GetChannelKey(i)); ++i)
-        channels.push_back(ReadChannel(*list, sources));
-    if (sources.IsAnyMissing()) afs::AudioFileSystem::PostFileIOError();
-    // Last, for a scan then holds the document: whatever fails before must end with this call, or the audio is lost.
     bool isWhole = true;
-    for (const AudioSourceChannel::Ptr& channel : channels)
-        isWhole = document->AddAudioSourceChannel(channel) && isWhole;
+    SourceReader sources(inList);
+    for (std::size_t i = 0; const PropList* const list = inList.GetSubList(GetChannelKey(i)); ++i)
+        isWhole = document->AddAudioSourceChannel(ReadChannel(*list, sources)) && isWhole;
+    if (sources.IsAnyMissing()) afs::AudioFileSystem::PostFileIOError();
     const bool hasNothing = sources.IsAnyMissing() && !sources.IsAnyThere();  // all of it may come back another time
     return isWhole && !hasNothing ? document : nullptr;
 }

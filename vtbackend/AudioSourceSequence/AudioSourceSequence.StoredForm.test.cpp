@@ -5,12 +5,14 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <limits>
 #include <new>
 #include <optional>
 #include <regex>
+#include <utility>
 
 using namespace vtb;
 using test::Channels;
@@ -156,6 +158,38 @@ TEST(StoredDocuments, AreSilentWhereAudioIsGoneAndSaySo) {
     EXPECT_GT(errors, 0);
     loseAudio("AudioSource_1");
     EXPECT_FALSE(AudioSourceSequence::CreateFromSerialized(list));
+}
+
+/// Somebody deletes the file that a take goes on in. All other audio is as safe as before.
+TEST(StoredDocuments, TellOfADeletedFileOnlyWhereTheyUseIt) {
+    test::DocumentStore store;
+    const std::u16string path = store.Folder() / "take.wav";
+    const auto file = afs::AudioFileSystem::AudioFileOpenWave(
+        path, zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000), false);
+    const auto record = [&] {
+        Samples samples(1000, 0.5f);
+        ASSERT_TRUE(file->WriteChannels(file->GetSampleCount(), 1000, {samples.data()}, 0, 0));
+    };
+    int errors = 0;
+    afs::AudioFileSystem::GetFileIOErrorSignal().connect([&](afs::AudioFileSystem*) { ++errors; });
+    const auto countErrors = [&](const AudioSourceSequence::Ptr& inDocument) {
+        PropList list;
+        inDocument->SerializeOut(list);
+        store.Pump();
+        return std::exchange(errors, 0);
+    };
+    record();
+    const auto take = AudioSourceSequence::Create(u"Take", file, u"Take");
+    EXPECT_EQ(countErrors(take), 0);
+    std::filesystem::remove(path);
+    for (const bool hasEnded : {false, false, true}) {
+        if (hasEnded)
+            file->EndWrite(true);
+        else
+            record();
+        EXPECT_EQ(countErrors(test::MakeDocument(MakeChannels(1))), 0);
+        EXPECT_EQ(countErrors(take), 1);
+    }
 }
 
 /// Each time another block of memory is refused, until there is enough.

@@ -83,8 +83,7 @@ public:
     static Ptr CreateByCopy(const Ptr& inSource, const std::vector<std::uint64_t>& inChannels);
     /// Without inKeepLabels one channel becomes mono and two become stereo.
     static Ptr CreateByCopy(const Ptr& inSource, const AudioSourceChannelGroup& inChannels, bool inKeepLabels);
-    /// After a crash, restore all stored documents before you close one: some may share audio, and it is given up with
-    /// the first of them that closes. Null when the audio is gone.
+    /// Null when the audio is gone.
     static Ptr CreateFromSerialized(const vidavad::proplist::PropList& inList);
     /// The audio and the selections as they are now, for work that takes time: no edit reaches it, and nobody scans it.
     /// It costs a few words for each block. A channel that was taken out of the source is silent, so all others stand

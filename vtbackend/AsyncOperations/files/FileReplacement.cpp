@@ -78,9 +78,9 @@ void DeleteIfThere(File inFile) {
 /// Under whichever of its names. Its reader may have closed it for the moment, so the system does not know. One that is
 /// missing since a crash has no reader, and its name is free.
 bool IsReadByDocument(const File& inFile) {
-    const File::Identity identity = inFile.GetIdentity();
+    const afs::SourceFile file = afs::SourceFile::Of(inFile.FullPath());
     for (afs::SourceIndex i = 0; const auto source = afs::AudioFileSystem::GetAudioFileSource(i); ++i) {
-        if (source->GetFile().Is(inFile.FullPath(), identity) && source->GetReader()) return true;
+        if (source->GetFile().Is(file) && source->GetReader()) return true;
     }
     return false;
 }
