@@ -45,7 +45,8 @@ void SourceFile::Recognize() {
 }
 
 bool SourceFile::Is(const SourceFile& inOther) const {
-    return name == inOther.name || (identity != File::Identity() && identity == inOther.identity);
+    return name == inOther.name ||
+           (identity != File::Identity() && identity == inOther.identity && mark.Fits(inOther.mark));
 }
 
 AudioFileSource::AudioFileSource(std::uint32_t inFlags) : mFlags(inFlags) {}

@@ -28,7 +28,7 @@ struct SourceFile {
 
     static SourceFile Of(const vidavad::UTF16String& inName);  // whatever has the name now
     void Recognize();                                          // the file of the user is as it is to stay
-    /// Under whichever of its names.
+    /// Under whichever of its names. A new file may have the number of a deleted one.
     bool Is(const SourceFile& inOther) const;
 };
 

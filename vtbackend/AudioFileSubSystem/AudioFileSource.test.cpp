@@ -258,4 +258,17 @@ TEST_F(Sources, LeaveAValidWaveFileWithoutAnyWrite) {
     EXPECT_EQ(length, 0);
 }
 
+/// Its number goes to the next file that is made, while a document still reads what it was.
+TEST_F(Sources, AreNotTakenForAFileThatGotTheNumberOfADeletedOne) {
+    test::WriteFile(mPath, Block(1));
+    SourceFile deleted = SourceFile::Of(mPath);
+    const std::u16string next = mPath + u".next";
+    do {
+        std::filesystem::remove(next);
+        test::WriteFile(next, {1});
+    } while (FileMark::Of(next).origin == deleted.mark.origin);  // made in the same moment
+    deleted.identity = SourceFile::Of(next).identity;
+    EXPECT_FALSE(deleted.Is(SourceFile::Of(next)));
+}
+
 }  // namespace
