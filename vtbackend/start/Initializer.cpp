@@ -16,6 +16,7 @@
 #include "vtbackend/Spectral/PitchThreadQueue.h"
 #include "vtbackend/Spectral/SpectralDataManager.h"
 
+#include <limits>
 #include <utility>
 
 namespace vtb {
@@ -76,6 +77,7 @@ void Initializer::Terminate() {
     Stop([] { vidavad::threads::WaitForReleasedExecutors(); });  // from here on nobody else can ask for silence
     Stop([] { SilenceUtils::Terminate(); });
     Stop([] { vtc::Terminate(); });
+    vidavad::utility::MemoryRecycler::PurgeBytes(std::numeric_limits<std::size_t>::max());
 }
 
 }  // namespace vtb

@@ -7,12 +7,14 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/zedevirav/ServiceThreads.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <cstdlib>
+#include <cstring>
 #include <thread>
 
 using namespace vtb;
@@ -46,6 +48,24 @@ TEST(InitializerThreads, OfTwoPartsOfAProgramTheLastStopsTheLibrary) {
     loop.PumpUntil([&] { return done.load(); });
     second.Terminate();
     EXPECT_EQ(ThreadUtils::GetCPUBoundExecutorThreadCount(), 0u);
+}
+
+TEST(InitializerThreads, AProgramThatGoesOnGetsBackTheMemoryOfThePlayers) {
+    using vidavad::utility::MemoryRecycler;
+    constexpr std::size_t kSize = 64 << 20;  // so much comes from the system each time, and not with old contents
+    constexpr int kMark = 0x5EED;
+    test::MainLoop loop;
+    Initializer initializer;
+    initializer.Initialize();
+    std::size_t size = 0;
+    void* block = MemoryRecycler::Allocate(kSize, size);
+    std::memcpy(block, &kMark, sizeof(kMark));
+    MemoryRecycler::Recycle(block, size);
+    initializer.Terminate();
+    block = MemoryRecycler::Allocate(kSize, size);
+    EXPECT_NE(std::memcmp(block, &kMark, sizeof(kMark)), 0);
+    MemoryRecycler::Recycle(block, size);
+    MemoryRecycler::PurgeBytes(size);
 }
 
 TEST(InitializerThreads, AProgramThatForgetsToStopTheLibraryStillEnds) {

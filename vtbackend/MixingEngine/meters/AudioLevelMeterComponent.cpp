@@ -30,8 +30,11 @@ void AudioLevelMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFor
     mInitialised = false;
     SetAudioFormat(inFormat);
     mClipThreshold = GetClipThreshold(inFormat.GetSampleType());
-    mHistory.Resize(inHistoryLength, kSlotLength, [&](Peaks& peaks) { peaks = Peaks(inFormat.GetChannelCount()); });
-    mLastValues.resize(inFormat.GetChannelCount());
+    const std::size_t channels = inFormat.GetChannelCount();
+    auto& slots = mHistory.Resize(inHistoryLength, kSlotLength);
+    mPeaks = std::vector<std::atomic<float>>(slots.size() * channels);
+    for (std::size_t i = 0; i < slots.size(); ++i) slots[i].reading = Peaks(mPeaks).subspan(i * channels, channels);
+    mLastValues.resize(channels);
     Reset();
     mInitialised = true;
 }

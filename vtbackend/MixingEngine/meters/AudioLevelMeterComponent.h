@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace vtb {
@@ -34,14 +35,15 @@ protected:
     void PrepareHistory() override;
 
 private:
-    using Peaks = std::vector<std::atomic<float>>;  ///< one for each channel
+    using Peaks = std::span<std::atomic<float>>;  ///< one for each channel
 
     void ScanPeaks(float** inChannels, std::int64_t inOffset, std::int64_t inCount, Peaks& outPeaks) const;
     float GetPeak(const float* inSamples, std::int64_t inCount) const;
 
     float mClipThreshold = 1.0f;
     MeterHistory<Peaks> mHistory;
-    std::vector<float> mLastValues;  ///< of the last read; only the reader touches them
+    std::vector<std::atomic<float>> mPeaks;  ///< of the whole history: thousands of small blocks would take their time
+    std::vector<float> mLastValues;          ///< of the last read; only the reader touches them
     std::atomic<bool> mInitialised{false};
     std::atomic<bool> mDetectInterSampleClipping{true};
 };

@@ -22,7 +22,7 @@ void AudioPhaseMeterComponent::InitMeter(const zodedezezuriz::AudioFormat& inFor
     mInitialised = false;
     SetAudioFormat(inFormat);
     SetSpeed(1.0f);
-    mHistory.Resize(inHistoryLength == 0 ? kDefaultHistory : inHistoryLength, kWindowLength, [](auto&) {});
+    mHistory.Resize(inHistoryLength == 0 ? kDefaultHistory : inHistoryLength, kWindowLength);
     mSums = {};
     mReads = {};
     mReadPosition = 0;

@@ -23,13 +23,13 @@ public:
     static constexpr std::int64_t kNone = -1;
     static constexpr std::int64_t kFewestSlots = 1024;
 
-    /// For so many samples, with one slot for each stretch of them. Not while anybody reads or writes.
-    template <class Prepare>
-    void Resize(std::int64_t inLength, std::int64_t inStretch, Prepare inPrepareReading) {
+    /// For so many samples, with one slot for each stretch of them. Not while anybody reads or writes. Gives the slots,
+    /// whose readings may want memory.
+    std::vector<Slot>& Resize(std::int64_t inLength, std::int64_t inStretch) {
         const std::int64_t slots = std::max((inLength - 1 + inStretch) / inStretch, kFewestSlots);
         mSlots = std::vector<Slot>(static_cast<std::size_t>(slots));
-        for (Slot& slot : mSlots) inPrepareReading(slot.reading);
         Reset();
+        return mSlots;
     }
     void Reset() {
         mWriteSlot = 0;
