@@ -278,10 +278,13 @@ void PeakData::LoadFromStream(IPlatformByteStream& ioStream) {
         Check(samplesPerPeak > 0 && count <= stream.GetBytesLeft() / sizeof(PeakDatum) &&
               !__builtin_mul_overflow(samplesPerPeak, std::int64_t(count), &length) &&
               !__builtin_add_overflow(run.GetLength(), length, &length));
-        std::vector<PeakDatum> values(count);
-        stream.Read(values.data(), count);
-        Check(std::all_of(values.begin(), values.end(), [](const PeakDatum& v) { return v.minimum <= v.maximum; }));
-        Append(run, samplesPerPeak, values, PeakState::Current);
+        std::vector<PeakDatum> values;
+        for (std::size_t left = count; left > 0; left -= values.size()) {  // in pieces that the processor's cache holds
+            values.resize(std::min(left, PeakGroup::kMaxItems));
+            stream.Read(values.data(), values.size());
+            Check(std::all_of(values.begin(), values.end(), [](const PeakDatum& v) { return v.minimum <= v.maximum; }));
+            Append(run, samplesPerPeak, values, PeakState::Current);
+        }
     }
     stream.Finish();
     SetRun(std::move(run));
