@@ -40,10 +40,10 @@ struct PeakSpan {
     std::int64_t end = 0;
 };
 
-/// Some hundreds of peaks; positions count from its start.
+/// Up to a thousand peaks; positions count from its start.
 class PeakChunk {
 public:
-    static constexpr std::size_t kMaxItems = 512;  // an edit copies those around its place
+    static constexpr std::size_t kMaxItems = 1024;  // an edit copies those around its place
     struct Summary {
         PeakDatum extremes;
         std::int64_t outdated = 0;  // samples

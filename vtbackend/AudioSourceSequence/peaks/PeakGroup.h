@@ -15,7 +15,7 @@ namespace vtb::pk {
 /// document. A single list would be copied with each step, and in a recording of hours is far longer than the edit.
 class PeakGroup {
 public:
-    static constexpr std::size_t kMaxItems = 64 * PeakChunk::kMaxItems;
+    static constexpr std::size_t kMaxItems = 16 * PeakChunk::kMaxItems;  // a scan makes groups anew all the time
     using Summary = PeakChunk::Summary;
 
     PeakGroup(std::int64_t inSamplesPerPeak, const PeakDatum* inValues, std::size_t inCount, PeakState inState);
