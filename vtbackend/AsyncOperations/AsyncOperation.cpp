@@ -2,6 +2,7 @@
 
 #include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/core/TimeLeft.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/Locks.h"
@@ -108,14 +109,9 @@ double AsyncOperation::GetDurationOfOperationInSeconds() const {
 double AsyncOperation::GetTimeLeftInOperationInSeconds() const {
     {
         const std::lock_guard lock(mStateMutex);
-        if (mStatus != Processing || mStartTime == 0) return -1.0;
+        if (mStatus != Processing) return -1.0;
     }
-    const double progress = GetProgress();
-    if (progress <= 0.0) return -1.0;
-    if (progress >= 100.0) return 0.0;
-    const double elapsed =
-        HighPrecisionTime::ConvertTimeStampToSeconds(HighPrecisionTime::GetCurrentTime() - mStartTime);
-    return (elapsed + 1.0) * (100.0 - progress) / progress;
+    return EstimateSecondsLeft(mStartTime, GetProgress());
 }
 
 void AsyncOperation::Cancel() {

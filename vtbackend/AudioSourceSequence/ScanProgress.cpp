@@ -1,13 +1,12 @@
 #include "vtbackend/AudioSourceSequence/ScanProgress.h"
 
+#include "vtbackend/core/TimeLeft.h"
 #include "vtbackend/layers/vidavad/System.h"
 
 namespace vtb {
 
-using vidavad::utility::HighPrecisionTime;
-
 void ScanProgress::Begin() {
-    mStartTime = HighPrecisionTime::GetCurrentTime();
+    mStartTime = vidavad::utility::HighPrecisionTime::GetCurrentTime();
     mPercent = 0.0f;
 }
 
@@ -16,12 +15,7 @@ void ScanProgress::Set(std::int64_t inDone, std::int64_t inTotal) {
 }
 
 double ScanProgress::GetSecondsLeft() const {
-    const std::uint64_t start = mStartTime;
-    const double percent = mPercent;
-    if (start == 0 || !(percent > 0.0)) return -1.0;
-    if (percent >= 100.0) return 0.0;
-    const double elapsed = HighPrecisionTime::ConvertTimeStampToSeconds(HighPrecisionTime::GetCurrentTime() - start);
-    return (elapsed + 1.0) * ((100.0 - percent) / percent);
+    return EstimateSecondsLeft(mStartTime, mPercent);
 }
 
 }  // namespace vtb
