@@ -1,5 +1,6 @@
 #include "vtbackend/layers/lumaudiodevice/HeardOutput.h"
 
+#include "vtbackend/layers/dsp/KaiserWindow.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
@@ -15,7 +16,7 @@ namespace {
 
 constexpr std::size_t kZeros = 16;        // of the filter's impulse response on each side
 constexpr double kPassed = 0.92;          // of the frequencies that there is room for
-constexpr double kKaiserBeta = 8.0;       // what is filtered out lies 80 dB down
+constexpr double kAttenuation = 80.0;     // dB, of what is filtered out
 constexpr std::size_t kSteps = 256;       // from one zero to the next in the table
 constexpr std::size_t kMostReach = 1024;  // samples; at speeds above 60 some high sounds come through
 constexpr std::size_t kPast = 512, kOrder = 32;
@@ -24,13 +25,11 @@ constexpr std::size_t kRest = 256;
 /// Half of the impulse response.
 const std::array<float, kZeros * kSteps + 2>& GetTable() {
     static const auto table = [] {
+        const dsp::KaiserWindow window(kAttenuation);
         std::array<float, kZeros * kSteps + 2> values{};
         for (std::size_t i = 0; i < kZeros * kSteps; ++i) {
-            const double distance = static_cast<double>(i) / kSteps, angle = std::numbers::pi * distance;
-            const double part = distance / kZeros;
-            const double window = std::cyl_bessel_i(0.0, kKaiserBeta * std::sqrt(1.0 - part * part)) /
-                                  std::cyl_bessel_i(0.0, kKaiserBeta);
-            values[i] = static_cast<float>(i == 0 ? 1.0 : std::sin(angle) / angle * window);
+            const double distance = static_cast<double>(i) / kSteps;
+            values[i] = static_cast<float>(dsp::GetSinc(0.5, distance) * window(distance / kZeros));
         }
         return values;
     }();

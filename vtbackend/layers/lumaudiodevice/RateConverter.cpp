@@ -1,30 +1,20 @@
 #include "vtbackend/layers/lumaudiodevice/RateConverter.h"
 
+#include "vtbackend/layers/dsp/KaiserWindow.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <numeric>
 
 namespace lumaudiodevice {
 
 namespace {
 
-constexpr double kReach = 64.0;       // at the lower of both rates
-constexpr double kKaiserBeta = 9.0;   // what is filtered out lies 90 dB down
-constexpr double kCutoff = 0.4775;    // of the lower rate, 6 dB down
-constexpr std::size_t kPhases = 512;  // between two samples; what lies between them is interpolated
-
-/// The modified Bessel function of order 0.
-double GetBessel(double inX) {
-    double sum = 1.0;
-    for (double term = 1.0, i = 1.0; term > sum * 1e-12; ++i) {
-        term *= inX * inX / (4.0 * i * i);
-        sum += term;
-    }
-    return sum;
-}
+constexpr double kReach = 64.0;        // at the lower of both rates
+constexpr double kAttenuation = 90.0;  // dB, of what is filtered out
+constexpr double kCutoff = 0.4775;     // of the lower rate, 6 dB down
+constexpr std::size_t kPhases = 512;   // between two samples; what lies between them is interpolated
 
 }  // namespace
 
@@ -49,16 +39,13 @@ RateConverter::RateConverter(std::size_t inChannels, float inFrom, float inTo, s
 void RateConverter::DesignTaps() {
     const double cutoff = kCutoff * std::min(1.0, static_cast<double>(mTo) / static_cast<double>(mFrom));
     const auto reach = static_cast<double>(mReach);
+    const dsp::KaiserWindow window(kAttenuation);
     std::vector<double> taps(2 * mReach);
     for (std::size_t phase = 0; phase <= kPhases; ++phase) {
         for (std::size_t i = 0; i < 2 * mReach; ++i) {
             const double distance =
                 static_cast<double>(i) - (reach - 1.0) - static_cast<double>(phase) / static_cast<double>(kPhases);
-            const double angle = 2.0 * std::numbers::pi * cutoff * distance, part = distance / reach;
-            const double sinc = distance == 0.0 ? 2.0 * cutoff : std::sin(angle) / (std::numbers::pi * distance);
-            const double window =
-                GetBessel(kKaiserBeta * std::sqrt(std::max(0.0, 1.0 - part * part))) / GetBessel(kKaiserBeta);
-            taps[i] = sinc * window;
+            taps[i] = dsp::GetSinc(cutoff, distance) * window(distance / reach);
         }
         // What stands still passes unchanged.
         const double sum = std::accumulate(taps.begin(), taps.end(), 0.0);
