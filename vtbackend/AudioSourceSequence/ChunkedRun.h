@@ -85,9 +85,10 @@ public:
         return part;
     }
 
-    /// [inStart, inEnd) lies inside the run.
+    /// What the run has in [inStart, inEnd): nothing, when the two are the wrong way round.
     ChunkedRun Copy(std::int64_t inStart, std::int64_t inEnd) const {
         ChunkedRun copy;
+        if (inStart >= inEnd) return copy;
         copy.mPlaces.reserve(Find(inEnd) - Find(inStart) + 1);  // undo steps keep it
         for (std::size_t i = Find(inStart); i < mPlaces.size() && mPlaces[i].start < inEnd; ++i)
             copy.AddPart(*this, i, inStart, inEnd);

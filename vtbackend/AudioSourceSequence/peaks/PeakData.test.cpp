@@ -107,6 +107,13 @@ TEST(PeakData, CopiesDoNotFollowTheirOriginal) {
     EXPECT_EQ((copy->begin() + 999)->maximum, 1000);
 }
 
+/// A host may copy a selection that was drawn from right to left.
+TEST(PeakData, HasNothingInARangeThatEndsBeforeItBegins) {
+    const PeakData::Ptr data = new PeakData;
+    data->Append(0, 1, MakeValues(3 * PeakGroup::kMaxItems));
+    EXPECT_TRUE(data->GetRange(data->GetEndOffset(), 0)->empty());
+}
+
 TEST(PeakData, UndoStepsOfManyEditsKeepWhatTheyHeld) {
     constexpr std::size_t kLength = 2 * PeakGroup::kMaxItems;
     std::vector<PeakDatum> peaks = MakeValues(kLength);  // one for each sample
