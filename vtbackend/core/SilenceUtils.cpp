@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
+#include <limits>
 
 namespace vtb::SilenceUtils {
 
@@ -113,6 +115,16 @@ void FillBuffersWithSilence(float* const* outChannels, std::uint64_t inChannelCo
                             std::int64_t inOffset) {
     ForEachChannel(outChannels, inChannelCount, inOffset,
                    [=](float* outSamples) { FillBufferWithSilence(outSamples, inCount); });
+}
+
+void SilenceDamage(float* const* ioChannels, std::uint64_t inChannelCount, std::int64_t inCount) {
+    ForEachChannel(ioChannels, inChannelCount, 0, [=](float* ioSamples) {
+        if (inCount <= 0 ||
+            vectors::IsWithin(static_cast<std::size_t>(inCount), ioSamples, std::numeric_limits<float>::max()))
+            return;
+        std::replace_if(
+            ioSamples, ioSamples + inCount, [](float inSample) { return !std::isfinite(inSample); }, 0.0f);
+    });
 }
 
 bool CheckBufferForSilence(const float* inSamples, std::int64_t inCount) {

@@ -24,6 +24,10 @@ void FillBufferWithSilence(float* outSamples, std::int64_t inCount);
 void FillBuffersWithSilence(float* const* outChannels, std::uint64_t inChannelCount, std::int64_t inCount,
                             std::int64_t inOffset);
 
+/// Samples that are no number become silent. Broken programs leave them in files, and whatever is mixed with one is
+/// lost.
+void SilenceDamage(float* const* ioChannels, std::uint64_t inChannelCount, std::int64_t inCount);
+
 // True when every sample is exactly zero; the noise is not silent.
 bool CheckBufferForSilence(const float* inSamples, std::int64_t inCount);
 bool CheckBuffersForSilence(const float* const* inChannels, std::uint64_t inChannelCount, std::int64_t inCount,

@@ -360,6 +360,7 @@ void AudioClipRenderer::ReadContent(const State& inState, std::int64_t inPositio
     const bool isRead =
         clipChannels <= channels.size() && ReadClip(inState, channels.data(), clipChannels, inPosition, inCount);
     const std::size_t readCount = isRead ? clipChannels : 0;
+    SilenceUtils::SilenceDamage(channels.data(), readCount, inCount);
     const std::size_t neededCount = std::min<std::size_t>(inState.chain->channelCount, bufferCount);
     if (readCount < neededCount)
         SilenceUtils::FillBuffersWithNoise(buffers + readCount, neededCount - readCount, inCount, 0, false);

@@ -1,6 +1,7 @@
 #include "vtbackend/MixingEngine/rendering/AudioRenderContentTrack.h"
 
 #include "vtbackend/core/AudioBufferCache.h"
+#include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/components/WorkBuffers.h"
@@ -364,11 +365,14 @@ bool AudioRenderContentTrack::ReadContent(AudioBuffer& outContent, std::int64_t 
     bool isHeard = false, isComplete = true;
     Render_GetRun().ForEachPiece(block, inLead, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
         outContent.SetOffset(block.GetOffset(inDone, inPiece));
-        if (hasClips)
+        if (hasClips) {
             isHeard |= ReadClips(outContent, inPiece);
-        else
-            isComplete &= content.reader->ReadAudioData(outContent.GetBufferPtr(), inPiece.position, inPiece.count,
-                                                        mReaderFlag) == inPiece.count;
+            return;
+        }
+        float** const channels = outContent.GetBufferPtr();
+        isComplete &=
+            content.reader->ReadAudioData(channels, inPiece.position, inPiece.count, mReaderFlag) == inPiece.count;
+        SilenceUtils::SilenceDamage(channels, outContent.GetChannelCount(), inPiece.count);
     });
     if (content.reader && content.reader->TakeFailure()) GetRenderingContext()->ReportReadFailure();
     outContent.SetOffset(0);

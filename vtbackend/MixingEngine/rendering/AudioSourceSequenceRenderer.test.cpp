@@ -13,6 +13,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <limits>
 #include <random>
 #include <thread>
 
@@ -75,6 +76,15 @@ TEST_F(DocumentRendering, GivesTheDocumentInBlocksOfAnySize) {
     EXPECT_EQ(FindDifference(Render(*renderer, 0, kLength, 1000), whole, kInaudible), -1);
     mDocument->ClearSpecEditRange();
     EXPECT_EQ(FindDifference(Render(*renderer, 0, kLength, 1000), whole), -1);
+}
+
+TEST_F(DocumentRendering, AnEffectGetsSilenceForASampleThatIsNoNumber) {
+    Channels samples = test::ReadAll(*mDocument);
+    samples[1][7000] = std::numeric_limits<float>::quiet_NaN();
+    const auto damaged = test::MakeDocument(samples);
+    damaged->GetAudioFilterComponentRack()->SetSlotEffect(3, TestFilter::kID, true, nullptr);
+    samples[1][7000] = 0;
+    EXPECT_EQ(FindDifference(Render(*CreateOfflineRenderer(damaged), 0, kLength, 1000), samples, kInaudible), -1);
 }
 
 /// Adds a constant, so that its place among gains is heard.

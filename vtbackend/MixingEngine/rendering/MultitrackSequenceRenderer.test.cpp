@@ -8,8 +8,10 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <atomic>
 #include <cmath>
+#include <limits>
 #include <thread>
 
 namespace vtb {
@@ -63,6 +65,24 @@ TEST_F(SessionRendering, SoundsLikeAPlainMixer) {
         ExpectSame(Render(*renderer, start, count, block), test::PlainMixer(*session.document, start, count).Mix(),
                    "seed " + std::to_string(seed) + ", block " + std::to_string(block));
     }
+}
+
+/// Broken programs write such samples into files.
+TEST_F(SessionRendering, ASampleThatIsNoNumberTakesNothingElseOutOfTheMix) {
+    const auto render = [](const std::array<float, 3>& inDamage) {
+        test::Samples samples = test::MakeNoise(3000, 2);
+        std::copy(inDamage.begin(), inDamage.end(), samples.begin() + 1000);
+        const auto document = MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);
+        for (const test::Samples& audio : {test::MakeNoise(3000, 1), samples}) {
+            const AudioClipTrack::Ptr track = AudioClipTrack::Create(document->GetAudioFormat(), u"");
+            track->AddClip(AudioSourceSequenceClip::CreateClip(0, 3000, 0, document->GetAudioFormat(),
+                                                               test::MakeDocument({audio, audio})));
+            document->AppendAudioClipTrack(track);
+        }
+        return Render(*MultitrackSequenceRenderer::Create(document, kRenderingContext_Offline), 0, 3000, 500);
+    };
+    constexpr float kInfinity = std::numeric_limits<float>::infinity();
+    EXPECT_EQ(render({std::numeric_limits<float>::quiet_NaN(), kInfinity, -kInfinity}), render({0, 0, 0}));
 }
 
 /// Within a slice a value is a straight line or a step, so it may be off by as much as it moves there.
