@@ -341,6 +341,20 @@ TEST_F(VirtualAudioFileTest, AWaveFileThatIsLetGoWhileItIsWrittenEndsWithItsAudi
     }
 }
 
+/// By a person, or by a program that fetches newer files.
+TEST_F(VirtualAudioFileTest, ATakeWhoseFileIsReplacedMeanwhileKeepsItsAudio) {
+    const std::u16string path = mStore.Folder() / "take.wav";
+    const Bytes audio = MakeBytes(kBlock + 1000);
+    const auto file =
+        AudioFileSystem::AudioFileOpenWave(path, MakeFormat(1, zodedezezuriz::kAudioSampleType_UInt8), false);
+    ASSERT_EQ(Write(*file, 0, audio, true), audio.size());
+    std::filesystem::remove(path);
+    test::WriteFile(path,
+                    test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 8) + test::MakeChunk("data", Bytes(3 * kBlock))));
+    file->EndWrite(true);
+    EXPECT_EQ(ReadAll(*file), audio);
+}
+
 TEST_F(VirtualAudioFileTest, AMomentWithoutMemoryKeepsNoFileOpen) {
     const std::u16string path = mStore.Folder() / "take.wav";
     const Bytes bytes = MakeBytes(3 * kBlock);

@@ -38,18 +38,19 @@ int CheckKind(const struct stat& inStatus) {
     return S_ISREG(inStatus.st_mode) ? 0 : EINVAL;
 }
 
-int CheckOpenFile(int inDescriptor) {
+int CheckOpenFile(int inDescriptor, bool inHadName) {
     struct stat status {};
     if (::fstat(inDescriptor, &status) != 0) return errno;
     if (const int error = CheckKind(status)) return error;
-    return status.st_nlink == 0 ? ENOENT : 0;  // deleted before it was locked
+    return inHadName && status.st_nlink == 0 ? ENOENT : 0;  // deleted before it was locked
 }
 
 int OpenStream(const File& inFile, int inMode, std::uint32_t inFlags) {
     const auto path = inFile.FullPath();
     const auto systemPath = SystemPath("cannot open", path);
     // Before it is opened, because that alone waits for the other end of a pipe, and starts some devices.
-    if (const int error = CheckKind(StatusOf("cannot open", path))) Fail("cannot open", path, error);
+    const struct stat status = StatusOf("cannot open", path);
+    if (const int error = CheckKind(status)) Fail("cannot open", path, error);
     int descriptor = ::open(systemPath.c_str(), inMode | O_CLOEXEC);
     // A lock that is shared asks for the right to read. Who has none writes without it.
     if (descriptor < 0 && errno == EACCES && inMode == O_RDWR)
@@ -57,7 +58,7 @@ int OpenStream(const File& inFile, int inMode, std::uint32_t inFlags) {
     if (descriptor < 0) Fail("cannot open", path, errno);
     const bool isLocked = (inFlags & kOpen_Regardless) == 0;
     int error = isLocked ? LockWithoutWaiting(descriptor, (inFlags & kOpen_Exclusive) != 0) : 0;
-    if (!error) error = CheckOpenFile(descriptor);
+    if (!error) error = CheckOpenFile(descriptor, status.st_nlink > 0);
     if (error) {
         ::close(descriptor);
         Fail("cannot open", path, error);
