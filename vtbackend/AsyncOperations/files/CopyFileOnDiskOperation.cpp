@@ -56,6 +56,7 @@ void CopyFileOnDiskOperation::Copy() {
                         "be overwritten.");
     };
     FileReplacement copy(mTarget);
+    copy.TakeTarget();
     if (!copy.IsFolderWritable()) {
         Fail(
             vidavad::ZString("$$$/VtApp/CopyFileOnDiskOperation/OnExportFinished/DirectoryWritable=The target "

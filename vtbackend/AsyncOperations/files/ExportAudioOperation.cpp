@@ -231,10 +231,11 @@ void ExportAudioOperation::Process() {
              "$$$/VtApp/ExportAudioOperation/OnExportFinished/NoAudioChannels=Internal error.  No audio channels "
              "available for export.");
     }
+    const bool isSourceEnough = HasAudioOfSource(), isCopy = isSourceEnough && !IsPacketOfWriter();
+    if (!isCopy || !(mSource == mTarget)) file.TakeTarget();
     const bool isFlushed = FlushAudioFileIfNeeded();
     if (mCancelRequested) return;
 
-    const bool isSourceEnough = HasAudioOfSource(), isCopy = isSourceEnough && !IsPacketOfWriter();
     mDidSaveComplete = isCopy ? SaveByCopy(file) : Encode(file, format, isFlushed ? kPercentOfDetaching : 0.0f);
     if (mDidSaveComplete && isSourceEnough && !isCopy) WarnOfLossyFormat();
     if (mDidSaveComplete) SetProgress(100.0f);
@@ -314,7 +315,6 @@ bool ExportAudioOperation::SaveByCopy(FileReplacement& ioFile) {
     // Without a writer nobody can put them where only the format's plug-in looks for them.
     const bool canTakeMetadata = mWriter || !FerroHost::Instance().KeepsXmpPacketOf(mSource.FullPath());
     if (mSource == mTarget) {
-        ioFile.LeaveTarget();
         if (!canTakeMetadata || !WriteMetadataInPlace(*mMetadataToWrite, mSource.FullPath(), mXmpHandlerID)) {
             AddWarning(vidavad::ZString(
                 "$$$/VtApp/ExportAudioOperation/OnExportFinished/XmpMetadataWriteErrorSave=XMP metadata could not be "

@@ -654,6 +654,34 @@ TEST(ExportThreads, ManySavesOfOneFileGiveTheWholeAudioOfOne) {
     EXPECT_THAT(versions, testing::Contains(test::ReadAll(*test::Open(store.host, path).document)));
 }
 
+/// Only the title has changed, and goes into the file as it is.
+TEST(ExportThreads, WhoSavesTwiceQuicklyGetsNoWarning) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav";
+    test::WriteFile(path,
+                    test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", Bytes(2000, 7))));
+    const test::OpenedMedia take = test::Open(store.host, path);
+    for (int round = 0; round < 20; ++round) {
+        const boost::intrusive_ptr<XmpMetadata> metadata(new XmpMetadata);
+        metadata->SetAudioTitle(std::u16string(1 + round, u't'));
+        std::vector<test::ExportPtr> saves;
+        std::vector<std::thread> workers;
+        for (int i = 0; i < 2; ++i) {
+            saves.push_back(test::MakeOperation(store.host, {.document = take.document,
+                                                             .settings = take.settings,
+                                                             .source = path,
+                                                             .target = path,
+                                                             .metadata = metadata}));
+            workers.emplace_back([save = saves.back()] { save->ProcessStart(false); });
+        }
+        for (const test::ExportPtr& save : saves)
+            store.store.PumpUntil([&] { return save->GetOperationStatus() > AsyncOperation::Processing; });
+        for (std::thread& worker : workers) worker.join();
+        for (const test::ExportPtr& save : saves) EXPECT_EQ(save->GetWarningText(), u"");
+        EXPECT_EQ(ReadTitle(path).size(), 1u + round);
+    }
+}
+
 /// As by a window that lists the files of a folder.
 TEST(ExportThreads, AFileThatIsLookedIntoMeanwhileIsSaved) {
     test::MediaStore store;

@@ -115,7 +115,7 @@ void TryWhileOpen(const Function& inFunction) {
 FileReplacement::FileReplacement(const File& inTarget) : FileReplacement(inTarget, inTarget) {}
 
 FileReplacement::FileReplacement(const File& inTarget, const File& inProposal)
-    : mTarget(inTarget), mSave(inTarget), mMark(mSave), mTargetMark(inTarget), mFile(mSave.GetTempFile()) {
+    : mTarget(inTarget), mSave(inTarget), mMark(mSave), mFile(mSave.GetTempFile()) {
     vidavad::filesupport::DeleteLeftoversOfSaves(GetSidecar(mFile));
     const bool isBesideTarget = inProposal.Parent() == mFile.Parent() && !(inProposal == inTarget);
     // Whatever lies there by the end is deleted.
@@ -239,7 +239,7 @@ bool FileReplacement::CommitSidecar() {
     } catch (const file_exception&) {
         isInPlace = false;
     }
-    LeaveTarget();
+    mTargetMark.reset();
     return isInPlace;
 }
 

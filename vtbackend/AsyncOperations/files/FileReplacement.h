@@ -33,7 +33,8 @@ public:
 
     const File& GetFile() const { return mFile; }  // the one to write; not made yet
     bool IsFolderWritable() const;                 // of that file
-    void LeaveTarget() { mTargetMark.reset(); }    // nothing takes its place any more: metadata may go there
+    /// From now on nobody puts metadata into the target, until the new file has taken its place.
+    void TakeTarget() { mTargetMark.emplace(mTarget); }
 
     /// Makes the file, empty, so that nobody else reads what another writes into it. It gets its rights with its place.
     void MakePrivate();
