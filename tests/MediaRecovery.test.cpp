@@ -18,6 +18,8 @@
 
 #include <filesystem>
 #include <numeric>
+#include <thread>
+#include <vector>
 
 using namespace vtb;
 using afs::AudioFileSystem;
@@ -207,6 +209,34 @@ TEST_F(MediaRecovery, AFileWhoseTitleWasSavedComesBackWhicheverNameItWasSavedBy)
         ASSERT_TRUE(file);
         EXPECT_TRUE(ReadAll(*file) == Bytes(200000, 77));
     }
+}
+
+using MediaRecoveryThreads = MediaRecovery;
+
+TEST_F(MediaRecoveryThreads, AFileWhoseTitleWasSavedSeveralTimesAtOnceComesBack) {
+    const std::u16string path = store.Folder() / "take.wav";
+    test::WriteFile(
+        path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", Bytes(200000, 77))));
+    const auto saveTitle = [&path](const char16_t* inTitle) {
+        XmpMetadata metadata;
+        metadata.SetAudioTitle(inTitle);
+        EXPECT_TRUE(metadata.WriteToFile(path, 0, nullptr));
+    };
+    saveTitle(u"Old");
+    test::WriteFile(path, test::ReadFile(path) + Bytes(1000, 9));  // each title now takes a new file
+    PropList saved;
+    {
+        const auto file = AudioFileSystem::AudioFileOpenWave(path, {}, true);
+        file->SerializeOut(saved);
+        std::vector<std::thread> workers;
+        for (const char16_t* title : {u"One", u"Two", u"Six", u"Ten"}) workers.emplace_back(saveTitle, title);
+        for (std::thread& worker : workers) worker.join();
+        store.Crash(clock);
+    }
+    ASSERT_TRUE(store.Recover());
+    const auto file = AudioFileSystem::AudioFileCreateFromSerialized(saved);
+    ASSERT_TRUE(file);
+    EXPECT_TRUE(ReadAll(*file) == Bytes(200000, 77));
 }
 
 TEST_F(MediaRecovery, OnlyRawSamplesOfAKnownTypeAreReadInPlace) {

@@ -14,6 +14,7 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/xmp/FileHandler.h"
 
 #include <algorithm>
 #include <cstring>
@@ -234,6 +235,7 @@ void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
 }
 
 void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::function<void()>& inReplace) {
+    const xmp::FileLock fileLock{File(inPath)};  // or another one replaces it before this one has told of its own
     const SourceFile before = SourceFile::Of(inPath);
     inReplace();
     const auto system = Current();

@@ -18,6 +18,7 @@
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/vidavad/Text.h"
+#include "vtbackend/layers/xmp/FileHandler.h"
 
 #include <algorithm>
 #include <utility>
@@ -388,6 +389,8 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
     const FilePtr file(new VirtualAudioFile(0, true));
     file->SetFormat(inFormat);
     if (!inExisting) KeepAudioOfReplacedFile(inPath);
+    // Whoever just saves a title may put a new file there, and does so first.
+    const xmp::FileLock lock{vidavad::filesupport::File(inPath)};
     std::int64_t length = 0;
     const SourceIndex source =
         AudioSourceOpenWave(inPath, file->GetAudioSourceFlags(), file->GetFormat(), length, inExisting);

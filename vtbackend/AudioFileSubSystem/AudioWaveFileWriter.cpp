@@ -25,10 +25,11 @@ void AudioWaveFileWriter::OpenFile(const vidavad::UTF16String& inPath, const zod
     settings.channelLayout = inFormat.GetChannelLayout();
     settings.encoding = zodedezezuriz::IsFloat(type) ? wave::kWaveEncoding_Float : wave::kWaveEncoding_Integer;
     settings.options = wave::kWaveWrite_AllowRF64 | wave::kWaveWrite_RandomAccess;
-    mMark = std::make_unique<vidavad::filesupport::WorkMark>(vidavad::filesupport::File(inPath));
     wave::WaveWriteError error;
     mWave = wave::WaveWriter::Create(inPath, settings, error);
     if (!mWave) throw std::runtime_error("a WAVE file could not be created");
+    // Now, since it may have taken the place of a link.
+    mMark = std::make_unique<vidavad::filesupport::WorkMark>(vidavad::filesupport::File(inPath));
 }
 
 bool AudioWaveFileWriter::WriteAudioDataBytes(std::int64_t inPosition, std::uint32_t inCount, const void* inBytes) {

@@ -4,12 +4,16 @@
 #include "support/WaveFile.h"
 #include "vtbackend/AsyncOperations/files/CopyFileOnDiskOperation.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
+#include <string_view>
+#include <thread>
 
 using namespace vtb;
 using test::operator+;
@@ -125,6 +129,52 @@ TEST(InjectXmp, TitlesAreNotSavedIntoAFileInWork) {
         EXPECT_EQ(document->GetDuration(), 200000);
     }
     EXPECT_EQ(store.ListFiles().size(), 3u);
+}
+
+TEST(InjectXmp, ATakeThatReplacesALinkIsInWorkAndNotWhatTheLinkLedTo) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav", link = store / "link.wav";
+    test::WriteFile(path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", {1, 2})));
+    std::filesystem::create_symlink("take.wav", link);
+    const auto take = afs::AudioFileSystem::AudioFileOpenWave(link, {}, false);
+    EXPECT_NE(Inject(link, u"Lost")->GetOperationError().GetErrorText(), u"");
+    EXPECT_EQ(Inject(path, u"Song")->GetOperationError().GetErrorText(), u"");
+}
+
+/// Tells when a file is about to take the place of another.
+struct WatchedDisk : vidavad::filesupport::Disk {
+    WatchedDisk() { Set(this); }
+    ~WatchedDisk() override { Set(nullptr); }
+    int Create(const char* inPath, int inFlags, mode_t inRights) override {
+        if (std::string_view(inPath).find("~$take") != std::string_view::npos) isReplacing = true;
+        return Disk::Create(inPath, inFlags, inRights);
+    }
+    std::atomic<bool> isReplacing{false};
+};
+
+/// Where nothing can be added to a file, a new one takes its place, and must not take that of the recording.
+TEST(InjectXmpThreads, ATakeUnderTheNameOfAFileWhoseTitleIsJustSavedIsKept) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav";
+    const test::Bytes wave =
+        test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", test::Bytes(400000, 7)));
+    for (int round = 0; round < 5; ++round) {
+        test::WriteFile(path, wave);
+        EXPECT_EQ(Inject(path, u"One")->GetOperationError().GetErrorText(), u"");
+        test::WriteFile(path, test::ReadFile(path) + test::Bytes(1000, 9));
+        WatchedDisk disk;
+        std::thread title([&] {
+            XmpMetadata metadata;
+            metadata.SetAudioTitle(u"Two");
+            EXPECT_TRUE(metadata.WriteToFile(path, 0, nullptr));
+        });
+        while (!disk.isReplacing) std::this_thread::yield();
+        const auto take = afs::AudioFileSystem::AudioFileOpenWave(path, {}, false);
+        title.join();
+        take->SeekWrite(0, 1000, wave.data(), true);
+        take->EndWrite(true);
+        EXPECT_LT(test::ReadFile(path).size(), 10000u);
+    }
 }
 
 /// Where a format's plug-in keeps the packet, or has to ask the user before it can tell, nobody would look for a title

@@ -22,14 +22,14 @@ void Copy(IPlatformByteStream& ioSource, OPlatformByteStream& ioTarget, std::int
     }
 }
 
-std::shared_ptr<std::mutex> GetMutex(const File& inFile) {
+std::shared_ptr<std::recursive_mutex> GetMutex(const File& inFile) {
     static std::mutex sLock;
-    static std::map<std::string, std::weak_ptr<std::mutex>> sMutexes;
+    static std::map<std::string, std::weak_ptr<std::recursive_mutex>> sMutexes;
     const std::string path = vidavad::filesupport::GetRealPath(inFile);
     const std::lock_guard lock(sLock);
     std::erase_if(sMutexes, [](const auto& inEntry) { return inEntry.second.expired(); });
-    std::shared_ptr<std::mutex> mutex = sMutexes[path].lock();
-    if (!mutex) sMutexes[path] = mutex = std::make_shared<std::mutex>();
+    std::shared_ptr<std::recursive_mutex> mutex = sMutexes[path].lock();
+    if (!mutex) sMutexes[path] = mutex = std::make_shared<std::recursive_mutex>();
     return mutex;
 }
 

@@ -36,13 +36,14 @@ public:
 };
 
 /// Whoever replaces a file, saves its metadata or reads them, waits for another who does so with the same file.
+/// A thread may take it once more.
 class FileLock {
 public:
     explicit FileLock(const File& inFile);
 
 private:
-    const std::shared_ptr<std::mutex> mMutex;  // as long as anybody has the file
-    const std::lock_guard<std::mutex> mLock;
+    const std::shared_ptr<std::recursive_mutex> mMutex;  // as long as anybody has the file
+    const std::lock_guard<std::recursive_mutex> mLock;
 };
 
 /// Bytes for a part of a file, which may have another length.
