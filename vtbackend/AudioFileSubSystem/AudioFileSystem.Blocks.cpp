@@ -132,10 +132,7 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         const BlockListLock lock(mBlockListMutex);
         return TakeEmptyBlock(kBlock_InUse | kBlock_Committed, {});
     }
-    if (--mRequestsUntilMeasurement <= 0) {
-        AskTempDrives();
-        GiveUpFileOfEarlierRun();
-    }
+    if (--mRequestsUntilMeasurement <= 0) AskTempDrives();
     const auto take = [&] {
         const BlockListLock lock(mBlockListMutex);
         TakeOverMeasurements();

@@ -431,7 +431,6 @@ void AudioFileSystem::RestoreBlockTable() {
     ShareOutValidBlocks(heads.valid);
     mUnclaimedBlocks.resize(mBlockTable.GetCount());
     for (BlockIndex i = 1; i < mBlockTable.GetCount(); ++i) mUnclaimedBlocks[i] = mBlockTable.At(i).Is(kBlock_InUse);
-    for (BlockIndex i = FindLeftFile(1); i != kNoBlock; i = FindLeftFile(i + 1)) mLeftByEarlierRun.push_back(i);
     ReserveRestoredPositions();
     mSerializer->UpdateBlocks(0, mBlockTable.GetCount(), mBlockTable);
     RecordListHeads();
@@ -497,7 +496,6 @@ std::vector<BlockIndex> AudioFileSystem::ClaimRestoredBlocks(BlockIndex inStart)
     };
     if (blocks.empty() || !std::ranges::all_of(blocks, isThere)) return {};
     const BlockListLock lock(mBlockListMutex);
-    std::erase(mLeftByEarlierRun, inStart);
     mBlockTable.At(inStart).flags &= ~kBlock_Left;
     mBlockTable.At(blocks.back()).next = kNoBlock;  // the link to a block that never reached the disk ends the list
     RecordBlock(inStart);
@@ -549,34 +547,16 @@ std::int64_t AudioFileSystem::CountLeftStorage() const {
 }
 
 bool AudioFileSystem::MakeRoomOfLeftFile() {
-    BlockIndex start = kNoBlock;
-    {
-        const BlockListLock lock(mBlockListMutex);
-        start = FindLeftFile(1);
-        while (start != kNoBlock && FindSourceInPlace(start)) start = FindLeftFile(start + 1);
-    }
-    if (start != kNoBlock) GiveUpLeftFile(start);
-    return start != kNoBlock;
-}
-
-void AudioFileSystem::GiveUpFileOfEarlierRun() {
-    BlockIndex start = kNoBlock;
-    {
-        const BlockListLock lock(mBlockListMutex);
-        if (mLeftByEarlierRun.empty()) return;
-        start = mLeftByEarlierRun.back();
-        mLeftByEarlierRun.pop_back();
-    }
-    GiveUpLeftFile(start);
-}
-
-void AudioFileSystem::GiveUpLeftFile(BlockIndex inStart) {
     std::vector<BlockIndex> blocks;
     {
         const BlockListLock lock(mBlockListMutex);
-        TakeUnclaimedBlocks(inStart, blocks);
+        BlockIndex start = FindLeftFile(1);
+        while (start != kNoBlock && FindSourceInPlace(start)) start = FindLeftFile(start + 1);
+        TakeUnclaimedBlocks(start, blocks);
     }
+    const bool isAnyThere = !blocks.empty();
     GiveListBack(std::move(blocks));
+    return isAnyThere;
 }
 
 bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {

@@ -309,7 +309,12 @@ TEST_F(Recovery, AudioOfAClosedFileOutlivesAnotherCrashAndThenMakesRoom) {
         mStore.Crash(mClock);
     }
     ASSERT_TRUE(mStore.Recover());
-    for (int i = 0; i < 100; ++i) EXPECT_TRUE(Holds(MakeFile(false, 9), 9));
+    for (int i = 0; i < 50; ++i) EXPECT_TRUE(Holds(MakeFile(false, 9), 9));  // the host may ask for a document late
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+    mStore.SetFree(0);
+    std::vector<AudioFileSystem::FilePtr> files;
+    while (files.size() < 100 && AudioFileSystem::GetAudioFileSystemFreeSpaceInK() > 0)
+        files.push_back(MakeFile(false, 9));
     EXPECT_FALSE(AudioFileSystem::AudioFileCreateFromSerialized(list));
 }
 

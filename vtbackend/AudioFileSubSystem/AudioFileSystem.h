@@ -362,10 +362,6 @@ private:
     BlockIndex FindLeftFile(BlockIndex inFrom) const VT_REQUIRES(mBlockListMutex);
     std::int64_t CountLeftStorage() const VT_REQUIRES(mBlockListMutex);  // blocks
     bool MakeRoomOfLeftFile();                                           // false when none has any
-    /// Where nobody ever stops the engine in order, such files must not pile up. When new audio comes, the host has
-    /// long asked for what it wants of those that an earlier run left.
-    void GiveUpFileOfEarlierRun();
-    void GiveUpLeftFile(BlockIndex inStart);
     bool IsRestoredSourceThere(SourceIndex inIndex);
     void ReopenSource(SourceIndex inIndex, const ReopenedMediaFile& inFile);
     void UpdateRecoveryOfAudioFileSource(SourceIndex inIndex);
@@ -410,7 +406,6 @@ private:
     std::deque<GivenUpBlock> mGivenUpBlocks VT_GUARDED_BY(mBlockListMutex);
     /// Came back after a crash, and no file has them: none has asked for them yet, or it has closed.
     std::vector<bool> mUnclaimedBlocks VT_GUARDED_BY(mBlockListMutex);
-    std::vector<BlockIndex> mLeftByEarlierRun VT_GUARDED_BY(mBlockListMutex);  // files, by their first blocks
     std::uint32_t mDirectWritesSinceSpaceCheck VT_GUARDED_BY(mBlockListMutex) = 32;
     std::array<TempDrive, kMaxTempDrives> mTempDrives VT_GUARDED_BY(mBlockListMutex);
     std::uint32_t mTempDriveCount VT_GUARDED_BY(mBlockListMutex) = 0;
