@@ -274,6 +274,25 @@ TEST_F(SessionPlayerThreads, BackwardsItSoundsLikeTheMixTurnedRound) {
     }
 }
 
+TEST_F(SessionPlayerThreads, BackwardsTheAutomationOfEffectsIsFollowedToTheStart) {
+    constexpr std::int64_t kStart = 1000;
+    const test::TestFilter::Installation installation(300);
+    const TrackPtr track = AddTrack();
+    AddClip(track, 0, kFrame);
+    const auto rack = track->GetAudioFilterComponentRack();
+    rack->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    const auto envelope = rack->GetSlotVtComp(0)->GetAudioParameterList()->GetKeyframeContainer(0);
+    envelope->InsertKeyframe(kStart, 0.25f, false, true);
+    envelope->InsertKeyframe(kFrame, 1.0f, false, true);
+    UseSession();
+    player->SetSpeed(-1.0f);
+    player->SetPosition(kStart);
+    player->Play();
+    Channels mix = GetMix(0, kStart);
+    for (test::Samples& channel : mix) std::reverse(channel.begin(), channel.end());
+    test::ExpectSame(Run(kStart, 100), mix, 1e-3f);
+}
+
 /// The graph reads ahead of what is heard, and turns within a block.
 TEST_F(SessionPlayerThreads, EachPassOfALoopBeginsWithItsClick) {
     const test::TestFilter::Installation installation(300);
