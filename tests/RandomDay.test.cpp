@@ -4,9 +4,6 @@
 //
 // Beside everything lie plain arrays. A failure tells what was done until then. Other days come with another
 // GTEST_RANDOM_SEED. Whoever adds a deed writes a function for it and a line into the table of deeds.
-//
-// It runs when it is asked for, with GTEST_ALSO_RUN_DISABLED_TESTS=1: it has not yet passed often enough under the
-// sanitizers to hold up everybody else.
 #include "support/AudioStore.h"
 #include "support/ChildProcess.h"
 #include "support/DeviceThread.h"
@@ -785,14 +782,14 @@ protected:
     static constexpr int kDeedsInAWholeDay = 150;
 };
 
-TEST_P(RandomDayThreads, DISABLED_LosesNothingWhateverHappens) {
+TEST_P(RandomDayThreads, LosesNothingWhateverHappens) {
     if (test::ChildProcess::IsInside()) return Work(test::ChildProcess::Argument());
     const test::TempFolder folder;
     std::minstd_rand random(GetSeed());
     int morning = 0;
     for (; morning < 3 && !HasFailure(); ++morning) {
         test::ChildProcess child(std::to_string(morning) + folder.Path().string());
-        for (auto deeds = random() % kDeedsInAWholeDay; deeds > 0 && !HasFailure(); --deeds)
+        for (auto deeds = 1 + random() % kDeedsInAWholeDay; deeds > 0 && !HasFailure(); --deeds)
             EXPECT_TRUE(child.HearStep()) << "the process ended by itself";
     }
     if (!HasFailure()) {
