@@ -154,6 +154,7 @@ struct WatchedDisk : vidavad::filesupport::Disk {
 
 /// Where nothing can be added to a file, a new one takes its place, and must not take that of the recording.
 TEST(InjectXmpThreads, ATakeUnderTheNameOfAFileWhoseTitleIsJustSavedIsKept) {
+    WatchedDisk disk;  // before the store, whose threads write until it ends
     test::MediaStore store;
     const std::u16string path = store / "take.wav";
     const test::Bytes wave =
@@ -162,7 +163,7 @@ TEST(InjectXmpThreads, ATakeUnderTheNameOfAFileWhoseTitleIsJustSavedIsKept) {
         test::WriteFile(path, wave);
         EXPECT_EQ(Inject(path, u"One")->GetOperationError().GetErrorText(), u"");
         test::WriteFile(path, test::ReadFile(path) + test::Bytes(1000, 9));
-        WatchedDisk disk;
+        disk.isReplacing = false;
         std::thread title([&] {
             XmpMetadata metadata;
             metadata.SetAudioTitle(u"Two");
