@@ -31,6 +31,8 @@ struct TimelineBlock {
 ///
 /// A value: it never changes once the render side has it, which gets a new one between two blocks.
 struct RenderRun : vidavad::utility::RefCountedObject {
+    static constexpr std::int64_t kFarAway = std::int64_t{1} << 61;  ///< where playback never gets, on either side
+
     using PlayOrder = zedevirav::PlayOrder;
     struct Range {
         std::int64_t start = 0, end = 0;  ///< equal: none

@@ -30,7 +30,6 @@ using zodedezezuriz::AudioFormat;
 namespace {
 
 constexpr std::int64_t kVolumeStep = 512;  // samples over which automated volume is a straight line
-constexpr std::int64_t kFarAway = std::int64_t{1} << 61;
 
 }  // namespace
 
@@ -136,8 +135,8 @@ ComponentRun AudioClipRenderer::GetRun(const State& inState) const {
     // Positions come to the components as places in the content, which the renderer has wrapped: to them it has no end.
     const RenderingContext::RunPtr run = mContext->GetRun();
     return {std::max(inState.ToContent(mJoinPosition), inState.contentInPoint),
-            kFarAway,
-            -kFarAway,
+            RenderRun::kFarAway,
+            -RenderRun::kFarAway,
             run->blockSize,
             true,
             false,
@@ -396,8 +395,8 @@ void AudioClipRenderer::RunEffects(const State& inState, const TimelineBlock& in
     const RenderRun& run = mContext->Render_GetRun();
     AudioComponentGroup& effects = *inState.effects;
     const bool turns = run.Loops() && !inBlock.isReverse;
-    effects.SetEndOffset(turns ? inState.ToContent(run.GetEnd()) : kFarAway);
-    effects.SetLoopBackTo(turns ? inState.ToContent(run.GetLoopBackTo()) : -kFarAway);
+    effects.SetEndOffset(turns ? inState.ToContent(run.GetEnd()) : RenderRun::kFarAway);
+    effects.SetLoopBackTo(turns ? inState.ToContent(run.GetLoopBackTo()) : -RenderRun::kFarAway);
     effects.SetMeterOffset(inState.contentInPoint);
     run.ForEachPiece(inBlock, inState.latency, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
         mInput->SetOffset(inDone);

@@ -439,12 +439,11 @@ void AudioRenderTrack::SilenceRegionInBuffer(AudioBuffer* ioBuffer, std::int64_t
 // ---- Render side: the whole chain
 
 void AudioRenderTrack::FollowRun() {
-    constexpr std::int64_t kFarAway = std::int64_t{1} << 61;
     const RenderRun& run = Render_GetRun();
     const bool turns = run.GetSpeed() >= 0.0f;  // backwards, effects that are ahead go on before the start
     for (const Stage& stage : mChain.Get()->stages) {
-        stage.component->SetEndOffset(turns ? run.GetEnd() : kFarAway);
-        stage.component->SetLoopBackTo(turns ? run.GetLoopBackTo() : -kFarAway);
+        stage.component->SetEndOffset(turns ? run.GetEnd() : RenderRun::kFarAway);
+        stage.component->SetLoopBackTo(turns ? run.GetLoopBackTo() : -RenderRun::kFarAway);
         stage.component->SetProcessingRegion(run.processing.start, run.processing.end);
     }
 }

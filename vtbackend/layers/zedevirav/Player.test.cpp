@@ -150,47 +150,44 @@ TEST_F(PlayerThreads, LoopsOfAnyLength) {
     }
 }
 
-TEST(PrefetchReaders, SeeAJumpThatComesWhileTheyStillLookAtWhatWasBefore) {
-    constexpr std::int64_t kEnd = 1000;
-    const auto plan = std::make_shared<ReadingPlan>();
-    PrefetchReader<AudioFrame*> reader(std::make_unique<NumberedSource>());
-    reader.SetPlan(plan);
-    plan->Change([](ReadingPlan::Orders& outOrders) {
-        outOrders.isRunning = true;
-        outOrders.order.end = kEnd;
-    });
-    const auto ask = [&](std::int64_t inPosition) {
+/// A reader that reads ahead when the test says so, up to the end of the first frame.
+struct ReadingByHand {
+    ReadingByHand() {
+        reader.SetPlan(plan);
+        plan->Change([](ReadingPlan::Orders& outOrders) {
+            outOrders.isRunning = true;
+            outOrders.order.end = kFrameLength;
+        });
+    }
+    void ReadFrom(std::int64_t inPosition) {
         plan->SetPlanned({{inPosition}, plan->GetChanges()});
         while (reader.Serve() == PrefetchReader<AudioFrame*>::kMore) continue;
-    };
-    ask(2 * kEnd);  // nothing is heard there
-    plan->Touch();  // the jump
-    reader.Serve();
-    ask(0);
-    EXPECT_TRUE(reader.GetFrame(0));
+    }
+
+    const std::shared_ptr<ReadingPlan> plan = std::make_shared<ReadingPlan>();
+    PrefetchReader<AudioFrame*> reader{std::make_unique<NumberedSource>()};
+};
+
+TEST(PrefetchReaders, SeeAJumpThatComesWhileTheyStillLookAtWhatWasBefore) {
+    ReadingByHand reading;
+    reading.ReadFrom(2 * kFrameLength);  // nothing is heard there
+    reading.plan->Touch();               // the jump
+    reading.reader.Serve();
+    reading.ReadFrom(0);
+    EXPECT_TRUE(reading.reader.GetFrame(0));
 }
 
 TEST(PrefetchReadersThreads, KeepAFrameWhileItIsReadAnew) {
-    const auto plan = std::make_shared<ReadingPlan>();
-    PrefetchReader<AudioFrame*> reader(std::make_unique<NumberedSource>());
-    reader.SetPlan(plan);
-    plan->Change([](ReadingPlan::Orders& outOrders) {
-        outOrders.isRunning = true;
-        outOrders.order.end = kFrameLength;
-    });
-    const auto read = [&] {
-        plan->SetPlanned({{0}, plan->GetChanges()});
-        while (reader.Serve() == PrefetchReader<AudioFrame*>::kMore) continue;
-    };
-    read();
+    ReadingByHand reading;
+    reading.ReadFrom(0);
     std::atomic<bool> ends{false};
     std::atomic<int> missing{0};
     std::thread playback([&] {
-        while (!ends) missing += !reader.GetFrame(0);
+        while (!ends) missing += !reading.reader.GetFrame(0);
     });
     for (int i = 0; i < 3000; ++i) {
-        reader.Renew();
-        read();
+        reading.reader.Renew();
+        reading.ReadFrom(0);
     }
     ends = true;
     playback.join();
