@@ -1,9 +1,9 @@
 #include "Harness.h"
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
+#include "vtbackend/queues/AsyncOperation.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <boost/lockfree/queue.hpp>
 

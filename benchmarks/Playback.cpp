@@ -2,9 +2,9 @@
 
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/zedevirav/Player.h"
-#include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
 #include "vtbackend/PlayerSupport/ActivePlayerManager.h"
 #include "vtbackend/PlayerSupport/NewPlayerFactory.h"
+#include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <memory>
 

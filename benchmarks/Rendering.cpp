@@ -3,7 +3,7 @@
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
-#include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
+#include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <memory>
 

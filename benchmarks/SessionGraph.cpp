@@ -2,7 +2,7 @@
 #include "LongSession.h"
 
 #include "vtbackend/layers/zedevirav/Streams.h"
-#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <algorithm>
 #include <functional>

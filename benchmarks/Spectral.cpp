@@ -1,10 +1,10 @@
 #include "Harness.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/AudioSourceSequence/spectra/SpectralDataCache.h"
+#include "vtbackend/AudioSourceSequence/spectra/SpectralDataRequest.h"
 #include "vtbackend/layers/vuridevideraz/Transform.h"
 #include "vtbackend/Spectral/BitMask.h"
 #include "vtbackend/Spectral/SpecEdit.h"
-#include "vtbackend/Spectral/SpectralDataCache.h"
-#include "vtbackend/Spectral/SpectralDataRequest.h"
 
 #include <cstring>
 #include <memory>

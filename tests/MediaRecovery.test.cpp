@@ -2,7 +2,6 @@
 #include "support/AudioStore.h"
 #include "support/FormatFolder.h"
 #include "support/WaveFile.h"
-#include "vtbackend/AsyncOperations/AsyncOperationError.h"
 #include "vtbackend/AsyncOperations/files/FileReplacement.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
@@ -13,6 +12,7 @@
 #include "vtbackend/FerroHost/MedioraMediaReader.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/metadata/XmpMetadata.h"
+#include "vtbackend/queues/AsyncOperationError.h"
 
 #include <gtest/gtest.h>
 

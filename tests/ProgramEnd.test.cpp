@@ -3,7 +3,6 @@
 #include "support/DocumentPlayer.h"
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/AsyncOperations/files/ConformOperation.h"
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 #include "vtbackend/core/ThreadUtils.h"
@@ -12,6 +11,7 @@
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 #include "vtbackend/start/Initializer.h"
 
 #include <filesystem>

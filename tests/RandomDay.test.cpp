@@ -16,7 +16,6 @@
 #include "support/TempFolder.h"
 #include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
 #include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
 #include "vtbackend/AsyncOperations/files/ConformOperation.h"
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
@@ -25,6 +24,7 @@
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <gtest/gtest.h>
 

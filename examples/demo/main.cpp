@@ -9,7 +9,7 @@
 #include "host/Session.h"
 #include "Picture.h"
 #include "Song.h"
-#include "vtbackend/Markers/RiffMarkers.h"
+#include "vtbackend/metadata/RiffMarkers.h"
 
 #include <iostream>
 

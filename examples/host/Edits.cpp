@@ -4,7 +4,7 @@
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioFilterRenderOperation.h"
 #include "vtbackend/AudioSourceSequence/EditFades.h"
-#include "vtbackend/Markers/RiffMarkers.h"
+#include "vtbackend/metadata/RiffMarkers.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <algorithm>

@@ -1,11 +1,11 @@
 #include "Engine.h"
 
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/metadata/XmpMetadata.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 #include "vtbackend/start/Initializer.h"
 
 #include <poll.h>

@@ -2,7 +2,7 @@
 /// beside that loop.
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <functional>
 #include <stdexcept>

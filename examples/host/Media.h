@@ -1,12 +1,12 @@
 /// Audio on its way from a file into a document, and back.
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/metadata/XmpMetadata.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <filesystem>
 

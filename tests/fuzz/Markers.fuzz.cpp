@@ -1,9 +1,9 @@
 /// Markers in the chunks of WAVE and AIFF files, and in tables.
 #include "fuzz/Fuzzer.h"
 #include "vtbackend/core/Csv.h"
-#include "vtbackend/Markers/AiffMarkers.h"
 #include "vtbackend/Markers/MarkerCsv.h"
-#include "vtbackend/Markers/RiffMarkers.h"
+#include "vtbackend/metadata/AiffMarkers.h"
+#include "vtbackend/metadata/RiffMarkers.h"
 
 #include <fstream>
 #include <iterator>

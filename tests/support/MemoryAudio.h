@@ -1,7 +1,7 @@
 /// An audio adaptor over samples in memory, which can be made to fail.
 #pragma once
 
-#include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
+#include "vtbackend/core/BasicAudioInterface.h"
 
 #include <algorithm>
 #include <limits>

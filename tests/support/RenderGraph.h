@@ -11,7 +11,7 @@
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/components/SideChainInput.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
-#include "vtbackend/MixingEngine/rendering/AudioRenderTrack.h"
+#include "vtbackend/MixingEngine/tracks/AudioRenderTrack.h"
 
 #include <algorithm>
 #include <initializer_list>

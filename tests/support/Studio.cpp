@@ -1,10 +1,10 @@
 #include "support/Studio.h"
 
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/metadata/XmpMetadata.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 
 namespace test {
 

@@ -1,7 +1,7 @@
 /// Operations whose bodies are functions of the test, or wait for it.
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/function.hpp>
 

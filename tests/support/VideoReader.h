@@ -3,8 +3,8 @@
 
 #include "vtbackend/core/VideoFormat.h"
 #include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/FerroHost/VideoFrameContent.h"
 #include "vtbackend/layers/zedevirav/Frames.h"
-#include "vtbackend/PlayerSupport/VideoFrameContent.h"
 
 #include <atomic>
 #include <functional>

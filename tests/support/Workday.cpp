@@ -7,7 +7,6 @@
 #include "support/PlainMixer.h"
 #include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
 #include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 #include "vtbackend/AsyncOperations/mixdown/TrackMixdownOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioEffectsRackRenderOperation.h"
@@ -15,6 +14,7 @@
 #include "vtbackend/layers/lumscripting/ScriptEngine.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 #include "vtbackend/Scripting/KeyframeContainerProxy.h"
 
 #include <gtest/gtest.h>

@@ -8,7 +8,7 @@
 #include "support/RandomSession.h"
 #include "support/Studio.h"
 #include "support/Takes.h"
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <filesystem>
 #include <memory>

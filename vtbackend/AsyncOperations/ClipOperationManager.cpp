@@ -1,7 +1,7 @@
 #include "vtbackend/AsyncOperations/ClipOperationManager.h"
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
 #include "vtbackend/multitrack/Clip.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 namespace vtb {
 

@@ -2,9 +2,9 @@
 
 #include "support/MainLoop.h"
 #include "support/TestOperation.h"
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/multitrack/Clip.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <gmock/gmock.h>
 

@@ -1,9 +1,9 @@
 #include "vtbackend/AsyncOperations/OperationManager.h"
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/multitrack/Clip.h"
+#include "vtbackend/queues/AsyncOperation.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <algorithm>
 #include <iterator>

@@ -3,8 +3,8 @@
 
 #include "vtbackend/AudioSourceSequence/IntegerWriter.h"
 #include "vtbackend/AudioSourceSequence/ScratchSamples.h"
+#include "vtbackend/AudioSourceSequence/SpecReader.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
-#include "vtbackend/PlayerSupport/SpecReader.h"
 
 #include <algorithm>
 #include <array>

@@ -1,10 +1,10 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 
 #include "vtbackend/AudioSourceSequence/ScratchSamples.h"
+#include "vtbackend/AudioSourceSequence/SpecReader.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
-#include "vtbackend/PlayerSupport/SpecReader.h"
 #include "vtbackend/Spectral/BitMask.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
+#include "vtbackend/AudioSourceSequence/PitchThreadQueue.h"
 #include "vtbackend/layers/dsp/Analysis.h"
 #include "vtbackend/layers/vidavad/Debug.h"
-#include "vtbackend/Spectral/PitchThreadQueue.h"
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
 #include "support/Documents.h"
-#include "vtbackend/Spectral/PitchThreadQueue.h"
+#include "vtbackend/AudioSourceSequence/PitchThreadQueue.h"
 
 #include <gtest/gtest.h>
 

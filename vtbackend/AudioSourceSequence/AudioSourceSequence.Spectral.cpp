@@ -1,8 +1,8 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
+#include "vtbackend/AudioSourceSequence/spectra/SpectralDataCache.h"
+#include "vtbackend/AudioSourceSequence/spectra/SpectralDataManager.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
-#include "vtbackend/Spectral/SpectralDataCache.h"
-#include "vtbackend/Spectral/SpectralDataManager.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
 #include "support/Documents.h"
+#include "vtbackend/AudioSourceSequence/spectra/SpectralDataManager.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
-#include "vtbackend/Spectral/SpectralDataManager.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 #include "support/Documents.h"
 #include "support/StuckDisk.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
+#include "vtbackend/AudioSourceSequence/PitchThreadQueue.h"
+#include "vtbackend/AudioSourceSequence/spectra/SpectralDataManager.h"
 #include "vtbackend/core/PerformanceSettings.h"
-#include "vtbackend/Spectral/PitchThreadQueue.h"
-#include "vtbackend/Spectral/SpectralDataManager.h"
 
 #include <gtest/gtest.h>
 

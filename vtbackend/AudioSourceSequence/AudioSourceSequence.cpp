@@ -1,12 +1,12 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
+#include "vtbackend/AudioSourceSequence/spectra/SpectralDataCache.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
-#include "vtbackend/Spectral/SpectralDataCache.h"
 
 #include <algorithm>
 

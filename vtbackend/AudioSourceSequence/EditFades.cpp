@@ -1,10 +1,10 @@
 #include "vtbackend/AudioSourceSequence/EditFades.h"
 
-#include "vtbackend/AsyncOperations/interfaces/AudioDestinations.h"
-#include "vtbackend/AsyncOperations/interfaces/DocumentSources.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/AudioSourceSequence/interfaces/AudioDestinations.h"
+#include "vtbackend/AudioSourceSequence/interfaces/DocumentSources.h"
 #include "vtbackend/core/CrossfadeUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/dsp/Samples.h"

@@ -4,7 +4,7 @@
 #include "vtbackend/FerroHost/ChannelSplitter.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroReaderImpl.h"
-#include "vtbackend/PlayerSupport/VideoFrameContent.h"
+#include "vtbackend/FerroHost/VideoFrameContent.h"
 #include "vtbackend/plugin/ferro.h"
 
 #include <algorithm>

@@ -6,8 +6,8 @@
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
 #include "vtbackend/FerroHost/FerroPlugin.h"
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
+#include "vtbackend/FerroHost/VideoFrameContent.h"
 #include "vtbackend/metadata/MetadataResource.h"
-#include "vtbackend/PlayerSupport/VideoFrameContent.h"
 
 #include <gmock/gmock.h>
 

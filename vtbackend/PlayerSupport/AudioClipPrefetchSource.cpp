@@ -4,7 +4,7 @@
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/multitrack/AudioClip.h"
 #include "vtbackend/PlayerSupport/DriveOfMedia.h"
-#include "vtbackend/PlayerSupport/StretchedClipReader.h"
+#include "vtbackend/rendering/StretchedClipReader.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,7 +1,7 @@
 #include "vtbackend/PlayerSupport/AudioDevicePlaybackStream.h"
 
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
-#include "vtbackend/MixingEngine/rendering/AudioIOPortInfo.h"
+#include "vtbackend/rendering/AudioIOPortInfo.h"
 
 namespace vtb {
 

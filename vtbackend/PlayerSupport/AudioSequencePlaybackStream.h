@@ -1,8 +1,8 @@
 #pragma once
 
 #include "vtbackend/layers/vidavad/Locks.h"
-#include "vtbackend/MixingEngine/rendering/AudioSequenceRenderer.h"
 #include "vtbackend/PlayerSupport/MeteredPlaybackStream.h"
+#include "vtbackend/rendering/AudioSequenceRenderer.h"
 
 #include <boost/function.hpp>
 #include <boost/signals2.hpp>

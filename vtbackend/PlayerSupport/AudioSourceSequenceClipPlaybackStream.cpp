@@ -38,6 +38,13 @@ void AudioSourceSequenceClipPlaybackStream::WriteAudioData(float** inChannels, s
                                                       GetCurrentRenderPosition(), inCount);
 }
 
+/// What comes from now on is counted, but no longer recorded.
+void AudioSourceSequenceClipPlaybackStream::PunchOut() {
+    mIsPunchedOut = true;
+    StopRecord();
+    Stop(true);
+}
+
 void AudioSourceSequenceClipPlaybackStream::MarkDroppedSamplesDuringRecording() {
     mClip->MarkDroppedSamplesDuringRecording();
 }

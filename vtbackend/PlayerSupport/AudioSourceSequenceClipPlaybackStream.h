@@ -1,13 +1,14 @@
 #pragma once
 
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
+#include "vtbackend/rendering/RecordingStream.h"
 
 namespace vtb {
 
 class AudioSourceSequenceClip;
 
 /// Records into the document of one clip of a session. Made for one recording.
-class AudioSourceSequenceClipPlaybackStream final : public AudioSourceSequencePlaybackStream {
+class AudioSourceSequenceClipPlaybackStream final : public AudioSourceSequencePlaybackStream, public RecordingStream {
 public:
     using ClipPtr = boost::intrusive_ptr<AudioSourceSequenceClip>;
 
@@ -21,9 +22,10 @@ public:
     void SetInputLayout(const zodedezezuriz::AudioChannelLayout& inLayout);
     void WriteAudioData(float** inChannels, std::int64_t inPosition, std::int64_t inCount) override;
     void MarkDroppedSamplesDuringRecording() override;
-    virtual ClipPtr GetClip() const;
-    /// Any thread. What comes from now on is counted, but no longer recorded.
-    void PunchOut() { mIsPunchedOut = true; }
+    ClipPtr GetClip() const override;
+    AudioContentWriter* GetContentWriter() override { return this; }
+    void Start() override { AudioSourceSequencePlaybackStream::Start(); }
+    void PunchOut() override;
     bool IsPunchedOut() const { return mIsPunchedOut; }
 
 private:

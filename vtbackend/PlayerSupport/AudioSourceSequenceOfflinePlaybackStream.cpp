@@ -11,8 +11,8 @@
 #include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
 #include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
 #include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
-#include "vtbackend/MixingEngine/rendering/AudioIOPortInfo.h"
 #include "vtbackend/PlayerSupport/OfflineWriterImpl.h"
+#include "vtbackend/rendering/AudioIOPortInfo.h"
 
 #include <algorithm>
 #include <stdexcept>

@@ -1,9 +1,9 @@
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
-#include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
 #include "vtbackend/PlayerSupport/GetPunchInMessage.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 #include "vtbackend/PlayerSupport/Take.h"
+#include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <algorithm>
 

@@ -5,9 +5,9 @@
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
-#include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequencePrefetchSpectralSource.h"
 #include "vtbackend/PlayerSupport/Take.h"
+#include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <algorithm>
 #include <mutex>

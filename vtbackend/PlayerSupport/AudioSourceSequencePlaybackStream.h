@@ -1,7 +1,7 @@
 #pragma once
 
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
-#include "vtbackend/MixingEngine/rendering/AudioContentWriter.h"
+#include "vtbackend/MixingEngine/tracks/AudioContentWriter.h"
 #include "vtbackend/PlayerSupport/AudioSequencePlaybackStream.h"
 
 #include <boost/signals2.hpp>

@@ -1,6 +1,6 @@
 #include "vtbackend/PlayerSupport/DirectRenderPlaybackStream.h"
 
-#include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
+#include "vtbackend/core/BasicAudioInterface.h"
 
 #include <utility>
 

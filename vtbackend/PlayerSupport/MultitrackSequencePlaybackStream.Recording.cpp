@@ -4,13 +4,13 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/zedevirav/Player.h"
-#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequenceClipPlaybackStream.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
+#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <algorithm>
 #include <utility>
@@ -147,7 +147,7 @@ void MultitrackSequencePlaybackStream::RecordPending() {
 void MultitrackSequencePlaybackStream::Record() {
     Playable::Record();
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->Record();
-    mRenderer->SetRecordingStreams(mRecordingStreams, mJoinsPlayback);
+    mRenderer->SetRecordingStreams({mRecordingStreams.begin(), mRecordingStreams.end()}, mJoinsPlayback);
 }
 
 void MultitrackSequencePlaybackStream::StopRecord() {

@@ -1,7 +1,6 @@
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
 
 #include "vtbackend/MixingEngine/metronome/MetronomeComponent.h"
-#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
@@ -9,6 +8,7 @@
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequenceClipPlaybackStream.h"
 #include "vtbackend/PlayerSupport/MultitrackSequencePrefetchStream.h"
+#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <mutex>
 #include <set>

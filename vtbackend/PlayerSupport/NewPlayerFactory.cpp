@@ -1,8 +1,8 @@
 #include "vtbackend/PlayerSupport/NewPlayerFactory.h"
 
-#include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/core/BasicAudioInterface.h"
 #include "vtbackend/IO/CD/CDDevice.h"
 #include "vtbackend/IO/CD/CDTrack.h"
 #include "vtbackend/IO/CD/CDTrackPrefetchSource.h"

@@ -2,9 +2,9 @@
 
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/multitrack/VideoClipTrack.h"
+#include "vtbackend/multitrack/VideoPrefetchController.h"
 #include "vtbackend/PlayerSupport/VideoClipTrackPrefetchSource.h"
 #include "vtbackend/PlayerSupport/VideoPlaybackStream.h"
-#include "vtbackend/PlayerSupport/VideoPrefetchController.h"
 
 #include <memory>
 

@@ -1,7 +1,7 @@
 #include "support/DiscImage.h"
 #include "support/DocumentPlayer.h"
-#include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
 #include "vtbackend/AsyncOperations/processing/AudioOfflineProcessRenderOperation.h"
+#include "vtbackend/core/BasicAudioInterface.h"
 #include "vtbackend/layers/vtc/Components.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequenceOfflinePlaybackStream.h"
 

@@ -4,11 +4,11 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/InputMonitoringMode.h"
-#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
+#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <algorithm>
 #include <atomic>

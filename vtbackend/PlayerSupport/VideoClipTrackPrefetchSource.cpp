@@ -2,7 +2,7 @@
 
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/multitrack/VideoClipTrack.h"
-#include "vtbackend/PlayerSupport/VideoPrefetchController.h"
+#include "vtbackend/multitrack/VideoPrefetchController.h"
 
 namespace vtb {
 

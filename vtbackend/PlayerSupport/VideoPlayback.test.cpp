@@ -7,10 +7,10 @@
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/multitrack/VideoClip.h"
 #include "vtbackend/multitrack/VideoClipTrack.h"
+#include "vtbackend/multitrack/VideoPrefetchController.h"
 #include "vtbackend/PlayerSupport/NewVideoPlaybackStreamFactory.h"
 #include "vtbackend/PlayerSupport/VideoClipTrackPrefetchSource.h"
 #include "vtbackend/PlayerSupport/VideoPlaybackStream.h"
-#include "vtbackend/PlayerSupport/VideoPrefetchController.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 #include "vtbackend/PlayerSupport/VideoPlaybackStream.h"
 
+#include "vtbackend/FerroHost/VideoFrameContent.h"
 #include "vtbackend/layers/zedevirav/Frames.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
-#include "vtbackend/PlayerSupport/VideoFrameContent.h"
-#include "vtbackend/PlayerSupport/VideoPrefetchController.h"
+#include "vtbackend/multitrack/VideoPrefetchController.h"
 #include "vtbackend/PlayerSupport/VideoPrefetchSource.h"
 
 #include <boost/make_shared.hpp>

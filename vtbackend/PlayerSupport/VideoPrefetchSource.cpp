@@ -1,8 +1,8 @@
 #include "vtbackend/PlayerSupport/VideoPrefetchSource.h"
 
+#include "vtbackend/FerroHost/VideoFrameContent.h"
 #include "vtbackend/layers/zedevirav/Frames.h"
-#include "vtbackend/PlayerSupport/VideoFrameContent.h"
-#include "vtbackend/PlayerSupport/VideoPrefetchController.h"
+#include "vtbackend/multitrack/VideoPrefetchController.h"
 
 #include <boost/make_shared.hpp>
 

@@ -2,7 +2,7 @@
 #include "vtbackend/layers/lumtemporalxmp/Temporal.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/zodedezezuriz/Video.h"
-#include "vtbackend/Markers/ChunkBytes.h"
+#include "vtbackend/metadata/ChunkBytes.h"
 #include "vtbackend/metadata/XmpMetadataImpl.h"
 
 #include <algorithm>

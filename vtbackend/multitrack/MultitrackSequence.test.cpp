@@ -16,8 +16,8 @@
 #include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/VideoClip.h"
 #include "vtbackend/multitrack/VideoClipTrack.h"
+#include "vtbackend/multitrack/VideoPrefetchController.h"
 #include "vtbackend/multitrack/VideoTrackGroup.h"
-#include "vtbackend/PlayerSupport/VideoPrefetchController.h"
 
 #include <gmock/gmock.h>
 

@@ -1,7 +1,7 @@
 #include "vtbackend/multitrack/VideoClipTrack.h"
 
 #include "vtbackend/multitrack/VideoClip.h"
-#include "vtbackend/PlayerSupport/VideoPrefetchController.h"
+#include "vtbackend/multitrack/VideoPrefetchController.h"
 
 namespace vtb {
 

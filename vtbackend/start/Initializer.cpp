@@ -1,8 +1,9 @@
 #include "vtbackend/start/Initializer.h"
 
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
+#include "vtbackend/AudioSourceSequence/PitchThreadQueue.h"
+#include "vtbackend/AudioSourceSequence/spectra/SpectralDataManager.h"
 #include "vtbackend/core/DebugFlags.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/core/ThreadUtils.h"
@@ -13,8 +14,7 @@
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/vtc/AudioComponents.h"
 #include "vtbackend/layers/zedevirav/Player.h"
-#include "vtbackend/Spectral/PitchThreadQueue.h"
-#include "vtbackend/Spectral/SpectralDataManager.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <limits>
 #include <utility>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/analysis/AudioAnalyzer.h"
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <cstdint>
 #include <vector>

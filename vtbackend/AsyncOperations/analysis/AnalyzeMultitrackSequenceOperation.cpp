@@ -1,12 +1,12 @@
 #include "vtbackend/AsyncOperations/analysis/AnalyzeMultitrackSequenceOperation.h"
 
-#include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
-#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/queues/EndOfRun.h"
+#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <algorithm>
 #include <utility>

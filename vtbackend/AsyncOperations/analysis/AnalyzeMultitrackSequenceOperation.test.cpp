@@ -5,7 +5,7 @@
 #include "support/OddBlocks.h"
 #include "support/PlainMixer.h"
 #include "support/RandomSession.h"
-#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <gtest/gtest.h>
 

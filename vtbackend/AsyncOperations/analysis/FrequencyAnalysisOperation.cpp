@@ -1,6 +1,9 @@
 #include "vtbackend/AsyncOperations/analysis/FrequencyAnalysisOperation.h"
 
 #include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
+#include "vtbackend/AudioSourceSequence/interfaces/DocumentSources.h"
+#include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/layers/dsp/Samples.h"
 
 #include <algorithm>
 #include <utility>
@@ -85,6 +88,31 @@ float FrequencyAnalysisOperation::FindOverallFrequency(const AudioSourceChannel&
     if (!inChannel.GetAudioData(start, size, window.data(), false))
         throw AsyncOperationException(CreateAudioReadError());
     return static_cast<float>(ioWorker.FindOverallFrequency(window.data()));
+}
+
+FrequencyAnalysisResultData::Ptr DoLiveFrequencyAnalysis(const AudioSourceChannelGroup& inChannels,
+                                                         dsp::FrequencyAnalysisWorker& ioWorker,
+                                                         std::int64_t inPosition) {
+    const AudioSourceChannelGroup channels = OmitAbsentChannels(inChannels);
+    if (channels.empty()) return {};
+    const std::int64_t size = ioWorker.GetFFTSize(), duration = channels.begin()->second->GetDuration();
+    const std::int64_t start = inPosition - size / 2;
+    const std::int64_t before = std::clamp<std::int64_t>(-start, 0, size);
+    const std::int64_t behind = std::clamp<std::int64_t>(start + size - duration, 0, size - before);
+    dsp::AudioBuffer windows(static_cast<std::uint32_t>(channels.size()), static_cast<std::uint32_t>(size));
+    float* const* const buffers = windows.GetBuffersAsFloats();
+    SilenceUtils::FillBuffersWithNoise(buffers, channels.size(), size, 0, false);
+    if (before + behind < size) {
+        AudioSourceChannelGroupInterface source(channels, 0);
+        source.GetAudio(windows.GetBuffersAsFloats(before), channels.size(), start + before, size - before - behind);
+    }
+    const FrequencyAnalysisResultData::Ptr result =
+        DoLiveFrequencyAnalysis(windows.GetBuffersAsFloats(), channels.size(), ioWorker);
+    std::map<std::uint64_t, boost::intrusive_ptr<ChannelFrequencyData>> byIndex;
+    std::uint64_t place = 0;
+    for (const auto& entry : channels) byIndex[entry.first] = result->channels[place++];
+    result->channels = std::move(byIndex);
+    return result;
 }
 
 }  // namespace vtb

@@ -1,8 +1,9 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/analysis/FrequencyAnalysis.h"
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/AudioSourceSequence/ChannelSelection.h"
 #include "vtbackend/core/FFTSize.h"
+#include "vtbackend/queues/AsyncOperation.h"
+#include "vtbackend/Spectral/FrequencyAnalysis.h"
 
 namespace vtb {
 
@@ -34,5 +35,10 @@ private:
     WindowType mWindow = kWindowType_Default;
     const FrequencyAnalysisResultData::Ptr mResult;
 };
+
+/// The spectra around a position of a document's channels, at once. Null without channels.
+FrequencyAnalysisResultData::Ptr DoLiveFrequencyAnalysis(const AudioSourceChannelGroup& inChannels,
+                                                         dsp::FrequencyAnalysisWorker& ioWorker,
+                                                         std::int64_t inPosition);
 
 }  // namespace vtb

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeParameters.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 

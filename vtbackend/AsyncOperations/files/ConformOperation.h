@@ -1,8 +1,8 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 

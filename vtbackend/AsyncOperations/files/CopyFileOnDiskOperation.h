@@ -1,7 +1,7 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
 #include "vtbackend/AsyncOperations/files/ExportConstants.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 

@@ -10,7 +10,7 @@
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/MediaReader.h"
-#include "vtbackend/Markers/RiffMarkers.h"
+#include "vtbackend/metadata/RiffMarkers.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 #include "vtbackend/plugin/ferro.h"
 

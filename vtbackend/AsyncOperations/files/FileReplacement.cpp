@@ -1,6 +1,5 @@
 #include "vtbackend/AsyncOperations/files/FileReplacement.h"
 
-#include "vtbackend/AsyncOperations/AsyncOperationError.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
@@ -12,6 +11,7 @@
 #include "vtbackend/layers/xmp/FileHandler.h"
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
 #include "vtbackend/metadata/XmpMetadata.h"
+#include "vtbackend/queues/AsyncOperationError.h"
 
 #include <fcntl.h>
 #include <unistd.h>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 

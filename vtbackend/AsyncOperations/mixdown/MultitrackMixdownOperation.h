@@ -4,7 +4,7 @@
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
-#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 

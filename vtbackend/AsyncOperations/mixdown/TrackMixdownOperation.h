@@ -2,7 +2,7 @@
 
 #include "vtbackend/AsyncOperations/processing/RenderOperation.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
-#include "vtbackend/MixingEngine/rendering/MultitrackSequenceRenderer.h"
+#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 

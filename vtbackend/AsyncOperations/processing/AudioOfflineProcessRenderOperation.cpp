@@ -1,10 +1,10 @@
 #include "vtbackend/AsyncOperations/processing/AudioOfflineProcessRenderOperation.h"
 
-#include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 #include "vtbackend/AsyncOperations/processing/OfflineReader.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vtc/Offline.h"
+#include "vtbackend/queues/EndOfRun.h"
 
 #include <algorithm>
 #include <functional>

@@ -2,7 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/PerformanceSettings.h"
-#include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
+#include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <algorithm>
 #include <numeric>

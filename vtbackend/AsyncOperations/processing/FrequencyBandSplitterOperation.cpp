@@ -1,10 +1,10 @@
 #include "vtbackend/AsyncOperations/processing/FrequencyBandSplitterOperation.h"
 
-#include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 #include "vtbackend/AsyncOperations/processing/OfflineReader.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vtc/Components.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/queues/EndOfRun.h"
 
 #include <algorithm>
 #include <utility>

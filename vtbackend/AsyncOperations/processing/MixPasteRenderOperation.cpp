@@ -1,8 +1,8 @@
 #include "vtbackend/AsyncOperations/processing/MixPasteRenderOperation.h"
 
-#include "vtbackend/AsyncOperations/interfaces/AudioInterfaceWrappers.h"
-#include "vtbackend/AsyncOperations/interfaces/DocumentSources.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/AudioSourceSequence/interfaces/AudioInterfaceWrappers.h"
+#include "vtbackend/AudioSourceSequence/interfaces/DocumentSources.h"
 #include "vtbackend/core/CrossfadeUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/Spectral/BitMask.h"

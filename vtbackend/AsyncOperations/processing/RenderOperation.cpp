@@ -1,6 +1,5 @@
 #include "vtbackend/AsyncOperations/processing/RenderOperation.h"
 
-#include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 #include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
 #include "vtbackend/AsyncOperations/SideWorker.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
@@ -11,7 +10,8 @@
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
-#include "vtbackend/MixingEngine/rendering/AudioSequenceRenderer.h"
+#include "vtbackend/queues/EndOfRun.h"
+#include "vtbackend/rendering/AudioSequenceRenderer.h"
 
 #include <algorithm>
 #include <array>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 #include <atomic>
 #include <cstddef>

@@ -5,7 +5,6 @@
 #include "support/MemoryAudio.h"
 #include "support/OddBlocks.h"
 #include "support/TestFilter.h"
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/AsyncOperations/processing/AudioEffectsRackRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioFadeRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioFilterRenderOperation.h"
@@ -24,7 +23,8 @@
 #include "vtbackend/layers/vtc/OfflineBlockEffect.h"
 #include "vtbackend/MixingEngine/components/FadeParameters.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
-#include "vtbackend/MixingEngine/rendering/AudioSourceSequenceRenderer.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
+#include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 #include "vtbackend/AsyncOperations/processing/RenderedAudio.h"
 
-#include "vtbackend/AsyncOperations/AsyncOperationError.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/queues/AsyncOperationError.h"
 
 namespace vtb {
 

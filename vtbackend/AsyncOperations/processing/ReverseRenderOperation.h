@@ -1,7 +1,7 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
 #include "vtbackend/AsyncOperations/processing/RenderOperation.h"
+#include "vtbackend/core/BasicAudioInterface.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 

@@ -1,9 +1,9 @@
 #include "vtbackend/AsyncOperations/restoration/ClickPopScansOperation.h"
 
-#include "vtbackend/AsyncOperations/processing/EndOfRun.h"
 #include "vtbackend/AsyncOperations/processing/OfflineReader.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vtc/Components.h"
+#include "vtbackend/queues/EndOfRun.h"
 
 #include <utility>
 

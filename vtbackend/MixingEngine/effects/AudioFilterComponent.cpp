@@ -7,7 +7,7 @@
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/components/Slices.h"
-#include "vtbackend/MixingEngine/rendering/AudioTrackOutput.h"
+#include "vtbackend/MixingEngine/tracks/AudioTrackOutput.h"
 
 #include <algorithm>
 #include <optional>

@@ -1,11 +1,11 @@
 #include "support/MainLoop.h"
 #include "support/RenderSide.h"
 #include "support/TestBlock.h"
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
 #include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
 
-#include "vtbackend/AsyncOperations/AsyncQueueManager.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/meters/FrequencyAnalysisQuickScanOperation.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 
 namespace vtb {
 

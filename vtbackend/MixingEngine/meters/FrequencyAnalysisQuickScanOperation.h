@@ -1,9 +1,9 @@
 #pragma once
 
-#include "vtbackend/AsyncOperations/analysis/FrequencyAnalysis.h"
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
 #include "vtbackend/core/FFTSize.h"
 #include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/queues/AsyncOperation.h"
+#include "vtbackend/Spectral/FrequencyAnalysis.h"
 
 #include <cstdint>
 #include <memory>

@@ -1,38 +1,29 @@
 #include "vtbackend/MixingEngine/metronome/MetronomeSoundClipManager.h"
 
-#include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/dsp/Filtering.h"
 #include "vtbackend/layers/vidavad/LibraryFiles.h"
+
+#include <cmath>
+#include <vector>
 
 namespace vtb {
 
 namespace {
 
-/// Null when there is nothing to convert, or no room for the result.
+/// Null when there is nothing to convert, or no such rate.
 MetronomeSoundClip::Ptr ConvertClip(const MetronomeSoundClip& inClip, std::int32_t inSampleRate) {
+    dsp::Resample resampler;
+    resampler.SetSampleRates(MetronomeSoundClip::kSampleRate, inSampleRate);
+    if (inClip.GetDuration() == 0 || !resampler.Initialize()) return {};
+    const double ratio = static_cast<double>(inSampleRate) / MetronomeSoundClip::kSampleRate;
+    const std::int32_t latency = resampler.GetLatency();
     std::vector<float> samples(inClip.GetSamples(), inClip.GetSamples() + inClip.GetDuration());
-    if (samples.empty()) return {};
-    const auto document = AudioSourceSequence::CreateEmpty({}, inClip.GetAudioFormat());
-    document->StopGeneratePeakData();  // a scan would still read the samples when they are gone
-    if (!document->ReplaceAudio(CreateRawBufferAudioSource(samples.data(), inClip.GetDuration()), 0)) return {};
-    ConvertSampleTypeParameters parameters;
-    parameters.sampleRate = inSampleRate;
-    parameters.bitDepth = 32;
-    parameters.channelLayout = inClip.GetAudioFormat().GetChannelLayout();
-    parameters.quality = 100.0;
-    parameters.dither = false;
-    const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> conversion(
-        new ConvertSampleTypeRenderOperation({}, {}, {}, document, parameters, false));
-    conversion->ProcessStart(true);
-    if (conversion->GetOperationStatus() != AsyncOperation::Completed) return {};
-
-    AudioSelection selection;
-    conversion->GetAudioData(selection);
-    if (selection.empty() || selection.begin()->second.blocks->empty()) return {};
-    const AudioSourceBlock& block = *selection.begin()->second.blocks->begin()->second;
-    samples.resize(static_cast<std::size_t>(block.GetLength()));
-    if (block.GetStartTime() != 0 || !block.GetAudioData(0, block.GetLength(), samples.data())) return {};
-    return new MetronomeSoundClip(samples.data(), block.GetLength());
+    samples.resize(samples.size() + static_cast<std::size_t>(latency / ratio) + 2);  // until the end has come out
+    const auto count = static_cast<std::uint32_t>(samples.size());
+    std::vector<float> converted(resampler.GetOutputBufferSize(count));
+    resampler.Process(samples.data(), converted.data(), static_cast<std::int32_t>(count));
+    return new MetronomeSoundClip(converted.data() + latency,
+                                  std::llround(static_cast<double>(inClip.GetDuration()) * ratio));
 }
 
 }  // namespace
@@ -75,23 +66,15 @@ const MetronomeSoundSet& MetronomeSoundClipManager::GetNativeSoundSet(MetronomeS
 
 MetronomeSoundSet MetronomeSoundClipManager::GetSoundSet(MetronomeSoundType inType, std::uint32_t inSampleRate) {
     const MetronomeSoundSet& native = GetNativeSoundSet(inType);
-    if (inSampleRate == MetronomeSoundClip::kSampleRate || inSampleRate == 0) return native;
+    if (native.empty() || inSampleRate == MetronomeSoundClip::kSampleRate || inSampleRate == 0) return native;
     const std::pair key(inType, inSampleRate);
-    {
-        const std::lock_guard lock(mConvertedSetsLock);
-        if (const auto set = mConvertedSets.find(key); set != mConvertedSets.end()) return set->second;
-    }
+    const std::lock_guard lock(mConvertedSetsLock);
+    if (const auto set = mConvertedSets.find(key); set != mConvertedSets.end()) return set->second;
     MetronomeSoundSet converted;
-    bool isComplete = !native.empty();
-    for (const auto& [beat, clip] : native) {
-        if (clip->GetDuration() == 0) continue;
+    for (const auto& [beat, clip] : native)
         if (auto other = ConvertClip(*clip, static_cast<std::int32_t>(inSampleRate)))
             converted[beat] = std::move(other);
-        else
-            isComplete = false;  // there may be room for it the next time
-    }
-    const std::lock_guard lock(mConvertedSetsLock);
-    return isComplete ? mConvertedSets.try_emplace(key, converted).first->second : converted;
+    return mConvertedSets[key] = std::move(converted);
 }
 
 }  // namespace vtb

@@ -17,8 +17,8 @@ public:
 
     const MetronomeSoundSet& GetNativeSoundSet(
         MetronomeSoundType inType) const;  // empty for a type that does not exist
-    /// At another sample rate (0: the native one) the clips are converted when first asked for, on the calling thread,
-    /// which waits for the main loop unless it is the main thread. Those that cannot be converted are missing.
+    /// At another sample rate (0: the native one) the clips are converted when first asked for. Those without a sample
+    /// are missing.
     MetronomeSoundSet GetSoundSet(MetronomeSoundType inType, std::uint32_t inSampleRate);
 
 private:
@@ -26,7 +26,7 @@ private:
     void LoadSoundSet(MetronomeSoundType inType, const vidavad::UTF16String& inBaseName);
 
     std::map<MetronomeSoundType, MetronomeSoundSet> mNativeSets;
-    std::mutex mConvertedSetsLock;  ///< not held during a conversion, which may wait for the main loop
+    std::mutex mConvertedSetsLock;
     std::map<std::pair<MetronomeSoundType, std::uint32_t>, MetronomeSoundSet> mConvertedSets;  ///< by sample rate
 };
 

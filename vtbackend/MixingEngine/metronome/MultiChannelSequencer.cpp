@@ -1,6 +1,6 @@
 #include "vtbackend/MixingEngine/metronome/MultiChannelSequencer.h"
 
-#include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
+#include "vtbackend/core/BasicAudioInterface.h"
 #include "vtbackend/core/CrossfadeUtils.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"

@@ -1,7 +1,7 @@
 #include "vtbackend/MixingEngine/metronome/MultiChannelSequencer.h"
 
 #include "support/RenderSide.h"
-#include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
+#include "vtbackend/core/BasicAudioInterface.h"
 
 #include <gtest/gtest.h>
 

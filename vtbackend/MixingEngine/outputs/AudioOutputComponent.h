@@ -1,7 +1,7 @@
 #pragma once
 
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
-#include "vtbackend/MixingEngine/rendering/AudioTrackOutput.h"
+#include "vtbackend/MixingEngine/tracks/AudioTrackOutput.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 

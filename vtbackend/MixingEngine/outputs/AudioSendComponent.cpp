@@ -7,7 +7,7 @@
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
-#include "vtbackend/MixingEngine/rendering/AudioRenderTrack.h"
+#include "vtbackend/MixingEngine/tracks/AudioRenderTrack.h"
 
 #include <algorithm>
 #include <optional>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "vtbackend/AsyncOperations/analysis/speech/SpeechFeatures.h"
-#include "vtbackend/AsyncOperations/AsyncOperation.h"
+#include "vtbackend/queues/AsyncOperation.h"
 
 namespace dsp::stretch::radius {
 class RadiusStream;

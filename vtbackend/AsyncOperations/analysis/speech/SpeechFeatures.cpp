@@ -1,10 +1,10 @@
 #include "vtbackend/AsyncOperations/analysis/speech/SpeechFeatures.h"
 
 #include "vtbackend/AsyncOperations/analysis/Factorization.h"
-#include "vtbackend/AsyncOperations/AsyncOperationError.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/dsp/Windowing.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/queues/AsyncOperationError.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,7 +3,7 @@
 
 #include "vtbackend/AsyncOperations/analysis/Array.h"
 #include "vtbackend/AsyncOperations/analysis/speech/ProgressRange.h"
-#include "vtbackend/AsyncOperations/interfaces/BasicAudioInterface.h"
+#include "vtbackend/core/BasicAudioInterface.h"
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vuridevideraz/Transform.h"
 

@@ -1,0 +1,169 @@
+// Markers on their way into the chunks of media files and back.
+
+#include "vtbackend/metadata/AiffMarkers.h"
+#include "vtbackend/metadata/RiffMarkers.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+using namespace vtb;
+
+namespace {
+
+std::string GetBytes(const MetadataResource& inResource) {
+    std::string bytes(inResource.GetSize(), '\0');
+    inResource.ReadBytes(0, static_cast<std::int64_t>(bytes.size()), bytes.data());
+    return bytes;
+}
+
+MetadataResourcePtr MakeResource(const vidavad::utility::Guid& inType, const std::string& inBytes) {
+    return new MetadataResourceBuffer(inType, inBytes.data(), inBytes.size());
+}
+
+std::vector<Marker::Ptr> MakeMarkers() {
+    return {new Marker(u"five5", kMarkerType_Cue, 1000, 0, u""),
+            new Marker(u"", kMarkerType_Cue, 2000, 0, u""),
+            new Marker(u"cart", kMarkerType_Cart, 2500, 0, u""),
+            new Marker(u"", kMarkerType_Track, 3000, 0, u""),
+            new Marker(u"ü", kMarkerType_Cue, 4000, 48000, u"two\r\nlines"),
+            new Marker(u"far", kMarkerType_Cue, 5'000'000'000, 0, u""),
+            new Marker(u"before", kMarkerType_Cue, -400, 0, u"")};
+}
+
+std::string Show(const std::vector<Marker::Ptr>& inMarkers) {
+    std::string text;
+    for (const Marker::Ptr& marker : inMarkers)
+        text += vidavad::utility::UTF16to8(marker->GetName()) + " " + std::to_string(marker->GetMarkerType()) + " " +
+                std::to_string(marker->GetStart()) + " " + std::to_string(marker->GetLength()) + " " +
+                std::to_string(marker->GetDescription(false).size()) + "; ";
+    return text;
+}
+
+/// Cuts and changes every byte; what is read must stay within reason, and the sanitizers watch.
+template <class Extract>
+void Damage(const MetadataResourceList& inResources, const vidavad::utility::Guid& inType, const Extract& inExtract) {
+    std::mt19937 random(1);
+    for (const MetadataResourcePtr& resource : inResources) {
+        const std::string whole = GetBytes(*resource);
+        for (std::size_t i = 0; i < whole.size(); ++i) {
+            std::string changed = whole;
+            changed[i] = static_cast<char>(random() % 2 ? random() : 0xFF);
+            for (const std::string& bytes : {whole.substr(0, i), changed}) {
+                MetadataResourceList damaged;
+                for (const MetadataResourcePtr& other : inResources)
+                    damaged.push_back(other == resource ? MakeResource(inType, bytes) : other);
+                inExtract(damaged);
+            }
+        }
+    }
+}
+
+}  // namespace
+
+TEST(RiffMarkers, ComeBackWithTheirPlayListAndLeaveOtherChunksAlone) {
+    const auto type = MetadataResource::GetGenericWaveMetadataResourceID();
+    const MetadataResourcePtr other = MakeResource(type, "LIST\x08\0\0\0INFOICMT");
+    MetadataResourceList resources = {other};
+    std::vector<Marker::Ptr> markers = MakeMarkers();
+    std::vector<PlayListItem::Ptr> items = {new PlayListItem(markers[4], 3), new PlayListItem(markers[5], 1)};
+    std::size_t size = 0;
+    for (int save = 0; save < 5; ++save) {
+        InsertMarkersIntoRiffData(resources, markers, items);
+        ASSERT_EQ(resources.size(), 4u);
+        EXPECT_EQ(resources.front(), other);
+        std::size_t bytes = 0;
+        for (const MetadataResourcePtr& resource : resources) bytes += resource->GetSize();
+        EXPECT_TRUE(!size || bytes == size) << save;
+        size = bytes;
+        ExtractMarkersFromRiffData(resources, markers, items);
+        EXPECT_EQ(Show(markers), "five5 1 1000 0 0;  1 2000 0 0;  2 3000 0 0; ü 1 4000 48000 10; ");
+        ASSERT_EQ(items.size(), 1u);
+        EXPECT_EQ(items[0]->GetMarker(), markers[3]);
+        EXPECT_EQ(items[0]->GetNumLoops(), 3u);
+    }
+    Damage(resources, type, [&](const MetadataResourceList& inDamaged) {
+        ExtractMarkersFromRiffData(inDamaged, markers, items);
+        EXPECT_LE(markers.size(), 4u);
+    });
+    InsertMarkersIntoRiffData(resources, {}, {});
+    EXPECT_EQ(resources.size(), 1u);
+}
+
+TEST(RiffMarkers, UnnamedPointsSavedAgainAndAgainLeaveOneEmptyList) {
+    MetadataResourceList resources;
+    for (int save = 0; save < 3; ++save) {
+        InsertMarkersIntoRiffData(resources, {new Marker(u"", kMarkerType_Cue, 5, 0, u"")}, {});
+        EXPECT_EQ(resources.size(), 2u);
+    }
+}
+
+TEST(AiffMarkers, ComeBackAsPointsAndLeaveOtherChunksAlone) {
+    const auto type = MetadataResource::GetGenericAiffMetadataResourceID();
+    const MetadataResourcePtr other = MakeResource(type, std::string("NAME\0\0\0\0", 8));
+    MetadataResourceList resources = {other};
+    std::vector<Marker::Ptr> markers = MakeMarkers();
+    markers.push_back(new Marker(std::u16string(200, u'ü'), kMarkerType_Cue, 7, 0, u"odd"));
+    InsertMarkersIntoAiffData(resources, markers);
+    for (int save = 0; save < 3; ++save) {
+        ASSERT_EQ(resources.size(), 3u);
+        EXPECT_EQ(resources.front(), other);
+        ExtractMarkersFromAiffData(resources, markers);
+        ASSERT_EQ(markers.size(), 4u);
+        EXPECT_EQ(markers[3]->GetName(), std::u16string(127, u'ü'));  // as much as the format holds
+        EXPECT_EQ(markers[3]->GetDescription(false), u"odd");
+        markers.pop_back();
+        EXPECT_EQ(Show(markers), "five5 1 1000 0 0;  1 2000 0 0; ü 1 4000 0 10; ");
+        markers.push_back(new Marker(std::u16string(127, u'ü'), kMarkerType_Cue, 7, 0, u"odd"));
+        InsertMarkersIntoAiffData(resources, markers);
+    }
+    Damage(resources, type, [&](const MetadataResourceList& inDamaged) {
+        ExtractMarkersFromAiffData(inDamaged, markers);
+        EXPECT_LE(markers.size(), 4u);
+    });
+    // Without descriptions the comments are empty, and the next save must find them again.
+    const std::vector<Marker::Ptr> plain = {new Marker(u"abc", kMarkerType_Cue, 44100, 0, u"")};
+    for (int save = 0; save < 3; ++save) InsertMarkersIntoAiffData(resources, plain);
+    EXPECT_EQ(resources.size(), 3u);
+}
+
+TEST(AiffMarkers, AnEmptyChunkHidesNoOther) {
+    const auto type = MetadataResource::GetGenericAiffMetadataResourceID();
+    MetadataResourceList resources;
+    std::vector<Marker::Ptr> markers = {new Marker(u"abc", kMarkerType_Cue, 44100, 0, u"said")};
+    InsertMarkersIntoAiffData(resources, markers);
+    for (const char* code : {"MARK", "COMT"})
+        resources.push_back(MakeResource(type, code + std::string("\0\0\0\x02\0\0", 6)));
+    ExtractMarkersFromAiffData(resources, markers);
+    EXPECT_EQ(Show(markers), "abc 1 44100 0 4; ");
+    InsertMarkersIntoAiffData(resources, markers);
+    EXPECT_EQ(resources.size(), 2u);
+}
+
+TEST(MarkerChunks, TextsInAnOldCodePageKeepTheirLetters) {
+    const auto riff = MetadataResource::GetGenericWaveMetadataResourceID();
+    const auto aiff = MetadataResource::GetGenericAiffMetadataResourceID();
+    std::vector<Marker::Ptr> markers = {new Marker(u"Caf#", kMarkerType_Cue, 1, 0, u"na#ve")};
+    std::vector<PlayListItem::Ptr> items;
+    MetadataResourceList riffChunks, aiffChunks;
+    InsertMarkersIntoRiffData(riffChunks, markers, items);
+    InsertMarkersIntoAiffData(aiffChunks, markers);
+    const auto makeOld = [](MetadataResourceList& ioChunks, const vidavad::utility::Guid& inType) {
+        for (MetadataResourcePtr& chunk : ioChunks) {
+            std::string bytes = GetBytes(*chunk);
+            std::replace(bytes.begin(), bytes.end(), '#', '\xE9');
+            chunk = MakeResource(inType, bytes);
+        }
+    };
+    makeOld(riffChunks, riff);
+    makeOld(aiffChunks, aiff);
+    for (const bool isRiff : {true, false}) {
+        markers.clear();
+        isRiff ? ExtractMarkersFromRiffData(riffChunks, markers, items)
+               : ExtractMarkersFromAiffData(aiffChunks, markers);
+        ASSERT_EQ(markers.size(), 1u);
+        EXPECT_EQ(markers[0]->GetName(), u"Café");
+        EXPECT_EQ(markers[0]->GetDescription(false), u"naéve");
+    }
+}

@@ -1,0 +1,440 @@
+#include "vtbackend/multitrack/VideoPrefetchController.h"
+
+#include "vtbackend/core/DebugFlags.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/FerroHost/VideoFrameContent.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Failures.h"
+#include "vtbackend/layers/vidavad/System.h"
+#include "vtbackend/layers/zedevirav/Frames.h"
+
+#include <boost/rational.hpp>
+#include <boost/smart_ptr/shared_ptr.hpp>
+
+#include <algorithm>
+
+using vidavad::utility::Guid;
+using vidavad::utility::HighPrecisionTime;
+using zedevirav::VideoFrame;
+using zodedezezuriz::RenderQuality;
+
+namespace vtb {
+
+namespace {
+
+constexpr std::int32_t kLongestWaitForRead = 1000;  // milliseconds
+constexpr int kMostReadTasks = 2;                   // each may keep a thread that others need
+constexpr std::int32_t kQueueLevelPoll = 20;        // milliseconds
+constexpr RenderQuality kBestQualities[] = {RenderQuality(4), RenderQuality(5)};
+constexpr RenderQuality kDefaultQuality = kBestQualities[0];
+
+/// Clips lie at whole units, also where pictures begin between two. So one that begins just behind the position is the
+/// one that is meant: otherwise it would depend on how somebody has rounded, and pictures would come twice or never.
+std::int32_t GetFrameIndex(const VideoPrefetchController::Settings& inSettings, std::int64_t inPosition) {
+    constexpr std::int64_t kRounded = 2;  // units: one for where the clip lies, one for what it begins with
+    const std::int64_t time = inSettings.contentInPoint - inSettings.startTime + inPosition;
+    const VideoFormat::Rate perUnit = inSettings.format.GetFrameRate() / inSettings.positionTimeScale;
+    const auto index = boost::rational_cast<std::int64_t>(perUnit * time);
+    const bool isRounded = perUnit.numerator() > 1 && perUnit * 2 * kRounded <= 1;
+    return static_cast<std::int32_t>(isRounded && perUnit * (time + kRounded) > index + 1 ? index + 1 : index);
+}
+
+/// Tells the reader what the following reads are to deliver.
+void PrepareReader(const VideoPrefetchController::Settings& inSettings) {
+    const bool best =
+        std::find(std::begin(kBestQualities), std::end(kBestQualities), inSettings.quality) != std::end(kBestQualities);
+    const bool ignoreFlags = best && (inSettings.requestFlags & VideoPrefetchController::kRequest_FullWhenBest) != 0;
+    const std::int32_t flags = ignoreFlags ? 0 : inSettings.requestFlags;
+    const bool reduced = (flags & VideoPrefetchController::kRequest_SizeMask) != 0;
+    inSettings.reader->SetVideoQuality(reduced ? inSettings.quality : kDefaultQuality);
+    inSettings.reader->SetRequestedVideoFormat(inSettings.requestedFormat, flags);
+}
+
+double SecondsSince(std::uint64_t inTimeStamp) {
+    return HighPrecisionTime::ConvertTimeStampToSeconds(HighPrecisionTime::GetCurrentTime() - inTimeStamp);
+}
+
+}  // namespace
+
+/// One picture that was asked for and is not there yet. The controller's lock guards the flag; the frame is the
+/// caller's, and gone once the flag is set.
+class DeferredReadWorkUnit : public vidavad::utility::RefCountedObject {
+public:
+    VideoPrefetchController::ReaderPtr reader;
+    VideoFormat format;
+    std::int32_t frameIndex = 0;
+    VideoFrame* frame = nullptr;
+    boost::shared_ptr<VideoFrameContent> content;
+    VideoPrefetchController::ReadCallback callback;
+    VideoFrame target;  ///< for a reader that works asynchronously, and may draw after it has been cancelled
+    bool cancelled = false;
+
+    /// The picture is black when it can't be read.
+    void Read() const {
+        try {
+            content->ReserveBuffer(format);
+            if (reader->ReadVideoFrame(frameIndex, content.get())) return;
+        } catch (...) {  // there is no memory for it, or a format plug-in throws whatever it likes
+            vidavad::debug::TraceFailure("A picture could not be read");
+        }
+        content->SetBlackFrame();
+    }
+};
+
+std::int64_t VideoPrefetchController::GetPositionOf(std::int64_t inPicture, const VideoFormat::Rate& inRate,
+                                                    std::int64_t inPositionTimeScale) {
+    const std::int64_t rate = inRate.numerator();
+    return rate == 0 ? 0 : (inRate.denominator() * inPicture * inPositionTimeScale - 1 + rate) / rate;
+}
+
+VideoPrefetchController::VideoPrefetchController(const VideoFormat& inFormat, std::int64_t inPositionTimeScale)
+    : mShowReadTimes(GetDebugDatabaseFlag(vidavad::debug::DebugDatabase::Instance(), "EnableDogEars", false)) {
+    mSettings.format = inFormat;
+    mSettings.requestedFormat = inFormat;
+    mSettings.quality = kDefaultQuality;
+    mSettings.positionTimeScale = inPositionTimeScale;
+}
+
+VideoPrefetchController::~VideoPrefetchController() {
+    VideoPrefetchController::CancelFrameReads();
+}
+
+void VideoPrefetchController::ReadFrameAsync(std::int64_t inFrameNumber, std::int64_t inPosition, VideoFrame* ioFrame,
+                                             const ReadCallback& inCallback) {
+    const auto content = ioFrame ? boost::dynamic_pointer_cast<VideoFrameContent>(ioFrame->data) : nullptr;
+    if (!content) return inCallback(-1, ioFrame);
+
+    const Settings settings = GetSettings();
+    if (!settings.reader || inPosition < settings.startTime || inPosition >= settings.endTime ||
+        settings.positionTimeScale == 0) {
+        return AnswerAtOnce(Guid(), inFrameNumber, Picture::kBlack, ioFrame, inCallback);
+    }
+    const Guid renderID = Guid::CreateUnique();
+    if ((settings.requestFlags & kRequest_NoPictures) != 0) {
+        return AnswerAtOnce(renderID, inFrameNumber, Picture::kNoOp, ioFrame, inCallback);
+    }
+    PrepareReader(settings);
+
+    const UnitPtr unit(new DeferredReadWorkUnit);
+    unit->reader = settings.reader;
+    unit->format = settings.requestedFormat;
+    unit->frameIndex = GetFrameIndex(settings, inPosition);
+    unit->frame = ioFrame;
+    unit->content = content;
+    unit->callback = inCallback;
+    unit->target.data = ioFrame->data;
+    ioFrame->Reset();
+    ioFrame->renderID = renderID;
+    ioFrame->frameNumber = inFrameNumber;
+    ioFrame->requestTimeStamp = HighPrecisionTime::GetCurrentTime();
+    if (settings.reader->CanReadVideoAsync() && StartAsyncRead(unit)) return;
+    QueueVideoFrameRead(unit);
+}
+
+void VideoPrefetchController::AnswerAtOnce(const Guid& inRenderID, std::int64_t inFrameNumber, Picture inPicture,
+                                           VideoFrame* ioFrame, const ReadCallback& inCallback) {
+    auto& content = static_cast<VideoFrameContent&>(*ioFrame->data);
+    if (inPicture == Picture::kNoOp) {
+        content.SetNoOpFrame();
+    } else {
+        content.SetBlackFrame();
+    }
+    ioFrame->renderID = inRenderID;
+    ioFrame->frameNumber = inFrameNumber;
+    ioFrame->requestTimeStamp = HighPrecisionTime::GetCurrentTime();
+    ioFrame->state = 1;
+    inCallback(0, ioFrame);
+}
+
+/// False when the reader did not take it.
+bool VideoPrefetchController::StartAsyncRead(const UnitPtr& inUnit) {
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        mAsyncReads.insert(inUnit);
+    }
+    const bool started = inUnit->reader->ReadVideoFrameAsync(
+        inUnit->frameIndex, &inUnit->target, [self = Ptr(this), inUnit](int, VideoFrame* inDelivered) {
+            self->OnAsyncVideoFrameRendered(inUnit, inDelivered != nullptr);
+        });
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        if (!started) {
+            mAsyncReads.erase(inUnit);
+            return false;
+        }
+        if (!inUnit->cancelled) {
+            mReadersInFlight.insert(inUnit->reader);
+            return true;
+        }
+    }
+    inUnit->reader->CancelPendingVideoReads();  // cancelled just before the reader knew of it
+    return true;
+}
+
+void VideoPrefetchController::OnAsyncVideoFrameRendered(const UnitPtr& inUnit, bool inDelivered) {
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        mAsyncReads.erase(inUnit);
+        if (inUnit->cancelled) return;
+        mRunning.insert(inUnit);
+    }
+    if (inDelivered) {
+        Deliver(inUnit, mShowReadTimes);
+    } else {
+        inUnit->callback(-1, inUnit->frame);
+    }
+    Finish(inUnit);
+}
+
+void VideoPrefetchController::QueueVideoFrameRead(const UnitPtr& inUnit) {
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        if (inUnit->cancelled) return;
+        mDeferredReads.push_back(inUnit);
+    }
+    StartReadTaskIfNeeded();
+}
+
+void VideoPrefetchController::StartReadTaskIfNeeded() {
+    std::uint64_t task = 0;
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        if (IsReadStuck()) LeaveReadBehind();
+        if (mReadTaskRuns || mDeferredReads.empty() || mReadTasks == kMostReadTasks) return;
+        mReadTaskRuns = true;
+        ++mReadTasks;
+        task = ++mReadTask;
+    }
+    ThreadUtils::CallAsynchronously([self = Ptr(this), task] { self->ProcessDeferredReads(task); });
+}
+
+bool VideoPrefetchController::IsReadStuck() const {
+    return mUnitBeingRead && !mUnitBeingRead->cancelled && mReadTasks < kMostReadTasks &&
+           SecondsSince(mReadingSince) * 1000 > kLongestWaitForRead;
+}
+
+/// Its task ends when the read returns.
+void VideoPrefetchController::LeaveReadBehind() {
+    std::erase(mDeferredReads, mUnitBeingRead);
+    mUnitBeingRead.reset();
+    ++mReadTask;
+    mReadTaskRuns = false;
+}
+
+bool VideoPrefetchController::IsReadingQueue() const {
+    const vidavad::threads::ScLock lock(mLock);
+    return !mDeferredReads.empty() && !IsReadStuck();
+}
+
+bool VideoPrefetchController::HasAsyncReads() const {
+    const vidavad::threads::ScLock lock(mLock);
+    return !mAsyncReads.empty();
+}
+
+void VideoPrefetchController::ProcessDeferredReads(std::uint64_t inTask) {
+    while (const UnitPtr unit = BeginNextRead(inTask)) {
+        unit->Read();
+        try {
+            Deliver(unit, true);
+        } catch (...) {  // the next ones are for others
+            vidavad::debug::TraceFailure("A picture could not be shown");
+        }
+        Finish(unit);
+    }
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        --mReadTasks;
+    }
+    StartReadTaskIfNeeded();  // there may have been too many before
+}
+
+/// Null when the task has nothing more to do.
+VideoPrefetchController::UnitPtr VideoPrefetchController::BeginNextRead(std::uint64_t inTask) {
+    const vidavad::threads::ScLock lock(mLock);
+    if (inTask != mReadTask) return nullptr;
+    mReadTaskRuns = !mDeferredReads.empty();
+    if (!mReadTaskRuns) return nullptr;
+    mUnitBeingRead = mDeferredReads.front();
+    mReadingSince = HighPrecisionTime::GetCurrentTime();
+    mRunning.insert(mUnitBeingRead);
+    return mUnitBeingRead;
+}
+
+/// Hands the frame back with its picture, unless it has been cancelled.
+void VideoPrefetchController::Deliver(const UnitPtr& inUnit, bool inMeasure) {
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        if (inUnit->cancelled) return;
+        VideoFrame& frame = *inUnit->frame;
+        if (inMeasure) frame.readTime = SecondsSince(frame.requestTimeStamp);
+        if (mShowReadTimes && frame.data) {
+            auto& header = *static_cast<zodedezezuriz::VideoFrameHeader*>(frame.data->GetVideoFrameHeader());
+            header.readTimeMilliseconds = static_cast<std::uint32_t>(frame.readTime * 1000);
+        }
+        frame.state = 1;
+    }
+    inUnit->callback(0, inUnit->frame);
+}
+
+void VideoPrefetchController::Finish(const UnitPtr& inUnit) {
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        mRunning.erase(inUnit);
+        if (mUnitBeingRead == inUnit) mUnitBeingRead.reset();
+        const auto queued = std::find(mDeferredReads.begin(), mDeferredReads.end(), inUnit);
+        if (queued != mDeferredReads.end()) mDeferredReads.erase(queued);
+        const bool waiting =
+            std::any_of(mRunning.begin(), mRunning.end(), [](const UnitPtr& inOther) { return inOther->cancelled; });
+        if (!waiting) mCancelledUnitsDone.Open();
+    }
+    mQueueLevelChanged.Open();
+}
+
+void VideoPrefetchController::CancelFrameReads() {
+    std::set<ReaderPtr> readers;
+    std::deque<UnitPtr> deferred;  // they and the readers may end here, so outside the lock
+    std::set<UnitPtr> async;
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        readers.swap(mReadersInFlight);
+        deferred.swap(mDeferredReads);
+        async.swap(mAsyncReads);
+        for (const auto& unit : deferred) unit->cancelled = true;
+        for (const auto& unit : async) unit->cancelled = true;
+        for (const auto& unit : mRunning) unit->cancelled = true;
+        if (!mRunning.empty()) mCancelledUnitsDone.Close();
+    }
+    for (const auto& reader : readers) reader->CancelPendingVideoReads();
+    WaitForDeferredExecutionDone();
+}
+
+/// After the time-out nobody waits for the cancelled reads any longer, and what has been queued since gets a task of
+/// its own.
+void VideoPrefetchController::WaitForDeferredExecutionDone() {
+    if (mCancelledUnitsDone.PassThrough(kLongestWaitForRead)) return;
+    static vidavad::debug::TraceSite site("VtLog.Plug-in", 5);
+    if (site.Enabled()) site.Write("DeferredReads exit timeout");
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        std::erase_if(mRunning, [](const UnitPtr& inUnit) { return inUnit->cancelled; });
+        if (mUnitBeingRead && mUnitBeingRead->cancelled) LeaveReadBehind();
+        mCancelledUnitsDone.Open();
+    }
+    StartReadTaskIfNeeded();
+}
+
+std::int32_t VideoPrefetchController::PendingReadCount() const {
+    std::set<ReaderPtr> readers;
+    std::uint64_t count = 0;
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        readers = mReadersInFlight;
+        count = mDeferredReads.size();
+    }
+    for (const auto& reader : readers) count += reader->GetNumPendingVideoReads();
+    return static_cast<std::int32_t>(count);
+}
+
+void VideoPrefetchController::WaitForPendingQueueLevel(std::int32_t inLevel) {
+    while (PendingReadCount() > inLevel) {
+        mQueueLevelChanged.Close();
+        mQueueLevelChanged.PassThrough(kQueueLevelPoll);  // asynchronous reads end without opening it
+    }
+}
+
+void VideoPrefetchController::FlushQueueIfDepthTooGreat(std::int32_t inDepth) {
+    std::vector<UnitPtr> flushed;
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        if (mDeferredReads.size() < 2 || static_cast<std::int64_t>(mDeferredReads.size()) <= inDepth) return;
+        flushed.assign(mDeferredReads.begin() + 1, mDeferredReads.end());
+        mDeferredReads.resize(1);
+        mRunning.insert(flushed.begin(), flushed.end());
+    }
+    for (const auto& unit : flushed) {
+        unit->content->SetNoOpFrame();
+        Deliver(unit, false);
+        Finish(unit);
+    }
+}
+
+VideoPrefetchController::Settings VideoPrefetchController::GetSettings() const {
+    const vidavad::threads::ScLock lock(mLock);
+    return mSettings;
+}
+
+void VideoPrefetchController::SetVideoFormat(const VideoFormat& inFormat) {
+    const vidavad::threads::ScLock lock(mLock);
+    mSettings.format = inFormat;
+}
+
+void VideoPrefetchController::SetRequestedVideoFormat(const VideoFormat& inFormat, std::int32_t inFlags) {
+    const vidavad::threads::ScLock lock(mLock);
+    mSettings.requestedFormat = inFormat;
+    mSettings.requestFlags = inFlags;
+}
+
+void VideoPrefetchController::SetVideoQuality(RenderQuality inQuality) {
+    const vidavad::threads::ScLock lock(mLock);
+    mSettings.quality = inQuality;
+}
+
+void VideoPrefetchController::SetPositionTimeScale(std::int64_t inUnitsPerSecond) {
+    const vidavad::threads::ScLock lock(mLock);
+    mSettings.positionTimeScale = inUnitsPerSecond;
+}
+
+VideoPrefetchController::ReaderPtr VideoPrefetchController::GetMediaReader() const {
+    return GetSettings().reader;
+}
+
+void VideoPrefetchController::SetMediaReader(const ReaderPtr& inReader) {
+    ReaderPtr reader = inReader;  // the old one ends outside the lock
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        mSettings.reader.swap(reader);
+    }
+    mSourceChanged();
+}
+
+void VideoPrefetchController::SetSource(const ReaderPtr& inReader, const VideoFormat& inFormat,
+                                        std::int64_t inStartTime, std::int64_t inEndTime,
+                                        std::int64_t inContentInPoint) {
+    ReaderPtr reader = inReader;
+    {
+        const vidavad::threads::ScLock lock(mLock);
+        mSettings.reader.swap(reader);
+        mSettings.format = inFormat;
+        mSettings.startTime = inStartTime;
+        mSettings.endTime = inEndTime;
+        mSettings.contentInPoint = inContentInPoint;
+    }
+    mSourceChanged();
+}
+
+boost::signals2::connection VideoPrefetchController::ConnectSourceChanged(
+    const boost::signals2::signal<void()>::slot_type& inSlot) {
+    return mSourceChanged.connect(inSlot);
+}
+
+void VideoPrefetchController::SetStartTime(std::int64_t inTime) {
+    const vidavad::threads::ScLock lock(mLock);
+    mSettings.startTime = inTime;
+}
+
+void VideoPrefetchController::SetEndTime(std::int64_t inTime) {
+    const vidavad::threads::ScLock lock(mLock);
+    mSettings.endTime = inTime;
+}
+
+void VideoPrefetchController::SetContentInPoint(std::int64_t inTime) {
+    const vidavad::threads::ScLock lock(mLock);
+    mSettings.contentInPoint = inTime;
+}
+
+std::int64_t VideoPrefetchController::GetDuration() const {
+    const Settings settings = GetSettings();
+    return settings.endTime - settings.startTime;
+}
+
+}  // namespace vtb

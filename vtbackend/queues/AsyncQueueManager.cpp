@@ -1,0 +1,287 @@
+#include "vtbackend/queues/AsyncQueueManager.h"
+
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/layers/vidavad/System.h"
+#include "vtbackend/queues/AsyncOperation.h"
+
+#include <algorithm>
+#include <array>
+#include <list>
+#include <utility>
+#include <vector>
+
+namespace vtb::AsyncQueueManager {
+
+namespace {
+
+using OperationPtr = boost::intrusive_ptr<AsyncOperation>;
+using Executor = vidavad::threads::AsyncThreadedSubExecutor;
+using vidavad::UTF16StringStream;
+
+/// Nothing of an operation is called under the lock but its getters.
+struct OperationQueue {
+    explicit OperationQueue(const char* inPageName) : pageName(inPageName) {}
+
+    const char* const pageName;
+    vidavad::threads::CheckedMutex mutex;
+    std::shared_ptr<Executor> executor VT_GUARDED_BY(mutex);  // while there is none, nothing starts
+    std::shared_ptr<Executor> stopping VT_GUARDED_BY(mutex);  // what it was, until Terminate has waited for it
+    std::list<OperationPtr> pending VT_GUARDED_BY(mutex);     // in the order in which they start
+    std::set<OperationPtr> running VT_GUARDED_BY(mutex);      // given to the executor, and their end not yet told
+    std::atomic<unsigned> starts{0};  // functions that the executor has not yet run to their end
+};
+
+struct State {
+    std::array<OperationQueue, 3> queues{OperationQueue("vtb.AsyncQueueManager (General Thread Queue)"),
+                                         OperationQueue("vtb.AsyncQueueManager (I/O Bound Thread Queue)"),
+                                         OperationQueue("vtb.AsyncQueueManager (Preview Thread Queue)")};
+    std::atomic<unsigned> threadCount{0};
+    boost::signals2::signal<void(const OperationPtr&)> aborted;
+};
+
+/// Never destroyed: operations left at the end would release documents after the parts that those need.
+State& GetState() {
+    static auto* const state = new State;
+    return *state;
+}
+
+void RemovePending(const OperationPtr& inOperation) {
+    for (OperationQueue& queue : GetState().queues) {
+        const vidavad::threads::ScLock lock(queue.mutex);
+        queue.pending.remove(inOperation);
+    }
+}
+
+void RemoveRunning(const OperationPtr& inOperation) {
+    for (OperationQueue& queue : GetState().queues) {
+        const vidavad::threads::ScLock lock(queue.mutex);
+        queue.running.erase(inOperation);
+    }
+}
+
+void Dispatch();
+
+void OnFinished(OperationPtr inOperation) {
+    RemoveRunning(inOperation);
+    Dispatch();
+}
+
+/// What the executor runs. Thrown away at shut-down instead, the operation ends as cancelled.
+class Start {
+public:
+    Start(OperationQueue& ioQueue, OperationPtr inOperation) : mQueue(ioQueue), mOperation(std::move(inOperation)) {
+        ++mQueue.starts;
+    }
+    ~Start() {
+        if (mOperation) mOperation->Cancel();
+        --mQueue.starts;
+    }
+    Start(const Start&) = delete;
+    Start& operator=(const Start&) = delete;
+
+    void Run() { std::exchange(mOperation, nullptr)->ProcessStart(false); }
+
+private:
+    OperationQueue& mQueue;
+    OperationPtr mOperation;
+};
+
+/// Takes out the operations that have ended or were silenced. Those never say so themselves.
+std::vector<OperationPtr> TakeEnded(std::set<OperationPtr>& ioRunning) {
+    std::vector<OperationPtr> ended;
+    for (auto place = ioRunning.begin(); place != ioRunning.end();) {
+        if ((*place)->IsAborted() || (*place)->GetOperationStatus() > AsyncOperation::Processing)
+            ended.push_back(std::move(ioRunning.extract(place++).value()));
+        else
+            ++place;
+    }
+    return ended;
+}
+
+/// Moves the next operation into a free place. False when there is none, or no place.
+bool TakeNext(OperationQueue& ioQueue, OperationPtr& outOperation, std::shared_ptr<Executor>& outExecutor) {
+    std::vector<OperationPtr> ended;  // released after the lock
+    const vidavad::threads::ScLock lock(ioQueue.mutex);
+    if (!ioQueue.executor || ioQueue.pending.empty()) return false;
+    ended = TakeEnded(ioQueue.running);
+    if (ioQueue.running.size() >= ioQueue.executor->GetThreadCount()) return false;
+    outExecutor = ioQueue.executor;
+    outOperation = std::move(ioQueue.pending.front());
+    ioQueue.pending.pop_front();
+    ioQueue.running.insert(outOperation);
+    return true;
+}
+
+void StartNext(OperationQueue& ioQueue) {
+    OperationPtr operation;
+    std::shared_ptr<Executor> executor;
+    while (TakeNext(ioQueue, operation, executor)) {
+        if (operation->ConnectToProcessingFinishedSignal(&OnFinished, 0).connected()) {
+            executor->CallAsynchronously([start = std::make_shared<Start>(ioQueue, operation)] { start->Run(); });
+            return;
+        }
+        RemoveRunning(operation);  // it has ended already: no end will ever free its place
+    }
+}
+
+/// Starts at most one operation a queue. Called after every change that may have made room.
+void Dispatch() {
+    for (OperationQueue& queue : GetState().queues) StartNext(queue);
+}
+
+/// Puts the operation in the place of all other previews.
+void ReplacePreviews(OperationQueue& ioQueue, OperationPtr inOperation) {
+    std::list<OperationPtr> replaced;
+    OperationPtr running;
+    {
+        const vidavad::threads::ScLock lock(ioQueue.mutex);
+        replaced.swap(ioQueue.pending);
+        if (!ioQueue.running.empty()) running = *ioQueue.running.begin();
+        ioQueue.pending.push_back(std::move(inOperation));
+    }
+    for (const OperationPtr& operation : replaced) Cancel(operation);
+    if (!running) return;
+    if (running->GetOperationStatus() == AsyncOperation::Processing)
+        Cancel(running);
+    else
+        EmergencyAbort(running);
+}
+
+void WriteRunning(UTF16StringStream& outPage, std::size_t inIndex, AsyncOperation& inOperation) {
+    using vidavad::utility::NumberToString;
+    outPage << "\t[" << std::uint64_t(inIndex) << "] " << inOperation.GetGeneralDescription() << "\r\n";
+    outPage << "\tProgress:  "
+            << NumberToString(inOperation.GetProgress(), 3, 0, vidavad::utility::kNumberToString_PadWithBlanks, 31)
+            << "%\tRemaining:  " << NumberToString(inOperation.GetTimeLeftInOperationInSeconds(), 1, 0, {}, 31)
+            << "s\r\n";
+}
+
+void WritePage(OperationQueue& ioQueue, UTF16StringStream& outPage) {
+    const vidavad::threads::ScLock lock(ioQueue.mutex);
+    if (!ioQueue.executor) return;
+    outPage << "Thread Count:  " << std::int32_t(ioQueue.executor->GetThreadCount()) << "\r\n";
+    outPage << "Terminated:  " << (ioQueue.executor->IsTerminated() ? "True" : "False") << "\r\n";
+
+    outPage << "Running Operations:  " << std::uint64_t(ioQueue.running.size()) << "\r\n";
+    std::size_t index = 0;
+    for (const OperationPtr& operation : ioQueue.running) WriteRunning(outPage, index++, *operation);
+
+    outPage << "Pending Operations:  " << std::uint64_t(ioQueue.pending.size()) << "\r\n";
+    index = 0;
+    for (const OperationPtr& operation : ioQueue.pending) {
+        if (index > GetState().threadCount) break;  // the next ones to start, and one more
+        outPage << "\t[" << std::uint64_t(index++) << "] " << operation->GetGeneralDescription() << "\r\n";
+    }
+}
+
+void SetExecutor(OperationQueue& ioQueue, std::shared_ptr<Executor> inExecutor) {
+    const vidavad::threads::ScLock lock(ioQueue.mutex);
+    ioQueue.executor.swap(inExecutor);
+}
+
+/// Operations that are just being handed over are thrown away by the executor, and end as cancelled by that.
+void StopQueue(OperationQueue& ioQueue) {
+    vidavad::debug::UnregisterDebugMonitorCallback(ioQueue.pageName);
+    std::shared_ptr<Executor> executor;
+    std::set<OperationPtr> running;
+    {
+        const vidavad::threads::ScLock lock(ioQueue.mutex);
+        if (!ioQueue.executor) return;  // never started, or stopped already
+        running = ioQueue.running;      // first: it takes memory
+        executor = ioQueue.stopping = std::exchange(ioQueue.executor, nullptr);
+    }
+    executor->Terminate();
+    for (const OperationPtr& operation : running) operation->Cancel();
+}
+
+void WaitForEnd(OperationQueue& ioQueue) {
+    std::shared_ptr<Executor> executor;
+    {
+        const vidavad::threads::ScLock lock(ioQueue.mutex);
+        executor.swap(ioQueue.stopping);
+    }
+    if (!executor) return;
+    ThreadUtils::WaitUntil([&] { return ioQueue.starts == 0; });  // workers may need the main thread for their end
+    executor->WaitUntilDrained();
+}
+
+}  // namespace
+
+void Initialize(unsigned inMaxThreadCount) {
+    using namespace vidavad::threads;
+    State& state = GetState();
+    state.threadCount = std::clamp(inMaxThreadCount, 1u, vidavad::utility::CPUCount());
+    SetExecutor(state.queues[General], CreateSubExecutor(CreateCPUBoundExecutor(), state.threadCount));
+    SetExecutor(state.queues[IOBound], CreateSubExecutor(CreateIOBoundExecutor(), 1));
+    SetExecutor(state.queues[Preview], CreateSubExecutor(CreateIOBoundExecutor(), 1));
+    for (OperationQueue& queue : state.queues) {
+        vidavad::debug::RegisterDebugMonitorCallback(
+            queue.pageName, [&queue](UTF16StringStream& outPage) { WritePage(queue, outPage); });
+    }
+}
+
+void Stop() {
+    std::for_each(GetState().queues.rbegin(), GetState().queues.rend(), StopQueue);
+}
+
+void Terminate() {
+    Stop();
+    std::for_each(GetState().queues.rbegin(), GetState().queues.rend(), WaitForEnd);
+}
+
+/// One processor stays with the user, except on the smallest machines.
+unsigned GetRecommendedMaxThreadCount() {
+    const unsigned count = vidavad::utility::CPUCount();
+    if (count == 2) return 2;
+    return count > 3 ? count - 1 : 1;
+}
+
+unsigned GetCurrentThreadCount() {
+    return GetState().threadCount;
+}
+
+void Queue(OperationPtr inOperation, QueueType inQueue) {
+    VIDAVAD_INPUT_CONTRACT(inOperation && inQueue >= General && inQueue <= Preview);
+    OperationQueue& queue = GetState().queues[inQueue];
+    if (inQueue == Preview) {
+        ReplacePreviews(queue, std::move(inOperation));
+    } else {
+        const vidavad::threads::ScLock lock(queue.mutex);
+        queue.pending.push_back(std::move(inOperation));
+    }
+    Dispatch();
+}
+
+bool Cancel(OperationPtr inOperation) {
+    RemovePending(inOperation);
+    const bool wasRunning = inOperation->GetOperationStatus() == AsyncOperation::Processing;
+    inOperation->Cancel();
+    return wasRunning;
+}
+
+bool EmergencyAbort(OperationPtr inOperation) {
+    RemovePending(inOperation);
+    RemoveRunning(inOperation);
+    inOperation->EmergencyAbort();
+    ThreadUtils::CallFunctionOnUIThread([inOperation] { GetState().aborted(inOperation); });
+    return false;
+}
+
+boost::signals2::connection ConnectOperationAborted(
+    const boost::signals2::signal<void(const OperationPtr&)>::slot_type& inSlot) {
+    return GetState().aborted.connect(inSlot);
+}
+
+void SetHighPriority(OperationPtr inOperation) {
+    for (OperationQueue& queue : GetState().queues) {
+        const vidavad::threads::ScLock lock(queue.mutex);
+        const auto place = std::ranges::find(queue.pending, inOperation);
+        if (place != queue.pending.end()) queue.pending.splice(queue.pending.begin(), queue.pending, place);
+    }
+}
+
+}  // namespace vtb::AsyncQueueManager

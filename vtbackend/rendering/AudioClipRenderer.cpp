@@ -1,0 +1,472 @@
+#include "vtbackend/rendering/AudioClipRenderer.h"
+
+#include "vtbackend/core/AudioBuffer.h"
+#include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/layers/vuridevideraz/Utility.h"
+#include "vtbackend/MixingEngine/components/AudioChannelMapComponent.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/MixingEngine/components/LeavingComponents.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
+#include "vtbackend/multitrack/AudioClip.h"
+#include "vtbackend/rendering/StretchedClipReader.h"
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace vtb {
+
+namespace vectors = vuridevideraz::utility;
+using zedevirav::RealtimeMessage;
+using zodedezezuriz::AudioFormat;
+
+namespace {
+
+constexpr std::int64_t kVolumeStep = 512;  // samples over which automated volume is a straight line
+
+}  // namespace
+
+/// What the clip's audio goes through beside effects and fades. Null is what the clip lacks, and all of it at rest.
+struct AudioClipRenderer::Chain : vidavad::utility::RefCountedObject {
+    std::vector<AudioComponent::Ptr> GetComponents() const;
+
+    AudioFaderComponent::Ptr volume;
+    AudioOutputComponent::Ptr output;
+    AudioMuteComponent::Ptr mute;
+    AudioChannelMapComponent::Ptr channelMap;  ///< where channels don't stay in their places
+    /// For a clip that is stretched as it plays. A playback stream has stretched it already; offline that is done here.
+    std::unique_ptr<StretchedClipReader> stretched;
+    std::uint64_t channelCount = 0;  ///< the most that a stage has
+};
+
+/// In the order in which they begin. A clip may have thousands, one for each that lies over it.
+struct AudioClipRenderer::Fades : vidavad::utility::RefCountedObject {
+    std::vector<AudioFadeComponent::Ptr> components;
+};
+
+/// The clip as the render side knows it. Times are samples of the timeline.
+struct AudioClipRenderer::State : vidavad::utility::RefCountedObject {
+    std::int64_t start = 0, end = 0, contentInPoint = 0;
+    std::int64_t latency = 0;
+    AudioComponentGroup::Ptr effects;  ///< null until the clip has a rack
+    bool runsEffects = false;          ///< they have been started
+    boost::intrusive_ptr<Chain> chain;
+    boost::intrusive_ptr<Fades> fades;
+
+    std::vector<AudioComponent::Ptr> GetComponents() const;
+    std::int64_t ToContent(std::int64_t inPosition) const { return inPosition - start + contentInPoint; }
+};
+
+std::vector<AudioComponent::Ptr> AudioClipRenderer::Chain::GetComponents() const {
+    std::vector<AudioComponent::Ptr> components{volume, output, mute, channelMap};
+    std::erase(components, nullptr);
+    return components;
+}
+
+std::vector<AudioComponent::Ptr> AudioClipRenderer::State::GetComponents() const {
+    std::vector<AudioComponent::Ptr> components = chain->GetComponents();
+    if (effects) components.push_back(effects);
+    components.insert(components.end(), fades->components.begin(), fades->components.end());
+    return components;
+}
+
+AudioClipRenderer::AudioClipRenderer(boost::intrusive_ptr<RenderingContext> inContext, AudioContentReader::Ptr inReader,
+                                     boost::intrusive_ptr<AudioClip> inClip)
+    : mContext(std::move(inContext)), mReader(std::move(inReader)), mClip(std::move(inClip)) {
+    const boost::intrusive_ptr<State> state(new State);
+    TakeTimes(*state);
+    TakeChain(*state);
+    TakeFades(*state);
+    mState.Install(state);
+}
+
+AudioClipRenderer::~AudioClipRenderer() {
+    Reset();
+}
+
+boost::intrusive_ptr<AudioClip> AudioClipRenderer::GetClip() const {
+    return mClip;
+}
+std::int64_t AudioClipRenderer::GetInitialDelay() const {
+    return mState.GetLatest()->latency;
+}
+std::uint64_t AudioClipRenderer::GetChannelCount() const {
+    return mState.GetLatest()->chain->channelCount;
+}
+std::int64_t AudioClipRenderer::GetStart() const {
+    return mState.GetLatest()->start;
+}
+std::int64_t AudioClipRenderer::GetEnd() const {
+    return mState.GetLatest()->end;
+}
+
+// ---- The clip as it is, control side
+
+void AudioClipRenderer::TakeTimes(State& ioState) const {
+    ioState.start = mClip->GetStartTime();
+    ioState.end = mClip->GetEndTime();
+    ioState.contentInPoint = mClip->GetContentInPoint();
+}
+
+boost::intrusive_ptr<AudioClipRenderer::Chain> AudioClipRenderer::CreateChain() const {
+    const AudioFormat& own = mClip->GetAudioFormat();
+    const AudioFormat& track = mClip->GetOutputAudioFormat();
+    const boost::intrusive_ptr<Chain> chain(new Chain);
+    chain->channelCount = std::max(own.GetChannelCount(), track.GetChannelCount());
+    if (!mIsInRun) return chain;  // the clip makes its components for a run
+    chain->volume = mClip->GetVolumeComponent();
+    chain->output = mClip->GetOutputComponent();
+    chain->mute = mClip->GetMuteComponent(false);
+    if (!chain->output && !ChannelMix(own.GetChannelLayout(), track.GetChannelLayout()).IsStraight()) {
+        chain->channelMap = new AudioChannelMapComponent(own);
+        chain->channelMap->SetOutputFormat(track);
+    }
+    return chain;
+}
+
+ComponentRun AudioClipRenderer::GetRun(const State& inState) const {
+    // Positions come to the components as places in the content, which the renderer has wrapped: to them it has no end.
+    const RenderingContext::RunPtr run = mContext->GetRun();
+    return {std::max(inState.ToContent(mJoinPosition), inState.contentInPoint),
+            RenderRun::kFarAway,
+            -RenderRun::kFarAway,
+            run->blockSize,
+            true,
+            false,
+            run->bypassesEffects,
+            mContext};
+}
+
+void AudioClipRenderer::TakeChain(State& ioState) const {
+    ioState.chain = CreateChain();
+    TakeEffects(ioState);
+    if (!mIsInRun) return;
+    Chain& chain = *ioState.chain;
+    ComponentRun run = GetRun(ioState);
+    if (mContext->GetID() == kRenderingContext_Offline)
+        chain.stretched = StretchedClipReader::CreateFor(*mClip, run.blockSize);
+    if (chain.volume && !chain.volume->IsBusy()) {
+        chain.volume->SetAutomationBlockSize(kVolumeStep);
+        chain.volume->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    }
+    if (chain.mute && !chain.mute->IsBusy()) chain.mute->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    for (const AudioComponent::Ptr& component : chain.GetComponents()) {
+        run.rendersAutomation = component != chain.output || mContext->GetRun()->rendersAutomation;
+        component->GetPlacement().Start(this, run);
+    }
+}
+
+void AudioClipRenderer::TakeFades(State& ioState) const {
+    const boost::intrusive_ptr<Fades> fades(new Fades);
+    ioState.fades = fades;
+    if (!mIsInRun) return;
+    std::vector<AudioFadeComponent::Ptr>& components = fades->components;
+    mClip->GetFadeComponents(components, mClip->GetZOrder());
+    std::stable_sort(components.begin(), components.end(), [](const auto& inLeft, const auto& inRight) {
+        return inLeft->GetFadeParams().start < inRight->GetFadeParams().start;
+    });
+    const ComponentRun run = GetRun(ioState);
+    for (const AudioFadeComponent::Ptr& component : components)
+        if (!component->IsBusy()) component->GetPlacement().Start(this, run);
+}
+
+// Effects that come while the clip plays are nobody's yet: the group of an empty rack rests.
+void AudioClipRenderer::TakeEffects(State& ioState) const {
+    if (mClip->HasRack()) ioState.effects = mClip->GetAudioFilterComponentRack()->GetAudioComponentGroup();
+    AudioComponentGroup* const effects = ioState.effects.get();
+    ioState.runsEffects = false;
+    const bool hasEffects = effects && !effects->Empty();
+    if (hasEffects && mIsInRun) {
+        const bool isNew = !effects->IsBusy();
+        ComponentRun run = GetRun(ioState);
+        run.rendersAutomation = mContext->GetRun()->rendersAutomation;
+        ioState.runsEffects = effects->GetPlacement().Start(this, run);
+        if (isNew) effects->InitMeters(static_cast<std::int32_t>(2 * effects->GetInitialDelay()));
+    }
+    ioState.latency = hasEffects ? effects->GetInitialDelay() : 0;
+    if (effects) mClip->UpdateInitialDelay();  // who reads ahead goes by it
+}
+
+// ---- One run
+
+void AudioClipRenderer::PrepAudioData(std::int64_t inPosition) {
+    if (mIsInRun) Reset();
+    mJoinPosition = inPosition;
+    mIsInRun = true;
+    const boost::intrusive_ptr<State> state(new State(*mState.GetLatest()));
+    TakeTimes(*state);
+    TakeChain(*state);
+    TakeFades(*state);
+    mState.Install(state);
+    mRendering = true;
+}
+
+void AudioClipRenderer::Reset() {
+    mRendering = false;
+    mIsInRun = false;
+    for (const AudioComponent::Ptr& component : mState.GetLatest()->GetComponents())
+        component->GetPlacement().Stop(this);
+}
+
+// ---- Messages
+
+class AudioClipRenderer::UpdateMessage : public RealtimeMessage {
+public:
+    using Take = boost::function<void(State& ioState)>;
+
+    UpdateMessage(Ptr inRenderer, Take inTake) : mRenderer(std::move(inRenderer)), mTake(std::move(inTake)) {}
+
+    Result ExecuteOnPost() override {
+        const boost::intrusive_ptr<State> old = mRenderer->mState.GetLatest(), state(new State(*old));
+        mTake(*state);
+        mHasMoved =
+            state->start != old->start || state->end != old->end || state->contentInPoint != old->contentInPoint;
+        if (state->chain != old->chain || state->fades != old->fades || state->effects != old->effects)
+            LetGo(old->GetComponents(), state->GetComponents());
+        mExchange.emplace(mRenderer->mState, mRenderer, state);
+        return kGoOn;
+    }
+    bool IsPostedInPart() const override { return mExchange.has_value(); }
+    Result ExecuteOnRealtimeThread() override {
+        mExchange->Run();
+        if (mHasMoved && mRenderer->mRendering) mRenderer->mReader->Invalidate();
+        return kGoOn;
+    }
+    Result ExecuteOnControlThread() override {
+        mLeaving.Stop();
+        return kFinished;
+    }
+
+private:
+    void LetGo(const std::vector<AudioComponent::Ptr>& inOld, std::vector<AudioComponent::Ptr> inNew) {
+        std::sort(inNew.begin(), inNew.end());
+        for (const AudioComponent::Ptr& component : inOld)
+            if (!std::binary_search(inNew.begin(), inNew.end(), component)) mLeaving.Add(component, mRenderer.get());
+    }
+
+    const Ptr mRenderer;
+    const Take mTake;
+    bool mHasMoved = false;
+    LeavingComponents mLeaving;
+    std::optional<RenderSlot<State>::Exchange> mExchange;
+};
+
+AudioClipRenderer::MessagePtr AudioClipRenderer::CreateUpdateClipInfoMessage(bool inTimesOnly) {
+    return new UpdateMessage(this, [this, inTimesOnly](State& ioState) {
+        TakeTimes(ioState);
+        if (inTimesOnly) return;
+        TakeChain(ioState);
+        TakeFades(ioState);
+    });
+}
+
+AudioClipRenderer::MessagePtr AudioClipRenderer::CreateUpdateFadesMessage() {
+    return new UpdateMessage(this, [this](State& ioState) { TakeFades(ioState); });
+}
+
+AudioClipRenderer::MessagePtr AudioClipRenderer::CreateUpdateAudioComponentGroupMessage() {
+    return new UpdateMessage(this, [this](State& ioState) { TakeEffects(ioState); });
+}
+
+void AudioClipRenderer::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
+    AudioComponentGroup* const effects = mState.GetLatest()->effects.get();
+    if (!effects || effects->GetBypassDelayAndAllRendering() == inBypass) return;
+    effects->SetBypassDelayAndAllRendering(inBypass);
+    if (effects->Empty()) return;
+    const auto queue = mRendering ? mContext->GetMessageQueue() : nullptr;
+    zedevirav::RealtimeMessageQueue::PostOrExecuteIfNull(queue, CreateUpdateAudioComponentGroupMessage(), true);
+}
+
+// ---- Render side
+
+void AudioClipRenderer::SetupBuffer(AudioBuffer* inInput, AudioBuffer* inOutput) {
+    mInput = inInput;
+    mOutput = inOutput;
+}
+
+bool AudioClipRenderer::GetAudioData(AudioBuffer* ioOutput, const TimelineBlock& inBlock) {
+    const State& state = *mState.Get();
+    if (!HasWork(state, inBlock)) {
+        RestMeters(state);
+        return false;
+    }
+    mAreMetersActive = true;
+    const std::int64_t start = inBlock.position, end = inBlock.GetEnd();
+    if (std::exchange(mNextPosition, inBlock.isReverse ? start : end) != (inBlock.isReverse ? end : start))
+        Resume(state, inBlock);
+    ReadInput(state, inBlock);
+    RunChain(state, inBlock);
+    const bool isHeard = ioOutput && inBlock.Meets(state.start, state.end);
+    if (isHeard) MixInto(*ioOutput, state, inBlock);
+    return isHeard;
+}
+
+/// The effects get their input earlier, and hold it until it is heard.
+bool AudioClipRenderer::HasWork(const State& inState, const TimelineBlock& inBlock) const {
+    if (inState.end <= inState.start) return false;
+    bool hasWork = false;
+    mContext->Render_GetRun().ForEachPlace(inBlock.Prolong(inState.latency), [&](const TimelineBlock& inPiece) {
+        hasWork |= inPiece.Meets(inState.start, inState.end);
+    });
+    return hasWork;
+}
+
+void AudioClipRenderer::RestMeters(const State& inState) {
+    if (std::exchange(mAreMetersActive, false) && inState.effects) inState.effects->ResetMeters();
+}
+
+/// The user may have turned the clip's controls, or moved it, since playback came near.
+void AudioClipRenderer::Resume(const State& inState, const TimelineBlock& inBlock) {
+    const auto toContent = [&](std::int64_t inPosition) {
+        return inState.ToContent(std::max(inPosition, inState.start));
+    };
+    const std::int64_t read = mContext->Render_GetRun().GetPosition(inBlock, inState.latency);
+    if (inState.chain->volume) inState.chain->volume->Render_Resume(toContent(read));
+    if (inState.chain->output) inState.chain->output->Render_Resume(toContent(inBlock.position));
+}
+
+void AudioClipRenderer::ReadInput(const State& inState, const TimelineBlock& inBlock) {
+    const bool slices = mContext->GetID() == kRenderingContext_Offline;
+    mInput->SetDataSize(inBlock.count);
+    mContext->Render_GetRun().ForEachPiece(
+        inBlock, inState.latency, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
+            mInput->SetOffset(inBlock.GetOffset(inDone, inPiece));
+            ReadContent(inState, inPiece.position, inPiece.count);
+            if (AudioFaderComponent* const volume = inState.chain->volume.get())
+                volume->ProcessBlockInplace(inState.ToContent(inPiece.position), mInput, inPiece.count,
+                                            inBlock.position + inDone - inState.start, slices);
+        });
+    mInput->SetOffset(0);
+    if (inBlock.isReverse) mInput->FlipData();
+}
+
+// The clip may have other channels by now than the state says: the message with wider buffers is on its way. The reader
+// fills as many as there are, and what is too much goes into the spare buffer.
+void AudioClipRenderer::ReadContent(const State& inState, std::int64_t inPosition, std::int64_t inCount) {
+    float** const buffers = mInput->GetBufferPtr();
+    const std::size_t bufferCount = std::min<std::size_t>(mInput->GetChannelCount(), zodedezezuriz::kMostChannels);
+    const std::size_t clipChannels = mClip->GetAudioFormat().GetChannelCount();
+    std::array<float*, zodedezezuriz::kMostChannels> channels;
+    channels.fill(mOutput->GetBufferPtr()[0]);
+    std::copy_n(buffers, bufferCount, channels.begin());
+    const bool isRead =
+        clipChannels <= channels.size() && ReadClip(inState, channels.data(), clipChannels, inPosition, inCount);
+    const std::size_t readCount = isRead ? clipChannels : 0;
+    SilenceUtils::SilenceDamage(channels.data(), readCount, inCount);
+    const std::size_t neededCount = std::min<std::size_t>(inState.chain->channelCount, bufferCount);
+    if (readCount < neededCount)
+        SilenceUtils::FillBuffersWithNoise(buffers + readCount, neededCount - readCount, inCount, 0, false);
+}
+
+bool AudioClipRenderer::ReadClip(const State& inState, float** outChannels, std::size_t inChannelCount,
+                                 std::int64_t inPosition, std::int64_t inCount) {
+    if (StretchedClipReader* const reader = inState.chain->stretched.get()) {
+        if (!reader->Read(inPosition - inState.start, inCount, outChannels, inChannelCount))
+            mContext->ReportReadFailure();
+        return true;
+    }
+    const std::int64_t count = mReader->ReadAudioData(outChannels, inPosition, inCount, true);
+    if (mReader->TakeFailure()) mContext->ReportReadFailure();
+    return count == inCount;
+}
+
+// Only the effects hear the block as it is played; everything else depends on where a sample lies.
+void AudioClipRenderer::RunChain(const State& inState, const TimelineBlock& inBlock) {
+    Chain& chain = *inState.chain;
+    if (inState.runsEffects && !inState.effects->CanDoInplace()) RunEffects(inState, inBlock);
+    if (inBlock.isReverse) mInput->FlipData();
+    const std::int64_t position = inState.ToContent(inBlock.position);
+    const std::int64_t sequencePosition = inBlock.position - inState.start;
+    ApplyFades(*inState.fades, sequencePosition, inBlock.count);
+    if (chain.output) RunStage(*chain.output, position, inState, inBlock);
+    if (chain.mute) chain.mute->ProcessInplace(position, mInput, inBlock.count, sequencePosition);
+    if (chain.channelMap) RunStage(*chain.channelMap, position, inState, inBlock);
+}
+
+// They are ahead of what is heard, and so come to the turn of a loop within a block: each effect at its own time.
+void AudioClipRenderer::RunEffects(const State& inState, const TimelineBlock& inBlock) {
+    const RenderRun& run = mContext->Render_GetRun();
+    AudioComponentGroup& effects = *inState.effects;
+    const bool turns = run.Loops() && !inBlock.isReverse;
+    effects.SetEndOffset(turns ? inState.ToContent(run.GetEnd()) : RenderRun::kFarAway);
+    effects.SetLoopBackTo(turns ? inState.ToContent(run.GetLoopBackTo()) : -RenderRun::kFarAway);
+    effects.SetMeterOffset(inState.contentInPoint);
+    run.ForEachPiece(inBlock, inState.latency, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
+        mInput->SetOffset(inDone);
+        mOutput->SetOffset(inDone);
+        mOutput->SetDataSize(inPiece.count);
+        effects.ProcessBlock(inState.ToContent(inPiece.position), mInput, mOutput, inPiece.count,
+                             inBlock.position + inDone - inState.start, mContext->GetID() == kRenderingContext_Offline);
+    });
+    mInput->SetOffset(0);
+    mOutput->SetOffset(0);
+    mOutput->SetDataSize(inBlock.count);
+    std::swap(mInput, mOutput);
+}
+
+void AudioClipRenderer::RunStage(AudioComponent& ioStage, std::int64_t inPosition, const State& inState,
+                                 const TimelineBlock& inBlock) {
+    const std::int64_t sequencePosition = inBlock.position - inState.start, count = inBlock.count;
+    const bool slices = mContext->GetID() == kRenderingContext_Offline;
+    if (ioStage.CanDoInplace()) return ioStage.ProcessBlockInplace(inPosition, mInput, count, sequencePosition, slices);
+    mOutput->SetOffset(0);
+    mOutput->SetDataSize(count);
+    ioStage.ProcessBlock(inPosition, mInput, mOutput, count, sequencePosition, slices);
+    std::swap(mInput, mOutput);
+}
+
+// No sample goes through two fades: of those that have begun, the one that began last counts.
+void AudioClipRenderer::ApplyFades(const Fades& inFades, std::int64_t inPosition, std::int64_t inCount) const {
+    const auto isBefore = [](const AudioFadeComponent::Ptr& inFade, std::int64_t inTime) {
+        return inFade->Render_GetFadeParams().start < inTime;
+    };
+    std::int64_t end = inPosition + inCount;
+    const auto first = inFades.components.begin();
+    auto next = std::lower_bound(first, inFades.components.end(), end, isBefore);
+    while (next != first && end > inPosition) {
+        AudioFadeComponent& fade = **--next;
+        const FadeParameters& parameters = fade.Render_GetFadeParams();
+        const std::int64_t start = std::max(parameters.start, inPosition);
+        if (parameters.start == parameters.end || start >= end) continue;
+        mInput->SetOffset(start - inPosition);
+        fade.ProcessInplace(start, mInput, end - start, start);
+        end = start;
+    }
+    mInput->SetOffset(0);
+}
+
+void AudioClipRenderer::MixInto(AudioBuffer& ioOutput, const State& inState, const TimelineBlock& inBlock) const {
+    const std::int64_t count = inBlock.count;
+    const std::int64_t clipStart = inState.start - inBlock.position, clipEnd = inState.end - inBlock.position;
+    const std::int64_t start = std::max<std::int64_t>(clipStart, 0), end = std::min(clipEnd, count);
+    const std::int64_t tailStart = std::min(mClip->GetTailCrossfadeStart(), inState.end - inState.start);
+    const std::int64_t hidesFrom = std::clamp(clipStart + mClip->GetHeadCrossfadeEnd(), start, end);
+    const std::int64_t hidesUntil = std::clamp(clipStart + tailStart, hidesFrom, end);
+    const bool isFirst = ioOutput.GetDataSize() == 0;
+    const auto length = [](std::int64_t inFrom, std::int64_t inTo) { return static_cast<std::size_t>(inTo - inFrom); };
+    for (std::size_t c = 0; c < ioOutput.GetChannelCount(); ++c) {
+        float* const target = ioOutput.GetBufferPtr()[c];
+        const float* const source = c < mInput->GetChannelCount() ? mInput->GetBufferPtr()[c] : nullptr;
+        if (!source) {
+            if (isFirst) vectors::Zero(static_cast<std::size_t>(count), target);
+        } else if (isFirst) {
+            vectors::Zero(length(0, start), target);
+            vectors::Copy(length(start, end), source + start, target + start);
+            vectors::Zero(length(end, count), target + end);
+        } else {
+            vectors::Add_InPlace(length(start, hidesFrom), source + start, target + start);
+            vectors::Copy(length(hidesFrom, hidesUntil), source + hidesFrom, target + hidesFrom);
+            vectors::Add_InPlace(length(hidesUntil, end), source + hidesUntil, target + hidesUntil);
+        }
+    }
+    if (isFirst) ioOutput.SetDataSize(count);
+}
+
+}  // namespace vtb

@@ -1,0 +1,239 @@
+#include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/MixingEngine/components/AudioMergeMonoComponent.h"
+#include "vtbackend/MixingEngine/components/AudioSplitToMonoComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
+#include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
+#include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
+#include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
+#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
+#include "vtbackend/MixingEngine/tracks/AudioRenderMasterTrack.h"
+#include "vtbackend/rendering/AudioRenderContentTrack.h"
+#include "vtbackend/rendering/AudioSourceReaderImpl.h"
+#include "vtbackend/rendering/DocumentComponents.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+using zodedezezuriz::AudioFormat;
+
+namespace {
+
+enum TrackID : std::uint32_t {
+    kTrackID_Master = 10000,
+    kTrackID_Input = 10001,
+    kTrackID_Rest = 10002,
+    kTrackID_Sum = 10003,
+    kTrackID_FirstChannel = 10004,
+};
+
+/// A mono document is heard on both sides.
+AudioFormat GetPlaybackFormat(const AudioSourceSequence* inDocument) {
+    if (!inDocument) return {};
+    return inDocument->GetChannelCount() == 1 ? AudioFormat::CreateDefaultAudioFormat(2, inDocument->GetSampleRate())
+                                              : inDocument->GetAudioFormat();
+}
+
+}  // namespace
+
+AudioSourceSequenceRenderer::Ptr AudioSourceSequenceRenderer::Create(DocumentPtr inDocument,
+                                                                     const AudioFormat& inOutputFormat,
+                                                                     RenderingContextID inID) {
+    return new AudioSourceSequenceRenderer(std::move(inDocument), nullptr, nullptr, inOutputFormat, inID);
+}
+
+AudioSourceSequenceRenderer::Ptr AudioSourceSequenceRenderer::CreateForSnapshot(
+    DocumentPtr inSnapshot, const AudioFormat& inOutputFormat, boost::intrusive_ptr<AudioComponent> inMainComponent) {
+    const Ptr renderer(new AudioSourceSequenceRenderer(std::move(inSnapshot), nullptr, nullptr, inOutputFormat,
+                                                       kRenderingContext_Offline, std::move(inMainComponent)));
+    renderer->mRackConnection.disconnect();
+    renderer->mComponentConnection.disconnect();
+    return renderer;
+}
+
+AudioSourceSequenceRenderer::Ptr AudioSourceSequenceRenderer::Create(DocumentPtr inDocument, StreamPtr inPrefetchStream,
+                                                                     AudioContentWriter* inWriter,
+                                                                     RenderingContextID inID) {
+    const AudioFormat format = GetPlaybackFormat(inDocument.get());
+    return new AudioSourceSequenceRenderer(std::move(inDocument), std::move(inPrefetchStream), inWriter, format, inID);
+}
+
+AudioSourceSequenceRenderer::AudioSourceSequenceRenderer(DocumentPtr inDocument, StreamPtr inPrefetchStream,
+                                                         AudioContentWriter* inWriter,
+                                                         const AudioFormat& inOutputFormat, RenderingContextID inID,
+                                                         ComponentPtr inMainComponent)
+    : AudioSequenceRenderer(inID, std::move(inPrefetchStream)),
+      mLink(std::make_shared<WeakLink<AudioSourceSequenceRenderer>>(*this)),
+      mDocument(std::move(inDocument)),
+      mOutputFormat(inOutputFormat),
+      mMainComponent(std::move(inMainComponent)) {
+    if (!mDocument) return;
+    CreateOutputBuffer(std::max(mDocument->GetChannelCount(), mOutputFormat.GetChannelCount()),
+                       mDocument->GetSampleRate());
+    BuildGraph(inWriter);
+    ConnectDocument();
+}
+
+AudioSourceSequenceRenderer::~AudioSourceSequenceRenderer() {
+    mLink->Cut();
+    if (IsRunning()) Stop();  // or the document's components stay busy
+}
+
+boost::intrusive_ptr<AudioSequence> AudioSourceSequenceRenderer::GetSequence() const {
+    return mDocument;
+}
+FrequencyAnalysisComponent* AudioSourceSequenceRenderer::GetFrequencyAnalysisComponent() const {
+    return mFrequencyAnalysis.get();
+}
+PhaseScopeAnalysisComponent* AudioSourceSequenceRenderer::GetPhaseScopeAnalysisComponent() const {
+    return mPhaseScope.get();
+}
+
+void AudioSourceSequenceRenderer::TakeMeterSettingsOf(const AudioSourceSequenceRenderer& inOther) {
+    GetPhaseMeter()->TakeSettingsOf(*inOther.GetPhaseMeter());
+    if (inOther.mFrequencyAnalysis->IsCollecting()) mFrequencyAnalysis->StartCollectingFrequencyAnalysisData();
+    if (inOther.mPhaseScope->IsCollecting()) mPhaseScope->StartCollectingFrequencyAnalysisData();
+}
+
+// ---- The graph
+
+void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
+    const AudioTrackGroupRenderer::Ptr group(new AudioTrackGroupRenderer(GetRenderingContext()));
+    SetTrackGroupRenderer(group);
+    const AudioFormat format = mDocument->GetAudioFormat();
+    CreateTracks(format, inWriter);
+    BuildMasterChain();
+
+    ComponentList splitters;
+    mChannelTracks = CreateChannelTracks(format, splitters);
+    AudioTrackGroupRenderer::TrackVector tracks = {mMasterTrack, mInputTrack, mRestTrack, mSumTrack};
+    tracks.insert(tracks.end(), mChannelTracks.begin(), mChannelTracks.end());
+    PostMessage(group->CreateAddTracksMessage(tracks, false));
+    PostMessage(mSumTrack->CreateChangeAudioComponentsMessage({}, splitters, nullptr, false));
+    PostMessage(group->CreateUpdateRenderListMessage());
+    FollowDocument(new zedevirav::RealtimeMultiMessage);
+    PumpMessages();
+}
+
+/// What is read, and what comes in, meet in the sum.
+void AudioSourceSequenceRenderer::CreateTracks(const AudioFormat& inFormat, AudioContentWriter* inWriter) {
+    mReader = new AudioSourceReaderImpl(mDocument);
+    mReader->SetPrefetchStream(0, GetPrefetchStream().get());
+
+    mMasterTrack = new AudioRenderMasterTrack(mOutputFormat, GetRenderingContext());
+    mMasterTrack->SetTrackID(kTrackID_Master);
+    mMasterTrack->SetOutputFormat(mOutputFormat);
+    mInputTrack = new AudioRenderContentTrack(inFormat, GetRenderingContext(), mReader, true);
+    mInputTrack->SetTrackID(kTrackID_Input);
+    mInputTrack->SetContentWriter(inWriter);
+    mRestTrack = new AudioRenderContentTrack(inFormat, GetRenderingContext(), mReader, false);
+    mRestTrack->SetTrackID(kTrackID_Rest);
+    mSumTrack = new AudioRenderTrack(inFormat, GetRenderingContext());
+    mSumTrack->SetTrackID(kTrackID_Sum);
+
+    const auto createOutput = [&] {
+        const AudioOutputComponent::Ptr output(new AudioOutputComponent(inFormat));
+        PostMessage(output->CreateSetDestTrackMessage(mSumTrack.get()));
+        return output;
+    };
+    mInputTrackOutput = createOutput();
+    SetChain(mInputTrack, {mInputTrackOutput});
+    SetChain(mRestTrack, {createOutput()});
+    SetPorts(*mInputTrack, lumaudiodevice::kDefaultPort, AudioRenderTrack::kNoPort);  // until another is chosen
+}
+
+void AudioSourceSequenceRenderer::BuildMasterChain() {
+    if (IsPlayback()) CreateMeterComp(mOutputFormat);
+    mFrequencyAnalysis = new FrequencyAnalysisComponent(mOutputFormat);
+    mPhaseScope = new PhaseScopeAnalysisComponent(mOutputFormat);
+    const AudioOutputComponent::Ptr masterOutput(new AudioOutputComponent(mOutputFormat));
+    masterOutput->SetOutputFormat(mOutputFormat);
+    ComponentList masterChain = {GetLevelMeter(), GetPhaseMeter(), mFrequencyAnalysis, mPhaseScope, masterOutput};
+    masterChain.remove(nullptr);
+    SetChain(mMasterTrack, masterChain);
+    SetPorts(*mMasterTrack, AudioRenderTrack::kNoPort, lumaudiodevice::kDefaultPort);
+}
+
+/// Each channel goes through its own mute, and on to its place in the master track.
+AudioTrackGroupRenderer::TrackVector AudioSourceSequenceRenderer::CreateChannelTracks(const AudioFormat& inFormat,
+                                                                                      ComponentList& outSplitters) {
+    AudioTrackGroupRenderer::TrackVector tracks;
+    for (std::uint32_t c = 0; c < inFormat.GetChannelCount(); ++c) {
+        const AudioFormat mono =
+            AudioFormat::CreateAudioFormat({inFormat.GetChannelDescription(c)}, inFormat.GetSampleRate());
+        const AudioRenderTrack::Ptr track(new AudioRenderTrack(mono, GetRenderingContext()));
+        track->SetTrackID(kTrackID_FirstChannel + c);
+
+        const AudioMergeMonoComponent::Ptr merger(new AudioMergeMonoComponent(mono, inFormat, mOutputFormat, c));
+        merger->SetDestTrack(mMasterTrack.get());
+        const AudioSplitToMonoComponent::Ptr splitter(new AudioSplitToMonoComponent(inFormat, mono, c));
+        splitter->SetDestTrack(track.get());
+        outSplitters.push_back(splitter);
+
+        SetChain(track, {merger});
+        tracks.push_back(track);
+    }
+    return tracks;
+}
+
+void AudioSourceSequenceRenderer::SetChain(const AudioRenderTrack::Ptr& inTrack, const ComponentList& inComponents) {
+    PostMessage(inTrack->CreateChangeAudioComponentsMessage({}, inComponents, nullptr, false));
+    mInsertions.push_back({inTrack, inComponents.front(), {}});
+}
+
+void AudioSourceSequenceRenderer::SetPorts(AudioRenderTrack& ioTrack, std::uint32_t inInput, std::uint32_t inOutput) {
+    PostMessage(ioTrack.CreateSetInputPortMessage(inInput));
+    PostMessage(ioTrack.CreateSetOutputPortMessage(inOutput));
+}
+
+// ---- One run
+
+void AudioSourceSequenceRenderer::InitializeRendering(std::int64_t inStart, const zedevirav::PlayOrder& inOrder,
+                                                      std::int32_t inBlockSize, bool, bool inOnlyWhenReading) {
+    AudioTrackGroupRenderer* const group = GetTrackGroupRenderer();
+    if (!group) return;
+    UseComponents();
+    group->PrepAudioData(inStart, inOrder, inBlockSize, inBlockSize, GetSilenceArmedTracks(), true, inOnlyWhenReading);
+    UpdateLatencyCompensation();
+    if (IsInputOnly()) return;
+
+    const std::int64_t historyLength = 2 * group->GetOverallTrackGroupDelay();
+    if (GetLevelMeter()) GetLevelMeter()->InitMeter(mOutputFormat, historyLength);
+    if (GetPhaseMeter()) GetPhaseMeter()->InitMeter(mOutputFormat, static_cast<std::int32_t>(historyLength));
+    if (IsPlayback())
+        mDocument->GetAudioFilterComponentRack()->GetAudioComponentGroup()->InitMeters(
+            static_cast<std::int32_t>(historyLength));
+    PumpMessages();
+    FillInitialDelay();
+}
+
+void AudioSourceSequenceRenderer::RenderBlock(std::int64_t inPosition, std::int64_t inCount, AudioBuffer* outBuffer,
+                                              std::int32_t inOutputPort, bool inReverse, bool inDeviceFadeIn,
+                                              bool inDeviceFadeOut) {
+    const bool isTapped = mFrequencyAnalysis->IsCollecting() || mPhaseScope->IsCollecting();
+    if (!mChangesNothing || !outBuffer || inReverse || isTapped)
+        return AudioSequenceRenderer::RenderBlock(inPosition, inCount, outBuffer, inOutputPort, inReverse,
+                                                  inDeviceFadeIn, inDeviceFadeOut);
+    if (!mDocument->GetAudioData(inPosition, inCount, mOutputFormat.GetChannelCount(), outBuffer->GetBufferPtr(),
+                                 false))
+        GetRenderingContext()->ReportReadFailure();
+}
+
+void AudioSourceSequenceRenderer::TerminateRendering() {
+    const std::lock_guard lock(mComponentsLock);
+    mIsOfflineRun = false;
+}
+
+void AudioSourceSequenceRenderer::ResetMeter(float inSpeed) {
+    AudioSequenceRenderer::ResetMeter(inSpeed);
+    if (mFrequencyAnalysis) mFrequencyAnalysis->SetSpeed(inSpeed);
+    if (mPhaseScope) mPhaseScope->SetSpeed(inSpeed);
+}
+
+}  // namespace vtb

@@ -1,0 +1,193 @@
+#include "vtbackend/MixingEngine/tracks/AudioContentWriter.h"
+#include "vtbackend/rendering/AudioRenderContentTrack.h"
+#include "vtbackend/rendering/AudioTrackGroupRenderer.RenderList.h"
+#include "vtbackend/rendering/SetExtraDelayHelper.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+// ---- Tracks
+//
+// Latency is the time that effects take, delay what lines add so that all sounds arrive together. Functions call both a
+// delay. This is the way of what a track plays, which is read as much earlier:
+//
+//    clip -> its effects -> line -> track's effects -> line of an output -> other tracks -> device
+//           |-- initial --|- extra -|--- process ---|---------------- output -----------------|
+//                                   |------------------------ total --------------------------|
+//                         |----------------------------- overall -----------------------------|
+//
+// Initial    the latency of an effect, a group of them or a clip
+// Process    the latency of the track's own effects
+// Output     the latency of the slowest way behind them; a line in each output makes the quicker ones as slow
+// Total      the sum of both
+// Overall    the total of the slowest track, which clips know as the track's initial delay
+// Extra      what the track is quicker than the slowest one
+
+std::int64_t AudioTrackGroupRenderer::CalculateOverallDelay() const {
+    std::int64_t delay = 0;
+    for (const TrackPtr& track : mTracks) delay = std::max(delay, track->CalculateTotalDelay());
+    return delay;
+}
+
+std::int64_t AudioTrackGroupRenderer::CalculateOverallDelayCapacity() const {
+    std::int64_t capacity = 0;
+    for (const TrackPtr& track : mTracks) capacity = std::max(capacity, track->CalculateTotalDelayCapacity());
+    return capacity;
+}
+
+/// Delays the outputs of every track, and reads the content of those that are quicker than the slowest earlier.
+class AudioTrackGroupRenderer::LatencyCompensationMessage : public zedevirav::RealtimeMultiMessage {
+public:
+    explicit LatencyCompensationMessage(Ptr inGroup) : mGroup(std::move(inGroup)) {}
+
+    Result ExecuteOnPost() override {
+        for (const TrackPtr& track : mGroup->mTracks) AddMessage(track->CreateSetOutputDelayMessage());
+        const bool areOutputsDone = RealtimeMultiMessage::ExecuteOnPost() == kFinished;
+        const std::int64_t delay = mGroup->CalculateOverallDelay();
+        const bool isUnchanged = mGroup->mOverallDelay.exchange(delay) == delay;
+        for (const TrackPtr& track : mGroup->mTracks) {
+            if (const auto content = boost::dynamic_pointer_cast<AudioRenderContentTrack>(track)) {
+                if (mGroup->mStarted) content->UpdateTrackInitialDelayForClips(delay);  // who reads ahead goes by it
+                const boost::intrusive_ptr<SetExtraDelayHelper> helper(new SetExtraDelayHelper(content, delay));
+                if (helper->UpdateExtraDelay()) mExtraDelays.push_back(helper);
+            }
+            if (track->GetNeedsInitialDelayFilled()) mGroup->mNeedsInitialDelayFilled = true;
+        }
+        return areOutputsDone && isUnchanged && mExtraDelays.empty() ? kFinished : kGoOn;
+    }
+    Result ExecuteOnRealtimeThread() override {
+        RealtimeMultiMessage::ExecuteOnRealtimeThread();
+        for (const auto& helper : mExtraDelays) helper->Apply();
+        return kFinished;
+    }
+
+private:
+    const Ptr mGroup;
+    std::vector<boost::intrusive_ptr<SetExtraDelayHelper>> mExtraDelays;
+};
+
+AudioTrackGroupRenderer::MessagePtr AudioTrackGroupRenderer::CreateLatencyCompensationMessage() {
+    return new LatencyCompensationMessage(this);
+}
+
+std::int64_t AudioTrackGroupRenderer::GetLeadIn(std::int64_t inPosition) const {
+    if (!mStarted || mContext->GetRun()->monitorsInputOnly) return 0;
+    std::int64_t clipLatency = 0;
+    for (const TrackPtr& track : mTracks)
+        if (const auto* content = dynamic_cast<const AudioRenderContentTrack*>(track.get()))
+            clipLatency = std::max(clipLatency, content->GetClipLatencyAt(inPosition));
+    return CalculateOverallDelayCapacity() + clipLatency;
+}
+
+std::int64_t AudioTrackGroupRenderer::RenderLeadIn(std::int64_t inPosition, std::int64_t inCount) {
+    const SuppressOutput suppressed(*this);
+    const TimelineBlock block = mContext->Render_GetRun().GetBlockBefore(inPosition, inCount);
+    mLeadIn = block.leadIn;
+    GetAudioData(block.position, block.count, nullptr, 0, block.isReverse, false, false);
+    mLeadIn = 0;
+    mRenderPosition = inPosition;
+    return block.count;
+}
+
+void AudioTrackGroupRenderer::FillInitialDelay() {
+    if (!mStarted) return;
+    const std::int64_t start = mRenderPosition;
+    for (std::int64_t left = GetLeadIn(start); left > 0;) left -= RenderLeadIn(start, left);
+    for (const TrackPtr& track : mTracks) track->SetNeedsInitialDelayFilled(false);
+    mNeedsInitialDelayFilled = false;
+}
+
+// ---- Recording
+
+void AudioTrackGroupRenderer::InitForRecordingLatencyCompensation() {
+    mTotalRecordingLatency = 0;
+    mInputPosition = 0;
+}
+
+void AudioTrackGroupRenderer::SetAccountForRecordingLatencyCompensation(bool inAccount) {
+    mAccountForRecordingLatency = inAccount;
+    mRecordingLatencyDone = !inAccount;
+}
+
+std::int64_t AudioTrackGroupRenderer::GetRecordingPosition() const {
+    return mAccountForRecordingLatency ? mRenderPosition - mInputPosition : mRenderPosition.load();
+}
+
+bool AudioTrackGroupRenderer::ReadsInput() const {
+    return mStarted && !mRenderList.Get()->inputPorts.empty() && (mRecordMonitor || mPumpInput);
+}
+
+// Time has passed without them, and so did what was played to them.
+void AudioTrackGroupRenderer::FetchInput() {
+    for (std::int64_t kept = ReadsInput() ? AudioIOPortInfo::GetKeptInput() : 0; kept > 0;) {
+        const std::int64_t count = std::min(kept, mContext->Render_GetRun().blockSize);
+        ReadInput(mRenderPosition, count, Monitoring::kOff);
+        mRenderPosition += count;
+        kept -= count;
+    }
+}
+
+// What is heard now was played a device latency ago: as much input goes by before the first sample is placed.
+void AudioTrackGroupRenderer::ReadInput(std::int64_t inPosition, std::int64_t inCount, Monitoring inMonitoring) {
+    const InputPorts& ports = mRenderList.Get()->inputPorts;
+    const bool isMME = mIsMME;
+    const std::int64_t deviceLatency = mDeviceRecordingLatency;
+    std::int64_t latency = mTotalRecordingLatency, position = mInputPosition;
+    std::int64_t count = inCount, offset = 0;
+
+    if (std::exchange(mIsFirstInputBlock, false))
+        mInputDelay = isMME ? deviceLatency : deviceLatency + AudioIOPortInfo::GetCycleLatency();
+    if (latency == 0) {
+        latency = mInputDelay;
+        position = mAccountForRecordingLatency ? std::min(position, latency) : latency;
+    }
+    if (position < latency) {
+        position += inCount;
+        if (isMME && position >= deviceLatency && !mRecordingLatencyDone) {
+            latency += ports.front()->GetNumSamplesInStream();
+            mRecordingLatencyDone = true;
+        } else if (position > latency) {
+            count = position - latency;
+            offset = inCount - count;
+            position = latency;
+            AudioIOPortInfo::AdvanceAllInputs(offset);
+        } else if (!isMME) {
+            AudioIOPortInfo::AdvanceAllInputs(inCount);
+            count = 0;
+        }
+    }
+    mTotalRecordingLatency = latency;
+    mInputPosition = position;
+    if (count == 0) return;
+    if (position == latency) {
+        const std::int64_t heard = mAccountForRecordingLatency ? inPosition - mInputDelay : inPosition;
+        for (const auto& port : ports) {
+            port->Prepare(count);
+            TakeInput(*port, offset, heard + offset, count, inMonitoring);
+        }
+    }
+    if (position >= (isMME ? deviceLatency : latency) || latency == -1) AudioIOPortInfo::AdvanceAllInputs(count);
+}
+
+bool AudioTrackGroupRenderer::Reads(const AudioRenderTrack& inTrack, const AudioIOPortInfo& inPort) {
+    return inTrack.GetInputPortID_Render() == inPort.GetPortID() &&
+           inTrack.GetTrackFormat().GetChannelLayout() == inPort.GetLayout();
+}
+
+void AudioTrackGroupRenderer::TakeInput(AudioIOPortInfo& ioPort, std::int64_t inOffset, std::int64_t inPosition,
+                                        std::int64_t inCount, Monitoring inMonitoring) {
+    float** const data = ioPort.GetDataPointer(0);
+    if (!data) return;
+    const bool isRecorded = !mContext->Render_GetRun().monitorsInputOnly;
+    for (const TrackPtr& track : GetRenderTracks()) {
+        if (!Reads(*track, ioPort)) continue;
+        if (inMonitoring == Monitoring::kOn) track->AddToAudioInput(data, inCount, inOffset);
+        AudioContentWriter* const writer = isRecorded ? track->GetContentWriter() : nullptr;
+        if (!writer) continue;
+        mRecordedDataPlaced = true;
+        writer->WriteAudioData(data, inPosition, inCount);
+    }
+}
+
+}  // namespace vtb

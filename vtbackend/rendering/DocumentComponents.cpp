@@ -1,0 +1,114 @@
+#include "vtbackend/rendering/DocumentComponents.h"
+
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/MixingEngine/components/RenderingContext.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+
+#include <algorithm>
+
+namespace vtb {
+
+namespace {
+
+template <class Component>
+boost::intrusive_ptr<Component> CopyComponent(const boost::intrusive_ptr<Component>& inComponent) {
+    const boost::intrusive_ptr<Component> copy(new Component(inComponent->GetAudioFormat()));
+    copy->Copy(inComponent);
+    return copy;
+}
+
+/// Null for one that hosts no effect, or one that cannot be made a second time.
+AudioComponent::Ptr CopyHost(const AudioComponent::Ptr& inComponent) {
+    const auto host = boost::dynamic_pointer_cast<AudioFilterComponent>(inComponent);
+    const AudioFilterComponent::Ptr copy = host ? CopyComponent(host) : nullptr;
+    return copy && copy->GetAudioFilter() ? copy : nullptr;
+}
+
+/// Effects that could not be made; they pass audio on as it is.
+bool HasProxies(const AudioFilterComponentRack& inRack) {
+    AudioFilterComponentRack::ComponentList components;
+    inRack.GetComponents(components);
+    return std::any_of(components.begin(), components.end(), [](const AudioComponent::Ptr& inComponent) {
+        const auto* host = dynamic_cast<const AudioFilterComponent*>(inComponent.get());
+        return host && host->GetAudioFilter() && host->GetAudioFilter()->IsProxy();
+    });
+}
+
+}  // namespace
+
+DocumentComponents::DocumentComponents(AudioSourceSequence& ioDocument, const RenderingContext& inContext,
+                                       const ComponentPtr& inMainComponent)
+    : mContext(inContext), mPreferred(inContext.GetID() == kRenderingContext_Playback ? Take::kOwn : Take::kCopy) {
+    AddMutes(ioDocument);
+    if (inContext.GetID() == kRenderingContext_Playback) {
+        const ComponentPtr amplify = ioDocument.GetAmplifyComponent();
+        input.push_back(Choose(amplify, Take::kOwn, [&] { return CopyHost(amplify); }));
+    }
+    if (inMainComponent)
+        input.push_back(inMainComponent);
+    else if (const ComponentPtr component = ioDocument.GetAudioComponent())
+        input.push_back(Choose(component, mPreferred, [&] { return CopyHost(component); }));
+    const AudioFilterComponentRack::Ptr rack = ioDocument.GetAudioFilterComponentRack();
+    if (!rack->Empty())
+        input.push_back(Choose(rack->GetAudioComponentGroup(), mPreferred, [&] { return CopyRack(*rack); }));
+    input.remove(nullptr);
+
+    if (const AudioSpectralMuteComponent::Ptr mute = ioDocument.GetSpectralMuteComponent(); mute && !IsIdle(*mute))
+        spectralMute = Choose(mute, mPreferred, [&] { return CopyComponent(mute); });
+    const FadeParameters fadeParameters = ioDocument.GetFadeParams();
+    const bool fades = mPreferred == Take::kOwn || fadeParameters.start != fadeParameters.end;
+    if (const AudioFadeComponent::Ptr own = ioDocument.GetAudioFadeComponent(); own && fades)
+        fade = Choose(own, mPreferred, [&] {
+            const AudioFadeComponent::Ptr copy(new AudioFadeComponent(own->GetAudioFormat()));
+            copy->SetFadeParams(fadeParameters);
+            return copy;
+        });
+}
+
+DocumentComponents::~DocumentComponents() = default;
+
+bool DocumentComponents::IsEmpty() const {
+    return input.empty() && !HasChannelMutes() && !spectralMute && !fade;
+}
+
+bool DocumentComponents::HasChannelMutes() const {
+    return std::any_of(channelMutes.begin(), channelMutes.end(), [](const auto& inMute) { return inMute; });
+}
+
+bool DocumentComponents::IsIdle(const AudioMuteComponent& inMute) const {
+    return mPreferred == Take::kCopy && inMute.GetParam(AudioMuteComponent::kMute) < 0.5f &&
+           inMute.GetParam(AudioMuteComponent::kMuting) != 1.0f && !inMute.HasAutomatedParameters();
+}
+
+template <class CreateCopy>
+DocumentComponents::ComponentPtr DocumentComponents::Choose(const ComponentPtr& inOwn, Take inPreferred,
+                                                            const CreateCopy& inCreateCopy) {
+    const bool isFree = !inOwn->GetPlacement().IsBusyElsewhere(&mContext);
+    if (isFree && inPreferred == Take::kOwn) return inOwn;
+    if (const ComponentPtr copy = inCreateCopy()) return copy;
+    isComplete &= isFree;
+    return isFree ? inOwn : nullptr;
+}
+
+// A mute knows its channel among those of the document, and mutes all of a narrower track.
+void DocumentComponents::AddMutes(AudioSourceSequence& ioDocument) {
+    for (std::uint32_t c = 0; c < ioDocument.GetChannelCount(); ++c) {
+        const AudioSourceChannel::Ptr channel = ioDocument.GetAudioSourceChannel(c);
+        const auto own = channel ? boost::dynamic_pointer_cast<AudioMuteComponent>(channel->GetMuteComp()) : nullptr;
+        const bool isUsed = own && !IsIdle(*own);
+        channelMutes.push_back(isUsed ? Choose(own, mPreferred, [&] { return CopyComponent(own); }) : nullptr);
+        if (!isUsed) continue;
+        dynamic_cast<AudioMuteComponent&>(*channelMutes.back()).SetChannelIndex(static_cast<std::int32_t>(c));
+        input.push_back(channelMutes.back());
+    }
+}
+
+DocumentComponents::ComponentPtr DocumentComponents::CopyRack(const AudioFilterComponentRack& inRack) {
+    mRackCopy = inRack.Clone(false);
+    return HasProxies(*mRackCopy) && !HasProxies(inRack) ? nullptr : mRackCopy->GetAudioComponentGroup();
+}
+
+}  // namespace vtb

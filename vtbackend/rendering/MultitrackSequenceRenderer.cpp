@@ -1,0 +1,244 @@
+#include "vtbackend/rendering/MultitrackSequenceRenderer.h"
+
+#include "vtbackend/layers/lumaudiofilterhost/ModuleUITimer.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioEQComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
+#include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
+#include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
+#include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
+#include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
+#include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
+#include "vtbackend/MixingEngine/tracks/AudioRenderMasterTrack.h"
+#include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/BusTrack.h"
+#include "vtbackend/multitrack/MasterTrack.h"
+#include "vtbackend/multitrack/MetronomeTrack.h"
+#include "vtbackend/multitrack/MultitrackSequence.h"
+#include "vtbackend/rendering/AudioRenderContentTrack.h"
+#include "vtbackend/rendering/RecordingStream.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vtb {
+
+using zodedezezuriz::AudioFormat;
+
+MultitrackSequenceRenderer::Ptr MultitrackSequenceRenderer::Create(DocumentPtr inDocument, StreamPtr inPrefetchStream,
+                                                                   RenderingContextID inID) {
+    return new MultitrackSequenceRenderer(std::move(inDocument), std::move(inPrefetchStream), inID, std::nullopt);
+}
+MultitrackSequenceRenderer::Ptr MultitrackSequenceRenderer::Create(DocumentPtr inDocument, RenderingContextID inID) {
+    return new MultitrackSequenceRenderer(std::move(inDocument), nullptr, inID, std::nullopt);
+}
+MultitrackSequenceRenderer::Ptr MultitrackSequenceRenderer::Create(DocumentPtr inDocument, RenderingContextID inID,
+                                                                   const AudioFormat& inOutputFormat) {
+    return new MultitrackSequenceRenderer(std::move(inDocument), nullptr, inID, inOutputFormat);
+}
+
+MultitrackSequenceRenderer::MultitrackSequenceRenderer(DocumentPtr inDocument, StreamPtr inPrefetchStream,
+                                                       RenderingContextID inID,
+                                                       std::optional<AudioFormat> inOutputFormat)
+    : AudioSequenceRenderer(inID, std::move(inPrefetchStream)),
+      mSequence(std::move(inDocument)),
+      mOutputFormat(std::move(inOutputFormat)) {
+    Reset(!IsPlayback());
+    ConnectDocument();
+}
+
+MultitrackSequenceRenderer::~MultitrackSequenceRenderer() {
+    if (IsRunning()) Stop();  // or the document's components stay busy
+}
+
+boost::intrusive_ptr<AudioSequence> MultitrackSequenceRenderer::GetSequence() const {
+    return mSequence;
+}
+FrequencyAnalysisComponent* MultitrackSequenceRenderer::GetFrequencyAnalysisComponent() const {
+    return mFrequencyAnalysis.get();
+}
+PhaseScopeAnalysisComponent* MultitrackSequenceRenderer::GetPhaseScopeAnalysisComponent() const {
+    return mPhaseScope.get();
+}
+
+// ---- The graph
+
+void MultitrackSequenceRenderer::Reset(bool inOffline) {
+    mClips.clear();
+    mTracks.clear();
+    mPlacesRevision = mSequence->GetClipPlacesRevision();
+    const auto group = mSequence->GetAudioTrackGroup();
+    const MasterTrack::Ptr master = group->GetMasterTrack();
+    const AudioFormat& format = mOutputFormat ? *mOutputFormat : master->GetAudioFormat();
+    CreateOutputBuffer(format.GetChannelCount(), format.GetSampleRate());
+    SetTrackGroupRenderer(new AudioTrackGroupRenderer(GetRenderingContext()));
+    SetMeters(
+        inOffline ? nullptr : master->GetMeterComp(),
+        inOffline ? nullptr : AudioPhaseMeterComponent::Ptr(new AudioPhaseMeterComponent(master->GetAudioFormat())));
+
+    // First all render tracks, for any may lead to any other.
+    const ChangePtr change(new Change);
+    std::vector<AudioTrackPtr> tracks(group->BusTrackBegin(), group->BusTrackEnd());
+    tracks.insert(tracks.end(), group->AudioClipTrackBegin(), group->AudioClipTrackEnd());
+    if (!inOffline) tracks.emplace_back(group->GetMetronomeTrack());
+    AddMaster(*change);
+    AudioTrackGroupRenderer::TrackVector nodes;
+    for (const AudioTrackPtr& track : tracks) nodes.push_back(CreateNode(*change, track));
+    if (const auto found = mTracks.find(master.get()); found != mTracks.end()) nodes.push_back(found->second.node);
+    for (const AudioTrackPtr& track : tracks) AddRoutes(*change, *track);
+    change->AddMessage(GetTrackGroupRenderer()->CreateAddTracksMessage(nodes, false));
+    PostChange(change);
+    PumpMessages();
+}
+
+bool MultitrackSequenceRenderer::IsMasterFed() const {
+    const auto group = mSequence->GetAudioTrackGroup();
+    const std::int32_t masterID = group->GetMasterTrack()->GetID();
+    const auto leadsToMaster = [&](const AudioTrackPtr& inTrack) {
+        bool leads = inTrack->GetOutputTrackID() == masterID;
+        for (std::int32_t i = 0; i < inTrack->GetMaxSends(); ++i) leads |= inTrack->GetSendDestTrackID(i) == masterID;
+        return leads;
+    };
+    return std::any_of(group->BusTrackBegin(), group->BusTrackEnd(), leadsToMaster) ||
+           std::any_of(group->AudioClipTrackBegin(), group->AudioClipTrackEnd(), leadsToMaster);
+}
+
+/// In a format of the caller's the master takes part only when something leads to it: a track that plays to the port
+/// itself is all that is heard then.
+void MultitrackSequenceRenderer::AddMaster(Change& ioChange) {
+    const MasterTrack::Ptr master = mSequence->GetAudioTrackGroup()->GetMasterTrack();
+    const AudioFormat& format = master->GetAudioFormat();
+    mFrequencyAnalysis = new FrequencyAnalysisComponent(format);
+    mPhaseScope = new PhaseScopeAnalysisComponent(format);
+    if (mOutputFormat && !IsMasterFed()) return;
+
+    const AudioFormat outputFormat = mOutputFormat ? *mOutputFormat : AudioFormat(master->GetOutputFormat());
+    if (mOutputFormat) CreateOutputComponentForTrack(*master, outputFormat);
+    SetOutputCompFormatForTrack(*master, outputFormat);
+    const AudioRenderTrack::Ptr node(new AudioRenderMasterTrack(format, GetRenderingContext()));
+    node->SetTrackID(static_cast<std::uint32_t>(master->GetID()));
+    node->SetOutputFormat(outputFormat);
+    AudioRenderTrack::ComponentList chain = {
+        master->GetEQComp(), master->GetMuteComp(), master->GetFaderComp(), master->GetOutputComp(),
+        GetLevelMeter(),     GetPhaseMeter(),       mFrequencyAnalysis,     mPhaseScope};
+    chain.remove(nullptr);
+    ioChange.AddMessage(node->CreateChangeAudioComponentsMessage({}, chain, nullptr, false));
+    ioChange.AddMessage(node->CreateSetOutputPortMessage(static_cast<std::uint32_t>(master->GetOutputPortID())));
+    TrackNode& entry = mTracks[master.get()];
+    entry.track = master;
+    entry.node = node;
+    FollowTrack(entry);
+    AddRack(ioChange, *master);
+}
+
+void MultitrackSequenceRenderer::PostChange(const ChangePtr& inChange) {
+    AddLatencyCompensationMessage(*inChange);
+    inChange->AddMessage(GetTrackGroupRenderer()->CreateUpdateRenderListMessage());
+    PostMessage(inChange);
+}
+
+void MultitrackSequenceRenderer::ConnectDocument() {
+    MultitrackSequence& document = *mSequence;
+    const auto follow = [this](boost::signals2::connection inConnection) { mConnections.emplace_back(inConnection); };
+    follow(document.ConnectAudioClipTrackAdded([this](const auto& inTrack) { OnAudioTrackAdded(inTrack); }));
+    follow(document.ConnectAudioSourceSequenceClipsAdded([this](const auto& inClips) { OnAudioClipsAdded(inClips); }));
+    follow(
+        document.ConnectAudioSourceSequenceClipsRemoved([this](const auto& inClips) { OnAudioClipsRemoved(inClips); }));
+    follow(document.ConnectClipsMoved([this](const ClipMoves& inMoves) { OnAudioClipsMoved(inMoves); }));
+    follow(document.ConnectClipZOrderChanged(
+        [this](const auto& inTrack, const auto&) { OnAudioClipZOrderChanged(inTrack); }));
+    follow(document.ConnectBusTrackAdded([this](const auto& inTrack) { OnAudioTrackAdded(inTrack); }));
+    follow(document.ConnectAudioTrackRemoved([this](const auto& inTrack) { OnAudioTrackRemoved(inTrack); }));
+    follow(document.ConnectAudioSendAssigned(
+        [this](const auto& inTrack, std::int32_t, const auto& inSend) { OnAudioSendAssigned(inTrack, inSend); }));
+    follow(document.ConnectAudioSendPreFaderChanged([this](const auto& inTrack, const auto& inSend, bool inPreFader) {
+        OnAudioSendPreFaderChanged(inTrack, inSend, inPreFader);
+    }));
+    follow(document.ConnectAudioOutputAssigned(
+        [this](const auto& inTrack, std::int32_t) { OnAudioOutputAssigned(inTrack); }));
+    follow(document.ConnectAudioOutputPortAssigned(
+        [this](const auto& inTrack, std::int32_t) { OnAudioOutputAssigned(inTrack); }));
+    follow(document.ConnectPreRenderedFileAdded([this](const auto& inTrack) { OnPreRenderedFileAdded(inTrack); }));
+    if (IsPlayback())
+        follow(lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick([this] {
+            StopWritingAfterJump();
+            if (IsRunning() && !IsRecording()) FollowPlaces();          // a take changes its place all the time
+            PrepareJump(GetTrackGroupRenderer()->GetRenderPosition());  // to where playback is now
+        }));
+}
+
+// ---- One run
+
+void MultitrackSequenceRenderer::InitializeRendering(std::int64_t inStart, const zedevirav::PlayOrder& inOrder,
+                                                     std::int32_t inBlockSize, bool inRenderAutomation,
+                                                     bool inOnlyWhenReading) {
+    AudioTrackGroupRenderer& group = *GetTrackGroupRenderer();
+    FollowPlaces();
+    TakeDestinations();
+    UpdateArmStatesAndPorts();
+    group.PrepAudioData(inStart, inOrder, inBlockSize, inBlockSize, false, inRenderAutomation, inOnlyWhenReading);
+    group.InitForRecordingLatencyCompensation();
+    UpdateLatencyCompensation();
+    ReinitMeters();
+    PumpMessages();
+    FillInitialDelay();
+}
+
+void MultitrackSequenceRenderer::UpdateTrackInitialDelayForClips() {
+    const std::int64_t delay = GetTrackGroupRenderer()->CalculateOverallDelay();
+    for (const auto& [track, entry] : mTracks)
+        if (auto* const node = dynamic_cast<AudioRenderContentTrack*>(entry.node.get()))
+            node->UpdateTrackInitialDelayForClips(delay);
+}
+
+// ---- Meters and automation
+
+/// Before the first block. What another player of the session measures with is left to it.
+void MultitrackSequenceRenderer::ReinitMeters() {
+    const std::int64_t historyLength = 2 * GetTrackGroupRenderer()->GetOverallTrackGroupDelay();
+    const auto isOurs = [this](AudioComponent& ioComponent) {
+        return !ioComponent.GetPlacement().IsBusyElsewhere(GetRenderingContext().get());
+    };
+    for (const auto& [track, entry] : mTracks) {
+        if (dynamic_cast<const MetronomeTrack*>(track)) continue;
+        AudioLevelMeterComponent& meter = *track->GetMeterComp();
+        if (IsPlayback() && isOurs(meter)) meter.InitMeter(track->GetAudioFormat(), historyLength);
+        AudioComponentGroup& effects = *track->GetAudioFilterComponentRack()->GetAudioComponentGroup();
+        if (isOurs(effects)) effects.InitMeters(static_cast<std::int32_t>(historyLength));
+    }
+    if (GetPhaseMeter())
+        GetPhaseMeter()->InitMeter(mSequence->GetAudioTrackGroup()->GetMasterTrack()->GetAudioFormat(), 0);
+}
+
+void MultitrackSequenceRenderer::ResetMeter(float inSpeed) {
+    AudioSequenceRenderer::ResetMeter(inSpeed);
+    GetTrackGroupRenderer()->ResetMeter(inSpeed);
+    mFrequencyAnalysis->SetSpeed(inSpeed);
+    mPhaseScope->SetSpeed(inSpeed);
+}
+
+void MultitrackSequenceRenderer::UpdateAutomation(std::int64_t inPosition) {
+    GetTrackGroupRenderer()->UpdateAutomation(inPosition);
+}
+
+// The parameters go over to touch at once. The tracks belong to the main thread, which comes to it with its next tick.
+void MultitrackSequenceRenderer::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
+    GetTrackGroupRenderer()->PositionJumped(inStart, inEnd);
+    mHasJumped = true;
+}
+
+void MultitrackSequenceRenderer::StopWritingAfterJump() {
+    if (!mHasJumped.exchange(false)) return;
+    const auto group = mSequence->GetAudioTrackGroup();
+    for (std::int32_t i = 0; i < group->GetNumTracks(); ++i)
+        if (const AudioTrackPtr track = group->GetAudioTrackAtIndex(i);
+            track && track->GetAutomationMode() == kAutomationMode_Write)
+            track->SetAutomationMode(kAutomationMode_Touch);
+}
+
+}  // namespace vtb
