@@ -3,6 +3,8 @@
 #include "support/AudioStore.h"
 #include "support/RenderSide.h"
 #include "support/TestBlock.h"
+#include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
+#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/dsp/Analysis.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
@@ -125,6 +127,29 @@ class Metronome : public ::testing::Test {
 protected:
     static MetronomeSoundClipManager& Sounds() { return MetronomeSoundClipManager::Get(); }
 
+    /// By the operation that converts documents.
+    static std::vector<float> Convert(const MetronomeSoundClip& inClip, std::int32_t inSampleRate) {
+        std::vector<float> samples(inClip.GetSamples(), inClip.GetSamples() + inClip.GetDuration());
+        const auto document = AudioSourceSequence::CreateEmpty({}, inClip.GetAudioFormat());
+        document->StopGeneratePeakData();  // a scan would still read the samples when they are gone
+        document->ReplaceAudio(CreateRawBufferAudioSource(samples.data(), inClip.GetDuration()), 0);
+        ConvertSampleTypeParameters parameters;
+        parameters.sampleRate = inSampleRate;
+        parameters.bitDepth = 32;
+        parameters.channelLayout = inClip.GetAudioFormat().GetChannelLayout();
+        parameters.quality = 100.0;
+        parameters.dither = false;
+        const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> conversion(
+            new ConvertSampleTypeRenderOperation({}, {}, {}, document, parameters, false));
+        conversion->ProcessStart(true);
+        AudioSelection selection;
+        conversion->GetAudioData(selection);
+        const AudioSourceBlock& block = *selection.begin()->second.blocks->begin()->second;
+        samples.resize(static_cast<std::size_t>(block.GetLength()));
+        block.GetAudioData(0, block.GetLength(), samples.data());
+        return samples;
+    }
+
     const test::AudioStore mStore;
     const MetronomeComponent::Ptr mMetronome{new MetronomeComponent(kStereo)};
 };
@@ -171,6 +196,20 @@ TEST_F(Metronome, SoundsTheSameAtEverySampleRate) {
         EXPECT_NEAR(worker.FindOverallFrequency(clip.GetSamples()), 1318.5, 2.0) << rate;
     }
     EXPECT_TRUE(Sounds().GetSoundSet(static_cast<MetronomeSoundType>(10), 48000).empty());
+}
+
+TEST_F(Metronome, SoundsAtOtherRatesAsAConvertedDocumentDoes) {
+    for (const int rate : {8000, 22050, 48000, 192000}) {
+        for (const auto type : {kMetronomeSoundType_Beeps, kMetronomeSoundType_Cymbals, kMetronomeSoundType_Tabla}) {
+            const MetronomeSoundClip& native = *Sounds().GetNativeSoundSet(type).at(kMetronomeBeatType_Bar);
+            const auto set = Sounds().GetSoundSet(type, rate);
+            const MetronomeSoundClip& clip = *set.at(kMetronomeBeatType_Bar);
+            const std::vector<float> expected = Convert(native, rate);
+            ASSERT_EQ(clip.GetDuration(), static_cast<std::int64_t>(expected.size())) << type << " at " << rate;
+            for (std::size_t i = 0; i < expected.size(); ++i)
+                ASSERT_NEAR(clip.GetSamples()[i], expected[i], 1e-6) << type << " at " << rate << ", " << i;
+        }
+    }
 }
 
 TEST_F(Metronome, ClicksOnlyInPlaybackAtNormalSpeed) {
