@@ -1,8 +1,14 @@
 #include "support/DiscImage.h"
 #include "support/DocumentPlayer.h"
+#include "support/MediaStore.h"
+#include "support/WaveFile.h"
 #include "vtbackend/AsyncOperations/processing/AudioOfflineProcessRenderOperation.h"
 #include "vtbackend/core/BasicAudioInterface.h"
+#include "vtbackend/FerroHost/FerroFileWrapper.h"
+#include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/layers/vtc/Components.h"
+#include "vtbackend/PlayerSupport/AudioDevicePlaybackStream.h"
+#include "vtbackend/PlayerSupport/AudioReaderPrefetchSource.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequenceOfflinePlaybackStream.h"
 
 #include <atomic>
@@ -17,6 +23,7 @@ namespace {
 
 using test::Channels;
 using test::ExpectSame;
+using test::operator+;
 using test::Samples;
 
 /// An offline effect that passes on what it reads with another gain, or a generator of ones.
@@ -285,6 +292,33 @@ TEST_F(OtherPlayersThreads, AnInterfaceIsPlayedAndThenSilence) {
     Samples expected(80000);
     for (std::int64_t i = 0; i < Counter::kEnd; ++i) expected[static_cast<std::size_t>(i)] = static_cast<float>(i + 1);
     ExpectSame(Run(80000), {expected, expected});
+}
+
+TEST_F(OtherPlayersThreads, AFileIsPlayedWithoutADocument) {
+    constexpr std::int64_t kLength = 70000, kCount = kLength + 1000;
+    test::Bytes samples;
+    Channels expected(2, Samples(kCount));
+    for (std::int64_t i = 0; i < 2 * kLength; ++i) {
+        const auto value = static_cast<std::int16_t>(i * 7919);
+        test::Append(samples, static_cast<std::uint16_t>(value), 2);
+        expected[i % 2][static_cast<std::size_t>(i / 2)] = static_cast<float>(value) / 32768;
+    }
+    const std::u16string path = store.Folder() / "song.wav";
+    test::WriteFile(path, test::MakeWave(test::MakeFormatChunk(1, 2, 48000, 16) + test::MakeChunk("data", samples)));
+    test::FormatFolder formats;
+    formats.AddWave();
+    test::EndingHost host;
+    host.Initialize(nullptr, {}, {});
+    FerroFileWrapper file;
+    ASSERT_TRUE(host.OpenFile(path, file));
+
+    const auto songPlayer = zedevirav::Player::Create();
+    songPlayer->SetMasterPlaybackStream(new AudioDevicePlaybackStream(
+        48000, 8192, {new AudioReaderPrefetchSource(file.GetMediaReader())}, kLength, 2, true));
+    Connect(songPlayer);
+    player->Play();
+    ExpectSame(Run(kCount), expected);
+    Connect({});
 }
 
 TEST_F(OtherPlayersThreads, ADiscIsPlayedToItsEndWithGapsWhereItIsScratched) {
