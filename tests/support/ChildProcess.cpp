@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/FormatFolder.h"
 #include "support/OrdinaryUser.h"
 #include "support/TempFolder.h"
 
@@ -29,6 +30,7 @@ bool RunAsOrdinaryUser() {
     if (geteuid() != 0) return false;
     if (ChildProcess::IsInside()) {
         setenv("TMPDIR", ChildProcess::Argument().c_str(), 1);
+        FormatFolder::TakeFormatsAlong(ChildProcess::Argument());
         if (!BecomeOrdinaryUser()) throw std::runtime_error("still the administrator");
         return false;
     }

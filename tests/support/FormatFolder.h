@@ -12,6 +12,9 @@ namespace test {
 
 class FormatFolder {
 public:
+    /// From now on the plug-ins come from copies there. The project may lie where only its owner can read.
+    static void TakeFormatsAlong(const std::filesystem::path& inFolder);
+
     FormatFolder();
     ~FormatFolder();
 
