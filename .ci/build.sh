@@ -1,7 +1,7 @@
 # For test.sh, demo.sh and .ci/run: what a fresh Debian 12 needs to build the engine, and the build.
 
 packages=(g++ cmake ninja-build ccache pkg-config
-    libboost1.81-dev libboost-thread1.81-dev nlohmann-json3-dev libpugixml-dev libhwy-dev libkissfft-dev libsoxr-dev libebur128-dev libopenblas-serial-dev portaudio19-dev duktape-dev libgtest-dev libgmock-dev)
+    libboost1.81-dev libboost-thread1.81-dev nlohmann-json3-dev libpugixml-dev libhwy-dev libkissfft-dev libsoxr-dev libebur128-dev libopenblas-serial-dev libcurl4-openssl-dev portaudio19-dev duktape-dev libgtest-dev libgmock-dev)
 
 install_packages() {
     local package missing=() as_root=()

@@ -7,16 +7,18 @@
 
 namespace vtb {
 
-/// One thread at a time uses a session and its connections. Nothing throws.
+/// What a program needs in order to ask web servers, through the proxy that its user has set. One thread at a time uses
+/// a session and its connections. Nothing throws.
 class HttpSession {
 public:
     HttpSession();
     ~HttpSession();
+    HttpSession(const HttpSession&) = delete;
+    HttpSession& operator=(const HttpSession&) = delete;
 
 private:
     friend class HttpConnection;
-    struct Impl;
-    const std::unique_ptr<Impl> mImpl;
+    void* const mRequests;
 };
 
 class HttpConnection {
@@ -27,16 +29,19 @@ public:
     static std::shared_ptr<HttpConnection> Open(const std::shared_ptr<HttpSession>& inSession,
                                                 const std::string& inServer, const std::string& inAgent,
                                                 std::chrono::milliseconds inTimeLimit = kTimeLimit);
-    ~HttpConnection();
 
-    /// False unless the server answers with status 200 and the whole of its text. A second request opens the connection
-    /// again.
+    /// False unless the server answers with status 200 and the whole of its text.
     bool Post(const std::string& inPath, const std::string& inBody, std::string& outAnswer);
 
 private:
-    struct Impl;
-    explicit HttpConnection(std::unique_ptr<Impl> inImpl);
-    const std::unique_ptr<Impl> mImpl;
+    HttpConnection(std::shared_ptr<HttpSession> inSession, const std::string& inServer, std::string inAgent,
+                   std::chrono::milliseconds inTimeLimit);
+    /// Sets what all requests share, and forgets the one before.
+    void* Prepare(const std::string& inPath) const;
+
+    const std::shared_ptr<HttpSession> mSession;
+    const std::string mAddress, mAgent;
+    const std::chrono::milliseconds mTimeLimit;
 };
 
 }  // namespace vtb
