@@ -12,39 +12,28 @@ namespace zedevirav {
 
 namespace {
 
-constexpr unsigned kPlanningThreads = 1, kPlaybackThreads = 1, kRecordingThreads = 1;
 // Real time, whatever the engine's clock does: this wait is for other threads, not for a moment.
 constexpr long kLaterInNanoseconds = 2'000'000;
 
-/// The client that the calling thread is serving; null again when it is removed meanwhile.
-thread_local const ServiceThreads::Client* tServed = nullptr;
-/// Whose thread the calling one is.
-thread_local const ServiceThreads* tThreads = nullptr;
-
 }  // namespace
-
-struct ServiceThreads::Threads {
-    std::vector<std::thread> all;
-    bool end = false;
-};
 
 // Never destroyed: a host may release its last player at the very end of the process.
 ServiceThreads& ServiceThreads::ForReading() {
-    static auto* const threads = new ServiceThreads(kPlanningThreads);
+    static auto* const threads = new ServiceThreads;
     return *threads;
 }
 
 ServiceThreads& ServiceThreads::ForPlayback() {
-    static auto* const threads = new ServiceThreads(kPlaybackThreads);
+    static auto* const threads = new ServiceThreads;
     return *threads;
 }
 
 ServiceThreads& ServiceThreads::ForRecording() {
-    static auto* const threads = new ServiceThreads(kRecordingThreads);
+    static auto* const threads = new ServiceThreads;
     return *threads;
 }
 
-ServiceThreads::ServiceThreads(unsigned inThreadCount) : mThreadCount(inThreadCount) {
+ServiceThreads::ServiceThreads() {
     ::sem_init(&mWakeUp, 0, 0);
 }
 
@@ -55,24 +44,12 @@ ServiceThreads::~ServiceThreads() {
 
 void ServiceThreads::Add(Client& ioClient) {
     std::unique_lock lock(mLock);
-    mServed.wait(lock, [this] { return !mThreads || !mThreads->end; });  // those that end would share the wake-ups
-    if (!mThreads) StartThreads();
+    mServed.wait(lock, [this] { return !mEnds; });  // it would take the wake-ups
+    if (!mThread.joinable()) mThread = std::thread([this] { Run(); });
     Client::List list{{{}, &ioClient}};
     mClients.push_back(&ioClient);
     ioClient.mEntry = list.extract(list.begin());
     ioClient.mIsClient = true;
-}
-
-/// Throws when not even one can be started.
-void ServiceThreads::StartThreads() {
-    auto threads = std::make_unique<Threads>();
-    threads->all.reserve(mThreadCount);
-    try {
-        while (threads->all.size() < mThreadCount) threads->all.emplace_back([this, &all = *threads] { Run(all); });
-    } catch (const std::exception&) {
-        if (threads->all.empty()) throw;  // else those that exist do the work
-    }
-    mThreads = std::move(threads);
 }
 
 void ServiceThreads::Remove(Client& ioClient) {
@@ -80,22 +57,20 @@ void ServiceThreads::Remove(Client& ioClient) {
     std::erase(mClients, &ioClient);
     ioClient.mIsClient = false;
     DropFromDue(ioClient);
-    if (tServed == &ioClient) {
-        tServed = nullptr;
-        return;
-    }
-    mServed.wait(lock, [&] { return !ioClient.mIsServed; });
+    if (IsOnOwnThread() && mServedClient == &ioClient) mServedClient = nullptr;
+    mServed.wait(lock, [&] { return mServedClient != &ioClient; });
 }
 
 void ServiceThreads::EndIfUnused() {
     std::unique_lock lock(mLock);
-    if (!mClients.empty() || !mThreads || mThreads->end) return;
-    mThreads->end = true;
+    if (!mClients.empty() || !mThread.joinable()) return;
+    std::thread thread = std::move(mThread);
+    mEnds = true;
     lock.unlock();
-    for (std::size_t i = 0; i < mThreads->all.size(); ++i) ::sem_post(&mWakeUp);
-    for (std::thread& thread : mThreads->all) thread.join();
+    ::sem_post(&mWakeUp);
+    thread.join();
     lock.lock();
-    mThreads.reset();
+    mEnds = false;
     mServed.notify_all();
 }
 
@@ -109,16 +84,15 @@ void ServiceThreads::WaitUntil(const boost::function<bool()>& inCondition) {
 }
 
 void ServiceThreads::PassThrough() {
-    if (tThreads == this) return;
     std::unique_lock lock(mLock);
+    if (IsOnOwnThread()) return;
     mServed.wait(lock, [this, count = mServedCount] { return !mIsServing || mServedCount != count; });
 }
 
-void ServiceThreads::Run(Threads& inThreads) {
-    tThreads = this;
+void ServiceThreads::Run() {
     const vidavad::DenormalsAreZero scope;  // clients stretch and mix what they read
     std::unique_lock lock(mLock);
-    while (!inThreads.end) {
+    while (!mEnds) {
         if (mWoken.exchange(false)) CollectDueClients();
         if (!mDue.empty()) {
             Serve(lock);
@@ -135,9 +109,7 @@ void ServiceThreads::Run(Threads& inThreads) {
 void ServiceThreads::Serve(std::unique_lock<std::mutex>& ioLock) {
     Client& client = *mDue.begin()->second;
     DropFromDue(client);
-    if (!mDue.empty()) ::sem_post(&mWakeUp);  // for another thread
-    client.mIsServed = true;
-    tServed = &client;
+    mServedClient = &client;
     mIsServing = true;
     ioLock.unlock();
     Client::Result result = Client::kLater;
@@ -150,8 +122,7 @@ void ServiceThreads::Serve(std::unique_lock<std::mutex>& ioLock) {
     mIsServing = false;
     ++mServedCount;
     mServed.notify_all();
-    if (!std::exchange(tServed, nullptr)) return;
-    client.mIsServed = false;
+    if (!std::exchange(mServedClient, nullptr)) return;  // it may be gone
     // What came while it was served has not been seen: it was no use to ask it then.
     if (client.mIsClient && (result == Client::kMore || (result == Client::kDone && client.HasWork()))) MakeDue(client);
     client.mAsksAgain = result == Client::kLater;
@@ -160,7 +131,7 @@ void ServiceThreads::Serve(std::unique_lock<std::mutex>& ioLock) {
 
 void ServiceThreads::CollectDueClients() {
     for (Client* client : mClients)
-        if (!client->mIsDue && !client->mIsServed && (client->mAsksAgain || client->HasWork())) MakeDue(*client);
+        if (!client->mIsDue && (client->mAsksAgain || client->HasWork())) MakeDue(*client);
 }
 
 void ServiceThreads::MakeDue(Client& ioClient) {

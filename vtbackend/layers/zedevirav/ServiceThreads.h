@@ -1,4 +1,4 @@
-/// Threads that serve clients, the most urgent first, and are woken without waiting.
+/// A thread that serves clients, the most urgent first, and is woken without waiting.
 #pragma once
 
 #include <boost/function.hpp>
@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -16,8 +17,7 @@
 
 namespace zedevirav {
 
-/// A few threads for many clients, each of which is served by one thread at a time. The threads start with the first
-/// client.
+/// One thread for many clients, which starts with the first of them.
 ///
 /// Any thread may call it. Wake is for the render side too: it neither locks nor waits. Serving takes no memory: each
 /// client brings its place in the list of those that are due.
@@ -42,7 +42,7 @@ public:
         using Place = std::pair<std::int64_t, std::uint64_t>;  ///< urgency, then who came first
         using List = std::map<Place, Client*>;
 
-        bool mIsClient = false, mIsServed = false, mIsDue = false, mAsksAgain = false;
+        bool mIsClient = false, mIsDue = false, mAsksAgain = false;
         Place mPlace;            ///< among those that are due
         List::node_type mEntry;  ///< while it is not due
     };
@@ -53,7 +53,7 @@ public:
     static ServiceThreads& ForPlayback();
     static ServiceThreads& ForRecording();
 
-    explicit ServiceThreads(unsigned inThreadCount);
+    ServiceThreads();
     ~ServiceThreads();
     ServiceThreads(const ServiceThreads&) = delete;
     ServiceThreads& operator=(const ServiceThreads&) = delete;
@@ -65,24 +65,20 @@ public:
     void Wake();
     /// Waits for a condition that becomes true when a client is served. It reads atomic values only.
     void WaitUntil(const boost::function<bool()>& inCondition);
-    /// Returns when whoever is served at the moment no longer is; at once on a thread of its own. For those that are
-    /// one thread only.
+    /// Returns when whoever is served at the moment no longer is; at once on its own thread.
     void PassThrough();
-    /// Ends the threads, unless there are clients.
+    /// Ends the thread, unless there are clients.
     void EndIfUnused();
 
 private:
-    struct Threads;
-
-    void StartThreads();
-    void Run(Threads& inThreads);
+    bool IsOnOwnThread() const { return mThread.get_id() == std::this_thread::get_id(); }
+    void Run();
     void Serve(std::unique_lock<std::mutex>& ioLock);
     void CollectDueClients();
     void MakeDue(Client& ioClient);
     void DropFromDue(Client& ioClient);
     void Sleep(bool inBriefly);
 
-    const unsigned mThreadCount;
     sem_t mWakeUp;
     std::atomic<bool> mWoken{false};
 
@@ -91,9 +87,9 @@ private:
     std::vector<Client*> mClients;
     Client::List mDue;
     std::uint64_t mDueCount = 0, mServedCount = 0;
-    bool mIsServing = false;
-    bool mSomeAskAgain = false;
-    std::unique_ptr<Threads> mThreads;
+    Client* mServedClient = nullptr;  ///< null again when it is removed meanwhile
+    bool mIsServing = false, mSomeAskAgain = false, mEnds = false;
+    std::thread mThread;  ///< none before the first client, and while it ends
 };
 
 }  // namespace zedevirav

@@ -24,7 +24,7 @@ TEST(ServiceThreadsThreads, ServeEqualClientsInTurn) {
         bool HasWork() const override { return true; }
         Result Serve() override { return kMore; }
     };
-    ServiceThreads threads(1);
+    ServiceThreads threads;
     struct {
         Busy before;
         Client client;
@@ -49,7 +49,7 @@ TEST(ServiceThreadsThreads, ServeWithoutMemory) {
             return kMore;
         }
     } client;
-    ServiceThreads threads(1);
+    ServiceThreads threads;
     threads.Add(client);
     {
         const test::NoMemory elsewhere(test::NoMemory::kOtherThreads);
@@ -60,7 +60,7 @@ TEST(ServiceThreadsThreads, ServeWithoutMemory) {
 }
 
 TEST(ServiceThreadsThreads, ServeAlsoThoseWhoComeWhileTheyEnd) {
-    ServiceThreads threads(2);
+    ServiceThreads threads;
     std::atomic<bool> isDone{false};
     std::thread ending([&] {
         while (!isDone) threads.EndIfUnused();
