@@ -1,70 +1,13 @@
-// Highway compiles the first part of this file once for each instruction set, and picks one when the program runs.
-// Products are rounded before they are added, so all give the same results.
-#undef HWY_TARGET_INCLUDE
-#define HWY_TARGET_INCLUDE "vtbackend/Spectral/FFTUtils.cpp"
-#include <hwy/foreach_target.h>
-
-#include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/Spectral/FFTUtils.h"
 
-#include <hwy/highway.h>
+#include "vtbackend/layers/vuridevideraz/Utility.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <numbers>
 
-HWY_BEFORE_NAMESPACE();
-namespace vtb::spectral::HWY_NAMESPACE {
-
-namespace hn = hwy::HWY_NAMESPACE;
-
-/// The binary logarithm of positive numbers, within 1e-6: the exponent, and a series for what is left of the number,
-/// which lies between the square roots of 1/2 and 2.
-template <class Tag>
-HWY_INLINE hn::Vec<Tag> Log2(Tag inTag, hn::Vec<Tag> inValue) {
-    const hn::Rebind<std::int32_t, Tag> ints;
-    constexpr std::int32_t kRootOfHalf = 0x3F3504F3;
-    const auto one = hn::Set(inTag, 1.0f);
-    const auto bits = hn::BitCast(ints, inValue);
-    const auto exponent = hn::ShiftRight<23>(hn::Sub(bits, hn::Set(ints, kRootOfHalf)));
-    const auto mantissa = hn::BitCast(inTag, hn::Sub(bits, hn::ShiftLeft<23>(exponent)));
-
-    const auto x = hn::Div(hn::Sub(mantissa, one), hn::Add(mantissa, one));
-    const auto square = hn::Mul(x, x);
-    constexpr float kTwoOverLn2 = 2.8853900818f;
-    auto series = hn::Set(inTag, kTwoOverLn2 / 7);
-    for (const float term : {kTwoOverLn2 / 5, kTwoOverLn2 / 3, kTwoOverLn2})
-        series = hn::Add(hn::Mul(series, square), hn::Set(inTag, term));
-    return hn::Add(hn::ConvertTo(inTag, exponent), hn::Mul(series, x));
-}
-
-/// Magnitudes to steps: (log2(magnitude) - inZero) x inStepsPerOctave, from 0 to inTop.
-template <class Tag>
-HWY_INLINE void MapToSteps(Tag inTag, float* ioMagnitudes, float inFloor, float inZero, float inStepsPerOctave,
-                           float inTop) {
-    const auto floor = hn::Set(inTag, inFloor), magnitude = hn::LoadU(inTag, ioMagnitudes);
-    const auto audible = hn::IfThenElse(hn::Gt(magnitude, floor), magnitude, floor);  // the floor for NaN too
-    const auto steps = hn::Mul(hn::Sub(Log2(inTag, audible), hn::Set(inTag, inZero)), hn::Set(inTag, inStepsPerOctave));
-    hn::StoreU(hn::Min(hn::Max(steps, hn::Zero(inTag)), hn::Set(inTag, inTop)), inTag, ioMagnitudes);
-}
-
-void MapToStepsKernel(std::size_t inCount, float* ioMagnitudes, float inFloor, float inZero, float inStepsPerOctave,
-                      float inTop) {
-    const hn::ScalableTag<float> vector;
-    const hn::CappedTag<float, 1> single;
-    std::size_t i = 0;
-    for (; i + hn::Lanes(vector) <= inCount; i += hn::Lanes(vector))
-        MapToSteps(vector, ioMagnitudes + i, inFloor, inZero, inStepsPerOctave, inTop);
-    for (; i < inCount; ++i) MapToSteps(single, ioMagnitudes + i, inFloor, inZero, inStepsPerOctave, inTop);
-}
-
-}  // namespace vtb::spectral::HWY_NAMESPACE
-HWY_AFTER_NAMESPACE();
-
-#if HWY_ONCE
 namespace vtb::spectral {
-
-HWY_EXPORT(MapToStepsKernel);
 
 namespace {
 
@@ -156,11 +99,13 @@ void FFTUtils::MapMagnitudes(float* ioMagnitudes, float inRange, std::int32_t in
     constexpr double kLogarithmicReference = 4.56086408;
     const double bottom = kReferenceLevel - kLogarithmicReference - inRange / 20.0;  // of doubled magnitudes, log10
     const double decibelsPerOctave = 20.0 * std::log10(2.0), top = inLevels - 1.0;
-    HWY_DYNAMIC_DISPATCH(MapToStepsKernel)
-    (mValuesPerColumn, ioMagnitudes, static_cast<float>(std::pow(10.0, bottom)),
-     static_cast<float>(bottom * std::log2(10.0) - 1.0), static_cast<float>(decibelsPerOctave * top / inRange),
-     static_cast<float>(top));
+    const auto floor = static_cast<float>(std::pow(10.0, bottom));
+    const auto zero = static_cast<float>(bottom * std::log2(10.0) - 1.0);
+    const auto stepsPerOctave = static_cast<float>(decibelsPerOctave * top / inRange);
+    for (std::uint32_t i = 0; i < mValuesPerColumn; ++i) {
+        const float audible = ioMagnitudes[i] > floor ? ioMagnitudes[i] : floor;  // the floor for NaN too
+        ioMagnitudes[i] = std::clamp((std::log2(audible) - zero) * stepsPerOctave, 0.0f, static_cast<float>(top));
+    }
 }
 
 }  // namespace vtb::spectral
-#endif
