@@ -211,6 +211,7 @@ bool ExportAudioOperation::IsDisablingSavingOptimization() const {
 
 void ExportAudioOperation::TakeSnapshot() {
     mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
+    if (mSettings) mSettingsToWrite = mSettings->Clone();
     if (mMetadata) mMetadataToWrite = mMetadata->Clone();
 }
 
@@ -225,7 +226,7 @@ void ExportAudioOperation::Process() {
              "$$$/VtApp/ExportAudioOperation/OnExportFinished/DirectoryWritable=The target directory is not writable.");
     }
     RefuseFolder(mTarget, kError_Target);
-    const AudioFormat format = mSettings ? mSettings->GetAudioFormat() : AudioFormat();
+    const AudioFormat format = mSettingsToWrite ? mSettingsToWrite->GetAudioFormat() : AudioFormat();
     if (format.GetChannelCount() == 0) {
         Fail(kError_NothingToExport,
              "$$$/VtApp/ExportAudioOperation/OnExportFinished/NoAudioChannels=Internal error.  No audio channels "
@@ -254,13 +255,13 @@ bool ExportAudioOperation::HasAudioOfSource() const {
 /// Then only the format's plug-in can put the metadata into the file, and does so when it writes all of it.
 bool ExportAudioOperation::IsPacketOfWriter() const {
     const vidavad::UTF16String source = mSource.FullPath();
-    return mWriter && !XmpMetadata::HasFileHandler(source) && mWriter->KeepsXmpPacketOf(source, mSettings);
+    return mWriter && !XmpMetadata::HasFileHandler(source) && mWriter->KeepsXmpPacketOf(source, mSettingsToWrite);
 }
 
 /// Who changed no more than a title expects the audio to stay as it was.
 void ExportAudioOperation::WarnOfLossyFormat() {
     FerroPlugin::ExtendedExportSettingsInfo info;
-    if (!mWriter->GetExtendedExportSettingsInfo(mSettings, info) || !info.lossy) return;
+    if (!mWriter->GetExtendedExportSettingsInfo(mSettingsToWrite, info) || !info.lossy) return;
     AddWarning(vidavad::ZString(
         "$$$/VtBackEnd/ExportAudioOperation/EncodedAnew=To change the metadata of this file, its audio had to be "
         "encoded anew, and lost a little of its quality."));
@@ -272,10 +273,9 @@ std::int64_t ExportAudioOperation::CountFrames() const {
 
 /// Those of the host, with the length and the metadata that the file will have, as far as its format takes them.
 boost::intrusive_ptr<FerroAudioFileSettings> ExportAudioOperation::MakeSettingsOfFile() const {
-    const boost::intrusive_ptr<FerroAudioFileSettings> settings = mSettings->Clone();
-    settings->SetSampleCount(CountFrames());
-    if (mMetadataToWrite) PutPacket(*mMetadataToWrite, *settings);
-    const boost::intrusive_ptr<FerroAudioFileSettings> chosen = mWriter->ChooseSettings(settings);
+    mSettingsToWrite->SetSampleCount(CountFrames());
+    if (mMetadataToWrite) PutPacket(*mMetadataToWrite, *mSettingsToWrite);
+    const boost::intrusive_ptr<FerroAudioFileSettings> chosen = mWriter->ChooseSettings(mSettingsToWrite);
     if (chosen) return chosen;
     const vidavad::UTF16String reason = mWriter->GetExtendedErrorString();
     Fail(kError_Start, reason.empty() ? vidavad::ZString("$$$/VtBackEnd/ExportAudioOperation/UnfitFormat=Files of this "

@@ -99,9 +99,10 @@ private:
     const vidavad::UTF16String mOpenedFrom;
     const File mSource, mTarget, mTemporary;
     const boost::intrusive_ptr<FerroAudioWriter> mWriter;
-    const boost::intrusive_ptr<FerroAudioFileSettings> mSettings;
-    const boost::intrusive_ptr<XmpMetadata> mMetadata;         // the host's own
-    boost::intrusive_ptr<const XmpMetadata> mMetadataToWrite;  // as it was at the start
+    const boost::intrusive_ptr<FerroAudioFileSettings> mSettings;  // the host's own, as are the metadata
+    const boost::intrusive_ptr<XmpMetadata> mMetadata;
+    boost::intrusive_ptr<FerroAudioFileSettings> mSettingsToWrite;  // as they were at the start
+    boost::intrusive_ptr<const XmpMetadata> mMetadataToWrite;
     const std::uint32_t mXmpHandlerID, mOptions;
     const ExportConstants::ExportType mType;
     const bool mReadSpectralAudio;

@@ -421,6 +421,8 @@ TEST_F(ExportTest, TheFileHoldsTheDocumentOfOneMomentWithEachChannelInItsPlace) 
     document->RemoveAudioSourceChannel(1);
     const test::ExportPtr save =
         test::MakeOperation(store.host, {.document = document, .settings = settings, .target = path});
+    save->ConnectToProcessingStartedSignal(
+        [&](const auto&) { settings->SetAudioFormat(AudioFormat::CreateDefaultAudioFormat(1, 44100)); }, 0);
     save->ConnectToProgressChangedSignal([&](float, bool) { document->RemoveAudio(0, 10000, true); });
     save->ProcessStart(true);
     EXPECT_LT(document->GetDuration(), 200000);
