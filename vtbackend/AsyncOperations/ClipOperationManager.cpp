@@ -3,6 +3,8 @@
 #include "vtbackend/multitrack/Clip.h"
 #include "vtbackend/queues/AsyncOperation.h"
 
+#include <algorithm>
+
 namespace vtb {
 
 ClipOperationManager::~ClipOperationManager() {
@@ -12,25 +14,16 @@ ClipOperationManager::~ClipOperationManager() {
 void ClipOperationManager::QueueOperation(const ClipPtr& inClip, const OperationPtr& inOperation,
                                           bool inCancelMatching) {
     OperationManager::QueueOperation(inClip, inOperation, inCancelMatching);
-    if (IsQueued(inClip, inOperation)) UpdateClipBusyState(inClip, inOperation);
-}
-
-void ClipOperationManager::OperationStarted(const ClipPtr& inClip, const OperationPtr& inOperation) {
-    UpdateClipBusyState(inClip, inOperation);
-}
-
-void ClipOperationManager::OperationFinished(const ClipPtr& inClip, const OperationPtr& inOperation) {
-    UpdateClipBusyState(inClip, inOperation);
+    UpdateClipBusyState(inClip);
 }
 
 void ClipOperationManager::DeQueueOperation(const ClipPtr& inClip, const OperationPtr& inOperation) {
     OperationManager::DeQueueOperation(inClip, inOperation);
-    UpdateClipBusyState(inClip, inOperation);
+    UpdateClipBusyState(inClip);
 }
 
-void ClipOperationManager::UpdateClipBusyState(const ClipPtr& inClip, const OperationPtr& inOperation) {
-    inClip->SetBusy(false);  // first: who hears of it may cancel what is queued
-    if (inOperation && inOperation->GetIsBlockingContent() && HasQueuedOperations(inClip, {})) inClip->SetBusy(true);
+void ClipOperationManager::UpdateClipBusyState(const ClipPtr& inClip) {
+    inClip->SetBusy(std::ranges::any_of(GetOperationsVector(inClip), &AsyncOperation::GetIsBlockingContent));
 }
 
 }  // namespace vtb

@@ -6,8 +6,7 @@
 
 namespace vtb {
 
-/// Runs the operations of each clip one after another, and shows which clips they keep busy. The state follows the
-/// operation that was last queued, started, ended or removed, also while another one runs.
+/// Runs the operations of each clip one after another. A clip is busy as long as one is queued that blocks its content.
 class ClipOperationManager : public OperationManager<boost::intrusive_ptr<Clip>> {
 public:
     using ClipPtr = boost::intrusive_ptr<Clip>;
@@ -16,12 +15,10 @@ public:
     void QueueOperation(const ClipPtr& inClip, const OperationPtr& inOperation, bool inCancelMatching) override;
 
 protected:
-    void OperationStarted(const ClipPtr& inClip, const OperationPtr& inOperation) override;
-    void OperationFinished(const ClipPtr& inClip, const OperationPtr& inOperation) override;
     void DeQueueOperation(const ClipPtr& inClip, const OperationPtr& inOperation) override;
 
 private:
-    void UpdateClipBusyState(const ClipPtr& inClip, const OperationPtr& inOperation);
+    void UpdateClipBusyState(const ClipPtr& inClip);
 };
 
 }  // namespace vtb

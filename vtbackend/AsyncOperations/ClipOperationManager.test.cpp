@@ -195,6 +195,23 @@ TEST_F(ClipOperationManagerThreads, ReplacesWhatIsOfTheSameKind) {
     EXPECT_EQ(old->GetOperationStatus(), AsyncOperation::NotStarted);
 }
 
+TEST_F(ClipOperationManagerThreads, KeepsAClipBusyUntilItsContentIsMade) {
+    const auto content = Queue(mClip, u'a'), scan = Make(u'b');
+    std::string told;
+    const boost::signals2::scoped_connection listener = mClip->GetClipBusyStateChangedSignal().connect(
+        [&](const auto&, bool inBusy) { told += inBusy ? "busy " : "free "; });
+    scan->SetIsBlockingContent(false);
+    mManager->QueueOperation(mClip, scan, false);
+    EXPECT_TRUE(mClip->IsBusy());
+    AwaitRunning(content);
+    EXPECT_EQ(told, "");
+    AwaitEnd(content);
+    AwaitRunning(scan);
+    EXPECT_FALSE(mClip->IsBusy());
+    AwaitEnd(scan);
+    EXPECT_EQ(told, "free ");
+}
+
 TEST_F(ClipOperationManagerThreads, LeavesNoClipBusy) {
     const auto ended = Make(u'a');
     ended->Cancel();
@@ -203,11 +220,8 @@ TEST_F(ClipOperationManagerThreads, LeavesNoClipBusy) {
     EXPECT_FALSE(mManager->HasQueuedOperations(mClip, {}));
 
     boost::signals2::scoped_connection listener =
-        mClip->GetClipBusyStateChangedSignal().connect([&](const auto&, bool inBusy) {
-            if (!inBusy) mManager->CancelAllOperations(true);
-        });
+        mClip->GetClipBusyStateChangedSignal().connect([&](const auto&, bool) { mManager->CancelAllOperations(true); });
     Queue(mClip, u'x');
-    Queue(mClip, u'y');  // the state goes through false here
     EXPECT_FALSE(mClip->IsBusy());
     listener.disconnect();
 

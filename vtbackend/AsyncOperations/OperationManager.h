@@ -24,6 +24,7 @@ template <class Key>
 class OperationManager : public vidavad::utility::RefCountedObject {
 public:
     using OperationPtr = boost::intrusive_ptr<AsyncOperation>;
+    using Operations = std::vector<OperationPtr>;
     using OperationSignal = boost::signals2::signal<void(const Key&, const OperationPtr&)>;
 
     OperationManager();
@@ -52,11 +53,10 @@ protected:
     virtual void OperationStarted(const Key& inKey, const OperationPtr& inOperation);
     virtual void OperationFinished(const Key& inKey, const OperationPtr& inOperation);
     virtual void DeQueueOperation(const Key& inKey, const OperationPtr& inOperation);
-    bool IsQueued(const Key& inKey, const OperationPtr& inOperation) const;
+    Operations GetOperationsVector(const Key& inKey) const;
 
 private:
     using Connection = boost::signals2::scoped_connection;
-    using Operations = std::vector<OperationPtr>;
     /// One operation for one object; others may wait for the same operation.
     struct Entry {
         OperationPtr operation;
@@ -81,7 +81,7 @@ private:
     void OnOperationAborted(const OperationPtr& inOperation);
     Entry* FindEntry(const Key& inKey, const OperationPtr& inOperation) VT_REQUIRES(mLock);
     std::vector<Key> GetKeys() const;
-    Operations GetOperationsVector(const Key& inKey) const;
+    bool IsQueued(const Key& inKey, const OperationPtr& inOperation) const;
     void HandOverNext(const Key& inKey);
     void HandOverNextAfter(const Key& inKey, const OperationPtr& inOperation);
     void EndForgottenRun(const Key& inKey, const OperationPtr& inOperation);

@@ -121,17 +121,28 @@ void AsyncOperation::Cancel() {
         // Its start can only be told yet because of an earlier cancel, which goes on to tell the end.
         if (mStatus != NotStarted || mNotifications > 0) return;
     }
-    ThreadUtils::CallFunctionOnUIThread([self = Ptr(this)] { self->NotifyProcessStarting(); });
     ThreadUtils::CallFunctionOnUIThread([self = Ptr(this)] {
-        // A worker may have taken it up and come to an end of its own.
-        if (self->mStatus <= Processing) ProcessFinish(self, Canceled, {});
+        self->NotifyProcessStarting();
+        if (self->EndUnbegun()) self->NotifyProcessFinished();
     });
+}
+
+/// False when a worker has taken it up: then it comes to an end of its own.
+bool AsyncOperation::EndUnbegun() {
+    {
+        const std::lock_guard lock(mStateMutex);
+        if (mStatus != NotStarted) return false;
+        mStatus = Canceled;
+    }
+    const EndOfRun release([this] { ReleaseSnapshot(); });
+    return true;
 }
 
 void AsyncOperation::EmergencyAbort() {
     mAborted = true;
     // A cancelled operation that is just telling its listeners tells them all.
     if (!mCancelRequested || mNotifications == 0) {
+        EndUnbegun();  // first: from then on nobody can begin to wait for its end
         Silence(mProcessingStarted);
         Silence(mProcessingFinished);
     }
@@ -250,19 +261,12 @@ void AsyncOperation::NotifyProcessFinished() {
 }
 
 void AsyncOperation::Notify(Signal& ioSignal) {
-    struct Notification {
-        std::atomic<int>& count;
-        ProcessingSignal& signal;
-        ~Notification() {  // also when a slot throws: nobody hears twice
-            signal.disconnect_all_slots();
-            --count;
-        }
-    };
     const std::lock_guard lock(ioSignal.mutex);
     if (std::exchange(ioSignal.told, true)) return;
     ++mNotifications;
-    const Notification notification{mNotifications, ioSignal.signal};
     ioSignal.signal(Ptr(this));
+    ioSignal.signal.disconnect_all_slots();  // with what they hold
+    --mNotifications;
 }
 
 boost::signals2::connection AsyncOperation::ConnectToProgressChangedSignal(

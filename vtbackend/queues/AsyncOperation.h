@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vidavad/Types.h"
@@ -30,6 +31,21 @@ namespace vtb {
 /// Locks: mStateMutex is never held while a signal is raised or another lock is waited for. The signal mutexes are held
 /// while their slots run, mRunMutex while the body runs.
 class AsyncOperation : public vidavad::utility::RefCountedObject {
+    /// Whatever one listener throws, the others are called: those who wait for the operation are among them.
+    struct CallEach {
+        using result_type = void;
+        template <class Slot>
+        void operator()(Slot inFirst, Slot inLast) const {
+            for (; inFirst != inLast; ++inFirst) {
+                try {
+                    *inFirst;
+                } catch (...) {
+                    vidavad::debug::TraceFailure("A listener of an operation has thrown an exception");
+                }
+            }
+        }
+    };
+
 public:
     enum AsyncOperationStatus : std::int32_t {
         NotStarted = 0,
@@ -41,7 +57,7 @@ public:
 
     using Ptr = boost::intrusive_ptr<AsyncOperation>;
     using ProgressChangedSignal = boost::signals2::signal<void(float inPercent, bool inCancelRequested)>;
-    using ProcessingSignal = boost::signals2::signal<void(Ptr)>;
+    using ProcessingSignal = boost::signals2::signal<void(Ptr), CallEach>;
 
     AsyncOperation(const vidavad::UTF16String& inProgressDescription, const vidavad::UTF16String& inGeneralDescription);
     ~AsyncOperation() override;
@@ -64,7 +80,6 @@ public:
     /// Silences the operation and returns when its body no longer runs and never will. Listeners do not hear its end.
     /// To a listener that the body waits for, as one of its parts' start or end, it returns at once.
     virtual void EmergencyAbort();
-    bool IsAborted() const { return mAborted; }
 
     /// Runs the operation on the calling worker. The end is told on the main thread, before this returns when
     /// inWaitForFinish is set.
@@ -91,7 +106,7 @@ protected:
     /// throws fails the operation.
     virtual void TakeSnapshot() {}
     /// Lets go of them once Process has ended or never will begin: who keeps the operation for its result keeps no
-    /// audio in use with it. On the worker.
+    /// audio in use with it. On any thread, also without a snapshot.
     virtual void ReleaseSnapshot() {}
     /// The job itself. Fails by throwing an AsyncOperationException.
     virtual void Process() = 0;
@@ -111,6 +126,7 @@ private:
 
     boost::signals2::connection Connect(Signal& ioSignal, AsyncOperationStatus inLastStatus,
                                         const ProcessingSignal::slot_type& inSlot, int inGroup);
+    bool EndUnbegun();
     void Begin();
     void NotifyProcessStarting();
     void NotifyProcessFinished();

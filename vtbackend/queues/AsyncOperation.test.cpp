@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <new>
 #include <stdexcept>
 #include <thread>
@@ -167,15 +168,35 @@ TEST_F(AsyncOperationThreads, NobodyHearsTwiceWhateverItsListenersDo) {
     EXPECT_EQ(TakeHeard(), "started 0 finished 3 ");
 }
 
-TEST_F(AsyncOperationThreads, CancelledWhileAWorkerStartsItItsBodySeesTheRequestAndNobodyHearsTwice) {
+TEST_F(AsyncOperationThreads, CancelledWhileAWorkerStartsItItEndsWithItsBodyWhichSeesTheRequest) {
     bool sawRequest = false;
-    const TestOperation::Ptr operation = new TestOperation([&](TestOperation& o) { sawRequest = o.SetProgress(1.0f); });
+    const TestOperation::Ptr operation = new TestOperation([&](TestOperation& o) {
+        sawRequest = o.SetProgress(1.0f);
+        EXPECT_EQ(o.GetOperationStatus(), AsyncOperation::Processing);
+    });
     Listen(*operation);
     std::thread([&] { operation->Cancel(); }).join();  // its end waits for the main thread when the worker starts
     Run(*operation);
     EXPECT_TRUE(sawRequest);
     EXPECT_EQ(TakeHeard(), "started 1 finished 3 ");
     EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Canceled);
+}
+
+TEST_F(AsyncOperationThreads, LetsGoOfWhatItReadsHoweverItEnds) {
+    struct Reader : TestOperation {
+        void ReleaseSnapshot() override { holdsAudio = false; }
+        bool holdsAudio = true;
+    };
+    const std::pair<const char*, std::function<void(Reader&)>> ends[] = {
+        {"completed", [this](Reader& o) { Run(o); }},
+        {"cancelled before it began", [](Reader& o) { o.Cancel(); }},
+        {"aborted before it began", [](Reader& o) { o.EmergencyAbort(); }},
+    };
+    for (const auto& [name, end] : ends) {
+        const boost::intrusive_ptr<Reader> operation(new Reader);
+        end(*operation);
+        EXPECT_FALSE(operation->holdsAudio) << name;
+    }
 }
 
 TEST_F(AsyncOperationThreads, AbortedBeforeItsBodyHasBegunItNeverRuns) {

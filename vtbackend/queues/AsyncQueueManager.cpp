@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <list>
 #include <utility>
 #include <vector>
@@ -22,6 +23,8 @@ using OperationPtr = boost::intrusive_ptr<AsyncOperation>;
 using Executor = vidavad::threads::AsyncThreadedSubExecutor;
 using vidavad::UTF16StringStream;
 
+class Run;
+
 /// Nothing of an operation is called under the lock but its getters.
 struct OperationQueue {
     explicit OperationQueue(const char* inPageName) : pageName(inPageName) {}
@@ -31,7 +34,7 @@ struct OperationQueue {
     std::shared_ptr<Executor> executor VT_GUARDED_BY(mutex);  // while there is none, nothing starts
     std::shared_ptr<Executor> stopping VT_GUARDED_BY(mutex);  // what it was, until Terminate has waited for it
     std::list<OperationPtr> pending VT_GUARDED_BY(mutex);     // in the order in which they start
-    std::set<OperationPtr> running VT_GUARDED_BY(mutex);      // given to the executor, and their end not yet told
+    std::vector<const Run*> running VT_GUARDED_BY(mutex);     // no more than the executor has threads
     std::atomic<unsigned> starts{0};  // functions that the executor has not yet run to their end
 };
 
@@ -56,19 +59,27 @@ void RemovePending(const OperationPtr& inOperation) {
     }
 }
 
-void RemoveRunning(const OperationPtr& inOperation) {
-    for (OperationQueue& queue : GetState().queues) {
-        const vidavad::threads::ScLock lock(queue.mutex);
-        queue.running.erase(inOperation);
+/// An operation that has left the waiting list, in its place. The place is free again once the operation has told its
+/// end, or never will: the slot that waits for that owns the run.
+class Run {
+public:
+    Run(OperationQueue& ioQueue, OperationPtr inOperation, std::shared_ptr<Executor> inExecutor)
+        : operation(std::move(inOperation)), executor(std::move(inExecutor)), mQueue(ioQueue) {}
+    ~Run() { LeavePlace(); }
+    Run(const Run&) = delete;
+    Run& operator=(const Run&) = delete;
+
+    void LeavePlace() {
+        const vidavad::threads::ScLock lock(mQueue.mutex);
+        std::erase(mQueue.running, this);
     }
-}
 
-void Dispatch();
+    const OperationPtr operation;
+    const std::shared_ptr<Executor> executor;
 
-void OnFinished(OperationPtr inOperation) {
-    RemoveRunning(inOperation);
-    Dispatch();
-}
+private:
+    OperationQueue& mQueue;
+};
 
 /// What the executor runs. Thrown away at shut-down instead, the operation ends as cancelled.
 class Start {
@@ -83,48 +94,37 @@ public:
     Start(const Start&) = delete;
     Start& operator=(const Start&) = delete;
 
-    void Run() { std::exchange(mOperation, nullptr)->ProcessStart(false); }
+    void Call() { std::exchange(mOperation, nullptr)->ProcessStart(false); }
 
 private:
     OperationQueue& mQueue;
     OperationPtr mOperation;
 };
 
-/// Takes out the operations that have ended or were silenced. Those never say so themselves.
-std::vector<OperationPtr> TakeEnded(std::set<OperationPtr>& ioRunning) {
-    std::vector<OperationPtr> ended;
-    for (auto place = ioRunning.begin(); place != ioRunning.end();) {
-        if ((*place)->IsAborted() || (*place)->GetOperationStatus() > AsyncOperation::Processing)
-            ended.push_back(std::move(ioRunning.extract(place++).value()));
-        else
-            ++place;
-    }
-    return ended;
+/// Moves the next operation into a free place. Null when there is none, or no place.
+std::shared_ptr<Run> TakeNext(OperationQueue& ioQueue) {
+    const vidavad::threads::ScLock lock(ioQueue.mutex);
+    if (!ioQueue.executor || ioQueue.pending.empty()) return nullptr;
+    if (ioQueue.running.size() >= ioQueue.executor->GetThreadCount()) return nullptr;
+    auto run = std::make_shared<Run>(ioQueue, std::move(ioQueue.pending.front()), ioQueue.executor);
+    ioQueue.pending.pop_front();
+    ioQueue.running.push_back(run.get());
+    return run;
 }
 
-/// Moves the next operation into a free place. False when there is none, or no place.
-bool TakeNext(OperationQueue& ioQueue, OperationPtr& outOperation, std::shared_ptr<Executor>& outExecutor) {
-    std::vector<OperationPtr> ended;  // released after the lock
-    const vidavad::threads::ScLock lock(ioQueue.mutex);
-    if (!ioQueue.executor || ioQueue.pending.empty()) return false;
-    ended = TakeEnded(ioQueue.running);
-    if (ioQueue.running.size() >= ioQueue.executor->GetThreadCount()) return false;
-    outExecutor = ioQueue.executor;
-    outOperation = std::move(ioQueue.pending.front());
-    ioQueue.pending.pop_front();
-    ioQueue.running.insert(outOperation);
-    return true;
-}
+void Dispatch();
 
 void StartNext(OperationQueue& ioQueue) {
-    OperationPtr operation;
-    std::shared_ptr<Executor> executor;
-    while (TakeNext(ioQueue, operation, executor)) {
-        if (operation->ConnectToProcessingFinishedSignal(&OnFinished, 0).connected()) {
-            executor->CallAsynchronously([start = std::make_shared<Start>(ioQueue, operation)] { start->Run(); });
-            return;
-        }
-        RemoveRunning(operation);  // it has ended already: no end will ever free its place
+    while (const std::shared_ptr<Run> run = TakeNext(ioQueue)) {
+        const auto end = [run](const OperationPtr&) {
+            run->LeavePlace();
+            Dispatch();
+        };
+        const bool hasEnded = !run->operation->ConnectToProcessingFinishedSignal(end, 0).connected();
+        if (hasEnded) continue;
+        run->executor->CallAsynchronously(
+            [start = std::make_shared<Start>(ioQueue, run->operation)] { start->Call(); });
+        return;
     }
 }
 
@@ -140,7 +140,7 @@ void ReplacePreviews(OperationQueue& ioQueue, OperationPtr inOperation) {
     {
         const vidavad::threads::ScLock lock(ioQueue.mutex);
         replaced.swap(ioQueue.pending);
-        if (!ioQueue.running.empty()) running = *ioQueue.running.begin();
+        if (!ioQueue.running.empty()) running = ioQueue.running.front()->operation;
         ioQueue.pending.push_back(std::move(inOperation));
     }
     for (const OperationPtr& operation : replaced) Cancel(operation);
@@ -168,7 +168,7 @@ void WritePage(OperationQueue& ioQueue, UTF16StringStream& outPage) {
 
     outPage << "Running Operations:  " << std::uint64_t(ioQueue.running.size()) << "\r\n";
     std::size_t index = 0;
-    for (const OperationPtr& operation : ioQueue.running) WriteRunning(outPage, index++, *operation);
+    for (const Run* run : ioQueue.running) WriteRunning(outPage, index++, *run->operation);
 
     outPage << "Pending Operations:  " << std::uint64_t(ioQueue.pending.size()) << "\r\n";
     index = 0;
@@ -187,11 +187,11 @@ void SetExecutor(OperationQueue& ioQueue, std::shared_ptr<Executor> inExecutor) 
 void StopQueue(OperationQueue& ioQueue) {
     vidavad::debug::UnregisterDebugMonitorCallback(ioQueue.pageName);
     std::shared_ptr<Executor> executor;
-    std::set<OperationPtr> running;
+    std::vector<OperationPtr> running;
     {
         const vidavad::threads::ScLock lock(ioQueue.mutex);
         if (!ioQueue.executor) return;  // never started, or stopped already
-        running = ioQueue.running;      // first: it takes memory
+        std::ranges::transform(ioQueue.running, std::back_inserter(running), &Run::operation);
         executor = ioQueue.stopping = std::exchange(ioQueue.executor, nullptr);
     }
     executor->Terminate();
@@ -222,6 +222,7 @@ void Initialize(unsigned inMaxThreadCount) {
         vidavad::debug::RegisterDebugMonitorCallback(
             queue.pageName, [&queue](UTF16StringStream& outPage) { WritePage(queue, outPage); });
     }
+    for (unsigned i = 0; i < state.threadCount; ++i) Dispatch();  // what has come before
 }
 
 void Stop() {
@@ -265,7 +266,6 @@ bool Cancel(OperationPtr inOperation) {
 
 bool EmergencyAbort(OperationPtr inOperation) {
     RemovePending(inOperation);
-    RemoveRunning(inOperation);
     inOperation->EmergencyAbort();
     ThreadUtils::CallFunctionOnUIThread([inOperation] { GetState().aborted(inOperation); });
     return false;

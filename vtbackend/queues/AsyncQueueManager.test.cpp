@@ -10,6 +10,7 @@
 
 #include <array>
 #include <random>
+#include <stdexcept>
 #include <thread>
 #include <vector>
 
@@ -116,6 +117,16 @@ TEST_F(AsyncQueueManagerThreads, LoseNoPlaceToOperationsThatWillNeverTellTheirEn
     AwaitRunning("D");
 }
 
+TEST_F(AsyncQueueManagerThreads, GoOnWhateverTheListenersOfAnEndThrow) {
+    const auto a = Make('A');
+    a->ConnectToProcessingFinishedSignal([](const auto&) { throw std::runtime_error("a listener"); }, -1);
+    Queue(a, IOBound);
+    QueueNew('B', IOBound);
+    Finish(*a);
+    AwaitRunning("B");
+    EXPECT_EQ(mEnded, "A2 ");
+}
+
 TEST_F(AsyncQueueManagerThreads, LeaveThePlaceOfAnAbortedOperationToTheNextEvent) {
     const auto a = QueueNew('A', Preview);
     const auto b = QueueNew('B', IOBound);
@@ -139,12 +150,15 @@ TEST_F(AsyncQueueManagerThreads, KeepOperationsThatComeWhileTheyStandStill) {
     Terminate();
 
     const auto b = QueueNew('B', General);
+    QueueNew('C', General);
+    QueueNew('D', General);
     mMainLoop.Pump();
     EXPECT_EQ(b->GetOperationStatus(), AsyncOperation::NotStarted);
     Initialize(0);
     EXPECT_EQ(GetCurrentThreadCount(), 1u);
-    QueueNew('C', Preview);
-    AwaitRunning("BC");
+    AwaitRunning("B");
+    Initialize(3);
+    AwaitRunning("BCD");
     Initialize(100000);
     EXPECT_EQ(GetCurrentThreadCount(), vidavad::utility::CPUCount());
 }

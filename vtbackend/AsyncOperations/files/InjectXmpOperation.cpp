@@ -30,7 +30,7 @@ void InjectXmpOperation::Process() {
              vidavad::ZString("$$$/VtBackEnd/InjectXmpOperation/OnlyBySaving=The metadata of this file can only be "
                               "changed by saving the file.")});
     }
-    SetProgress(33.0f);
+    if (SetProgress(33.0f)) return;
     const bool isWritten = WriteMetadataInPlace(*mMetadata, mPath, mHandlerID);
     SetProgress(66.0f);
     if (!isWritten && vidavad::filesupport::WorkMark::IsOn(vidavad::filesupport::File(mPath))) {

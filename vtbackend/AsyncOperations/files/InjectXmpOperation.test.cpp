@@ -72,6 +72,20 @@ TEST(InjectXmp, SaysWhenItCannotBeDone) {
     EXPECT_TRUE(store.ListFiles().empty());
 }
 
+TEST(InjectXmp, CancelledInTimeItLeavesTheFileAsItIs) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav";
+    const test::Bytes wave = test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", {1, 2}));
+    test::WriteFile(path, wave);
+    const boost::intrusive_ptr<XmpMetadata> metadata(new XmpMetadata);
+    metadata->SetAudioTitle(u"Song");
+    const boost::intrusive_ptr<InjectXmpOperation> operation(new InjectXmpOperation(u"", u"", path, metadata, 0));
+    operation->ConnectToProcessingStartedSignal([](const auto& inOperation) { inOperation->Cancel(); }, 0);
+    operation->ProcessStart(true);
+    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Canceled);
+    EXPECT_TRUE(test::ReadFile(path) == wave);
+}
+
 /// They would go with the old file, or stand where the next samples belong.
 TEST(InjectXmp, TitlesAreNotSavedIntoAFileInWork) {
     test::MediaStore store;

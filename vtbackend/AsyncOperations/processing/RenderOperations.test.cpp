@@ -1,3 +1,4 @@
+#include "vtbackend/AsyncOperations/analysis/speech/MarliskAnalyzeOperation.h"
 #include "vtbackend/AsyncOperations/processing/AsyncSequenceRenderOperation.h"
 
 #include "support/ExpectSame.h"
@@ -26,7 +27,7 @@
 #include "vtbackend/queues/AsyncQueueManager.h"
 #include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <atomic>
@@ -546,6 +547,21 @@ TEST_F(RenderOperations, AudioIsTurnedBackToFront) {
     EXPECT_EQ(output->channels[0], Samples(noise.rbegin(), noise.rend()));
     output->failsFrom = 1000;
     EXPECT_EQ(run(), AsyncOperation::Failed);
+}
+
+TEST_F(RenderOperations, WhoKeepsAnOperationThatIsOverKeepsNoAudioInUse) {
+    struct Source : test::MemoryAudio {
+        explicit Source(bool& outIsLetGo) : MemoryAudio(1, 100), isLetGo(outIsLetGo) {}
+        ~Source() override { isLetGo = true; }
+        bool& isLetGo;
+    };
+    bool isLetGo[3] = {};
+    const boost::intrusive_ptr<test::MemoryAudio> output(new test::MemoryAudio(1, 100));
+    const boost::intrusive_ptr<AsyncOperation> operations[] = {
+        new ReverseRenderOperation(new Source(isLetGo[0]), output, 100),
+        new MarliskAnalyzeOperation(new Source(isLetGo[1]), new Source(isLetGo[2]), output, 100, 100, 0, 0, 0, false)};
+    for (const auto& operation : operations) operation->ProcessStart(true);
+    EXPECT_THAT(isLetGo, testing::Each(true));
 }
 
 TEST_F(RenderOperations, AProcessorGetsTheAudioAroundTheRegion) {

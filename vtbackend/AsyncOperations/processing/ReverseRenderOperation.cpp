@@ -21,6 +21,12 @@ ReverseRenderOperation::ReverseRenderOperation(boost::intrusive_ptr<BasicIAudioI
       mOutput(std::move(inOutput)),
       mLength(inLength) {}
 
+/// What is written to may read the document too.
+void ReverseRenderOperation::ReleaseSnapshot() {
+    mInput.reset();
+    mOutput.reset();
+}
+
 void ReverseRenderOperation::Process() {
     const std::uint64_t channelCount = mInput->GetChannelCount();
     if (channelCount == 0 || mOutput->GetChannelCount() != channelCount) return;

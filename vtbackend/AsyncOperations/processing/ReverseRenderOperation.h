@@ -17,11 +17,12 @@ public:
 
 protected:
     void TakeSnapshot() override { mInput->TakeSnapshot(); }
+    void ReleaseSnapshot() override;
     void Process() override;
 
 private:
-    const boost::intrusive_ptr<BasicIAudioInterface> mInput;
-    const boost::intrusive_ptr<BasicOAudioInterface> mOutput;
+    boost::intrusive_ptr<BasicIAudioInterface> mInput;
+    boost::intrusive_ptr<BasicOAudioInterface> mOutput;
     const std::int64_t mLength;
 };
 

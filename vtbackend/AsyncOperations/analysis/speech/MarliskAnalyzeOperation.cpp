@@ -128,6 +128,12 @@ void MarliskAnalyzeOperation::TakeSnapshot() {
     mStudio->TakeSnapshot();
 }
 
+void MarliskAnalyzeOperation::ReleaseSnapshot() {
+    mReference.reset();
+    mStudio.reset();
+    mOutput.reset();
+}
+
 void MarliskAnalyzeOperation::Process() {
     const auto referenceChannels = static_cast<std::int64_t>(mReference->GetChannelCount());
     const auto studioChannels = static_cast<std::int64_t>(mStudio->GetChannelCount());

@@ -24,6 +24,7 @@ public:
 
 protected:
     void TakeSnapshot() override;
+    void ReleaseSnapshot() override;
     void Process() override;
 
 private:
@@ -40,8 +41,8 @@ private:
     void WriteNoise(std::int64_t inCount);
     void Write(std::int64_t inCount);
 
-    const boost::intrusive_ptr<BasicIAudioInterface> mReference, mStudio;
-    const boost::intrusive_ptr<BasicOAudioInterface> mOutput;
+    boost::intrusive_ptr<BasicIAudioInterface> mReference, mStudio;
+    boost::intrusive_ptr<BasicOAudioInterface> mOutput;
     const std::int64_t mReferenceLength, mStudioLength;
     const std::int32_t mReferenceChannel, mStudioChannel, mPreset;
     const bool mUseLearnedBases;
