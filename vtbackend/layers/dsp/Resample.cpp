@@ -54,7 +54,8 @@ struct Resample::Impl {
         fed = delivered = 0;
     }
 
-    /// How far the library's output ever falls behind what is due.
+    /// How far the library's output may fall behind what is due. Two of its steps keep blocks back, and it can take
+    /// minutes until both are full at once; but together they hold no more than twice what one of them does.
     std::int32_t MeasureLag() {
         constexpr std::int64_t kStep = 16, kFrames = 16384;  // of the lower rate
         const std::vector<float> silence(kStep);
@@ -66,7 +67,7 @@ struct Resample::Impl {
             ready.clear();
             lag = std::max(lag, CountOutput(frames) - given);
         }
-        return static_cast<std::int32_t>(lag + CountOutput(kStep));  // it may fall further behind within a step
+        return static_cast<std::int32_t>(2 * lag);
     }
 };
 

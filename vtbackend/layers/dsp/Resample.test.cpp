@@ -33,10 +33,11 @@ std::vector<float> ResampleSine(double inSource, double inTarget, double inFrequ
 
 TEST(Resample, KeepsPitchLevelAndPositionAtEveryRatio) {
     const struct {
-        double source, target;
-    } kRates[] = {{44100, 48000}, {48000, 44100}, {96000, 44100}, {44100, 96000}, {6000, 192000}, {192000, 6000}};
-    for (const auto [source, target] : kRates) {
-        const auto frames = static_cast<std::int32_t>(source);
+        double source, target, seconds = 1;
+    } kRates[] = {{44100, 48000}, {48000, 44100}, {96000, 44100},     {44100, 96000},
+                  {6000, 192000}, {192000, 6000}, {47952, 192000, 60}};  // the last falls behind late
+    for (const auto [source, target, seconds] : kRates) {
+        const auto frames = static_cast<std::int32_t>(source * seconds);
         const std::vector<float> result = ResampleSine(source, target, 1000.0, frames);
         const auto wanted = static_cast<std::size_t>(frames * target / source + 0.5);
         ASSERT_GE(result.size(), wanted) << source << " to " << target;
