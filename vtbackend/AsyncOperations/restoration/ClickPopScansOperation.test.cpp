@@ -78,21 +78,24 @@ TEST(ClickPopScans, EndSoonAfterTheyAreCancelled) {
 
 TEST(ClickPopScans, TheSameEffectMendsThem) {
     test::DocumentStore store;
-    test::Channels damaged = MakeDamagedAudio();
-    damaged[0][60025] = std::numeric_limits<float>::quiet_NaN();
-    const auto document = test::MakeDocument(damaged);
-    const Eliminator eliminator = vtc::components::CreateClickPopEliminator();
-    eliminator->SetThresholdLevel(0.01f);
-    const boost::intrusive_ptr<AudioOfflineProcessRenderOperation> operation(new AudioOfflineProcessRenderOperation(
-        eliminator, u"", u"", document, GetAllChannels(document), 0, kLength, false, {}));
-    operation->ProcessStart(true);
-    ASSERT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
-    ASSERT_EQ(operation->GetFinalLength(), kLength);
-    AudioSelection selection;
-    operation->GetAudioData(selection);
-    document->ReplaceAudio(selection);
-    const test::Channels mended = test::ReadAll(*document), clean{MakeTone(100), MakeTone(77)};
-    for (std::size_t c = 0; c < 2; ++c)
-        for (std::size_t i = 0; i < clean[c].size(); ++i)
-            ASSERT_NEAR(mended[c][i], clean[c][i], 0.02f) << c << " " << i;
+    for (const float gain : {1.0f, 0.01f}) {  // a recording may be quiet
+        test::Channels damaged = MakeDamagedAudio();
+        damaged[0][60025] = std::numeric_limits<float>::quiet_NaN();
+        for (test::Samples& channel : damaged)
+            for (float& sample : channel) sample *= gain;
+        const auto document = test::MakeDocument(damaged);
+        const Eliminator eliminator = vtc::components::CreateClickPopEliminator();
+        const boost::intrusive_ptr<AudioOfflineProcessRenderOperation> operation(new AudioOfflineProcessRenderOperation(
+            eliminator, u"", u"", document, GetAllChannels(document), 0, kLength, false, {}));
+        operation->ProcessStart(true);
+        ASSERT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+        ASSERT_EQ(operation->GetFinalLength(), kLength);
+        AudioSelection selection;
+        operation->GetAudioData(selection);
+        document->ReplaceAudio(selection);
+        const test::Channels mended = test::ReadAll(*document), clean{MakeTone(100), MakeTone(77)};
+        for (std::size_t c = 0; c < 2; ++c)
+            for (std::size_t i = 0; i < clean[c].size(); ++i)
+                ASSERT_NEAR(mended[c][i], gain * clean[c][i], 0.02f * gain) << gain << ": " << c << " " << i;
+    }
 }

@@ -15,16 +15,20 @@ namespace {
 
 constexpr std::size_t kOrder = 32;
 constexpr std::size_t kLongest = 480;  // samples of a click
-// Speech and the start of a sound stand out again and again, so around a click little may: blocks of samples.
-constexpr std::size_t kBlock = 64, kSurroundings = 32, kMostOthers = 3;
+// Speech and the start of a sound stand out again and again, so around a click little may: in blocks of a time.
+constexpr double kBlock = 64 / 48000.0;  // seconds
+constexpr std::size_t kSurroundings = 32, kMostOthers = 3;
 constexpr float kOutlier = 12.0f;  // times the usual difference
 constexpr float kEdge = 3.0f;      // likewise, for where a click begins and ends
 // Where much stands out, as in a voice, a click ends below so many times what most around it stays below.
 constexpr float kEdgeAmongOthers = 2.0f, kMost = 0.9f;
-constexpr std::size_t kNear = 480;     // samples on each side that it is compared with
+constexpr double kContext = 2048 / 48000.0, kNear = 0.01;  // seconds on each side; the nearer ones it is compared with
 constexpr double kOnsetOfSound = 8.0;  // times as loud behind a click as before it: there something begins
 constexpr double kOnsetOfNoise = 2.0;  // likewise for how far from the expected the samples are
+constexpr double kFarAbove = 10.0;    // times what follows it: no sound begins with so much more
 constexpr float kAlone = 3.0f;         // times higher than what doesn't stand out
+constexpr double kAlike = 0.25;        // the square of a correlation
+constexpr float kLouder = 1.2f;        // at the most, than a place that is alike
 
 using Coefficients = std::array<double, kOrder + 1>;  // of the sample itself, which is 1, the one before, and so on
 
@@ -79,7 +83,17 @@ void Interpolate(const Coefficients& inPredictor, float* ioSamples, std::size_t 
     std::transform(wanted.begin(), wanted.end(), ioSamples + inFirst, [](double s) { return static_cast<float>(s); });
 }
 
+std::size_t CountSamples(double inSeconds, double inSampleRate) {
+    return std::max<std::size_t>(1, static_cast<std::size_t>(std::lround(inSeconds * inSampleRate)));
+}
+
 }  // namespace
+
+ClickRepair::ClickRepair(float inSmallestLevel, double inSampleRate)
+    : mSmallestLevel(inSmallestLevel),
+      mContext(std::max(CountSamples(kContext, inSampleRate), 4 * kOrder)),
+      mNear(CountSamples(kNear, inSampleRate)),
+      mBlock(CountSamples(kBlock, inSampleRate)) {}
 
 std::vector<Click> ClickRepair::Mend(float* ioSamples, std::size_t inCount, std::size_t inFirst, std::size_t inEnd) {
     std::vector<Click> clicks;
@@ -99,9 +113,7 @@ std::vector<Click> ClickRepair::Mend(float* ioSamples, std::size_t inCount, std:
         if (end - first > kLongest || IsOnset({ioSamples, inCount}, first, end)) continue;
 
         const std::vector<float> before(ioSamples + first, ioSamples + end);
-        const std::size_t start = first - std::min(first, kContext), behind = std::min(end + kContext, inCount);
-        for (int pass = 0; pass < 2; ++pass)  // the click disturbs the first predictor
-            Interpolate(FindPredictor({ioSamples + start, behind - start}), ioSamples, first, end);
+        Fill({ioSamples, inCount}, first, end);
         float level = 0;
         for (std::size_t i = first; i < end; ++i) level = std::max(level, std::abs(before[i - first] - ioSamples[i]));
         if (level >= std::max(mSmallestLevel, kEdge * mUsual) && std::isfinite(level))
@@ -110,6 +122,50 @@ std::vector<Click> ClickRepair::Mend(float* ioSamples, std::size_t inCount, std:
             std::copy(before.begin(), before.end(), ioSamples + first);
     }
     return clicks;
+}
+
+/// Only how the sound differs from a place that is alike must be told from what lies around.
+void ClickRepair::Fill(std::span<float> ioSamples, std::size_t inFirst, std::size_t inEnd) const {
+    const Twin twin = FindTwin(ioSamples, inFirst, inEnd);
+    const std::size_t reach = twin.distance ? mContext / 2 : mContext;
+    const std::size_t start = inFirst - std::min(inFirst, reach), end = std::min(inEnd + reach, ioSamples.size());
+    std::vector<float> difference(ioSamples.begin() + static_cast<std::ptrdiff_t>(start),
+                                  ioSamples.begin() + static_cast<std::ptrdiff_t>(end));
+    const auto getTwin = [&](std::size_t i) {
+        const std::size_t other = start + i + static_cast<std::size_t>(twin.distance);
+        return twin.distance && other < ioSamples.size() ? twin.gain * ioSamples[other] : 0.0f;
+    };
+    for (std::size_t i = 0; i < difference.size(); ++i) difference[i] -= getTwin(i);
+    for (int pass = 0; pass < 2; ++pass)  // the click disturbs the first predictor
+        Interpolate(FindPredictor(difference), difference.data(), inFirst - start, inEnd - start);
+    for (std::size_t i = inFirst; i < inEnd; ++i) ioSamples[i] = difference[i - start] + getTwin(i - start);
+}
+
+ClickRepair::Twin ClickRepair::FindTwin(std::span<const float> inSamples, std::size_t inFirst,
+                                        std::size_t inEnd) const {
+    const std::size_t around = mNear * 5 / 8, furthest = 3 * mNear;
+    if (inFirst < around || inEnd + around > inSamples.size()) return {};
+    const float* const samples = inSamples.data();
+    const auto multiply = [&](std::ptrdiff_t a, std::ptrdiff_t b) {
+        const auto run = [&](std::size_t from) {
+            return double{vuridevideraz::utility::Dot(static_cast<std::uint32_t>(around), samples + from + a,
+                                                      samples + from + b)};
+        };
+        return run(inFirst - around) + run(inEnd);
+    };
+    const double power = multiply(0, 0);
+    Twin best;
+    double mostAlike = kAlike;
+    for (std::size_t step = inEnd - inFirst + 20; step <= furthest; ++step) {
+        for (const auto distance : {-static_cast<std::ptrdiff_t>(step), static_cast<std::ptrdiff_t>(step)}) {
+            if (distance < 0 ? inFirst < around + step : inEnd + around + step > inSamples.size()) continue;
+            const double product = multiply(0, distance), otherPower = multiply(distance, distance);
+            if (product <= 0 || product * product <= mostAlike * power * otherPower) continue;
+            mostAlike = product * product / (power * otherPower);
+            best = {distance, std::min(static_cast<float>(product / otherPower), kLouder)};
+        }
+    }
+    return best;
 }
 
 void ClickRepair::Predict(const float* inSamples, std::size_t inCount) {
@@ -133,12 +189,12 @@ void ClickRepair::Predict(const float* inSamples, std::size_t inCount) {
 
 /// Above which a difference still belongs to a click that begins here.
 float ClickRepair::FindEdge(std::size_t inClick) const {
-    const std::size_t before = std::min(kNear, inClick), behind = std::min(inClick + 2 * kOrder, mForward.size());
+    const std::size_t before = std::min(mNear, inClick), behind = std::min(inClick + 2 * kOrder, mForward.size());
     const auto begin = mForward.begin();
     std::vector<float> around(begin + static_cast<std::ptrdiff_t>(inClick - before),
                               begin + static_cast<std::ptrdiff_t>(inClick));
     around.insert(around.end(), begin + static_cast<std::ptrdiff_t>(behind),
-                  begin + static_cast<std::ptrdiff_t>(std::min(behind + kNear, mForward.size())));
+                  begin + static_cast<std::ptrdiff_t>(std::min(behind + mNear, mForward.size())));
     const auto most = around.begin() + static_cast<std::ptrdiff_t>(kMost * static_cast<float>(around.size() - 1));
     std::nth_element(around.begin(), most, around.end());
     return std::max(kEdge * mUsual, kEdgeAmongOthers * *most);
@@ -164,13 +220,13 @@ bool ClickRepair::StandsAlone(const Smear& inSmear) const {
     const float* const differences = mForward.data();
     const float limit = *std::max_element(differences + inSmear.first, differences + inSmear.end) / kAlone;
     const auto standsOut = [&](std::size_t first) {
-        const float* const end = differences + std::min(first + kBlock, mForward.size());
+        const float* const end = differences + std::min(first + mBlock, mForward.size());
         return std::any_of(differences + first, end, [&](float difference) { return difference > limit; });
     };
     std::size_t others = 0;
     for (std::size_t i = 1; i <= kSurroundings; ++i) {
-        if (inSmear.first >= i * kBlock) others += standsOut(inSmear.first - i * kBlock);
-        const std::size_t behind = inSmear.end + kOrder + (i - 1) * kBlock;
+        if (inSmear.first >= i * mBlock) others += standsOut(inSmear.first - i * mBlock);
+        const std::size_t behind = inSmear.end + kOrder + (i - 1) * mBlock;
         if (behind < mForward.size()) others += standsOut(behind);
     }
     return others <= kMostOthers;
@@ -184,10 +240,14 @@ bool ClickRepair::IsOnset(std::span<const float> inSamples, std::size_t inFirst,
         for (std::size_t i = first; i < end; ++i) sum += std::abs(values[i]);
         return end > first ? sum / static_cast<double>(end - first) : 0.0;
     };
-    const std::size_t start = inFirst - std::min(inFirst, kNear), forgotten = inEnd + kOrder;
+    const std::size_t start = inFirst - std::min(inFirst, mNear), forgotten = inEnd + kOrder;
     const double difference = std::max<double>(getMean(mForward, start, inFirst), mUsual);
-    return getMean(inSamples, inEnd, inEnd + kNear) > kOnsetOfSound * getMean(inSamples, start, inFirst) ||
-           getMean(mForward, forgotten, forgotten + kNear) > kOnsetOfNoise * difference;
+    const auto click = mForward.begin() + static_cast<std::ptrdiff_t>(inFirst);
+    const float highest = *std::max_element(click, click + static_cast<std::ptrdiff_t>(inEnd - inFirst));
+    const double level = getMean(inSamples, inEnd, inEnd + mNear);
+    if (highest > kFarAbove * level) return false;
+    return level > kOnsetOfSound * getMean(inSamples, start, inFirst) ||
+           getMean(mForward, forgotten, forgotten + mNear) > kOnsetOfNoise * difference;
 }
 
 }  // namespace dsp

@@ -60,12 +60,13 @@ TEST(ClickRepair, FindsEachClickAndNoOtherAndMendsIt) {
     }
 
     // In blocks, as a whole recording goes through it.
-    dsp::ClickRepair repair(0.01f);
+    dsp::ClickRepair repair(0.01f, kRate);
     std::vector<dsp::Click> found;
-    constexpr std::size_t kBlock = 4096, kContext = dsp::ClickRepair::kContext;
+    constexpr std::size_t kBlock = 4096;
+    const std::size_t context = repair.GetContext();
     for (std::size_t done = 0; done < samples.size(); done += kBlock) {
-        const std::size_t first = done - std::min(done, kContext);
-        const std::size_t end = std::min(done + kBlock + kContext, samples.size());
+        const std::size_t first = done - std::min(done, context);
+        const std::size_t end = std::min(done + kBlock + context, samples.size());
         for (dsp::Click click : repair.Mend(&samples[first], end - first, done - first, done + kBlock - first)) {
             click.position += static_cast<std::int64_t>(first);
             found.push_back(click);
@@ -100,7 +101,7 @@ TEST(ClickRepair, LeavesTheFirstStrokeOfADrumAlone) {
         for (std::size_t i = 3000; i < samples.size(); ++i)
             samples[i] = static_cast<float>(stroke(static_cast<double>(i - 3000) / kRate));
         const std::vector<float> before = samples;
-        dsp::ClickRepair repair(0.01f);
+        dsp::ClickRepair repair(0.01f, kRate);
         EXPECT_TRUE(repair.Mend(samples.data(), samples.size(), 0, samples.size()).empty());
         EXPECT_EQ(samples, before);
     }
@@ -127,7 +128,7 @@ TEST(ClickRepair, TakesNoMoreOfAVoiceThanTheClick) {
     for (std::size_t click = 5000; click < 9000; click += 32) {
         std::vector<float> samples = clean;
         for (std::size_t i = 0; i < kLength; ++i) samples[click + i] += kLevel;
-        dsp::ClickRepair repair(0.01f);
+        dsp::ClickRepair repair(0.01f, kRate);
         for (const dsp::Click& found : repair.Mend(samples.data(), samples.size(), 0, samples.size()))
             mended += static_cast<double>(found.length);
         for (std::size_t i = 0; i < clean.size(); ++i) difference += std::pow(double{samples[i]} - clean[i], 2);
@@ -139,7 +140,7 @@ TEST(ClickRepair, TakesNoMoreOfAVoiceThanTheClick) {
 
 TEST(ClickRepair, LeavesSilenceAndTonesAlone) {
     std::vector<float> samples(8192);
-    dsp::ClickRepair repair(0.001f);
+    dsp::ClickRepair repair(0.001f, kRate);
     EXPECT_TRUE(repair.Mend(samples.data(), samples.size(), 0, samples.size()).empty());
     for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = 0.9f * std::sin(0.05f * static_cast<float>(i));
     const std::vector<float> before = samples;

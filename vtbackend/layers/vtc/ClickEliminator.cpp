@@ -50,9 +50,10 @@ protected:
     void Render(OfflineIInterface& ioInput, const Outputs& inOutputs, std::int64_t inStart, std::int64_t inLength,
                 const std::atomic<bool>& inStop) override {
         if (inOutputs.empty()) return;
-        mClicks = Mend(ioInput, inStart, inLength, mThreshold, inStop, [&](float* const* channels, int count) {
-            return OfflineRun::Put(*inOutputs.front(), channels, ioInput.GetChannelCount(), count, inStop);
-        });
+        mClicks = Mend(
+            ioInput, inStart, inLength, mThreshold, GetSampleRate(), inStop, [&](float* const* channels, int count) {
+                return OfflineRun::Put(*inOutputs.front(), channels, ioInput.GetChannelCount(), count, inStop);
+            });
     }
 
 private:
@@ -62,28 +63,29 @@ private:
         mClicks.clear();
         mStopScan = false;
         if (mInput)
-            mClicks = Mend(*mInput, mScanStart, mScanLength, inSmallestLevel, mStopScan,
+            mClicks = Mend(*mInput, mScanStart, mScanLength, inSmallestLevel, GetSampleRate(), mStopScan,
                            [](float* const*, int) { return true; });
     }
 
     /// Goes through the range block by block, with what lies around each; mended audio stays mended in the next block's
     /// surroundings.
     static std::vector<FoundClick> Mend(OfflineIInterface& ioInput, std::int64_t inStart, std::int64_t inLength,
-                                        float inSmallestLevel, const std::atomic<bool>& inStop, const Write& inWrite) {
-        constexpr std::int64_t kContext = dsp::ClickRepair::kContext;
+                                        float inSmallestLevel, float inSampleRate, const std::atomic<bool>& inStop,
+                                        const Write& inWrite) {
+        dsp::ClickRepair repair(inSmallestLevel, inSampleRate);
+        const auto context = static_cast<std::int64_t>(repair.GetContext());
         const auto channelCount = static_cast<std::uint32_t>(ioInput.GetChannelCount());
-        dsp::AudioBuffer buffer(channelCount, static_cast<std::uint32_t>(kBlock + 2 * kContext));
-        dsp::ClickRepair repair(inSmallestLevel);
+        dsp::AudioBuffer buffer(channelCount, static_cast<std::uint32_t>(kBlock + 2 * context));
         std::vector<FoundClick> clicks;
         std::int64_t first = 0, read = 0;  // of the range: where the buffer begins, and how far it goes
         for (std::int64_t done = 0; done < inLength && !inStop; done += kBlock) {
-            const std::int64_t keepFrom = std::max<std::int64_t>(0, done - kContext);
+            const std::int64_t keepFrom = std::max<std::int64_t>(0, done - context);
             for (std::uint32_t i = 0; i < channelCount; ++i) {
                 float* const samples = buffer.GetBuffersAsFloats()[i];
                 std::copy(samples + keepFrom - first, samples + read - first, samples);
             }
             first = keepFrom;
-            const std::int64_t wanted = std::min(inLength, done + kBlock + kContext);
+            const std::int64_t wanted = std::min(inLength, done + kBlock + context);
             if (wanted > read) Read(ioInput, inStart + read, wanted - read, buffer.GetBuffersAsFloats(read - first));
             read = std::max(read, wanted);
 
@@ -110,7 +112,7 @@ private:
 
     boost::intrusive_ptr<OfflineIInterface> mInput;
     std::int64_t mScanStart = 0, mScanLength = 0;
-    std::atomic<float> mThreshold{0.05f};
+    std::atomic<float> mThreshold{0};  // what stands out is a click, in a quiet recording too
     std::atomic<bool> mStopScan{false};
     std::vector<FoundClick> mClicks;
 };
