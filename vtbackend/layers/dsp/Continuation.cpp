@@ -17,7 +17,8 @@ void Continuation::Listen(std::span<const double> inPast, const std::atomic<bool
     mStages.clear();
     mLoudest = 0.0;
     for (const double sample : inPast) mLoudest = std::max(mLoudest, std::abs(sample));
-    for (std::size_t order = 1; order <= mHighestOrder && order < size && !(inCancel && *inCancel); ++order) {
+    std::size_t order = 1;
+    for (; order <= mHighestOrder && order < size && !(inCancel && *inCancel); ++order) {
         double product = 0.0, energy = 0.0;
         for (std::size_t i = order; i < size; ++i) {
             product += mForward[i] * mBackward[i - 1];
@@ -32,10 +33,24 @@ void Continuation::Listen(std::span<const double> inPast, const std::atomic<bool
             mBackward[i] = mBackward[i - 1] - factor * error;
         }
     }
+    double energy = 0.0;
+    for (std::size_t i = order; i < size; ++i) energy += mForward[i] * mForward[i];
+    mSurprise = std::sqrt(energy / static_cast<double>(std::max<std::size_t>(size, order + 1) - order));
 }
 
-double Continuation::GetNext() {
-    double sample = 0.0;
+void Continuation::BeginNoise(unsigned inSeed) {
+    for (Stage& stage : mStages) stage.before = 0;
+    mRandom.seed(inSeed);
+}
+
+double Continuation::GetNextOfNoise() {
+    constexpr double kWidth = 3.4641016151;  // of even noise whose level is 1
+    constexpr double kSpan = std::minstd_rand::max();
+    return Step(mSurprise * kWidth * (mRandom() / kSpan - 0.5));
+}
+
+double Continuation::Step(double inSurprise) {
+    double sample = inSurprise;
     for (std::size_t i = mStages.size(); i-- > 0;) {
         sample += mStages[i].factor * mStages[i].before;
         if (i + 1 < mStages.size()) mStages[i + 1].before = mStages[i].before - mStages[i].factor * sample;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <random>
 
 // What lies around the gap can be told from a few samples, all but for the rounding.
 TEST(FillIn, GoesOnWithSteadySounds) {
@@ -37,6 +38,29 @@ TEST(FillIn, GoesOnWithSteadySounds) {
             for (std::size_t i = 0; i < samples.size(); ++i)
                 ASSERT_NEAR(samples[i], expected[i], row.tolerance) << i << " of " << length;
         }
+    }
+}
+
+TEST(FillIn, LeavesNoHoleInNoise) {
+    constexpr std::int64_t kContext = 4000, kLength = 2000;
+    std::minstd_rand random;
+    std::normal_distribution<double> noise;
+    for (const double memory : {0.0, 0.9}) {  // hiss, and the rumble of wind
+        std::vector<float> samples;
+        double sample = 0, level = 0, healed = 0;
+        for (std::int64_t i = 0; i < 2 * kContext + kLength; ++i) {
+            sample = memory * sample + 0.05 * noise(random);
+            level += sample * sample / (2 * kContext + kLength);
+            samples.push_back(static_cast<float>(sample));
+        }
+        dsp::CFillIn filler;
+        filler.Init(kContext, kContext);
+        volatile float progress = 0;
+        ASSERT_TRUE(filler.FillInNow(kContext, kContext + kLength, samples.data(), progress, 0, 100, nullptr));
+        for (std::int64_t i = kLength / 4; i < kLength * 3 / 4;
+             ++i)  // the middle, which is furthest from what is known
+            healed += std::pow(samples[static_cast<std::size_t>(kContext + i)], 2) / (kLength / 2);
+        EXPECT_NEAR(10 * std::log10(healed / level), 0, 2) << memory;
     }
 }
 
