@@ -4,6 +4,7 @@
 #include "vtbackend/layers/dsp/LinearPrediction.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -37,13 +38,31 @@ void Dither::Initialize() {
     mIsLastFrame = false;
 }
 
+/// Returns how many samples come before the noise that follows from the start.
+std::int32_t Dither::HearStart(Channel& ioChannel, const float* inSamples, std::int32_t inFrames) {
+    constexpr std::int32_t kStart = 256;
+    for (std::int32_t i = 0; i < inFrames && ioChannel.heard < kStart; ++i) {
+        if (ioChannel.heard == 0 && inSamples[i] == 0) continue;
+        ioChannel.start = (ioChannel.start ^ std::bit_cast<std::uint32_t>(inSamples[i])) * 16777619u;
+        if (++ioChannel.heard == kStart) return i;
+    }
+    return inFrames;
+}
+
 void Dither::Process(const float* const* inChannels, float* const* outChannels, std::int32_t inFrames) {
     for (std::size_t i = 0; i < mChannels.size(); ++i) {
-        if (mBits > 24)
+        Channel& channel = mChannels[i];
+        if (mBits > 24) {
             std::copy_n(inChannels[i], inFrames, outChannels[i]);
-        else
-            ProcessChannel(mChannels[i], inChannels[i], outChannels[i], inFrames);
-        if (mIsLastFrame) mChannels[i].Forget();
+            continue;
+        }
+        const std::int32_t first = HearStart(channel, inChannels[i], inFrames);
+        ProcessChannel(channel, inChannels[i], outChannels[i], first);
+        if (first < inFrames) {
+            channel.random += channel.start;
+            ProcessChannel(channel, inChannels[i] + first, outChannels[i] + first, inFrames - first);
+        }
+        if (mIsLastFrame) channel.Forget();
     }
     mIsLastFrame = false;
 }

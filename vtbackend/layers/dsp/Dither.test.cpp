@@ -2,9 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <vector>
+
+#include <sys/wait.h>
+#include <unistd.h>
 
 using dsp::Dither;
 
@@ -94,6 +99,36 @@ TEST(Dither, ShapedNoiseIsLowWhereTheEarHearsBest) {
         return 10 * std::log10(power);
     };
     EXPECT_LT(measure(Apply(shaped, silence)), measure(Apply(plain, silence)) - 15);
+}
+
+// What is opened, changed a little and stored each day gets other noise each day, though each run of the program begins
+// with the same one.
+TEST(Dither, EachDayAddsItsOwnNoise) {
+    std::vector<float> sound(48000);
+    for (std::size_t i = 1000; i < sound.size(); ++i) sound[i] = 0.01f * std::sin(0.013f * static_cast<float>(i));
+    std::vector<float> noises[2];
+    for (const int day : {0, 1}) {
+        if (day == 1) std::transform(sound.begin(), sound.end(), sound.begin(), [](float s) { return 0.7f * s; });
+        int ends[2];
+        ASSERT_EQ(::pipe(ends), 0);
+        if (const pid_t run = ::fork(); run == 0) {
+            Dither dither = MakeDither(16);
+            const std::vector<float> output = Apply(dither, sound);
+            for (std::size_t i = 0; i < sound.size(); ++i) {
+                const float noise = output[i] - sound[i];
+                if (::write(ends[1], &noise, sizeof noise) != sizeof noise) ::_exit(1);
+            }
+            ::_exit(0);
+        }
+        ::close(ends[1]);
+        float noise = 0;
+        while (::read(ends[0], &noise, sizeof noise) == sizeof noise) noises[day].push_back(noise);
+        ::close(ends[0]);
+        ::wait(nullptr);
+        ASSERT_EQ(noises[day].size(), sound.size());
+    }
+    const double common = std::inner_product(noises[0].begin(), noises[0].end(), noises[1].begin(), 0.0);
+    EXPECT_LT(std::abs(common) / std::inner_product(noises[0].begin(), noises[0].end(), noises[0].begin(), 0.0), 0.1);
 }
 
 TEST(Dither, ChannelsHaveTheirOwnNoise) {

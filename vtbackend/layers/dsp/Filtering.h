@@ -59,7 +59,8 @@ enum DitherPDF : std::int32_t {};       // 1 triangular, else rectangular
 enum DitherShaping : std::int32_t {};   // 0 and -1 none; others shape
 enum DitherAdaptive : std::int32_t {};  // 1, 2 adaptive; others off
 /// Rounds samples to the steps of an integer type, with noise that keeps the error from following the signal. Results
-/// stay below full scale, so a conversion that cuts toward zero gets them exactly.
+/// stay below full scale, so a conversion that cuts toward zero gets them exactly. The noise also follows from how the
+/// sound starts, so that none is added twice to what is opened, changed and stored day after day.
 ///
 /// Shaping moves the noise above the crossover, or without one to where the ear hears least, until it is as loud there
 /// as the boost allows or as low elsewhere as the cut allows. When adaptive, the boost also stays below the signal.
@@ -98,6 +99,8 @@ private:
         void Forget() { errors = {}, feedback = 0; }
 
         std::uint32_t random;
+        std::uint32_t start = 0;  // of the samples at the start of the sound
+        std::int32_t heard = 0;   // of these, from the first that isn't silent on
         std::array<double, kOrder> errors{};  // of the last samples, in steps, the newest first
         double feedback = 0;                  // what shaping added to the last one
     };
@@ -113,6 +116,7 @@ private:
     Shape GetShape(double inBoost) const;
     Shape GetShelf(double inStrength, double inBoost, double inCut) const;
     Shape GetShapeForEar(double inStrength, double inBoost, double inCut) const;
+    static std::int32_t HearStart(Channel& ioChannel, const float* inSamples, std::int32_t inFrames);
     void ProcessChannel(Channel& ioChannel, const float* inSamples, float* outSamples, std::int32_t inFrames) const;
 
     int mBits = 16, mChannelCount = 1;
