@@ -21,6 +21,15 @@ namespace {
 constexpr unsigned kSeed = 77;
 constexpr float kLearningShare = 5, kAnalysisShare = 5, kSeparationShare = 85, kSynthesisShare = 5;  // percent
 
+/// In place of sizes that the caller leaves open.
+DynamicSoundRemovalSettings ChooseSizes(DynamicSoundRemovalSettings inSettings, std::int32_t inSampleRate) {
+    constexpr double kLength = 8192 / 48000.0;  // seconds
+    if (inSettings.fftSize == 0)
+        inSettings.fftSize = static_cast<int>(std::bit_ceil(static_cast<unsigned>(kLength * inSampleRate)));
+    if (inSettings.hopSize == 0) inSettings.hopSize = inSettings.fftSize / 2;
+    return inSettings;
+}
+
 }  // namespace
 
 /// Frames of samples to spectra, of interleaved real and imaginary parts, and back.
@@ -73,7 +82,7 @@ DynamicSoundRemovalOperation::DynamicSoundRemovalOperation(const vidavad::UTF16S
                                                            const DynamicSoundRemovalSettings& inSettings)
     : AsyncSequenceRenderOperation(inProgressDescription, inGeneralDescription, std::move(inDocument), inChannels,
                                    inStart, inLength),
-      mSettings(inSettings) {
+      mSettings(ChooseSizes(inSettings, GetDocument() ? GetDocument()->GetSampleRate() : 48000)) {
     const std::int64_t hop = std::max(1, mSettings.hopSize), hops = (inExampleLength + hop - 1) / hop;
     const std::int64_t length = mSettings.fftSize + (hops - 1) * hop;
     if (GetChannels().empty() || hops < 1 || length < 1) return;

@@ -9,8 +9,9 @@ namespace vtb {
 
 struct DynamicSoundRemovalSettings {
     int learnIterations = 100, separationIterations = 100;
-    int soundComponents = 20, otherComponents = 20;  // shapes that explain the sound, and everything else
-    int fftSize = 2048, hopSize = 1024;              // a power of two; at most as much
+    int soundComponents = 4, otherComponents = 60;  // shapes that explain the sound, and everything else
+    // A power of two, and at most as much. 0: long enough to tell hum from a bass, at any sample rate, and half of it.
+    int fftSize = 0, hopSize = 0;
     // How magnitudes are seen by the separation: raised to a power, and weighed up to this gain at the top.
     float magnitudeExponent = 1.0f, spectralTilt = 1.0f;
     float sparsity = 0.0f;  // how few components each moment has
