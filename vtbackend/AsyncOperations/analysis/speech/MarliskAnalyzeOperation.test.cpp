@@ -20,10 +20,11 @@ constexpr int kRate = 48000;  // of MemoryAudio
 using MemoryAudioPtr = boost::intrusive_ptr<MemoryAudio>;
 
 /// Words, each of two vowels with resonances of their own, that begin at these times.
-std::vector<float> Speak(const std::vector<double>& inStarts, double inLength, unsigned inSeed) {
+std::vector<float> Speak(const std::vector<double>& inStarts, double inLength, unsigned inSeed,
+                         float inNoise = 0.0006f) {
     std::vector<float> samples(static_cast<std::size_t>(inLength * kRate));
     std::minstd_rand noise(inSeed);
-    for (float& sample : samples) sample = static_cast<float>(noise()) / 2147483648.0f * 0.0006f;
+    for (float& sample : samples) sample = static_cast<float>(noise()) / 2147483648.0f * inNoise;
     std::mt19937 voice(5);  // the same words every time
     for (const double start : inStarts) {
         const auto first = static_cast<std::size_t>(start * kRate);
@@ -92,6 +93,18 @@ TEST(SpeechAlignment, PutsEveryWordWhereTheReferenceHasIt) {
         constexpr double kStep = 256.0 / kRate;
         for (std::size_t i = 0; i < words.size(); ++i) EXPECT_NEAR(words[i], reference[i], 3 * kStep) << "word " << i;
     }
+}
+
+// Gated, edited and synthesized speech has nothing at all between its words.
+TEST(SpeechAlignment, KnowsAWordBetweenDigitalSilence) {
+    test::DocumentStore store;
+    const std::vector<double> reference{0.3, 1.4, 2.2}, studio{0.1, 0.7, 2.4};
+    const Alignment result = Align(new MemoryAudio(MemoryAudio::Channels{Speak(reference, 3, 1, 0)}),
+                                   new MemoryAudio(MemoryAudio::Channels{Speak(studio, 3, 2, 0)}));
+    ASSERT_EQ(result.status, AsyncOperation::Completed);
+    const std::vector<double> words = FindWords(result.samples);
+    ASSERT_EQ(words.size(), reference.size());
+    for (std::size_t i = 0; i < words.size(); ++i) EXPECT_NEAR(words[i], reference[i], 0.016) << "word " << i;
 }
 
 TEST(SpeechAlignment, RefusesWhatItCannotDo) {

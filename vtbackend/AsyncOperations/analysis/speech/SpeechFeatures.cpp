@@ -10,6 +10,7 @@
 #include <cmath>
 #include <iostream>
 #include <numbers>
+#include <random>
 #include <stdexcept>
 #include <utility>
 
@@ -126,6 +127,17 @@ ChannelWindows::ChannelWindows(boost::intrusive_ptr<BasicIAudioInterface> inInpu
       buffer(static_cast<std::uint32_t>(input->GetChannelCount()), std::max(perf::GetProcessingBlockSize(), inWindow)) {
 }
 
+/// Digital silence has no features, and so would pass for any word. A room is never that quiet.
+void FillDigitalSilence(float* ioSamples, std::int64_t inPosition, std::int64_t inCount) {
+    constexpr float kLevel = 5e-5f;
+    for (std::int64_t i = 0; i < inCount; ++i) {
+        if (ioSamples[i] != 0) continue;
+        std::minstd_rand random(static_cast<std::uint32_t>(inPosition + i) * 2654435761u);
+        random.discard(1);
+        ioSamples[i] = kLevel * (static_cast<float>(random()) / static_cast<float>(std::minstd_rand::max()) - 0.5f);
+    }
+}
+
 bool ReadChannelWindow(ChannelWindows& ioWindows, std::int64_t inPosition, std::int64_t inCount, array& outWindow) {
     if (inPosition + inCount > ioWindows.start + ioWindows.count) {
         ioWindows.start = inPosition;
@@ -133,6 +145,7 @@ bool ReadChannelWindow(ChannelWindows& ioWindows, std::int64_t inPosition, std::
         if (!ioWindows.input->GetAudio(ioWindows.buffer.GetBuffersAsFloats(), ioWindows.buffer.GetChannelCount(),
                                        inPosition, ioWindows.count))
             throw AsyncOperationException(CreateAudioReadError());
+        FillDigitalSilence(ioWindows.buffer.GetBuffersAsFloats()[ioWindows.channel], inPosition, ioWindows.count);
     }
     outWindow = array(ioWindows.buffer.GetBuffersAsFloats(inPosition - ioWindows.start)[ioWindows.channel],
                       static_cast<std::uint64_t>(inCount), 1);
