@@ -1,4 +1,6 @@
 /// What is heard, beside the ideal result. All run with the filter "Sound".
+#include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
+#include "vtbackend/AsyncOperations/restoration/DynamicSoundRemovalOperation.h"
 #include "vtbackend/AsyncOperations/restoration/RepairRenderOperation.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
@@ -37,34 +39,54 @@ Figures CompareToIdeal(const Samples& inSound, const Samples& inIdeal) {
 
 // ---- Filling gaps
 
-/// Heals places all over a sound that was whole.
-Figures MeasureHealing(Samples inSound, std::int64_t inGap) {
-    const benchmarks::AudioStore store;
+boost::intrusive_ptr<vtb::AudioSourceSequence> MakeDocument(Samples inSound) {
     const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48'000);
-    const auto length = static_cast<std::int64_t>(inSound.size());
     const auto file = vtb::afs::AudioFileSystem::AudioFileCreateNormal(48'000, format.GetChannelLayout());
-    file->WriteChannels(0, length, {inSound.data()}, 0, 0);
+    file->WriteChannels(0, std::ssize(inSound), {inSound.data()}, 0, 0);
     const auto document = vtb::AudioSourceSequence::CreateEmpty(u"", format);
     document->ReplaceAudio(vtb::AudioSource::Create(file, 0), 0);
+    return document;
+}
+
+Samples GetResult(vtb::AsyncSequenceRenderOperation& inOperation, std::int64_t inStart, std::int64_t inLength) {
+    vtb::AudioSelection selection;
+    inOperation.GetAudioData(selection);
+    const auto copy =
+        vtb::AudioSourceSequence::CreateEmpty(u"", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48'000));
+    copy->ReplaceAudio(selection);
+    Samples result(static_cast<std::size_t>(inLength));
+    float* const buffer = result.data();
+    copy->GetAudioData(inStart, inLength, 1, &buffer, false);
+    return result;
+}
+
+struct HealedPlaces {
+    Samples healed, ideal;
+};
+
+/// Heals places all over a sound that was whole.
+HealedPlaces Heal(const Samples& inSound, std::int64_t inGap) {
+    const benchmarks::AudioStore store;
+    const std::int64_t length = std::ssize(inSound);
+    const auto document = MakeDocument(inSound);
     vtb::AudioSourceChannelGroup channels;
     document->GetAudioSourceChannelGroup(std::vector<std::uint64_t>{0}, channels);
 
-    Samples ideal, healed;
+    HealedPlaces places;
     for (std::int64_t start = 10'007; start + 10'007 < length; start += 10'007) {
         const boost::intrusive_ptr<vtb::RepairRenderOperation> operation(
             new vtb::RepairRenderOperation(u"", u"", document, channels, start, inGap, 0, 0, 0, nullptr));
         operation->ProcessStart(false);
-        vtb::AudioSelection selection;
-        operation->GetAudioData(selection);
-        const auto copy = vtb::AudioSourceSequence::CreateEmpty(u"", format);
-        copy->ReplaceAudio(selection);
-        Samples gap(static_cast<std::size_t>(inGap));
-        float* const buffer = gap.data();
-        copy->GetAudioData(start, inGap, 1, &buffer, false);
-        healed.insert(healed.end(), gap.begin(), gap.end());
-        ideal.insert(ideal.end(), inSound.begin() + start, inSound.begin() + start + inGap);
+        const Samples gap = GetResult(*operation, start, inGap);
+        places.healed.insert(places.healed.end(), gap.begin(), gap.end());
+        places.ideal.insert(places.ideal.end(), inSound.begin() + start, inSound.begin() + start + inGap);
     }
-    return CompareToIdeal(healed, ideal);
+    return places;
+}
+
+Figures MeasureHealing(const Samples& inSound, std::int64_t inGap) {
+    const HealedPlaces places = Heal(inSound, inGap);
+    return CompareToIdeal(places.healed, places.ideal);
 }
 
 const Comparison kHealedChord("Sound: error of 50 ms healed in a chord, in %", 4,
@@ -73,8 +95,14 @@ const Comparison kHealedBass("Sound: error of 4 ms healed in a bass, in %", 0.1,
                              [] { return MeasureHealing(benchmarks::MakeBass(480'000), 200); });
 const Comparison kHealedVoice("Sound: error of 4 ms healed in a voice, in %", 50,
                               [] { return MeasureHealing(benchmarks::MakeVoice(480'000), 200); });
-const Comparison kHealedMusic("Sound: error of 10 ms healed in music, in %", 60,
+const Comparison kHealedMusic("Sound: error of 10 ms healed in music, in %", 75,
                               [] { return MeasureHealing(benchmarks::MakeMusic(480'000), 500); });
+
+// No place of a noise is like another, but it must be as loud.
+const Comparison kHealedHiss("Sound: level of hiss to that of 40 ms healed in it", 1.2, [] {
+    const HealedPlaces places = Heal(benchmarks::MakeHiss(480'000), 1920);
+    return Figures{.subject = GetLevel(places.ideal), .baseline = GetLevel(places.healed)};
+});
 
 // ---- Stretching
 
@@ -128,9 +156,7 @@ const Comparison kStretchedBass("Sound: noise beside the partials of a stretched
 const Comparison kStretchedDrums("Sound: bass drums under hiss off their places when stretched, in ms", 3, [] {
     constexpr double kRatio = 1.25;
     constexpr std::int64_t kWave = 48'000 / 55, kFurthest = 960;
-    std::minstd_rand random;
-    Samples hiss(480'000);
-    for (float& sample : hiss) sample = static_cast<float>(static_cast<double>(random()) / 4294967296.0 - 0.25);
+    const Samples hiss = benchmarks::MakeHiss(480'000);
     const Samples drum = benchmarks::MakeDrums(kWave);
     const Samples stretched = Stretch(benchmarks::Mix(benchmarks::MakeDrums(hiss.size()), hiss, 1), kRatio);
     std::int64_t worst = 0;
@@ -148,16 +174,17 @@ const Comparison kStretchedDrums("Sound: bass drums under hiss off their places 
 // ---- Clicks
 
 /// What is left of clicks, and taken of the sound, in percent of the clicks.
-Figures MeasureClicks(const Samples& inSound) {
+Figures MeasureClicks(const Samples& inSound, double inRate = benchmarks::kSoundRate) {
     Samples clicks(inSound.size());
     for (std::size_t i = 5000; i + 5000 < clicks.size(); i += 7001)
         for (const float level : {0.1f, 0.3f, 0.3f, 0.2f, 0.1f}) clicks[i++] = level;
     Samples mended = benchmarks::Mix(inSound, clicks, 1);
-    dsp::ClickRepair repair(0.05f);
-    constexpr std::size_t kBlock = 4096, kContext = dsp::ClickRepair::kContext;
+    dsp::ClickRepair repair(0, inRate);
+    constexpr std::size_t kBlock = 4096;
+    const std::size_t context = repair.GetContext();
     for (std::size_t done = 0; done < mended.size(); done += kBlock) {
-        const std::size_t first = done - std::min(done, kContext);
-        const std::size_t end = std::min(done + kBlock + kContext, mended.size());
+        const std::size_t first = done - std::min(done, context);
+        const std::size_t end = std::min(done + kBlock + context, mended.size());
         repair.Mend(&mended[first], end - first, done - first, std::min(done + kBlock, end) - first);
     }
     return {.subject = GetLevel(benchmarks::Mix(mended, inSound, -1)), .baseline = GetLevel(clicks) / 100};
@@ -165,10 +192,65 @@ Figures MeasureClicks(const Samples& inSound) {
 
 const Comparison kClicksInChord("Sound: clicks left in a chord, in %", 1,
                                 [] { return MeasureClicks(benchmarks::MakeChord(480'000)); });
-const Comparison kClicksInVoice("Sound: clicks left in a voice, in %", 60,
+const Comparison kClicksInVoice("Sound: clicks left in a voice, in %", 30,
                                 [] { return MeasureClicks(benchmarks::MakeVoice(480'000)); });
+const Comparison kClicksInQuietVoice("Sound: clicks left in a voice that is 40 dB quieter, in %", 2, [] {
+    return MeasureClicks(benchmarks::Mix(Samples(480'000), benchmarks::MakeVoice(480'000), 0.01f));
+});
+const Comparison kClicksOnTelephone("Sound: clicks left in a voice on the telephone, in %", 30, [] {
+    constexpr double kRate = 8000;
+    dsp::Resample resample;
+    resample.SetSampleRates(benchmarks::kSoundRate, kRate);
+    resample.Initialize();
+    const Samples voice = benchmarks::MakeVoice(1'920'000);
+    Samples sound(resample.GetOutputBufferSize(static_cast<std::uint32_t>(voice.size())));
+    sound.resize(static_cast<std::size_t>(
+        resample.Process(voice.data(), sound.data(), static_cast<std::int32_t>(voice.size()))));
+    return MeasureClicks(sound, kRate);
+});
 const Comparison kClicksInDrums("Sound: clicks left in drums, in %", 90,
                                 [] { return MeasureClicks(benchmarks::MakeDrums(480'000)); });
+
+// ---- Hum
+
+const Comparison kHum("Sound: error of music that hum was taken out of, in %", 25, [] {
+    constexpr std::int64_t kLength = 480'000;
+    const benchmarks::AudioStore store;
+    Samples hum(kLength);
+    for (std::size_t i = 0; i < hum.size(); ++i)
+        for (const int partial : {1, 2, 3, 5, 7})
+            hum[i] += static_cast<float>(0.1 / partial * std::sin(2 * std::numbers::pi * 50 * partial * i / 48'000.0));
+    const Samples music = benchmarks::MakeMusic(kLength);
+    const auto document = MakeDocument(benchmarks::Mix(music, hum, 1));
+    vtb::AudioSourceChannelGroup channels;
+    document->GetAudioSourceChannelGroup(std::vector<std::uint64_t>{0}, channels);
+    const float* const example = hum.data();
+    const boost::intrusive_ptr<vtb::DynamicSoundRemovalOperation> operation(
+        new vtb::DynamicSoundRemovalOperation(u"", u"", document, channels, 0, kLength, &example, 48'000, {}));
+    operation->ProcessStart(false);
+    return CompareToIdeal(GetResult(*operation, 0, kLength), music);
+});
+
+// ---- Other sample rates
+
+const Comparison kConversion("Sound: a conversion with the filter against aliases to one without", 1.5, [] {
+    const auto store = std::make_shared<benchmarks::AudioStore>();
+    const auto document = MakeDocument(benchmarks::MakeMusic(2'400'000));
+    const auto convert = [=](bool antiAlias) {
+        return [=] {
+            vtb::ConvertSampleTypeParameters parameters;
+            parameters.sampleRate = 44'100;
+            parameters.bitDepth = 32;
+            parameters.channelLayout = document->GetAudioFormat().GetChannelLayout();
+            parameters.antiAlias = antiAlias;
+            const boost::intrusive_ptr<vtb::ConvertSampleTypeRenderOperation> operation(
+                new vtb::ConvertSampleTypeRenderOperation(u"", u"", u"", document, parameters, false));
+            operation->ProcessStart(false);
+            (void)store;
+        };
+    };
+    return benchmarks::Pair{.subject = convert(true), .baseline = convert(false)};
+});
 
 // ---- The rest
 

@@ -116,6 +116,13 @@ Samples MakeVoice(std::size_t inFrames) {
     return samples;
 }
 
+Samples MakeHiss(std::size_t inFrames) {
+    std::minstd_rand random;
+    Samples hiss(inFrames);
+    for (float& sample : hiss) sample = static_cast<float>(static_cast<double>(random()) / 4294967296.0 - 0.25);
+    return hiss;
+}
+
 Samples MakeMusic(std::size_t inFrames) {
     Samples music = Mix(MakeChord(inFrames), MakeBass(inFrames), 0.5f);
     music = Mix(music, MakeDrums(inFrames), 0.7f);

@@ -83,14 +83,20 @@ dsp::Resample MakeResampler(const ConvertSampleTypeParameters& inParameters, int
     return resampler;
 }
 
-dsp::FFTFilt MakeAntiAliasFilter(const ConvertSampleTypeParameters& inParameters, int inSourceRate,
-                                 double inNoiseFloor) {
+/// Null where the filter would change nothing that is louder than -120 dB: the resampler has one of its own, and only
+/// a gentle one reaches further down.
+std::optional<dsp::FFTFilt> MakeAntiAliasFilter(const ConvertSampleTypeParameters& inParameters, int inSourceRate,
+                                                double inNoiseFloor) {
+    constexpr double kSteep = 370;  // taps for each sample of the lower rate
     const auto [lower, higher] = std::minmax(inParameters.sampleRate, inSourceRate);
-    dsp::FFTFilt filter;
-    filter.SetNoiseFloor(inNoiseFloor);
-    filter.SetFilterOrder(static_cast<std::uint32_t>(1024 - static_cast<int>(inParameters.quality * -4096.0 / 100.0)));
-    filter.SetLowPassCutoff(0.5 * lower / higher);
-    filter.Initialize();
+    const double cutoff = 0.5 * lower / higher;
+    const int order = 1024 - static_cast<int>(inParameters.quality * -4096.0 / 100.0);
+    if (!inParameters.antiAlias || 2 * cutoff * order > kSteep) return {};
+    std::optional<dsp::FFTFilt> filter(std::in_place);
+    filter->SetNoiseFloor(inNoiseFloor);
+    filter->SetFilterOrder(static_cast<std::uint32_t>(order));
+    filter->SetLowPassCutoff(cutoff);
+    filter->Initialize();
     return filter;
 }
 
@@ -164,7 +170,7 @@ private:
         const double noiseFloor = std::min(kMaximumNoiseFloor, (mParameters.bitDepth + 2) * kDecibelsPerBit);
         for (Channel& channel : mChannels) {
             channel.resampler = MakeResampler(mParameters, mSourceRate);
-            if (mParameters.antiAlias) channel.filter = MakeAntiAliasFilter(mParameters, mSourceRate, noiseFloor);
+            channel.filter = MakeAntiAliasFilter(mParameters, mSourceRate, noiseFloor);
         }
     }
 
