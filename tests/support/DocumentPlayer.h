@@ -4,8 +4,11 @@
 #include "support/Documents.h"
 #include "support/ExpectSame.h"
 #include "support/RenderSide.h"
+#include "support/TestFilter.h"
 #include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
 #include "vtbackend/layers/zedevirav/Player.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/PlayerSupport/ActivePlayerManager.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
 #include "vtbackend/PlayerSupport/NewPlayerFactory.h"
@@ -109,6 +112,13 @@ protected:
     }
     vtb::AudioSourceSequencePlaybackStream& Stream() {
         return *boost::dynamic_pointer_cast<vtb::AudioSourceSequencePlaybackStream>(player->GetMasterPlaybackStream());
+    }
+    /// Into the document's rack. It must be installed.
+    TestFilter::Ptr AddEffect() const {
+        const auto rack = document->GetAudioFilterComponentRack();
+        rack->SetSlotEffect(3, TestFilter::kID, true, nullptr);
+        const auto component = boost::dynamic_pointer_cast<vtb::AudioFilterComponent>(rack->GetSlotVtComp(3));
+        return boost::dynamic_pointer_cast<TestFilter>(component->GetAudioFilter());
     }
 
     /// The document's samples at these positions, one after another; silence for -1.

@@ -30,6 +30,7 @@ void TestFilter::SetParameterCount(std::uint32_t inCount) {
 }
 
 void TestFilter::Resume() {
+    if (onResume) onResume();
     mMainChannels = GetNumberOfInputChannels();
     mSideChannels = GetSideChainTargetBusChannelCount();
     mDelay = new lumaudiofilterhost::DelayLine(GetBlockSize(), mLatency, mMainChannels + mSideChannels);

@@ -6,6 +6,7 @@
 #include "vtbackend/layers/lumaudiofilterhost/DelayLine.h"
 
 #include <atomic>
+#include <functional>
 #include <vector>
 
 namespace test {
@@ -32,6 +33,7 @@ public:
         SendAutomatedParameterChange(static_cast<int>(inIndex), inValue);
     }
     int GetProcessedBlocks() const { return mProcessedBlocks; }
+    std::function<void()> onResume;  // throws when the effect refuses to start, as without a licence
 
     vidavad::UTF16String GetID() const override { return kID; }
     vidavad::UTF16String GetDisplayName() const override { return u"Test Filter"; }

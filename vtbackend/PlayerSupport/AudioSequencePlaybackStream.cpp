@@ -107,7 +107,7 @@ void AudioSequencePlaybackStream::ChooseComponents() {
     const bool isUsualSpeed = GetSpeed() == 1.0f;
     if (isUsualSpeed && !IsScrubbing())
         ReAddComponents();
-    else if ((!isUsualSpeed || !IsUnderWay()) && HasSignificantDelay())
+    else if ((!isUsualSpeed || IsAtRest()) && HasSignificantDelay())
         RemoveComponents();
 }
 
@@ -118,7 +118,7 @@ void AudioSequencePlaybackStream::StartPending() {
 
 void AudioSequencePlaybackStream::StartScrubbing() {
     MeteredPlaybackStream::StartScrubbing();
-    if (IsUnderWay()) return;
+    if (IsHeld() || !IsAtRest()) return;
     ChooseComponents();
     StartRenderer(GetPosition(), kBlockSize, true);
 }
@@ -127,10 +127,8 @@ void AudioSequencePlaybackStream::StartScrubbing() {
 void AudioSequencePlaybackStream::StopScrubbing() {
     {
         const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::AudioSequencePlaybackStream::StopScrubbing");
-        if (!IsUnderWay()) {
-            mStreamReady = 0;
-            mSequenceRenderer->Stop();
-        }
+        if (!IsUnderWay()) mStreamReady = 0;
+        if (IsAtRest()) mSequenceRenderer->Stop();
         MeteredPlaybackStream::StopScrubbing();
     }
     ChooseComponents();

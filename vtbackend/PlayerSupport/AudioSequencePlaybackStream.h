@@ -85,6 +85,7 @@ protected:
     vidavad::threads::RecursiveMutex mStreamLock;
 
 private:
+    bool IsAtRest() const { return !IsUnderWay() || IsPaused(); }
     void ChooseComponents();
     void StartRenderer(std::int64_t inPosition, std::int64_t inBlockSize, bool inIsScrubbing);
     void FetchKeptInput();  // between two cycles

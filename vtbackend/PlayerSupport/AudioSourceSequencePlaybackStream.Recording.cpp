@@ -1,11 +1,13 @@
 #include "vtbackend/PlayerSupport/AudioSourceSequencePlaybackStream.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/PlayerSupport/GetPunchInMessage.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 #include "vtbackend/PlayerSupport/Take.h"
 #include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb {
 
@@ -53,14 +55,15 @@ boost::signals2::connection AudioSourceSequencePlaybackStream::ConnectRecordingS
 
 void AudioSourceSequencePlaybackStream::RecordPending() {
     mInputPath.reset();  // from now on the file has audio
-    AudioSequencePlaybackStream::RecordPending();
     const auto source = GetAudioInputSource();
+    const Take::FilePtr file =
+        source ? boost::dynamic_pointer_cast<PlayerAudioFileInterface>(source->GetAudioFileInterface()) : nullptr;
+    if (file) file->Open();
+    AudioSequencePlaybackStream::RecordPending();
     mShiftedChannels.resize(source ? source->GetAudioFormat().GetChannelCount() : 0);
     mWritePosition = kNone;
     mIsRecordedToMusic = IsUnderWay() || GetPunchInTime() != kNone;
-    mTake = std::make_unique<Take>(
-        mDocument,
-        source ? boost::dynamic_pointer_cast<PlayerAudioFileInterface>(source->GetAudioFileInterface()) : nullptr);
+    mTake = std::make_shared<Take>(mDocument, file);
     mRecordingEnd = kNone;
     if (IsUnderWay()) UpdateInputChannelMap();  // else its start does
     mRenderer->SetInputMonitoring(IsInputMonitoring());
@@ -137,8 +140,9 @@ void AudioSourceSequencePlaybackStream::OnRecorded(std::int64_t inPosition, std:
     std::vector<bool> channels;
     for (std::uint64_t c = 0; mInputChannelMap && c < GetNumChannels(); ++c)
         channels.push_back(mInputChannelMap[static_cast<std::ptrdiff_t>(c)] != -1);
-    mTake->Grow(inPosition, channels);
-    mTake->ReserveRoom(GetReserveEnd(mTake->GetEnd()));
+    const std::shared_ptr<Take> take = mTake;
+    if (take) take->Grow(inPosition, channels);
+    if (mTake) take->ReserveRoom(GetReserveEnd(take->GetEnd()));  // else a listener has ended it
 }
 
 /// How long the document is made, so that it need not grow with every buffer: to the next ten seconds, or those after
@@ -154,17 +158,20 @@ std::int64_t AudioSourceSequencePlaybackStream::GetReserveEnd(std::int64_t inEnd
 
 void AudioSourceSequencePlaybackStream::OnAudioInputSourceReady(
     const boost::intrusive_ptr<zedevirav::AudioFileInterface>& inFile) {
-    if (!inFile) return;
+    const std::shared_ptr<Take> take = std::exchange(mTake, nullptr);
+    if (!inFile || !take) return;
     const std::int64_t duration = mDocument->GetDuration();
-    mTake->End();
-    mRecordingEnd = mTake->GetEnd();
+    take->End();
+    mRecordingEnd = take->GetEnd();
     if (GetStopAtEndTime() && HasEndTime())
         SetPosition(GetEndTime());
-    else if (!mTake->IsEmpty())
+    else if (!take->IsEmpty())
         SetPosition(mRecordingEnd);
     if (mDocument->GetDuration() < duration && GetEndTime() > mDocument->GetDuration())
         SetEndTime(mDocument->GetDuration());
-    mRecordingReady(mTake->GetStart(), mTake->GetEnd() - mTake->GetStart(), mTake->GetDocumentBefore());
+    vidavad::threads::Step::Behind([take, stream = boost::intrusive_ptr<AudioSourceSequencePlaybackStream>(this)] {
+        stream->mRecordingReady(take->GetStart(), take->GetEnd() - take->GetStart(), take->GetDocumentBefore());
+    });
 }
 
 }  // namespace vtb

@@ -115,7 +115,7 @@ private:
     zodedezezuriz::AudioSampleType mInputSampleType = zodedezezuriz::kAudioSampleType_Float32;
 
     // The control thread's
-    std::unique_ptr<Take> mTake;  // the last one, or the one that is being recorded
+    std::shared_ptr<Take> mTake;  // the one that is being recorded
     std::atomic<std::int64_t> mRecordingEnd{0};
     boost::shared_array<int> mInputChannelMap;  // by document channel, -1 for those that are not recorded
     std::vector<bool> mEnabledChannels;

@@ -1,16 +1,18 @@
 #include "support/DocumentPlayer.h"
-#include "support/TestFilter.h"
-#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <atomic>
+#include <functional>
 #include <random>
+#include <stdexcept>
 #include <string>
 #include <thread>
+#include <utility>
 
 namespace vtb {
 namespace {
 
+using test::Channels;
 using test::ExpectSame;
 
 using DocumentPlayerThreads = test::DocumentPlayer;
@@ -132,10 +134,7 @@ TEST_F(DocumentPlayerThreads, AnEffectThatWasLeftOutIsStartedBeforeItIsHeard) {
 
 TEST_F(DocumentPlayerThreads, AnEffectStaysOutUntilTheSpeedIsNormalAgain) {
     const test::TestFilter::Installation installation(10000);
-    const auto rack = document->GetAudioFilterComponentRack();
-    rack->SetSlotEffect(3, test::TestFilter::kID, true, nullptr);
-    const auto component = boost::dynamic_pointer_cast<AudioFilterComponent>(rack->GetSlotVtComp(3));
-    const auto effect = boost::dynamic_pointer_cast<test::TestFilter>(component->GetAudioFilter());
+    const auto effect = AddEffect();
     const auto expectHeard = [&](bool inIsHeard) {
         const int before = effect->GetProcessedBlocks();
         Run(5000);
@@ -278,6 +277,105 @@ TEST_F(DocumentPlayerThreads, NoCallEverHangs) {
     EXPECT_TRUE(player->IsStopped());
     ends = true;
     device.join();
+}
+
+TEST_F(DocumentPlayerThreads, WhoScrubsInAPauseHearsIt) {
+    player->Play();
+    Run(5000);
+    player->Pause();
+    player->StartScrubbing();
+    player->SetPosition(50000);
+    const Channels heard = Run(10000);
+    const Channels expected = Pick(10000, [](std::int64_t i) { return 50000 + i; });
+    for (std::size_t c = 0; c < heard.size(); ++c)  // it fades in
+        ExpectSame({{heard[c].begin() + 1000, heard[c].end()}}, {{expected[c].begin() + 1000, expected[c].end()}});
+    player->StopScrubbing();
+    EXPECT_TRUE(player->IsPaused());
+    Run(1000);
+    test::ExpectSame(Run(5000), Channels(2, test::Samples(5000)));
+    player->SetPosition(30000);
+    player->Unpause();
+    ExpectSame(Run(5000), Pick(5000, [](std::int64_t i) { return 30000 + i; }));
+}
+
+TEST_F(DocumentPlayerThreads, WhoScrubsMeanwhileHearsTheRightPlaceAsSoonAsHeLetsGo) {
+    const test::TestFilter::Installation installation(10000);
+    AddEffect();
+    player->Play();
+    Run(5000);
+    player->StartScrubbing();
+    player->SetPosition(100000);
+    Run(5000);
+    player->SetPosition(50000);
+    player->StopScrubbing();
+    ExpectSame(Run(20000), Pick(20000, [](std::int64_t i) { return 50000 + i; }));
+}
+
+TEST_F(DocumentPlayerThreads, WhoScrubsWhenPlaybackHasJustEndedHearsIt) {
+    player->SetStopAtEndTime(true);
+    player->SetPosition(kLength - 500);
+    player->Play();
+    Run(2000);
+    player->StartScrubbing();
+    player->SetPosition(50000);
+    store.Pump();
+    EXPECT_TRUE(player->IsScrubbing());
+    const Channels heard = Run(2000);
+    EXPECT_EQ(heard[0].back(), Pick(2000, [](std::int64_t i) { return 50000 + i; })[0].back());
+}
+
+/// As plug-ins do that open a dialog then.
+TEST_F(DocumentPlayerThreads, WhatAnEffectAsksForWhileItStartsComesRightBehind) {
+    const test::TestFilter::Installation installation(100);
+    constexpr std::int64_t kPosition = 50000;
+    const boost::intrusive_ptr<zedevirav::PlaybackStream> stream = player->GetMasterPlaybackStream();
+    const struct {
+        const char* what;
+        std::function<void()> ask;
+        bool isPlaying, isPaused, isRecording;
+        std::int64_t position;
+    } cases[] = {
+        {"stop", [&] { player->StopSynchronous(true, true); }, false, false, false, 0},
+        {"play", [&] { player->Play(); }, true, false, false, 0},
+        {"record", [&] { player->Record(); }, true, false, true, 0},
+        {"pause", [&] { player->Pause(); }, true, true, false, 0},
+        {"jump", [&] { player->SetPosition(kPosition); }, true, false, false, kPosition},
+        {"scrub and let go", [&] { player->StartScrubbing(), player->StopScrubbing(); }, true, false, false, 0},
+        {"another stream", [&] { player->SetMasterPlaybackStream(nullptr); }, false, false, false, 0},
+        {"the same stream", [&] { player->SetMasterPlaybackStream(stream); }, false, false, false, 0},
+    };
+    const auto effect = AddEffect();
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        player->SetMasterPlaybackStream(stream);
+        player->SetPosition(0);
+        effect->onResume = [&, hasAsked = false]() mutable {
+            if (!std::exchange(hasAsked, true)) c.ask();
+        };
+        player->Play();
+        store.PumpUntil([&] { return !player->IsStartPending(); });
+        EXPECT_EQ(player->IsPlaying(), c.isPlaying);
+        EXPECT_EQ(player->IsPaused(), c.isPaused);
+        EXPECT_EQ(player->IsRecording(), c.isRecording);
+        EXPECT_EQ(stream->GetPosition(), c.position);
+        if (c.isPlaying && !c.isPaused && !c.isRecording)
+            ExpectSame(Run(5000), Pick(5000, [&](std::int64_t i) { return c.position + i; }));
+        player->StopSynchronous(true, true);
+    }
+}
+
+TEST_F(DocumentPlayerThreads, IsToldThatAnEffectHasEndedPlayback) {
+    const test::TestFilter::Installation installation(100);
+    const auto effect = AddEffect();
+    int stops = 0;
+    const boost::signals2::scoped_connection stopped =
+        Stream().GetStoppedSignal().connect([&](const auto&) { ++stops; });
+    player->Play();
+    Run(5000);
+    effect->onResume = [] { throw std::runtime_error("no licence"); };
+    EXPECT_THROW(player->SetSpeed(-1.0f), std::runtime_error);  // starts it anew
+    EXPECT_TRUE(player->IsStopped());
+    EXPECT_EQ(stops, 1);
 }
 
 }  // namespace

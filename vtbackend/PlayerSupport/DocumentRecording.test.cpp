@@ -2,6 +2,7 @@
 #include "support/Format.h"
 #include "support/FullDisk.h"
 #include "support/ManualClock.h"
+#include "support/WaveFile.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 #include "vtbackend/PlayerSupport/Take.h"
@@ -9,7 +10,9 @@
 #include <boost/signals2/connection.hpp>
 
 #include <atomic>
+#include <filesystem>
 #include <optional>
+#include <stdexcept>
 #include <thread>
 #include <utility>
 
@@ -521,6 +524,154 @@ TEST_F(DocumentRecordingThreads, AKilledRecordingComesBack) {
     const AudioSourceSequence::Ptr recovered = AudioSourceSequence::CreateFromSerialized(saved);
     ASSERT_TRUE(recovered);
     ExpectSame(test::Read(*recovered, 0, kOnDisk), onDisk);
+}
+
+/// What it was to be played to may be listened to all the same, and tried again.
+TEST_F(DocumentRecordingThreads, ARecordingThatAnEffectRefusesLeavesNothing) {
+    const test::TestFilter::Installation installation;
+    const auto effect = AddEffect();
+    const Channels before = test::ReadAll(*document), input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
+    effect->onResume = [] { throw std::runtime_error("no licence"); };
+    EXPECT_THROW(player->Record(), std::runtime_error);
+    EXPECT_TRUE(player->IsStopped());
+    effect->onResume = {};
+    player->Play();
+    ExpectSame(Run(30000, 1000, input), Pick(30000, [](std::int64_t i) { return i; }));
+    player->StopSynchronous(true, true);
+    ExpectSame(test::ReadAll(*document), before);
+
+    result.reset();
+    player->SetPosition(0);
+    player->Record();
+    Run(30000, 1000, input);
+    player->StopSynchronous(true, true);
+    ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 30000, 0));
+}
+
+/// As in a loop of takes that nobody interrupts.
+TEST_F(DocumentRecordingThreads, WhoHearsThatATakeIsReadyMayRecordTheNextOne) {
+    const Channels before = test::ReadAll(*document), input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
+    int takes = 0, stops = 0;
+    const boost::signals2::scoped_connection ready = Stream().ConnectRecordingSourceBlockSelectionReady(
+                                                 [&](std::int64_t inStart, std::int64_t inLength,
+                                                     const AudioSelection&inBefore) {
+                                                     if (++takes < 3) player->Record();
+                                                     EXPECT_EQ(inStart + inLength, takes * 30000);
+                                                     EXPECT_EQ(GetSelectionLength(inBefore), kLength);
+                                                     result.reset();
+                                                 }),
+                                             stopped =
+                                                 Stream().GetStoppedSignal().connect([&](const auto&) { ++stops; });
+    player->Record();
+    Channels expected = before;
+    for (int take = 0; take < 3; ++take) {
+        EXPECT_TRUE(Stream().IsRecording());
+        Run(30000, 1000, input);
+        player->StopSynchronous(true, true);
+        expected = Overwrite(expected, input, 0, 30000, take * 30000);
+    }
+    EXPECT_EQ(takes, 3);
+    EXPECT_EQ(stops, 1);
+    EXPECT_TRUE(player->IsStopped());
+    ExpectSame(test::ReadAll(*document), expected);
+}
+
+TEST_F(DocumentRecordingThreads, WhoHearsThatATakeIsReadyMayPlayIt) {
+    const Channels input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
+    int stops = 0;
+    const boost::signals2::scoped_connection ready = Stream().ConnectRecordingSourceBlockSelectionReady(
+                                                 [&](std::int64_t inStart, auto&&...) {
+                                                     player->SetPosition(inStart);
+                                                     player->Play();
+                                                 }),
+                                             stopped =
+                                                 Stream().GetStoppedSignal().connect([&](const auto&) { ++stops; });
+    player->Record();
+    Run(30000, 1000, input);
+    player->StopSynchronous(true, true);
+    EXPECT_EQ(stops, 0);
+    ExpectSame(Run(30000), input);
+    EXPECT_TRUE(player->IsPlaying());
+    player->StopSynchronous(true, true);
+    EXPECT_EQ(stops, 1);
+}
+
+TEST_F(DocumentRecordingThreads, ARecordingGoesForwardsWhateverTheSpeed) {
+    constexpr std::int64_t kStart = 10000;
+    for (const float speed : {-1.0f, -2.0f, 0.0f}) {
+        SCOPED_TRACE(speed);
+        const Channels before = test::ReadAll(*document), input{MakeNoise(30000, 5), MakeNoise(30000, 6)};
+        result.reset();
+        player->SetPosition(kStart);
+        player->SetSpeed(speed);
+        player->Record();
+        Run(30000, 1000, input);
+        player->StopSynchronous(true, true);
+        ExpectSame(test::ReadAll(*document), Overwrite(before, input, 0, 30000, kStart));
+    }
+}
+
+TEST_F(DocumentRecordingThreads, IsSeenToGrowThoughAListenerHasThrown) {
+    bool throws = true;
+    const boost::signals2::scoped_connection listener = document->ConnectRecordingDataAdded([&](auto&&...) {
+        if (std::exchange(throws, false)) throw std::runtime_error("a listener of the host");
+    });
+    const Channels input{MakeNoise(100000, 5), MakeNoise(100000, 6)};
+    constexpr std::int64_t kWritten = 5 * 16384;
+    const Channels expected{{input[0].begin(), input[0].begin() + kWritten},
+                            {input[1].begin(), input[1].begin() + kWritten}};
+    player->Record();
+    Run(40000, 1000, input);
+    store.PumpUntil([&] { return !throws; });
+    Run(60000, 1000, {{input[0].begin() + 40000, input[0].end()}, {input[1].begin() + 40000, input[1].end()}});
+    store.PumpUntil([&] { return test::Read(*document, 0, kWritten) == expected; });
+}
+
+/// Its loop turns in the middle of the call.
+TEST_F(DocumentRecordingThreads, IsSeenToGrowWhileADialogIsOpenThatTellsOfIt) {
+    const Channels input{MakeNoise(100000, 5), MakeNoise(100000, 6)};
+    constexpr std::int64_t kWritten = 5 * 16384;
+    const Channels expected{{input[0].begin(), input[0].begin() + kWritten},
+                            {input[1].begin(), input[1].begin() + kWritten}};
+    bool opens = true;
+    const boost::signals2::scoped_connection listener = document->ConnectRecordingDataAdded([&](auto&&...) {
+        if (!std::exchange(opens, false)) return;
+        Run(60000, 1000, {{input[0].begin() + 40000, input[0].end()}, {input[1].begin() + 40000, input[1].end()}});
+        store.PumpUntil([&] { return test::Read(*document, 0, kWritten) == expected; });
+    });
+    player->Record();
+    Run(40000, 1000, input);
+    store.PumpUntil([&] { return !opens; });
+    player->StopSynchronous(true, true);
+    ExpectSame(test::Read(*document, 0, 100000), input);
+}
+
+/// What is heard of then is all that there is.
+TEST_F(DocumentRecordingThreads, EndsWhereItIsStoppedThoughItsEndWasSetLater) {
+    constexpr std::int64_t kBuffer = 16384;
+    const boost::signals2::scoped_connection listener =
+        document->ConnectRecordingDataAdded([&](auto&&...) { player->StopSynchronous(true, true); });
+    player->SetPosition(kLength);
+    player->SetEndTime(kLength + 500000);
+    player->SetStopAtEndTime(true);
+    player->Record();
+    Run(kBuffer, 1024, {MakeNoise(kBuffer, 5), MakeNoise(kBuffer, 6)});
+    store.PumpUntil([&] { return player->IsStopped(); });
+    EXPECT_EQ(document->GetDuration(), kLength + kBuffer);
+}
+
+TEST_F(DocumentRecordingThreads, AFileThatIsChosenStaysUntilTheRecordingBegins) {
+    const std::u16string path = store.Folder() / "old take.wav";
+    test::Bytes take(1000, 7);
+    test::WriteFile(path, take);
+    Stream().SetAudioInputSource(path, zodedezezuriz::kAudioSampleType_Float32);
+    EXPECT_EQ(test::ReadFile(path), take);
+    player->Play();
+    Run(5000);
+    player->StopSynchronous(true, true);
+    Stream().SetAudioInputSource(store.Folder() / "another.wav", zodedezezuriz::kAudioSampleType_Float32);
+    EXPECT_EQ(test::ReadFile(path), take);
+    EXPECT_FALSE(std::filesystem::exists(store.Folder() / "another.wav"));
 }
 
 }  // namespace

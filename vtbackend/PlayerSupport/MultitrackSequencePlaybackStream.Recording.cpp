@@ -110,11 +110,14 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     const bool isUnderWay = IsUnderWay(), hasPunchOut = inClip->HasPunchOut() && !isUnderWay;
     if (!isUnderWay) PlaceTake(*stream, *inClip);
     inClip->SetPunchedOutManually(false);
-    stream->ConnectRecordingSourceBlockSelectionReady(
-        [stream = stream.get(), hasPunchOut, length](std::int64_t inStart, std::int64_t inCount, const auto&) {
-            if (!hasPunchOut || stream->IsPunchedOut()) TrimRecordedClip(*stream, inStart + inCount, length);
+    // Before anybody else hears of it: the next recording may begin then.
+    stream->GetAudioInputSource()->GetAudioInputSourceReadySignal().connect(
+        [stream = stream.get(), hasPunchOut, length](const auto&) {
+            if (!hasPunchOut || stream->IsPunchedOut())
+                TrimRecordedClip(*stream, stream->GetRecordingEndTime(), length);
         });
 
+    stream->RecordPending();
     const auto file = stream->GetAudioInputSource()->GetAudioFileInterface();
     if (const auto* const own = dynamic_cast<const PlayerAudioFileInterface*>(file.get()))
         inClip->SetRecordedVirtualAudioFile(own->GetVirtualAudioFile());
@@ -139,7 +142,6 @@ void MultitrackSequencePlaybackStream::RecordPending() {
     PassThroughRecordingFinishedGate(nullptr);
     mJoinsPlayback = IsUnderWay();
     PrepareForRecord();
-    for (const RecordingStreamPtr& stream : mRecordingStreams) stream->RecordPending();
     mRenderer->SetRecording(true);
     Playable::RecordPending();
 }
@@ -183,7 +185,6 @@ void MultitrackSequencePlaybackStream::PunchInRecordingStreamForClip(const Audio
                                                                      const ClipPtr& inClip) {
     if (!IsRecording() || !inTrack->IsArmedForRecord()) return;
     const RecordingStreamPtr stream = PrepareClipForRecord(*inTrack, inClip);
-    stream->RecordPending();
     stream->Record();
     GetMessageQueue()->Post(stream->CreateRecordMessage());
     mRenderer->SetTrackRecordingStream(inTrack, stream);
@@ -199,11 +200,11 @@ void MultitrackSequencePlaybackStream::PunchOutRecordingStreamForClip(const Clip
 
 // ---- Input
 
-/// While nothing plays, the renderer runs only for the input.
+/// While nothing plays, the renderer runs only for the input. Whoever scrubs hears the session until he lets go.
 void MultitrackSequencePlaybackStream::SetInputMonitoring(bool inMonitoring) {
     const RecursiveMutex::ScLocker lock(mStreamLock, "vtb::MultitrackSequencePlaybackStream::SetInputMonitoring");
     const bool isAtRest = !IsUnderWay();
-    if (IsPaused() || (isAtRest && (inMonitoring || !IsScrubbing()))) {
+    if (IsHeld() || (isAtRest && !IsScrubbing())) {
         if (mRenderer->IsRunning()) mRenderer->Stop();
         if (isAtRest && inMonitoring)
             mRenderer->ClearContentWriters();
@@ -212,7 +213,7 @@ void MultitrackSequencePlaybackStream::SetInputMonitoring(bool inMonitoring) {
         mRenderer->MonitorInputOnly(inMonitoring);
         if (inMonitoring)
             mRenderer->Start(GetStartTime(), GetEndTime(), 0, zedevirav::AudioDeviceRenderer::kMaxProcessingBlockSize,
-                             false, IsScrubbing());
+                             false, false);
     }
     AudioPlaybackStream::SetInputMonitoring(inMonitoring);
 }

@@ -1,10 +1,8 @@
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
 
-#include "vtbackend/MixingEngine/metronome/MetronomeComponent.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
-#include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequenceClipPlaybackStream.h"
 #include "vtbackend/PlayerSupport/MultitrackSequencePrefetchStream.h"
@@ -104,14 +102,15 @@ void MultitrackSequencePlaybackStream::Unpause() {
     MeteredPlaybackStream::Unpause();
 }
 
+/// Whoever has scrubbed in a pause hears the input again.
+void MultitrackSequencePlaybackStream::StopScrubbing() {
+    AudioSequencePlaybackStream::StopScrubbing();
+    if (IsPaused() && IsInputMonitoring()) SetInputMonitoring(true);
+}
+
 void MultitrackSequencePlaybackStream::SetStopAtEndTime(bool inStops) {
     Playable::SetStopAtEndTime(inStops);
     for (const RecordingStreamPtr& stream : mRecordingStreams) stream->SetStopAtEndTime(inStops);
-}
-
-void MultitrackSequencePlaybackStream::SetSpeed(float inSpeed) {
-    AudioSequencePlaybackStream::SetSpeed(inSpeed);
-    mDocument->GetAudioTrackGroup()->GetMetronomeTrack()->GetMetronomeComp()->SetSpeed(inSpeed);
 }
 
 void MultitrackSequencePlaybackStream::Flush() {
@@ -152,7 +151,7 @@ bool MultitrackSequencePlaybackStream::GetAudioDataImpl(int inSource, std::int64
     AudioSequencePlaybackStream::GetAudioDataImpl(inSource, inPosition, inCount, outBuffers);
     ReportJump(inPosition);
     if (!IsStreamReady() && !IsInputMonitoring()) return false;
-    float speed = GetSpeed();
+    float speed = GetHeardSpeed();
     bool fadesIn = false, fadesOut = false;
     if (IsScrubbing()) GetFadeInOutScrubRequest(inPosition, inCount, fadesIn, fadesOut, speed);
     const bool hasData = mRenderer->GetAudioData(inPosition, inCount, nullptr, AudioSequenceRenderer::kAnyPort,

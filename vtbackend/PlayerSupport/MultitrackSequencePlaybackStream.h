@@ -42,8 +42,8 @@ public:
     void Pause() override;
     void Unpause() override;
     void Stop(bool inNotify) override;
+    void StopScrubbing() override;
     void SetStopAtEndTime(bool inStops) override;
-    void SetSpeed(float inSpeed) override;
     void PreRollMedia() override;
     void StopSynchronous() override;
     void Flush() override;

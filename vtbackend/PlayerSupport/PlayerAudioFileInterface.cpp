@@ -13,9 +13,14 @@ namespace vtb {
 using afs::AudioFileSystem;
 
 PlayerAudioFileInterface::PlayerAudioFileInterface(const vidavad::UTF16String& inPath,
-                                                   const zodedezezuriz::AudioFormat& inFormat) {
+                                                   const zodedezezuriz::AudioFormat& inFormat)
+    : mPath(inPath) {
     TakeFormat(inFormat);
-    mFile = AudioFileSystem::AudioFileOpenWave(inPath, mFormat, false);
+}
+
+void PlayerAudioFileInterface::Open() {
+    if (!mPath) return;
+    mFile = AudioFileSystem::AudioFileOpenWave(*std::exchange(mPath, std::nullopt), mFormat, false);
     if (!mFile) {
         // Posted: a listener may stop the recording that is still being prepared.
         ThreadUtils::CallFunctionOnUIThread([] { AudioFileSystem::SignalDirectWriteOutOfSpace(); }, true);
@@ -37,7 +42,11 @@ PlayerAudioFileInterface::PlayerAudioFileInterface(FilePtr inFile) : mFile(std::
 }
 
 PlayerAudioFileInterface::PlayerAudioFileInterface(const PlayerAudioFileInterface& inOther)
-    : RefCountedObject(inOther), mFormat(inOther.mFormat), mFileChannels(inOther.mFileChannels), mFile(inOther.mFile) {}
+    : RefCountedObject(inOther),
+      mFormat(inOther.mFormat),
+      mFileChannels(inOther.mFileChannels),
+      mPath(inOther.mPath),
+      mFile(inOther.mFile) {}
 PlayerAudioFileInterface::~PlayerAudioFileInterface() = default;
 
 void PlayerAudioFileInterface::TakeFormat(const zodedezezuriz::AudioFormat& inFormat) {
@@ -57,7 +66,7 @@ void PlayerAudioFileInterface::MakeTemporaryFile() {
 }
 
 vidavad::UTF16String PlayerAudioFileInterface::GetFullPath() {
-    return mFile ? mFile->GetVirtualFilename() : vidavad::UTF16String();
+    return mFile ? mFile->GetVirtualFilename() : mPath.value_or(vidavad::UTF16String());
 }
 
 void PlayerAudioFileInterface::Reset() {

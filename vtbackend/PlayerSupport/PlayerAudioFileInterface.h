@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 namespace vtb {
@@ -25,8 +26,7 @@ class PlayerAudioFileInterface : public zedevirav::AudioFileInterface, public vi
 public:
     using FilePtr = boost::intrusive_ptr<afs::VirtualAudioFile>;
 
-    /// A new WAVE file, which is written in place. Where none can be made, the user is told, and the recording
-    /// goes to temporary storage.
+    /// A new WAVE file, which is written in place. One that has the name stays until Open.
     PlayerAudioFileInterface(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
     /// Temporary storage.
     explicit PlayerAudioFileInterface(const zodedezezuriz::AudioFormat& inFormat);
@@ -34,6 +34,8 @@ public:
     PlayerAudioFileInterface(const PlayerAudioFileInterface& inOther);  // the same file
     ~PlayerAudioFileInterface() override;
 
+    /// The recording begins. Where no WAVE file can be made, the user is told, and it goes to temporary storage.
+    void Open();
     vidavad::UTF16String GetFullPath() override;
     void Reset() override;  // goes on in a new file in temporary storage
     bool WriteChannels(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels) override;
@@ -57,8 +59,9 @@ private:
     void TakeFormat(const zodedezezuriz::AudioFormat& inFormat);
     void Measure(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels);
 
-    zodedezezuriz::AudioFormat mFormat;        // of the file, which has its own order of speakers
-    std::vector<std::uint64_t> mFileChannels;  // what they hold
+    zodedezezuriz::AudioFormat mFormat;         // of the file, which has its own order of speakers
+    std::vector<std::uint64_t> mFileChannels;   // what they hold
+    std::optional<vidavad::UTF16String> mPath;  // of a file that is yet to be made
     FilePtr mFile;
 
     std::mutex mPeaksLock;                     ///< guards what follows

@@ -4,8 +4,11 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/InputMonitoringMode.h"
+#include "vtbackend/MixingEngine/metronome/MetronomeComponent.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+#include "vtbackend/multitrack/MetronomeTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
 #include "vtbackend/rendering/MultitrackSequenceRenderer.h"
@@ -14,6 +17,7 @@
 #include <atomic>
 #include <cmath>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <thread>
 #include <utility>
@@ -276,6 +280,66 @@ TEST_F(SessionRecordingThreads, TheInputIsHeardWheneverNothingPlays) {
     ExpectSession(5000);
     Use(first);
     expectInput();
+}
+
+/// The device goes on while playback begins.
+TEST_F(SessionRecordingThreads, ATakeBeginsWithPlaybackThoughTheInputIsHeardBefore) {
+    struct SlowStream : zedevirav::PlaybackStream {
+        void Start() override {
+            PlaybackStream::Start();
+            cycle();
+        }
+        void Process() override {
+            cycle();
+            PlaybackStream::Process();
+        }
+        std::function<void()> cycle;
+    };
+    const TrackPtr track = AddArmedTrack(2);
+    track->SetInputMonitoringMode(kInputMonitoringMode_Audio);
+    const ClipPtr clip = AddArmedClip(track, 0);
+    UseSession();
+    const boost::intrusive_ptr<SlowStream> slow(new SlowStream);
+    slow->cycle = [] {
+        const test::Samples noise = MakeNoise(kBlock, 70);
+        const float* const early[] = {noise.data(), noise.data()};
+        lumaudiodevice::RunManualCycle(kBlock, early, nullptr);
+    };
+    player->AddPlaybackStream(slow);
+    player->SetInputMonitoring(true);
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    player->Record();
+    Run(40000, kBlock, input);
+    player->StopSynchronous(true, true);
+    const Channels recorded = test::ReadAll(*clip->GetTrueAudioSourceSequence());
+    test::ExpectSame(recorded, {test::Samples(input[0].begin() + kBlock, input[0].begin() + 40000)});
+}
+
+/// What was set for practising stays as it is.
+TEST_F(SessionRecordingThreads, TheMetronomeIsHeardInATakeWhateverTheSpeed) {
+    const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 0);
+    session->GetAudioTrackGroup()->GetMetronomeTrack()->GetMetronomeComp()->SetMetronomeEnabled(true);
+    UseSession();
+    for (const float speed : {1.0f, 0.5f, 2.0f}) {
+        SCOPED_TRACE(speed);
+        player->SetPosition(0);
+        player->SetSpeed(speed);
+        player->Record();
+        const test::Samples heard = Run(48000)[0];
+        player->StopSynchronous(true, true);
+        EXPECT_GT(*std::max_element(heard.begin(), heard.end()), 0.01f);
+    }
+}
+
+TEST_F(SessionRecordingThreads, WhoSwitchesTheInputOnWhileHeScrubsStillHearsTheSession) {
+    AddClip(AddTrack(), 0, 100000);
+    UseSession();
+    player->StartScrubbing();
+    Run(5000);
+    player->SetInputMonitoring(true);
+    Run(5000);
+    const std::int64_t position = player->GetPosition();
+    test::ExpectSame(Run(5000), GetMix(position, 5000), 1e-5f);
 }
 
 TEST_F(SessionRecordingThreads, WhileItPlaysTheInputsOfArmedTracksAreHeard) {

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 
 #include <utility>
@@ -37,8 +38,11 @@ void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels) {
         try {
             mDocument->ExtendRecording(channels, written.start, mEnd);
         } catch (...) {
-            if (mEnd == end) mWritten = std::move(written);  // else it is in the document, and only a listener failed
-            throw;
+            if (mEnd == end) {
+                mWritten = std::move(written);
+                throw;
+            }
+            vidavad::debug::TraceFailure("Who heard of the recording failed");
         }
     }
 }

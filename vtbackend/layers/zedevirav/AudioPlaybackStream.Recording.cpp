@@ -1,7 +1,9 @@
+#include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/zedevirav/AudioRecording.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
-#include <new>
+#include <mutex>
 #include <utility>
 
 namespace zedevirav {
@@ -78,7 +80,7 @@ bool AudioPlaybackStream::HasRoomForRecording(std::int64_t inCount) const {
 
 /// The stream records until the last samples are where they belong.
 void AudioPlaybackStream::StopRecord() {
-    if (mRecording && mIsRecording)
+    if (mRecording && !mRecording->told.isOver)
         mRecording->End();
     else
         PlaybackStreamTemplate::StopRecord();
@@ -86,26 +88,23 @@ void AudioPlaybackStream::StopRecord() {
 
 void AudioPlaybackStream::OnRecorded(std::int64_t, std::int64_t) {}
 
-/// True when the recording is over.
-bool AudioPlaybackStream::FollowRecording(AudioRecording& ioRecording) {
+/// Whoever hears of the end may begin the next recording: behind the step, nothing of this one is left to do.
+void AudioPlaybackStream::FollowRecording(AudioRecording& ioRecording) {
+    const vidavad::threads::Step step;
+    AudioRecording::Told& told = ioRecording.told;
+    const std::lock_guard lock(told.lock);
     const bool hasEnded = ioRecording.HasEnded();  // asked first: nothing is written afterwards
-    const std::int64_t written = ioRecording.GetWritten(), told = ioRecording.told.exchange(written);
+    const std::int64_t written = ioRecording.GetWritten(), before = told.samples.exchange(written);
     try {
-        if (written > told) OnRecorded(ioRecording.GetStart() + told, written - told);
+        if (written > before) OnRecorded(ioRecording.GetStart() + before, written - before);
     } catch (...) {
-        ioRecording.told = told;  // it hears of them with the next ones
+        told.samples = before;  // it hears of them with the next ones
         throw;
     }
-    if (!hasEnded || ioRecording.isOver.exchange(true)) return hasEnded;
-    AudioInputSource& source = ioRecording.GetSource();
-    try {
-        source.GetAudioInputSourceReadySignal()(source.GetAudioFileInterface());
-    } catch (const std::bad_alloc&) {
-        ioRecording.isOver = false;  // it ends when there is memory again
-        throw;
-    }
+    if (!hasEnded || told.isOver.exchange(true)) return;
     PlaybackStreamTemplate::StopRecord();
-    return true;
+    AudioInputSource& source = ioRecording.GetSource();
+    source.GetAudioInputSourceReadySignal()(source.GetAudioFileInterface());
 }
 
 void AudioPlaybackStream::PassThroughRecordingFinishedGate(boost::intrusive_ptr<RealtimeMessageQueue>) {
@@ -131,8 +130,20 @@ AudioPlaybackStream::RecordMessage::RecordMessage(boost::intrusive_ptr<AudioPlay
 
 AudioPlaybackStream::RecordMessage::~RecordMessage() = default;
 
+/// The stream hears of it in a turn of the main loop of its own: a listener who opens a dialog then, or throws, doesn't
+/// keep the message from coming round again.
 RealtimeMessage::Result AudioPlaybackStream::RecordMessage::ExecuteOnControlThread() {
-    return !mRecording || mStream->FollowRecording(*mRecording) ? kFinished : kGoOn;
+    if (!mRecording || mRecording->told.isOver) return kFinished;
+    if (!mRecording->HasNews() || mRecording->told.isPosted.exchange(true)) return kGoOn;
+    const auto tell = [stream = mStream, recording = mRecording] {
+        recording->told.isPosted = false;
+        stream->FollowRecording(*recording);
+    };
+    if (vidavad::threads::HasMainLoop())
+        vidavad::threads::AsyncCallFromMainThread(tell);
+    else
+        tell();
+    return kGoOn;
 }
 
 }  // namespace zedevirav

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 namespace zedevirav {
@@ -50,11 +51,16 @@ public:
     void WaitForEnd();
     AudioInputSource& GetSource() const { return *mSource; }
 
-    // Without a main loop, the control side is more than one thread.
-    std::atomic<std::int64_t> told{0};  ///< samples that the stream has heard of
-    std::atomic<bool> isOver{false};    ///< it has also heard of the end
+    /// What the stream has heard of. Without a main loop, the control side is more than one thread.
+    struct Told {
+        std::recursive_mutex lock;  ///< held while the stream hears of more: a listener may end the recording
+        std::atomic<std::int64_t> samples{0};
+        std::atomic<bool> isOver{false};
+        std::atomic<bool> isPosted{false};  ///< the main thread is about to tell it
+    } told;
 
     // ---- Any thread
+    bool HasNews() const { return mWritten > told.samples || (mHasEnded && !told.isOver); }
     std::int64_t GetStart() const { return mStart; }      ///< position of the first sample, once there is one
     std::int64_t GetWritten() const { return mWritten; }  ///< samples in the file, with the silence between them
     bool IsEnding() const { return mIsEnding; }

@@ -72,7 +72,7 @@ void PlaybackStream::SetLeadIn(std::int64_t) {}
 /// Whoever scrubs hears what he moves over, whatever else is set.
 PlayOrder PlaybackStream::MakePlayOrder() const {
     PlayOrder order;
-    order.speed = GetMovingSpeed();
+    order.speed = IsRecording() ? GetHeardSpeed() : GetMovingSpeed();
     // The input is heard and recorded behind the media's end too.
     order.end = IsRecording() ? PlayOrder::kNoEnd : GetDuration();
     if (IsScrubbing()) return order;

@@ -40,7 +40,7 @@ void Player::SetTime(Setter inSetter, std::int64_t inTime) const {
 }
 
 void Player::SetMasterPlaybackStream(boost::intrusive_ptr<PlaybackStream> inStream) {
-    mTransport->SetMaster(std::move(inStream));
+    mTransport->Take(&PlayerTransport::SetMaster, std::move(inStream));
 }
 
 boost::intrusive_ptr<PlaybackStream> Player::GetMasterPlaybackStream() const {
@@ -48,12 +48,11 @@ boost::intrusive_ptr<PlaybackStream> Player::GetMasterPlaybackStream() const {
 }
 
 void Player::AddPlaybackStream(boost::intrusive_ptr<PlaybackStream> inStream) {
-    mTransport->AddStream(std::move(inStream));
+    mTransport->Take(&PlayerTransport::ReplaceStream, nullptr, std::move(inStream));
 }
 
 void Player::SetVideoPlaybackStream(boost::intrusive_ptr<VideoPlaybackStream> inStream) {
-    mVideoStream = inStream;
-    mTransport->AddStream(std::move(inStream));
+    mTransport->Take(&PlayerTransport::ReplaceStream, std::exchange(mVideoStream, inStream), inStream);
 }
 
 boost::intrusive_ptr<VideoPlaybackStream> Player::GetVideoPlaybackStream() const {
@@ -115,30 +114,30 @@ std::int64_t Player::GetPosition() const {
 // ---- Transport
 
 void Player::Play() {
-    mTransport->Start(false);
+    mTransport->Take(&PlayerTransport::Start, false);
 }
 void Player::Record() {
-    mTransport->Start(true);
+    mTransport->Take(&PlayerTransport::Start, true);
 }
 void Player::StopRecord() {
-    mTransport->StopRecording();
+    mTransport->Take(&PlayerTransport::StopRecording);
 }
 void Player::Pause() {
-    mTransport->Pause();
+    mTransport->Take(&PlayerTransport::Pause);
 }
 void Player::Unpause() {
-    mTransport->Unpause();
+    mTransport->Take(&PlayerTransport::Unpause);
 }
 void Player::StopSynchronous(bool inNotify, bool) {
-    mTransport->Stop(inNotify);
+    mTransport->Take(&PlayerTransport::Stop, inNotify);
 }
 void Player::StartScrubbing() {
     const auto self = weak_from_this().lock();  // whoever hears of a stop may let go of it
-    mTransport->StartScrubbing();
+    mTransport->Take(&PlayerTransport::StartScrubbing);
     if (mVideoStream) mVideoStream->PreRollMediaSynchronous();
 }
 void Player::StopScrubbing() {
-    mTransport->StopScrubbing();
+    mTransport->Take(&PlayerTransport::StopScrubbing);
 }
 void Player::Activate() {
     mTransport->SetActive(true);
@@ -147,7 +146,7 @@ void Player::Activate() {
 /// What it runs for the input would be missing for another player of the same document.
 void Player::Deactivate() {
     const auto self = weak_from_this().lock();
-    mTransport->Stop(true);
+    mTransport->Take(&PlayerTransport::Stop, true);
     mTransport->SetActive(false);
     ForEachStream([](PlaybackStream& ioStream) { ioStream.SetInputMonitoring(false); });
 }
@@ -179,7 +178,7 @@ void Player::SetStopAtEndTime(bool inStops) {
 }
 void Player::SetPosition(std::int64_t inPosition) {
     mPosition = inPosition;
-    mTransport->SetPosition(inPosition);
+    mTransport->Take(&PlayerTransport::SetPosition, inPosition);
 }
 void Player::SetSpeed(float inSpeed) {
     ForEachStream([=](PlaybackStream& ioStream) { ioStream.SetSpeed(inSpeed); });

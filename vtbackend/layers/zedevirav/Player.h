@@ -16,7 +16,8 @@ class PlayerTransport;
 /// Plays one master stream, and others in step with it.
 ///
 /// The control thread drives it, mostly the main thread. A start returns at once; playback begins when all streams are
-/// ready. Any thread may ask for its state.
+/// ready. What an effect or a listener asks for in the middle of a start or a stop comes right behind it. Any thread
+/// may ask for its state.
 class Player : public std::enable_shared_from_this<Player> {  // held by std::shared_ptr
 protected:
     Player();

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <functional>
 #include <random>
+#include <stdexcept>
 #include <string>
 #include <thread>
 #include <vector>
@@ -305,6 +306,90 @@ TEST_F(PlayerThreads, MayBeGoneBeforeTheMainThreadHearsOfItsEnd) {
         closed.reset();
         mainLoop.Pump();
     }
+}
+
+TEST_F(PlayerThreads, ARecordingThatCannotJoinPlaybackLeavesNothing) {
+    struct Refusing : AudioPlaybackStream {
+        Refusing() : AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true) {}
+        void Record() override {
+            AudioPlaybackStream::Record();
+            throw std::runtime_error("no memory for the last track");
+        }
+    };
+    stream = new Refusing;
+    stream->SetInputSource(new AudioInputSource(zodedezezuriz::CreateMonoChannelLayout(), 48000, nullptr));
+    stream->SetCanPunchIn(true);
+    player->SetMasterPlaybackStream(stream);
+    player->Play();
+    Play(5000);
+    EXPECT_THROW(player->Record(), std::runtime_error);
+    EXPECT_TRUE(player->IsStopped());
+    EXPECT_FALSE(stream->IsRecording());
+    player->SetPosition(0);
+    player->Play();
+    ExpectSamples(Play(5000), Expect(5000, [](std::int64_t i) { return i; }));
+}
+
+/// The old ones have no other owner, and their messages still wait for a cycle.
+TEST_F(PlayerThreads, GetsOtherStreamsWhileItPlays) {
+    std::atomic<bool> ends{false};
+    std::thread device([&] {
+        while (!ends) lumaudiodevice::RunManualCycle(500, nullptr, nullptr);
+    });
+    stream.reset();
+    const auto makeStream = [] {
+        const boost::intrusive_ptr<AudioPlaybackStream> made(
+            new AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true));
+        made->SetMessageQueueProcessingThread(1);
+        return made;
+    };
+    for (int i = 0; i < 300; ++i) {
+        player->SetMasterPlaybackStream(makeStream());
+        player->Play();
+        for (int message = 0; message < 10; ++message) player->GetMasterPlaybackStream()->PostFunction([] {});
+    }
+    ends = true;
+    device.join();
+}
+
+/// Its recordings are followed by whichever thread comes first.
+TEST(PlayerWithoutMainLoopThreads, HearsOfItsRecordingFromOneThreadAtATime) {
+    struct Listener : AudioPlaybackStream {
+        Listener() : AudioPlaybackStream(48000, 8192, {}, kDuration, 1, true) {}
+        void OnRecorded(std::int64_t inPosition, std::int64_t inCount) override {
+            EXPECT_EQ(listeners++, 0);
+            EXPECT_EQ(inPosition, heard);
+            std::this_thread::yield();
+            heard = inPosition + inCount;
+            --listeners;
+        }
+        std::atomic<int> listeners{0};
+        std::atomic<std::int64_t> heard{0};
+    };
+    struct File : AudioFileInterface, vidavad::utility::RefCountedObject {
+        vidavad::UTF16String GetFullPath() override { return {}; }
+        void Reset() override {}
+        bool WriteChannels(std::int64_t, std::int64_t, const std::vector<float*>&) override { return true; }
+        void SetFormat(const zodedezezuriz::AudioFormat&) override {}
+        std::int64_t GetSampleCount() override { return 0; }
+        void EndWrite() override {}
+    };
+    const auto mono = zodedezezuriz::CreateMonoChannelLayout();
+    lumaudiodevice::UseManualDevice({.inputLayout = mono, .outputLayout = mono});
+    for (int take = 0; take < 100; ++take) {
+        const boost::intrusive_ptr<Listener> stream(new Listener);
+        stream->SetInputSource(new AudioInputSource(mono, 48000, new File));
+        const std::shared_ptr<Player> player = Player::Create();
+        player->SetMasterPlaybackStream(stream);
+        player->Record();
+        constexpr std::int64_t kTake = 100000;
+        float samples[1000] = {};
+        float* const channel = samples;
+        for (std::int64_t done = 0; done < kTake; done += 1000) stream->PutAudioData(done, 1000, &channel);
+        player->StopSynchronous(true, true);
+        EXPECT_EQ(stream->heard, kTake);
+    }
+    lumaudiodevice::UseNoDevice();
 }
 
 TEST(PlayerAtExit, AProcessMayEndWhileItRecords) {

@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <type_traits>
 #include <vector>
 
 namespace lumaudiodevice {
@@ -20,16 +21,11 @@ class AudioDeviceStream;
 
 namespace zedevirav {
 
-/// Starts and stops the streams of a player and is their clock.
-///
-/// The control thread asks for a start; the playback thread lets the streams get ready and then sets the clock going;
-/// the device's cycles pull the master stream and move the position. A stop first ends the other two, so that the
-/// streams are at rest when they hear of it.
-///
-/// What is heard next is the matter of the master's play order, which all streams follow.
-class PlayerTransport final : public ServiceThreads::Client {
+/// Starts and stops the streams of a player: it holds them, and the run that plays them.
+class PlayerTransport {
 public:
     using StreamPtr = boost::intrusive_ptr<PlaybackStream>;
+    enum class State { kStopped, kStarting, kRunning, kEnded, kStopping };
 
     /// Gives the object that this one belongs to. It is kept as long as something runs that might end it, and what is
     /// posted does not run when it is gone.
@@ -40,11 +36,14 @@ public:
     PlayerTransport& operator=(const PlayerTransport&) = delete;
 
     // ---- Control thread
+    /// Takes one of the steps below. Whoever asks for one in the middle of another, because he hears of something or an
+    /// effect calls him, gets it right behind that, when hosts are told.
+    template <class... Values>
+    void Take(void (PlayerTransport::*inStep)(Values...), std::type_identity_t<Values>... inValues) {
+        TakeStep([=, this] { (this->*inStep)(inValues...); }, kWait);
+    }
     void SetMaster(StreamPtr inStream);
-    void AddStream(StreamPtr inStream);
-    const StreamPtr& GetMaster() const { return mMaster; }
-    const std::vector<StreamPtr>& GetStreams() const { return mStreams; }
-
+    void ReplaceStream(StreamPtr inBefore, StreamPtr inStream);  ///< null for none
     void Start(bool inRecords);
     void StopRecording();
     void Stop(bool inNotify);
@@ -53,6 +52,9 @@ public:
     void StartScrubbing();
     void StopScrubbing();
     void SetPosition(std::int64_t inPosition);
+
+    const StreamPtr& GetMaster() const { return mMaster; }
+    const std::vector<StreamPtr>& GetStreams() const { return mStreams; }
     /// A time of the master stream in those of another one, whose units may be pictures.
     std::int64_t ToTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const;
     std::int64_t ToEndTimeOf(const PlaybackStream& inStream, std::int64_t inTime) const;
@@ -64,69 +66,109 @@ public:
 
     // ---- Any thread
     bool IsStartPending() const { return mState == State::kStarting; }
-    bool IsStopPending() const { return mIsStopping; }
+    bool IsStopPending() const { return mState == State::kStopping; }
     const boost::intrusive_ptr<RealtimeMessageQueue>& GetMessageQueue() const { return mQueuePump.GetQueue(); }
 
     // ---- The device's cycle
     void RunCycle(std::uint32_t inSamples, bool inStreamWritesToDevice);
+
+private:
+    class Run;
+    enum RunKind { kPlays, kRecords, kScrubs };
+
+    /// Without a main loop there is more than one control thread, and another one may be at a step.
+    enum WhenBusy { kWait, kSkip };
+    void TakeStep(const boost::function<void()>& inStep, WhenBusy inWhenBusy);
+    void SetStreams(StreamPtr inMaster, std::vector<StreamPtr> inOthers);
+    void PunchIn();
+    void Restart();
+    void Abort();
+    void MoveFromEnd();
+
+    PlayOrder::Place GetPlace(const PlaybackStream& inStream, const PlayOrder::Place& inPlace) const;
+    bool HasMedia(PlayOrder::Place inPlace, std::int64_t inCount) const;
+    void PumpStreams();
+    void Pull(std::int64_t inPosition, std::int64_t inCount, bool inStreamWritesToDevice);
+
+    const GetOwner mGetOwner;
+    QueuePump mQueuePump;  ///< the player's own queue
+
+    /// They change between two runs and two cycles: whoever belongs to one of these may use them without a lock.
+    StreamPtr mMaster;
+    AudioPlaybackStream* mAudioMaster = nullptr;  ///< null when the master is no audio
+    std::vector<StreamPtr> mStreams;              ///< the master first
+    std::vector<boost::signals2::scoped_connection> mConnections;
+    Published<PlayOrder> mOrder;
+
+    std::atomic<bool> mIsInStep{false};
+    std::unique_ptr<Run> mRun;                   ///< null: playback is at rest
+    std::atomic<Run*> mClock{nullptr};           ///< the same for the device, also while one begins
+    std::atomic<State> mState{State::kStopped};  ///< the run's
+    std::atomic<bool> mIsActive{true};
+};
+
+/// One run of playback, and its clock: it begins with this object, and ends with it.
+///
+/// The constructor lets the streams start, step by step; when one throws, the destructor takes back what had begun. The
+/// playback thread lets them get ready and then sets the clock going; the device's cycles pull the master stream and
+/// move the position. The destructor first ends those two, so that the streams are at rest when they hear of it.
+class PlayerTransport::Run final : public ServiceThreads::Client {
+public:
+    // ---- Control thread
+    Run(PlayerTransport& ioTransport, RunKind inKind);
+    ~Run();
+    Run(const Run&) = delete;
+    Run& operator=(const Run&) = delete;
+
+    bool OnlyScrubs() const { return mKind == kScrubs; }
+    void SetTellsEnd(bool inTells) { mTellsEnd = inTells; }
+    void PunchIn();
+    void Pause();
+    void Unpause();
+    void StartScrubbing();  ///< in the middle of playback, or in a pause
+    void StopScrubbing();
+    void MoveTo(std::int64_t inPosition);
+    bool IsReadyForCycle(std::int64_t inSamples) const;
+    /// Returns when that may have changed. The run may be gone by then.
+    void WaitForCycle(std::int64_t inSamples);
+
+    // ---- The device's cycle
+    bool IsMoving() const;
+    void Play(lumaudiodevice::AudioDeviceStream& ioOutput, std::int64_t inSamples, bool inStreamWritesToDevice);
 
     // ---- Playback thread
     bool HasWork() const override;
     Result Serve() override;
 
 private:
-    enum class State { kStopped, kStarting, kRunning, kEnded };
+    explicit Run(PlayerTransport& ioTransport);
 
-    std::shared_ptr<void> HoldOwner() const { return mGetOwner().lock(); }
-    void ChangeStreams(const boost::function<void()>& inChange);
-    void ComeToRest();
-    void StartStreams(bool inRecords);
-    void WaitForStreams();
-    void StopStreams();
-    void ResumeInputMonitoring();
-    void Restart();
-    void Abort();
-    void PunchIn();
-    void RunQueuesWithDevice(bool inWithDevice);
     void PrepareDevice();
-    void MoveFromEnd();
+    void RunQueuesWithDevice(bool inWithDevice);
+    void StartStreams();
+    void StopStreams();
+    void TellStopped();
 
+    void Move(std::int64_t inPosition, const boost::function<void()>& inMove);
     void MoveWithLeadIn(const boost::function<void()>& inMove);
     void BeginLeadIn();
+    void MoveStreams(bool inIsJump);
     void SetLeadIn(std::int64_t inSamples);
     bool HasLeadIn() const;
 
     void GetReady();
     void RenderLeadIn();
-    bool AllStreams(bool (*inCondition)(const PlaybackStream&)) const;
-    void Begin();
-    void TellEnd();
-
-    PlayOrder::Place GetPlace(const PlaybackStream& inStream, const PlayOrder::Place& inPlace) const;
-    double GetHeardSpeed(const PlayOrder& inOrder) const;
-    bool HasMedia(PlayOrder::Place inPlace, std::int64_t inCount) const;
-    bool IsReadyForCycle(std::int64_t inSamples);
-    void PumpStreams();
-    bool IsMoving() const;
-    void Play(lumaudiodevice::AudioDeviceStream& ioOutput, std::int64_t inSamples, bool inStreamWritesToDevice);
+    Result TellEnd();
     bool CanGoOn(std::int64_t inSamples);
     void ReachEnd();
-    void Pull(std::int64_t inPosition, std::int64_t inCount, bool inStreamWritesToDevice);
-    void MoveStreams(bool inIsJump);
 
-    const GetOwner mGetOwner;
-    QueuePump mQueuePump;  ///< the player's own queue
+    PlayerTransport& mTransport;
+    std::atomic<State>& mState;
+    const StreamPtr& mMaster;
+    const std::vector<StreamPtr>& mStreams;
+    RunKind mKind = kPlays;
+    bool mTellsEnd = true;
 
-    /// The control thread changes them at rest.
-    StreamPtr mMaster;
-    AudioPlaybackStream* mAudioMaster = nullptr;  ///< null when the master is no audio
-    std::vector<StreamPtr> mStreams;              ///< the master first
-    boost::signals2::scoped_connection mMediaChanged, mMasterAborted;
-    std::vector<boost::signals2::scoped_connection> mAborted;  ///< of the streams beside the master
-
-    Published<PlayOrder> mOrder;
-    std::atomic<State> mState{State::kStopped};
-    std::atomic<bool> mIsStopping{false}, mIsActive{true};
     std::atomic<bool> mHasProcessed{false}, mMustTellEnd{false};
     vidavad::threads::Gate mServed{true};  ///< closed while the playback thread looks after the streams
     std::atomic<vidavad::threads::Gate*> mWaiting{nullptr};
@@ -139,7 +181,7 @@ private:
     /// The device's: where playback stands, when nobody has moved it meanwhile.
     PlayOrder::Place mPlace;
     bool mIsReverse = false;
-    std::atomic<bool> mMustWaitForMedia{true};  ///< the next block is the first one after a start or a jump
+    bool mMustWaitForMedia = true;  ///< the next block is the first one after a start or a jump
 };
 
 }  // namespace zedevirav

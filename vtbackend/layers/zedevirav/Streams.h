@@ -66,6 +66,8 @@ public:
     std::int64_t GetPunchInTime() const { return mPunchInTime; }
     std::int64_t GetPunchOutTime() const { return mPunchOutTime; }
     float GetSpeed() const { return mSpeed; }
+    /// What is recorded comes in as fast as ever, and forwards.
+    float GetHeardSpeed() const { return mIsRecording ? 1.0f : mSpeed.load(); }
     bool GetStopAtEndTime() const { return mStopsAtEndTime; }
     std::int64_t GetTimeScale() const { return mTimeScale; }    // audio: sample rate; video: frame-rate numerator
     std::int64_t GetSampleSize() const { return mSampleSize; }  // audio: block size; video: frame-rate denominator
@@ -74,6 +76,8 @@ public:
     bool IsPaused() const { return mIsPaused; }
     bool IsRecording() const { return mIsRecording; }
     bool IsScrubbing() const { return mIsScrubbing; }
+    /// By a pause, in which one may scrub. A recording waits there.
+    bool IsHeld() const { return mIsPaused && (!mIsScrubbing || mIsRecording); }
     bool IsStopped() const { return !IsUnderWay() && !mIsScrubbing; }
     bool IsStartPending() const { return mIsStartPending; }
     /// It plays, or will soon. The playback thread turns one into the other at any moment, so whoever asks for them one
@@ -371,7 +375,7 @@ private:
     struct Block;
 
     void PrepareBlock();
-    bool FollowRecording(AudioRecording& ioRecording);
+    void FollowRecording(AudioRecording& ioRecording);
 
     zodedezezuriz::AudioFormat mFormat;
     std::shared_ptr<QueueSet> mLatestQueues;      // the control side's

@@ -1,0 +1,388 @@
+/// One run, from its start to its end.
+#include "vtbackend/layers/zedevirav/PlayerTransport.h"
+
+#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
+#include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/Insist.h"
+#include "vtbackend/layers/vidavad/Step.h"
+#include "vtbackend/layers/zedevirav/DeviceOutput.h"
+#include "vtbackend/layers/zedevirav/ReadingThreads.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+namespace zedevirav {
+
+using vidavad::threads::Step;
+
+namespace {
+
+constexpr std::int64_t kUnknownLeadIn = std::numeric_limits<std::int64_t>::max();
+
+}  // namespace
+
+// ---- The control thread
+
+/// From now on no cycle renders streams that are half begun, as it does at rest for whoever listens to the input.
+PlayerTransport::Run::Run(PlayerTransport& ioTransport)
+    : mTransport(ioTransport),
+      mState(ioTransport.mState),
+      mMaster(ioTransport.mMaster),
+      mStreams(ioTransport.mStreams) {
+    mState = State::kStarting;
+    mTransport.mClock = this;
+    lumaudiodevice::CyclePause();
+}
+
+/// The other constructor is through: whatever throws from here on ends the run.
+PlayerTransport::Run::Run(PlayerTransport& ioTransport, RunKind inKind) : Run(ioTransport) {
+    mKind = inKind;
+    PrepareDevice();
+    RunQueuesWithDevice(true);
+    StartStreams();
+    BeginLeadIn();
+    ServiceThreads::ForPlayback().Add(*this);
+    ServiceThreads::ForPlayback().Wake();
+}
+
+PlayerTransport::Run::~Run() {
+    mState = State::kStopping;
+    MainThread::PassThrough(mServed);  // the playback thread may be waiting for a function of this one
+    ServiceThreads::ForPlayback().Remove(*this);
+    lumaudiodevice::CyclePause();
+    StopStreams();
+    RunQueuesWithDevice(false);
+    mTransport.mClock = nullptr;
+    lumaudiodevice::CyclePause();
+    mState = State::kStopped;
+    if (mWaiting) mWaiting.exchange(nullptr)->Open();
+    TellStopped();
+}
+
+void PlayerTransport::Run::PrepareDevice() {
+    mMaster->FollowMedia();
+    const auto device = lumaudiodevice::GetCurrentDevice();
+    if (!device || !mTransport.mAudioMaster) return;
+    lumaudiodevice::SetRenderSampleRate(static_cast<float>(mMaster->GetTimeScale()));
+    mTransport.mAudioMaster->SetInputLatency(device->GetInputLatency());
+    mTransport.mAudioMaster->SetOutputLatency(device->GetOutputLatency());
+}
+
+/// While nothing plays, the queues are nobody's, and whoever pumps the control side runs everything. What was posted
+/// before playback starts belongs to what is played.
+void PlayerTransport::Run::RunQueuesWithDevice(bool inWithDevice) {
+    for (const StreamPtr& stream : mStreams) {
+        if (inWithDevice) stream->GetMessageQueue()->PumpFromControlThread();
+        stream->GetQueuePump().SetIsPlaying(inWithDevice);
+    }
+}
+
+void PlayerTransport::Run::StartStreams() {
+    const std::int64_t position = mMaster->GetPosition();
+    for (const StreamPtr& stream : mStreams) {
+        stream->mStreamReady = 0;
+        if (mKind != kScrubs) stream->SetStartTime(mTransport.ToTimeOf(*stream, position));
+        if (stream != mMaster) stream->SetPosition(mTransport.ToTimeOf(*stream, position));
+        if (mKind == kScrubs) stream->StartScrubbing();
+    }
+    if (mKind == kScrubs) return;
+    if (mKind == kRecords) mMaster->RecordPending();
+    for (const StreamPtr& stream : mStreams) stream->StartPending();
+    for (const StreamPtr& stream : mStreams) stream->PreRollMedia();
+    if (mKind == kRecords) mMaster->Record();
+    for (const StreamPtr& stream : mStreams) stream->Start();
+    if (mKind == kRecords) mMaster->GetMessageQueue()->Post(mTransport.mAudioMaster->CreateRecordMessage());
+}
+
+void PlayerTransport::Run::StopStreams() {
+    const auto stop = [](const auto& inStep) { vidavad::threads::InsistForAWhile("A stream goes on in part", inStep); };
+    const auto stopAll = [&](const auto& inStep) {
+        for (const StreamPtr& stream : mStreams) stop([&] { inStep(*stream); });
+    };
+    if (mMaster->IsRecording()) stop([&] { mTransport.mAudioMaster->FetchInput(); });
+    stopAll([](PlaybackStream& ioStream) { ioStream.mIsStopPending = true; });
+    if (mMaster->IsScrubbing()) stopAll([](PlaybackStream& ioStream) { ioStream.StopScrubbing(); });
+    if (mKind != kScrubs) stopAll([](PlaybackStream& ioStream) { ioStream.Stop(false); });
+    if (mKind == kRecords) {
+        stop([&] { mMaster->StopRecord(); });
+        stop([&] { mTransport.mAudioMaster->PassThroughRecordingFinishedGate(mMaster->GetMessageQueue()); });
+    }
+    if (mKind != kScrubs) stopAll([](PlaybackStream& ioStream) { ioStream.StopSynchronous(); });
+    stopAll([](PlaybackStream& ioStream) {
+        ioStream.SetRenderPosition(0);
+        ioStream.mIsStopPending = false;
+    });
+}
+
+/// Those that rest by then: who hears that a take is ready may have begun the next one. Streams that come to rest have
+/// stopped listening to the input too.
+void PlayerTransport::Run::TellStopped() {
+    Step::Behind([streams = mStreams, tells = mTellsEnd] {
+        for (const StreamPtr& stream : streams) {
+            const PlayerTransport* const player = stream->mPlayer;
+            if (!stream->IsStopped()) continue;
+            if (player && player->mIsActive && stream->IsInputMonitoring()) stream->SetInputMonitoring(true);
+            if (tells && stream->GetNotifyOnStop()) stream->BroadcastStoppedSignal();
+        }
+    });
+}
+
+void PlayerTransport::Run::PunchIn() {
+    if (!mTransport.mAudioMaster || !mTransport.mAudioMaster->CanPunchIn()) return;
+    mKind = kRecords;
+    mMaster->RecordPending();
+    mMaster->Record();
+    mMaster->GetMessageQueue()->Post(mTransport.mAudioMaster->CreateRecordMessage());
+}
+
+void PlayerTransport::Run::Pause() {
+    if (mMaster->IsPaused()) return;
+    for (const StreamPtr& stream : mStreams) stream->Pause();
+    lumaudiodevice::CyclePause();
+}
+
+/// Whoever scrubs in a pause has let go then: the streams were started for that, and begin anew.
+void PlayerTransport::Run::Unpause() {
+    if (!mMaster->IsPaused()) return;
+    StopScrubbing();
+    MoveWithLeadIn([this] {
+        for (const StreamPtr& stream : mStreams) {
+            const std::lock_guard lock(stream->mTransportMutex);
+            stream->Unpause();
+        }
+    });
+}
+
+void PlayerTransport::Run::StartScrubbing() {
+    const auto start = [this] {
+        for (const StreamPtr& stream : mStreams) stream->StartScrubbing();
+    };
+    if (mMaster->IsPaused())
+        MoveWithLeadIn(start);
+    else
+        start();
+}
+
+void PlayerTransport::Run::StopScrubbing() {
+    if (!mMaster->IsScrubbing()) return;
+    Move(mMaster->GetPosition(), [this] {
+        for (const StreamPtr& stream : mStreams) stream->StopScrubbing();
+    });
+}
+
+void PlayerTransport::Run::MoveTo(std::int64_t inPosition) {
+    const auto move = [=, this] {
+        for (const StreamPtr& stream : mStreams) stream->SetPosition(mTransport.ToTimeOf(*stream, inPosition));
+    };
+    if (mMaster->IsScrubbing())
+        move();  // he would notice the pause
+    else
+        Move(inPosition, move);
+}
+
+/// A recording would miss what comes in while nothing is rendered.
+void PlayerTransport::Run::Move(std::int64_t inPosition, const boost::function<void()>& inMove) {
+    if (!mMaster->IsRecording() && mMaster->GetLeadIn(inPosition) > 0)
+        MoveWithLeadIn(inMove);
+    else
+        inMove();
+}
+
+/// Nothing is rendered while playback moves.
+void PlayerTransport::Run::MoveWithLeadIn(const boost::function<void()>& inMove) {
+    mLeadIn = kUnknownLeadIn;
+    lumaudiodevice::CyclePause();
+    try {
+        inMove();
+        BeginLeadIn();
+    } catch (...) {
+        SetLeadIn(0);  // it goes on all the same
+        throw;
+    }
+}
+
+/// Playback goes on somewhere else: whatever takes time has got there what comes before.
+void PlayerTransport::Run::BeginLeadIn() {
+    mMustBeHeard = true;
+    SetLeadIn(mMaster->GetLeadIn(mMaster->GetPosition()));
+}
+
+void PlayerTransport::Run::SetLeadIn(std::int64_t inSamples) {
+    for (const StreamPtr& stream : mStreams) stream->SetLeadIn(inSamples);
+    mLeadIn = inSamples;
+    ServiceThreads::ForPlayback().Wake();
+}
+
+bool PlayerTransport::Run::IsReadyForCycle(std::int64_t inSamples) const {
+    const State state = mState;
+    if (state == State::kEnded || !mTransport.mIsActive) return true;
+    if (state == State::kStarting) return false;
+    if (!IsMoving()) return true;
+    if (mLeadIn > 0) return false;
+    if (mMaster->IsRecording() && !mTransport.mAudioMaster->HasRoomForRecording(inSamples)) return false;
+    return mTransport.HasMedia({mMaster->GetPosition()}, inSamples);
+}
+
+void PlayerTransport::Run::WaitForCycle(std::int64_t inSamples) {
+    if (mState == State::kRunning && !mMaster->IsRecording() && mLeadIn == 0) {
+        const PlayOrder::Place place{mMaster->GetPosition()};
+        ReadingThreads::Instance().WaitUntil([=, this] { return mTransport.HasMedia(place, inSamples); });
+        return;
+    }
+    vidavad::threads::Gate ready(false);
+    mAwaitedSamples = inSamples;
+    mWaiting = &ready;
+    ServiceThreads::ForPlayback().Wake();
+    MainThread::PassThrough(ready);
+}
+
+// ---- The playback thread
+
+/// What is rendered keeps the device waiting, so only a player that it hears does it.
+bool PlayerTransport::Run::HasLeadIn() const {
+    return mState == State::kRunning && mTransport.mIsActive && !mMaster->IsHeld() && mLeadIn > 0;
+}
+
+bool PlayerTransport::Run::HasWork() const {
+    return mState == State::kStarting || mMustTellEnd || mWaiting || HasLeadIn();
+}
+
+auto PlayerTransport::Run::Serve() -> Result {
+    if (mMustTellEnd) return TellEnd();
+    mServed.Close();
+    if (mState == State::kStarting) GetReady();
+    if (HasLeadIn()) RenderLeadIn();
+    mServed.Open();
+    if (mWaiting && IsReadyForCycle(mAwaitedSamples)) mWaiting.exchange(nullptr)->Open();
+    return HasWork() ? kLater : kDone;
+}
+
+/// At no moment does a stream count as stopped.
+void PlayerTransport::Run::GetReady() {
+    const auto areAll = [&](const auto& inCondition) {
+        return std::all_of(mStreams.begin(), mStreams.end(), inCondition);
+    };
+    if (!mHasProcessed && areAll([](const StreamPtr& inStream) { return inStream->AreSourcesReady(); })) {
+        for (const StreamPtr& stream : mStreams) stream->Process();
+        mHasProcessed = true;
+    }
+    if (!mHasProcessed || mState != State::kStarting ||
+        !areAll([](const StreamPtr& inStream) { return inStream->IsStreamReady(); }))
+        return;
+    for (const StreamPtr& stream : mStreams) {
+        if (!stream->mIsStartPending) continue;
+        stream->mIsPlaying = true;
+        stream->mIsStartPending = false;
+    }
+    State starting = State::kStarting;
+    mState.compare_exchange_strong(starting, State::kRunning);
+}
+
+/// As far as it has been read. Whoever moves playback meanwhile is right.
+void PlayerTransport::Run::RenderLeadIn() {
+    for (std::int64_t left = mLeadIn; left > 0 && left != kUnknownLeadIn; left = mLeadIn) {
+        const std::int64_t position = mMaster->GetPosition();
+        if (!mTransport.HasMedia({position}, std::min(left, kPrefetchFrameLength))) return;
+        const lumaudiodevice::CyclePause pause;
+        if (mLeadIn != left || position != mMaster->GetPosition()) continue;
+        mTransport.PumpStreams();  // as each cycle does
+        const std::int64_t rendered = mMaster->RenderLeadIn(position, left);
+        if (rendered == 0) return;
+        for (const StreamPtr& stream : mStreams) stream->SetLeadIn(left - rendered);
+        mLeadIn.compare_exchange_strong(left, left - rendered);
+    }
+}
+
+/// The stop belongs to the control thread. Another run may be under way until it comes to it. Without a main loop it
+/// happens here, and the run is over then, unless the control thread is at a step: that may be waiting for this one.
+auto PlayerTransport::Run::TellEnd() -> Result {
+    const auto stop = [transport = &mTransport, perhapsGone = mTransport.mGetOwner()](WhenBusy inWhenBusy) {
+        const std::shared_ptr<void> owner = perhapsGone.lock();
+        const auto end = [=] {
+            if (transport->mState == State::kEnded) transport->Stop(true);
+        };
+        if (owner) transport->TakeStep(end, inWhenBusy);
+    };
+    if (vidavad::threads::HasMainLoop()) {
+        mMustTellEnd = false;
+        MainThread::CallFunction([=] { stop(kWait); });
+    } else {
+        stop(kSkip);
+    }
+    return kLater;
+}
+
+// ---- The device's cycle
+
+bool PlayerTransport::Run::IsMoving() const {
+    return mState == State::kRunning && !mMaster->IsHeld() && mMaster->GetHeardSpeed() != 0.0f;
+}
+
+void PlayerTransport::Run::Play(lumaudiodevice::AudioDeviceStream& ioOutput, std::int64_t inSamples,
+                                bool inStreamWritesToDevice) {
+    const auto order = mTransport.mOrder.Read();
+    const std::int64_t position = mMaster->GetPosition();
+    const bool isJump = position != mPlace.position;
+    if (isJump) mPlace = {position};
+    if (isJump) ioOutput.Forget();
+    if (isJump || order->IsReverse() != mIsReverse) mMustWaitForMedia = true;
+    mIsReverse = order->IsReverse();
+    MoveStreams(isJump);
+    if (!CanGoOn(inSamples)) return;
+    ioOutput.SetSpeed(std::abs(static_cast<double>(order->speed)));
+    const auto getMissing = [&] {
+        return std::int64_t{ioOutput.GetNumSamplesMissing(static_cast<std::uint32_t>(inSamples))};
+    };
+    // As much is played as comes in: what is left of another speed would leave a gap in the recording.
+    if (mMaster->IsRecording() && getMissing() != inSamples) ioOutput.Forget();
+    const auto input = lumaudiodevice::GetCurrentStream(true);
+    while (mState == State::kRunning) {
+        const std::int64_t missing = getMissing();
+        if (missing == 0) return;
+        const PlayOrder::Piece piece = order->GetPiece(mPlace, std::min(missing, inSamples));
+        if (piece.count == 0) return ReachEnd();
+        const std::uint64_t written = ioOutput.GetPosition();
+        if (piece.isHeard)
+            mTransport.Pull(piece.start, piece.count, inStreamWritesToDevice);
+        else
+            DeviceOutput::WriteSilence(piece.count);
+        if (input && piece.isHeard && mMaster->IsRecording()) input->Keep(static_cast<std::uint32_t>(piece.count));
+        // Whoever has moved the position meanwhile is right.
+        std::int64_t before = mPlace.position;
+        if (!mMaster->mPosition.compare_exchange_strong(before, piece.next.position)) return;
+        mPlace = piece.next;
+        MoveStreams(false);
+        if (ioOutput.GetPosition() == written) return;  // the device is lost
+    }
+}
+
+/// After a start, a jump or a turn the clock holds until the first block has been read: nothing of it is lost. Later on
+/// what is missing is silent, and playback keeps its time. Cycles that the device has missed, as while a lead-in was
+/// rendered, don't count before the first sound.
+bool PlayerTransport::Run::CanGoOn(std::int64_t inSamples) {
+    if (mLeadIn > 0 || (mMustBeHeard && lumaudiodevice::IsCycleUnheard())) return false;
+    if (mMustWaitForMedia && mTransport.HasMedia(mPlace, inSamples)) mMustWaitForMedia = false;
+    if (mMustWaitForMedia) return false;
+    mMustBeHeard = false;
+    return true;
+}
+
+void PlayerTransport::Run::MoveStreams(bool inIsJump) {
+    for (const StreamPtr& stream : mStreams) {
+        const PlayOrder::Place place = mTransport.GetPlace(*stream, mPlace);
+        if (stream != mMaster) stream->mPosition = place.position;
+        stream->MoveTo(place, inIsJump);
+    }
+}
+
+void PlayerTransport::Run::ReachEnd() {
+    State running = State::kRunning;
+    if (!mState.compare_exchange_strong(running, State::kEnded)) return;
+    mMustTellEnd = true;
+    ServiceThreads::ForPlayback().Wake();
+}
+
+}  // namespace zedevirav
