@@ -1,3 +1,4 @@
+#include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/WorkQueue.h"
@@ -182,9 +183,13 @@ public:
     void Terminate() override { mLoop->Terminate(mOwner); }
     void WaitUntilDrained() override { mLoop->WaitUntilDrained(mOwner); }
 
-    void RunPending() override { mLoop->RunPending(); }
+    void RunPending() override {
+        VIDAVAD_INPUT_CONTRACT(IsCallingThread());
+        mLoop->RunPending();
+    }
     Next PeekNext() const override { return mLoop->PeekNext(); }
     void RunNext() override {
+        VIDAVAD_INPUT_CONTRACT(IsCallingThread());
         if (!mLoop->RunNext()) mLoop->TakeQuit();
     }
     void PostQuit() override { mLoop->PostQuit(); }
