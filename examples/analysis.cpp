@@ -1,9 +1,7 @@
 /// Measures how loud a WAVE file is, and where nobody speaks.
 ///
 ///     analysis FILE.wav
-#include "host/Engine.h"
-#include "host/Levels.h"
-#include "host/Media.h"
+#include "host/Edits.h"
 #include "vtbackend/layers/dsp/Decibels.h"
 
 #include <iostream>
@@ -14,15 +12,15 @@ int main(int inCount, char** inArguments) {
         return 2;
     }
     return host::RunWithEngine([&] {
-        const host::Document document = host::Open(inArguments[1]).document;
-        const dsp::StatisticResultData results = host::MeasureLevels(document);
+        const host::Document document = host::Open(inArguments[1]).Wait().document;
+        const dsp::StatisticResultData results = host::MeasureLevels(document).Wait();
         for (const auto& [channel, data] : results.channels)
             std::cout << "Channel " << channel + 1 << ": peak " << dsp::GainToDecibels(data.peak) << " dB, average "
                       << dsp::GainToDecibels(data.rms) << " dB\n";
         std::cout << "Loudness: " << results.loudness << " LKFS\n";
 
         const int rate = document->GetSampleRate();
-        for (const auto& pause : host::FindPauses(document, /*inLoudest*/ -45, /*inShortest*/ rate))
+        for (const auto& pause : host::FindPauses(document, /*inLoudest*/ -45, /*inShortest*/ rate).Wait())
             std::cout << "Quiet from second " << pause.start / rate << " to " << pause.end / rate << "\n";
     });
 }

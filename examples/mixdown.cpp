@@ -2,8 +2,7 @@
 /// a new file.
 ///
 ///     mixdown ONE.wav OTHER.wav MIX.wav
-#include "host/Engine.h"
-#include "host/Media.h"
+#include "host/Edits.h"
 #include "host/Session.h"
 #include "vtbackend/MixingEngine/components/FadeParameters.h"
 
@@ -15,8 +14,10 @@ int main(int inCount, char** inArguments) {
         return 2;
     }
     return host::RunWithEngine([&] {
-        const auto one = host::Open(inArguments[1]).document, other = host::Open(inArguments[2]).document;
-        const int rate = one->GetSampleRate();  // a clip of another rate would be silent: convert its document first
+        const host::Media first = host::Open(inArguments[1]).Wait(), second = host::Open(inArguments[2]).Wait();
+        const host::Document one = first.document, other = second.document;
+        const int rate = one->GetSampleRate();
+        if (other->GetSampleRate() != rate) host::Convert(second, rate, other->GetChannelLayout()).Wait();
         const auto session = vtb::MultitrackSequence::Create(u"Mix", zodedezezuriz::CreateStereoChannelLayout(),
                                                              static_cast<std::uint32_t>(rate));
         host::AddClip(*session, host::AddTrack(*session, u"One"), one, 0, one->GetDuration());
@@ -26,6 +27,6 @@ int main(int inCount, char** inArguments) {
         track->SetFaderGain(0.5f);
         clip->SetFadeInParams({.start = 0, .end = rate, .fadeIn = true});
 
-        host::Save(host::Media(host::MixDown(*session)), inArguments[3]);
+        host::Save(host::MixDown(*session).Wait(), inArguments[3]).Wait();
     });
 }

@@ -2,8 +2,6 @@
 ///
 ///     open-and-save FROM TO.wav
 #include "host/Edits.h"
-#include "host/Engine.h"
-#include "host/Media.h"
 
 #include <iostream>
 
@@ -13,8 +11,8 @@ int main(int inCount, char** inArguments) {
         return 2;
     }
     return host::RunWithEngine([&] {
-        const host::Media media = host::Open(inArguments[1]);
+        const host::Media media = host::Open(inArguments[1]).Wait();
         host::Cut(media, 0, media.document->GetSampleRate());
-        host::Save(media, inArguments[2]);
+        host::Save(media, inArguments[2]).Wait();
     });
 }

@@ -1,7 +1,6 @@
 /// Plays a WAVE file.
 ///
 ///     play FILE.wav
-#include "host/Engine.h"
 #include "host/Media.h"
 #include "host/Player.h"
 
@@ -12,8 +11,5 @@ int main(int inCount, char** inArguments) {
         std::cerr << "play FILE.wav\n";
         return 2;
     }
-    return host::RunWithEngine([&] {
-        const host::Media media = host::Open(inArguments[1]);
-        host::Play(vtb::NewPlayerFactory::Create(media.document));
-    });
+    return host::RunWithEngine([&] { host::Play(host::Open(inArguments[1]).Wait().document); });
 }

@@ -1,27 +1,46 @@
 /// Records five seconds into a new WAVE file.
 ///
 ///     record FILE.wav
-#include "host/Engine.h"
 #include "host/Media.h"
 #include "host/Player.h"
-#include "vtbackend/layers/zedevirav/Player.h"
 
+#include <cstdlib>
 #include <exception>
 #include <iostream>
 #include <string>
 
 namespace {
 
+constexpr int kRate = 48000, kSeconds = 5;
+
 /// The only copy lies in temporary storage, which goes with the engine: asks for other names until one can be written.
-void SaveRecording(const host::Media& inRecording, std::string inPath) {
+/// Whom nobody answers leaves it to the next run.
+void SaveRecording(const host::Media& inRecording, std::string inPath, host::Notebook& ioNotebook) {
     for (;;) {
         try {
-            return host::Save(inRecording, inPath);
+            return host::Save(inRecording, inPath).Wait();
         } catch (const std::exception& error) {
             std::cerr << error.what() << "\nSave it as: ";
-            if (!std::getline(std::cin, inPath)) throw;
+            if (std::getline(std::cin, inPath)) continue;
+            ioNotebook.Write({inRecording}).Wait();
+            std::_Exit(EXIT_FAILURE);
         }
     }
+}
+
+/// As far as it comes: until Ctrl+C, or until the device is unplugged.
+void Record(const host::Media& inRecording, host::Notebook& ioNotebook) {
+    const auto player = host::Connect(vtb::NewPlayerFactory::Create(inRecording.document));
+    player->Record();
+    try {
+        for (int second = 1; second <= kSeconds && !player->IsStopped(); ++second) {
+            host::RunMainLoopUntil([&] { return player->IsStopped() || player->GetPosition() >= second * kRate; });
+            ioNotebook.Write({inRecording}).Start([](auto) {});  // what is noted survives a crash
+        }
+    } catch (const host::Cancelled&) {
+        // What has been recorded until then is saved.
+    }
+    player->StopSynchronous(true, true);
 }
 
 }  // namespace
@@ -32,19 +51,12 @@ int main(int inCount, char** inArguments) {
         return 2;
     }
     return host::RunWithEngine([&] {
-        constexpr int kRate = 48000, kSeconds = 5;
-        const auto document = vtb::AudioSourceSequence::CreateEmpty(
-            u"Recording", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, kRate));
-        const auto player = vtb::NewPlayerFactory::Create(document);
-        host::Connect(player);
-        player->Record();
-        try {
-            host::RunMainLoopUntil([&] { return player->GetPosition() >= kSeconds * kRate; });
-        } catch (const host::Cancelled&) {
-            // What has been recorded until then is saved.
-        }
-        player->StopSynchronous(true, true);
-        host::Disconnect();
-        SaveRecording(host::Media(document), inArguments[1]);
+        host::Notebook notebook;
+        for (const host::Media& recording : notebook.Read()) SaveRecording(recording, "recovered.wav", notebook);
+
+        const host::Media recording(vtb::AudioSourceSequence::CreateEmpty(
+            u"Recording", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, kRate)));
+        Record(recording, notebook);
+        SaveRecording(recording, inArguments[1], notebook);
     });
 }

@@ -19,6 +19,7 @@ cd "$folder"
 cmake/demo .
 cmake/open-and-save take.wav cut.wav
 cmake/mixdown cut.wav song.wav mix.wav
+cmake/podcast take.wav song.wav episode.wav
 cmake/analysis mix.wav
 cmake/script
 

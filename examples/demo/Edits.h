@@ -1,7 +1,7 @@
 /// The recording is cleaned up.
 #pragma once
 
-#include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "host/Media.h"
 
 #include <cstdint>
 #include <string>
@@ -13,4 +13,4 @@ struct Edit {
     std::int64_t start, end;  // where it was before all edits
 };
 
-std::vector<Edit> EditTake(const vtb::AudioSourceSequence::Ptr& inTake);
+std::vector<Edit> EditTake(const host::Media& inTake);

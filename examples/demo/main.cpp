@@ -9,21 +9,10 @@
 #include "host/Session.h"
 #include "Picture.h"
 #include "Song.h"
-#include "vtbackend/metadata/RiffMarkers.h"
 
 #include <iostream>
 
 namespace {
-
-/// Texts and markers, the latter also where programs look for them that know no XMP.
-void Describe(const host::Media& ioMedia, const std::vector<vtb::Marker::Ptr>& inMarkers) {
-    ioMedia.metadata->SetAudioTitle(u"Four Bars");
-    ioMedia.metadata->SetArtist(u"The Computed Band");
-    ioMedia.metadata->SetMarkers(inMarkers, ioMedia.document->GetSampleRate());
-    vtb::FerroAudioFileSettings::MetadataList chunks;
-    vtb::InsertMarkersIntoRiffData(chunks, inMarkers, {});
-    ioMedia.settings->SetMetadata(chunks);
-}
 
 void MakeSong(const std::filesystem::path& inFolder) {
     std::filesystem::create_directories(inFolder);
@@ -31,20 +20,22 @@ void MakeSong(const std::filesystem::path& inFolder) {
                                 picture = inFolder / "song.svg";
 
     std::cout << "\n1. A recording\n";
-    host::Save(host::Media(band::PlayGuitar()), recording);
+    host::Save(host::Media(band::PlayGuitar()), recording).Wait();
 
     std::cout << "\n2. is opened and edited,\n";
-    const vtb::AudioSourceSequence::Ptr take = host::Open(recording).document;
-    const auto original = vtb::AudioSourceSequence::CreateByCopy(take, u"Original", false, false);
+    const host::Media take = host::Open(recording).Wait();
+    const auto original = vtb::AudioSourceSequence::CreateByCopy(take.document, u"Original", false, false);
     const std::vector<Edit> edits = EditTake(take);
 
     std::cout << "\n3. becomes part of a session,\n";
-    const Song arranged = Arrange(take);
+    const Song arranged = Arrange(take.document);
 
     std::cout << "\n4. and is mixed down and saved.\n";
-    const host::Media mixdown(host::MixDown(*arranged.session));
-    Describe(mixdown, arranged.markers);
-    host::Save(mixdown, song);
+    const host::Media mixdown = host::MixDown(*arranged.session).Wait();
+    mixdown.metadata->SetAudioTitle(u"Four Bars");
+    mixdown.metadata->SetArtist(u"The Computed Band");
+    mixdown.markers->AddMarkers(arranged.markers);
+    host::Save(mixdown, song).Wait();
     DrawSong(original, edits, arranged, mixdown.document, picture);
     std::cout << "\nListen to " << song.string() << "\nLook at   " << picture.string() << "\n";
 }

@@ -1,76 +1,71 @@
 #include "Edits.h"
 
-#include "Engine.h"
+#include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
+#include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
+#include "vtbackend/AsyncOperations/processing/AudioFadeRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioFilterRenderOperation.h"
+#include "vtbackend/AsyncOperations/processing/NormalizeRenderOperation.h"
 #include "vtbackend/AudioSourceSequence/EditFades.h"
-#include "vtbackend/metadata/RiffMarkers.h"
+#include "vtbackend/AudioSourceSequence/PieceTable.h"
+#include "vtbackend/layers/dsp/Decibels.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <algorithm>
-#include <stdexcept>
+#include <cmath>
 
 namespace host {
 
 using namespace vtb;
+using lumaudiofilterhost::PresetData;
 
 namespace {
-
-AudioSourceChannelGroup GetAllChannels(const AudioSourceSequence& inDocument) {
-    return {inDocument.ChannelBegin(), inDocument.ChannelEnd()};
-}
 
 void Check(bool inIsTaken) {
     if (!inIsTaken) throw std::runtime_error("The edit doesn't fit the document.");
 }
 
-/// Those that follow move up, and those that lay in the stretch go.
-void CutMarkers(std::vector<Marker::Ptr>& ioMarkers, std::int64_t inStart, std::int64_t inEnd) {
-    const auto getEnd = [](const Marker& inMarker) { return inMarker.GetStart() + inMarker.GetLength(); };
+AudioSourceChannelGroup GetAllChannels(const AudioSourceSequence& inDocument) {
+    return {inDocument.ChannelBegin(), inDocument.ChannelEnd()};
+}
+
+void SetHeard(AudioSourceSequence& ioDocument, State inState) {
+    ioDocument.SetMasterGain(inState.gain);
+    ioDocument.SetFadeParams(inState.fade);
+    vidavad::proplist::PropList effects;
+    PresetData present(effects);
+    ioDocument.GetAudioFilterComponentRack()->SaveSettings(present);
+    if (!(effects == inState.effects))
+        ioDocument.GetAudioFilterComponentRack()->LoadSettings(PresetData(inState.effects));
+}
+
+/// When in the day, or in a film, the document begins, where the file tells it.
+template <class Move>
+void MoveTimecode(XmpMetadata& ioMetadata, const Move& inMove) {
+    std::int64_t time = 0;
+    if (ioMetadata.GetBwfTimeOffset(time)) ioMetadata.SetBwfTimeOffset(std::max<std::int64_t>(inMove(time), 0));
+}
+
+/// A stretch has got another length, 0 when it was taken out. Of an empty one, something was put in.
+void FollowSound(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd, std::int64_t inLength) {
+    const std::int64_t growth = inLength - (inEnd - inStart);
     const auto move = [=](std::int64_t inPosition) {
-        return inPosition < inEnd ? std::min(inPosition, inStart) : inPosition - (inEnd - inStart);
+        if (inPosition >= inEnd) return inPosition + growth;
+        const double share = static_cast<double>(inPosition - inStart) / static_cast<double>(inEnd - inStart);
+        return inPosition <= inStart ? inPosition : inStart + std::int64_t(share * static_cast<double>(inLength));
     };
-    std::erase_if(ioMarkers, [&](const Marker::Ptr& inMarker) {
-        return inMarker->GetStart() >= inStart && inMarker->GetStart() < inEnd && getEnd(*inMarker) <= inEnd;
-    });
-    for (const Marker::Ptr& marker : ioMarkers) {
-        const std::int64_t start = move(marker->GetStart());
-        marker->SetStartAndLength(start, move(getEnd(*marker)) - start, false);
+    for (const Marker::Ptr& marker : inMedia.markers->GetAllMarkers()) {
+        const std::int64_t start = marker->GetStart(), end = start + marker->GetLength();
+        const bool isGone = inLength == 0 && start >= inStart && start < inEnd && end <= inEnd;
+        if (isGone) inMedia.markers->RemoveMarker(marker);
+        marker->SetStartAndLength(move(start), move(end) - move(start), false);
     }
+    if (inStart == 0 && (inEnd == 0 || inLength == 0))
+        MoveTimecode(*inMedia.metadata, [=](std::int64_t inTime) { return inTime - growth; });
 }
 
-}  // namespace
-
-void Cut(const Document& inDocument, std::int64_t inStart, std::int64_t inEnd) {
-    const std::int64_t longestFade = inDocument->GetSampleRate() / 100;
-    const AudioSelection joint = CrossfadeUtils::CreateFadesForRippleDelete(inDocument, GetAllChannels(*inDocument),
-                                                                            inStart, inEnd - inStart, longestFade);
-    Check(inDocument->RemoveAudio(inStart, inEnd, true) && inDocument->ReplaceAudio(joint));
-}
-
-void Cut(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd) {
-    Cut(inMedia.document, inStart, inEnd);
-
-    // A file can hold markers in two places: in chunks, which all programs know, and among the other metadata.
-    std::vector<Marker::Ptr> markers;
-    std::vector<PlayListItem::Ptr> items;
-    FerroAudioFileSettings::MetadataList chunks;
-    inMedia.settings->GetMetadata(chunks);
-    ExtractMarkersFromRiffData(chunks, markers, items);
-    CutMarkers(markers, inStart, inEnd);
-    InsertMarkersIntoRiffData(chunks, markers, items);
-    inMedia.settings->SetMetadata(chunks);
-
-    const int rate = inMedia.document->GetSampleRate();
-    inMedia.metadata->GetPrimaryMarkers(markers, rate);
-    inMedia.metadata->GetSecondaryMarkers(markers, rate);
-    if (markers.empty()) return;
-    CutMarkers(markers, inStart, inEnd);
-    inMedia.metadata->SetMarkers(markers, rate);
-}
-
-void Paste(const Document& inDocument, std::int64_t inStart, std::int64_t inEnd, AudioSelection inAudio,
-           std::int64_t inLongestFade) {
+void Replace(const Document& inDocument, std::int64_t inStart, std::int64_t inEnd, AudioSelection inAudio,
+             std::int64_t inLongestFade) {
     Check(inAudio.size() == inDocument->GetChannelCount());  // else the other channels would stay where they are
     SetStartOffsetOfSelection(inAudio, inStart);
     const auto [startFade, endFade] = CrossfadeUtils::CreateFadesForReplaceAudio(
@@ -79,54 +74,199 @@ void Paste(const Document& inDocument, std::int64_t inStart, std::int64_t inEnd,
           inDocument->ReplaceAudio(endFade));
 }
 
-void Append(const Document& inDocument, const Document& inOther, std::int64_t inCrossfade) {
-    const std::int64_t end = inDocument->GetDuration();
-    const std::int64_t crossfade = std::min({inCrossfade, end, inOther->GetDuration() / 2});
-    Paste(inDocument, end - crossfade, end, Keep(inOther), crossfade);
+void CheckUnchanged(const Media& inMedia, const State& inBefore) {
+    if (!SoundTheSame(Keep(inMedia), inBefore))
+        throw std::runtime_error("The audio has been changed meanwhile, and stays as it is now.");
 }
 
-AudioSelection Keep(const Document& inDocument) {
-    AudioSelection audio;
-    inDocument->CopyAllBlocksInTimeRange(audio, 0, inDocument->GetDuration());
-    return audio;
-}
-
-void Undo(const Document& inDocument, const AudioSelection& inKept) {
-    Check(inDocument->ReplaceAudio(0, inDocument->GetDuration(), inKept));
-}
-
-void Apply(const boost::intrusive_ptr<AsyncSequenceRenderOperation>& inOperation) {
-    Run(inOperation);
+void PutInPlace(const Media& inMedia, const State& inBefore, AsyncSequenceRenderOperation& inOperation) {
+    CheckUnchanged(inMedia, inBefore);
     AudioSelection result;
-    inOperation->GetAudioData(result);
-    const std::int64_t start = inOperation->GetStart();
-    Check(inOperation->GetAudioSourceSequence()->ReplaceAudio(start, start + inOperation->GetLength(), result));
+    inOperation.GetAudioData(result);
+    const std::int64_t start = inOperation.GetStart(), end = start + inOperation.GetLength();
+    Check(inMedia.document->ReplaceAudio(start, end, result));
+    FollowSound(inMedia, start, end, GetSelectionLength(result));
 }
 
-void ApplyEffects(const Document& inDocument) {
-    // The gain is an effect of its own, rendered together with fade and effects.
-    Apply(new AudioFilterRenderOperation(inDocument->GetAmplifyRenderingComponent(), u"Apply effects",
-                                         inDocument->GetName(), inDocument, GetAllChannels(*inDocument), 0,
-                                         inDocument->GetDuration()));
-    inDocument->SetMasterGain(0.0);
-    inDocument->ClearFadeParams();
-    inDocument->GetAudioFilterComponentRack()->ClearRack();
-}
-
-void Convert(const Document& inDocument, int inSampleRate, const zodedezezuriz::AudioChannelLayout& inLayout) {
-    ConvertSampleTypeParameters parameters;
-    parameters.sampleRate = inSampleRate;
-    parameters.bitDepth = 32;
-    parameters.channelLayout = inLayout;
-    parameters.firstMixLevel = parameters.secondMixLevel = 100.0;  // as loud as before; by default nearly silent
-    parameters.quality = 100.0;
+boost::intrusive_ptr<ConvertSampleTypeRenderOperation> MakeConversion(
+    const Document& inDocument, int inSampleRate, const zodedezezuriz::AudioChannelLayout& inLayout) {
+    ConvertSampleTypeParameters parameters{.sampleRate = inSampleRate, .bitDepth = 32, .channelLayout = inLayout};
+    // Speech in the middle stays as loud as it was: two sides that become one are added.
+    parameters.firstMixLevel = parameters.secondMixLevel = inLayout.size() == 1 ? 50 : 100;
+    parameters.quality = 100;
     parameters.dither = false;
-    const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> conversion(new ConvertSampleTypeRenderOperation(
-        {}, u"Convert " + inDocument->GetName(), inDocument->GetName(), inDocument, parameters, false));
-    Run(conversion);
-    AudioSelection result;
-    conversion->GetAudioData(result);
-    Check(inDocument->SetNewFormat(conversion->GetFormat(), result));
+    return new ConvertSampleTypeRenderOperation({}, u"Convert " + inDocument->GetName(), inDocument->GetName(),
+                                                inDocument, parameters, false);
+}
+
+bool AreSame(const AudioSelection::value_type& inLeft, const AudioSelection::value_type& inRight) {
+    const PieceTable *const left = inLeft.second.blocks.GetPieces(), *const right = inRight.second.blocks.GetPieces();
+    if (!left || !right) return left == right;  // none where there is no audio
+    return left->GetPieces(0, left->GetLength()) == right->GetPieces(0, right->GetLength());
+}
+
+/// Gets the audio piece by piece, on a thread of the engine.
+struct PauseFinder : AudioAnalyzer {
+    explicit PauseFinder(double inLoudest) : loudest(inLoudest) {}
+    bool Analyze(std::int64_t inPosition, dsp::AudioBuffer& ioChunk) override {
+        float** const channels = ioChunk.GetBuffersAsFloats();
+        for (std::int64_t i = 0; i < ioChunk.GetFrameCount(); ++i) {
+            if (std::any_of(channels, channels + ioChunk.GetChannelCount(),
+                            [&](const float* inSamples) { return std::abs(inSamples[i]) > loudest; }))
+                continue;
+            if (pauses.empty() || pauses.back().end != inPosition + i)
+                pauses.emplace_back(inPosition + i, inPosition + i);
+            ++pauses.back().end;
+        }
+        return true;
+    }
+    void FinalizeIteration(int) override {}
+    void Finalize() override {}
+
+    const double loudest;
+    Stretches pauses;
+};
+
+AsyncOperation::Ptr Analyze(const Document& inDocument, const AudioAnalyzer::Ptr& inAnalyzer) {
+    return new AnalyzeAudioSourceSequenceOperation(u"Measure " + inDocument->GetName(), inDocument->GetName(),
+                                                   inDocument, /*inChannels: all*/ {}, inAnalyzer);
+}
+
+}  // namespace
+
+State Keep(const Media& inMedia) {
+    AudioSourceSequence& document = *inMedia.document;
+    State state{
+        .format = document.GetAudioFormat(), .gain = document.GetMasterGain(), .fade = document.GetFadeParams()};
+    document.CopyAllBlocksInTimeRange(state.audio, 0, document.GetDuration());
+    PresetData effects(state.effects);
+    document.GetAudioFilterComponentRack()->SaveSettings(effects);
+    for (const Marker::Ptr& marker : inMedia.markers->GetAllMarkers())
+        state.markers.emplace_back(marker, marker->Clone());
+    inMedia.metadata->GetBwfTimeOffset(state.timecode);
+    return state;
+}
+
+void Undo(const Media& inMedia, const State& inBefore) {
+    AudioSourceSequence& document = *inMedia.document;
+    Check(document.GetAudioFormat() == inBefore.format
+              ? document.ReplaceAudio(0, document.GetDuration(), inBefore.audio)
+              : document.SetNewFormat(inBefore.format, inBefore.audio));
+    SetHeard(document, inBefore);
+    inMedia.markers->Clear();
+    for (const auto& [marker, contents] : inBefore.markers) {
+        marker->SetContents(contents);
+        inMedia.markers->AddMarker(marker);
+    }
+    MoveTimecode(*inMedia.metadata, [&](std::int64_t) { return inBefore.timecode; });
+}
+
+bool SoundTheSame(const State& inLeft, const State& inRight) {
+    return inLeft.format == inRight.format && inLeft.gain == inRight.gain && inLeft.fade == inRight.fade &&
+           inLeft.effects == inRight.effects &&
+           std::equal(inLeft.audio.begin(), inLeft.audio.end(), inRight.audio.begin(), inRight.audio.end(), AreSame);
+}
+
+void Cut(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd) {
+    const Document& document = inMedia.document;
+    const std::int64_t end = std::min(inEnd, document->GetDuration()), longestFade = document->GetSampleRate() / 100;
+    const AudioSelection joint = CrossfadeUtils::CreateFadesForRippleDelete(document, GetAllChannels(*document),
+                                                                            inStart, end - inStart, longestFade);
+    Check(document->RemoveAudio(inStart, end, true) && document->ReplaceAudio(joint));
+    FollowSound(inMedia, inStart, end, 0);
+}
+
+void Paste(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd, AudioSelection inAudio,
+           std::int64_t inLongestFade) {
+    const std::int64_t end = std::min(inEnd, inMedia.document->GetDuration()), length = GetSelectionLength(inAudio);
+    Replace(inMedia.document, inStart, end, std::move(inAudio), inLongestFade);
+    FollowSound(inMedia, inStart, end, 0);
+    FollowSound(inMedia, inStart, inStart, length);
+}
+
+Work<> Append(const Media& inMedia, const Media& inOther, std::int64_t inCrossfade) {
+    const Document document = inMedia.document, other = AudioSourceSequence::CreateSnapshot(inOther.document);
+    const int rate = document->GetSampleRate(), otherRate = other->GetSampleRate();
+    const auto conversion = MakeConversion(other, rate, document->GetChannelLayout());
+    return {conversion, [=, markers = Keep(inOther).markers] {
+                AudioSelection audio;
+                conversion->GetAudioData(audio);
+                const std::int64_t end = document->GetDuration();
+                const std::int64_t start = end - std::min({inCrossfade, end, GetSelectionLength(audio) / 2});
+                Replace(document, start, end, audio, end - start);
+                for (const auto& [live, marker] : markers) {
+                    marker->SetStartAndLength(start + marker->GetStart() * rate / otherRate,
+                                              marker->GetLength() * rate / otherRate, false);
+                    inMedia.markers->AddMarker(marker);
+                }
+            }};
+}
+
+Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::AudioChannelLayout& inLayout) {
+    const Document& document = inMedia.document;
+    const auto conversion = MakeConversion(document, inSampleRate, inLayout);
+    return {conversion, [=, before = Keep(inMedia)] {
+                CheckUnchanged(inMedia, before);
+                State after = before;
+                conversion->GetAudioData(after.audio);
+                const std::int64_t length = document->GetDuration(), rate = document->GetSampleRate();
+                Check(document->SetNewFormat(conversion->GetFormat(), after.audio));
+                after.fade.start = after.fade.start * inSampleRate / rate;
+                after.fade.end = after.fade.end * inSampleRate / rate;
+                SetHeard(*document, after);  // a new format begins without
+                FollowSound(inMedia, 0, length, document->GetDuration());
+                MoveTimecode(*inMedia.metadata, [=](std::int64_t inTime) { return inTime * inSampleRate / rate; });
+            }};
+}
+
+Work<> Fade(const Media& inMedia, const FadeParameters& inFade) {
+    // Of a copy, since the document may have a fade and effects of its own.
+    const std::u16string name = inMedia.document->GetName();
+    const Document copy = AudioSourceSequence::CreateByCopy(inMedia.document, name, false, false);
+    copy->SetFadeParams(inFade);
+    return Apply(inMedia, new AudioFadeRenderOperation(u"Fade " + name, name, copy, GetAllChannels(*copy)));
+}
+
+Work<> Level(const Media& inMedia, double inPeak) {
+    const Document& document = inMedia.document;
+    return Apply(inMedia, new NormalizeRenderOperation(
+                              u"Level " + document->GetName(), document->GetName(), document, GetAllChannels(*document),
+                              0, document->GetDuration(), /*inNormalizes*/ true, 100 * dsp::DecibelsToGain(inPeak),
+                              /*inRemovesDC*/ false, 0, /*inHasEqualGains*/ true, /*inIsSpectral*/ false));
+}
+
+Work<> ApplyEffects(const Media& inMedia) {
+    const Document& document = inMedia.document;
+    // The gain is an effect of its own, rendered together with fade and effects.
+    const boost::intrusive_ptr<AudioFilterRenderOperation> operation(new AudioFilterRenderOperation(
+        document->GetAmplifyRenderingComponent(), u"Apply effects to " + document->GetName(), document->GetName(),
+        document, GetAllChannels(*document), 0, document->GetDuration()));
+    return {operation, [=, before = Keep(inMedia)] {
+                PutInPlace(inMedia, before, *operation);
+                document->SetMasterGain(0.0);
+                document->ClearFadeParams();
+                document->GetAudioFilterComponentRack()->ClearRack();
+            }};
+}
+
+Work<> Apply(const Media& inMedia, const boost::intrusive_ptr<AsyncSequenceRenderOperation>& inOperation) {
+    return {inOperation, [=, before = Keep(inMedia)] { PutInPlace(inMedia, before, *inOperation); }};
+}
+
+Work<dsp::StatisticResultData> MeasureLevels(const Document& inDocument) {
+    constexpr double kWindow = 50;  // milliseconds
+    const boost::intrusive_ptr<AudioStatisticsAnalyzer> levels(
+        new AudioStatisticsAnalyzer(kWindow, /*inSquareWaveReference*/ false, /*inDCPassFirst*/ false,
+                                    /*inLoudness*/ true, /*inWithLastWindow*/ true));
+    return {Analyze(inDocument, levels), [=] { return levels->GetStatisticResultData(); }};
+}
+
+Work<Stretches> FindPauses(const Document& inDocument, double inLoudest, std::int64_t inShortest) {
+    const boost::intrusive_ptr<PauseFinder> finder(new PauseFinder(dsp::DecibelsToGain(inLoudest)));
+    return {Analyze(inDocument, finder), [=] {
+                std::erase_if(finder->pauses, [=](const auto& i) { return i.end - i.start < inShortest; });
+                return finder->pauses;
+            }};
 }
 
 }  // namespace host

@@ -1,37 +1,58 @@
-/// What applications do with a document: edits that don't click and can be undone, and the results of operations.
+/// What applications do with a media. Nothing clicks, everything can be undone, and markers and timecode stay with
+/// their sound.
 #pragma once
 
 #include "Media.h"
 #include "vtbackend/AsyncOperations/processing/AsyncSequenceRenderOperation.h"
+#include "vtbackend/layers/dsp/Analysis.h"
+#include "vtbackend/MixingEngine/components/FadeParameters.h"
 
 #include <cstdint>
+#include <utility>
+#include <vector>
 
 namespace host {
 
-using Document = vtb::AudioSourceSequence::Ptr;
+/// All that edits change, as it was at one moment: a step of undo. It shares the audio, so it costs next to nothing.
+struct State {
+    vtb::AudioSelection audio = {};
+    zodedezezuriz::AudioFormat format = {};
+    double gain = 0;
+    vtb::FadeParameters fade = {};
+    vidavad::proplist::PropList effects = {};
+    std::vector<std::pair<vtb::Marker::Ptr, vtb::Marker::Ptr>> markers = {};  // each with a copy of what it said
+    std::int64_t timecode = 0;
+};
+State Keep(const Media& inMedia);
+void Undo(const Media& inMedia, const State& inBefore);
+/// The same audio, heard in the same way. An edit that is made twice gives new audio.
+bool SoundTheSame(const State& inLeft, const State& inRight);
 
-// All throw std::runtime_error when the document doesn't take the edit, and those that run an operation as Run does.
+// These throw std::runtime_error when the document doesn't take the edit.
 
 /// Takes a stretch out, and joins the rest.
-void Cut(const Document& inDocument, std::int64_t inStart, std::int64_t inEnd);
-/// Out of the audio and its markers.
 void Cut(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd);
-/// Puts audio of the same sample rate and number of channels in the place of a stretch. The fades at both ends are at
-/// most so long.
-void Paste(const Document& inDocument, std::int64_t inStart, std::int64_t inEnd, vtb::AudioSelection inAudio,
+/// Puts audio of the document's format in the place of a stretch. The fades at both ends are at most so long.
+void Paste(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd, vtb::AudioSelection inAudio,
            std::int64_t inLongestFade);
-/// The end of the document and the start of the other one are heard together for as long as the crossfade.
-void Append(const Document& inDocument, const Document& inOther, std::int64_t inCrossfade);
 
-/// All audio as it is now. A copy of an hour costs next to nothing, so this is all that an undo needs.
-vtb::AudioSelection Keep(const Document& inDocument);
-void Undo(const Document& inDocument, const vtb::AudioSelection& inKept);
+// When somebody has changed the sound before these are done, that stays, and they throw.
 
-/// Runs an operation, and puts its result in the place of the audio that it was made for.
-void Apply(const boost::intrusive_ptr<vtb::AsyncSequenceRenderOperation>& inOperation);
+/// The end of the one and the start of the other, in whatever format, are heard together for as long as the crossfade.
+Work<> Append(const Media& inMedia, const Media& inOther, std::int64_t inCrossfade);
+Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::AudioChannelLayout& inLayout);
+Work<> Fade(const Media& inMedia, const vtb::FadeParameters& inFade);
+/// Brings the loudest sample to so many decibels.
+Work<> Level(const Media& inMedia, double inPeak);
 /// Makes gain, fade and effects part of the samples, as a saved file needs it.
-void ApplyEffects(const Document& inDocument);
-/// To another sample rate and number of channels. What was kept before doesn't fit afterwards.
-void Convert(const Document& inDocument, int inSampleRate, const zodedezezuriz::AudioChannelLayout& inLayout);
+Work<> ApplyEffects(const Media& inMedia);
+/// Puts the result of any other operation in the place of the audio that it was made for.
+Work<> Apply(const Media& inMedia, const boost::intrusive_ptr<vtb::AsyncSequenceRenderOperation>& inOperation);
+
+/// Its loudness, and the levels of each channel.
+Work<dsp::StatisticResultData> MeasureLevels(const Document& inDocument);
+/// Stretches in which no channel is louder than so many decibels for at least so many samples, in their order.
+using Stretches = std::vector<vidavad::value_range<std::int64_t>>;
+Work<Stretches> FindPauses(const Document& inDocument, double inLoudest, std::int64_t inShortest);
 
 }  // namespace host

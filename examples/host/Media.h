@@ -1,58 +1,53 @@
 /// Audio on its way from a file into a document, and back.
 #pragma once
 
+#include "Engine.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
-#include "vtbackend/FerroHost/FerroFileWrapper.h"
-#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/Markers/MarkerContainer.h"
+#include "vtbackend/Markers/PlayListItem.h"
 #include "vtbackend/metadata/XmpMetadata.h"
-#include "vtbackend/queues/AsyncOperation.h"
 
 #include <filesystem>
+#include <memory>
+#include <vector>
 
 namespace host {
 
-/// A document, and what a file of it holds beside the audio.
+using Document = vtb::AudioSourceSequence::Ptr;
+
+/// A document, and what a file of it holds beside the audio. Copies share it all.
 struct Media {
-    explicit Media(const vtb::AudioSourceSequence::Ptr& inDocument);
+    explicit Media(const Document& inDocument);
 
-    vtb::AudioSourceSequence::Ptr document;
-    boost::intrusive_ptr<vtb::FerroAudioFileSettings> settings;
-    boost::intrusive_ptr<vtb::XmpMetadata> metadata;
+    Document document;
+    zodedezezuriz::AudioSampleType sampleType;                   // of the files that it is saved as
+    vtb::MarkerContainer::Ptr markers;                           // they follow the edits in Edits.h
+    std::vector<vtb::PlayListItem::Ptr> playList;                // of these markers
+    boost::intrusive_ptr<vtb::XmpMetadata> metadata;             // titles, and when the audio was recorded
+    boost::intrusive_ptr<vtb::FerroAudioFileSettings> settings;  // with what other programs have put into the file
 };
-
-// Both throw as Run does.
 
 /// A file of any format for which there is a plug-in. Copies the audio, so that the file may go away.
-Media Open(const std::filesystem::path& inPath);
-/// As a WAVE file, with samples of the type that the media's settings tell. One that is there is replaced once the new
-/// one is whole. It gets the document's samples: for what is only heard, call ApplyEffects (Edits.h) first.
-void Save(const Media& inMedia, const std::filesystem::path& inPath);
+Work<Media> Open(const std::filesystem::path& inPath);
+/// As a WAVE file of what the media is now. One that is there is replaced once the new one is whole. It gets the
+/// document's samples: for what is only heard, call ApplyEffects (Edits.h) first.
+Work<> Save(const Media& inMedia, const std::filesystem::path& inPath);
 
-// The same for an application with a main loop of its own, which calls RunPending whenever GetWakeDescriptor can be
-// read: it gives the operation to AsyncQueueManager::Queue, or to Cancel, and calls Finish when it has heard of the
-// end. Finish throws as CheckEnd does.
-
-class Opening {
+/// Tells the next run what is open: after a crash that has it all back, with titles and markers. For a program to have
+/// one, as long as it works.
+class Notebook {
 public:
-    explicit Opening(const std::filesystem::path& inPath);
-    const vtb::AsyncOperation::Ptr& GetOperation() const { return mOperation; }
-    Media Finish();
+    Notebook() = default;
+    ~Notebook();
+    Notebook(const Notebook&) = delete;
+
+    Work<> Write(const std::vector<Media>& inOpen);
+    std::vector<Media> Read() const;  // before the first Write
 
 private:
-    const vidavad::filesupport::File mFile;
-    vtb::FerroFileWrapper mMedia;
-    vtb::AsyncOperation::Ptr mOperation;
-};
-
-class Saving {
-public:
-    Saving(const Media& inMedia, const std::filesystem::path& inPath);
-    const vtb::AsyncOperation::Ptr& GetOperation() const { return mOperation; }
-    void Finish();
-
-private:
-    vtb::AsyncOperation::Ptr mOperation;
+    const std::shared_ptr<std::vector<Document>> mNoted =
+        std::make_shared<std::vector<Document>>();  // keep their audio
 };
 
 }  // namespace host

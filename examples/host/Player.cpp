@@ -2,32 +2,36 @@
 
 #include "Engine.h"
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
-#include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/PlayerSupport/ActivePlayerManager.h"
-
-#include <stdexcept>
 
 namespace host {
 
 using namespace vtb;
+using NewPlayerFactory::PlayerPtr;
 
-void Connect(const NewPlayerFactory::PlayerPtr& inPlayer) {
+PlayerPtr Connect(const PlayerPtr& inPlayer) {
     if (!lumaudiodevice::UseHardwareDevice({})) throw std::runtime_error("There is no sound device.");
     ActivePlayerManager::Get().SetActivePlayer(inPlayer);
+    return {inPlayer.get(), [inPlayer](auto*) {
+                auto& active = ActivePlayerManager::Get();
+                if (active.GetActivePlayer() == inPlayer) active.SetActivePlayer({});
+            }};
 }
 
-void Disconnect() {
-    ActivePlayerManager::Get().SetActivePlayer({});
+static void PlayUntil(std::int64_t inEnd, const PlayerPtr& inPlayer) {
+    const PlayerPtr player = Connect(inPlayer);
+    player->SetEndTime(inEnd);
+    player->SetStopAtEndTime(true);
+    player->Play();
+    RunMainLoopUntil([&] { return player->IsStopped(); });
 }
 
-void Play(const NewPlayerFactory::PlayerPtr& inPlayer) {
-    Connect(inPlayer);
-    const struct End {
-        ~End() { Disconnect(); }  // also after Ctrl+C
-    } end;
-    inPlayer->SetStopAtEndTime(true);
-    inPlayer->Play();
-    RunMainLoopUntil([&] { return inPlayer->IsStopped(); });
+void Play(const AudioSourceSequence::Ptr& inDocument) {
+    PlayUntil(inDocument->GetDuration(), NewPlayerFactory::Create(inDocument));
+}
+
+void Play(const MultitrackSequence::Ptr& inSession) {
+    PlayUntil(inSession->GetContentDuration(), NewPlayerFactory::Create(inSession));  // its duration is ahead of that
 }
 
 }  // namespace host

@@ -1,6 +1,5 @@
 #include "Session.h"
 
-#include "Engine.h"
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 
 namespace host {
@@ -14,8 +13,9 @@ AudioClipTrack::Ptr AddTrack(MultitrackSequence& ioSession, const vidavad::UTF16
 }
 
 AudioSourceSequenceClip::Ptr AddClip(MultitrackSequence& ioSession, const AudioClipTrack::Ptr& inTrack,
-                                     const AudioSourceSequence::Ptr& inDocument, std::int64_t inStart,
-                                     std::int64_t inEnd) {
+                                     const Document& inDocument, std::int64_t inStart, std::int64_t inEnd) {
+    if (inDocument->GetSampleRate() != ioSession.GetSampleRate())
+        throw std::runtime_error("The document has another sample rate than the session.");
     const auto clip = AudioSourceSequenceClip::CreateClip(inStart, inEnd, 0, inDocument->GetAudioFormat(), inDocument);
     clip->SetName(inDocument->GetName());
     clip->SetZOrder(ioSession.GetMaxZOrder() + 1);
@@ -23,15 +23,17 @@ AudioSourceSequenceClip::Ptr AddClip(MultitrackSequence& ioSession, const AudioC
     return clip;
 }
 
-AudioSourceSequence::Ptr MixDown(const MultitrackSequence& inSession) {
-    // A copy is rendered, so that the session can be played and edited meanwhile.
+Work<Media> MixDown(const MultitrackSequence& inSession) {
+    const std::int64_t length = inSession.GetValidContentDuration();
+    if (length == 0) throw std::runtime_error("There is nothing to be heard in the session.");
+    const std::u16string name = inSession.GetName();
     const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
-        new MultitrackMixdownOperation(u"Mix down " + inSession.GetName(), inSession.GetName(), inSession.Clone(false),
-                                       0, inSession.GetContentDuration(), false));
-    Run(mixdown);
-    AudioSelection audio;
-    mixdown->GetAudioData(audio);
-    return AudioSourceSequence::Create(inSession.GetName(), audio, zodedezezuriz::kAudioSampleType_Float32);
+        new MultitrackMixdownOperation(u"Mix down " + name, name, inSession.Clone(false), 0, length, /*inTail*/ true));
+    return {mixdown, [=] {
+                AudioSelection audio;
+                mixdown->GetAudioData(audio);
+                return Media(AudioSourceSequence::Create(name, audio, zodedezezuriz::kAudioSampleType_Float32));
+            }};
 }
 
 }  // namespace host

@@ -1,0 +1,303 @@
+// What applications copy from examples/host, used as they use it.
+#include "host/Edits.h"
+#include "host/Session.h"
+#include "support/ChildProcess.h"
+#include "support/Documents.h"
+#include "support/FormatFolder.h"
+#include "support/Studio.h"
+#include "support/TestFilter.h"
+#include "support/WaveFile.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <thread>
+
+using namespace vtb;
+using test::operator+;
+
+namespace {
+
+constexpr int kRate = 48000;
+
+struct Folders {
+    Folders() { formats.AddWave(); }
+
+    test::TempFolder folder;
+    test::FormatFolder formats;
+};
+
+class HostThreads : public ::testing::Test, protected Folders, protected test::Studio {
+protected:
+    HostThreads() : Studio(folder.Path()) {}
+
+    /// With a marker in each second, and recorded at the thousandth.
+    static host::Media MakeMedia(std::size_t inChannels = 2, std::int64_t inSeconds = 4) {
+        const host::Media media(test::MakeDocument(test::MakeChannels(inChannels, inSeconds * kRate)));
+        for (std::int64_t i = 0; i < inSeconds; ++i)
+            media.markers->AddMarker(new Marker(u"", kMarkerType_Cue, i * kRate + kRate / 2, 0, u""));
+        media.metadata->SetBwfTimeOffset(1000 * kRate);
+        return media;
+    }
+    static std::vector<std::int64_t> GetMarkers(const host::Media& inMedia) {
+        std::vector<std::int64_t> starts;
+        for (const Marker::Ptr& marker : inMedia.markers->GetAllMarkers()) starts.push_back(marker->GetStart());
+        return starts;
+    }
+    static std::int64_t GetTimecode(const host::Media& inMedia) {
+        std::int64_t time = -1;
+        inMedia.metadata->GetBwfTimeOffset(time);
+        return time;
+    }
+
+    const test::TestFilter::Installation effect;
+};
+
+TEST_F(HostThreads, MarkersAndTimecodeStayWithTheirSound) {
+    constexpr std::int64_t kHalf = kRate / 2;
+    struct Case {
+        const char* name;
+        std::function<void(const host::Media&)> edit;
+        std::vector<std::int64_t> markers;  // in half seconds
+        std::int64_t timecode;              // the same
+    };
+    const auto silence = [](std::int64_t inSeconds) {
+        return host::Keep(host::Media(
+                              test::MakeDocument({test::Samples(inSeconds * kRate), test::Samples(inSeconds * kRate)})))
+            .audio;
+    };
+    const Case cases[] = {
+        {"cut at the start", [](const auto& i) { host::Cut(i, 0, kRate); }, {1, 3, 5}, 2002},
+        {"cut in the middle", [](const auto& i) { host::Cut(i, kRate, 3 * kRate); }, {1, 3}, 2000},
+        {"cut beyond the end", [](const auto& i) { host::Cut(i, 3 * kRate, 9 * kRate); }, {1, 3, 5}, 2000},
+        {"put before it", [&](const auto& i) { host::Paste(i, 0, 0, silence(2), 0); }, {5, 7, 9, 11}, 1996},
+        {"replaced", [&](const auto& i) { host::Paste(i, kRate, 2 * kRate, silence(2), 0); }, {1, 7, 9}, 2000},
+        {"joined", [](const auto& i) { host::Append(i, MakeMedia(1, 1), 0).Wait(); }, {1, 3, 5, 7, 9}, 2000},
+        {"another sample rate",
+         [](const auto& i) { host::Convert(i, kRate / 2, i.document->GetChannelLayout()).Wait(); },
+         {0, 1, 2, 3},
+         1000},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        const host::Media media = MakeMedia();
+        const host::State before = host::Keep(media);
+        const test::Channels audio = test::ReadAll(*media.document);
+        c.edit(media);
+        std::vector<std::int64_t> markers;
+        for (const std::int64_t start : GetMarkers(media)) markers.push_back(start / kHalf);
+        EXPECT_EQ(markers, c.markers);
+        EXPECT_EQ(GetTimecode(media), c.timecode * kHalf);
+        EXPECT_FALSE(host::SoundTheSame(host::Keep(media), before));
+
+        host::Undo(media, before);
+        EXPECT_TRUE(host::SoundTheSame(host::Keep(media), before));
+        EXPECT_TRUE(test::ReadAll(*media.document) == audio);
+        EXPECT_EQ(GetMarkers(media), GetMarkers(MakeMedia()));
+        EXPECT_EQ(GetTimecode(media), 1000 * kRate);
+    }
+}
+
+TEST_F(HostThreads, OneStepOfUndoBringsBackWhatIsHeard) {
+    const host::Media media = MakeMedia();
+    AudioSourceSequence& document = *media.document;
+    document.SetMasterGain(-6);
+    document.SetFadeParams({.start = 0, .end = 100, .fadeIn = true});
+    document.GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    document.GetAudioFilterComponentRack()->GetSlotVtComp(0)->SetParam(0, 0.5f);
+    const host::State before = host::Keep(media);
+    const auto mono = zodedezezuriz::CreateMonoChannelLayout();
+    for (const auto& edit : {std::function([&] { return host::ApplyEffects(media); }),
+                             std::function([&] { return host::Convert(media, kRate / 2, mono); })}) {
+        edit().Wait();
+        host::Undo(media, before);
+        EXPECT_TRUE(host::SoundTheSame(host::Keep(media), before));
+        EXPECT_NEAR(document.GetMasterGain(), -6, 1e-5);
+        EXPECT_EQ(document.GetFadeParams().end, 100);
+        EXPECT_EQ(document.GetAudioFilterComponentRack()->GetSlotVtComp(0)->GetParam(0), 0.5f);
+        EXPECT_EQ(document.GetChannelCount(), 2u);
+    }
+    // A conversion changes the format, and nothing else.
+    host::Convert(media, kRate / 2, mono).Wait();
+    EXPECT_NEAR(document.GetMasterGain(), -6, 1e-5);
+    EXPECT_EQ(document.GetFadeParams().end, 50);
+    EXPECT_TRUE(document.GetAudioFilterComponentRack()->HasSlotEffects());
+}
+
+TEST_F(HostThreads, WorkRefusesWhatSomebodyHasEditedMeanwhile) {
+    const auto mono = zodedezezuriz::CreateMonoChannelLayout();
+    const host::Media media = MakeMedia();
+    for (const auto& makeWork : {std::function([&] { return host::ApplyEffects(media); }),
+                                 std::function([&] { return host::Level(media, -1); }),
+                                 std::function([&] { return host::Convert(media, kRate, mono); })}) {
+        std::future<void> result;
+        makeWork().Start([&](std::future<void> inResult) { result = std::move(inResult); });
+        host::Cut(media, 0, 1000);
+        const host::State edited = host::Keep(media);
+        host::RunMainLoopUntil([&] { return result.valid(); });
+        EXPECT_THROW(result.get(), std::runtime_error);
+        EXPECT_TRUE(host::SoundTheSame(host::Keep(media), edited));
+    }
+}
+
+TEST_F(HostThreads, SpeechIsAsLoudInMonoAsInStereo) {
+    const test::Samples speech = test::MakeNoise(1000);
+    const host::Media media(test::MakeDocument({speech, speech}));
+    for (const auto& layout : {zodedezezuriz::CreateMonoChannelLayout(), zodedezezuriz::CreateStereoChannelLayout()}) {
+        host::Convert(media, kRate, layout).Wait();
+        const test::Channels audio = test::ReadAll(*media.document);
+        ASSERT_EQ(audio.size(), layout.size());
+        for (std::size_t i = 0; i < speech.size(); ++i) ASSERT_NEAR(audio.back()[i], speech[i], 1e-6);
+    }
+}
+
+TEST_F(HostThreads, FindsPausesToTheSample) {
+    test::Samples left(50000, 0.5f), right(50000);
+    std::fill(left.begin() + 1000, left.begin() + 2000, 0.0f);
+    std::fill(left.begin() + 10001, left.begin() + 33333, 0.001f);
+    right[20000] = 0.5f;
+    const host::Stretches pauses = host::FindPauses(test::MakeDocument({left, right}), -40, 1000).Wait();
+    ASSERT_EQ(pauses.size(), 3u);
+    EXPECT_TRUE(pauses[0] == (vidavad::value_range<std::int64_t>(1000, 2000)));
+    EXPECT_TRUE(pauses[1] == (vidavad::value_range<std::int64_t>(10001, 20000)));
+    EXPECT_TRUE(pauses[2] == (vidavad::value_range<std::int64_t>(20001, 33333)));
+}
+
+TEST_F(HostThreads, WhatIsSavedOpensAsItWas) {
+    const std::filesystem::path path = folder.Path() / "take.wav";
+    host::Media media = MakeMedia();
+    media.sampleType = zodedezezuriz::kAudioSampleType_Int24;
+    host::Convert(media, 44100, zodedezezuriz::CreateMonoChannelLayout()).Wait();
+    media.metadata->SetAudioTitle(u"Title");
+    host::Save(media, path).Wait();
+    const host::Media saved = host::Open(path).Wait();
+    EXPECT_EQ(saved.document->GetAudioFormat().GetSampleRate(), 44100);
+    EXPECT_EQ(saved.document->GetChannelCount(), 1u);
+    EXPECT_EQ(saved.sampleType, zodedezezuriz::kAudioSampleType_Int24);
+    EXPECT_EQ(saved.document->GetDuration(), media.document->GetDuration());
+    EXPECT_EQ(GetMarkers(saved), GetMarkers(media));
+    EXPECT_EQ(GetTimecode(saved), 1000 * 44100);
+
+    host::Cut(saved, 0, saved.document->GetDuration());
+    host::Save(saved, path).Wait();
+    EXPECT_EQ(host::Open(path).Wait().document->GetDuration(), 0);
+    EXPECT_THROW(host::Open(folder.Path() / "none.wav").Wait(), std::runtime_error);
+}
+
+TEST_F(HostThreads, ASaveThatIsCancelledTooLateCounts) {
+    const std::filesystem::path path = folder.Path() / "take.wav";
+    std::future<void> result;
+    const AsyncOperation::Ptr save =
+        host::Save(MakeMedia(), path).Start([&](std::future<void> inResult) { result = std::move(inResult); });
+    save->ConnectToProgressChangedSignal([&](float inPercent, bool) {
+        if (inPercent == 100) save->Cancel();
+    });
+    host::RunMainLoopUntil([&] { return result.valid(); });
+    EXPECT_NO_THROW(result.get());
+    EXPECT_EQ(save->GetOperationStatus(), AsyncOperation::Canceled);
+    EXPECT_EQ(host::Open(path).Wait().document->GetDuration(), 4 * kRate);
+}
+
+TEST_F(HostThreads, MixesDownWhatIsHeard) {
+    const auto session = MultitrackSequence::Create(u"Mix", zodedezezuriz::CreateStereoChannelLayout(), kRate);
+    EXPECT_THROW(host::MixDown(*session), std::runtime_error);
+    const auto track = host::AddTrack(*session, u"One"), muted = host::AddTrack(*session, u"Muted");
+    const host::Document document = MakeMedia(2, 1).document;
+    host::AddClip(*session, track, document, 0, kRate);
+    host::AddClip(*session, muted, document, 0, 3 * kRate)->SetLooped(true);
+    muted->SetMute(true);
+    track->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    const std::int64_t length = host::MixDown(*session).Wait().document->GetDuration();
+    EXPECT_GE(length, kRate);
+    EXPECT_LT(length, 3 * kRate);
+
+    const host::Media other = MakeMedia();
+    host::Convert(other, 44100, other.document->GetChannelLayout()).Wait();
+    EXPECT_THROW(host::AddClip(*session, track, other.document, 0, 1000), std::runtime_error);
+}
+
+TEST_F(HostThreads, OnlyTheMainThreadTurnsItsLoop) {
+    std::thread([] { EXPECT_THROW(host::RunMainLoopUntil([] { return false; }), std::exception); }).join();
+}
+
+// ---- The program itself
+
+/// What examples/host does at the start of a process needs one of its own, with a home of its own.
+int RunInHome(const std::function<void()>& inProgram) {
+    const std::string home = test::ChildProcess::Argument();
+    setenv("HOME", home.c_str(), 1);
+    setenv("TMPDIR", home.c_str(), 1);
+    test::FormatFolder formats;
+    formats.AddWave();
+    return host::RunWithEngine(inProgram);
+}
+
+TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
+    const test::Channels audio = test::MakeChannels(2, 5 * kRate);
+    if (test::ChildProcess::IsInside()) {
+        RunInHome([&] {
+            host::Notebook notebook;
+            const std::vector<host::Media> open = notebook.Read();
+            if (open.empty()) {
+                const host::Media media(test::MakeDocument(audio));
+                media.metadata->SetAudioTitle(u"Title");
+                media.markers->AddMarker(new Marker(u"", kMarkerType_Cue, 2 * kRate, 0, u""));
+                host::Cut(media, 0, kRate);
+                notebook.Write({media}).Wait();
+                host::Cut(media, 0, kRate);  // what is noted outlives what was done since then
+                for (;;) test::ChildProcess::TellStep();
+            }
+            ASSERT_EQ(open.size(), 1u);
+            std::u16string title;
+            EXPECT_TRUE(open[0].metadata->GetAudioTitle(title) && title == u"Title");
+            EXPECT_EQ(open[0].markers->GetAllMarkers()[0]->GetStart(), kRate);
+            const test::Channels cut = test::ReadAll(*open[0].document);
+            ASSERT_EQ(std::ssize(cut[1]), 4 * kRate);
+            EXPECT_TRUE(std::equal(cut[1].begin() + kRate, cut[1].end(), audio[1].begin() + 2 * kRate));
+        });
+        return;
+    }
+    const test::TempFolder home;
+    for (int run = 0; run < 2; ++run) {  // what came back isn't there a second time
+        test::ChildProcess killed(home.Path());
+        ASSERT_TRUE(killed.HearStep());
+        killed.Kill();
+        EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
+    }
+}
+
+TEST(HostProgramThreads, SavesWhileItsTerminalIsClosed) {
+    if (test::ChildProcess::IsInside()) {
+        std::signal(SIGTERM, SIG_IGN);  // as nohup leaves SIGHUP
+        EXPECT_EQ(RunInHome([] {
+                      std::raise(SIGTERM);
+                      EXPECT_NO_THROW(host::RunMainLoopUntil([turns = 3]() mutable { return --turns == 0; }));
+                      std::raise(SIGHUP);
+                      EXPECT_THROW(host::RunMainLoopUntil([] { return false; }), host::Cancelled);
+                      const host::Media media(test::MakeDocument(test::MakeChannels(2, kRate)));
+                      auto save = host::Save(media, std::filesystem::path(std::getenv("HOME")) / "take.wav");
+                      std::raise(SIGHUP);  // of the shell, and then of the system
+                      std::move(save).Wait();
+                  }),
+                  EXIT_SUCCESS);
+        return;
+    }
+    const test::TempFolder home;
+    EXPECT_TRUE(test::ChildProcess(home.Path()).Succeeds());
+    EXPECT_TRUE(std::filesystem::exists(home.Path() / "take.wav"));
+}
+
+TEST(HostProgramThreads, EndsWithTheReasonWhenTheEngineCannotStart) {
+    if (test::ChildProcess::IsInside()) {
+        setenv("TMPDIR", "/none", 1);
+        EXPECT_EQ(host::RunWithEngine([] { FAIL(); }), EXIT_FAILURE);
+        return;
+    }
+    EXPECT_TRUE(test::ChildProcess("").Succeeds());
+}
+
+}  // namespace
