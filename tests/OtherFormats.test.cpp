@@ -23,12 +23,16 @@ TEST(OtherFormats, AreReadThroughModulesWhateverTheNameOfTheFile) {
 
     const test::TempFolder media;
     const std::filesystem::path path = media.Path() / "caf\xE9.au";
-    const char file[] =
-        ".snd\0\0\0\x18\xFF\xFF\xFF\xFF\0\0\0\3\0\0\xBB\x80\0\0\0\2"
-        "\0\1\x80\0\0\2\x7F\xFF";
-    std::ofstream(path, std::ios::binary).write(file, sizeof file - 1);
-
-    {
+    const std::string samples("\0\1\x80\0\0\2\x7F\xFF", 8);
+    const auto makeHeader = [](const std::string& inLength) {
+        return std::string(".snd\0\0\0\x18", 8) + inLength + std::string("\0\0\0\3\0\0\xBB\x80\0\0\0\2", 12);
+    };
+    // It doesn't know its length, or something else follows, or it was cut short.
+    const std::string files[] = {makeHeader("\xFF\xFF\xFF\xFF") + samples,
+                                 makeHeader(std::string("\0\0\0\x08", 4)) + samples + "no samples",
+                                 makeHeader(std::string("\0\0\1\0", 4)) + samples};
+    for (const std::string& file : files) {
+        std::ofstream(path, std::ios::binary) << file;
         FerroFileWrapper opened;
         ASSERT_TRUE(host.OpenFile(vidavad::filesupport::FromNativePath(path.native()), formats[0].id, opened))
             << vidavad::utility::UTF16to8(opened.GetErrorInfo().GetErrorText());
@@ -42,5 +46,8 @@ TEST(OtherFormats, AreReadThroughModulesWhateverTheNameOfTheFile) {
         EXPECT_THAT(left, testing::ElementsAre(1, 2, 0));
         EXPECT_THAT(right, testing::ElementsAre(-32768, 32767, 0));
     }
+    FerroFileWrapper missing;
+    EXPECT_FALSE(host.OpenFile(media / "none.au", missing));
+    EXPECT_THAT(vidavad::utility::UTF16to8(missing.GetErrorInfo().GetErrorText()), testing::HasSubstr("No such file"));
     host.Terminate();  // closes no file that is still open
 }

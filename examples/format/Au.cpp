@@ -6,6 +6,7 @@
 #include "AuHeader.h"
 #include "vtbackend/plugin/ferro.h"
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -87,6 +88,10 @@ struct Source {
 std::int32_t Open(FerroOpenInterface& ioFile) {
     auto source = std::make_unique<Source>();
     source->stream.open(ioFile.GetFilePathUTF8(), std::ios::binary);
+    if (!source->stream) {
+        const std::string text = std::string("The file could not be read: ") + std::strerror(errno);
+        return Fail(*ioFile.GetErrorInterface(), std::u16string(text.begin(), text.end()).c_str());
+    }
     const bool isAu = source->header.Read(source->stream);
     for (const FileType& type : kFileTypes)
         if (isAu && type.encoding == source->header.encoding) source->type = &type;
@@ -101,12 +106,16 @@ std::int32_t Open(FerroOpenInterface& ioFile) {
 
 std::int32_t DescribeFormat(Source& ioSource, FerroFormatInterface& outFormat) {
     const AuHeader& header = ioSource.header;
-    ioSource.stream.seekg(0, std::ios::end);  // many files do not know their length
+    ioSource.stream.seekg(0, std::ios::end);
+    std::int64_t byteCount = ioSource.stream.tellg() - std::streamoff{header.start};
+    // Many files do not know their length. In the others something else may follow.
+    if (header.byteCount != 0 && header.byteCount != AuHeader::kUnknownLength)
+        byteCount = std::min<std::int64_t>(byteCount, header.byteCount);
     outFormat.SetFormatID(ioSource.type->id);
     outFormat.SetSampleRate(static_cast<std::int32_t>(header.rate));
     outFormat.SetSampleType(kAudioSampleType_Int16);
     outFormat.SetChannelCount(header.channels);
-    outFormat.SetSampleCount((ioSource.stream.tellg() - std::streamoff{header.start}) / ioSource.GetFrameSize());
+    outFormat.SetSampleCount(byteCount / ioSource.GetFrameSize());
     constexpr std::uint64_t kAnyCookie = 1;  // there is one item at most
     if (header.text.rfind("<?xpacket", 0) == 0)
         outFormat.AddMetadataResource(kAnyCookie, kMetadataType_Xmp, header.text.size(), 0);
