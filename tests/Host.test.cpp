@@ -206,7 +206,8 @@ TEST_F(HostThreads, MixesDownWhatIsHeard) {
     const auto session = MultitrackSequence::Create(u"Mix", zodedezezuriz::CreateStereoChannelLayout(), kRate);
     EXPECT_THROW(host::MixDown(*session), std::runtime_error);
     const auto track = host::AddTrack(*session, u"One"), muted = host::AddTrack(*session, u"Muted");
-    const host::Document document = MakeMedia(2, 1).document;
+    const host::Media media = MakeMedia(2, 1);
+    const host::Document document = media.document;
     host::AddClip(*session, track, document, 0, kRate);
     host::AddClip(*session, muted, document, 0, 3 * kRate)->SetLooped(true);
     muted->SetMute(true);
@@ -218,6 +219,8 @@ TEST_F(HostThreads, MixesDownWhatIsHeard) {
     const host::Media other = MakeMedia();
     host::Convert(other, 44100, other.document->GetChannelLayout()).Wait();
     EXPECT_THROW(host::AddClip(*session, track, other.document, 0, 1000), std::runtime_error);
+    host::Convert(media, 44100, document->GetChannelLayout()).Wait();
+    EXPECT_THROW(host::MixDown(*session), std::runtime_error);
 }
 
 TEST_F(HostThreads, OnlyTheMainThreadTurnsItsLoop) {
