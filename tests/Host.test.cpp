@@ -224,7 +224,12 @@ TEST_F(HostThreads, MixesDownWhatIsHeard) {
 }
 
 TEST_F(HostThreads, OnlyTheMainThreadTurnsItsLoop) {
-    std::thread([] { EXPECT_THROW(host::RunMainLoopUntil([] { return false; }), std::exception); }).join();
+    const host::Media media = MakeMedia();
+    std::thread([&] {
+        EXPECT_THROW(host::RunMainLoopUntil([] { return false; }), std::exception);
+        EXPECT_THROW(host::Save(media, folder.Path() / "take.wav").Wait(), std::exception);
+    }).join();
+    EXPECT_FALSE(std::filesystem::exists(folder.Path() / "take.wav"));
 }
 
 // ---- The program itself

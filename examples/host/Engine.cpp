@@ -101,6 +101,7 @@ void RunMainLoopUntil(const std::function<bool()>& inIsDone) {
 }
 
 void Run(const AsyncOperation::Ptr& inOperation) {
+    ThreadUtils::GetUIThreadExecutor()->RunPending();  // refuses other threads before anything begins
     const std::string name = ToNativePath(inOperation->GetProgressDescription());
     std::cout << name << std::endl;
     bool hasEnded = false;
@@ -131,7 +132,8 @@ void Start(const AsyncOperation::Ptr& inOperation, const std::function<void()>& 
 void CheckEnd(const AsyncOperation::Ptr& inOperation) {
     const std::string name = ToNativePath(inOperation->GetProgressDescription());
     const AsyncOperationError error = inOperation->GetOperationError();
-    if (error.HasError()) throw std::runtime_error(name + ": " + ToNativePath(error.GetErrorText()));
+    const std::string reason = ToNativePath(error.GetErrorText());
+    if (error.HasError()) throw std::runtime_error(name + ": " + (reason.empty() ? "It can't be done." : reason));
     const auto* const save = dynamic_cast<const ExportAudioOperation*>(inOperation.get());
     if (save && save->DidSaveComplete()) return;  // cancelled too late
     if (inOperation->GetOperationStatus() != AsyncOperation::Completed) throw Cancelled(name + " was cancelled.");
