@@ -4,11 +4,14 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 namespace vtb::afs {
 
@@ -30,6 +33,10 @@ bool WriteThroughAndEndUse(const BlockPtr& inBlock) {
     return isWritten;
 }
 
+bool IsOn(const CacheBlock& inBlock, const Drive& inDrive) {
+    return inBlock.GetSource()->GetDrive().get() == &inDrive;
+}
+
 bool IsIdleAndClean(const CacheBlock& inBlock) {
     return !inBlock.IsInUse() && !inBlock.IsDirty();
 }
@@ -41,11 +48,13 @@ AudioFileCache::AudioFileCache(boost::intrusive_ptr<AudioFileSystem> inSystem) :
 }
 
 AudioFileCache::~AudioFileCache() {
-    CacheManager::GetInstance().UnregisterCache(this);  // first: the cache thread may be writing our blocks
-    // Nobody else has them now, so there is no need of a list, for which there may be no memory.
-    for (const Entries* entries : {&mReadEntries, &mWriteEntries})
-        for (const Entry& entry : *entries)
-            if ((*entry)->IsDirty()) (*entry)->WriteBlockToDisk();
+    CacheManager::GetInstance().UnregisterCache(this);
+    Close();
+}
+
+void AudioFileCache::Close() {
+    FlushDirtyBlocks();
+    for (const CacheBlock::Use& block : CollectDirty(Keep::kNothing)) block->Forget();
 }
 
 boost::intrusive_ptr<CacheBlockAccessor> AudioFileCache::GetBlockAccessor(std::uint32_t inBlockNumber,
@@ -77,7 +86,7 @@ BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inS
         const bool isFilled = isNew ? block->LoadBlockFromDisk() : block->WaitUntilFilled();
         if (isFilled) return block;
         block->EndUse();
-        if (isNew) return {};  // else it failed somebody else, and we try for ourselves
+        if (isNew || block->IsComing()) return {};  // else it failed somebody else, and we try for ourselves
     }
 }
 
@@ -117,7 +126,7 @@ AudioFileCache::Entry AudioFileCache::TakeMemory(bool inHighPriority) {
         isFarAhead = mWriteEntries.size() > 2 * mWorkingSet;
     }
     if (isFarAhead && !inHighPriority) {
-        WriteBack(Keep::kRecent);  // a batch of our own, or after the one that the cache thread is writing
+        Write(CollectDirty(Keep::kRecent));  // with what others are just writing: it waits for that
         const Lock lock(mMutex);
         if (Entry entry = TakeIdleOldest(mWriteEntries)) return entry;
     }
@@ -147,17 +156,15 @@ AudioFileCache::Entry AudioFileCache::TakeIdleOldest(Entries& ioEntries) const {
     return entry;
 }
 
-/// Marks them in use, so that nobody else takes them. With kRecent the newest stay, which are likely to be written
-/// again, but never one that somebody may be waiting for, and so do those in use. Otherwise these are written too:
-/// whoever asks for a flush counts on the bytes that came before it, also while somebody reads the same block.
-std::vector<BlockPtr> AudioFileCache::CollectDirty(Keep inKeep) {
+/// In use, so that nobody else takes them. With kRecent the newest stay, which are likely to be written again, but
+/// never one that somebody may be waiting for. Otherwise these are written too: whoever asks for a flush counts on the
+/// bytes that came before it, also while somebody reads the same block.
+AudioFileCache::Uses AudioFileCache::CollectDirty(Keep inKeep, const Drive* inOnly) const {
     const Lock lock(mMutex);
-    std::vector<BlockPtr> blocks;
-    blocks.reserve(mReadEntries.size() + mWriteEntries.size());  // first: none may stay marked
+    Uses blocks;
     const auto collect = [&](const Entry& inEntry) {
-        if (inKeep == Keep::kRecent && (*inEntry)->IsInUse()) return;
-        (*inEntry)->BeginUse();
-        blocks.push_back(inEntry->GetBlock());
+        if (inKeep == Keep::kRecentAndUsed && (*inEntry)->IsInUse()) return;
+        if (!inOnly || IsOn(**inEntry, *inOnly)) blocks.emplace_back(inEntry->GetBlock());
     };
     std::size_t position = 0, dirty = 0;
     for (auto entry = mWriteEntries.rbegin(); entry != mWriteEntries.rend(); ++entry, ++position) {
@@ -168,53 +175,56 @@ std::vector<BlockPtr> AudioFileCache::CollectDirty(Keep inKeep) {
     for (const Entry& entry : mReadEntries)
         if ((*entry)->IsDirty()) collect(entry);
     // In the order of the file: a source fills the gap before a block that lies past its end.
-    std::sort(blocks.begin(), blocks.end(), [](const BlockPtr& l, const BlockPtr& r) {
+    std::sort(blocks.begin(), blocks.end(), [](const CacheBlock::Use& l, const CacheBlock::Use& r) {
         return std::pair(l->GetSourceIndex(), l->GetBlockNumber()) <
                std::pair(r->GetSourceIndex(), r->GetBlockNumber());
     });
     return blocks;
 }
 
-std::vector<BlockPtr> AudioFileCache::CollectFailed() {
-    const Lock lock(mMutex);
-    std::vector<BlockPtr> blocks;
-    blocks.reserve(mReadEntries.size() + mWriteEntries.size());  // as above
-    for (const Entries* entries : {&mReadEntries, &mWriteEntries}) {
-        for (const Entry& entry : *entries) {
-            if (!(*entry)->HasFailedWrite() || !(*entry)->IsDirty()) continue;
-            (*entry)->BeginUse();
-            blocks.push_back(entry->GetBlock());
-        }
-    }
-    return blocks;
-}
-
-bool AudioFileCache::WriteAndEndUse(const std::vector<BlockPtr>& inBlocks) {
+/// All of a drive at once: each question to it may cost a change of threads.
+bool AudioFileCache::Write(Uses inBlocks) {
     bool areWritten = true;
-    for (const BlockPtr& block : inBlocks) {
-        areWritten &= block->WriteBlockToDisk();
-        block->EndUse();
+    for (auto first = inBlocks.begin(); first != inBlocks.end();) {
+        const Drive::Ptr drive = (*first)->GetSource()->GetDrive();
+        const auto isElsewhere = [&](const CacheBlock::Use& inBlock) { return !IsOn(*inBlock, *drive); };
+        const auto end = std::find_if(first, inBlocks.end(), isElsewhere);
+        Uses blocks(std::make_move_iterator(first), std::make_move_iterator(end));
+        areWritten &= drive->Ask(Drive::kWriting, false, [blocks = std::move(blocks)] {
+            bool isWritten = true;
+            for (const CacheBlock::Use& block : blocks) isWritten &= block->WriteBlockToDisk();
+            return isWritten;
+        });
+        first = end;
     }
     return areWritten;
 }
 
-bool AudioFileCache::WriteBack(Keep inKeep) {
-    const std::lock_guard writeBack(mWriteBackMutex);
-    return WriteAndEndUse(CollectDirty(inKeep));
+bool AudioFileCache::FlushDirtyBlocks(const Drive* inOnly) {
+    return Write(CollectDirty(Keep::kNothing, inOnly));
 }
 
-bool AudioFileCache::FlushDirtyBlocks() {
-    return WriteBack(Keep::kNothing);
+void AudioFileCache::CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const {
+    for (const CacheBlock::Use& block : CollectDirty(Keep::kNothing, &inDrive))
+        ioUnwritten.blocks.emplace(block->GetSourceIndex(), block->GetBlockNumber());
 }
 
-void AudioFileCache::Service() {
+void AudioFileCache::Service(std::set<Drive::Ptr>& ioDrives) {
     VIDAVAD_PROFILE_SCOPE("AudioFileCache::Service");
     {
         const Lock lock(mMutex);
-        if (mReadEntries.empty() && mWriteEntries.empty()) return;
+        for (const Entries* entries : {&mReadEntries, &mWriteEntries})
+            for (const Entry& entry : *entries)
+                if ((*entry)->IsDirty()) ioDrives.insert((*entry)->GetSource()->GetDrive());
     }
-    WriteBack(Keep::kRecent);
     ReleaseSomeBlocks(false);
+}
+
+void AudioFileCache::ServeDrive(const Drive& inDrive) {
+    Uses blocks = CollectDirty(Keep::kRecentAndUsed, &inDrive);
+    if (blocks.empty()) return;
+    Write(std::move(blocks));
+    TrimLists();
 }
 
 /// Never waits for another pass or for whoever uses the cache: the manager asks all of them in turn.
@@ -222,7 +232,10 @@ void AudioFileCache::ReleaseSomeBlocks(bool inAggressively) {
     VIDAVAD_PROFILE_SCOPE("AudioFileCache::ReleaseSomeBlocks");
     if (IsEmptyOrInUse()) return;
     ++mReleasePasses;
-    if (!inAggressively || !WriteAndDropAll()) TrimLists();
+    if (inAggressively)
+        WriteAndDropAll();
+    else
+        TrimLists();
 }
 
 bool AudioFileCache::IsEmptyOrInUse() const {
@@ -241,14 +254,10 @@ void AudioFileCache::TrimLists() {
     Trim(mWriteEntries, isWriting ? 2 * mWorkingSet + 1 : 0);
 }
 
-/// False when a pass is under way.
-bool AudioFileCache::WriteAndDropAll() {
-    const std::unique_lock writeBack(mWriteBackMutex, std::try_to_lock);
-    if (!writeBack) return false;
+void AudioFileCache::WriteAndDropAll() {
     ++CacheManager::GetInstance().GetCounterForAggressivelyFreeBlocks();
-    WriteAndEndUse(CollectDirty(Keep::kNothing));
+    FlushDirtyBlocks();
     DropBlocks(false);
-    return true;
 }
 
 /// Keeps the newest, and of the others those that are still needed.
@@ -272,12 +281,9 @@ void AudioFileCache::DropBlocks(bool inForce) {
 }
 
 bool AudioFileCache::WriteFailedBlocks() {
-    bool areWritten = true;
-    for (const BlockPtr& block : CollectFailed()) {
-        areWritten = areWritten && block->WriteBlockToDisk();
-        block->EndUse();
-    }
-    return areWritten;
+    Uses blocks = CollectDirty(Keep::kNothing);
+    std::erase_if(blocks, [](const CacheBlock::Use& b) { return !b->HasFailedWrite(); });
+    return std::ranges::all_of(blocks, [](const CacheBlock::Use& b) { return b->WriteBlockToDisk(); });
 }
 
 void AudioFileCache::CollectUnwritten(UnwrittenAudio& ioUnwritten) const {
@@ -296,9 +302,10 @@ bool AudioFileCache::IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSource
 }
 
 void AudioFileCache::MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) {
-    const std::lock_guard writeBack(mWriteBackMutex);  // a pass that has it must be done before its place is reused
-    const Lock lock(mMutex);
-    if (const BlockPtr block = FindBlock(inBlockNumber, inSourceIndex)) block->SetDirty(false);
+    const BlockPtr block = FindAndUse(inBlockNumber, inSourceIndex);
+    if (!block) return;
+    block->Forget();
+    block->EndUse();
 }
 
 void AudioFileCache::SetFormat(const zodedezezuriz::AudioFormat& inFormat) {

@@ -6,7 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
-#include <mutex>
+#include <set>
 #include <vector>
 
 namespace zodedezezuriz {
@@ -16,15 +16,15 @@ class AudioFormat;
 namespace vtb::afs {
 
 class AudioFileSystem;
+class Drive;
 struct UnwrittenAudio;
 
 /// The blocks of one virtual audio file that are in memory: what was read lately, and what was written and still has
-/// to reach the disk. The cache thread writes it back; a writer that runs far ahead of the disk waits.
+/// to reach the disk. The drives' own threads write it back; a writer that runs far ahead of the disk waits.
 ///
-/// Any thread may call it. Locks: mWriteBackMutex, then mMutex, then a block's data. The second is never held while a
-/// block is read or written, since a writer in real time needs it, nor while the manager looks for memory, because that
-/// asks every cache, this one too. A block that is on its way from the disk is in the lists already: who else wants it
-/// waits for that block alone.
+/// Any thread may call it. mMutex is never held while a block is read or written, since a writer in real time needs it,
+/// nor while the manager looks for memory, because that asks every cache, this one too. A block that is on its way from
+/// the disk is in the lists already: who else wants it waits for that block alone.
 class AudioFileCache : public vidavad::utility::RefCountedObject {
 public:
     explicit AudioFileCache(boost::intrusive_ptr<AudioFileSystem> inSystem);
@@ -38,16 +38,21 @@ public:
     boost::intrusive_ptr<CacheBlock> GetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
                                               bool inForWrite, bool inHighPriority);
 
-    /// Writes every dirty block. False when one could not be written; it stays.
-    bool FlushDirtyBlocks();
+    /// Writes every dirty block, or those on one drive. False when one could not be written; it stays.
+    bool FlushDirtyBlocks(const Drive* inOnly = nullptr);
+    void Close();  // writes every dirty block, and gives up what could not be written
     void ReleaseAllBlocks(bool inForce);
     void ReleaseSomeBlocks(bool inAggressively);
-    void Service();  // on the cache thread
+    /// The regular pass, first on the cache thread, then for each drive that has something to write on its own.
+    void Service(std::set<boost::intrusive_ptr<Drive>>& ioDrives);
+    void ServeDrive(const Drive& inDrive);
     void SetFormat(const zodedezezuriz::AudioFormat& inFormat);
 
     /// Tries again what could not be written before. False when some bytes are still only in memory.
     bool WriteFailedBlocks();
     void CollectUnwritten(UnwrittenAudio& ioUnwritten) const;  // what could not be written
+    void CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const;
+    bool IsDirty() const { return !CollectDirty(Keep::kNothing).empty(); }
     bool IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
     /// The bytes of a block live elsewhere now: its copy here need not be written.
     void MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex);
@@ -56,7 +61,8 @@ private:
     using Entry = boost::intrusive_ptr<CacheBlockAccessor>;  // from the manager: dropping it returns the block
     using Entries = std::deque<Entry>;                       // oldest first
     using Lock = vidavad::threads::ScLock<FairSharedMutex>;
-    enum class Keep { kNothing, kRecent };
+    using Uses = std::vector<CacheBlock::Use>;
+    enum class Keep { kNothing, kRecent, kRecentAndUsed };
 
     boost::intrusive_ptr<CacheBlock> FindBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const
         VT_REQUIRES_SHARED(mMutex);
@@ -66,14 +72,12 @@ private:
                                                bool inForWrite, bool inHighPriority, bool& outIsNew);
     Entry TakeMemory(bool inHighPriority);
     Entry TakeIdleOldest(Entries& ioEntries) const VT_REQUIRES(mMutex);
-    std::vector<boost::intrusive_ptr<CacheBlock>> CollectDirty(Keep inKeep);
-    bool WriteBack(Keep inKeep);
-    std::vector<boost::intrusive_ptr<CacheBlock>> CollectFailed();
-    static bool WriteAndEndUse(const std::vector<boost::intrusive_ptr<CacheBlock>>& inBlocks);
+    Uses CollectDirty(Keep inKeep, const Drive* inOnly = nullptr) const;
+    static bool Write(Uses inBlocks);
     bool IsEmptyOrInUse() const;
     void TrimLists();
     static void Trim(Entries& ioEntries, std::size_t inKeep);
-    bool WriteAndDropAll();
+    void WriteAndDropAll();
     void DropBlocks(bool inForce);
 
     const boost::intrusive_ptr<AudioFileSystem> mSystem;
@@ -82,8 +86,6 @@ private:
     Entries mReadEntries VT_GUARDED_BY(mMutex), mWriteEntries VT_GUARDED_BY(mMutex);
     std::uint32_t mWorkingSet VT_GUARDED_BY(mMutex) = 4;  // blocks that the largest usual request touches
     std::atomic<std::uint64_t> mReleasePasses{0};         // since the last read
-
-    std::mutex mWriteBackMutex;  // held for a whole pass
 };
 
 }  // namespace vtb::afs

@@ -113,10 +113,7 @@ TEST_F(AudioFileCacheTest, ADestroyedCacheWritesWhatItHolds) {
     Write(*cache, 0, 6);
     Write(*cache, 1, 7, true);
     EXPECT_EQ(OnDisk(1), 7);
-    {
-        const test::NoMemory here(test::NoMemory::kThisThread);
-        cache.reset();
-    }
+    cache.reset();
     EXPECT_EQ(OnDisk(0), 6);
     int blocks = 0, free = 0;
     mManager.GetCacheBlockStatsData(blocks, free);

@@ -49,7 +49,7 @@ bool SourceFile::Is(const SourceFile& inOther) const {
            (identity != File::Identity() && identity == inOther.identity && mark.Fits(inOther.mark));
 }
 
-AudioFileSource::AudioFileSource(std::uint32_t inFlags) : mFlags(inFlags) {}
+AudioFileSource::AudioFileSource(std::uint32_t inFlags) : mDrive(Drive::OfTempFolder(1)), mFlags(inFlags) {}
 
 AudioFileSource::~AudioFileSource() = default;
 
@@ -130,6 +130,7 @@ void AudioFileSource::StartOver(SourceFile inFile, std::uint32_t inFlags) {
     mReferencedBlocks = mFirstFreeBlock = 0;
     mAudioEnd = kUnknownEnd;
     mFlags = inFlags & ~(kSource_Closed | kSource_OpenLater);
+    FindDrive();
 }
 
 bool AudioFileSource::ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize,
@@ -158,9 +159,9 @@ bool AudioFileSource::ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize,
 
 bool AudioFileSource::Close() {
     const std::scoped_lock lock(mWriteLock, mReadLock);
-    std::lock_guard references(mReferenceLock);
     SetFiles(nullptr, nullptr);
     mOpenLater = false;
+    std::lock_guard references(mReferenceLock);  // not before: the end of a file may wait for the drive
     mFile = {};
     mFlags = kSource_Closed;
     return true;
@@ -169,6 +170,7 @@ bool AudioFileSource::Close() {
 void AudioFileSource::SetFiles(boost::intrusive_ptr<FileReader> inReader, boost::intrusive_ptr<FileWriter> inWriter) {
     mReader = std::move(inReader);
     mWriter = std::move(inWriter);
+    mHasReader = mReader != nullptr;
     mHasWriter = mWriter != nullptr;
 }
 
@@ -177,12 +179,28 @@ void AudioFileSource::DropWriter() {
     mWriter.reset();
 }
 
+/// Asks the system, never the drive.
+void AudioFileSource::FindDrive() {
+    const std::uint32_t folder = (mFlags & kSource_OnAnyTempDrive) / kSource_OnFirstDrive;  // 1, 2, 4
+    mDrive = folder ? Drive::OfTempFolder(std::min(folder, 3u)) : Drive::Of(mFile.name);
+}
+
 std::uint32_t AudioFileSource::TakeLastSourceFileBlock() {
-    if (!MakeAvailable()) return kNoSourceBlock;
+    return MakeAvailable() ? ReserveBlock() : kNoSourceBlock;
+}
+
+std::uint32_t AudioFileSource::ReserveBlock() {
     std::lock_guard lock(mReferenceLock);
     if (mFirstFreeBlock == kNoSourceBlock) return kNoSourceBlock;
     ++mReferencedBlocks;
     return mFirstFreeBlock++;
+}
+
+/// Only the last one can be handed out again.
+void AudioFileSource::ReturnBlock(std::uint32_t inBlock) {
+    std::lock_guard lock(mReferenceLock);
+    --mReferencedBlocks;
+    if (inBlock + 1 == mFirstFreeBlock) --mFirstFreeBlock;
 }
 
 bool AudioFileSource::MakeAvailable() {
@@ -390,11 +408,12 @@ SourceFile AudioFileSource::GetFile() const {
 void AudioFileSource::SetFile(SourceFile inFile) {
     std::lock_guard lock(mReferenceLock);
     mFile = std::move(inFile);
+    FindDrive();
 }
 
-boost::intrusive_ptr<FileReader> AudioFileSource::GetReader() const {
-    std::lock_guard lock(mReadLock);
-    return mReader;
+Drive::Ptr AudioFileSource::GetDrive() const {
+    std::lock_guard lock(mReferenceLock);
+    return mDrive;
 }
 
 void AudioFileSource::SetReferencedBlocks(std::uint32_t inCount) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioFileSubSystem/FileMark.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
@@ -55,6 +56,9 @@ public:
 
     /// The next block number at the end of the file; kNoSourceBlock when the file cannot be opened.
     std::uint32_t TakeLastSourceFileBlock();
+    /// The same, but the file may still have to be opened: it never waits.
+    std::uint32_t ReserveBlock();
+    void ReturnBlock(std::uint32_t inBlock);  // that was never written
     std::uint32_t DecreaseReference();
     /// Opens a file that was to be opened later. False when it is not there.
     bool MakeAvailable();
@@ -81,13 +85,15 @@ public:
     void Unquiet();
     void LetGo();  // nobody reads the file any more; ReOpen binds it again
 
+    Drive::Ptr GetDrive() const;
+    bool HasAllOnDisk() const { return mWrites == mWritesOnDisk; }
     vidavad::UTF16String GetFileName() const;
     SourceFile GetFile() const;
     void SetFile(SourceFile inFile);
     std::uint32_t GetFlags() const { return mFlags; }
     void SetFlags(std::uint32_t inFlags) { mFlags = inFlags; }
     bool GetOpenLater() const { return mOpenLater; }
-    boost::intrusive_ptr<FileReader> GetReader() const;
+    bool HasReader() const { return mHasReader; }
     bool HasWriter() const { return mHasWriter; }
     std::uint32_t GetReferencedBlocks() const { return mReferencedBlocks; }
     void SetReferencedBlocks(std::uint32_t inCount);
@@ -107,6 +113,7 @@ private:
     static OpenedFile OpenFile(const vidavad::UTF16String& inName, std::uint32_t inFlags,
                                boost::intrusive_ptr<FileReader> inReader);
     void StartOver(SourceFile inFile, std::uint32_t inFlags);
+    void FindDrive();  // of mReferenceLock
     void SetFiles(boost::intrusive_ptr<FileReader> inReader, boost::intrusive_ptr<FileWriter> inWriter);
     void DropWriter();
     bool OpenNowIfLater();
@@ -128,6 +135,7 @@ private:
 
     mutable std::mutex mReferenceLock;  // guards the file and changes of the two counters
     SourceFile mFile;
+    Drive::Ptr mDrive;  // of the file, also once that is closed
     std::uint32_t mFirstFreeBlock = 0;
     std::atomic<std::uint32_t> mReferencedBlocks{0};
 
@@ -135,7 +143,7 @@ private:
     std::atomic<std::int64_t> mTotalSize{0};  // bytes; grows with every write past it
     std::atomic<std::int64_t> mAudioEnd{kUnknownEnd};
     std::atomic<bool> mOpenLater{false};
-    std::atomic<bool> mHasWriter{false};
+    std::atomic<bool> mHasReader{false}, mHasWriter{false};
     std::atomic<std::uint64_t> mWrites{0}, mWritesOnDisk{0};  // so many there for good
     std::atomic<bool> mIsNameOnDisk{false};
     std::atomic<bool> mIsRefused{false};  // the disk could not take it, and the host has been told

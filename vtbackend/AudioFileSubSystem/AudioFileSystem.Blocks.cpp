@@ -7,6 +7,7 @@
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Clock.h"
 
+#include <limits>
 #include <new>
 #include <utility>
 
@@ -133,11 +134,16 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         return TakeEmptyBlock(kBlock_InUse | kBlock_Committed, {});
     }
     if (--mRequestsUntilMeasurement <= 0) AskTempDrives();
+    bool hasFile = true;
     const auto take = [&] {
-        const BlockListLock lock(mBlockListMutex);
-        TakeOverMeasurements();
-        mCouldNotMakeFile = false;
-        return TakeBlockOnAnyDrive(inFlags);
+        BlockIndex block = kNoBlock;
+        do {
+            const BlockListLock lock(mBlockListMutex);
+            TakeOverMeasurements();
+            block = TakeBlockOnAnyDrive(inFlags, Drives::kAwake);
+            if (block == kNoBlock) block = TakeBlockOnAnyDrive(inFlags, Drives::kAll);
+        } while (block != kNoBlock && !(hasFile = HasFile(block)));
+        return block;
     };
     if (const BlockIndex block = take()) return block;
     MeasureTempDrives();  // space may just have been made
@@ -147,26 +153,30 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         OfferGivenUpBlocks(Offer::kAll);
         if (const BlockIndex block = take()) return block;
     }
-    const BlockListLock lock(mBlockListMutex);
-    Fire(mCouldNotMakeFile ? &AudioFileSystem::SignalingFileIOErrorImpl
-                           : &AudioFileSystem::SignalingNoEnoughTempDirSpaceImpl,
+    Fire(hasFile ? &AudioFileSystem::SignalingNoEnoughTempDirSpaceImpl : &AudioFileSystem::SignalingFileIOErrorImpl,
          true);
     return kNoBlock;
 }
 
 /// First a position that a closed file left on a drive that the request may use, then whatever a drive has.
-BlockIndex AudioFileSystem::TakeBlockOnAnyDrive(std::uint32_t inFlags) {
+BlockIndex AudioFileSystem::TakeBlockOnAnyDrive(std::uint32_t inFlags, Drives inDrives) {
     const bool mayUseSecond = mFirstSecondDriveSlot >= 0 && (inFlags & kSource_MayUseSecondDrive) != 0;
     const bool mayUseFirst = (inFlags & kSource_MayUseFirstDrive) != 0 || !mayUseSecond;
-    if (const BlockIndex block = mayUseFirst ? TakeValidBlock(kFirstDrive) : kNoBlock) return block;
-    if (const BlockIndex block = mayUseSecond ? TakeValidBlock(kSecondDrive) : kNoBlock) return block;
+    const auto isMeant = [&](std::uint32_t inDrive) {
+        return inDrives == Drives::kAll ||
+               (mTempDrives[inDrive - 1].isThere && !Drive::OfTempFolder(inDrive)->IsSilent(Drive::kWriting));
+    };
+    if (const BlockIndex block = mayUseFirst && isMeant(kFirstDrive) ? TakeValidBlock(kFirstDrive) : kNoBlock)
+        return block;
+    if (const BlockIndex block = mayUseSecond && isMeant(kSecondDrive) ? TakeValidBlock(kSecondDrive) : kNoBlock)
+        return block;
 
     const std::uint32_t own = mayUseFirst ? kFirstDrive : kSecondDrive, other = kFirstDrive + kSecondDrive - own;
     std::uint32_t& requestsOnOther = mTempRoutingCounter[own];
     if (requestsOnOther > 0) --requestsOnOther;
     const bool isOtherFirst = requestsOnOther > 0;
     for (const std::uint32_t drive : {isOtherFirst ? other : own, isOtherFirst ? own : other, kThirdDrive}) {
-        const BlockIndex block = TakeBlockOnDrive(drive);
+        const BlockIndex block = isMeant(drive) ? TakeBlockOnDrive(drive) : kNoBlock;
         if (block == kNoBlock) continue;
         if (drive == own) requestsOnOther = 0;
         if (drive == other && !isOtherFirst) requestsOnOther = kRequestsOnOtherDrive;
@@ -182,13 +192,27 @@ BlockIndex AudioFileSystem::TakeBlockOnDrive(std::uint32_t inDrive) {
     return hasPlace ? TakeEmptyBlock(kBlock_InUse, storage) : kNoBlock;
 }
 
-/// The next position of a temporary file with room. A file that cannot be made counts as one without.
+/// The next position of a temporary file with room.
 bool AudioFileSystem::TakeStorage(std::uint32_t inDrive, Storage& outStorage) {
     if (!EnoughSpaceForEx(inDrive, perf::GetAFSBlockSize(), &outStorage.sourceIndex)) return false;
-    outStorage.sourceBlock = GetAudioFileSourceImpl(outStorage.sourceIndex)->TakeLastSourceFileBlock();
-    const bool isMade = outStorage.sourceBlock != kNoSourceBlock;
-    mCouldNotMakeFile |= !isMade;
-    return isMade;
+    outStorage.sourceBlock = GetAudioFileSourceImpl(outStorage.sourceIndex)->ReserveBlock();
+    return outStorage.sourceBlock != kNoSourceBlock;
+}
+
+bool AudioFileSystem::HasFile(BlockIndex inBlock) {
+    const SourceIndex index = mBlockTable.At(inBlock).sourceIndex;
+    const auto source = GetAudioFileSourceImpl(index);
+    if (!source->GetOpenLater()) return true;
+    const Patience patience;
+    if (source->GetDrive()->Ask(Drive::kWriting, false, [source] { return source->MakeAvailable(); })) return true;
+    const BlockListLock lock(mBlockListMutex);
+    for (TempFileSlot& slot : mTempFileSlots) slot.isRefused |= slot.sourceIndex == index;
+    VirtualAudioBlock& block = mBlockTable.At(inBlock);
+    source->ReturnBlock(block.sourceBlock);
+    block.sourceIndex = block.sourceBlock = 0;
+    block.flags = kBlock_Free;
+    ReturnBlockToListEmptyImpl(inBlock);
+    return false;
 }
 
 /// A record that keeps a position on this drive.
@@ -213,7 +237,7 @@ BlockIndex AudioFileSystem::GetAFreeWriteBlockExImpl(std::uint32_t inFlags, Sour
     const auto target = GetAudioFileSourceImpl(inTarget);
     if (!target || !HasRoomForDirectWrite(*target)) return kNoBlock;
     const BlockListLock lock(mBlockListMutex);
-    const Storage storage{inTarget, target->TakeLastSourceFileBlock()};
+    const Storage storage{inTarget, target->ReserveBlock()};
     return storage.sourceBlock == kNoSourceBlock ? kNoBlock : TakeEmptyBlock(kBlock_InUse, storage);
 }
 
@@ -228,7 +252,12 @@ bool AudioFileSystem::HasRoomForDirectWrite(const AudioFileSource& inTarget) {
         mDirectWritesSinceSpaceCheck = 0;
     }
     const std::int64_t blockSize = perf::GetAFSBlockSize();
-    const auto freeSpace = static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(inTarget.GetFileName()));
+    const Patience patience;  // then as much as it takes: what it doesn't take goes to temporary storage
+    const auto measure = [name = inTarget.GetFileName()] {
+        return static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(name));
+    };
+    const std::int64_t freeSpace =
+        inTarget.GetDrive()->Ask(Drive::kReading, std::numeric_limits<std::int64_t>::max(), measure);
     const std::int64_t spare = freeSpace - blockSize - kLeast;
     if (freeSpace < blockSize + kLow) {
         if (mIsReady) Fire(&AudioFileSystem::SignalingDirectWriteLowSpaceWarningImpl, true);

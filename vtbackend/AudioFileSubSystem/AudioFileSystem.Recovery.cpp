@@ -119,16 +119,41 @@ bool ReadFourNumbers(const PropList& inSettings, const char* inKey, std::array<s
 
 // ---- Recording
 
-/// First the audio, then what tells of it: called before the block table is written.
+/// First the audio, then what tells of it: called before the block table is written. Nobody waits for a silent drive:
+/// what that still lacks counts as refused.
 UnwrittenAudio AudioFileSystem::BringAudioToDisk() {
+    std::map<Drive::Ptr, OpenSources> drives;
+    for (auto& source : mSources.GetOpen()) drives[source.second->GetDrive()].push_back(source);
     UnwrittenAudio unwritten;
-    CacheManager::GetInstance().FlushCaches(unwritten);
-    for (SourceIndex i = 0; i < mSources.size(); ++i)
-        if (!mSources[i]->BringToDisk()) unwritten.sources.insert(i);
-    // No disk refuses what belongs into a file that is gone: whoever stores its documents hears of it, and nobody else.
-    std::erase_if(unwritten.sources, [this](SourceIndex i) { return mSources[i]->IsGone(); });
-    std::erase_if(unwritten.blocks, [this](const auto& inBlock) { return mSources[inBlock.first]->IsGone(); });
+    const Patience patience;
+    for (const auto& [drive, sources] : drives) {
+        const auto bring = [self = boost::intrusive_ptr(this), drive, sources] {
+            return std::make_shared<UnwrittenAudio>(self->BringToDrive(*drive, sources));
+        };
+        std::shared_ptr<UnwrittenAudio> refused;
+        if (!drive->IsSilent(Drive::kWriting)) refused = drive->Ask(Drive::kWriting, refused, bring);
+        if (refused) {
+            unwritten.blocks.merge(refused->blocks);
+            unwritten.sources.merge(refused->sources);
+            continue;
+        }
+        CacheManager::GetInstance().CollectDirty(*drive, unwritten);
+        for (const auto& [index, source] : sources)
+            if (!source->HasAllOnDisk()) unwritten.sources.insert(index);
+    }
     return unwritten;
+}
+
+/// On a thread of the drive. No disk refuses what belongs into a file that is gone: whoever stores its documents hears
+/// of it, and nobody else.
+UnwrittenAudio AudioFileSystem::BringToDrive(const Drive& inDrive, const OpenSources& inSources) {
+    UnwrittenAudio refused;
+    CacheManager::GetInstance().FlushCaches(inDrive, refused);
+    for (const auto& [index, source] : inSources)
+        if (!source->BringToDisk()) refused.sources.insert(index);
+    std::erase_if(refused.sources, [this](SourceIndex i) { return mSources[i]->IsGone(); });
+    std::erase_if(refused.blocks, [this](const auto& inBlock) { return mSources[inBlock.first]->IsGone(); });
+    return refused;
 }
 
 bool AudioFileSystem::FlushSystemForRecover(AudioTempFileWriter*, bool) {
@@ -184,15 +209,17 @@ private:
 /// others.
 void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<void(bool)> inDone) {
     mSyncThreads->CallAsynchronously([this, inPath, answer = std::make_shared<Answer>(std::move(inDone))] {
-        bool isThere = true;
-        try {
-            if (!inPath.empty()) {
+        const Patience untilTheEnd(Patience::Until::kTheEnd);
+        const auto bring = [inPath] {
+            try {
                 File(inPath).BringToDisk();
                 File(inPath).Parent().BringToDisk();
+                return true;
+            } catch (const vidavad::filesupport::file_exception&) {
+                return false;
             }
-        } catch (const vidavad::filesupport::file_exception&) {
-            isThere = false;
-        }
+        };
+        const bool isThere = inPath.empty() || Drive::Of(inPath)->Ask(Drive::kWriting, false, bring);
         answer->Tell(mSerializer->FlushBlockList() && isThere);
     });
 }
@@ -214,7 +241,7 @@ void AudioFileSystem::UpdateRecoveryFileForBlockChange(BlockIndex inBlock) {
 
 /// Written with the next flush, so that many files can be opened or closed at the price of one save.
 void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
-    const std::lock_guard lock(mSourceListMutex);
+    const SourceListLock lock(mSourceListMutex);
     if (inIndex >= mSources.size()) return;
     const std::string key = kFileKey + std::to_string(inIndex);
     const SourceFile file = mSources[inIndex]->GetFile();
@@ -240,15 +267,13 @@ void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::
     inReplace();
     const auto system = Current();
     if (!system) return;
-    const std::lock_guard lock(system->mSourceListMutex);
-    for (SourceIndex i = 0; i < system->mSources.size(); ++i) {
-        const SourceFile file = system->mSources[i]->GetFile();
-        if (file.Is(before) && !file.mark.IsEmpty() && file.mark.Fits(before.mark)) system->RenewMark(i);
+    for (const auto& [index, source] : system->mSources.GetOpen()) {
+        const SourceFile file = source->GetFile();
+        if (file.Is(before) && !file.mark.IsEmpty() && file.mark.Fits(before.mark)) system->RenewMark(index);
     }
 }
 
 void AudioFileSystem::RenewMark(SourceIndex inIndex) {
-    const std::lock_guard lock(mSourceListMutex);
     SourceFile file = mSources[inIndex]->GetFile();
     file.Recognize();
     mSources[inIndex]->SetFile(std::move(file));
@@ -399,8 +424,8 @@ void AudioFileSystem::RestoreSource(SourceIndex inIndex, const PropList& inEntry
     inEntry.GetValue("Opener", file.opener);  // files read without a plug-in have none
     inEntry.GetValue("Mark", mark);           // earlier versions didn't tell
     file.mark = FileMark::FromNumbers(mark);
-    source.SetFile(file);
     source.SetFlags(flags);
+    source.SetFile(file);
     if (isTemporary) TakePositions(source, static_cast<std::uint32_t>(tempSize / perf::GetAFSBlockSize()));
     ReopenSource(inIndex, isTemporary ? ReopenedMediaFile{nullptr, tempSize} : ReopenFileInPlace(file));
 }
@@ -563,7 +588,7 @@ bool AudioFileSystem::FlushRestoredAudioImpl(const UTF16String& inName) {
     const std::lock_guard restoreLock(mRestoreMutex);  // nobody claims them meanwhile
     const SourceFile file = SourceFile::Of(inName);
     for (SourceIndex i = 0; i < mSources.size(); ++i)  // one that was missing may be back, or was let go
-        if (mSources[i]->GetFile().Is(file) && !mSources[i]->GetReader()) IsRestoredSourceThere(i);
+        if (mSources[i]->GetFile().Is(file) && !mSources[i]->HasReader()) IsRestoredSourceThere(i);
     std::vector<BlockIndex> blocks;
     {
         const BlockListLock lock(mBlockListMutex);

@@ -12,16 +12,10 @@ namespace vtb::afs {
 
 namespace {
 
-using SourceList = std::vector<boost::intrusive_ptr<AudioFileSource>>;
+constexpr std::uint32_t kReserved = kSource_Closed | kSource_Reserved;
 
 bool IsClosed(const boost::intrusive_ptr<AudioFileSource>& inSource) {
     return (inSource->GetFlags() & kSource_Closed) != 0;
-}
-
-SourceIndex FindFreePlace(const SourceList& inSources) {
-    const auto place =
-        std::ranges::find_if(inSources, [](const auto& inSource) { return inSource->GetFlags() == kSource_Closed; });
-    return place == inSources.end() ? kNoSource : static_cast<SourceIndex>(place - inSources.begin());
 }
 
 }  // namespace
@@ -29,21 +23,31 @@ SourceIndex FindFreePlace(const SourceList& inSources) {
 SourceIndex AudioFileSystem::AudioSourceOpen(const vidavad::UTF16String& inPath, std::uint32_t inFlags,
                                              std::int64_t inTotalSize, boost::intrusive_ptr<FileReader> inReader) {
     if ((inFlags & kSource_TempFile) && (inFlags & kSource_ReadOnly)) return kNoSource;
-    const std::lock_guard lock(mSourceListMutex);  // until it is open, or the next one takes the same place
-    const SourceIndex index = FindPlaceForSource();
-    if (index == kNoSource || !mSources[index]->Open(inPath, inFlags, std::move(inReader))) return kNoSource;
-    mSources[index]->SetTotalSize(inTotalSize);
-    NoteOpenSource(index);
-    return index;
+    return OpenSource([&](AudioFileSource& ioSource) {
+        if (!ioSource.Open(inPath, inFlags, std::move(inReader))) return false;
+        ioSource.SetTotalSize(inTotalSize);
+        return true;
+    });
 }
 
 SourceIndex AudioFileSystem::AudioSourceOpenWave(const vidavad::UTF16String& inPath, std::uint32_t inFlags,
                                                  const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength,
                                                  bool inExisting) {
-    const std::lock_guard lock(mSourceListMutex);
-    const SourceIndex index = FindPlaceForSource();
-    if (index == kNoSource || !mSources[index]->OpenWave(inPath, inFlags, inFormat, outLength, inExisting))
+    return OpenSource(
+        [&](AudioFileSource& ioSource) { return ioSource.OpenWave(inPath, inFlags, inFormat, outLength, inExisting); });
+}
+
+/// The place is taken first, and the file opened without the lock.
+template <class Open>
+SourceIndex AudioFileSystem::OpenSource(const Open& inOpen) {
+    const SourceIndex index = TakePlaceForSource();
+    if (index == kNoSource) return kNoSource;
+    const boost::intrusive_ptr<AudioFileSource> source(new AudioFileSource(kSource_Closed));
+    if (!inOpen(*source)) {
+        mSources[index]->SetFlags(kSource_Closed);
         return kNoSource;
+    }
+    mSources.Put(index, source);
     NoteOpenSource(index);
     return index;
 }
@@ -60,7 +64,6 @@ void AudioFileSystem::NoteOpenSource(SourceIndex inIndex) {
 
 std::uint32_t AudioFileSystem::AudioSourceReOpen(SourceIndex inIndex, std::uint32_t inFlags, std::int64_t inTotalSize,
                                                  boost::intrusive_ptr<FileReader> inReader) {
-    const std::lock_guard lock(mSourceListMutex);
     if (inIndex >= mSources.size()) return 0;
     mSources[inIndex]->ReOpen(inFlags, inTotalSize, std::move(inReader));
     UpdateRecoveryOfAudioFileSource(inIndex);
@@ -70,15 +73,25 @@ std::uint32_t AudioFileSystem::AudioSourceReOpen(SourceIndex inIndex, std::uint3
 /// The file is let go at once. Its place, and what the recovery files say of it, wait: after a crash a block record
 /// from before would else find no audio, or that of the next file.
 std::uint32_t AudioFileSystem::AudioSourceClose(SourceIndex inIndex) {
-    const std::lock_guard lock(mSourceListMutex);
-    if (inIndex >= mSources.size() || IsClosed(mSources[inIndex])) return 0;
-    mSources[inIndex]->Close();
-    mSources[inIndex]->SetFlags(kSource_Closed | kSource_Reserved);
-    try {
-        mReservedPlaces.push_back({inIndex, mSerializer->GetChangeCount()});
-    } catch (const std::bad_alloc&) {  // it stays reserved until the end; there are thousands
+    if (inIndex >= mSources.size()) return 0;
+    boost::intrusive_ptr<AudioFileSource> source;
+    {
+        const SourceListLock lock(mSourceListMutex);
+        source = mSources[inIndex];
+        if (IsClosed(source)) return 0;
+        mSources.Put(inIndex, new AudioFileSource(kReserved));
+        try {
+            mReservedPlaces.push_back({inIndex, mSerializer->GetChangeCount()});
+        } catch (const std::bad_alloc&) {  // it stays reserved until the end; there are thousands
+        }
     }
+    CloseFile(source);
     return 0;
+}
+
+void AudioFileSystem::CloseFile(const boost::intrusive_ptr<AudioFileSource>& inSource) {
+    inSource->SetFlags(inSource->GetFlags() | kSource_Closed);  // for those who still have it
+    inSource->GetDrive()->Ask(Drive::kWriting, false, [inSource] { return inSource->Close(); });
 }
 
 void AudioFileSystem::FreeReservedPlaces() {
@@ -94,16 +107,25 @@ void AudioFileSystem::FreeOldestReservedPlace() {
 }
 
 /// Waits for the disk only when nothing but reserved places is left.
-SourceIndex AudioFileSystem::FindPlaceForSource() {
-    FreeReservedPlaces();
-    const SourceIndex index = FindFreePlace(mSources);
-    if (index != kNoSource || mReservedPlaces.empty()) return index;
-    const bool isOnDisk = mSerializer->FlushBlockList();
-    FreeReservedPlaces();
+SourceIndex AudioFileSystem::TakePlaceForSource() {
+    const SourceIndex index = TakeFreePlace(Offer::kUnnamed);
+    if (index != kNoSource) return index;
     // On a disk that is full for long a file must open all the same. The recovery files change together, so a crash can
     // only mix up the two within the moment in which they do.
-    if (!isOnDisk && !mReservedPlaces.empty()) FreeOldestReservedPlace();
-    return FindFreePlace(mSources);
+    const bool isOnDisk = mSerializer->FlushBlockList();
+    return TakeFreePlace(isOnDisk ? Offer::kUnnamed : Offer::kAll);
+}
+
+SourceIndex AudioFileSystem::TakeFreePlace(Offer inOffer) {
+    const SourceListLock lock(mSourceListMutex);
+    FreeReservedPlaces();
+    SourceIndex index = mSources.FindFree();
+    if (index == kNoSource && inOffer == Offer::kAll && !mReservedPlaces.empty()) {
+        FreeOldestReservedPlace();
+        index = mSources.FindFree();
+    }
+    if (index != kNoSource) mSources[index]->SetFlags(kReserved);
+    return index;
 }
 
 boost::intrusive_ptr<AudioFileSource> AudioFileSystem::GetAudioFileSource(SourceIndex inIndex) {
@@ -117,12 +139,12 @@ boost::intrusive_ptr<AudioFileSource> AudioFileSystem::GetAudioFileSourceImpl(So
 
 bool AudioFileSystem::FindAudioSourceByFilenameImpl(const vidavad::UTF16String& inName, SourceIndex& outIndex) {
     if (inName.empty()) return false;
-    const std::lock_guard lock(mSourceListMutex);
-    const auto source = std::find_if(mSources.begin(), mSources.end(),
-                                     [&](const auto& inSource) { return inSource->GetFileName() == inName; });
-    if (source == mSources.end()) return false;
-    outIndex = static_cast<SourceIndex>(source - mSources.begin());
-    return true;
+    for (const auto& [index, source] : mSources.GetOpen()) {
+        if (source->GetFileName() != inName) continue;
+        outIndex = index;
+        return true;
+    }
+    return false;
 }
 
 }  // namespace vtb::afs

@@ -28,18 +28,37 @@ constexpr std::int64_t kLargestTempFileInK = 4000000;  // also: one file for as 
 constexpr std::int32_t kRequestsBetweenMeasurements = 32;
 constexpr std::size_t kUsedDrives = 3;
 
-/// 0 when it cannot be read.
-std::int64_t GetDriveSizeInK(const UTF16String& inPath) {
-    try {
-        const auto size = vidavad::utility::FileUtils::GetVolumeSize(pathutils::GetRootPath(inPath));
-        return static_cast<std::int64_t>(size / kBytesPerK);
-    } catch (const vidavad::filesupport::file_exception&) {
-        return 0;
-    }
+using Volume = vidavad::utility::FileUtils::Volume;
+/// Empty when it can't be measured, or sleeps.
+Volume MeasureVolume(std::uint32_t inDrive, const UTF16String& inFolder) {
+    if (inFolder.empty()) return {};
+    return Drive::OfTempFolder(inDrive)->Ask(Drive::kReading, Volume(), [inFolder] {
+        try {
+            return vidavad::utility::FileUtils::GetVolume(inFolder);
+        } catch (const vidavad::filesupport::file_exception&) {
+            return Volume();
+        }
+    });
 }
 
-bool IsSameDrive(const UTF16String& inFirst, const UTF16String& inSecond) {
-    return !inFirst.empty() && !inSecond.empty() && pathutils::GetRootPath(inFirst) == pathutils::GetRootPath(inSecond);
+/// Whoever starts waits for the first to answer, and not for one that sleeps.
+std::array<Volume, kUsedDrives> MeasureVolumes(const std::array<UTF16String, kUsedDrives>& inFolders) {
+    std::array<Volume, kUsedDrives> volumes{};
+    const auto measure = [&] {
+        for (std::uint32_t i = 0; i < kUsedDrives; ++i) volumes[i] = MeasureVolume(i + 1, inFolders[i]);
+    };
+    {
+        const Patience patience;
+        measure();
+    }
+    const auto isThere = [](const Volume& inVolume) { return inVolume.size > 0; };
+    if (std::ranges::none_of(volumes, isThere)) measure();
+    return volumes;
+}
+
+/// Since a crash. It may hold audio, so it takes no more until it is back.
+bool IsMissing(const AudioFileSource& inSource) {
+    return (inSource.GetFlags() & kSource_ReopenTempFile) != 0 && inSource.GetOpenLater();
 }
 
 /// What a slot's file can still take: up to its maximum size, and inside the file where no block lies.
@@ -78,7 +97,7 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
                                         const UTF16String& inThird, const UTF16String& inRecoveryDir, bool inRecover,
                                         std::uint32_t inKeepFreeFirstInK, std::uint32_t inKeepFreeOthersInK) {
     if (mIsReady) return true;  // audio may lie in the files; other folders are used from the next start on
-    const BlockListLock lock(mBlockListMutex);
+    const vidavad::threads::RecursiveMutex::ScLocker lock(mBlockListMutex);  // nobody else needs it yet
     FollowBlockSize();
     const bool hasRecoveryDir = Dir(inRecoveryDir).Exists() && pathutils::IsDirectoryWritable(inRecoveryDir);
     if (inRecover) {
@@ -119,18 +138,19 @@ void AudioFileSystem::ChooseTempDrives(const std::array<UTF16String, 3>& inFolde
                                        std::uint32_t inKeepFreeOthersInK) {
     if (inFolders[1] == inFolders[0]) inKeepFreeOthersInK = inKeepFreeFirstInK;
     std::array<std::int64_t, kUsedDrives> sizesInK{};
+    const auto volumes = MeasureVolumes(inFolders);
     for (std::size_t i = 0; i < kUsedDrives; ++i) {
         const auto& folder = inFolders[i];
-        const bool isTaken = std::any_of(inFolders.begin(), inFolders.begin() + i,
-                                         [&](const auto& inOther) { return IsSameDrive(folder, inOther); });
-        if (!folder.empty() && !isTaken) sizesInK[i] = GetDriveSizeInK(folder);
+        const bool isTaken = std::any_of(volumes.begin(), volumes.begin() + i,
+                                         [&](const Volume& inOther) { return inOther.root == volumes[i].root; });
+        if (!isTaken) sizesInK[i] = static_cast<std::int64_t>(volumes[i].size) / kBytesPerK;
 
         auto& drive = mTempDrives[i] = {};
         drive.keepFreeInK = i == 0 ? inKeepFreeFirstInK : inKeepFreeOthersInK;
         if (i > 0 && sizesInK[i] == 0) continue;
-        drive.rootPath = pathutils::GetRootPath(folder);
+        drive.rootPath = volumes[i].root;
         drive.directory = folder;
-        drive.freeSpace = static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(drive.rootPath));
+        drive.freeSpace = static_cast<std::int64_t>(volumes[i].free);
     }
     mTempDriveCount = kUsedDrives;
     MakeTempFileSlots(sizesInK);
@@ -180,8 +200,22 @@ void AudioFileSystem::AskTempDrives() {
 void AudioFileSystem::MeasureTempDrives() {
     AskTempDrives();
     mDriveMeter.Wait();
+    OpenFilesThatAreBack();
     const BlockListLock lock(mBlockListMutex);
     TakeOverMeasurements();
+}
+
+void AudioFileSystem::OpenFilesThatAreBack() {
+    std::vector<boost::intrusive_ptr<AudioFileSource>> missing;
+    {
+        const BlockListLock lock(mBlockListMutex);
+        for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i)
+            if (auto source = GetAudioFileSourceImpl(mTempFileSlots[i].sourceIndex); source && IsMissing(*source))
+                missing.push_back(std::move(source));
+    }
+    const Patience patience;
+    for (const auto& source : missing)
+        source->GetDrive()->Ask(Drive::kWriting, false, [source] { return source->MakeAvailable(); });
 }
 
 void AudioFileSystem::TakeOverMeasurements() {
@@ -192,6 +226,7 @@ void AudioFileSystem::TakeOverMeasurements() {
         const std::int64_t untouched = 2 * std::int64_t{perf::GetAFSBlockSize()};
         mTempDrives[i].freeSpace = std::max<std::int64_t>(answers[i]->freeSpace - untouched, 0);
         mTempDrives[i].isThere = answers[i]->isThere;
+        for (TempFileSlot& slot : mTempFileSlots) slot.isRefused &= slot.driveIndex != static_cast<std::int32_t>(i);
     }
     ReCalculateMaxTempFileSizes();
 }
@@ -231,28 +266,21 @@ void AudioFileSystem::NoteSpaceWarning(bool inFirstLow, bool inSecondLow) {
 }
 
 bool AudioFileSystem::EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inBytes, SourceIndex* outSource) {
-    // A folder that is gone comes last: its volume may only be away for a moment.
     std::uint32_t& chosen = mLastChosenSlot[inKind];
-    for (const bool needsFolder : {true, false}) {
-        const std::uint32_t start = needsFolder ? chosen : 0;
-        for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
-            const std::uint32_t index = (start + i) % mTempFileSlotCount;
-            const auto& slot = mTempFileSlots[index];
-            if ((slot.kind & 0xF) != inKind || !HasRoom(slot, inBytes)) continue;
-            if (needsFolder && !mTempDrives[slot.driveIndex].isThere) continue;
-            chosen = index;
-            *outSource = slot.sourceIndex;
-            return true;
-        }
+    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
+        const std::uint32_t index = (chosen + i) % mTempFileSlotCount;
+        const auto& slot = mTempFileSlots[index];
+        if ((slot.kind & 0xF) != inKind || slot.isRefused || !HasRoom(slot, inBytes)) continue;
+        chosen = index;
+        *outSource = slot.sourceIndex;
+        return true;
     }
     return false;
 }
 
 bool AudioFileSystem::HasRoom(const TempFileSlot& inSlot, std::int64_t inBytes) const {
     const auto source = GetAudioFileSourceImpl(inSlot.sourceIndex);
-    if (!source) return false;
-    // After a crash one that is missing may hold audio: it takes no more until it is back.
-    if ((source->GetFlags() & kSource_ReopenTempFile) != 0 && !source->MakeAvailable()) return false;
+    if (!source || IsMissing(*source)) return false;
     const Room room = MeasureRoom(inSlot, *source);
     return room.toGrow + room.inside > inBytes;
 }

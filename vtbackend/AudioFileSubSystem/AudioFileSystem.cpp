@@ -3,6 +3,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioFileSubSystem/FileReader.h"
 #include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
 #include "vtbackend/AudioFileSubSystem/LeftoverTempFiles.h"
@@ -87,12 +88,12 @@ bool AudioFileSystem::Initialize() {
 }
 
 bool AudioFileSystem::InitializeInstance(std::uint32_t inCacheSizeInK, const vidavad::UTF16String& inPrefix) {
+    Patience::SetEngineEnds(false);
     mTempFileNamePrefix = inPrefix;
     if (mIsReady) return true;
     CacheManager::GetInstance().Initialize(inCacheSizeInK);
     MakeSharedBuffers();
-    mSources.reserve(kMaxSources);
-    for (SourceIndex i = 0; i < kMaxSources; ++i) mSources.emplace_back(new AudioFileSource(kSource_Closed));
+    mSources.Make(kMaxSources);
     return true;
 }
 
@@ -109,8 +110,11 @@ bool AudioFileSystem::Terminate() {
 /// What is left is a shell for files that are still held: it refuses everything, and their records stay valid.
 bool AudioFileSystem::TerminateInstance() {
     vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
+    Patience::SetEngineEnds(true);
+    const Patience patience;
     const auto isAny = [](const VirtualAudioFile&) { return true; };
     for (const FilePtr& file : FindOpenFiles(isAny)) file->EndWrite(false);  // some lie in files of the user
+    WaitForClosingFiles();
     mSyncThreads->WaitUntilDrained();
     mSyncThreads->Terminate();
     CacheManager::GetInstance().Terminate();
@@ -123,29 +127,46 @@ bool AudioFileSystem::TerminateInstance() {
     mHasEnded = true;
     { const std::lock_guard lock(mSharedBuffersMutex); }  // whoever still found it ready waits by now, and is woken
     mSharedBufferReleased.notify_all();
-    for (const auto& source : mSources) source->Close();
+    for (const auto& [index, source] : mSources.GetOpen()) CloseFile(source);
     if (!wasReady) return false;
-    const auto deleteFiles = [this] {
-        DeleteTempFiles();
-        DeleteLeftoverFiles();
-    };
-    vidavad::threads::InsistForAWhile("Temporary files take room until the next start", deleteFiles);
+    vidavad::threads::InsistForAWhile("Temporary files take room until the next start", [this] { DeleteTempFiles(); });
+    Drive::LetGoOfIdle();
     return true;
 }
 
-void AudioFileSystem::DeleteTempFiles() {
-    const BlockListLock lock(mBlockListMutex);
-    for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
-        const vidavad::filesupport::File file(mTempFileSlots[i].filePath);
-        if (file.IsOwn()) fileutils::DeleteAFile(file);
-    }
-    for (const TempDrive& drive : mTempDrives)
-        if (!drive.directory.empty()) DeleteLeftoverTempFiles(drive.directory, mTempFileNamePrefix);
+/// What they have to write would be lost.
+void AudioFileSystem::WaitForClosingFiles() {
+    std::unique_lock lock(mOpenFilesMutex);
+    const auto isClosing = [](const VirtualAudioFile* inFile) { return !inFile->IsUsed(); };
+    while (std::ranges::any_of(mOpenFiles, isClosing)) mFileClosed.wait(lock);
 }
 
-void AudioFileSystem::DeleteLeftoverFiles() {
-    const BlockListLock lock(mBlockListMutex);
-    const vidavad::filesupport::Dir folder(mTempDrives[0].directory);
+/// Each drive its own. One that is silent does it once it answers, or the next run does.
+void AudioFileSystem::DeleteTempFiles() {
+    std::array<std::vector<vidavad::filesupport::File>, kMaxTempDrives> files;
+    std::array<vidavad::UTF16String, kMaxTempDrives> folders;
+    {
+        const BlockListLock lock(mBlockListMutex);
+        for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i)
+            files[mTempFileSlots[i].driveIndex].emplace_back(mTempFileSlots[i].filePath);
+        for (std::uint32_t i = 0; i < kMaxTempDrives; ++i) folders[i] = mTempDrives[i].directory;
+    }
+    for (std::uint32_t i = 0; i < kMaxTempDrives; ++i) {
+        if (folders[i].empty()) continue;
+        const auto deleteAll = [files = files[i], folder = folders[i], prefix = mTempFileNamePrefix] {
+            for (const vidavad::filesupport::File& file : files)
+                if (file.IsOwn()) fileutils::DeleteAFile(file);
+            DeleteLeftoverTempFiles(folder, prefix);
+            return true;
+        };
+        Drive::OfTempFolder(i + 1)->Ask(Drive::kWriting, false, deleteAll);
+    }
+    const auto deleteLeftover = [folder = folders[0]] { return DeleteLeftoverFiles(folder), true; };
+    if (!folders[0].empty()) Drive::OfTempFolder(1)->Ask(Drive::kWriting, false, deleteLeftover);
+}
+
+void AudioFileSystem::DeleteLeftoverFiles(const vidavad::UTF16String& inFolder) {
+    const vidavad::filesupport::Dir folder(inFolder);
     if (!folder.Exists()) return;
     for (const auto& file : folder.GetFiles()) {
         if (!file.GetName().starts_with(u"Vtdx") || file.GetExtension() != u".tmp" || !file.IsOwn()) continue;
@@ -403,7 +424,7 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
 void AudioFileSystem::KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath) {
     const SourceFile before = SourceFile::Of(inPath);
     if (before.mark.IsEmpty()) return;
-    for (const auto& source : mSources)
+    for (const auto& [index, source] : mSources.GetOpen())
         if (const SourceFile file = source->GetFile(); file.Is(before)) FlushByFilenameImpl(file.name);
 }
 
@@ -502,19 +523,22 @@ boost::intrusive_ptr<AudioFileSource> AudioFileSystem::FindSourceInPlace(const V
 bool AudioFileSystem::QuietAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
     if (!mIsReady || inFile->mBlocks.empty()) return false;
-    const std::lock_guard lock(mSourceListMutex);
-    if (const auto source = FindSourceInPlace(*inFile)) source->Quiet();
+    if (const auto source = FindSourceInPlace(*inFile))
+        source->GetDrive()->Ask(Drive::kWriting, false, [source] { return source->Quiet(), true; });
     return true;
 }
 
 bool AudioFileSystem::UnquietAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
     if (!mIsReady || inFile->mBlocks.empty()) return false;
-    const std::lock_guard lock(mSourceListMutex);
     const auto source = FindSourceInPlace(*inFile);
-    if (source) source->Unquiet();
-    if (source && inFile->mUserFile != kNoSource) RenewMark(inFile->mUserFile);
-    return true;
+    if (!source) return true;
+    const auto unquiet = [self = boost::intrusive_ptr(this), source, userFile = inFile->mUserFile.load()] {
+        source->Unquiet();
+        if (userFile != kNoSource) self->RenewMark(userFile);
+        return true;
+    };
+    return source->GetDrive()->Ask(Drive::kWriting, false, unquiet);
 }
 
 bool AudioFileSystem::FlushByFilenameImpl(const vidavad::UTF16String& inName) {

@@ -3,7 +3,9 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/AudioFileSubSystem/BlockTable.h"
 #include "vtbackend/AudioFileSubSystem/DriveMeter.h"
+#include "vtbackend/AudioFileSubSystem/SourceList.h"
 #include "vtbackend/AudioFileSubSystem/TransferRate.h"
+#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Types.h"
@@ -21,6 +23,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <utility>
 #include <vector>
 
 namespace vidavad::proplist {
@@ -38,6 +41,7 @@ class AudioTempFileWriter;
 namespace vtb::afs {
 
 class AudioFileSource;
+class Drive;
 class FileSystemSerializer;
 class VirtualAudioFile;
 
@@ -58,6 +62,7 @@ struct TempFileSlot {
     vidavad::UTF16String filePath;
     std::uint32_t kind = 0;       // drive index + 1
     std::int32_t driveIndex = 0;  // 0, 1, 2
+    bool isRefused = false;       // its file could not be made when the drive was last measured
 };
 
 /// An audio file that was being read in place when the previous run ended, opened again.
@@ -199,7 +204,24 @@ private:
     static constexpr std::uint32_t kMaxTempDrives = DriveMeter::kMostDrives;
     static constexpr std::uint32_t kMaxTempFileSlots = 128;
 
-    using BlockListLock = vidavad::threads::RecursiveMutex::ScLocker;
+    /// Files on all drives need the two lists, so nobody asks a disk while he has one of them.
+    class VT_SCOPED_LOCK BlockListLock {
+    public:
+        explicit BlockListLock(vidavad::threads::RecursiveMutex& ioMutex) VT_ACQUIRES(ioMutex) : mLock(ioMutex) {}
+        ~BlockListLock() VT_RELEASES() {}
+
+    private:
+        const vidavad::threads::RecursiveMutex::ScLocker mLock;
+        const vidavad::filesupport::NoDisk mNoDisk;
+    };
+    class SourceListLock {
+    public:
+        explicit SourceListLock(std::recursive_mutex& ioMutex) : mLock(ioMutex) {}
+
+    private:
+        const std::lock_guard<std::recursive_mutex> mLock;
+        const vidavad::filesupport::NoDisk mNoDisk;
+    };
     using FiringFunction = boost::function<void(AudioFileSystem*)>;
 
     /// A shared buffer, or null, that goes back at the end.
@@ -233,8 +255,9 @@ private:
     // AudioFileSystem.cpp
     bool InitializeInstance(std::uint32_t inCacheSizeInK, const vidavad::UTF16String& inPrefix);
     bool TerminateInstance();
+    void WaitForClosingFiles();
     void DeleteTempFiles();
-    void DeleteLeftoverFiles();
+    static void DeleteLeftoverFiles(const vidavad::UTF16String& inFolder);
     FilePtr AudioFileCreateImpl(std::int32_t inDriveKind, bool inDirect);
     FilePtr AudioFileCreateByCopyImpl(const FilePtr& inSource, std::int64_t inStart, std::int64_t inLength);
     FilePtr AudioFileCreateFromSerializedImpl(const vidavad::proplist::PropList& inList);
@@ -288,9 +311,13 @@ private:
     BlockIndex GetFreeListFrontBlockIndex() VT_REQUIRES(mBlockListMutex);
     BlockIndex TakeEmptyBlock(std::uint32_t inFlags, const Storage& inStorage) VT_REQUIRES(mBlockListMutex);
     BlockIndex TakeValidBlock(std::uint32_t inDrive) VT_REQUIRES(mBlockListMutex);
-    BlockIndex TakeBlockOnAnyDrive(std::uint32_t inFlags) VT_REQUIRES(mBlockListMutex);
+    enum class Drives { kAwake, kAll };  // a folder that is gone, or silent, may be back in a moment
+    BlockIndex TakeBlockOnAnyDrive(std::uint32_t inFlags, Drives inDrives) VT_REQUIRES(mBlockListMutex);
     BlockIndex TakeBlockOnDrive(std::uint32_t inDrive) VT_REQUIRES(mBlockListMutex);
     bool TakeStorage(std::uint32_t inDrive, Storage& outStorage) VT_REQUIRES(mBlockListMutex);
+    /// Makes the file that the block lies in, unless there is one. Without it the block goes back, and so does its
+    /// drive, until it is measured again.
+    bool HasFile(BlockIndex inBlock);
     void AddToValidList(BlockIndex inBlock) VT_REQUIRES(mBlockListMutex);
     enum class Offer { kUnnamed, kAll };
     /// Lets the storage that was given up be used again: that which nothing on the disk names any more, or all.
@@ -323,6 +350,7 @@ private:
     bool EnoughSpaceForEx(std::uint32_t inKind, std::int64_t inBytes, SourceIndex* outSource)
         VT_REQUIRES(mBlockListMutex);
     bool HasRoom(const TempFileSlot& inSlot, std::int64_t inBytes) const VT_REQUIRES(mBlockListMutex);
+    void OpenFilesThatAreBack();  // after a crash some may have been missing
     void TakeOverMeasurements() VT_REQUIRES(mBlockListMutex);
     void ReCalculateMaxTempFileSizes() VT_REQUIRES(mBlockListMutex);
     void NoteSpaceWarning(bool inFirstLow, bool inSecondLow) VT_REQUIRES(mBlockListMutex);
@@ -339,12 +367,18 @@ private:
     std::uint32_t AudioSourceClose(SourceIndex inIndex);
     void FreeReservedPlaces();
     void FreeOldestReservedPlace();
-    SourceIndex FindPlaceForSource();
+    SourceIndex TakePlaceForSource();
+    SourceIndex TakeFreePlace(Offer inOffer);
+    template <class Open>
+    SourceIndex OpenSource(const Open& inOpen);
+    static void CloseFile(const boost::intrusive_ptr<AudioFileSource>& inSource);
     boost::intrusive_ptr<AudioFileSource> GetAudioFileSourceImpl(SourceIndex inIndex) const;
     bool FindAudioSourceByFilenameImpl(const vidavad::UTF16String& inName, SourceIndex& outIndex);
 
     // AudioFileSystem.Recovery.cpp
     UnwrittenAudio BringAudioToDisk();
+    using OpenSources = std::vector<std::pair<SourceIndex, SourceList::Ptr>>;
+    UnwrittenAudio BringToDrive(const Drive& inDrive, const OpenSources& inSources);
     void BringFileToDisk(const vidavad::UTF16String& inPath, std::function<void(bool)> inDone);
     /// A form of a file leaves that counts on so many changes.
     void NoteStoredChanges(std::uint64_t inChangeCount);
@@ -415,14 +449,12 @@ private:
     /// Entry 1 and 2: for so many requests more the files of the first and of the second drive get the other one, since
     /// their own had no room.
     std::array<std::uint32_t, 4> mTempRoutingCounter VT_GUARDED_BY(mBlockListMutex){};
-    bool mCouldNotMakeFile VT_GUARDED_BY(mBlockListMutex) = false;  // while a place was looked for
     std::atomic<std::int32_t> mRequestsUntilMeasurement{0};
     std::array<std::uint32_t, 4> mLastChosenSlot VT_GUARDED_BY(mBlockListMutex){};  // for each kind
     bool mTempDirWarningWasRaised VT_GUARDED_BY(mBlockListMutex) = false;
 
-    /// Guards which places of the list are taken. Its length never changes, so looking one up takes no lock.
-    std::recursive_mutex mSourceListMutex;
-    std::vector<boost::intrusive_ptr<AudioFileSource>> mSources;
+    std::recursive_mutex mSourceListMutex;  // guards which places of the list are taken
+    SourceList mSources;
     struct ReservedPlace {
         SourceIndex index;
         std::uint64_t changeCount;  // once these changes are on disk no record there tells of it

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Failures.h"
 
@@ -55,7 +56,12 @@ void CacheBlock::SetDirty(bool inIsDirty) {
     mUnwrittenChange = change;
 }
 
+/// Whoever has stopped waiting: the block stays in use until the drive lets go of it.
 bool CacheBlock::LoadBlockFromDisk() {
+    return mSource->GetDrive()->Ask(Drive::kReading, false, [use = Use(this)] { return use->Load(); });
+}
+
+bool CacheBlock::Load() {
     VIDAVAD_PROFILE_SCOPE("CacheBlock::LoadBlockFromDisk");
     ++CacheManager::GetInstance().GetCounterForNumReads();
     bool isLoaded = false;
@@ -76,20 +82,29 @@ void CacheBlock::EndReplacing() {
 }
 
 void CacheBlock::EndFilling(Content inContent) {
+    const std::lock_guard lock(mFillMutex);
     mContent = inContent;
-    mContent.notify_all();
+    mFilled.notify_all();
 }
 
 bool CacheBlock::WaitUntilFilled() const {
-    mContent.wait(Content::kComing);
+    if (IsComing()) {
+        std::unique_lock lock(mFillMutex);
+        mSource->GetDrive()->WaitFor(Drive::kReading, lock, mFilled, [this] { return !IsComing(); });
+    }
     return mContent == Content::kThere;
 }
 
 bool CacheBlock::WriteBlockToDisk() {
+    return mSource && mSource->GetDrive()->Ask(Drive::kWriting, false, [use = Use(this)] { return use->Write(); });
+}
+
+bool CacheBlock::Write() {
     VIDAVAD_PROFILE_SCOPE("CacheBlock::WriteBlockToDisk");
-    ++CacheManager::GetInstance().GetCounterForNumWrites();
     const std::lock_guard write(mWriteMutex);
     std::uint32_t change = mUnwrittenChange;  // before the bytes are copied: what comes later is written again
+    if (change == kNone) return true;         // somebody else was faster, or it is of no use any more
+    ++CacheManager::GetInstance().GetCounterForNumWrites();
     bool isWritten = false;
     try {
         // A copy, so that nobody who works on the block waits for the disk. Without memory for it they do: writing is
@@ -100,13 +115,22 @@ bool CacheBlock::WriteBlockToDisk() {
             std::memcpy(copy.get(), mData.get(), mSize);
             data.unlock();
         }
-        isWritten = mSource && mSource->WriteBlock(GetBlockNumber(), copy ? copy.get() : mData.get()) == mSize;
+        isWritten = mSource->WriteBlock(GetBlockNumber(), copy ? copy.get() : mData.get()) == mSize;
     } catch (const std::exception&) {
         vidavad::debug::TraceFailure("Audio could not be written");
     }
     if (isWritten) mUnwrittenChange.compare_exchange_strong(change, kNone);
     mHasFailedWrite = !isWritten;
     return isWritten;
+}
+
+bool CacheBlock::Forget() {
+    return mSource->GetDrive()->Ask(Drive::kWriting, false, [use = Use(this)] {
+        const std::lock_guard write(use->mWriteMutex);
+        use->mUnwrittenChange = kNone;
+        use->mHasFailedWrite = false;
+        return true;
+    });
 }
 
 CacheBlockAccessor::CacheBlockAccessor(ReleaseFunction inRelease) : mRelease(inRelease) {}

@@ -4,6 +4,7 @@
 #include "vtbackend/layers/vidavad/RefCounting.h"
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -67,24 +68,50 @@ public:
     void BeginReplacing();
     /// For those who let go of the block without a change.
     void EndReplacing();
-    /// False when it could not be filled.
+    /// False when it could not be filled, or the caller has no more patience with the drive.
     bool WaitUntilFilled() const;
+    bool IsComing() const { return mContent == Content::kComing; }
     /// Clears the dirty mark only when the source took the block.
     bool WriteBlockToDisk();
+    /// Its bytes live elsewhere, or are of no use any more. True when nobody writes them by now.
+    bool Forget();
+    const boost::intrusive_ptr<AudioFileSource>& GetSource() const { return mSource; }  // while it is used
 
     void BeginUse() { ++mUseCount; }
     void EndUse() { --mUseCount; }
+    /// The same as a scope that can be handed on.
+    class Use {
+    public:
+        explicit Use(boost::intrusive_ptr<CacheBlock> inBlock) : mBlock(std::move(inBlock)) { mBlock->BeginUse(); }
+        Use(Use&&) = default;
+        Use& operator=(Use&& ioOther) noexcept {
+            mBlock.swap(ioOther.mBlock);
+            return *this;
+        }
+        ~Use() {
+            if (mBlock) mBlock->EndUse();
+        }
+        CacheBlock* operator->() const { return mBlock.get(); }
+        CacheBlock& operator*() const { return *mBlock; }
+
+    private:
+        boost::intrusive_ptr<CacheBlock> mBlock;
+    };
 
 private:
     static constexpr std::uint32_t kNone = 0;
     enum class Content : int { kComing, kThere, kMissing };
 
     void EndFilling(Content inContent);
+    bool Load();
+    bool Write();
 
     const std::uint32_t mSize;
     const std::unique_ptr<unsigned char[]> mData;
     mutable FairSharedMutex mDataMutex;  // guards mData, but for whoever fills it
     std::atomic<Content> mContent{Content::kMissing};
+    mutable std::mutex mFillMutex;
+    mutable std::condition_variable mFilled;
     boost::intrusive_ptr<AudioFileSource> mSource;  // as the key, set while nobody else uses the block
     std::atomic<std::uint64_t> mKey{0};             // source index, block number
     std::mutex mWriteMutex;  // one write at a time, so that older bytes never come last; before mDataMutex

@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"
 
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Clock.h"
@@ -53,7 +54,6 @@ void CacheManager::Terminate() {
         mEnded.wait(lock, [this] { return mHasServiceEnded; });
     }
     {
-        const std::lock_guard service(mServiceMutex);
         const std::unique_lock registry(mRegistryMutex);
         mRegistry.clear();
         const std::lock_guard pool(mPoolMutex);
@@ -135,8 +135,8 @@ bool CacheManager::GrowCacheSize(bool inOnlyBelowCeiling) {
 }
 
 void CacheManager::AskCachesToFree(bool inAggressively) {
-    const std::shared_lock lock(mRegistryMutex);
-    for (AudioFileCache* cache : mRegistry) cache->ReleaseSomeBlocks(inAggressively);
+    const Patience patience;  // a drive that sleeps has no memory to give
+    for (const auto& cache : GetCaches()) cache->ReleaseSomeBlocks(inAggressively);
 }
 
 bool CacheManager::ReleaseCacheBlock_Static(const BlockPtr& inBlock) {
@@ -146,10 +146,10 @@ bool CacheManager::ReleaseCacheBlock_Static(const BlockPtr& inBlock) {
 
 void CacheManager::ReleaseCacheBlock(const BlockPtr& inBlock) {
     const std::lock_guard lock(mPoolMutex);
-    if (mIsRunning && inBlock->GetSize() == mBlockSize)
+    if (mIsRunning && inBlock->GetSize() == mBlockSize && !inBlock->IsInUse())
         mPool.push_back(inBlock);
     else
-        --mBlockCount;  // lent by an earlier run
+        --mBlockCount;  // lent by an earlier run, or a drive still has it
 }
 
 void CacheManager::RegisterCache(AudioFileCache* inCache) {
@@ -158,7 +158,6 @@ void CacheManager::RegisterCache(AudioFileCache* inCache) {
 }
 
 void CacheManager::UnregisterCache(AudioFileCache* inCache) {
-    const std::lock_guard service(mServiceMutex);
     const std::unique_lock registry(mRegistryMutex);
     mRegistry.erase(inCache);
 }
@@ -185,29 +184,44 @@ void CacheManager::CacheServices() {
     mEnded.notify_all();
 }
 
-/// What one cache fails to do now is left for the next time, and costs no other anything.
+/// Each drive has a pass of its own. Who asks for one while it is under way gets another.
 void CacheManager::ServeCaches() {
-    const std::lock_guard service(mServiceMutex);
-    for (AudioFileCache* cache = GetNextCache(nullptr); cache; cache = GetNextCache(cache)) {
-        try {
-            cache->Service();
-        } catch (const std::exception&) {
-            vidavad::debug::TraceFailure("Audio could not be written in the background");
+    std::set<Drive::Ptr> drives;
+    try {
+        for (const auto& cache : GetCaches()) cache->Service(drives);
+        for (const Drive::Ptr& drive : drives) {
+            if (!drive->AskForPass()) continue;
+            drive->Post(Drive::kWriting, [this, drive] {
+                drive->EndAsking();
+                ServeDrive(*drive);
+            });
         }
+    } catch (const std::exception&) {  // this thread must go on: nobody else has audio written
+        for (const Drive::Ptr& drive : drives) drive->EndAsking();
+        vidavad::debug::TraceFailure("Audio could not be written in the background");
     }
 }
 
-void CacheManager::FlushCaches(UnwrittenAudio& ioUnwritten) {
-    const std::lock_guard service(mServiceMutex);
-    for (AudioFileCache* cache = GetNextCache(nullptr); cache; cache = GetNextCache(cache))
-        if (!cache->FlushDirtyBlocks()) cache->CollectUnwritten(ioUnwritten);
+void CacheManager::ServeDrive(const Drive& inDrive) {
+    for (const auto& cache : GetCaches()) cache->ServeDrive(inDrive);
 }
 
-/// The first one after null. With mServiceMutex held they stay.
-AudioFileCache* CacheManager::GetNextCache(AudioFileCache* inCache) const {
+void CacheManager::FlushCaches(const Drive& inDrive, UnwrittenAudio& ioUnwritten) {
+    for (const auto& cache : GetCaches())
+        if (!cache->FlushDirtyBlocks(&inDrive)) cache->CollectUnwritten(ioUnwritten);
+}
+
+void CacheManager::CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) {
+    for (const auto& cache : GetCaches()) cache->CollectDirty(inDrive, ioUnwritten);
+}
+
+std::vector<boost::intrusive_ptr<AudioFileCache>> CacheManager::GetCaches() const {
+    std::vector<boost::intrusive_ptr<AudioFileCache>> caches;
     const std::shared_lock lock(mRegistryMutex);
-    const auto next = mRegistry.upper_bound(inCache);
-    return next == mRegistry.end() ? nullptr : *next;
+    caches.reserve(mRegistry.size());  // first: a reference that found no room would stay for good
+    for (AudioFileCache* cache : mRegistry)
+        if (cache->TryAddRef()) caches.emplace_back(cache, false);
+    return caches;
 }
 
 void CacheManager::SignalCacheOverload_UIThread() {

@@ -21,11 +21,12 @@ class AsyncExecutor;
 namespace vtb::afs {
 
 class AudioFileCache;
+class Drive;
 struct UnwrittenAudio;
 
 /// Owns the memory of all block caches: lends blocks to them, takes blocks back when the pool runs dry, and runs the
-/// thread that writes dirty blocks to disk. The pool starts at 8 MiB, grows in steps of 8 MiB and never shrinks while
-/// it runs; it passes its ceiling of 256 MiB only when every block is in use, and says so.
+/// thread that has the drives write dirty blocks. The pool starts at 8 MiB, grows in steps of 8 MiB and never shrinks
+/// while it runs; it passes its ceiling of 256 MiB only when every block is in use, and says so.
 ///
 /// Any thread asks for blocks; Initialize and Terminate run on the main thread.
 class CacheManager {
@@ -42,10 +43,11 @@ public:
     /// pool rather grows beyond its ceiling than have others write what they hold.
     boost::intrusive_ptr<CacheBlockAccessor> GetCacheBlockAccessor(bool inMayWait = true);
     void RegisterCache(AudioFileCache* inCache);
-    void UnregisterCache(AudioFileCache* inCache);  // waits for the cache thread to be done with it
-    void SetCacheRequest();                         // wakes the cache thread
-    /// Has all caches write what is dirty by now, and tells what could not be written.
-    void FlushCaches(UnwrittenAudio& ioUnwritten);
+    void UnregisterCache(AudioFileCache* inCache);
+    void SetCacheRequest();  // wakes the cache thread
+    /// Has all caches write what is dirty on the drive by now, and tells what could not be written.
+    void FlushCaches(const Drive& inDrive, UnwrittenAudio& ioUnwritten);
+    void CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten);
     bool IsRunning() const { return mIsRunning; }
 
     boost::signals2::signal<void()>& GetCacheOverloadSignal() { return mOverload; }
@@ -79,12 +81,11 @@ private:
     void AskCachesToFree(bool inAggressively);
     void CacheServices();
     void ServeCaches();
-    AudioFileCache* GetNextCache(AudioFileCache* inCache) const;
+    void ServeDrive(const Drive& inDrive);
+    std::vector<boost::intrusive_ptr<AudioFileCache>> GetCaches() const;
     static void SignalCacheOverload_UIThread();
     void WriteThreadPage(vidavad::UTF16StringStream& outPage);
 
-    /// Held for a whole service pass, and before the registry is changed.
-    std::recursive_mutex mServiceMutex;
     mutable std::shared_mutex mRegistryMutex;
     std::set<AudioFileCache*> mRegistry;
 

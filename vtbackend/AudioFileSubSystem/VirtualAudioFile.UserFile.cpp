@@ -8,6 +8,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 
 #include <algorithm>
 
@@ -60,10 +61,14 @@ void VirtualAudioFile::EndUserFile(bool inCommit) {
     if (!source || !mCache->FlushDirtyBlocks()) return;
     mCache->ReleaseSomeBlocks(false);
     const std::int64_t length = GetLengthInUserFile();
-    source->SetFinalLength(length);
-    const bool wasWritten = source->HasWriter();
-    source->EndWrite(inCommit, length);
-    if (wasWritten) mSystem->RenewMark(mUserFile);
+    const auto end = [system = mSystem, source, userFile = mUserFile.load(), length, inCommit] {
+        const bool wasWritten = source->HasWriter();
+        source->SetFinalLength(length);
+        source->EndWrite(inCommit, length);
+        if (wasWritten) system->RenewMark(userFile);
+        return true;
+    };
+    if (!source->GetDrive()->Ask(Drive::kWriting, false, end)) return;
     mSystem->BringFileToDisk(source->GetFileName(), {});
     if (inCommit) CommitBlocks();
     CommitBlocksWithoutWriter();

@@ -3,6 +3,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioFileSubSystem/SemiPersistentFileManager.h"
 #include "vtbackend/core/AudioFormatSerialization.h"
 #include "vtbackend/core/PerformanceSettings.h"
@@ -36,12 +37,35 @@ VirtualAudioFile::VirtualAudioFile(std::int32_t inDriveKind, bool inDirect)
       mAudioSourceFlags(MakeAudioSourceFlags(inDriveKind, inDirect)),
       mFrameAlignment(8) {}
 
+bool VirtualAudioFile::TryAddRef() const {
+    std::int32_t users = mUsers;
+    while (users > 0 && !mUsers.compare_exchange_weak(users, users + 1)) continue;
+    return users > 0;
+}
+
+void VirtualAudioFile::Release() const {
+    if (mUsers.fetch_sub(1) != 1) return;
+    if (mUserFile == kNoSource && !mCache->IsDirty()) {
+        delete this;
+        return;
+    }
+    const Patience patience;
+    GetDrive()->Ask(Drive::kClosing, false, [this] { return delete this, true; });
+}
+
+/// Of the user's file, or of where the audio begins.
+Drive::Ptr VirtualAudioFile::GetDrive() const {
+    const SourceIndex userFile = mUserFile;
+    const auto source = mSystem->GetAudioFileSourceImpl(userFile != kNoSource ? userFile : FindPlace(0).sourceIndex);
+    return source ? source->GetDrive() : Drive::OfTempFolder(1);
+}
+
 VirtualAudioFile::~VirtualAudioFile() {
     // The user's file ends where the audio does.
     vidavad::threads::InsistForAWhile("A file may have more than its audio", [this] {
         if (GetDirectTarget() != kNoSource) EndWrite(false);
     });
-    mCache.reset();  // writes what is dirty, while the blocks are still ours
+    mCache->Close();  // while the blocks are still ours
     AudioFileSystem::CloseAudioFile(this);
     mAutoDeleteToken.reset();
 }
@@ -73,7 +97,7 @@ bool VirtualAudioFile::Open(const vidavad::UTF16String& inName, SourceIndex inSo
     for (std::int64_t rest = inLength; rest > 0; rest -= mBlockSize) {
         const BlockIndex index = mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, false);
         if (index == kNoBlock) return false;
-        const std::uint32_t sourceBlock = source->TakeLastSourceFileBlock();
+        const std::uint32_t sourceBlock = source->ReserveBlock();
         if (sourceBlock == kNoSourceBlock) {
             mSystem->GiveBlocksBack({&index, 1});
             return false;

@@ -25,6 +25,7 @@ namespace vtb::afs {
 class AudioFileCache;
 class AudioFileSystem;
 class CacheBlockAccessor;
+class Drive;
 
 /// Flags of the channel reads and writes.
 enum ChannelIOFlags : std::uint32_t {
@@ -137,6 +138,12 @@ public:
     bool FlushBlock(BlockIndex inBlock);
     bool NullToReal(BlockIndex inBlock, SourceIndex inDirectSource);
 
+    // ---- Its end may have to wait for its drive, which has a thread for that
+    void AddRef() const override { ++mUsers; }
+    void Release() const override;
+    bool TryAddRef() const;  // false once it ends
+    bool IsUsed() const { return mUsers > 0; }
+
 private:
     friend class AudioFileSystem;
 
@@ -214,6 +221,8 @@ private:
     bool WriteFrames(std::int64_t inStart, std::int64_t inCount, const std::vector<Sample*>& inBuffers,
                      std::uint32_t inFlags, std::uint64_t inChannelIndex, Kernel inKernel);
 
+    boost::intrusive_ptr<Drive> GetDrive() const;
+
     const boost::intrusive_ptr<AudioFileSystem> mSystem;  // that made it; null when none ran
     const std::uint32_t mBlockSize;
 
@@ -241,6 +250,7 @@ private:
     std::atomic<bool> mIsQuiet{false};
     bool mIsRestored = false;  // its audio comes from before a crash
     boost::intrusive_ptr<SemiPersistentFileToken> mAutoDeleteToken;
+    mutable std::atomic<std::int32_t> mUsers{0};
 };
 
 }  // namespace vtb::afs

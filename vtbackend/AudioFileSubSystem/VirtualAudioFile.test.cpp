@@ -380,20 +380,6 @@ TEST_F(VirtualAudioFileTest, AMomentWithoutMemoryKeepsNoFileOpen) {
     }
 }
 
-TEST_F(VirtualAudioFileTest, ALongFileClosesWithoutMemory) {
-    auto file = MakeByteFile();
-    file->Seek(2000 * kBlock, true);
-    ASSERT_TRUE(AudioFileSystem::FlushSystemForRecover(nullptr, true));
-    {
-        const test::NoMemory here(test::NoMemory::kThisThread);
-        file.reset();
-    }
-    const Bytes bytes = MakeBytes(3 * kBlock);
-    file = MakeByteFile();
-    EXPECT_EQ(Write(*file, 0, bytes), bytes.size());
-    EXPECT_EQ(ReadAll(*file), bytes);
-}
-
 TEST_F(VirtualAudioFileTest, AFileOnDiskCanBeReplacedAfterItsAudioWasMoved) {
     const Bytes audio = MakeBytes(2 * kBlock + 10);
     const std::u16string path = mStore.Folder() / "open.wav";

@@ -80,7 +80,7 @@ void DeleteIfThere(File inFile) {
 bool IsReadByDocument(const File& inFile) {
     const afs::SourceFile file = afs::SourceFile::Of(inFile.FullPath());
     for (afs::SourceIndex i = 0; const auto source = afs::AudioFileSystem::GetAudioFileSource(i); ++i) {
-        if (source->GetFile().Is(file) && source->GetReader()) return true;
+        if (source->GetFile().Is(file) && source->HasReader()) return true;
     }
     return false;
 }

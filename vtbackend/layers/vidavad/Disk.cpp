@@ -11,6 +11,7 @@ namespace vidavad::filesupport {
 namespace {
 
 std::atomic<Disk*> sDisk{nullptr};
+thread_local int tNoDisks = 0;
 
 }  // namespace
 
@@ -50,6 +51,20 @@ Disk& Disk::Get() {
 
 void Disk::Set(Disk* inDisk) {
     sDisk = inDisk;
+}
+
+std::atomic<void (*)()> NoDisk::sBreach{nullptr};
+
+NoDisk::NoDisk() {
+    ++tNoDisks;
+}
+
+NoDisk::~NoDisk() {
+    --tNoDisks;
+}
+
+bool NoDisk::IsAny() {
+    return tNoDisks > 0;
 }
 
 }  // namespace vidavad::filesupport

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <sys/types.h>
+#include <atomic>
 #include <cstddef>
 
 namespace vidavad::filesupport {
@@ -26,6 +27,31 @@ public:
     static Disk& Get();
     /// For tests, which keep it until nobody uses it any more. Null: the system's again.
     static void Set(Disk* inDisk);
+};
+
+/// While it lives, the calling thread holds what others need who use another disk, so it may wait for none.
+///
+///     const std::lock_guard lock(mListOfAllFiles);
+///     const NoDisk noDisk;
+///
+/// Tests see to it.
+class NoDisk {
+public:
+    NoDisk();
+    ~NoDisk();
+    NoDisk(const NoDisk&) = delete;
+    NoDisk& operator=(const NoDisk&) = delete;
+
+    static bool IsAny();  // on this thread
+    /// For who has another thread ask the disk, and waits for that.
+    static void Check() {
+        if (IsAny() && sBreach) sBreach();
+    }
+    /// For tests: called on the thread that breaks it.
+    static void SetBreach(void (*inBreach)()) { sBreach = inBreach; }
+
+private:
+    static std::atomic<void (*)()> sBreach;
 };
 
 }  // namespace vidavad::filesupport

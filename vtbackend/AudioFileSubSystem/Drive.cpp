@@ -1,0 +1,234 @@
+#include "vtbackend/AudioFileSubSystem/Drive.h"
+
+#include "vtbackend/layers/vidavad/Disk.h"
+#include "vtbackend/layers/vidavad/Executors.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
+
+#include <algorithm>
+#include <fstream>
+#include <map>
+#include <sstream>
+
+namespace vtb::afs {
+
+using vidavad::threads::Clock;
+
+namespace {
+
+constexpr std::uint32_t kReadingThreads = 8;
+constexpr std::uint64_t kFirstDevice = 16;  // before them the temporary folders
+
+thread_local Patience* tPatience = nullptr;
+std::atomic<bool> sEngineEnds{false};
+std::atomic<std::chrono::milliseconds> sLongestSilence{std::chrono::milliseconds(500)};
+
+bool IsLongAgo(Clock::Nanoseconds inTime) {
+    const std::chrono::nanoseconds passed(static_cast<std::int64_t>(Clock::Now() - inTime));
+    return passed > sLongestSilence.load();
+}
+
+/// What is mounted where, as the system has it in memory.
+class Mounts {
+public:
+    static Mounts& Instance() {
+        static auto* const instance = new Mounts;
+        return *instance;
+    }
+
+    std::uint64_t FindDevice(const std::string& inPath) {
+        const std::lock_guard lock(mLock);
+        ReadIfOld();
+        const Mount* found = nullptr;
+        for (const Mount& mount : mMounts)
+            if (mount.Holds(inPath) && (!found || mount.folder.size() >= found->folder.size())) found = &mount;
+        return found ? found->device : 0;
+    }
+
+private:
+    struct Mount {
+        std::string folder;  ///< ends with a slash
+        std::uint64_t device;
+        bool Holds(const std::string& inPath) const { return inPath.compare(0, folder.size(), folder) == 0; }
+    };
+
+    /// Lines such as "36 35 98:0 /root /mnt/songs rw …": the device's numbers, and where it is mounted.
+    void ReadIfOld() {
+        const auto now = std::chrono::steady_clock::now();
+        if (!mMounts.empty() && now - mReadAt < std::chrono::seconds(1)) return;
+        mReadAt = now;
+        mMounts.clear();
+        std::ifstream file("/proc/self/mountinfo");
+        for (std::string line; std::getline(file, line);) {
+            std::istringstream fields(line);
+            std::string id, parent, root, folder;
+            std::uint64_t major = 0, minor = 0;
+            char colon = 0;
+            if (!(fields >> id >> parent >> major >> colon >> minor >> root >> folder)) continue;
+            if (folder.back() != '/') folder += '/';
+            mMounts.push_back({Unescape(folder), kFirstDevice + (major << 32 | minor)});
+        }
+    }
+    /// Spaces and the like stand there as a backslash and three octal digits.
+    static std::string Unescape(const std::string& inText) {
+        std::string text;
+        for (std::size_t i = 0; i < inText.size(); ++i) {
+            const bool isEscaped = inText[i] == '\\' && i + 3 < inText.size();
+            text += isEscaped ? static_cast<char>(std::stoi(inText.substr(i + 1, 3), nullptr, 8)) : inText[i];
+            if (isEscaped) i += 3;
+        }
+        return text;
+    }
+
+    std::mutex mLock;
+    std::vector<Mount> mMounts;
+    std::chrono::steady_clock::time_point mReadAt;
+};
+
+struct Drives {
+    std::mutex mutex;
+    std::map<std::uint64_t, Drive::Ptr> all;
+};
+/// Never destroyed: documents are released until the very end of the process.
+Drives& GetDrives() {
+    static auto* const drives = new Drives;
+    return *drives;
+}
+
+}  // namespace
+
+Patience::Patience(Until inUntil) : mOuter(std::exchange(tPatience, this)), mUntil(inUntil) {}
+
+Patience::~Patience() {
+    tPatience = mOuter;
+    if (mOuter && mSleeper) mOuter->mSleeper = mSleeper;
+}
+
+bool Patience::IsLimited() const {
+    return mUntil == Until::kSilence || sEngineEnds || (mOuter && mOuter->IsLimited());
+}
+
+void Patience::SetEngineEnds(bool inEnds) {
+    sEngineEnds = inEnds;
+}
+
+void Patience::SetLongestSilence(std::chrono::milliseconds inLimit) {
+    sLongestSilence = inLimit;
+}
+
+Drive::Drive() {
+    using namespace vidavad::threads;
+    const std::shared_ptr<AsyncExecutor> threads = CreateIOBoundExecutor();
+    mLanes[kReading].executor = CreateSubExecutor(threads, kReadingThreads);
+    mLanes[kWriting].executor = CreateSubExecutor(threads, 1);
+    mLanes[kClosing].executor = CreateSubExecutor(threads, 1);
+}
+
+std::uint64_t Drive::FindDevice(const std::string& inPath) {
+    return Mounts::Instance().FindDevice(inPath);
+}
+
+Drive::Ptr Drive::Find(std::uint64_t inNumber) {
+    Drives& drives = GetDrives();
+    const std::lock_guard lock(drives.mutex);
+    Ptr& drive = drives.all[inNumber];
+    if (!drive) drive.reset(new Drive);
+    return drive;
+}
+
+Drive::Ptr Drive::Of(const vidavad::UTF16String& inPath) {
+    return Find(FindDevice(vidavad::filesupport::ToNativePath(inPath)));
+}
+
+Drive::Ptr Drive::OfTempFolder(std::uint32_t inNumber) {
+    return Find(inNumber);
+}
+
+std::vector<Drive::Ptr> Drive::GetAll() {
+    Drives& drives = GetDrives();
+    const std::lock_guard lock(drives.mutex);
+    std::vector<Ptr> all;
+    for (const auto& [number, drive] : drives.all) all.push_back(drive);
+    return all;
+}
+
+void Drive::LetGoOfIdle() {
+    std::vector<Ptr> idle;  // ends without the lock
+    Drives& drives = GetDrives();
+    const std::lock_guard lock(drives.mutex);
+    std::erase_if(drives.all, [&](const auto& inEntry) {
+        const Ptr& drive = inEntry.second;
+        if (drive->mLanes[kReading].calls > 0 || drive->mLanes[kWriting].calls > 0) return false;
+        idle.push_back(drive);
+        return true;
+    });
+}
+
+void Drive::Post(Lane inLane, Work inWork) {
+    mLanes[inLane].executor->CallAsynchronously([self = Ptr(this), inLane, work = std::move(inWork)] {
+        if (inLane == kClosing) {
+            const Patience untilTheEnd(Patience::Until::kTheEnd);
+            return work();
+        }
+        const Call call(*self, inLane);
+        work();
+    });
+}
+
+bool Drive::MayCallerWait() {
+    return !tPatience;
+}
+
+bool Drive::WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::condition_variable& ioTold,
+                    const boost::function<bool()>& inIsThere) {
+    constexpr std::uint32_t kStepInMilliseconds = 20;
+    vidavad::filesupport::NoDisk::Check();
+    const Time start = Clock::Now();
+    while (!inIsThere()) {
+        // Of several that are read at a time, perhaps only this one hangs.
+        const auto isAlone = [&] { return inLane == kReading && mLanes[kReading].calls > 0 && IsLongAgo(start); };
+        if (tPatience && tPatience->IsLimited() && (IsSilent(inLane) || isAlone())) {
+            tPatience->mSleeper = this;
+            return false;
+        }
+        Clock::WaitUntil(ioTold, ioLock, Clock::After(kStepInMilliseconds));
+    }
+    return true;
+}
+
+bool Drive::IsSilent(Lane inLane) const {
+    const auto isSilent = [](const Threads& inThreads) {
+        return inThreads.calls > 0 && IsLongAgo(inThreads.lastAnswer);
+    };
+    if (inLane == kClosing) return isSilent(mLanes[kReading]) || isSilent(mLanes[kWriting]);
+    return isSilent(mLanes[inLane]);
+}
+
+Drive::Call::Call(Drive& ioDrive, Lane inLane) : mDrive(ioDrive), mThreads(ioDrive.mLanes[inLane]) {
+    vidavad::filesupport::NoDisk::Check();
+    if (mThreads.calls == 0) mThreads.lastAnswer = Clock::Now();
+    ++mThreads.calls;
+}
+
+Drive::Call::~Call() {
+    mThreads.lastAnswer = Clock::Now();
+    --mThreads.calls;
+    std::vector<Work> works;
+    {
+        const std::lock_guard lock(mDrive.mWhenAwakeMutex);
+        works.swap(mDrive.mWhenAwake);
+    }
+    for (Work& work : works) mDrive.Post(kReading, std::move(work));
+}
+
+void Drive::PostWhenAwake(Work inWork) {
+    {
+        const std::lock_guard lock(mWhenAwakeMutex);
+        if (mLanes[kReading].calls > 0 || mLanes[kWriting].calls > 0) {
+            mWhenAwake.push_back(std::move(inWork));
+            return;
+        }
+    }
+    Post(kReading, std::move(inWork));
+}
+
+}  // namespace vtb::afs
