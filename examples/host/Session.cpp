@@ -7,12 +7,6 @@ namespace host {
 
 using namespace vtb;
 
-AudioClipTrack::Ptr AddTrack(MultitrackSequence& ioSession, const vidavad::UTF16String& inName) {
-    const AudioClipTrack::Ptr track = AudioClipTrack::Create(ioSession.GetAudioFormat(), inName);
-    ioSession.AppendAudioClipTrack(track);
-    return track;
-}
-
 namespace {
 
 void CheckRate(int inSampleRate, const MultitrackSequence& inSession) {
@@ -22,6 +16,12 @@ void CheckRate(int inSampleRate, const MultitrackSequence& inSession) {
 }
 
 }  // namespace
+
+AudioClipTrack::Ptr AddTrack(MultitrackSequence& ioSession, const vidavad::UTF16String& inName) {
+    const AudioClipTrack::Ptr track = AudioClipTrack::Create(ioSession.GetAudioFormat(), inName);
+    ioSession.AppendAudioClipTrack(track);
+    return track;
+}
 
 AudioSourceSequenceClip::Ptr AddClip(MultitrackSequence& ioSession, const AudioClipTrack::Ptr& inTrack,
                                      const Document& inDocument, std::int64_t inStart, std::int64_t inEnd) {
