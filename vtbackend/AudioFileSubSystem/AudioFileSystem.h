@@ -98,7 +98,8 @@ public:
     ~AudioFileSystem() override;
 
     // ---- Temp directories
-    /// inSecond and inThird may be empty. With inRecover everything comes back from the recovery files that a crash
+    /// inSecond and inThird may be empty; of folders on one drive only the first is used. Without inRecoveryDir nothing
+    /// comes back after a crash. With inRecover everything comes back from the recovery files that a crash
     /// left in inRecoveryDir; throws lum_exception when they cannot be used, as while their process still runs.
     /// Otherwise what they tell of is given up, and temporary audio that no run can want any more is deleted.
     ///
@@ -114,9 +115,9 @@ public:
                               bool inRecover);
     static std::int64_t GetAudioFileSystemFreeSpaceInK();
     static std::int64_t GetAudioFileSystemUsedSpaceInK();
-    static std::int64_t GetFreeTempSpace(const vidavad::UTF16String& inPath);
-    static std::int64_t MaxSizeAllTempFiles();
-    static std::vector<TempDrive> GetTempDrives();  // those in use, measured now
+    static std::int64_t GetFreeTempSpace(const vidavad::UTF16String& inPath);  // bytes
+    static std::int64_t MaxSizeAllTempFiles();                                 // KB
+    static std::vector<TempDrive> GetTempDrives();                             // those in use, measured now
     static vidavad::UTF16String GetTempFileNamePrefix();
     static void FileSystemSetFreeSizes(std::uint32_t, std::uint32_t) {}  // hosts call it; sizes follow the drives
 
@@ -145,9 +146,10 @@ public:
     /// While documents may read a file: inReplace puts one with the same audio in its place, or leaves it. After a
     /// crash no other would be taken for it.
     static void ReplaceKeepingAudio(const vidavad::UTF16String& inPath, const std::function<void()>& inReplace);
-    /// For a finished take or a file that is to stay: brings all that was written into it to the disk, with all by
-    /// which it is found there, so that no power failure can take it away any more. Never waits. inDone hears on a
-    /// thread of the audio file system whether the disk took it; Terminate waits for that.
+    /// For a finished take (each of its blocks has it: GetAudioSource()->GetFile()) or a file that is to stay: brings
+    /// all that was written into it to the disk, with all by which it is found there, so that no power failure can take
+    /// it away any more. Never waits. inDone hears on a thread of the audio file system whether the disk took it;
+    /// Terminate waits for that.
     static void BringToDisk(const FilePtr& inFile, std::function<void(bool inIsThere)> inDone = {});
     static bool AudioFileHardFlush() { return true; }
     static bool IsAudioFileUnFlushable(VirtualAudioFile*, const vidavad::UTF16String&) { return true; }
@@ -169,7 +171,7 @@ public:
     // ---- Sources
     static boost::intrusive_ptr<AudioFileSource> GetAudioFileSource(SourceIndex inIndex);
 
-    // ---- Signals
+    // ---- Signals. Those that are connected before Initialize are never raised.
     static Signal& GetNoEnoughTempDirSpaceSignal();
     static Signal& GetFileIOErrorSignal();
     static TempDirSpaceWarningSignal& GetTempDirSpaceWarningSignal();

@@ -108,7 +108,8 @@ public:
     /// The nearest crossing within 3000 samples; the position itself when there is none.
     std::int64_t FindZeroCrossing(std::int64_t inPosition, bool inForward) const;
     void GetMinMaxInRange(std::int64_t inFirst, std::int64_t inLast, float& outMinimum, float& outMaximum) const;
-    /// Writes a pair (maximum, minimum) for each pixel, from the peaks or, zoomed in, from the samples.
+    /// Writes a pair (maximum, minimum) for each pixel, from the peaks or, zoomed in, from the samples. What isn't
+    /// scanned yet is 0.
     bool GetPeakData(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,
                      bool inLoop) const;
 

@@ -100,6 +100,8 @@ public:
     bool SetNewFormat(const zodedezezuriz::AudioFormat& inFormat, const AudioSelection& inAudio);
     /// Relabels the channels that are there, in their order, as 0, 1, 2 and so on. Their audio stays.
     void SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout);
+    /// For CreateFromSerialized after a crash: an end in order deletes the audio. Gain, fades, effects and selections
+    /// are not in it.
     void SerializeOut(vidavad::proplist::PropList& outList) const;
 
     // Structure.
@@ -119,8 +121,9 @@ public:
     bool IsOffline() const { return mOffline; }
     boost::signals2::connection ConnectOfflineStatusChanged(const OfflineStatusSignal::slot_type& inSlot);
 
-    // Edits. False, and nothing changed, when the audio does not fit the document or the range. Audio fits when it has
-    // the document's sample rate; a range, when it begins in the document.
+    // Edits. False, and nothing changed, when the audio has another sample rate, or what is to go doesn't begin in the
+    // document. What is put in behind the end is joined to it by silence, however far that is.
+    /// Inserts only into all channels at once.
     [[nodiscard]] bool AddAudio(const AudioSelection& inSelection, bool inReplaceRange);
     [[nodiscard]] bool ReplaceAudio(const AudioSelection& inSelection);  // overwrites in place
     /// Takes the range out, and inserts the selection where its own blocks say, which need not be at inStart.
@@ -131,7 +134,8 @@ public:
     [[nodiscard]] bool RemoveAudio(std::int64_t inStart, std::int64_t inEnd, bool inRipple);  // without ripple: silence
     [[nodiscard]] bool AddSilence(std::int64_t inStart, std::int64_t inEnd, bool inOverwrite);
     bool Trim(std::int64_t inAmount);  // off the end
-    /// For undo and the clipboard. It names all channels, each as long as the document, so ReplaceAudio takes it back.
+    /// For the clipboard, and for undo: of the whole document, ReplaceAudio(0, GetDuration(), …) takes it back. To put
+    /// it elsewhere, call SetStartOffsetOfSelection before.
     bool CopyAllBlocksInTimeRange(AudioSelection& outSelection, std::int64_t inStart, std::int64_t inEnd) const;
     static AudioSelection CreateAudioSelectionFromBlocksAndPeaks(
         const boost::shared_ptr<MultiChannelBlockMap>& inBlocks, const std::vector<pk::PeakChannel::Ptr>& inPeaks,
@@ -139,7 +143,7 @@ public:
 
     // Reading: one buffer a channel, in the order of the channels. Only the given buffers are filled, and null ones are
     // left out. False when some audio could not be read; the buffers then hold silence in its place. Gain, fades and
-    // effects are heard, and rendered, but are not in these samples.
+    // effects are heard, but are not in these samples.
     bool GetAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount, float* const* outBuffers,
                       bool inLoop) const;
     /// Always true, for the read is done at once.
@@ -171,7 +175,8 @@ public:
     bool FindZeroCrossingAdjust(bool inForward, int inMode, std::int64_t& ioStart, std::int64_t& ioEnd,
                                 const AudioSourceChannelGroup& inChannels) const;
 
-    // Components, on the main thread. They change what is heard and rendered, not the samples.
+    // Components, on the main thread. They change what is heard, not the samples. Operations render fades and effects,
+    // but not the gain: hand them GetAmplifyRenderingComponent.
     boost::intrusive_ptr<AudioComponent> GetAmplifyComponent();
     /// A new amplify effect with the present gain, for an offline rendering.
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> GetAmplifyRenderingComponent();
@@ -236,8 +241,8 @@ public:
     // The spectral view and the selection in time and frequency.
     void GetSpectralAttributes(unsigned* outFFTSize, spectral::FFTWindowType* outWindow, double* outValue) const;
     void SetSpectralAttributes(unsigned inFFTSize, spectral::FFTWindowType inWindow, double inValue);
-    /// Writes the columns one after another, each of as many values as the FFT size, into one buffer a channel. False
-    /// while some are missing; they are computed in the background and announced.
+    /// Writes the columns one after another, each of as many values as the FFT size, into one buffer a channel: from
+    /// 0 to 16383, 36 for a decibel. False while some are missing; they are computed in the background and announced.
     bool GetSpectralData(double inStart, double inLength, unsigned inColumns, double inUnused1, double inUnused2,
                          const std::vector<std::uint16_t*>& outColumns);
     void PurgeSpectralCache() { mPurgeSpectralCache = true; }

@@ -13,8 +13,8 @@ class MeteredPlaybackStream : public zedevirav::AudioPlaybackStream {
 public:
     explicit MeteredPlaybackStream(boost::intrusive_ptr<zedevirav::AudioPlaybackStream> inPrefetchStream);
 
-    /// The highest peak of each channel since the last call, up to a position; AudioLevelMeterComponent::kClipped for
-    /// one that clipped. False when there are no values for it.
+    /// The highest peak of each channel, 1 for full scale, since the last call, up to a position;
+    /// AudioLevelMeterComponent::kClipped for one that clipped. False when there are no values for it.
     virtual bool GetMeterValues(std::int64_t inPosition, float* outValues, int inCount);
 };
 

@@ -55,7 +55,8 @@ public:
     ~AudioTrack() override;
 
     virtual Ptr Clone();
-    /// Takes over all settings but name, visibility and meter. A send into a side chain comes without destination:
+    /// Takes over all settings but the name, the meter, which send is selected, and whether it is visible or minimized.
+    /// A send into a side chain comes without destination:
     /// whoever copies the destination too binds it again.
     virtual void Copy(Ptr inSource);
 

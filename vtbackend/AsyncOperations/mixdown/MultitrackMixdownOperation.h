@@ -26,7 +26,7 @@ class MultitrackMixdownOperation : public RenderOperation {
 public:
     using DocumentPtr = MultitrackSequenceRenderer::DocumentPtr;
 
-    /// With inTail it goes on behind the range until a block is silent, for 30 seconds at most.
+    /// With inTail it goes on behind the range until a second is silent, for 30 seconds at most.
     MultitrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
                                const vidavad::UTF16String& inGeneralDescription, DocumentPtr inDocument,
                                std::int64_t inStart, std::int64_t inLength, bool inTail);

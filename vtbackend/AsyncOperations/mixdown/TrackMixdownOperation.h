@@ -24,7 +24,7 @@ public:
     using AudioClipTrackPtr = MultitrackSequenceRenderer::AudioClipTrackPtr;
     using FilePtr = boost::intrusive_ptr<afs::VirtualAudioFile>;
 
-    /// With inTail it goes on behind the last clip until a block is silent, for 30 seconds at most. Where there is a
+    /// With inTail it goes on behind the last clip until a second is silent, for 30 seconds at most. Where there is a
     /// file already, nothing is rendered.
     TrackMixdownOperation(const vidavad::UTF16String& inProgressDescription,
                           const vidavad::UTF16String& inGeneralDescription, const AudioClipTrackPtr& inTrack,

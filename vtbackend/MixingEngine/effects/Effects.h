@@ -6,14 +6,14 @@ namespace lumaudiofilterhost {
 class PresetData;
 }
 
-/// Effects of another maker that were once separate plug-ins and are built in now: racks and documents saved with the
-/// old ids load the built-in ones.
+/// Effects of another maker that have a second id: racks and documents saved with the old ones load those that
+/// applications register under the new ones.
 namespace vtb::effects {
 
-/// The built-in id for a saved one, or the id itself.
+/// The new id for a saved one, or the id itself.
 vidavad::UTF16String GetMappedPartnerFilterID(const vidavad::UTF16String& inID);
 bool IsBuildInThirdPartyEffect(const vidavad::UTF16String& inID);
-/// Rewrites the chunk of a plug-in into the form that the built-in effect reads.
+/// Rewrites the chunk of a plug-in into the form that the new effect reads.
 void ConvertPresetDataForMappedPartner(lumaudiofilterhost::PresetData& ioPreset);
 
 }  // namespace vtb::effects

@@ -21,8 +21,8 @@ public:
     /// inHistoryLength: samples that must stay readable; 0 for the default, which a run makes by itself. Not
     /// while rendering.
     void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inHistoryLength);
-    /// The highest peak of each channel since the last read, up to a position. False while the meter does not run or
-    /// has fewer channels.
+    /// The highest peak of each channel, 1 for full scale, since the last read, up to a position. False while the meter
+    /// does not run or has fewer channels.
     bool GetMeterValues(std::int64_t inPosition, float* outValues, std::int32_t inCount);
     void EnableInterSampleClippingDetection(bool inEnable) { mDetectInterSampleClipping = inEnable; }
     bool IsInterSampleClippingDetectionEnabled() const { return mDetectInterSampleClipping; }

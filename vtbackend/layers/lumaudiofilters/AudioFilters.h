@@ -1,4 +1,4 @@
-/// The built-in effects: their ids and their common base.
+/// The built-in effects: their common base, and the ids of effects.
 #pragma once
 
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilter.h"
@@ -61,6 +61,7 @@ private:
     std::vector<float> mDiscard;  // written by channels without a target
 };
 
+// The first three are built in; the others are ids of effects that applications register.
 inline constexpr const char16_t *kAmplifyID = u"Builtin.Amplify", *kParametricEQID = u"Builtin.ParametricEQ",
                                 *kHardLimiterID = u"Builtin.HardLimiter",
                                 *kHardLimiterIDLegacy = u"Builtin.HardLimiter.1",

@@ -55,7 +55,7 @@ class EventLoopAdaptor : public AsyncExecutor {
 public:
     enum class Next { kNone, kFunction, kQuit };
 
-    // These belong to the loop's own thread.
+    // These belong to the loop's own thread. The two that run functions throw on any other.
     virtual void RunPending() = 0;  // what is due when it begins; what is posted meanwhile may wait for the next call
     virtual Next PeekNext() const = 0;  // the quit mark comes after all functions that are due
     virtual void RunNext() = 0;         // one function, or takes the quit mark
