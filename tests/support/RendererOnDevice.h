@@ -33,6 +33,7 @@ public:
         mRenderer->Start(inPosition, inEnd, 0, 512, true, false);
         mPosition = inPosition;
     }
+    void JumpTo(std::int64_t inPosition) { mPosition = inPosition; }
     Channels Play(std::int64_t inCount) {
         Channels played(2, Samples(static_cast<std::size_t>(inCount)));
         float* channels[] = {played[0].data(), played[1].data()};

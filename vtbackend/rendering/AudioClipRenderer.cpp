@@ -2,12 +2,12 @@
 
 #include "vtbackend/core/AudioBuffer.h"
 #include "vtbackend/core/SilenceUtils.h"
+#include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/components/AudioChannelMapComponent.h"
 #include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
-#include "vtbackend/MixingEngine/components/LeavingComponents.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
@@ -35,12 +35,10 @@ constexpr std::int64_t kVolumeStep = 512;  // samples over which automated volum
 
 /// What the clip's audio goes through beside effects and fades. Null is what the clip lacks, and all of it at rest.
 struct AudioClipRenderer::Chain : vidavad::utility::RefCountedObject {
-    std::vector<AudioComponent::Ptr> GetComponents() const;
-
-    AudioFaderComponent::Ptr volume;
-    AudioOutputComponent::Ptr output;
-    AudioMuteComponent::Ptr mute;
-    AudioChannelMapComponent::Ptr channelMap;  ///< where channels don't stay in their places
+    RunningComponent<AudioFaderComponent> volume;
+    RunningComponent<AudioOutputComponent> output;
+    RunningComponent<AudioMuteComponent> mute;
+    RunningComponent<AudioChannelMapComponent> channelMap;  ///< where channels don't stay in their places
     /// For a clip that is stretched as it plays. A playback stream has stretched it already; offline that is done here.
     std::unique_ptr<StretchedClipReader> stretched;
     std::uint64_t channelCount = 0;  ///< the most that a stage has
@@ -48,48 +46,27 @@ struct AudioClipRenderer::Chain : vidavad::utility::RefCountedObject {
 
 /// In the order in which they begin. A clip may have thousands, one for each that lies over it.
 struct AudioClipRenderer::Fades : vidavad::utility::RefCountedObject {
-    std::vector<AudioFadeComponent::Ptr> components;
+    std::vector<RunningComponent<AudioFadeComponent>> components;
 };
 
 /// The clip as the render side knows it. Times are samples of the timeline.
 struct AudioClipRenderer::State : vidavad::utility::RefCountedObject {
     std::int64_t start = 0, end = 0, contentInPoint = 0;
     std::int64_t latency = 0;
-    AudioComponentGroup::Ptr effects;  ///< null until the clip has a rack
-    bool runsEffects = false;          ///< they have been started
+    RunningComponent<AudioComponentGroup> effects;  ///< null without any, and at rest
     boost::intrusive_ptr<Chain> chain;
     boost::intrusive_ptr<Fades> fades;
 
-    std::vector<AudioComponent::Ptr> GetComponents() const;
     std::int64_t ToContent(std::int64_t inPosition) const { return inPosition - start + contentInPoint; }
 };
-
-std::vector<AudioComponent::Ptr> AudioClipRenderer::Chain::GetComponents() const {
-    std::vector<AudioComponent::Ptr> components{volume, output, mute, channelMap};
-    std::erase(components, nullptr);
-    return components;
-}
-
-std::vector<AudioComponent::Ptr> AudioClipRenderer::State::GetComponents() const {
-    std::vector<AudioComponent::Ptr> components = chain->GetComponents();
-    if (effects) components.push_back(effects);
-    components.insert(components.end(), fades->components.begin(), fades->components.end());
-    return components;
-}
 
 AudioClipRenderer::AudioClipRenderer(boost::intrusive_ptr<RenderingContext> inContext, AudioContentReader::Ptr inReader,
                                      boost::intrusive_ptr<AudioClip> inClip)
     : mContext(std::move(inContext)), mReader(std::move(inReader)), mClip(std::move(inClip)) {
-    const boost::intrusive_ptr<State> state(new State);
-    TakeTimes(*state);
-    TakeChain(*state);
-    TakeFades(*state);
-    mState.Install(state);
+    mState.Install(CreateState());
 }
 
-AudioClipRenderer::~AudioClipRenderer() {
-    Reset();
-}
+AudioClipRenderer::~AudioClipRenderer() = default;
 
 boost::intrusive_ptr<AudioClip> AudioClipRenderer::GetClip() const {
     return mClip;
@@ -109,26 +86,18 @@ std::int64_t AudioClipRenderer::GetEnd() const {
 
 // ---- The clip as it is, control side
 
+boost::intrusive_ptr<AudioClipRenderer::State> AudioClipRenderer::CreateState() const {
+    const boost::intrusive_ptr<State> state(new State);
+    TakeTimes(*state);
+    TakeChain(*state);
+    TakeFades(*state);
+    return state;
+}
+
 void AudioClipRenderer::TakeTimes(State& ioState) const {
     ioState.start = mClip->GetStartTime();
     ioState.end = mClip->GetEndTime();
     ioState.contentInPoint = mClip->GetContentInPoint();
-}
-
-boost::intrusive_ptr<AudioClipRenderer::Chain> AudioClipRenderer::CreateChain() const {
-    const AudioFormat& own = mClip->GetAudioFormat();
-    const AudioFormat& track = mClip->GetOutputAudioFormat();
-    const boost::intrusive_ptr<Chain> chain(new Chain);
-    chain->channelCount = std::max(own.GetChannelCount(), track.GetChannelCount());
-    if (!mIsInRun) return chain;  // the clip makes its components for a run
-    chain->volume = mClip->GetVolumeComponent();
-    chain->output = mClip->GetOutputComponent();
-    chain->mute = mClip->GetMuteComponent(false);
-    if (!chain->output && !ChannelMix(own.GetChannelLayout(), track.GetChannelLayout()).IsStraight()) {
-        chain->channelMap = new AudioChannelMapComponent(own);
-        chain->channelMap->SetOutputFormat(track);
-    }
-    return chain;
 }
 
 ComponentRun AudioClipRenderer::GetRun(const State& inState) const {
@@ -145,53 +114,64 @@ ComponentRun AudioClipRenderer::GetRun(const State& inState) const {
 }
 
 void AudioClipRenderer::TakeChain(State& ioState) const {
-    ioState.chain = CreateChain();
-    TakeEffects(ioState);
-    if (!mIsInRun) return;
+    const AudioFormat& own = mClip->GetAudioFormat();
+    const AudioFormat& track = mClip->GetOutputAudioFormat();
+    ioState.chain = new Chain;
     Chain& chain = *ioState.chain;
+    chain.channelCount = std::max(own.GetChannelCount(), track.GetChannelCount());
+    TakeEffects(ioState);
+    if (!mIsInRun) return;  // the clip makes its components for a run
     ComponentRun run = GetRun(ioState);
     if (mContext->GetID() == kRenderingContext_Offline)
         chain.stretched = StretchedClipReader::CreateFor(*mClip, run.blockSize);
-    if (chain.volume && !chain.volume->IsBusy()) {
-        chain.volume->SetAutomationBlockSize(kVolumeStep);
-        chain.volume->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    const AudioFaderComponent::Ptr volume = mClip->GetVolumeComponent();
+    if (volume && !volume->IsBusy()) {
+        volume->SetAutomationBlockSize(kVolumeStep);
+        volume->SetAutomationModeOnAllParameters(kAutomationMode_Read);
     }
-    if (chain.mute && !chain.mute->IsBusy()) chain.mute->SetAutomationModeOnAllParameters(kAutomationMode_Read);
-    for (const AudioComponent::Ptr& component : chain.GetComponents()) {
-        run.rendersAutomation = component != chain.output || mContext->GetRun()->rendersAutomation;
-        component->GetPlacement().Start(this, run);
+    chain.volume = JoinRun(volume, run);
+    const AudioMuteComponent::Ptr mute = mClip->GetMuteComponent(false);
+    if (mute && !mute->IsBusy()) mute->SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    chain.mute = JoinRun(mute, run);
+    const AudioOutputComponent::Ptr output = mClip->GetOutputComponent();
+    if (!output && !ChannelMix(own.GetChannelLayout(), track.GetChannelLayout()).IsStraight()) {
+        const AudioChannelMapComponent::Ptr map(new AudioChannelMapComponent(own));
+        map->SetOutputFormat(track);
+        chain.channelMap = JoinRun(map, run);
     }
+    run.rendersAutomation = mContext->GetRun()->rendersAutomation;
+    chain.output = JoinRun(output, run);
 }
 
 void AudioClipRenderer::TakeFades(State& ioState) const {
     const boost::intrusive_ptr<Fades> fades(new Fades);
     ioState.fades = fades;
     if (!mIsInRun) return;
-    std::vector<AudioFadeComponent::Ptr>& components = fades->components;
+    std::vector<AudioFadeComponent::Ptr> components;
     mClip->GetFadeComponents(components, mClip->GetZOrder());
     std::stable_sort(components.begin(), components.end(), [](const auto& inLeft, const auto& inRight) {
         return inLeft->GetFadeParams().start < inRight->GetFadeParams().start;
     });
     const ComponentRun run = GetRun(ioState);
     for (const AudioFadeComponent::Ptr& component : components)
-        if (!component->IsBusy()) component->GetPlacement().Start(this, run);
+        if (auto fade = JoinRun(component, run)) fades->components.push_back(std::move(fade));
 }
 
 // Effects that come while the clip plays are nobody's yet: the group of an empty rack rests.
 void AudioClipRenderer::TakeEffects(State& ioState) const {
-    if (mClip->HasRack()) ioState.effects = mClip->GetAudioFilterComponentRack()->GetAudioComponentGroup();
-    AudioComponentGroup* const effects = ioState.effects.get();
-    ioState.runsEffects = false;
-    const bool hasEffects = effects && !effects->Empty();
-    if (hasEffects && mIsInRun) {
+    ioState.effects.reset();
+    ioState.latency = 0;
+    if (!mClip->HasRack()) return;
+    const AudioComponentGroup::Ptr effects = mClip->GetAudioFilterComponentRack()->GetAudioComponentGroup();
+    if (!effects->Empty()) {
         const bool isNew = !effects->IsBusy();
         ComponentRun run = GetRun(ioState);
         run.rendersAutomation = mContext->GetRun()->rendersAutomation;
-        ioState.runsEffects = effects->GetPlacement().Start(this, run);
-        if (isNew) effects->InitMeters(static_cast<std::int32_t>(2 * effects->GetInitialDelay()));
+        if (mIsInRun) ioState.effects = JoinRun(effects, run);
+        if (ioState.effects && isNew) effects->InitMeters(static_cast<std::int32_t>(2 * effects->GetInitialDelay()));
+        ioState.latency = effects->GetInitialDelay();
     }
-    ioState.latency = hasEffects ? effects->GetInitialDelay() : 0;
-    if (effects) mClip->UpdateInitialDelay();  // who reads ahead goes by it
+    mClip->UpdateInitialDelay();  // who reads ahead goes by it
 }
 
 // ---- One run
@@ -200,19 +180,15 @@ void AudioClipRenderer::PrepAudioData(std::int64_t inPosition) {
     if (mIsInRun) Reset();
     mJoinPosition = inPosition;
     mIsInRun = true;
-    const boost::intrusive_ptr<State> state(new State(*mState.GetLatest()));
-    TakeTimes(*state);
-    TakeChain(*state);
-    TakeFades(*state);
-    mState.Install(state);
+    mState.Install(CreateState());
     mRendering = true;
 }
 
 void AudioClipRenderer::Reset() {
+    const vidavad::threads::Step step;  // whoever hears of recorded automation may change the clip
     mRendering = false;
     mIsInRun = false;
-    for (const AudioComponent::Ptr& component : mState.GetLatest()->GetComponents())
-        component->GetPlacement().Stop(this);
+    mState.Install(CreateState());
 }
 
 // ---- Messages
@@ -228,8 +204,6 @@ public:
         mTake(*state);
         mHasMoved =
             state->start != old->start || state->end != old->end || state->contentInPoint != old->contentInPoint;
-        if (state->chain != old->chain || state->fades != old->fades || state->effects != old->effects)
-            LetGo(old->GetComponents(), state->GetComponents());
         mExchange.emplace(mRenderer->mState, mRenderer, state);
         return kGoOn;
     }
@@ -237,24 +211,13 @@ public:
     Result ExecuteOnRealtimeThread() override {
         mExchange->Run();
         if (mHasMoved && mRenderer->mRendering) mRenderer->mReader->Invalidate();
-        return kGoOn;
-    }
-    Result ExecuteOnControlThread() override {
-        mLeaving.Stop();
         return kFinished;
     }
 
 private:
-    void LetGo(const std::vector<AudioComponent::Ptr>& inOld, std::vector<AudioComponent::Ptr> inNew) {
-        std::sort(inNew.begin(), inNew.end());
-        for (const AudioComponent::Ptr& component : inOld)
-            if (!std::binary_search(inNew.begin(), inNew.end(), component)) mLeaving.Add(component, mRenderer.get());
-    }
-
     const Ptr mRenderer;
     const Take mTake;
     bool mHasMoved = false;
-    LeavingComponents mLeaving;
     std::optional<RenderSlot<State>::Exchange> mExchange;
 };
 
@@ -276,8 +239,10 @@ AudioClipRenderer::MessagePtr AudioClipRenderer::CreateUpdateAudioComponentGroup
 }
 
 void AudioClipRenderer::SetBypassEffectsDelayAndAllRendering(bool inBypass) {
-    AudioComponentGroup* const effects = mState.GetLatest()->effects.get();
-    if (!effects || effects->GetBypassDelayAndAllRendering() == inBypass) return;
+    if (!mClip->HasRack()) return;
+    const AudioComponentGroup::Ptr effects = mClip->GetAudioFilterComponentRack()->GetAudioComponentGroup();
+    if (effects->GetBypassDelayAndAllRendering() == inBypass || effects->GetPlacement().IsBusyElsewhere(mContext.get()))
+        return;
     effects->SetBypassDelayAndAllRendering(inBypass);
     if (effects->Empty()) return;
     const auto queue = mRendering ? mContext->GetMessageQueue() : nullptr;
@@ -339,7 +304,7 @@ void AudioClipRenderer::ReadInput(const State& inState, const TimelineBlock& inB
         inBlock, inState.latency, [&](std::int64_t inDone, const TimelineBlock& inPiece) {
             mInput->SetOffset(inBlock.GetOffset(inDone, inPiece));
             ReadContent(inState, inPiece.position, inPiece.count);
-            if (AudioFaderComponent* const volume = inState.chain->volume.get())
+            if (const auto& volume = inState.chain->volume)
                 volume->ProcessBlockInplace(inState.ToContent(inPiece.position), mInput, inPiece.count,
                                             inBlock.position + inDone - inState.start, slices);
         });
@@ -380,7 +345,7 @@ bool AudioClipRenderer::ReadClip(const State& inState, float** outChannels, std:
 // Only the effects hear the block as it is played; everything else depends on where a sample lies.
 void AudioClipRenderer::RunChain(const State& inState, const TimelineBlock& inBlock) {
     Chain& chain = *inState.chain;
-    if (inState.runsEffects && !inState.effects->CanDoInplace()) RunEffects(inState, inBlock);
+    if (inState.effects && !inState.effects->CanDoInplace()) RunEffects(inState, inBlock);
     if (inBlock.isReverse) mInput->FlipData();
     const std::int64_t position = inState.ToContent(inBlock.position);
     const std::int64_t sequencePosition = inBlock.position - inState.start;
@@ -424,7 +389,7 @@ void AudioClipRenderer::RunStage(AudioComponent& ioStage, std::int64_t inPositio
 
 // No sample goes through two fades: of those that have begun, the one that began last counts.
 void AudioClipRenderer::ApplyFades(const Fades& inFades, std::int64_t inPosition, std::int64_t inCount) const {
-    const auto isBefore = [](const AudioFadeComponent::Ptr& inFade, std::int64_t inTime) {
+    const auto isBefore = [](const RunningComponent<AudioFadeComponent>& inFade, std::int64_t inTime) {
         return inFade->Render_GetFadeParams().start < inTime;
     };
     std::int64_t end = inPosition + inCount;

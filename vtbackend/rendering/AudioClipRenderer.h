@@ -26,7 +26,7 @@ class RenderingContext;
 /// The effects get their input earlier by the time that they take, so that what comes out stands where the clip lies.
 ///
 /// The control side changes the clip by messages. Each brings a new state, which the render side takes over between two
-/// blocks. The components stay those of the clip; they belong to the renderer that started them last.
+/// blocks. The components stay those of the clip. What another graph runs of them is left out.
 ///
 /// A session has tens of thousands of clips, of which a run starts those that it comes near. The others rest, and the
 /// render side passes over them.
@@ -44,7 +44,7 @@ public:
     // Control side
     /// Joins the run of the context, which is at this position; the render side may already be playing others.
     void PrepAudioData(std::int64_t inPosition);
-    /// While the render side does not reach the renderer. Components that another one has taken go on.
+    /// While the render side does not reach the renderer.
     void Reset();
 
     boost::intrusive_ptr<AudioClip> GetClip() const;
@@ -80,7 +80,8 @@ private:
     struct State;
 
     // Control side
-    boost::intrusive_ptr<Chain> CreateChain() const;
+    /// Of the clip as it is.
+    boost::intrusive_ptr<State> CreateState() const;
     void TakeTimes(State& ioState) const;
     /// Take over all or only a part of the clip's components as they are, and start them while the renderer runs.
     void TakeChain(State& ioState) const;

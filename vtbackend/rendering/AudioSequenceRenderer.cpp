@@ -7,6 +7,7 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Denormals.h"
+#include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
@@ -60,6 +61,7 @@ void AudioSequenceRenderer::Start(std::int64_t inStart, const zedevirav::PlayOrd
     { const std::lock_guard lock(mRenderMutex); }
     mContext->TakeReadFailure();
     mContext->SetHasSilencedEffect(false);
+    mContext->SetIsPlaying(false);
     GetMessageQueue()->SetProcessing(false);
     try {
         PumpMessages();
@@ -67,6 +69,7 @@ void AudioSequenceRenderer::Start(std::int64_t inStart, const zedevirav::PlayOrd
         InitializeRendering(inStart, inOrder, inBlockSize, inRenderAutomation, inOnlyWhenReading);
         if (IsPlayback() && FadesOnStartStop()) StartFade(0.0f, 1.0f, false);
         PumpMessages();
+        mContext->SetIsPlaying(mRunning && IsPlayback());
     } catch (...) {
         Stop();
         mIsStarting = false;
@@ -77,9 +80,11 @@ void AudioSequenceRenderer::Start(std::int64_t inStart, const zedevirav::PlayOrd
 }
 
 void AudioSequenceRenderer::Stop() {
+    const vidavad::threads::Step step;  // recorded automation is told when all has stopped
     CancelFade();
     GetMessageQueue()->SetProcessing(false);
     mRunning = false;
+    mContext->SetIsPlaying(false);
     Unpause();
     {
         const std::lock_guard lock(mRenderMutex);
@@ -227,8 +232,8 @@ void AudioSequenceRenderer::SetPhaseMeterChannelIndexes(std::int32_t inFirst, st
 }
 
 void AudioSequenceRenderer::ResetMeter(float inSpeed) {
-    const auto reset = [=](auto& ioMeter) {
-        if (!ioMeter) return;
+    const auto reset = [this, inSpeed](auto& ioMeter) {
+        if (!ioMeter || ioMeter->GetPlacement().IsBusyElsewhere(mContext.get())) return;
         ioMeter->Reset();
         ioMeter->SetSpeed(inSpeed);
     };

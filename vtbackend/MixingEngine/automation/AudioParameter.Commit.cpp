@@ -1,6 +1,7 @@
 #include "vtbackend/MixingEngine/automation/AudioParameter.h"
 
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/MixingEngine/automation/AutomationRecording.h"
 
 #include <algorithm>
@@ -112,7 +113,9 @@ std::unique_ptr<vtc::KeyframeSet> AudioParameter::DetachPreviousKeyframes() {
 
 void AudioParameter::MergeEndedPasses() {
     if (!MergeIntoEnvelope()) return;
-    ThreadUtils::CallFunctionOnUIThread([keyframes = mKeyframes] { keyframes->SendKeyframesChangedSignal(true); });
+    vidavad::threads::Step::Behind([keyframes = mKeyframes] {
+        ThreadUtils::CallFunctionOnUIThread([keyframes] { keyframes->SendKeyframesChangedSignal(true); });
+    });
 }
 
 bool AudioParameter::MergeIntoEnvelope() {

@@ -1,23 +1,31 @@
 #include "vtbackend/MixingEngine/components/ComponentPlacement.h"
 
+#include "vtbackend/layers/vidavad/Failures.h"
+#include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
 
-#include <new>
-
 namespace vtb {
+
+/// Goes with the last one who runs the component.
+struct ComponentPlacement::RunEnd {
+    explicit RunEnd(AudioComponent& ioComponent) : component(&ioComponent) {}
+    ~RunEnd() { component->GetPlacement().EndRun(); }
+    RunEnd(const RunEnd&) = delete;
+    RunEnd& operator=(const RunEnd&) = delete;
+
+    const AudioComponent::Ptr component;
+};
 
 void ComponentPlacement::Join(Chain inChain) {
     const std::lock_guard lock(mLock);
     mChain = inChain;
 }
 
-void ComponentPlacement::Leave(Chain inChain) {
+bool ComponentPlacement::Leave(Chain inChain) {
     const std::lock_guard lock(mLock);
-    try {
-        Stop(inChain);
-    } catch (const std::bad_alloc&) {  // chains leave when they end; the next one starts the component anew
-    }
-    if (mChain == inChain) mChain = nullptr;
+    if (mChain != inChain) return false;
+    mChain = nullptr;
+    return true;
 }
 
 bool ComponentPlacement::IsIn(Chain inChain) const {
@@ -26,30 +34,40 @@ bool ComponentPlacement::IsIn(Chain inChain) const {
 }
 
 bool ComponentPlacement::IsBusyElsewhere(const RenderingContext* inContext) const {
-    const std::lock_guard lock(mLock);
-    return mComponent.IsBusy() && mComponent.GetRenderingContext() != inContext;
+    const RenderingContext* const graph = mGraph;
+    return graph && graph != inContext;
 }
 
-bool ComponentPlacement::Start(Chain inChain, const ComponentRun& inRun) {
+RunningComponent<> ComponentPlacement::JoinRun(const ComponentRun& inRun) {
+    const vidavad::threads::Step step;  // what an effect asks for meanwhile comes when it runs
     const std::lock_guard lock(mLock);
-    if (IsBusyElsewhere(inRun.context.get())) return false;
-    mRunner = inChain;
-    if (mComponent.IsBusy()) return true;
-    mComponent.SetMessageQueue(inRun.context ? inRun.context->GetMessageQueue() : nullptr);
-    mComponent.SetProcSize(inRun.blockSize);
-    mComponent.SetBypassDelayAndAllRendering(inRun.bypassesEffects);
-    mComponent.Start(inRun.start, inRun.end, inRun.loopBackTo, inRun.rendersAutomation, inRun.onlyWhenReading,
-                     inRun.context);
-    return true;
+    if (IsBusyElsewhere(inRun.context.get())) return nullptr;
+    if (RunningComponent<> run = mRun.lock()) return run;
+    const RunningComponent<> run(std::make_shared<RunEnd>(mComponent), &mComponent);
+    mGraph = inRun.context.get();
+    if (!mComponent.IsBusy()) {  // else somebody is about to end its run, who will find that it goes on
+        mComponent.SetMessageQueue(inRun.context ? inRun.context->GetMessageQueue() : nullptr);
+        mComponent.SetProcSize(inRun.blockSize);
+        mComponent.SetBypassDelayAndAllRendering(inRun.bypassesEffects);
+        mComponent.Start(inRun.start, inRun.end, inRun.loopBackTo, inRun.rendersAutomation, inRun.onlyWhenReading,
+                         inRun.context);
+    }
+    mRun = run;
+    return run;
 }
 
 // At rest without a queue, so that changes still on their way cannot meet later ones.
-void ComponentPlacement::Stop(Chain inChain) {
+void ComponentPlacement::EndRun() {
+    const vidavad::threads::Step step;  // whoever hears of recorded automation may change chains
     const std::lock_guard lock(mLock);
-    if (mRunner != inChain) return;
-    mRunner = nullptr;
-    if (mComponent.IsBusy()) mComponent.Stop();
+    if (!mRun.expired()) return;
+    try {
+        if (mComponent.IsBusy()) mComponent.Stop();
+    } catch (...) {  // whatever a plug-in throws
+        vidavad::debug::TraceFailure("A component did not stop as it should");
+    }
     mComponent.SetMessageQueue(nullptr);
+    mGraph = nullptr;
 }
 
 }  // namespace vtb

@@ -60,6 +60,10 @@ public:
     /// the render side alone: it may be using them.
     std::shared_ptr<WorkBuffers> GetWorkBuffers(std::int64_t inBlockSize, const zodedezezuriz::AudioFormat& inFormat);
 
+    /// Playback has begun, and goes on whatever an effect does that joins it. Control side.
+    void SetIsPlaying(bool inIs) { mIsPlaying = inIs; }
+    bool IsPlaying() const { return mIsPlaying; }
+
     // Render side: content that could not be read, and is silent. The renderer tells whoever pulls the blocks.
     void ReportReadFailure() { mHasReadFailed = true; }
     bool TakeReadFailure() { return mHasReadFailed.exchange(false); }
@@ -72,6 +76,7 @@ private:
 
     const boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> mMessageQueue;
     const RenderingContextID mID;
+    std::atomic<bool> mIsPlaying{false};
     std::atomic<bool> mHasReadFailed{false};
     std::atomic<bool> mHasSilencedEffect{false};
     boost::signals2::connection mTickConnection;  // empty when not made on the main thread

@@ -15,7 +15,9 @@ bool Contains(const AudioComponentGroup::ComponentList& inList, const AudioCompo
 AudioComponentGroup::LoadEffectListMessage::LoadEffectListMessage(Ptr inGroup, const ComponentList& inComponents)
     : mGroup(std::move(inGroup)), mRequested(inComponents) {}
 
-AudioComponentGroup::LoadEffectListMessage::~LoadEffectListMessage() = default;
+AudioComponentGroup::LoadEffectListMessage::~LoadEffectListMessage() {
+    for (const AudioComponent::Ptr& component : mRemoved) component->GetPlacement().Leave(this);
+}
 
 boost::signals2::connection AudioComponentGroup::LoadEffectListMessage::ConnectEffectsAddedRemoved(
     const EffectsAddedRemovedSignal::slot_type& inSlot) {
@@ -28,12 +30,10 @@ zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::E
     mGroup->mWaitingMembers.reset();
     const std::int64_t oldLatency = mGroup->GetInitialDelay();
     std::int64_t latency = 0;
-    for (const AudioComponent::Ptr& component : mRequested) {
-        AddOrKeepMember(component, latency);
-        latency += component->GetInitialDelay();
-    }
+    const RunningMembers running = std::make_shared<RunningMembers::element_type>();
+    for (const AudioComponent::Ptr& component : mRequested) AddOrKeepMember(component, latency, running);
     const boost::intrusive_ptr<Chain> previous = mGroup->mChain.GetLatest();
-    const boost::intrusive_ptr<Chain> chain = mGroup->CreateChain(mRequested, latency);
+    const boost::intrusive_ptr<Chain> chain = mGroup->CreateChain(mRequested, running, latency);
     if (previous->dryDelay && chain->dryDelay && previous->GetDelay() == latency) chain->dryDelay = previous->dryDelay;
     mChainExchange = std::make_unique<RenderSlot<Chain>::Exchange>(mGroup->mChain, nullptr, chain);
     RemoveMembers(previous->members);
@@ -46,13 +46,15 @@ zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::E
 void AudioComponentGroup::LoadEffectListMessage::RemoveMembers(const ComponentList& inMembers) {
     for (const AudioComponent::Ptr& member : inMembers) {
         if (Contains(mRequested, member)) continue;
-        mRemoved.Add(member, mGroup.get());
+        if (member->GetPlacement().Leave(mGroup.get())) member->GetPlacement().Join(this);
+        mRemoved.push_back(member);
         mGroup->DisconnectComponentLatencyChanged(member);
     }
 }
 
 void AudioComponentGroup::LoadEffectListMessage::AddOrKeepMember(const AudioComponent::Ptr& inComponent,
-                                                                 std::int64_t inLatencyBefore) {
+                                                                 std::int64_t& ioLatency,
+                                                                 const RunningMembers& inRunning) {
     if (!Contains(mGroup->GetMembers(), inComponent)) {
         mGroup->ConnectComponentLatencyChanged(inComponent);
         // One that is still busy was taken out by a message that is on its way.
@@ -60,15 +62,19 @@ void AudioComponentGroup::LoadEffectListMessage::AddOrKeepMember(const AudioComp
     }
     if (SideChainInput* const sideChain = inComponent->GetSideChain()) {
         if (!inComponent->IsBusy())
-            sideChain->SetDelay(inLatencyBefore);
-        else if (auto message = sideChain->CreateSetDelayMessage(inLatencyBefore))
+            sideChain->SetDelay(ioLatency);
+        else if (auto message = sideChain->CreateSetDelayMessage(ioLatency))
             mSideChainExchanges.push_back(std::move(message));
     }
     inComponent->GetPlacement().Join(mGroup.get());
-    if (mGroup->IsBusy())
-        inComponent->GetPlacement().Start(mGroup.get(), mGroup->GetCurrentRun());
-    else if (!inComponent->IsBusy())
+    if (mGroup->IsBusy()) {
+        RunningComponent<> run = JoinRun(inComponent, mGroup->GetCurrentRun());
+        if (!run) return;
+        inRunning->push_back(std::move(run));
+    } else if (!inComponent->IsBusy()) {
         inComponent->SetProcSize(mGroup->GetProcSize());
+    }
+    ioLatency += inComponent->GetInitialDelay();
 }
 
 zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::ExecuteOnRealtimeThread() {
@@ -78,7 +84,9 @@ zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::E
 }
 
 zedevirav::RealtimeMessage::Result AudioComponentGroup::LoadEffectListMessage::ExecuteOnControlThread() {
-    mEffectsAddedRemoved(mAdded, mRemoved.Stop(), mLatencyChange);
+    mChainExchange->GetOld()->running->clear();  // those that stay run in the new chain
+    std::erase_if(mRemoved, [this](const auto& inComponent) { return !inComponent->GetPlacement().Leave(this); });
+    mEffectsAddedRemoved(mAdded, mRemoved, mLatencyChange);
     return kFinished;
 }
 

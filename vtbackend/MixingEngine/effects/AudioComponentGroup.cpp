@@ -70,7 +70,7 @@ AudioComponentGroup::AudioComponentGroup(const zodedezezuriz::AudioFormat& inFor
     parameters->SetParameterNormalizer(kDryAmount, sDryAmount);
     parameters->SetParameterValue(kDryAmount, 0.0f);
     SetAudioParameterList(parameters);
-    mChain.Install(CreateChain({}, 0));
+    mChain.Install(CreateChain({}, nullptr, 0));
 }
 
 AudioComponentGroup::~AudioComponentGroup() {
@@ -86,7 +86,7 @@ void AudioComponentGroup::Copy(Ptr inOther) {
     mInputComponent->Copy(inOther->mInputComponent);
     mOutputComponent->Copy(inOther->mOutputComponent);
     mLatencyConnections.clear();
-    mChain.Install(CreateChain(inOther->GetMembers(), AudioComponent::GetInitialDelay()));
+    mChain.Install(CreateChain(inOther->GetMembers(), nullptr, AudioComponent::GetInitialDelay()));
     for (const AudioComponent::Ptr& member : GetMembers()) ConnectComponentLatencyChanged(member);
 }
 
@@ -97,7 +97,8 @@ vidavad::UTF16String AudioComponentGroup::GetCompID() const {
 void AudioComponentGroup::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
     const bool hasNewChannels = !(inFormat.GetChannelLayout() == GetAudioFormat().GetChannelLayout());
     AudioComponent::SetAudioFormat(inFormat);
-    if (hasNewChannels) ReplaceForRenderSide(mChain, CreateChain(GetMembers(), GetInitialDelay()));
+    if (hasNewChannels)
+        ReplaceForRenderSide(mChain, CreateChain(GetMembers(), mChain.GetLatest()->running, GetInitialDelay()));
     mInputComponent->SetAudioFormat(inFormat);
     mOutputComponent->SetAudioFormat(inFormat);
     if (mMeters.GetLatest()) InstallMeters(true);
@@ -143,9 +144,11 @@ bool AudioComponentGroup::Empty() const {
 }
 
 boost::intrusive_ptr<AudioComponentGroup::Chain> AudioComponentGroup::CreateChain(const ComponentList& inMembers,
+                                                                                  RunningMembers inRunning,
                                                                                   std::int64_t inLatency) const {
     boost::intrusive_ptr<Chain> chain(new Chain);
     chain->members = inMembers;
+    chain->running = inRunning ? std::move(inRunning) : std::make_shared<RunningMembers::element_type>();
     if (inMembers.empty()) return chain;
     chain->dryDelay = std::make_shared<AudioBufferCache>(GetProcSize(), inLatency, GetAudioFormat());
     chain->scratch = std::make_unique<AudioBuffer>(GetProcSize(), GetAudioFormat());
@@ -179,7 +182,7 @@ void AudioComponentGroup::InstallMembers(const ComponentList& inMembers) {
         ConnectComponentLatencyChanged(member);
     }
     SetInitialDelay(latency);
-    mChain.Install(CreateChain(members, latency));
+    mChain.Install(CreateChain(members, nullptr, latency));
 }
 
 boost::intrusive_ptr<AudioComponentGroup::LoadEffectListMessage> AudioComponentGroup::CreateLoadEffectListMessage(
@@ -312,21 +315,32 @@ void AudioComponentGroup::Start(std::int64_t inStart, std::int64_t inEnd, std::i
 
     const ComponentRun run = {inStart,           inEnd, inLoopBackTo, GetProcSize(), inRenderAutomation,
                               inOnlyWhenReading, false, inContext};
+    const boost::intrusive_ptr<Chain> chain = mChain.GetLatest();
+    chain->running->clear();  // of a run that was never ended
     std::int64_t latency = 0;
-    const bool runsMembers = !GetBypassDelayAndAllRendering() && !GetFreeze();
-    for (const AudioComponent::Ptr& member : GetMembers()) {
-        member->GetPlacement().Stop(this);  // of a run that was never ended
-        if (SideChainInput* const sideChain = member->GetSideChain()) sideChain->SetDelay(latency);
-        if (runsMembers) member->GetPlacement().Start(this, run);
-        latency += member->GetInitialDelay();
-    }
-    SetInitialDelay(runsMembers ? latency : 0);
-    if (const boost::intrusive_ptr<Chain> chain = mChain.GetLatest(); !chain->members.empty()) {
-        chain->dryDelay->SetDelay(GetInitialDelay());
+    if (!GetBypassDelayAndAllRendering() && !GetFreeze()) chain->running = StartMembers(run, latency);
+    SetInitialDelay(latency);
+    if (!chain->members.empty()) {
+        chain->dryDelay->SetDelay(latency);
         chain->dryDelay->Reset(true);
-        mChain.Install(chain);
     }
+    mChain.Install(chain);
     mSwitch.Start();
+}
+
+AudioComponentGroup::RunningMembers AudioComponentGroup::StartMembers(const ComponentRun& inRun,
+                                                                      std::int64_t& outLatency) const {
+    const auto running = std::make_shared<RunningMembers::element_type>();
+    outLatency = 0;
+    for (const AudioComponent::Ptr& member : GetMembers()) {
+        if (member->GetPlacement().IsBusyElsewhere(inRun.context.get())) continue;
+        if (SideChainInput* const sideChain = member->GetSideChain()) sideChain->SetDelay(outLatency);
+        RunningComponent<> run = JoinRun(member, inRun);
+        if (!run) continue;
+        running->push_back(std::move(run));
+        outLatency += member->GetInitialDelay();
+    }
+    return running;
 }
 
 void AudioComponentGroup::SetBypassDelayAndAllRendering(bool inBypass) {
@@ -337,22 +351,28 @@ void AudioComponentGroup::SetBypassDelayAndAllRendering(bool inBypass) {
 void AudioComponentGroup::StartRestingMembers() {
     const auto lock = GetPlacement().HoldRun();
     if (!IsBusy() || (!GetFreeze() && !GetBypassDelayAndAllRendering())) return;
-    for (const AudioComponent::Ptr& member : GetMembers()) member->GetPlacement().Start(this, GetCurrentRun());
-    UpdateLatency();
+    std::int64_t latency = 0;
+    const RunningMembers running = StartMembers(GetCurrentRun(), latency);
+    ExchangeRunningMembers(running, latency);
+}
+
+void AudioComponentGroup::ExchangeRunningMembers(const RunningMembers& inRunning, std::int64_t inLatency) {
+    SetInitialDelay(inLatency);
+    ReplaceForRenderSide(mChain, CreateChain(GetMembers(), inRunning, inLatency));
 }
 
 void AudioComponentGroup::UpdateLatency() {
+    const boost::intrusive_ptr<Chain> chain = mChain.GetLatest();
     std::int64_t latency = 0;
-    for (const AudioComponent::Ptr& member : GetMembers()) {
+    for (const RunningComponent<>& member : *chain->running) {
         if (SideChainInput* const sideChain = member->GetSideChain()) sideChain->SetDelay(latency);
         latency += member->GetInitialDelay();
     }
-    SetInitialDelay(latency);
-    if (latency != mChain.GetLatest()->GetDelay()) ReplaceForRenderSide(mChain, CreateChain(GetMembers(), latency));
+    if (latency != chain->GetDelay()) ExchangeRunningMembers(chain->running, latency);
 }
 
 void AudioComponentGroup::Stop() {
-    for (const AudioComponent::Ptr& member : GetMembers()) member->GetPlacement().Stop(this);
+    mChain.GetLatest()->running->clear();
     mInputComponent->Stop();
     mOutputComponent->Stop();
     AudioComponent::Stop();
@@ -374,24 +394,22 @@ bool AudioComponentGroup::SetOffset(std::int64_t inPosition, std::int64_t inSequ
     return result;
 }
 
-// Members that wait for a frozen group have no pass that could end.
 void AudioComponentGroup::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
     AudioComponent::PositionJumped(inStart, inEnd);
     mInputComponent->PositionJumped(inStart, inEnd);
     mOutputComponent->PositionJumped(inStart, inEnd);
-    for (const AudioComponent::Ptr& member : mChain.Get()->members)
-        if (member->IsBusy()) member->PositionJumped(inStart, inEnd);
+    for (const RunningComponent<>& member : *mChain.Get()->running) member->PositionJumped(inStart, inEnd);
 }
 
 void AudioComponentGroup::TakeSideChain(std::int64_t inSequencePosition, std::int64_t inCount) {
-    for (const AudioComponent::Ptr& member : mChain.Get()->members) member->TakeSideChain(inSequencePosition, inCount);
+    for (const RunningComponent<>& member : *mChain.Get()->running) member->TakeSideChain(inSequencePosition, inCount);
 }
 
 std::int64_t AudioComponentGroup::GetBlockSizeForSlicing(std::int64_t inCount) const {
     std::int64_t size =
         std::min({AudioComponent::GetBlockSizeForSlicing(inCount), mInputComponent->GetBlockSizeForSlicing(inCount),
                   mOutputComponent->GetBlockSizeForSlicing(inCount)});
-    for (const AudioComponent::Ptr& member : mChain.Get()->members)
+    for (const RunningComponent<>& member : *mChain.Get()->running)
         size = std::min(size, member->GetBlockSizeForSlicing(inCount));
     return size;
 }
@@ -406,7 +424,7 @@ std::int64_t AudioComponentGroup::WrapIntoRun(std::int64_t inPosition, std::int6
 // Behind members that take time the loop turns later than before them.
 std::int64_t AudioComponentGroup::GetCountUpToTurn(std::int64_t inPosition, std::int64_t inCount,
                                                    std::int64_t inSequencePosition) const {
-    for (const AudioComponent::Ptr& member : mChain.Get()->members) {
+    for (const RunningComponent<>& member : *mChain.Get()->running) {
         const std::int64_t left = GetEndOffset() - WrapIntoRun(inPosition, inSequencePosition);
         if (left > 0) inCount = std::min(inCount, left);
         inPosition -= member->GetInitialDelay();
@@ -490,14 +508,14 @@ void AudioComponentGroup::RunMeter(AudioLevelMeterComponent::Ptr Meters::*inMete
 
 bool AudioComponentGroup::RestMembers(const Chain& inChain) {
     bool rest = true;
-    for (const AudioComponent::Ptr& member : inChain.members) rest &= member->Rest();
+    for (const RunningComponent<>& member : *inChain.running) rest &= member->Rest();
     return rest;
 }
 
 // The members take turns between the output and the scratch buffer. Each sees the position of what reaches it.
 AudioBuffer* AudioComponentGroup::RunMembers(Block& ioBlock) {
     AudioBuffer* current = ioBlock.in;
-    for (const AudioComponent::Ptr& member : ioBlock.chain.members) {
+    for (const RunningComponent<>& member : *ioBlock.chain.running) {
         const std::int64_t latency = member->GetInitialDelay();
         const bool isOff = latency == 0 && member->GetBypass();
         if (isOff && member->Rest()) continue;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
-#include "vtbackend/MixingEngine/components/LeavingComponents.h"
 #include "vtbackend/MixingEngine/effects/DryWetSwitch.h"
 
 #include <boost/signals2.hpp>
@@ -97,12 +96,19 @@ private:
     struct Chain;
     struct Meters;
     struct Block;
+    /// Chains of the same members share it. It is emptied when these stop, whatever chain is still on its way.
+    using RunningMembers = std::shared_ptr<std::vector<RunningComponent<>>>;
 
     // Control side
     const ComponentList& GetMembers() const;
-    boost::intrusive_ptr<Chain> CreateChain(const ComponentList& inMembers, std::int64_t inLatency) const;
+    boost::intrusive_ptr<Chain> CreateChain(const ComponentList& inMembers, RunningMembers inRunning,
+                                            std::int64_t inLatency) const;
     void InstallMembers(const ComponentList& inMembers);
     void LoadWaitingMembers();
+    /// Without those that another graph runs. The latency is that of all.
+    RunningMembers StartMembers(const ComponentRun& inRun, std::int64_t& outLatency) const;
+    /// Of a running group.
+    void ExchangeRunningMembers(const RunningMembers& inRunning, std::int64_t inLatency);
     void ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent);
     void OnAudioComponentLatencyChanged();
@@ -145,9 +151,10 @@ private:
 /// The members with the buffers that they need, and without members none. Exchanged as a whole; lists of equal latency
 /// share the delayed input, so that it goes on without a gap.
 struct AudioComponentGroup::Chain : vidavad::utility::RefCountedObject {
-    ComponentList members;
     std::int64_t GetDelay() const;
 
+    ComponentList members;
+    RunningMembers running;                      ///< never null; those that the render side runs
     std::shared_ptr<AudioBufferCache> dryDelay;  ///< the input, as late as what the members make of it
     std::unique_ptr<AudioBuffer> scratch;        ///< takes turns with the output
 };
@@ -172,13 +179,13 @@ public:
 
 private:
     void RemoveMembers(const ComponentList& inMembers);
-    void AddOrKeepMember(const AudioComponent::Ptr& inComponent, std::int64_t inLatencyBefore);
+    void AddOrKeepMember(const AudioComponent::Ptr& inComponent, std::int64_t& ioLatency,
+                         const RunningMembers& inRunning);
 
     EffectsAddedRemovedSignal mEffectsAddedRemoved;
     const Ptr mGroup;
     const ComponentList mRequested;
-    ComponentList mAdded;
-    LeavingComponents mRemoved;
+    ComponentList mAdded, mRemoved;
     std::int64_t mLatencyChange = 0;
     std::unique_ptr<RenderSlot<Chain>::Exchange> mChainExchange;
     std::vector<boost::intrusive_ptr<zedevirav::RealtimeMessage>> mSideChainExchanges;

@@ -2,6 +2,7 @@
 
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
@@ -232,12 +233,22 @@ void AudioFilterComponent::FitFilter(Host& ioHost) const {
     ioHost.PrepareBuffers();
 }
 
+// One that fails to join what plays is left out, and the host hears of it. At a start, and in an operation, the whole
+// run fails.
 void AudioFilterComponent::StartFilter(Host& ioHost, std::int64_t inPosition) const {
     const boost::intrusive_ptr<RenderingContext> context = GetRenderingContext();
     const void* const graph = context ? static_cast<const void*>(context.get()) : this;
-    ioHost.JoinRun(graph, GetAudioFormat(), GetProcSize());
+    try {
+        ioHost.JoinRun(graph, GetAudioFormat(), GetProcSize());
+        if (ioHost.isInRun && ioHost.filter->IsSuspended()) ResumeFilter(*ioHost.filter, inPosition, context.get());
+    } catch (...) {  // no licence, no memory
+        ioHost.LeaveRun();
+        if (!context || !context->IsPlaying()) throw;
+        vidavad::debug::TraceFailure("An effect does not start, and is left out");
+        ioHost.isRefused = true;
+        context->GetMessageQueue()->Enqueue(new TellSilencedMessage(ioHost.filter));
+    }
     if (ioHost.isInRun) {
-        if (ioHost.filter->IsSuspended()) ResumeFilter(*ioHost.filter, inPosition, context.get());
         ioHost.context = context;
         ioHost.tellSilenced = new TellSilencedMessage(ioHost.filter);
     }
@@ -271,7 +282,9 @@ void AudioFilterComponent::ConnectFilter(const FilterPtr& inFilter) {
         [this](int inIndex, bool inEditing) { OnEditingStateChanged(inIndex, inEditing); }));
     mFilterConnections.emplace_back(
         inFilter->ConnectTargetFormatChanged([this] { OnAudioFilterTargetFormatChanged(); }));
-    mFilterConnections.emplace_back(inFilter->ConnectLatencyChanged([this] { SendLatencyChanged(); }));
+    mFilterConnections.emplace_back(inFilter->ConnectLatencyChanged([this] {
+        ThreadUtils::CallFunctionOnUIThread([component = Ptr(this)] { component->OnAudioFilterLatencyChanged(); });
+    }));
     if (auto* builtIn = dynamic_cast<MultiChannelAudioFilterBase*>(inFilter.get()))
         builtIn->SetAudioParamInterface(this);
 }
@@ -323,6 +336,20 @@ void AudioFilterComponent::OnAudioFilterTargetFormatChanged() {
     if (mKeepsSideChain) return;
     const FilterPtr filter = GetAudioFilter();
     mSideChain.SetChannelCount(filter ? filter->GetSideChainTargetBusChannelCount() : 0);
+}
+
+// What plays is timed anew; an operation keeps the timing that it has started with.
+void AudioFilterComponent::OnAudioFilterLatencyChanged() {
+    const boost::intrusive_ptr<Host> host = mHost.GetLatest();
+    const boost::intrusive_ptr<RenderingContext> context = GetRenderingContext();
+    if (!host || (context && context->GetID() == kRenderingContext_Offline)) return;
+    if (IsBusy()) {
+        ReplaceHost(CreateHost(host->filter));
+    } else {
+        host->PrepareBuffers();
+        UpdateLatency();
+    }
+    SendLatencyChanged();
 }
 
 void AudioFilterComponent::OnAutomatedParameterChange(int inIndex, float inValue) {
@@ -420,8 +447,8 @@ void AudioFilterComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::
 }
 
 void AudioFilterComponent::Stop() {
-    if (const auto& host = mHost.GetLatest()) host->LeaveRun();
     AudioComponent::Stop();
+    if (const auto& host = mHost.GetLatest()) host->LeaveRun();  // last, for a plug-in may throw
 }
 
 // ---- Render side

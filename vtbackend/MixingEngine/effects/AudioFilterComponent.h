@@ -103,6 +103,7 @@ private:
     void UpdateParameterInfoFromComponent(const FilterPtr& inFilter, bool inForce);
     void UpdateLatency();
     void OnAudioFilterTargetFormatChanged();
+    void OnAudioFilterLatencyChanged();
     void OnAutomatedParameterChange(int inIndex, float inValue);
     void OnEditingStateChanged(int inIndex, bool inEditing);
 

@@ -1,6 +1,5 @@
 #include "vtbackend/MixingEngine/tracks/AudioRenderTrack.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
-#include "vtbackend/MixingEngine/components/LeavingComponents.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/effects/AudioComponentGroup.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
@@ -34,8 +33,8 @@ protected:
     /// Keeps other threads away from the control copies.
     std::unique_lock<std::recursive_mutex> LockControlSide() const { return std::unique_lock(mTrack->mControlLock); }
     /// Replaces the control list, and takes it to the render side.
-    void PostComponents(ComponentList ioComponents) {
-        mChain.emplace(mTrack->mChain, mTrack, mTrack->CreateChain(ioComponents));
+    void PostComponents(ComponentList ioComponents, const std::vector<RunningComponent<>>& inJoined = {}) {
+        mChain.emplace(mTrack->mChain, mTrack, mTrack->CreateChain(ioComponents, inJoined));
         mTrack->mComponents.swap(ioComponents);
     }
     void InstallChain() {
@@ -63,10 +62,10 @@ public:
     }
 
     Result ExecuteOnPost() override {
-        for (const AudioComponent::Ptr& component : mAdded) Join(*component);
+        for (const AudioComponent::Ptr& component : mAdded) Join(component);
         const auto lock = LockControlSide();
         const OutputList outputsBefore = Track().GetDependents();
-        PostComponents(ChangeComponents(Track().mComponents));
+        PostComponents(ChangeComponents(Track().mComponents), mJoined);
         LetGoOfRemoved();
         const Chain& chain = *Track().mChain.GetLatest();
         Track().UpdateWidestOutputFormat(chain);
@@ -78,7 +77,7 @@ public:
     }
 
     Result ExecuteOnRealtimeThread() override {
-        for (AudioComponent* component : mJoined) {
+        for (const RunningComponent<>& component : mJoined) {
             const bool wasFrozen = component->GetFreeze();
             ApplyFreeze(Track().mFreezeRender, *component);
             mFreezeChanged |= component->GetFreeze() != wasFrozen;
@@ -105,14 +104,15 @@ public:
 
 private:
     /// Before the render side can see the component.
-    void Join(AudioComponent& ioComponent) {
+    void Join(const AudioComponent::Ptr& inComponent) {
         AudioRenderTrack& track = Track();
-        ComponentPlacement& placement = ioComponent.GetPlacement();
+        ComponentPlacement& placement = inComponent->GetPlacement();
         placement.Join(&track);
         if (placement.IsBusyElsewhere(track.mContext.get())) return;
-        mJoined.push_back(&ioComponent);
-        track.PrepareFreeze(ioComponent);
-        if (track.mRendering) track.StartComponent(ioComponent, track.GetComponentRun(track.mCurrentRenderPosition));
+        track.PrepareFreeze(*inComponent);
+        if (!track.mRendering) return;
+        const ComponentRun run = track.GetComponentRun(track.mCurrentRenderPosition);
+        if (RunningComponent<> running = track.StartComponent(inComponent, run)) mJoined.push_back(std::move(running));
     }
 
     ComponentList ChangeComponents(ComponentList ioComponents) {
@@ -127,7 +127,7 @@ private:
     void LetGoOfRemoved() {
         for (const AudioComponent::Ptr& component : mRemoved) {
             Track().DisconnectComponentLatencyChanged(component);
-            if (!Contains(mAdded, component)) mLeaving.Add(component, &Track());
+            if (!Contains(mAdded, component)) component->GetPlacement().Leave(&Track());
         }
     }
 
@@ -145,7 +145,7 @@ private:
 
     void PrepareOutputs(const Chain& inChain, const OutputList& inOutputsBefore) {
         for (const Stage& stage : inChain.stages) {
-            if (!stage.output) continue;
+            if (!stage.output || !stage.running) continue;
             stage.output->SetDelayLineBufferSize(Track().GetMaxProcessingBlockSize());
             if (auto line = stage.output->RenewDelayLine(stage.outputOwner)) mDelayLines.push_back(std::move(line));
             if (std::find(inOutputsBefore.begin(), inOutputsBefore.end(), stage.output) == inOutputsBefore.end())
@@ -158,8 +158,7 @@ private:
     const bool mInsertBefore;
     std::vector<std::unique_ptr<AudioTrackOutput::DelayLineExchange>> mDelayLines;
     std::vector<AudioTrackOutput*> mNewOutputs;
-    std::vector<AudioComponent*> mJoined;  // of the added ones, those that no other renderer runs
-    LeavingComponents mLeaving;
+    std::vector<RunningComponent<>> mJoined;  // of the added ones, those that this graph runs
     bool mFreezeChanged = false;
     const boost::intrusive_ptr<RealtimeMultiMessage> mWidenMore{new RealtimeMultiMessage};
 };

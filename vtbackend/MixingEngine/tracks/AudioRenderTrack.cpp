@@ -3,6 +3,7 @@
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/lumaudiofilterhost/DelayLine.h"
+#include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
@@ -13,6 +14,7 @@
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 namespace vtb {
@@ -22,6 +24,9 @@ using zodedezezuriz::AudioFormat;
 namespace {
 
 constexpr std::int64_t kFirstBufferSize = 16;  // until the block size is known
+
+/// Of the stages of a chain, those that the render side runs and writes to.
+constexpr auto kRunning = std::views::filter([](const auto& inStage) { return inStage.running != nullptr; });
 
 }  // namespace
 
@@ -66,12 +71,12 @@ void AudioRenderTrack::PrepAudioData(std::int64_t inPosition) {
     mCurrentRenderPosition = inPosition;
     SetBufferSize(GetMaxProcessingBlockSize());
     const ComponentRun run = GetComponentRun(inPosition);
-    for (const Stage& stage : chain->stages) {
+    for (Stage& stage : chain->stages) {
         const bool goesOn = stage.component->IsBusy();
-        StartComponent(*stage.component, run);
-        if (stage.output && !goesOn) StartOutput(*stage.output);
+        stage.running = StartComponent(stage.component, run);
+        if (stage.running && stage.output && !goesOn) StartOutput(*stage.output);
     }
-    if (mMeter) {
+    if (mMeter && !mMeter->GetPlacement().IsBusyElsewhere(mContext.get())) {
         mMeter->Reset();
         mMeter->SetSpeed(mContext->GetRun()->GetSpeed());
     }
@@ -94,8 +99,9 @@ void AudioRenderTrack::StartOutput(AudioTrackOutput& ioOutput) const {
 }
 
 void AudioRenderTrack::Reset() {
+    const vidavad::threads::Step step;  // whoever hears of recorded automation may change the chain
     mRendering = false;
-    for (const AudioComponent::Ptr& component : GetComponents()) component->GetPlacement().Stop(this);
+    for (Stage& stage : mChain.GetLatest()->stages) stage.running.reset();
 }
 
 ComponentRun AudioRenderTrack::GetComponentRun(std::int64_t inPosition) const {
@@ -110,11 +116,12 @@ ComponentRun AudioRenderTrack::GetComponentRun(std::int64_t inPosition) const {
             mContext};
 }
 
-void AudioRenderTrack::StartComponent(AudioComponent& ioComponent, const ComponentRun& inRun) {
-    ioComponent.GetPlacement().Start(this, inRun);
+RunningComponent<> AudioRenderTrack::StartComponent(const AudioComponent::Ptr& inComponent,
+                                                    const ComponentRun& inRun) const {
+    RunningComponent<> running = JoinRun(inComponent, inRun);
     const RenderRun::Range processing = mContext->GetRun()->processing;
-    if (!ioComponent.GetPlacement().IsBusyElsewhere(mContext.get()))
-        ioComponent.SetProcessingRegion(processing.start, processing.end);
+    if (running) running->SetProcessingRegion(processing.start, processing.end);
+    return running;
 }
 
 AudioRenderTrack::ComponentList AudioRenderTrack::GetComponents() const {
@@ -160,13 +167,19 @@ float AudioRenderTrack::GetOutputGain(const RenderRun& inRun, InputMonitoringMod
 
 // ---- Chain and outputs, control side
 
-boost::intrusive_ptr<AudioRenderTrack::Chain> AudioRenderTrack::CreateChain(const ComponentList& inComponents) const {
+boost::intrusive_ptr<AudioRenderTrack::Chain> AudioRenderTrack::CreateChain(
+    const ComponentList& inComponents, const std::vector<RunningComponent<>>& inJoined) const {
+    const Chain& newest = *mChain.GetLatest();
+    std::map<const AudioComponent*, RunningComponent<>> running;
+    for (const Stage& stage : newest.stages) running[stage.component.get()] = stage.running;
+    for (const RunningComponent<>& component : inJoined) running[component.get()] = component;
     boost::intrusive_ptr<Chain> chain(new Chain);
-    chain->input = mChain.GetLatest()->input;
-    chain->buffers = mChain.GetLatest()->buffers;
+    chain->input = newest.input;
+    chain->buffers = newest.buffers;
     for (const AudioComponent::Ptr& component : inComponents) {
         Stage stage;
         stage.component = component;
+        stage.running = running[component.get()];
         stage.output = component->HasTrackOutput();
         const auto* send = dynamic_cast<const AudioSendComponent*>(component.get());
         stage.isSend = send != nullptr;
@@ -301,7 +314,7 @@ bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** 
 
     mBlock = {inPosition, inCount, inReverse, inLeadIn};
     mCurrentRenderPosition = inPosition + mProcessDelayRender + mOutputDelayRender;
-    for (Stage& stage : chain.stages) {
+    for (Stage& stage : chain.stages | kRunning) {
         stage.isWritten = false;
         stage.component->TakeSideChain(inPosition, inCount);
     }
@@ -314,12 +327,12 @@ bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** 
     input.Reset(false);
     if (!mHasBlock) return false;
 
-    const auto main = std::find_if(chain.stages.begin(), chain.stages.end(), [](const Stage& inStage) {
-        return inStage.output && !inStage.isSend && !inStage.sideChain && !inStage.output->GetDestTrack_Render();
-    });
-    if (main == chain.stages.end()) return false;
-    main->output->AssignDelayLine(outLine);
-    return true;
+    for (const Stage& stage : chain.stages | kRunning) {
+        if (!stage.output || stage.isSend || stage.sideChain || stage.output->GetDestTrack_Render()) continue;
+        stage.output->AssignDelayLine(outLine);
+        return true;
+    }
+    return false;
 }
 
 void AudioRenderTrack::AddToAudioInput(float** inChannels, std::int64_t inCount, std::int64_t) {
@@ -341,7 +354,7 @@ bool AudioRenderTrack::ProcessAudioData(std::int64_t inRenderPosition, std::int6
     AudioBuffer* running = mChainStart;
     AudioBuffer* spare = &chain.buffers->spare[0];
     std::int64_t lead = inRenderPosition - inPosition;
-    for (Stage& stage : chain.stages) {
+    for (Stage& stage : chain.stages | kRunning) {
         AudioComponent& component = *stage.component;
         const std::int64_t delay = component.GetInitialDelay();
         AudioBuffer* result = running;
@@ -406,7 +419,7 @@ void AudioRenderTrack::RampGate(dsp::GainTransition& ioGate, std::int64_t inPosi
 void AudioRenderTrack::SendMissingSilence(Chain& ioChain, std::int64_t inCount) {
     AudioBuffer& silence = ioChain.buffers->spare[1];
     bool isCleared = false;
-    for (const Stage& stage : ioChain.stages) {
+    for (const Stage& stage : ioChain.stages | kRunning) {
         if (!stage.output || stage.isWritten) continue;
         if (!std::exchange(isCleared, true)) {
             silence.SetDataSize(inCount);
@@ -417,7 +430,7 @@ void AudioRenderTrack::SendMissingSilence(Chain& ioChain, std::int64_t inCount) 
 }
 
 void AudioRenderTrack::FeedSideChains(Chain& ioChain, std::int64_t inCount) {
-    for (Stage& stage : ioChain.stages) {
+    for (Stage& stage : ioChain.stages | kRunning) {
         SideChainInput* const receiver = stage.sideChain ? stage.sideChain->GetSideChain() : nullptr;
         if (!receiver) continue;
         AudioBufferCache* line = nullptr;
@@ -441,30 +454,33 @@ void AudioRenderTrack::SilenceRegionInBuffer(AudioBuffer* ioBuffer, std::int64_t
 void AudioRenderTrack::FollowRun() {
     const RenderRun& run = Render_GetRun();
     const bool turns = run.GetSpeed() >= 0.0f;  // backwards, effects that are ahead go on before the start
-    for (const Stage& stage : mChain.Get()->stages) {
+    for (const Stage& stage : mChain.Get()->stages | kRunning) {
         stage.component->SetEndOffset(turns ? run.GetEnd() : RenderRun::kFarAway);
         stage.component->SetLoopBackTo(turns ? run.GetLoopBackTo() : -RenderRun::kFarAway);
         stage.component->SetProcessingRegion(run.processing.start, run.processing.end);
     }
 }
 
+// At rest the controls show what is set where the user looks.
 void AudioRenderTrack::UpdateAutomation(std::int64_t inPosition) {
-    for (const Stage& stage : mChain.Get()->stages) stage.component->SetOffset(inPosition, inPosition);
+    for (const Stage& stage : mChain.Get()->stages)
+        if (!stage.component->GetPlacement().IsBusyElsewhere(mContext.get()))
+            stage.component->SetOffset(inPosition, inPosition);
 }
 
 void AudioRenderTrack::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
-    for (const Stage& stage : mChain.Get()->stages) stage.component->PositionJumped(inStart, inEnd);
+    for (const Stage& stage : mChain.Get()->stages | kRunning) stage.component->PositionJumped(inStart, inEnd);
 }
 
 void AudioRenderTrack::ResetMeter(float inSpeed) {
-    if (!mMeterRender) return;
+    if (!mMeterRender || mMeterRender->GetPlacement().IsBusyElsewhere(mContext.get())) return;
     mMeterRender->Reset();
     mMeterRender->SetSpeed(inSpeed);
 }
 
 void AudioRenderTrack::SetTrackFreeze(Freeze inFreeze) {
     mFreezeRender = inFreeze;
-    for (const Stage& stage : mChain.Get()->stages) ApplyFreeze(inFreeze, *stage.component);
+    for (const Stage& stage : mChain.Get()->stages | kRunning) ApplyFreeze(inFreeze, *stage.component);
 }
 
 void AudioRenderTrack::ApplyFreeze(Freeze inFreeze, AudioComponent& ioComponent) {

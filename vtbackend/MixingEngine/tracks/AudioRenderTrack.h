@@ -65,7 +65,7 @@ public:
     AudioRenderTrack& operator=(const AudioRenderTrack&) = delete;
 
     // Set-up
-    /// Ends the run that PrepAudioData began, but not that of components which another track has taken.
+    /// Ends the run that PrepAudioData began, but not that of components which another track of the graph runs.
     virtual void Reset();
     /// Joins the run of the context, which is at this position. What is busy in this renderer, as when a track is
     /// removed and inserted again while it plays, goes on as it runs, with its delay lines; what is busy in another one
@@ -211,10 +211,11 @@ private:
     // Control side
     boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> GetMessageQueue() const;
     ComponentRun GetComponentRun(std::int64_t inPosition) const;
-    /// With the work buffers of the newest chain.
-    boost::intrusive_ptr<Chain> CreateChain(const ComponentList& inComponents) const;
+    /// Goes on with the work buffers of the newest chain and with what runs in it, beside what has joined.
+    boost::intrusive_ptr<Chain> CreateChain(const ComponentList& inComponents,
+                                            const std::vector<RunningComponent<>>& inJoined = {}) const;
     boost::intrusive_ptr<Chain> InstallChain();
-    void StartComponent(AudioComponent& ioComponent, const ComponentRun& inRun);
+    RunningComponent<> StartComponent(const AudioComponent::Ptr& inComponent, const ComponentRun& inRun) const;
     /// Begins a run of the output; the render side does not reach it yet.
     void StartOutput(AudioTrackOutput& ioOutput) const;
     ComponentList GetComponents() const;
@@ -288,6 +289,7 @@ private:
 /// One component of the chain as the render side runs it, with the output that it had when the chain was posted.
 struct AudioRenderTrack::Stage {
     AudioComponent::Ptr component;
+    RunningComponent<> running;          ///< null: it rests, or another graph runs it; the render side passes it over
     AudioTrackOutput* output = nullptr;  ///< null without one
     AudioComponent::Ptr outputOwner;     ///< embeds the output: the component, or the output stage of a send
     AudioComponent::Ptr sideChain;       ///< takes the output instead of a track
