@@ -48,8 +48,7 @@ public:
     virtual void GetAudioClips(std::vector<boost::intrusive_ptr<AudioClip>>& outClips) const;
     std::int64_t GetDurationWithoutMuteClips() const;
     void UpdateContentMuteState(bool inContentMuted) override;
-    /// Gives clips of this track its format and muting again, after another track held them too: for a merge that is
-    /// given up (MultitrackSequence::CloneForClipsMerge).
+    /// Gives clips of this track its format and muting again, after that of a merge has taken them too.
     void AdoptClips(const ClipVector& inClips) const;
 
     // Recording. An armed track records into its armed clip, which the application puts there before, over an empty

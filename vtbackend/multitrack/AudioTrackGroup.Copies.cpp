@@ -1,8 +1,5 @@
 // Copies of the group for work in the background.
 #include "vtbackend/multitrack/AudioTrackGroup.h"
-#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
-#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
-#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
@@ -46,17 +43,6 @@ ClipContainer::ClipVector GetSelectedClips(const AudioClipTrack& inTrack) {
     inTrack.GetClips(clips);
     std::erase_if(clips, [](const Clip::Ptr& inClip) { return !inClip->IsSelected(); });
     return clips;
-}
-
-/// For a worker that renders a clip which still belongs to the main thread: both would make them at the same time.
-void MakeComponents(const Clip::Ptr& inClip) {
-    const auto* const clip = dynamic_cast<const AudioClip*>(inClip.get());
-    if (!clip) return;
-    clip->GetVolumeComponent();
-    clip->GetMuteComponent(false);
-    clip->GetOutputComponent();
-    std::vector<AudioClip::FadePtr> fades;
-    clip->GetFadeComponents(fades, clip->GetZOrder());
 }
 
 }  // namespace
@@ -233,10 +219,7 @@ AudioTrackGroup::Ptr AudioTrackGroup::CloneForClipsMerge(Clips inClips, AudioCli
         const auto clips = GetSelectedClips(*track);
         if (clips.empty()) continue;
         outMergeTrack = AudioClipTrack::Create(format, track->GetName());
-        for (const auto& clip : clips) {
-            outMergeTrack->AddClip(clip);
-            MakeComponents(clip);
-        }
+        for (const auto& clip : clips) outMergeTrack->AddClip(clip);
         copy.AddNew(outMergeTrack);
     }
     return copy.Finish();

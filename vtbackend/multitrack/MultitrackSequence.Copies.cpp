@@ -89,7 +89,14 @@ MultitrackSequence::Ptr MultitrackSequence::CloneForClipsMerge(Clips inClips) co
         mergeTracks.push_back(track);
     }
     copy->PlayOnly(mergeTracks);
+    copy->mCopyToRender = copy->Clone(false);
+    // To the merge the clips had its format and muting. They still play on their own tracks.
+    for (const auto& track : GetAudioClipTracks()) track->AdoptClips(inClips);
     return copy;
+}
+
+MultitrackSequence::Ptr MultitrackSequence::GetDocumentToRender() {
+    return mCopyToRender ? mCopyToRender : Ptr(this);
 }
 
 MultitrackSequence::Ptr MultitrackSequence::CloneForClipsMixdown(Clips inClips) const {

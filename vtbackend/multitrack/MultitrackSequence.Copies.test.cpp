@@ -331,11 +331,7 @@ TEST_F(SessionCopies, MergeTheClipsThemselvesOnTracksOfTheirOwn) {
     EXPECT_TRUE(copy->TrackForClip(firstVoice));
     EXPECT_FALSE(copy->TrackForClip(secondVoice));
     EXPECT_FALSE(beat->IsSelected());
-    // The merge is given up.
-    EXPECT_FALSE(beat->GetOutputComponent());
-    drums->AdoptClips({beat, firstVoice});
-    EXPECT_TRUE(beat->GetOutputComponent());
-    EXPECT_FALSE(firstVoice->GetOutputComponent()) << "lies on another track";
+    EXPECT_TRUE(beat->GetOutputComponent()) << "it still plays on its own track";
 }
 
 using SessionCopiesThreads = SessionCopies;

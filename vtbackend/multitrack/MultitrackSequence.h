@@ -190,9 +190,11 @@ public:
     Ptr CloneForRangeMixdown(std::int64_t inStart, std::int64_t inLength) const;
     Ptr CloneForBusMixdown(const BusTrackPtr& inBus) const;
     Ptr CloneForClipTrackMixdown(const AudioClipTrackPtr& inTrack) const;
-    /// Holds the clips themselves; see AudioTrackGroup::CloneForClipsMerge for what that does to them.
+    /// Holds the clips themselves, which go on playing in this session: GetDocumentToRender gives copies.
     Ptr CloneForClipsMerge(Clips inClips) const;
     Ptr CloneForClipsMixdown(Clips inClips) const;
+    /// What a worker renders in place of this document: itself, unless it holds clips of a session.
+    Ptr GetDocumentToRender();
 
     using Connection = boost::signals2::connection;
     Connection ConnectAudioClipTrackAdded(const AudioClipTrackSignal::slot_type& inSlot);
@@ -264,6 +266,7 @@ private:
     std::int32_t mNextAudioTrackID = kFirstAudioTrackID;
     boost::intrusive_ptr<AudioTrackGroup> mAudioTrackGroup;
     boost::intrusive_ptr<VideoTrackGroup> mVideoTrackGroup;
+    Ptr mCopyToRender;                              ///< of a merge; else null
     std::atomic<std::int64_t> mContentDuration{0};  ///< the clock of a player asks for it
     bool mDurationUpdatesSuspended = false;
     bool mDurationUpdatePendingNotify = false;

@@ -6,9 +6,13 @@
 #include "support/FullDisk.h"
 #include "support/PlainMixer.h"
 #include "support/RandomSession.h"
+#include "support/RendererOnDevice.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PreRenderState.h"
+#include "vtbackend/layers/zedevirav/Streams.h"
+#include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
@@ -17,7 +21,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <thread>
 
 namespace vtb {
 namespace {
@@ -94,6 +100,75 @@ TEST_F(Mixdown, HoldsTheDocumentsAsTheyWereWhenTheSessionWasCopied) {
                before, 1e-4f);
     ASSERT_EQ(Run(*freeze), AsyncOperation::Completed);
     EXPECT_EQ(ReadFile(*freeze->GetRenderedFile()), ReadFile(*frozenBefore->GetRenderedFile()));
+}
+
+class Merge : public Mixdown {
+protected:
+    Merge() {
+        const AudioClipTrack::Ptr track = AudioClipTrack::Create(session->GetAudioFormat(), u"");
+        session->AppendAudioClipTrack(track);
+        session->AddAudioSourceSequenceClip(clip, track, true, true);
+        clip->GetAudioFilterComponentRack()->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+        clip->GetAudioFilterComponentRack()->GetSlotVtComp(0)->SetParam(0, 0.5f);
+        const auto volume = clip->GetVolumeComponent()->GetAudioParameterList()->GetKeyframeContainer(0);
+        for (int i = 0; i <= 10; ++i) volume->InsertKeyframe(i * kLength / 10, i % 2 == 0 ? 0.2f : 0.8f, false, true);
+    }
+    boost::intrusive_ptr<MultitrackMixdownOperation> CreateOperation() {
+        return new MultitrackMixdownOperation(u"", u"", session->CloneForClipsMerge({clip}), 0, kLength, false);
+    }
+    Channels Run(MultitrackMixdownOperation& ioOperation) {
+        EXPECT_EQ(Mixdown::Run(ioOperation), AsyncOperation::Completed);
+        AudioSelection selection;
+        ioOperation.GetAudioData(selection);
+        return test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32));
+    }
+
+    const MultitrackSequence::Ptr session =
+        MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);
+    const AudioSourceSequenceClip::Ptr clip = AudioSourceSequenceClip::CreateClip(
+        0, kLength, 0, session->GetAudioFormat(),
+        test::MakeDocument({test::MakeNoise(kLength, 1), test::MakeNoise(kLength, 2)}));
+};
+
+TEST_F(Merge, SoundsTheSameWhileItsClipsPlayAndLeavesThemAlone) {
+    const Channels atRest = Run(*CreateOperation());
+    test::RendererOnDevice<MultitrackSequenceRenderer> playback(
+        MultitrackSequenceRenderer::Create(session, nullptr, kRenderingContext_Playback));
+    playback.Start(0, 1 << 30);
+    const Channels expected = playback.Play(kLength);
+    playback.Start(0, 1 << 30);
+    Channels played = playback.Play(1024);
+    const auto operation = CreateOperation();
+    ExpectSame(Run(*operation), atRest);
+    const Channels rest = playback.Play(kLength - 1024);
+    for (std::size_t c = 0; c < 2; ++c) played[c].insert(played[c].end(), rest[c].begin(), rest[c].end());
+    ExpectSame(played, expected, 1e-4f);
+}
+
+using MergeThreads = Merge;
+
+TEST_F(MergeThreads, GoesOnWhileItsClipIsEdited) {
+    const Channels atRest = Run(*CreateOperation());
+    for (int i = 0; i < 20; ++i) {
+        const auto operation = CreateOperation();
+        std::atomic<bool> isDone{false};
+        std::thread worker([&] {
+            operation->ProcessStart(false);
+            isDone = true;
+        });
+        for (int edit = 0; !isDone; ++edit) {
+            clip->SetFadeInParams({.end = edit % 1000, .fadeIn = true});
+            clip->GetAudioFilterComponentRack()->SetSlotPower(0, edit % 2 == 0);
+            mStore.Pump();
+        }
+        worker.join();
+        clip->SetFadeInParams({.fadeIn = true});
+        clip->GetAudioFilterComponentRack()->SetSlotPower(0, true);
+        AudioSelection selection;
+        operation->GetAudioData(selection);
+        ExpectSame(test::ReadAll(*AudioSourceSequence::Create(u"", selection, zodedezezuriz::kAudioSampleType_Float32)),
+                   atRest);
+    }
 }
 
 // An echo may come after a pause.

@@ -20,7 +20,7 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
                                                        DocumentPtr inDocument, std::int64_t inStart,
                                                        std::int64_t inLength, bool inTail)
     : RenderOperation(inProgressDescription, inGeneralDescription),
-      mDocument(std::move(inDocument)),
+      mDocument(inDocument->GetDocumentToRender()),
       mRenderer(MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline)),
       mStart(inStart),
       mLength(inLength),
@@ -35,7 +35,7 @@ MultitrackMixdownOperation::MultitrackMixdownOperation(const vidavad::UTF16Strin
                                                        std::int64_t inLength, bool inTail,
                                                        const AudioFormat& inOutputFormat)
     : RenderOperation(inProgressDescription, inGeneralDescription),
-      mDocument(std::move(inDocument)),
+      mDocument(inDocument->GetDocumentToRender()),
       mRenderer(MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline, inOutputFormat)),
       mStart(inStart),
       mLength(inLength),
