@@ -123,7 +123,8 @@ void PlainMixer::Deliver(const AudioTrack& inTrack) {
     for (std::int32_t i = 0; i < inTrack.GetMaxSends(); ++i) {
         const auto send = inTrack.GetAudioSendComponent(i);
         const auto destination = mInputs.find(inTrack.GetSendDestTrackID(i));
-        if (destination == mInputs.end() || send->GetParam(AudioSendComponent::kPower) <= 0.5f) continue;
+        const bool isOn = send->GetParam(AudioSendComponent::kPower) > 0.5f && !inTrack.IsMuting();
+        if (destination == mInputs.end() || !isOn) continue;
         const auto sideChain = send->GetSideChainComponent();
         Channels& target =
             sideChain ? mSideChains.try_emplace(sideChain.get(), MakeSilence()).first->second : destination->second;

@@ -54,7 +54,7 @@ AudioTrack::AudioTrack(const AudioFormat& inFormat)
 
 // Copies can end on the worker that rendered them.
 AudioTrack::~AudioTrack() {
-    ThreadUtils::ReleaseOnUIThread(mSends, mInvert, mFader, mOutput, mMeter, mMute, mEQ, mRack);
+    ThreadUtils::ReleaseOnUIThread(mSends, mInvert, mFader, mOutput, mFormerOutputs, mMeter, mMute, mEQ, mRack);
 }
 
 // ---- Routes and formats
@@ -104,6 +104,7 @@ void AudioTrack::SetMute(bool inMute) {
 void AudioTrack::SetMuting(bool inMuting) {
     if (!mMute) return;
     mMute->SetParam(AudioMuteComponent::kMuting, inMuting ? 1.0f : 0.0f);
+    for (const Send& send : mSends) send.component->SetMuting(inMuting);
     UpdateContentMuteState(inMuting || IsMute());
 }
 
@@ -250,10 +251,18 @@ void AudioTrack::SetMeterComp(const boost::intrusive_ptr<AudioLevelMeterComponen
 
 void AudioTrack::SetOutputComp(const OutputPtr& inOutput) {
     const std::uint64_t oldChannelCount = mOutput ? mOutput->GetOutputFormat().GetChannelCount() : 0;
+    if (mOutput) mFormerOutputs.push_back(mOutput);
+    std::erase(mFormerOutputs, GetFormerOutputComp(inOutput->GetCompID()));
     mOutput = inOutput;
     mOutput->SetAutomationModeOnAllParameters(mAutomationMode);
     mOutputComponentChanged(mOutput);
     CheckRemovePanEditParameters(oldChannelCount, inOutput->GetOutputFormat().GetChannelCount(), kComponentSlot_Pan);
+}
+
+AudioTrack::OutputPtr AudioTrack::GetFormerOutputComp(const vidavad::UTF16String& inCompID) const {
+    const auto found = std::find_if(mFormerOutputs.begin(), mFormerOutputs.end(),
+                                    [&](const OutputPtr& inOutput) { return inOutput->GetCompID() == inCompID; });
+    return found == mFormerOutputs.end() ? nullptr : *found;
 }
 
 void AudioTrack::UpdateFromOutputCompFormat(const AudioFormat& inFormat, std::uint32_t inOldChannelCount,

@@ -132,6 +132,8 @@ public:
     void SetMeterComp(const boost::intrusive_ptr<AudioLevelMeterComponent>& inMeter);
     /// The renderer gives the track the output stage that its destination needs, and says when its format changed.
     void SetOutputComp(const OutputPtr& inOutput);
+    /// One of another kind, with pan and envelope as they were when another took its place; null for none.
+    OutputPtr GetFormerOutputComp(const vidavad::UTF16String& inCompID) const;
     void UpdateFromOutputCompFormat(const zodedezezuriz::AudioFormat& inFormat, std::uint32_t inOldChannelCount,
                                     std::uint32_t inNewChannelCount);
     boost::intrusive_ptr<AudioComponent> GetComponentForSlot(ComponentSlot inSlot) const override;
@@ -197,6 +199,7 @@ private:
     boost::intrusive_ptr<AudioInvertComponent> mInvert;  ///< inverts while it is not bypassed
     boost::intrusive_ptr<AudioFaderComponent> mFader;
     OutputPtr mOutput;
+    std::vector<OutputPtr> mFormerOutputs;  ///< the last of each other kind
     boost::intrusive_ptr<AudioLevelMeterComponent> mMeter;
     boost::intrusive_ptr<AudioMuteComponent> mMute;
     boost::intrusive_ptr<AudioEQComponent> mEQ;

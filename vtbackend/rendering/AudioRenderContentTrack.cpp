@@ -77,7 +77,6 @@ void AudioRenderContentTrack::SetBypassEffectsDelayAndAllRendering(bool inBypass
 
 void AudioRenderContentTrack::Reset() {
     AudioRenderTrack::Reset();
-    UpdateTrackInitialDelayForClips(0);
     for (const AudioClipRenderer::Ptr& renderer : std::exchange(mStartedClips, {})) renderer->Reset();
 }
 

@@ -3,6 +3,7 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
+#include "vtbackend/MixingEngine/outputs/ChannelMix.h"
 #include "vtbackend/rendering/AudioRenderContentTrack.h"
 #include "vtbackend/rendering/AudioSourceReaderImpl.h"
 #include "vtbackend/rendering/DocumentComponents.h"
@@ -64,15 +65,17 @@ void AudioSourceSequenceRenderer::UseComponents() {
     ChooseRoute();
     PumpMessages();
     mIsOfflineRun = !IsPlayback();
-    mChangesNothing =
-        mIsOfflineRun && mComponents->IsEmpty() && mDocument->GetChannelCount() == mOutputFormat.GetChannelCount();
+    mChangesNothing = mIsOfflineRun && mComponents->IsEmpty() && KeepsChannels();
+}
+
+bool AudioSourceSequenceRenderer::KeepsChannels() const {
+    return ChannelMix(mDocument->GetAudioFormat().GetChannelLayout(), mOutputFormat.GetChannelLayout()).IsStraight();
 }
 
 void AudioSourceSequenceRenderer::ChooseRoute() {
-    const std::uint64_t channelCount = mDocument->GetChannelCount();
-    const bool isDirect = !IsPlayback() && !mComponents->HasChannelMutes() &&
-                          channelCount == mInputTrack->GetTrackFormat().GetChannelCount() &&
-                          channelCount == mOutputFormat.GetChannelCount() && !mDocument->HasValidSpectralSelection();
+    const bool isDirect = !IsPlayback() && KeepsChannels() &&
+                          mDocument->GetChannelCount() == mInputTrack->GetTrackFormat().GetChannelCount() &&
+                          !mDocument->HasValidSpectralSelection();
     if (std::exchange(mIsDirect, isDirect) == isDirect) return;
     mReader->SetReadsWhole(isDirect);
     mRestTrack->SetIdle(isDirect);

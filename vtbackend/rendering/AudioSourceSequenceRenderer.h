@@ -107,6 +107,7 @@ private:
     void FollowDocument(const boost::intrusive_ptr<zedevirav::RealtimeMultiMessage>& inMessage);
     void AddComponentChanges(zedevirav::RealtimeMultiMessage& ioMessage);
     void ChooseRoute();
+    bool KeepsChannels() const;  ///< each in its place
 
     const std::shared_ptr<WeakLink<AudioSourceSequenceRenderer>> mLink;  ///< for the slots at the document
     const DocumentPtr mDocument;

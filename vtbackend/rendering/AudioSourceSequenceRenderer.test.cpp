@@ -6,6 +6,7 @@
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 #include "vtbackend/MixingEngine/components/AudioInplaceComponent.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/components/FadeParameters.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
@@ -256,7 +257,55 @@ TEST_F(DocumentRendering, FadesAreThereWhenTheSettingAsksForThem) {
     EXPECT_TRUE(playback.GetRenderer().HasActiveFade());
     EXPECT_EQ(playback.Play(512)[0][511], 0.0f);
     EXPECT_FALSE(playback.GetRenderer().HasActiveFade());
+
+    const TestFilter::Installation installation{1000};  // what is rendered for it before the start is not heard
+    mDocument->GetAudioFilterComponentRack()->SetSlotEffect(0, TestFilter::kID, true, nullptr);
+    playback.Start(5000, kLength);
+    EXPECT_EQ(playback.Play(512)[0][0], 0.0f);
     settings.RemoveEntry("VtBackEnd.FadeOnStartStop");
+}
+
+TEST_F(DocumentRendering, ABlockOfAnyLengthIsHeardBackwards) {
+    const auto renderer = CreateOfflineRenderer(mDocument);
+    Channels expected = test::Read(*mDocument, 1000, 3000);
+    for (test::Samples& channel : expected) std::reverse(channel.begin(), channel.end());
+    for (const std::int32_t longest : {3000, 1000, 700}) {
+        renderer->Start(0, kLength, 0, longest, true, false);
+        float** channels = nullptr;
+        renderer->GetAudioData(1000, 3000, &channels, -1, true, false, false);
+        const Channels heard{{channels[0], channels[0] + 3000}, {channels[1], channels[1] + 3000}};
+        EXPECT_EQ(FindDifference(heard, expected), -1) << longest;
+        renderer->Stop();
+    }
+}
+
+TEST_F(DocumentRendering, ChannelsFindTheirSpeakersInAnotherOrder) {
+    using namespace zodedezezuriz;
+    const AudioChannelLayout layout = CreateBroadcast51ChannelLayout();
+    AudioChannelLayout turned(layout.rbegin(), layout.rend());
+    const auto document = test::MakeDocument(test::MakeChannels(6));
+    document->SetChannelLayout(layout);
+    const auto renderer = AudioSourceSequenceRenderer::Create(
+        document, AudioFormat::CreateAudioFormat(turned, document->GetSampleRate()), kRenderingContext_Offline);
+    Channels expected = test::ReadAll(*document);
+    std::reverse(expected.begin(), expected.end());
+    renderer->Start(0, 1000, 0, 1000, true, false);
+    float** channels = nullptr;
+    renderer->GetAudioData(0, 1000, &channels, -1, false, false, false);
+    for (std::size_t c = 0; c < 6; ++c)
+        EXPECT_EQ(test::Samples(channels[c], channels[c] + 1000), expected[c]) << "channel " << c;
+    renderer->Stop();
+}
+
+// A channel is switched off to hear the others.
+TEST_F(DocumentRendering, OperationsHoldChannelsThatAreSwitchedOff) {
+    const auto mute = mDocument->GetAudioSourceChannel(0)->GetMuteComp();
+    mute->SetParam(AudioMuteComponent::kMute, 1.0f);
+    EXPECT_EQ(FindDifference(Render(*CreateOfflineRenderer(mDocument), 0, kLength, 1000), test::ReadAll(*mDocument)),
+              -1);
+    Playback playback(mDocument);
+    playback.Start(0, kLength);
+    EXPECT_EQ(playback.Play(512)[0], test::Samples(512));
 }
 
 }  // namespace

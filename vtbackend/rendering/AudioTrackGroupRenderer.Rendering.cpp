@@ -134,8 +134,8 @@ boost::shared_array<int> AudioTrackGroupRenderer::GetOutputChannelMap(std::uint3
     return port == ports.end() ? nullptr : port->second->GetChannelMap();
 }
 
-// An output port that several tracks share has the fewest channels among them, and in a running group stays as it is.
-// An input is read once for each order of channels that a track wants it in.
+// An output port that several tracks share is heard with the most channels among them, mixed down with the fewest, and
+// in a running group stays as it is. An input is read once for each order of channels that a track wants it in.
 void AudioTrackGroupRenderer::CreateIOPorts(RenderList& ioList) const {
     const bool isOffline = mContext->GetID() == kRenderingContext_Offline;
     for (const TrackPtr& entry : ioList.tracks) {
@@ -143,8 +143,12 @@ void AudioTrackGroupRenderer::CreateIOPorts(RenderList& ioList) const {
         if (const std::uint32_t id = track.GetOutputPortID(); id <= kLastDevicePort) {
             const AudioFormat& format = track.GetOutputFormat();
             const auto port = ioList.outputPorts.find(id);
-            const bool isKept = port != ioList.outputPorts.end() &&
-                                (mStarted || port->second->GetChannels() <= format.GetChannelCount());
+            const auto fits = [&](std::size_t inPortChannels) {
+                return isOffline ? inPortChannels <= format.GetChannelCount()
+                                 : inPortChannels >= format.GetChannelCount();
+            };
+            const bool isKept =
+                port != ioList.outputPorts.end() && (mStarted || fits(port->second->GetLayout().size()));
             if (!isKept)
                 ioList.outputPorts[id] = new AudioIOPortInfo(id, format.GetChannelCount(), mPortBufferSize,
                                                              AudioIOPortInfo::kPortType_Output, isOffline, format);
@@ -172,7 +176,8 @@ void AudioTrackGroupRenderer::GetAudioData(std::int64_t inPosition, std::int64_t
         const std::int64_t count = std::min(inCount - done, mContext->Render_GetRun().blockSize);
         ResetOutputBuffers();
         if (isEnabled) {
-            Block block = {inPosition + done,
+            // Backwards, the last samples are heard first.
+            Block block = {inPosition + (inReverse ? inCount - done - count : done),
                            count,
                            outBuffer,
                            done,
@@ -205,7 +210,7 @@ void AudioTrackGroupRenderer::RenderBlock(Block& ioBlock) {
 }
 
 void AudioTrackGroupRenderer::ProcessAudioData(Block& ioBlock) {
-    const Ramp ramp = GetNextRamp(ioBlock.count);
+    const Ramp ramp = mOutputSuppressed ? Ramp{1.0f, 1.0f, 0} : GetNextRamp(ioBlock.count);
     for (const TrackPtr& track : GetRenderTracks()) {
         if (track->IsProcessed() != 0) continue;
         AudioBufferCache* line = nullptr;
@@ -218,6 +223,7 @@ void AudioTrackGroupRenderer::ProcessAudioData(Block& ioBlock) {
             dsp::ApplyGain(channels, channelCount, ramp.length, ioBlock.count - ramp.length, ramp.end);
         AddBuffer2Device(ioBlock, channels, line->GetChannelCount(), track->GetOutputPortID_Render());
     }
+    if (mOutputSuppressed) return;  // a fade is for what is heard
     mFadeSamplesLeft -= ramp.length;
     mFadeGain = ramp.end;
     if (mFadeSamplesLeft == 0) mFadeRunning = false;

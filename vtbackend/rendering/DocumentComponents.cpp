@@ -71,11 +71,7 @@ DocumentComponents::DocumentComponents(AudioSourceSequence& ioDocument, const Re
 DocumentComponents::~DocumentComponents() = default;
 
 bool DocumentComponents::IsEmpty() const {
-    return input.empty() && !HasChannelMutes() && !spectralMute && !fade;
-}
-
-bool DocumentComponents::HasChannelMutes() const {
-    return std::any_of(channelMutes.begin(), channelMutes.end(), [](const auto& inMute) { return inMute; });
+    return input.empty() && !spectralMute && !fade;
 }
 
 bool DocumentComponents::IsIdle(const AudioMuteComponent& inMute) const {
@@ -93,14 +89,15 @@ DocumentComponents::ComponentPtr DocumentComponents::Choose(const ComponentPtr& 
     return isFree ? inOwn : nullptr;
 }
 
-// A mute knows its channel among those of the document, and mutes all of a narrower track.
+// They are for listening: what an operation writes holds all channels. A mute knows its channel among those of the
+// document, and mutes all of a narrower track.
 void DocumentComponents::AddMutes(AudioSourceSequence& ioDocument) {
+    if (mPreferred == Take::kCopy) return;
     for (std::uint32_t c = 0; c < ioDocument.GetChannelCount(); ++c) {
         const AudioSourceChannel::Ptr channel = ioDocument.GetAudioSourceChannel(c);
         const auto own = channel ? boost::dynamic_pointer_cast<AudioMuteComponent>(channel->GetMuteComp()) : nullptr;
-        const bool isUsed = own && !IsIdle(*own);
-        channelMutes.push_back(isUsed ? Choose(own, mPreferred, [&] { return CopyComponent(own); }) : nullptr);
-        if (!isUsed) continue;
+        channelMutes.push_back(own ? Choose(own, mPreferred, [&] { return CopyComponent(own); }) : nullptr);
+        if (!own) continue;
         dynamic_cast<AudioMuteComponent&>(*channelMutes.back()).SetChannelIndex(static_cast<std::int32_t>(c));
         input.push_back(channelMutes.back());
     }

@@ -18,7 +18,8 @@ class AudioSourceSequence;
 ///
 /// A component can be in one run at a time, while a document may be played, rendered and analysed at once. Playback
 /// takes the document's own components, so that every change is heard. An offline run gets copies, and so renders what
-/// was set when it was asked for, whatever is changed meanwhile; what does nothing is left out of it. Whatever another
+/// was set when it was asked for, whatever is changed meanwhile; what does nothing is left out of it, and so are the
+/// channel mutes, which are for listening. Whatever another
 /// run has already taken is copied in any case. Only the main component that an operation brings along is taken itself.
 class DocumentComponents : public vidavad::utility::RefCountedObject {
 public:
@@ -32,10 +33,9 @@ public:
     ~DocumentComponents() override;
 
     bool IsEmpty() const;  ///< the document sounds as its samples are
-    bool HasChannelMutes() const;
 
     std::list<ComponentPtr> input;           ///< channel mutes, amplify in playback, main component, rack
-    std::vector<ComponentPtr> channelMutes;  ///< by channel; null for none
+    std::vector<ComponentPtr> channelMutes;  ///< by channel, in playback only; null for none
     ComponentPtr spectralMute, fade;         ///< null for none
     bool isComplete = true;                  ///< false: something is in another run and cannot be copied
 

@@ -39,21 +39,21 @@ AudioClipRenderer::Ptr MultitrackSequenceRenderer::FollowClip(const AudioClipPtr
     const AudioContentReader::Ptr reader(new MultitrackClipContentReader(GetPrefetchStream(), inClip));
     entry.renderer = new AudioClipRenderer(GetRenderingContext(), reader, inClip);
     entry.track = inTrack;
-    const auto update = [this](const AudioClipPtr& inChanged) { UpdateClips({inChanged}); };
+    const auto update = Hold([this](const AudioClipPtr& inChanged) { UpdateClips({inChanged}); });
     entry.format = clip.GetFormatChangedSignal().connect(update);
-    entry.fades = clip.GetFadeParametersChangedSignal().connect([this](const AudioClipPtr& inChanged) {
+    entry.fades = clip.GetFadeParametersChangedSignal().connect(Hold([this](const AudioClipPtr& inChanged) {
         const auto found = mClips.find(inChanged.get());
         if (found != mClips.end()) PostMessage(found->second.renderer->CreateUpdateFadesMessage());
-    });
+    }));
     entry.outputFormat = clip.ConnectOutputFormatChanged(
         [update](const AudioClipPtr& inChanged, const zodedezezuriz::AudioFormat&) { update(inChanged); });
     const auto followRack = [this, &clip, update] {
         ClipNode& node = mClips.at(&clip);
         const auto rack = clip.GetAudioFilterComponentRack();
         node.effects = rack->ConnectRequestAudioComponentsChange(
-            [this, &clip](const GroupPtr&, const GroupPtr& inGroup, const MessagePtr& inMessage) {
+            Hold([this, &clip](const GroupPtr&, const GroupPtr& inGroup, const MessagePtr& inMessage) {
                 OnRequestClipAudioComponentsChange(clip, inGroup, inMessage);
-            });
+            }));
         node.latency = rack->GetAudioComponentGroup()->ConnectLatencyChanged([&clip, update] {
             if (ThreadUtils::CurrentThreadIDIsMainThreadID()) update(&clip);
         });
@@ -61,7 +61,7 @@ AudioClipRenderer::Ptr MultitrackSequenceRenderer::FollowClip(const AudioClipPtr
     if (clip.HasRack())
         followRack();
     else
-        entry.rackMade = clip.ConnectRackMade(followRack);
+        entry.rackMade = clip.ConnectRackMade(Hold(followRack));
     return entry.renderer;
 }
 

@@ -20,6 +20,7 @@
 #include "vtbackend/rendering/AudioRenderContentTrack.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb {
 
@@ -64,18 +65,18 @@ void MultitrackSequenceRenderer::FollowTrack(TrackNode& ioNode) {
     AudioTrack* const track = ioNode.track.get();
     const auto rack = track->GetAudioFilterComponentRack();
     ioNode.effects = rack->ConnectRequestAudioComponentsChange(
-        [this, track](const GroupPtr&, const GroupPtr& inGroup, const MessagePtr& inMessage) {
+        Hold([this, track](const GroupPtr&, const GroupPtr& inGroup, const MessagePtr& inMessage) {
             OnRequestTrackAudioComponentsChange(track, inGroup, inMessage);
-        });
-    ioNode.preFader = rack->ConnectPreFaderChanged([this, track] { OnPreFaderChanged(*track); });
+        }));
+    ioNode.preFader = rack->ConnectPreFaderChanged(Hold([this, track] { OnPreFaderChanged(*track); }));
     auto* const clipTrack = dynamic_cast<AudioClipTrack*>(track);
     if (!clipTrack) return;
     ioNode.monitoring = clipTrack->GetInputMonitoringModeChangedSignal().connect(
-        [this](const AudioClipTrackPtr& inTrack) { OnInputMonitoringChanged(*inTrack); });
+        Hold([this](const AudioClipTrackPtr& inTrack) { OnInputMonitoringChanged(*inTrack); }));
     ioNode.armed = clipTrack->GetRecordArmedStateChangedSignal().connect(
-        [this](const AudioClipTrackPtr& inTrack) { OnRecordArmedStateChanged(*inTrack); });
+        Hold([this](const AudioClipTrackPtr& inTrack) { OnRecordArmedStateChanged(*inTrack); }));
     ioNode.input = clipTrack->GetAudioInputAssignedSignal().connect(
-        [this, clipTrack](std::int32_t) { OnAudioInputAssigned(*clipTrack); });
+        Hold([this, clipTrack](std::int32_t) { OnAudioInputAssigned(*clipTrack); }));
 }
 
 void MultitrackSequenceRenderer::AddRoutes(Change& ioChange, const AudioTrack& inTrack) {
@@ -110,7 +111,11 @@ void MultitrackSequenceRenderer::CreateOutputComponentForTrack(AudioTrack& ioTra
     const auto panner =
         boost::dynamic_pointer_cast<AudioOutputComponent>(AudioComponentFactory::GetInstance().CreatePannerComp(
             source.GetChannelCount(), inFormat.GetChannelCount(), source));
-    if (!current || current->GetCompID() != panner->GetCompID()) ioTrack.SetOutputComp(panner);
+    if (current && current->GetCompID() == panner->GetCompID()) return;
+    const AudioOutputComponent::Ptr former = ioTrack.GetFormerOutputComp(panner->GetCompID());
+    const AudioOutputComponent::Ptr& output = former && former->GetAudioFormat() == source ? former : panner;
+    if (current) output->SetSumToMono(current->GetSumToMono());
+    ioTrack.SetOutputComp(output);
 }
 
 void MultitrackSequenceRenderer::SetOutputCompFormatForTrack(AudioTrack& ioTrack, const AudioFormat& inFormat) {
@@ -157,16 +162,17 @@ void MultitrackSequenceRenderer::TakeDestinations() {
 void MultitrackSequenceRenderer::AddOutput(Change& ioChange, const AudioTrack& inTrack) {
     AudioRenderTrack* const node = FindNode(&inTrack);
     if (!node) return;
-    AudioTrack& track = *mTracks[&inTrack].track;
+    TrackNode& entry = mTracks[&inTrack];
+    AudioTrack& track = *entry.track;
     const auto* const clipTrack = dynamic_cast<const AudioClipTrack*>(&inTrack);
     const AudioFormat format = GetOutputFormatForTrack(track);
     const AudioLevelMeterComponent::Ptr meter = IsPlayback() ? track.GetMeterComp() : nullptr;
-    const AudioRenderTrack::ComponentList removed = {meter, track.GetOutputComp()};
     node->SetOutputFormat(format);
     CreateOutputComponentForTrack(track, format);
     SetOutputCompFormatForTrack(track, format);
 
     const AudioOutputComponent::Ptr output = track.GetOutputComp();
+    const AudioRenderTrack::ComponentList removed = {meter, std::exchange(entry.output, output)};
     if (clipTrack) output->SetUseVolScaling(true);
     if (meter) {
         ioChange.AddMessage(node->CreateSetMeterComponentMessage(meter));

@@ -46,6 +46,7 @@ MultitrackSequenceRenderer::MultitrackSequenceRenderer(DocumentPtr inDocument, S
                                                        RenderingContextID inID,
                                                        std::optional<AudioFormat> inOutputFormat)
     : AudioSequenceRenderer(inID, std::move(inPrefetchStream)),
+      mLink(std::make_shared<WeakLink<MultitrackSequenceRenderer>>(*this)),
       mSequence(std::move(inDocument)),
       mOutputFormat(std::move(inOutputFormat)) {
     Reset(!IsPlayback());
@@ -53,6 +54,7 @@ MultitrackSequenceRenderer::MultitrackSequenceRenderer(DocumentPtr inDocument, S
 }
 
 MultitrackSequenceRenderer::~MultitrackSequenceRenderer() {
+    mLink->Cut();
     if (IsRunning()) Stop();  // or the document's components stay busy
 }
 
@@ -132,6 +134,7 @@ void MultitrackSequenceRenderer::AddMaster(Change& ioChange) {
     TrackNode& entry = mTracks[master.get()];
     entry.track = master;
     entry.node = node;
+    entry.output = master->GetOutputComp();
     FollowTrack(entry);
     AddRack(ioChange, *master);
 }
@@ -145,31 +148,36 @@ void MultitrackSequenceRenderer::PostChange(const ChangePtr& inChange) {
 void MultitrackSequenceRenderer::ConnectDocument() {
     MultitrackSequence& document = *mSequence;
     const auto follow = [this](boost::signals2::connection inConnection) { mConnections.emplace_back(inConnection); };
-    follow(document.ConnectAudioClipTrackAdded([this](const auto& inTrack) { OnAudioTrackAdded(inTrack); }));
-    follow(document.ConnectAudioSourceSequenceClipsAdded([this](const auto& inClips) { OnAudioClipsAdded(inClips); }));
-    follow(
-        document.ConnectAudioSourceSequenceClipsRemoved([this](const auto& inClips) { OnAudioClipsRemoved(inClips); }));
-    follow(document.ConnectClipsMoved([this](const ClipMoves& inMoves) { OnAudioClipsMoved(inMoves); }));
-    follow(document.ConnectClipZOrderChanged(
-        [this](const auto& inTrack, const auto&) { OnAudioClipZOrderChanged(inTrack); }));
-    follow(document.ConnectBusTrackAdded([this](const auto& inTrack) { OnAudioTrackAdded(inTrack); }));
-    follow(document.ConnectAudioTrackRemoved([this](const auto& inTrack) { OnAudioTrackRemoved(inTrack); }));
+    const auto onTrackAdded = Hold([this](const AudioTrackPtr& inTrack) { OnAudioTrackAdded(inTrack); });
+    const auto onOutputAssigned =
+        Hold([this](const AudioTrackPtr& inTrack, std::int32_t) { OnAudioOutputAssigned(inTrack); });
+    follow(document.ConnectAudioClipTrackAdded(onTrackAdded));
+    follow(document.ConnectBusTrackAdded(onTrackAdded));
+    follow(document.ConnectAudioTrackRemoved(
+        Hold([this](const AudioTrackPtr& inTrack) { OnAudioTrackRemoved(inTrack); })));
+    follow(document.ConnectAudioOutputAssigned(onOutputAssigned));
+    follow(document.ConnectAudioOutputPortAssigned(onOutputAssigned));
     follow(document.ConnectAudioSendAssigned(
-        [this](const auto& inTrack, std::int32_t, const auto& inSend) { OnAudioSendAssigned(inTrack, inSend); }));
-    follow(document.ConnectAudioSendPreFaderChanged([this](const auto& inTrack, const auto& inSend, bool inPreFader) {
-        OnAudioSendPreFaderChanged(inTrack, inSend, inPreFader);
-    }));
-    follow(document.ConnectAudioOutputAssigned(
-        [this](const auto& inTrack, std::int32_t) { OnAudioOutputAssigned(inTrack); }));
-    follow(document.ConnectAudioOutputPortAssigned(
-        [this](const auto& inTrack, std::int32_t) { OnAudioOutputAssigned(inTrack); }));
-    follow(document.ConnectPreRenderedFileAdded([this](const auto& inTrack) { OnPreRenderedFileAdded(inTrack); }));
+        Hold([this](const auto& inTrack, std::int32_t, const auto& inSend) { OnAudioSendAssigned(inTrack, inSend); })));
+    follow(
+        document.ConnectAudioSendPreFaderChanged(Hold([this](const auto& inTrack, const auto& inSend, bool inPreFader) {
+            OnAudioSendPreFaderChanged(inTrack, inSend, inPreFader);
+        })));
+    follow(document.ConnectAudioSourceSequenceClipsAdded(
+        Hold([this](const PlacedClips& inClips) { OnAudioClipsAdded(inClips); })));
+    follow(document.ConnectAudioSourceSequenceClipsRemoved(
+        Hold([this](const PlacedClips& inClips) { OnAudioClipsRemoved(inClips); })));
+    follow(document.ConnectClipsMoved(Hold([this](const ClipMoves& inMoves) { OnAudioClipsMoved(inMoves); })));
+    follow(document.ConnectClipZOrderChanged(
+        Hold([this](const auto& inTrack, const auto&) { OnAudioClipZOrderChanged(inTrack); })));
+    follow(document.ConnectPreRenderedFileAdded(
+        Hold([this](const AudioClipTrackPtr& inTrack) { OnPreRenderedFileAdded(inTrack); })));
     if (IsPlayback())
-        follow(lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick([this] {
+        follow(lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick(Hold([this] {
             StopWritingAfterJump();
             if (IsRunning() && !IsRecording()) FollowPlaces();          // a take changes its place all the time
             PrepareJump(GetTrackGroupRenderer()->GetRenderPosition());  // to where playback is now
-        }));
+        })));
 }
 
 // ---- One run

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/MixingEngine/tracks/AudioRenderTrack.h"
@@ -13,15 +14,18 @@
 #include <atomic>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace vtb {
 
 class AudioClip;
 class AudioClipTrack;
+class AudioOutputComponent;
 class AudioRenderContentTrack;
 class AudioSendComponent;
 class AudioTrack;
@@ -127,6 +131,7 @@ private:
     struct TrackNode {
         AudioTrackPtr track;
         AudioRenderTrack::Ptr node;
+        boost::intrusive_ptr<AudioOutputComponent> output;  ///< in the node; another player may give the track another
         Connection effects, preFader, monitoring, armed, input;
     };
     struct ClipNode {
@@ -139,6 +144,13 @@ private:
                                std::optional<zodedezezuriz::AudioFormat> inOutputFormat);
 
     void ConnectDocument();
+    /// Makes a slot that keeps the renderer while it is called: a worker may let go of it meanwhile.
+    template <class Function>
+    auto Hold(Function inFunction) const {
+        return [link = mLink, function = std::move(inFunction)](const auto&... inArguments) {
+            if (const Ptr self = link->Get()) function(inArguments...);
+        };
+    }
     bool IsMasterFed() const;
     void AddMaster(Change& ioChange);
     void ReinitMeters();
@@ -193,6 +205,7 @@ private:
                                             const MessagePtr& inMessage);
     void OnPreRenderedFileAdded(const AudioClipTrackPtr& inTrack);
 
+    const std::shared_ptr<WeakLink<MultitrackSequenceRenderer>> mLink;
     const DocumentPtr mSequence;
     const std::optional<zodedezezuriz::AudioFormat> mOutputFormat;  ///< nothing: the master track's
     std::map<const AudioTrack*, TrackNode> mTracks;

@@ -216,5 +216,137 @@ TEST_F(RunningSession, ARestingPlayerOfTheSessionLeavesThePlayingOneAlone) {
     EXPECT_GT(levels[0], 0.0f);
 }
 
+TEST_F(RunningSession, ATrackLeadsOnlyOneWayInEachPlayer) {
+    const AudioClipTrack::Ptr track = AddTrack();
+    AddClip(track, 0);
+    const BusTrack::Ptr surround(
+        new BusTrack(AudioFormat::CreateAudioFormat(zodedezezuriz::CreateBroadcast51ChannelLayout(), kRate), u""));
+    session->InsertBusTrack(surround, 0, true);
+    const auto first = CreateRenderer(), second = CreateRenderer();
+    session->AssignAudioOutput(track, surround->GetID(), true, true);
+    Channels heard[2];
+    for (int i = 0; i < 2; ++i) {
+        Playback playback(i == 0 ? first : second);
+        heard[i] = Play(playback, 0);
+    }
+    ExpectSame(heard[1], heard[0]);
+}
+
+TEST_F(RunningSession, ATrackKeepsItsPanWhereverItLedMeanwhile) {
+    const AudioClipTrack::Ptr track = AddTrack();
+    const auto renderer = CreateRenderer();
+    const std::int32_t master = track->GetOutputTrackID();
+    track->GetOutputComp()->SetPan(50.0);
+    track->GetOutputComp()->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(1000, 0.7f, false, true);
+    track->SetSumToMono(true);
+    for (const std::uint64_t channels : {6, 4, 1}) {
+        const BusTrack::Ptr bus(new BusTrack(AudioFormat::CreateDefaultAudioFormat(channels, kRate), u""));
+        session->InsertBusTrack(bus, 0, true);
+        session->AssignAudioOutput(track, bus->GetID(), true, true);
+        EXPECT_TRUE(track->GetSumToMono()) << channels;
+        session->AssignAudioOutput(track, master, true, true);
+        EXPECT_EQ(track->GetOutputComp()->GetPan(), 50.0) << channels;
+        EXPECT_TRUE(track->GetOutputComp()->HasAutomatedParameters()) << channels;
+        EXPECT_TRUE(track->GetSumToMono()) << channels;
+    }
+}
+
+TEST_F(RunningSession, AMonoTrackOnTheSamePortLeavesTheSessionStereo) {
+    AddClip(AddTrack(), 0);
+    const Channels expected = Mix(0);
+    const AudioClipTrack::Ptr mono = AudioClipTrack::Create(AudioFormat::CreateDefaultAudioFormat(1, kRate), u"");
+    session->AppendAudioClipTrack(mono);
+    session->AssignAudioOutputPort(mono, AudioTrack::kFirstPort, true);
+    Playback playback(CreateRenderer());
+    ExpectSame(Play(playback, 0), expected, kTolerance);
+}
+
+TEST_F(RunningSession, ClipsAreReadAheadAsFarWhenTheirTrackCameBack) {
+    const test::TestFilter::Installation slow{5000};
+    const AudioClipTrack::Ptr track = AddTrack();
+    const AudioSourceSequenceClip::Ptr clip = AddClip(track, 0);
+    AddEffect(session->GetAudioTrackGroup()->GetMasterTrack()->GetAudioFilterComponentRack(), test::TestFilter::kID);
+    Playback playback(CreateRenderer());
+    Play(playback, 0);
+    EXPECT_EQ(clip->GetTrackInitialDelay(), 5000);
+    const std::int32_t index = track->GetIndex();
+    session->RemoveAudioTrack(index);
+    session->InsertAudioClipTrack(track, index, true);
+    playback.Play(kBlock);
+    playback.GetRenderer().PumpMessages();
+    EXPECT_EQ(clip->GetTrackInitialDelay(), 5000);
+}
+
+// The bass is not heard in the reverb either.
+TEST_F(RunningSession, SoloSilencesTheSendsOfOthers) {
+    const AudioClipTrack::Ptr voice = AddTrack(), bass = AddTrack();
+    AddClip(voice, 0);
+    const BusTrack::Ptr reverb(new BusTrack(session->GetAudioFormat(), u""));
+    session->InsertBusTrack(reverb, 0, true);
+    for (const auto& track : {voice, bass}) {
+        session->AssignAudioSend(track, 0, reverb->GetID(), -1);
+        track->GetAudioSendComponent(0)->SetPrePost(true);
+        track->GetAudioSendComponent(0)->SetParam(AudioSendComponent::kPower, 1.0f);
+        track->GetAudioSendComponent(0)->SetParam(AudioSendComponent::kLevel, 1.0f);
+    }
+    const Channels voiceAlone = Mix(0);
+    AddClip(bass, 0);
+    session->GetAudioTrackGroup()->SetTrackSolo(voice, true, false, false);
+    Playback playback(CreateRenderer());
+    ExpectSame(Play(playback, 0), voiceAlone, kTolerance);
+}
+
+/// The user turns its look-ahead.
+class LookAhead : public test::TestFilter {
+public:
+    static constexpr const char16_t* kID = u"Test.LookAhead";
+    static inline std::int64_t sLatency = 0;
+
+    LookAhead() : TestFilter(0) {}
+    vidavad::UTF16String GetID() const override { return kID; }
+    std::int64_t GetInitialDelay() const override { return sLatency; }
+    void Turn(std::int64_t inLatency) {
+        sLatency = inLatency;
+        SendLatencyChanged();
+    }
+    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+                            SilentChannels&) override {
+        for (std::size_t c = 0; c < 2; ++c)
+            for (std::int32_t i = 0; i < inCount; ++i) {
+                mPast[c][(mPosition + i) & kMask] = inChannels[c][i];
+                outChannels[c][i] = mPast[c][(mPosition + i - sLatency) & kMask];
+            }
+        mPosition += inCount;
+    }
+
+private:
+    static constexpr std::int64_t kMask = 8191;
+    std::vector<float> mPast[2] = {std::vector<float>(kMask + 1), std::vector<float>(kMask + 1)};
+    std::int64_t mPosition = kMask + 1;
+};
+
+TEST_F(RunningSession, TracksStayTogetherWhenALatencyChangesWhileTheyPlay) {
+    AddClip(AddTrack(), 0);
+    const AudioClipTrack::Ptr track = AddTrack();
+    AddClip(track, 0);
+    const auto rack = track->GetAudioFilterComponentRack();
+    const boost::intrusive_ptr<LookAhead> effect(new LookAhead);
+    const AudioFilterComponent::Ptr component(new AudioFilterComponent(session->GetAudioFormat()));
+    component->SetVtComponent(effect);
+    rack->SetSlotInfo(0, {component, true}, false, nullptr);
+    Playback playback(CreateRenderer());
+    ExpectSame(Play(playback, 0), Mix(0), kTolerance);
+    for (std::int64_t position = kBlock; const std::int64_t latency : {700, 300, 0}) {
+        effect->Turn(latency);
+        EXPECT_EQ(rack->GetInitialDelay(), latency);
+        for (int i = 0; i < 6; ++i, position += kBlock) playback.Play(kBlock);  // what was on its way goes by
+        ExpectSame(playback.Play(kBlock), Mix(position), kTolerance);
+        position += kBlock;
+    }
+    playback.GetRenderer().Stop();
+    effect->Turn(500);
+    EXPECT_EQ(rack->GetInitialDelay(), 500) << "at rest too";
+}
+
 }  // namespace
 }  // namespace vtb

@@ -99,6 +99,7 @@ void AudioSendComponent::Copy(Ptr inOther) {
     AudioComponent::Copy(inOther);
     mIndex = inOther->mIndex;
     SetPrePost(inOther->mPreFader);
+    mMuting = inOther->mMuting.load();
 }
 
 vidavad::UTF16String AudioSendComponent::GetCompID() const {
@@ -188,7 +189,7 @@ void AudioSendComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::in
     if (mOutputComponent)
         mOutputComponent->Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, inContext);
     AudioComponent::Start(inStart, inEnd, inLoopBackTo, inRenderAutomation, inOnlyWhenReading, inContext);
-    mLastLevel = GetParam(kLevel);
+    mLastLevel = mMuting ? 0.0f : GetParam(kLevel);
 }
 
 void AudioSendComponent::Stop() {
@@ -252,7 +253,7 @@ void AudioSendComponent::Process(std::int64_t inPosition, AudioBuffer* inBuffer,
                                                   false);
 
     stage->component->Process(inPosition, inBuffer, outBuffer, inCount, inSequencePosition);
-    const float level = parameters.GetParameterValue(kLevel);
+    const float level = mMuting ? 0.0f : parameters.GetParameterValue(kLevel);
     const auto channels = std::min<std::size_t>(stage->gainChannelCount, outBuffer->GetChannelCount());
     dsp::ApplyGainWithRamping(outBuffer->GetBufferPtr(), static_cast<std::int32_t>(channels), inCount, mLastLevel,
                               level);

@@ -2,6 +2,7 @@
 
 #include "vtbackend/MixingEngine/outputs/AudioOutputComponent.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
@@ -28,6 +29,8 @@ public:
     std::uint32_t GetIndex() const { return mIndex; }
     bool GetPrePost() const { return mPreFader; }
     void SetPrePost(bool inPreFader);
+    /// Other tracks are soloed. Their mutes stand behind a send before the fader.
+    void SetMuting(bool inMuting) { mMuting = inMuting; }
     const zodedezezuriz::AudioFormat& GetOutputFormat() const { return mOutputFormat; }
     AudioOutputComponent::Ptr GetOutputComponent() const { return mOutputComponent; }  ///< null while unassigned
     /// The output stage that the render side has, or gets with the messages posted so far.
@@ -70,6 +73,7 @@ private:
 
     std::uint32_t mIndex;
     bool mPreFader = false;
+    std::atomic<bool> mMuting{false};
     AutomationMode mAutomationMode{};
     zodedezezuriz::AudioFormat mOutputFormat;
     AudioOutputComponent::Ptr mOutputComponent;
