@@ -10,6 +10,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -27,7 +28,7 @@ class VideoReader : public vtb::MediaReader {
 public:
     using Ptr = boost::intrusive_ptr<VideoReader>;
 
-    std::atomic<bool> isAsync{false};
+    std::atomic<bool> isAsync{false}, throwsOnRequests{false};
     std::function<bool(int)> onRead = [](int) { return true; };  // on the reading thread
     std::vector<int> qualitiesAndFlags;
 
@@ -76,7 +77,10 @@ public:
         Draw(inFrame, *outContent);
         return onRead(inFrame);
     }
-    bool CanReadVideoAsync() const override { return isAsync; }
+    bool CanReadVideoAsync() const override {
+        if (throwsOnRequests) throw std::bad_alloc();
+        return isAsync;
+    }
     bool ReadVideoFrameAsync(int inFrame, zedevirav::VideoFrame* outFrame, VideoFrameReadCallback inCallback) override {
         const std::lock_guard lock(mLock);
         mAsked.push_back(inFrame);

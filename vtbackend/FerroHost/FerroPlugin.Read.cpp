@@ -273,11 +273,12 @@ bool FerroPlugin::ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, s
 }
 
 bool FerroPlugin::ReadVideoFrame(Session inSession, std::uint32_t inStream, std::uint32_t inFrame,
-                                 const VideoFormat* inFormat, std::uint32_t inFlags, void* outFrame) const {
+                                 const VideoFormat* inFormat, std::uint32_t inFlags, void* outFrame,
+                                 UTF16String* outReason) const {
     FerroReadVideoFrameHandler handler(inStream, inFrame, inFormat, inFlags, outFrame);
     const std::int32_t result =
         mImpl->CallPlugIn<FerroReadVideoFrameInterface>(kFerroInterfaceCommand_ReadVideoFrame, inSession, handler);
-    return CheckRead(result, handler.GetErrors());
+    return CheckRead(result, handler.GetErrors(), outReason);
 }
 
 bool FerroPlugin::ReadMetadata(Session inSession, std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize,

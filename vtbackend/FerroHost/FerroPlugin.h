@@ -96,7 +96,7 @@ public:
     bool ReadSamplesRaw(Session inSession, std::int64_t inByteOffset, std::int64_t inByteCount, void* outBytes,
                         vidavad::UTF16String* outReason = nullptr) const;
     bool ReadVideoFrame(Session inSession, std::uint32_t inStream, std::uint32_t inFrame, const VideoFormat* inFormat,
-                        std::uint32_t inFlags, void* outFrame) const;
+                        std::uint32_t inFlags, void* outFrame, vidavad::UTF16String* outReason = nullptr) const;
     bool ReadMetadata(Session inSession, std::uint64_t inCookie, std::int64_t inOffset, std::int64_t inSize,
                       void* outBytes) const;
     void CloseAudio(Session inSession) const;

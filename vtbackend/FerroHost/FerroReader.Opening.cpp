@@ -105,12 +105,21 @@ int FerroReader::Impl::OpenFile(ExtendedErrorInfo& outError, const std::function
         mOpenResult = std::move(opened);  // first: whatever happens now, it is closed with the reader
     }
     TakeSettings(settings);
+    KeepToldSettings();
     mOpener = utility::AsciiToUTF16(mPlugIn->GetInfo().id.AsUTF8String());
     if (mSettingsToOpen) mOpener += mSettingsToOpen->GetPrivateSettings().GetSerialized();
     mVideoFrameCount = video.frameCount;
     mVideoFormat = mRequestedVideoFormat = video.format;
     mVideoFormatDescription = video.description;
     return 0;
+}
+
+/// What the plug-in tells of how it reads the file, say which of the sounds in it, is known at the next open.
+void FerroReader::Impl::KeepToldSettings() {
+    const FerroPrivateSettings& told = mSettings->GetPrivateSettings();
+    if (told.GetSerialized().empty()) return;
+    if (!mSettingsToOpen) mSettingsToOpen = new FerroAudioFileSettings;
+    mSettingsToOpen->SetPrivateSettings(told);
 }
 
 int FerroReader::Impl::OpenSession(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress,

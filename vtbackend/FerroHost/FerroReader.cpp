@@ -27,11 +27,11 @@ std::vector<void*> SkipBytes(std::vector<void*> inChannels, std::int64_t inBytes
     return inChannels;
 }
 
-std::uint32_t FrameFlags(RenderQuality inQuality, const VideoFormat& inRequested) {
+std::uint32_t FrameFlags(RenderQuality inQuality, const VideoFormat& inFormat) {
     std::uint32_t flags = 0;
     if (inQuality == 1 || inQuality == 2) flags = ferro::kVideoFrameFlag_Draft;
     if (inQuality == 4 || inQuality == 5) flags = ferro::kVideoFrameFlag_HighQuality;
-    if (inRequested.GetFerroPixelType() == ferro::kVideoPixelType_XRGB_4444_8u) flags |= ferro::kVideoFrameFlag_XRGB;
+    if (inFormat.GetFerroPixelType() == ferro::kVideoPixelType_XRGB_4444_8u) flags |= ferro::kVideoFrameFlag_XRGB;
     return flags;
 }
 
@@ -232,7 +232,10 @@ boost::rational<std::int64_t> FerroReader::GetEmbeddedTimecodeStartTime() {
 }
 
 void FerroReader::SetRequestedVideoFormat(VideoFormat inFormat, int inDecimation) {
-    mImpl->mRequestedVideoFormat = inFormat;
+    {
+        const std::lock_guard lock(mImpl->mMutex);
+        mImpl->mRequestedVideoFormat = inFormat;
+    }
     mImpl->mRequestedDecimation = inDecimation;
 }
 
@@ -254,13 +257,16 @@ RenderQuality FerroReader::GetVideoQuality() {
 }
 
 bool FerroReader::ReadVideoFrame(int inFrame, VideoFrameContent* outContent) {
-    return mImpl->CallWithSession([&](const Impl::Session& inSession) {
+    UTF16String reason;
+    const bool isRead = mImpl->CallWithSession([&](const Impl::Session& inSession) {
         constexpr std::uint32_t kFirstStream = 0;
         const VideoFormat& format = outContent->GetVideoFormat();
         return mImpl->mPlugIn->ReadVideoFrame(inSession, kFirstStream, static_cast<std::uint32_t>(inFrame), &format,
-                                              FrameFlags(mImpl->mVideoQuality, mImpl->mRequestedVideoFormat),
-                                              outContent->GetVideoFrameBaseAddress());
+                                              FrameFlags(mImpl->mVideoQuality, format),
+                                              outContent->GetVideoFrameBaseAddress(), &reason);
     });
+    if (!isRead) mImpl->SetReadError(reason);
+    return isRead;
 }
 
 void FerroReader::CloseVideo() {}

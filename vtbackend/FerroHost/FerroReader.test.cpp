@@ -193,6 +193,28 @@ TEST_F(FerroReaderTest, WhatThePlugInSaysReachesTheCaller) {
     }
 }
 
+TEST_F(FerroReaderTest, WhatThePlugInToldOfItselfComesBackWhenTheFileIsOpenedAgain) {
+    script.answers[6] = [](void*, void* inInterface) {
+        auto& format = *static_cast<ferro::FerroFormatInterface*>(inInterface);
+        format.SetChannelCount(2);
+        format.SetSampleRate(48000);
+        format.SetSampleType(ferro::kAudioSampleType_Int16);
+        format.SetPrivateSettings(u"second sound");
+        return 0;
+    };
+    std::u16string opened;
+    script.answers[5] = [&](void*, void* inInterface) {
+        opened = static_cast<ferro::FerroOpenInterface*>(inInterface)->GetFormatInterface()->GetPrivateSettings();
+        return 0;
+    };
+    ASSERT_EQ(Open(), 0);
+    EXPECT_EQ(opened, u"");
+    EXPECT_NE(reader->GetOpener().find(u"second sound"), std::u16string::npos);
+    reader->Quiet();
+    reader->ReOpenWaveFileForRead();
+    EXPECT_EQ(opened, u"second sound");
+}
+
 TEST_F(FerroReaderTest, RawFramesAreSplitIntoChannels) {
     script.formatFlags = ferro::kFormatFlag_RawSamples;
     script.sampleCount = 50000;
@@ -434,6 +456,12 @@ TEST_F(FerroReaderTest, VideoFramesAreAskedForAsTheReaderWantsThem) {
         return 0;
     };
     EXPECT_TRUE(reader->ReadVideoFrame(12, &frame));
+    script.answers[9] = [](void*, void* inInterface) {
+        static_cast<ferro::FerroReadVideoFrameInterface*>(inInterface)->GetErrorInterface()->SetErrorText(u"torn");
+        return std::int32_t{ferro::kFerroInterfaceReturnCode_GeneralError};
+    };
+    EXPECT_FALSE(reader->ReadVideoFrame(13, &frame));
+    EXPECT_EQ(reader->GetReadError(), u"torn");
 }
 
 /// The plug-in frees its session when the file is closed; nobody may come through with it afterwards.

@@ -53,7 +53,7 @@ public:
         return session == GetSession() && !session->IsClosed() && inFunction(session);
     }
 
-    /// What the plug-in said when a read of audio failed.
+    /// What the plug-in said when a read of audio, or of a picture, failed.
     vidavad::UTF16String GetReadError() const {
         std::lock_guard lock(mMutex);
         return mReadError;
@@ -77,7 +77,6 @@ public:
     std::atomic<std::uint32_t> mVideoFrameCount{0};
     std::atomic<int> mRequestedDecimation{0};
     std::atomic<zodedezezuriz::RenderQuality> mVideoQuality{kNormalQuality};
-    VideoFormat mRequestedVideoFormat;  // of the thread that reads video
 
     // Changed by Open alone.
     Settings mSettings;
@@ -87,6 +86,9 @@ public:
     vidavad::UTF16String mTitle;
     vidavad::UTF16String mFormatID;
     vidavad::UTF16String mOpener;  // the plug-in's id, and the private settings that it opened the file with
+
+    mutable std::mutex mMutex;  // guards what follows; taken after a session's mutex, never held during a plug-in call
+    VideoFormat mRequestedVideoFormat;
 
 private:
     static constexpr zodedezezuriz::RenderQuality kNormalQuality{3};
@@ -100,14 +102,14 @@ private:
                     FerroOpenResult& outOpened, Settings& outSettings, FerroVideoStreamInfo& outVideo) const;
 
     void TakeSettings(const Settings& inSettings);
+    void KeepToldSettings();
     void Reset();
 
     vidavad::UTF16String mPath;
     Settings mSettingsToOpen;  // nobody else's; may be null
     bool mIsLetGo = false;
 
-    mutable std::mutex mMutex;  // guards what follows; taken after a session's mutex, never held during a plug-in call
-    FerroOpenResult mOpenResult;
+    FerroOpenResult mOpenResult;  // mMutex guards this and what follows
     mutable vidavad::UTF16String mReadError;
     std::vector<Session> mReplacedSessions;  // of files open before, from which metadata is still read
 };

@@ -110,7 +110,9 @@ TEST_F(VideoPlaybackThreads, EveryPictureIsReadOnceWhateverTheRateAndTheUnits) {
             source.RecycleBuffer(frame);
         }
         std::vector<int> expected(kPictures);
-        std::iota(expected.begin(), expected.end(), static_cast<int>(c.offsetInSeconds * c.rate / c.perSeconds));
+        const VideoFormat::Rate middleOfFirst =
+            VideoFormat::Rate(c.rate, c.perSeconds) * c.offsetInSeconds + VideoFormat::Rate(1, 2);
+        std::iota(expected.begin(), expected.end(), boost::rational_cast<int>(middleOfFirst));
         EXPECT_EQ(reader->GetAskedFrames(), expected);
     }
 }
@@ -313,6 +315,47 @@ TEST_F(VideoPlaybackThreads, AClipThatMovesIsSeenWhereItLies) {
         ASSERT_EQ(WaitForPicture(), 110 + i);
         RunForOnePicture();
     }
+}
+
+TEST_F(VideoPlaybackThreads, AClipBetweenTwoPicturesShowsWhatFitsTheSoundBest) {
+    for (const int twentieths : {1, 9, 11, 19}) {
+        controller->SetSource(reader, MakeVideoFormat(), kSamplesPerPicture * twentieths / 20, 1000 * kSampleRate, 0);
+        std::promise<int> shown;
+        stream->RenderFrame(VideoPlaybackStream::Position(10, 25), [&](const auto& picture, const auto&) {
+            shown.set_value(VideoReader::GetNumber(*picture));
+        });
+        EXPECT_EQ(shown.get_future().get(), twentieths < 10 ? 10 : 9) << twentieths;
+    }
+}
+
+TEST_F(VideoPlaybackThreads, LargePicturesAreReadAheadAsFarAsMemoryAllows) {
+    VideoFormat large = MakeVideoFormat(60);
+    large.SetSize(3840, 2160);
+    LoadFilm(large);
+    EXPECT_EQ(VideoPrefetchSource(controller, 0).GetNumPrefetchBuffers(), 16);
+    stream->SetVideoScalingFactor(0.25, 0);
+    mainLoop.PumpUntil([&] { return controller->GetSettings().requestedFormat.GetWidth() == 960; });
+    EXPECT_EQ(VideoPrefetchSource(controller, 0).GetNumPrefetchBuffers(), 90);
+}
+
+TEST_F(VideoPlaybackThreads, AFilmThatTakesAnothersPlaceComesInItsOwnSize) {
+    stream->SetVideoScalingFactor(0.5, 1);
+    mainLoop.PumpUntil([&] { return controller->GetSettings().requestedFormat.GetWidth() == 8; });
+    VideoFormat other = MakeVideoFormat();
+    other.SetSize(1920, 1080);
+    controller->SetSource(reader, other, 0, 1000 * kSampleRate, 0);
+    EXPECT_EQ(controller->GetSettings().requestedFormat.GetWidth(), 960);
+    EXPECT_EQ(stream->GetScaledHeight(), 540);
+}
+
+TEST_F(VideoPlaybackThreads, AReaderThatThrowsForAWhileIsSeenAgain) {
+    VideoPrefetchSource source(controller, 0);
+    source.Start(0, 1);
+    VideoFrame* frame = nullptr;
+    reader->throwsOnRequests = true;
+    for (int i = 0; i < 2 * kPicturesAhead; ++i) EXPECT_ANY_THROW(source.GetNextFrame(&frame));
+    reader->throwsOnRequests = false;
+    EXPECT_EQ(source.GetNextFrame(&frame), 0);
 }
 
 TEST_F(VideoPlaybackThreads, SteppingShowsEachPictureWhereverTheClipLies) {

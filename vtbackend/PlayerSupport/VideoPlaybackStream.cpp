@@ -35,7 +35,7 @@ VideoPlaybackStream::VideoPlaybackStream(std::int64_t inTimeScale, std::int64_t 
       mController(inController),
       mPositionOffset(inPositionOffset),
       mOuterQueue(inOuterQueue) {
-    mSourceChanged = mController->ConnectSourceChanged([this] { Flush(); });
+    mSourceChanged = mController->ConnectSourceChanged([this] { FollowSource(); });
     const auto* const source =
         inSources.empty() ? nullptr : dynamic_cast<const VideoPrefetchSource*>(inSources.front());
     if (source) InitWithFormat(source->GetVideoFormat());
@@ -51,6 +51,20 @@ void VideoPlaybackStream::InitWithFormat(const VideoFormat& inFormat) {
         mView.format = inFormat;
     }
     SetVideoScalingFactorPrivate(1.0, 0);
+}
+
+/// Another film may have another size, which the viewer sees as he saw the last one.
+void VideoPlaybackStream::FollowSource() {
+    const View view = GetView();
+    const VideoFormat format = mController->GetVideoFormat();
+    if (!(format == view.format)) {
+        {
+            const std::lock_guard lock(mViewLock);
+            mView.format = format;
+        }
+        SetVideoScalingFactorPrivate(view.scalingFactor, view.scalingFlags);
+    }
+    Flush();
 }
 
 // ---- Playback
@@ -106,12 +120,9 @@ void VideoPlaybackStream::RenderFrame(const Position& inPosition, RenderCallback
         const std::lock_guard lock(mViewLock);
         mView.format = settings.format;
     }
-    const std::int64_t timeScale = mOverrideRate != 0 ? mOverrideRate.load() : settings.positionTimeScale;
     const std::int64_t picture = GetCurrentFrameForTimeScalePosition(inPosition.numerator(), inPosition.denominator());
-    // Rounded down to a whole unit, the time may lie before its picture.
     const std::int64_t position =
-        std::max(boost::rational_cast<std::int64_t>(inPosition * timeScale),
-                 VideoPrefetchController::GetPositionOf(picture, settings.format.GetFrameRate(), timeScale));
+        VideoPrefetchController::GetPositionOf(picture, settings.format.GetFrameRate(), settings.positionTimeScale);
     const boost::shared_ptr<VideoFrame> frame = TakeRenderFrame();
     mController->ReadFrameAsync(picture, mPositionOffset + position, frame.get(),
                                 [frame, inPosition, callback = std::move(inCallback)](int, const VideoFrame* inFrame) {

@@ -53,7 +53,7 @@ public:
 
     double GetFrameRate() const;
     std::int64_t GetCurrentFrameForTimeScalePosition(std::int64_t inPosition, std::int64_t inTimeScale) const;
-    /// The units of single pictures' positions, where they are not the controller's; 0 for none.
+    /// Of the device, where it can't play the session's own; 0 for none. Positions of pictures don't depend on it.
     std::int32_t GetOverridePlaybackSampleRate() const { return mOverrideRate; }
     void SetOverridePlaybackSampleRate(std::int32_t inRate) { mOverrideRate = inRate; }
 
@@ -66,6 +66,7 @@ private:
     };
 
     View GetView() const;
+    void FollowSource();
     void SetVideoScalingFactorPrivate(double inFactor, std::int32_t inFlags);
     boost::shared_ptr<zedevirav::VideoFrame> TakeRenderFrame();
 

@@ -18,6 +18,8 @@ namespace {
 constexpr std::int32_t kFewestBuffers = 3;
 constexpr std::int32_t kFramesForLateReads = 5;
 constexpr double kPicturesOnScreen = 60.0;  // a second
+constexpr double kMostBytes = 512 << 20;    // that are read ahead
+constexpr int kBytesPerPixel = 4;
 
 }  // namespace
 
@@ -33,9 +35,7 @@ VideoPrefetchSource::VideoPrefetchSource(const ControllerPtr& inController, std:
     mAsync = true;
     mFramesPerEntry = 1;
     mSamplesPerFrame = mFrameRate.denominator();
-    const double rate =
-        boost::rational_cast<double>(mFrameRate) / static_cast<double>(VideoPrefetchSource::GetFramesPerRead(1.0f));
-    SetNumBuffers(std::max(static_cast<std::int32_t>(rate * GetMaxPreRollTime()), kFewestBuffers));
+    SetNumBuffers(CountBuffers());
     mRingSize = static_cast<std::size_t>(mNumPrefetchBuffers + std::min(mNumPrefetchBuffers, kFramesForLateReads));
     mRing = std::make_unique<RingFrame[]>(mRingSize);
     VideoPrefetchSource::UpdateDuration();
@@ -43,6 +43,16 @@ VideoPrefetchSource::VideoPrefetchSource(const ControllerPtr& inController, std:
 
 VideoPrefetchSource::~VideoPrefetchSource() {
     CancelReadFrames();
+}
+
+/// For the time that is read ahead, as long as the pictures are not too large for that.
+std::int32_t VideoPrefetchSource::CountBuffers() const {
+    const VideoFormat asked = mController->GetSettings().requestedFormat;
+    const double rate =
+        boost::rational_cast<double>(mFrameRate) / static_cast<double>(VideoPrefetchSource::GetFramesPerRead(1.0f));
+    const double bytes = std::max(1.0, static_cast<double>(asked.GetWidth()) * asked.GetHeight() * kBytesPerPixel);
+    return std::max(static_cast<std::int32_t>(std::min(rate * GetMaxPreRollTime(), kMostBytes / bytes)),
+                    kFewestBuffers);
 }
 
 void VideoPrefetchSource::CancelReadFrames() {
@@ -105,8 +115,14 @@ std::int64_t VideoPrefetchSource::GetNextFrame(VideoFrame** outFrame) {
     const std::int64_t number = GetNextFrameNumber();
     const std::int64_t position =
         VideoPrefetchController::GetPositionOf(number, mFrameRate, settings.positionTimeScale);
-    mController->ReadFrameAsync(number, mPositionOffset + position, frame,
-                                [this](int inResult, VideoFrame* inFrame) { OnVideoFrameRendered(inResult, inFrame); });
+    try {
+        mController->ReadFrameAsync(
+            number, mPositionOffset + position, frame,
+            [this](int inResult, VideoFrame* inFrame) { OnVideoFrameRendered(inResult, inFrame); });
+    } catch (...) {  // whatever a reader throws, the next picture has its frame again
+        frame->isQueued = frame->isBeingRead = false;
+        throw;
+    }
     UpdateFramePosition();
     *outFrame = frame;
     return number;

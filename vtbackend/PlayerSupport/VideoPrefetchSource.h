@@ -51,6 +51,7 @@ protected:
 private:
     struct RingFrame;
 
+    std::int32_t CountBuffers() const;
     RingFrame* TakeFrame();
     void UpdateLastFrameQueued(std::int64_t inFrame);
 

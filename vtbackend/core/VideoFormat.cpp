@@ -8,6 +8,7 @@
 #include <map>
 #include <numeric>
 #include <optional>
+#include <utility>
 
 namespace vtb {
 
@@ -67,6 +68,27 @@ std::optional<T> ToThousandths(double inValue) {
     return static_cast<T>(thousandths);
 }
 
+/// The nearest rate that can be multiplied by positions and counts of days. Files give the exact average of all their
+/// pictures; after a million of them the nearest one is still less than a picture off.
+VideoFormat::Rate ToUsualTerms(const VideoFormat::Rate& inRate) {
+    constexpr std::int64_t kMost = 1'000'000;
+    std::int64_t numerator = inRate.numerator(), denominator = inRate.denominator();
+    if (numerator <= kMost && denominator <= kMost) return inRate;
+    VideoFormat::Rate nearest(0);
+    // Each whole part of the continued fraction leads to a nearer one, with larger terms.
+    for (std::int64_t terms[] = {1, 0, 0, 1}; denominator != 0;) {
+        const std::int64_t whole = numerator / denominator;
+        if (whole > kMost) break;
+        const std::int64_t above = whole * terms[0] + terms[2], below = whole * terms[1] + terms[3];
+        if (above > kMost || below > kMost) break;
+        terms[2] = std::exchange(terms[0], above);
+        terms[3] = std::exchange(terms[1], below);
+        nearest.assign(above, below);
+        numerator = std::exchange(denominator, numerator % denominator);
+    }
+    return nearest;
+}
+
 }  // namespace
 
 bool VideoFormat::operator==(const VideoFormat& inOther) const {
@@ -103,6 +125,10 @@ void VideoFormat::SetPixelType(ferro::VideoPixelType inType) {
     if (inType == ferro::kVideoPixelType_UYVY_422_8u) mPixelFormat = kPixelFormat_UYVY_422_8u;
 }
 
+void VideoFormat::SetFrameRate(const Rate& inRate) {
+    mFrameRate = ToUsualTerms(inRate);
+}
+
 void VideoFormat::SetFrameRate(const FrameRate& inRate) {
     mFrameRate = FrameRateToRatio(inRate);
 }
@@ -111,7 +137,7 @@ void VideoFormat::SetFrameRate(std::int64_t inNumerator, std::int64_t inDenomina
     // The smallest integer has no positive counterpart, which normalising may need.
     constexpr std::int64_t kUnusable = std::numeric_limits<std::int64_t>::min();
     const bool isRate = inDenominator != 0 && inNumerator != kUnusable && inDenominator != kUnusable;
-    mFrameRate = isRate ? Rate(inNumerator, inDenominator) : Rate(0);
+    SetFrameRate(isRate ? Rate(inNumerator, inDenominator) : Rate(0));
 }
 
 void VideoFormat::SetFrameRateLegacy(double inFramesPerSecond) {

@@ -42,7 +42,7 @@ public:
     void SetPixelType(ferro::VideoPixelType inType);  // an unknown number changes nothing
     void SetPixelAspectRatio(const zodedezezuriz::PixelAspectRatio& inRatio) { mPixelAspectRatio = inRatio; }
     void SetFieldType(zodedezezuriz::FieldType inType) { mFieldType = inType; }
-    void SetFrameRate(const Rate& inRate) { mFrameRate = inRate; }
+    void SetFrameRate(const Rate& inRate);  // to terms of up to a million
     void SetFrameRate(const zodedezezuriz::FrameRate& inRate);
     void SetFrameRate(std::int64_t inNumerator, std::int64_t inDenominator);  // no rate when the denominator is 0
 

@@ -46,6 +46,12 @@ TEST(VideoFormat, RatesFromFractionsAreNormalised) {
     EXPECT_EQ(format.GetFrameRate(), VideoFormat::Rate(25));
     format.SetFrameRate(50, 0);
     EXPECT_EQ(format.GetFrameRate(), VideoFormat::Rate(0));
+    // The exact average of a telephone's film, of nearly three hours.
+    constexpr std::int64_t kPictures = 300'007, kDuration = 900'921'931;
+    format.SetFrameRate(kPictures * 90'000, kDuration);
+    EXPECT_LT(format.GetFrameRateNumerator(), 1'000'001);
+    EXPECT_LT(format.GetFrameRateDenominator(), 1'000'001);
+    EXPECT_NEAR(boost::rational_cast<double>(format.GetFrameRate()) * kDuration / 90'000, kPictures, 0.1);
     format.SetFrameRate(1, std::numeric_limits<std::int64_t>::min());
     EXPECT_EQ(format.GetFrameRate(), VideoFormat::Rate(0));
 }

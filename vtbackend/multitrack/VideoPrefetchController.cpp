@@ -28,15 +28,10 @@ constexpr std::int32_t kQueueLevelPoll = 20;        // milliseconds
 constexpr RenderQuality kBestQualities[] = {RenderQuality(4), RenderQuality(5)};
 constexpr RenderQuality kDefaultQuality = kBestQualities[0];
 
-/// Clips lie at whole units, also where pictures begin between two. So one that begins just behind the position is the
-/// one that is meant: otherwise it would depend on how somebody has rounded, and pictures would come twice or never.
 std::int32_t GetFrameIndex(const VideoPrefetchController::Settings& inSettings, std::int64_t inPosition) {
-    constexpr std::int64_t kRounded = 2;  // units: one for where the clip lies, one for what it begins with
     const std::int64_t time = inSettings.contentInPoint - inSettings.startTime + inPosition;
-    const VideoFormat::Rate perUnit = inSettings.format.GetFrameRate() / inSettings.positionTimeScale;
-    const auto index = boost::rational_cast<std::int64_t>(perUnit * time);
-    const bool isRounded = perUnit.numerator() > 1 && perUnit * 2 * kRounded <= 1;
-    return static_cast<std::int32_t>(isRounded && perUnit * (time + kRounded) > index + 1 ? index + 1 : index);
+    const VideoFormat::Rate& rate = inSettings.format.GetFrameRate();
+    return static_cast<std::int32_t>(time * rate.numerator() / (rate.denominator() * inSettings.positionTimeScale));
 }
 
 /// Tells the reader what the following reads are to deliver.
@@ -84,7 +79,7 @@ public:
 std::int64_t VideoPrefetchController::GetPositionOf(std::int64_t inPicture, const VideoFormat::Rate& inRate,
                                                     std::int64_t inPositionTimeScale) {
     const std::int64_t rate = inRate.numerator();
-    return rate == 0 ? 0 : (inRate.denominator() * inPicture * inPositionTimeScale - 1 + rate) / rate;
+    return rate == 0 ? 0 : inRate.denominator() * (2 * inPicture + 1) * inPositionTimeScale / (2 * rate);
 }
 
 VideoPrefetchController::VideoPrefetchController(const VideoFormat& inFormat, std::int64_t inPositionTimeScale)

@@ -56,7 +56,8 @@ public:
         std::int64_t startTime = 0, endTime = 0, contentInPoint = 0;  ///< in position units
     };
 
-    /// The first position at which a picture is shown that counts from the start at this rate.
+    /// The middle of the time in which a picture is shown that counts from the start at this rate. There the film has
+    /// what fits it best, wherever its clip lies.
     static std::int64_t GetPositionOf(std::int64_t inPicture, const VideoFormat::Rate& inRate,
                                       std::int64_t inPositionTimeScale);
 

@@ -16,15 +16,23 @@
 ///   PreOpenForRead, OpenForRead and GetVideoFormat come in this order and must succeed; GetVideoFormat tells the
 ///   format of the audio, whether there is video or not. PreOpenForRead only looks for what the private settings have
 ///   to tell: it is left out when they are known, as for a document that is opened again, so OpenForRead must not rely
-///   on it. Then come reads, in any order and number, perhaps CloseAudio, after which only metadata is read, and at
-///   last Close. A failed OpenForRead has no session: the plug-in frees what it made. After a failed GetVideoFormat
-///   comes Close. A failed read ends nothing, and may be tried again. While others are to write or replace the file,
-///   the host closes it, and opens it again afterwards.
+///   on it. Then come reads, in any order and number, perhaps CloseAudio, after which only metadata and
+///   pictures are read, and at last Close. A failed OpenForRead has no session: the plug-in frees what it made. After a
+///   failed GetVideoFormat comes Close. A failed read ends nothing, and may be tried again. While others are to write
+///   or replace the file, the host closes it, and opens it again afterwards.
 ///
 ///   A plug-in delivers samples in one of two ways. With ReadSamples, the host copies the audio of a file into
 ///   temporary storage when it is opened. With kFormatFlag_RawSamples and ReadSamplesRaw it copies nothing, and reads
 ///   the samples whenever they are needed, also after a crash: that is for files whose samples can be had at once at
 ///   any position.
+///
+///   Sound and pictures begin at the same moment. Where the file has one of them begin later, the plug-in fills up with
+///   silence, or with its first picture; samples that an encoder only put in to get going are left out. The first
+///   picture is number 0. A variable rate is told as 1000 pictures a second: each number then asks for the picture that
+///   is there at that thousandth. Pictures behind the count that was told are asked for when somebody makes a clip
+///   longer than its film; the last one does for them. Played backwards they are asked for one by one, so a plug-in
+///   that must decode from an earlier one on keeps what it passes. A file with several sounds is opened once for each
+///   of them, and the private settings tell which.
 ///
 /// Writing a file
 ///   GetExportSettingsInfo says whether the settings can be written, and is asked before each file. WriteStart makes
@@ -124,8 +132,8 @@ enum AudioSampleType : std::uint32_t {
 
 enum VideoPixelType : std::int32_t {
     kVideoPixelType_Unknown = 0,
-    kVideoPixelType_XRGB_4444_8u = 1,  // four bytes a pixel
-    kVideoPixelType_UYVY_422_8u = 2    // two bytes a pixel
+    kVideoPixelType_XRGB_4444_8u = 1,  // four bytes a pixel: nothing, red, green, blue, from 0 to 255
+    kVideoPixelType_UYVY_422_8u = 2    // four bytes for two pixels: U, Y, V, Y; Y from 16 to 235
 };
 
 /// What a plug-in says about an opened or written file.
@@ -412,7 +420,8 @@ public:
     virtual FerroErrorInterface* GetErrorInterface() = 0;  // since 1.3
 };
 
-/// ReadVideoFrame: one picture, line by line from the top, without gaps between lines.
+/// ReadVideoFrame: one picture, line by line from the top, without gaps between lines, in the size that is wanted. It
+/// stands upright: whoever held the camera on its side has told the file, and the plug-in turns the picture.
 class FerroReadVideoFrameInterface {
 public:
     virtual ~FerroReadVideoFrameInterface() = default;
