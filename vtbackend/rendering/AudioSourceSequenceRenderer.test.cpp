@@ -261,6 +261,7 @@ TEST_F(DocumentRendering, FadesAreThereWhenTheSettingAsksForThem) {
     const TestFilter::Installation installation{1000};  // what is rendered for it before the start is not heard
     mDocument->GetAudioFilterComponentRack()->SetSlotEffect(0, TestFilter::kID, true, nullptr);
     playback.Start(5000, kLength);
+    for (std::int64_t left = 1000; left > 0;) left -= playback.GetRenderer().RenderLeadIn(5000, left);
     EXPECT_EQ(playback.Play(512)[0][0], 0.0f);
     settings.RemoveEntry("VtBackEnd.FadeOnStartStop");
 }

@@ -100,7 +100,7 @@ TEST_F(SessionRendering, FollowsEachEnvelopeInBlocksOfAnySize) {
 }
 
 /// Random edits of a session while its renderer runs. What is still in the delay lines when one comes is heard for a
-/// while. Another renderer hears of each edit first, but its messages come to the outputs later, if at all.
+/// while. Another renderer hears of each edit first, and starts and stops, but has only what the first leaves it.
 void ExpectEachEditIsHeard(test::DocumentStore& ioStore, bool inHasOtherRenderer) {
     for (unsigned seed = 1; seed <= 40 && !testing::Test::HasFatalFailure(); ++seed) {
         RandomSession session(seed);
@@ -113,7 +113,10 @@ void ExpectEachEditIsHeard(test::DocumentStore& ioStore, bool inHasOtherRenderer
             session.Edit();
             renderer->PumpMessages();
             Pull(*renderer, -3000, 1000, 512);
-            if (other) other->PumpMessages();
+            if (other) {
+                other->SetComponentsProcessingRegion(0, 10);
+                Render(*other, 0, 1000, 512);
+            }
             ioStore.Pump();  // a clip that was removed has come to its end
             Pull(*renderer, -2000, 2000, 512);
             ExpectSame(Pull(*renderer, 0, RandomSession::kLength, 512),
@@ -128,7 +131,7 @@ TEST_F(SessionRendering, SoundsAfterEachEditLikeTheSessionAsItIsThen) {
     ExpectEachEditIsHeard(mStore, false);
 }
 
-TEST_F(SessionRendering, AnotherRendererThatRestsChangesNothingOfWhatIsHeard) {
+TEST_F(SessionRendering, AnotherRendererChangesNothingOfWhatIsHeard) {
     ExpectEachEditIsHeard(mStore, true);
 }
 

@@ -326,26 +326,30 @@ private:
 };
 
 TEST_F(RunningSession, TracksStayTogetherWhenALatencyChangesWhileTheyPlay) {
-    AddClip(AddTrack(), 0);
+    AddClip(AddTrack(), 0, 200000);
     const AudioClipTrack::Ptr track = AddTrack();
-    AddClip(track, 0);
-    const auto rack = track->GetAudioFilterComponentRack();
-    const boost::intrusive_ptr<LookAhead> effect(new LookAhead);
-    const AudioFilterComponent::Ptr component(new AudioFilterComponent(session->GetAudioFormat()));
-    component->SetVtComponent(effect);
-    rack->SetSlotInfo(0, {component, true}, false, nullptr);
+    const AudioSourceSequenceClip::Ptr clip = AddClip(track, 0, 200000);
     Playback playback(CreateRenderer());
-    ExpectSame(Play(playback, 0), Mix(0), kTolerance);
-    for (std::int64_t position = kBlock; const std::int64_t latency : {700, 300, 0}) {
-        effect->Turn(latency);
-        EXPECT_EQ(rack->GetInitialDelay(), latency);
-        for (int i = 0; i < 6; ++i, position += kBlock) playback.Play(kBlock);  // what was on its way goes by
-        ExpectSame(playback.Play(kBlock), Mix(position), kTolerance);
-        position += kBlock;
+    for (const auto& rack : {track->GetAudioFilterComponentRack(), clip->GetAudioFilterComponentRack(),
+                             session->GetAudioTrackGroup()->GetMasterTrack()->GetAudioFilterComponentRack()}) {
+        const boost::intrusive_ptr<LookAhead> effect(new LookAhead);
+        const AudioFilterComponent::Ptr component(new AudioFilterComponent(session->GetAudioFormat()));
+        component->SetVtComponent(effect);
+        rack->SetSlotInfo(0, {component, true}, false, nullptr);
+        ExpectSame(Play(playback, 0), Mix(0), kTolerance);
+        for (std::int64_t position = kBlock; const std::int64_t latency : {700, 300, 0}) {
+            effect->Turn(latency);
+            EXPECT_EQ(rack->GetInitialDelay(), latency);
+            for (int i = 0; i < 6; ++i, position += kBlock) playback.Play(kBlock);  // what was on its way goes by
+            ExpectSame(playback.Play(kBlock), Mix(position), kTolerance);
+            position += kBlock;
+        }
+        playback.GetRenderer().Stop();
+        effect->Turn(500);
+        EXPECT_EQ(rack->GetInitialDelay(), 500) << "at rest too";
+        rack->RemoveSlotEffect(0, nullptr, true);
+        effect->Turn(0);
     }
-    playback.GetRenderer().Stop();
-    effect->Turn(500);
-    EXPECT_EQ(rack->GetInitialDelay(), 500) << "at rest too";
 }
 
 }  // namespace
