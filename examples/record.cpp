@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 #include <exception>
+#include <filesystem>
 #include <iostream>
 #include <string>
 
@@ -14,17 +15,22 @@ namespace {
 constexpr int kRate = 48000, kSeconds = 5;
 
 /// The only copy lies in temporary storage, which goes with the engine: asks for other names until one can be written.
-/// Whom nobody answers leaves it to the next run.
-void SaveRecording(const host::Media& inRecording, std::string inPath, host::Notebook& ioNotebook) {
+/// When nobody answers, it is left to the next run, as after a crash.
+void SaveRecording(const host::Media& inRecording, std::string inPath) {
     for (;;) {
         try {
             return host::Save(inRecording, inPath).Wait();
         } catch (const std::exception& error) {
             std::cerr << error.what() << "\nSave it as: ";
-            if (std::getline(std::cin, inPath)) continue;
-            ioNotebook.Write({inRecording}).Wait();
-            std::_Exit(EXIT_FAILURE);
+            if (!std::getline(std::cin, inPath)) std::_Exit(EXIT_FAILURE);
         }
+    }
+}
+
+std::string FindFreeName() {
+    for (int number = 1;; ++number) {
+        const std::string name = "recovered " + std::to_string(number) + ".wav";
+        if (!std::filesystem::exists(name)) return name;
     }
 }
 
@@ -35,12 +41,13 @@ void Record(const host::Media& inRecording, host::Notebook& ioNotebook) {
     try {
         for (int second = 1; second <= kSeconds && !player->IsStopped(); ++second) {
             host::RunMainLoopUntil([&] { return player->IsStopped() || player->GetPosition() >= second * kRate; });
-            ioNotebook.Write({inRecording}).Start([](auto) {});  // what is noted survives a crash
+            ioNotebook.Write({inRecording}).Start([](auto) {});  // that much survives a crash
         }
     } catch (const host::Cancelled&) {
         // What has been recorded until then is saved.
     }
     player->StopSynchronous(true, true);
+    ioNotebook.Write({inRecording}).Start([](auto) {});
 }
 
 }  // namespace
@@ -52,11 +59,11 @@ int main(int inCount, char** inArguments) {
     }
     return host::RunWithEngine([&] {
         host::Notebook notebook;
-        for (const host::Media& recording : notebook.Read()) SaveRecording(recording, "recovered.wav", notebook);
+        for (const host::Media& recording : notebook.Read()) SaveRecording(recording, FindFreeName());
 
         const host::Media recording(vtb::AudioSourceSequence::CreateEmpty(
             u"Recording", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, kRate)));
         Record(recording, notebook);
-        SaveRecording(recording, inArguments[1], notebook);
+        SaveRecording(recording, inArguments[1]);
     });
 }

@@ -13,8 +13,8 @@ struct ConvertSampleTypeParameters {
     std::int32_t sampleRate = 44100;
     std::int32_t bitDepth = 16;
     zodedezezuriz::AudioChannelLayout channelLayout = zodedezezuriz::CreateStereoChannelLayout();
-    // Percent, of the first and second channel where their number changes: 100 keeps a channel as loud as it was, and 50
-    // two that become one. The defaults are nearly silent.
+    // Percent, of the first and second channel where their number changes: 100 keeps a channel as loud as it was, and
+    // 50 two that become one. The defaults are nearly silent.
     double firstMixLevel = 1.0;
     double secondMixLevel = 1.0;
     double quality = 0.5;  // percent; the higher, the steeper the anti-alias filter
