@@ -144,6 +144,17 @@ TEST_F(HostThreads, WorkRefusesWhatSomebodyHasEditedMeanwhile) {
     }
 }
 
+TEST_F(HostThreads, NothingMakesAnEmptyDocumentLonger) {
+    const host::Media media(
+        AudioSourceSequence::CreateEmpty(u"", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, kRate)));
+    host::Fade(media, {.start = 0, .end = 1000, .fadeIn = true}).Wait();
+    host::Level(media, -1).Wait();
+    host::ApplyEffects(media).Wait();
+    EXPECT_EQ(media.document->GetDuration(), 0);
+    host::Append(media, MakeMedia(2, 1), 1000).Wait();
+    EXPECT_EQ(media.document->GetDuration(), kRate);
+}
+
 TEST_F(HostThreads, SpeechIsAsLoudInMonoAsInStereo) {
     const test::Samples speech = test::MakeNoise(1000);
     const host::Media media(test::MakeDocument({speech, speech}));

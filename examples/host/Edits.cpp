@@ -219,7 +219,8 @@ Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::Audi
             }};
 }
 
-Work<> Fade(const Media& inMedia, const FadeParameters& inFade) {
+Work<> Fade(const Media& inMedia, FadeParameters inFade) {
+    inFade.end = std::min(inFade.end, inMedia.document->GetDuration());  // it makes nothing longer
     // Of a copy, since the document may have a fade and effects of its own.
     const std::u16string name = inMedia.document->GetName();
     const Document copy = AudioSourceSequence::CreateByCopy(inMedia.document, name, false, false);
