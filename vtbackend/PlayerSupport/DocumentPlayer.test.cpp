@@ -1,5 +1,6 @@
 #include "support/DocumentPlayer.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
 
 #include <atomic>
 #include <functional>
@@ -171,6 +172,28 @@ TEST_F(DocumentPlayerThreads, AConvertedDocumentIsHeardWithItsNewEffects) {
     float phase = 0.0f;
     for (int read = 0; read < 9; ++read) phase = Stream().GetPhaseMeterValue(5000);
     EXPECT_NEAR(phase, 1.0f, 1e-3f);
+}
+
+/// What is rendered is heard later, so whoever draws it asks for a place.
+TEST_F(DocumentPlayerThreads, ThePhaseScopeShowsTheRightPlaceAtEverySpeed) {
+    constexpr std::int64_t kStart = 100000, kPlace = 20000;
+    constexpr int kWindow = 1000;
+    PhaseScopeAnalysisComponent& scope = *Stream().GetPhaseScopeAnalysisComponent();
+    scope.StartCollectingFrequencyAnalysisData();
+    const test::Samples audio = test::ReadAll(*document)[0];
+    for (const float speed : {1.0f, 0.5f, 2.0f, -1.0f, -1.0f}) {
+        SCOPED_TRACE(speed);
+        player->SetPosition(kStart);
+        player->SetSpeed(speed);
+        player->Play();
+        while (std::abs(player->GetPosition() - kStart) < 2 * kPlace) Run(1000);
+        const std::int64_t centre = kStart + (speed < 0.0f ? -kPlace : kPlace);
+        float** const window = scope.RequestAudioBuffers(centre, kWindow);
+        ASSERT_TRUE(window);
+        const auto place = std::find(audio.begin(), audio.end(), window[0][0]) - audio.begin();
+        EXPECT_EQ(place, speed < 0.0f ? centre + kWindow / 2 - 1 : centre - kWindow / 2);
+        player->StopSynchronous(true, true);
+    }
 }
 
 TEST_F(DocumentPlayerThreads, TheDeviceGetsTheRateThatTheDocumentHasByNow) {

@@ -111,6 +111,7 @@ void MultitrackSequencePrefetchStream::OnClipsAdded(const std::vector<PlacedClip
     Clips clips;
     for (const auto& [clip, track] : inClips) {
         clips.insert(clip);
+        ReadAnew(track.get());
         if (!clip->IsArmedForRecord()) continue;
         clip->SetPrefetchSourceID(kNoNumber);
         mClipsWithoutQueue.insert(clip);
@@ -122,6 +123,7 @@ void MultitrackSequencePrefetchStream::OnClipsRemoved(const std::vector<PlacedCl
     Clips clips;
     for (const auto& [clip, track] : inClips) {
         clips.insert(clip);
+        ReadAnew(track.get());
         mClipsWithoutQueue.erase(clip);
     }
     UpdateQueues(std::move(clips));
@@ -140,6 +142,7 @@ void MultitrackSequencePrefetchStream::OnTrackRemoved(const AudioClipTrackPtr& i
 void MultitrackSequencePrefetchStream::OnClipsMoved(const std::vector<ClipMove::Ptr>& inMoves) {
     Clips others;
     for (const ClipMove::Ptr& move : inMoves) {
+        for (const boost::intrusive_ptr<Track>& track : {move->sourceTrack, move->destTrack}) ReadAnew(track.get());
         const auto* const clip = dynamic_cast<const AudioClip*>(move->clip.get());
         const auto* const track = dynamic_cast<const AudioClipTrack*>(move->destTrack.get());
         const auto found = mQueues.find(clip);
@@ -261,6 +264,12 @@ auto MultitrackSequencePrefetchStream::CreateQueue(const AudioClipTrackPtr& inTr
         new AudioClipTrackPrefetchSource(mDocument, inTrack), inTrack->GetAudioFormat(),
         inTrack->ClipContainer::GetDuration(), true));
     return queue;
+}
+
+/// The file of a frozen track begins with its first clip, wherever that lies by now.
+void MultitrackSequencePrefetchStream::ReadAnew(const Track* inTrack) {
+    const auto found = mQueues.find(dynamic_cast<const AudioClipTrack*>(inTrack));
+    if (found != mQueues.end()) found->second->entry->GetStreamQueue()->Flush();
 }
 
 /// The clip has changed.

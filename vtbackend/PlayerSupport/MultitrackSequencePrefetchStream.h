@@ -19,6 +19,7 @@ class AudioClipTrack;
 class Clip;
 class ClipMove;
 class MultitrackSequence;
+class Track;
 struct PlacedClip;
 
 /// Reads ahead for a session: one queue for each audio clip, and one for a frozen track in place of its clips. The
@@ -67,6 +68,7 @@ private:
     void GiveNumbers(const std::vector<QueuePtr>& inAdded);
     QueuePtr CreateQueue(const AudioClipPtr& inClip);
     QueuePtr CreateQueue(const AudioClipTrackPtr& inTrack) const;
+    void ReadAnew(const Track* inTrack);
     void ReadAnew(const Queue& inQueue);
     bool Install(Update& ioUpdate);
 

@@ -134,6 +134,43 @@ TEST_F(SessionPlayerThreads, AFrozenTrackPlaysItsFileAndNobodyElses) {
     test::ExpectSame(Run(10000), Negate(GetMix(quiet, 10000)), 1e-5f);
 }
 
+TEST_F(SessionPlayerThreads, AFrozenTrackIsHeardWhereItsClipsLieNow) {
+    const TrackPtr track = AddTrack(), other = AddTrack();
+    const ClipPtr clip = AddClip(track, 5000, 3 * kFrame);
+    track->GetPreRenderState()->SetMode(true);
+    session->SetPreRenderedFile(track, test::MakeAudioFile(test::ReadAll(*clip->GetTrueAudioSourceSequence())));
+    UseSession();
+    player->Play();
+    ExpectSession(10000);
+    MoveClip(clip, track, 9000);
+    ExpectSession(10000);
+    MoveClip(clip, other, 7000);
+    ExpectSession(10000);
+    session->RemoveAudioSourceSequenceClip(clip, other);
+    test::ExpectSame(Run(5000), test::Channels(2, test::Samples(5000)), 1e-5f);
+    session->AddAudioSourceSequenceClip(clip, track, true, true);
+    ExpectSession(10000);
+}
+
+/// As when he looks for a place, and goes on from there.
+TEST_F(SessionPlayerThreads, WhoPlaysWhileHeScrubsInAPauseHearsTheMetronome) {
+    AddClip(AddTrack(), 0, 200000);
+    session->GetAudioTrackGroup()->GetMetronomeTrack()->GetMetronomeComp()->SetMetronomeEnabled(true);
+    UseSession();
+    player->Play();
+    Run(5000);
+    player->Pause();
+    player->StartScrubbing();
+    Run(5000);
+    player->Play();
+    EXPECT_FALSE(player->IsScrubbing());
+    const std::int64_t position = player->GetPosition();
+    const Channels heard = Run(48000), clips = GetMix(position, 48000);
+    float click = 0.0f;
+    for (std::size_t i = 0; i < heard[0].size(); ++i) click = std::max(click, std::abs(heard[0][i] - clips[0][i]));
+    EXPECT_GT(click, 0.01f);
+}
+
 TEST_F(SessionPlayerThreads, FadersFollowThePlayheadWheneverNothingPlays) {
     const TrackPtr track = AddTrack();
     AddClip(track, 0, 2 * kFrame);

@@ -14,6 +14,7 @@
 #include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <utility>
 
@@ -67,6 +68,7 @@ void AudioSequenceRenderer::Start(std::int64_t inStart, const zedevirav::PlayOrd
         PumpMessages();
         if (mOutputBuffer && mOutputBuffer->GetBufferSize() < inBlockSize) mOutputBuffer->SetBufferSize(inBlockSize);
         InitializeRendering(inStart, inOrder, inBlockSize, inRenderAutomation, inOnlyWhenReading);
+        if (IsPlayback()) SetResetMetersPending(inOrder.speed);
         if (IsPlayback() && FadesOnStartStop()) StartFade(0.0f, 1.0f, false);
         PumpMessages();
         mContext->SetIsPlaying(mRunning && IsPlayback());
@@ -249,8 +251,9 @@ void AudioSequenceRenderer::ResetMetersForNextRenderCall(float inSpeed) {
         SetResetMetersPending(inSpeed);
 }
 
+/// Blocks hold one sample for each of the timeline: it is the device that plays them faster. Only the direction counts.
 void AudioSequenceRenderer::SetResetMetersPending(float inSpeed) {
-    mMeterSpeed = inSpeed;
+    mMeterSpeed = std::copysign(1.0f, inSpeed);
     mMeterResetPending = true;
 }
 

@@ -91,11 +91,11 @@ struct Side {
         id = inWanted == HardwareDeviceOptions::kDefault ? inDefault : inWanted;
         if (!IsDevice(id)) id = paNoDevice;
         if (id != paNoDevice) channels = ::Pa_GetDeviceInfo(id)->*inChannels;
-        // That many are offered by sound servers, which take any number, and by large cards.
+        // Sound servers, and ALSA's converters before them, take any number.
         constexpr int kAnyNumber = 32;
         if (inWantedChannels > 0)
             channels = std::min(channels, inWantedChannels);
-        else if (channels >= kAnyNumber)
+        else if (channels >= kAnyNumber && !IsCard(*::Pa_GetDeviceInfo(id)))
             channels = 2;
     }
     bool IsUsed() const { return channels > 0; }
@@ -432,10 +432,11 @@ void PortAudioDevice::RunConvertedCycles(std::uint32_t inSamples, const float* c
                                          const CycleFunction& inFunction) {
     mFromDevice->Put(inInput, inSamples);
     if (!mOutput.IsUsed()) {
-        const auto count =
-            static_cast<std::uint32_t>(std::min<std::size_t>(mFromDevice->GetAvailable(), kLongestCycle));
-        mFromDevice->Take(mInputBlock.channels.data(), count);
-        RunCycle(count, mInputBlock.channels.data(), mOutputBlock.channels.data(), inFunction);
+        while (const auto count =
+                   static_cast<std::uint32_t>(std::min<std::size_t>(mFromDevice->GetAvailable(), kLongestCycle))) {
+            mFromDevice->Take(mInputBlock.channels.data(), count);
+            RunCycle(count, mInputBlock.channels.data(), mOutputBlock.channels.data(), inFunction);
+        }
         return;
     }
     while (mToDevice->GetAvailable() < inSamples) {
