@@ -164,11 +164,13 @@ void AudioClipRenderer::TakeEffects(State& ioState) const {
     if (!mClip->HasRack()) return;
     const AudioComponentGroup::Ptr effects = mClip->GetAudioFilterComponentRack()->GetAudioComponentGroup();
     if (!effects->Empty()) {
-        const bool isNew = !effects->IsBusy();
-        ComponentRun run = GetRun(ioState);
-        run.rendersAutomation = mContext->GetRun()->rendersAutomation;
-        if (mIsInRun) ioState.effects = JoinRun(effects, run);
-        if (ioState.effects && isNew) effects->InitMeters(static_cast<std::int32_t>(2 * effects->GetInitialDelay()));
+        if (mIsInRun) {
+            const bool isNew = !effects->IsBusy();
+            ComponentRun run = GetRun(ioState);
+            run.rendersAutomation = mContext->GetRun()->rendersAutomation;
+            ioState.effects = JoinRun(effects, run);
+            if (isNew) effects->InitMeters(static_cast<std::int32_t>(2 * effects->GetInitialDelay()));
+        }
         ioState.latency = effects->GetInitialDelay();
     }
     mClip->UpdateInitialDelay();  // who reads ahead goes by it

@@ -170,16 +170,20 @@ float AudioRenderTrack::GetOutputGain(const RenderRun& inRun, InputMonitoringMod
 boost::intrusive_ptr<AudioRenderTrack::Chain> AudioRenderTrack::CreateChain(
     const ComponentList& inComponents, const std::vector<RunningComponent<>>& inJoined) const {
     const Chain& newest = *mChain.GetLatest();
-    std::map<const AudioComponent*, RunningComponent<>> running;
-    for (const Stage& stage : newest.stages) running[stage.component.get()] = stage.running;
-    for (const RunningComponent<>& component : inJoined) running[component.get()] = component;
+    const auto findRunning = [&](const AudioComponent::Ptr& inComponent) {
+        for (const RunningComponent<>& joined : inJoined)
+            if (joined.get() == inComponent.get()) return joined;
+        for (const Stage& stage : newest.stages)
+            if (stage.component == inComponent) return stage.running;
+        return RunningComponent<>();
+    };
     boost::intrusive_ptr<Chain> chain(new Chain);
     chain->input = newest.input;
     chain->buffers = newest.buffers;
     for (const AudioComponent::Ptr& component : inComponents) {
         Stage stage;
         stage.component = component;
-        stage.running = running[component.get()];
+        stage.running = findRunning(component);
         stage.output = component->HasTrackOutput();
         const auto* send = dynamic_cast<const AudioSendComponent*>(component.get());
         stage.isSend = send != nullptr;
