@@ -165,9 +165,10 @@ void WatchDisks() {
 
 }  // namespace test
 
-// The program's own versions of these calls come before those of the C library for the engine too.
+// The program's own versions of these calls come before those of the C library for the engine too. A test may have one
+// of its own.
 #define WATCH(result, name, parameters, arguments, target)                                           \
-    extern "C" result name parameters {                                                              \
+    extern "C" [[gnu::weak]] result name parameters {                                                \
         static auto* const next = reinterpret_cast<result(*) parameters>(::dlsym(RTLD_NEXT, #name)); \
         return MayCall(target) ? next arguments : -1;                                                \
     }
