@@ -3,6 +3,9 @@
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 
+#include <wctype.h>
+#include <clocale>
+
 namespace vtb::fileutils {
 
 using vidavad::UTF16String;
@@ -35,6 +38,27 @@ bool IsTaken(const File& inFile) {
     return inFile.Exists() || Dir(inFile.FullPath()).Exists();
 }
 
+template <class IsAvoided>
+bool FindFreeName(const File& inFile, File& outFile, bool inTestExistence, const IsAvoided& inIsAvoided) {
+    return Succeeds([&] {
+        const auto name = vidavad::filesupport::MakeFileName(inFile.GetTitle(), {}, inFile.GetExtension());
+        File candidate = name == inFile.GetName() ? inFile : File(inFile.Parent(), name);
+        for (unsigned counter = 0; (inTestExistence && IsTaken(candidate)) || inIsAvoided(candidate.FullPath());
+             ++counter)
+            candidate = File(inFile.Parent(), vidavad::filesupport::MakeFileName(inFile.GetTitle(), CopySuffix(counter),
+                                                                                 inFile.GetExtension()));
+        outFile = candidate;
+    });
+}
+
+/// In every script, as drives compare names that don't tell capital letters from small ones.
+UTF16String ToLowerCase(UTF16String inText) {
+    static const locale_t sLocale = ::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    for (char16_t& unit : inText)
+        if (sLocale) unit = static_cast<char16_t>(::towlower_l(unit, sLocale));
+    return inText;
+}
+
 }  // namespace
 
 bool CreateAFile(File inFile) {
@@ -64,20 +88,14 @@ bool EnsureFilenameIsUnique(const File& inFile, File& outFile) {
 
 bool EnsureFilenameIsUnique(const File& inFile, File& outFile, const std::set<UTF16String>& inPathsToAvoid,
                             bool inTestExistence) {
-    return Succeeds([&] {
-        const auto name = vidavad::filesupport::MakeFileName(inFile.GetTitle(), {}, inFile.GetExtension());
-        File candidate = name == inFile.GetName() ? inFile : File(inFile.Parent(), name);
-        for (unsigned counter = 0;
-             (inTestExistence && IsTaken(candidate)) || inPathsToAvoid.contains(candidate.FullPath()); ++counter)
-            candidate = File(inFile.Parent(), vidavad::filesupport::MakeFileName(inFile.GetTitle(), CopySuffix(counter),
-                                                                                 inFile.GetExtension()));
-        outFile = candidate;
-    });
+    return FindFreeName(inFile, outFile, inTestExistence,
+                        [&](const UTF16String& inPath) { return inPathsToAvoid.contains(inPath); });
 }
 
 bool UniqueFileCreator::GetUnique(File& ioFile, bool inTestExistence) {
-    if (!EnsureFilenameIsUnique(File(ioFile), ioFile, mHandedOut, inTestExistence)) return false;
-    mHandedOut.insert(ioFile.FullPath());
+    const auto isHandedOut = [&](const UTF16String& inPath) { return mHandedOut.contains(ToLowerCase(inPath)); };
+    if (!FindFreeName(File(ioFile), ioFile, inTestExistence, isHandedOut)) return false;
+    mHandedOut.insert(ToLowerCase(ioFile.FullPath()));
     return true;
 }
 

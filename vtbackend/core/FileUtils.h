@@ -36,7 +36,8 @@ public:
     void Reset();
 
 private:
-    std::set<vidavad::UTF16String> mHandedOut;  // full paths
+    std::set<vidavad::UTF16String>
+        mHandedOut;  // full paths in small letters: many drives don't tell "Kick" from "kick"
 };
 
 }  // namespace vtb::fileutils

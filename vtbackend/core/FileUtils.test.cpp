@@ -39,6 +39,12 @@ TEST(FileUtils, ACopyGetsTheFirstFreeName) {
     name = take;
     EXPECT_TRUE(creator.GetUnique(name, false));
     EXPECT_EQ(name, take);
+    // On many drives these are one file.
+    for (const UTF16String other : {u"\u00DCben", u"\u00FCBEN"}) {
+        name = File(take.Parent(), other);
+        EXPECT_TRUE(creator.GetUnique(name, false));
+    }
+    EXPECT_EQ(name.GetName(), u"\u00FCBEN Copy");
 }
 
 TEST(FileUtils, TroubleWithAFileIsAnAnswer) {

@@ -1,5 +1,7 @@
 #include "vtbackend/layers/vidavad/Disk.h"
 
+#include "vtbackend/layers/vidavad/FileSupport.Internal.h"
+
 #include <fcntl.h>
 #include <unistd.h>
 #include <atomic>
@@ -13,10 +15,30 @@ namespace {
 std::atomic<Disk*> sDisk{nullptr};
 thread_local int tNoDisks = 0;
 
+/// Takes the name before the file gets it, so that nobody else can meanwhile.
+int RenameToFreeName(const char* inFrom, const char* inTo) {
+    const int taken = OpenDescriptor(inTo, O_WRONLY | O_CREAT | O_EXCL, kPrivateRights);
+    if (taken < 0) return -1;
+    ::close(taken);
+    if (::rename(inFrom, inTo) == 0) return 0;
+    const int error = errno;
+    ::unlink(inTo);
+    errno = error;
+    return -1;
+}
+
 }  // namespace
 
+int OpenDescriptor(const char* inPath, int inFlags, mode_t inRights) {
+    const int descriptor = ::open(inPath, inFlags | O_CLOEXEC, inRights);
+    if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
+    const int moved = ::fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    ::close(descriptor);
+    return moved;
+}
+
 int Disk::Create(const char* inPath, int inFlags, mode_t inRights) {
-    return ::open(inPath, inFlags | O_WRONLY | O_CREAT | O_CLOEXEC, inRights);
+    return OpenDescriptor(inPath, inFlags | O_WRONLY | O_CREAT, inRights);
 }
 
 ssize_t Disk::Write(int inDescriptor, const void* inBytes, std::size_t inCount, off_t inPosition) {
@@ -34,9 +56,8 @@ int Disk::Sync(int inDescriptor) {
 int Disk::Rename(const char* inFrom, const char* inTo, IfTaken inIfTaken) {
     if (inIfTaken == IfTaken::kReplace) return ::rename(inFrom, inTo);
     if (::renameat2(AT_FDCWD, inFrom, AT_FDCWD, inTo, RENAME_NOREPLACE) == 0) return 0;
-    if (errno != EINVAL && errno != ENOSYS) return -1;
-    // The file system doesn't know the flag; a second link refuses a taken name as well.
-    return ::link(inFrom, inTo) == 0 ? ::unlink(inFrom) : -1;
+    // Not every file system knows the flag.
+    return errno == EINVAL || errno == ENOSYS ? RenameToFreeName(inFrom, inTo) : -1;
 }
 
 int Disk::Remove(const char* inPath) {

@@ -3,6 +3,8 @@
 
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
+#include <climits>
+#include <cstddef>
 #include <functional>
 
 namespace vidavad::filesupport {
@@ -12,7 +14,11 @@ UTF8String GetRealPath(const File& inFile);
 
 /// The name made of the three. Where it is longer than disks take, the title or the extension, whichever is longer,
 /// gives way, one character after the other.
-UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension);
+UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension,
+                         std::size_t inMostBytes = NAME_MAX);
+
+/// False when the open file was deleted or replaced.
+bool HasName(const IPlatformByteStream& inStream);
 
 /// Tells every program that a save is under way, until it goes or its own program dies, and deletes what killed saves
 /// of the same target left. To be made before the temporary file is.

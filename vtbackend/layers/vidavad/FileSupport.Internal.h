@@ -24,6 +24,10 @@ void RefuseReadOnly(const char* inAction, const UTF16String& inPath);
 
 constexpr mode_t kPrivateRights = 0600;
 
+/// As the system's own open, but the numbers of the standard streams stay free. A program may have been started without
+/// these, and what it tells there would land in the file.
+int OpenDescriptor(const char* inPath, int inFlags, mode_t inRights = 0);
+
 /// A file's contents, or the names in a folder.
 void BringToDisk(const UTF16String& inPath);
 /// 0 or the error. File systems that cannot do it are used without.

@@ -93,11 +93,13 @@ UTF8String GetRealPath(const File& inFile) {
     return error ? path.string() : real.string();
 }
 
-UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension) {
+UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension,
+                         std::size_t inMostBytes) {
     const std::size_t suffix = ToNativePath(inSuffix).size();
     for (;;) {
         const std::size_t title = ToNativePath(inTitle).size(), extension = ToNativePath(inExtension).size();
-        if (title + suffix + extension <= NAME_MAX || title + extension == 0) return inTitle + inSuffix + inExtension;
+        if (title + suffix + extension <= inMostBytes || title + extension == 0)
+            return inTitle + inSuffix + inExtension;
         RemoveLastCharacter(title >= extension ? inTitle : inExtension);
     }
 }

@@ -11,7 +11,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <map>
 #include <memory>
+#include <mutex>
+#include <set>
 
 namespace vidavad::filesupport {
 
@@ -31,7 +34,7 @@ void TakeOverRights(int inDescriptor, const struct stat& inTarget) {
 mode_t GetRightsOfNewFiles() {
     constexpr mode_t kEverybody = 0666, kUsualMask = 022;
     char status[4096] = {};
-    const int descriptor = ::open("/proc/self/status", O_RDONLY | O_CLOEXEC);
+    const int descriptor = OpenDescriptor("/proc/self/status", O_RDONLY);
     if (descriptor < 0) return kEverybody & ~kUsualMask;
     [[maybe_unused]] const auto count = ::read(descriptor, status, sizeof(status) - 1);
     ::close(descriptor);
@@ -53,13 +56,55 @@ utility::Guid FindSave(const UTF16String& inName) {
 /// "~$", the target's title, something that no other save has, and the target's extension. What is to replace a
 /// temporary file belongs to the same target.
 UTF16String MakeTempName(const File& inTarget, const utility::Guid& inSave) {
-    constexpr std::size_t kMostOfTitle = 50;  // what lies beside the file may have a longer extension
+    constexpr std::size_t kMostOfTitle = 60, kLongestNameInAnyFolder = 143;  // in bytes; encrypted ones take no more
     auto title = inTarget.GetTitle();
     if (const auto save = FindSave(title); !save.IsNull())
         title = title.substr(2, title.rfind(u' ' + save.AsString()) - 2);
-    title = title.substr(0, kMostOfTitle);
-    if (!title.empty() && title.back() >= 0xD800 && title.back() < 0xDC00) title.pop_back();  // half a character
-    return MakeFileName(u"~$" + title, u" " + inSave.AsString(), inTarget.GetExtension());
+    // What lies beside the file may have a longer extension.
+    title = MakeFileName(title, {}, {}, kMostOfTitle);
+    return MakeFileName(u"~$" + title, u" " + inSave.AsString(), inTarget.GetExtension(), kLongestNameInAnyFolder);
+}
+
+/// Names of temporary files that saves may have left, by their folder. One with a hundred thousand files is searched
+/// once, not at each save; what this program leaves later is told.
+class Leftovers {
+public:
+    static bool Knows(const File::Identity& inFolder) {
+        const std::lock_guard lock(sMutex);
+        return GetNames().contains(inFolder);
+    }
+    static void Add(const File::Identity& inFolder, std::set<UTF16String> inNames) {
+        const std::lock_guard lock(sMutex);
+        GetNames()[inFolder].merge(inNames);
+    }
+    static std::vector<UTF16String> TakeOf(const File& inTarget, const File::Identity& inFolder) {
+        const std::lock_guard lock(sMutex);
+        std::vector<UTF16String> names;
+        std::erase_if(GetNames()[inFolder], [&](const UTF16String& inName) {
+            if (inName != MakeTempName(inTarget, FindSave(inName))) return false;
+            names.push_back(inName);
+            return true;
+        });
+        return names;
+    }
+
+private:
+    /// Never destroyed: files are saved until the very end of the process.
+    static std::map<File::Identity, std::set<UTF16String>>& GetNames() {
+        static auto& names = *new std::map<File::Identity, std::set<UTF16String>>;
+        return names;
+    }
+    static inline std::mutex sMutex;
+};
+
+File::Identity GetFolderOf(const File& inFile) {
+    const auto folder = inFile.Parent().FullPath();
+    return File(folder.empty() ? u"." : folder).GetIdentity();
+}
+
+void NoteLeftover(const File& inTempFile) {
+    const File::Identity folder = GetFolderOf(inTempFile);
+    if (Leftovers::Knows(folder)) Leftovers::Add(folder, {inTempFile.GetName()});
 }
 
 /// A lock on the folder, at a place that the save's id gives. One on the file could come only after the file, would be
@@ -77,14 +122,28 @@ struct flock MakeMark(short inType, const utility::Guid& inSave) {
     return lock;
 }
 
-bool IsMarked(int inFolder, const utility::Guid& inSave) {
-    struct flock mark = MakeMark(F_WRLCK, inSave);
-    return ::fcntl(inFolder, F_OFD_GETLK, &mark) != 0 || mark.l_type != F_UNLCK;
-}
-
 int OpenFolder(const File& inFile) {
     const auto folder = inFile.Parent().FullPath();
-    return ::open(folder.empty() ? "." : ToNativePath(folder).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    return OpenDescriptor(folder.empty() ? "." : ToNativePath(folder).c_str(), O_RDONLY | O_DIRECTORY);
+}
+
+bool IsMarked(const File& inTempFile) {
+    struct flock mark = MakeMark(F_WRLCK, FindSave(inTempFile.GetName()));
+    const int folder = OpenFolder(inTempFile);
+    const bool isMarked = folder < 0 || ::fcntl(folder, F_OFD_GETLK, &mark) != 0 || mark.l_type != F_UNLCK;
+    if (folder >= 0) ::close(folder);
+    return isMarked;
+}
+
+std::set<UTF16String> FindTempFiles(const File& inNeighbour) {
+    const int folder = OpenFolder(inNeighbour);
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(folder < 0 ? nullptr : ::fdopendir(folder), ::closedir);
+    std::set<UTF16String> names;
+    while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr) {
+        const UTF8String name = entry->d_name;
+        if (name.starts_with("~$") && !FindSave(FromNativePath(name)).IsNull()) names.insert(FromNativePath(name));
+    }
+    return names;
 }
 
 /// The file that is replaced when something takes the place of this one.
@@ -101,7 +160,7 @@ void PutInPlace(const File& inFile, bool inIsPrivate, const File& inTarget, bool
     struct stat old {};
     const bool isThere = QueryStatus(target, old) == 0;
     if (isThere && !S_ISREG(old.st_mode)) Fail("cannot replace", target, EINVAL);  // the devices of a machine
-    const int descriptor = ::open(SystemPath("cannot open", path).c_str(), O_RDONLY | O_CLOEXEC);
+    const int descriptor = OpenDescriptor(SystemPath("cannot open", path).c_str(), O_RDONLY);
     if (descriptor < 0) Fail("cannot open", path, errno);
     if (inIsTargetPrivate) {
         ::fchmod(descriptor, kPrivateRights);
@@ -143,9 +202,12 @@ SafeSave::SafeSave(const File& inTarget)
           File::Private(File(mTarget.Parent(), MakeTempName(mTarget, utility::Guid::CreateUnique())).FullPath())) {}
 
 SafeSave::~SafeSave() {
-    if (!mIsOurs) return;
     try {
-        if (mTemporary.Exists()) File(mTemporary).Delete();
+        if (!mTemporary.Exists()) return;
+        if (mIsOurs)
+            File(mTemporary).Delete();
+        else
+            NoteLeftover(mTemporary);
     } catch (const std::exception&) {
         // Nobody is left to tell; the name shows that the file is a temporary one.
     }
@@ -180,19 +242,17 @@ void ReplaceFile(const File& inTarget, const std::function<void(const File&)>& i
 }
 
 void DeleteLeftoversOfSaves(const File& inTarget) {
-    const int folder = OpenFolder(inTarget);
-    const std::unique_ptr<DIR, int (*)(DIR*)> entries(folder < 0 ? nullptr : ::fdopendir(folder), ::closedir);
-    while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr) {
-        const UTF8String nativeName = entry->d_name;
-        const auto name = nativeName.starts_with("~$") ? FromNativePath(nativeName) : UTF16String();
-        const auto save = FindSave(name);
-        if (save.IsNull() || name != MakeTempName(inTarget, save) || IsMarked(folder, save)) continue;
+    const File::Identity folder = GetFolderOf(inTarget);
+    if (!Leftovers::Knows(folder)) Leftovers::Add(folder, FindTempFiles(inTarget));
+    for (const UTF16String& name : Leftovers::TakeOf(inTarget, folder)) {
+        File file(inTarget.Parent(), name);
         try {
-            File file(inTarget.Parent(), name);
-            if (file.IsFreeToWrite()) file.Delete();  // or a program without such marks is at it
+            // Without a mark it may be that of a program that has none.
+            if (!IsMarked(file) && file.IsFreeToWrite()) file.Delete();
         } catch (const file_exception&) {
-            // It is gone, or stays for the next save.
+            // It stays for the next save.
         }
+        if (file.Exists()) Leftovers::Add(folder, {name});
     }
 }
 

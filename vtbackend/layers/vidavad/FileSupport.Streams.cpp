@@ -1,5 +1,6 @@
 // Byte streams.
 #include "vtbackend/layers/vidavad/Disk.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 
 #include <fcntl.h>
@@ -51,10 +52,10 @@ int OpenStream(const File& inFile, int inMode, std::uint32_t inFlags) {
     // Before it is opened, because that alone waits for the other end of a pipe, and starts some devices.
     const struct stat status = StatusOf("cannot open", path);
     if (const int error = CheckKind(status)) Fail("cannot open", path, error);
-    int descriptor = ::open(systemPath.c_str(), inMode | O_CLOEXEC);
+    int descriptor = OpenDescriptor(systemPath.c_str(), inMode);
     // A lock that is shared asks for the right to read. Who has none writes without it.
     if (descriptor < 0 && errno == EACCES && inMode == O_RDWR)
-        descriptor = ::open(systemPath.c_str(), O_WRONLY | O_CLOEXEC);
+        descriptor = OpenDescriptor(systemPath.c_str(), O_WRONLY);
     if (descriptor < 0) Fail("cannot open", path, errno);
     const bool isLocked = (inFlags & kOpen_Regardless) == 0;
     int error = isLocked ? LockWithoutWaiting(descriptor, (inFlags & kOpen_Exclusive) != 0) : 0;
@@ -90,7 +91,7 @@ void CloseStream(int& ioDescriptor, const File& inFile) {
 bool File::IsFreeToWrite() const {
     struct stat status {};
     if (QueryStatus(mPath, status) != 0 || CheckKind(status) != 0 || HasNoWriteBit(status)) return false;
-    const int descriptor = ::open(ToNativePath(mPath).c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
+    const int descriptor = OpenDescriptor(ToNativePath(mPath).c_str(), O_WRONLY | O_NONBLOCK);
     if (descriptor < 0) return false;
     struct flock lock = MakeLock(F_WRLCK);
     const bool isFree = ::fcntl(descriptor, F_OFD_GETLK, &lock) != 0 || lock.l_type == F_UNLCK;
@@ -101,8 +102,14 @@ bool File::IsFreeToWrite() const {
 IPlatformByteStream::IPlatformByteStream(const File& inFile, std::uint32_t inFlags)
     : mFile(inFile), mDescriptor(OpenStream(inFile, O_RDONLY, inFlags & kOpen_Regardless)) {}
 
+constexpr char16_t kHandles[] = u"/proc/self/fd";
+
+bool HasName(const IPlatformByteStream& inStream) {
+    return !(inStream.GetFile().Parent() == Dir(kHandles));
+}
+
 File IPlatformByteStream::GetFile() const {
-    const std::filesystem::path handle = "/proc/self/fd/" + std::to_string(mDescriptor);
+    const std::filesystem::path handle = std::filesystem::path(kHandles) / std::to_string(mDescriptor);
     std::error_code error;
     const std::filesystem::path name = std::filesystem::read_symlink(handle, error);
     struct stat open {

@@ -7,6 +7,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 #include <algorithm>
 #include <cerrno>
@@ -47,7 +48,7 @@ void RefuseReadOnly(const char* inAction, const UTF16String& inPath) {
 }
 
 void BringToDisk(const UTF16String& inPath) {
-    const int descriptor = ::open(SystemPath("cannot open", inPath).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    const int descriptor = OpenDescriptor(SystemPath("cannot open", inPath).c_str(), O_RDONLY | O_NONBLOCK);
     if (descriptor < 0) Fail("cannot open", inPath, errno);
     const int error = SyncDescriptor(descriptor);
     ::close(descriptor);
@@ -55,7 +56,8 @@ void BringToDisk(const UTF16String& inPath) {
 }
 
 int SyncDescriptor(int inDescriptor) {
-    return Disk::Get().Sync(inDescriptor) == 0 || errno == EINVAL ? 0 : errno;
+    const bool isDone = Disk::Get().Sync(inDescriptor) == 0;
+    return isDone || errno == EINVAL || errno == ENOTSUP || errno == ENOSYS ? 0 : errno;
 }
 
 File::File(const UTF16String& inPath, int) : mPath(inPath) {}
@@ -119,9 +121,16 @@ bool File::IsOwn() const {
            S_ISREG(status.st_mode) && status.st_uid == ::geteuid();
 }
 
+/// A new file often gets the number of a deleted one, so the number says when it was made, too.
 File::Identity File::GetIdentity() const {
-    struct stat status {};
-    return QueryStatus(mPath, status) == 0 ? Identity{status.st_dev, status.st_ino} : Identity{};
+    struct statx status {};
+    if (mPath.find(u'\0') != UTF16String::npos ||
+        ::statx(AT_FDCWD, ToNativePath(mPath).c_str(), 0, STATX_INO | STATX_BTIME, &status) != 0)
+        return {};
+    constexpr std::uint64_t kNanoseconds = 1'000'000'000, kMix = 0x9E3779B97F4A7C15;
+    const std::uint64_t origin =
+        static_cast<std::uint64_t>(status.stx_btime.tv_sec) * kNanoseconds + status.stx_btime.tv_nsec;
+    return {makedev(status.stx_dev_major, status.stx_dev_minor), status.stx_ino + origin * kMix};
 }
 
 void File::BringToDisk() const {

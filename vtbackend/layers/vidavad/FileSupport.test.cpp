@@ -1,13 +1,18 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include "support/FullDisk.h"
+#include "support/PoorDrive.h"
 #include "support/TempFolder.h"
 #include "support/TestVolume.h"
 #include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+#include <cerrno>
 #include <fstream>
 #include <optional>
 #include <sstream>
@@ -99,6 +104,47 @@ TEST(FileSupport, NothingIsOverwrittenByARename) {
     mine.Rename(u"free");
     EXPECT_EQ(mine.FullPath(), folder / "free");
     EXPECT_EQ(Read(mine), "mine");
+}
+
+TEST(FileSupport, ADriveThatCannotDoEverythingIsUsedAllTheSame) {
+    test::TempFolder folder;
+    const File target(folder / "take.wav");
+    Write(target, "old");
+    Write(File(folder / "taken"), "theirs");
+    const std::vector<std::pair<unsigned, unsigned>> refusals{
+        {SYS_fsync, EOPNOTSUPP}, {SYS_fchmod, EPERM}, {SYS_renameat2, EINVAL}, {SYS_link, EPERM}, {SYS_linkat, EPERM}};
+    EXPECT_TRUE(test::RunOnPoorDrive(refusals, [&] {
+        SafeSave save(target);
+        Write(save.GetTempFile(), "new");
+        EXPECT_NO_THROW(save.Commit());
+        File file = target;
+        EXPECT_THROW(file.Rename(u"taken"), file_exception);
+        EXPECT_NO_THROW(file.Rename(u"free"));
+    }));
+    EXPECT_EQ(Read(File(folder / "free")), "new");
+    EXPECT_EQ(Read(File(folder / "taken")), "theirs");
+    EXPECT_EQ(Dir(folder.Path().u16string()).GetFiles().size(), 2u);
+}
+
+/// As some supervisors start programs. What these print would land in the file.
+TEST(FileSupport, NoFileTakesThePlaceOfAStandardStream) {
+    test::TempFolder folder;
+    const File file(folder / "take");
+    int kept[3];
+    for (int stream = 0; stream < 3; ++stream) {
+        kept[stream] = ::fcntl(stream, F_DUPFD_CLOEXEC, 3);
+        ::close(stream);
+    }
+    File(file).Create();
+    std::optional<OPlatformByteStream> writer(file);
+    std::optional<IPlatformByteStream> reader(file);
+    bool isFree = true;
+    for (int stream = 0; stream < 3; ++stream) {
+        isFree &= ::fcntl(stream, F_GETFD) < 0;
+        ::dup2(kept[stream], stream);
+        ::close(kept[stream]);
+    }
+    EXPECT_TRUE(isFree);
 }
 
 TEST(FileSupport, AProtectedFileIsLeftAlone) {
@@ -285,6 +331,7 @@ TEST(FileSupport, FreeNamesAreOnesThatADiskTakes) {
             EXPECT_EQ(FromNativePath(ToNativePath(take.GetName())), take.GetName()) << "half a character";
             File temporary = SafeSave(take).GetTempFile();
             EXPECT_NO_THROW(temporary.Create());
+            EXPECT_LE(ToNativePath(temporary.GetName()).size(), 143u) << "too long for encrypted folders";
         }
     }
     EXPECT_EQ(Dir(folder.Path().u16string()).GetFiles().size(), 24u);
