@@ -8,7 +8,9 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <string_view>
+#include <system_error>
 
 using namespace ferro;
 
@@ -168,9 +170,12 @@ bool WriteSession::TakeMetadata(FerroFormatInterface& inFormat) {
     return true;
 }
 
-/// Without a session nobody else could remove what there is of the file. False when it stays.
+/// Without a session nobody else could remove what there is of the file. False when it stays, as do the pipes and
+/// devices that can't be written.
 bool WriteSession::Discard() {
     mWriter.reset();
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(vidavad::filesupport::ToNativePath(mPath), error)) return false;
     try {
         vidavad::filesupport::File(mPath).Delete();
         return true;

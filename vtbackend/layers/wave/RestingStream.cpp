@@ -1,5 +1,7 @@
 #include "vtbackend/layers/wave/RestingStream.h"
 
+#include "vtbackend/layers/vidavad/FileNames.h"
+
 #include <sys/resource.h>
 #include <algorithm>
 #include <cerrno>
@@ -21,13 +23,13 @@ struct RestingStream::AwakeStreams {
         return static_cast<std::size_t>(std::max(limit.rlim_cur / kShare, kLeast));
     }
 
-    /// One that is being read is passed over.
+    /// One that is being read is passed over, and so is one that could not be opened again.
     void MakeRoom() {
         const std::size_t most = GetMost();
         for (auto stream = streams.end(); streams.size() >= most && stream != streams.begin();) {
             RestingStream& oldest = **--stream;
             const std::unique_lock other(oldest.mLock, std::try_to_lock);
-            if (!other) continue;
+            if (!other || !HasName(*oldest.mStream)) continue;
             oldest.mFile = oldest.mStream->GetFile();
             oldest.mStream.reset();
             stream = streams.erase(stream);
@@ -40,8 +42,8 @@ RestingStream::AwakeStreams& RestingStream::GetAwake() {
     return *awake;
 }
 
-RestingStream::RestingStream(const File& inFile, std::unique_ptr<IPlatformByteStream> inStream)
-    : mFile(inFile), mIdentity(inFile.GetIdentity()), mStream(std::move(inStream)) {
+RestingStream::RestingStream(std::unique_ptr<IPlatformByteStream> inStream)
+    : mStream(std::move(inStream)), mIdentity(mStream->GetFile().GetIdentity()) {
     BecomeLatest();
 }
 

@@ -10,13 +10,13 @@
 namespace wave {
 
 /// A file that is open for reading, maybe among thousands. A process has few descriptors, so those that had theirs for
-/// longest rest without, and open the file again when it is read. One that was replaced meanwhile can't be read.
+/// longest rest without, and open the file again when it is read. One that was replaced meanwhile can't be read; one
+/// that has lost its name stays open.
 ///
 /// Any thread may read. Locks: mLock, then that of all streams, under which others' locks are only tried.
 class RestingStream {
 public:
-    RestingStream(const vidavad::filesupport::File& inFile,
-                  std::unique_ptr<vidavad::filesupport::IPlatformByteStream> inStream);
+    explicit RestingStream(std::unique_ptr<vidavad::filesupport::IPlatformByteStream> inStream);
     ~RestingStream();
     RestingStream(const RestingStream&) = delete;
     RestingStream& operator=(const RestingStream&) = delete;
@@ -30,11 +30,10 @@ private:
     void Wake();
     void BecomeLatest();
 
-    vidavad::filesupport::File mFile;  // as it was called when it last went to rest
-    const vidavad::filesupport::File::Identity mIdentity;
-
     std::mutex mLock;
     std::unique_ptr<vidavad::filesupport::IPlatformByteStream> mStream;  // null while it rests
+    vidavad::filesupport::File mFile;                                    // as it was called when it went to rest
+    const vidavad::filesupport::File::Identity mIdentity;
     std::list<RestingStream*>::iterator mPlace;  // among those awake, while it is; guarded by their lock
 };
 

@@ -23,6 +23,8 @@ constexpr std::uint64_t kLargestHeaderChunk = 65536;
 constexpr std::uint64_t kMostBytesPerRead = 0x80000000;
 
 constexpr std::uint32_t kUnknownSize = 0xFFFFFFFF;
+/// Others who write into a pipe tell as many whole frames as fit in this.
+constexpr std::uint32_t kSizeOfPipe = 0x7FFFF000, kLargestFrame = 0xFFFF;
 
 constexpr std::uint32_t kDataChunk = MakeChunkId("data"), kLongSizesChunk = MakeChunkId("ds64");
 constexpr std::array kCommonChunks{
@@ -76,7 +78,9 @@ public:
             const std::uint64_t rest = mLength - position;
             std::uint64_t size = GetSize(*header);
             if (header->id == kDataChunk) size = RestoreSize(position, size);
-            if (header->id == kDataChunk && (size == 0 || size == kUnknownSize)) size = AreChunks(position) ? 0 : rest;
+            const bool isOfPipe = size > rest && size <= kSizeOfPipe && size > kSizeOfPipe - kLargestFrame;
+            if (header->id == kDataChunk && (size == 0 || size == kUnknownSize || isOfPipe))
+                size = AreChunks(position) ? 0 : rest;
             const bool isCut = size > rest;
             size = std::min(size, rest);
             if (header->id == kLongSizesChunk) ReadLongSizes(position, size);
@@ -228,20 +232,6 @@ WaveOpenResult ResultOfKind(WaveFormatKind inKind) {
     return kWaveOpen_UnsupportedTag;
 }
 
-// 24 bits in 4 bytes are integers in the lower or in the upper three, or floats. The samples tell.
-
-/// As integers in the lower bytes have it, and no float that can be heard.
-bool HasSignInTopByte(std::uint32_t inSample) {
-    const std::uint32_t top = inSample >> 24;
-    return top == 0 || top == 0xFF;
-}
-
-/// Integers in the upper bytes would be far too loud as soon as they are negative.
-bool IsFloatIn24BitRange(std::uint32_t inSample) {
-    constexpr float kFullScale = 0x1p23f, kMostGain = 16;
-    return std::abs(std::bit_cast<float>(inSample)) <= kFullScale * kMostGain;
-}
-
 }  // namespace
 
 WaveOpenResult ReadWaveChunks(IPlatformByteStream& inFile, std::vector<WaveChunk>& outChunks, WaveFormatInfo& outFormat,
@@ -319,7 +309,7 @@ WaveOpenResult WaveReader::Load(const vidavad::UTF16String& inPath, vidavad::UTF
     std::vector<WaveChunk> chunks;
     const auto indexed = ReadWaveChunks(*stream, chunks, mFormat, outReason);
     if (indexed != kWaveOpen_Success) return indexed;
-    mStream = std::make_unique<RestingStream>(file, std::move(stream));
+    mStream = std::make_unique<RestingStream>(std::move(stream));
     SortChunks(chunks);
     if (const auto result = ResultOfKind(mFormat.kind); result != kWaveOpen_Success) return result;
     if (mFormat.channels == 0) return kWaveOpen_FormatUnreadable;
@@ -355,8 +345,9 @@ void WaveReader::ChooseEncoding() {
     const std::uint32_t bytes = (mFormat.bitsPerSample + 7) / 8;
     if (mFormat.bytesPerSample != std::bit_ceil(bytes)) mFormat.bytesPerSample = bytes;
     if (mFormat.bytesPerSample == 4 && mFormat.bitsPerSample == 24) {
-        if (DoSamplesPass(&HasSignInTopByte)) return;
-        if (mFormat.kind == kWaveFormat_PCM && DoSamplesPass(&IsFloatIn24BitRange))
+        const WideSamples samples = ExamineWideSamples();
+        if (samples == WideSamples::kLowerBytes) return;
+        if (mFormat.kind == kWaveFormat_PCM && samples == WideSamples::kFloats)
             mEncoding = kWaveEncoding_FloatIn24BitRange;
     } else if (mFormat.kind == kWaveFormat_PCM && mFormat.bitsPerSample == 32 &&
                mFormat.extraBytes == std::vector<std::uint8_t>{1, 0}) {
@@ -365,23 +356,33 @@ void WaveReader::ChooseEncoding() {
     mFormat.bitsPerSample = mFormat.bytesPerSample * 8;  // fewer lie in the upper ones
 }
 
-/// Up to the first that does not, or until enough were heard.
-bool WaveReader::DoSamplesPass(bool (*inTest)(std::uint32_t inSample)) {
-    constexpr std::uint64_t kStep = 65536, kSampleSize = 4;
-    constexpr int kEnough = 1000;  // samples other than 0
+/// What 24 bits in 4 bytes are. The samples tell. As long as they are quiet, integers look the same in the lower and in
+/// the upper three bytes, except that the lowest byte of the upper ones is always 0. Looks at places all over the file,
+/// until there was enough sound: it may begin with an hour of silence, or hold nothing else.
+WaveReader::WideSamples WaveReader::ExamineWideSamples() {
+    constexpr std::uint64_t kStep = 65536, kMostSteps = 64, kSampleSize = 4;
+    constexpr int kEnough = 1000;                  // samples that don't look the same
+    constexpr float kLoudestFloat = 0x1p23f * 16;  // integers in the upper bytes seem louder, or are no number
+    bool isSignOnTop = true, isBottomEmpty = true, areFloats = true;
     mFrames.resize(kStep);
-    int heard = 0;
+    int told = 0;
     const std::uint64_t end = mDataBytes / kSampleSize * kSampleSize;
-    for (std::uint64_t offset = 0; offset < end && heard < kEnough; offset += kStep) {
+    const std::uint64_t distance = std::max(kStep, end / kMostSteps / kSampleSize * kSampleSize);
+    for (std::uint64_t offset = 0; offset < end && told < kEnough; offset += distance) {
         const std::uint64_t count = std::min(kStep, end - offset);
         if (!ReadDataBytes(static_cast<std::int64_t>(offset), static_cast<std::int64_t>(count), mFrames.data())) break;
         for (std::uint64_t i = 0; i < count; i += kSampleSize) {
             const auto sample = ReadNumber<std::uint32_t>(&mFrames[i]);
-            if (!inTest(sample)) return false;
-            if (sample != 0) ++heard;
+            const std::uint32_t top = sample >> 24, bottom = sample & 0xFF;
+            const bool hasSign = top == 0 || top == 0xFF;
+            isSignOnTop &= hasSign;
+            isBottomEmpty &= bottom == 0;
+            areFloats &= std::abs(std::bit_cast<float>(sample)) <= kLoudestFloat;
+            if (!hasSign || bottom != 0) ++told;
         }
     }
-    return true;
+    if (isSignOnTop) return isBottomEmpty ? WideSamples::kUpperBytes : WideSamples::kLowerBytes;
+    return areFloats ? WideSamples::kFloats : WideSamples::kUpperBytes;
 }
 
 std::uint64_t WaveReader::GetDataPosition() const {

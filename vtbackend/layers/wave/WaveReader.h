@@ -93,7 +93,8 @@ private:
     WaveOpenResult Load(const vidavad::UTF16String& inPath, vidavad::UTF8String* outReason);
     void SortChunks(const std::vector<WaveChunk>& inChunks);
     void ChooseEncoding();
-    bool DoSamplesPass(bool (*inTest)(std::uint32_t inSample));
+    enum class WideSamples { kLowerBytes, kUpperBytes, kFloats };  // of 4 bytes; integers but for the last
+    WideSamples ExamineWideSamples();
     WaveSampleConverter SelectConverter() const {
         return SelectWaveSampleConverter(mFormat.bytesPerSample, mFormat.bitsPerSample, mEncoding);
     }

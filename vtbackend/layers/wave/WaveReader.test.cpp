@@ -49,10 +49,20 @@ TEST_F(WaveReading, ManyMoreFilesThanAProcessMayHaveOpenStayReadable) {
     for (const auto& reader : readers) EXPECT_TRUE(reader->ReadDataBytes(0, 8, read.data()));
     EXPECT_EQ(read, Bytes(kSamples.begin(), kSamples.begin() + 8));
 
-    // What another program puts in the place of a file must not be taken for it.
-    WriteFile(mPath, MakeWave(kFormat + data));
-    std::filesystem::rename(mPath, paths.front());
-    EXPECT_FALSE(readers.front()->ReadDataBytes(0, 8, read.data()));
+    // What another program puts in the place of a file must not be taken for it, also where the disk gives it the
+    // number of the old one. One that was open when it lost its name stays readable.
+    const Bytes other = MakeWave(kFormat + MakeChunk("data", Bytes(10)));
+    WriteFile(mPath, other);
+    std::filesystem::rename(mPath, paths[0]);
+    for (const std::size_t i : {std::size_t{1}, paths.size() - 1}) {
+        std::filesystem::remove(paths[i]);
+        WriteFile(paths[i], other);
+    }
+    for (std::size_t i = 2; i < 100; ++i) EXPECT_TRUE(readers[i]->ReadDataBytes(0, 8, read.data()));
+    EXPECT_FALSE(readers[0]->ReadDataBytes(0, 8, read.data()));
+    EXPECT_FALSE(readers[1]->ReadDataBytes(0, 8, read.data()));
+    EXPECT_TRUE(readers.back()->ReadDataBytes(0, 8, read.data()));
+    EXPECT_EQ(read, Bytes(kSamples.begin(), kSamples.begin() + 8));
     ::setrlimit(RLIMIT_NOFILE, &before);
 }
 
@@ -148,10 +158,10 @@ Bytes MakeExtensibleFormat(int inBlockSize, int inBits) {
 
 TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
     constexpr std::uint32_t kUnknown = 0xFFFFFFFF;
-    const std::vector<float> sound{0.5f, -0.25f}, silence;
+    const std::vector<float> sound{0.5f, -0.25f}, silence, soft{0x1p-10f, -0x1p-11f}, fine{0.5f, -0.25f, 0x1p-23f};
     const Bytes mono = MakeFormatChunk(1, 1, 48000, 16), list = MakeChunk("LIST", {1, 2, 3, 4});
     const Bytes data = MakeChunk("data", {0, 0x40, 0, 0xE0}), noData = MakeChunk("data", {});
-    const Bytes wideIntegers = MakeChunk("data", {0, 0, 0x40, 0, 0, 0, 0xE0, 0xFF});
+    const Bytes wideIntegers = MakeChunk("data", {0, 0, 0x40, 0, 0, 0, 0xE0, 0xFF, 1, 0, 0, 0});
     const Bytes floats = MakeChunk("data", {0, 0, 0, 0x3F, 0, 0, 0x80, 0xBE});
     const Bytes scaledFloats = MakeChunk("data", {0, 0, 0, 0, 0, 0, 0x80, 0x4A, 0, 0, 0, 0xCA});
     Bytes unusualPadding = MakeChunk("note", {1, 2, 3});
@@ -163,12 +173,16 @@ TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
         bool endsEarly = false;
     } cases[] = {
         {"24-bit integers in 4 bytes", MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) + wideIntegers),
-         sound},
-        {"the same, extensible", MakeWave(MakeExtensibleFormat(4, 24) + wideIntegers), sound},
+         fine},
+        {"the same, extensible", MakeWave(MakeExtensibleFormat(4, 24) + wideIntegers), fine},
         {"24-bit integers in the upper 3 of 4 bytes",
          MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) +
                   MakeChunk("data", {0, 0, 0, 0x40, 0, 0, 0, 0xE0})),
          sound},
+        {"the same, quiet",
+         MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) +
+                  MakeChunk("data", {0, 0, 0x20, 0, 0, 0, 0xF0, 0xFF})),
+         soft},
         {"floats in the range of 24 bits",
          MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) + scaledFloats),
          {0, 0.5f, -0.25f}},
@@ -185,6 +199,8 @@ TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
         {"size 0, then chunks", MakeWave(mono + noData + list + list), silence},
         {"size 0 at the end", MakeWave(mono + noData), silence},
         {"unknown size", MakeWave(mono + WithSize(data, kUnknown)), sound},
+        {"written into a pipe", MakeWave(mono + WithSize(data, 0x7FFFF000)), sound},
+        {"whole frames of 6 bytes in a pipe", MakeWave(mono + WithSize(data, 0x7FFFEFFC)), sound},
         {"RF64 without sizes", MakeRF64(MakeLongSizes(0) + mono + WithSize(data, kUnknown)), sound},
         {"RF64 with a size in the chunk only", MakeRF64(MakeLongSizes(0) + mono + data + list), sound},
         {"RF64 with another size in the chunk", MakeRF64(MakeLongSizes(2) + mono + data + list), sound},
@@ -204,6 +220,33 @@ TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
         EXPECT_TRUE(reader->ReadFloats(0, reader->GetSampleCount(), {samples.data()}, read));
         EXPECT_EQ(samples, odd.samples);
     }
+}
+
+/// Of all files, by this process.
+std::uint64_t CountBytesRead() {
+    std::ifstream counts("/proc/self/io");
+    std::string name;
+    std::uint64_t bytes = 0;
+    counts >> name >> bytes;
+    return bytes;
+}
+
+TEST_F(WaveReading, HearsWhereWideSamplesLieHoweverLongItIsQuiet) {
+    // Room tone, then hours of silence.
+    Bytes quiet;
+    for (int i = 0; i < 2000; ++i) Append(quiet, static_cast<std::uint32_t>(i % 7 - 3) << 8, 4);
+    constexpr std::uint32_t kDataSize = 3u << 30;
+    const Bytes format = WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4);
+    WriteFile(mPath, MakeWave(format + WithSize(MakeChunk("data", quiet), kDataSize)));
+    std::filesystem::resize_file(mPath, kDataSize + 44);  // takes no room on the disk
+    const std::uint64_t before = CountBytesRead();
+    const auto reader = WaveReader::Open(mPath, mResult, mTag);
+    EXPECT_LT(CountBytesRead() - before, 16u << 20);
+    ASSERT_TRUE(reader);
+    float sample;
+    std::int64_t read;
+    EXPECT_TRUE(reader->ReadFloats(0, 1, {&sample}, read));
+    EXPECT_EQ(sample, -3 * 0x1p-23f);
 }
 
 TEST_F(WaveReading, FindsAllAudioOfALongRecordingWithoutASizeOrWithAnOldOne) {
