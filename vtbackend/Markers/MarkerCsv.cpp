@@ -20,7 +20,11 @@ using vidavad::utility::UTF16to8;
 using vidavad::utility::UTF8to16;
 
 enum Column { kName, kStart, kDuration, kTimeFormat, kType, kDescription, kColumns };
-constexpr const char* kColumnNames[] = {"Name", "Start", "Duration", "Time Format", "Type", "Description"};
+/// Timecode has whole frames in the columns that every program reads, because many understand no other. What lies
+/// within a frame stands behind those.
+enum ExactColumn { kExactStart = kColumns, kExactDuration, kColumnsOfTimecode };
+constexpr const char* kColumnNames[] = {"Name", "Start",       "Duration",    "Time Format",
+                                        "Type", "Description", "Exact Start", "Exact Duration"};
 
 constexpr struct {
     MarkerType type;
@@ -81,10 +85,14 @@ std::optional<TimeFormat> ReadFormat(const UTF8String& inWord) {
     return TimeFormat{isFrames ? kTimecode_Frames : kTimecode_Samples, static_cast<std::int32_t>(rate)};
 }
 
-std::int64_t ReadTime(const UTF8String& inText, const TimeFormat& inFormat, std::int32_t inSampleRate) {
+std::int64_t ReadTime(const csv::Record& inRecord, Column inColumn, ExactColumn inExactColumn,
+                      const TimeFormat& inFormat, std::int32_t inSampleRate) {
+    const UTF8String& time = inRecord[inColumn];
+    // Somebody may have changed the other one.
+    const bool isExact = inRecord.size() > inExactColumn && inRecord[inExactColumn].starts_with(time + ".");
     std::int64_t position = -1;
-    const bool isRead = ConvertTimecodeToSamples(position, UTF8to16(inText), inFormat.format, inSampleRate,
-                                                 inFormat.rate, nullptr, false);
+    const bool isRead = ConvertTimecodeToSamples(position, UTF8to16(isExact ? inRecord[inExactColumn] : time),
+                                                 inFormat.format, inSampleRate, inFormat.rate, nullptr, false);
     if (isRead && inFormat.format == kTimecode_Samples)
         return UpdateValueFromPossibleSampleRateChange(position, inFormat.rate, inSampleRate);
     return position;
@@ -95,23 +103,29 @@ std::int64_t ReadTime(const UTF8String& inText, const TimeFormat& inFormat, std:
 bool BuildCSVDocumentFromMarkers(csv::Document& outDocument, const std::vector<Marker::Ptr>& inMarkers,
                                  TimecodeFormat inFormat, std::int32_t inSampleRate, std::int32_t inFrameRate) {
     csv::Document document;
-    const auto addRecord = [&](const UTF8String(&inFields)[kColumns]) {
+    const bool isTimecode = inFormat != kTimecode_Decimal && inFormat != kTimecode_Samples;
+    const auto addRecord = [&](const UTF8String(&inFields)[kColumnsOfTimecode]) {
         document.emplace_back();
-        for (const UTF8String& field : inFields) csv::AddFieldToRecord(document.back(), field);
+        const std::size_t columns = isTimecode ? std::size_t{kColumnsOfTimecode} : std::size_t{kColumns};
+        for (std::size_t i = 0; i < columns; ++i) csv::AddFieldToRecord(document.back(), inFields[i]);
     };
     const auto getTime = [&](std::int64_t inPosition) {
         UTF16String text;
         ConvertSamplesToTimecode(text, inPosition, inSampleRate, inFormat, inFrameRate, nullptr, false);
         return UTF16to8(text);
     };
-    UTF8String header[kColumns];
+    const auto getFrames = [&](const UTF8String& inTime) {
+        return isTimecode ? inTime.substr(0, inTime.find('.')) : inTime;
+    };
+    UTF8String header[kColumnsOfTimecode];
     std::copy(std::begin(kColumnNames), std::end(kColumnNames), header);
     addRecord(header);
     const UTF8String format = GetFormatWord(inFormat, inSampleRate, inFrameRate);
     for (const Marker::Ptr& marker : inMarkers) {
         if (!marker) continue;
-        addRecord({UTF16to8(marker->GetName()), getTime(marker->GetStart()), getTime(marker->GetLength()), format,
-                   GetTypeWord(marker->GetMarkerType()), UTF16to8(marker->GetDescription(false))});
+        const UTF8String start = getTime(marker->GetStart()), duration = getTime(marker->GetLength());
+        addRecord({UTF16to8(marker->GetName()), getFrames(start), getFrames(duration), format,
+                   GetTypeWord(marker->GetMarkerType()), UTF16to8(marker->GetDescription(false)), start, duration});
     }
     outDocument.swap(document);
     return true;
@@ -125,9 +139,10 @@ bool BuildMarkersFromCSVDocument(std::vector<Marker::Ptr>& outMarkers, const csv
         if (record.size() < kColumns) continue;
         const auto format = ReadFormat(record[kTimeFormat]);
         if (!format) return false;
-        markers.push_back(new Marker(
-            UTF8to16(record[kName]), ReadType(record[kType]), ReadTime(record[kStart], *format, inSampleRate),
-            ReadTime(record[kDuration], *format, inSampleRate), UTF8to16(record[kDescription])));
+        markers.push_back(new Marker(UTF8to16(record[kName]), ReadType(record[kType]),
+                                     ReadTime(record, kStart, kExactStart, *format, inSampleRate),
+                                     ReadTime(record, kDuration, kExactDuration, *format, inSampleRate),
+                                     UTF8to16(record[kDescription])));
     }
     if (markers.empty()) return false;
     outMarkers.swap(markers);

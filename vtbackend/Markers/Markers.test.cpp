@@ -245,6 +245,7 @@ TEST(MarkerCsv, MarkersComeBackFromAFileInEveryTimeFormat) {
         ASSERT_TRUE(csv::WriteDocumentToFile(file, document));
         csv::Document read;
         ASSERT_TRUE(csv::ParseDocumentFromFile(file, read));
+        EXPECT_TRUE(!format.frameRate || read[2][1].size() == 11u) << "no time that others read: " << read[2][1];
         ASSERT_TRUE(BuildMarkersFromCSVDocument(markers, read, 48000)) << format.format;
         for (std::size_t i = 0; i < markers.size(); ++i) {
             EXPECT_EQ(markers[i]->GetStart(), positions[i]) << format.format;
@@ -269,9 +270,14 @@ TEST(MarkerCsv, OtherFilesAreReadAsFarAsTheyMakeSense) {
     EXPECT_EQ(markers[0]->GetLength(), 24000);
     EXPECT_EQ(markers[0]->GetMarkerType(), kMarkerType_Unknown);
     EXPECT_EQ(markers[1]->GetStart(), -1);
+    // Somebody has moved the start in a table, and not the exact one.
+    EXPECT_TRUE(
+        read({{"a", "00:00:02:00", "00:00:00:01", "25 fps", "Cue", "", "00:00:01:00.5", "00:00:00:01.5"}}, markers));
+    EXPECT_EQ(markers[0]->GetStart(), 96000);
+    EXPECT_EQ(markers[0]->GetLength(), 2880);
     for (const char* format : {"DECIMAL", "0 fps", "0.5 fps", " fps", "1e300 Hz", "-1 Hz", "unknown"}) {
         EXPECT_FALSE(read({{"a", "0", "0", "decimal", "Cue", ""}, {"b", "0", "0", format, "Cue", ""}}, markers))
             << format;
-        EXPECT_EQ(markers.size(), 2u);
+        EXPECT_EQ(markers.size(), 1u);
     }
 }

@@ -91,6 +91,29 @@ TEST(RiffMarkers, ComeBackWithTheirPlayListAndLeaveOtherChunksAlone) {
     EXPECT_EQ(resources.size(), 1u);
 }
 
+TEST(RiffMarkers, WhatCarelessProgramsWroteIsReadAsFarAsItCanBe) {
+    const auto type = MetadataResource::GetGenericWaveMetadataResourceID();
+    MetadataResourceList resources;
+    std::vector<Marker::Ptr> markers;
+    for (const char16_t* name : {u"even", u"odd", u"last"})
+        markers.push_back(new Marker(name, kMarkerType_Cue, 1000 * std::ssize(markers), 0, u""));
+    InsertMarkersIntoRiffData(resources, markers, {});
+    const std::string cues = GetBytes(*resources.front()), labels = GetBytes(*resources.back());
+    std::string sameNumbers = cues, sameNumbersOfLabels = labels, unpadded = labels;
+    for (std::size_t point = 0; point < 3; ++point) sameNumbers[12 + 24 * point] = 1;
+    for (std::size_t id = 12; id < labels.size();) {
+        sameNumbersOfLabels[id + 8] = 1;
+        const auto size = static_cast<unsigned char>(labels[id + 4]);
+        id += 8 + size + size % 2;
+    }
+    for (const char* name : {"even", "last"}) unpadded.erase(unpadded.find(name) + 5, 1);
+    std::vector<PlayListItem::Ptr> items;
+    for (const auto& [cue, label] : {std::pair(sameNumbers, sameNumbersOfLabels), std::pair(cues, unpadded)}) {
+        ExtractMarkersFromRiffData({MakeResource(type, cue), MakeResource(type, label)}, markers, items);
+        EXPECT_EQ(Show(markers), "even 1 0 0 0; odd 1 1000 0 0; last 1 2000 0 0; ");
+    }
+}
+
 TEST(RiffMarkers, UnnamedPointsSavedAgainAndAgainLeaveOneEmptyList) {
     MetadataResourceList resources;
     for (int save = 0; save < 3; ++save) {

@@ -64,7 +64,8 @@ Chunks Sort(const MetadataResourceList& inResources) {
     return chunks;
 }
 
-using RawCues = std::map<std::uint32_t, RawCueData>;  // by id
+/// By id. Careless programs give one to several points, whose names then follow each other as the points do.
+using RawCues = std::multimap<std::uint32_t, RawCueData>;
 
 /// False when the chunk ended before its time.
 bool ReadCues(const MetadataResource& inChunk, RawCues& ioCues) {
@@ -75,7 +76,10 @@ bool ReadCues(const MetadataResource& inChunk, RawCues& ioCues) {
         const std::int64_t point = kFirstEntry + i * kPointBytes;
         const auto id = chunk.GetNumber(point, 4), position = chunk.GetNumber(point + 20, 4);
         if (!id || !position) return false;
-        ioCues[*id] = {.id = *id, .name = {}, .note = {}, .position = *position};
+        const auto [first, end] = ioCues.equal_range(*id);
+        const bool isKnown =
+            std::any_of(first, end, [&](const auto& inEntry) { return inEntry.second.position == *position; });
+        if (!isKnown) ioCues.emplace(*id, RawCueData{.id = *id, .name = {}, .note = {}, .position = *position});
     }
     return true;
 }
@@ -86,9 +90,14 @@ bool ReadLabel(const ChunkReader& inChunk, const std::string& inCode, std::int64
     const auto id = inChunk.GetNumber(inPart, 4);
     if (!id) return false;
     RawCueData unknown;
-    const auto found = ioCues.find(*id);
-    RawCueData& cue = found == ioCues.end() ? unknown : found->second;
+    const auto findCue = [&](const auto& inIsFree) -> RawCueData& {
+        const auto [first, end] = ioCues.equal_range(*id);
+        if (first == end) return unknown;
+        const auto free = std::find_if(first, end, [&](const auto& inEntry) { return inIsFree(inEntry.second); });
+        return free == end ? std::prev(end)->second : free->second;
+    };
     if (inCode == "ltxt" && inSize >= 8) {
+        RawCueData& cue = findCue([](const RawCueData& inCue) { return !inCue.length && !inCue.isTrack; });
         const auto length = inChunk.GetNumber(inPart + 4, 4);
         if (length) cue.length = *length;
         const auto purpose = inChunk.GetText(inPart + 8, 4);
@@ -97,9 +106,17 @@ bool ReadLabel(const ChunkReader& inChunk, const std::string& inCode, std::int64
     } else if ((inCode == "labl" || inCode == "note") && inSize > 4) {
         const auto text = inChunk.GetText(inPart + 4, std::int64_t(inSize) - 4);
         if (!text) return false;
-        (inCode == "labl" ? cue.name : cue.note) = text->substr(0, text->find('\0'));
+        std::string RawCueData::*const place = inCode == "labl" ? &RawCueData::name : &RawCueData::note;
+        findCue([&](const RawCueData& inCue) { return (inCue.*place).empty(); }).*place =
+            text->substr(0, text->find('\0'));
     }
     return true;
+}
+
+/// Behind one that is odd. Careless programs leave out the byte that fills it up.
+bool IsLabel(const ChunkReader& inChunk, std::int64_t inPart) {
+    const auto code = inChunk.GetText(inPart, 4);
+    return code == "labl" || code == "note" || code == "ltxt";
 }
 
 void ReadLabels(const MetadataResource& inList, RawCues& ioCues) {
@@ -110,7 +127,8 @@ void ReadLabels(const MetadataResource& inList, RawCues& ioCues) {
         const auto code = chunk.GetText(part, 4);
         const auto size = chunk.GetNumber(part + 4, 4);
         if (!code || !size || !ReadLabel(chunk, *code, part + 8, *size, ioCues)) return;
-        part += 8 + std::int64_t(*size) + *size % 2;
+        part += 8 + std::int64_t(*size);
+        if (*size % 2 == 1 && !IsLabel(chunk, part)) ++part;
     }
 }
 
@@ -216,7 +234,7 @@ void ExtractMarkersFromRiffData(const MetadataResourceList& inResources, std::ve
         outMarkers.push_back(new Marker(UTF8to16(ReadLegacyText(cue.name)),
                                         cue.isTrack ? kMarkerType_Track : kMarkerType_Cue, cue.position, cue.length,
                                         UTF8to16(ReadLegacyText(cue.note))));
-        markers[id] = outMarkers.back();
+        markers.emplace(id, outMarkers.back());
     }
     if (markers.empty() || !chunks.playList) return;
     for (const RawPlayListData& entry : ReadPlayList(*chunks.playList)) {
