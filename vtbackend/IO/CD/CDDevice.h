@@ -16,7 +16,7 @@ class HttpSession;
 /// An audio disc in its drive: what is on it, and what a look-up server on the network says about it.
 ///
 /// Sectors count from where the first track usually starts, tracks from 0; what is asked about others is 0, false or
-/// empty. One thread at a time uses a drive, and waits for it. Nothing throws.
+/// empty. One thread at a time uses a drive, and waits for it; any may close it. Nothing throws.
 class CDDevice : public vidavad::utility::RefCountedObject {
 public:
     enum StatusCode : std::int32_t {

@@ -7,6 +7,9 @@
 
 #include <gtest/gtest.h>
 
+#include <memory>
+#include <thread>
+
 using namespace vtb;
 
 namespace {
@@ -34,6 +37,36 @@ TEST(CDDevice, DrivesAreFoundNamedAndLockTheirDisc) {
     device = drive.Open();
     EXPECT_TRUE(disc.isLocked);
     device = nullptr;
+    EXPECT_FALSE(disc.isLocked);
+}
+
+/// Players read a disc on a thread of their own.
+TEST(CDDeviceThreads, MayBeClosedWhileItIsRead) {
+    struct ClosedMeanwhile : ScsiDrive {
+        ClosedMeanwhile(std::unique_ptr<ScsiDrive> inDisc, boost::intrusive_ptr<CDDevice>& inDevice, bool& outIsGone)
+            : disc(std::move(inDisc)), device(inDevice), isGone(outIsGone) {}
+        ~ClosedMeanwhile() override { isGone = true; }
+        bool Execute(const std::vector<std::uint8_t>& inCommand, void* outData, std::uint32_t inLength,
+                     std::uint32_t inTimeLimit) override {
+            constexpr std::uint8_t kRead = 0xBE;
+            if (inCommand[0] == kRead) std::thread([&] { device->Close(); }).join();
+            EXPECT_FALSE(isGone);
+            return !isGone && disc->Execute(inCommand, outData, inLength, inTimeLimit);
+        }
+        const std::unique_ptr<ScsiDrive> disc;
+        boost::intrusive_ptr<CDDevice>& device;
+        bool& isGone;
+    };
+    test::DiscImage disc(test::DiscImage::Tracks{{300}});
+    boost::intrusive_ptr<CDDevice> device;
+    bool isGone = false;
+    test::DiscDrive drive([&](const vidavad::UTF16String& inFile) {
+        return std::make_unique<ClosedMeanwhile>(disc.GetOpener()(inFile), device, isGone);
+    });
+    device = drive.Open();
+    std::vector<std::uint8_t> audio(device->GetTrackBytes(0));
+    EXPECT_FALSE(device->Read(0, 300, audio.data()));
+    EXPECT_TRUE(isGone);
     EXPECT_FALSE(disc.isLocked);
 }
 

@@ -47,8 +47,8 @@ bool OS_CDDevice::Open() {
     mHasCaps = false;
     Close();
     const std::string file = "/dev/sr" + std::to_string(mDevice.driveLetter - 'A');
-    mDrive = mOpenDrive(vidavad::utility::UTF8to16(file));
-    if (!mDrive) return false;
+    SetDrive(mOpenDrive(vidavad::utility::UTF8to16(file)));
+    if (!GetDrive()) return false;
     Lock(true);
     mHasCaps = LoadCapsData();
     if (LoadTOC()) return true;
@@ -58,13 +58,24 @@ bool OS_CDDevice::Open() {
 
 /// The lock is the drive's, and would stay behind.
 void OS_CDDevice::Close() {
-    if (mDrive) OS_CDDevice::Lock(false);
-    mDrive.reset();
+    OS_CDDevice::Lock(false);
+    SetDrive(nullptr);
+}
+
+std::shared_ptr<ScsiDrive> OS_CDDevice::GetDrive() const {
+    const std::lock_guard lock(mDriveLock);
+    return mDrive;
+}
+
+void OS_CDDevice::SetDrive(std::shared_ptr<ScsiDrive> inDrive) {
+    const std::lock_guard lock(mDriveLock);
+    mDrive.swap(inDrive);
 }
 
 bool OS_CDDevice::SendScsiCommand(const std::vector<std::uint8_t>& inCommand, void* outData,
                                   std::uint32_t inLength) const {
-    return mDrive && mDrive->Execute(inCommand, outData, inLength, kTimeLimit);
+    const std::shared_ptr<ScsiDrive> drive = GetDrive();
+    return drive && drive->Execute(inCommand, outData, inLength, kTimeLimit);
 }
 
 bool OS_CDDevice::Lock(bool inLock) {
@@ -108,7 +119,7 @@ bool OS_CDDevice::Read(std::uint32_t inSector, std::uint32_t inCount, std::uint8
         if (!SendScsiCommand(command, outBytes + std::size_t(done) * size, count * size)) return false;
         done += count;
     }
-    return mDrive != nullptr;
+    return GetDrive() != nullptr;
 }
 
 // Abilities: page 2A, behind the header of the answer.

@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 namespace vtb {
@@ -20,7 +21,7 @@ struct CDDEVICECAPS {
 };
 
 /// One of the system's drives. The disc is locked in it from Open to Eject or Close; its contents are read once, by
-/// Open.
+/// Open. Any thread may close it while another one reads: the command under way ends first, and the next one fails.
 class OS_CDDevice : public CDDevice {
 public:
     using OpenDrive = boost::function<std::unique_ptr<ScsiDrive>(const vidavad::UTF16String& inDeviceFile)>;
@@ -54,11 +55,14 @@ private:
     static std::uint32_t AddressToSectors(const std::uint8_t* inAddress);
     bool SendScsiCommand(const std::vector<std::uint8_t>& inCommand, void* outData = nullptr,
                          std::uint32_t inLength = 0) const;
+    std::shared_ptr<ScsiDrive> GetDrive() const;
+    void SetDrive(std::shared_ptr<ScsiDrive> inDrive);
     std::uint32_t GetCapability(std::size_t inOffset) const;
 
     const CDDEVICECAPS mDevice;
     const OpenDrive mOpenDrive;
-    std::unique_ptr<ScsiDrive> mDrive;  // null while closed
+    mutable std::mutex mDriveLock;      // guards the next one; never held during a command
+    std::shared_ptr<ScsiDrive> mDrive;  // null while closed
     bool mHasCaps = false;
     std::array<std::uint8_t, 256> mCaps{};  // the drive's own account of its abilities
 };
