@@ -61,7 +61,7 @@ FerroAudioWriter::FerroAudioWriter(boost::intrusive_ptr<FerroPlugin> inPlugIn)
     : mImpl(std::make_unique<Impl>(std::move(inPlugIn))) {}
 
 FerroAudioWriter::~FerroAudioWriter() {
-    if (mImpl->mSession && mImpl->mSession->IsValid()) Finish(false);
+    if (mImpl->mSession && !mImpl->mSession->IsClosed()) Finish(false);
 }
 
 FerroAudioWriter::FerroAudioWriterExtendedError FerroAudioWriter::Initialize(const UTF16String& inPath,

@@ -1,9 +1,13 @@
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 
 #include "support/FormatFolder.h"
+#include "vtbackend/core/ExtendedErrorInfo.h"
 #include "vtbackend/FerroHost/FerroAudioFileSettings.h"
+#include "vtbackend/FerroHost/FerroReader.h"
+#include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 using namespace vtb;
 using testing::ElementsAre;
@@ -45,6 +49,46 @@ TEST_F(FerroAudioWriterTest, CompletesWhatIsFinishedAndAbandonsWhatIsDropped) {
     writer.reset();
     EXPECT_THAT(abandoned, ElementsAre(false, true));
     EXPECT_THAT(script.GetCommands(), ElementsAre(17, 18, 19, 17, 19));
+}
+
+TEST_F(FerroAudioWriterTest, TellsAPlugInWithoutSessionDataThatItsFileIsAbandoned) {
+    script.answers[17] = [](void*, void* inInterface) {
+        static_cast<ferro::FerroWriteStartInterface*>(inInterface)->SetSessionData(nullptr);
+        return 0;
+    };
+    writer->Initialize(u"out.scr", settings);
+    EXPECT_EQ(writer->Start(), kNoError);
+    writer.reset();
+    EXPECT_THAT(abandoned, ElementsAre(true));
+}
+
+TEST_F(FerroAudioWriterTest, AFaultWhileThePlugInReadsMetadataKeepsNoFileFromClosing) {
+    script.metadata = "title";
+    const boost::intrusive_ptr reader(new FerroReader(plugIn));
+    FerroAudioWriter::Settings opened;
+    ExtendedErrorInfo error;
+    FerroReaderOpenOptions options;
+    ASSERT_EQ(reader->Initialize(u"in.scr", error, opened, nullptr, options), 0);
+    script.answers[17] = [](void*, void* inInterface) {
+        auto& file = *static_cast<ferro::FerroWriteStartInterface*>(inInterface);
+        file.GetFormatInterface()->ReadMetadataResource(0, reinterpret_cast<void*>(8), 0, 4);
+        return 0;
+    };
+    writer->Initialize(u"out.scr", opened);
+    EXPECT_EQ(writer->Start(), kFailed);
+    EXPECT_TRUE(reader->Close());  // else it waits for ever
+}
+
+TEST_F(FerroAudioWriterTest, LeavesAPipeWhereItIs) {
+    folder.AddWave();
+    const test::TempFolder target;
+    const std::filesystem::path pipe = target.Path() / "pipe.wav";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    settings->SetAudioFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 48000));
+    writer = new FerroAudioWriter(FerroPlugin::Load(folder.GetModulePath("Wave").u16string()));
+    writer->Initialize(pipe.u16string(), settings);
+    EXPECT_EQ(writer->Start(), kFailed);
+    EXPECT_TRUE(std::filesystem::exists(pipe));
 }
 
 TEST_F(FerroAudioWriterTest, KeepsThePlugInsTextOfTheLastCall) {

@@ -4,7 +4,10 @@
 #include "vtbackend/FerroHost/FerroSessionState.h"
 #include "vtbackend/metadata/MetadataResourceBuffer.h"
 
+#include <cstring>
+#include <memory>
 #include <mutex>
+#include <new>
 
 namespace vtb {
 
@@ -44,7 +47,15 @@ void FerroMetadataResource::Keep() {
 bool FerroMetadataResource::ReadBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const {
     if (inCount > kMaxReadSize || mSize < 0 || !IsReadable(inOffset, inCount, GetSize())) return false;
     if (!mPlugIn || !mSession) return false;
-    std::lock_guard lock(mSession->GetMutex());
+    // Of ours: what a plug-in gives may be no memory, and a fault there would leave the lock taken for ever.
+    const std::unique_ptr<char[]> bytes(new (std::nothrow) char[static_cast<std::size_t>(inCount)]);
+    if (!bytes || !ReadUnderLock(inOffset, inCount, bytes.get())) return false;
+    std::memcpy(outBytes, bytes.get(), static_cast<std::size_t>(inCount));
+    return true;
+}
+
+bool FerroMetadataResource::ReadUnderLock(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const {
+    const std::lock_guard lock(mSession->GetMutex());
     if (mCopy) return mCopy->ReadBytes(inOffset, inCount, outBytes);
     // Asked under the lock: the file may have been closed while this thread waited for it.
     return mSession->IsValid() &&

@@ -28,6 +28,7 @@ public:
 
 private:
     void LetGo();
+    bool ReadUnderLock(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const;
 
     boost::intrusive_ptr<FerroPlugin> mPlugIn;
     boost::intrusive_ptr<FerroSessionState> mSession;
