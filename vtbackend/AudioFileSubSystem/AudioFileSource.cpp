@@ -376,6 +376,11 @@ bool AudioFileSource::IsGone() const {
     return isBeingWritten && (mFlags & kSource_OnAnyTempDrive) == 0 && !File(GetFileName()).Exists();
 }
 
+void AudioFileSource::KeepMetadata() {
+    const std::lock_guard lock(mReadLock);
+    if (mReader) mReader->KeepMetadata();
+}
+
 void AudioFileSource::Quiet() {
     const std::scoped_lock lock(mWriteLock, mReadLock);
     mQuiet = true;

@@ -80,6 +80,7 @@ public:
     /// into temporary files concerns everybody, so these never count as gone.
     bool IsGone() const;
 
+    void KeepMetadata();  // to be called before those in the file change
     /// Between the two the file may be replaced. The source comes back without a writer.
     void Quiet();
     void Unquiet();

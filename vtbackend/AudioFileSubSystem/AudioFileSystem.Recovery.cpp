@@ -264,6 +264,8 @@ void AudioFileSystem::UpdateRecoveryOfAudioFileSource(SourceIndex inIndex) {
 void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::function<void()>& inReplace) {
     const xmp::FileLock fileLock{File(inPath)};  // or another one replaces it before this one has told of its own
     const SourceFile before = SourceFile::Of(inPath);
+    for (SourceIndex i = 0; const auto source = GetAudioFileSource(i); ++i)
+        if (source->GetFile().Is(before)) source->KeepMetadata();
     inReplace();
     const auto system = Current();
     if (!system) return;

@@ -17,6 +17,8 @@ public:
     /// What opens the file again after a crash: the media host reads it. Empty for readers of the audio file system's
     /// own.
     virtual vidavad::UTF16String GetOpener() const { return {}; }
+    /// Takes into memory what was read of the file's metadata by reference: somebody is about to change them.
+    virtual void KeepMetadata() {}
     /// Lets go of the file, so that others may replace it.
     virtual void Quiet() {}
     /// Opens the file again, as it is now.

@@ -141,6 +141,11 @@ bool FerroHost::KeepsXmpPacketOf(const UTF16String& inPath) {
     return OpenFile(inPath, file, false, mustAsk) ? file.GetMediaReader()->DoNotUseXmpHandler() : mustAsk;
 }
 
+bool FerroHost::HasPictures(const UTF16String& inPath) {
+    FerroFileWrapper file;
+    return OpenFile(inPath, file, false) && file.GetMediaReader()->GetVideoFrameCount() > 0;
+}
+
 bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs, bool& outMustAsk) {
     std::vector<FerroInfo> readers;
     GetPlugInInfo(readers);

@@ -78,6 +78,8 @@ public:
     /// Whether only a plug-in can put an XMP packet into the file, while it writes all of it. Also true where that is
     /// unknown, because the user would have to be asked before the file can be opened.
     bool KeepsXmpPacketOf(const vidavad::UTF16String& inPath);
+    /// Whether the file can be opened, without asking the user, and is a film.
+    bool HasPictures(const vidavad::UTF16String& inPath);
     /// True also when the user cancelled a dialog: the options then say so, and the reader has no file.
     bool OpenFileWithOptions(const vidavad::UTF16String& inPath, const vidavad::utility::Guid& inID,
                              FerroFileWrapper& outFile, FerroReaderOpenOptions& ioOptions);

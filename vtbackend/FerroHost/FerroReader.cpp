@@ -146,6 +146,10 @@ UTF16String FerroReader::GetOpener() const {
     return mImpl->mOpener;
 }
 
+void FerroReader::KeepMetadata() {
+    if (const auto session = mImpl->GetSession()) session->KeepResources();
+}
+
 void FerroReader::Quiet() {
     mImpl->LetGoOfFile();
 }

@@ -45,7 +45,9 @@ void CopyFileOnDiskOperation::Process() {
     try {
         Copy();
     } catch (const vidavad::filesupport::file_exception& error) {
-        Fail(ExplainError("$$$/VtBackEnd/CopyFileOnDiskOperation/CopyError=The file could not be copied.", error));
+        Fail(NameTarget(
+            ExplainError("$$$/VtBackEnd/CopyFileOnDiskOperation/CopyError=The file could not be copied.", error),
+            mTarget));
     }
 }
 

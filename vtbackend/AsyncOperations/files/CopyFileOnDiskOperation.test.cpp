@@ -141,6 +141,16 @@ TEST_F(CopyFile, ALinkBesideItLeadsItsMetadataToNoOtherFile) {
     EXPECT_TRUE(std::filesystem::is_regular_file(std::filesystem::symlink_status(beside)));
 }
 
+TEST_F(CopyFile, ALinkThatCameWithTheSongHandsOnNoOtherFile) {
+    test::WriteFile(store / "letter", {1, 2, 3});
+    std::filesystem::create_symlink("letter", std::filesystem::path(store / "source.xmp"));
+    test::WriteFile(source, Bytes(100, 1));
+    const Operation copy = Make();
+    copy->ProcessStart(true);
+    EXPECT_EQ(copy->GetOperationStatus(), AsyncOperation::Completed);
+    EXPECT_FALSE(std::filesystem::exists(store / "copy.xmp"));
+}
+
 TEST_F(CopyFile, HasNothingOfTheMetadataThatItsPlaceHadBefore) {
     const auto getTitle = [&] {
         XmpMetadata copied;

@@ -137,7 +137,16 @@ bool IsInFileOrder(const AudioFormat& inDocument, const AudioFormat& inFile) {
            wave::GetFileLayout(inFile.GetChannelLayout()) == inFile.GetChannelLayout();
 }
 
-/// One buffer for each channel of the file. Those that the document has no channel for stay silent.
+/// The host's settings may be older than a conversion of the document. Its own order of the same channels stays.
+AudioFormat MakeFormatOfFile(AudioFormat ioSettings, const AudioFormat& inDocument) {
+    if (ioSettings.GetChannelCount() == 0) return ioSettings;  // they are none
+    ioSettings.SetSampleRate(inDocument.GetSampleRate());
+    if (ioSettings.GetChannelCount() != inDocument.GetChannelCount())
+        ioSettings.SetChannelLayout(inDocument.GetChannelLayout());
+    return ioSettings;
+}
+
+/// One buffer for each channel of the file.
 struct SampleBlock {
     SampleBlock(const AudioFormat& inFormat, std::int64_t inFrames) {
         const zodedezezuriz::AudioSampleType type = inFormat.GetSampleType();
@@ -212,6 +221,8 @@ bool ExportAudioOperation::IsDisablingSavingOptimization() const {
 void ExportAudioOperation::TakeSnapshot() {
     mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
     if (mSettings) mSettingsToWrite = mSettings->Clone();
+    if (mSettings && mDocument)
+        mSettingsToWrite->SetAudioFormat(MakeFormatOfFile(mSettings->GetAudioFormat(), mDocument->GetAudioFormat()));
     if (mMetadata) mMetadataToWrite = mMetadata->Clone();
 }
 
@@ -220,10 +231,21 @@ void ExportAudioOperation::ReleaseSnapshot() {
 }
 
 void ExportAudioOperation::Process() {
+    try {
+        Export();
+    } catch (const AsyncOperationException& failure) {
+        AsyncOperationError error = failure.GetError();
+        error.SetErrorText(NameTarget(error.GetErrorText(), mTarget));
+        throw AsyncOperationException(error);
+    }
+}
+
+void ExportAudioOperation::Export() {
     FileReplacement file = BeginReplacement(mTarget, mTemporary);
     if (!file.IsFolderWritable()) {
-        Fail(kError_Target,
-             "$$$/VtApp/ExportAudioOperation/OnExportFinished/DirectoryWritable=The target directory is not writable.");
+        Fail(kError_Target, vidavad::ZString("$$$/VtApp/ExportAudioOperation/OnExportFinished/DirectoryWritable=The "
+                                             "target directory is not writable.") +
+                                u" (" + mTarget.FullPath() + u")");
     }
     RefuseFolder(mTarget, kError_Target);
     const AudioFormat format = mSettingsToWrite ? mSettingsToWrite->GetAudioFormat() : AudioFormat();
@@ -233,7 +255,10 @@ void ExportAudioOperation::Process() {
              "available for export.");
     }
     const bool isSourceEnough = HasAudioOfSource(), isCopy = isSourceEnough && !IsPacketOfWriter();
-    if (!isCopy || !(mSource == mTarget)) file.TakeTarget();
+    if (!isCopy || !(mSource == mTarget)) {
+        file.TakeTarget();
+        RefuseToLoseWorkOfOthers(isCopy && FerroHost::Instance().HasPictures(mSource.FullPath()));
+    }
     const bool isFlushed = FlushAudioFileIfNeeded();
     if (mCancelRequested) return;
 
@@ -244,6 +269,21 @@ void ExportAudioOperation::Process() {
     AsyncOperationError warning;  // which is no failure
     warning.AddWarning(mWarningText);
     throw AsyncOperationException(warning);
+}
+
+/// Of a film, only the sound would be left. What another program has written into a file that the document reads would
+/// be gone, and its samples lie under edits that were made for others.
+void ExportAudioOperation::RefuseToLoseWorkOfOthers(bool inIsFilm) {
+    if (!inIsFilm && FerroHost::Instance().HasPictures(mTarget.FullPath())) {
+        Fail(kError_Target,
+             "$$$/VtBackEnd/ExportAudioOperation/Pictures=The file has pictures, which would be lost. Save the sound "
+             "under another name.");
+    }
+    if (mType == ExportConstants::kExportType_Copy || !WasChangedWhileRead(File(mOpenedFrom))) return;
+    const vidavad::UTF16String text = vidavad::ZString(
+        "$$$/VtBackEnd/ExportAudioOperation/Changed=Another program has changed the file from which the audio comes.");
+    if (File(mOpenedFrom).GetIdentity() == mTarget.GetIdentity()) Fail(kError_Target, text);
+    AddWarning(text);
 }
 
 /// Then the audio need not be written anew.
@@ -355,9 +395,11 @@ bool ExportAudioOperation::Encode(FileReplacement& ioFile, const AudioFormat& in
           "$$$/VtApp/ExportAudioOperation/OnExportFinished/WriteStart=Could not start file writing.");
     ioFile.Hold();
     AddWarningsOfWriter();
+    const bool hasKnownSize = mWriter->IsWritingRealTimeReadableFormat();
+    if (hasKnownSize && !ioFile.HasRoomFor(CountFrames() * inFormat.GetSampleAlignment()))
+        Fail(kError_Write, vidavad::ZString(kWriteText) + u" (" + mTarget.FullPath() + u")");
     mIsNewMediaFile = true;
-    if (!mWriter->IsWritingRealTimeReadableFormat() || !IsInFileOrder(mDocument->GetAudioFormat(), inFormat))
-        mSavePeakFile = false;
+    if (!hasKnownSize || !IsInFileOrder(mDocument->GetAudioFormat(), inFormat)) mSavePeakFile = false;
 
     bool isMetadataDueNow = false;
     const bool isMetadataDue = !mWriter->DoNotUseXmpHandler(isMetadataDueNow) && mMetadataToWrite;
@@ -442,6 +484,8 @@ void ExportAudioOperation::RefuseTargetInUse() const {
 
 bool ExportAudioOperation::Commit(FileReplacement& ioFile) {
     if (mCancelRequested) return false;
+    const bool isOwnFile = mType == ExportConstants::kExportType_Save || mTarget == File(mOpenedFrom);
+    if (!isOwnFile) ioFile.DropOldSidecar();
     try {
         ioFile.BringToDisk();
         RefuseTargetInUse();  // somebody may have opened it meanwhile

@@ -78,10 +78,12 @@ protected:
     bool FlushAudioFileIfNeeded();
 
 private:
+    void Export();
     void FlushBlocks(afs::VirtualAudioFile& ioFile);
     // The three that return a bool are false when they were cancelled.
     bool SaveByCopy(FileReplacement& ioFile);
     bool Encode(FileReplacement& ioFile, const zodedezezuriz::AudioFormat& inFormat, float inFirstPercent);
+    void RefuseToLoseWorkOfOthers(bool inIsFilm);
     bool HasAudioOfSource() const;
     bool IsPacketOfWriter() const;
     void WarnOfLossyFormat();
@@ -101,7 +103,8 @@ private:
     const boost::intrusive_ptr<FerroAudioWriter> mWriter;
     const boost::intrusive_ptr<FerroAudioFileSettings> mSettings;  // the host's own, as are the metadata
     const boost::intrusive_ptr<XmpMetadata> mMetadata;
-    boost::intrusive_ptr<FerroAudioFileSettings> mSettingsToWrite;  // as they were at the start
+    /// As they were at the start, with the rate and channels of the document, which may be another's by now.
+    boost::intrusive_ptr<FerroAudioFileSettings> mSettingsToWrite;
     boost::intrusive_ptr<const XmpMetadata> mMetadataToWrite;
     const std::uint32_t mXmpHandlerID, mOptions;
     const ExportConstants::ExportType mType;

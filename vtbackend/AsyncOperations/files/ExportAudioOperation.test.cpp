@@ -2,6 +2,7 @@
 
 #include "support/FullDisk.h"
 #include "support/MediaStore.h"
+#include "support/TestVolume.h"
 #include "support/WaveFile.h"
 #include "support/WorkingFolder.h"
 #include "vtbackend/AsyncOperations/processing/CopyRenderOperation.h"
@@ -10,6 +11,7 @@
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/MediaReader.h"
+#include "vtbackend/FerroHost/MedioraMediaReader.h"
 #include "vtbackend/metadata/RiffMarkers.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 #include "vtbackend/plugin/ferro.h"
@@ -17,6 +19,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
 #include <random>
 #include <thread>
@@ -147,7 +150,7 @@ TEST_F(ExportTest, WhatCannotBeSavedIsRefusedWithTheReason) {
         {"no such folder", 4, u"not writable", [](test::Export& e) { e.target = u"/missing/take.wav"; }},
         {"a format that the file cannot hold", 6, u"WAVE files cannot hold",
          [](test::Export& e) {
-             e.settings->SetAudioFormat(AudioFormat::CreateDefaultAudioFormat(ferro::kMostChannelsOfFile + 1, 48000));
+             e.document = test::MakeDocument(test::Channels(ferro::kMostChannelsOfFile + 1, test::MakeNoise(10)));
          }},
         {"no room for the file", 6, u"could not be written", saveElsewhere, 20},
         {"room for a part of it", 7, u"could not be written", saveElsewhere, 300000},
@@ -181,8 +184,9 @@ TEST_F(ExportTest, WhatCannotBeSavedIsRefusedWithTheReason) {
         }
         EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed);
         EXPECT_EQ(operation->GetOperationError().GetErrorCode(), c.code);
-        EXPECT_THAT(vidavad::utility::UTF16to8(operation->GetOperationError().GetErrorText()),
-                    testing::HasSubstr(vidavad::utility::UTF16to8(c.reason)));
+        const std::string text = vidavad::utility::UTF16to8(operation->GetOperationError().GetErrorText());
+        EXPECT_THAT(text, testing::HasSubstr(vidavad::utility::UTF16to8(c.reason)));
+        EXPECT_THAT(text, testing::Not(testing::HasSubstr("~$"))) << "a file that nobody asked for";
         EXPECT_FALSE(operation->DidSaveComplete());
         EXPECT_TRUE(test::ReadFile(path) == before);
         EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
@@ -394,22 +398,90 @@ TEST_F(ExportTest, ATitleThatIsGivenWhileItWaitsForItsTurnGoesAlong) {
     EXPECT_EQ(ReadTitle(path), u"New");
 }
 
-TEST_F(ExportTest, AnotherNumberOfChannelsIsCutOrFilledWithSilence) {
+TEST_F(ExportTest, TheFileHasTheRateAndChannelsOfTheDocumentWhateverItWasOpenedWith) {
     const std::u16string path = store / "take.wav";
     const test::Channels audio{test::MakeNoise(70000, 1), test::MakeNoise(70000, 2)};
     const auto document = test::MakeDocument(audio);
     for (const std::uint64_t channels : {1, 2, 4}) {
         SCOPED_TRACE(channels);
         const boost::intrusive_ptr<FerroAudioFileSettings> settings(new FerroAudioFileSettings);
-        AudioFormat format = AudioFormat::CreateDefaultAudioFormat(channels, 48000);
+        AudioFormat format = AudioFormat::CreateDefaultAudioFormat(channels, 44100);
         format.SetSampleType(kAudioSampleType_Float32);
         settings->SetAudioFormat(format);
         test::MakeOperation(store.host, {.document = document, .settings = settings, .target = path})
             ->ProcessStart(true);
-        test::Channels expected = audio;
-        expected.resize(channels, test::Samples(70000));
-        EXPECT_TRUE(test::ReadAll(*test::Open(store.host, path).document) == expected);
+        const test::OpenedMedia saved = test::Open(store.host, path);
+        EXPECT_EQ(saved.document->GetSampleRate(), 48000);
+        EXPECT_TRUE(test::ReadAll(*saved.document) == audio);
     }
+}
+
+TEST_F(ExportTest, WhatAnotherProgramHasWrittenMeanwhileStays) {
+    const std::u16string path = store / "take.wav", other = store / "other.wav";
+    test::WriteFile(path, MakeWave(1, 2, 48000, 16, 1000));
+    const test::OpenedMedia take = test::Open(store.host, path, true);
+    const Bytes theirs = MakeWave(1, 2, 48000, 16, 1000);
+    test::WriteFile(path, theirs);
+    std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) + std::chrono::seconds(1));
+    const test::ExportPtr save = test::Save(store.host, take, path);
+    EXPECT_EQ(save->GetOperationError().GetErrorCode(), 4);
+    EXPECT_THAT(vidavad::utility::UTF16to8(save->GetOperationError().GetErrorText()),
+                testing::HasSubstr("Another program"));
+    EXPECT_TRUE(test::ReadFile(path) == theirs);
+    const test::ExportPtr saveAs = test::MakeOperation(store.host, {.document = take.document,
+                                                                    .settings = take.settings,
+                                                                    .openedFrom = path,
+                                                                    .target = other,
+                                                                    .type = ExportConstants::kExportType_SaveAs});
+    saveAs->ProcessStart(true);
+    EXPECT_TRUE(saveAs->DidSaveComplete());
+    EXPECT_THAT(vidavad::utility::UTF16to8(saveAs->GetWarningText()), testing::HasSubstr("Another program"));
+}
+
+TEST_F(ExportTest, ATitleThatIsSavedWhileTheFileIsOpenCostsNoTextsOfOthers) {
+    const std::u16string path = store / "take.wav";
+    const std::string texts("INFOIENG\4\0\0\0Ann\0INAM\4\0\0\0Old\0", 28);
+    test::WriteFile(path, MakeWave(1, 1, 48000, 16, 1000, test::MakeChunk("LIST", {texts.begin(), texts.end()})));
+    test::OpenedMedia take;
+    {
+        FerroFileWrapper file;
+        ASSERT_TRUE(store.host.OpenFile(path, file));
+        file.GetSettings(take.settings);
+        const auto audio = CreateVirtualAudioFileFromMediaReader(path, file.GetMediaReader());
+        take.document = AudioSourceSequence::Create(u"Take", audio, u"");
+    }
+    ASSERT_TRUE(MakeMetadata(u"Song")->WriteToFile(path, 0, nullptr));
+    ASSERT_TRUE(test::Save(store.host, take, path)->DidSaveComplete());
+    const Bytes saved = test::ReadFile(path);
+    EXPECT_THAT(std::string(saved.begin(), saved.end()), testing::HasSubstr("Ann"));
+}
+
+TEST_F(ExportTest, WithoutMetadataNothingIsReadOfTheSongThatHadTheName) {
+    const std::u16string path = store / "take.wav", raw = store / "take.raw";
+    test::WriteFile(path, MakeWave(1, 1, 48000, 16, 1000));
+    test::WriteFile(raw, Bytes(10));
+    ASSERT_TRUE(MakeMetadata(u"Old")->WriteToFile(raw, 0, nullptr));
+    std::filesystem::remove(raw);
+    const test::OpenedMedia take = test::Open(store.host, path);
+    EXPECT_TRUE(test::Save(store.host, take, path)->DidSaveComplete());
+    EXPECT_EQ(ReadTitle(path), u"Old");  // it is the same song
+    test::MakeOperation(store.host, {.document = take.document, .settings = take.settings, .target = path})
+        ->ProcessStart(true);
+    EXPECT_EQ(ReadTitle(path), u"");
+    EXPECT_THAT(store.ListFiles(), ElementsAre("take.wav"));
+}
+
+TEST_F(ExportTest, ADriveWithoutRoomIsToldBeforeTheWork) {
+    const std::u16string source = store / "source.wav", path = store / "take.wav";
+    test::WriteFile(source, MakeWave(1, 1, 48000, 16, 1000));
+    const test::OpenedMedia take = test::Open(store.host, source);
+    test::TestVolume volume(store.store.Folder().Path().u16string(), 10000);
+    volume.SetFree(1999);
+    const test::ExportPtr save = test::Save(store.host, take, path);
+    EXPECT_EQ(save->GetOperationError().GetErrorCode(), 7);
+    EXPECT_NE(save->GetOperationError().GetErrorText().find(path), std::u16string::npos);
+    volume.SetFree(3000);
+    EXPECT_TRUE(test::Save(store.host, take, path)->DidSaveComplete());
 }
 
 TEST_F(ExportTest, TheFileHoldsTheDocumentOfOneMomentWithEachChannelInItsPlace) {
@@ -534,6 +606,27 @@ TEST_F(ScriptedExportTest, TellsOnceWhatTheFormatWarnsOf) {
     request.rangeLength = 5000;
     test::MakeOperation(store.host, request)->ProcessStart(true);
     EXPECT_EQ(toldSampleCount, 5000);
+}
+
+TEST_F(ScriptedExportTest, TheSoundOfAFilmTakesNotThePlaceOfItsPictures) {
+    FerroHost::Instance().Initialize(nullptr, {}, {});
+    script.answers[ferro::kFerroInterfaceCommand_GetVideoFormat] = [](void*, void* inInterface) {
+        auto& format = *static_cast<ferro::FerroFormatInterface*>(inInterface);
+        format.SetSampleRate(48000);
+        format.SetChannelCount(1);
+        format.GetVideoFormatInterface()->SetStreamCount(1);
+        format.GetVideoFormatInterface()->SetFrameCount(0, 100);
+        return 0;
+    };
+    test::WriteFile(request.target, {1, 2, 3});
+    request.openedFrom = request.target;
+    request.type = ExportConstants::kExportType_Save;
+    const test::ExportPtr operation = test::MakeOperation(store.host, request);
+    operation->ProcessStart(true);
+    EXPECT_THAT(vidavad::utility::UTF16to8(operation->GetOperationError().GetErrorText()),
+                testing::HasSubstr("pictures"));
+    EXPECT_EQ(test::ReadFile(request.target), (Bytes{1, 2, 3}));
+    FerroHost::Instance().Terminate();
 }
 
 TEST_F(ScriptedExportTest, WhatCannotBeSavedIsToldBeforeItBegins) {

@@ -139,6 +139,15 @@ bool FileReplacement::IsFolderWritable() const {
     return pathutils::IsDirectoryWritable(folder.empty() ? u"." : folder);  // bare names lie in the working folder
 }
 
+bool FileReplacement::HasRoomFor(std::int64_t inBytes) const {
+    try {
+        const auto volume = vidavad::utility::FileUtils::GetVolume(mFile.FullPath());
+        return volume.size == 0 || volume.free >= static_cast<std::uint64_t>(inBytes);
+    } catch (const file_exception&) {
+        return true;
+    }
+}
+
 void FileReplacement::MakePrivate() {
     fileutils::CreateAFile(mFile);  // who writes it tells what is wrong with the folder
 }
@@ -210,11 +219,16 @@ void FileReplacement::Commit() {
     mIsCommitted = true;
 }
 
+void FileReplacement::DropOldSidecar() {
+    mDropsOldSidecar = mTarget.Exists() && GetSidecar(mTarget).Exists() && !IsSidecarShared(mTarget);
+}
+
 void FileReplacement::TakeSidecarOf(const File& inSource) {
     const File source = GetSidecar(inSource);
     if (source == GetSidecar(mTarget)) return;
-    mDropsOldSidecar = mTarget.Exists() && !IsSidecarShared(mTarget);
-    if (!source.Exists()) return;
+    DropOldSidecar();
+    // A link came with the song, and could lead to any of the user's files.
+    if (!source.Exists() || std::filesystem::is_symlink(vidavad::filesupport::ToNativePath(source.FullPath()))) return;
     vidavad::filesupport::IPlatformByteStream stream(source);
     std::vector<char> bytes(static_cast<std::size_t>(stream.Length()));
     stream.ReadBlock(bytes.data(), bytes.size());
@@ -259,10 +273,30 @@ void RefuseFileInUse(const File& inTarget, int inErrorCode, const char* inTextIf
     }
 }
 
+bool WasChangedWhileRead(const File& inFile) {
+    const auto now = afs::FileMark::Of(inFile.FullPath());
+    if (now.IsEmpty()) return false;
+    bool isRead = false;
+    for (afs::SourceIndex i = 0; const auto source = afs::AudioFileSystem::GetAudioFileSource(i); ++i) {
+        const afs::SourceFile file = source->GetFile();
+        if (file.name != inFile.FullPath() || file.mark.IsEmpty() || !source->HasReader()) continue;
+        if (file.mark.ToNumbers() == now.ToNumbers()) return false;  // another document may still have the old one
+        isRead = true;
+    }
+    return isRead;
+}
+
 void RefuseFolder(const File& inTarget, int inErrorCode) {
     if (!vidavad::filesupport::Dir(inTarget.FullPath()).Exists()) return;
     throw AsyncOperationException(
         {inErrorCode, vidavad::ZString("$$$/VtBackEnd/FileReplacement/Protected=The file cannot be overwritten.")});
+}
+
+vidavad::UTF16String NameTarget(vidavad::UTF16String inText, const File& inTarget) {
+    const std::size_t name = inText.find(u"~$");
+    const std::size_t start = inText.rfind(u'"', name) + 1, end = inText.find(u'"', name);
+    if (name == inText.npos || start == 0 || end == inText.npos) return inText;
+    return inText.replace(start, end - start, inTarget.FullPath());
 }
 
 vidavad::UTF16String ExplainError(const char* inZString, const std::exception& inReason) {

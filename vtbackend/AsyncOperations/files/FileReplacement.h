@@ -36,6 +36,8 @@ public:
     /// From now on nobody puts metadata into the target, until the new file has taken its place.
     void TakeTarget() { mTargetMark.emplace(mTarget); }
 
+    /// Where the drive tells how much it holds.
+    bool HasRoomFor(std::int64_t inBytes) const;
     /// Makes the file, empty, so that nobody else reads what another writes into it. It gets its rights with its place.
     void MakePrivate();
     /// Tells that the file has been made.
@@ -47,6 +49,8 @@ public:
     bool CopyFrom(const File& inSource, std::size_t inChunkSize, const std::atomic<bool>& inIsCancelled,
                   const std::function<void(float inPercent)>& inTellProgress);
     bool WriteMetadata(const XmpMetadata& inMetadata, std::uint32_t inHandlerID);
+    /// What lies beside the target belongs to the old file there, and goes with it unless there is something new.
+    void DropOldSidecar();
     /// For a copy without metadata of its own: what is read of it then is the source's, and nothing of the target's.
     void TakeSidecarOf(const File& inSource);
 
@@ -77,6 +81,12 @@ void RefuseFileInUse(const vidavad::filesupport::File& inTarget, int inErrorCode
 
 /// Throws the same for a folder, which no file replaces: before all the work is done.
 void RefuseFolder(const vidavad::filesupport::File& inTarget, int inErrorCode);
+
+/// Whether the file is another one than a document began to read in place, or has other contents.
+bool WasChangedWhileRead(const vidavad::filesupport::File& inFile);
+
+/// A text of the system's may name the file that was written, which nobody asked for: then it gets the target's name.
+vidavad::UTF16String NameTarget(vidavad::UTF16String inText, const vidavad::filesupport::File& inTarget);
 
 /// A text of the operation, and what the system said.
 vidavad::UTF16String ExplainError(const char* inZString, const std::exception& inReason);
