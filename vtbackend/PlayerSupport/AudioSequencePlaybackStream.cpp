@@ -58,8 +58,7 @@ void AudioSequencePlaybackStream::SetPunchOutTime(std::int64_t inTime) {
 
 void AudioSequencePlaybackStream::StartRenderer(std::int64_t inPosition, std::int64_t inBlockSize, bool inIsScrubbing) {
     if (mSequenceRenderer->IsRunning()) mSequenceRenderer->Stop();
-    mSequenceRenderer->SetDeviceRecordingLatencyForSync(IsMME() ? GetInputLatency()
-                                                                : GetOutputLatency() + GetInputLatency());
+    UpdateDeviceLatency();
     mSequenceRenderer->Start(inPosition, mOrder, static_cast<std::int32_t>(inBlockSize), true, inIsScrubbing);
 }
 
@@ -67,7 +66,13 @@ void AudioSequencePlaybackStream::Start() {
     StartRenderer(GetPosition(), GetSampleSize(), IsScrubbing());
 }
 
+void AudioSequencePlaybackStream::UpdateDeviceLatency() {
+    mSequenceRenderer->SetDeviceRecordingLatencyForSync(IsMME() ? GetInputLatency()
+                                                                : GetOutputLatency() + GetInputLatency());
+}
+
 void AudioSequencePlaybackStream::Process() {
+    UpdateDeviceLatency();  // the device has perhaps only just begun
     mStreamReady = 1;
     if (IsStartPending()) BroadcastStreamReadySignal();
 }

@@ -88,6 +88,7 @@ private:
     bool IsAtRest() const { return !IsUnderWay() || IsPaused(); }
     void ChooseComponents();
     void StartRenderer(std::int64_t inPosition, std::int64_t inBlockSize, bool inIsScrubbing);
+    void UpdateDeviceLatency();
     void FetchKeptInput();  // between two cycles
 
     AudioSequenceRenderer::Ptr mSequenceRenderer;

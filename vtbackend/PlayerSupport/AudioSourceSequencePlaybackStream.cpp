@@ -40,7 +40,8 @@ void AudioSourceSequencePlaybackStream::Build() {
         mRack->ConnectAudioComponentsChanged([this](const GroupPtr&, const GroupPtr& inNew, std::int64_t inAddedDelay) {
             OnAudioComponentsChanged(inNew, inAddedDelay);
         });
-    mRenderer = AudioSourceSequenceRenderer::Create(mDocument, GetPrefetchStream(), this, kRenderingContext_Playback);
+    mRenderer = AudioSourceSequenceRenderer::Create(mDocument, GetPrefetchStream(), this, kRenderingContext_Playback,
+                                                    mRenderer);
     SetAudioSequenceRenderer(mRenderer);
     if (TakesRecordingInput()) CreateInputSource();
 }
@@ -54,7 +55,7 @@ void AudioSourceSequencePlaybackStream::FollowMedia() {
     if (GetDocumentFormat() == GetAudioFormat() && mDocument->GetAudioFilterComponentRack() == mRack) return;
     if (mRenderer->IsRunning()) mRenderer->Stop();
     const std::int32_t inputPort = GetMasterInputPortID();
-    mRenderersBefore.push_back(mRenderer);
+    const auto before = mRenderer;  // ends when cycles run again
     {
         const lumaudiodevice::CyclePause pause;  // a player at rest may be listening to the input
         if (const StreamPtr& prefetch = GetPrefetchStream())
@@ -62,7 +63,6 @@ void AudioSourceSequencePlaybackStream::FollowMedia() {
         SetTimeScale(mDocument->GetSampleRate());
         Build();
     }
-    mRenderer->TakeMeterSettingsOf(*mRenderersBefore.back());
     mRenderer->SetMasterInputPortID(inputPort);
     mRenderer->SetInputMonitoring(IsInputMonitoring());
     mRenderer->SetPunchInTime(GetPunchInTime());

@@ -107,8 +107,6 @@ private:
     const DocumentPtr mDocument;
     boost::intrusive_ptr<AudioSourceSequenceRenderer> mRenderer;
     boost::intrusive_ptr<AudioFilterComponentRack> mRack;  // the document's when the renderer was made
-    /// Those from before a conversion. Somebody may be showing their meters.
-    std::vector<boost::intrusive_ptr<AudioSourceSequenceRenderer>> mRenderersBefore;
     boost::signals2::scoped_connection mAudioChanged, mFormatChanged, mSpecEditRangeChanged, mComponentsChanged,
         mComponentChanged;
     std::optional<vidavad::UTF16String> mInputPath;  // of the WAVE file for the next recording

@@ -1,9 +1,12 @@
 #include "support/DocumentPlayer.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
+#include "vtbackend/MixingEngine/meters/FrequencyAnalysisComponent.h"
 #include "vtbackend/MixingEngine/meters/PhaseScopeAnalysisComponent.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <random>
 #include <stdexcept>
 #include <string>
@@ -194,6 +197,33 @@ TEST_F(DocumentPlayerThreads, ThePhaseScopeShowsTheRightPlaceAtEverySpeed) {
         EXPECT_EQ(place, speed < 0.0f ? centre + kWindow / 2 - 1 : centre - kWindow / 2);
         player->StopSynchronous(true, true);
     }
+}
+
+/// Whoever shows the live spectrum has connected to it once.
+TEST_F(DocumentPlayerThreads, ASpectrumThatIsShownGoesOnAfterAConversion) {
+    AsyncQueueManager::Initialize(1);
+    FrequencyAnalysisComponent* const spectrum = Stream().GetFrequencyAnalysisComponent();
+    int results = 0;
+    spectrum->ConnectAnalysisCompleted([&](const auto& inResult) { results += inResult != nullptr; });
+    spectrum->StartCollectingFrequencyAnalysisData();
+    const auto mark = std::make_shared<int>();
+    Stream().GetAudioSequenceRenderer()->ConnectLatencyChanged([mark](auto&&...) {});
+    for (const std::uint64_t channels : {2, 1, 2}) {
+        SCOPED_TRACE(channels);
+        const Channels audio(channels, test::MakeNoise(kLength));
+        const auto format = test::MakeDocument(audio)->GetAudioFormat();
+        ASSERT_TRUE(document->SetNewFormat(format, test::MakeSelection(audio)));
+        player->SetPosition(0);
+        player->Play();
+        Run(100000);
+        ASSERT_TRUE(Stream().GetFrequencyAnalysisComponent()->RequestFrequencyAnalysisData(50000, kFFTSize_4096,
+                                                                                           kWindowType_Hann));
+        store.PumpUntil([&] { return results > 0; });
+        results = 0;
+        player->StopSynchronous(true, true);
+    }
+    EXPECT_EQ(mark.use_count(), 1) << "what played before the conversion stays";
+    AsyncQueueManager::Terminate();
 }
 
 TEST_F(DocumentPlayerThreads, TheDeviceGetsTheRateThatTheDocumentHasByNow) {

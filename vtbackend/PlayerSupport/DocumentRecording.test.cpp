@@ -224,6 +224,30 @@ TEST_F(DocumentRecordingThreads, WhatIsPlayedToAPunchInLiesWhereItWasHeard) {
     }
 }
 
+/// Nobody waits for its first cycles, which tell how long the way through it is.
+TEST_F(DocumentRecordingThreads, BeginsWhenTheDeviceKnowsItsLatency) {
+    struct Device : lumaudiodevice::CycleDevice {
+        using CycleDevice::CycleDevice;
+        bool IsLatencyMeasured() const override { return isMeasured; }
+        std::int64_t GetInputLatency() const override { return isMeasured ? 700 : 0; }
+        std::atomic<bool> isMeasured{false};
+    };
+    constexpr std::int64_t kPunchIn = 20000, kCycle = 1000;
+    const auto stereo = zodedezezuriz::CreateStereoChannelLayout();
+    const boost::intrusive_ptr<Device> device(new Device({.inputLayout = stereo, .outputLayout = stereo}));
+    lumaudiodevice::DeviceState::Get().Use(device);
+    const Channels before = test::ReadAll(*document), input{MakeNoise(50000, 5), MakeNoise(50000, 6)};
+    Stream().SetPunchInTime(kPunchIn);
+    player->Record();
+    for (int cycle = 0; cycle < 10; ++cycle) lumaudiodevice::RunManualCycle(kCycle, nullptr, nullptr);
+    EXPECT_TRUE(player->IsRecordPending());
+    device->isMeasured = true;
+    Run(50000, kCycle, input);
+    player->StopSynchronous(true, true);
+    ASSERT_TRUE(result);
+    ExpectSame(test::ReadAll(*document), Overwrite(before, input, kPunchIn + 700 + kCycle, result->length, kPunchIn));
+}
+
 TEST_F(DocumentRecordingThreads, WhatComesInWhileNothingCanBeRenderedIsAtItsPlace) {
     constexpr std::int64_t kStart = 10000, kCount = 180000;
     const struct { std::int64_t from, to; } cases[] = {{0, 50000}, {50000, 170000}, {170000, kCount}, {0, kCount}};

@@ -59,15 +59,16 @@ AudioSourceSequenceRenderer::Ptr AudioSourceSequenceRenderer::CreateForSnapshot(
 
 AudioSourceSequenceRenderer::Ptr AudioSourceSequenceRenderer::Create(DocumentPtr inDocument, StreamPtr inPrefetchStream,
                                                                      AudioContentWriter* inWriter,
-                                                                     RenderingContextID inID) {
+                                                                     RenderingContextID inID, const Ptr& inBefore) {
     const AudioFormat format = GetPlaybackFormat(inDocument.get());
-    return new AudioSourceSequenceRenderer(std::move(inDocument), std::move(inPrefetchStream), inWriter, format, inID);
+    return new AudioSourceSequenceRenderer(std::move(inDocument), std::move(inPrefetchStream), inWriter, format, inID,
+                                           nullptr, inBefore);
 }
 
 AudioSourceSequenceRenderer::AudioSourceSequenceRenderer(DocumentPtr inDocument, StreamPtr inPrefetchStream,
                                                          AudioContentWriter* inWriter,
                                                          const AudioFormat& inOutputFormat, RenderingContextID inID,
-                                                         ComponentPtr inMainComponent)
+                                                         ComponentPtr inMainComponent, const Ptr& inBefore)
     : AudioSequenceRenderer(inID, std::move(inPrefetchStream)),
       mLink(std::make_shared<WeakLink<AudioSourceSequenceRenderer>>(*this)),
       mDocument(std::move(inDocument)),
@@ -76,6 +77,10 @@ AudioSourceSequenceRenderer::AudioSourceSequenceRenderer(DocumentPtr inDocument,
     if (!mDocument) return;
     CreateOutputBuffer(std::max(mDocument->GetChannelCount(), mOutputFormat.GetChannelCount()),
                        mDocument->GetSampleRate());
+    if (inBefore)
+        TakeMetersOf(*inBefore);
+    else
+        CreateMeters();
     BuildGraph(inWriter);
     ConnectDocument();
 }
@@ -95,13 +100,22 @@ PhaseScopeAnalysisComponent* AudioSourceSequenceRenderer::GetPhaseScopeAnalysisC
     return mPhaseScope.get();
 }
 
-void AudioSourceSequenceRenderer::TakeMeterSettingsOf(const AudioSourceSequenceRenderer& inOther) {
-    GetPhaseMeter()->TakeSettingsOf(*inOther.GetPhaseMeter());
-    if (inOther.mFrequencyAnalysis->IsCollecting()) mFrequencyAnalysis->StartCollectingFrequencyAnalysisData();
-    if (inOther.mPhaseScope->IsCollecting()) mPhaseScope->StartCollectingFrequencyAnalysisData();
+// ---- The graph
+
+void AudioSourceSequenceRenderer::CreateMeters() {
+    if (IsPlayback()) CreateMeterComp(mOutputFormat);
+    mFrequencyAnalysis = new FrequencyAnalysisComponent(mOutputFormat);
+    mPhaseScope = new PhaseScopeAnalysisComponent(mOutputFormat);
 }
 
-// ---- The graph
+void AudioSourceSequenceRenderer::TakeMetersOf(const AudioSourceSequenceRenderer& inOther) {
+    SetMeters(inOther.GetLevelMeter(), inOther.GetPhaseMeter());
+    mFrequencyAnalysis = inOther.mFrequencyAnalysis;
+    mPhaseScope = inOther.mPhaseScope;
+    for (const ComponentPtr& component :
+         ComponentList{GetLevelMeter(), GetPhaseMeter(), mFrequencyAnalysis, mPhaseScope})
+        component->SetAudioFormat(mOutputFormat);
+}
 
 void AudioSourceSequenceRenderer::BuildGraph(AudioContentWriter* inWriter) {
     const AudioTrackGroupRenderer::Ptr group(new AudioTrackGroupRenderer(GetRenderingContext()));
@@ -149,9 +163,6 @@ void AudioSourceSequenceRenderer::CreateTracks(const AudioFormat& inFormat, Audi
 }
 
 void AudioSourceSequenceRenderer::BuildMasterChain() {
-    if (IsPlayback()) CreateMeterComp(mOutputFormat);
-    mFrequencyAnalysis = new FrequencyAnalysisComponent(mOutputFormat);
-    mPhaseScope = new PhaseScopeAnalysisComponent(mOutputFormat);
     const AudioOutputComponent::Ptr masterOutput(new AudioOutputComponent(mOutputFormat));
     masterOutput->SetOutputFormat(mOutputFormat);
     ComponentList masterChain = {GetLevelMeter(), GetPhaseMeter(), mFrequencyAnalysis, mPhaseScope, masterOutput};

@@ -52,9 +52,10 @@ public:
     /// becomes of them. The main component may be null, for the document's.
     static Ptr CreateForSnapshot(DocumentPtr inSnapshot, const zodedezezuriz::AudioFormat& inOutputFormat,
                                  boost::intrusive_ptr<AudioComponent> inMainComponent);
-    /// For playback: the stream reads ahead, the writer, which is not owned and may be null, gets what is recorded.
+    /// For playback: the stream reads ahead, the writer, which is not owned and may be null, gets what is recorded. One
+    /// that follows another after a conversion takes over its meters and taps: somebody may be showing them.
     static Ptr Create(DocumentPtr inDocument, StreamPtr inPrefetchStream, AudioContentWriter* inWriter,
-                      RenderingContextID inID);
+                      RenderingContextID inID, const Ptr& inBefore = nullptr);
     ~AudioSourceSequenceRenderer() override;
 
     void SetRecording(bool inRecording) override;
@@ -62,8 +63,6 @@ public:
     boost::intrusive_ptr<AudioSequence> GetSequence() const override;
     virtual FrequencyAnalysisComponent* GetFrequencyAnalysisComponent() const;
     virtual PhaseScopeAnalysisComponent* GetPhaseScopeAnalysisComponent() const;
-    /// For the one that follows another in a player: what is measured there is measured here too.
-    void TakeMeterSettingsOf(const AudioSourceSequenceRenderer& inOther);
     /// The device port that is recorded from.
     std::int32_t GetMasterInputPortID() const;
     void SetMasterInputPortID(std::int32_t inPortID);
@@ -88,8 +87,10 @@ private:
 
     AudioSourceSequenceRenderer(DocumentPtr inDocument, StreamPtr inPrefetchStream, AudioContentWriter* inWriter,
                                 const zodedezezuriz::AudioFormat& inOutputFormat, RenderingContextID inID,
-                                ComponentPtr inMainComponent = nullptr);
+                                ComponentPtr inMainComponent = nullptr, const Ptr& inBefore = nullptr);
 
+    void TakeMetersOf(const AudioSourceSequenceRenderer& inOther);
+    void CreateMeters();
     void BuildGraph(AudioContentWriter* inWriter);
     void CreateTracks(const zodedezezuriz::AudioFormat& inFormat, AudioContentWriter* inWriter);
     void BuildMasterChain();

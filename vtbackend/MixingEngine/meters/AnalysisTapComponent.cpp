@@ -32,6 +32,12 @@ private:
 AnalysisTapComponent::AnalysisTapComponent(const zodedezezuriz::AudioFormat& inFormat)
     : AudioInplaceComponent(inFormat) {}
 
+void AnalysisTapComponent::SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) {
+    AudioInplaceComponent::SetAudioFormat(inFormat);
+    mHasMemory = false;
+    if (mCollecting) StartCollectingFrequencyAnalysisData();
+}
+
 float AnalysisTapComponent::GetParam(std::uint32_t) const {
     return 0.0f;
 }

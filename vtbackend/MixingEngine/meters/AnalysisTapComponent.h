@@ -18,6 +18,8 @@ class AnalysisTapComponent : public AudioInplaceComponent {
 public:
     explicit AnalysisTapComponent(const zodedezezuriz::AudioFormat& inFormat);
 
+    /// While nobody renders. What it has collected is of the old format, and forgotten.
+    void SetAudioFormat(const zodedezezuriz::AudioFormat& inFormat) override;
     float GetParam(std::uint32_t inIndex) const override;
     void ProcessInplace(std::int64_t inPosition, AudioBuffer* ioBuffer, std::int64_t inCount,
                         std::int64_t inSequencePosition) override;

@@ -35,11 +35,6 @@ void AudioPhaseMeterComponent::SetPhaseMeterChannelIndexes(std::int32_t inFirst,
     mSecondChannel = inSecond;
 }
 
-void AudioPhaseMeterComponent::TakeSettingsOf(const AudioPhaseMeterComponent& inOther) {
-    SetEnabled(inOther.mEnabled);
-    SetPhaseMeterChannelIndexes(inOther.mFirstChannel, inOther.mSecondChannel);
-}
-
 void AudioPhaseMeterComponent::PrepareHistory() {
     if (!mInitialised) InitMeter(GetAudioFormat(), 0);
 }

@@ -22,7 +22,6 @@ public:
     void InitMeter(const zodedezezuriz::AudioFormat& inFormat, std::int32_t inHistoryLength);
     void SetEnabled(bool inEnabled) { mEnabled = inEnabled; }
     void SetPhaseMeterChannelIndexes(std::int32_t inFirst, std::int32_t inSecond);
-    void TakeSettingsOf(const AudioPhaseMeterComponent& inOther);
     /// -1 to 1, the mean of the last reads; 0 when nothing is known for the position.
     float GetPhaseMeterValue(std::int64_t inPosition);
 

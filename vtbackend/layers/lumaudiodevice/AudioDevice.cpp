@@ -29,7 +29,7 @@ void Initialize(int, int) {
 }
 
 void Shutdown() {
-    if (CycleDevice* const device = DeviceState::Get().current) device->Close();
+    if (const auto device = DeviceState::Get().GetCurrent()) device->Close();
     auto& classes = DeviceClasses::Get();
     const std::lock_guard lock(classes.lock);
     classes.byID.clear();

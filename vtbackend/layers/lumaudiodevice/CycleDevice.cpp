@@ -82,22 +82,26 @@ DeviceState& DeviceState::Get() {
 }
 
 void DeviceState::Use(const boost::intrusive_ptr<CycleDevice>& inDevice) {
-    if (recorded) Tell(false);  // a recording still fetches its last samples from the old one
+    if (devices.Read()->recorded) Tell(false);  // a recording still fetches its last samples from it
+    boost::intrusive_ptr<CycleDevice> before;
     {
-        const std::lock_guard lock(devicesLock);
-        {
-            const std::lock_guard cycle(cycleLock);  // a cycle keeps its device to the end
-            current = recorded = inDevice.get();
-        }
-        for (const auto& device : devices) device->Close();  // one that was lost is still open
-        if (inDevice) devices.push_back(inDevice);
+        const std::lock_guard cycle(cycleLock);  // a cycle keeps its device to the end
+        devices.Change([&](Devices& ioDevices) {
+            before = ioDevices.recorded;
+            ioDevices = {inDevice, inDevice};
+        });
     }
+    if (before) before->Close();  // one that was lost is still open
     Tell(false);
 }
 
 void DeviceState::Lose(CycleDevice& inDevice) {
-    CycleDevice* lost = &inDevice;
-    if (current.compare_exchange_strong(lost, nullptr)) Tell(true);
+    bool isInUse = false;
+    devices.Change([&](Devices& outDevices) {
+        isInUse = outDevices.current == &inDevice;
+        if (isInUse) outDevices.current = nullptr;
+    });
+    if (isInUse) Tell(true);
 }
 
 void DeviceState::Tell(bool inIsLost) {
@@ -113,18 +117,17 @@ void DeviceState::Tell(bool inIsLost) {
 }
 
 boost::intrusive_ptr<Device> GetCurrentDevice() {
-    return DeviceState::Get().current.load();
+    return DeviceState::Get().GetCurrent();
 }
 
 boost::intrusive_ptr<AudioDeviceStream> GetCurrentStream(bool inInput) {
-    const DeviceState& state = DeviceState::Get();
-    const CycleDevice* device = inInput ? state.recorded : state.current;
-    if (!device) return nullptr;
-    return inInput ? boost::intrusive_ptr<AudioDeviceStream>(device->input) : device->output;
+    const auto devices = DeviceState::Get().devices.Read();
+    if (inInput) return devices->recorded ? devices->recorded->input : nullptr;
+    return devices->current ? devices->current->output : nullptr;
 }
 
 boost::intrusive_ptr<DevicePort> GetPort(std::uint32_t inID, bool inInput) {
-    const CycleDevice* device = DeviceState::Get().current;
+    const auto device = DeviceState::Get().GetCurrent();
     return device ? device->GetPort(inID, inInput) : nullptr;
 }
 
@@ -134,7 +137,7 @@ void UseNoDevice() {
 
 void SetRenderSampleRate(float inRate) {
     const CyclePause pause;
-    if (CycleDevice* const device = DeviceState::Get().current) device->SetRenderSampleRate(inRate);
+    if (const auto device = DeviceState::Get().GetCurrent()) device->SetRenderSampleRate(inRate);
 }
 
 // ---- Cycles
@@ -162,12 +165,17 @@ CyclePause::~CyclePause() {
     DeviceState::Get().cycleLock.unlock();
 }
 
+bool IsLatencyMeasured() {
+    const auto device = DeviceState::Get().GetCurrent();
+    return !device || device->IsLatencyMeasured();
+}
+
 bool IsCycleUnheard() {
     return DeviceState::Get().isCycleUnheard;
 }
 
 bool RunBetweenCycles(const boost::function<void()>& inFunction) {
-    const CycleDevice* const device = DeviceState::Get().current;
+    const auto device = DeviceState::Get().GetCurrent();
     if (device && device->IsAtWork()) return false;
     const CyclePause pause;
     inFunction();

@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/lumaudiodevice/HeardOutput.h"
+#include "vtbackend/layers/vidavad/Published.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
@@ -187,6 +188,8 @@ public:
 
     /// The samples of a cycle come at this rate from now on. Control thread, between two cycles.
     virtual void SetRenderSampleRate(float) {}
+    /// Whether the latencies are those of its cycles. Before the first ones they are what the sound system promises.
+    virtual bool IsLatencyMeasured() const { return true; }
     /// Whether the next cycle comes by itself, and soon.
     virtual bool IsAtWork() const { return false; }
     /// Another device is used from now on, or none. It may be called again.
@@ -204,20 +207,24 @@ struct DeviceState {
     std::mutex cycleLock;  // held for a cycle; guards the function
     CycleFunction cycleFunction;
     bool isCycleUnheard = false;  // the cycle's
-    /// A cycle may ask for its device without waiting, so what was in use once stays until the end.
-    std::mutex devicesLock;
-    std::vector<boost::intrusive_ptr<CycleDevice>> devices;
-    std::atomic<CycleDevice*> current{nullptr};
-    std::atomic<CycleDevice*> recorded{nullptr};  // whose input is read: the one in use, or the one that was lost
-    std::mutex listenersLock;                     // guards the functions
+    struct Devices {
+        boost::intrusive_ptr<CycleDevice> current;   // null: none
+        boost::intrusive_ptr<CycleDevice> recorded;  // whose input is read: the one in use, or the one that was lost
+    };
+    vidavad::threads::Published<Devices> devices;  // a cycle may ask for its device without waiting
+    std::mutex listenersLock;                      // guards the functions
     boost::function<void()> lostFunction;
     boost::function<void(bool inIsLost)> changedFunction;
 
     static DeviceState& Get();
+    boost::intrusive_ptr<CycleDevice> GetCurrent() const { return devices.Read()->current; }
     void Use(const boost::intrusive_ptr<CycleDevice>& inDevice);  // null: none
     void Lose(CycleDevice& inDevice);                             // which runs no more cycles
     void Tell(bool inIsLost);
 };
+
+/// Of the device in use.
+bool IsLatencyMeasured();
 
 /// From within a cycle: whether it only makes up for one that a pause has kept from running, and nobody hears it.
 bool IsCycleUnheard();

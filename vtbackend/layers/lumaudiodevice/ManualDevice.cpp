@@ -12,7 +12,7 @@ void UseManualDevice(const ManualDeviceOptions& inOptions) {
 void RunManualCycle(std::uint32_t inSamples, const float* const* inInput, float* const* outOutput) {
     DeviceState& state = DeviceState::Get();
     const std::lock_guard lock(state.cycleLock);
-    const boost::intrusive_ptr<CycleDevice> device = state.current.load();
+    const boost::intrusive_ptr<CycleDevice> device = state.GetCurrent();
     if (!device) return;
     const std::vector<float> silence(inInput ? 0 : kLongestCycle);
     std::vector<const float*> input(device->input->GetNumChannels(), silence.data());
@@ -29,7 +29,7 @@ void RunManualCycle(std::uint32_t inSamples, const float* const* inInput, float*
 }
 
 void UnplugManualDevice() {
-    if (CycleDevice* const device = DeviceState::Get().current) DeviceState::Get().Lose(*device);
+    if (const auto device = DeviceState::Get().GetCurrent()) DeviceState::Get().Lose(*device);
 }
 
 }  // namespace lumaudiodevice

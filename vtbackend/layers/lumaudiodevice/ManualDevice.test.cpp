@@ -1,4 +1,4 @@
-#include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
+#include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
 
 #include <gtest/gtest.h>
 
@@ -7,6 +7,27 @@
 
 namespace lumaudiodevice {
 namespace {
+
+/// A host may choose one for each time that it plays.
+TEST(ManualDevice, NothingStaysOfOneThatIsNoLongerUsed) {
+    struct Device : CycleDevice {
+        explicit Device(int& ioCount)
+            : CycleDevice({.inputLayout = {}, .outputLayout = zodedezezuriz::CreateMonoChannelLayout()}),
+              count(ioCount) {
+            ++count;
+        }
+        ~Device() override { --count; }
+        int& count;
+    };
+    int count = 0;
+    for (int i = 0; i < 3; ++i) {
+        DeviceState::Get().Use(new Device(count));
+        if (i == 1) UnplugManualDevice();
+        EXPECT_EQ(count, 1);
+    }
+    UseNoDevice();
+    EXPECT_EQ(count, 0);
+}
 
 TEST(ManualDevice, PlaysWhatEachCycleDelivers) {
     const auto mono = zodedezezuriz::CreateMonoChannelLayout();

@@ -120,6 +120,7 @@ public:
     std::int64_t GetInputLatency() const override { return ToRenderRate(mInputLatency) + mConversionLatency; }
     std::int64_t GetOutputLatency() const override { return ToRenderRate(mOutputLatency); }
     std::int64_t GetCycleLatency() const override { return 0; }  // the sound system counts it with the others
+    bool IsLatencyMeasured() const override;
 
 private:
     struct Block {
@@ -156,11 +157,12 @@ private:
     std::atomic<bool> mIsOpen{false}, mHasBegun{false};
     bool mIsLost = false;  ///< it is being told, and would be so of one that was opened again. The control thread's
     std::atomic<SteadyClock::rep> mLastCycle{0};
-    vidavad::threads::Gate mHasRun{false};                          // opens with the first cycle that knows the latency
+    SteadyClock::time_point mStart;
     std::atomic<std::int64_t> mInputLatency{0}, mOutputLatency{0};  // in the device's samples
     RecentMedian mInputStarts;                                      // each time that it is told, the recording thread's
     std::atomic<PaTime> mInputStart{0.0};                           // when the bridge's first sample was heard
-    bool mIsOutputMeasured = false, mIsMeasured = false;
+    std::atomic<bool> mIsMeasured{false};                           // a cycle has known both
+    bool mIsOutputMeasured = false;
 
     // The cycles'
     std::unique_ptr<InputBridge> mBridge;
@@ -245,21 +247,19 @@ bool PortAudioDevice::Open() {
     mIsOutputMeasured = mIsMeasured = false;
     mHasBegun = false;
     mInputStarts = {};
-    mHasRun.Close();
     mHasEnded.Close();
     return true;
 }
 
 bool PortAudioDevice::Start() {
+    mStart = SteadyClock::now();
+    mLastCycle = mStart.time_since_epoch().count();
     mIsOpen = true;  // before its first cycle, which may be its last one
-    mLastCycle = SteadyClock::now().time_since_epoch().count();
-    mWatch = std::thread([this] { Watch(); });
+    mWatch = std::thread([self = boost::intrusive_ptr(this)] { self->Watch(); });
     if ((mInputStream && ::Pa_StartStream(mInputStream) != paNoError) || ::Pa_StartStream(mStream) != paNoError) {
         Close();
         return false;
     }
-    // Whoever records next asks for the latency.
-    mHasRun.PassThrough(static_cast<std::int32_t>(std::chrono::milliseconds(kLongestStart).count()));
     return true;
 }
 
@@ -286,7 +286,7 @@ void PortAudioDevice::Watch() {
     if (!mIsOpen.exchange(false)) return;
     {
         const CyclePause pause;
-        if (DeviceState::Get().current == this) RunMissedCycles();
+        if (DeviceState::Get().GetCurrent() == this) RunMissedCycles();
     }
     DeviceState::Get().Lose(*this);
 }
@@ -324,6 +324,10 @@ void PortAudioDevice::MeasureLatency(const PaStreamCallbackTimeInfo& inTimes, st
     const bool hasInput = inTimes.inputBufferAdcTime > 0.0 && way > 0.0 && way < kLongest;
     mInputLatency =
         hasInput ? std::max<std::int64_t>(toSamples(way) - (hasOutput ? mOutputLatency.load() : 0), 0) : inCycle;
+}
+
+bool PortAudioDevice::IsLatencyMeasured() const {
+    return mIsMeasured || SteadyClock::now() - mStart > kLongestStart;
 }
 
 std::int64_t PortAudioDevice::ToRenderRate(std::int64_t inSamples) const {
@@ -364,7 +368,7 @@ int PortAudioDevice::OnCycle(const void* inInput, void* outOutput, unsigned long
     device.mLastCycle = SteadyClock::now().time_since_epoch().count();
     if (!device.mHasBegun.exchange(true)) RunInRealtime();
     const bool isMeasured = !device.mInputStream || taken > 0;
-    if (isMeasured && !std::exchange(device.mIsMeasured, true)) device.mHasRun.Open();
+    if (isMeasured) device.mIsMeasured = true;
     device.RunCycles(static_cast<float* const*>(outOutput), static_cast<std::uint32_t>(inSamples));
     return paContinue;
 }
@@ -372,7 +376,7 @@ int PortAudioDevice::OnCycle(const void* inInput, void* outOutput, unsigned long
 void PortAudioDevice::RunCycles(float* const* outOutput, std::uint32_t inSamples) {
     DeviceState& state = DeviceState::Get();
     const std::unique_lock lock(state.cycleLock, std::try_to_lock);
-    if (!lock || state.current != this) {
+    if (!lock || state.GetCurrent() != this) {
         for (std::uint32_t c = 0; c < output->GetNumChannels(); ++c) vectors::Zero(inSamples, outOutput[c]);
         if (mInput.IsUsed() && mMissed + inSamples < InputBridge::kMostWaiting) mMissed += inSamples;
         return;
@@ -482,7 +486,7 @@ bool UseHardwareDevice(const HardwareDeviceOptions& inOptions) {
     const boost::intrusive_ptr<PortAudioDevice> device(new PortAudioDevice(input, output, rate, inOptions.cycleLength));
     if (!device->Open()) {
         // The same hardware may be in use by the old one, which gets it back when that was not the reason.
-        const auto old = dynamic_cast<PortAudioDevice*>(DeviceState::Get().current.load());
+        const auto old = boost::dynamic_pointer_cast<PortAudioDevice>(DeviceState::Get().GetCurrent());
         if (!old) return false;
         old->Close();
         if (!device->Open()) {

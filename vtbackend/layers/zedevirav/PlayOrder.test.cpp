@@ -1,6 +1,6 @@
 #include "vtbackend/layers/zedevirav/PlayOrder.h"
 
-#include "vtbackend/layers/zedevirav/Published.h"
+#include "vtbackend/layers/vidavad/Published.h"
 
 #include <gtest/gtest.h>
 
@@ -159,7 +159,7 @@ TEST(PlayOrders, AreTheSameInUnitsOfPictures) {
 
 TEST(PublishedThreads, ReadersSeeEachValueWholeAndNeverAnOlderOneThanBefore) {
     using Values = std::array<int, 64>;
-    Published<Values> published(Values{});
+    vidavad::threads::Published<Values> published(Values{});
     std::atomic<bool> ends{false};
     std::vector<std::thread> readers;
     for (int i = 0; i < 3; ++i) {

@@ -64,11 +64,18 @@ PlayerTransport::Run::~Run() {
 
 void PlayerTransport::Run::PrepareDevice() {
     mMaster->FollowMedia();
+    if (mTransport.mAudioMaster) lumaudiodevice::SetRenderSampleRate(static_cast<float>(mMaster->GetTimeScale()));
+    TakeLatency();
+}
+
+/// False: it is not the last word.
+bool PlayerTransport::Run::TakeLatency() {
     const auto device = lumaudiodevice::GetCurrentDevice();
-    if (!device || !mTransport.mAudioMaster) return;
-    lumaudiodevice::SetRenderSampleRate(static_cast<float>(mMaster->GetTimeScale()));
+    if (!device || !mTransport.mAudioMaster) return true;
+    const bool isMeasured = lumaudiodevice::IsLatencyMeasured();  // first
     mTransport.mAudioMaster->SetInputLatency(device->GetInputLatency());
     mTransport.mAudioMaster->SetOutputLatency(device->GetOutputLatency());
+    return isMeasured;
 }
 
 /// While nothing plays, the queues are nobody's, and whoever pumps the control side runs everything. What was posted
@@ -265,7 +272,8 @@ void PlayerTransport::Run::GetReady() {
     const auto areAll = [&](const auto& inCondition) {
         return std::all_of(mStreams.begin(), mStreams.end(), inCondition);
     };
-    if (!mHasProcessed && areAll([](const StreamPtr& inStream) { return inStream->AreSourcesReady(); })) {
+    const auto isReady = [](const StreamPtr& inStream) { return inStream->AreSourcesReady(); };
+    if (!mHasProcessed && areAll(isReady) && TakeLatency()) {
         for (const StreamPtr& stream : mStreams) stream->Process();
         mHasProcessed = true;
     }

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "vtbackend/layers/vidavad/Locks.h"
+#include "vtbackend/layers/vidavad/Published.h"
 #include "vtbackend/layers/zedevirav/PlayOrder.h"
-#include "vtbackend/layers/zedevirav/Published.h"
 #include "vtbackend/layers/zedevirav/ServiceThreads.h"
 #include "vtbackend/layers/zedevirav/StreamMessageQueue.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
@@ -98,7 +98,7 @@ private:
     AudioPlaybackStream* mAudioMaster = nullptr;  ///< null when the master is no audio
     std::vector<StreamPtr> mStreams;              ///< the master first
     std::vector<boost::signals2::scoped_connection> mConnections;
-    Published<PlayOrder> mOrder;
+    vidavad::threads::Published<PlayOrder> mOrder;
 
     std::atomic<bool> mIsInStep{false};
     std::unique_ptr<Run> mRun;                   ///< null: playback is at rest
@@ -144,6 +144,7 @@ private:
     explicit Run(PlayerTransport& ioTransport);
 
     void PrepareDevice();
+    bool TakeLatency();
     void RunQueuesWithDevice(bool inWithDevice);
     void StartStreams();
     void StopStreams();

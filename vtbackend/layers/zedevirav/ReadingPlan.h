@@ -1,7 +1,7 @@
 #pragma once
 
+#include "vtbackend/layers/vidavad/Published.h"
 #include "vtbackend/layers/zedevirav/PlayOrder.h"
-#include "vtbackend/layers/zedevirav/Published.h"
 #include "vtbackend/layers/zedevirav/ServiceThreads.h"
 
 #include <atomic>
@@ -41,7 +41,7 @@ public:
     Planned GetPlanned() const { return *mPlanned.Read(); }
 
     // ---- The render side too
-    Published<Orders>::Reading Read() const { return mOrders.Read(); }
+    vidavad::threads::Published<Orders>::Reading Read() const { return mOrders.Read(); }
     /// The two parts may belong to different moments, when a play list turns just then: whoever has looked looks again.
     PlayOrder::Place GetPlace() const { return {mPosition, mTurn}; }
     void SetPlace(const PlayOrder::Place& inPlace) {
@@ -69,8 +69,8 @@ public:
     std::uint64_t GetRun() const { return mRun; }
 
 private:
-    Published<Orders> mOrders;
-    Published<Planned> mPlanned;
+    vidavad::threads::Published<Orders> mOrders;
+    vidavad::threads::Published<Planned> mPlanned;
     std::atomic<std::int64_t> mPosition{0}, mTurn{0}, mLeadIn{0};
     std::atomic<std::uint64_t> mChanges{1}, mRevision{1}, mRun{1};
 };

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-namespace zedevirav {
+namespace vidavad::threads {
 
 /// A value that one side replaces while others read it, the render side too: readers are counted; they never wait,
 /// allocate or free.
@@ -58,4 +58,4 @@ private:
     mutable std::atomic<int> mReaders{0};
 };
 
-}  // namespace zedevirav
+}  // namespace vidavad::threads
