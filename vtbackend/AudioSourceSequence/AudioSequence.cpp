@@ -32,7 +32,7 @@ zodedezezuriz::AudioFormat AudioSequence::GetAudioFormat() const {
 }
 
 boost::signals2::connection AudioSequence::ConnectAudioChanged(const AudioChangedSignal::slot_type& inSlot) {
-    return mAudioChanged.connect(inSlot);
+    return mAudioChanges.Connect(inSlot);
 }
 
 boost::signals2::connection AudioSequence::ConnectSequenceFormatChanged(const FormatChangedSignal::slot_type& inSlot) {

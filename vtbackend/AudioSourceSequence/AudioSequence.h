@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vtbackend/AudioSourceSequence/AudioChanges.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vidavad/Types.h"
@@ -24,7 +25,7 @@ class AudioSequence : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioSequence>;
     /// At the first number, the second many samples were replaced by the third many.
-    using AudioChangedSignal = boost::signals2::signal<void(Ptr, std::int64_t, std::int64_t, std::int64_t)>;
+    using AudioChangedSignal = AudioChanges::Signal;
     using FormatChangedSignal = boost::signals2::signal<void(Ptr, const zodedezezuriz::AudioFormat& inOld,
                                                              const zodedezezuriz::AudioFormat& inNew)>;
     using DocumentSignal = boost::signals2::signal<void(Ptr)>;
@@ -67,7 +68,7 @@ protected:
     std::atomic<zodedezezuriz::AudioSampleType> mSampleType{zodedezezuriz::kAudioSampleType_Float32};
     std::atomic<std::int64_t> mDuration{0};
 
-    AudioChangedSignal mAudioChanged;
+    AudioChanges mAudioChanges;
     FormatChangedSignal mFormatChanged;
     DocumentSignal mPeakGenerationStarted;
     DocumentSignal mPeakGenerationFinished;

@@ -101,7 +101,8 @@ public:
     /// The audio of a range as it is now. With a period above 0 it starts again from 0 there.
     AudioExcerpt GetExcerpt(std::int64_t inStart, std::int64_t inCount, std::int64_t inPeriod) const;
 
-    // Reading. What no block covers is silence. So is what cannot be read, and then they give false.
+    // Reading. What no block covers is the silence of SilenceUtils.h. So is what cannot be read, and then they give
+    // false.
     bool GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples, bool inLoop) const;
     bool GetAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSamples,
                              zodedezezuriz::AudioSampleType inType) const;

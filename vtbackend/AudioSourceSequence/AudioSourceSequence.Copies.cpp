@@ -201,12 +201,11 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
     const AudioFilterComponentRack::Ptr rack =
         inCopyEffectsRack && inSource->mEffectsRack ? inSource->mEffectsRack->Clone(false) : nullptr;
 
-    Change change;
     bool hasOverview = false;
     {
         const EditLock lock(*this);
         mPitchProfileStale = true;
-        change = {0, mDuration, duration};
+        mAudioChanges.Note({0, mDuration, duration});
         StoreName(inName.empty() ? inSource->GetName() : inName);
         SetFormat(format);
         mDuration = duration;
@@ -219,18 +218,17 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
     CreateComponents(AudioFormat::CreateDefaultAudioFormat(format.GetChannelCount(), format.GetSampleRate()));
     mEffectsRack = rack;
     if (inCopyMainComponent) CopyMainComponent(*inSource);
-    NotifyAudioChanged(change);
+    TellAudioChanges();
 }
 
 bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioSelection& inAudio) {
     ChannelMap channels = CreateEmptyChannels(inFormat);
     if (!IsInsertable(inAudio, channels)) return false;
     const AudioFormat oldFormat = GetAudioFormat();
-    Change change;
     {
         const EditLock lock(*this);
         mPitchProfileStale = true;
-        change.removed = mDuration;
+        const std::int64_t removed = mDuration;
         SetFormat(inFormat);
         mChannels.swap(channels);
         mDuration = 0;
@@ -238,12 +236,12 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
         ResetSpectralCache();
         Change inserted;
         ReplaceAudioPrivate(0, 0, inAudio, inserted);
-        change.inserted = mDuration;
+        mAudioChanges.Note({0, removed, mDuration});
         ScanEditedPeaks();
     }
     CreateComponents(inFormat);
     NotifyFormatChanged(oldFormat, inFormat);
-    NotifyAudioChanged(change);
+    TellAudioChanges();
     return true;
 }
 

@@ -35,9 +35,9 @@ bool FitsRate(const AudioSelection& inSelection, int inDocument) {
 
 /// One that runs out of memory on its way leaves the audio as it was.
 bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
-    Change change;
     {
         const EditLock lock(*this);
+        Change change;
         const std::int64_t duration = mDuration;
         std::vector<AudioSourceChannel::Backup> before;
         for (const auto& [index, channel] : mChannels) before.push_back(channel->MakeBackup());
@@ -52,9 +52,10 @@ bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
             throw;
         }
         ScanEditedPeaks();
+        mAudioChanges.Note(change);
     }
     try {
-        NotifyAudioChanged(change);
+        TellAudioChanges();
     } catch (const std::bad_alloc&) {  // it is done all the same
         vidavad::debug::TraceFailure("Not everybody was told of an edit");
     }

@@ -6,6 +6,7 @@
 #include <limits>
 #include <random>
 #include <set>
+#include <thread>
 
 using namespace vtb;
 using test::Channels;
@@ -73,6 +74,22 @@ private:
     static std::int64_t GetLengthOf(const Samples& inSamples) { return static_cast<std::int64_t>(inSamples.size()); }
     Channels mChannels;
 };
+
+/// One answers the first edit by another, and a worker edits beside the main thread.
+TEST(DocumentEditsThreads, AreToldInTheirOrderWhoeverMakesThem) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({MakeRamp(1000)});
+    const boost::signals2::scoped_connection answering =
+        document->ConnectAudioChanged([&, isFirst = true](auto&&...) mutable {
+            if (!std::exchange(isFirst, false)) return;
+            EXPECT_TRUE(document->RemoveAudio(0, 20, true));
+        });
+    Changes changes(*document);
+    std::thread([&] { EXPECT_TRUE(document->RemoveAudio(500, 510, true)); }).join();
+    EXPECT_TRUE(document->RemoveAudio(100, 101, true));
+    store.Pump();
+    EXPECT_THAT(changes.Take(), ElementsAre(Change{500, 10, 0}, Change{100, 1, 0}, Change{0, 20, 0}));
+}
 
 TEST(DocumentEdits, AgreeWithAnArrayOfSamplesWhateverTheirOrder) {
     test::DocumentStore store;

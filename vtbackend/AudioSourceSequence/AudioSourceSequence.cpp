@@ -145,10 +145,8 @@ void AudioSourceSequence::PostNotice(void (*inNotify)(const Ptr& inDocument)) {
     });
 }
 
-void AudioSourceSequence::NotifyAudioChanged(const Change& inChange) {
-    ThreadUtils::CallFunctionOnUIThread([document = Ptr(this), inChange] {
-        document->mAudioChanged(document, inChange.position, inChange.removed, inChange.inserted);
-    });
+void AudioSourceSequence::TellAudioChanges() {
+    ThreadUtils::CallFunctionOnUIThread([document = Ptr(this)] { document->mAudioChanges.Tell(document); });
 }
 
 void AudioSourceSequence::NotifyFormatChanged(const zodedezezuriz::AudioFormat& inOld,

@@ -263,11 +263,7 @@ public:
 
 private:
     /// What an edit did, as the audio-changed signal tells it.
-    struct Change {
-        std::int64_t position = 0;
-        std::int64_t removed = 0;
-        std::int64_t inserted = 0;
-    };
+    using Change = AudioChanges::Change;
     using ReadLock = boost::shared_lock<FairSharedMutex>;  // never twice on one thread: an edit may wait between
     /// Keeps everybody else out.
     class EditLock {
@@ -302,7 +298,7 @@ private:
     bool Edit(const std::function<bool(Change& outChange)>& inEdit);
     void NotifyRecordingDataAdded(std::int64_t inPosition, std::int64_t inCount);
     void PostNotice(void (*inNotify)(const Ptr& inDocument));
-    void NotifyAudioChanged(const Change& inChange);
+    void TellAudioChanges();
     void NotifyFormatChanged(const zodedezezuriz::AudioFormat& inOld, const zodedezezuriz::AudioFormat& inNew);
 
     // Steps of the edits, called with the locks held.

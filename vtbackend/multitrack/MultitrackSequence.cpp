@@ -156,13 +156,14 @@ void MultitrackSequence::UpdateDuration(bool inNotify) {
     std::int64_t content = GetVideoDuration();
     for (const auto& track : GetAudioClipTracks()) content = std::max(content, track->GetDuration());
     mContentDuration = content;
-    if (inNotify) mContentDurationChanged(oldContent, content);
+    if (inNotify && content != oldContent) mContentDurationChanged(oldContent, content);
     if (content <= oldDuration) return;
 
     const std::int64_t newDuration = ExtendDuration(content, mSampleRate);
     mDuration = newDuration;
     if (!inNotify) return;
-    mAudioChanged(this, 0, oldDuration, newDuration);
+    mAudioChanges.Note({0, oldDuration, newDuration});
+    mAudioChanges.Tell(this);
     mDurationChanged(oldDuration, newDuration);
 }
 
