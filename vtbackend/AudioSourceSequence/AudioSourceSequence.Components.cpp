@@ -50,10 +50,13 @@ void AudioSourceSequence::CreateComponents(const zodedezezuriz::AudioFormat& inF
     mEffectsRack.reset();
 }
 
-void AudioSourceSequence::TakeComponentsOf(const AudioSourceSequence& inSource) {
+void AudioSourceSequence::TakeFade(const FadeParameters& inFade) {
     CreateComponents(GetAudioFormat());
-    SetFadeParams(inSource.GetFadeParams());
-    if (inSource.mSpectralMuteComponent) mSpectralMuteComponent->Copy(inSource.mSpectralMuteComponent);
+    SetFadeParams(inFade);
+}
+
+void AudioSourceSequence::TakeComponentsOf(const AudioSourceSequence& inSource) {
+    TakeFade(inSource.GetFadeParams());
     mEffectsRack = inSource.mEffectsRack;
     mAudioComponent = inSource.mAudioComponent;
 }

@@ -92,6 +92,7 @@ public:
     /// For a snapshot that is rendered: takes what is heard of the source beyond its samples. The main component and
     /// the rack are the source's own, which a renderer copies when it is made.
     void TakeComponentsOf(const AudioSourceSequence& inSource);
+    void TakeFade(const FadeParameters& inFade);  ///< the same for this fade alone
     ~AudioSourceSequence() override;
 
     void Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,

@@ -42,11 +42,7 @@ bool HasProxies(const AudioFilterComponentRack& inRack) {
 DocumentComponents::DocumentComponents(AudioSourceSequence& ioDocument, const RenderingContext& inContext,
                                        const ComponentPtr& inMainComponent)
     : mContext(inContext), mPreferred(inContext.GetID() == kRenderingContext_Playback ? Take::kOwn : Take::kCopy) {
-    AddMutes(ioDocument);
-    if (inContext.GetID() == kRenderingContext_Playback) {
-        const ComponentPtr amplify = ioDocument.GetAmplifyComponent();
-        input.push_back(Choose(amplify, Take::kOwn, [&] { return CopyHost(amplify); }));
-    }
+    if (mPreferred == Take::kOwn) AddPlaybackControls(ioDocument);
     if (inMainComponent)
         input.push_back(inMainComponent);
     else if (const ComponentPtr component = ioDocument.GetAudioComponent())
@@ -56,8 +52,6 @@ DocumentComponents::DocumentComponents(AudioSourceSequence& ioDocument, const Re
         input.push_back(Choose(rack->GetAudioComponentGroup(), mPreferred, [&] { return CopyRack(*rack); }));
     input.remove(nullptr);
 
-    if (const AudioSpectralMuteComponent::Ptr mute = ioDocument.GetSpectralMuteComponent(); mute && !IsIdle(*mute))
-        spectralMute = Choose(mute, mPreferred, [&] { return CopyComponent(mute); });
     const FadeParameters fadeParameters = ioDocument.GetFadeParams();
     const bool fades = mPreferred == Take::kOwn || fadeParameters.start != fadeParameters.end;
     if (const AudioFadeComponent::Ptr own = ioDocument.GetAudioFadeComponent(); own && fades)
@@ -74,11 +68,6 @@ bool DocumentComponents::IsEmpty() const {
     return input.empty() && !spectralMute && !fade;
 }
 
-bool DocumentComponents::IsIdle(const AudioMuteComponent& inMute) const {
-    return mPreferred == Take::kCopy && inMute.GetParam(AudioMuteComponent::kMute) < 0.5f &&
-           inMute.GetParam(AudioMuteComponent::kMuting) != 1.0f && !inMute.HasAutomatedParameters();
-}
-
 template <class CreateCopy>
 DocumentComponents::ComponentPtr DocumentComponents::Choose(const ComponentPtr& inOwn, Take inPreferred,
                                                             const CreateCopy& inCreateCopy) {
@@ -89,18 +78,20 @@ DocumentComponents::ComponentPtr DocumentComponents::Choose(const ComponentPtr& 
     return isFree ? inOwn : nullptr;
 }
 
-// They are for listening: what an operation writes holds all channels. A mute knows its channel among those of the
-// document, and mutes all of a narrower track.
-void DocumentComponents::AddMutes(AudioSourceSequence& ioDocument) {
-    if (mPreferred == Take::kCopy) return;
+// A mute knows its channel among those of the document, and mutes all of a narrower track.
+void DocumentComponents::AddPlaybackControls(AudioSourceSequence& ioDocument) {
     for (std::uint32_t c = 0; c < ioDocument.GetChannelCount(); ++c) {
         const AudioSourceChannel::Ptr channel = ioDocument.GetAudioSourceChannel(c);
         const auto own = channel ? boost::dynamic_pointer_cast<AudioMuteComponent>(channel->GetMuteComp()) : nullptr;
-        channelMutes.push_back(own ? Choose(own, mPreferred, [&] { return CopyComponent(own); }) : nullptr);
+        channelMutes.push_back(own ? Choose(own, Take::kOwn, [&] { return CopyComponent(own); }) : nullptr);
         if (!own) continue;
         dynamic_cast<AudioMuteComponent&>(*channelMutes.back()).SetChannelIndex(static_cast<std::int32_t>(c));
         input.push_back(channelMutes.back());
     }
+    const ComponentPtr amplify = ioDocument.GetAmplifyComponent();
+    input.push_back(Choose(amplify, Take::kOwn, [&] { return CopyHost(amplify); }));
+    if (const AudioSpectralMuteComponent::Ptr mute = ioDocument.GetSpectralMuteComponent())
+        spectralMute = Choose(mute, Take::kOwn, [&] { return CopyComponent(mute); });
 }
 
 DocumentComponents::ComponentPtr DocumentComponents::CopyRack(const AudioFilterComponentRack& inRack) {

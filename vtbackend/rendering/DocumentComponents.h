@@ -11,16 +11,15 @@
 namespace vtb {
 
 class AudioFilterComponentRack;
-class AudioMuteComponent;
 class AudioSourceSequence;
 
 /// What a document brings into the graph of one of its renderers.
 ///
 /// A component can be in one run at a time, while a document may be played, rendered and analysed at once. Playback
 /// takes the document's own components, so that every change is heard. An offline run gets copies, and so renders what
-/// was set when it was asked for, whatever is changed meanwhile; what does nothing is left out of it, and so are the
-/// channel mutes, which are for listening. Whatever another
-/// run has already taken is copied in any case. Only the main component that an operation brings along is taken itself.
+/// was set when it was asked for, whatever is changed meanwhile. Gain and mutes are for listening: what is made of the
+/// document has all of its audio. Whatever another run has already taken is copied in any case. Only the main component
+/// that an operation brings along is taken itself.
 class DocumentComponents : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<DocumentComponents>;
@@ -34,18 +33,16 @@ public:
 
     bool IsEmpty() const;  ///< the document sounds as its samples are
 
-    std::list<ComponentPtr> input;           ///< channel mutes, amplify in playback, main component, rack
-    std::vector<ComponentPtr> channelMutes;  ///< by channel, in playback only; null for none
+    std::list<ComponentPtr> input;           ///< in playback channel mutes and amplify; main component, rack
+    std::vector<ComponentPtr> channelMutes;  ///< in playback, by channel; null for none
     ComponentPtr spectralMute, fade;         ///< null for none
     bool isComplete = true;                  ///< false: something is in another run and cannot be copied
 
 private:
     enum class Take { kOwn, kCopy };
-    /// For offline runs, which follow no changes.
-    bool IsIdle(const AudioMuteComponent& inMute) const;
     template <class CreateCopy>
     ComponentPtr Choose(const ComponentPtr& inOwn, Take inPreferred, const CreateCopy& inCreateCopy);
-    void AddMutes(AudioSourceSequence& ioDocument);
+    void AddPlaybackControls(AudioSourceSequence& ioDocument);
     ComponentPtr CopyRack(const AudioFilterComponentRack& inRack);
 
     const RenderingContext& mContext;

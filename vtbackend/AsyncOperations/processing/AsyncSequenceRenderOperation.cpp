@@ -60,6 +60,8 @@ void AsyncSequenceRenderOperation::TakeSnapshot() {
         const AudioSourceChannel::Ptr copy = mDocument->GetAudioSourceChannel(index);
         channel = copy ? copy : AudioSourceChannel::CreateSnapshot(channel);  // it has been taken out meanwhile
     }
+    const std::int64_t rest = std::max<std::int64_t>(mDocument->GetDuration() - mStart, 0);
+    if (mLength > rest && !BringsNewAudio()) SetRegion(mStart, rest);
 }
 
 void AsyncSequenceRenderOperation::ReleaseSnapshot() {

@@ -15,7 +15,8 @@ namespace vtb {
 class AudioSourceSequence;
 
 /// Turns a region of a waveform document into new audio. A class derived from it supplies the loop, DoProcess; this one
-/// keeps the result and hands it out, for the application to put in the region's place.
+/// keeps the result and hands it out, for the application to put in the region's place. The region ends with the
+/// document as it is when the operation begins.
 ///
 /// Made on the main thread, for channels that are in the document. The result can be had as often as wanted once the
 /// operation has ended, also cancelled or failed: it is then as long as what was written.
@@ -48,6 +49,8 @@ protected:
     void TakeSnapshot() override;
     void ReleaseSnapshot() override;
     void Process() override;
+    /// For what is not made of the region's audio: it may reach behind the document's end.
+    virtual bool BringsNewAudio() const { return false; }
     /// Reads the region of the channels, in the group's order, and writes the result from its own frame 0 on.
     virtual void DoProcess() = 0;
 

@@ -4,12 +4,14 @@
 
 namespace vtb {
 
-/// Applies the document's effects rack, as it is set when the operation starts.
+/// Applies the document's effects rack, as it is set when the operation starts. Fails when one of the effects that are
+/// switched on does not take the document's channels.
 class AudioEffectsRackRenderOperation : public DocumentRenderOperation {
 public:
     using DocumentRenderOperation::DocumentRenderOperation;
 
 protected:
+    void TakeComponents(AudioSourceSequence& ioSnapshot) override;
     void DoProcess() override;
 };
 

@@ -28,8 +28,8 @@ AudioFadeRenderOperation::AudioFadeRenderOperation(const vidavad::UTF16String& i
                               std::max<std::int64_t>(GetFade(inDocument).end - GetFadeStart(inDocument), 0)),
       mFade(GetFade(inDocument)) {}
 
-void AudioFadeRenderOperation::PrepareSnapshot(AudioSourceSequence& ioDocument) {
-    ioDocument.SetFadeParams(mFade);
+void AudioFadeRenderOperation::TakeComponents(AudioSourceSequence& ioSnapshot) {
+    ioSnapshot.TakeFade(mFade);
 }
 
 void AudioFadeRenderOperation::DoProcess() {

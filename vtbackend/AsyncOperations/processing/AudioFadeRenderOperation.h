@@ -5,7 +5,8 @@
 
 namespace vtb {
 
-/// Makes the fade permanent that the document has when the operation is made: renders the faded range through it.
+/// Makes the fade permanent that the document has when the operation is made: renders the faded range through it, and
+/// through nothing else.
 class AudioFadeRenderOperation : public DocumentRenderOperation {
 public:
     AudioFadeRenderOperation(const vidavad::UTF16String& inProgressDescription,
@@ -14,7 +15,7 @@ public:
                              const AudioSourceChannelGroup& inChannels);
 
 protected:
-    void PrepareSnapshot(AudioSourceSequence& ioDocument) override;
+    void TakeComponents(AudioSourceSequence& ioSnapshot) override;
     void DoProcess() override;
 
 private:

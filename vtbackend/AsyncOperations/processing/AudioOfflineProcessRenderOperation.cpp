@@ -53,6 +53,10 @@ void AudioOfflineProcessRenderOperation::GetCompletionText(vidavad::UTF16String&
     mAudioFilter->GetOfflineCompletionText(outText);
 }
 
+bool AudioOfflineProcessRenderOperation::BringsNewAudio() const {
+    return mAudioFilter->IsGenerator();
+}
+
 void AudioOfflineProcessRenderOperation::Cancel() {
     if (mHasEffect && mAudioFilter->OwnsProgressAndCancel()) mAudioFilter->CancelOfflineProcessing();
     AsyncSequenceRenderOperation::Cancel();

@@ -38,6 +38,7 @@ public:
     void Cancel() override;
 
 protected:
+    bool BringsNewAudio() const override;  // of a generator
     void Process() override;
     void DoProcess() override;
     bool SetProgressInternal(float inPercent) { return SetProgress(inPercent); }

@@ -22,11 +22,14 @@ DocumentRenderOperation::~DocumentRenderOperation() = default;
 void DocumentRenderOperation::TakeSnapshot() {
     AsyncSequenceRenderOperation::TakeSnapshot();
     if (!GetDocument()) return;
-    GetDocument()->TakeComponentsOf(*GetAudioSourceSequence());
-    PrepareSnapshot(*GetDocument());
+    TakeComponents(*GetDocument());
     zodedezezuriz::AudioFormat format = GetDocument()->GetAudioFormat();
     format.SetSampleType(zodedezezuriz::kAudioSampleType_Float32);
     mRenderer = AudioSourceSequenceRenderer::CreateForSnapshot(GetDocument(), format, CreateMainComponent());
+}
+
+void DocumentRenderOperation::TakeComponents(AudioSourceSequence& ioSnapshot) {
+    ioSnapshot.TakeComponentsOf(*GetAudioSourceSequence());
 }
 
 boost::intrusive_ptr<AudioComponent> DocumentRenderOperation::CreateMainComponent() {

@@ -23,8 +23,8 @@ public:
 protected:
     void TakeSnapshot() override;
     void ReleaseSnapshot() override;
-    /// For settings of the snapshot that the document itself lacks.
-    virtual void PrepareSnapshot(AudioSourceSequence&) {}
+    /// Gives the snapshot what is rendered: all components of the document, unless a derived class applies fewer.
+    virtual void TakeComponents(AudioSourceSequence& ioSnapshot);
     /// What stands in for the document's main component, in this operation alone.
     virtual boost::intrusive_ptr<AudioComponent> CreateMainComponent();
     /// Fills in the region and the channels.

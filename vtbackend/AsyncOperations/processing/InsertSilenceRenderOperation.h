@@ -15,6 +15,9 @@ public:
 
     std::int64_t GetReplaceLength() const { return mReplaceLength; }  // frames
 
+protected:
+    bool BringsNewAudio() const override { return true; }
+
 private:
     const std::int64_t mReplaceLength;
 };

@@ -33,6 +33,7 @@ public:
     void SetSpectralParams(float inLow, float inHigh, boost::intrusive_ptr<spectral::BitMask> inMask);
 
 protected:
+    bool BringsNewAudio() const override { return true; }
     void TakeSnapshot() override;
     void ReleaseSnapshot() override;
     void DoProcess() override;

@@ -22,6 +22,7 @@
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
 #include "vtbackend/layers/vtc/LinearPhaseFilter.h"
 #include "vtbackend/layers/vtc/OfflineBlockEffect.h"
+#include "vtbackend/MixingEngine/components/AudioMuteComponent.h"
 #include "vtbackend/MixingEngine/components/FadeParameters.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/queues/AsyncQueueManager.h"
@@ -100,7 +101,7 @@ const Case kCases[] = {
          return new AudioFadeRenderOperation(u"", u"", d, c);
      },
      [](Samples& s) {
-         for (std::size_t i = 0; i < s.size(); ++i) s[i] *= 0.5f * static_cast<float>(i) / static_cast<float>(s.size());
+         for (std::size_t i = 0; i < s.size(); ++i) s[i] *= static_cast<float>(i) / static_cast<float>(s.size());
      }},
     {"copy",
      [](const Document& d, const AudioSourceChannelGroup& c) {
@@ -241,6 +242,41 @@ TEST_F(RenderOperations, SeeTheDocumentAsItWasWhenTheyBegan) {
     }
 }
 
+TEST_F(RenderOperations, ADocumentThatWasCutMeanwhileBecomesNoLongerAgain) {
+    for (const Case& c : kCases) {
+        SCOPED_TRACE(c.name);
+        for (const std::int64_t end : {kStart + 100, kStart - 100}) {
+            const Document document = MakeDocumentWithRack();
+            const Operation operation = c.create(document, GetChannels(document, {0, 1}));
+            if (dynamic_cast<const InsertSilenceRenderOperation*>(operation.get())) continue;
+            ASSERT_TRUE(document->RemoveAudio(end, kLength, true));
+            operation->ProcessStart(true);
+            EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Completed);
+            AudioSelection selection;
+            operation->GetAudioData(selection);
+            EXPECT_TRUE(document->ReplaceAudio(selection));
+            EXPECT_EQ(document->GetDuration(), end);
+        }
+    }
+}
+
+TEST_F(RenderOperations, WhatIsOnlyMutedForListeningIsThere) {
+    const Document document = MakeDocumentWithRack();
+    Samples expected = test::Read(*document, kStart, kCount)[0];
+    Scale(expected, 0.5f);
+    const auto mute = document->GetAudioSourceChannel(0)->GetMuteComp();
+    ASSERT_TRUE(mute);
+    mute->SetParam(AudioMuteComponent::kMute, 1.0f);
+    document->SetPlayOnlySelectedFrequencies(true);
+    const Operation operation(
+        new AudioEffectsRackRenderOperation(u"", u"", document, GetChannels(document, {0}), kStart, kCount));
+    operation->ProcessStart(true);
+    AudioSelection selection;
+    operation->GetAudioData(selection);
+    ASSERT_TRUE(document->ReplaceAudio(selection));
+    ExpectSame(test::Read(*document, kStart, kCount)[0], expected, 1e-5f);
+}
+
 // The user cancels at each moment that there is.
 TEST_F(RenderOperations, ACancelLeavesTheDocumentAndAShorterResult) {
     for (const Case& c : kCases) {
@@ -361,11 +397,21 @@ TEST_F(RenderOperations, OneEffectIsHeardByNobodyElse) {
 TEST_F(RenderOperations, AnEffectThatCannotServeTheDocumentFailsWithAReason) {
     constexpr std::size_t kMost = zodedezezuriz::kMostChannels;
     const Document document = test::MakeDocument(Channels(kMost + 1, test::MakeNoise(100, 1)));
-    const Operation operation(new AudioFilterRenderOperation(MakeFilter(0.25f), u"", u"", document,
-                                                             GetChannels(document, {0, kMost}), 0, 100));
-    operation->ProcessStart(true);
-    EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Failed);
-    EXPECT_FALSE(operation->GetOperationError().GetErrorText().empty());
+    const auto channels = GetChannels(document, {0, kMost});
+    const auto rack = document->GetAudioFilterComponentRack();
+    rack->SetSlotEffect(0, TestFilter::kID, true, nullptr);
+    const auto run = [](const Operation& inOperation) {
+        inOperation->ProcessStart(true);
+        return std::pair(inOperation->GetOperationStatus(), inOperation->GetOperationError().GetErrorText().empty());
+    };
+    const auto applyRack = [&] {
+        return run(new AudioEffectsRackRenderOperation(u"", u"", document, channels, 0, 100));
+    };
+    EXPECT_EQ(run(new AudioFilterRenderOperation(MakeFilter(0.25f), u"", u"", document, channels, 0, 100)),
+              std::pair(AsyncOperation::Failed, false));
+    EXPECT_EQ(applyRack(), std::pair(AsyncOperation::Failed, false));
+    rack->SetSlotPower(0, false);
+    EXPECT_EQ(applyRack(), std::pair(AsyncOperation::Completed, true));
 }
 
 TEST_F(RenderOperations, OnlyTheSelectedFrequenciesChange) {
@@ -584,6 +630,12 @@ TEST_F(RenderOperations, AProcessorGetsTheAudioAroundTheRegion) {
         operation->GetChannelMask(mask);
         EXPECT_EQ(mask, (std::vector<int>{0, 1}));
     }
+    const Document right = AudioSourceSequence::CreateByCopy(document, std::vector<std::uint64_t>{1});
+    std::vector<int> mask;
+    RenderProcessorOperation(vtc::LinearPhaseFilter::kID, u"", u"", right, GetChannels(right, {0}), 0, 100, 0, 0, true,
+                             false)
+        .GetChannelMask(mask);
+    EXPECT_EQ(mask, std::vector<int>{1});
     const Operation unknown(new RenderProcessorOperation("Nobody's", u"", u"", document, GetChannels(document, {1}),
                                                          kStart, kCount, 0, 0, true, false));
     unknown->ProcessStart(true);

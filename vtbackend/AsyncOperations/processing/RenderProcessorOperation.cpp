@@ -57,11 +57,12 @@ void RenderProcessorOperation::GetAudioData(AudioSelection& outSelection) {
 void RenderProcessorOperation::GetChannelMask(std::vector<int>& outMask) const {
     outMask.assign(GetDocument() ? GetDocument()->GetChannelCount() : 0, 0);
     for (const auto& [index, channel] : GetChannels())
-        if (channel->GetChannelIndex() < outMask.size()) outMask[channel->GetChannelIndex()] = 1;
+        if (index < outMask.size()) outMask[index] = 1;
 }
 
 void RenderProcessorOperation::DoProcess() {
     if (!mProcessor) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+    mRenderLength = std::max<std::int64_t>(GetRenderEnd(GetDocument(), mRenderStart + mRenderLength) - mRenderStart, 0);
     const std::int64_t block = std::max(perf::GetProcessingBlockSize(), 1u);
     const std::size_t channelCount = GetChannels().size();
     mProcessor->Start(mRenderStart, mRenderLength);

@@ -50,7 +50,8 @@ protected:
     void DoProcess() override;
 
 private:
-    const std::int64_t mRenderStart, mRenderLength;
+    const std::int64_t mRenderStart;
+    std::int64_t mRenderLength;
     Blob mBlob;
     const bool mIsAutoCrossfadeAllowed;
     CompletionCallback mCallback;
