@@ -2,6 +2,7 @@
 
 #include "vtbackend/core/WeakLink.h"
 #include "vtbackend/multitrack/ClipContainer.h"
+#include "vtbackend/multitrack/ClipMusicRetargetParameters.h"
 
 #include <algorithm>
 #include <mutex>
@@ -210,6 +211,7 @@ void Clip::SendClipTrimmedSignal(bool inAtStart, std::int64_t inAmount) {
 }
 
 void Clip::NotifyPropertyChanged(const Key& inKey, const Paths& inPaths) {
+    mMusicAnalysis = ClipMusicRetargetParameters::HoldClipMusicRetargetData(*this);
     Raise(*this, mClipPropertyChanged, inKey, inPaths);
 }
 

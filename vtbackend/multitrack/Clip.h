@@ -217,6 +217,7 @@ private:
     vidavad::utility::Guid mUID;
     vidavad::utility::Guid mOfflineContentID;
     std::vector<std::int64_t> mTakes;
+    std::shared_ptr<const void> mMusicAnalysis;  ///< the one that its properties name stays in memory
 
     ClipChangedSignal mClipChanged;
     ClipChangedSignal mClipContentChanged;

@@ -114,6 +114,11 @@ void ClipMusicRetargetParameters::SetClipMusicRetargetData(DataPtr inData, ClipP
     inClip->SetProperty(kMusicRetargetResultsProperty, results);
 }
 
+std::shared_ptr<const void> ClipMusicRetargetParameters::HoldClipMusicRetargetData(const PropertyList& inClip) {
+    const std::optional<Guid> id = GetDataID(inClip);
+    return id ? DataCache::GetInstance().Hold(*id) : nullptr;
+}
+
 bool ClipMusicRetargetParameters::RemoveClipMusicRetargetData(ClipProperties inClip) {
     const std::optional<Guid> id = GetDataID(*inClip);
     const bool wasInMemory = id && DataCache::GetInstance().RemoveObjectCache(*id);

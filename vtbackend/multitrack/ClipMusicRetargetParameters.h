@@ -8,6 +8,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
+#include <memory>
 
 namespace vtc::components {
 class MusicRetargetData;
@@ -40,8 +41,8 @@ inline const vidavad::UTF8String kTargetDuration = "TargetDuration";
 
 /// How a clip's music is to be cut anew for another length, and what came of it.
 ///
-/// Parameters and results are properties of the clip. The analysis of the music is too large for that: it stays in
-/// memory for the life of the process, and the clip keeps its id. Copies of a clip share it.
+/// Parameters and results are properties of the clip. The analysis of the music is too large for that: the clip keeps
+/// its id, and it stays in memory until the last clip with that id has gone. Copies of a clip share it.
 struct ClipMusicRetargetParameters {
     using Ratio = boost::rational<std::int64_t>;
     using ClipProperties = boost::intrusive_ptr<PropertyList>;
@@ -70,6 +71,8 @@ struct ClipMusicRetargetParameters {
 
     static DataPtr GetClipMusicRetargetData(ClipProperties inClip);  ///< null when there is none
     static void SetClipMusicRetargetData(DataPtr inData, ClipProperties inClip);
+    /// For clips: keeps the analysis that the properties name. Null when they name none.
+    static std::shared_ptr<const void> HoldClipMusicRetargetData(const PropertyList& inClip);
     /// Also from the copies of the clip. False when none was in memory.
     static bool RemoveClipMusicRetargetData(ClipProperties inClip);
     // Without an analysis in memory both are false.

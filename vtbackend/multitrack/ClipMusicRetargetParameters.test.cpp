@@ -91,6 +91,24 @@ TEST(MusicRetargeting, SharesItsAnalysisAmongCopies) {
     EXPECT_FALSE(Parameters::GetClipMusicRetargetData(copy));
 }
 
+TEST(MusicRetargeting, LetsGoOfAnAnalysisWithTheLastClipThatNamesIt) {
+    bool isGone = false;
+    struct Large : Analysis {
+        explicit Large(bool& outIsGone) : Analysis(true), isGone(outIsGone) {}
+        ~Large() override { isGone = true; }
+        bool& isGone;
+    };
+    Clip::Ptr clip(new Clip), copy(new Clip);
+    Parameters::SetClipMusicRetargetData(new Large(isGone), clip);
+    bool isThere = false;
+    const auto key = vtc::components::kMusicRetargetResultsProperty;
+    copy->SetProperty(key, clip->GetProperty(key, isThere));
+    clip.reset();
+    EXPECT_FALSE(isGone);
+    copy.reset();
+    EXPECT_TRUE(isGone);
+}
+
 TEST(ClipKeyframeSnapshot, BringsTheKeyframesBack) {
     const AudioClip::Ptr clip(new AudioClip);
     clip->SetAudioFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 48000));
