@@ -13,6 +13,8 @@ template <class T>
 class WeakLink {
 public:
     explicit WeakLink(T& ioObject) : mObject(&ioObject) {}
+    /// To nobody, from the start.
+    WeakLink() = default;
     WeakLink(const WeakLink&) = delete;
     WeakLink& operator=(const WeakLink&) = delete;
 
@@ -24,11 +26,17 @@ public:
     void Cut() {
         const std::lock_guard lock(mMutex);
         mObject = nullptr;
+        mIsCut = true;
+    }
+    bool IsCut() const {
+        const std::lock_guard lock(mMutex);
+        return mIsCut;
     }
 
 private:
     mutable std::mutex mMutex;
-    T* mObject;
+    T* mObject = nullptr;
+    bool mIsCut = false;
 };
 
 }  // namespace vtb

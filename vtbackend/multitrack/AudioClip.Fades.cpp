@@ -241,20 +241,19 @@ void AudioClip::UpdateCrossfades() {
 void AudioClip::CopyFadesFrom(const AudioClip& inSource, const boost::function<Ptr(const Ptr&)>& inGetCopy) {
     const auto copyLink = [&](const Link& inOther) {
         const Ptr other = inOther->Get(), copy = other ? inGetCopy(other) : nullptr;
-        if (copy) {
-            copy->mReferrers.insert(mLink);
-            return copy->mLink;
-        }
-        const Link cut = std::make_shared<WeakLink<AudioClip>>(*this);
-        cut->Cut();
-        return cut;
+        if (!copy) return std::make_shared<WeakLink<AudioClip>>();
+        copy->mReferrers.insert(mLink);
+        return copy->mLink;
     };
+    // The source forgets a clip that has ended in the next turn of the main loop only.
     const auto copyCrossfade = [&](const Crossfade& inCrossfade) {
-        return Crossfade{inCrossfade.other ? copyLink(inCrossfade.other) : nullptr, inCrossfade.edge};
+        const bool isThere = inCrossfade.other && !inCrossfade.other->IsCut();
+        return isThere ? Crossfade{copyLink(inCrossfade.other), inCrossfade.edge} : Crossfade();
     };
     const auto copyStackFades = [&](const StackFades& inFades) {
         StackFades copies;
         for (const auto& [neighbour, fade] : inFades) {
+            if (neighbour->IsCut()) continue;
             const Ptr clip = neighbour->Get();
             const FadePtr component(new AudioFadeComponent(GetAudioFormat()));
             component->SetFadeParams(fade.component->GetFadeParams());

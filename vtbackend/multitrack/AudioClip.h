@@ -249,8 +249,8 @@ protected:
     const Link mLink;  ///< for other clips and for slots. Derived clips cut it first, too
 
 private:
-    // Other clips, which are not owned: one that ends is taken out, on the main thread. A link that was cut from the
-    // start stands for a clip that was not copied; what this one needs to know of it is kept beside the link.
+    // Other clips, which are not owned: one that ends is taken out, on the main thread. A link to nobody stands for a
+    // clip that was not copied; what this one needs to know of it is kept beside the link.
     struct StackFade {
         FadePtr component;
         std::int32_t zOrder = 0;

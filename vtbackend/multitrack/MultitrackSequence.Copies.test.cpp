@@ -4,6 +4,7 @@
 #include "support/TestFilter.h"
 #include "vtbackend/FerroHost/MediaReader.h"
 #include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/MixingEngine/components/AudioFadeComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
@@ -18,6 +19,7 @@
 
 #include <gmock/gmock.h>
 
+#include <limits>
 #include <memory>
 #include <set>
 #include <sstream>
@@ -295,6 +297,36 @@ TEST_F(SessionCopies, PlayOnlyWhatIsMixedDown) {
     const BusTrack::Ptr wide(new BusTrack(surround->GetAudioFormat(), u"Wide"));
     document->InsertBusTrack(wide, 0, true);
     EXPECT_EQ(document->CloneForBusMixdown(wide)->GetChannelCount(), 6u);
+}
+
+/// What silences a track of a reduced copy is in that copy, and is no metronome.
+TEST_F(SessionCopies, AreNotSilencedByWhatIsSoloedElsewhere) {
+    const auto group = document->GetAudioTrackGroup();
+    for (const AudioTrack::Ptr& soloed :
+         {AudioTrack::Ptr(group->GetMasterTrack()), AudioTrack::Ptr(group->GetMetronomeTrack())}) {
+        SCOPED_TRACE(UTF16to8(soloed->GetName()));
+        group->SetTrackSolo(soloed, true, true, false);
+        for (const auto& copy : {document->CloneForClipsMerge({firstVoice}), document->CloneForClipTrackMixdown(voice),
+                                 document->CloneForBusMixdown(plate)})
+            for (const auto& track : copy->GetTracks(true, true, false, false, false))
+                EXPECT_FALSE(dynamic_cast<const AudioTrack&>(*track).IsMuting());
+        group->SetTrackSolo(soloed, false, false, false);
+    }
+}
+
+TEST_F(SessionCopies, HaveNoCrossfadeWithAClipThatHasJustEnded) {
+    firstVoice->SetFadeOutParams({.start = kRate - 100, .end = kRate});
+    firstVoice->SetTailCrossfadeClip(secondVoice);
+    firstVoice->SetStackFadeOutParams(secondVoice, {.start = kRate - 100, .end = kRate});
+    ASSERT_TRUE(document->RemoveAudioSourceSequenceClip(secondVoice, voice));
+    secondVoice.reset();
+    const auto copy = document->Clone(false);  // before the main loop turns
+    const auto track = copy->GetAudioTrackGroup()->GetAudioTrackFromID(voice->GetID());
+    const auto& clip = dynamic_cast<const AudioClip&>(*dynamic_cast<const AudioClipTrack&>(*track).ClipBegin()->second);
+    EXPECT_EQ(clip.GetTailCrossfadeStart(), std::numeric_limits<std::int64_t>::max());
+    std::vector<AudioClip::FadePtr> fades;
+    clip.GetFadeComponents(fades, -1);
+    EXPECT_EQ(fades.size(), 2u) << "its own";
 }
 
 TEST_F(SessionCopies, HoldOnlyTheClipsThatAreMixedDown) {
