@@ -54,6 +54,7 @@ public:
         : mSource(inSource), mGroup(new AudioTrackGroup(inFormat)) {
         CopySettings(inSource.mMetronomeTrack, mGroup->mMetronomeTrack);
         CopySettings(inSource.mMasterTrack, mGroup->mMasterTrack);
+        mGroup->mMetronomeTrack->SetSolo(false);  // it silences tracks in a whole copy only
         mTracks = {mGroup->mMetronomeTrack, mGroup->mMasterTrack};
     }
 
@@ -75,6 +76,7 @@ public:
     void AddNew(const AudioTrackPtr& inTrack) { mTracks.push_back(inTrack); }
     /// Copies all tracks in the source's order.
     void AddAll() {
+        mGroup->mMetronomeTrack->SetSolo(mSource.mMetronomeTrack->IsSolo());
         mTracks.clear();
         for (const auto& track : mSource.GetAudioTracks()) {
             const auto copied = mCopies.find(track);
