@@ -187,9 +187,10 @@ void AudioClip::SetBusy(bool inBusy) {
 // ---- Stretch and loop
 
 void AudioClip::SetStretchParameters(dsp::stretch::StretchParameters inParameters) {
-    const dsp::stretch::StretchParameters& old = mStretchParameters.Get();
+    const dsp::stretch::StretchParameters old = GetStretchParameters();
     if (inParameters == old) return;
-    mStretchParameters.Set(inParameters);
+    mStretchRatio = inParameters.ratio;
+    mStretchMode = inParameters.mode;
     if (inParameters.IsAudioAffected() || old.IsAudioAffected()) SetPreRenderDirty(true);
     SendClipChangedSignal(false);
 }

@@ -121,7 +121,7 @@ public:
 
     // Stretch and loop. 2.0 is twice as long.
     virtual void SetStretchParameters(dsp::stretch::StretchParameters inParameters);
-    virtual const dsp::stretch::StretchParameters& GetStretchParameters() const { return mStretchParameters.Get(); }
+    virtual dsp::stretch::StretchParameters GetStretchParameters() const { return {mStretchRatio, mStretchMode}; }
     bool IsStretchEnabled() const override { return IsRealtimeStretchEnabled() || IsRenderedStretchEnabled(); }
     bool IsRealtimeStretchEnabled() const { return GetStretchParameters().mode == kStretchMode_Realtime; }
     bool IsRenderedStretchEnabled() const { return GetStretchParameters().mode == kStretchMode_Rendered; }
@@ -321,7 +321,9 @@ private:
     AutomationMode mAutomationMode = kAutomationMode_Off;
     std::unique_ptr<EditParameters> mEditParameters;  ///< made when somebody asks for them
 
-    PublishedValue<dsp::stretch::StretchParameters> mStretchParameters;
+    // Who reads them while they change may get one of each; he looks again when he hears of the change.
+    std::atomic<double> mStretchRatio{1.0};
+    std::atomic<std::uint32_t> mStretchMode{0};
     double mScaledAudioDataStretchRatio = 1.0;
     double mInteractiveStretchRatio = 1.0;
     std::atomic<bool> mLooped{false};

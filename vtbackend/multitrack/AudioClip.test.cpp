@@ -74,6 +74,9 @@ TEST(ClipPlace, NeverEndsBeforeItStarts) {
         {[](AudioClip& c) { c.SetEndTime(5); }, {1000, 1000}},
         {[](AudioClip& c) { c.SetStartTime(5000); }, {5000, 5000}},
         {[](AudioClip& c) { c.MoveTo(kLatest - 100); }, {kLatest - 100, kLatest}},
+        {[](AudioClip& c) { c.SetEndTime(500), c.SetStartTime(0); }, {0, 500}},
+        {[](AudioClip& c) { c.SetStartTime(5000), c.SetEndTime(6000); }, {5000, 6000}},
+        {[](AudioClip& c) { c.TrimEnd(-900), c.TrimEnd(50); }, {1000, 1050}},
     };
     for (const Case& c : cases) {
         const AudioClip::Ptr clip = MakeClip(2, 1000);

@@ -99,6 +99,7 @@ void AudioSourceSequenceClip::SetTrueAudioSourceSequence(const DocumentPtr& inDo
     if (old.active) mActiveDirty = true;
     if (old.proxy) mProxyDirty = true;
     const bool canPlay = inDocument && inDocument->GetSampleRate() == GetAudioFormat().GetSampleRate();
+    if (canPlay && std::exchange(mIsDueOnline, false)) AudioClip::SetOffline(false, true);
     if (canPlay && !IsOffline() && HasPartialSourceChannels()) UseAllChannelsOf(*inDocument);
     ConnectToSequence(Follow::kYes);
     SetPreRenderDirty(true);
@@ -173,7 +174,9 @@ void AudioSourceSequenceClip::DisconnectFromSequence() {
 
 void AudioSourceSequenceClip::SetOffline(bool inOffline, bool inNotify) {
     if (inOffline && !IsOffline()) UsePlaceholder();
-    AudioClip::SetOffline(inOffline, inNotify);
+    const DocumentPtr document = GetTrueAudioSourceSequence();
+    mIsDueOnline = !inOffline && document && document->IsOffline();
+    if (!mIsDueOnline) AudioClip::SetOffline(inOffline, inNotify);
 }
 
 void AudioSourceSequenceClip::UsePlaceholder() {
@@ -250,7 +253,8 @@ std::int64_t AudioSourceSequenceClip::GetContentDuration() const {
     if (!documents.GetProxy()) return 0;
     const std::int64_t duration = IsOffline() ? GetDuration() : documents.GetProxy()->GetDuration();
     if (!IsStretchEnabled()) return duration;
-    if (documents.active && IsRenderedStretchEnabled()) return documents.active->GetDuration();
+    const bool isStretched = documents.active && documents.active != documents.GetProxy();
+    if (isStretched && IsRenderedStretchEnabled()) return documents.active->GetDuration();
     const double ratio = GetStretchRatio();
     return ratio == 1.0 ? duration : static_cast<std::int64_t>(std::floor(static_cast<double>(duration) * ratio + 0.5));
 }

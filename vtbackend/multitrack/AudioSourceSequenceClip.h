@@ -50,8 +50,8 @@ public:
     Ptr CloneForRendering(DocumentSnapshots& ioSnapshots);
     void AwakeFromZombieState() override;
     std::int64_t GetContentDuration() const override;
-    /// Going offline replaces the document by the placeholder. To come back, set the document too: before this if the
-    /// clip is to keep its partial channels.
+    /// Going offline replaces the document by the placeholder. To come back, the clip needs a document that it can
+    /// play: before this if it is to keep its partial channels. Until then it stays offline.
     void SetOffline(bool inOffline, bool inNotify) override;
     void SetStretchParameters(dsp::stretch::StretchParameters inParameters) override;
     /// What lies outside the clip leaves the buffers as they are.
@@ -126,6 +126,7 @@ private:
     Documents mDocuments;
     std::atomic<bool> mActiveDirty{false};
     std::atomic<bool> mProxyDirty{false};
+    bool mIsDueOnline = false;  ///< it comes back with the next document that it can play
     boost::signals2::scoped_connection mAudioChangedConnection;
     boost::signals2::scoped_connection mFormatChangedConnection;
     boost::signals2::scoped_connection mOfflineStatusConnection;

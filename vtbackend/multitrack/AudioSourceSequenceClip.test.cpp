@@ -232,7 +232,9 @@ TEST(DocumentClip, GoesOfflineWithASilentPlaceholderAndComesBack) {
     EXPECT_THAT(clip->GetPartialSourceChannels(), ElementsAre(1));
     EXPECT_EQ(clip->GetAudioFormat().GetSampleRate(), 48000);
     clip->SetOffline(false, true);
+    EXPECT_TRUE(clip->IsOffline()) << "there is nothing that it could play";
     clip->SetTrueAudioSourceSequence(test::MakeDocument(audio));
+    EXPECT_FALSE(clip->IsOffline());
     EXPECT_FALSE(clip->HasPartialSourceChannels());
     EXPECT_EQ(Read(*clip, 0, kLength, 2), audio);
 }
@@ -244,6 +246,7 @@ TEST(DocumentClip, PlaysTheDocumentThatStandsInForItsOwn) {
     clip->SetStretchParameters({.ratio = 1.5, .mode = 2});
     EXPECT_TRUE(clip->IsActiveAudioSourceSequenceDirty());
     EXPECT_EQ(clip->GetContentDuration(), 1502);
+    EXPECT_EQ(clip->CloneClip(false)->GetContentDuration(), 1502);
     const Samples stretched = test::MakeNoise(1600, 9);
     clip->SetActiveAudioSourceSequence(test::MakeDocument({stretched}));
     EXPECT_FALSE(clip->IsActiveAudioSourceSequenceDirty());

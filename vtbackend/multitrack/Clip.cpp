@@ -13,12 +13,11 @@ namespace {
 /// Guards the containers of all clips: a recording may lengthen one on a thread of its own.
 std::mutex sContainersMutex;
 
-/// 0 when the end comes first.
+/// Less than 0 when the end comes first.
 std::int64_t GetLength(std::int64_t inStart, std::int64_t inEnd) {
-    constexpr std::uint64_t kLongest = std::numeric_limits<std::int64_t>::max();
-    if (inEnd <= inStart) return 0;
-    return static_cast<std::int64_t>(
-        std::min(static_cast<std::uint64_t>(inEnd) - static_cast<std::uint64_t>(inStart), kLongest));
+    std::int64_t length = 0;
+    if (!__builtin_sub_overflow(inEnd, inStart, &length)) return length;
+    return inEnd < inStart ? std::numeric_limits<std::int64_t>::min() : std::numeric_limits<std::int64_t>::max();
 }
 
 std::vector<Clip::CloneObserver>& GetCloneObservers() {
@@ -53,7 +52,7 @@ void Clip::SetPlace(std::int64_t inStart, std::int64_t inDuration) {
 }
 
 void Clip::SetStartTime(std::int64_t inStart) {
-    SetPlace(inStart, GetLength(inStart, GetEndTime()));
+    SetPlace(inStart, GetLength(inStart, GetEnd(GetStartTime(), mDuration)));
     Raise(*this, mClipStartTimeChanged);
     SetPreRenderDirty(true);
     SendClipChangedSignal(true);
@@ -93,7 +92,7 @@ void Clip::TrimStart(std::int64_t inAmount) {
 }
 
 void Clip::TrimEnd(std::int64_t inAmount) {
-    SetEndTime(GetEndTime() + inAmount);
+    SetEndTime(std::max(GetEndTime() + inAmount, GetStartTime()));
     SendClipTrimmedSignal(false, inAmount);
 }
 

@@ -10,6 +10,7 @@
 #include <boost/function.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <limits>
@@ -60,12 +61,13 @@ public:
     // Place
     std::int64_t GetStartTime() const { return mStartTime.load(std::memory_order_relaxed); }
     std::int64_t GetEndTime() const { return GetEnd(GetStartTime(), GetDuration()); }
-    std::int64_t GetDuration() const { return mDuration.load(std::memory_order_relaxed); }
+    std::int64_t GetDuration() const { return std::max<std::int64_t>(mDuration.load(std::memory_order_relaxed), 0); }
     std::int64_t GetContentInPoint() const { return mContentInPoint.load(std::memory_order_relaxed); }
     bool IsOverlappingRange(std::int64_t inStart, std::int64_t inLength) const {
         return GetStartTime() < inStart + inLength && GetEndTime() > inStart;
     }
-    virtual void SetStartTime(std::int64_t inStart);  ///< the end stays
+    // The other end stays where it was put; it need not lie on the right side yet.
+    virtual void SetStartTime(std::int64_t inStart);
     virtual void SetEndTime(std::int64_t inEnd);
     void SetContentInPoint(std::int64_t inPosition);
     void SetStartTimeAndContentInPoint(std::int64_t inStart, std::int64_t inPosition);
@@ -190,15 +192,18 @@ protected:
 
 private:
     static std::int64_t GetEnd(std::int64_t inStart, std::int64_t inDuration) {
-        constexpr std::int64_t kLatest = std::numeric_limits<std::int64_t>::max();
-        return inStart > kLatest - inDuration ? kLatest : inStart + inDuration;
+        using Limits = std::numeric_limits<std::int64_t>;
+        std::int64_t end = 0;
+        if (!__builtin_add_overflow(inStart, inDuration, &end)) return end;
+        return inDuration < 0 ? Limits::min() : Limits::max();
     }
     void SetPlace(std::int64_t inStart, std::int64_t inDuration);
     void SendLookChangedSignal();
     void TellContainers(const Extent& inOld);
 
     const boost::intrusive_ptr<DirtyState> mPreRenderDirtyState;
-    // The length, not the end: a move then changes one number, and no other thread sees a clip of a wrong length.
+    // The length, not the end: a move then changes one number, and no other thread sees a clip of a wrong length. Less
+    // than 0 while an end has been put before the start, or a start behind the end, and the other is still to follow.
     std::atomic<std::int64_t> mStartTime{0};
     std::atomic<std::int64_t> mDuration{0};
     std::atomic<std::int64_t> mContentInPoint{0};

@@ -24,7 +24,7 @@ public:
 
     ClipMove();
     /// Source and destination are the clip as it is now.
-    ClipMove(const ClipPtr& inClip, const TrackPtr& inTrack);
+    explicit ClipMove(const ClipPtr& inClip, const TrackPtr& inTrack = {});
     ClipMove(const ClipMove& inOther);
     ClipMove& operator=(const ClipMove& inOther);
     ~ClipMove() override;

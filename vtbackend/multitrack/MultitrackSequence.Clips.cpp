@@ -33,13 +33,22 @@ void AddOnce(std::vector<Track::Ptr>& ioTracks, const Track::Ptr& inTrack) {
 bool MultitrackSequence::AddClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify,
                                  DurationUpdate inUpdate) {
     if (!inClip || !inContainer || !inContainer->AddClip(inClip)) return false;
+    WatchClip(inClip);
+    if (inUpdate == DurationUpdate::kNow) UpdateDuration(inNotify);
+    if (inNotify) mClipAdded(inClip);
+    return true;
+}
+
+void MultitrackSequence::WatchClip(const ClipPtr& inClip) {
     mClipChangedConnections.Connect(inClip, inClip->GetClipContentChangedSignal(),
                                     [this](const ClipPtr&, bool inTimeChanged) { OnClipChanged(inTimeChanged); });
     mClipTrimmedConnections.Connect(inClip, inClip->GetClipTrimmedSignal(),
                                     [this](const ClipPtr& inTrimmed, bool, std::int64_t) { OnClipTrimmed(inTrimmed); });
-    if (inUpdate == DurationUpdate::kNow) UpdateDuration(inNotify);
-    if (inNotify) mClipAdded(inClip);
-    return true;
+}
+
+void MultitrackSequence::UnwatchClip(const ClipPtr& inClip) {
+    mClipChangedConnections.Disconnect(inClip);
+    mClipTrimmedConnections.Disconnect(inClip);
 }
 
 void MultitrackSequence::OnClipChanged(bool inTimeChanged) {
@@ -118,9 +127,8 @@ void MultitrackSequence::SendAddedSignals(const ClipPtr& inClip, const ClipConta
 bool MultitrackSequence::RemoveClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify,
                                     DurationUpdate inUpdate) {
     if (!inClip || !inContainer || !inContainer->RemoveClip(inClip)) return false;
-    mClipTrimmedConnections.Disconnect(inClip);
-    const bool wasWatched = mClipChangedConnections.Disconnect(inClip);
-    if (wasWatched && inUpdate == DurationUpdate::kNow) UpdateDuration(inNotify);
+    UnwatchClip(inClip);
+    if (inUpdate == DurationUpdate::kNow) UpdateDuration(inNotify);
     if (inNotify) mClipRemoved(inClip);
     return true;
 }

@@ -87,7 +87,7 @@ public:
         for (const auto& track : tracks) {
             for (const auto& clip : track.clips) content = std::max(content, clip.end);
         }
-        Expect("ContentDuration", oldContent, content);
+        if (content != oldContent) Expect("ContentDuration", oldContent, content);
         if (content <= duration) return;
         const std::int64_t longer = static_cast<std::int64_t>(static_cast<double>(content) * 1.1);
         Expect("Duration", duration, longer);

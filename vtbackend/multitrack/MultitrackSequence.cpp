@@ -222,6 +222,9 @@ void MultitrackSequence::FixDuplicateTrackIDs() {
 bool MultitrackSequence::InsertAudioClipTrack(const AudioClipTrackPtr& inTrack, std::int32_t inIndex,
                                               bool inRouteToMaster) {
     if (!mAudioTrackGroup->InsertAudioClipTrack(inTrack, inIndex)) return false;
+    Clips clips;
+    inTrack->GetClips(clips);
+    for (const auto& clip : clips) WatchClip(clip);
     if (inTrack->GetPreRenderState()->GetMode() && !inTrack->GetPreRenderedFile()) inTrack->SetPreRenderDirty(true);
     AdoptAudioTrack(inTrack, inRouteToMaster);
     mAudioClipTrackAdded(inTrack);
@@ -268,6 +271,7 @@ bool MultitrackSequence::InsertVideoClipTrack(const VideoClipTrackPtr& inTrack, 
     Clips clips;
     inTrack->GetClips(clips);
     for (const auto& clip : clips) {
+        WatchClip(clip);
         if (!dynamic_cast<const VideoClip*>(clip.get())) continue;
         mClipAdded(clip);
         SendAddedSignals(clip, inTrack);
@@ -313,11 +317,11 @@ bool MultitrackSequence::RemoveAudioClipTrack(std::int32_t inIndex) {
     if (!RemoveAudioTrack(inIndex)) return false;
     if (!track) return true;
     track->SetPreRenderedFile(nullptr);
-    // The clips stay watched: an undo puts the same track back, and nothing else would connect them again.
     Clips clips;
     track->GetClips(clips);
     PlacedClips placed;
     for (const auto& clip : clips) {
+        UnwatchClip(clip);
         mClipRemoved(clip);
         SendRemovedSignals(clip, track, placed);
     }
@@ -331,6 +335,7 @@ bool MultitrackSequence::RemoveVideoClipTrack(std::int32_t inIndex) {
     Clips clips;
     track->GetClips(clips);
     for (const auto& clip : clips) {
+        UnwatchClip(clip);
         if (!dynamic_cast<const VideoClip*>(clip.get())) continue;
         mClipRemoved(clip);
         SendRemovedSignals(clip, track);

@@ -139,7 +139,7 @@ public:
     bool IsInputMonitoringWhileStopped() const;
     void ClosePreRenderedFiles();
 
-    // Clips. Each one that comes in here is watched, so the length follows its changes.
+    // Clips. Each one is watched, also when it came in with its track, so the length follows its changes.
     bool AddAudioClip(const AudioClipPtr& inClip, const AudioClipTrackPtr& inTrack);
     bool AddAudioSourceSequenceClip(const AudioSourceSequenceClipPtr& inClip, const AudioClipTrackPtr& inTrack,
                                     bool inNotify, bool inUpdateDuration);
@@ -247,6 +247,8 @@ private:
     void RouteAwayFrom(const AudioTrackPtr& inRemoved);
 
     bool AddClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, DurationUpdate inUpdate);
+    void WatchClip(const ClipPtr& inClip);
+    void UnwatchClip(const ClipPtr& inClip);
     bool RemoveClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, DurationUpdate inUpdate);
     void SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer);
     void SendAddedSignals(const ClipPtr& inClip, const ClipContainerPtr& inContainer, PlacedClips& ioPlaced);

@@ -90,6 +90,20 @@ TEST(MultitrackDocument, HasEachClipOnOneTrackOnly) {
     EXPECT_TRUE(first->Empty());
 }
 
+TEST(MultitrackDocument, SlipsAClipWhicheverTrackItIsOn) {
+    const auto document = MakeDocument();
+    const auto track = AddClipTrack(*document);
+    const auto clip = MakeClip(0, 100);
+    document->AddAudioClip(clip, track);
+    const ClipMove::Ptr move(new ClipMove(clip));
+    move->destInPoint = 7;
+    Track::Ptr told;
+    document->ConnectClipsMoved([&](const auto& inMoves) { told = inMoves.front()->sourceTrack; });
+    document->SlipClips({move});
+    EXPECT_EQ(clip->GetContentInPoint(), 7);
+    EXPECT_EQ(told, track);
+}
+
 TEST(MultitrackDocument, CountsVideoInItsOwnUnits) {
     struct Case {
         std::int64_t timeScale, end, content;
@@ -177,6 +191,33 @@ TEST(MultitrackDocument, TellsWhichClipIsRecorded) {
     clip->ArmForRecord(true);
     clip->TrimEnd(10);
     EXPECT_THAT(extended, ElementsAre(clip));
+}
+
+TEST(MultitrackDocument, FollowsClipsThatComeWithTheirTrack) {
+    const auto document = MakeDocument();
+    const auto track = AudioClipTrack::Create(document->GetAudioFormat(), u"Copy");
+    const auto clip = MakeClip(0, 100);
+    track->AddClip(clip);
+    document->AppendAudioClipTrack(track);
+    int extensions = 0;
+    document->ConnectRecordedClipExtended([&](const Clip::Ptr&) { ++extensions; });
+    const auto expectEnd = [&](std::int64_t inEnd) {
+        const std::uint64_t revision = document->GetClipPlacesRevision();
+        clip->SetEndTime(inEnd);
+        EXPECT_EQ(document->GetContentDuration(), inEnd);
+        EXPECT_NE(document->GetClipPlacesRevision(), revision);
+    };
+    expectEnd(200);
+    clip->ArmForRecord(true);
+    clip->TrimEnd(10);
+    EXPECT_EQ(extensions, 1);
+
+    // An undo brings the track back.
+    document->RemoveAudioClipTrack(track->GetIndex());
+    document->AppendAudioClipTrack(track);
+    expectEnd(300);
+    document->RemoveAudioClip(clip, track);
+    EXPECT_EQ(document->GetContentDuration(), 0);
 }
 
 TEST(MultitrackDocument, AnnouncesAVideoTrackWithItsClips) {

@@ -21,14 +21,7 @@ public:
         if (!connection.connected()) connection = ioSignal.connect(inSlot);
     }
 
-    /// False when there was none.
-    bool Disconnect(const boost::intrusive_ptr<Object>& inObject) {
-        const auto found = mConnections.find(inObject.get());
-        if (found == mConnections.end()) return false;
-        const bool wasConnected = found->second.connected();
-        mConnections.erase(found);
-        return wasConnected;
-    }
+    void Disconnect(const boost::intrusive_ptr<Object>& inObject) { mConnections.erase(inObject.get()); }
 
 private:
     std::map<const Object*, boost::signals2::scoped_connection> mConnections;
