@@ -8,6 +8,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioSourceSequence/AudioSource.h"
 #include "vtbackend/core/PreRenderState.h"
+#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
@@ -169,6 +170,24 @@ TEST_F(SessionPlayerThreads, WhoPlaysWhileHeScrubsInAPauseHearsTheMetronome) {
     float click = 0.0f;
     for (std::size_t i = 0; i < heard[0].size(); ++i) click = std::max(click, std::abs(heard[0][i] - clips[0][i]));
     EXPECT_GT(click, 0.01f);
+}
+
+/// However many sessions are open: a laptop lies there all day.
+TEST_F(SessionPlayerThreads, NobodyIsWokenWhileNothingPlays) {
+    const TrackPtr track = AddTrack();
+    AddClip(track, 0, 200000);
+    UseSession();
+    player->Play();
+    Run(5000);
+    player->StopSynchronous(true, true);
+    AddClip(track, 300000, 1000);
+    test::ManualClock clock;
+    const auto tick = [&] {
+        clock.Advance(std::chrono::milliseconds(30));
+        return ThreadUtils::GetUIThreadExecutor()->PeekNext();
+    };
+    for (int i = 0; i < 10; ++i) tick(), store.Pump();
+    EXPECT_EQ(tick(), vidavad::threads::EventLoopAdaptor::Next::kNone);
 }
 
 TEST_F(SessionPlayerThreads, FadersFollowThePlayheadWheneverNothingPlays) {

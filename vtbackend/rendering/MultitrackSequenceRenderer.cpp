@@ -172,12 +172,17 @@ void MultitrackSequenceRenderer::ConnectDocument() {
         Hold([this](const auto& inTrack, const auto&) { OnAudioClipZOrderChanged(inTrack); })));
     follow(document.ConnectPreRenderedFileAdded(
         Hold([this](const AudioClipTrackPtr& inTrack) { OnPreRenderedFileAdded(inTrack); })));
-    if (IsPlayback())
-        follow(lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick(Hold([this] {
-            StopWritingAfterJump();
-            if (IsRunning() && !IsRecording()) FollowPlaces();          // a take changes its place all the time
-            PrepareJump(GetTrackGroupRenderer()->GetRenderPosition());  // to where playback is now
-        })));
+}
+
+/// While it plays, and once more.
+void MultitrackSequenceRenderer::FollowPlayback() {
+    if (!IsPlayback() || mTick.connected()) return;
+    mTick = lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick(Hold([this] {
+        StopWritingAfterJump();
+        if (!IsRunning()) return mTick.disconnect();
+        if (!IsRecording()) FollowPlaces();                         // a take changes its place all the time
+        PrepareJump(GetTrackGroupRenderer()->GetRenderPosition());  // to where playback is now
+    }));
 }
 
 // ---- One run
@@ -186,6 +191,7 @@ void MultitrackSequenceRenderer::InitializeRendering(std::int64_t inStart, const
                                                      std::int32_t inBlockSize, bool inRenderAutomation,
                                                      bool inOnlyWhenReading) {
     AudioTrackGroupRenderer& group = *GetTrackGroupRenderer();
+    FollowPlayback();
     FollowPlaces();
     TakeDestinations();
     UpdateArmStatesAndPorts();

@@ -197,6 +197,7 @@ private:
     std::vector<AudioClipRenderer::Ptr> FollowClips(const AudioClipTrack& inTrack, const ContentTrackPtr& inNode);
     void UpdateClips(const std::vector<AudioClipPtr>& inClips);
     void FollowPlaces();
+    void FollowPlayback();
     void OnAudioClipsAdded(const PlacedClips& inClips);
     void OnAudioClipsRemoved(const PlacedClips& inClips);
     void OnAudioClipsMoved(const ClipMoves& inMoves);
@@ -216,7 +217,8 @@ private:
     std::atomic<bool> mHasJumped{false};
     StreamsByTrack mRecordingStreams;  ///< as last posted
     PunchedInSignal mPunchedIn;
-    std::vector<Connection> mConnections;  ///< to the document and to the timer
+    std::vector<Connection> mConnections;  ///< to the document
+    Connection mTick;                      ///< of the timer, while it plays
 };
 
 }  // namespace vtb

@@ -2,9 +2,12 @@
 
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiofilterhost/ModuleUITimer.h"
+#include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
 #include "vtbackend/MixingEngine/components/RenderRun.h"
 #include "vtbackend/MixingEngine/components/WorkBuffers.h"
+
+#include <boost/signals2.hpp>
 
 #include <optional>
 #include <utility>
@@ -13,12 +16,43 @@ namespace vtb {
 
 constexpr std::size_t kMessageQueueCapacity = 16384;
 
-RenderingContext::RenderingContext(RenderingContextID inID)
-    : mMessageQueue(new zedevirav::RealtimeMessageQueue(kMessageQueueCapacity)), mID(inID) {
+namespace {
+
+/// Wakes the main thread while the graph plays or messages wait, and at no other time.
+class TickingQueue final : public zedevirav::RealtimeMessageQueue {
+public:
+    TickingQueue() : RealtimeMessageQueue(kMessageQueueCapacity) {}
+    /// Its control phases run there until somebody disconnects.
+    boost::signals2::connection Connect() {
+        return mTick.connect([this] { PumpFromControlThread(); });
+    }
+    void Post(boost::intrusive_ptr<zedevirav::RealtimeMessage> inMessage) override {
+        RealtimeMessageQueue::Post(std::move(inMessage));
+        KeepTicking();
+    }
+
+private:
+    void KeepTicking() {
+        if (mTick.empty() || mIsTickDue.exchange(true)) return;
+        vidavad::threads::AsyncCallFromMainThread([queue = boost::intrusive_ptr(this)] { queue->Tick(); },
+                                                  lumaudiofilterhost::ModuleUITimer::kPeriodMilliseconds);
+    }
+    void Tick() {
+        mIsTickDue = false;
+        if (GetProcessing() || GetSize() > 0) KeepTicking();  // first: a control phase may turn the main loop
+        mTick();
+    }
+
+    boost::signals2::signal<void()> mTick;
+    std::atomic<bool> mIsTickDue{false};
+};
+
+}  // namespace
+
+RenderingContext::RenderingContext(RenderingContextID inID) : mMessageQueue(new TickingQueue), mID(inID) {
     mRun.Install(new RenderRun);
     if (!ThreadUtils::CurrentThreadIDIsMainThreadID()) return;
-    mTickConnection = lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick(
-        [queue = mMessageQueue] { queue->PumpFromControlThread(); });
+    mTickConnection = static_cast<TickingQueue&>(*mMessageQueue).Connect();
 }
 
 RenderingContext::~RenderingContext() {

@@ -6,8 +6,6 @@
 
 namespace lumaudiofilterhost {
 
-constexpr std::uint32_t kPeriodMilliseconds = 30;
-
 /// Never destroyed: a tick may be on its way until the very end of the process.
 ModuleUITimer& ModuleUITimer::GetInstance() {
     static auto* const instance = new ModuleUITimer;
