@@ -359,7 +359,7 @@ bool AudioFileSource::BringToDisk() {
     if (file.FullPath().empty()) return true;  // closed
     try {
         file.BringToDisk();
-        if (!mIsNameOnDisk) file.Parent().BringToDisk();
+        if (!mIsNameOnDisk) file.BringNameToDisk();
         mIsNameOnDisk = true;
         mWritesOnDisk = writes;
         mIsRefused = false;

@@ -213,7 +213,7 @@ void AudioFileSystem::BringFileToDisk(const UTF16String& inPath, std::function<v
         const auto bring = [inPath] {
             try {
                 File(inPath).BringToDisk();
-                File(inPath).Parent().BringToDisk();
+                File(inPath).BringNameToDisk();
                 return true;
             } catch (const vidavad::filesupport::file_exception&) {
                 return false;

@@ -28,7 +28,6 @@ void AudioWaveFileWriter::OpenFile(const vidavad::UTF16String& inPath, const zod
     wave::WaveWriteError error;
     mWave = wave::WaveWriter::Create(inPath, settings, error);
     if (!mWave) throw std::runtime_error("a WAVE file could not be created");
-    // Now, since it may have taken the place of a link.
     mMark = std::make_unique<vidavad::filesupport::WorkMark>(vidavad::filesupport::File(inPath));
 }
 

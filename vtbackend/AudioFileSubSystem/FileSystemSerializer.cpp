@@ -125,7 +125,7 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
             // First those without which the others mean nothing: a failure in between leaves nothing to recover.
             for (const File& file : {GetFileListFile(inFolder), GetSettingsFile(inFolder)})
                 fileutils::DeleteAFile(file);
-            Dir(inFolder).BringToDisk();
+            log.BringNameToDisk();
             mBlockTable->Clear();
         }
     } catch (const vidavad::filesupport::file_exception& error) {

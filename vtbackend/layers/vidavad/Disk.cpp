@@ -49,6 +49,10 @@ int Disk::SetLength(int inDescriptor, off_t inLength) {
     return ::ftruncate(inDescriptor, inLength);
 }
 
+int Disk::MakeHole(int inDescriptor, off_t inPosition, off_t inCount) {
+    return ::fallocate(inDescriptor, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, inPosition, inCount);
+}
+
 int Disk::Sync(int inDescriptor) {
     return ::fsync(inDescriptor);
 }

@@ -19,6 +19,7 @@ public:
     virtual int Create(const char* inPath, int inFlags, mode_t inRights);
     virtual ssize_t Write(int inDescriptor, const void* inBytes, std::size_t inCount, off_t inPosition);
     virtual int SetLength(int inDescriptor, off_t inLength);
+    virtual int MakeHole(int inDescriptor, off_t inPosition, off_t inCount);
     /// Returns when the disk has all that was written into the file so far, or all names in a folder.
     virtual int Sync(int inDescriptor);
     virtual int Rename(const char* inFrom, const char* inTo, IfTaken inIfTaken);

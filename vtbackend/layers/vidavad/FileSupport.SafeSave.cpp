@@ -176,7 +176,7 @@ void PutInPlace(const File& inFile, bool inIsPrivate, const File& inTarget, bool
     if (Disk::Get().Rename(ToNativePath(path).c_str(), systemTarget.c_str(), Disk::IfTaken::kReplace) != 0)
         Fail("cannot replace", target, errno);
     try {
-        inTarget.Parent().BringToDisk();
+        inTarget.BringNameToDisk();
     } catch (const file_exception&) {
         // The new file is in place already, so this is no reason to report a failure.
     }

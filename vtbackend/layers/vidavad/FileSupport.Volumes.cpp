@@ -68,6 +68,11 @@ bool IsRemoteFileSystem(const UTF8String& inPath) {
     }
 }
 
+bool HasLongFiles(const UTF8String& inPath) {
+    struct statfs system {};
+    return ::statfs(inPath.c_str(), &system) != 0 || system.f_type != MSDOS_SUPER_MAGIC;
+}
+
 }  // namespace
 
 UTF16String FileUtils::UniqueFileName(const UTF16String& inPath) {
@@ -105,7 +110,7 @@ FileUtils::Volume FileUtils::GetRealVolume(const UTF16String& inPath) {
     struct statvfs space {};
     if (::statvfs(path.c_str(), &space) != 0) Fail("cannot measure the volume of", inPath, errno);
     return {MountPoint(path), std::uint64_t{space.f_blocks} * space.f_frsize,
-            std::uint64_t{space.f_bavail} * space.f_frsize, IsRemoteFileSystem(path)};
+            std::uint64_t{space.f_bavail} * space.f_frsize, IsRemoteFileSystem(path), HasLongFiles(path)};
 }
 
 void FileUtils::SetVolumeQuery(std::function<Volume(const UTF16String&)> inQuery) {

@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
+#include "vtbackend/layers/vidavad/Text.h"
 
 #include <boost/date_time/posix_time/conversion.hpp>
 
@@ -55,6 +56,15 @@ void BringToDisk(const UTF16String& inPath) {
     if (error) Fail("cannot write", inPath, error);
 }
 
+/// All that was written to the drive that the file lies on.
+void BringDriveToDisk(const UTF16String& inPath) {
+    const int descriptor = OpenDescriptor(SystemPath("cannot open", inPath).c_str(), O_RDONLY | O_NONBLOCK);
+    if (descriptor < 0) Fail("cannot open", inPath, errno);
+    const int error = ::syncfs(descriptor) == 0 ? 0 : errno;
+    ::close(descriptor);
+    if (error) Fail("cannot write", inPath, error);
+}
+
 int SyncDescriptor(int inDescriptor) {
     const bool isDone = Disk::Get().Sync(inDescriptor) == 0;
     return isDone || errno == EINVAL || errno == ENOTSUP || errno == ENOSYS ? 0 : errno;
@@ -90,16 +100,6 @@ void File::Create(bool inEmptyExisting) {
     if (error) Fail("cannot empty", mPath, error);
 }
 
-void File::CreateAnew() {
-    struct stat old {};
-    const bool isThere = QueryStatus(mPath, old) == 0;
-    if (isThere) Delete();
-    File file = isThere ? Private(mPath) : *this;
-    file.Create();
-    if (isThere && ::chmod(ToNativePath(mPath).c_str(), old.st_mode & 0777) != 0)
-        Fail("cannot change the permissions of", mPath, errno);
-}
-
 void File::Delete() {
     RefuseReadOnly("cannot delete", mPath);
     if (Disk::Get().Remove(SystemPath("cannot delete", mPath).c_str()) != 0) Fail("cannot delete", mPath, errno);
@@ -115,10 +115,27 @@ void File::Rename(const UTF16String& inNewName) {
     mPath = path;
 }
 
+namespace {
+
+/// Who gets the files that we make in a folder: some drives give all files to one user, whoever writes them.
+uid_t GetOwnerOfNewFiles(const Dir& inFolder) {
+    const File probe(inFolder, u"~$" + utility::Guid::CreateUnique().AsString());
+    const auto path = ToNativePath(probe.FullPath());
+    const int descriptor = Disk::Get().Create(path.c_str(), O_EXCL, kPrivateRights);
+    if (descriptor < 0) return ::geteuid();
+    struct stat status {};
+    const uid_t owner = ::fstat(descriptor, &status) == 0 ? status.st_uid : ::geteuid();
+    ::close(descriptor);
+    Disk::Get().Remove(path.c_str());
+    return owner;
+}
+
+}  // namespace
+
 bool File::IsOwn() const {
     struct stat status {};
     return mPath.find(u'\0') == UTF16String::npos && ::lstat(ToNativePath(mPath).c_str(), &status) == 0 &&
-           S_ISREG(status.st_mode) && status.st_uid == ::geteuid();
+           S_ISREG(status.st_mode) && (status.st_uid == ::geteuid() || status.st_uid == GetOwnerOfNewFiles(Parent()));
 }
 
 /// A new file often gets the number of a deleted one, so the number says when it was made, too.
@@ -135,6 +152,30 @@ File::Identity File::GetIdentity() const {
 
 void File::BringToDisk() const {
     filesupport::BringToDisk(mPath);
+}
+
+void File::BringNameToDisk() const {
+    const UTF16String folder = Parent().FullPath();
+    try {
+        filesupport::BringToDisk(folder.empty() ? u"." : folder);
+    } catch (const file_exception& error) {
+        if (error.GetErrno() != EACCES) throw;
+        BringDriveToDisk(mPath);
+    }
+}
+
+bool File::MakeHole(std::int64_t inPosition, std::int64_t inCount) const {
+    const int descriptor = OpenDescriptor(SystemPath("cannot open", mPath).c_str(), O_WRONLY | O_NONBLOCK);
+    if (descriptor < 0) return false;
+    const bool isDone = Disk::Get().MakeHole(descriptor, inPosition, inCount) == 0;
+    ::close(descriptor);
+    return isDone;
+}
+
+std::int64_t File::SizeOnDisk() const {
+    constexpr std::int64_t kUnit = 512;  // whatever the disk's own is
+    const struct stat status = StatusOf("cannot measure", mPath);
+    return std::min<std::int64_t>(status.st_size, status.st_blocks * kUnit);
 }
 
 std::int64_t File::Size() const {
@@ -191,10 +232,6 @@ bool Dir::Exists() const {
 
 void Dir::Create() {
     if (::mkdir(SystemPath("cannot create", mPath).c_str(), 0777) != 0) Fail("cannot create", mPath, errno);
-}
-
-void Dir::BringToDisk() const {
-    filesupport::BringToDisk(mPath.empty() ? u"." : mPath);
 }
 
 void Dir::Delete() {

@@ -33,19 +33,22 @@ public:
     static File Private(const UTF16String& inPath);
     bool Exists() const;                        // an existing file, not a folder
     void Create(bool inEmptyExisting = false);  // makes it when missing
-    void CreateAnew();  // an empty one with the permissions of the one that is there; whoever reads that keeps it
     void Delete();
     void Rename(const UTF16String& inNewName);  // within its folder; this object follows
     /// Takes the target's place in one step, once it is on the disk; this object follows. The target keeps its
     /// permissions and, where the system allows it, its owner; a private one is private from then on. Of a link, the
     /// file that it leads to is replaced, unless the target is private.
     void Replace(const File& inTarget);
-    void BringToDisk() const;  // returns when all that was written into it so far is there
+    void BringToDisk() const;      // returns when all that was written into it so far is there
+    void BringNameToDisk() const;  // the same for the names in its folder, also where these may not be listed
+    /// The disk gets the room of these bytes back; they are zeros from then on. False where disks can't.
+    bool MakeHole(std::int64_t inPosition, std::int64_t inCount) const;
     std::int64_t Size() const;
+    std::int64_t SizeOnDisk() const;            // without its holes
     boost::posix_time::ptime Modified() const;  // UTC, microseconds
     bool IsReadOnly() const;                    // no write bit set
     bool IsFreeToWrite() const;                 // neither protected nor open in a stream; asking disturbs nobody
-    bool IsOwn() const;                         // a regular file of this user's, and no link
+    bool IsOwn() const;                         // a regular file of the user who new files there belong to, and no link
     struct Identity {                           // of the file itself, whatever its name
         std::uint64_t device = 0, number = 0;
         auto operator<=>(const Identity&) const = default;
@@ -74,7 +77,6 @@ public:
     bool Exists() const;
     void Create();                 // the parent must exist
     void Delete();                 // must be empty
-    void BringToDisk() const;      // the names in it
     UTF16String FullPath() const;  // no separator at its end, but "/" for the root
     UTF16String GetName() const;
     Dir Parent() const;
@@ -200,6 +202,7 @@ struct FileUtils {
         UTF16String root;
         std::uint64_t size, free;
         bool isRemote;
+        bool hasLongFiles = true;  // of 4 GiB and more
     };
     static Volume GetVolume(const UTF16String& inPath);                     // root with a separator at its end
     static Volume GetRealVolume(const UTF16String& inPath);                 // what the system says

@@ -1,5 +1,6 @@
 #include "vtbackend/layers/wave/WaveWriter.h"
 
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/wave/LittleEndian.h"
 
@@ -85,8 +86,23 @@ WaveWriter::WaveWriter(const vidavad::UTF16String& inPath, const WaveWriteSettin
     // A pipe or a device is no file of which a new one could take the place.
     if (file.Exists() && !std::filesystem::is_regular_file(vidavad::filesupport::ToNativePath(inPath)))
         throw file_exception("not a file that can be replaced", EINVAL);
-    file.CreateAnew();
-    mFile = std::make_unique<OPlatformByteStream>(file);
+    if (file.Exists()) {
+        // The old one stays until the disk has taken the first bytes. Whoever reads it keeps it.
+        vidavad::filesupport::ReplaceFile(file, [&](const File& inNew) { Begin(inNew, inSettings); });
+        mFile = std::make_unique<OPlatformByteStream>(file);
+        return;
+    }
+    file.Create();
+    try {
+        Begin(file, inSettings);
+    } catch (const file_exception&) {
+        file.Delete();
+        throw;
+    }
+}
+
+void WaveWriter::Begin(const File& inFile, const WaveWriteSettings& inSettings) {
+    mFile = std::make_unique<OPlatformByteStream>(inFile);
     WriteFileHeader();
     mFileEnd = mFile->CurPos();
     AppendChunk(MakeChunkId("fmt "), MakeFormatChunk(inSettings));

@@ -10,8 +10,9 @@
 #include <vector>
 
 namespace vidavad::filesupport {
+class File;
 class OPlatformByteStream;
-}
+}  // namespace vidavad::filesupport
 
 namespace wave {
 
@@ -42,7 +43,8 @@ struct WaveWriteSettings {
 /// A WAVE file being written. Nothing throws. One thread at a time may call it; another handle may read the file.
 class WaveWriter {
 public:
-    /// Replaces a file at the path. Null on failure; the reason is then what the system said, with the file's name.
+    /// Replaces a file at the path, once the new one has its header. Null on failure, with the old file as it was; the
+    /// reason is then what the system said, with the file's name.
     static std::unique_ptr<WaveWriter> Create(const vidavad::UTF16String& inPath, const WaveWriteSettings& inSettings,
                                               WaveWriteError& outError, vidavad::UTF8String* outReason = nullptr);
     ~WaveWriter();  // closes without finishing
@@ -75,6 +77,7 @@ private:
     };
 
     WaveWriter(const vidavad::UTF16String& inPath, const WaveWriteSettings& inSettings);
+    void Begin(const vidavad::filesupport::File& inFile, const WaveWriteSettings& inSettings);
     bool Allows(WaveWriteOptions inOption) const { return (mOptions & inOption) != 0; }
     bool AcceptsData(std::int64_t inOffset, std::int64_t inEnd) const;
     bool FitsOpenChunk(std::int64_t inEnd) const;

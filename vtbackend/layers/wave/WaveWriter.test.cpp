@@ -67,6 +67,22 @@ TEST_F(WaveWriting, ReplacesFilesOfAnyName) {
     EXPECT_GT(std::filesystem::file_size(name), 40u);
 }
 
+TEST_F(WaveWriting, LeavesTheOldFileWhenTheDiskTakesNoNewOne) {
+    for (const bool isThere : {true, false}) {
+        const Bytes before = isThere ? Bytes(100, 7) : Bytes();
+        if (isThere) WriteFile(mPath, before);
+        for (const std::uint64_t room : {0, 20}) {
+            const FullDisk disk(room);
+            EXPECT_FALSE(Create(kWaveWrite_AllowRF64));
+            EXPECT_EQ(mError, kWaveWrite_CannotStart);
+        }
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(mFolder.Path()), {}), isThere);
+        if (!isThere) continue;
+        EXPECT_EQ(ReadFile(mPath), before);
+        std::filesystem::remove(mPath);
+    }
+}
+
 TEST_F(WaveWriting, KeepsAReservationInAShortFile) {
     const auto writer = Create(kWaveWrite_AllowRF64);
     ASSERT_TRUE(writer->WriteDataBytes(0, 4, "abcd", mError));
