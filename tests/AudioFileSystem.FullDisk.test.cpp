@@ -174,4 +174,36 @@ TEST(FullDisk, AFileInPlaceTakesMoreAfterItsEndCouldNotBeWritten) {
     EXPECT_EQ(read, std::vector<float>(2 * frames, 0.5f));
 }
 
+/// As on a drive whose files can't be longer than 4 GB, or with a quota.
+TEST(FullDisk, ARecordingWhoseFileCannotGrowGoesOnInTemporaryStorage) {
+    constexpr std::uint64_t kLongestFile = 1500000;
+    test::AudioStore store;
+    const std::u16string path = store.Folder() / "take.wav";
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    int warnings = 0;
+    AudioFileSystem::GetDirectWriteOutOfSpaceSignal().connect([&](AudioFileSystem*) { ++warnings; });
+    const std::int64_t frames = vtb::perf::GetAFSBlockSize() / sizeof(float), blocks = 40;
+    const auto file = AudioFileSystem::AudioFileOpenWave(path, format, false);
+    file->SetIsHighPriorityWrite(true);
+    std::vector<float> audio(static_cast<std::size_t>(blocks * frames)), read(audio.size());
+    for (std::size_t i = 0; i < audio.size(); ++i) audio[i] = static_cast<float>(i);
+    {
+        const test::FullDisk disk(kLongestFile);
+        for (std::int64_t i = 0; i < blocks; ++i) {
+            ASSERT_TRUE(file->WriteChannels(i * frames, frames, {audio.data() + i * frames}, 0, 0)) << i;
+            file->FlushWrittenDataToDisk();
+        }
+        file->EndWrite(true);
+        EXPECT_TRUE(file->FlushWrittenDataToDisk());
+    }
+    store.Pump();
+    EXPECT_EQ(warnings, 1);
+    EXPECT_EQ(file->GetVirtualFilename(), u"");  // nobody may take the file on disk for all of it
+    EXPECT_TRUE(file->ReadChannels(0, blocks * frames, {read.data()}, 0, 0));
+    EXPECT_EQ(read, audio);
+    const auto beginning = AudioFileSystem::AudioFileOpenWave(path, format, true);
+    ASSERT_TRUE(beginning);
+    EXPECT_GT(beginning->GetSampleCount(), static_cast<std::int64_t>(kLongestFile / sizeof(float)) - 2 * frames);
+}
+
 }  // namespace

@@ -1,6 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 
 #include "support/AudioStore.h"
+#include "support/FullDisk.h"
 #include "support/ManualClock.h"
 #include "support/NoMemory.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
@@ -118,6 +119,22 @@ TEST_F(AudioFileCacheTest, ADestroyedCacheWritesWhatItHolds) {
     int blocks = 0, free = 0;
     mManager.GetCacheBlockStatsData(blocks, free);
     EXPECT_EQ(blocks, free);
+}
+
+/// Its place may be another recording's by now.
+TEST_F(AudioFileCacheTest, ABlockThatWasGivenUpIsNotMissingOnTheDisk) {
+    const Cache cache = MakeCache();
+    Write(*cache, 3, 1);
+    {
+        const test::FullDisk disk(0);
+        EXPECT_FALSE(cache->FlushDirtyBlocks());
+    }
+    for (const bool isGivenUp : {false, true}) {
+        if (isGivenUp) cache->MarkClean(3, 0);
+        UnwrittenAudio unwritten;
+        cache->CollectUnwritten(unwritten);
+        EXPECT_EQ(unwritten.IsEmpty(), isGivenUp);
+    }
 }
 
 TEST_F(AudioFileCacheTest, ABlockThatCannotBeReadIsNotKept) {

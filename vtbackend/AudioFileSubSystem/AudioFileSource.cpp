@@ -128,6 +128,8 @@ void AudioFileSource::StartOver(SourceFile inFile, std::uint32_t inFlags) {
     std::lock_guard lock(mReferenceLock);
     mFile = std::move(inFile);
     mReferencedBlocks = mFirstFreeBlock = 0;
+    blocksUntilSpaceCheck = 0;
+    mHoles = 0;
     mAudioEnd = kUnknownEnd;
     mFlags = inFlags & ~(kSource_Closed | kSource_OpenLater);
     FindDrive();
@@ -142,13 +144,14 @@ bool AudioFileSource::ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize,
     try {
         if (!readOnly) writer = new AudioTempFileWriter(File::Private(name));
         if (!inReader) inReader = new AudioTempFileReader(name);
-    } catch (const std::exception&) {
+    } catch (const vidavad::filesupport::file_exception&) {
         return false;
     }
     SetFiles(std::move(inReader), writer);
     mIsNewWave = mReaderStale = mQuiet = mWriteFailed = false;
     mOpenLater = false;
     mTotalSize = inTotalSize;
+    mHoles = readOnly ? 0 : inTotalSize - File(name).SizeOnDisk();
     if (readOnly) {
         mFlags = (mFlags & ~kSource_Direct) | kSource_ReadOnly | kSource_FixedSize | kSource_MayUseFirstDrive;
     } else {
@@ -217,6 +220,7 @@ bool AudioFileSource::OpenNowIfLater() {
         const auto file = OpenFile(GetFileName(), mFlags, nullptr);
         SetFiles(file.reader, file.writer);
         mTotalSize = File(GetFileName()).Size();
+        mHoles = mTotalSize - File(GetFileName()).SizeOnDisk();
     } catch (const std::exception&) {
         return false;
     }
@@ -229,6 +233,13 @@ std::uint32_t AudioFileSource::DecreaseReference() {
     std::lock_guard lock(mReferenceLock);
     if (!(mFlags & kSource_Closed) && mReferencedBlocks > 0) --mReferencedBlocks;
     return 0;
+}
+
+bool AudioFileSource::MakeHole(std::uint32_t inFirst, std::uint32_t inCount) {
+    const std::int64_t blockSize = perf::GetAFSBlockSize(), count = inCount * blockSize;
+    if (!File(GetFileName()).MakeHole(inFirst * blockSize, count)) return false;
+    mHoles += count;
+    return true;
 }
 
 std::uint32_t AudioFileSource::ReadBlock(std::uint32_t inBlock, void* outBytes) {

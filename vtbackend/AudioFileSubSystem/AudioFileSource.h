@@ -60,6 +60,8 @@ public:
     std::uint32_t ReserveBlock();
     void ReturnBlock(std::uint32_t inBlock);  // that was never written
     std::uint32_t DecreaseReference();
+    /// The disk gets the room of these blocks back. They are never handed out again. False where disks can't.
+    bool MakeHole(std::uint32_t inFirst, std::uint32_t inCount);
     /// Opens a file that was to be opened later. False when it is not there.
     bool MakeAvailable();
 
@@ -100,7 +102,10 @@ public:
     void SetReferencedBlocks(std::uint32_t inCount);
     void SetFirstFreeBlock(std::uint32_t inBlock);  // the next one to hand out
     std::int64_t GetTotalSize() const { return mTotalSize; }
+    std::int64_t GetSizeOnDisk() const { return mTotalSize - mHoles; }
     void SetTotalSize(std::int64_t inSize) { mTotalSize = inSize; }
+
+    std::atomic<std::uint32_t> blocksUntilSpaceCheck{0};  // of a file of the user that is written
 
 private:
     static constexpr std::int64_t kUnknownEnd = -1;
@@ -142,6 +147,7 @@ private:
 
     std::atomic<std::uint32_t> mFlags;
     std::atomic<std::int64_t> mTotalSize{0};  // bytes; grows with every write past it
+    std::atomic<std::int64_t> mHoles{0};      // bytes
     std::atomic<std::int64_t> mAudioEnd{kUnknownEnd};
     std::atomic<bool> mOpenLater{false};
     std::atomic<bool> mHasReader{false}, mHasWriter{false};

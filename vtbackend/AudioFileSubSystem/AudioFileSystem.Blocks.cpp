@@ -6,7 +6,10 @@
 #include "vtbackend/core/PathUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Clock.h"
+#include "vtbackend/layers/vidavad/Executors.h"
 
+#include <algorithm>
+#include <chrono>
 #include <limits>
 #include <new>
 #include <utility>
@@ -20,6 +23,9 @@ namespace {
 constexpr std::uint32_t kFirstDrive = 1, kSecondDrive = 2, kThirdDrive = 3;  // kinds of temp-file slots
 /// A request that its own drive could not serve sends as many to the other one before it is asked again.
 constexpr std::uint32_t kRequestsOnOtherDrive = 512;
+/// So much free room on each temp drive stays ours: the next recordings need no new one from the disk.
+constexpr std::uint32_t kBlocksToKeep = 100;
+constexpr std::chrono::seconds kLongestWaitForHoles{1};  // the drive that makes them may sleep
 
 /// 0 for a source that is no temporary file.
 std::uint32_t GetDrive(const AudioFileSource& inSource) {
@@ -128,7 +134,7 @@ BlockIndex AudioFileSystem::GetANullBlockImpl(std::uint32_t inFlags, bool inWith
     return TakeEmptyBlock(flags, {0, inFlags});
 }
 
-BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWithStorage) {
+BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWithStorage, Shortage inShortage) {
     if (!inWithStorage) {
         const BlockListLock lock(mBlockListMutex);
         return TakeEmptyBlock(kBlock_InUse | kBlock_Committed, {});
@@ -146,6 +152,7 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         return block;
     };
     if (const BlockIndex block = take()) return block;
+    { const std::unique_lock whileSomeAreOnNoList(mSpareBlocksMutex, kLongestWaitForHoles); }
     MeasureTempDrives();  // space may just have been made
     if (const BlockIndex block = take()) return block;
     while (HasGivenUpBlocks() || MakeRoomOfLeftFile()) {
@@ -153,6 +160,7 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         OfferGivenUpBlocks(Offer::kAll);
         if (const BlockIndex block = take()) return block;
     }
+    if (inShortage == Shortage::kIsKnown) return kNoBlock;
     Fire(hasFile ? &AudioFileSystem::SignalingNoEnoughTempDirSpaceImpl : &AudioFileSystem::SignalingFileIOErrorImpl,
          true);
     return kNoBlock;
@@ -232,40 +240,35 @@ BlockIndex AudioFileSystem::TakeValidBlock(std::uint32_t inDrive) {
     return index;
 }
 
-BlockIndex AudioFileSystem::GetAFreeWriteBlockExImpl(std::uint32_t inFlags, SourceIndex inTarget) {
-    if ((inFlags & kSource_Direct) == 0 || inTarget == kNoSource) return GetAFreeBlockExImpl(inFlags, true);
+BlockIndex AudioFileSystem::GetAFreeWriteBlockExImpl(std::uint32_t inFlags, SourceIndex inTarget, Shortage inShortage) {
+    if ((inFlags & kSource_Direct) == 0 || inTarget == kNoSource) return GetAFreeBlockExImpl(inFlags, true, inShortage);
     const auto target = GetAudioFileSourceImpl(inTarget);
-    if (!target || !HasRoomForDirectWrite(*target)) return kNoBlock;
+    if (!target || !HasRoomForDirectWrite(*target, inShortage)) return kNoBlock;
     const BlockListLock lock(mBlockListMutex);
     const Storage storage{inTarget, target->ReserveBlock()};
     return storage.sourceBlock == kNoSourceBlock ? kNoBlock : TakeEmptyBlock(kBlock_InUse, storage);
 }
 
-/// Looks at the drive once in 33 blocks, and more often as it fills up. The drive may be slow to answer, so nobody else
-/// waits for it.
-bool AudioFileSystem::HasRoomForDirectWrite(const AudioFileSource& inTarget) {
-    constexpr std::uint32_t kBlocksBetweenChecks = 32;
-    constexpr std::int64_t kLeast = 10485760, kLow = 104857600;
-    {
-        const BlockListLock lock(mBlockListMutex);
-        if (++mDirectWritesSinceSpaceCheck <= kBlocksBetweenChecks) return true;
-        mDirectWritesSinceSpaceCheck = 0;
+/// Looks at the drive of the file once in 33 blocks, and more often as it fills up. The drive may be slow to answer, so
+/// nobody else waits for it.
+bool AudioFileSystem::HasRoomForDirectWrite(AudioFileSource& ioTarget, Shortage inShortage) {
+    constexpr std::int64_t kMostBlocksBetweenChecks = 32, kLeast = 10485760, kLow = 104857600,
+                           kUnknown = std::numeric_limits<std::int64_t>::max();
+    if (ioTarget.blocksUntilSpaceCheck > 0) {
+        --ioTarget.blocksUntilSpaceCheck;
+        return true;
     }
     const std::int64_t blockSize = perf::GetAFSBlockSize();
     const Patience patience;  // then as much as it takes: what it doesn't take goes to temporary storage
-    const auto measure = [name = inTarget.GetFileName()] {
-        return static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(name));
+    const auto measure = [path = ioTarget.GetFileName()] {
+        const auto freeSpace = static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(path));
+        return freeSpace > 0 || pathutils::DoesVolumeTellItsSize(path) ? freeSpace : kUnknown;
     };
-    const std::int64_t freeSpace =
-        inTarget.GetDrive()->Ask(Drive::kReading, std::numeric_limits<std::int64_t>::max(), measure);
-    const std::int64_t spare = freeSpace - blockSize - kLeast;
-    if (freeSpace < blockSize + kLow) {
-        if (mIsReady) Fire(&AudioFileSystem::SignalingDirectWriteLowSpaceWarningImpl, true);
-        const std::int64_t blocksLeft = spare < 0 ? 0 : spare / blockSize;
-        const BlockListLock lock(mBlockListMutex);
-        if (blocksLeft <= kBlocksBetweenChecks)
-            mDirectWritesSinceSpaceCheck = kBlocksBetweenChecks - static_cast<std::uint32_t>(blocksLeft);
-    }
+    const std::int64_t spare = ioTarget.GetDrive()->Ask(Drive::kReading, kUnknown, measure) - blockSize - kLeast;
+    if (spare < kLow - kLeast && mIsReady && inShortage == Shortage::kIsTold)
+        Fire(&AudioFileSystem::SignalingDirectWriteLowSpaceWarningImpl, true);
+    const std::int64_t blocksLeft = std::max<std::int64_t>(spare, 0) / blockSize;
+    ioTarget.blocksUntilSpaceCheck = static_cast<std::uint32_t>(std::min(blocksLeft, kMostBlocksBetweenChecks));
     return spare >= 0;
 }
 
@@ -307,6 +310,88 @@ void AudioFileSystem::OfferGivenUpBlocks(Offer inOffer) {
         hasMore = true;
     }
     if (hasMore) RecordListHeads();
+}
+
+void AudioFileSystem::GiveRoomBackSoon() {
+    {
+        const BlockListLock lock(mBlockListMutex);
+        const std::size_t spare = CountSpareBlocks();
+        mSpareBlocksLeft = std::min(mSpareBlocksLeft, spare);
+        if (spare <= mSpareBlocksLeft + kBlocksToKeep) return;
+    }
+    if (mHasEnded || mIsGivingRoomBack.exchange(true)) return;
+    try {
+        mSyncThreads->CallAsynchronously([this] { GiveRoomBack(); });
+    } catch (const std::bad_alloc&) {  // it goes with the next file
+        mIsGivingRoomBack = false;
+    }
+}
+
+void AudioFileSystem::GiveRoomBack() {
+    const Patience untilTheEnd(Patience::Until::kTheEnd);  // a hole that is still to come must not hit new audio
+    mIsGivingRoomBack = false;                             // first: what is given up from now on has another turn
+    mSerializer->FlushBlockList();
+    OfferGivenUpBlocks(Offer::kUnnamed);
+    for (const std::uint32_t drive : {kFirstDrive, kSecondDrive, kThirdDrive})
+        while (GiveRoomBack(drive)) continue;
+    const BlockListLock lock(mBlockListMutex);
+    mSpareBlocksLeft = CountSpareBlocks();
+}
+
+/// A part of it. False when there is no more, or the drive takes none.
+bool AudioFileSystem::GiveRoomBack(std::uint32_t inDrive) {
+    const std::lock_guard spareBlocks(mSpareBlocksMutex);
+    const std::vector<BlockIndex> blocks = TakeSpareBlocks(inDrive);
+    const std::size_t holes = MakeHoles(blocks);
+    const BlockListLock lock(mBlockListMutex);
+    for (std::size_t i = 0; i < blocks.size(); ++i) {
+        if (i < holes)
+            ForgetStorage(blocks[i]);
+        else
+            AddToValidList(blocks[i]);
+    }
+    RecordListHeads();
+    return holes > 0;
+}
+
+std::size_t AudioFileSystem::CountSpareBlocks() const {
+    std::size_t count = mGivenUpBlocks.size();
+    for (const ValidList& list : mValidLists) count += list.count;
+    return count;
+}
+
+std::vector<BlockIndex> AudioFileSystem::TakeSpareBlocks(std::uint32_t inDrive) {
+    constexpr std::size_t kMostAtATime = 4096;  // others may need room meanwhile
+    std::vector<BlockIndex> blocks;
+    blocks.reserve(kMostAtATime);
+    const BlockListLock lock(mBlockListMutex);
+    ValidList& list = mValidLists[inDrive];
+    while (list.count > kBlocksToKeep && blocks.size() < kMostAtATime) {
+        blocks.push_back(list.head);
+        list.head = mBlockTable.At(list.head).next;
+        --list.count;
+    }
+    std::ranges::sort(blocks, {}, [this](BlockIndex i) {
+        const VirtualAudioBlock& block = mBlockTable.At(i);
+        return std::pair(block.sourceIndex, block.sourceBlock);
+    });
+    return blocks;
+}
+
+std::size_t AudioFileSystem::MakeHoles(std::span<const BlockIndex> inBlocks) {
+    for (std::size_t done = 0; done < inBlocks.size();) {
+        const VirtualAudioBlock& first = mBlockTable.At(inBlocks[done]);
+        std::uint32_t count = 1;
+        const auto isNext = [&](const VirtualAudioBlock& inBlock) {
+            return inBlock.sourceIndex == first.sourceIndex && inBlock.sourceBlock == first.sourceBlock + count;
+        };
+        while (done + count < inBlocks.size() && isNext(mBlockTable.At(inBlocks[done + count]))) ++count;
+        const auto source = GetAudioFileSourceImpl(first.sourceIndex);
+        const auto makeHole = [source, block = first.sourceBlock, count] { return source->MakeHole(block, count); };
+        if (!source || !source->GetDrive()->Ask(Drive::kWriting, false, makeHole)) return done;
+        done += count;
+    }
+    return inBlocks.size();
 }
 
 /// That of its drive, so that nobody has to look through the positions of all.

@@ -162,8 +162,14 @@ bool AudioFileSystem::FlushSystemForRecover(AudioTempFileWriter*, bool) {
 
 bool AudioFileSystem::BringStoredFilesToDisk() {
     return Forward(false, [](AudioFileSystem& s) {
-        return s.mSerializer->AreOnDiskWithAudio(s.mStoredChanges) || s.mSerializer->FlushBlockList();
+        const std::uint64_t stored = s.mStoredChanges;
+        return s.mSerializer->AreOnDiskWithAudio(stored) ||
+               (s.mSerializer->FlushBlockList() && s.mSerializer->AreOnDiskWithAudio(stored));
     });
+}
+
+void AudioFileSystem::LeaveAudioToNextRun() {
+    if (const auto system = Current()) system->mIsLeftToNextRun = true;
 }
 
 void AudioFileSystem::NoteStoredChanges(std::uint64_t inChangeCount) {
@@ -582,7 +588,7 @@ bool AudioFileSystem::MakeRoomOfLeftFile() {
         TakeUnclaimedBlocks(start, blocks);
     }
     const bool isAnyThere = !blocks.empty();
-    GiveListBack(std::move(blocks));
+    GiveListBack(std::move(blocks), true);
     return isAnyThere;
 }
 

@@ -2,6 +2,7 @@
 #include "support/AudioStore.h"
 #include "support/ChildProcess.h"
 #include "support/NoMemory.h"
+#include "support/OrdinaryUser.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/FileMark.h"
@@ -9,6 +10,7 @@
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
@@ -358,6 +360,65 @@ TEST_F(Recovery, WhatCannotBeReadNowIsLeftToAnotherRun) {
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
 }
 
+/// A host may start first and ask its user then.
+TEST_F(Recovery, IsRefusedOnceTheSystemWorks) {
+    PropList list;
+    {
+        const auto file = MakeFile(false, 3);
+        file->SerializeOut(list);
+        mStore.Crash(mClock);
+    }
+    const test::TempFolder other;
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(other.Path().u16string(), {}, {}, {}, false));
+    EXPECT_THROW(mStore.Recover(), vidavad::config::lum_exception);
+    EXPECT_TRUE(Holds(MakeFile(false, 5), 5));
+    AudioFileSystem::Terminate();
+    AudioFileSystem::Initialize();
+    ASSERT_TRUE(mStore.Recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+}
+
+TEST_F(Recovery, WhoeverCountsOnItHearsThatItsFolderIsMissing) {
+    for (const bool isNamed : {true, false}) {
+        AudioFileSystem::Terminate();
+        AudioFileSystem::Initialize();
+        const std::u16string recovery = isNamed ? mStore.Folder() / "missing" : std::u16string();
+        ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, recovery, false));
+        PropList list;
+        MakeFile(false, 3)->SerializeOut(list);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(AudioFileSystem::BringStoredFilesToDisk(), !isNamed);
+    }
+}
+
+/// Such as one that was made on another system, and some of those that others share.
+TEST_F(Recovery, WorksOnADriveThatGivesAllFilesToAnotherUser) {
+    if (geteuid() != 0) GTEST_SKIP() << "only the administrator can stand in for such a drive";
+    class MappingDisk final : public vidavad::filesupport::Disk {
+        int Create(const char* inPath, int inFlags, mode_t inRights) override {
+            const int descriptor = Disk::Create(inPath, inFlags, inRights);
+            EXPECT_TRUE(descriptor < 0 || ::fchown(descriptor, test::kOrdinaryUser, test::kOrdinaryUser) == 0);
+            return descriptor;
+        }
+    } disk;
+    vidavad::filesupport::Disk::Set(&disk);
+    AudioFileSystem::Terminate();
+    AudioFileSystem::Initialize();
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, mStore.RecoveryDir(), false));
+    PropList list;
+    {
+        const auto file = MakeFile(false, 3);
+        file->SerializeOut(list);
+        mStore.Crash(mClock);
+    }
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(mStore.Folder().Path()))
+        ASSERT_EQ(::chown(entry.path().c_str(), test::kOrdinaryUser, test::kOrdinaryUser), 0);
+    ASSERT_TRUE(mStore.Recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
+    AudioFileSystem::Terminate();
+    EXPECT_TRUE(std::filesystem::is_empty(mStore.TempDir()));
+    vidavad::filesupport::Disk::Set(nullptr);
+}
+
 TEST_F(Recovery, WhatThereIsNoMemoryForIsLeftToAnotherRun) {
     PropList list;
     {
@@ -377,10 +438,11 @@ TEST_F(Recovery, WhatThereIsNoMemoryForIsLeftToAnotherRun) {
             }
             wasRefused = here.HasRefused();
         }
-        if (isRecovered) continue;
+        if (isRecovered) AudioFileSystem::LeaveAudioToNextRun();
         AudioFileSystem::Terminate();
         AudioFileSystem::Initialize();
     }
+    ASSERT_TRUE(mStore.Recover());
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 3));
 }
 
@@ -579,4 +641,21 @@ TEST_F(Recovery, NobodyElseReadsWhatIsEdited) {
         ++files;
     }
     EXPECT_EQ(files, 6);
+}
+
+/// A folder may take files and not be listed.
+TEST(RecoveryInStrictFolders, KeepsTheAudioThatIsStored) {
+    if (test::RunAsOrdinaryUser()) return;
+    using std::filesystem::perms;
+    const test::AudioStore store(test::AudioStore::Setup::kNone);
+    const std::filesystem::path folders[] = {store.TempDir(), store.RecoveryDir()};
+    for (const auto& folder : folders) std::filesystem::permissions(folder, perms::owner_write | perms::owner_exec);
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(store.TempDir(), {}, {}, store.RecoveryDir(), false));
+    const auto file = AudioFileSystem::AudioFileCreate(0, false);
+    EXPECT_EQ(file->SeekWrite(0, 5, "audio", false), 5u);
+    PropList list;
+    file->SerializeOut(list);
+    EXPECT_TRUE(AudioFileSystem::BringStoredFilesToDisk());
+    EXPECT_TRUE(AudioFileSystem::DoesFolderHaveValidRecoveryData(store.RecoveryDir()));
+    for (const auto& folder : folders) std::filesystem::permissions(folder, perms::owner_all);
 }

@@ -22,9 +22,11 @@ using vidavad::UTF16String;
 using vidavad::filesupport::Dir;
 
 constexpr std::int64_t kBytesPerK = 1024;
-constexpr std::uint32_t kKeepFreeInK = 102400;         // 100 MiB of each drive stay untouched
-constexpr std::int64_t kLowSpace = 524288000;          // 500 MiB
-constexpr std::int64_t kLargestTempFileInK = 4000000;  // also: one file for as much of the drive's size
+constexpr std::uint32_t kKeepFreeInK = 102400;                       // 100 MiB of each drive stay untouched,
+constexpr std::int64_t kPartToKeepFree = 20;                         // or the twentieth part of a small one
+constexpr std::int64_t kLowSpaceInKeepFree = 5;                      // five times as much is little
+constexpr std::int64_t kLargestTempFileInK = 4000000;                // also: one file for as much of the drive's size
+constexpr std::int64_t kLongestTempFileInK = std::int64_t{1} << 33;  // 8 TiB; disks take no longer ones than twice that
 constexpr std::int32_t kRequestsBetweenMeasurements = 32;
 constexpr std::size_t kUsedDrives = 3;
 
@@ -77,6 +79,8 @@ Room MeasureRoom(const TempFileSlot& inSlot, const AudioFileSource& inSource) {
 bool AudioFileSystem::SetupTempDirs(const UTF16String& inFirst, const UTF16String& inSecond, const UTF16String& inThird,
                                     const UTF16String& inRecoveryDir, bool inRecover) {
     return Forward(false, [&](AudioFileSystem& s) {
+        if (s.mIsReady && inRecover)
+            throw vidavad::config::lum_exception("Nothing can be recovered once the temp files are set up");
         try {
             return s.SetupTempDirsImpl(inFirst, inSecond, inThird, inRecoveryDir, inRecover, kKeepFreeInK,
                                        kKeepFreeInK);
@@ -105,7 +109,7 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
         if (!isOurs || !SetupTempDirsFromRecovery())
             throw vidavad::config::lum_exception("Failed to recover temp files from crash");
     } else {
-        if (hasRecoveryDir && !mSerializer->Initialize(inRecoveryDir)) return false;
+        if (!inRecoveryDir.empty() && !mSerializer->Initialize(inRecoveryDir)) return false;
         ChooseTempDrives({inFirst, inSecond, inThird}, inKeepFreeFirstInK, inKeepFreeOthersInK);
     }
     if (mTempFileSlotCount > 0) mSerializer->WriteFileListRecovery();
@@ -147,6 +151,8 @@ void AudioFileSystem::ChooseTempDrives(const std::array<UTF16String, 3>& inFolde
 
         auto& drive = mTempDrives[i] = {};
         drive.keepFreeInK = i == 0 ? inKeepFreeFirstInK : inKeepFreeOthersInK;
+        if (const std::int64_t part = sizesInK[i] / kPartToKeepFree; part > 0 && part < drive.keepFreeInK)
+            drive.keepFreeInK = static_cast<std::uint32_t>(part);
         if (i > 0 && sizesInK[i] == 0) continue;
         drive.rootPath = volumes[i].root;
         drive.directory = folder;
@@ -226,6 +232,7 @@ void AudioFileSystem::TakeOverMeasurements() {
         const std::int64_t untouched = 2 * std::int64_t{perf::GetAFSBlockSize()};
         mTempDrives[i].freeSpace = std::max<std::int64_t>(answers[i]->freeSpace - untouched, 0);
         mTempDrives[i].isThere = answers[i]->isThere;
+        mTempDrives[i].hasLongFiles = answers[i]->hasLongFiles;
         for (TempFileSlot& slot : mTempFileSlots) slot.isRefused &= slot.driveIndex != static_cast<std::int32_t>(i);
     }
     ReCalculateMaxTempFileSizes();
@@ -236,19 +243,30 @@ void AudioFileSystem::ReCalculateMaxTempFileSizes() {
     std::array<std::int64_t, kMaxTempDrives> availableInK{};
     for (std::uint32_t i = 0; i < mTempDriveCount; ++i) {
         const auto& drive = mTempDrives[i];
-        isLow[i] = drive.freeSpace < kLowSpace && (i == 0 || !drive.rootPath.empty());
+        isLow[i] = drive.freeSpace / kBytesPerK < kLowSpaceInKeepFree * drive.keepFreeInK &&
+                   (i == 0 || !drive.rootPath.empty());
         availableInK[i] = std::max<std::int64_t>(drive.freeSpace / kBytesPerK - drive.keepFreeInK, 0);
     }
     NoteSpaceWarning(isLow[0], isLow[1]);
 
+    std::vector<std::int64_t> sizesInK(mTempFileSlotCount);  // on the disk
     for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
         auto& slot = mTempFileSlots[i];
         const auto source = GetAudioFileSourceImpl(slot.sourceIndex);
-        const std::int64_t sizeInK = source ? source->GetTotalSize() / kBytesPerK : 0;
-        const std::int64_t toGrowInK =
-            std::clamp<std::int64_t>(kLargestTempFileInK - sizeInK, 0, availableInK[slot.driveIndex]);
-        slot.maxSizeInK = sizeInK + toGrowInK;
-        availableInK[slot.driveIndex] -= toGrowInK;
+        slot.maxSizeInK = source ? source->GetTotalSize() / kBytesPerK : 0;
+        sizesInK[i] = source ? source->GetSizeOnDisk() / kBytesPerK : 0;
+    }
+    // What is left of a drive when all its files are full makes them longer.
+    for (std::int64_t fullInK = kLargestTempFileInK; fullInK <= kLongestTempFileInK; fullInK *= 2) {
+        for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
+            auto& slot = mTempFileSlots[i];
+            std::int64_t& leftInK = availableInK[slot.driveIndex];
+            if (fullInK > kLargestTempFileInK && !mTempDrives[slot.driveIndex].hasLongFiles) continue;
+            const std::int64_t toGrowInK = std::clamp<std::int64_t>(fullInK - sizesInK[i], 0, leftInK);
+            slot.maxSizeInK += toGrowInK;
+            sizesInK[i] += toGrowInK;
+            leftInK -= toGrowInK;
+        }
     }
 }
 
@@ -292,8 +310,8 @@ std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInK() {
 std::int64_t AudioFileSystem::GetAudioFileSystemFreeSpaceInKImpl() {
     MeasureTempDrives();
     const BlockListLock lock(mBlockListMutex);
-    std::int64_t free = (std::ssize(mGivenUpBlocks) + CountLeftStorage()) * perf::GetAFSBlockSize();
-    for (const ValidList& list : mValidLists) free += std::int64_t{list.count} * perf::GetAFSBlockSize();
+    const std::int64_t blocks = static_cast<std::int64_t>(CountSpareBlocks()) + CountLeftStorage();
+    std::int64_t free = blocks * perf::GetAFSBlockSize();
     for (std::uint32_t i = 0; i < mTempFileSlotCount; ++i) {
         const auto source = GetAudioFileSourceImpl(mTempFileSlots[i].sourceIndex);
         if (!source) continue;

@@ -4,11 +4,14 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileTypes.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <set>
+#include <thread>
 
 namespace {
 
@@ -81,6 +84,52 @@ TEST(TempDirs, GiveTheirFilesTheRoomThatIsLeft) {
     EXPECT_EQ(AudioFileSystem::GetFreeTempSpace(store.Folder() / "a"), std::int64_t(kTempFile + untouched + 5 * kMiB));
     volume.SetFree(kMiB);
     EXPECT_EQ(AudioFileSystem::GetAudioFileSystemFreeSpaceInK(), 0);
+}
+
+TEST(TempDirs, UseAllRoomOfADriveWhateverItsSize) {
+    for (const std::uint64_t size : {64 * kMiB, 2000 * kMiB, 128 * kTempFile, 256 * kTempFile, 5000 * kTempFile}) {
+        SCOPED_TRACE(size);
+        test::AudioStore store(test::AudioStore::Setup::kNone);
+        std::filesystem::create_directory(store.Folder().Path() / "a");
+        const test::TestVolume volume(store.Folder() / "a", size);
+        AudioFileSystem::SetupTempDirs(store.Folder() / "a", {}, {}, {}, false);
+        const std::uint64_t untouched = std::min(100 * kMiB, size / 20) + 2 * vtb::perf::GetAFSBlockSize();
+        EXPECT_NEAR(static_cast<double>(AudioFileSystem::GetAudioFileSystemFreeSpaceInK()),
+                    static_cast<double>((size - untouched) / kK), 1.0);
+        EXPECT_NE(AudioFileSystem::AudioFileCreate(0, false)->GetBlockBegin(), kNoBlock);
+    }
+}
+
+TEST(TempDirs, GetTheirRoomBackWhenALongFileCloses) {
+    const std::int64_t block = vtb::perf::GetAFSBlockSize(), count = 1000;
+    const std::vector<char> bytes(static_cast<std::size_t>(block), 1);
+    test::AudioStore store;
+    const auto getSizeOnDisk = [&] {
+        std::int64_t size = 0;
+        for (const auto& file : vidavad::filesupport::Dir(store.TempDir()).GetFiles()) size += file.SizeOnDisk();
+        return size;
+    };
+    for (int i = 0; i < 3; ++i) {
+        {
+            const auto file = AudioFileSystem::AudioFileCreate(0, false),
+                       rest = AudioFileSystem::AudioFileCreate(0, false);
+            for (std::int64_t done = 0; done < count; ++done)
+                ASSERT_EQ(file->SeekWrite(done * block, static_cast<std::uint32_t>(block), bytes.data(), false), block);
+            ASSERT_EQ(rest->SeekWrite(0, 100, bytes.data(), false), 100u);
+            file->FlushWrittenDataToDisk();
+            EXPECT_GT(getSizeOnDisk(), count / 2 * block);
+        }
+        while (getSizeOnDisk() > count / 5 * block) std::this_thread::yield();
+    }
+}
+
+/// Somebody opens and closes files all day.
+TEST(TempDirs, NeedNoNewRecordForEachFile) {
+    test::AudioStore store(test::AudioStore::Setup::kNone);
+    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(store.TempDir(), {}, {}, {}, false));
+    std::set<BlockIndex> records;
+    for (int i = 0; i < 100; ++i) records.insert(AudioFileSystem::AudioFileCreate(0, false)->GetBlockBegin());
+    EXPECT_LT(records.size(), 10u);
 }
 
 TEST(TempDirs, WarnOnceUntilThereIsSpaceAgain) {

@@ -118,7 +118,10 @@ bool AudioFileSystem::TerminateInstance() {
     mSyncThreads->WaitUntilDrained();
     mSyncThreads->Terminate();
     CacheManager::GetInstance().Terminate();
-    mSerializer->Terminate();
+    if (mIsLeftToNextRun)
+        mSerializer->LetGo();
+    else
+        mSerializer->Terminate();
     {
         const std::lock_guard lock(mOpenFilesMutex);
         mOpenFiles.clear();
@@ -129,7 +132,10 @@ bool AudioFileSystem::TerminateInstance() {
     mSharedBufferReleased.notify_all();
     for (const auto& [index, source] : mSources.GetOpen()) CloseFile(source);
     if (!wasReady) return false;
-    vidavad::threads::InsistForAWhile("Temporary files take room until the next start", [this] { DeleteTempFiles(); });
+    const auto clean = [this] {
+        if (!mIsLeftToNextRun) DeleteTempFiles();
+    };
+    vidavad::threads::InsistForAWhile("Temporary files take room until the next start", clean);
     Drive::LetGoOfIdle();
     return true;
 }
@@ -435,7 +441,7 @@ bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
         if (const auto source = GetAudioFileSourceImpl(inFile->mUserFile)) source->LetGo();
         LeaveToOthers(blocks);
     } else {
-        GiveListBack(std::move(blocks), inFile->mUserFile);
+        GiveListBack(std::move(blocks), inFile->mIsStored, inFile->mUserFile);
     }
     inFile->mBlockListStart = kNoBlock;
     {
@@ -446,9 +452,9 @@ bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
     return mIsReady;
 }
 
-void AudioFileSystem::GiveListBack(std::vector<BlockIndex> inBlocks, SourceIndex inOwnSource) {
+void AudioFileSystem::GiveListBack(std::vector<BlockIndex> inBlocks, bool inIsStored, SourceIndex inOwnSource) {
     try {
-        RetireFirstRecord(inBlocks);
+        if (inIsStored) RetireFirstRecord(inBlocks);
     } catch (const std::bad_alloc&) {  // the file closes all the same
     }
     GiveBlocksBack(inBlocks, inOwnSource);
@@ -470,15 +476,13 @@ void AudioFileSystem::RetireFirstRecord(std::vector<BlockIndex>& ioBlocks) {
 /// A position in a temporary file is kept for the next block; one in any other file goes with its block, and the last
 /// one of a source takes the source along.
 void AudioFileSystem::GiveBlocksBack(std::span<const BlockIndex> inBlocks, SourceIndex inOwnSource) {
-    constexpr std::size_t kMuchStorage = 1000;  // blocks; a file that grows in their place costs more than a sync
     // Last block first: the next file then gets its storage in the order of the disk.
     for (auto block = inBlocks.rbegin(); block != inBlocks.rend(); ++block) {
         const SourceIndex source = GiveBlockBack(*block);
         if (source != inOwnSource) CloseSourceIfUnused(source);
     }
     CloseSourceIfUnused(inOwnSource);
-    const BlockListLock lock(mBlockListMutex);
-    if (mGivenUpBlocks.size() >= kMuchStorage) mSerializer->FlushWithoutDelay();
+    GiveRoomBackSoon();
 }
 
 SourceIndex AudioFileSystem::GiveBlockBack(BlockIndex inBlock) {
@@ -493,10 +497,16 @@ SourceIndex AudioFileSystem::GiveBlockBack(BlockIndex inBlock) {
         return kNoSource;
     }
     if (source) source->DecreaseReference();
+    ForgetStorage(inBlock);
+    return index;
+}
+
+/// The record is used again, for whatever comes.
+void AudioFileSystem::ForgetStorage(BlockIndex inBlock) {
+    VirtualAudioBlock& block = mBlockTable.At(inBlock);
     block.sourceIndex = block.sourceBlock = 0;
     block.flags = kBlock_Free;
     ReturnBlockToListEmptyImpl(inBlock);
-    return index;
 }
 
 void AudioFileSystem::CloseSourceIfUnused(SourceIndex inIndex) {

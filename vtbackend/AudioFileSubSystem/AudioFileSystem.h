@@ -52,9 +52,11 @@ struct TempDrive {
     std::uint32_t keepFreeInK = 0;
     std::int64_t freeSpace = 0;  // bytes, as last measured
     bool isThere = true;         // the directory, at that time
+    bool hasLongFiles = false;   // of 4 GiB and more
 };
 
-/// One temporary block file. Each drive has one for every 4,000,000 KB of its size.
+/// One temporary block file. Each drive has one for every 4,000,000 KB of its size. When there are too many, they grow
+/// longer.
 struct TempFileSlot {
     std::int64_t maxSizeInK = 0;
     SourceIndex sourceIndex = 0;
@@ -100,8 +102,9 @@ public:
     // ---- Temp directories
     /// inSecond and inThird may be empty; of folders on one drive only the first is used. Without inRecoveryDir nothing
     /// comes back after a crash. With inRecover everything comes back from the recovery files that a crash
-    /// left in inRecoveryDir; throws lum_exception when they cannot be used, as while their process still runs.
-    /// Otherwise what they tell of is given up, and temporary audio that no run can want any more is deleted.
+    /// left in inRecoveryDir; throws lum_exception when they cannot be used, as while their process still runs or once
+    /// the system is set up. Otherwise what they tell of is given up, and temporary audio that no run can want any more
+    /// is deleted.
     ///
     /// The recovery folder must be one that no other user may write to: its files say which audio is ours. One process
     /// uses it at a time. Another one is refused, with everything as it was, and may come back with another folder. Who
@@ -194,6 +197,8 @@ public:
     /// The same for those files whose form was taken with VirtualAudioFile::SerializeOut: a host that stores it relies
     /// on it. Returns at once when they are on the disk. Recordings that go on count as they were when they began.
     static bool BringStoredFilesToDisk();
+    /// Terminate then deletes nothing, as if the process had been killed: another version may want the audio.
+    static void LeaveAudioToNextRun();
     static bool FlushAudioFileForRecover(AudioTempFileWriter*, VirtualAudioFile*) { return true; }
     static bool OutputTempFileInformation(AudioTempFileWriter*) { return true; }
     /// The media host offers itself here. Without it, and for what it refuses, only WAVE files come back.
@@ -276,11 +281,12 @@ private:
     FilePtr FindOpenFile(Predicate inMatches);
     bool CloseAudioFileImpl(VirtualAudioFile* inFile);
     /// All blocks of a file that nobody can want any more.
-    void GiveListBack(std::vector<BlockIndex> inBlocks, SourceIndex inOwnSource = kNoSource);
+    void GiveListBack(std::vector<BlockIndex> inBlocks, bool inIsStored, SourceIndex inOwnSource = kNoSource);
     void RetireFirstRecord(std::vector<BlockIndex>& ioBlocks);
     /// A file that closes names its source too, which it may have without a block in it.
     void GiveBlocksBack(std::span<const BlockIndex> inBlocks, SourceIndex inOwnSource = kNoSource);
     SourceIndex GiveBlockBack(BlockIndex inBlock);  // the file of the user that it lay in, or kNoSource
+    void ForgetStorage(BlockIndex inBlock);
     /// Closes a source that no block refers to any more, unless it is a temporary file. Only for the file that it was
     /// opened for, and once: the index then goes to the next file that is opened.
     void CloseSourceIfUnused(SourceIndex inIndex);
@@ -303,8 +309,10 @@ private:
         SourceIndex sourceIndex = kNoSource;
         std::uint32_t sourceBlock = kNoSourceBlock;
     };
-    BlockIndex GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWithStorage);
-    BlockIndex GetAFreeWriteBlockExImpl(std::uint32_t inFlags, SourceIndex inTarget);
+    enum class Shortage { kIsTold, kIsKnown };  // whether listeners hear that there is no room
+    BlockIndex GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWithStorage, Shortage inShortage = Shortage::kIsTold);
+    BlockIndex GetAFreeWriteBlockExImpl(std::uint32_t inFlags, SourceIndex inTarget,
+                                        Shortage inShortage = Shortage::kIsTold);
     BlockIndex GetANullBlockImpl(std::uint32_t inFlags, bool inWithStorageLater);
     void ReturnBlockToListEmptyImpl(BlockIndex inBlock);
     void ReturnBlockToListValidImpl(BlockIndex inBlock);
@@ -326,7 +334,16 @@ private:
     void OfferGivenUpBlocks(Offer inOffer);
     bool HasGivenUpBlocks();
 
-    bool HasRoomForDirectWrite(const AudioFileSource& inTarget);
+    /// The disk gets back what nobody needs, but for a little that the next recordings begin with.
+    void GiveRoomBackSoon();
+    void GiveRoomBack();
+    bool GiveRoomBack(std::uint32_t inDrive);
+    std::size_t CountSpareBlocks() const VT_REQUIRES(mBlockListMutex);
+    std::vector<BlockIndex> TakeSpareBlocks(std::uint32_t inDrive);
+    /// In the order of their places. The number of those that are holes now.
+    std::size_t MakeHoles(std::span<const BlockIndex> inBlocks);
+
+    bool HasRoomForDirectWrite(AudioFileSource& ioTarget, Shortage inShortage);
 
     unsigned char* GetSharedBufferImpl();
     void ReleaseSharedBufferImpl(unsigned char* inBuffer);
@@ -418,6 +435,7 @@ private:
     vidavad::UTF16String mTempFileNamePrefix;
     std::atomic<bool> mIsReady{false};  // temp directories are set up
     std::atomic<bool> mHasEnded{false};
+    std::atomic<bool> mIsLeftToNextRun{false};
     TransferRate mReadRate, mWriteRate;
     BlockTable mBlockTable;
     const std::unique_ptr<FileSystemSerializer> mSerializer;
@@ -440,9 +458,11 @@ private:
     };
     /// Keep their storage, but on no list yet; oldest first.
     std::deque<GivenUpBlock> mGivenUpBlocks VT_GUARDED_BY(mBlockListMutex);
+    std::timed_mutex mSpareBlocksMutex;  // held while some of them are on no list at all; before mBlockListMutex
+    std::atomic<bool> mIsGivingRoomBack{false};
+    std::size_t mSpareBlocksLeft VT_GUARDED_BY(mBlockListMutex) = 0;  // when room was last given back
     /// Came back after a crash, and no file has them: none has asked for them yet, or it has closed.
     std::vector<bool> mUnclaimedBlocks VT_GUARDED_BY(mBlockListMutex);
-    std::uint32_t mDirectWritesSinceSpaceCheck VT_GUARDED_BY(mBlockListMutex) = 32;
     std::array<TempDrive, kMaxTempDrives> mTempDrives VT_GUARDED_BY(mBlockListMutex);
     std::uint32_t mTempDriveCount VT_GUARDED_BY(mBlockListMutex) = 0;
     std::array<TempFileSlot, kMaxTempFileSlots> mTempFileSlots VT_GUARDED_BY(mBlockListMutex);

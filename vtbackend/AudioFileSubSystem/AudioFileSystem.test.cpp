@@ -178,6 +178,37 @@ TEST_F(BlocksTest, AFileInPlaceStopsBeforeItsDriveIsFull) {
     EXPECT_TRUE(write());
 }
 
+/// Band members record onto drives of their own.
+TEST_F(BlocksTest, EachFileInPlaceStopsBeforeItsOwnDriveIsFull) {
+    SetupDrives(3);
+    const std::uint64_t block = vtb::perf::GetAFSBlockSize();
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    std::vector<AudioFileSystem::FilePtr> files;
+    for (const auto& folder : mFolders)
+        files.push_back(AudioFileSystem::AudioFileOpenWave(folder + u"/take.wav", format, false));
+    const std::vector<char> bytes(block, 1);
+    for (std::size_t full = 0; full < files.size(); ++full) {
+        mVolumes[full]->SetFree(10 << 20);
+        for (int i = 0; i < 40; ++i)
+            for (const auto& file : files) file->SeekWrite(file->GetLength(), block, bytes.data(), false);
+        for (std::size_t i = 0; i < files.size(); ++i)
+            EXPECT_EQ(files[i]->SeekWrite(files[i]->GetLength(), block, bytes.data(), false) == 0, i == full);
+        mVolumes[full]->SetFree(kPlenty);
+    }
+}
+
+/// As those of phones and some clouds.
+TEST_F(BlocksTest, AFileInPlaceIsWrittenWhereTheDriveDoesNotTellItsSize) {
+    SetupDrives(1);
+    std::filesystem::create_directory(mStore.Folder().Path() / "phone");
+    const test::TestVolume phone(mStore.Folder() / "phone", 0);
+    const auto file = AudioFileSystem::AudioFileOpenWave(
+        mStore.Folder() / "phone/take.wav", zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000), false);
+    const std::uint64_t length = 40 * vtb::perf::GetAFSBlockSize();
+    const std::vector<char> bytes(length, 1);
+    EXPECT_EQ(file->SeekWrite(0, length, bytes.data(), false), length);
+}
+
 TEST_F(BlocksTest, AFileInPlaceMayHaveABareName) {
     SetupDrives(1);
     const test::WorkingFolder folder(mFolders[kSecond]);

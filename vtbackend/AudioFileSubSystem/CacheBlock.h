@@ -56,7 +56,7 @@ public:
     void SetDirty(bool inIsDirty);
     bool IsInUse() const { return mUseCount > 0; }
     /// The last write failed; the bytes are still only here.
-    bool HasFailedWrite() const { return mHasFailedWrite; }
+    bool HasFailedWrite() const { return mHasFailedWrite && IsDirty(); }
 
     /// Gives a clean, idle block its place in a source. Others may find it from then on, and wait until whoever did
     /// this has filled it.

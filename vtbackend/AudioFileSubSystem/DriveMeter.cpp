@@ -46,7 +46,7 @@ void DriveMeter::Ask(std::size_t inDrive, const vidavad::UTF16String& inRootPath
         State::Drive& drive = state->drives[inDrive];
         for (bool isDone = false; !isDone;) {
             const Answer answer{static_cast<std::int64_t>(pathutils::GetFreeSpaceFromPath(inRootPath)),
-                                vidavad::filesupport::Dir(inFolder).Exists()};
+                                vidavad::filesupport::Dir(inFolder).Exists(), pathutils::CanHaveLongFiles(inRootPath)};
             const std::lock_guard lock(state->mutex);
             drive.answer = answer;
             isDone = !std::exchange(drive.isAskedAgain, false);

@@ -21,6 +21,7 @@ public:
     struct Answer {
         std::int64_t freeSpace = 0;  // bytes
         bool isThere = false;        // the folder
+        bool hasLongFiles = false;
     };
 
     DriveMeter();

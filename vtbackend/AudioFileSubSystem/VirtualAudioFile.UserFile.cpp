@@ -27,16 +27,27 @@ void VirtualAudioFile::ExtendUserFile(const VirtualAudioBlock& inBlock, std::uin
     mSystem->GetAudioFileSourceImpl(mUserFile)->ExtendAudioTo(std::int64_t{inBlock.sourceBlock} * mBlockSize + inEnd);
 }
 
-/// A file that went quiet on a full disk came back without a writer: what the disk refused moves to temporary storage.
-/// False when there is nothing of the kind, or no room.
+/// What the disk refused moves to temporary storage: when the file came back without a writer after it went quiet, and
+/// that of a recording, which goes on there. False when there is nothing of the kind, or no room.
 bool VirtualAudioFile::MoveFailedBlocks() {
-    if (!mIsUserFileWritten || mUserFile == kNoSource || GetDirectTarget() != kNoSource) return false;
+    if (!mIsUserFileWritten || mUserFile == kNoSource) return false;
+    const bool isStillWritten = GetDirectTarget() != kNoSource;
+    if (isStillWritten && !mIsHighPriorityWrite) return false;
     for (const BlockIndex index : mBlocks) {
         const VirtualAudioBlock& block = *GetRecord(index);
         const bool isUnwritten = !block.Is(kBlock_Null) && mCache->IsDirty(block.sourceBlock, block.sourceIndex);
         if (isUnwritten && mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
     }
+    if (isStillWritten) LeaveUserFile();
     return true;
+}
+
+/// It has the beginning of the recording, and nobody may take it for all of it.
+void VirtualAudioFile::LeaveUserFile() {
+    EndUserFile(true);
+    if (GetVirtualFilename().empty()) return;
+    ClearFileName();
+    mSystem->Fire(&AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl, true);
 }
 
 bool VirtualAudioFile::MoveToTempStorage() {

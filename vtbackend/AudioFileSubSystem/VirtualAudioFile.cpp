@@ -378,10 +378,24 @@ void VirtualAudioFile::MakeRoomForBlock() {
     if (mBlocks.size() == mBlocks.capacity()) mBlocks.reserve(2 * mBlocks.size() + 1);
 }
 
+/// Who records into a full drive tries it again and again: listeners hear of it once, until there is room.
+BlockIndex VirtualAudioFile::TakeStorage(std::uint32_t inFlags, SourceIndex inTarget) {
+    using Shortage = AudioFileSystem::Shortage;
+    if (!mSystem) return kNoBlock;
+    const BlockIndex index =
+        mSystem->GetAFreeWriteBlockExImpl(inFlags, inTarget, mLacksRoom ? Shortage::kIsKnown : Shortage::kIsTold);
+    mLacksRoom = index == kNoBlock;
+    return index;
+}
+
 bool VirtualAudioFile::AppendBlock() {
     MakeRoomForBlock();
-    const BlockIndex index =
-        mSystem ? mSystem->GetAFreeWriteBlockExImpl(mAudioSourceFlags, GetDirectTarget()) : kNoBlock;
+    const SourceIndex target = GetDirectTarget();
+    BlockIndex index = TakeStorage(mAudioSourceFlags, target);
+    if (index == kNoBlock && target != kNoSource && mIsHighPriorityWrite) {  // a recording goes on elsewhere
+        index = TakeStorage(mAudioSourceFlags, kNoSource);
+        if (index != kNoBlock) LeaveUserFile();
+    }
     if (index != kNoBlock) Append(index);
     NoteChange();
     return index != kNoBlock;
@@ -483,8 +497,7 @@ bool VirtualAudioFile::NullToReal(BlockIndex inBlock, SourceIndex inDirectSource
     const VirtualAudioBlock* block = GetRecord(inBlock);
     if (!block || !block->Is(kBlock_Null)) return false;
     const std::vector<unsigned char> silence(mBlockSize, GetSilentByte());
-    return MoveBytesTo(mSystem->GetAFreeWriteBlockExImpl(block->sourceBlock, inDirectSource), inBlock, silence.data(),
-                       mBlockSize);
+    return MoveBytesTo(TakeStorage(block->sourceBlock, inDirectSource), inBlock, silence.data(), mBlockSize);
 }
 
 bool VirtualAudioFile::FlushBlock(BlockIndex inBlock) {
@@ -500,7 +513,7 @@ bool VirtualAudioFile::MoveBlock(BlockIndex inBlock) {
     std::vector<unsigned char> bytes(GetRecord(inBlock)->byteCount);
     const auto count = static_cast<std::uint32_t>(bytes.size());
     return ReadBlock(inBlock, bytes.data(), 0, count) == count &&
-           MoveBytesTo(mSystem->GetAFreeBlockExImpl(mAudioSourceFlags, true), inBlock, bytes.data(), count);
+           MoveBytesTo(TakeStorage(mAudioSourceFlags, kNoSource), inBlock, bytes.data(), count);
 }
 
 /// Gives the block new storage with these bytes in it. They are written at once: after a crash the
@@ -548,9 +561,11 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
 // ---- End of writing, quiet
 
 void VirtualAudioFile::EndWrite(bool inCommit) {
+    const std::lock_guard lock(mMutex);
+    const bool isTake = mIsHighPriorityWrite && GetDirectTarget() != kNoSource;
+    if (isTake && !mCache->FlushDirtyBlocks()) MoveFailedBlocks();
     mIsHighPriorityWrite = false;
     NoteChange();
-    const std::lock_guard lock(mMutex);
     if (mUserFile != kNoSource) EndUserFile(inCommit);
 }
 
@@ -633,6 +648,7 @@ void VirtualAudioFile::SerializeOut(vidavad::proplist::PropList& outList) const 
     const auto source = mSystem ? mSystem->GetAudioFileSourceImpl(mUserFile) : nullptr;
     if (source && source->IsGone()) AudioFileSystem::PostFileIOError();  // without the lock: it asks the disk
     const std::lock_guard lock(mMutex);
+    mIsStored = true;
     outList.SetValue("Length", mLength.load());
     outList.SetValue("VirtualFileName", GetVirtualFilename());
     outList.SetValue("BlockListStartIdx", mBlockListStart.load());
@@ -669,6 +685,7 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     mSystem->GiveBlocksBack(ExchangeBlocks(std::move(blocks)));
     mBlockListStart = start;
     const bool isWhole = HasAudioUpTo(length);
+    FillGaps();
     mLength = std::clamp<std::int64_t>(length, 0, GetAvailableLength());
     {
         const std::lock_guard nameLock(mNameMutex);
@@ -687,6 +704,12 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     CommitBlocksWithoutWriter();
     if (!isWhole) ReplaceMissingAudio(length);
     return true;
+}
+
+/// The host hears of them now. From here on they are silence like any other, as long as a block.
+void VirtualAudioFile::FillGaps() {
+    for (std::size_t i = 0; i + 1 < mBlocks.size(); ++i)
+        if (VirtualAudioBlock& block = *GetRecord(mBlocks[i]); block.Is(kBlock_Null)) block.byteCount = mBlockSize;
 }
 
 /// The source may be gone since its last block was moved, and its index be that of a new recording. A temporary file is

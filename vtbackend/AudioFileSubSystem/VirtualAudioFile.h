@@ -164,6 +164,7 @@ private:
     void FollowLinks(BlockIndex inBlock);
 
     void MakeRoomForBlock();
+    BlockIndex TakeStorage(std::uint32_t inFlags, SourceIndex inTarget);
     bool AppendBlock();
     void Append(BlockIndex inBlock);
     std::vector<BlockIndex> ExchangeBlocks(std::vector<BlockIndex> inBlocks);  // returns those that it had
@@ -196,6 +197,7 @@ private:
     void RestoreLength(const vidavad::proplist::PropList& inList);
     std::int64_t GetAvailableLength() const;
     bool HasAudioUpTo(std::int64_t inLength) const;
+    void FillGaps();
     bool IsOwnUserFile(SourceIndex inSource) const;
     void ReplaceMissingAudio(std::int64_t inLength);
 
@@ -203,6 +205,7 @@ private:
     SourceIndex GetDirectTarget() const;
     void ExtendUserFile(const VirtualAudioBlock& inBlock, std::uint32_t inEnd) const;
     bool MoveFailedBlocks();
+    void LeaveUserFile();
     /// Every block that lies in a file of the user. False when one could not be moved.
     bool MoveToTempStorage();
     void ForgetUserFileWithLastBlock(SourceIndex inSource);
@@ -248,7 +251,9 @@ private:
     bool mIsUserFileWritten = false;                // new audio goes there too, as long as it has a writer
     std::atomic<bool> mIsHighPriorityWrite{false};
     std::atomic<bool> mIsQuiet{false};
-    bool mIsRestored = false;  // its audio comes from before a crash
+    bool mLacksRoom = false;                     // and listeners have heard of it
+    bool mIsRestored = false;                    // its audio comes from before a crash
+    mutable std::atomic<bool> mIsStored{false};  // its serialised form has been asked for
     boost::intrusive_ptr<SemiPersistentFileToken> mAutoDeleteToken;
     mutable std::atomic<std::int32_t> mUsers{0};
 };

@@ -366,16 +366,18 @@ TEST_F(VirtualAudioFileTest, AMomentWithoutMemoryKeepsNoFileOpen) {
     bool wasRefused = true;
     for (int blocks = 0; wasRefused; ++blocks) {
         SCOPED_TRACE(blocks);
+        AudioFileSystem::FilePtr file;  // closes once there is memory again: the drive is asked for it
         {
             const test::NoMemory here(test::NoMemory::kThisThread, blocks, 1);
             try {
-                const auto file = AudioFileSystem::AudioFileOpenWave(path, {}, false);
+                file = AudioFileSystem::AudioFileOpenWave(path, {}, false);
                 if (file) Write(*file, 0, bytes);
                 AudioFileSystem::FindVirtualAudioFileFromFilename(path);
             } catch (const std::bad_alloc&) {
             }
             wasRefused = here.HasRefused();
         }
+        file.reset();
         ASSERT_FALSE(isOpen());
     }
 }

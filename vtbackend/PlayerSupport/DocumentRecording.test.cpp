@@ -363,6 +363,39 @@ TEST_F(DocumentRecordingThreads, IsToldOfWhenTheDiskRefusesItsEnd) {
     EXPECT_EQ(warnings, 1);
 }
 
+/// The recording tries again every second.
+TEST_F(DocumentRecordingThreads, TellsOfAFullDiskOnceUntilThereIsRoom) {
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    test::Samples samples(100000, 0.5f);
+    for (const bool isInPlace : {true, false}) {
+        SCOPED_TRACE(isInPlace);
+        int warnings = 0, shortages = 0, lows = 0;
+        const auto count = [](int& outCount) { return [&outCount](afs::AudioFileSystem*) { ++outCount; }; };
+        const boost::signals2::scoped_connection connections[] = {
+            afs::AudioFileSystem::GetDirectWriteOutOfSpaceSignal().connect(count(warnings)),
+            afs::AudioFileSystem::GetNoEnoughTempDirSpaceSignal().connect(count(shortages)),
+            afs::AudioFileSystem::GetDirectWriteLowSpaceSignal().connect(count(lows))};
+        const boost::intrusive_ptr<PlayerAudioFileInterface> file(
+            isInPlace ? new PlayerAudioFileInterface(store.TempDir() + u"/take.wav", format)
+                      : new PlayerAudioFileInterface(format));
+        file->Open();
+        std::int64_t position = 0;
+        for (int i = 0; i < 2; ++i) {
+            store.SetFree(0);
+            while (file->WriteChannels(position, 100000, {samples.data()})) position += 100000;
+            for (int again = 0; again < 5; ++again)
+                EXPECT_FALSE(file->WriteChannels(position, 100000, {samples.data()}));
+            store.Pump();
+            EXPECT_EQ(std::exchange(warnings, 0), 1);
+            EXPECT_LE(std::exchange(shortages, 0), 1);
+            EXPECT_LE(std::exchange(lows, 0), 1);
+            store.SetFree(test::AudioStore::kPlenty);
+            EXPECT_TRUE(file->WriteChannels(position, 100000, {samples.data()}));
+            position += 100000;
+        }
+    }
+}
+
 /// The device brings a minute of audio while the main thread does something else.
 TEST_F(DocumentRecordingThreads, NeedsNoMainThread) {
     constexpr std::int64_t kMinute = 60 * 48000, kCycle = 4800;

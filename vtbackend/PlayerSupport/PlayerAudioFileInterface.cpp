@@ -82,11 +82,17 @@ bool PlayerAudioFileInterface::WriteChannels(std::int64_t inPosition, std::int64
     for (std::size_t c = 0; c < channels.size() && channels.size() == mFileChannels.size(); ++c)
         channels[c] = inChannels[mFileChannels[c]];
     if (!mFile || !mFile->WriteChannels(inPosition, inCount, channels, 0, 0)) {
-        AudioFileSystem::SignalDirectWriteOutOfSpace();
+        TellOfRefusal();
         return false;
     }
+    mIsRefusalTold = false;
     Measure(inPosition, inCount, inChannels);
     return true;
+}
+
+/// A recording tries again every second, and tells once.
+void PlayerAudioFileInterface::TellOfRefusal() {
+    if (!std::exchange(mIsRefusalTold, true)) AudioFileSystem::SignalDirectWriteOutOfSpace();
 }
 
 /// What was left out before the position is silent.
@@ -127,7 +133,7 @@ void PlayerAudioFileInterface::EndWrite() {
     if (!mFile) return;
     mFile->EndWrite(true);
     // A document that is stored now tells of all of it.
-    if (!mFile->FlushWrittenDataToDisk()) AudioFileSystem::SignalDirectWriteOutOfSpace();
+    if (!mFile->FlushWrittenDataToDisk()) TellOfRefusal();
     AudioFileSystem::BringToDisk(mFile);
 }
 

@@ -57,12 +57,14 @@ public:
 private:
     void MakeTemporaryFile();
     void TakeFormat(const zodedezezuriz::AudioFormat& inFormat);
+    void TellOfRefusal();
     void Measure(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels);
 
     zodedezezuriz::AudioFormat mFormat;         // of the file, which has its own order of speakers
     std::vector<std::uint64_t> mFileChannels;   // what they hold
     std::optional<vidavad::UTF16String> mPath;  // of a file that is yet to be made
     FilePtr mFile;
+    bool mIsRefusalTold = false;  // until a write succeeds
 
     std::mutex mPeaksLock;                     ///< guards what follows
     std::vector<pk::PeakChannel::Ptr> mPeaks;  ///< of what nobody has taken yet; empty when there is nothing

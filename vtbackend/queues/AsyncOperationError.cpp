@@ -3,9 +3,11 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
 #include <cstdio>
+#include <cstring>
 
 namespace vtb {
 
@@ -15,17 +17,35 @@ vidavad::UTF16String AsyncOperationError::GetWarningText(unsigned inIndex) const
 
 namespace {
 
-/// A sentence for each temp folder with the room that it has.
+/// What the system says of a folder that takes no file; else nothing.
+vidavad::UTF16String FindOutWhyNoFileFits(const vidavad::UTF16String& inFolder) {
+    using namespace vidavad::filesupport;
+    try {
+        const SafeSave probe(File(Dir(inFolder), u"probe"));  // removes it
+        File(probe.GetTempFile()).Create();
+        return {};
+    } catch (const file_exception& error) {
+        return vidavad::utility::UTF8to16(std::strerror(error.GetErrno()));
+    }
+}
+
+/// A sentence for each temp folder with the room that it has, or why it takes nothing.
 vidavad::UTF16String DescribeTempFolders() {
     const auto describe = [](double inBytes) { return vidavad::utility::NumberToMemoryString(inBytes, 0, false); };
     vidavad::UTF16String text;
-    for (const afs::TempDrive& drive : afs::AudioFileSystem::GetTempDrives())
-        text +=
-            u" " + vidavad::utility::ReplaceInString(
-                       vidavad::config::Localizer::Get("$$$/VtBackEnd/AsyncOperation/TempFolderRoom=The folder \"@0\" "
-                                                       "has @1 of free space, and @2 must stay free."),
-                       drive.directory, describe(static_cast<double>(drive.freeSpace)),
-                       describe(1024.0 * drive.keepFreeInK));
+    for (const afs::TempDrive& drive : afs::AudioFileSystem::GetTempDrives()) {
+        const vidavad::UTF16String reason = FindOutWhyNoFileFits(drive.directory);
+        text += u" ";
+        text += reason.empty() ? vidavad::ZString(
+                                     "$$$/VtBackEnd/AsyncOperation/TempFolderRoom=The folder \"@0\" has @1 "
+                                     "of free space, and @2 must stay free.",
+                                     drive.directory, describe(static_cast<double>(drive.freeSpace)),
+                                     describe(1024.0 * drive.keepFreeInK))
+                               : vidavad::ZString(
+                                     "$$$/VtBackEnd/AsyncOperation/TempFolderRefuses=The folder \"@0\" "
+                                     "takes no files: @1.",
+                                     drive.directory, reason);
+    }
     return text;
 }
 

@@ -1,8 +1,12 @@
 #include "vtbackend/queues/AsyncOperationError.h"
 
+#include "support/AudioStore.h"
+#include "support/ChildProcess.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 
 #include <gtest/gtest.h>
+
+#include <filesystem>
 
 using vtb::AsyncOperationError;
 
@@ -43,4 +47,19 @@ TEST(AsyncOperationError, ReadyMadeRecordsSayWhatHappenedToTheUserAndToTheTrace)
     vidavad::debug::SetTraceLevel("AsyncOperation", 0);
     vidavad::debug::SetTraceLevel("VtLog.Error", 0);
     vidavad::debug::SetTraceSink({});
+}
+
+TEST(AsyncOperationError, SaysWhyATempFolderTakesNothing) {
+    if (test::RunAsOrdinaryUser()) return;
+    using std::filesystem::perms;
+    const test::AudioStore store;
+    const std::filesystem::path folder = store.TempDir();
+    const auto hasText = [](const char16_t* inText) {
+        return vtb::CreateTempFileWriteError().GetErrorText().find(inText) != std::u16string::npos;
+    };
+    EXPECT_TRUE(hasText(u"must stay free"));
+    std::filesystem::permissions(folder, perms::owner_read | perms::owner_exec);
+    EXPECT_TRUE(hasText(u"takes no files: Permission denied."));
+    EXPECT_FALSE(hasText(u"must stay free"));
+    std::filesystem::permissions(folder, perms::owner_all);
 }

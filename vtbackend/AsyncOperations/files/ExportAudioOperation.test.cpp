@@ -8,6 +8,7 @@
 #include "vtbackend/AsyncOperations/processing/CopyRenderOperation.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/FerroHost/FerroAudioWriter.h"
 #include "vtbackend/FerroHost/FerroFileWrapper.h"
 #include "vtbackend/FerroHost/MediaReader.h"
@@ -828,6 +829,45 @@ TEST(ExportThreads, ATitleThatIsSavedMeanwhileHarmsNoAudio) {
         EXPECT_TRUE(save->DidSaveComplete());
         EXPECT_TRUE(test::ReadAll(*test::Open(store.host, path).document) == audio);
     }
+}
+
+/// The disk had refused a block of it when the program was killed.
+TEST(ExportRecoveryTest, ARecordingWithAGapIsSavedLikeAnyOther) {
+    test::ManualClock clock;
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav";
+    const std::int64_t block = perf::GetAFSBlockSize() / sizeof(float), frames = 3 * block + 10;
+    test::Samples samples(static_cast<std::size_t>(frames), 0.5f);
+    vidavad::proplist::PropList stored;
+    afs::BlockIndex gap = afs::kNoBlock;
+    {
+        const auto file =
+            afs::AudioFileSystem::AudioFileOpenWave(path, AudioFormat::CreateDefaultAudioFormat(1, 48000), false);
+        ASSERT_TRUE(file->WriteChannels(0, frames, {samples.data()}, 0, 0));
+        gap = afs::AudioFileSystem::GetBlockPtrFromIndex(file->GetBlockBegin())->next;
+        file->EndWrite(true);
+        AudioSourceSequence::Create(path, file, u"Take")->SerializeOut(stored);
+        store.store.Crash(clock);
+    }
+    std::vector<std::u16string> recoveryFiles;
+    afs::AudioFileSystem::GetReferencedRecoveryFiles(store.store.RecoveryDir(), recoveryFiles);
+    Bytes table = test::ReadFile(recoveryFiles[0]);
+    std::fill_n(table.begin() + 8 + 20 * gap + 8, 4, std::uint8_t{0});  // the count of its bytes
+    test::WriteFile(recoveryFiles[0], table);
+    test::WriteFile(recoveryFiles[3], {});  // the log
+    ASSERT_TRUE(store.store.Recover());
+
+    test::OpenedMedia take = test::Open(store.host, path);
+    take.document = AudioSourceSequence::CreateFromSerialized(stored);
+    ASSERT_TRUE(take.document);
+    const auto save = test::Save(store.host, take, path);
+    EXPECT_EQ(save->GetOperationStatus(), AsyncOperation::Completed);
+    EXPECT_EQ(save->GetOperationError().GetErrorText(), u"");
+    const test::Samples saved = test::ReadAll(*test::Open(store.host, path).document)[0];
+    ASSERT_EQ(std::ssize(saved), frames);
+    EXPECT_EQ(saved[0], 0.5f);
+    EXPECT_NEAR(saved[static_cast<std::size_t>(block)], 0.0f, 1e-3f);
+    EXPECT_EQ(saved[static_cast<std::size_t>(2 * block)], 0.5f);
 }
 
 }  // namespace
