@@ -5,6 +5,7 @@
 #include "vtbackend/core/SampleConversion.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace vtb {
@@ -22,7 +23,7 @@ bool IsInside(std::int64_t inStart, std::int64_t inCount, std::int64_t inLength)
     return inStart >= 0 && inCount >= 0 && inStart <= inLength && inCount <= inLength - inStart;
 }
 
-class SilentAudioSource final : public AudioSource {
+class SilentAudioSource : public AudioSource {
 public:
     SilentAudioSource(AudioSampleType inType, std::uint64_t inChannelCount, std::uint64_t inChannelIndex)
         : AudioSource({}, inChannelIndex), mType(inType), mChannelCount(inChannelCount) {}
@@ -55,6 +56,19 @@ public:
 private:
     const AudioSampleType mType;
     const std::uint64_t mChannelCount;
+};
+
+class MissingAudioSource final : public SilentAudioSource {
+public:
+    MissingAudioSource(const PropList& inStored, std::uint64_t inChannelIndex)
+        : SilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, inChannelIndex), mStored(inStored) {}
+
+    Ptr Copy(std::uint64_t inChannelIndex) const override { return new MissingAudioSource(mStored, inChannelIndex); }
+    std::int64_t GetSampleCount() const override { return SilentAudioSource::GetSampleCount() - 1; }  // not endless
+    void SerializeOut(PropList& outList) const override { outList = mStored; }
+
+private:
+    const PropList mStored;
 };
 
 class RawBufferAudioSource final : public AudioSource {
@@ -173,6 +187,12 @@ void AudioSource::SerializeOut(PropList& outList) const {
 AudioSource::Ptr CreateSilentAudioSource(AudioSampleType inType, std::uint64_t inChannelCount,
                                          std::uint64_t inChannelIndex) {
     return new SilentAudioSource(inType, inChannelCount, inChannelIndex);
+}
+
+AudioSource::Ptr CreateMissingAudioSource(const PropList& inStored) {
+    std::int32_t channel = 0;
+    inStored.GetValue("ChannelIndex", channel);
+    return new MissingAudioSource(inStored, static_cast<std::uint64_t>(std::max(channel, 0)));
 }
 
 bool IsEndlessSilence(const AudioSource& inSource) {

@@ -56,7 +56,10 @@ private:
 /// Exact zeros of any length.
 AudioSource::Ptr CreateSilentAudioSource(zodedezezuriz::AudioSampleType inType, std::uint64_t inChannelCount,
                                          std::uint64_t inChannelIndex);
-/// Such a source, and no other: these have an end.
+/// Silence in the place of a source whose audio is missing now. It is stored as that source was: the audio may be back
+/// another time.
+AudioSource::Ptr CreateMissingAudioSource(const vidavad::proplist::PropList& inStored);
+/// An endless silence, and no other source: these have an end.
 bool IsEndlessSilence(const AudioSource& inSource);
 /// Over memory that the caller keeps alive as long as the source.
 AudioSource::Ptr CreateRawBufferAudioSource(float* inSamples, std::int64_t inCount);

@@ -2,6 +2,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/AudioFormatSerialization.h"
+#include "vtbackend/layers/vidavad/Config.h"
 
 #include <map>
 #include <string>
@@ -16,6 +17,7 @@ using vidavad::proplist::PropList;
 
 namespace {
 
+constexpr std::uint32_t kVersion = 1;  // grows with each change that earlier versions would take for something else
 constexpr char kSources[] = "AudioSources";
 
 std::string GetChannelKey(std::size_t inNumber) {
@@ -80,14 +82,16 @@ public:
     }
     AudioSource::Ptr Restore(const PropList* inSource) {
         if (AudioSource::Ptr source = inSource ? AudioSource::CreateFromSerialized(*inSource) : nullptr) {
-            mIsAnyThere = true;
+            mIsAnyThere = mIsAnyThere || source->GetFile();
             return source;
         }
         mIsAnyMissing = true;
-        return CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
+        return inSource ? CreateMissingAudioSource(*inSource)
+                        : CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0);
     }
+    bool AreSourcesListed() const { return mList != nullptr; }
     bool IsAnyMissing() const { return mIsAnyMissing; }
-    bool IsAnyThere() const { return mIsAnyThere; }
+    bool IsAnyThere() const { return mIsAnyThere; }  // silence is always there, and doesn't count
 
 private:
     const PropList* const mList;
@@ -123,7 +127,8 @@ bool ReadListedPieces(const PropList& inChannel, SourceReader& ioSources, AudioS
 bool ReadPieces(const PropList& inChannel, SourceReader& ioSources, AudioSourceBlockMap& outBlocks) {
     std::vector<std::int64_t> starts, ends, offsets;
     std::vector<std::uint32_t> sources, sourceChannels;
-    if (!inChannel.GetValue("Start", starts)) return ReadListedPieces(inChannel, ioSources, outBlocks);
+    if (!ioSources.AreSourcesListed()) return ReadListedPieces(inChannel, ioSources, outBlocks);
+    if (!inChannel.GetValue("Start", starts)) return false;
     const std::size_t count = starts.size();
     if (!inChannel.GetValue("End", ends) || ends.size() != count ||
         !inChannel.GetValue("SourceSampleOffset", offsets) || offsets.size() != count ||
@@ -156,6 +161,7 @@ void AudioSourceSequence::SerializeOut(PropList& outList) const {
         for (const auto& [index, channel] : mChannels) channels.emplace_back(channel, channel->GetPieces());
     }
     outList.Clear();
+    outList.SetValue("Version", kVersion);
     outList.SetValue("Name", GetName());
     AudioFormat_SerializeOut(format, *outList.NewSubList("Format"));
     SourceWriter sources(*outList.NewSubList(kSources));
@@ -171,10 +177,24 @@ void AudioSourceSequence::SerializeOut(PropList& outList) const {
     if (!afs::AudioFileSystem::BringStoredFilesToDisk()) afs::AudioFileSystem::PostFileIOError();
 }
 
-AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const PropList& inList) {
+AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const PropList& inList,
+                                                                   vidavad::UTF16String* outReason) {
+    const auto refuse = [&](const vidavad::UTF16String& inReason) {
+        if (outReason) *outReason = inReason;
+        return nullptr;
+    };
+    std::uint32_t version = 0;  // earlier versions didn't tell
+    inList.GetValue("Version", version);
+    if (version > kVersion) {
+        afs::AudioFileSystem::LeaveAudioToNextRun();
+        return refuse(vidavad::ZString(
+            "$$$/VtBackEnd/AudioSourceSequence/LaterVersion=The document was stored by a later version."));
+    }
+    const vidavad::UTF16String damaged = vidavad::ZString(
+        "$$$/VtBackEnd/AudioSourceSequence/DamagedStoredForm=What was stored of the document is damaged.");
     vidavad::UTF16String name;
     const PropList* const formatList = inList.GetSubList("Format");
-    if (!inList.GetValue("Name", name) || !formatList) return nullptr;
+    if (!inList.GetValue("Name", name) || !formatList) return refuse(damaged);
     zodedezezuriz::AudioFormat format;
     AudioFormat_SerializeIn(*formatList, format);
     const Ptr document = new AudioSourceSequence(name, format, true);
@@ -184,8 +204,11 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const PropLis
     for (std::size_t i = 0; const PropList* const list = inList.GetSubList(GetChannelKey(i)); ++i)
         isWhole = document->AddAudioSourceChannel(ReadChannel(*list, sources)) && isWhole;
     if (sources.IsAnyMissing()) afs::AudioFileSystem::PostFileIOError();
-    const bool hasNothing = sources.IsAnyMissing() && !sources.IsAnyThere();  // all of it may come back another time
-    return isWhole && !hasNothing ? document : nullptr;
+    if (!isWhole) return refuse(damaged);
+    if (sources.IsAnyMissing() && !sources.IsAnyThere())  // all of it may come back another time
+        return refuse(
+            vidavad::ZString("$$$/VtBackEnd/AudioSourceSequence/MissingAudio=The audio of the document is not there."));
+    return document;
 }
 
 }  // namespace vtb

@@ -22,7 +22,24 @@ using vidavad::proplist::PropList;
 
 namespace {
 
-/// As it was written when each piece told all about its file. START and ID are those of a file that is open.
+/// What all versions stored of a file. START and ID are those of one that is open.
+constexpr char kFile[] = R"(<list key="VirtualAudioFile">
+    <i64 key="Length">8000</i64>
+    <utf16 key="VirtualFileName"></utf16>
+    <u32 key="BlockListStartIdx">START</u32>
+    <i64 key="UniqueID">ID</i64>
+    <u32 key="AudioSourceFlags">256</u32>
+    <i32 key="AudioSourceDirect">-1</i32>
+    <i32 key="AudioSourceIndex">-1</i32>
+    <list key="AudioFormat">
+        <i32 key="SampleRate">48000</i32>
+        <u32 key="SampleType">40</u32>
+        <u32 key="Channel_0">100</u32>
+        <u32 key="Channel_1">101</u32>
+    </list>
+</list>)";
+
+/// As it was written when each piece told all about its file.
 constexpr char kListedPieces[] = R"(<?xml version="1.0" encoding="UTF-8"?>
 <proplist version="1">
     <utf16 key="Name">Take</utf16>
@@ -53,23 +70,44 @@ constexpr char kListedPieces[] = R"(<?xml version="1.0" encoding="UTF-8"?>
             <list key="AudioSource">
                 <utf8 key="AudioSourceType">NormalAudioSource</utf8>
                 <i32 key="ChannelIndex">1</i32>
-                <list key="VirtualAudioFile">
-                    <i64 key="Length">8000</i64>
-                    <utf16 key="VirtualFileName"></utf16>
-                    <u32 key="BlockListStartIdx">START</u32>
-                    <i64 key="UniqueID">ID</i64>
-                    <u32 key="AudioSourceFlags">256</u32>
-                    <i32 key="AudioSourceDirect">-1</i32>
-                    <i32 key="AudioSourceIndex">-1</i32>
-                    <list key="AudioFormat">
-                        <i32 key="SampleRate">48000</i32>
-                        <u32 key="SampleType">40</u32>
-                        <u32 key="Channel_0">100</u32>
-                        <u32 key="Channel_1">101</u32>
-                    </list>
-                </list>
+                FILE
             </list>
         </list>
+    </list>
+</proplist>
+)";
+
+/// As it was written before it told its version.
+constexpr char kWithoutVersion[] = R"(<?xml version="1.0" encoding="UTF-8"?>
+<proplist version="1">
+    <utf16 key="Name">Take</utf16>
+    <list key="Format">
+        <i32 key="SampleRate">48000</i32>
+        <u32 key="SampleType">40</u32>
+        <u32 key="Channel_0">100</u32>
+    </list>
+    <list key="AudioSources">
+        <list key="AudioSource_0">
+            <utf8 key="AudioSourceType">NormalAudioSource</utf8>
+            <i32 key="ChannelIndex">0</i32>
+            FILE
+        </list>
+        <list key="AudioSource_1">
+            <utf8 key="AudioSourceType">SilentAudioSource</utf8>
+            <u32 key="SampleType">40</u32>
+            <u32 key="NumChannels">1</u32>
+            <u32 key="MyChannel">0</u32>
+        </list>
+    </list>
+    <list key="SourceChannels_0">
+        <i32 key="ChannelIndex">0</i32>
+        <u32 key="ChannelLabel">100</u32>
+        <i32 key="SampleRate">48000</i32>
+        <i64s key="Start">0 100</i64s>
+        <i64s key="End">100 400</i64s>
+        <i64s key="SourceSampleOffset">0 50</i64s>
+        <u32s key="AudioSource">1 0</u32s>
+        <u32s key="SourceChannel">0 1</u32s>
     </list>
 </proplist>
 )";
@@ -79,17 +117,82 @@ TEST(StoredDocuments, OfEarlierVersionsComeBack) {
     const test::TempFolder folder;
     const Channels audio = MakeChannels(2);
     const auto file = test::MakeAudioFile(audio);
-    std::string text = std::regex_replace(kListedPieces, std::regex("START"), std::to_string(file->GetBlockBegin()));
-    text = std::regex_replace(text, std::regex("ID<"), std::to_string(file->GetUniqueID()) + "<");
-    std::ofstream(folder.Path() / "stored.xml") << text;
-
-    PropList list;
-    ASSERT_TRUE(vidavad::proplist::utils::LoadPropList((folder.Path() / "stored.xml").u16string(), list));
-    const auto document = AudioSourceSequence::CreateFromSerialized(list);
-    ASSERT_TRUE(document);
     Samples expected(100);
     expected.insert(expected.end(), audio[1].begin() + 50, audio[1].begin() + 350);
-    EXPECT_EQ(test::ReadAll(*document), Channels{expected});
+    for (const char* const stored : {kListedPieces, kWithoutVersion}) {
+        std::string text = std::regex_replace(stored, std::regex("FILE"), kFile);
+        text = std::regex_replace(text, std::regex("START"), std::to_string(file->GetBlockBegin()));
+        text = std::regex_replace(text, std::regex("ID<"), std::to_string(file->GetUniqueID()) + "<");
+        std::ofstream(folder.Path() / "stored.xml") << text;
+        PropList list;
+        ASSERT_TRUE(vidavad::proplist::utils::LoadPropList((folder.Path() / "stored.xml").u16string(), list));
+        const auto document = AudioSourceSequence::CreateFromSerialized(list);
+        ASSERT_TRUE(document);
+        EXPECT_EQ(test::ReadAll(*document), Channels{expected});
+    }
+}
+
+TEST(StoredDocuments, OfLaterVersionsAreRefusedAndKeepTheirAudio) {
+    test::ManualClock clock;
+    test::DocumentStore store;
+    const Channels audio = MakeChannels(1);
+    PropList list;
+    {
+        const auto document = test::MakeDocument(audio);
+        document->SerializeOut(list);
+        store.Crash(clock);
+    }
+    ASSERT_TRUE(store.Recover());
+    PropList later = list;
+    later.SetValue("Version", std::uint32_t{2});
+    later.GetSubList("SourceChannels_0")->RemoveValue("Start");  // it may be called otherwise then
+    vidavad::UTF16String reason;
+    EXPECT_FALSE(AudioSourceSequence::CreateFromSerialized(later, &reason));
+    EXPECT_NE(reason, u"");
+    afs::AudioFileSystem::Terminate();
+    afs::AudioFileSystem::Initialize();
+    ASSERT_TRUE(store.Recover());
+    const auto document = AudioSourceSequence::CreateFromSerialized(list);
+    ASSERT_TRUE(document);
+    EXPECT_EQ(test::ReadAll(*document), audio);
+}
+
+/// The host stores its documents again and again, whatever is missing.
+TEST(StoredDocuments, HaveAudioAgainThatWasAwayForAWhile) {
+    for (const bool hasOtherAudio : {false, true}) {
+        SCOPED_TRACE(hasOtherAudio);
+        test::ManualClock clock;
+        test::DocumentStore store;
+        const std::filesystem::path path = store.Folder() / "take.wav", away = store.Folder() / "away";
+        const Samples samples = test::MakeNoise(1000);
+        Channels audio;
+        PropList list;
+        {
+            const auto file = afs::AudioFileSystem::AudioFileOpenWave(
+                path.u16string(), zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000), false);
+            ASSERT_TRUE(file->WriteChannels(0, 1000, {const_cast<float*>(samples.data())}, 0, 0));
+            file->EndWrite(true);
+            const auto document = AudioSourceSequence::Create(u"Take", file, u"Take");
+            ASSERT_TRUE(document->AddSilence(100, 200, false));
+            if (hasOtherAudio) document->AddAudio(test::MakeSelection(MakeChannels(1), 500), false);
+            audio = test::ReadAll(*document);
+            document->SerializeOut(list);
+            store.Crash(clock);
+        }
+        std::filesystem::rename(path, away);
+        ASSERT_TRUE(store.Recover());
+        {
+            const auto document = AudioSourceSequence::CreateFromSerialized(list);
+            ASSERT_EQ(document != nullptr, hasOtherAudio);
+            if (document) document->SerializeOut(list);
+            store.Crash(clock);
+        }
+        std::filesystem::rename(away, path);
+        ASSERT_TRUE(store.Recover());
+        const auto document = AudioSourceSequence::CreateFromSerialized(list);
+        ASSERT_TRUE(document);
+        EXPECT_EQ(test::ReadAll(*document), audio);
+    }
 }
 
 TEST(StoredDocuments, TellOfEachFileOnce) {

@@ -83,8 +83,10 @@ public:
     static Ptr CreateByCopy(const Ptr& inSource, const std::vector<std::uint64_t>& inChannels);
     /// Without inKeepLabels one channel becomes mono and two become stereo.
     static Ptr CreateByCopy(const Ptr& inSource, const AudioSourceChannelGroup& inChannels, bool inKeepLabels);
-    /// Null when the audio is gone.
-    static Ptr CreateFromSerialized(const vidavad::proplist::PropList& inList);
+    /// Null when the audio is gone, and for what a later version stored; outReason, when given, then says why. The
+    /// audio of a later version is left to the next run.
+    static Ptr CreateFromSerialized(const vidavad::proplist::PropList& inList,
+                                    vidavad::UTF16String* outReason = nullptr);
     /// The audio and the selections as they are now, for work that takes time: no edit reaches it, and nobody scans it.
     /// It costs a few words for each block. A channel that was taken out of the source is silent, so all others stand
     /// in their places. On any thread. Null stays null.
