@@ -23,8 +23,9 @@
 // The block table file; every field is a 32-bit little-endian word:
 //
 //      0  head of the list of valid records     4  head of the list of empty records
-//      8  record 0:  source index | source block | byte count | flags | next
-//     28  record 1:  ...
+//      8  record 0:  no block; its first 8 bytes are the number of the file (see LoggedFile)
+//     28  record 1:  source index | source block | byte count | flags | next
+//     48  record 2:  ...
 //
 // The number of records is what the file has room for.
 namespace vtb::afs {
@@ -120,7 +121,7 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
     try {
         const File blocks = GetBlockTableFile(inFolder), log = GetLogFile(inFolder);
         if (!inKeepBlocks) DeleteForeignFiles({blocks, log});
-        mBlockTable = std::make_unique<LoggedFile>(blocks, log);
+        mBlockTable = std::make_unique<LoggedFile>(blocks, log, kHeaderSize);
         if (!inKeepBlocks) {
             // First those without which the others mean nothing: a failure in between leaves nothing to recover.
             for (const File& file : {GetFileListFile(inFolder), GetSettingsFile(inFolder)})
@@ -130,7 +131,12 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
         }
     } catch (const vidavad::filesupport::file_exception& error) {
         if (error.GetErrno() == EWOULDBLOCK) return false;
-        mBlockTable.reset();  // the system works on without recovery
+        mBlockTable.reset();  // the system works on without recovery, and whoever stores a document hears of it
+    }
+    if (!mBlockTable && !inKeepBlocks) {
+        const std::lock_guard changes(mChangeMutex);
+        mIsMissing = true;
+        return true;
     }
     mFolder = inFolder;
     if (inKeepBlocks) {
@@ -151,6 +157,7 @@ bool FileSystemSerializer::SetUp(const vidavad::UTF16String& inFolder, bool inKe
     mIsFlushPending = false;
     mFlushTime = Clock::kNever;
     mIsRecording = mBlockTable != nullptr;
+    mIsMissing = !mIsRecording;
     FillReserve();
     mFlushExecutor = vidavad::threads::CreateIOBoundExecutor();
     mFlushExecutor->CallAsynchronously([this] { FlushWhenDue(); });
@@ -250,9 +257,9 @@ void FileSystemSerializer::FillReserve() {
 }
 
 void FileSystemSerializer::UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable) {
-    Run run{inFirst, {}};
-    run.records.reserve(inEnd - inFirst);
-    for (BlockIndex i = inFirst; i < inEnd; ++i) run.records.push_back(MakeRecord(inTable.At(i)));
+    Run run{std::max(inFirst, kNoBlock + 1), {}};
+    run.records.reserve(inEnd - run.first);
+    for (BlockIndex i = run.first; i < inEnd; ++i) run.records.push_back(MakeRecord(inTable.At(i)));
     const std::lock_guard lock(mChangeMutex);
     if (!mIsRecording) return;
     ++mChanges.count;
@@ -282,7 +289,7 @@ bool FileSystemSerializer::AreOnDisk(std::uint64_t inChangeCount) const {
 
 bool FileSystemSerializer::AreOnDiskWithAudio(std::uint64_t inChangeCount) const {
     const std::lock_guard lock(mChangeMutex);
-    return !mIsRecording || mChangesWithAudio >= inChangeCount;
+    return mIsRecording ? mChangesWithAudio >= inChangeCount : !mIsMissing;
 }
 
 /// Called with mChangeMutex held.
@@ -290,12 +297,6 @@ void FileSystemSerializer::ScheduleFlush() {
     mIsFlushPending = true;
     if (mFlushTime != Clock::kNever) return;
     mFlushTime = Clock::After(kFlushDelayInMilliseconds);
-    mFlushTimeChanged.notify_all();
-}
-
-void FileSystemSerializer::FlushWithoutDelay() {
-    const std::lock_guard lock(mChangeMutex);
-    mFlushTime = Clock::Now();
     mFlushTimeChanged.notify_all();
 }
 

@@ -65,12 +65,11 @@ public:
     void UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable);  // a whole run at once
     void UpdateBlockListIndexes(BlockIndex inValidHead, BlockIndex inEmptyHead);
 
-    void FlushWithoutDelay();  // never waits
-    bool FlushBlockList();     // what was collected, now; false when the disk did not take all, which is tried again
+    bool FlushBlockList();  // what was collected, now; false when the disk did not take all, which is tried again
     /// The number of changes so far, and whether a power failure would leave nothing older than so many of them.
     std::uint64_t GetChangeCount() const;
     bool AreOnDisk(std::uint64_t inChangeCount) const;
-    bool AreOnDiskWithAudio(std::uint64_t inChangeCount) const;  // also all that they tell of
+    bool AreOnDiskWithAudio(std::uint64_t inChangeCount) const;  // also all that they tell of; never without the files
 
     /// Held while the data of a list is changed.
     std::unique_lock<std::recursive_mutex> LockLists() const { return std::unique_lock(mListMutex); }
@@ -144,6 +143,7 @@ private:
     std::condition_variable mFlushTimeChanged;
     vidavad::threads::Clock::Nanoseconds mFlushTime = vidavad::threads::Clock::kNever;
     bool mIsRecording = false;  // there is a block table file
+    bool mIsMissing = false;    // there is none, though a folder was given for it
     bool mIsFlushPending = false;
     std::size_t mChangedBlocksBefore = 0;  // when a posted flush last came
     std::uint32_t mFlushDelays = 0;        // of the next one

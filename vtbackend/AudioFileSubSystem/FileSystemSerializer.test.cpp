@@ -61,7 +61,8 @@ TEST(FileSystemSerializer, ManyChangesAreWrittenAtOnceAndInTheFilesOwnOrder) {
     FileSystemSerializer serializer;
     const std::u16string path = folder.Path().u16string();
     serializer.Initialize(path);
-    for (std::uint32_t i = 0; i <= 3; ++i) {
+    const test::Bytes number = test::ReadFile(BlockTablePath(path));
+    for (std::uint32_t i = 1; i <= 3; ++i) {
         VirtualAudioBlock block;
         block.byteCount = 10 + i;
         block.sourceBlock = 20 + i;
@@ -71,16 +72,18 @@ TEST(FileSystemSerializer, ManyChangesAreWrittenAtOnceAndInTheFilesOwnOrder) {
         serializer.UpdateBlock(i, block);
     }
     serializer.UpdateBlockListIndexes(7, 9);
-    EXPECT_EQ(File(BlockTablePath(path)).Size(), 0);
+    EXPECT_EQ(test::ReadFile(BlockTablePath(path)), number);
     EXPECT_TRUE(GetPage().starts_with(u"Is Set to Flush:  True\r\nFlush Executor Thread Count:  "));
     clock.Advance(std::chrono::seconds(1));
     while (GetPage().starts_with(u"Is Set to Flush:  True")) std::this_thread::yield();
 
     const auto words = ReadWords(BlockTablePath(path));
     ASSERT_EQ(words.size(), 2u + 4 * 5);
-    EXPECT_THAT(std::vector(words.begin(), words.begin() + 7), testing::ElementsAre(7, 9, 30, 20, 10, 4, 1));
+    EXPECT_THAT(std::vector(words.begin() + 7, words.begin() + 12), testing::ElementsAre(31, 21, 11, 4, 2));
+    EXPECT_THAT(std::vector(words.begin(), words.begin() + 2), testing::ElementsAre(7, 9));
 
     auto bytes = test::ReadFile(BlockTablePath(path));
+    EXPECT_TRUE(std::equal(number.begin() + 8, number.end(), bytes.begin() + 8));
     bytes.resize(bytes.size() + 7);
     test::WriteFile(BlockTablePath(path), bytes);
     EXPECT_EQ(serializer.GetRecoveredBlockCount(), 4u);
@@ -96,7 +99,7 @@ TEST(FileSystemSerializer, WritesWhileChangesKeepPouringIn) {
     FileSystemSerializer serializer;
     const std::u16string path = folder.Path().u16string();
     serializer.Initialize(path);
-    for (BlockIndex next = 0; File(BlockTablePath(path)).Size() == 0; clock.Advance(std::chrono::seconds(1)))
+    for (BlockIndex next = 0; File(BlockTablePath(path)).Size() < 100; clock.Advance(std::chrono::seconds(1)))
         for (const BlockIndex end = next + 5000; next < end; ++next) serializer.UpdateBlock(next, VirtualAudioBlock());
 }
 
@@ -169,6 +172,13 @@ TEST(RecoveryFile, OnlyOneWithItsTokenIsRead) {
         const File damaged(folder / "damaged.xml");
         vidavad::proplist::utils::SavePropList(damaged, list);
         EXPECT_FALSE(RecoveryFileReader(damaged).GetRecoveryPropList());
+    }
+    for (const std::uint32_t version : {1, 2}) {
+        PropList list;
+        vidavad::proplist::utils::LoadPropList(files[0], list);
+        list.SetValue("Version", version);
+        vidavad::proplist::utils::SavePropList(files[0], list);
+        EXPECT_EQ(RecoveryFileReader(files[0]).GetRecoveryPropList() != nullptr, version == 1);
     }
     writer.AllDone();
     EXPECT_FALSE(files[0].Exists());

@@ -1,5 +1,7 @@
 #include "vtbackend/AudioFileSubSystem/LoggedFile.h"
 
+#include "vtbackend/layers/vidavad/Text.h"
+
 #include <cstring>
 #include <utility>
 
@@ -7,7 +9,7 @@
 //
 //      0  number of the change: 1 more than that of the one before
 //      8  count of the bytes that follow the checksum
-//     16  checksum over number, count and these bytes
+//     16  checksum over the number of the file, number, count and these bytes
 //     24  pieces of the file: position | count | bytes, and the next one at once
 //
 // The next change follows. When the log is long enough the next one starts at its beginning again: what lies behind it
@@ -32,8 +34,8 @@ void WriteWord(std::string& ioBytes, std::size_t inPosition, std::uint64_t inWor
 }
 
 /// Of a whole change, but for the checksum in it (FNV-1a, by words).
-std::uint64_t GetChecksum(const std::string& inChange) {
-    std::uint64_t sum = 0xCBF29CE484222325;
+std::uint64_t GetChecksum(std::uint64_t inFileNumber, const std::string& inChange) {
+    std::uint64_t sum = 0xCBF29CE484222325 ^ inFileNumber;
     const auto add = [&sum](std::uint64_t inWord) {
         sum = (sum ^ inWord) * 0x100000001B3;
         sum ^= sum >> 32;
@@ -47,7 +49,8 @@ std::uint64_t GetChecksum(const std::string& inChange) {
 }
 
 /// The change at a place of the log, without its header; false when none is whole there.
-bool ReadChange(IPlatformByteStream& ioLog, std::int64_t inPosition, std::uint64_t& outNumber, std::string& outPieces) {
+bool ReadChange(IPlatformByteStream& ioLog, std::int64_t inPosition, std::uint64_t inFileNumber,
+                std::uint64_t& outNumber, std::string& outPieces) {
     const std::int64_t rest = ioLog.Length() - inPosition;
     std::string change(kHeader, '\0');
     if (rest < std::int64_t{kHeader}) return false;
@@ -57,7 +60,7 @@ bool ReadChange(IPlatformByteStream& ioLog, std::int64_t inPosition, std::uint64
     if (count > static_cast<std::uint64_t>(rest) - kHeader) return false;
     change.resize(kHeader + count);
     ioLog.ReadBlock(change.data() + kHeader, count);
-    if (GetChecksum(change) != ReadWord(change, kChecksum)) return false;
+    if (GetChecksum(inFileNumber, change) != ReadWord(change, kChecksum)) return false;
     outNumber = ReadWord(change, kNumber);
     outPieces = change.substr(kHeader);
     return true;
@@ -70,16 +73,27 @@ const File& MadeWhenMissing(const File& inFile) {
 
 }  // namespace
 
-LoggedFile::LoggedFile(const File& inFile, const File& inLog)
-    : mLog(MadeWhenMissing(inLog), kOpen_Exclusive), mFile(MadeWhenMissing(inFile)), mBuffer(mFile, 65536, 4096) {
+LoggedFile::LoggedFile(const File& inFile, const File& inLog, std::int64_t inNumberPosition)
+    : mLog(MadeWhenMissing(inLog), kOpen_Exclusive),
+      mFile(MadeWhenMissing(inFile)),
+      mBuffer(mFile, 65536, 4096),
+      mFileNumberPosition(inNumberPosition) {
+    ReadFileNumber(inFile);
     FinishInterruptedChanges(inLog);
+}
+
+void LoggedFile::ReadFileNumber(const File& inFile) {
+    IPlatformByteStream file(inFile);
+    if (file.Length() < mFileNumberPosition + std::int64_t{sizeof(mFileNumber)}) return;
+    file.CurPos(mFileNumberPosition);
+    file.ReadBlock(&mFileNumber, sizeof(mFileNumber));
 }
 
 void LoggedFile::FinishInterruptedChanges(const File& inLog) {
     IPlatformByteStream log(inLog, kOpen_Regardless);
     std::uint64_t number = 0;
     std::string pieces;
-    while (ReadChange(log, mLogEnd, number, pieces) && (mLogEnd == 0 || number == mNumber + 1)) {
+    while (ReadChange(log, mLogEnd, mFileNumber, number, pieces) && (mLogEnd == 0 || number == mNumber + 1)) {
         Apply(pieces);
         mNumber = number;
         mLogEnd += static_cast<std::int64_t>(kHeader + pieces.size());
@@ -88,13 +102,19 @@ void LoggedFile::FinishInterruptedChanges(const File& inLog) {
 
 /// The log first, or it would bring back what it tells of.
 void LoggedFile::Clear() {
-    for (OPlatformByteStream* const stream : {&mLog, &mFile}) {
-        if (stream->Length() == 0) continue;
-        stream->SetLength(0);
-        stream->BringToDisk();
+    if (mLog.Length() > 0) {
+        mLog.SetLength(0);
+        mLog.BringToDisk();
     }
     mLogEnd = 0;
-    mBuffer.CurPos(0);
+    std::uint8_t id[16];
+    vidavad::utility::Guid::CreateUnique().AsFileBytes(id);
+    std::memcpy(&mFileNumber, id, sizeof(mFileNumber));
+    mFile.SetLength(0);
+    mBuffer.CurPos(mFileNumberPosition);
+    mBuffer.WriteBlock(&mFileNumber, sizeof(mFileNumber));
+    mBuffer.Flush();
+    mFile.BringToDisk();
 }
 
 void LoggedFile::Write(std::int64_t inPosition, const void* inBytes, std::size_t inCount) {
@@ -117,7 +137,7 @@ void LoggedFile::Commit() {
     mLastPiece = 0;
     WriteWord(change, kNumber, mNumber + 1);
     WriteWord(change, kCount, change.size() - kHeader);
-    WriteWord(change, kChecksum, GetChecksum(change));
+    WriteWord(change, kChecksum, GetChecksum(mFileNumber, change));
 
     const auto size = static_cast<std::int64_t>(change.size());
     if (mLogEnd > 0 && mLogEnd + size > kLongestLog && mIsFileCurrent) {

@@ -11,10 +11,12 @@ RecoveryFileReader::RecoveryFileReader(const vidavad::filesupport::File& inFile)
 
 void RecoveryFileReader::LoadRecoveryData(const vidavad::filesupport::File& inFile) {
     vidavad::UTF8String token;
+    std::uint32_t version = 0;  // earlier ones didn't tell
     const bool isValid = vidavad::proplist::utils::LoadPropList(inFile, mRoot) &&
                          mRoot.GetValue("RecoveryFileToken", token) && token == kRecoveryFileToken &&
                          mRoot.GetValue("Type", mTypeIdentifier) && mRoot.GetSubList("Data");
-    if (isValid) return;
+    mRoot.GetValue("Version", version);
+    if (isValid && version <= kRecoveryFileVersion) return;
     mRoot.Clear();
     mTypeIdentifier.clear();
 }

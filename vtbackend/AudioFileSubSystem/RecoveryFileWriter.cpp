@@ -33,6 +33,7 @@ const vidavad::UTF16String& RecoveryFileWriter::GetTempFileTitle() {
 void RecoveryFileWriter::InitializeRecoveryData() {
     mRoot.SetValue("RecoveryFileToken", kRecoveryFileToken);
     mRoot.SetValue("Type", mTypeIdentifier);
+    mRoot.SetValue("Version", kRecoveryFileVersion);
     mRoot.SetValue("BuildNumber", vidavad::config::GetClientBuildNumber());
     mRoot.NewSubList("Data");
 }

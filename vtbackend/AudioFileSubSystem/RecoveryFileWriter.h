@@ -3,10 +3,14 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 
+#include <cstdint>
+
 namespace vtb::afs {
 
 /// The text that marks a property list as a recovery file.
 extern const char kRecoveryFileToken[];
+/// Grows with each change that earlier versions would take for something else. They read no later one.
+constexpr std::uint32_t kRecoveryFileVersion = 1;
 
 /// Writes one recovery property list: the token, a type, the build and the caller's data. Each write replaces the file
 /// in one step.
