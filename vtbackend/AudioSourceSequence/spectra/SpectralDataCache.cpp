@@ -56,9 +56,11 @@ void SpectralDataCache::SetDimensions(std::uint64_t inChannelCount, std::int64_t
     const vidavad::threads::ScLock lock(mLock);
     if (inChannelCount == mTables.size() && inLength == mLength) return;
     ++mChangeCount;
+    const std::size_t columnsBefore = CountColumns();
     mLength = inLength;
     if (inChannelCount == mTables.size()) {
-        for (Table& table : mTables) table.resize(CountColumns());
+        ForgetColumns(CountColumns(), columnsBefore);
+        for (Table& table : mTables) table.resize(CountParts());
     } else {
         ClearImpl();
         LayOut(inChannelCount);
@@ -81,11 +83,22 @@ void SpectralDataCache::ClearImpl() {
 void SpectralDataCache::LayOut(std::uint64_t inChannelCount) {
     mSamplesPerColumn = kSamplesPerValue * mValuesPerColumn;
     mTables = std::vector<Table>(inChannelCount);
-    for (Table& table : mTables) table.resize(CountColumns());
+    for (Table& table : mTables) table.resize(CountParts());
 }
 
 std::size_t SpectralDataCache::CountColumns() const {
     return mLength > 0 ? static_cast<std::size_t>((mLength - 1) / mSamplesPerColumn + 1) : 0;
+}
+
+void SpectralDataCache::ForgetColumns(std::size_t inFirst, std::size_t inEnd) {
+    for (Table& table : mTables) {
+        for (std::size_t i = inFirst; i < inEnd;) {
+            const std::size_t end = std::min((i / kColumnsInPart + 1) * kColumnsInPart, inEnd);
+            if (const auto& part = table[i / kColumnsInPart])
+                for (std::size_t k = i; k < end; ++k) (*part)[k % kColumnsInPart].reset();
+            i = end;
+        }
+    }
 }
 
 // Changes of the audio.
@@ -96,8 +109,7 @@ void SpectralDataCache::InvalidateRange(std::int64_t inStart, std::int64_t inEnd
     const auto columnCount = static_cast<std::int64_t>(CountColumns());
     const std::int64_t first = std::max<std::int64_t>(inStart, 0) / mSamplesPerColumn;
     const std::int64_t end = inEnd > 0 ? std::min((inEnd - 1) / mSamplesPerColumn + 1, columnCount) : 0;
-    for (Table& table : mTables)
-        for (std::int64_t i = first; i < end; ++i) table[static_cast<std::size_t>(i)].reset();
+    if (first < end) ForgetColumns(static_cast<std::size_t>(first), static_cast<std::size_t>(end));
 
     // A display column was computed from the N samples on each side of its time.
     const double reach = mValuesPerColumn;
@@ -129,7 +141,8 @@ std::int64_t SpectralDataCache::GetSamplesPerColumn() const {
 }
 
 const std::uint16_t* SpectralDataCache::FindColumn(const Table& inTable, std::uint32_t inIndex) {
-    return inIndex < inTable.size() ? inTable[inIndex].get() : nullptr;
+    const std::size_t part = inIndex / kColumnsInPart;
+    return part < inTable.size() && inTable[part] ? (*inTable[part])[inIndex % kColumnsInPart].get() : nullptr;
 }
 
 bool SpectralDataCache::HasColumn(std::uint32_t inIndex) const {
@@ -159,8 +172,10 @@ bool SpectralDataCache::GetColumn(std::uint32_t inIndex, const Outputs& outColum
 void SpectralDataCache::SetColumn(std::uint32_t inIndex, std::uint32_t inChannel, const float* inValues,
                                   const Origin& inOrigin) {
     const vidavad::threads::ScLock lock(mLock);
-    if (!IsCurrent(inOrigin) || inChannel >= mTables.size() || inIndex >= mTables[inChannel].size()) return;
-    SpectralColumn& column = mTables[inChannel][inIndex];
+    if (!IsCurrent(inOrigin) || inChannel >= mTables.size() || inIndex >= CountColumns()) return;
+    auto& part = mTables[inChannel][inIndex / kColumnsInPart];
+    if (!part) part = std::make_unique<Part>();
+    SpectralColumn& column = (*part)[inIndex % kColumnsInPart];
     if (!column) column.reset(new std::uint16_t[mValuesPerColumn]);
     std::transform(inValues, inValues + mValuesPerColumn, column.get(),
                    [](float inValue) { return static_cast<std::uint16_t>(inValue); });

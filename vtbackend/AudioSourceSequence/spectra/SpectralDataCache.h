@@ -6,8 +6,8 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
+#include <array>
 #include <cstdint>
-#include <deque>
 #include <list>
 #include <map>
 #include <memory>
@@ -72,7 +72,10 @@ public:
 
 private:
     using SpectralColumn = std::unique_ptr<std::uint16_t[]>;  // null until computed
-    using Table = std::deque<SpectralColumn>;                 // grows without moving what it holds
+    /// A table has memory only for those parts in which somebody looked.
+    static constexpr std::size_t kColumnsInPart = 1024;
+    using Part = std::array<SpectralColumn, kColumnsInPart>;
+    using Table = std::vector<std::unique_ptr<Part>>;
 
     struct DisplayColumn {
         std::uint64_t lastRead;
@@ -89,6 +92,8 @@ private:
     void ClearImpl() VT_REQUIRES(mLock);
     void LayOut(std::uint64_t inChannelCount) VT_REQUIRES(mLock);
     std::size_t CountColumns() const VT_REQUIRES(mLock);
+    std::size_t CountParts() const VT_REQUIRES(mLock) { return (CountColumns() + kColumnsInPart - 1) / kColumnsInPart; }
+    void ForgetColumns(std::size_t inFirst, std::size_t inEnd) VT_REQUIRES(mLock);
     bool HasLayout(const Origin& inOrigin) const VT_REQUIRES(mLock);
     bool IsCurrent(const Origin& inOrigin) const VT_REQUIRES(mLock);
     static const std::uint16_t* FindColumn(const Table& inTable, std::uint32_t inIndex);
