@@ -75,8 +75,11 @@ TEST_F(PeakFiles, AreNotWrittenForShortOrNamelessAudio) {
     EXPECT_FALSE(untitled->SavePeakFile(mStore.Folder() / "missing/Take 1.wav"));
 }
 
-TEST_F(PeakFiles, AreOutdatedWhenTheAudioIsNewer) {
+TEST_F(PeakFiles, OfOtherProgramsAreOutdatedWhenTheAudioIsNewer) {
     OpenAndScan()->SavePeakFile(u"");
+    SetAge(mPeaks, 1);  // recorded when the clock was ahead
+    EXPECT_FALSE(Open()->IsGeneratingPeaks());
+    std::filesystem::resize_file(mPeaks, std::filesystem::file_size(mPeaks) - 20);
     for (const auto& [age, isRead] : {std::pair{0, true}, {1, false}, {-1, true}}) {
         SetAge(mPeaks, age);
         EXPECT_EQ(Open()->IsGeneratingPeaks(), !isRead) << age << " seconds older than the audio";

@@ -37,10 +37,10 @@ std::optional<Mark> ReadMark(const File& inPeaks) {
 }  // namespace
 
 bool IsPeakFileOf(const File& inPeaks, const File& inRecording) {
-    if (inPeaks.Modified() < inRecording.Modified()) return false;
     const auto mark = ReadMark(inPeaks);
+    if (!mark) return inPeaks.Modified() >= inRecording.Modified();
     const Mark recording = Describe(inRecording);
-    return !mark || std::memcmp(&*mark, &recording, sizeof(recording)) == 0;
+    return std::memcmp(&*mark, &recording, sizeof(recording)) == 0;
 }
 
 void MarkPeakFile(const File& inPeaks, const File& inRecording) {
