@@ -110,7 +110,7 @@ auto StreamReading<T>::Serve() -> Result {
     const Readers before = std::exchange(mNearBefore, orders.isRunning ? FindNear(orders.order, place) : Readers());
     Readers all;
     std::set_union(mNearBefore.begin(), mNearBefore.end(), before.begin(), before.end(), std::back_inserter(all));
-    if (!all.empty() || !mNear.Read()->empty()) mNear.Change([&](Readers& outReaders) { outReaders = all; });
+    if (!all.empty() || !mNear.Read()->empty()) mNear.Change([&](Readers& outReaders) { outReaders = mNearBefore; });
     mPlan->SetPlanned({place, changes});
     mSeenFrame = ToFrame(place.position, mFrameLength);
     mSeenChanges = changes;

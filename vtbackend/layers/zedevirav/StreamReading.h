@@ -61,7 +61,7 @@ private:
     Readers mNearBefore;
     std::atomic<std::uint64_t> mSeenChanges{0};
     std::atomic<std::int64_t> mSeenFrame{-1};
-    vidavad::threads::Published<Readers> mNear;  ///< whose media is heard soon, or was so until now
+    vidavad::threads::Published<Readers> mNear;  ///< whose media is heard soon
 };
 
 extern template class StreamReading<AudioFrame*>;
