@@ -1,6 +1,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSource.h"
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/SampleConversion.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
@@ -123,6 +124,7 @@ AudioSource::Ptr CreateSilentSource(const PropList& inList) {
 
 AudioSource::AudioSource(boost::intrusive_ptr<afs::VirtualAudioFile> inFile, std::uint64_t inChannelIndex)
     : mFile(std::move(inFile)), mChannelIndex(inChannelIndex) {
+    const afs::Patience patience;  // a recording is shown while its drive wakes up
     if (mFile) mFile->FlushWrittenDataToDisk();
 }
 

@@ -1,6 +1,7 @@
 // Reading and measuring. Nothing here changes the audio.
 #include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioSourceSequence/IntegerWriter.h"
 #include "vtbackend/AudioSourceSequence/ScratchSamples.h"
 #include "vtbackend/AudioSourceSequence/SpecReader.h"
@@ -110,21 +111,26 @@ bool AudioSourceChannel::GetPeakData(double inStart, double inSamplesPerPixel, u
     return MeasurePixels(inStart, inSamplesPerPixel, inCount, outPairs, inScale, inLoop);
 }
 
-/// Zoomed in beyond the peaks. Each pixel takes in the sample before it, so that neighbours join.
+/// Zoomed in beyond the peaks. Each pixel takes in the sample before it, so that neighbours join, also those of the
+/// next call. While the drive sleeps the peaks show what is known.
 bool AudioSourceChannel::MeasurePixels(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs,
                                        float inScale, bool inLoop) const {
     if (!(inSamplesPerPixel > 0) || !(std::abs(inStart) < 1e18)) {
         std::fill_n(outPairs, 2 * std::size_t(inCount), 0.0f);
         return false;
     }
-    const auto first = static_cast<std::int64_t>(inStart);
-    const std::int64_t count = static_cast<std::int64_t>(inCount * inSamplesPerPixel) + 3;
+    const std::int64_t first = static_cast<std::int64_t>(inStart) - (inStart >= 1 && inSamplesPerPixel >= 1 ? 1 : 0);
+    const std::int64_t count = static_cast<std::int64_t>(inCount * inSamplesPerPixel) + 4;
     float* const samples = GetScratchSamples(count);
-    GetAudioData(first, count, samples, inLoop);
+    const afs::Patience patience;
+    if (!GetAudioData(first, count, samples, inLoop) && patience.GetSleeper()) {
+        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::MeasurePixels");
+        return mPeaks->GetPeakData(inStart, inSamplesPerPixel, inCount, outPairs, inScale, inLoop, GetDuration());
+    }
     for (unsigned i = 0; i < inCount; ++i) {
         const std::int64_t from = static_cast<std::int64_t>(inStart + i * inSamplesPerPixel) - first;
         const std::int64_t to = static_cast<std::int64_t>(inStart + (i + 1.0) * inSamplesPerPixel) - first;
-        const std::int64_t begin = i > 0 && from > 0 ? from - 1 : from;
+        const std::int64_t begin = from > 0 ? from - 1 : from;
         float minimum = 0, maximum = 0;
         // A pixel narrower than a sample can begin and end in the same one.
         vuridevideraz::utility::MinMax(static_cast<std::size_t>(std::max<std::int64_t>(to - begin, 1)), samples + begin,

@@ -1,5 +1,6 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceChannel.h"
 
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioSourceSequence/ScratchSamples.h"
 #include "vtbackend/AudioSourceSequence/SpecReader.h"
 #include "vtbackend/core/ThreadUtils.h"
@@ -429,7 +430,9 @@ std::int64_t AudioSourceChannel::ScanPeakData(std::int64_t inCount, PeakScan& io
     return count;
 }
 
+/// What a drive that sleeps doesn't give is left to a scan.
 void AudioSourceChannel::UpdatePeakDataRanges(const pk::PeakChannel::Ranges& inRanges) {
+    const afs::Patience patience;
     for (const auto& range : inRanges) RecalcPeakData(nullptr, range.start, range.end - range.start, nullptr);
 }
 

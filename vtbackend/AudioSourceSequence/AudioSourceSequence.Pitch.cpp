@@ -1,5 +1,6 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioSourceSequence/PitchThreadQueue.h"
 #include "vtbackend/layers/dsp/Analysis.h"
 #include "vtbackend/layers/vidavad/Debug.h"
@@ -50,7 +51,6 @@ void AudioSourceSequence::ScanPitchProfileImpl(unsigned inStopCount) {
     const End end{*this};
     PostNotice(NotifyPitchProfileScanStarted);
     mPitchProgress.Begin();
-    const std::lock_guard lock(mPitchMutex);
     ReadPitchProfile(inStopCount);
 }
 
@@ -62,29 +62,36 @@ std::int64_t AudioSourceSequence::BeginPitchProfile() {
     return mDuration;
 }
 
-/// With mPitchMutex held. A scan that is stopped leaves no profile. One that can't read the audio ends there, and the
-/// profile has no pitch from there on: whoever shows it would ask for a missing one again and again.
+/// A scan that is stopped leaves no profile. One that can't read the audio ends there, and the profile has no pitch
+/// from there on: whoever shows it would ask for a missing one again and again.
 void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
-    mPitchProfile.clear();
+    const afs::Patience patience;  // other documents wait for their turn
     ChannelBuffers buffers(GetChannelCount());
     const std::int64_t duration = BeginPitchProfile();
     dsp::PitchCorrectDSP engine;
     engine.SetChannels(static_cast<int>(buffers.GetCount()));
     engine.SetSampleRate(mSampleRate);
     engine.SetDuration(duration);
-    engine.SetParameter(kEngine_FFTSize, static_cast<float>(mPitchFFTSize));
-    engine.SetParameter(kEngine_ReferenceChannel, static_cast<float>(mPitchReferenceChannel));
+    unsigned settingCount = 0;
+    {
+        const std::lock_guard lock(mPitchMutex);
+        mPitchProfile.clear();
+        engine.SetParameter(kEngine_FFTSize, static_cast<float>(mPitchFFTSize));
+        engine.SetParameter(kEngine_ReferenceChannel, static_cast<float>(mPitchReferenceChannel));
+        settingCount = mPitchSettingCount;
+    }
     engine.Resume();
     engine.Initialize(true, false);
-    mPitchBlockSize = engine.GetBlockSize();
-    if (mPitchBlockSize == 0) return;
+    const unsigned blockSize = engine.GetBlockSize();
+    if (blockSize == 0) return;
 
     const auto isStopped = [&] {
-        return mPitchScanStops != inStopCount || mPitchSettingsWaiting > 0 || pitch::PitchThreadQueue::IsCancelled();
+        return mPitchScanStops != inStopCount || mPitchSettingCount != settingCount ||
+               pitch::PitchThreadQueue::IsCancelled();
     };
-    const std::int64_t blocks = (duration + mPitchBlockSize - 1) / mPitchBlockSize;
+    const std::int64_t blocks = (duration + blockSize - 1) / blockSize;
     bool isRead = true;
-    for (std::int64_t position = 0, left = blocks * mPitchBlockSize; left > 0 && isRead && !isStopped();) {
+    for (std::int64_t position = 0, left = blocks * blockSize; left > 0 && isRead && !isStopped();) {
         const std::int64_t count = std::min(left, kReadBlock);
         isRead = GetAudioData(position, count, buffers.GetCount(), buffers.Get(), false);
         engine.ProcessProfile(buffers.Get(), static_cast<int>(count), false);
@@ -93,7 +100,10 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
         mPitchProgress.Set(position, duration);
     }
     engine.ProcessFinished();
-    if (!isStopped()) {
+    if (const afs::Drive::Ptr& drive = patience.GetSleeper()) {
+        drive->PostWhenAwake([document = Ptr(this)] { pitch::PitchThreadQueue::Queue(document); });
+    } else if (const std::lock_guard lock(mPitchMutex); !isStopped()) {
+        mPitchBlockSize = blockSize;
         engine.GetPitchProfile(mPitchProfile);
         mPitchProfile.resize(static_cast<std::size_t>(blocks));
     }
@@ -102,7 +112,7 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
 
 void AudioSourceSequence::GetPitchProfile(KeyframeSet& outKeyframes, bool inScanIfMissing) {
     const std::unique_lock lock(mPitchMutex, std::try_to_lock);
-    if (!lock) return;
+    if (!lock || mScanningPitch) return;
     if (mPitchProfileStale.exchange(false)) mPitchProfile.clear();
     if (mPitchProfile.empty()) {
         if (mDuration > mPitchFFTSize && inScanIfMissing) pitch::PitchThreadQueue::Queue(this);
@@ -144,10 +154,9 @@ void AudioSourceSequence::SetPitchCorrectRefChannel(unsigned inChannel, bool inR
 /// The main thread alone writes the settings, so it may compare without the mutex.
 void AudioSourceSequence::SetPitchSetting(unsigned& ioSetting, unsigned inValue, bool inRescan) {
     if (ioSetting == inValue) return;
-    ++mPitchSettingsWaiting;
     {
         const std::lock_guard lock(mPitchMutex);
-        --mPitchSettingsWaiting;
+        ++mPitchSettingCount;  // a scan that runs ends
         ioSetting = inValue;
         mPitchProfile.clear();
     }

@@ -84,11 +84,15 @@ bool AudioSourceSequence::GetAudioData_Native(std::int64_t inStart, std::int64_t
 bool AudioSourceSequence::ReadChannels(std::uint64_t inBufferCount,
                                        const std::function<bool(AudioSourceChannel&, std::uint64_t)>& inRead,
                                        const std::function<void(std::uint64_t)>& inFill) const {
-    const ReadLock lock(mChannelMapLock);
+    std::vector<AudioSourceChannel::Ptr> channels;
+    {
+        const ReadLock lock(mChannelMapLock);
+        for (auto channel = mChannels.begin(); channel != mChannels.end() && channels.size() < inBufferCount; ++channel)
+            channels.push_back(channel->second);
+    }
     bool isRead = true;
     std::uint64_t i = 0;
-    for (auto channel = mChannels.begin(); channel != mChannels.end() && i < inBufferCount; ++channel, ++i)
-        isRead = inRead(*channel->second, i) && isRead;
+    for (; i < channels.size(); ++i) isRead = inRead(*channels[i], i) && isRead;
     for (; i < std::min(inBufferCount, GetChannelCount()); ++i) inFill(i);
     return isRead;
 }

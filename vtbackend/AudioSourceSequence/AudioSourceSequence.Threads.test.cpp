@@ -1,4 +1,5 @@
 #include "support/Documents.h"
+#include "support/Patience.h"
 #include "support/StuckDisk.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
 #include "vtbackend/AudioSourceSequence/PitchThreadQueue.h"
@@ -125,6 +126,65 @@ TEST(DocumentOnASlowDiskThreads, IsEditedWhileItIsReadOrPlayed) {
         disk->Answer();
         reader.join();
     }
+}
+
+/// A document that reads a file in place, whose second block comes only when the disk is awake.
+class SleepingDocumentThreads : public BusyDocumentThreads {
+protected:
+    SleepingDocumentThreads() {
+        const auto file = afs::AudioFileSystem::AudioFileOpen(mStore.Folder() / "asleep", 3 * mBlock, 0, mDisk);
+        file->SetFormat(AudioFormat::CreateDefaultAudioFormat(1, 48000));
+        mDocument = AudioSourceSequence::CreateEmpty(u"", file->GetFormat());
+        EXPECT_TRUE(mDocument->ReplaceAudio(AudioSource::Create(file, 0), 0));
+    }
+    ~SleepingDocumentThreads() override { mDisk->Answer(); }
+
+    const test::Patience mPatience{std::chrono::milliseconds(200)};
+    const std::int64_t mBlock = perf::GetAFSBlockSize();
+    const std::int64_t mFrames = mBlock / static_cast<std::int64_t>(sizeof(float));  // in a block
+    const boost::intrusive_ptr<test::StuckDisk> mDisk{new test::StuckDisk(mBlock)};
+    AudioSourceSequence::Ptr mDocument;
+};
+
+TEST_F(SleepingDocumentThreads, AreDrawnAndEditedAtOnceAndOthersGetTheirOverview) {
+    const auto channel = mDocument->GetAudioSourceChannel(std::uint64_t{0});
+    mDocument->TryRescanPeak(true);
+    mDisk->WaitUntilAsked();
+    const auto other = test::MakeDocument({test::MakeNoise(100'000)});
+    other->TryRescanPeak(true);
+    const auto hasOverview = [](const AudioSourceSequence::Ptr& inDocument) {
+        const auto channel = inDocument->GetAudioSourceChannel(std::uint64_t{0});
+        return test::HasPeaksOf(*channel, test::ReadAll(*inDocument)[0]);
+    };
+    mStore.PumpUntil([&] { return hasOverview(other); });
+
+    std::vector<float> pixels(20);
+    EXPECT_TRUE(channel->GetPeakData(static_cast<double>(mFrames) + 10, 10, 10, pixels.data(), 1, false));
+    EXPECT_TRUE(mDocument->RemoveAudio(mFrames + 1000, mFrames + 2000, true));
+    EXPECT_EQ(mDocument->GetDuration(), 3 * mFrames - 1000);
+    mDisk->Answer();
+    mStore.PumpUntil([&] { return hasOverview(mDocument); });
+}
+
+TEST_F(SleepingDocumentThreads, TakeOverSettingsAtOnce) {
+    AudioSourceSequence::KeyframeSet pitch;
+    mDocument->GetPitchProfile(pitch, true);
+    mDisk->WaitUntilAsked();
+    mDocument->SetPitchCorrectFFTSize(2048, false);
+
+    mDocument->SetSpecEditRange(mFrames, 10'000, 100, 1000);
+    std::atomic<bool> isReading{false};
+    std::thread player([&] {
+        std::vector<float> samples(1000);
+        float* const buffers[] = {samples.data()};
+        isReading = true;
+        mDocument->GetSpectralAudioData(mFrames, 1000, 1, buffers, nullptr);
+    });
+    while (!isReading) std::this_thread::yield();
+    mDocument->SetSpecEditRange(mFrames + 100, 10'000, 100, 1000);
+    EXPECT_TRUE(mDocument->RemoveAudio(0, 100, true));
+    mDisk->Answer();
+    player.join();
 }
 
 }  // namespace

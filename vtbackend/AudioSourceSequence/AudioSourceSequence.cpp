@@ -1,5 +1,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
+#include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
+#include "vtbackend/AudioSourceSequence/PitchThreadQueue.h"
 #include "vtbackend/AudioSourceSequence/spectra/SpectralDataCache.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
@@ -27,6 +29,8 @@ AudioSourceSequence::AudioSourceSequence(const vidavad::UTF16String& inName, con
 }
 
 AudioSourceSequence::~AudioSourceSequence() {
+    pk::PeakThreadQueue::Leave(this);
+    pitch::PitchThreadQueue::Leave(this);
     mOverviewScan.Stop();
     StopScanPitchProfile();
     mOverviewScan.WaitForRun();

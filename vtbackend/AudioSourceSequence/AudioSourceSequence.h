@@ -381,8 +381,7 @@ private:
     boost::intrusive_ptr<AudioComponent> mAudioComponent;
     ComponentChangedSignal mAudioComponentChanged;
 
-    // The pitch curve. A running scan holds mPitchMutex, which guards the profile and the settings; who reads the
-    // profile only tries it.
+    // The pitch curve. mPitchMutex guards the profile and the settings, and is held for a moment only.
     mutable boost::recursive_mutex mPitchMutex;
     std::vector<float> mPitchProfile;  // one period in samples for each engine block
     std::atomic<bool> mPitchProfileStale{false};
@@ -390,7 +389,7 @@ private:
     unsigned mPitchFFTSize = 1024;
     unsigned mPitchReferenceChannel = 0;
     std::atomic<unsigned> mPitchScanStops{0};
-    std::atomic<int> mPitchSettingsWaiting{0};  // setters that wait for mPitchMutex; a scan ends for them
+    std::atomic<unsigned> mPitchSettingCount{0};  // of the settings so far; a scan ends when there is another
     std::atomic<bool> mScanningPitch{false};
     ScanProgress mPitchProgress;
     vidavad::UTF16String mPitchProgressText;

@@ -49,6 +49,10 @@ void Queue(const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {
     GetScans().Queue({inDocument, kFollowed});
 }
 
+void Leave(const AudioSourceSequence* inDocument) {
+    GetScans().Leave(inDocument);
+}
+
 void CancelAll() {
     GetScans().CancelAll(kFollowed);
 }

@@ -69,7 +69,9 @@ TEST_F(PitchQueueThreads, AWishForTheDocumentThatIsScannedPutsItBehindTheOthers)
     PitchThreadQueue::Queue(slow);
     PitchThreadQueue::Queue(next);
     mStore.PumpUntil([&] { return slow->IsScanningPitchProfile(); });
-    PitchThreadQueue::Queue(MakeDocument('x'));
+    const Document other = MakeDocument('x');
+    PitchThreadQueue::Queue(other);
+    PitchThreadQueue::Queue(MakeDocument('c'));  // closed at once
     vidavad::UTF16StringStream page;
     vidavad::debug::WriteDebugMonitorPage("vtb.pitch.PitchThreadQueue", page);
     EXPECT_TRUE(

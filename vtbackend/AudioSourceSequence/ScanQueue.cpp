@@ -33,35 +33,38 @@ void ScanQueue::Terminate() {
     std::list<Entry> dropped;
     {
         const vidavad::threads::ScLock lock(mMutex);
-        dropped.swap(mPending);
+        for (const Waiting& waiting : mPending) dropped.push_back(waiting.Hold());
+        mPending.clear();
         // A scan that the executor has thrown away did not end itself.
         if (mRunning.document) dropped.push_back(std::exchange(mRunning, {}));
         mIsCancelled = false;
     }
-    for (const Entry& entry : dropped) Forget(*entry.document);
+    ForgetAll(dropped);
+}
+
+void ScanQueue::ForgetAll(const std::list<Entry>& inEntries) {
+    for (const Entry& entry : inEntries)
+        if (entry.document) Forget(*entry.document);
 }
 
 void ScanQueue::Queue(Entry inEntry) {
-    Entry replaced;
+    Leave(inEntry.document.get());
     {
         const vidavad::threads::ScLock lock(mMutex);
-        if (const auto found = Find(inEntry.document.get()); found != mPending.end()) {
-            replaced = std::move(*found);
-            mPending.erase(found);
-        }
         if (mRunning.document == inEntry.document && MustBeginAnew()) mIsCancelled = true;
-        mPending.push_back(std::move(inEntry));
+        mPending.push_back({inEntry.document.get(), inEntry.isFollowed});
     }
     StartNext();
 }
 
 void ScanQueue::StartNext() {
     const vidavad::threads::ScLock lock(mMutex);
-    if (!mExecutor || mRunning.document || mPending.empty()) return;
-    const Entry& next = mPending.front();
-    mExecutor->CallAsynchronously([this, entry = next, job = GetJob(next)] { Run(entry, job); });
-    mRunning = std::move(mPending.front());  // only now: without memory for the job it stays in line
-    mPending.pop_front();
+    while (mExecutor && !mRunning.document && !mPending.empty()) {
+        mRunning = mPending.front().Hold();
+        mPending.pop_front();
+        if (!mRunning.document) continue;  // it is just ending
+        mExecutor->CallAsynchronously([this, entry = mRunning, job = GetJob(mRunning)] { Run(entry, job); });
+    }
 }
 
 /// The executor's job. The next one starts however this one ends.
@@ -94,9 +97,9 @@ void ScanQueue::EndRun() {
     vidavad::threads::Insist([this] { StartNext(); });  // nobody else starts those in line
 }
 
-std::list<ScanQueue::Entry>::iterator ScanQueue::Find(const AudioSourceSequence* inDocument) {
+std::list<ScanQueue::Waiting>::iterator ScanQueue::Find(const AudioSourceSequence* inDocument) {
     return std::find_if(mPending.begin(), mPending.end(),
-                        [&](const Entry& inEntry) { return inEntry.document == inDocument; });
+                        [&](const Waiting& inWaiting) { return inWaiting.document == inDocument; });
 }
 
 bool ScanQueue::IsPending(const AudioSourceSequence* inDocument) {
@@ -110,10 +113,15 @@ void ScanQueue::Remove(const AudioSourceSequence* inDocument) {
         const vidavad::threads::ScLock lock(mMutex);
         const auto found = Find(inDocument);
         if (found == mPending.end()) return;
-        removed = std::move(*found);
+        removed = found->Hold();
         mPending.erase(found);
     }
-    Forget(*removed.document);
+    ForgetAll({removed});
+}
+
+void ScanQueue::Leave(const AudioSourceSequence* inDocument) {
+    const vidavad::threads::ScLock lock(mMutex);
+    if (const auto found = Find(inDocument); found != mPending.end()) mPending.erase(found);
 }
 
 void ScanQueue::SetHighPriority(const Document& inDocument) {
@@ -126,12 +134,13 @@ void ScanQueue::CancelAll(bool inFollowed) {
     std::list<Entry> dropped;
     {
         const vidavad::threads::ScLock lock(mMutex);
-        const auto kept = std::stable_partition(mPending.begin(), mPending.end(),
-                                                [&](const Entry& inEntry) { return inEntry.isFollowed != inFollowed; });
-        dropped.splice(dropped.end(), mPending, kept, mPending.end());
+        std::erase_if(mPending, [&](const Waiting& inWaiting) {
+            if (inWaiting.isFollowed == inFollowed) dropped.push_back(inWaiting.Hold());
+            return inWaiting.isFollowed == inFollowed;
+        });
         if (mRunning.document && mRunning.isFollowed == inFollowed) mIsCancelled = true;
     }
-    for (const Entry& entry : dropped) Forget(*entry.document);
+    ForgetAll(dropped);
 }
 
 void ScanQueue::WritePage(vidavad::UTF16StringStream& ioPage) {
@@ -147,9 +156,9 @@ void ScanQueue::WritePage(vidavad::UTF16StringStream& ioPage) {
     }
     ioPage << "Pending Operations:  " << std::uint64_t{mPending.size()} << "\r\n";
     std::uint32_t number = mFirstNumber;
-    for (const Entry& entry : mPending) {
+    for (const Waiting& waiting : mPending) {
         if (number > threadCount) break;  // the next ones to start
-        ioPage << "\t[" << number++ << "] " << entry.document->GetName() << "\r\n";
+        ioPage << "\t[" << number++ << "] " << waiting.document->GetName() << "\r\n";
     }
 }
 

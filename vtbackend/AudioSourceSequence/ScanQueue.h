@@ -16,8 +16,9 @@ namespace vtb {
 /// Scans documents in the background, one at a time, the latest request last. There is one such queue for each kind of
 /// scan, and it lives as long as the process.
 ///
-/// Any thread may call it. The lock is not held while a scan runs, nor while a document is let go, which may be its
-/// end.
+/// Any thread may call it. The documents in line are held by nobody here: one that was closed leaves the line, and so
+/// holds up no other, nor its file. The lock is not held while a scan runs, nor while a document is let go, which may
+/// be its end.
 class ScanQueue {
 public:
     using Document = boost::intrusive_ptr<AudioSourceSequence>;
@@ -37,6 +38,7 @@ public:
     void StartNext();
     bool IsPending(const AudioSourceSequence* inDocument);  // in line, and not running yet
     void Remove(const AudioSourceSequence* inDocument);     // out of the line
+    void Leave(const AudioSourceSequence* inDocument);      // the same, from its destructor
     void SetHighPriority(const Document& inDocument);
     /// Drops the scans of one sort that have not begun, and cancels the one that runs when it is of that sort.
     void CancelAll(bool inFollowed);
@@ -61,10 +63,18 @@ private:
     virtual unsigned GetProgress(const AudioSourceSequence& inDocument) const = 0;
     virtual double GetSecondsLeft(const AudioSourceSequence& inDocument) const = 0;
 
+    /// Whoever takes one out, or looks at it without the lock, first holds it.
+    struct Waiting {
+        AudioSourceSequence* document;
+        bool isFollowed;
+        Entry Hold() const { return {document->TryAddRef() ? Document(document, false) : Document(), isFollowed}; }
+    };
+
     void Run(const Entry& inEntry, const Job& inJob);
     void EndRun();
     void ForgetUnlessPending(const Entry& inEntry);
-    std::list<Entry>::iterator Find(const AudioSourceSequence* inDocument) VT_REQUIRES(mMutex);
+    void ForgetAll(const std::list<Entry>& inEntries);
+    std::list<Waiting>::iterator Find(const AudioSourceSequence* inDocument) VT_REQUIRES(mMutex);
     void WritePage(vidavad::UTF16StringStream& ioPage);
 
     const char* const mPageName;
@@ -73,7 +83,7 @@ private:
 
     vidavad::threads::CheckedMutex mMutex;
     std::shared_ptr<vidavad::threads::AsyncExecutor> mExecutor VT_GUARDED_BY(mMutex);  // one thread
-    std::list<Entry> mPending VT_GUARDED_BY(mMutex);                                   // a document at most once
+    std::list<Waiting> mPending VT_GUARDED_BY(mMutex);                                 // a document at most once
     Entry mRunning VT_GUARDED_BY(mMutex);
 };
 

@@ -5,6 +5,7 @@
 #include "vtbackend/Spectral/SpecEdit.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vtb {
 
@@ -16,23 +17,33 @@ SpecReader::SpecReader() : mEditor(new spectral::SpecEdit) {
 SpecReader::~SpecReader() = default;
 
 void SpecReader::SetSampleRate(std::uint32_t inRate) {
-    const std::lock_guard lock(mLock);
-    mEditor->SetSampleRate(inRate);
-    mLastPosition = -1;
+    const std::lock_guard lock(mSettingsLock);
+    mSampleRate = inRate;
+    mHasNewSettings = true;
 }
 
 void SpecReader::SetRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency, double inHighFrequency) {
-    const std::lock_guard lock(mLock);
-    mRangeStart = inStart;
-    mRangeLength = std::max<std::int64_t>(inLength, 0);
-    mEditor->SetFreqRange(inLowFrequency, inHighFrequency);
-    mEditor->SetNumSamples(mRangeLength);
-    mLastPosition = -1;
+    const std::lock_guard lock(mSettingsLock);
+    const std::int64_t length = std::max<std::int64_t>(inLength, 0);
+    mNextRange = {inStart, length, inLowFrequency, inHighFrequency, mNextRange.mask};
+    mHasNewSettings = true;
+    mRangeLength = length;
 }
 
 void SpecReader::SetBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask) {
-    const std::lock_guard lock(mLock);
-    mEditor->SetBitMask(inMask);
+    const std::lock_guard lock(mSettingsLock);
+    mNextRange.mask = inMask;
+    mHasNewSettings = true;
+}
+
+void SpecReader::TakeOverSettings() {
+    const std::lock_guard lock(mSettingsLock);
+    if (!std::exchange(mHasNewSettings, false)) return;
+    mRange = mNextRange;
+    mEditor->SetSampleRate(mSampleRate);
+    mEditor->SetFreqRange(mRange.lowFrequency, mRange.highFrequency);
+    mEditor->SetNumSamples(mRange.length);
+    mEditor->SetBitMask(mRange.mask);
     mLastPosition = -1;
 }
 
@@ -43,13 +54,14 @@ bool SpecReader::ReadAudioData(std::int64_t inStart, std::int64_t inCount, float
     if (!HasRange()) return ReadOutside(inStart, inCount, everything, *inChannel);
 
     const std::lock_guard lock(mLock);
-    const std::int64_t length = mRangeLength;  // read once: nobody waits to clear it
+    TakeOverSettings();
+    const std::int64_t length = HasRange() ? mRange.length : 0;
     if (length == 0) return ReadOutside(inStart, inCount, everything, *inChannel);
 
     Target target{outSelected, outRest};
     const std::int64_t end = inStart + inCount;
-    const std::int64_t rangeStart = std::clamp(mRangeStart, inStart, end);
-    const std::int64_t rangeEnd = std::clamp(mRangeStart + length, rangeStart, end);
+    const std::int64_t rangeStart = std::clamp(mRange.start, inStart, end);
+    const std::int64_t rangeEnd = std::clamp(mRange.start + length, rangeStart, end);
     if (rangeStart > inStart) mLastPosition = -1;
     const bool isReadBefore = ReadOutside(inStart, rangeStart - inStart, target, *inChannel);
     const bool isRangeRead = ReadRange(rangeStart, rangeEnd - rangeStart, target, *inChannel);
@@ -112,14 +124,14 @@ bool SpecReader::Prime(std::int64_t inPosition, const AudioSourceChannel& inChan
     const std::int64_t latency = mEditor->GetLatency(), preProcess = mEditor->GetPreProcess();
     const std::int64_t raster = mEditor->GetRaster();
     const std::int64_t start =
-        mRangeStart + std::max<std::int64_t>(inPosition - latency - mRangeStart, 0) / raster * raster;
+        mRange.start + std::max<std::int64_t>(inPosition - latency - mRange.start, 0) / raster * raster;
     const std::int64_t dropped = inPosition + latency - start;  // until the output has come to the position
     mInput.resize(static_cast<std::size_t>(preProcess + dropped));
     mEdited.resize(static_cast<std::size_t>(dropped));
     const bool isRead = inChannel.GetAudioData(start - preProcess, preProcess + dropped, mInput.data(), false);
 
     mEditor->Deinitialize();
-    mEditor->Initialize(start - mRangeStart, start - mRangeStart);
+    mEditor->Initialize(start - mRange.start, start - mRange.start);
     mEditor->PreProcess(mInput.data(), static_cast<std::int32_t>(preProcess));
     mEditor->Process(mInput.data() + preProcess, mEdited.data(), static_cast<std::int32_t>(dropped));
     mInput.erase(mInput.begin(), mInput.end() - latency);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "vtbackend/Spectral/BitMask.h"
+
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <atomic>
@@ -10,7 +12,6 @@
 namespace vtb {
 
 namespace spectral {
-class BitMask;
 class SpecEdit;
 }  // namespace spectral
 class AudioSourceChannel;
@@ -18,8 +19,8 @@ class AudioSourceChannel;
 /// Splits the audio of one channel into what a selection in time and frequency holds, and the rest. Both always add up
 /// to the channel's audio. Without a range everything is selected; outside the range everything is rest.
 ///
-/// Any thread may call it. mLock guards everything below it. The channel's own lock is taken under it, so nobody may
-/// call the reader with that one held.
+/// Any thread may call it. Who changes a setting never waits for a read: the next one takes it over. Reads come one at
+/// a time. The channel's own lock is taken under mLock, so nobody may call the reader with that one held.
 class SpecReader {
 public:
     SpecReader();
@@ -47,7 +48,8 @@ private:
     static bool ReadOutside(std::int64_t inStart, std::int64_t inCount, Target& ioTarget,
                             const AudioSourceChannel& inChannel);
 
-    // Called with the lock held.
+    // Called with mLock held.
+    void TakeOverSettings();
     bool ReadRange(std::int64_t inStart, std::int64_t inCount, Target& ioTarget, const AudioSourceChannel& inChannel);
     bool ReadBlock(std::int64_t inStart, std::size_t inCount, Target& ioTarget, const AudioSourceChannel& inChannel);
     bool Prime(std::int64_t inPosition, const AudioSourceChannel& inChannel);
@@ -55,8 +57,17 @@ private:
     std::atomic<std::int64_t> mRangeLength{0};  // 0: no range
     std::atomic<bool> mMustRestart{false};      // what the editor holds is no longer the channel's audio
 
-    std::mutex mLock;
-    std::int64_t mRangeStart = 0;
+    std::mutex mSettingsLock;  // guards the next three
+    std::uint32_t mSampleRate = 0;
+    struct Range {
+        std::int64_t start = 0, length = 0;
+        double lowFrequency = 0, highFrequency = 0;
+        boost::intrusive_ptr<spectral::BitMask> mask = {};
+    } mNextRange;
+    bool mHasNewSettings = false;
+
+    std::mutex mLock;  // guards everything below it
+    Range mRange;
     std::int64_t mLastPosition = -1;  // up to here the editor has given output; -1: it must be primed
     boost::intrusive_ptr<spectral::SpecEdit> mEditor;
     std::vector<float> mInput;  // the unedited samples from mLastPosition on, as many as the editor lags behind

@@ -52,6 +52,10 @@ void Remove(const AudioSourceSequence* inDocument) {
     GetScans().Remove(inDocument);
 }
 
+void Leave(const AudioSourceSequence* inDocument) {
+    GetScans().Leave(inDocument);
+}
+
 void SetHighPriority(const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {
     GetScans().SetHighPriority(inDocument);
 }

@@ -1,7 +1,9 @@
 #include "vtbackend/AudioSourceSequence/spectra/SpectralDataRequest.h"
 
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/Executors.h"
 
 #include <algorithm>
 #include <cmath>
@@ -36,6 +38,10 @@ public:
         return !mRequest.IsCancelled();
     }
 
+    /// False while the audio of the last one comes from a drive that sleeps.
+    bool IsKnown() const { return mIsRead || !mPatience.GetSleeper(); }
+    bool HasFailed() const { return mHasFailed; }
+    const afs::Drive::Ptr& GetSleeper() const { return mPatience.GetSleeper(); }
     std::int64_t GetWindowLength() const { return mWindowLength; }
     std::size_t GetChannelCount() const { return mValues.size(); }
     const float* GetValues(std::size_t inChannel) const { return mValues[inChannel].data(); }
@@ -60,12 +66,15 @@ private:
         mRunStart = inStart;
         mRunEnd = inStart + length;
         mOrigin.changeCount = mRequest.mCache->GetChangeCount();  // before the audio: an edit after it will show
-        mRequest.mDocument->GetAudioDataAsync(inStart, length, mRun.size(), mRunSamples.data(), false);
+        mIsRead = mRequest.mDocument->GetAudioData(inStart, length, mRun.size(), mRunSamples.data(), false);
+        mHasFailed |= !mIsRead;
     }
 
     SpectralDataRequest& mRequest;
     const std::int64_t mWindowLength;
     SpectralDataCache::Origin mOrigin;
+    const afs::Patience mPatience;  // other documents wait for their turn
+    bool mIsRead = true, mHasFailed = false;
     std::int64_t mRunStart = 0;
     std::int64_t mRunEnd = 0;
     std::vector<std::vector<float>> mRun;
@@ -109,6 +118,14 @@ void SpectralDataRequest::ProcessSpectralRequest() {
         ComputeDisplayColumns(spectra);
     else
         ComputeFullResolutionColumns(spectra);
+    if (const afs::Drive::Ptr& drive = spectra.GetSleeper()) {
+        drive->PostWhenAwake([self = Ptr(this)] { self->Notify(self->mStart, self->mEnd - self->mStart); });
+    } else if (spectra.HasFailed()) {  // perhaps for a moment: a later look asks again
+        constexpr std::uint32_t kMilliseconds = 1000;
+        const auto forget = [cache = mCache, start = static_cast<std::int64_t>(mStart),
+                             end = static_cast<std::int64_t>(mEnd)] { cache->InvalidateRange(start, end); };
+        vidavad::threads::AsyncCallFromMainThread(forget, kMilliseconds);
+    }
 }
 
 /// Zoomed in, a column for each pixel: centred on its time, and repeated until the view has moved on by a fraction of
@@ -127,6 +144,7 @@ void SpectralDataRequest::ComputeDisplayColumns(Spectra& ioSpectra) {
     const std::uint32_t lastColumn = mColumnCount - 1;
     std::vector<std::uint16_t> values(ioSpectra.GetChannelCount() * mValuesPerColumn);
     double computedTime = 0.0;
+    bool areAllKnown = true;
     for (std::uint32_t i = 0; i < mColumnCount; ++i) {
         const double time = getTime(i);
         if (i == 0 || i == lastColumn || time - computedTime >= threshold) {
@@ -136,11 +154,13 @@ void SpectralDataRequest::ComputeDisplayColumns(Spectra& ioSpectra) {
                             values.begin() + channel * mValuesPerColumn);
             computedTime = time;
         }
-        mCache->SetDisplayColumn(time, values.data(), ioSpectra.GetOrigin());
+        if (ioSpectra.IsKnown()) mCache->SetDisplayColumn(time, values.data(), ioSpectra.GetOrigin());
+        areAllKnown &= ioSpectra.IsKnown();
         if (IsCancelled()) return;
     }
     TakePromise();
-    Notify(mStart, mEnd - mStart + GetColumnDuration() + 1.0);
+    // Whoever hears of it asks again for what is missing, and would do so without end.
+    if (areAllKnown) Notify(mStart, mEnd - mStart + GetColumnDuration() + 1.0);
 }
 
 /// Zoomed out, the document's own columns: a coarse picture soon, then what lies between.
@@ -175,6 +195,7 @@ bool SpectralDataRequest::ComputePass(Spectra& ioSpectra, Pass& ioPass) {
         const std::int64_t start =
             std::max<std::int64_t>(centre + reach > duration ? duration - window : centre - reach, 0);
         if (!ioSpectra.Compute(start, start)) return false;
+        if (!ioSpectra.IsKnown()) continue;
         for (std::size_t channel = 0; channel < ioSpectra.GetChannelCount(); ++channel)
             mCache->SetColumn(column, static_cast<std::uint32_t>(channel), ioSpectra.GetValues(channel),
                               ioSpectra.GetOrigin());
