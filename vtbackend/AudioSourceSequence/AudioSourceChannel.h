@@ -38,7 +38,8 @@ class SpecReader;
 /// The blocks do not overlap, hold at least one sample each, and are never merged.
 ///
 /// Any thread may call it. Its lock is taken after the document's and before the peak channel's. Audio is read without
-/// it, from an excerpt: only an edit that measures a few samples anew waits for the disk while it holds the lock.
+/// it, from an excerpt: only an edit that measures a few samples anew waits for the disk while it holds the lock, and
+/// not for one that sleeps.
 class AudioSourceChannel : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<AudioSourceChannel>;
