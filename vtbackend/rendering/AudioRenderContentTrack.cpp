@@ -116,8 +116,8 @@ AudioRenderContentTrack::ClipRenderers AudioRenderContentTrack::StartClips(const
             return std::tuple(renderer->GetStart(), renderer->GetEnd(), renderer->GetInitialDelay());
         };
         const auto placeAtRest = getPlace();
+        mStartedClips.push_back(renderer);        // also when an effect refuses
         renderer->PrepAudioData(mStartPosition);  // takes the clip as it is, which may have been trimmed by itself
-        mStartedClips.push_back(renderer);
         if (getPlace() != placeAtRest) others.push_back(renderer);
     }
     return others;

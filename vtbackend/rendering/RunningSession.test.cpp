@@ -151,6 +151,59 @@ TEST_F(RunningSession, AClipWhoseEffectDoesNotStartSilencesNoOther) {
     ExpectSame(playback.Play(kBlock), Mix(kFarAway), kTolerance);
 }
 
+TEST_F(RunningSession, AnEditOfAClipWhoseEffectDidNotStartStartsNothing) {
+    const AudioClipTrack::Ptr track = AddTrack();
+    const AudioSourceSequenceClip::Ptr clip = AddClip(track, 0);
+    const auto rack = clip->GetAudioFilterComponentRack();
+    AddEffect(rack);
+    Playback playback(CreateRenderer());
+    Licensed::sHasLicence = false;
+    EXPECT_THROW(Play(playback, 0), std::runtime_error);
+    EXPECT_NO_THROW(rack->SetSlotEffect(1, test::TestFilter::kID, true, nullptr));
+    EXPECT_NO_THROW(clip->TrimEnd(-1000));
+    playback.GetRenderer().PumpMessages();
+    EXPECT_FALSE(rack->GetAudioComponentGroup()->IsBusy());
+    EXPECT_FALSE(clip->GetVolumeComponent()->IsBusy());
+}
+
+/// An effect that knows how long it takes when it starts.
+class Measured : public test::TestFilter {
+public:
+    static constexpr const char16_t* kID = u"Test.Measured";
+    vidavad::UTF16String GetID() const override { return kID; }
+    void Resume() override {
+        if (++mTimes > 10) throw std::runtime_error("It is started again and again");
+        SendLatencyChanged();
+        TestFilter::Resume();
+        SendLatencyChanged();
+    }
+
+private:
+    int mTimes = 0;
+};
+
+TEST_F(RunningSession, AnEffectMayTellOfItsLatencyWhenItStarts) {
+    const AudioClipTrack::Ptr track = AddTrack();
+    const AudioSourceSequenceClip::Ptr clip = AddClip(track, 0);
+    Playback playback(CreateRenderer());
+    for (const bool isPlaying : {false, true}) {
+        for (const auto& rack : {track->GetAudioFilterComponentRack(), clip->GetAudioFilterComponentRack()}) {
+            SCOPED_TRACE(isPlaying);
+            const boost::intrusive_ptr<Measured> effect(new Measured);
+            const AudioFilterComponent::Ptr component(new AudioFilterComponent(session->GetAudioFormat()));
+            component->SetVtComponent(effect);
+            if (isPlaying) Play(playback, 0);
+            rack->SetSlotInfo(0, {component, true}, false, nullptr);
+            if (!isPlaying) Play(playback, 0);
+            for (int i = 0; i < 3; ++i) playback.Play(kBlock);
+            ExpectSame(playback.Play(kBlock), Mix(4 * kBlock), kTolerance);
+            playback.GetRenderer().Stop();
+            EXPECT_TRUE(effect->IsSuspended());
+            rack->RemoveSlotEffect(0, nullptr, true);
+        }
+    }
+}
+
 // Hosts answer to new automation by whatever the user wants next.
 TEST_F(RunningSession, WhoHearsOfRecordedAutomationMayPlayAndRemoveTracks) {
     std::vector<AudioClipTrack::Ptr> tracks;

@@ -3,6 +3,7 @@
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Failures.h"
+#include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
@@ -19,6 +20,7 @@ namespace vtb {
 using lumaudiofilterhost::AudioFilter;
 using SilentChannels = AudioFilter::SilentChannels;
 using lumaudiofilters::MultiChannelAudioFilterBase;
+using vidavad::threads::Step;
 namespace kernels = vuridevideraz::utility;
 
 namespace {
@@ -283,7 +285,9 @@ void AudioFilterComponent::ConnectFilter(const FilterPtr& inFilter) {
     mFilterConnections.emplace_back(
         inFilter->ConnectTargetFormatChanged([this] { OnAudioFilterTargetFormatChanged(); }));
     mFilterConnections.emplace_back(inFilter->ConnectLatencyChanged([this] {
-        ThreadUtils::CallFunctionOnUIThread([component = Ptr(this)] { component->OnAudioFilterLatencyChanged(); });
+        ThreadUtils::CallFunctionOnUIThread([component = Ptr(this)] {
+            Step::Behind([component] { component->OnAudioFilterLatencyChanged(); });  // effects tell it as they start
+        });
     }));
     if (auto* builtIn = dynamic_cast<MultiChannelAudioFilterBase*>(inFilter.get()))
         builtIn->SetAudioParamInterface(this);
@@ -342,12 +346,12 @@ void AudioFilterComponent::OnAudioFilterTargetFormatChanged() {
 void AudioFilterComponent::OnAudioFilterLatencyChanged() {
     const boost::intrusive_ptr<Host> host = mHost.GetLatest();
     const boost::intrusive_ptr<RenderingContext> context = GetRenderingContext();
-    if (!host || (context && context->GetID() == kRenderingContext_Offline)) return;
-    if (IsBusy()) {
-        ReplaceHost(CreateHost(host->filter));
-    } else {
+    if (!host || host->isRefused || (context && context->GetID() == kRenderingContext_Offline)) return;
+    if (!IsBusy()) {
         host->PrepareBuffers();
         UpdateLatency();
+    } else if (host->latency != host->filter->GetInitialDelay()) {
+        ReplaceHost(CreateHost(host->filter));
     }
     SendLatencyChanged();
 }
