@@ -58,14 +58,16 @@ void AudioSourceSequencePlaybackStream::RecordPending() {
     const auto source = GetAudioInputSource();
     const Take::FilePtr file =
         source ? boost::dynamic_pointer_cast<PlayerAudioFileInterface>(source->GetAudioFileInterface()) : nullptr;
-    if (file) file->Open();
     AudioSequencePlaybackStream::RecordPending();
     mShiftedChannels.resize(source ? source->GetAudioFormat().GetChannelCount() : 0);
     mWritePosition = kNone;
     mIsRecordedToMusic = IsUnderWay() || GetPunchInTime() != kNone;
     mTake = std::make_shared<Take>(mDocument, file);
     mRecordingEnd = kNone;
-    if (IsUnderWay()) UpdateInputChannelMap();  // else its start does
+    if (IsUnderWay()) {  // else its start does
+        UpdateInputChannelMap();
+        mTake->OpenFile();
+    }
     mRenderer->SetInputMonitoring(IsInputMonitoring());
     mRenderer->SetRecording(true);
 }
@@ -141,8 +143,9 @@ void AudioSourceSequencePlaybackStream::OnRecorded(std::int64_t inPosition, std:
     for (std::uint64_t c = 0; mInputChannelMap && c < GetNumChannels(); ++c)
         channels.push_back(mInputChannelMap[static_cast<std::ptrdiff_t>(c)] != -1);
     const std::shared_ptr<Take> take = mTake;
-    if (take) take->Grow(inPosition, channels);
-    if (mTake) take->ReserveRoom(GetReserveEnd(take->GetEnd()));  // else a listener has ended it
+    if (!take) return;
+    take->Grow(inPosition, channels);
+    if (take == mTake) take->ReserveRoom(GetReserveEnd(take->GetEnd()));  // else a listener has ended it
 }
 
 /// How long the document is made, so that it need not grow with every buffer: to the next ten seconds, or those after

@@ -717,6 +717,42 @@ TEST_F(DocumentRecordingThreads, EndsWhereItIsStoppedThoughItsEndWasSetLater) {
     EXPECT_EQ(document->GetDuration(), kLength + kBuffer);
 }
 
+TEST_F(DocumentRecordingThreads, LeavesNoSilenceWhenWhoHearsOfItStopsItAndRecordsTheNextOne) {
+    constexpr std::int64_t kBuffer = 16384;
+    int takes = 1;
+    const boost::signals2::scoped_connection listener = document->ConnectRecordingDataAdded([&](auto&&...) {
+        if (takes++ > 1) return;
+        player->StopSynchronous(true, true);
+        player->Record();
+    });
+    player->SetPosition(kLength);
+    player->Record();
+    Run(kBuffer, 1024, {MakeNoise(kBuffer, 5), MakeNoise(kBuffer, 6)});
+    store.PumpUntil([&] { return takes > 1; });
+    result.reset();
+    player->StopSynchronous(true, true);
+    EXPECT_EQ(document->GetDuration(), kLength + kBuffer);
+}
+
+TEST_F(DocumentRecordingThreads, AFileThatIsChosenStaysWhenAnEffectRefusesTheRecording) {
+    const test::TestFilter::Installation installation;
+    const auto effect = AddEffect();
+    const std::u16string path = store.Folder() / "old take.wav";
+    const test::Bytes take(1000, 7);
+    test::WriteFile(path, take);
+    Stream().SetAudioInputSource(path, zodedezezuriz::kAudioSampleType_Float32);
+    effect->onResume = [] { throw std::runtime_error("no licence"); };
+    EXPECT_THROW(player->Record(), std::runtime_error);
+    EXPECT_EQ(test::ReadFile(path), take);
+
+    effect->onResume = {};
+    result.reset();
+    player->Record();
+    Run(30000, 1000, {MakeNoise(30000, 5), MakeNoise(30000, 6)});
+    player->StopSynchronous(true, true);
+    EXPECT_GT(test::ReadFile(path).size(), 30000 * 2 * sizeof(float));
+}
+
 TEST_F(DocumentRecordingThreads, AFileThatIsChosenStaysUntilTheRecordingBegins) {
     const std::u16string path = store.Folder() / "old take.wav";
     test::Bytes take(1000, 7);

@@ -119,8 +119,10 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
 
     stream->RecordPending();
     const auto file = stream->GetAudioInputSource()->GetAudioFileInterface();
-    if (const auto* const own = dynamic_cast<const PlayerAudioFileInterface*>(file.get()))
+    if (auto* const own = dynamic_cast<PlayerAudioFileInterface*>(file.get())) {
+        own->Open();  // its name is free
         inClip->SetRecordedVirtualAudioFile(own->GetVirtualAudioFile());
+    }
     return stream;
 }
 
