@@ -351,6 +351,13 @@ TEST_F(DocumentPlayerThreads, WhoScrubsInAPauseHearsIt) {
     ExpectSame(Run(5000), Pick(5000, [](std::int64_t i) { return 30000 + i; }));
 }
 
+TEST_F(DocumentPlayerThreads, WhoOnlyScrubsHasNothingToPause) {
+    player->StartScrubbing();
+    player->Pause();
+    player->StopScrubbing();
+    EXPECT_FALSE(player->IsPaused());
+}
+
 TEST_F(DocumentPlayerThreads, WhoScrubsMeanwhileHearsTheRightPlaceAsSoonAsHeLetsGo) {
     const test::TestFilter::Installation installation(10000);
     AddEffect();

@@ -172,7 +172,7 @@ void PlayerTransport::Abort() {
 }
 
 void PlayerTransport::Pause() {
-    if (mRun) mRun->Pause();
+    if (mRun && !mRun->OnlyScrubs()) mRun->Pause();
 }
 
 void PlayerTransport::Unpause() {
