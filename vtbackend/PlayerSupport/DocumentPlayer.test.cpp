@@ -333,22 +333,26 @@ TEST_F(DocumentPlayerThreads, NoCallEverHangs) {
 }
 
 TEST_F(DocumentPlayerThreads, WhoScrubsInAPauseHearsIt) {
-    player->Play();
-    Run(5000);
-    player->Pause();
-    player->StartScrubbing();
-    player->SetPosition(50000);
-    const Channels heard = Run(10000);
-    const Channels expected = Pick(10000, [](std::int64_t i) { return 50000 + i; });
-    for (std::size_t c = 0; c < heard.size(); ++c)  // it fades in
-        ExpectSame({{heard[c].begin() + 1000, heard[c].end()}}, {{expected[c].begin() + 1000, expected[c].end()}});
-    player->StopScrubbing();
-    EXPECT_TRUE(player->IsPaused());
-    Run(1000);
-    test::ExpectSame(Run(5000), Channels(2, test::Samples(5000)));
-    player->SetPosition(30000);
-    player->Unpause();
-    ExpectSame(Run(5000), Pick(5000, [](std::int64_t i) { return 30000 + i; }));
+    for (const bool isScrubbingBefore : {false, true}) {
+        SCOPED_TRACE(isScrubbingBefore);
+        player->Play();
+        Run(5000);
+        if (isScrubbingBefore) player->StartScrubbing();
+        player->Pause();
+        player->StartScrubbing();
+        player->SetPosition(50000);
+        const Channels heard = Run(10000);
+        const Channels expected = Pick(10000, [](std::int64_t i) { return 50000 + i; });
+        for (std::size_t c = 0; c < heard.size(); ++c)  // it fades in
+            ExpectSame({{heard[c].begin() + 1000, heard[c].end()}}, {{expected[c].begin() + 1000, expected[c].end()}});
+        player->StopScrubbing();
+        EXPECT_TRUE(player->IsPaused());
+        Run(1000);
+        test::ExpectSame(Run(5000), Channels(2, test::Samples(5000)));
+        player->SetPosition(30000);
+        player->Unpause();
+        ExpectSame(Run(5000), Pick(5000, [](std::int64_t i) { return 30000 + i; }));
+    }
 }
 
 TEST_F(DocumentPlayerThreads, WhoOnlyScrubsHasNothingToPause) {

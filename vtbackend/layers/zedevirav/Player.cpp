@@ -153,9 +153,12 @@ void Player::Deactivate() {
 
 // ---- Settings
 
+/// Only whom the device hears listens to the input, for the reason at Deactivate. Any other does when it is activated.
 void Player::SetInputMonitoring(bool inMonitoring) {
     mIsMonitoring = inMonitoring;
-    ForEachStream([=](PlaybackStream& ioStream) { ioStream.SetInputMonitoring(inMonitoring); });
+    const std::shared_ptr<Player> heard = AudioDeviceRenderer::Instance().GetPlayer();
+    const bool listens = inMonitoring && (!heard || heard.get() == this);
+    ForEachStream([=](PlaybackStream& ioStream) { ioStream.SetInputMonitoring(listens); });
 }
 
 /// Playback begins there, so a player at rest stands there.

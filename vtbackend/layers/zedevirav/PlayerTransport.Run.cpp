@@ -145,10 +145,14 @@ void PlayerTransport::Run::PunchIn() {
     mMaster->GetMessageQueue()->Post(mTransport.mAudioMaster->CreateRecordMessage());
 }
 
+/// Whoever scrubs goes on with it in the pause, for which the streams are started anew.
 void PlayerTransport::Run::Pause() {
     if (mMaster->IsPaused()) return;
+    const bool scrubs = mMaster->IsScrubbing();
+    StopScrubbing();
     for (const StreamPtr& stream : mStreams) stream->Pause();
     lumaudiodevice::CyclePause();
+    if (scrubs) StartScrubbing();
 }
 
 /// Whoever scrubs in a pause has let go then: the streams were started for that, and begin anew.
