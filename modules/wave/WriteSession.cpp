@@ -8,9 +8,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
-#include <filesystem>
 #include <string_view>
-#include <system_error>
 
 using namespace ferro;
 
@@ -132,11 +130,12 @@ std::int32_t WriteSession::Start(FerroWriteStartInterface& ioFile) {
     wave::WaveWriteError error;
     vidavad::UTF8String reason;
     session->mWriter = wave::WaveWriter::Create(session->mPath, DescribeFile(format, *layout), error, &reason);
-    if (!session->mWriter || !session->WriteChunks(session->mChunksBefore)) {
-        if (session->mWriter) reason = session->mWriter->GetReason();
+    if (session->mWriter && !session->WriteChunks(session->mChunksBefore)) {
+        reason = session->mWriter->GetReason();
         session->Discard();
-        return RefuseToWrite(*ioFile.GetErrorInterface(), reason);
     }
+    // What was there before stays when the new file can't be begun.
+    if (!session->mWriter) return RefuseToWrite(*ioFile.GetErrorInterface(), reason);
 
     ioFile.SetFormatFlags(kFormatFlag_RawSamples | kFormatFlag_RawSamplesInRealTime);
     ioFile.SetFormatDescription(layout->name);
@@ -170,12 +169,9 @@ bool WriteSession::TakeMetadata(FerroFormatInterface& inFormat) {
     return true;
 }
 
-/// Without a session nobody else could remove what there is of the file. False when it stays, as do the pipes and
-/// devices that can't be written.
+/// Without a session nobody else could remove what there is of the file. False when it stays.
 bool WriteSession::Discard() {
     mWriter.reset();
-    std::error_code error;
-    if (!std::filesystem::is_regular_file(vidavad::filesupport::ToNativePath(mPath), error)) return false;
     try {
         vidavad::filesupport::File(mPath).Delete();
         return true;

@@ -1,13 +1,16 @@
 #include "vtbackend/layers/wave/WaveWriter.h"
 
 #include "support/FullDisk.h"
+#include "support/PoorDrive.h"
 #include "support/TempFolder.h"
 #include "support/WaveFile.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/wave/WaveReader.h"
 
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <numeric>
@@ -81,6 +84,13 @@ TEST_F(WaveWriting, LeavesTheOldFileWhenTheDiskTakesNoNewOne) {
         EXPECT_EQ(ReadFile(mPath), before);
         std::filesystem::remove(mPath);
     }
+}
+
+TEST_F(WaveWriting, WritesWhereADriveGivesAllFilesItsOwnPermissions) {
+    WriteFile(mPath, Bytes(100, 7));
+    const std::vector<std::pair<unsigned, unsigned>> refusals{
+        {SYS_chmod, EPERM}, {SYS_fchmod, EPERM}, {SYS_fchmodat, EPERM}, {SYS_fchown, EPERM}};
+    EXPECT_TRUE(RunOnPoorDrive(refusals, [&] { EXPECT_TRUE(Create(kWaveWrite_AllowRF64)); }));
 }
 
 TEST_F(WaveWriting, KeepsAReservationInAShortFile) {
