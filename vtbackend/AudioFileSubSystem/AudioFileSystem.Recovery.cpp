@@ -277,7 +277,13 @@ void AudioFileSystem::ReplaceKeepingAudio(const UTF16String& inPath, const std::
     if (!system) return;
     for (const auto& [index, source] : system->mSources.GetOpen()) {
         const SourceFile file = source->GetFile();
-        if (file.Is(before) && !file.mark.IsEmpty() && file.mark.Fits(before.mark)) system->RenewMark(index);
+        if (!file.Is(before) || file.mark.IsEmpty() || !file.mark.Fits(before.mark)) continue;
+        system->RenewMark(index);
+        if (file.mark.ToNumbers() == before.mark.ToNumbers()) continue;
+        SourceFile changed = source->GetFile();  // by another program before, which must stay known
+        changed.mark.date = file.mark.date;
+        changed.mark.size = file.mark.size;
+        source->SetFile(std::move(changed));
     }
 }
 

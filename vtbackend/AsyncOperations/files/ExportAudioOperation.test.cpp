@@ -439,6 +439,31 @@ TEST_F(ExportTest, WhatAnotherProgramHasWrittenMeanwhileStays) {
     EXPECT_THAT(vidavad::utility::UTF16to8(saveAs->GetWarningText()), testing::HasSubstr("Another program"));
 }
 
+TEST_F(ExportTest, ATitleThatIsSavedBetweenNeitherCountsAsTheWorkOfOthersNorHidesIt) {
+    const std::u16string path = store / "take.wav";
+    for (const bool isChanged : {false, true}) {
+        SCOPED_TRACE(isChanged);
+        test::WriteFile(path, MakeWave(1, 2, 48000, 16, 1000));
+        std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) - std::chrono::seconds(5));
+        const test::OpenedMedia take = test::Open(store.host, path, true);
+        if (isChanged) test::WriteFile(path, MakeWave(1, 2, 48000, 16, 1000));
+        ASSERT_TRUE(MakeMetadata(u"Song")->WriteToFile(path, 0, nullptr));
+        EXPECT_EQ(test::Save(store.host, take, path)->GetOperationError().GetErrorCode(), isChanged ? 4 : 0);
+    }
+}
+
+TEST_F(ExportTest, ASidecarStaysForTheOthersThatShareItAlsoBesideABareName) {
+    const test::WorkingFolder folder(store.store.Folder().Path());
+    const std::u16string path = store / "take.wav", raw = store / "take.raw";
+    test::WriteFile(path, MakeWave(1, 1, 48000, 16, 1000));
+    test::WriteFile(raw, Bytes(10));
+    ASSERT_TRUE(MakeMetadata(u"Old")->WriteToFile(raw, 0, nullptr));
+    const test::OpenedMedia take = test::Open(store.host, path);
+    test::MakeOperation(store.host, {.document = take.document, .settings = take.settings, .target = u"take.wav"})
+        ->ProcessStart(true);
+    EXPECT_EQ(ReadTitle(raw), u"Old");
+}
+
 TEST_F(ExportTest, ATitleThatIsSavedWhileTheFileIsOpenCostsNoTextsOfOthers) {
     const std::u16string path = store / "take.wav";
     const std::string texts("INFOIENG\4\0\0\0Ann\0INAM\4\0\0\0Old\0", 28);

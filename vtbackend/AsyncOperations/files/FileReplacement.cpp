@@ -54,16 +54,17 @@ File GetSidecar(const File& inFile) {
     return File(XmpMetadata::GetXMPSidecarFilename(inFile.FullPath()));
 }
 
-/// Files whose names differ only in their ending have one sidecar.
+/// Files whose names differ only in their ending have one sidecar. Also true where nobody can see whether there are
+/// any.
 bool IsSidecarShared(const File& inFile) {
-    const std::filesystem::path path = vidavad::filesupport::ToNativePath(inFile.FullPath());
     std::error_code error;
+    const auto path = std::filesystem::absolute(vidavad::filesupport::ToNativePath(inFile.FullPath()), error);
     for (const auto& entry : std::filesystem::directory_iterator(path.parent_path(), error)) {
         const std::filesystem::path& other = entry.path();
         if (other.stem() == path.stem() && other != path && other.extension() != ".xmp" && other.extension() != ".pkf")
             return true;
     }
-    return false;
+    return static_cast<bool>(error);
 }
 
 void DeleteIfThere(File inFile) {
