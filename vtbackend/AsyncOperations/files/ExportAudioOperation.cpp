@@ -3,9 +3,11 @@
 #include "vtbackend/AsyncOperations/files/FileReplacement.h"
 #include "vtbackend/AsyncOperations/files/MetadataInPlace.h"
 #include "vtbackend/AsyncOperations/SideWorker.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/AudioSourceSequence/PieceTable.h"
 #include "vtbackend/core/BufferUtils.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/core/SampleConversion.h"
@@ -21,6 +23,7 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
+#include <set>
 #include <utility>
 
 namespace vtb {
@@ -144,6 +147,24 @@ AudioFormat MakeFormatOfFile(AudioFormat ioSettings, const AudioFormat& inDocume
     if (ioSettings.GetChannelCount() != inDocument.GetChannelCount())
         ioSettings.SetChannelLayout(inDocument.GetChannelLayout());
     return ioSettings;
+}
+
+/// Another program has written into the samples, which now lie under edits that were made for others.
+std::set<vidavad::UTF16String> FindChangedFilesOf(const AudioSourceSequence& inDocument) {
+    std::set<std::int32_t> sources;
+    for (auto channel = inDocument.ChannelBegin(); channel != inDocument.ChannelEnd(); ++channel) {
+        const PieceTable pieces = channel->second->GetPieces();
+        pieces.ForEach(0, pieces.GetLength(), [&](std::int64_t, const Piece& inPiece) {
+            if (inPiece.source && inPiece.source->GetFile())
+                sources.insert(inPiece.source->GetFile()->GetAudioSourceIndex());
+        });
+    }
+    std::set<vidavad::UTF16String> changed;
+    for (const std::int32_t index : sources) {
+        const auto source = index < 0 ? nullptr : afs::AudioFileSystem::GetAudioFileSource(afs::SourceIndex(index));
+        if (source && WasChangedWhileRead(*source)) changed.insert(source->GetFileName());
+    }
+    return changed;
 }
 
 /// One buffer for each channel of the file.
@@ -272,17 +293,21 @@ void ExportAudioOperation::Export() {
 }
 
 /// Of a film, only the sound would be left. What another program has written into a file that the document reads would
-/// be gone, and its samples lie under edits that were made for others.
+/// be gone.
 void ExportAudioOperation::RefuseToLoseWorkOfOthers(bool inIsFilm) {
     if (!inIsFilm && FerroHost::Instance().HasPictures(mTarget.FullPath())) {
         Fail(kError_Target,
              "$$$/VtBackEnd/ExportAudioOperation/Pictures=The file has pictures, which would be lost. Save the sound "
              "under another name.");
     }
-    if (mType == ExportConstants::kExportType_Copy || !WasChangedWhileRead(File(mOpenedFrom))) return;
+    std::set<vidavad::UTF16String> changed;
+    if (mDocument) changed = FindChangedFilesOf(*mDocument);
+    if (WasChangedWhileRead(File(mOpenedFrom))) changed.insert(mOpenedFrom);
+    if (changed.empty()) return;
     const vidavad::UTF16String text = vidavad::ZString(
         "$$$/VtBackEnd/ExportAudioOperation/Changed=Another program has changed the file from which the audio comes.");
-    if (File(mOpenedFrom).GetIdentity() == mTarget.GetIdentity()) Fail(kError_Target, text);
+    for (const vidavad::UTF16String& file : changed)
+        if (File(file).GetIdentity() == mTarget.GetIdentity()) Fail(kError_Target, text);
     AddWarning(text);
 }
 

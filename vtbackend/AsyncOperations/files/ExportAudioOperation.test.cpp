@@ -424,19 +424,20 @@ TEST_F(ExportTest, WhatAnotherProgramHasWrittenMeanwhileStays) {
     const Bytes theirs = MakeWave(1, 2, 48000, 16, 1000);
     test::WriteFile(path, theirs);
     std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) + std::chrono::seconds(1));
+    const test::OpenedMedia later = test::Open(store.host, path, true);
     const test::ExportPtr save = test::Save(store.host, take, path);
     EXPECT_EQ(save->GetOperationError().GetErrorCode(), 4);
     EXPECT_THAT(vidavad::utility::UTF16to8(save->GetOperationError().GetErrorText()),
                 testing::HasSubstr("Another program"));
     EXPECT_TRUE(test::ReadFile(path) == theirs);
-    const test::ExportPtr saveAs = test::MakeOperation(store.host, {.document = take.document,
-                                                                    .settings = take.settings,
-                                                                    .openedFrom = path,
-                                                                    .target = other,
-                                                                    .type = ExportConstants::kExportType_SaveAs});
-    saveAs->ProcessStart(true);
-    EXPECT_TRUE(saveAs->DidSaveComplete());
-    EXPECT_THAT(vidavad::utility::UTF16to8(saveAs->GetWarningText()), testing::HasSubstr("Another program"));
+    for (const auto type : {ExportConstants::kExportType_Copy, ExportConstants::kExportType_SaveAs}) {
+        const test::ExportPtr elsewhere = test::MakeOperation(
+            store.host,
+            {.document = take.document, .settings = take.settings, .openedFrom = path, .target = other, .type = type});
+        elsewhere->ProcessStart(true);
+        EXPECT_TRUE(elsewhere->DidSaveComplete());
+        EXPECT_THAT(vidavad::utility::UTF16to8(elsewhere->GetWarningText()), testing::HasSubstr("Another program"));
+    }
 }
 
 TEST_F(ExportTest, ATitleThatIsSavedBetweenNeitherCountsAsTheWorkOfOthersNorHidesIt) {

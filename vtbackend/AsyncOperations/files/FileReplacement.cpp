@@ -274,17 +274,20 @@ void RefuseFileInUse(const File& inTarget, int inErrorCode, const char* inTextIf
     }
 }
 
+bool WasChangedWhileRead(const afs::AudioFileSource& inSource) {
+    const afs::SourceFile file = inSource.GetFile();
+    const auto now = afs::FileMark::Of(file.name);
+    return inSource.HasReader() && !file.mark.IsEmpty() && !now.IsEmpty() && file.mark.ToNumbers() != now.ToNumbers();
+}
+
 bool WasChangedWhileRead(const File& inFile) {
-    const auto now = afs::FileMark::Of(inFile.FullPath());
-    if (now.IsEmpty()) return false;
-    bool isRead = false;
+    bool isChanged = false;
     for (afs::SourceIndex i = 0; const auto source = afs::AudioFileSystem::GetAudioFileSource(i); ++i) {
-        const afs::SourceFile file = source->GetFile();
-        if (file.name != inFile.FullPath() || file.mark.IsEmpty() || !source->HasReader()) continue;
-        if (file.mark.ToNumbers() == now.ToNumbers()) return false;  // another document may still have the old one
-        isRead = true;
+        if (source->GetFileName() != inFile.FullPath() || !source->HasReader()) continue;
+        if (!WasChangedWhileRead(*source)) return false;  // another document may still have the old one
+        isChanged = true;
     }
-    return isRead;
+    return isChanged;
 }
 
 void RefuseFolder(const File& inTarget, int inErrorCode) {

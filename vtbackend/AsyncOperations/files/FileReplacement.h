@@ -13,6 +13,9 @@
 
 namespace vtb {
 
+namespace afs {
+class AudioFileSource;
+}
 class XmpMetadata;
 
 /// A file that is written beside another one, the target, and takes its place when it is whole, together with the
@@ -82,7 +85,8 @@ void RefuseFileInUse(const vidavad::filesupport::File& inTarget, int inErrorCode
 /// Throws the same for a folder, which no file replaces: before all the work is done.
 void RefuseFolder(const vidavad::filesupport::File& inTarget, int inErrorCode);
 
-/// Whether the file is another one than a document began to read in place, or has other contents.
+/// Whether the file is another one than documents began to read in place, or has other contents.
+bool WasChangedWhileRead(const afs::AudioFileSource& inSource);
 bool WasChangedWhileRead(const vidavad::filesupport::File& inFile);
 
 /// A text of the system's may name the file that was written, which nobody asked for: then it gets the target's name.
