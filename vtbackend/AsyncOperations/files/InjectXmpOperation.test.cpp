@@ -148,9 +148,11 @@ TEST(InjectXmp, TitlesAreNotSavedIntoAFileInWork) {
 TEST(InjectXmp, ATakeThatReplacesALinkIsInWorkAndNotWhatTheLinkLedTo) {
     test::MediaStore store;
     const std::u16string path = store / "take.wav", link = store / "link.wav";
-    test::WriteFile(path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", {1, 2})));
+    const test::Bytes wave = test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", {1, 2}));
+    test::WriteFile(path, wave);
     std::filesystem::create_symlink("take.wav", link);
     const auto take = afs::AudioFileSystem::AudioFileOpenWave(link, {}, false);
+    EXPECT_TRUE(test::ReadFile(path) == wave);
     EXPECT_NE(Inject(link, u"Lost")->GetOperationError().GetErrorText(), u"");
     EXPECT_EQ(Inject(path, u"Song")->GetOperationError().GetErrorText(), u"");
 }

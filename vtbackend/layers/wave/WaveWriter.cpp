@@ -86,6 +86,7 @@ WaveWriter::WaveWriter(const vidavad::UTF16String& inPath, const WaveWriteSettin
     // A pipe or a device is no file of which a new one could take the place.
     if (file.Exists() && !std::filesystem::is_regular_file(vidavad::filesupport::ToNativePath(inPath)))
         throw file_exception("not a file that can be replaced", EINVAL);
+    vidavad::filesupport::DeleteLink(file);  // or the file would be lost that it leads to
     if (file.Exists()) {
         // The old one stays until the disk has taken the first bytes. Whoever reads it keeps it.
         vidavad::filesupport::ReplaceFile(file, [&](const File& inNew) { Begin(inNew, inSettings); });
