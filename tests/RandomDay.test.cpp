@@ -429,7 +429,7 @@ void RandomDay::BeginRendering(const boost::intrusive_ptr<Operation>& inOperatio
         inOperation, [=] { *expected = inGetExpected(); },
         [=, this](bool inHasSucceeded) {
             AudioSelection audio;
-            if (!inHasSucceeded) return;
+            if (!inHasSucceeded || expected->empty()) return;
             inOperation->GetAudioData(audio);
             AddResult(audio, [=](const Channels& inAudio) { return test::AreNear(inAudio, *expected, inTolerance); });
         });
@@ -506,7 +506,9 @@ void RandomDay::Amplify() {
     BeginRendering(boost::intrusive_ptr<AudioFilterRenderOperation>(
                        new AudioFilterRenderOperation(effect, u"", u"", take->document, channels, start, count)),
                    kNoiseFloor, [=] {
-                       Channels audio = Cut(take->audio, start, count);
+                       const std::int64_t rest = take->GetLength() - start;  // some may have been cut meanwhile
+                       if (rest <= 0) return Channels();
+                       Channels audio = Cut(take->audio, start, std::min(count, rest));
                        for (Samples& samples : audio)
                            for (float& sample : samples) sample *= kGain;
                        return audio;
