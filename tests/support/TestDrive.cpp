@@ -54,7 +54,7 @@ int AskDrive(const std::string& inPath, int inFile = -1) {
     Drives& drives = GetDrives();
     std::unique_lock lock(drives.mutex);
     const auto drive = std::find_if(drives.all.begin(), drives.all.end(),
-                                    [&](const auto& inDrive) { return inPath.starts_with(inDrive.first); });
+                                    [&](const auto& inDrive) { return (inPath + "/").starts_with(inDrive.first); });
     if (drive == drives.all.end()) return 0;
     const std::string folder = drive->first;
     while (drives.all.contains(folder) && drives.all[folder].isAsleep) {

@@ -301,6 +301,12 @@ bool AudioFileCache::IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSource
     return block && block->IsDirty();
 }
 
+bool AudioFileCache::HasFailedWrite(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+    const Lock lock(mMutex);
+    const BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
+    return block && block->HasFailedWrite() && block->IsDirty();
+}
+
 void AudioFileCache::MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) {
     const BlockPtr block = FindAndUse(inBlockNumber, inSourceIndex);
     if (!block) return;

@@ -54,6 +54,7 @@ public:
     void CollectDirty(const Drive& inDrive, UnwrittenAudio& ioUnwritten) const;
     bool IsDirty() const { return !CollectDirty(Keep::kNothing).empty(); }
     bool IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
+    bool HasFailedWrite(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;
     /// The bytes of a block live elsewhere now: its copy here need not be written.
     void MarkClean(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex);
 

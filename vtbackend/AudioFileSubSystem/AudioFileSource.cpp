@@ -7,6 +7,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioWaveFileReader.h"
 #include "vtbackend/AudioFileSubSystem/AudioWaveFileWriter.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/Clock.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
@@ -257,6 +258,10 @@ std::uint32_t AudioFileSource::ReadBlock(std::uint32_t inBlock, void* outBytes) 
     const auto available = static_cast<std::uint32_t>(std::clamp<std::int64_t>(size - position, 0, blockSize));
     std::memset(static_cast<char*>(outBytes) + available, 0, blockSize - available);
     if (isThere && ReadData(outBytes, position, available) == available) return blockSize;
+    lock.unlock();
+    const std::scoped_lock both(mWriteLock, mReadLock);
+    const auto read = [&] { return ReadData(outBytes, position, available) == available; };
+    if (isThere && TryAgain(read)) return blockSize;
     AudioFileSystem::PostFileIOError();
     return 0;
 }
@@ -269,10 +274,43 @@ std::uint32_t AudioFileSource::WriteBlock(std::uint32_t inBlock, const void* inB
     const std::int64_t end = mAudioEnd;
     const auto count = static_cast<std::uint32_t>(
         end == kUnknownEnd ? blockSize : std::clamp<std::int64_t>(end - position, 0, blockSize));
-    const bool written = FillUpTo(position, inBytes) && WriteData(inBytes, position, count);
+    const auto write = [&] { return FillUpTo(position, inBytes) && WriteData(inBytes, position, count); };
+    bool written = write();
+    if (!written) {
+        const std::lock_guard noReads(mReadLock);
+        written = TryAgain(write);
+    }
     if (!written && !mWriteFailed) AudioFileSystem::PostFileIOError();
     mWriteFailed = !written;
     return written ? blockSize : 0;
+}
+
+/// With both locks held. The drive was away for a moment, or came back new after the computer slept: what was open
+/// there stays dead, but the file is whole. A disk that is full, or damaged, isn't asked twice each time.
+template <class Call>
+bool AudioFileSource::TryAgain(const Call& inCall) {
+    using vidavad::threads::Clock;
+    constexpr std::uint32_t kLeastMillisecondsBetweenTries = 1000;
+    if (mNextTry > Clock::Now() || !OpenAgain()) return false;
+    const bool hasHelped = inCall();
+    if (!hasHelped) mNextTry = Clock::After(kLeastMillisecondsBetweenTries);
+    return hasHelped;
+}
+
+/// False for a file that is being written in its own format, and when it isn't there, or another took its name.
+bool AudioFileSource::OpenAgain() {
+    const SourceFile file = GetFile();
+    const FileMark now = FileMark::Of(file.name);
+    const bool isOurs = (mFlags & kSource_OnAnyTempDrive) != 0 || !file.mark.IsEmpty();
+    if (mQuiet || !isOurs || now.IsEmpty() || !file.mark.Fits(now)) return false;
+    try {
+        if (mWriter) mWriter = new AudioTempFileWriter(File::Private(file.name));
+        if (mReader) mReader->Quiet();
+        if (mReader) mReader->ReOpenWaveFileForRead();
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
 }
 
 /// Blocks come in any order. Those before this one that are not on disk yet get its bytes until their own come, so that

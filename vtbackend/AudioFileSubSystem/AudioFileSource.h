@@ -129,6 +129,9 @@ private:
     std::uint32_t ReadData(void* outBytes, std::int64_t inPosition, std::uint32_t inCount);
     bool WriteData(const void* inBytes, std::int64_t inPosition, std::uint32_t inCount);
     bool FillUpTo(std::int64_t inPosition, const void* inBytes);
+    template <class Call>
+    bool TryAgain(const Call& inCall);
+    bool OpenAgain();
 
     /// Both are held to change what is not marked as belonging to one of them.
     mutable std::mutex mWriteLock, mReadLock;
@@ -137,6 +140,7 @@ private:
     bool mIsNewWave = false;                // this source made the WAVE file that it writes
     std::atomic<bool> mReaderStale{false};  // the file changed since the reader looked at its sizes
     bool mQuiet = false;
+    vidavad::threads::Clock::Nanoseconds mNextTry = 0;  // not before then is a file opened again that can't be used
     bool mWriteFailed = false;  // the failure has been signalled; the next success clears it; of mWriteLock
 
     mutable std::mutex mReferenceLock;  // guards the file and changes of the two counters

@@ -141,7 +141,8 @@ UnwrittenAudio AudioFileSystem::BringAudioToDisk() {
         for (const auto& [index, source] : sources)
             if (!source->HasAllOnDisk()) unwritten.sources.insert(index);
     }
-    return unwritten;
+    // At the end the system sees to what the drives have got. All else has moved away.
+    return mIsEnding && mIsLeftToNextRun ? UnwrittenAudio() : unwritten;
 }
 
 /// On a thread of the drive. No disk refuses what belongs into a file that is gone: whoever stores its documents hears

@@ -101,6 +101,7 @@ bool AudioFileSystem::Terminate() {
     const boost::intrusive_ptr<AudioFileSystem> system = Current();
     if (!system) return false;
     const bool wasReady = system->TerminateInstance();
+    Drive::LetGoOfIdle();
     Running& running = GetRunning();
     const std::lock_guard lock(running.mutex);
     running.system.reset();
@@ -111,12 +112,17 @@ bool AudioFileSystem::Terminate() {
 bool AudioFileSystem::TerminateInstance() {
     vidavad::debug::UnregisterDebugMonitorCallback(kStatusPage);
     Patience::SetEngineEnds(true);
-    const Patience patience;
+    const Patience untilTheEnd(Patience::Until::kTheEnd);
+    mIsEnding = true;
     const auto isAny = [](const VirtualAudioFile&) { return true; };
-    for (const FilePtr& file : FindOpenFiles(isAny)) file->EndWrite(false);  // some lie in files of the user
+    for (const FilePtr& file : FindOpenFiles(isAny)) {
+        file->EndWrite(false);  // some lie in files of the user
+        if (file->LeaveUnwrittenAudio()) mIsLeftToNextRun = true;
+    }
     WaitForClosingFiles();
     mSyncThreads->WaitUntilDrained();
     mSyncThreads->Terminate();
+    if (mIsLeftToNextRun) mSerializer->FlushBlockList();
     CacheManager::GetInstance().Terminate();
     if (mIsLeftToNextRun)
         mSerializer->LetGo();
@@ -136,7 +142,6 @@ bool AudioFileSystem::TerminateInstance() {
         if (!mIsLeftToNextRun) DeleteTempFiles();
     };
     vidavad::threads::InsistForAWhile("Temporary files take room until the next start", clean);
-    Drive::LetGoOfIdle();
     return true;
 }
 
@@ -438,7 +443,8 @@ bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
     std::vector<BlockIndex> blocks = inFile->ExchangeBlocks({});
     if (inFile->mIsRestored) {
-        if (const auto source = GetAudioFileSourceImpl(inFile->mUserFile)) source->LetGo();
+        if (const auto source = GetAudioFileSourceImpl(inFile->mUserFile))
+            source->GetDrive()->Ask(Drive::kWriting, false, [source] { return source->LetGo(), true; });
         LeaveToOthers(blocks);
     } else {
         GiveListBack(std::move(blocks), inFile->mIsStored, inFile->mUserFile);

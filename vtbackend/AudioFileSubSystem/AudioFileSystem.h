@@ -434,7 +434,7 @@ private:
     // Set at the start, or guarded by itself.
     vidavad::UTF16String mTempFileNamePrefix;
     std::atomic<bool> mIsReady{false};  // temp directories are set up
-    std::atomic<bool> mHasEnded{false};
+    std::atomic<bool> mIsEnding{false}, mHasEnded{false};
     std::atomic<bool> mIsLeftToNextRun{false};
     TransferRate mReadRate, mWriteRate;
     BlockTable mBlockTable;

@@ -7,8 +7,12 @@ namespace vtb {
 using vidavad::filesupport::File;
 using vidavad::filesupport::IPlatformByteStream;
 
-AudioTempFileReader::AudioTempFileReader(const vidavad::UTF16String& inPath) {
-    const File file(inPath);
+AudioTempFileReader::AudioTempFileReader(const vidavad::UTF16String& inPath) : mPath(inPath) {
+    ReOpenWaveFileForRead();
+}
+
+void AudioTempFileReader::ReOpenWaveFileForRead() {
+    const File file(mPath);
     if (file.Exists()) mStream = std::make_unique<IPlatformByteStream>(file);
 }
 

@@ -18,8 +18,10 @@ public:
     ~AudioTempFileReader() override;
 
     bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes) override;
+    void ReOpenWaveFileForRead() override;  // keeps the file that it has when there is none by that name
 
 private:
+    const vidavad::UTF16String mPath;
     std::unique_ptr<vidavad::filesupport::IPlatformByteStream> mStream;
 };
 

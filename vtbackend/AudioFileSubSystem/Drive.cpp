@@ -22,9 +22,8 @@ thread_local Patience* tPatience = nullptr;
 std::atomic<bool> sEngineEnds{false};
 std::atomic<std::chrono::milliseconds> sLongestSilence{std::chrono::milliseconds(500)};
 
-bool IsLongAgo(Clock::Nanoseconds inTime) {
-    const std::chrono::nanoseconds passed(static_cast<std::int64_t>(Clock::Now() - inTime));
-    return passed > sLongestSilence.load();
+std::chrono::nanoseconds GetTimeSince(Clock::Nanoseconds inTime) {
+    return std::chrono::nanoseconds(static_cast<std::int64_t>(Clock::Now() - inTime));
 }
 
 /// What is mounted where, as the system has it in memory.
@@ -103,8 +102,16 @@ Patience::~Patience() {
     if (mOuter && mSleeper) mOuter->mSleeper = mSleeper;
 }
 
-bool Patience::IsLimited() const {
-    return mUntil == Until::kSilence || sEngineEnds || (mOuter && mOuter->IsLimited());
+bool Patience::IsOnThisThread() {
+    return tPatience != nullptr;
+}
+
+std::chrono::nanoseconds Patience::GetLongestSilence() const {
+    constexpr int kLastChance = 10;
+    const std::chrono::nanoseconds usual = sLongestSilence.load();
+    if (mUntil == Until::kSilence) return usual;
+    const auto own = sEngineEnds ? kLastChance * usual : std::chrono::nanoseconds::max();
+    return mOuter ? std::min(own, mOuter->GetLongestSilence()) : own;
 }
 
 void Patience::SetEngineEnds(bool inEnds) {
@@ -143,14 +150,6 @@ Drive::Ptr Drive::OfTempFolder(std::uint32_t inNumber) {
     return Find(inNumber);
 }
 
-std::vector<Drive::Ptr> Drive::GetAll() {
-    Drives& drives = GetDrives();
-    const std::lock_guard lock(drives.mutex);
-    std::vector<Ptr> all;
-    for (const auto& [number, drive] : drives.all) all.push_back(drive);
-    return all;
-}
-
 void Drive::LetGoOfIdle() {
     std::vector<Ptr> idle;  // ends without the lock
     Drives& drives = GetDrives();
@@ -174,19 +173,16 @@ void Drive::Post(Lane inLane, Work inWork) {
     });
 }
 
-bool Drive::MayCallerWait() {
-    return !tPatience;
-}
-
 bool Drive::WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::condition_variable& ioTold,
                     const boost::function<bool()>& inIsThere) {
     constexpr std::uint32_t kStepInMilliseconds = 20;
     vidavad::filesupport::NoDisk::Check();
     const Time start = Clock::Now();
     while (!inIsThere()) {
+        const auto limit = tPatience ? tPatience->GetLongestSilence() : std::chrono::nanoseconds::max();
         // Of several that are read at a time, perhaps only this one hangs.
-        const auto isAlone = [&] { return inLane == kReading && mLanes[kReading].calls > 0 && IsLongAgo(start); };
-        if (tPatience && tPatience->IsLimited() && (IsSilent(inLane) || isAlone())) {
+        const bool isAlone = inLane == kReading && mLanes[kReading].calls > 0 && GetTimeSince(start) > limit;
+        if (isAlone || IsSilentFor(inLane, limit)) {
             tPatience->mSleeper = this;
             return false;
         }
@@ -196,8 +192,12 @@ bool Drive::WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::cond
 }
 
 bool Drive::IsSilent(Lane inLane) const {
-    const auto isSilent = [](const Threads& inThreads) {
-        return inThreads.calls > 0 && IsLongAgo(inThreads.lastAnswer);
+    return IsSilentFor(inLane, sLongestSilence.load());
+}
+
+bool Drive::IsSilentFor(Lane inLane, std::chrono::nanoseconds inLimit) const {
+    const auto isSilent = [inLimit](const Threads& inThreads) {
+        return inThreads.calls > 0 && GetTimeSince(inThreads.lastAnswer) > inLimit;
     };
     if (inLane == kClosing) return isSilent(mLanes[kReading]) || isSilent(mLanes[kWriting]);
     return isSilent(mLanes[inLane]);

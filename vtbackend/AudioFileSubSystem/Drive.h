@@ -34,23 +34,25 @@ class Drive;
 /// A thread without one calls the drives itself, for as long as they need.
 class Patience {
 public:
-    enum class Until { kSilence, kTheEnd };  // kTheEnd: it waits for every answer, until the engine ends
+    /// kTheEnd: it waits for every answer, and ten times as long as others for a silent drive when the engine ends.
+    enum class Until { kSilence, kTheEnd };
     explicit Patience(Until inUntil = Until::kSilence);
     ~Patience();
     Patience(const Patience&) = delete;
     Patience& operator=(const Patience&) = delete;
 
+    static bool IsOnThisThread();
     /// The drive that was not waited for; null: all have answered.
     const boost::intrusive_ptr<Drive>& GetSleeper() const { return mSleeper; }
 
-    /// From here on nobody waits for silent drives any more; or again.
+    /// From here on nobody waits for a silent drive without end; or again.
     static void SetEngineEnds(bool inEnds);
     /// Half a second, unless a program is slower than any disk, as tests under a sanitizer are.
     static void SetLongestSilence(std::chrono::milliseconds inLimit);
 
 private:
     friend class Drive;
-    bool IsLimited() const;
+    std::chrono::nanoseconds GetLongestSilence() const;
 
     Patience* const mOuter;
     const Until mUntil;
@@ -70,8 +72,7 @@ public:
 
     /// By what the system knows of its mounts; never asks the drive.
     static Ptr Of(const vidavad::UTF16String& inPath);
-    static Ptr OfTempFolder(std::uint32_t inNumber);  // 1, 2, 3: counts as a drive of its own
-    static std::vector<Ptr> GetAll();
+    static Ptr OfTempFolder(std::uint32_t inNumber);             // 1, 2, 3: counts as a drive of its own
     static void LetGoOfIdle();                                   // the engine ends: their threads end too
     static std::uint64_t FindDevice(const std::string& inPath);  // 0: none is known
 
@@ -85,7 +86,8 @@ public:
     /// patience.
     bool WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::condition_variable& ioTold,
                  const boost::function<bool()>& inIsThere);
-    bool IsSilent(Lane inLane) const;  // it was asked something, and has answered nothing for a while
+    /// It was asked something, and has answered nothing for a while.
+    bool IsSilent(Lane inLane) const;
 
     /// A pass over all that is to be written. True for the first who asks for one; the pass then begins with EndAsking.
     bool AskForPass() { return !mIsPassAskedFor.exchange(true); }
@@ -113,7 +115,7 @@ private:
 
     Drive();
     static Ptr Find(std::uint64_t inNumber);
-    static bool MayCallerWait();  // for as long as the drive needs: it has no Patience
+    bool IsSilentFor(Lane inLane, std::chrono::nanoseconds inLimit) const;
 
     std::array<Threads, 3> mLanes;
     std::atomic<bool> mIsPassAskedFor{false};
@@ -123,7 +125,7 @@ private:
 
 template <class Result, class Function>
 Result Drive::Ask(Lane inLane, Result inOtherwise, Function inFunction) {
-    if (MayCallerWait()) {
+    if (!Patience::IsOnThisThread()) {
         const Call call(*this, inLane);
         return inFunction();
     }

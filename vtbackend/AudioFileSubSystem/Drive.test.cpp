@@ -3,8 +3,10 @@
 #include "support/AudioStore.h"
 #include "support/Patience.h"
 #include "support/TestDrive.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/CacheManager.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/layers/vidavad/PropList.h"
 
 #include <gtest/gtest.h>
 
@@ -71,12 +73,41 @@ TEST_F(DriveThreads, ThatSleepHoldUpNobodyWhoUsesAnother) {
     EXPECT_EQ(CountRight(mDrive / "take.wav"), kFrames);
 }
 
-TEST_F(DriveThreads, WithTheFirstTemporaryFolderAreNotWaitedForByWhatIsNew) {
-    AudioFileSystem::Terminate();
+TEST_F(DriveThreads, ThatSleepWhenTheEngineEndsLoseNothing) {
+    vidavad::proplist::PropList stored;
+    FilePtr take = Record(mDrive / "take.wav"), closed = Record(mDrive / "closed.wav");
+    take->SetIsHighPriorityWrite(true);
+    constexpr std::int64_t kTenBlocks = 153'600;
+    ASSERT_TRUE(Write(take, 0, kTenBlocks));
+    take->FlushWrittenDataToDisk();
+    mDrive.Sleep();
+    ASSERT_TRUE(Write(take, kTenBlocks, kFrames - kTenBlocks) && Write(closed, 0, 10));
+    take->SerializeOut(stored);
+    closed.reset();
+    EXPECT_TRUE(AudioFileSystem::Terminate());
+    take.reset();
+    mDrive.Wake();
+
+    ASSERT_TRUE(AudioFileSystem::DoesFolderHaveValidRecoveryData(mStore.RecoveryDir()));
     AudioFileSystem::Initialize();
-    const test::TestVolume volume(mDrive.GetFolder().u16string());
-    ASSERT_TRUE(AudioFileSystem::SetupTempDirs(mDrive.GetFolder().u16string(), mStore.TempDir(), {},
-                                               mStore.RecoveryDir(), false));
+    ASSERT_TRUE(mStore.Recover());
+    take = AudioFileSystem::AudioFileCreateFromSerialized(stored);
+    ASSERT_TRUE(take);
+    EXPECT_EQ(CountRight(take), kFrames);
+}
+
+class FirstFolderThreads : public DriveThreads {
+protected:
+    FirstFolderThreads() {
+        AudioFileSystem::Terminate();
+        AudioFileSystem::Initialize();
+        const std::u16string first = mDrive.GetFolder().u16string();
+        EXPECT_TRUE(AudioFileSystem::SetupTempDirs(first, mStore.TempDir(), {}, mStore.RecoveryDir(), false));
+    }
+    const test::TestVolume mVolume{mDrive.GetFolder().u16string()};
+};
+
+TEST_F(FirstFolderThreads, OnASleepingDriveIsNotWaitedForByWhatIsNew) {
     const FilePtr before = Create();
     ASSERT_TRUE(Write(before));
     mDrive.Sleep();
@@ -87,6 +118,47 @@ TEST_F(DriveThreads, WithTheFirstTemporaryFolderAreNotWaitedForByWhatIsNew) {
     EXPECT_EQ(CountRight(after), kFrames);
     mDrive.Wake();
     EXPECT_EQ(CountRight(before), kFrames);
+}
+
+TEST_F(FirstFolderThreads, ThatWasAwayForAMomentHasAllItsAudio) {
+    const FilePtr take = Create();
+    ASSERT_TRUE(Write(take));
+    take->GetAudioFileCache()->ReleaseAllBlocks(false);
+    mDrive.PullOut();
+    EXPECT_LT(CountRight(take), kFrames);
+    mDrive.PlugIn();
+    EXPECT_EQ(CountRight(take), kFrames);
+    EXPECT_TRUE(Write(take, 0, 2 * kFrames));
+    EXPECT_TRUE(take->FlushWrittenDataToDisk());
+    EXPECT_EQ(CountRight(take, 2 * kFrames), 2 * kFrames);
+}
+
+TEST_F(FirstFolderThreads, ThatGoesDuringATakeLeavesTheRestToTheSecond) {
+    const FilePtr take = Create();
+    take->SetIsHighPriorityWrite(true);
+    ASSERT_TRUE(Write(take));
+    mDrive.PullOut();
+    for (std::int64_t done = kFrames; done < 2 * kFrames;) {  // a recording tries again what was refused
+        if (Write(take, done, 10'000)) done += 10'000;
+        take->FlushWrittenDataToDisk();
+    }
+    take->EndWrite(true);
+    EXPECT_TRUE(take->FlushWrittenDataToDisk());
+    mDrive.PlugIn();
+    EXPECT_EQ(CountRight(take, 2 * kFrames), 2 * kFrames);
+}
+
+TEST_F(DriveThreads, AreUsedAgainByDocumentsThatReadAFileInPlace) {
+    const std::u16string path = mDrive / "song.wav";
+    const FilePtr song = Record(path);
+    ASSERT_TRUE(Write(song));
+    song->EndWrite(true);
+    song->GetAudioFileCache()->ReleaseAllBlocks(false);
+    mDrive.PullOut();
+    EXPECT_LT(CountRight(song), kFrames);
+    mDrive.PlugIn();
+    EXPECT_EQ(CountRight(song), kFrames);
+    EXPECT_TRUE(Write(song, 0, 10)) << "an edit moves the audio into temporary storage";
 }
 
 }  // namespace

@@ -50,6 +50,39 @@ void VirtualAudioFile::LeaveUserFile() {
     mSystem->Fire(&AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl, true);
 }
 
+/// What a temporary folder couldn't take that is gone moves to another one. False when there is nothing of the kind, or
+/// no room.
+bool VirtualAudioFile::LeaveLostFolder() {
+    mSystem->MeasureTempDrives();
+    const auto isLost = [this](SourceIndex inSource) {
+        const std::uint32_t flags = mSystem->GetAudioFileSourceImpl(inSource)->GetFlags();
+        const AudioFileSystem::BlockListLock lock(mSystem->mBlockListMutex);
+        return ((flags & kSource_OnFirstDrive) && !mSystem->mTempDrives[0].isThere) ||
+               ((flags & kSource_OnSecondDrive) && !mSystem->mTempDrives[1].isThere) ||
+               ((flags & kSource_OnThirdDrive) && !mSystem->mTempDrives[2].isThere);
+    };
+    bool areMoved = false;
+    for (const BlockIndex index : mBlocks) {
+        const VirtualAudioBlock& block = *GetRecord(index);
+        const bool isRefused = !block.Is(kBlock_Null) && mCache->HasFailedWrite(block.sourceBlock, block.sourceIndex);
+        if (!isRefused || !isLost(block.sourceIndex)) continue;
+        areMoved = MoveBlock(index);
+        if (!areMoved) return false;
+    }
+    return areMoved;
+}
+
+bool VirtualAudioFile::LeaveUnwrittenAudio() {
+    const std::lock_guard lock(mMutex);
+    bool isAnyLeft = false;
+    for (const BlockIndex index : mBlocks) {
+        const VirtualAudioBlock& block = *GetRecord(index);
+        const bool isUnwritten = !block.Is(kBlock_Null) && mCache->IsDirty(block.sourceBlock, block.sourceIndex);
+        if (isUnwritten && mSystem->FindSourceInPlace(index)) isAnyLeft |= MoveBlock(index);
+    }
+    return isAnyLeft;
+}
+
 bool VirtualAudioFile::MoveToTempStorage() {
     const std::lock_guard lock(mMutex);
     for (const BlockIndex index : mBlocks) {

@@ -65,6 +65,8 @@ VirtualAudioFile::~VirtualAudioFile() {
     vidavad::threads::InsistForAWhile("A file may have more than its audio", [this] {
         if (GetDirectTarget() != kNoSource) EndWrite(false);
     });
+    if (mSystem && mSystem->mIsEnding && !mSystem->mHasEnded && LeaveUnwrittenAudio())
+        mSystem->mIsLeftToNextRun = mIsRestored = true;
     mCache->Close();  // while the blocks are still ours
     AudioFileSystem::CloseAudioFile(this);
     mAutoDeleteToken.reset();
@@ -268,7 +270,7 @@ bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, co
 }
 
 bool VirtualAudioFile::WriteFailedBlocks() {
-    return mCache->WriteFailedBlocks() || (MoveFailedBlocks() && mCache->WriteFailedBlocks());
+    return mCache->WriteFailedBlocks() || ((MoveFailedBlocks() || LeaveLostFolder()) && mCache->WriteFailedBlocks());
 }
 
 bool VirtualAudioFile::PrepareForWrite(BlockIndex inBlock) {
@@ -646,7 +648,9 @@ bool VirtualAudioFile::IsSetToAutoDeleteFileOnDisk() const {
 
 void VirtualAudioFile::SerializeOut(vidavad::proplist::PropList& outList) const {
     const auto source = mSystem ? mSystem->GetAudioFileSourceImpl(mUserFile) : nullptr;
-    if (source && source->IsGone()) AudioFileSystem::PostFileIOError();  // without the lock: it asks the disk
+    const Patience patience;
+    const auto isGone = [source] { return source->IsGone(); };
+    if (source && source->GetDrive()->Ask(Drive::kReading, false, isGone)) AudioFileSystem::PostFileIOError();
     const std::lock_guard lock(mMutex);
     mIsStored = true;
     outList.SetValue("Length", mLength.load());

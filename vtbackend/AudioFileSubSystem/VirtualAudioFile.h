@@ -206,6 +206,10 @@ private:
     void ExtendUserFile(const VirtualAudioBlock& inBlock, std::uint32_t inEnd) const;
     bool MoveFailedBlocks();
     void LeaveUserFile();
+    bool LeaveLostFolder();
+    /// The engine ends while the drive of the user's file sleeps: what that hasn't taken moves to temporary storage,
+    /// and is left to the next run. False when there is nothing of the kind.
+    bool LeaveUnwrittenAudio();
     /// Every block that lies in a file of the user. False when one could not be moved.
     bool MoveToTempStorage();
     void ForgetUserFileWithLastBlock(SourceIndex inSource);

@@ -1,6 +1,7 @@
 #include "vtbackend/start/Initializer.h"
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
 #include "vtbackend/AudioSourceSequence/PitchThreadQueue.h"
 #include "vtbackend/AudioSourceSequence/spectra/SpectralDataManager.h"
@@ -62,6 +63,7 @@ void Initializer::Initialize() {
 
 void Initializer::Terminate() {
     if (!std::exchange(*mInitialized, false) || --sInitialized > 0) return;
+    afs::Patience::SetEngineEnds(true);
     Stop([] { AsyncQueueManager::Stop(); });  // operations that end now leave the threads below with less to end
     // While the main thread still has its loop: without one, the playback thread would end a recording as well.
     Stop([] { zedevirav::AudioDeviceRenderer::StopPlayer(); });
