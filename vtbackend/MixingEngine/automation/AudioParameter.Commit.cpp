@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 namespace vtb {
 
@@ -19,8 +20,8 @@ constexpr double kOnTheLine = 0.01;  // how far a point may lie from a straight 
 constexpr double kAnySlope = std::numeric_limits<double>::infinity();
 constexpr float kUsualHoldSeconds = 0.03f;  // between the end of a value and the next one, without interval thinning
 
-/// Turns recorded values into steps: each value holds until shortly before the next one. Of several points at one
-/// position, or behind it, the last value counts.
+/// Turns recorded values into steps: each value holds until shortly before the next one, or until the control began to
+/// glide. Of several points at one position, or behind it, the last value counts.
 KeyframeList MakeSteps(const AutomationRecording::Touch& inTouch, float inStartValue, std::int64_t inStart,
                        std::int64_t inHoldGap) {
     KeyframeList steps;
@@ -36,18 +37,19 @@ KeyframeList MakeSteps(const AutomationRecording::Touch& inTouch, float inStartV
     float value = inStartValue;
     std::int64_t lastChange = inStart;
     const auto holdUntil = [&](std::int64_t inPosition) {
-        const std::int64_t position = inPosition - inHoldGap;
-        if (position > lastChange && position >= 0) add(value, position);
+        if (inPosition > lastChange && inPosition >= 0) add(value, inPosition);
     };
+    const Point* previous = nullptr;
     for (const Point& point : inTouch.points) {
+        const Point* const from = std::exchange(previous, &point);
         if (point.value == value) continue;
         const std::int64_t position = std::max<std::int64_t>(point.position, 0);
-        holdUntil(position);
+        holdUntil(from && !from->hold ? from->position : position - inHoldGap);
         add(point.value, position);
         value = point.value;
         lastChange = position;
     }
-    holdUntil(inTouch.points.back().position);
+    holdUntil(previous->position);
     return steps;
 }
 
@@ -97,7 +99,7 @@ void AudioParameter::CommitRecordedKeyframes(const std::int64_t&, const std::int
     const bool wasStarted = mStarted.exchange(false);
     AutomationRecording* recording = mRecording;
     if (!recording) return;
-    if (wasStarted && inSampleRate != 0) recording->EndPass(mRender.value);
+    if (wasStarted && inSampleRate != 0) recording->EndPass(mStep);
     MergeEndedPasses();
     recording->Reset();
 }
@@ -123,9 +125,9 @@ bool AudioParameter::MergeIntoEnvelope() {
     if (!recording) return false;
     const auto lock = recording->LockPasses();
     bool changed = false;
-    while (const auto pass = recording->TakeEndedPass(*mKeyframes, mBlockSize)) {
+    while (const auto pass = recording->TakeEndedPass(*mKeyframes)) {
         if (!CanBeWritten() || !ChangesAnything(*pass)) continue;
-        for (const AutomationRecording::Touch& touch : pass->touches) changed |= MergeTouch(touch, pass->endValue);
+        for (const AutomationRecording::Touch& touch : pass->touches) changed |= MergeTouch(touch, pass->step);
     }
     if (!changed) return false;
     std::int64_t first = 0;
@@ -145,18 +147,17 @@ bool AudioParameter::ChangesAnything(const AutomationRecording::Pass& inPass) co
     });
 }
 
-// Cuts the touched stretch out of the envelope, with a block on either side, and joins the recorded values to the rest.
-bool AudioParameter::MergeTouch(const AutomationRecording::Touch& inTouch, float inValueAtPassEnd) {
+// Cuts the touched stretch out of the envelope, from the update before it to the one behind it, and joins the recorded
+// values to the rest.
+bool AudioParameter::MergeTouch(const AutomationRecording::Touch& inTouch, std::int64_t inStep) {
     // What ended before the audio began was never heard; its last block reaches up to its end.
     if (inTouch.end < 0 || (inTouch.end == 0 && !inTouch.open)) return false;
-    const std::int64_t start = std::max<std::int64_t>(0, inTouch.points.front().position - mBlockSize);
-    const std::int64_t end = inTouch.end + mBlockSize;
+    const std::int64_t start = std::max<std::int64_t>(0, inTouch.points.front().position - inStep);
+    const std::int64_t end = inTouch.open ? inTouch.end + inStep : inTouch.end;
     const float startValue = mKeyframes->GetValue(start);
-    std::int64_t lastKeyframe = 0;
-    const bool goesOn = mKeyframes->GetLastKeyframe(&lastKeyframe, nullptr) && lastKeyframe >= end;
-    const float endValue = inTouch.open && !goesOn ? inValueAtPassEnd : mKeyframes->GetValue(end);
+    const float endValue = mKeyframes->GetValue(end);
     vtc::KeyframeBase<float> before;
-    const bool isHeld = goesOn && mKeyframes->GetPrevKeyframe(end + 1, before) && before.hold;
+    const bool isHeld = mKeyframes->GetPrevKeyframe(end + 1, before) && before.hold;
 
     const float rate = static_cast<float>(mSampleRate);
     const auto minimumGap = static_cast<std::int64_t>(static_cast<float>(mMinimumTimeInterval) * 0.001f * rate);

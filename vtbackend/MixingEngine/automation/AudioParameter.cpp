@@ -257,6 +257,7 @@ void AudioParameter::MakeRoomForRecording() {
 void AudioParameter::ContinueRecordingOf(const AudioParameter& inOther) {
     boost::intrusive_ptr<AutomationRecording> recording(inOther.mRecording.load());
     if (AutomationRecording* old = mRecording.exchange(recording.detach())) old->Release();
+    mPreviousKeyframes = inOther.mPreviousKeyframes;
 }
 
 void AudioParameter::ResetAutomationState() {
@@ -400,7 +401,7 @@ void AudioParameter::Record(std::int64_t inPosition) const {
 
 bool AudioParameter::PositionJumped(const std::int64_t&, const std::int64_t&, std::uint32_t) {
     AutomationRecording* recording = mRecording;
-    const bool recorded = recording && recording->EndPass(mRender.value);
+    const bool recorded = recording && recording->EndPass(mStep);
     mStarted = true;
     AutomationMode write = kAutomationMode_Write;
     mMode.compare_exchange_strong(write, kAutomationMode_Touch);

@@ -158,7 +158,7 @@ private:
     // False when they change nothing
     bool MergeIntoEnvelope();
     bool ChangesAnything(const AutomationRecording::Pass& inPass) const;
-    bool MergeTouch(const AutomationRecording::Touch& inTouch, float inValueAtPassEnd);
+    bool MergeTouch(const AutomationRecording::Touch& inTouch, std::int64_t inStep);
 
     std::atomic<bool> mAutomatable{false};
     std::atomic<bool> mExposed{true};

@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::uint32_t kRate = 48000;
 constexpr std::uint32_t kBlock = 480;  // 10 ms
+constexpr std::uint32_t kLongestBlock = 8192;
 constexpr float kTolerance = 1e-4f;
 
 /// One automatable parameter, played block by block as a component does it.
@@ -22,7 +23,7 @@ protected:
 
     void Start(AutomationMode inMode, float inAutomatchTime = 0.0f) {
         mParameter->SetAutomationMode(inMode);
-        mParameter->AutomationRenderInit(kBlock, inAutomatchTime, true, true, 30, 0, kRate);
+        mParameter->AutomationRenderInit(kLongestBlock, inAutomatchTime, true, true, 30, 0, kRate);
     }
     void Play(std::int64_t inFrom, std::int64_t inTo, std::int64_t inBlock = kBlock) {
         test::RenderSide guard;
@@ -141,6 +142,29 @@ TEST_F(AudioParameterPass, ATouchReplacesItsStretchAndNothingElse) {
     } cases[] = {{0, 0.5f},      {95000, 0.5f},  {100000, 0.9f}, {140000, 0.9f}, {145000, 0.5f}, {200000, 0.5f},
                  {239000, 0.5f}, {245000, 0.1f}, {285000, 0.1f}, {290000, 0.5f}, {480000, 0.5f}};
     for (const auto& c : cases) EXPECT_NEAR(Envelope().GetValue(c.position), c.value, 0.01f) << c.position;
+}
+
+TEST_F(AudioParameterPass, BesideAPassTheOldAutomationStays) {
+    const struct {
+        vtc::KeyframeList envelope;
+        float before, behind;
+    } songs[] = {{{}, 0.5f, 0.5f}, {{{0.5f, 0}}, 0.5f, 0.5f}, {{{0.5f, 0}, {0.8f, 47000}, {0.3f, 97000}}, 0.8f, 0.3f}};
+    for (const auto& song : songs)
+        for (const AutomationMode mode : {kAutomationMode_Write, kAutomationMode_Latch, kAutomationMode_Touch})
+            for (const bool letsGo : {false, true}) {
+                SetKeyframes(song.envelope);
+                mParameter->SetParameterValue(0.5f);
+                Start(mode, 1.0f);
+                mParameter->SetParameterValue(0.1f);
+                Play(48000, 72000);
+                if (letsGo) mParameter->ControlReleased();  // less than a second before the stop
+                Play(72000, 96000);
+                Stop();
+                EXPECT_NEAR(Envelope().GetValue(60000), 0.1f, kTolerance) << mode;
+                EXPECT_NEAR(Envelope().GetValue(47000), song.before, kTolerance) << mode << letsGo;
+                for (const std::int64_t position : {97000, 480000})
+                    EXPECT_NEAR(Envelope().GetValue(position), song.behind, kTolerance) << mode << letsGo;
+            }
 }
 
 TEST_F(AudioParameterPass, ATouchWithinAStepLeavesTheStepWhereItIs) {
@@ -419,19 +443,19 @@ TEST_F(AudioParameterPass, ATouchInThePreRollLeavesTheEnvelopeAsItWas) {
 
 TEST_F(AudioParameterPass, AGlideBackIsWrittenAsItWasHeard) {
     SetKeyframes({{0.2f, 0}, {0.4f, 480000}});
-    Start(kAutomationMode_Touch, 1.0f);
+    Start(kAutomationMode_Touch, 4.0f);
     Play(0, 48000);
     mParameter->SetParameterValue(1.0f);
     Play(48000, 72000);
     mParameter->ControlReleased();
     std::vector<float> heard;
-    for (std::int64_t position = 72000; position < 144000; position += kBlock) {
+    for (std::int64_t position = 72000; position < 288000; position += kBlock) {
         Play(position, position + kBlock);
         heard.push_back(GetValue());
     }
     Stop();
     for (std::size_t i = 0; i < heard.size(); ++i)
-        EXPECT_NEAR(Envelope().GetValue(72000 + static_cast<std::int64_t>(i) * kBlock), heard[i], 0.03f) << i;
+        EXPECT_NEAR(Envelope().GetValue(72000 + static_cast<std::int64_t>(i) * kBlock), heard[i], 0.011f) << i;
 }
 
 TEST_F(AudioParameterPass, RefusesBlocksOfNoLength) {
@@ -455,6 +479,26 @@ TEST(AudioParameterList, TellsWhatChangedAndWhichParametersAreAutomated) {
     clone->GetKeyframeContainer(2)->RemoveKeyframeAt(0);
     EXPECT_EQ(clone->GetAutomatedNumParams(), 0u);
     EXPECT_EQ(changes.size(), 2u) << "a clone has its own envelopes";
+}
+
+// As an effect does that gets more parameters while its automation is written.
+TEST(AudioParameterList, ARecordedRideCanBeUndoneWhenTheListWasReplacedMeanwhile) {
+    AudioParameterList::Ptr list(new AudioParameterList);
+    list->Init(1);
+    list->SetAutomation(0, true);
+    list->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+    list->SetAutomationMode(kAutomationMode_Write, AudioParameterList::kAllParameters);
+    list->AutomationRenderInit(kLongestBlock, 0.0f, true, true, 30, 0, kRate);
+    list->SetParameterValue(0, 0.9f);
+    for (std::int64_t position = 0; position < 48000; position += kBlock) list->UpdateControl(0, position, position);
+
+    const AudioParameterList::Ptr longer = list->CloneWithCount(1, 2);
+    longer->CommitRecordedKeyframes(0, 48000, kRate);
+    EXPECT_NEAR(longer->GetKeyframeContainer(0)->GetValue(24000), 0.9f, kTolerance);
+    const auto before = longer->GetSharedAudioParameter(0)->DetachPreviousKeyframes();
+    ASSERT_TRUE(before);
+    ASSERT_EQ(before->size(), 1u);
+    EXPECT_EQ(before->begin()->value, 0.5f);
 }
 
 TEST(AudioParameterList, AnswersForParametersThatDoNotExist) {

@@ -8,7 +8,8 @@ namespace vtb {
 namespace {
 // In events. A change with its release and the pass's end brings six at most; who goes on moving gets more at a time.
 constexpr std::size_t kFirstLength = 16, kLongestLength = 1024;
-constexpr std::int64_t kFewestGlideSteps = 32;
+// The parts of a glide are straight, and short enough to follow an envelope that moves meanwhile.
+constexpr std::int64_t kFewestGlideParts = 32, kLongestGlidePart = 1024;
 }  // namespace
 
 AutomationRecording::AutomationRecording() : mNextLength(kFirstLength), mReading(new Block(0)) {
@@ -88,11 +89,11 @@ void AutomationRecording::EndTouch(std::int64_t inPosition) {
     Append({inPosition, 0.0f, Kind::kTouchEnd});
 }
 
-bool AutomationRecording::EndPass(float inEndValue) {
+bool AutomationRecording::EndPass(std::int64_t inStep) {
     CloseRun();
     mTouchOpen = false;
     if (!mPassHasEvents) return false;
-    Append({0, inEndValue, Kind::kPassEnd});
+    Append({inStep, 0.0f, Kind::kPassEnd});
     mPassHasEvents = false;
     return true;
 }
@@ -109,22 +110,20 @@ const AutomationRecording::Event* AutomationRecording::ReadEvent() {
     }
 }
 
-std::optional<AutomationRecording::Pass> AutomationRecording::TakeEndedPass(const vtc::KeyframeContainer& inEnvelope,
-                                                                            std::int64_t inBlockSize) {
+std::optional<AutomationRecording::Pass> AutomationRecording::TakeEndedPass(const vtc::KeyframeContainer& inEnvelope) {
     while (const Event* event = ReadEvent()) {
         if (event->kind != Kind::kPassEnd) {
-            AddToPass(*event, inEnvelope, inBlockSize);
+            AddToPass(*event, inEnvelope);
             continue;
         }
         EnsureRoom();  // a control that is held through a loop fills it without a change by the user
-        mPass.endValue = event->value;
+        mPass.step = event->position;
         return std::exchange(mPass, {});
     }
     return std::nullopt;
 }
 
-void AutomationRecording::AddToPass(const Event& inEvent, const vtc::KeyframeContainer& inEnvelope,
-                                    std::int64_t inBlockSize) {
+void AutomationRecording::AddToPass(const Event& inEvent, const vtc::KeyframeContainer& inEnvelope) {
     Touch* touch = mPass.touches.empty() || !mPass.touches.back().open ? nullptr : &mPass.touches.back();
     if (!touch) {
         if (inEvent.kind != Kind::kValue) return;
@@ -133,13 +132,15 @@ void AutomationRecording::AddToPass(const Event& inEvent, const vtc::KeyframeCon
     }
     touch->end = std::max(touch->end, inEvent.position);
     if (inEvent.kind == Kind::kValue) {
-        touch->points.push_back({inEvent.value, inEvent.position});
+        touch->points.push_back({inEvent.value, inEvent.position, true});
     } else if (inEvent.kind == Kind::kTouchEnd) {
         touch->open = false;
     } else {
-        const Point from = touch->points.back();
+        Point& last = touch->points.back();
+        last.hold = false;
+        const Point from = last;
         const std::int64_t length = inEvent.position - from.position;
-        const std::int64_t step = std::clamp<std::int64_t>(length / kFewestGlideSteps, 1, inBlockSize);
+        const std::int64_t step = std::clamp<std::int64_t>(length / kFewestGlideParts, 1, kLongestGlidePart);
         for (std::int64_t position = from.position + step; position <= inEvent.position; position += step) {
             const float passed = static_cast<float>(position - from.position) / static_cast<float>(length);
             const float weight = 1.0f - (1.0f - inEvent.value) * passed;

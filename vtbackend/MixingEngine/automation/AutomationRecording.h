@@ -25,7 +25,7 @@ namespace vtb {
 /// envelope is one event, so what the user does not move takes no room.
 class AutomationRecording : public vidavad::utility::RefCountedObject {
 public:
-    using Point = vtc::KeyframeBase<float>;
+    using Point = vtc::KeyframeBase<float>;  ///< held: until the next one; else a straight line leads to it
     struct Touch {
         std::deque<Point> points;  ///< in the order in which they came; at least one
         std::int64_t end = 0;      ///< no point lies behind it, though scrubbing can carry them backwards
@@ -33,7 +33,7 @@ public:
     };
     struct Pass {
         std::vector<Touch> touches;
-        float endValue = 0.0f;  ///< the control's value when the pass ended
+        std::int64_t step = 0;  ///< samples between two updates
     };
 
     AutomationRecording();
@@ -48,8 +48,8 @@ public:
     void EnsureRoom();
     /// Held around TakeEndedPass and the use of its result, so that passes are merged in their order.
     std::unique_lock<std::mutex> LockPasses() { return std::unique_lock(mPassMutex); }
-    /// The oldest pass that has ended. The envelope is what glides lead back to, in steps of a block.
-    std::optional<Pass> TakeEndedPass(const vtc::KeyframeContainer& inEnvelope, std::int64_t inBlockSize);
+    /// The oldest pass that has ended. The envelope is what glides lead back to.
+    std::optional<Pass> TakeEndedPass(const vtc::KeyframeContainer& inEnvelope);
 
     // Render side, or the control side after the last block
     void AddValue(float inValue, std::int64_t inPosition);
@@ -57,13 +57,13 @@ public:
     void AddGlide(float inWeight, std::int64_t inPosition);
     void EndTouch(std::int64_t inPosition);  ///< nothing when there is none
     /// False when nothing was recorded.
-    bool EndPass(float inEndValue);
+    bool EndPass(std::int64_t inStep);
 
 private:
     enum class Kind : std::uint32_t { kValue, kGlide, kTouchEnd, kPassEnd };
     struct Event {
-        std::int64_t position;
-        float value;  // of a glide the weight that is left
+        std::int64_t position;  // of a pass's end the samples between two updates
+        float value;            // of a glide the weight that is left
         Kind kind;
     };
     struct Block {
@@ -76,7 +76,7 @@ private:
     void Append(const Event& inEvent);
     void CloseRun();
     const Event* ReadEvent();
-    void AddToPass(const Event& inEvent, const vtc::KeyframeContainer& inEnvelope, std::int64_t inBlockSize);
+    void AddToPass(const Event& inEvent, const vtc::KeyframeContainer& inEnvelope);
 
     std::atomic<Block*> mSpare{nullptr};  ///< made by the control side, taken by the render side
 
