@@ -14,6 +14,14 @@ bool HasFade(const FadeParameters& inParameters) {
     return inParameters.start != inParameters.end;
 }
 
+/// A fade that is cut goes on from where it was; one that lies in front of the clip has ended.
+FadeParameters CutHead(FadeParameters inFade, std::int64_t inAmount) {
+    inFade.start -= inAmount;
+    inFade.end -= inAmount;
+    if (inFade.end <= 0) inFade.start = inFade.end = 0;
+    return inFade;
+}
+
 }  // namespace
 
 // ---- Own fades
@@ -284,22 +292,16 @@ void AudioClip::MoveTo(std::int64_t inStart) {
 }
 
 void AudioClip::TrimStart(std::int64_t inAmount, bool inAdjustFades) {
-    FadeParameters fadeIn = GetFadeInParams();
-    fadeIn.end = HasFade(fadeIn) ? std::max<std::int64_t>(fadeIn.end - inAmount, 0) : 0;
-    fadeIn.start = 0;
-    FadeParameters fadeOut = GetFadeOutParams();
-    fadeOut.start = std::max<std::int64_t>(fadeOut.start - inAmount, 0);
-    fadeOut.end = std::max(fadeOut.end - inAmount, fadeOut.start);
+    FadeParameters fadeIn = CutHead(GetFadeInParams(), inAmount);
+    fadeIn.start = std::min<std::int64_t>(fadeIn.start, 0);  // it begins with the clip
+    if (!HasFadeIn()) fadeIn.start = fadeIn.end = 0;
+    const FadeParameters fadeOut = CutHead(GetFadeOutParams(), inAmount);
 
     // Kept with their components: a slot may change the maps.
     std::vector<std::pair<FadePtr, FadeParameters>> stackFades;
     for (const StackFades* const fades : {&mStackFadeIns, &mStackFadeOuts})
-        for (const auto& [neighbour, fade] : *fades) {
-            FadeParameters parameters = fade.component->GetFadeParams();
-            parameters.start = std::max<std::int64_t>(parameters.start - inAmount, 0);
-            parameters.end = std::max<std::int64_t>(parameters.end - inAmount, 0);
-            stackFades.emplace_back(fade.component, parameters);
-        }
+        for (const auto& [neighbour, fade] : *fades)
+            stackFades.emplace_back(fade.component, CutHead(fade.component->GetFadeParams(), inAmount));
 
     Clip::TrimStart(inAmount);
     if (inAdjustFades) {

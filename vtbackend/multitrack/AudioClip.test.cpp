@@ -64,6 +64,27 @@ TEST(ClipFades, FollowTheTrimmedEdge) {
     }
 }
 
+TEST(ClipFades, GoOnBehindACut) {
+    for (const std::int64_t cut : {40, 100, 150}) {
+        const AudioClip::Ptr whole = MakeClip(), half = MakeClip();
+        for (const AudioClip::Ptr& clip : {whole, half}) {
+            clip->SetFadeInParams(MakeFade({0, 80}, true));
+            clip->SetFadeOutParams(MakeFade({120, 200}, false));
+        }
+        half->TrimStart(cut);
+        const auto getGains = [](const AudioClip& inClip, std::int64_t inPosition) {
+            std::vector<AudioClip::FadePtr> fades;
+            inClip.GetFadeComponents(fades, -1);
+            float in = 1.0f, out = 1.0f;
+            if (inClip.HasFadeIn()) fades.front()->ComputeFadeGainAt(inPosition, in);
+            fades.back()->ComputeFadeGainAt(inPosition, out);
+            return std::pair(in, out);
+        };
+        for (std::int64_t position = cut; position < 200; ++position)
+            ASSERT_EQ(getGains(*half, position - cut), getGains(*whole, position)) << cut << " " << position;
+    }
+}
+
 TEST(ClipPlace, NeverEndsBeforeItStarts) {
     struct Case {
         std::function<void(AudioClip&)> edit;
@@ -102,7 +123,7 @@ TEST(ClipFades, OfNeighboursKeepTheirPlaceOnTheTimeline) {
         clip->GetClipInPointChangedSignal().connect([&](const auto&) { clip->RemoveStackFadeOutParams(clip); });
     clip->SetStackFadeOutParams(clip, {});
     clip->TrimStart(30, false);
-    EXPECT_EQ(getFades(), std::pair(Range(0, 40), Range(130, 230)));
+    EXPECT_EQ(getFades(), std::pair(Range(-20, 40), Range(130, 230)));
 }
 
 TEST(ClipFades, AreCollectedForTheNeighboursAbove) {

@@ -123,14 +123,21 @@ protected:
         ioEntry.clip->TrimStart(amount, adjust);
         if (wasOnTrack) PutOnTrackOrTakeOff(ioEntry);
 
-        const auto shift = [amount](std::int64_t inPosition) { return std::max<std::int64_t>(inPosition - amount, 0); };
+        const auto cut = [amount](const auto& inFade) {  // it keeps its place, unless it has ended
+            auto fade = inFade;
+            fade.start -= amount;
+            fade.end -= amount;
+            if (fade.end <= 0) fade.start = fade.end = 0;
+            return fade;
+        };
         model.start += amount;
         model.inPoint += amount;
         for (auto* const fades : model.GetStackFades())
-            for (auto& [neighbour, fade] : *fades) fade = {shift(fade.start), shift(fade.end)};
+            for (auto& [neighbour, fade] : *fades) fade = cut(fade);
         if (adjust) {
-            model.fadeIn = {0, model.fadeIn.IsEmpty() ? 0 : shift(model.fadeIn.end)};
-            model.fadeOut = {shift(model.fadeOut.start), model.fadeOut.end - amount};
+            model.fadeIn = cut(model.fadeIn.IsEmpty() ? decltype(model.fadeIn){amount, amount} : model.fadeIn);
+            model.fadeIn.start = std::min<std::int64_t>(model.fadeIn.start, 0);
+            model.fadeOut = cut(model.fadeOut);
         }
         ioEntry.expected += adjust ? "sCictIO" : "sCict";
     }

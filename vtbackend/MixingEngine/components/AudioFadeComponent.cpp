@@ -17,15 +17,12 @@ constexpr std::int64_t kGainsAtOnce = 64;
 /// The parameters as the render side uses them.
 struct AudioFadeComponent::Fade : vidavad::utility::RefCountedObject {
     explicit Fade(const FadeParameters& inParameters)
-        : parameters(inParameters),
-          start(std::max<std::int64_t>(inParameters.start, 0)),
-          length(static_cast<double>(inParameters.end - inParameters.start)) {}
+        : parameters(inParameters), length(static_cast<double>(inParameters.end - inParameters.start)) {}
 
     bool IsSet() const { return parameters.start != parameters.end; }
 
     const FadeParameters parameters;
-    const std::int64_t start;
-    const double length;  // from the start as given, so a fade that begins before 0 stops on its way
+    const double length;
 };
 
 AudioFadeComponent::AudioFadeComponent(const zodedezezuriz::AudioFormat& inFormat) : AudioInplaceComponent(inFormat) {
@@ -68,7 +65,7 @@ bool AudioFadeComponent::ComputeFadeGainAt(std::int64_t inPosition, float& outGa
         outGain = fade.parameters.fadeIn ? 1.0f : 0.0f;
         return false;
     }
-    const double passed = static_cast<double>(inPosition - fade.start);
+    const double passed = static_cast<double>(inPosition - fade.parameters.start);
     const float x = static_cast<float>((fade.parameters.fadeIn ? passed : fade.length - passed - 1.0) / fade.length);
     if (x < 0.0f || x > 1.0f) {
         outGain = x < 0.0f ? 0.0f : 1.0f;
@@ -88,7 +85,8 @@ void AudioFadeComponent::ProcessInplace(std::int64_t inPosition, AudioBuffer* io
     const std::int64_t fadeEnd = std::clamp(fade.parameters.end, inPosition, blockEnd);
     float** channels = ioBuffer->GetBufferPtr();
     const std::uint64_t channelCount = ioBuffer->GetChannelCount();  // a mono document is played on more than its own
-    for (std::int64_t position = std::max(inPosition, fade.start); position < fadeEnd; position += kGainsAtOnce) {
+    for (std::int64_t position = std::max(inPosition, fade.parameters.start); position < fadeEnd;
+         position += kGainsAtOnce) {
         float gains[kGainsAtOnce];
         const std::int64_t count = std::min(kGainsAtOnce, fadeEnd - position);
         for (std::int64_t i = 0; i < count; ++i) ComputeFadeGainAt(position + i, gains[i]);

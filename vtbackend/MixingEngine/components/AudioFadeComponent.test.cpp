@@ -64,8 +64,8 @@ TEST(AudioFadeComponent, AClearedFadeIsGoneEverywhere) {
     const AudioFadeComponent::Ptr fade(new AudioFadeComponent(kStereo));
     float gain = -1.0f;
     fade->SetFadeParams(MakeFade(-500, 500, true));
-    EXPECT_TRUE(fade->ComputeFadeGainAt(500, gain));
-    EXPECT_NEAR(gain, 0.5f, 0.01f) << "it starts at 0 with its whole length";
+    EXPECT_TRUE(fade->ComputeFadeGainAt(0, gain));
+    EXPECT_NEAR(gain, 0.5f, 0.01f) << "half of it was cut off";
     fade->ClearFadeParams();
     EXPECT_FALSE(fade->ComputeFadeGainAt(250, gain));
     EXPECT_EQ(gain, 1.0f);

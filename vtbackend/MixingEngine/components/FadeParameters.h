@@ -6,7 +6,7 @@ namespace vtb {
 
 /// One fade of a waveform document or a clip. No fade while start and end are equal.
 struct FadeParameters {
-    std::int64_t start = 0;  ///< first sample; may be negative
+    std::int64_t start = 0;  ///< first sample; negative when the beginning was cut off
     std::int64_t end = 0;    ///< behind the last one
     bool fadeIn = false;
     bool logarithmic = false;  ///< else a cosine curve
