@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <limits>
 
 namespace vtc {
 
@@ -106,7 +107,7 @@ bool KeyframeContainer::RemoveKeyframeAt(std::int64_t inPosition) {
 }
 
 void KeyframeContainer::RemoveKeyframes(std::int64_t inFrom, std::int64_t inTo, bool inNotify) {
-    ReplaceKeyframes(inFrom, inTo, {});
+    ReplaceKeyframes(inFrom, inTo == std::numeric_limits<std::int64_t>::max() ? inTo : inTo + 1, {});
     if (inNotify) SendKeyframesChangedSignal(false);
 }
 

@@ -82,7 +82,7 @@ public:
     virtual bool GetNextKeyframe(std::int64_t inPosition, KeyframeBase<float>& outKeyframe) const;  // strictly after
     virtual bool RemoveKeyframe(KeyframeBase<float>);
     virtual bool RemoveKeyframeAt(std::int64_t);
-    virtual void RemoveKeyframes(std::int64_t inFrom, std::int64_t inTo, bool inNotify);  // [from, to)
+    virtual void RemoveKeyframes(std::int64_t inFrom, std::int64_t inTo, bool inNotify);  // both ends too
     virtual void InsertKeyframe(std::int64_t inPosition, float inValue, bool inHold, bool inNotify);
     virtual void InsertKeyframe(KeyframeBase<float>&);
     virtual void InsertKeyframeAt(std::int64_t inPosition, bool inHold, bool inNotify);  // with the value found there

@@ -43,7 +43,7 @@ TEST(Keyframes, ASnapshotDoesNotFollowTheContainer) {
     EXPECT_FLOAT_EQ(snapshot->GetValue(0), 0.25f);
     EXPECT_FLOAT_EQ(container->GetValue(0), 0.75f);
 
-    container->RemoveKeyframes(0, 1, false);
+    container->RemoveKeyframes(0, 0, false);
     container->SetDefaultValue(0.5f);
     const auto empty = container->CreateRenderData();
     EXPECT_FALSE(empty->HasKeyframes());
