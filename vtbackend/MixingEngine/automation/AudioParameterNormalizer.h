@@ -132,6 +132,8 @@ public:
     vidavad::UTF16String GetUnitLabel() const override;
     boost::intrusive_ptr<AudioParameterNormalizer> Clone() const override;
     virtual float GetNormalizedValueFromDecibelValue(float inDecibels) const;
+    float GetMinTooltipValue() const override { return mMinimum; }
+    float GetMaxTooltipValue() const override { return mMaximum; }
 
 private:
     vidavad::utility::FaderTranslator<float> mTranslator;

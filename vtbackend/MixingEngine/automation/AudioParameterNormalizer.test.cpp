@@ -36,6 +36,7 @@ TEST(AudioParameterNormalizer, ShowsValuesTheWayUsersReadThem) {
         EXPECT_EQ(clone->GetTooltipString(c.normalized), c.normalizer.GetTooltipString(c.normalized));
     }
     EXPECT_EQ(gain.GetOriginalValue(gain.GetNormalizedValue(1.0f)), 1.0f) << "0 dB must change no sample";
+    EXPECT_EQ(AudioGainParameterNormalizerImp(-300.0f, 96.0f).GetMaxTooltipValue(), 96.0f);
 }
 
 TEST(AudioParameterNormalizer, TypedAnglesFindTheirWayBack) {
