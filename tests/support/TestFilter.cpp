@@ -48,7 +48,7 @@ boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> TestFilter::G
     return new lumaudiofilters::EffectParameter(u"Gain", u"", 0.0f, 1.0f, 1.0f);
 }
 
-void TestFilter::ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+void TestFilter::ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                                     SilentChannels&) {
     ++mProcessedBlocks;
     mDelay->WriteData(inChannels, inCount);

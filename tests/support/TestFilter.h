@@ -45,7 +45,7 @@ public:
     void SetParameter(std::uint32_t inIndex, float inValue) override { mParameters[inIndex] = inValue; }
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> GetParameterInfo(std::uint32_t) const override;
     bool CanUseSideChaining() const override { return true; }
-    void ProcessWithMapping(float* const*, float* const*, std::int32_t, SilentChannels&) override;
+    void ProcessWithMapping(const float* const*, float* const*, std::int32_t, SilentChannels&) override;
 
 private:
     const std::int64_t mLatency;

@@ -38,7 +38,7 @@ public:
     }
     vidavad::UTF16String GetDisplayName() const override { return u"Gain"; }
     double GetProcessedDuration() const override { return mProcessed; }
-    void ProcessWithMapping(float* const*, float* const*, std::int32_t, SilentChannels&) override {}
+    void ProcessWithMapping(const float* const*, float* const*, std::int32_t, SilentChannels&) override {}
 
     void SetOfflineInput(boost::intrusive_ptr<vtc::OfflineIInterface> inInput) override { mInput = inInput; }
     void SetOfflineOutput(boost::intrusive_ptr<vtc::OfflineOInterface> inOutput) override { mOutput = inOutput; }

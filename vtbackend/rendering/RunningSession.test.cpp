@@ -362,7 +362,7 @@ public:
         sLatency = inLatency;
         SendLatencyChanged();
     }
-    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                             SilentChannels&) override {
         for (std::size_t c = 0; c < 2; ++c)
             for (std::int32_t i = 0; i < inCount; ++i) {

@@ -27,7 +27,7 @@ public:
 
     vidavad::UTF16String GetID() const override { return u"Test.Offline"; }
     vidavad::UTF16String GetDisplayName() const override { return u"Test"; }
-    void ProcessWithMapping(float* const*, float* const*, std::int32_t, SilentChannels&) override {}
+    void ProcessWithMapping(const float* const*, float* const*, std::int32_t, SilentChannels&) override {}
     bool IsGenerator() const override { return isGenerator; }
     bool OwnsProgressAndCancel() override { return ownsCancel; }
     void SetProgressTarget(volatile float& outPercent) override { progress = &outPercent; }

@@ -133,7 +133,7 @@ public:
     bool HasAutomatedParameters() const;
     void GetKeyframes(KeyframeContainerMap& outKeyframes, bool inAutomatableOnly) const;
     void GetAllNonEmptyKeyframes(KeyframeContainerMap& outKeyframes) const;
-    void SetKeyframes(const KeyframeContainerMap& inKeyframes);
+    virtual void SetKeyframes(const KeyframeContainerMap& inKeyframes);
     /// Main thread. Slots run there too: at once after SetParam on that thread, else with the next tick.
     boost::signals2::connection ConnectParameterChanged(std::uint32_t inIndex,
                                                         const ParameterChangedSignal::slot_type& inSlot);

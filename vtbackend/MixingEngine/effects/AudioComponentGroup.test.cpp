@@ -359,7 +359,7 @@ TEST_F(RunningGroup, EveryRunSoundsTheSame) {
 class Echo : public TestFilter {
 public:
     bool ForgetPast() override { return false; }
-    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                             SilentChannels& ioSilent) override {
         TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
         const float last = inChannels[0][inCount - 1];

@@ -314,12 +314,11 @@ AudioFilterComponent::KeptSideChain::~KeptSideChain() {
 void AudioFilterComponent::UpdateParameterInfoFromComponent(const FilterPtr& inFilter, bool inForce) {
     if (!inFilter) return;
     boost::intrusive_ptr<AudioParameterList> list = GetAudioParameterList();
-    const bool isNew = inForce || list->GetNumParams() != inFilter->GetParameterCount();
-    if (isNew) {
-        const bool isSameEffect = inFilter->GetID() == mEffectID;
-        list = list->CloneWithCount(isSameEffect ? list->GetNumParams() : 0, inFilter->GetParameterCount());
-        mEffectID = inFilter->GetID();
-    }
+    const std::uint32_t kept = inFilter->GetID() == mEffectID ? list->GetNumParams() : 0;
+    const std::uint32_t count = std::max(inFilter->GetParameterCount(), inFilter->IsProxy() ? kept : 0);
+    const bool isNew = inForce || list->GetNumParams() != count;
+    if (isNew) list = list->CloneWithCount(kept, count);
+    mEffectID = inFilter->GetID();
     for (std::uint32_t i = 0; i < list->GetNumParams(); ++i) {
         AudioParameter& parameter = *list->GetAudioParameter(i);
         const auto info = inFilter->GetParameterInfo(i);
@@ -339,7 +338,14 @@ void AudioFilterComponent::UpdateParameterInfoFromComponent(const FilterPtr& inF
 void AudioFilterComponent::OnAudioFilterTargetFormatChanged() {
     if (mKeepsSideChain) return;
     const FilterPtr filter = GetAudioFilter();
-    mSideChain.SetChannelCount(filter ? filter->GetSideChainTargetBusChannelCount() : 0);
+    const std::uint32_t count = filter ? filter->GetSideChainTargetBusChannelCount() : 0;
+    if (count == mSideChain.GetChannelCount()) return;
+    mSideChain.SetChannelCount(count);
+    mSideChainChanged();
+}
+
+boost::signals2::connection AudioFilterComponent::ConnectSideChainChanged(const SideChainSignal::slot_type& inSlot) {
+    return mSideChainChanged.connect(inSlot);
 }
 
 // What plays is timed anew; an operation keeps the timing that it has started with.
@@ -412,6 +418,20 @@ void AudioFilterComponent::SetParam(std::uint32_t inIndex, float inValue) {
     const FilterPtr filter = GetAudioFilter();
     if (filter && inIndex < filter->GetParameterCount()) filter->SetParameter(inIndex, inValue);
     AudioComponent::SetParam(inIndex, inValue);
+}
+
+void AudioFilterComponent::SetKeyframes(const KeyframeContainerMap& inKeyframes) {
+    constexpr std::uint32_t kMostParameters = 1u << 16;  // the indexes may come out of a file
+    const FilterPtr filter = GetAudioFilter();
+    const boost::intrusive_ptr<AudioParameterList> list = GetAudioParameterList();
+    const std::uint32_t known = list->GetNumParams();
+    const std::uint32_t last = inKeyframes.empty() ? 0 : inKeyframes.rbegin()->first;
+    if (filter && filter->IsProxy() && last >= known && last < kMostParameters) {
+        const boost::intrusive_ptr<AudioParameterList> longer = list->CloneWithCount(known, last + 1);
+        for (std::uint32_t i = known; i <= last; ++i) longer->SetAutomation(i, true);
+        SetAudioParameterList(longer);
+    }
+    AudioComponent::SetKeyframes(inKeyframes);
 }
 
 vidavad::UTF16String AudioFilterComponent::GetParameterString(std::uint32_t inIndex) const {

@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilter.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
+#include "vtbackend/layers/vidavad/LazySignal.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterNormalizer.h"
 #include "vtbackend/MixingEngine/components/AudioComponent.h"
 #include "vtbackend/MixingEngine/components/SideChainInput.h"
@@ -28,6 +29,7 @@ class AudioRenderTrack;
 class AudioFilterComponent : public AudioComponent, public lumaudiofilters::AudioParamInterface {
 public:
     using Ptr = boost::intrusive_ptr<AudioFilterComponent>;
+    using SideChainSignal = vidavad::utility::LazySignal<void()>;
 
     explicit AudioFilterComponent(const zodedezezuriz::AudioFormat& inFormat);
     ~AudioFilterComponent() override;
@@ -58,6 +60,8 @@ public:
                         std::int64_t inSequencePosition) override;
     void SetParam(std::uint32_t inIndex, float inValue) override;
     float GetParam(std::uint32_t inIndex) const override;
+    /// Nobody knows how many parameters an effect has that isn't installed, so what stands in for it takes all.
+    void SetKeyframes(const KeyframeContainerMap& inKeyframes) override;
     void SetBypass(bool inBypass) override;
     bool Rest() override;
     void StartLoadingSettings() override;
@@ -67,6 +71,8 @@ public:
     virtual void SetOutputFormat(const zodedezezuriz::AudioFormat& inFormat);
     virtual vidavad::UTF16String GetParameterString(std::uint32_t inIndex) const;
     SideChainInput* GetSideChain() override { return &mSideChain; }
+    /// The side chain has another number of channels.
+    boost::signals2::connection ConnectSideChainChanged(const SideChainSignal::slot_type& inSlot);
     bool GetKeyFrameParameter(unsigned inIndex, float& outValue) override;
 
     /// While it lives, the effect's side-chain bus can be changed without being heard. Then it is as before.
@@ -116,12 +122,13 @@ private:
 
     std::unique_ptr<AudioTrackOutput> mTrackOutput;  ///< set up by the owner; processing never touches it
     SideChainInput mSideChain{*this};
+    SideChainSignal mSideChainChanged;
     RenderSlot<Host> mHost;  ///< null without an effect
     std::vector<boost::signals2::scoped_connection> mFilterConnections;
     DryWetSwitch mSwitch;
     vidavad::UTF16String mEffectID;  ///< whose parameters the component has
     bool mKeepsSideChain = false;
-    std::atomic<std::int64_t> mFilterLatency{0};  ///< as of the last installation or start
+    std::atomic<std::int64_t> mFilterLatency{0};  ///< of a run, or as the effect rests
 };
 
 /// Hands every conversion to the effect's description of the parameter.

@@ -198,7 +198,7 @@ TEST_F(RunningFilter, AutomationGoesOnAfterAPresetWasLoaded) {
 class ShortBlocks : public TestFilter {
 public:
     std::uint32_t GetMaxProcessingBlockSize() const override { return 100; }
-    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                             SilentChannels& ioSilent) override {
         longest = std::max(longest, inCount);
         TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
@@ -281,7 +281,7 @@ TEST_F(RunningFilter, OneGraphAtATimeRunsAnEffect) {
 /// Gives one damaged sample.
 class Damaged : public TestFilter {
 public:
-    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                             SilentChannels& ioSilent) override {
         TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
         if (damage != 0.0f) outChannels[1][inCount / 2] = damage;

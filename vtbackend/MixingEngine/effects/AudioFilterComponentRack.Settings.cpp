@@ -33,6 +33,18 @@ UTF8String GetSlotKey(std::uint32_t inSlot) {
     return "SlotNumber_" + std::to_string(inSlot + 1);
 }
 
+/// What a later version has stored beside that.
+PropList GetUnknown(const PropList& inSettings, const std::vector<UTF8String>& inKnown) {
+    const auto isKnown = [&](const UTF8String& inKey) {
+        return std::find(inKnown.begin(), inKnown.end(), inKey) != inKnown.end();
+    };
+    const std::vector<UTF8String> keys = inSettings.GetKeys();
+    if (std::all_of(keys.begin(), keys.end(), isKnown)) return {};
+    PropList unknown = inSettings;
+    for (const UTF8String& key : inKnown) unknown.RemoveValue(key);
+    return unknown;
+}
+
 PropList& BeginPreset(PresetData& outPreset) {
     outPreset.Clear();
     outPreset.SetVersion(kVersion);
@@ -74,6 +86,7 @@ void CopyKeyframes(const AudioComponent& inSource, AudioComponent& ioTarget) {
 
 void AudioFilterComponentRack::SaveSettings(PresetData& outPreset) const {
     PropList& settings = BeginPreset(outPreset);
+    settings = mUnknownSettings;
     settings.SetValue(kRackPower, !GetBypass());
     settings.SetValue(kInputGain, GetEffectGroupInputGain());
     settings.SetValue(kOutputGain, GetEffectGroupOutputGain());
@@ -84,6 +97,7 @@ void AudioFilterComponentRack::SaveSettings(PresetData& outPreset) const {
 
 void AudioFilterComponentRack::SaveSlot(std::uint32_t inSlot, PropList& outEntry) const {
     const FilterPtr effect = GetSlotEffect(inSlot);
+    outEntry = GetSlotInfo(inSlot).unknownSettings;
     outEntry.SetValue(kEffectID, effect ? effect->GetID() : UTF16String());
     if (!effect) return;
     outEntry.SetValue(kDisplayName, effect->GetDisplayName());
@@ -112,17 +126,22 @@ void AudioFilterComponentRack::SaveSettingsForEmptyRack(PresetData& outPreset) {
 bool AudioFilterComponentRack::LoadSettings(const PresetData& inPreset) {
     if (inPreset.GetVersion() != kVersion || inPreset.GetPresetType() != kPresetType) return false;
     ClearRack();
+    mUnknownSettings.Clear();
     const PropList* settings = inPreset.GetCustomData();
     const PropList* effects = settings ? settings->GetSubList(kEffects) : nullptr;
     if (!effects) return false;
 
     SlotMap slots;
+    std::vector<UTF8String> keys;
     for (std::uint32_t slot = 0; slot < kSlotCount; ++slot) {
-        const PropList* entry = effects->GetSubList(GetSlotKey(slot));
+        const PropList* entry = effects->GetSubList(keys.emplace_back(GetSlotKey(slot)));
         const std::optional<SlotInfo> info = entry ? LoadSlot(*entry) : std::nullopt;
         if (!info) return false;
         slots.emplace(slot, *info);
     }
+    mUnknownSettings = GetUnknown(*settings, {kRackPower, kInputGain, kOutputGain, kMix, kEffects});
+    if (const PropList unknown = GetUnknown(*effects, keys); !unknown.IsEmpty())
+        *mUnknownSettings.NewSubList(kEffects) = unknown;
     SetSlotInfos(slots);
     for (const auto& [slot, info] : slots) {
         mSlotEffectAddedOrRemoved(slot, info.component != nullptr, info.component, nullptr);
@@ -133,31 +152,40 @@ bool AudioFilterComponentRack::LoadSettings(const PresetData& inPreset) {
 
 // Nothing for an entry that cannot be read.
 std::optional<AudioFilterComponentRack::SlotInfo> AudioFilterComponentRack::LoadSlot(const PropList& inEntry) {
-    UTF16String savedID;
-    if (!inEntry.GetValue(kEffectID, savedID) || savedID.empty()) return SlotInfo();
+    SlotInfo info;
+    info.unknownSettings = GetUnknown(inEntry, {kEffectID, kDisplayName, kEffectPower, kEffectSettings, kChannelMaps});
+    UTF16String id;
+    if (!inEntry.GetValue(kEffectID, id) || id.empty()) return info;
     const PropList* effectSettings = inEntry.GetSubList(kEffectSettings);
     bool power = true;
     if (!effectSettings || !inEntry.GetValue(kEffectPower, power)) return std::nullopt;
 
-    const UTF16String id = effects::GetMappedPartnerFilterID(savedID);
-    SlotInfo info = CreateSlotInfo(id, mGroup->GetAudioFormat(), false);
     PropList list(*effectSettings);
     PresetData preset(list);
-    if (id != savedID) effects::ConvertPresetDataForMappedPartner(preset);
-    if (!info.component->GetAudioFilter()) {
+    // Where the successor isn't installed, the effect itself may be.
+    const UTF16String successor = effects::GetMappedPartnerFilterID(id);
+    info.component = CreateSlotInfo(successor, mGroup->GetAudioFormat(), false).component;
+    if (successor != id && info.component->GetAudioFilter()) {
+        id = successor;
+        effects::ConvertPresetDataForMappedPartner(preset);
+    } else if (successor != id) {
+        info.component = CreateSlotInfo(id, mGroup->GetAudioFormat(), false).component;
+    }
+    FilterPtr effect = info.component->GetAudioFilter();
+    // One that refuses its settings would be saved without them.
+    if (!effect || (!effect->LoadSettings(preset) && !list.IsEmpty())) {
         UTF16String name;
         inEntry.GetValue(kDisplayName, name);
         const bool isList = preset.GetPresetType() == Filter::kPresetType_ParameterList;
         const auto parameterCount = static_cast<std::uint32_t>(isList ? preset.GetParameterList().size() : 0);
-        info.component->SetVtComponent(
-            new AudioFilterProxy(id, name, parameterCount, preset.GetPresetType() == Filter::kPresetType_Chunk));
+        effect = new AudioFilterProxy(id, name, parameterCount, preset.GetPresetType() == Filter::kPresetType_Chunk);
+        info.component->SetVtComponent(effect);
+        effect->LoadSettings(preset);
     }
-    const FilterPtr effect = info.component->GetAudioFilter();
-    effect->LoadSettings(preset);
     static const UTF16String customPreset = vidavad::ZString("$$$/app/PresetManager/CustomPresetName=(Custom)");
     effect->SetPresetNameAndDirtyState({customPreset, false});
-    const PropList* channelMaps = inEntry.GetSubList(kChannelMaps);
-    if (channelMaps && !effect->LoadChannelMapSettings(*channelMaps, true)) return std::nullopt;
+    // Those for other channels are left out.
+    if (const PropList* channelMaps = inEntry.GetSubList(kChannelMaps)) effect->LoadChannelMapSettings(*channelMaps);
     info.power = power;
     return info;
 }
@@ -165,9 +193,9 @@ std::optional<AudioFilterComponentRack::SlotInfo> AudioFilterComponentRack::Load
 bool AudioFilterComponentRack::LoadRackControls(const PropList& inSettings) {
     bool power = true;
     if (!inSettings.GetValue(kRackPower, power)) return false;
-    SetBypass(!power);
-    mRackPowerChanged();
     // Set and let go: a preset that is loaded while playing must not hold the controls against their automation.
+    SetBypass(!power, true);
+    mRackPowerChanged();
     float value = 1.0f;
     if (!inSettings.GetValue(kInputGain, value)) return false;
     SetEffectGroupInputGain(value, true);
@@ -232,6 +260,7 @@ AudioFilterComponentRack::Ptr AudioFilterComponentRack::Clone(bool inProxies) co
     copy->SetSlotInfos(slots);
     copy->SetAudioFilterHost(mFilterHost);
     copy->UpdateAudioComponentGroupAfterCopy(*mGroup);
+    copy->mUnknownSettings = mUnknownSettings;
     copy->mPreFader = mPreFader;
     copy->mPreFaderChanged();
     copy->mPreRenderDirtyState->Set(true);
@@ -240,16 +269,18 @@ AudioFilterComponentRack::Ptr AudioFilterComponentRack::Clone(bool inProxies) co
 }
 
 AudioFilterComponentRack::SlotInfo AudioFilterComponentRack::CloneSlot(const SlotInfo& inSlot, bool inProxies) const {
+    SlotInfo copy(nullptr, inSlot.power);
+    copy.unknownSettings = inSlot.unknownSettings;
     const FilterPtr effect = inSlot.component ? inSlot.component->GetAudioFilter() : nullptr;
-    if (!effect) return SlotInfo(nullptr, inSlot.power);
+    if (!effect) return copy;
     FilterPtr newEffect = inProxies ? nullptr : Filter::Clone(effect);
     if (!newEffect) newEffect = new AudioFilterProxy(effect);
 
-    const AudioFilterComponent::Ptr component(new AudioFilterComponent(inSlot.component->GetAudioFormat()));
-    component->TakeParametersOf(*inSlot.component);
-    component->SetVtComponent(newEffect);
-    component->SetBypass(!inSlot.power);
-    return SlotInfo(component, inSlot.power);
+    copy.component = new AudioFilterComponent(inSlot.component->GetAudioFormat());
+    copy.component->TakeParametersOf(*inSlot.component);
+    copy.component->SetVtComponent(newEffect);
+    copy.component->SetBypass(!inSlot.power);
+    return copy;
 }
 
 void AudioFilterComponentRack::UpdateAudioComponentGroupAfterCopy(const AudioComponentGroup& inSource) {
@@ -266,12 +297,17 @@ void AudioFilterComponentRack::UpdateAudioComponentGroupAfterCopy(const AudioCom
 }
 
 void AudioFilterComponentRack::AwakeFromZombieState() {
-    for (const auto& [slot, info] : mSlots) {
-        auto* proxy = dynamic_cast<AudioFilterProxy*>(GetSlotEffect(slot).get());
-        const FilterPtr effect = proxy ? proxy->CreateAudioFilterFromZombieState() : nullptr;
-        if (effect) info.component->SetVtComponent(effect);
-    }
+    for (const auto& [slot, info] : mSlots)
+        if (const FilterPtr effect = GetSlotEffect(slot); effect && effect->IsProxy()) WakeZombie(*info.component);
     SetSlotInfos(mSlots);
+}
+
+// One that isn't installed in the source either isn't in the group.
+AudioFilterComponentRack::FilterPtr AudioFilterComponentRack::GetMissingEffect() const {
+    if (!IsHeard()) return nullptr;
+    for (const auto& [slot, info] : mSlots)
+        if (const FilterPtr effect = GetSlotEffect(slot); info.active && info.power && effect->IsProxy()) return effect;
+    return nullptr;
 }
 
 }  // namespace vtb

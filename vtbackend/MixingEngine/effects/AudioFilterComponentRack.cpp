@@ -34,6 +34,10 @@ void ChangeBypass(AudioFilterComponent* ioComponent, bool inBypass) {
     if (ioComponent && ioComponent->GetBypass() != inBypass) ioComponent->SetBypass(inBypass);
 }
 
+void ReleaseControl(const AudioComponentGroup& inGroup, std::uint32_t inParameter) {
+    inGroup.GetAudioParameterList()->GetAudioParameter(inParameter)->ControlReleased();
+}
+
 }  // namespace
 
 AudioFilterComponentRack::AudioFilterComponentRack(const zodedezezuriz::AudioFormat& inFormat)
@@ -175,7 +179,7 @@ void AudioFilterComponentRack::SetSlotInfo(std::uint32_t inSlot, const SlotInfo&
     ChangeBypass(info.component.get(), !info.power);
     if (inWake && info.component && IsProxy(*info.component)) WakeZombie(*info.component);
     SetSlotInfos(mSlots);
-    if (isFirst) SetBypass(false);
+    if (isFirst) SetBypass(false, true);
     if (info.power != oldPower) mSlotPowerChanged(inSlot, info.power);
     mSlotEffectAddedOrRemoved(inSlot, info.component != nullptr, info.component, inUserData);
 }
@@ -190,7 +194,7 @@ void AudioFilterComponentRack::RemoveSlotEffect(std::uint32_t inSlot, void* inUs
     mSlotEffectAddedOrRemoved(inSlot, false, component, inUserData);
     mSlotPowerChanged(inSlot, IsSlotPowered(inSlot));
     SetSlotPower(inSlot, false);
-    if (inBypassIfEmpty && !HasSlotEffects()) SetBypass(true);
+    if (inBypassIfEmpty && !HasSlotEffects()) SetBypass(true, true);
 }
 
 void AudioFilterComponentRack::ClearRack() {
@@ -209,7 +213,7 @@ void AudioFilterComponentRack::SetSlotPower(std::uint32_t inSlot, bool inPower) 
         return;
     }
     SlotInfo& info = found->second;
-    ChangeBypass(info.component.get(), GetBypass() || !inPower);
+    ChangeBypass(info.component.get(), !inPower);
     if (std::exchange(info.power, inPower) != inPower) mSlotPowerChanged(inSlot, inPower);
     mPreRenderDirtyState->Set(true);
 }
@@ -257,13 +261,16 @@ bool AudioFilterComponentRack::MoveEffectInDirection(SlotMap& ioSlots, std::uint
 void AudioFilterComponentRack::SetSlotInfos(const SlotMap& inSlots) {
     mChannelMapConnections.clear();
     if (&inSlots != &mSlots) mSlots = inSlots;
-    mComponents.clear();
+    const ComponentList before = std::exchange(mComponents, {});
     for (auto& [slot, info] : mSlots) {
-        // It may come from the time before a change of format.
-        if (info.component) info.component->SetAudioFormat(mFormat);
-        const FilterPtr effect = info.component ? info.component->GetAudioFilter() : nullptr;
-        if (effect && !effect->IsInRun()) effect->SetAudioFilterHost(mFilterHost);
         info.active = IsRenderable(info.component);
+        if (!info.component) continue;
+        // It may be new, or come from another rack, or from the time before a change.
+        info.component->SetAudioFormat(mFormat);
+        if (std::find(before.begin(), before.end(), info.component) == before.end())
+            info.component->SetAutomationModeOnAllParameters(mAutomationMode);
+        const FilterPtr effect = info.component->GetAudioFilter();
+        if (effect && !effect->IsInRun()) effect->SetAudioFilterHost(mFilterHost);
         if (info.active) mComponents.push_back(info.component);
     }
     RebuildEffectGroup();
@@ -323,9 +330,7 @@ void AudioFilterComponentRack::TurnIntoZombie(AudioFilterComponent& ioComponent)
 void AudioFilterComponentRack::WakeZombie(AudioFilterComponent& ioComponent) {
     const FilterPtr effect =
         dynamic_cast<AudioFilterProxy&>(*ioComponent.GetAudioFilter()).CreateAudioFilterFromZombieState();
-    if (!effect) return;
-    ioComponent.SetVtComponent(effect);
-    if (ioComponent.HasAutomatedParameters()) ioComponent.SetAutomationModeOnAllParameters(kAutomationMode_Read);
+    if (effect) ioComponent.SetVtComponent(effect);
 }
 
 void AudioFilterComponentRack::OnChannelMapChanged(const FilterPtr& inEffect) {
@@ -335,8 +340,9 @@ void AudioFilterComponentRack::OnChannelMapChanged(const FilterPtr& inEffect) {
 
 // ---- The whole rack
 
-void AudioFilterComponentRack::SetBypass(bool inBypass) {
+void AudioFilterComponentRack::SetBypass(bool inBypass, bool inRelease) {
     mGroup->SetBypass(inBypass);
+    if (inRelease) ReleaseControl(*mGroup, AudioComponentGroup::kBypass);
     UpdateGroupControlBypass();
     for (const auto& [slot, info] : mSlots) ChangeBypass(info.component.get(), !info.power);
     mPreRenderDirtyState->Set(true);
@@ -357,8 +363,14 @@ void AudioFilterComponentRack::SetPreFader(bool inPreFader) {
     mPreRenderDirtyState->Set(true);
 }
 
+// Where automation switches the rack, it is on somewhere.
+bool AudioFilterComponentRack::IsHeard() const {
+    const bool isAutomated = mGroup->GetAudioParameterList()->IsAutomated(AudioComponentGroup::kBypass);
+    return !mComponents.empty() && (isAutomated || !GetBypass());
+}
+
 void AudioFilterComponentRack::MakeDirtyIfHeard() {
-    if (!mComponents.empty() && !GetBypass()) mPreRenderDirtyState->Set(true);
+    if (IsHeard()) mPreRenderDirtyState->Set(true);
 }
 
 void AudioFilterComponentRack::SetEffectGroupInputGain(float inGain, bool inRelease) {
@@ -378,8 +390,7 @@ void AudioFilterComponentRack::SetEffectGroupDryWetMix(float inMix, bool inContr
         mGroup->SetParam(AudioComponentGroup::kDryAmount, inMix);
         MakeDirtyIfHeard();
     }
-    if (inControlReleased)
-        mGroup->GetAudioParameterList()->GetAudioParameter(AudioComponentGroup::kDryAmount)->ControlReleased();
+    if (inControlReleased) ReleaseControl(*mGroup, AudioComponentGroup::kDryAmount);
 }
 
 float AudioFilterComponentRack::GetEffectGroupInputGain() const {
@@ -437,7 +448,8 @@ void AudioFilterComponentRack::SetAutomationMode(AutomationMode inMode) {
     mGroup->SetAutomationModeOnAllParameters(inMode);
     mGroup->GetInputComponent()->SetAutomationModeOnAllParameters(inMode);
     mGroup->GetOutputComponent()->SetAutomationModeOnAllParameters(inMode);
-    for (const AudioComponent::Ptr& component : mComponents) component->SetAutomationModeOnAllParameters(inMode);
+    for (const auto& [slot, info] : mSlots)
+        if (info.component) info.component->SetAutomationModeOnAllParameters(inMode);
 }
 
 void AudioFilterComponentRack::SetRespectProcessingRegion(bool inRespect) {

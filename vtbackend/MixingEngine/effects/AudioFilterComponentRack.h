@@ -51,7 +51,8 @@ public:
     struct SlotInfo {
         AudioFilterComponent::Ptr component;  ///< null for a slot without effect
         bool power = false;
-        bool active = false;  ///< in the group; kept by the rack
+        bool active = false;                          ///< in the group; kept by the rack
+        vidavad::proplist::PropList unknownSettings;  ///< of a later version, for the next time that the rack is saved
 
         SlotInfo() = default;
         SlotInfo(AudioFilterComponent::Ptr inComponent, bool inPower)
@@ -107,8 +108,9 @@ public:
     GroupPtr GetAudioComponentGroup() const { return mGroup; }
 
     // The whole rack
-    void SetBypass(bool inBypass);
-    bool GetBypass() const;
+    /// As for the gains, inRelease: the user lets go of the control. Held, it is written over its automation.
+    void SetBypass(bool inBypass, bool inRelease = false);
+    bool GetBypass() const;  ///< as it is now, also by automation
     void SetProcessBypass(bool inProcessWhenBypassed);
     void SetPreFader(bool inPreFader);
     bool GetPreFader() const { return mPreFader; }
@@ -136,8 +138,9 @@ public:
 
     // Settings, presets and copies
     void SaveSettings(lumaudiofilterhost::PresetData& outPreset) const;
-    /// False for a preset of another kind, which changes nothing; when an effect cannot be read, which leaves the rack
-    /// cleared; and when one of the rack's own controls is missing, beside which the effects are there.
+    /// False for a preset of another kind, which changes nothing; when a slot is damaged, which leaves the rack
+    /// cleared; and when one of the rack's own controls is missing, beside which the effects are there. An effect that
+    /// is not installed, or refuses its settings, is kept with these until it can be woken.
     bool LoadSettings(const lumaudiofilterhost::PresetData& inPreset);
     static void SaveSettingsForEmptyRack(lumaudiofilterhost::PresetData& outPreset);
     bool HasDefaultSettings() const;
@@ -151,6 +154,8 @@ public:
     /// inProxies: the copy's effects sleep until they are needed.
     Ptr Clone(bool inProxies) const;
     void AwakeFromZombieState();
+    /// In a copy: an effect that is heard in the source, but couldn't be made again. Null when all are there.
+    FilterPtr GetMissingEffect() const;
 
     boost::signals2::connection ConnectAudioComponentsChanged(const AudioComponentsChangedSignal::slot_type& inSlot);
     /// Whoever listens must post the message to the graph that runs the group.
@@ -176,6 +181,7 @@ private:
     void UpdateGroupControlBypass();
     void OnEffectsAddedRemovedFromComponentGroup(const ComponentList& inRemoved, std::int64_t inLatencyChange);
     void OnChannelMapChanged(const FilterPtr& inEffect);
+    bool IsHeard() const;
     void MakeDirtyIfHeard();
     static bool IsRenderable(const AudioFilterComponent::Ptr& inComponent);
     static void TurnIntoZombie(AudioFilterComponent& ioComponent);
@@ -195,7 +201,7 @@ private:
     ComponentList mComponents;  ///< what goes into the group, in slot order
     SlotMap mSlots;             ///< an emptied slot stays in it
     GroupPtr mGroup;
-    AutomationMode mAutomationMode = kAutomationMode_Off;
+    AutomationMode mAutomationMode = kAutomationMode_Read;
 
     std::atomic<RackOwner*> mOwner{nullptr};
     AudioComponentsChangedSignal mAudioComponentsChanged;
@@ -210,6 +216,7 @@ private:
     FilterSignal mChannelMapChanged;
     PlainSignal mRackPowerChanged;
 
+    vidavad::proplist::PropList mUnknownSettings;  ///< as those of a slot
     vidavad::UTF16String mRackName;
     std::pair<vidavad::UTF16String, bool> mPresetNameAndDirtyState;
     vidavad::proplist::PropList mPresetSnapshot;  ///< the settings when a clean preset name was set

@@ -440,6 +440,153 @@ TEST_F(EffectsRack, SettingsComeBackAsTheyWere) {
     EXPECT_FALSE(other->HasDefaultSettings()) << "it has slots";
 }
 
+// They come back after a conversion, and from a preset that was made for other channels.
+TEST_F(EffectsRack, CrossedChannelsThatNoLongerFitCostNoEffect) {
+    Fill({0, 1});
+    mRack->GetSlotEffect(1)->SetChannelMap(zodedezezuriz::ChannelMap({1, 0}, kStereo.GetChannelLayout()), 0);
+    const PropList crossed = Save(*mRack);
+    ASSERT_FALSE(mRack->GetSlotEffect(1)->IsChannelMapDefault(0));
+    for (const std::uint64_t channels : {1, 6}) {
+        const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(channels, 48000);
+        const AudioFilterComponentRack::Ptr other(new AudioFilterComponentRack(format));
+        EXPECT_TRUE(Load(*other, crossed));
+        EXPECT_EQ(Save(*other), Save(*other->Clone(false)));
+        const AudioFilterComponentRack::Ptr converted = mRack->Clone(false);
+        converted->SetAudioFormat(format);
+        EXPECT_TRUE(converted->GetSlotEffect(1)->IsChannelMapDefault(0)) << channels;
+        EXPECT_TRUE(Load(*other, Save(*converted)));
+        for (const std::uint32_t slot : {0, 1}) EXPECT_TRUE(other->IsSlotActive(slot)) << channels;
+    }
+}
+
+TEST_F(EffectsRack, KeepsWhatALaterVersionHasStored) {
+    const auto later = [](PropList& ioList) { ioList.SetValue("Later", 7); };
+    mRack->SetSlotEffect(0, lumaudiofilters::kAmplifyID, true, nullptr);
+    mRack->SetSlotEffect(3, lumaudiofilters::kHardLimiterID, true, nullptr);
+    PropList saved = Save(*mRack);
+    PropList& custom = *PresetData(saved).GetCustomData();
+    later(custom);
+    later(GetEntry(saved, "SlotNumber_1"));
+    later(GetEntry(saved, "SlotNumber_9"));
+    later(*custom.GetSubList("EffectsList")->NewSubList("SlotNumber_17"));
+    PresetData amplify(*GetEntry(saved, "SlotNumber_1").GetSubList("EffectSettings"));
+    amplify.SetVersion(2.0f);
+    amplify.SetParameterList(std::vector<float>(50, 0.25f));
+    PresetData limiter(*GetEntry(saved, "SlotNumber_4").GetSubList("EffectSettings"));
+    limiter.SetPresetType(TestFilter::kPresetType_Chunk);
+    limiter.SetChunkData({1, 2, 3});
+
+    ASSERT_TRUE(Load(*mRack, saved));
+    mRack->AwakeFromZombieState();
+    EXPECT_TRUE(Save(*mRack) == saved);
+    EXPECT_TRUE(Save(*mRack->Clone(false)) == saved);
+    mRack->MoveEffect(0, 5, false);
+    PropList moved = Save(*mRack);
+    EXPECT_TRUE(GetEntry(moved, "SlotNumber_6").HasValue("Later"));
+}
+
+/// Where automation has the rack off.
+class RackThatIsOff : public PlayingRack {
+protected:
+    static constexpr std::int64_t kOnFrom = 5 * 48000;
+
+    void SetUp() override {
+        Fill({5});
+        Render();
+        Pump();
+        AudioParameter& power = GetPower();
+        const auto value = [&](bool inOff) { return power.GetNormalizer()->GetNormalizedValue(inOff ? 1.0f : 0.0f); };
+        power.GetKeyframeContainer()->ReplaceKeyframes(
+            0, 1 << 30, {{value(true), 0, true}, {value(false), kOnFrom, true}, {value(true), 2 * kOnFrom, true}});
+    }
+    AudioParameter& GetPower() const {
+        return *mRack->GetAudioComponentGroup()->GetAudioParameterList()->GetAudioParameter(
+            AudioComponentGroup::kBypass);
+    }
+    void Play(AutomationMode inMode, std::int64_t inTo) {
+        if (mPosition <= kBlock) {
+            const auto group = mRack->GetAudioComponentGroup();
+            group->Stop();
+            mRack->SetAutomationMode(inMode);
+            group->Start(0, 1 << 22, 0, true, false, mContext);
+        }
+        for (; mPosition < inTo; Pump()) Render();
+    }
+};
+
+TEST_F(RackThatIsOff, AnEffectThatIsSwitchedOnThereIsHeardWhereTheRackIsOn) {
+    Play(kAutomationMode_Read, 48000);
+    ASSERT_TRUE(mRack->GetBypass());
+    mRack->SetSlotPower(5, false);
+    mRack->SetSlotPower(5, true);
+    EXPECT_EQ(Render(), 1.0f);
+    Play(kAutomationMode_Read, kOnFrom + 48000);
+    EXPECT_FLOAT_EQ(Render(), 0.05f);
+}
+
+TEST_F(RackThatIsOff, ItsControlsMakeFrozenAudioStale) {
+    Play(kAutomationMode_Read, 48000);
+    const auto dirty = mRack->GetPreRenderDirtyState();
+    for (const auto& change : {std::function<void()>([&] { mRack->SetEffectGroupInputGain(0.5f, true); }),
+                               std::function<void()>([&] { mRack->SetEffectGroupDryWetMix(0.5f, true); })}) {
+        dirty->Set(false);
+        change();
+        EXPECT_TRUE(dirty->Get());
+    }
+}
+
+// Presets and exchanged effects set the power of the rack, but nobody holds it.
+TEST_F(RackThatIsOff, OnlyTheUserHoldsItsPower) {
+    const PropList preset = Save(*mRack);
+    const std::function<void()> changes[] = {
+        [&] { Load(*mRack, preset); },
+        [&] { mRack->SetSlotEffect(5, TestFilter::kID, true, nullptr); },
+        [&] {
+            const auto info = mRack->GetSlotInfo(5);
+            mRack->RemoveSlotEffect(5, nullptr, true);
+            mRack->SetSlotInfo(5, info, true, nullptr);
+        },
+    };
+    const vtc::KeyframeContainer& envelope = *GetPower().GetKeyframeContainer();
+    for (const AutomationMode mode : {kAutomationMode_Read, kAutomationMode_Touch})
+        for (const auto& change : changes) {
+            mPosition = 0;
+            Play(mode, 48000);
+            change();
+            Play(mode, kOnFrom - kBlock);
+            EXPECT_TRUE(mRack->GetBypass()) << mode;
+            Play(mode, kOnFrom + 48000);
+            EXPECT_FALSE(mRack->GetBypass()) << mode;
+            mRack->GetAudioComponentGroup()->Stop();
+            for (const std::int64_t position : {kOnFrom, 2 * kOnFrom})
+                EXPECT_TRUE(envelope.HasKeyframeAt(position)) << mode << position;
+            mRack->GetAudioComponentGroup()->Start(0, 1 << 22, 0, true, false, mContext);
+        }
+}
+
+TEST_F(PlayingRack, WhateverComesInIsAutomatedAsTheRackIs) {
+    const AudioFilterComponent::Ptr made(new AudioFilterComponent(kStereo));
+    made->SetVtComponent(new TestFilter);
+    const AudioFilterComponentRack::Ptr other(new AudioFilterComponentRack(kStereo));
+    other->SetAutomationMode(kAutomationMode_Latch);
+    other->SetSlotEffect(0, TestFilter::kID, true, nullptr);
+    Fill({0});
+    const auto removed = mRack->GetSlotInfo(0);
+    removed.component->GetAudioParameterList()->GetKeyframeContainer(0)->InsertKeyframe(0, 0.5f, false, true);
+    mRack->RemoveSlotEffect(0, nullptr, false);
+    Render();
+    Pump();
+    ASSERT_TRUE(removed.component->GetAudioFilter()->IsProxy());
+    for (const AutomationMode mode : {kAutomationMode_Off, kAutomationMode_Touch}) {
+        mRack->SetAutomationMode(mode);
+        mRack->SetSlotInfo(1, {made, true}, false, nullptr);
+        mRack->SetSlotInfo(2, other->GetSlotInfo(0), false, nullptr);
+        mRack->SetSlotInfo(3, removed, true, nullptr);
+        for (const std::uint32_t slot : {1, 2, 3})
+            EXPECT_EQ(mRack->GetSlotVtComp(slot)->GetAudioParameterList()->GetAutomationMode(0), mode) << slot;
+    }
+}
+
 TEST_F(PlayingRack, AutomationGoesOnAfterAPresetWasLoaded) {
     const PropList preset = Save(*mRack);
     mRack->SetAutomationMode(kAutomationMode_Read);
@@ -469,8 +616,7 @@ TEST_F(EffectsRack, DamagedSettingsLeaveItCleared) {
          [](PropList& l) { PresetData(l).GetCustomData()->GetSubList("EffectsList")->RemoveValue("SlotNumber_9"); },
          false},
         {"no settings", [](PropList& l) { GetEntry(l, "SlotNumber_1").RemoveValue("EffectSettings"); }, false},
-        {"no power", [](PropList& l) { GetEntry(l, "SlotNumber_1").RemoveValue("EffectPower"); }, false},
-        {"channel maps", [](PropList& l) { GetEntry(l, "SlotNumber_1").NewSubList("ChannelMaps"); }, false}};
+        {"no power", [](PropList& l) { GetEntry(l, "SlotNumber_1").RemoveValue("EffectPower"); }, false}};
     for (const auto& c : cases) {
         ASSERT_TRUE(Load(*mRack, good)) << c.what;
         PropList damaged = good;
@@ -534,6 +680,70 @@ TEST_F(EffectsRack, EffectsThatAreNotInstalledAreKept) {
     factory.Register(u"Missing", {}, {});
     EXPECT_FALSE(mRack->GetSlotEffect(4)->IsProxy());
     EXPECT_EQ(mRack->GetSlotEffect(4)->GetChannelMap(0)[0], 1) << "installed later, it is as it was saved";
+}
+
+/// A plug-in that keeps its settings as a chunk.
+class ChunkFilter : public TestFilter {
+public:
+    static constexpr const char16_t* kOldID = u"2:1517175108 DeEsser";  // one that could have a successor
+    ChunkFilter() : TestFilter(0, 4) {}
+    vidavad::UTF16String GetID() const override { return kOldID; }
+    void SaveSettings(PresetData& outPreset) const override {
+        outPreset.SetVersion(1.0f);
+        outPreset.SetPresetType(kPresetType_Chunk);
+        outPreset.SetChunkData({1, 2, 3});
+    }
+    bool LoadSettings(const PresetData& inPreset) override {
+        std::vector<std::uint8_t> chunk;
+        return inPreset.GetChunkData(chunk) && chunk == std::vector<std::uint8_t>{1, 2, 3};
+    }
+    static void Install(bool inThere) {
+        using Filter = boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>;
+        lumaudiofilterhost::AudioFilterFactory::Maker maker;
+        if (inThere) maker = [] { return Filter(new ChunkFilter); };
+        lumaudiofilterhost::AudioFilterFactory::GetInstance().Register(kOldID, u"De-Esser", maker);
+    }
+};
+
+TEST_F(EffectsRack, APlugInThatIsMissingForAWhileLosesNothing) {
+    ChunkFilter::Install(true);
+    mRack->SetSlotEffect(0, ChunkFilter::kOldID, true, nullptr);
+    const PropList saved = Save(*mRack);
+    ASSERT_TRUE(Load(*mRack, saved));
+    EXPECT_TRUE(mRack->IsSlotActive(0)) << "nothing else can take its place";
+    EXPECT_TRUE(Save(*mRack) == saved);
+    AudioComponent::KeyframeContainerMap automation, kept;
+    mRack->GetSlotVtComp(0)->GetAudioParameterList()->GetKeyframeContainer(3)->InsertKeyframe(0, 0.25f, false, true);
+    mRack->GetSlotVtComp(0)->GetAllNonEmptyKeyframes(automation);
+
+    ChunkFilter::Install(false);
+    ASSERT_TRUE(Load(*mRack, saved));
+    mRack->GetSlotVtComp(0)->SetKeyframes(automation);
+    mRack->SetAutomationMode(kAutomationMode_Touch);
+    mRack->GetSlotVtComp(0)->GetKeyframes(kept, true);
+    ASSERT_EQ(kept.count(3), 1u);
+    EXPECT_TRUE(kept[3]->HasKeyframeAt(0));
+    EXPECT_TRUE(Save(*mRack) == saved);
+
+    ChunkFilter::Install(true);
+    const AudioFilterComponentRack::Ptr copy = mRack->Clone(false);
+    for (const AudioFilterComponentRack::Ptr& rack : {mRack, copy}) {
+        rack->AwakeFromZombieState();
+        const auto parameters = rack->GetSlotVtComp(0)->GetAudioParameterList();
+        EXPECT_EQ(parameters->GetNumParams(), 4u);
+        EXPECT_TRUE(parameters->IsAutomated(3));
+        EXPECT_EQ(parameters->GetAutomationMode(3), kAutomationMode_Touch);
+    }
+    ChunkFilter::Install(false);
+}
+
+TEST_F(EffectsRack, TellsTheLatencyThatItsEffectsHaveNow) {
+    constexpr std::uint32_t kLookAhead = 2;
+    mRack->SetSlotEffect(0, lumaudiofilters::kHardLimiterID, true, nullptr);
+    const std::int64_t before = mRack->GetInitialDelay();
+    mRack->GetSlotVtComp(0)->SetParam(kLookAhead, 1.0f);
+    EXPECT_EQ(before, 240);
+    EXPECT_EQ(mRack->GetInitialDelay(), 960);
 }
 
 TEST_F(EffectsRack, OldIdsLoadTheirSuccessors) {

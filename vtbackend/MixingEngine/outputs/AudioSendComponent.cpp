@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <typeinfo>
 
 namespace vtb {
 
@@ -100,6 +101,12 @@ void AudioSendComponent::Copy(Ptr inOther) {
     mIndex = inOther->mIndex;
     SetPrePost(inOther->mPreFader);
     mMuting = inOther->mMuting.load();
+}
+
+void AudioSendComponent::CopyOutputComponent(const AudioSendComponent& inOther) {
+    const AudioOutputComponent* const output = mOutputComponent.get();
+    const AudioOutputComponent* const source = inOther.mOutputComponent.get();
+    if (output && source && typeid(*output) == typeid(*source)) mOutputComponent->Copy(inOther.mOutputComponent);
 }
 
 vidavad::UTF16String AudioSendComponent::GetCompID() const {

@@ -25,6 +25,8 @@ public:
     ~AudioSendComponent() override;
     /// Takes over settings and parameters, not the output stage, the side chain and the automation mode.
     void Copy(Ptr inOther);
+    /// Takes over the settings of the other one's output stage, where this one has the same kind.
+    void CopyOutputComponent(const AudioSendComponent& inOther);
 
     std::uint32_t GetIndex() const { return mIndex; }
     bool GetPrePost() const { return mPreFader; }

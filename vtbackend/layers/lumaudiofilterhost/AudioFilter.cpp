@@ -201,7 +201,7 @@ void AudioFilter::SaveSettings(PresetData& outPreset) const {
 }
 
 bool AudioFilter::LoadSettings(const PresetData& inPreset) {
-    if (inPreset.GetPresetType() != kPresetType_ParameterList) return false;
+    if (inPreset.GetPresetType() != kPresetType_ParameterList || inPreset.GetVersion() > kSettingsVersion) return false;
     const std::vector<float> values = inPreset.GetParameterList();
     const std::uint32_t count = std::min(GetParameterCount(), static_cast<std::uint32_t>(values.size()));
     for (std::uint32_t i = 0; i < count; ++i) SetParameter(i, values[i]);
@@ -235,8 +235,7 @@ bool AudioFilter::SetBusConfiguration(const BusList& inInputs, const BusList& in
     const bool followsDefault[] = {IsChannelMapDefault(kInput), IsChannelMapDefault(kOutput)};
     mBuses[kInput] = inInputs;
     mBuses[kOutput] = inOutputs;
-    for (int direction : {kInput, kOutput})
-        if (followsDefault[direction]) StoreChannelMap(BuildDefaultChannelMap(direction), direction);
+    FitChannelMaps(followsDefault);
     return true;
 }
 
@@ -304,8 +303,21 @@ void AudioFilter::SetChannelMapTargetChannelLayout(const AudioChannelLayout& inL
     const bool followsDefault[] = {IsChannelMapDefault(kInput), IsChannelMapDefault(kOutput)};
     mTargetLayout = inLayout;
     mTargetChannels = static_cast<std::uint32_t>(std::min(inLayout.size(), kMostChannels));
+    FitChannelMaps(followsDefault);
+}
+
+// One that was set stays as long as it fits the channels on both sides.
+void AudioFilter::FitChannelMaps(const bool (&inFollowsDefault)[2]) {
     for (int direction : {kInput, kOutput})
-        if (followsDefault[direction]) StoreChannelMap(BuildDefaultChannelMap(direction), direction);
+        if (inFollowsDefault[direction] || !FitsChannels(GetEntries(mChannelMaps[direction]), direction))
+            StoreChannelMap(BuildDefaultChannelMap(direction), direction);
+}
+
+bool AudioFilter::FitsChannels(const std::vector<std::int64_t>& inEntries, int inDirection) const {
+    const std::int64_t targets = static_cast<std::int64_t>(mTargetLayout.size());
+    return inEntries.size() == GetMainChannels(mBuses[inDirection]).size() &&
+           std::all_of(inEntries.begin(), inEntries.end(),
+                       [=](std::int64_t inEntry) { return inEntry >= -1 && inEntry < targets; });
 }
 
 void AudioFilter::SetUseChannelMap(bool inUse) {
@@ -336,10 +348,7 @@ bool AudioFilter::LoadChannelMapSettings(const PropList& inList, bool inNotify) 
     std::vector<std::int64_t> saved[2];
     for (int direction : {kInput, kOutput}) {
         if (!inList.GetValue(kChannelMapKeys[direction], saved[direction])) return false;
-        if (saved[direction].size() != GetMainChannels(mBuses[direction]).size()) return false;
-        const std::int64_t targets = static_cast<std::int64_t>(mTargetLayout.size());
-        for (std::int64_t entry : saved[direction])
-            if (entry < -1 || entry >= targets) return false;
+        if (!FitsChannels(saved[direction], direction)) return false;
     }
     for (int direction : {kInput, kOutput})
         StoreChannelMap(ChannelMap({saved[direction].begin(), saved[direction].end()}, mTargetLayout), direction);

@@ -119,11 +119,18 @@ public:
     /// anew. False when it cannot do that without allocating; it is then kept running while it is off.
     virtual bool ForgetPast();
     virtual std::int64_t GetInitialDelay() const;  // samples
-    virtual void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+    /// Render side, between Resume and Suspend, at most a block. The inputs are the caller's channels, and behind them
+    /// those of the side-chain bus that the effect had when it resumed; silence where nothing is sent into it. The
+    /// inputs stay as they are: the caller may need them for the dry sound. They never share memory with the outputs.
+    /// With channel maps the caller has the channels of the target layout, and the effect leads them to its buses and
+    /// back by GetMappedChannel; without, channel i is the one of the main buses. Outputs that it doesn't write are to
+    /// be marked as silent.
+    virtual void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                                     SilentChannels& ioSilent) = 0;
 
     virtual std::uint32_t GetParameterCount() const;
     virtual float GetParameter(std::uint32_t) const;  // normalised 0..1
+    /// From the control side, and for automated parameters before each block from the render side.
     virtual void SetParameter(std::uint32_t, float);
     virtual boost::intrusive_ptr<AudioFilterParameterInfo> GetParameterInfo(std::uint32_t) const;  // null: none
     virtual vidavad::UTF16String GetParameterString(std::uint32_t) const;  // text of the current value
@@ -131,6 +138,7 @@ public:
     virtual void StartLoadingSettings();
     virtual void FinishLoadingSettings(bool);
     virtual void SaveSettings(PresetData&) const;
+    /// False for settings that it can't read, such as a later version's. A rack then keeps them in its place.
     virtual bool LoadSettings(const PresetData&);
     void SetPresetNameAndDirtyState(const std::pair<vidavad::UTF16String, bool>&);
     std::pair<vidavad::UTF16String, bool> GetPresetNameAndDirtyState() const;
@@ -182,6 +190,7 @@ protected:
     /// Render side: how many channels the caller has while channel maps are used.
     std::uint32_t GetMappedChannelCount() const { return mTargetChannels; }
 
+    // From any thread but the render side's, as all of these.
     void SendLatencyChanged() { mLatencyChanged(); }
     void SendParameterPropertiesChanged() { mParameterPropertiesChanged(); }
     void SendAutomatedParameterChange(int inIndex, float inValue) { mAutomatedParameterChange(inIndex, inValue); }
@@ -190,6 +199,8 @@ protected:
 private:
     zodedezezuriz::ChannelMap BuildDefaultChannelMap(int inDirection) const;
     void StoreChannelMap(const zodedezezuriz::ChannelMap&, int inDirection);
+    void FitChannelMaps(const bool (&inFollowsDefault)[2]);
+    bool FitsChannels(const std::vector<std::int64_t>& inEntries, int inDirection) const;
 
     BusList mBuses[2];  // by direction
     zodedezezuriz::AudioBusDescription mSideChainTargetBus;

@@ -60,7 +60,8 @@ boost::intrusive_ptr<AudioFilter> AudioFilterProxy::CreateAudioFilterFromZombieS
         effect->SetParameterIsAutomated(i, mParameters[i].automated);
     }
     effect->FinishLoadingSettings(loaded);
-    return effect;
+    // With other settings it would be another sound, and the next save would lose these.
+    return loaded || mSettings.IsEmpty() ? effect : nullptr;
 }
 
 bool AudioFilterProxy::IsProxy() const {
@@ -79,8 +80,8 @@ void AudioFilterProxy::SetAudioFilterHost(IAudioFilterHost* inHost) {
     mHost = inHost;
 }
 
-void AudioFilterProxy::ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                                          SilentChannels& ioSilent) {
+void AudioFilterProxy::ProcessWithMapping(const float* const* inChannels, float* const* outChannels,
+                                          std::int32_t inCount, SilentChannels& ioSilent) {
     const std::uint32_t channels = GetUseChannelMap() ? GetMappedChannelCount() : mPassedChannels.load();
     for (std::uint32_t c = 0; c < channels; ++c)
         if (inChannels[c] != outChannels[c]) std::copy_n(inChannels[c], inCount, outChannels[c]);

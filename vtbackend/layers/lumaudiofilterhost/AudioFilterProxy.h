@@ -22,7 +22,7 @@ public:
     bool IsProxy() const override;                                         // true
     vidavad::UTF16String GetID() const override;
     vidavad::UTF16String GetDisplayName() const override;
-    void ProcessWithMapping(float* const*, float* const*, std::int32_t, SilentChannels&) override;  // copies
+    void ProcessWithMapping(const float* const*, float* const*, std::int32_t, SilentChannels&) override;  // copies
     bool ForgetPast() override { return true; }
 
     void SetAudioFilterHost(IAudioFilterHost*) override;

@@ -56,7 +56,7 @@ bool MultiChannelAudioFilterBase::SetBusConfiguration(const BusList& inInputs, c
     return true;
 }
 
-void MultiChannelAudioFilterBase::ProcessWithMapping(float* const* inChannels, float* const* outChannels,
+void MultiChannelAudioFilterBase::ProcessWithMapping(const float* const* inChannels, float* const* outChannels,
                                                      std::int32_t inCount, SilentChannels& ioSilent) {
     if (!GetUseChannelMap()) return ProcessChannels(inChannels, outChannels, inCount);
 

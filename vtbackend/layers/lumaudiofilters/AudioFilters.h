@@ -32,7 +32,7 @@ public:
     void SetBlockSize(std::int32_t) override;
     void Resume() override;
     bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) override;  // only while suspended
-    void ProcessWithMapping(float* const*, float* const*, std::int32_t, SilentChannels&) override;
+    void ProcessWithMapping(const float* const*, float* const*, std::int32_t, SilentChannels&) override;
     std::uint32_t GetParameterCount() const override;
     float GetParameter(std::uint32_t) const override;
     void SetParameter(std::uint32_t, float) override;

@@ -105,7 +105,7 @@ public:
         return vidavad::ZString("$$$/vtc/FrequencyBandSplitter/Name=Frequency Band Splitter");
     }
     /// In blocks it changes nothing.
-    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                             SilentChannels&) override {
         for (std::uint32_t c = 0; c < std::min(GetNumberOfInputChannels(), GetNumberOfOutputChannels()); ++c)
             if (inChannels[c] != outChannels[c]) std::copy_n(inChannels[c], inCount, outChannels[c]);

@@ -25,7 +25,7 @@ public:
         std::uint32_t inIndex) const override {
         return mEffect->GetParameterInfo(inIndex);
     }
-    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                             SilentChannels& ioSilent) override {
         mEffect->ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
     }

@@ -24,7 +24,7 @@ public:
 class Echo : public test::TestFilter {
 public:
     explicit Echo(std::size_t inDistance) : mPast(inDistance) {}
-    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                             SilentChannels&) override {
         for (std::int32_t i = 0; i < inCount; ++i) {
             outChannels[0][i] = inChannels[0][i] + mPast[mIndex];
