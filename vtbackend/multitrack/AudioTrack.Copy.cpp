@@ -47,8 +47,7 @@ void AudioTrack::CopySend(std::int32_t inIndex, const AudioTrack& inSource) {
     AssignAudioSend(inIndex, destination,
                     destination == kNoTrack ? zodedezezuriz::AudioFormat() : source->GetOutputFormat(), nullptr);
     send->Copy(source);
-    if (send->GetOutputComponent() && source->GetOutputComponent())
-        send->GetOutputComponent()->Copy(source->GetOutputComponent());
+    send->CopyOutputComponent(*source);
 }
 
 void AudioTrack::CopyComponents(const AudioTrack& inSource) {

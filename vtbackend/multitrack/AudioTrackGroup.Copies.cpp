@@ -110,8 +110,7 @@ private:
             const auto copied = mCopies.find(destination);
             if (!destination || copied == mCopies.end()) continue;
             mGroup->ConnectSend(ioCopy, i, copied->second->GetID(), static_cast<std::int32_t>(slot));
-            const auto output = ioCopy.GetAudioSendComponent(i)->GetOutputComponent();
-            if (output && send->GetOutputComponent()) output->Copy(send->GetOutputComponent());
+            ioCopy.GetAudioSendComponent(i)->CopyOutputComponent(*send);
         }
     }
 

@@ -276,6 +276,30 @@ std::vector<std::string> DescribeRoutes(const MultitrackSequence& inDocument) {
     return lines;
 }
 
+// The user chooses a wider one, or the effect was missing when the session was opened.
+TEST_F(SessionCopies, SendWhatTheSideChainTakesByNow) {
+    const auto filter = plate->GetAudioFilterComponentRack()->GetSlotEffect(2);
+    int assigned = 0;
+    document->ConnectAudioSendAssigned([&](const auto&, std::int32_t, const auto&) { ++assigned; });
+    for (const std::uint64_t channels : {2, 6, 0, 2, 1, 0, 6, 1}) {
+        const AudioChannelLayout layout =
+            channels == 0 ? AudioChannelLayout()
+                          : AudioFormat::CreateDefaultAudioFormat(channels, kRate).GetChannelLayout();
+        assigned = 0;
+        filter->SetSideChainTargetBus({layout, lumaudiofilterhost::AudioFilter::kBusType_SideChain});
+        EXPECT_EQ(assigned, 2) << "players hear of both";
+        const auto copy = document->Clone(false)->GetAudioTrackGroup()->GetAudioTrackFromID(voice->GetID());
+        for (const auto& track : {AudioTrack::Ptr(voice), copy}) {
+            const auto send = track->GetAudioSendComponent(3);
+            EXPECT_EQ(send->GetOutputFormat().GetChannelCount(), channels);
+            EXPECT_TRUE(send->GetSideChainComponent());
+            const AudioOutputComponent &output = *send->GetOutputComponent(),
+                                       &original = *voice->GetAudioSendComponent(3)->GetOutputComponent();
+            EXPECT_EQ(typeid(output), typeid(original)) << channels;
+        }
+    }
+}
+
 TEST_F(SessionCopies, PlayOnlyWhatIsMixedDown) {
     document->AssignAudioOutputPort(document->GetAudioTrackGroup()->GetMasterTrack(), 2, false);
     const auto bus = document->CloneForBusMixdown(plate);

@@ -57,8 +57,31 @@ bool MultitrackSequence::AssignAudioSend(const AudioTrackPtr& inTrack, std::int3
     if (!inTrack || !mAudioTrackGroup->AssignAudioSend(inTrack, inSend, inDestTrackID, false, inSideChainSlot)) {
         return false;
     }
+    FollowSideChain(inTrack->GetAudioSendComponent(inSend)->GetSideChainComponent());
     mAudioSendAssigned(inTrack, inSend, inTrack->GetAudioSendComponent(inSend));
     return true;
+}
+
+void MultitrackSequence::FollowSideChain(const AudioComponentPtr& inEffect) {
+    auto* const effect = dynamic_cast<AudioFilterComponent*>(inEffect.get());
+    if (!effect || mSideChainConnections[effect].connected()) return;
+    std::erase_if(mSideChainConnections, [](const auto& entry) { return !entry.second.connected(); });  // of ended ones
+    mSideChainConnections[effect] = effect->ConnectSideChainChanged([this, effect] { OnSideChainChanged(effect); });
+}
+
+// What is sent there needs another output stage.
+void MultitrackSequence::OnSideChainChanged(const boost::intrusive_ptr<AudioFilterComponent>& inEffect) {
+    std::uint32_t slot = 0;
+    const auto destination = mAudioTrackGroup->GetAudioTrackForRackComponent(inEffect, &slot);
+    if (!destination) return;
+    for (const auto& track : GetAudioTracks()) {
+        for (std::int32_t i = 0; i < track->GetMaxSends(); ++i) {
+            const auto send = track->GetAudioSendComponent(i);
+            if (send->GetSideChainComponent() != inEffect) continue;
+            mAudioTrackGroup->AssignAudioSend(track, i, destination->GetID(), true, static_cast<std::int32_t>(slot));
+            mAudioSendAssigned(track, i, send);
+        }
+    }
 }
 
 void MultitrackSequence::SetAudioSendPreFader(const AudioTrackPtr& inTrack, std::int32_t inSend, bool inPreFader) {

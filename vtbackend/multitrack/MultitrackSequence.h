@@ -24,6 +24,7 @@ namespace vtb {
 class AudioClip;
 class AudioClipTrack;
 class AudioComponent;
+class AudioFilterComponent;
 class AudioSendComponent;
 class AudioSourceSequenceClip;
 class AudioTrack;
@@ -245,6 +246,8 @@ private:
     void WatchVisibleState(const TrackPtr& inTrack);
     void OnTrackVisibleStateChanged(const TrackPtr& inTrack);
     void RouteAwayFrom(const AudioTrackPtr& inRemoved);
+    void FollowSideChain(const AudioComponentPtr& inEffect);
+    void OnSideChainChanged(const boost::intrusive_ptr<AudioFilterComponent>& inEffect);
 
     bool AddClip(const ClipPtr& inClip, const ClipContainerPtr& inContainer, bool inNotify, DurationUpdate inUpdate);
     void WatchClip(const ClipPtr& inClip);
@@ -303,6 +306,7 @@ private:
     VideoClipSignal mVideoClipUpdated;
 
     ObjectConnectionMap<Track> mTrackVisibleStateConnections;
+    std::map<const AudioFilterComponent*, boost::signals2::scoped_connection> mSideChainConnections;
     ObjectConnectionMap<Clip> mClipTrimmedConnections;
     std::uint64_t mClipPlacesRevision = 0;
     ObjectConnectionMap<Clip> mClipChangedConnections;
