@@ -77,6 +77,14 @@ AsyncOperationError CreateEffectRefusedError(const vidavad::UTF16String& inEffec
                              inEffect)};
 }
 
+AsyncOperationError CreateEffectMissingError(const vidavad::UTF16String& inEffect) {
+    return {
+        AsyncOperationError::kGenericFailure,
+        vidavad::ZString("$$$/VtBackEnd/AsyncOperation/EffectMissingError=The effect \"@0\" could not be copied, so "
+                         "it would be missing in the result.",
+                         inEffect)};
+}
+
 AsyncOperationError CreateSampleRateError(int inSource, int inTarget) {
     const auto toText = [](int inRate) { return vidavad::utility::AsciiToUTF16(std::to_string(inRate)); };
     return {

@@ -51,6 +51,7 @@ AsyncOperationError CreateTempFileWriteError();
 AsyncOperationError CreateAudioReadError();
 /// An effect does not take the document's channels, or is in use and cannot be copied.
 AsyncOperationError CreateEffectRefusedError(const vidavad::UTF16String& inEffect);
+AsyncOperationError CreateEffectMissingError(const vidavad::UTF16String& inEffect);
 /// Of two sample rates in Hz.
 AsyncOperationError CreateSampleRateError(int inSource, int inTarget);
 

@@ -171,6 +171,36 @@ TEST_F(MergeThreads, GoesOnWhileItsClipIsEdited) {
     }
 }
 
+/// Put in by the host, which has told nobody how to make another one.
+class OnlyOne : public test::TestFilter {
+public:
+    vidavad::UTF16String GetID() const override { return u"Test.OnlyOne"; }
+    vidavad::UTF16String GetDisplayName() const override { return u"Only One"; }
+};
+
+TEST_F(Mixdown, FailsWithTheNameOfAnEffectThatWouldBeMissing) {
+    const auto group = mSession.document->GetAudioTrackGroup();
+    const AudioClipTrack::Ptr track = *std::find_if(group->AudioClipTrackBegin(), group->AudioClipTrackEnd(),
+                                                    [](const auto& inTrack) { return !inTrack->Empty(); });
+    const AudioFilterComponent::Ptr component(new AudioFilterComponent(track->GetAudioFormat()));
+    component->SetVtComponent(new OnlyOne);
+    const auto rack = track->GetAudioFilterComponentRack();
+    const std::uint32_t slot = rack->GetNextFreeSlot(0);
+    rack->SetSlotInfo(slot, {component, true}, false, nullptr);
+    rack->SetBypass(false);
+    for (const bool isOn : {true, false}) {
+        rack->SetSlotPower(slot, isOn);
+        const boost::intrusive_ptr<AsyncOperation> operations[] = {
+            new MultitrackMixdownOperation(u"", u"", mSession.document->Clone(false), 0, 100, false),
+            new TrackMixdownOperation(u"", u"", track, File(mStore.Folder() / (isOn ? "on.wav" : "off.wav")), false)};
+        for (const auto& operation : operations) {
+            EXPECT_EQ(Run(*operation), isOn ? AsyncOperation::Failed : AsyncOperation::Completed);
+            const auto text = operation->GetOperationError().GetErrorText();
+            EXPECT_EQ(text.find(u"Only One") != text.npos, isOn);
+        }
+    }
+}
+
 // An echo may come after a pause.
 TEST_F(Mixdown, TheTailEndsWithASecondOfSilence) {
     const auto session = MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);

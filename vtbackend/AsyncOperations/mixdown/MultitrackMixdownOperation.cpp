@@ -1,6 +1,7 @@
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 
 #include "vtbackend/AsyncOperations/mixdown/LongestTail.h"
+#include "vtbackend/AsyncOperations/mixdown/MissingEffects.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
@@ -59,6 +60,7 @@ void MultitrackMixdownOperation::Process() {
     const MultitrackSequenceRenderer::Ptr renderer = std::exchange(mRenderer, nullptr);
     if (mLength < 1) return;
     RefuseOtherSampleRate(*document, mFormat);
+    RefuseMissingEffects(*document);
     if (!mOutputFile) throw AsyncOperationException(CreateTempFileWriteError());
     const std::int64_t tail = mTail ? kLongestTailInSeconds * document->GetSampleRate() : 0;
     const RendererRun run = {.start = mStart,

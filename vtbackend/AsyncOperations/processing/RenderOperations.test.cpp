@@ -328,7 +328,7 @@ public:
         if (mAtOnce) throw std::runtime_error("no resources");
         TestFilter::Resume();
     }
-    void ProcessWithMapping(float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                             SilentChannels& ioSilent) override {
         if (GetProcessedBlocks() > 0) throw std::runtime_error("crashed");
         TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
