@@ -20,6 +20,7 @@ cmake/demo .
 cmake/open-and-save take.wav cut.wav
 cmake/mixdown cut.wav song.wav mix.wav
 cmake/podcast take.wav song.wav episode.wav
+cmake/duck song.wav take.wav ducked.wav
 cmake/analysis mix.wav
 cmake/script
 
