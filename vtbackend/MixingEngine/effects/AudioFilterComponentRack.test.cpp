@@ -1,6 +1,7 @@
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include "support/RenderSide.h"
+#include "support/TempFolder.h"
 #include "support/TestBlock.h"
 #include "support/TestFilter.h"
 #include "vtbackend/core/DirtyState.h"
@@ -14,6 +15,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <fstream>
 #include <limits>
 
 namespace vtb {
@@ -438,6 +440,51 @@ TEST_F(EffectsRack, SettingsComeBackAsTheyWere) {
     EXPECT_FALSE(other->HasSlotEffects());
     EXPECT_TRUE(other->GetBypass());
     EXPECT_FALSE(other->HasDefaultSettings()) << "it has slots";
+}
+
+/// As sessions and presets have had it from the start.
+constexpr const char *kStoredRack = R"(<?xml version="1.0" encoding="UTF-8"?>
+<proplist version="1">
+  <f32 key="Version">1</f32>
+  <i32 key="PresetType">3</i32>
+  <list key="CustomData">
+    <bool key="RackPower">1</bool>
+    <f32 key="RackInputGain">1</f32>
+    <f32 key="RackOutputGain">0.49999997</f32>
+    <f32 key="RackWetDryMix">0</f32>
+    <list key="EffectsList">
+      <list key="SlotNumber_1">
+        <utf16 key="EffectID">Builtin.Amplify</utf16>
+        <utf16 key="DisplayName">Amplify</utf16>
+        <bool key="EffectPower">1</bool>
+        <list key="EffectSettings">
+          <f32 key="Version">1</f32>
+          <i32 key="PresetType">0</i32>
+          <f32s key="Parameters">0.6666667 0.6666667 0.5 0.6666667</f32s>
+        </list>
+        <list key="ChannelMaps">
+          <i64s key="InputChannelMap">1 0</i64s>
+          <i64s key="OutputChannelMap">0 1</i64s>
+          <bool key="UseChannelMap">1</bool>
+        </list>
+      </list>
+)",
+                     *kStoredRackEnd = "</list></list></proplist>";
+
+TEST_F(EffectsRack, WhatWasStoredLongAgoComesBack) {
+    const test::TempFolder folder;
+    std::ofstream file(folder.Path() / "rack.xml");
+    file << kStoredRack;
+    for (int slot = 2; slot <= 16; ++slot)
+        file << "<list key=\"SlotNumber_" << slot << "\"><utf16 key=\"EffectID\"></utf16></list>";
+    file << kStoredRackEnd;
+    file.close();
+    PropList stored;
+    ASSERT_TRUE(vidavad::proplist::utils::LoadPropList(folder / "rack.xml", stored));
+    ASSERT_TRUE(Load(*mRack, stored));
+    EXPECT_TRUE(mRack->IsSlotActive(0));
+    EXPECT_EQ(mRack->GetSlotEffect(0)->GetChannelMap(0)[0], 1);
+    EXPECT_TRUE(Save(*mRack) == stored);
 }
 
 // They come back after a conversion, and from a preset that was made for other channels.
