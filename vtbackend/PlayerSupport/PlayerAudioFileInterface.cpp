@@ -1,7 +1,6 @@
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
-#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/wave/WaveFormat.h"
@@ -132,14 +131,7 @@ std::int64_t PlayerAudioFileInterface::GetSampleCount() {
 
 void PlayerAudioFileInterface::EndWrite() {
     if (!mFile) return;
-    const afs::Patience patience;  // other recordings wait for their end
     mFile->EndWrite(true);
-    if (const afs::Drive::Ptr& drive = patience.GetSleeper()) {
-        return drive->PostWhenAwake([file = mFile] {
-            file->EndWrite(true);
-            AudioFileSystem::BringToDisk(file);
-        });
-    }
     // A document that is stored now tells of all of it.
     if (!mFile->FlushWrittenDataToDisk()) TellOfRefusal();
     AudioFileSystem::BringToDisk(mFile);
