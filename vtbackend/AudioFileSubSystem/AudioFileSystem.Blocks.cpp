@@ -152,7 +152,11 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
         return block;
     };
     if (const BlockIndex block = take()) return block;
-    { const std::unique_lock whileSomeAreOnNoList(mSpareBlocksMutex, kLongestWaitForHoles); }
+    // By the system's clock: the thread sanitizer knows no other wait for a mutex.
+    {
+        const std::unique_lock someAreOnNoList(mSpareBlocksMutex,
+                                               std::chrono::system_clock::now() + kLongestWaitForHoles);
+    }
     MeasureTempDrives();  // space may just have been made
     if (const BlockIndex block = take()) return block;
     while (HasGivenUpBlocks() || MakeRoomOfLeftFile()) {
