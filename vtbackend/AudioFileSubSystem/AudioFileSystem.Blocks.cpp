@@ -174,7 +174,7 @@ BlockIndex AudioFileSystem::GetAFreeBlockExImpl(std::uint32_t inFlags, bool inWi
 BlockIndex AudioFileSystem::TakeBlockOnAnyDrive(std::uint32_t inFlags, Drives inDrives) {
     const bool mayUseSecond = mFirstSecondDriveSlot >= 0 && (inFlags & kSource_MayUseSecondDrive) != 0;
     const bool mayUseFirst = (inFlags & kSource_MayUseFirstDrive) != 0 || !mayUseSecond;
-    const auto isMeant = [&](std::uint32_t inDrive) {
+    const auto isMeant = [&](std::uint32_t inDrive) VT_REQUIRES(mBlockListMutex) {
         return inDrives == Drives::kAll ||
                (mTempDrives[inDrive - 1].isThere && !Drive::OfTempFolder(inDrive)->IsSilent(Drive::kWriting));
     };

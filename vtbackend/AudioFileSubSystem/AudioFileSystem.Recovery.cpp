@@ -127,7 +127,7 @@ UnwrittenAudio AudioFileSystem::BringAudioToDisk() {
     UnwrittenAudio unwritten;
     const Patience patience;
     for (const auto& [drive, sources] : drives) {
-        const auto bring = [self = boost::intrusive_ptr(this), drive, sources] {
+        const auto bring = [self = boost::intrusive_ptr(this), drive = drive, sources = sources] {
             return std::make_shared<UnwrittenAudio>(self->BringToDrive(*drive, sources));
         };
         std::shared_ptr<UnwrittenAudio> refused;

@@ -404,19 +404,19 @@ TEST(PeakScanThreads, IsOverWhenItWasGivenUpBeforeAnybodyHeardOfIt) {
         std::string told;
         document->ConnectPeakGenerationStarted([&](AudioSequence::Ptr) { told += 'S'; });
         document->ConnectPeakGenerationFinished([&](AudioSequence::Ptr) { told += 'F'; });
-        std::atomic<bool> isEnded{false};
-        document->ConnectPeakGenerationFinishedToQueue([&](AudioSequence::Ptr) { isEnded = true; });
+        const auto isEnded = std::make_shared<std::atomic<bool>>(false);  // the last scan ends after this
+        document->ConnectPeakGenerationFinishedToQueue([isEnded](AudioSequence::Ptr) { *isEnded = true; });
         const boost::intrusive_ptr<HeldSource> source = new HeldSource(test::MakeNoise(2000, 2));
         ASSERT_TRUE(document->ReplaceAudio(source, 0));
         source->AwaitReader();
-        isEnded = false;  // of this scan
+        *isEnded = false;  // of this scan
         document->TryRescanPeak(true);
         if (isStopped)
             document->StopGeneratePeakData();
         else
             pk::PeakThreadQueue::CancelAllRescan();
         source->LetReaderGo();
-        while (!isEnded) std::this_thread::yield();
+        while (!*isEnded) std::this_thread::yield();
         document->TryRescanPeak(false);
         store.Pump();
         EXPECT_FALSE(document->IsGeneratingPeaks());

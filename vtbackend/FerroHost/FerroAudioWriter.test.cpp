@@ -27,8 +27,8 @@ struct FerroAudioWriterTest : testing::Test {
     test::FerroScript& script = folder.AddScripted("A");
     const boost::intrusive_ptr<FerroPlugin> plugIn = FerroPlugin::Load(folder.GetModulePath("A").u16string());
     const FerroAudioWriter::Settings settings{new FerroAudioFileSettings};
+    std::vector<bool> abandoned;  // also by the writer when it ends
     boost::intrusive_ptr<FerroAudioWriter> writer{new FerroAudioWriter(plugIn)};
-    std::vector<bool> abandoned;
 };
 
 constexpr auto kNoError = FerroAudioWriter::kFerroAudioWriterExtendedError_NoError;

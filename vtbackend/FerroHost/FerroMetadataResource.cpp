@@ -4,10 +4,10 @@
 #include "vtbackend/FerroHost/FerroSessionState.h"
 #include "vtbackend/metadata/MetadataResourceBuffer.h"
 
+#include <algorithm>
+#include <array>
 #include <cstring>
-#include <memory>
 #include <mutex>
-#include <new>
 
 namespace vtb {
 
@@ -47,10 +47,16 @@ void FerroMetadataResource::Keep() {
 bool FerroMetadataResource::ReadBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) const {
     if (inCount > kMaxReadSize || mSize < 0 || !IsReadable(inOffset, inCount, GetSize())) return false;
     if (!mPlugIn || !mSession) return false;
-    // Of ours: what a plug-in gives may be no memory, and a fault there would leave the lock taken for ever.
-    const std::unique_ptr<char[]> bytes(new (std::nothrow) char[static_cast<std::size_t>(inCount)]);
-    if (!bytes || !ReadUnderLock(inOffset, inCount, bytes.get())) return false;
-    std::memcpy(outBytes, bytes.get(), static_cast<std::size_t>(inCount));
+    // Through memory of ours: what a plug-in gives may be no memory, and a fault there would leave the lock taken for
+    // ever. On the stack, since nobody would free anything else.
+    std::array<char, 16384> piece;
+    std::int64_t done = 0;
+    do {
+        const std::int64_t count = std::min<std::int64_t>(inCount - done, piece.size());
+        if (!ReadUnderLock(inOffset + done, count, piece.data())) return false;
+        std::memcpy(static_cast<char*>(outBytes) + done, piece.data(), static_cast<std::size_t>(count));
+        done += count;
+    } while (done < inCount);
     return true;
 }
 

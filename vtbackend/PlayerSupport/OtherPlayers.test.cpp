@@ -312,13 +312,14 @@ TEST_F(OtherPlayersThreads, AFileIsPlayedWithoutADocument) {
     FerroFileWrapper file;
     ASSERT_TRUE(host.OpenFile(path, file));
 
-    const auto songPlayer = zedevirav::Player::Create();
+    auto songPlayer = zedevirav::Player::Create();
     songPlayer->SetMasterPlaybackStream(new AudioDevicePlaybackStream(
         48000, 8192, {new AudioReaderPrefetchSource(file.GetMediaReader())}, kLength, 2, true));
-    Connect(songPlayer);
+    Connect(std::move(songPlayer));
     player->Play();
     ExpectSame(Run(kCount), expected);
     Connect({});
+    store.Pump();  // lets go of the player, and of the file
 }
 
 TEST_F(OtherPlayersThreads, ADiscIsPlayedToItsEndWithGapsWhereItIsScratched) {

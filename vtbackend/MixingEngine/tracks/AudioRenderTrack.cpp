@@ -14,7 +14,6 @@
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 
 #include <algorithm>
-#include <ranges>
 #include <utility>
 
 namespace vtb {
@@ -24,9 +23,6 @@ using zodedezezuriz::AudioFormat;
 namespace {
 
 constexpr std::int64_t kFirstBufferSize = 16;  // until the block size is known
-
-/// Of the stages of a chain, those that the render side runs and writes to.
-constexpr auto kRunning = std::views::filter([](const auto& inStage) { return inStage.running != nullptr; });
 
 }  // namespace
 
@@ -318,7 +314,8 @@ bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** 
 
     mBlock = {inPosition, inCount, inReverse, inLeadIn};
     mCurrentRenderPosition = inPosition + mProcessDelayRender + mOutputDelayRender;
-    for (Stage& stage : chain.stages | kRunning) {
+    for (Stage& stage : chain.stages) {
+        if (!stage.running) continue;
         stage.isWritten = false;
         stage.component->TakeSideChain(inPosition, inCount);
     }
@@ -331,8 +328,9 @@ bool AudioRenderTrack::GetAudioData(std::int64_t inPosition, AudioBufferCache** 
     input.Reset(false);
     if (!mHasBlock) return false;
 
-    for (const Stage& stage : chain.stages | kRunning) {
-        if (!stage.output || stage.isSend || stage.sideChain || stage.output->GetDestTrack_Render()) continue;
+    for (const Stage& stage : chain.stages) {
+        if (!stage.running || !stage.output || stage.isSend || stage.sideChain || stage.output->GetDestTrack_Render())
+            continue;
         stage.output->AssignDelayLine(outLine);
         return true;
     }
@@ -358,7 +356,8 @@ bool AudioRenderTrack::ProcessAudioData(std::int64_t inRenderPosition, std::int6
     AudioBuffer* running = mChainStart;
     AudioBuffer* spare = &chain.buffers->spare[0];
     std::int64_t lead = inRenderPosition - inPosition;
-    for (Stage& stage : chain.stages | kRunning) {
+    for (Stage& stage : chain.stages) {
+        if (!stage.running) continue;
         AudioComponent& component = *stage.component;
         const std::int64_t delay = component.GetInitialDelay();
         AudioBuffer* result = running;
@@ -423,7 +422,8 @@ void AudioRenderTrack::RampGate(dsp::GainTransition& ioGate, std::int64_t inPosi
 void AudioRenderTrack::SendMissingSilence(Chain& ioChain, std::int64_t inCount) {
     AudioBuffer& silence = ioChain.buffers->spare[1];
     bool isCleared = false;
-    for (const Stage& stage : ioChain.stages | kRunning) {
+    for (const Stage& stage : ioChain.stages) {
+        if (!stage.running) continue;
         if (!stage.output || stage.isWritten) continue;
         if (!std::exchange(isCleared, true)) {
             silence.SetDataSize(inCount);
@@ -434,7 +434,8 @@ void AudioRenderTrack::SendMissingSilence(Chain& ioChain, std::int64_t inCount) 
 }
 
 void AudioRenderTrack::FeedSideChains(Chain& ioChain, std::int64_t inCount) {
-    for (Stage& stage : ioChain.stages | kRunning) {
+    for (Stage& stage : ioChain.stages) {
+        if (!stage.running) continue;
         SideChainInput* const receiver = stage.sideChain ? stage.sideChain->GetSideChain() : nullptr;
         if (!receiver) continue;
         AudioBufferCache* line = nullptr;
@@ -458,7 +459,8 @@ void AudioRenderTrack::SilenceRegionInBuffer(AudioBuffer* ioBuffer, std::int64_t
 void AudioRenderTrack::FollowRun() {
     const RenderRun& run = Render_GetRun();
     const bool turns = run.GetSpeed() >= 0.0f;  // backwards, effects that are ahead go on before the start
-    for (const Stage& stage : mChain.Get()->stages | kRunning) {
+    for (const Stage& stage : mChain.Get()->stages) {
+        if (!stage.running) continue;
         stage.component->SetEndOffset(turns ? run.GetEnd() : RenderRun::kFarAway);
         stage.component->SetLoopBackTo(turns ? run.GetLoopBackTo() : -RenderRun::kFarAway);
         stage.component->SetProcessingRegion(run.processing.start, run.processing.end);
@@ -473,7 +475,8 @@ void AudioRenderTrack::UpdateAutomation(std::int64_t inPosition) {
 }
 
 void AudioRenderTrack::PositionJumped(std::int64_t inStart, std::int64_t inEnd) {
-    for (const Stage& stage : mChain.Get()->stages | kRunning) stage.component->PositionJumped(inStart, inEnd);
+    for (const Stage& stage : mChain.Get()->stages)
+        if (stage.running) stage.component->PositionJumped(inStart, inEnd);
 }
 
 void AudioRenderTrack::ResetMeter(float inSpeed) {
@@ -484,7 +487,8 @@ void AudioRenderTrack::ResetMeter(float inSpeed) {
 
 void AudioRenderTrack::SetTrackFreeze(Freeze inFreeze) {
     mFreezeRender = inFreeze;
-    for (const Stage& stage : mChain.Get()->stages | kRunning) ApplyFreeze(inFreeze, *stage.component);
+    for (const Stage& stage : mChain.Get()->stages)
+        if (stage.running) ApplyFreeze(inFreeze, *stage.component);
 }
 
 void AudioRenderTrack::ApplyFreeze(Freeze inFreeze, AudioComponent& ioComponent) {

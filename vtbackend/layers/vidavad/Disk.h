@@ -46,7 +46,7 @@ public:
     static bool IsAny();  // on this thread
     /// For who has another thread ask the disk, and waits for that.
     static void Check() {
-        if (IsAny() && sBreach) sBreach();
+        if (const auto breach = sBreach.load(); breach && IsAny()) breach();
     }
     /// For tests: called on the thread that breaks it.
     static void SetBreach(void (*inBreach)()) { sBreach = inBreach; }
