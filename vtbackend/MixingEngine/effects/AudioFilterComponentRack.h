@@ -80,6 +80,7 @@ public:
 
     // Slots
     void SetSlotEffect(std::uint32_t inSlot, const vidavad::UTF16String& inEffectID, bool inPower, void* inUserData);
+    /// An effect of the host's own has a maker in the AudioFilterFactory: mixdowns render copies, and fail without one.
     void SetSlotInfo(std::uint32_t inSlot, const SlotInfo& inInfo, bool inWake, void* inUserData);
     void SetSlotInfos(const SlotMap& inSlots);
     void RemoveSlotEffect(std::uint32_t inSlot, void* inUserData, bool inBypassIfEmpty);
