@@ -5,6 +5,7 @@
 #include <iterator>
 #include <random>
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -25,6 +26,13 @@ void Put(std::string& ioFile, std::int64_t inPosition, const char* inBytes, std:
     std::copy_n(inBytes, inCount, ioFile.begin() + inPosition);
 }
 
+std::int64_t GetBirth(int inFolder, const char* inPath) {
+    struct statx status {};
+    const int flags = AT_SYMLINK_NOFOLLOW | (*inPath ? 0 : AT_EMPTY_PATH);
+    if (::statx(inFolder, inPath, flags, STATX_BTIME, &status) != 0) return 0;
+    return status.stx_btime.tv_sec * std::int64_t{1'000'000'000} + status.stx_btime.tv_nsec;
+}
+
 }  // namespace
 
 DiskJournal::DiskJournal(const fs::path& inFolder) : mFolder(inFolder) {
@@ -41,7 +49,8 @@ void DiskJournal::TakeSnapshot() {
         if (entry.is_directory()) mSubfolders.push_back(entry.path());
         struct stat status {};
         if (!entry.is_regular_file() || ::stat(entry.path().c_str(), &status) != 0) continue;
-        const FileNumber file = Notice({status.st_dev, status.st_ino}, entry.path(), true);
+        const FileNumber file =
+            Notice({status.st_dev, status.st_ino, GetBirth(AT_FDCWD, entry.path().c_str())}, entry.path(), true);
         mChanges.push_back({.kind = Change::kSyncFile, .file = file, .position = std::ssize(mChanges)});
         mChanges.push_back({.kind = Change::kSyncFolder,
                             .path = entry.path().parent_path().string(),
@@ -71,7 +80,7 @@ void DiskJournal::NoticeContents(FileNumber inFile, const std::string& inPath) {
 DiskJournal::FileNumber DiskJournal::FindFile(int inDescriptor) {
     struct stat status {};
     if (::fstat(inDescriptor, &status) != 0 || !S_ISREG(status.st_mode)) return 0;
-    const Identity identity{status.st_dev, status.st_ino};
+    const Identity identity{status.st_dev, status.st_ino, GetBirth(inDescriptor, "")};
     const auto known = mFiles.find(identity);
     if (known != mFiles.end()) return known->second;
     std::error_code error;
@@ -85,7 +94,7 @@ int DiskJournal::Create(const char* inPath, int inFlags, mode_t inRights) {
     const bool isNew = ::lstat(inPath, &status) != 0;
     const int descriptor = Disk::Create(inPath, inFlags, inRights);
     if (descriptor >= 0 && isNew && ::fstat(descriptor, &status) == 0)
-        Notice({status.st_dev, status.st_ino}, inPath, false);
+        Notice({status.st_dev, status.st_ino, GetBirth(descriptor, "")}, inPath, false);
     return descriptor;
 }
 
@@ -141,9 +150,10 @@ int DiskJournal::Remove(const char* inPath) {
     const std::lock_guard lock(mMutex);
     struct stat status {};
     const bool isThere = ::lstat(inPath, &status) == 0;
+    const std::int64_t birth = GetBirth(AT_FDCWD, inPath);
     const int result = Disk::Remove(inPath);
     if (result == 0 && IsInside(inPath)) {
-        if (isThere) mFiles.erase({status.st_dev, status.st_ino});
+        if (isThere) mFiles.erase({status.st_dev, status.st_ino, birth});
         mChanges.push_back({.kind = Change::kRemove, .path = inPath});
     }
     return result;

@@ -66,6 +66,7 @@ private:
     class Remains;
     struct Identity {
         std::uint64_t device, number;
+        std::int64_t birth;  // the system gives numbers again
         auto operator<=>(const Identity&) const = default;
     };
 

@@ -15,7 +15,7 @@ namespace test {
 
 OpenedMedia Open(FerroHost& ioHost, const std::u16string& inPath, bool inInPlace) {
     FerroFileWrapper file;
-    EXPECT_TRUE(ioHost.OpenFile(inPath, file));
+    EXPECT_TRUE(ioHost.OpenFile(inPath, file)) << vidavad::utility::UTF16to8(file.GetErrorInfo().GetErrorText());
     OpenedMedia opened;
     file.GetSettings(opened.settings);
     opened.settings->KeepMetadata();

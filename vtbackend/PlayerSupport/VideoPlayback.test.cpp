@@ -267,9 +267,10 @@ TEST_F(VideoPlaybackThreads, AShownPictureStaysAsLongAsSomebodyShowsIt) {
     EXPECT_EQ(VideoReader::GetNumber(*shown), 1);
     player->StopSynchronous(true, true);
 
-    // So do single ones, also while the file is so slow that the next are asked for before the first is there. They lie
-    // far from those that are still read ahead.
+    // So do single ones, also while the file is so slow that the next are asked for before the first is there. Nothing
+    // plays there: a stop takes back what is still to be read, and may do so a moment later.
     constexpr int kFirst = 500;
+    LoadFilm(MakeVideoFormat());
     reader->isAsync = true;
     std::map<int, boost::shared_ptr<zedevirav::VideoFrameData>> pictures;
     const auto ask = [&](int inFrame) {
