@@ -78,11 +78,10 @@ AsyncOperationError CreateEffectRefusedError(const vidavad::UTF16String& inEffec
 }
 
 AsyncOperationError CreateEffectMissingError(const vidavad::UTF16String& inEffect) {
-    return {
-        AsyncOperationError::kGenericFailure,
-        vidavad::ZString("$$$/VtBackEnd/AsyncOperation/EffectMissingError=The effect \"@0\" could not be copied, so "
-                         "it would be missing in the result.",
-                         inEffect)};
+    return {AsyncOperationError::kGenericFailure,
+            vidavad::ZString("$$$/VtBackEnd/AsyncOperation/EffectMissingError=The effect \"@0\" is not available, so "
+                             "it would be missing in the result.",
+                             inEffect)};
 }
 
 AsyncOperationError CreateSampleRateError(int inSource, int inTarget) {

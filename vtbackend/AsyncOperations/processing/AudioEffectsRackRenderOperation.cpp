@@ -8,11 +8,13 @@ namespace vtb {
 
 void AudioEffectsRackRenderOperation::TakeComponents(AudioSourceSequence& ioSnapshot) {
     DocumentRenderOperation::TakeComponents(ioSnapshot);
-    AudioFilterComponentRack::ComponentList effects;
-    ioSnapshot.GetAudioFilterComponentRack()->GetComponents(effects);
-    for (const AudioComponent::Ptr& component : effects) {
-        const auto effect = boost::dynamic_pointer_cast<AudioFilterComponent>(component);
-        if (effect && effect->IsFilterRefused() && !effect->GetBypass())
+    AudioFilterComponentRack::SlotMap slots;
+    ioSnapshot.GetAudioFilterComponentRack()->GetSlotInfos(slots);
+    for (const auto& [slot, info] : slots) {
+        const auto effect = info.component && info.power ? info.component->GetAudioFilter() : nullptr;
+        if (!effect) continue;
+        if (effect->IsProxy()) throw AsyncOperationException(CreateEffectMissingError(effect->GetDisplayName()));
+        if (info.component->IsFilterRefused())
             throw AsyncOperationException(CreateEffectRefusedError(effect->GetDisplayName()));
     }
 }

@@ -5,7 +5,7 @@
 namespace vtb {
 
 /// Applies the document's effects rack, as it is set when the operation starts. Fails when one of the effects that are
-/// switched on does not take the document's channels.
+/// switched on is not installed, or does not take the document's channels.
 class AudioEffectsRackRenderOperation : public DocumentRenderOperation {
 public:
     using DocumentRenderOperation::DocumentRenderOperation;

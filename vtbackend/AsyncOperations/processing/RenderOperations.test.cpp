@@ -19,6 +19,7 @@
 #include "vtbackend/AsyncOperations/processing/ReverseRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/SpecEditRenderOperation.h"
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
+#include "vtbackend/layers/lumaudiofilterhost/AudioFilterProxy.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
 #include "vtbackend/layers/vtc/LinearPhaseFilter.h"
 #include "vtbackend/layers/vtc/OfflineBlockEffect.h"
@@ -412,6 +413,24 @@ TEST_F(RenderOperations, AnEffectThatCannotServeTheDocumentFailsWithAReason) {
     EXPECT_EQ(applyRack(), std::pair(AsyncOperation::Failed, false));
     rack->SetSlotPower(0, false);
     EXPECT_EQ(applyRack(), std::pair(AsyncOperation::Completed, true));
+}
+
+TEST_F(RenderOperations, ARackWithAnEffectThatIsNotInstalledFailsWithItsName) {
+    const Document document = MakeDocumentWithRack();
+    const auto rack = document->GetAudioFilterComponentRack();
+    const std::uint32_t slot = rack->GetNextFreeSlot(0);
+    const AudioFilterComponent::Ptr missing(new AudioFilterComponent(document->GetAudioFormat()));
+    missing->SetVtComponent(new lumaudiofilterhost::AudioFilterProxy(u"Test.Missing", u"Old Reverb", 0, false));
+    rack->SetSlotInfo(slot, {missing, true}, false, nullptr);
+    for (const bool isOn : {true, false}) {
+        rack->SetSlotPower(slot, isOn);
+        const Operation operation(
+            new AudioEffectsRackRenderOperation(u"", u"", document, GetChannels(document, {0, 1}), kStart, kCount));
+        operation->ProcessStart(true);
+        EXPECT_EQ(operation->GetOperationStatus(), isOn ? AsyncOperation::Failed : AsyncOperation::Completed);
+        const auto text = operation->GetOperationError().GetErrorText();
+        EXPECT_EQ(text.find(u"Old Reverb") != text.npos, isOn);
+    }
 }
 
 TEST_F(RenderOperations, OnlyTheSelectedFrequenciesChange) {
