@@ -322,9 +322,12 @@ void AudioFilterComponentRack::UpdateGroupControlBypass() {
     if (mGroup->GetGroupControlBypass() != mSlots.empty()) mGroup->SetGroupControlBypass(mSlots.empty());
 }
 
+/// One that nobody could wake stays awake.
 void AudioFilterComponentRack::TurnIntoZombie(AudioFilterComponent& ioComponent) {
     const FilterPtr effect = ioComponent.GetAudioFilter();
-    if (effect && !effect->IsProxy()) ioComponent.SetVtComponent(new AudioFilterProxy(effect));
+    if (!effect || effect->IsProxy()) return;
+    if (lumaudiofilterhost::AudioFilterFactory::GetInstance().CanCreate(effect->GetID()))
+        ioComponent.SetVtComponent(new AudioFilterProxy(effect));
 }
 
 void AudioFilterComponentRack::WakeZombie(AudioFilterComponent& ioComponent) {

@@ -303,6 +303,26 @@ TEST_F(PlayingRack, AnEffectPutBackBeforeTheNextBlockPlaysOn) {
     EXPECT_FLOAT_EQ(Render(), 0.05f);
 }
 
+/// The host's own, which has told nobody how to make another one.
+class OnlyOne : public TestFilter {
+public:
+    UTF16String GetID() const override { return u"Test.OnlyOne"; }
+};
+
+TEST_F(PlayingRack, AnEffectThatNobodyCanMakeAgainComesBackWithUndo) {
+    const AudioFilterComponent::Ptr component(new AudioFilterComponent(kStereo));
+    component->SetVtComponent(new OnlyOne);
+    component->SetParam(0, 0.25f);
+    mRack->SetSlotInfo(0, {component, true}, false, nullptr);
+    EXPECT_FLOAT_EQ(Render(), 0.25f);
+    const auto info = mRack->GetSlotInfo(0);
+    mRack->RemoveSlotEffect(0, nullptr, false);
+    EXPECT_EQ(Render(), 1.0f);
+    Pump();
+    mRack->SetSlotInfo(0, info, true, nullptr);
+    EXPECT_FLOAT_EQ(Render(), 0.25f);
+}
+
 TEST_F(PlayingRack, AnEffectMovedToAnotherRackWorksThere) {
     for (const bool isPlaying : {false, true})
         for (const bool insertsFirst : {false, true}) {

@@ -25,6 +25,11 @@ boost::intrusive_ptr<AudioFilter> AudioFilterFactory::CreateAudioFilter(const vi
     return maker();
 }
 
+bool AudioFilterFactory::CanCreate(const vidavad::UTF16String& inID) {
+    const std::lock_guard lock(mMutex);
+    return mMakers.contains(inID);
+}
+
 void AudioFilterFactory::Register(const vidavad::UTF16String& inID, const vidavad::UTF16String& inName, Maker inMaker) {
     std::lock_guard lock(mMutex);
     auto& descriptors = AudioFilterDescriptorManager::GetList().mDescriptors;

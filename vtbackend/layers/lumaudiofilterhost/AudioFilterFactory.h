@@ -15,6 +15,7 @@ class AudioFilterFactory {  // any thread
 public:
     static AudioFilterFactory& GetInstance();
     boost::intrusive_ptr<AudioFilter> CreateAudioFilter(const vidavad::UTF16String& inID);  // null when unknown
+    bool CanCreate(const vidavad::UTF16String& inID);
     using Maker = boost::function<boost::intrusive_ptr<AudioFilter>()>;
     void Register(const vidavad::UTF16String& inID, const vidavad::UTF16String& inName, Maker);  // null maker removes
 
