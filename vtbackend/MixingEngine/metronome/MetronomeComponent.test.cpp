@@ -206,8 +206,7 @@ TEST_F(Metronome, SoundsAtOtherRatesAsAConvertedDocumentDoes) {
             const MetronomeSoundClip& clip = *set.at(kMetronomeBeatType_Bar);
             const std::vector<float> expected = Convert(native, rate);
             ASSERT_EQ(clip.GetDuration(), static_cast<std::int64_t>(expected.size())) << type << " at " << rate;
-            // How a sound begins at a low rate, they see a little differently.
-            for (auto i = static_cast<std::size_t>(rate) / 200; i < expected.size(); ++i)
+            for (std::size_t i = 0; i < expected.size(); ++i)
                 ASSERT_NEAR(clip.GetSamples()[i], expected[i], 1e-3) << type << " at " << rate << ", " << i;
         }
     }

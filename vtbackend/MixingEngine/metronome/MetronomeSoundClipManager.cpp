@@ -3,7 +3,6 @@
 #include "vtbackend/layers/dsp/Filtering.h"
 #include "vtbackend/layers/vidavad/LibraryFiles.h"
 
-#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -11,37 +10,18 @@ namespace vtb {
 
 namespace {
 
-/// Steeper at the edge of the band than the resampler's own.
-dsp::FFTFilt MakeAntiAliasFilter(double inCutoff) {
-    dsp::FFTFilt filter;
-    filter.SetNoiseFloor(150);
-    filter.SetFilterOrder(5120);
-    filter.SetLowPassCutoff(inCutoff);
-    filter.Initialize();
-    return filter;
-}
-
 /// Null when there is nothing to convert, or no such rate.
 MetronomeSoundClip::Ptr ConvertClip(const MetronomeSoundClip& inClip, std::int32_t inSampleRate) {
     dsp::Resample resampler;
     resampler.SetSampleRates(MetronomeSoundClip::kSampleRate, inSampleRate);
     if (inClip.GetDuration() == 0 || !resampler.Initialize()) return {};
     const double ratio = static_cast<double>(inSampleRate) / MetronomeSoundClip::kSampleRate;
-    dsp::FFTFilt filter = MakeAntiAliasFilter(0.5 * std::min(ratio, 1 / ratio));
-    const auto applyFilter = [&](std::vector<float>& ioSamples) {
-        filter.Process(ioSamples.data(), ioSamples.data(), static_cast<std::int32_t>(ioSamples.size()));
-    };
-
-    // The filter works at the higher of the two rates. Silence follows the clip until its end has come out.
+    // Silence follows the clip until its end has come out.
     std::vector<float> samples(inClip.GetSamples(), inClip.GetSamples() + inClip.GetDuration());
-    samples.resize(samples.size() + static_cast<std::size_t>(resampler.GetLatency() / ratio) + filter.GetLatency() + 2);
-    if (ratio < 1) applyFilter(samples);
-    const std::int32_t skipped = ratio < 1 ? filter.GetLatency() : 0;
-    const std::int32_t count = static_cast<std::int32_t>(samples.size()) - skipped;
-    std::vector<float> converted(resampler.GetOutputBufferSize(static_cast<std::uint32_t>(count)));
-    resampler.Process(samples.data() + skipped, converted.data(), count);
-    if (ratio > 1) applyFilter(converted);
-    return new MetronomeSoundClip(converted.data() + resampler.GetLatency() + (ratio > 1 ? filter.GetLatency() : 0),
+    samples.resize(samples.size() + static_cast<std::size_t>(resampler.GetLatency() / ratio) + 2);
+    std::vector<float> converted(resampler.GetOutputBufferSize(static_cast<std::uint32_t>(samples.size())));
+    resampler.Process(samples.data(), converted.data(), static_cast<std::int32_t>(samples.size()));
+    return new MetronomeSoundClip(converted.data() + resampler.GetLatency(),
                                   std::llround(static_cast<double>(inClip.GetDuration()) * ratio));
 }
 
