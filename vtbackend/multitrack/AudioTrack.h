@@ -176,7 +176,6 @@ private:
     void CheckRemovePanEditParameters(std::uint64_t inOldChannelCount, std::uint64_t inNewChannelCount,
                                       ComponentSlot inSlot);
     void SetRack(const boost::intrusive_ptr<AudioFilterComponentRack>& inRack);
-    void OnEffectsRackDirtyStateChanged(bool inDirty);
     static bool IsSend(std::int32_t inIndex) { return inIndex >= 0 && inIndex < kSendCount; }
     static void NameSideChain(AudioComponent* inEffect, const vidavad::UTF16String& inName);
     void CopySend(std::int32_t inIndex, const AudioTrack& inSource);

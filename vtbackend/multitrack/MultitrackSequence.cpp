@@ -151,20 +151,19 @@ void MultitrackSequence::UpdateDuration(bool inNotify) {
         return;
     }
     mDurationUpdatePendingNotify = false;
-    const std::int64_t oldDuration = mDuration;
-    const std::int64_t oldContent = mContentDuration;
     std::int64_t content = GetVideoDuration();
     for (const auto& track : GetAudioClipTracks()) content = std::max(content, track->GetDuration());
+    const Lengths old = mToldLengths.value_or(Lengths{mDuration, mContentDuration});
     mContentDuration = content;
-    if (inNotify && content != oldContent) mContentDurationChanged(oldContent, content);
-    if (content <= oldDuration) return;
-
-    const std::int64_t newDuration = ExtendDuration(content, mSampleRate);
-    mDuration = newDuration;
+    if (content > mDuration) mDuration = ExtendDuration(content, mSampleRate);
+    mToldLengths = inNotify ? std::nullopt : std::optional(old);
     if (!inNotify) return;
-    mAudioChanges.Note({0, oldDuration, newDuration});
+    const std::int64_t duration = mDuration;
+    if (content != old.content) mContentDurationChanged(old.content, content);
+    if (duration <= old.duration) return;
+    mAudioChanges.Note({0, old.duration, duration});
     mAudioChanges.Tell(this);
-    mDurationChanged(oldDuration, newDuration);
+    mDurationChanged(old.duration, duration);
 }
 
 std::int64_t MultitrackSequence::GetValidContentDuration() const {

@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -273,6 +274,10 @@ private:
     boost::intrusive_ptr<VideoTrackGroup> mVideoTrackGroup;
     Ptr mCopyToRender;                              ///< of a merge; else null
     std::atomic<std::int64_t> mContentDuration{0};  ///< the clock of a player asks for it
+    struct Lengths {
+        std::int64_t duration, content;
+    };
+    std::optional<Lengths> mToldLengths;  ///< when nobody has heard of the present ones
     bool mDurationUpdatesSuspended = false;
     bool mDurationUpdatePendingNotify = false;
 

@@ -9,6 +9,7 @@
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 #include "vtbackend/multitrack/AudioClip.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
+#include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/BusTrack.h"
 #include "vtbackend/multitrack/ClipMove.h"
@@ -129,6 +130,23 @@ TEST(MultitrackDocument, UpdatesItsLengthOnceAfterManyEdits) {
     document->SuspendUpdateDurationCalls(false);
     EXPECT_EQ(updates, 1);
     EXPECT_EQ(document->GetContentDuration(), 200);
+}
+
+/// Players follow its length, and would end too early.
+TEST(MultitrackDocument, TellsWhatHasGrownSilentlyWithTheNextEdit) {
+    const auto document = MakeDocument();
+    const auto track = AddClipTrack(*document);
+    using Change = std::pair<std::int64_t, std::int64_t>;
+    std::vector<Change> content, whole;
+    document->ConnectContentDurationChanged([&](auto inOld, auto inNew) { content.emplace_back(inOld, inNew); });
+    document->ConnectDurationChanged([&](auto inOld, auto inNew) { whole.emplace_back(inOld, inNew); });
+    const std::int64_t before = document->GetDuration();
+    document->AddAudioSourceSequenceClip(
+        AudioSourceSequenceClip::CreateOffline(0, 2 * before, 0, document->GetAudioFormat()), track, false, true);
+    EXPECT_TRUE(content.empty() && whole.empty());
+    document->AddAudioClip(MakeClip(0, 10), track);
+    EXPECT_EQ(content, std::vector{Change(0, 2 * before)});
+    EXPECT_EQ(whole, std::vector{Change(before, document->GetDuration())});
 }
 
 TEST(MultitrackDocument, GivesEachTrackAnIdOfItsOwn) {
