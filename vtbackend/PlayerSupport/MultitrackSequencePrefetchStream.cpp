@@ -148,8 +148,7 @@ void MultitrackSequencePrefetchStream::OnClipsMoved(const std::vector<ClipMove::
         const auto found = mQueues.find(clip);
         if (found == mQueues.end() || (track && track->GetPreRenderedFile())) others.insert(move->clip);
         if (found == mQueues.end()) continue;
-        const Place place = GetPlace(*clip);
-        if (std::exchange(found->second->place, place) != place) ReadAnew(*found->second);
+        if (found->second->place != GetPlace(*clip)) ReadAnew(*found->second);
     }
     UpdateQueues(std::move(others));
 }
@@ -273,9 +272,10 @@ void MultitrackSequencePrefetchStream::ReadAnew(const Track* inTrack) {
 }
 
 /// The clip has changed.
-void MultitrackSequencePrefetchStream::ReadAnew(const Queue& inQueue) {
-    MoveSource(*inQueue.entry, inQueue.clip->GetStartTime(), inQueue.clip->GetEndTime());
-    inQueue.entry->GetStreamQueue()->Flush();
+void MultitrackSequencePrefetchStream::ReadAnew(Queue& ioQueue) {
+    ioQueue.place = GetPlace(*ioQueue.clip);
+    MoveSource(*ioQueue.entry, ioQueue.clip->GetStartTime(), ioQueue.clip->GetEndTime());
+    ioQueue.entry->GetStreamQueue()->Flush();
 }
 
 /// Between two blocks. False: somebody is using the set at this moment.

@@ -69,7 +69,7 @@ private:
     QueuePtr CreateQueue(const AudioClipPtr& inClip);
     QueuePtr CreateQueue(const AudioClipTrackPtr& inTrack) const;
     void ReadAnew(const Track* inTrack);
-    void ReadAnew(const Queue& inQueue);
+    void ReadAnew(Queue& ioQueue);
     bool Install(Update& ioUpdate);
 
     const DocumentPtr mDocument;

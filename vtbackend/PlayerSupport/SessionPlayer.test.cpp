@@ -505,6 +505,20 @@ TEST_F(SessionPlayerThreads, AClipThatWasTrimmedBeforePlaybackCameNearIsHeardWho
     }
 }
 
+/// The host had shortened it by itself, and takes that back with a batch.
+TEST_F(SessionPlayerThreads, AClipThatGetsItsOldLengthBackIsHeardWhole) {
+    const TrackPtr track = AddTrack();
+    const ClipPtr clip = AddClip(track, 0, 4 * kFrame);
+    UseSession();
+    player->Play();
+    ExpectSession(5000);
+    clip->TrimEnd(-3 * kFrame);
+    const ClipMove::Ptr trim(new ClipMove(clip, track));
+    trim->destEnd = 4 * kFrame;
+    session->TrimClips({trim});
+    ExpectSession(4 * kFrame);
+}
+
 /// Their first samples and their last ones lie anywhere in what is read ahead at a time.
 TEST_F(SessionPlayerThreads, BackwardsEveryClipIsHeardToo) {
     for (const std::int64_t start : {kFrame + 100, kFrame + 30000, 2 * kFrame - 50, 3 * kFrame})
