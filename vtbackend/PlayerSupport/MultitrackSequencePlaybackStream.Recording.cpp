@@ -185,7 +185,10 @@ bool MultitrackSequencePlaybackStream::HasRoomForRecording(std::int64_t inCount)
 
 void MultitrackSequencePlaybackStream::PunchInRecordingStreamForClip(const AudioClipTrackPtr& inTrack,
                                                                      const ClipPtr& inClip) {
-    if (!IsRecording() || !inTrack->IsArmedForRecord()) return;
+    const auto records = [&](const auto& inStream) {
+        return inStream->GetClip() == inClip && !inStream->IsPunchedOut();
+    };
+    if (!IsRecording() || !inTrack->IsArmedForRecord() || std::ranges::any_of(mRecordingStreams, records)) return;
     const RecordingStreamPtr stream = PrepareClipForRecord(*inTrack, inClip);
     stream->Record();
     GetMessageQueue()->Post(stream->CreateRecordMessage());

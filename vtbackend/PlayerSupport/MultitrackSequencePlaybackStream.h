@@ -70,7 +70,7 @@ public:
     bool HasRoomForRecording(std::int64_t inCount) const override;
     void PassThroughRecordingFinishedGate(boost::intrusive_ptr<zedevirav::RealtimeMessageQueue> inQueue) override;
     void SetInputMonitoring(bool inMonitoring) override;
-    /// Nothing happens unless the session records, and the track is armed.
+    /// Nothing happens unless the session records, the track is armed, and the clip doesn't record yet.
     void PunchInRecordingStreamForClip(const AudioClipTrackPtr& inTrack, const ClipPtr& inClip);
     void PunchOutRecordingStreamForClip(const ClipPtr& inClip);
 

@@ -110,6 +110,19 @@ TEST_F(SessionRecordingThreads, AClipBeginsWhereItIsPunchedInWhilePlaybackGoesOn
     ExpectInput(*right, input[1], 35000);
 }
 
+TEST_F(SessionRecordingThreads, WhoPunchesIntoAClipThatRecordsLeavesItsTakeAlone) {
+    const TrackPtr track = AddArmedTrack(2);
+    const ClipPtr clip = AddArmedClip(track, 0);
+    UseSession();
+    const Channels input{MakeNoise(100000, 71), MakeNoise(100000, 72)};
+    player->Record();
+    Feed(input, 10000);
+    Stream().PunchInRecordingStreamForClip(track, clip);
+    Feed(input, 20000);
+    player->StopSynchronous(true, true);
+    ExpectInput(*clip, input[0], 29000);
+}
+
 /// It shares its input with one that needs a single channel.
 TEST_F(SessionRecordingThreads, AStereoTrackMayComeWhileAMonoSessionPlays) {
     const auto mono = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000),
