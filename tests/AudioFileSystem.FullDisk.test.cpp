@@ -6,11 +6,13 @@
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/vidavad/PropList.h"
+#include "vtbackend/layers/vidavad/WorkMark.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -172,6 +174,41 @@ TEST(FullDisk, AFileInPlaceTakesMoreAfterItsEndCouldNotBeWritten) {
     std::vector<float> read(2 * frames);
     EXPECT_TRUE(file->ReadChannels(0, 2 * frames, {read.data()}, 0, 0));
     EXPECT_EQ(read, std::vector<float>(2 * frames, 0.5f));
+}
+
+/// While it is written nobody can save a title into it.
+TEST(FullDisk, ATakeThatEndedOnItIsWholeAndFreeOnceThereIsRoom) {
+    const std::uint32_t block = vtb::perf::GetAFSBlockSize();
+    const std::int64_t frames = 3 * block / sizeof(float);
+    for (const bool isPartMoved : {false, true}) {
+        SCOPED_TRACE(isPartMoved);
+        test::ManualClock clock;
+        const test::AudioStore store;
+        const std::u16string path = store.Folder() / "take.wav";
+        const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+        std::vector<float> audio(static_cast<std::size_t>(frames)), read(audio.size());
+        for (std::size_t i = 0; i < audio.size(); ++i) audio[i] = static_cast<float>(i);
+        const auto take = AudioFileSystem::AudioFileOpenWave(path, format, false);
+        take->SetIsHighPriorityWrite(true);
+        ASSERT_TRUE(take->WriteChannels(0, frames, {audio.data()}, 0, 0));
+        const vidavad::filesupport::File file(path);
+        {
+            const test::FullDisk disk(isPartMoved ? block : 0);  // for each file, so one block finds room elsewhere
+            take->EndWrite(true);
+            EXPECT_TRUE(vidavad::filesupport::WorkMark::IsOn(file));
+        }
+        while (vidavad::filesupport::WorkMark::IsOn(file)) {
+            clock.Advance(std::chrono::seconds(1));
+            std::this_thread::yield();
+        }
+        EXPECT_TRUE(take->ReadChannels(0, frames, {read.data()}, 0, 0));
+        EXPECT_EQ(read, audio);
+        EXPECT_EQ(take->GetVirtualFilename(), isPartMoved ? u"" : path);  // nobody may take a part for all of it
+        const auto other = AudioFileSystem::AudioFileOpenWave(path, format, true);
+        ASSERT_EQ(other->GetSampleCount(), frames);
+        EXPECT_TRUE(other->ReadChannels(0, frames, {read.data()}, 0, 0));
+        EXPECT_EQ(read == audio, !isPartMoved);
+    }
 }
 
 /// As on a drive whose files can't be longer than 4 GB, or with a quota.

@@ -439,6 +439,17 @@ void AudioFileSystem::KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath
         if (const SourceFile file = source->GetFile(); file.Is(before)) FlushByFilenameImpl(file.name);
 }
 
+/// Those that ended on a full disk. It may have room by then.
+void AudioFileSystem::EndTakesLater() {
+    constexpr std::uint32_t kDelayInMilliseconds = 1000;
+    const auto endTakes = [this] {
+        const Patience patience;
+        const auto owesEnd = [](const VirtualAudioFile& inFile) { return inFile.mOwesEndOfTake.load(); };
+        for (const FilePtr& file : FindOpenFiles(owesEnd)) file->EndWrite(true);
+    };
+    mSyncThreads->CallAsynchronously(endTakes, kDelayInMilliseconds);
+}
+
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {
     const std::lock_guard fileLock(inFile->mMutex);
     std::vector<BlockIndex> blocks = inFile->ExchangeBlocks({});

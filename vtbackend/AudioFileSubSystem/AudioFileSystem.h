@@ -273,6 +273,7 @@ private:
     FilePtr AudioFileOpenWaveImpl(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat,
                                   bool inExisting);
     void KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath);
+    void EndTakesLater();
     FilePtr AddToOpenFiles(FilePtr inFile);
     /// inMatches must not take a file's lock.
     template <class Predicate>

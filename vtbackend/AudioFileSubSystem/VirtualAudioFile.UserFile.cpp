@@ -32,17 +32,21 @@ void VirtualAudioFile::ExtendUserFile(const VirtualAudioBlock& inBlock, std::uin
 bool VirtualAudioFile::MoveFailedBlocks() {
     if (!mIsUserFileWritten || mUserFile == kNoSource) return false;
     const bool isStillWritten = GetDirectTarget() != kNoSource;
-    if (isStillWritten && !mIsHighPriorityWrite) return false;
+    if (isStillWritten && !mIsHighPriorityWrite && !mOwesEndOfTake) return false;
+    bool isAnyMoved = false, isAnyLeft = false;
     for (const BlockIndex index : mBlocks) {
         const VirtualAudioBlock& block = *GetRecord(index);
         const bool isUnwritten = !block.Is(kBlock_Null) && mCache->IsDirty(block.sourceBlock, block.sourceIndex);
-        if (isUnwritten && mSystem->FindSourceInPlace(index) && !MoveBlock(index)) return false;
+        if (!isUnwritten || !mSystem->FindSourceInPlace(index)) continue;
+        isAnyLeft = !MoveBlock(index);
+        if (isAnyLeft) break;
+        isAnyMoved = true;
     }
-    if (isStillWritten) LeaveUserFile();
-    return true;
+    if (isStillWritten && isAnyMoved) LeaveUserFile();
+    return !isAnyLeft;
 }
 
-/// It has the beginning of the recording, and nobody may take it for all of it.
+/// It has a part of the recording, and nobody may take it for all of it.
 void VirtualAudioFile::LeaveUserFile() {
     EndUserFile(true);
     if (GetVirtualFilename().empty()) return;

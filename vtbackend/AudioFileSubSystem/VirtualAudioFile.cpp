@@ -564,11 +564,13 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
 
 void VirtualAudioFile::EndWrite(bool inCommit) {
     const std::lock_guard lock(mMutex);
-    const bool isTake = mIsHighPriorityWrite && GetDirectTarget() != kNoSource;
+    const bool isTake = (mIsHighPriorityWrite || mOwesEndOfTake) && GetDirectTarget() != kNoSource;
     if (isTake && !mCache->FlushDirtyBlocks()) MoveFailedBlocks();
     mIsHighPriorityWrite = false;
     NoteChange();
     if (mUserFile != kNoSource) EndUserFile(inCommit);
+    mOwesEndOfTake = isTake && GetDirectTarget() != kNoSource;
+    if (mOwesEndOfTake) mSystem->EndTakesLater();
 }
 
 bool VirtualAudioFile::FlushWrittenDataToDisk() {

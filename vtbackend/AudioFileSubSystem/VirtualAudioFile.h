@@ -255,6 +255,7 @@ private:
     bool mIsUserFileWritten = false;                // new audio goes there too, as long as it has a writer
     std::atomic<bool> mIsHighPriorityWrite{false};
     std::atomic<bool> mIsQuiet{false};
+    std::atomic<bool> mOwesEndOfTake{false};     // no disk has taken all of it yet, so the user's file is still written
     bool mLacksRoom = false;                     // and listeners have heard of it
     bool mIsRestored = false;                    // its audio comes from before a crash
     mutable std::atomic<bool> mIsStored{false};  // its serialised form has been asked for
