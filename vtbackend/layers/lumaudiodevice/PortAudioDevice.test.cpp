@@ -113,6 +113,33 @@ TEST_F(HardwareDevice, PlaysAndRecordsWithoutGaps) {
     EXPECT_GT(goesOn(heard, 1), kSurelyThere);
 }
 
+/// At the document's rate one of its cycles lasts longer than the engine's may.
+TEST_F(HardwareDevice, OneThatOnlyRecordsLosesNothingHoweverLongItsCycles) {
+    constexpr std::size_t kEnough = 300000;
+    constexpr float kRatio = 4.0f, kStep = 1.0f / (1 << 20) / kRatio;  // of the input, at the document's rate
+    SetDeviceChangedFunction([](bool) { SetRenderSampleRate(kRatio * 48000.0f); });  // before the first cycle
+    std::atomic<bool> isThere{false};
+    vidavad::threads::Gate end(false);
+    Samples heard;
+    SetCycleFunction([&](std::uint32_t inSamples) {
+        if (isThere) end.PassThrough(-1);
+        const auto in = GetCurrentStream(true);
+        heard.resize(heard.size() + inSamples);
+        in->ReadChannel(0, heard.data() + heard.size() - inSamples, inSamples);
+        in->Advance(inSamples);
+        isThere = heard.size() > kEnough;
+    });
+    ASSERT_TRUE(UseHardwareDevice({.input = HardwareDeviceOptions::kDefault,
+                                   .output = HardwareDeviceOptions::kNone,
+                                   .sampleRate = 48000.0f,
+                                   .cycleLength = 4096}));
+    while (!isThere) std::this_thread::yield();
+    SetDeviceChangedFunction({});
+    end.Open();
+    UseNoDevice();
+    for (std::size_t i = kEnough / 10; i < kEnough; ++i) ASSERT_NEAR(heard[i] - heard[i - 1], kStep, kStep) << i;
+}
+
 TEST_F(HardwareDevice, OneThatFailsWhileItPlaysIsLost) {
     PlayInto("/dev/full");
     vidavad::threads::Gate lost(false);
