@@ -141,9 +141,10 @@ bool FerroHost::KeepsXmpPacketOf(const UTF16String& inPath) {
     return OpenFile(inPath, file, false, mustAsk) ? file.GetMediaReader()->DoNotUseXmpHandler() : mustAsk;
 }
 
+/// A single one is the cover of a song, which some plug-ins show as a film.
 bool FerroHost::HasPictures(const UTF16String& inPath) {
     FerroFileWrapper file;
-    return OpenFile(inPath, file, false) && file.GetMediaReader()->GetVideoFrameCount() > 0;
+    return OpenFile(inPath, file, false) && file.GetMediaReader()->GetVideoFrameCount() > 1;
 }
 
 bool FerroHost::OpenFile(const UTF16String& inPath, FerroFileWrapper& outFile, bool inAllowDialogs, bool& outMustAsk) {

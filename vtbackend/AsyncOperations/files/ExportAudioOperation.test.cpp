@@ -637,12 +637,13 @@ TEST_F(ScriptedExportTest, TellsOnceWhatTheFormatWarnsOf) {
 
 TEST_F(ScriptedExportTest, TheSoundOfAFilmTakesNotThePlaceOfItsPictures) {
     FerroHost::Instance().Initialize(nullptr, {}, {});
-    script.answers[ferro::kFerroInterfaceCommand_GetVideoFormat] = [](void*, void* inInterface) {
+    int pictures = 100;
+    script.answers[ferro::kFerroInterfaceCommand_GetVideoFormat] = [&](void*, void* inInterface) {
         auto& format = *static_cast<ferro::FerroFormatInterface*>(inInterface);
         format.SetSampleRate(48000);
         format.SetChannelCount(1);
         format.GetVideoFormatInterface()->SetStreamCount(1);
-        format.GetVideoFormatInterface()->SetFrameCount(0, 100);
+        format.GetVideoFormatInterface()->SetFrameCount(0, pictures);
         return 0;
     };
     test::WriteFile(request.target, {1, 2, 3});
@@ -653,6 +654,11 @@ TEST_F(ScriptedExportTest, TheSoundOfAFilmTakesNotThePlaceOfItsPictures) {
     EXPECT_THAT(vidavad::utility::UTF16to8(operation->GetOperationError().GetErrorText()),
                 testing::HasSubstr("pictures"));
     EXPECT_EQ(test::ReadFile(request.target), (Bytes{1, 2, 3}));
+
+    pictures = 1;  // the cover of a song
+    const test::ExportPtr song = test::MakeOperation(store.host, request);
+    song->ProcessStart(true);
+    EXPECT_TRUE(song->DidSaveComplete());
     FerroHost::Instance().Terminate();
 }
 
