@@ -359,11 +359,15 @@ void WaveReader::ChooseEncoding() {
 /// What 24 bits in 4 bytes are. The samples tell. As long as they are quiet, integers look the same in the lower and in
 /// the upper three bytes, except that the lowest byte of the upper ones is always 0. Looks at places all over the file,
 /// until there was enough sound: it may begin with an hour of silence, or hold nothing else.
+///
+/// It is also 0 in the lower ones when they were made from 16 bits. Music mostly is as loud as these allow, and quiet
+/// recordings don't stop just there. What is less loud counts as quiet, which does no harm to ears.
 WaveReader::WideSamples WaveReader::ExamineWideSamples() {
     constexpr std::uint64_t kStep = 65536, kMostSteps = 64, kSampleSize = 4;
     constexpr int kEnough = 1000;                  // samples that don't look the same
     constexpr float kLoudestFloat = 0x1p23f * 16;  // integers in the upper bytes seem louder, or are no number
-    bool isSignOnTop = true, isBottomEmpty = true, areFloats = true;
+    constexpr std::int32_t kFullScale = 0x7D00;    // nearly, of 16 bits in the lower bytes
+    bool isSignOnTop = true, isBottomEmpty = true, areFloats = true, isAtFullScale = false;
     mFrames.resize(kStep);
     int told = 0;
     const std::uint64_t end = mDataBytes / kSampleSize * kSampleSize;
@@ -377,11 +381,12 @@ WaveReader::WideSamples WaveReader::ExamineWideSamples() {
             const bool hasSign = top == 0 || top == 0xFF;
             isSignOnTop &= hasSign;
             isBottomEmpty &= bottom == 0;
+            isAtFullScale |= std::abs(static_cast<std::int32_t>(sample) / 256) > kFullScale;
             areFloats &= std::abs(std::bit_cast<float>(sample)) <= kLoudestFloat;
             if (!hasSign || bottom != 0) ++told;
         }
     }
-    if (isSignOnTop) return isBottomEmpty ? WideSamples::kUpperBytes : WideSamples::kLowerBytes;
+    if (isSignOnTop) return isBottomEmpty && !isAtFullScale ? WideSamples::kUpperBytes : WideSamples::kLowerBytes;
     return areFloats ? WideSamples::kFloats : WideSamples::kUpperBytes;
 }
 

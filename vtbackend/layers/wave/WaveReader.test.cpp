@@ -183,6 +183,10 @@ TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
          MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) +
                   MakeChunk("data", {0, 0, 0x20, 0, 0, 0, 0xF0, 0xFF})),
          soft},
+        {"the same, loud music of 16 bits in the lower 3",
+         MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) +
+                  MakeChunk("data", {0, 0, 0x40, 0, 0, 0, 0x80, 0xFF})),
+         {0.5f, -1.0f}},
         {"floats in the range of 24 bits",
          MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) + scaledFloats),
          {0, 0.5f, -0.25f}},
