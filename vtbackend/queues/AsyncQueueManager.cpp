@@ -145,10 +145,9 @@ void ReplacePreviews(OperationQueue& ioQueue, OperationPtr inOperation) {
     }
     for (const OperationPtr& operation : replaced) Cancel(operation);
     if (!running) return;
-    if (running->GetOperationStatus() == AsyncOperation::Processing)
-        Cancel(running);
-    else
-        EmergencyAbort(running);
+    const AsyncOperation::AsyncOperationStatus status = running->GetOperationStatus();
+    if (status == AsyncOperation::Processing) Cancel(running);
+    if (status == AsyncOperation::NotStarted) EmergencyAbort(running);  // else its end is just being told
 }
 
 void WriteRunning(UTF16StringStream& outPage, std::size_t inIndex, AsyncOperation& inOperation) {

@@ -103,6 +103,16 @@ TEST_F(AsyncQueueManagerThreads, LetANewPreviewReplaceAllOlderOnes) {
     EXPECT_EQ(mEnded, "B3 A3 ");
 }
 
+TEST_F(AsyncQueueManagerThreads, RunThePreviewThatSomebodyQueuesOnHearingTheEndOfAnother) {
+    const auto a = Make('A');
+    a->ConnectToProcessingFinishedSignal([this](const auto&) { QueueNew('B', Preview); }, -1);
+    Queue(a, Preview);
+    AwaitRunning("A");
+    Finish(*a);
+    AwaitRunning("B");
+    EXPECT_EQ(mEnded, "A2 ");
+}
+
 TEST_F(AsyncQueueManagerThreads, LoseNoPlaceToOperationsThatWillNeverTellTheirEnd) {
     const auto a = QueueNew('A', IOBound);
     AwaitRunning("A");
