@@ -100,9 +100,9 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
         mPitchProgress.Set(position, duration);
     }
     engine.ProcessFinished();
-    if (const afs::Drive::Ptr& drive = patience.GetSleeper()) {
+    if (const afs::Drive::Ptr& drive = patience.GetSleeper())
         drive->PostWhenAwake([document = Ptr(this)] { pitch::PitchThreadQueue::Queue(document); });
-    } else if (const std::lock_guard lock(mPitchMutex); !isStopped()) {
+    if (const std::lock_guard lock(mPitchMutex); !isStopped()) {
         mPitchBlockSize = blockSize;
         engine.GetPitchProfile(mPitchProfile);
         mPitchProfile.resize(static_cast<std::size_t>(blocks));

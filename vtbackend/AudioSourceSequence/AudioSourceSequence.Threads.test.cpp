@@ -166,6 +166,21 @@ TEST_F(SleepingDocumentThreads, AreDrawnAndEditedAtOnceAndOthersGetTheirOverview
     mStore.PumpUntil([&] { return hasOverview(mDocument); });
 }
 
+TEST_F(SleepingDocumentThreads, AreAskedForTheirPitchOnceUntilTheyAreAwake) {
+    std::atomic<int> scans{0};
+    AudioSourceSequence::KeyframeSet pitch;
+    const auto show = [&](const AudioSequence::Ptr&) { mDocument->GetPitchProfile(pitch, true); };
+    const boost::signals2::scoped_connection connections[] = {
+        mDocument->ConnectPitchProfileScanFinished(show),
+        mDocument->ConnectPitchProfileScanFinishedToQueue([&](const AudioSequence::Ptr&) { ++scans; })};
+    show(mDocument);
+    mStore.PumpUntil([&] { return scans > 0; });
+    for (int i = 0; i < 1000; ++i) mStore.Pump(), std::this_thread::yield();
+    EXPECT_EQ(scans, 1);
+    mDisk->Answer();
+    mStore.PumpUntil([&] { return scans > 1; });
+}
+
 TEST_F(SleepingDocumentThreads, TakeOverSettingsAtOnce) {
     AudioSourceSequence::KeyframeSet pitch;
     mDocument->GetPitchProfile(pitch, true);
