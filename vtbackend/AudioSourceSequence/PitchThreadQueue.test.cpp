@@ -98,3 +98,18 @@ TEST_F(PitchQueueThreads, StopsAtAnyMoment) {
         ASSERT_FALSE(slow->IsScanningPitchProfile() || next->IsScanningPitchProfile());
     }
 }
+
+TEST_F(PitchQueueThreads, ADocumentStandsInLineOnceWhoeverAsksForIt) {
+    const Document document = MakeDocument('d');
+    const auto ask = [&] {
+        for (int i = 0; i < 500000; ++i) PitchThreadQueue::Queue(document);
+    };
+    std::thread other(ask);
+    ask();
+    other.join();
+    PitchThreadQueue::Initialize();
+    const Document last = MakeDocument('x');
+    PitchThreadQueue::Queue(last);
+    mStore.PumpUntil([&] { return GetEnded().ends_with('x'); });
+    EXPECT_EQ("dx", GetEnded());
+}

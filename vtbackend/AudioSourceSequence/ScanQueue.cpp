@@ -48,10 +48,10 @@ void ScanQueue::ForgetAll(const std::list<Entry>& inEntries) {
 }
 
 void ScanQueue::Queue(Entry inEntry) {
-    Leave(inEntry.document.get());
     {
         const vidavad::threads::ScLock lock(mMutex);
         if (mRunning.document == inEntry.document && MustBeginAnew()) mIsCancelled = true;
+        Erase(inEntry.document.get());
         mPending.push_back({inEntry.document.get(), inEntry.isFollowed});
     }
     StartNext();
@@ -121,6 +121,10 @@ void ScanQueue::Remove(const AudioSourceSequence* inDocument) {
 
 void ScanQueue::Leave(const AudioSourceSequence* inDocument) {
     const vidavad::threads::ScLock lock(mMutex);
+    Erase(inDocument);
+}
+
+void ScanQueue::Erase(const AudioSourceSequence* inDocument) {
     if (const auto found = Find(inDocument); found != mPending.end()) mPending.erase(found);
 }
 

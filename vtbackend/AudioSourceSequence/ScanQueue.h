@@ -74,6 +74,7 @@ private:
     void EndRun();
     void ForgetUnlessPending(const Entry& inEntry);
     void ForgetAll(const std::list<Entry>& inEntries);
+    void Erase(const AudioSourceSequence* inDocument) VT_REQUIRES(mMutex);
     std::list<Waiting>::iterator Find(const AudioSourceSequence* inDocument) VT_REQUIRES(mMutex);
     void WritePage(vidavad::UTF16StringStream& ioPage);
 
