@@ -114,6 +114,20 @@ TEST(RiffMarkers, WhatCarelessProgramsWroteIsReadAsFarAsItCanBe) {
     }
 }
 
+TEST(RiffMarkers, NobodyWaitsForHundredsOfThousandsOfPointsWithOneNumber) {
+    constexpr std::int64_t kCount = 300'000;
+    std::vector<Marker::Ptr> markers;
+    for (std::int64_t i = 0; i < kCount; ++i) markers.push_back(new Marker(u"", kMarkerType_Cue, i, 0, u""));
+    MetadataResourceList resources;
+    InsertMarkersIntoRiffData(resources, markers, {});
+    std::string cues = GetBytes(*resources.front());
+    for (std::size_t id = 12; id < cues.size(); id += 24) cues.replace(id, 4, 4, '\0');
+    std::vector<PlayListItem::Ptr> items;
+    ExtractMarkersFromRiffData({MakeResource(MetadataResource::GetGenericWaveMetadataResourceID(), cues)}, markers,
+                               items);
+    EXPECT_EQ(std::ssize(markers), kCount);
+}
+
 TEST(RiffMarkers, UnnamedPointsSavedAgainAndAgainLeaveOneEmptyList) {
     MetadataResourceList resources;
     for (int save = 0; save < 3; ++save) {

@@ -7,8 +7,10 @@
 #include <iterator>
 #include <limits>
 #include <map>
+#include <set>
 #include <string>
 #include <unordered_map>
+#include <utility>
 
 namespace vtb {
 
@@ -65,7 +67,30 @@ Chunks Sort(const MetadataResourceList& inResources) {
 }
 
 /// By id. Careless programs give one to several points, whose names then follow each other as the points do.
-using RawCues = std::multimap<std::uint32_t, RawCueData>;
+class RawCues {
+public:
+    using Points = std::multimap<std::uint32_t, RawCueData>;
+    const Points& GetAll() const { return mPoints; }
+
+    void Add(std::uint32_t inID, std::uint32_t inPosition) {
+        if (mKnown.emplace(inID, inPosition).second)
+            mPoints.emplace(inID, RawCueData{.id = inID, .name = {}, .note = {}, .position = inPosition});
+    }
+    /// The point that the next label of this kind belongs to.
+    RawCueData& GetNext(const std::string& inKind, std::uint32_t inID) {
+        const auto [first, end] = mPoints.equal_range(inID);
+        if (first == end) return mUnknown;
+        const auto [next, isFirst] = mNext.try_emplace({inKind, inID}, first);
+        if (!isFirst && std::next(next->second) != end) ++next->second;
+        return next->second->second;
+    }
+
+private:
+    Points mPoints;
+    std::set<std::pair<std::uint32_t, std::uint32_t>> mKnown;
+    std::map<std::pair<std::string, std::uint32_t>, Points::iterator> mNext;
+    RawCueData mUnknown;
+};
 
 /// False when the chunk ended before its time.
 bool ReadCues(const MetadataResource& inChunk, RawCues& ioCues) {
@@ -76,10 +101,7 @@ bool ReadCues(const MetadataResource& inChunk, RawCues& ioCues) {
         const std::int64_t point = kFirstEntry + i * kPointBytes;
         const auto id = chunk.GetNumber(point, 4), position = chunk.GetNumber(point + 20, 4);
         if (!id || !position) return false;
-        const auto [first, end] = ioCues.equal_range(*id);
-        const bool isKnown =
-            std::any_of(first, end, [&](const auto& inEntry) { return inEntry.second.position == *position; });
-        if (!isKnown) ioCues.emplace(*id, RawCueData{.id = *id, .name = {}, .note = {}, .position = *position});
+        ioCues.Add(*id, *position);
     }
     return true;
 }
@@ -89,15 +111,8 @@ bool ReadLabel(const ChunkReader& inChunk, const std::string& inCode, std::int64
                RawCues& ioCues) {
     const auto id = inChunk.GetNumber(inPart, 4);
     if (!id) return false;
-    RawCueData unknown;
-    const auto findCue = [&](const auto& inIsFree) -> RawCueData& {
-        const auto [first, end] = ioCues.equal_range(*id);
-        if (first == end) return unknown;
-        const auto free = std::find_if(first, end, [&](const auto& inEntry) { return inIsFree(inEntry.second); });
-        return free == end ? std::prev(end)->second : free->second;
-    };
     if (inCode == "ltxt" && inSize >= 8) {
-        RawCueData& cue = findCue([](const RawCueData& inCue) { return !inCue.length && !inCue.isTrack; });
+        RawCueData& cue = ioCues.GetNext(inCode, *id);
         const auto length = inChunk.GetNumber(inPart + 4, 4);
         if (length) cue.length = *length;
         const auto purpose = inChunk.GetText(inPart + 8, 4);
@@ -106,9 +121,8 @@ bool ReadLabel(const ChunkReader& inChunk, const std::string& inCode, std::int64
     } else if ((inCode == "labl" || inCode == "note") && inSize > 4) {
         const auto text = inChunk.GetText(inPart + 4, std::int64_t(inSize) - 4);
         if (!text) return false;
-        std::string RawCueData::*const place = inCode == "labl" ? &RawCueData::name : &RawCueData::note;
-        findCue([&](const RawCueData& inCue) { return (inCue.*place).empty(); }).*place =
-            text->substr(0, text->find('\0'));
+        RawCueData& cue = ioCues.GetNext(inCode, *id);
+        (inCode == "labl" ? cue.name : cue.note) = text->substr(0, text->find('\0'));
     }
     return true;
 }
@@ -230,7 +244,7 @@ void ExtractMarkersFromRiffData(const MetadataResourceList& inResources, std::ve
         for (const MetadataResourcePtr& list : chunks.labels) ReadLabels(*list, cues);
     }
     std::unordered_map<std::uint32_t, Marker::Ptr> markers;
-    for (const auto& [id, cue] : cues) {
+    for (const auto& [id, cue] : cues.GetAll()) {
         outMarkers.push_back(new Marker(UTF8to16(ReadLegacyText(cue.name)),
                                         cue.isTrack ? kMarkerType_Track : kMarkerType_Cue, cue.position, cue.length,
                                         UTF8to16(ReadLegacyText(cue.note))));
