@@ -8,11 +8,12 @@ namespace vtb {
 
 boost::signals2::connection AudioChanges::Connect(const Signal::slot_type& inSlot) {
     const std::lock_guard lock(mMutex);
-    const auto hear = [this, function = inSlot.slot_function(), place = mTold](const DocumentPtr& inDocument) mutable {
-        while (const std::optional<Change> change = TakeNext(place))
+    const auto hear = [this, function = inSlot.slot_function(), place = mTold](
+                          const boost::signals2::connection& inListener, const DocumentPtr& inDocument) mutable {
+        while (const std::optional<Change> change = inListener.connected() ? TakeNext(place) : std::nullopt)
             function(inDocument, change->position, change->removed, change->inserted);
     };
-    return mSignal.connect(decltype(mSignal)::slot_type(hear).track(inSlot));
+    return mSignal.connect_extended(decltype(mSignal)::extended_slot_type(hear).track(inSlot));
 }
 
 void AudioChanges::Note(const Change& inChange) {

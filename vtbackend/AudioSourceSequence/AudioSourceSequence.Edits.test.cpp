@@ -91,6 +91,22 @@ TEST(DocumentEditsThreads, AreToldInTheirOrderWhoeverMakesThem) {
     EXPECT_THAT(changes.Take(), ElementsAre(Change{500, 10, 0}, Change{100, 1, 0}, Change{0, 20, 0}));
 }
 
+TEST(DocumentEdits, AreNoLongerToldToWhoStopsListeningAtTheFirst) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({MakeRamp(1000)});
+    int told = 0;
+    boost::signals2::connection listener;
+    listener = document->ConnectAudioChanged([&](auto&&...) {
+        ++told;
+        listener.disconnect();  // as its object's destructor does
+    });
+    std::thread([&] {
+        for (int i = 0; i < 3; ++i) EXPECT_TRUE(document->RemoveAudio(0, 20, true));
+    }).join();
+    store.Pump();
+    EXPECT_EQ(told, 1);
+}
+
 TEST(DocumentEdits, AgreeWithAnArrayOfSamplesWhateverTheirOrder) {
     test::DocumentStore store;
     Model model({test::MakeNoise(9000, 1), test::MakeNoise(9000, 2)});
