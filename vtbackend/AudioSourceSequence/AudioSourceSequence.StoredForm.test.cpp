@@ -39,8 +39,14 @@ constexpr char kFile[] = R"(<list key="VirtualAudioFile">
     </list>
 </list>)";
 
-/// As it was written when each piece told all about its file.
-constexpr char kListedPieces[] = R"(<?xml version="1.0" encoding="UTF-8"?>
+/// And of silence.
+constexpr char kSilence[] = R"(<utf8 key="AudioSourceType">SilentAudioSource</utf8>
+<u32 key="SampleType">40</u32>
+<u32 key="NumChannels">1</u32>
+<u32 key="MyChannel">0</u32>)";
+
+/// And what the document's stored form began with.
+constexpr char kStart[] = R"(<?xml version="1.0" encoding="UTF-8"?>
 <proplist version="1">
     <utf16 key="Name">Take</utf16>
     <list key="Format">
@@ -48,7 +54,10 @@ constexpr char kListedPieces[] = R"(<?xml version="1.0" encoding="UTF-8"?>
         <u32 key="SampleType">40</u32>
         <u32 key="Channel_0">100</u32>
     </list>
-    <list key="SourceChannels_0">
+)";
+
+/// The rest, as it was written when each piece told all about its file.
+constexpr char kListedPieces[] = R"(    <list key="SourceChannels_0">
         <i32 key="ChannelIndex">0</i32>
         <u32 key="ChannelLabel">100</u32>
         <i32 key="SampleRate">48000</i32>
@@ -57,10 +66,7 @@ constexpr char kListedPieces[] = R"(<?xml version="1.0" encoding="UTF-8"?>
             <i64 key="End">100</i64>
             <i64 key="SourceSampleOffset">0</i64>
             <list key="AudioSource">
-                <utf8 key="AudioSourceType">SilentAudioSource</utf8>
-                <u32 key="SampleType">40</u32>
-                <u32 key="NumChannels">1</u32>
-                <u32 key="MyChannel">0</u32>
+                SILENCE
             </list>
         </list>
         <list key="SourceBlocks_1">
@@ -77,26 +83,15 @@ constexpr char kListedPieces[] = R"(<?xml version="1.0" encoding="UTF-8"?>
 </proplist>
 )";
 
-/// As it was written before it told its version.
-constexpr char kWithoutVersion[] = R"(<?xml version="1.0" encoding="UTF-8"?>
-<proplist version="1">
-    <utf16 key="Name">Take</utf16>
-    <list key="Format">
-        <i32 key="SampleRate">48000</i32>
-        <u32 key="SampleType">40</u32>
-        <u32 key="Channel_0">100</u32>
-    </list>
-    <list key="AudioSources">
+/// And as it was written before it told its version.
+constexpr char kWithoutVersion[] = R"(    <list key="AudioSources">
         <list key="AudioSource_0">
             <utf8 key="AudioSourceType">NormalAudioSource</utf8>
             <i32 key="ChannelIndex">0</i32>
             FILE
         </list>
         <list key="AudioSource_1">
-            <utf8 key="AudioSourceType">SilentAudioSource</utf8>
-            <u32 key="SampleType">40</u32>
-            <u32 key="NumChannels">1</u32>
-            <u32 key="MyChannel">0</u32>
+            SILENCE
         </list>
     </list>
     <list key="SourceChannels_0">
@@ -120,7 +115,8 @@ TEST(StoredDocuments, OfEarlierVersionsComeBack) {
     Samples expected(100);
     expected.insert(expected.end(), audio[1].begin() + 50, audio[1].begin() + 350);
     for (const char* const stored : {kListedPieces, kWithoutVersion}) {
-        std::string text = std::regex_replace(stored, std::regex("FILE"), kFile);
+        std::string text = std::regex_replace(std::string(kStart) + stored, std::regex("FILE"), kFile);
+        text = std::regex_replace(text, std::regex("SILENCE"), kSilence);
         text = std::regex_replace(text, std::regex("START"), std::to_string(file->GetBlockBegin()));
         text = std::regex_replace(text, std::regex("ID<"), std::to_string(file->GetUniqueID()) + "<");
         std::ofstream(folder.Path() / "stored.xml") << text;
