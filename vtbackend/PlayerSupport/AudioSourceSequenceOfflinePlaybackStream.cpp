@@ -5,7 +5,7 @@
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vtc/Components.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
-#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+#include "vtbackend/layers/zedevirav/ServiceThread.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 #include "vtbackend/MixingEngine/meters/AudioLevelMeterComponent.h"
 #include "vtbackend/MixingEngine/meters/AudioPhaseMeterComponent.h"
@@ -57,14 +57,14 @@ bool IsGenerator(const vidavad::UTF16String& inID) {
 }  // namespace
 
 /// Asks the effect how far it is, and whether somebody waits for it: it says so only when asked.
-class AudioSourceSequenceOfflinePlaybackStream::Watch final : public zedevirav::ServiceThreads::Client {
+class AudioSourceSequenceOfflinePlaybackStream::Watch final : public zedevirav::ServiceThread::Client {
 public:
     explicit Watch(AudioSourceSequenceOfflinePlaybackStream& ioStream)
         : mStream(ioStream), mLoopBack(ioStream.mLoopBack), mLoopEnd(ioStream.mLoopEnd) {
-        zedevirav::ServiceThreads::ForPlayback().Add(*this);
-        zedevirav::ServiceThreads::ForPlayback().Wake();
+        zedevirav::ServiceThread::ForPlayback().Add(*this);
+        zedevirav::ServiceThread::ForPlayback().Wake();
     }
-    ~Watch() { zedevirav::ServiceThreads::ForPlayback().Remove(*this); }
+    ~Watch() { zedevirav::ServiceThread::ForPlayback().Remove(*this); }
     Watch(const Watch&) = delete;
     Watch& operator=(const Watch&) = delete;
 

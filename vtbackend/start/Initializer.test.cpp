@@ -8,7 +8,7 @@
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/System.h"
-#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+#include "vtbackend/layers/zedevirav/ServiceThread.h"
 
 #include <gtest/gtest.h>
 
@@ -87,12 +87,12 @@ class ClosingThreads : protected StartedLibrary, public test::DocumentPlayer {};
 
 /// However often the playback thread looks after the recording meanwhile.
 TEST_F(ClosingThreads, ARecordingThatGoesOnEndsWithItsLastSamples) {
-    struct Rounds final : zedevirav::ServiceThreads::Client {
+    struct Rounds final : zedevirav::ServiceThread::Client {
         bool HasWork() const override { return left > 0; }
         Result Serve() override { return --left > 0 ? kLater : kDone; }
         std::atomic<int> left{0};
     } rounds;
-    auto& playbackThread = zedevirav::ServiceThreads::ForPlayback();
+    auto& playbackThread = zedevirav::ServiceThread::ForPlayback();
     playbackThread.Add(rounds);
     std::atomic<bool> isAllIn = false, hasEnded = false;
     const boost::signals2::scoped_connection added(document->ConnectRecordingDataAdded([&](auto&&...) {

@@ -22,11 +22,11 @@ AudioRecording::AudioRecording(boost::intrusive_ptr<AudioInputSource> inSource)
         if (i > 0) SetFree(*mBuffers.back());
     }
     mFirst = mLast = mBuffers.front().get();
-    ServiceThreads::ForRecording().Add(*this);
+    ServiceThread::ForRecording().Add(*this);
 }
 
 AudioRecording::~AudioRecording() {
-    ServiceThreads::ForRecording().Remove(*this);
+    ServiceThread::ForRecording().Remove(*this);
 }
 
 // ---- The render side
@@ -41,7 +41,7 @@ bool AudioRecording::Put(std::int64_t inPosition, std::int64_t inCount, const fl
         mPassed += inCount;
     }
     mIsPutting.store(false, std::memory_order_release);
-    if (mFilled > 0) ServiceThreads::ForRecording().Wake();
+    if (mFilled > 0) ServiceThread::ForRecording().Wake();
     return isKept;
 }
 
@@ -92,11 +92,11 @@ void AudioRecording::SetFree(RecordBuffer& ioBuffer) {
 
 void AudioRecording::End() {
     mIsEnding = true;
-    ServiceThreads::ForRecording().Wake();
+    ServiceThread::ForRecording().Wake();
 }
 
 void AudioRecording::WaitForEnd() {
-    ServiceThreads::ForRecording().WaitUntil([this] { return HasEnded(); });
+    ServiceThread::ForRecording().WaitUntil([this] { return HasEnded(); });
 }
 
 // ---- The thread for recording

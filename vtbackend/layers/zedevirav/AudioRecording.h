@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+#include "vtbackend/layers/zedevirav/ServiceThread.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
 #include <atomic>
@@ -32,7 +32,7 @@ struct RecordBuffer {
 /// that does not answer. When they are full, or the disk refuses them for longer, silence stands for what is lost, and
 /// the rest keeps its time. As the buffer that was emptied last is filled first, the others take no memory until they
 /// are needed.
-class AudioRecording final : public ServiceThreads::Client {
+class AudioRecording final : public ServiceThread::Client {
 public:
     explicit AudioRecording(boost::intrusive_ptr<AudioInputSource> inSource);
     ~AudioRecording();

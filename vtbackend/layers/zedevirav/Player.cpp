@@ -16,9 +16,9 @@ Player::~Player() = default;
 void Player::Initialize(int) {}
 
 void Player::Terminate() {
-    ServiceThreads::ForPlayback().EndIfUnused();
-    ServiceThreads::ForReading().EndIfUnused();
-    ServiceThreads::ForRecording().EndIfUnused();
+    ServiceThread::ForPlayback().EndIfUnused();
+    ServiceThread::ForReading().EndIfUnused();
+    ServiceThread::ForRecording().EndIfUnused();
     ReadingThreads::Instance().End();
 }
 

@@ -44,14 +44,14 @@ PlayerTransport::Run::Run(PlayerTransport& ioTransport, RunKind inKind) : Run(io
     RunQueuesWithDevice(true);
     StartStreams();
     BeginLeadIn();
-    ServiceThreads::ForPlayback().Add(*this);
-    ServiceThreads::ForPlayback().Wake();
+    ServiceThread::ForPlayback().Add(*this);
+    ServiceThread::ForPlayback().Wake();
 }
 
 PlayerTransport::Run::~Run() {
     mState = State::kStopping;
     MainThread::PassThrough(mServed);  // the playback thread may be waiting for a function of this one
-    ServiceThreads::ForPlayback().Remove(*this);
+    ServiceThread::ForPlayback().Remove(*this);
     lumaudiodevice::CyclePause();
     StopStreams();
     RunQueuesWithDevice(false);
@@ -224,7 +224,7 @@ void PlayerTransport::Run::BeginLeadIn() {
 void PlayerTransport::Run::SetLeadIn(std::int64_t inSamples) {
     for (const StreamPtr& stream : mStreams) stream->SetLeadIn(inSamples);
     mLeadIn = inSamples;
-    ServiceThreads::ForPlayback().Wake();
+    ServiceThread::ForPlayback().Wake();
 }
 
 bool PlayerTransport::Run::IsReadyForCycle(std::int64_t inSamples) const {
@@ -246,7 +246,7 @@ void PlayerTransport::Run::WaitForCycle(std::int64_t inSamples) {
     vidavad::threads::Gate ready(false);
     mAwaitedSamples = inSamples;
     mWaiting = &ready;
-    ServiceThreads::ForPlayback().Wake();
+    ServiceThread::ForPlayback().Wake();
     MainThread::PassThrough(ready);
 }
 
@@ -394,7 +394,7 @@ void PlayerTransport::Run::ReachEnd() {
     State running = State::kRunning;
     if (!mState.compare_exchange_strong(running, State::kEnded)) return;
     mMustTellEnd = true;
-    ServiceThreads::ForPlayback().Wake();
+    ServiceThread::ForPlayback().Wake();
 }
 
 }  // namespace zedevirav

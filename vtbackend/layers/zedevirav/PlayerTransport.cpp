@@ -25,7 +25,7 @@ PlayerTransport::~PlayerTransport() {
     mQueuePump.GetQueue()->Clear();
     for (const StreamPtr& stream : mStreams) stream->mPlayer = nullptr;
     // Without a main loop the playback thread does what belongs there, and a stream may just be calling us.
-    if (!vidavad::threads::HasMainLoop()) ServiceThreads::ForPlayback().PassThrough();
+    if (!vidavad::threads::HasMainLoop()) ServiceThread::ForPlayback().PassThrough();
 }
 
 /// In the middle of a step of another player it is taken at once: whoever takes the device from this one relies on its
@@ -208,7 +208,7 @@ void PlayerTransport::SetPosition(std::int64_t inPosition) {
 
 void PlayerTransport::SetActive(bool inIsActive) {
     mIsActive = inIsActive;
-    ServiceThreads::ForPlayback().Wake();
+    ServiceThread::ForPlayback().Wake();
 }
 
 void PlayerTransport::WaitForCycle(std::int64_t inSamples) {

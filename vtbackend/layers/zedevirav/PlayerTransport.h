@@ -3,7 +3,7 @@
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/Published.h"
 #include "vtbackend/layers/zedevirav/PlayOrder.h"
-#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+#include "vtbackend/layers/zedevirav/ServiceThread.h"
 #include "vtbackend/layers/zedevirav/StreamMessageQueue.h"
 #include "vtbackend/layers/zedevirav/Streams.h"
 
@@ -112,7 +112,7 @@ private:
 /// The constructor lets the streams start, step by step; when one throws, the destructor takes back what had begun. The
 /// playback thread lets them get ready and then sets the clock going; the device's cycles pull the master stream and
 /// move the position. The destructor first ends those two, so that the streams are at rest when they hear of it.
-class PlayerTransport::Run final : public ServiceThreads::Client {
+class PlayerTransport::Run final : public ServiceThread::Client {
 public:
     // ---- Control thread
     Run(PlayerTransport& ioTransport, RunKind inKind);

@@ -2,7 +2,7 @@
 
 #include "vtbackend/layers/vidavad/Published.h"
 #include "vtbackend/layers/zedevirav/PlayOrder.h"
-#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+#include "vtbackend/layers/zedevirav/ServiceThread.h"
 
 #include <atomic>
 #include <cstdint>
@@ -57,7 +57,7 @@ public:
     /// Lets everybody look again.
     void Touch() {
         ++mChanges;
-        ServiceThreads::ForReading().Wake();
+        ServiceThread::ForReading().Wake();
     }
     std::uint64_t GetChanges() const { return mChanges; }
     /// The media has changed: what was read before must be read again.

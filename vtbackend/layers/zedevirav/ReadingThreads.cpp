@@ -2,7 +2,7 @@
 
 #include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
-#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+#include "vtbackend/layers/zedevirav/ServiceThread.h"
 
 #include <algorithm>
 #include <chrono>
@@ -242,7 +242,7 @@ void ReadingThreads::ServeNext(std::unique_lock<std::mutex>& ioLock, Drive& ioDr
     else if (result == Reader::kLater)
         AddTo(mLater, reader);
     mServed.notify_all();
-    ServiceThreads::ForPlayback().Wake();  // it may have waited for this
+    ServiceThread::ForPlayback().Wake();  // it may have waited for this
 }
 
 void ReadingThreads::CloseOnMainThread(std::unique_lock<std::mutex>& ioLock, ReaderPtr inReader) {

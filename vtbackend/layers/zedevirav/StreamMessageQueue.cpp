@@ -16,20 +16,20 @@ StreamMessageQueue::StreamMessageQueue() : RealtimeMessageQueue(kExpectedMessage
 
 void StreamMessageQueue::Post(boost::intrusive_ptr<RealtimeMessage> inMessage) {
     RealtimeMessageQueue::Post(std::move(inMessage));
-    ServiceThreads::ForPlayback().Wake();
+    ServiceThread::ForPlayback().Wake();
 }
 
 void StreamMessageQueue::Enqueue(boost::intrusive_ptr<RealtimeMessage> inMessage) {
     RealtimeMessageQueue::Enqueue(std::move(inMessage));
-    ServiceThreads::ForPlayback().Wake();
+    ServiceThread::ForPlayback().Wake();
 }
 
 QueuePump::QueuePump(boost::intrusive_ptr<RealtimeMessageQueue> inQueue) : mQueue(std::move(inQueue)) {
-    ServiceThreads::ForPlayback().Add(*this);
+    ServiceThread::ForPlayback().Add(*this);
 }
 
 QueuePump::~QueuePump() {
-    ServiceThreads::ForPlayback().Remove(*this);
+    ServiceThread::ForPlayback().Remove(*this);
 }
 
 void QueuePump::SetIsPlaying(bool inIsPlaying) {
@@ -40,7 +40,7 @@ void QueuePump::PumpFromDevice() {
     if (mRunner != kDeviceThread) return;
     mQueue->PumpFromRealtimeThread();
     // What waits for the main thread needs nobody else, however long that is busy.
-    if (mQueue->GetSize() > 0 && !*mIsControlPumpPosted) ServiceThreads::ForPlayback().Wake();
+    if (mQueue->GetSize() > 0 && !*mIsControlPumpPosted) ServiceThread::ForPlayback().Wake();
 }
 
 bool QueuePump::HasWork() const {
@@ -56,7 +56,7 @@ auto QueuePump::Serve() -> Result {
     MainThread::CallFunction([queue = mQueue, isPosted = mIsControlPumpPosted] {
         *isPosted = false;
         queue->PumpFromControlThread();
-        ServiceThreads::ForPlayback().Wake();  // some go round again
+        ServiceThread::ForPlayback().Wake();  // some go round again
     });
     return kLater;
 }

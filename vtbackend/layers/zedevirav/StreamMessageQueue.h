@@ -1,7 +1,7 @@
 #pragma once
 
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
-#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+#include "vtbackend/layers/zedevirav/ServiceThread.h"
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -20,7 +20,7 @@ public:
 
 /// Sees to it that the messages of one queue run, whether or not anything plays: the render phases on the playback
 /// thread or between the device's cycles, the control phases on the main thread.
-class QueuePump final : public ServiceThreads::Client {
+class QueuePump final : public ServiceThread::Client {
 public:
     enum Runner { kPlaybackThread = 0, kDeviceThread = 1 };
 

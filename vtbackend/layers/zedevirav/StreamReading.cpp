@@ -10,12 +10,12 @@ namespace zedevirav {
 
 template <class T>
 StreamReading<T>::StreamReading() {
-    ServiceThreads::ForReading().Add(*this);
+    ServiceThread::ForReading().Add(*this);
 }
 
 template <class T>
 StreamReading<T>::~StreamReading() {
-    ServiceThreads::ForReading().Remove(*this);
+    ServiceThread::ForReading().Remove(*this);
 }
 
 // ---- The control side
@@ -64,7 +64,7 @@ void StreamReading<T>::MoveTo(const PlayOrder::Place& inPlace, bool inIsJump) {
     if (inIsJump && isElsewhere)
         mPlan->Touch();  // what follows may be other frames, even from the same one on
     else if (HasWork())
-        ServiceThreads::ForReading().Wake();
+        ServiceThread::ForReading().Wake();
 }
 
 /// Nobody waits for the planning thread at each new frame: it looks further ahead than that, and readers know what they

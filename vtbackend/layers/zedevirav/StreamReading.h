@@ -16,7 +16,7 @@ namespace zedevirav {
 /// All that one stream reads ahead. Of its readers only those have work whose media is heard soon, however many there
 /// are.
 template <class T>
-class StreamReading final : public ServiceThreads::Client {
+class StreamReading final : public ServiceThread::Client {
 public:
     using ReaderPtr = std::shared_ptr<PrefetchReader<T>>;
     using Readers = std::vector<ReaderPtr>;

@@ -1,4 +1,4 @@
-#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+#include "vtbackend/layers/zedevirav/ServiceThread.h"
 
 #include "support/NoMemory.h"
 
@@ -9,7 +9,7 @@
 namespace zedevirav {
 namespace {
 
-struct Client : ServiceThreads::Client {
+struct Client : ServiceThread::Client {
     std::atomic<bool> hasWork{true};
 
     bool HasWork() const override { return hasWork; }
@@ -19,29 +19,29 @@ struct Client : ServiceThreads::Client {
     }
 };
 
-TEST(ServiceThreadsThreads, ServeEqualClientsInTurn) {
-    struct Busy : ServiceThreads::Client {
+TEST(ServiceThreads, ServeEqualClientsInTurn) {
+    struct Busy : ServiceThread::Client {
         bool HasWork() const override { return true; }
         Result Serve() override { return kMore; }
     };
-    ServiceThreads threads;
+    ServiceThread thread;
     struct {
         Busy before;
         Client client;
         Busy behind;
     } all;  // in the order of their addresses
-    threads.Add(all.before);
-    threads.Add(all.client);
-    threads.Add(all.behind);
-    threads.Wake();
-    threads.WaitUntil([&] { return !all.client.hasWork; });
-    threads.Remove(all.before);
-    threads.Remove(all.client);
-    threads.Remove(all.behind);
+    thread.Add(all.before);
+    thread.Add(all.client);
+    thread.Add(all.behind);
+    thread.Wake();
+    thread.WaitUntil([&] { return !all.client.hasWork; });
+    thread.Remove(all.before);
+    thread.Remove(all.client);
+    thread.Remove(all.behind);
 }
 
-TEST(ServiceThreadsThreads, ServeWithoutMemory) {
-    struct Failing : ServiceThreads::Client {
+TEST(ServiceThreads, ServeWithoutMemory) {
+    struct Failing : ServiceThread::Client {
         std::atomic<int> served{0};
         bool HasWork() const override { return served < 10; }
         Result Serve() override {
@@ -49,28 +49,28 @@ TEST(ServiceThreadsThreads, ServeWithoutMemory) {
             return kMore;
         }
     } client;
-    ServiceThreads threads;
-    threads.Add(client);
+    ServiceThread thread;
+    thread.Add(client);
     {
         const test::NoMemory elsewhere(test::NoMemory::kOtherThreads);
-        threads.Wake();
-        threads.WaitUntil([&] { return client.served >= 10; });
+        thread.Wake();
+        thread.WaitUntil([&] { return client.served >= 10; });
     }
-    threads.Remove(client);
+    thread.Remove(client);
 }
 
-TEST(ServiceThreadsThreads, ServeAlsoThoseWhoComeWhileTheyEnd) {
-    ServiceThreads threads;
+TEST(ServiceThreads, ServeAlsoThoseWhoComeWhileTheyEnd) {
+    ServiceThread thread;
     std::atomic<bool> isDone{false};
     std::thread ending([&] {
-        while (!isDone) threads.EndIfUnused();
+        while (!isDone) thread.EndIfUnused();
     });
     for (int i = 0; i < 2000; ++i) {
         Client client;
-        threads.Add(client);
-        threads.Wake();
-        threads.WaitUntil([&] { return !client.hasWork; });
-        threads.Remove(client);
+        thread.Add(client);
+        thread.Wake();
+        thread.WaitUntil([&] { return !client.hasWork; });
+        thread.Remove(client);
     }
     isDone = true;
     ending.join();

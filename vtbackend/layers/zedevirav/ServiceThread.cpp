@@ -1,4 +1,4 @@
-#include "vtbackend/layers/zedevirav/ServiceThreads.h"
+#include "vtbackend/layers/zedevirav/ServiceThread.h"
 
 #include "vtbackend/layers/vidavad/Denormals.h"
 #include "vtbackend/layers/vidavad/Failures.h"
@@ -18,31 +18,31 @@ constexpr long kLaterInNanoseconds = 2'000'000;
 }  // namespace
 
 // Never destroyed: a host may release its last player at the very end of the process.
-ServiceThreads& ServiceThreads::ForReading() {
-    static auto* const threads = new ServiceThreads;
-    return *threads;
+ServiceThread& ServiceThread::ForReading() {
+    static auto* const thread = new ServiceThread;
+    return *thread;
 }
 
-ServiceThreads& ServiceThreads::ForPlayback() {
-    static auto* const threads = new ServiceThreads;
-    return *threads;
+ServiceThread& ServiceThread::ForPlayback() {
+    static auto* const thread = new ServiceThread;
+    return *thread;
 }
 
-ServiceThreads& ServiceThreads::ForRecording() {
-    static auto* const threads = new ServiceThreads;
-    return *threads;
+ServiceThread& ServiceThread::ForRecording() {
+    static auto* const thread = new ServiceThread;
+    return *thread;
 }
 
-ServiceThreads::ServiceThreads() {
+ServiceThread::ServiceThread() {
     ::sem_init(&mWakeUp, 0, 0);
 }
 
-ServiceThreads::~ServiceThreads() {
+ServiceThread::~ServiceThread() {
     EndIfUnused();
     ::sem_destroy(&mWakeUp);
 }
 
-void ServiceThreads::Add(Client& ioClient) {
+void ServiceThread::Add(Client& ioClient) {
     std::unique_lock lock(mLock);
     mServed.wait(lock, [this] { return !mEnds; });  // it would take the wake-ups
     if (!mThread.joinable()) mThread = std::thread([this] { Run(); });
@@ -52,7 +52,7 @@ void ServiceThreads::Add(Client& ioClient) {
     ioClient.mIsClient = true;
 }
 
-void ServiceThreads::Remove(Client& ioClient) {
+void ServiceThread::Remove(Client& ioClient) {
     std::unique_lock lock(mLock);
     std::erase(mClients, &ioClient);
     ioClient.mIsClient = false;
@@ -61,7 +61,7 @@ void ServiceThreads::Remove(Client& ioClient) {
     mServed.wait(lock, [&] { return mServedClient != &ioClient; });
 }
 
-void ServiceThreads::EndIfUnused() {
+void ServiceThread::EndIfUnused() {
     std::unique_lock lock(mLock);
     if (!mClients.empty() || !mThread.joinable()) return;
     std::thread thread = std::move(mThread);
@@ -74,22 +74,22 @@ void ServiceThreads::EndIfUnused() {
     mServed.notify_all();
 }
 
-void ServiceThreads::Wake() {
+void ServiceThread::Wake() {
     if (!mWoken.exchange(true)) ::sem_post(&mWakeUp);
 }
 
-void ServiceThreads::WaitUntil(const boost::function<bool()>& inCondition) {
+void ServiceThread::WaitUntil(const boost::function<bool()>& inCondition) {
     std::unique_lock lock(mLock);
     mServed.wait(lock, inCondition);
 }
 
-void ServiceThreads::PassThrough() {
+void ServiceThread::PassThrough() {
     std::unique_lock lock(mLock);
     if (IsOnOwnThread()) return;
     mServed.wait(lock, [this, count = mServedCount] { return !mIsServing || mServedCount != count; });
 }
 
-void ServiceThreads::Run() {
+void ServiceThread::Run() {
     const vidavad::DenormalsAreZero scope;  // clients stretch and mix what they read
     std::unique_lock lock(mLock);
     while (!mEnds) {
@@ -106,7 +106,7 @@ void ServiceThreads::Run() {
     }
 }
 
-void ServiceThreads::Serve(std::unique_lock<std::mutex>& ioLock) {
+void ServiceThread::Serve(std::unique_lock<std::mutex>& ioLock) {
     Client& client = *mDue.begin()->second;
     DropFromDue(client);
     mServedClient = &client;
@@ -129,23 +129,23 @@ void ServiceThreads::Serve(std::unique_lock<std::mutex>& ioLock) {
     mSomeAskAgain |= client.mAsksAgain;
 }
 
-void ServiceThreads::CollectDueClients() {
+void ServiceThread::CollectDueClients() {
     for (Client* client : mClients)
         if (!client->mIsDue && (client->mAsksAgain || client->HasWork())) MakeDue(*client);
 }
 
-void ServiceThreads::MakeDue(Client& ioClient) {
+void ServiceThread::MakeDue(Client& ioClient) {
     ioClient.mIsDue = true;
     ioClient.mPlace = {ioClient.GetUrgency(), ++mDueCount};
     ioClient.mEntry.key() = ioClient.mPlace;
     mDue.insert(std::move(ioClient.mEntry));
 }
 
-void ServiceThreads::DropFromDue(Client& ioClient) {
+void ServiceThread::DropFromDue(Client& ioClient) {
     if (std::exchange(ioClient.mIsDue, false)) ioClient.mEntry = mDue.extract(ioClient.mPlace);
 }
 
-void ServiceThreads::Sleep(bool inBriefly) {
+void ServiceThread::Sleep(bool inBriefly) {
     if (!inBriefly) {
         ::sem_wait(&mWakeUp);
         return;

@@ -21,7 +21,7 @@ namespace zedevirav {
 ///
 /// Any thread may call it. Wake is for the render side too: it neither locks nor waits. Serving takes no memory: each
 /// client brings its place in the list of those that are due.
-class ServiceThreads {
+class ServiceThread {
 public:
     class Client {
     public:
@@ -38,7 +38,7 @@ public:
         ~Client() = default;
 
     private:
-        friend class ServiceThreads;
+        friend class ServiceThread;
         using Place = std::pair<std::int64_t, std::uint64_t>;  ///< urgency, then who came first
         using List = std::map<Place, Client*>;
 
@@ -49,14 +49,14 @@ public:
 
     /// The one that finds out what is to be read ahead, the one that starts and stops playback, and the one that writes
     /// what is recorded.
-    static ServiceThreads& ForReading();
-    static ServiceThreads& ForPlayback();
-    static ServiceThreads& ForRecording();
+    static ServiceThread& ForReading();
+    static ServiceThread& ForPlayback();
+    static ServiceThread& ForRecording();
 
-    ServiceThreads();
-    ~ServiceThreads();
-    ServiceThreads(const ServiceThreads&) = delete;
-    ServiceThreads& operator=(const ServiceThreads&) = delete;
+    ServiceThread();
+    ~ServiceThread();
+    ServiceThread(const ServiceThread&) = delete;
+    ServiceThread& operator=(const ServiceThread&) = delete;
 
     void Add(Client& ioClient);
     /// Returns when nobody serves it any more, or at once from its own Serve, which then must not touch it again.
