@@ -126,7 +126,6 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateSnapshot(const Ptr& inSource
         }
     }
     snapshot->mOffline = inSource->IsOffline();
-    snapshot->mChanged = inSource->mChanged.load();
     snapshot->mSpectralFFTSize = inSource->mSpectralFFTSize.load();
     return snapshot;
 }
@@ -210,7 +209,6 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
         SetFormat(format);
         mDuration = duration;
         mChannels.swap(channels);
-        mChanged = true;
         ResetSpectralCache();
         hasOverview = HasWholeOverview();
     }
@@ -232,7 +230,6 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
         SetFormat(inFormat);
         mChannels.swap(channels);
         mDuration = 0;
-        mChanged = true;
         ResetSpectralCache();
         Change inserted;
         ReplaceAudioPrivate(0, 0, inAudio, inserted);

@@ -112,7 +112,6 @@ bool AudioSourceSequence::ReplaceAudioPrivate(std::int64_t inStart, std::int64_t
         for (const auto& [index, info] : inSelection) mChannels.at(index)->AddAudioSourceBlocks(info, false);
     }
     PadSilence();
-    mChanged = true;
     const bool isAsLong = inserted.end - inserted.start == removed;
     outChange = DescribeChange(std::min(replaced.start, inserted.start), removed, duration,
                                isAsLong || inSelection.size() == mChannels.size());
@@ -142,7 +141,6 @@ bool AudioSourceSequence::ReplaceAudioPrivate(const AudioSelection& inSelection,
     ExtendSilence(range.end);  // first: entries may leave gaps behind the end, and no channel may have a hole
     for (const auto& [index, info] : inSelection) mChannels.at(index)->AddAudioSourceBlocks(info, true);
     PadSilence();
-    mChanged = true;
     RefreshSpectralCache(range.start, range.end);
     outChange = {range.start, range.end - range.start, range.end - range.start};
     return true;
@@ -163,7 +161,6 @@ bool AudioSourceSequence::ReplaceAudio(const AudioSource::Ptr& inSource, std::in
             channel->AddAudioSourceBlock(AudioSourceBlock::Create(start, start + count, 0, source), true);
         }
         PadSilence();
-        mChanged = true;
         RefreshSpectralCache(start, start + count);
         return true;
     });
@@ -196,7 +193,6 @@ bool AudioSourceSequence::RemoveAudioPrivate(const AudioSourceChannelGroup& inCh
             if (channel) channel->RemoveAudio(range.start, range.end, inRipple);
         PadSilence();
     }
-    mChanged = true;
     RefreshSpectralCache(range.start, inRipple ? duration : range.end);
     const bool isWholeDocument = std::all_of(mChannels.begin(), mChannels.end(), [&](const auto& inEntry) {
         const auto member = inChannels.find(inEntry.first);

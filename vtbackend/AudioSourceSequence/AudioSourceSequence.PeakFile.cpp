@@ -81,7 +81,7 @@ bool AudioSourceSequence::PeakFileExists(const vidavad::UTF16String& inAudioPath
 
 /// Writes copies of the peaks, which share their memory, so that nobody waits for the disk.
 bool AudioSourceSequence::SavePeakFile(const vidavad::UTF16String& inAudioPath) {
-    if (mDuration < kSmallestDuration || !mChanged) return true;
+    if (mDuration < kSmallestDuration) return true;
     vidavad::UTF16String path;
     std::int64_t duration = 0;
     std::vector<pk::PeakChannel> channels;

@@ -89,7 +89,6 @@ bool AudioSourceSequence::ExtendRecording(const RecordedChannels& inChannels, st
         }
         if (end == 0) return false;
         PadSilence();
-        mChanged = true;
         RefreshSpectralCache(start, end);
         outChange = mDuration > duration ? Change{0, duration, mDuration} : Change{start, end - start, end - start};
         ioEnd = end;  // before listeners hear of it, who may put in more

@@ -25,7 +25,6 @@ AudioSourceSequence::AudioSourceSequence(const vidavad::UTF16String& inName, con
     SetFormat(inFormat);
     if (inCreateComponents) CreateComponents(inFormat);
     mChannels = CreateEmptyChannels(inFormat);
-    mChanged = true;
 }
 
 AudioSourceSequence::~AudioSourceSequence() {
@@ -58,7 +57,6 @@ bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& i
     if (!inChannel) return false;
     std::swap(mChannels[inChannel->GetChannelIndex()], replaced);
     inChannel->SetSpecEditSampleRate(mSampleRate);
-    mChanged = true;
     UpdateDuration();
     ResetSpectralCache();
     ScanEditedPeaks();

@@ -367,7 +367,6 @@ private:
 
     // The overview.
     vidavad::UTF16String mRecordingPath;  // beside which the peak file lies; guarded by mStructureMutex
-    std::atomic<bool> mChanged{false};    // the peak file no longer fits
     pk::OverviewScan mOverviewScan;
     vidavad::UTF16String mPeakProgressText;
 

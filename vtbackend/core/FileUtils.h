@@ -36,8 +36,8 @@ public:
     void Reset();
 
 private:
-    std::set<vidavad::UTF16String>
-        mHandedOut;  // full paths in small letters: many drives don't tell "Kick" from "kick"
+    /// Full paths in small letters: many drives don't tell "Kick" from "kick".
+    std::set<vidavad::UTF16String> mHandedOut;
 };
 
 }  // namespace vtb::fileutils
