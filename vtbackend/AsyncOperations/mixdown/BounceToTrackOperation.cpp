@@ -9,8 +9,6 @@
 #include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 
-#include <utility>
-
 namespace vtb {
 
 using zodedezezuriz::AudioFormat;
@@ -31,7 +29,7 @@ BounceToTrackOperation::BounceToTrackOperation(const vidavad::UTF16String& inPro
                                                const vidavad::filesupport::File& inFile, bool inUseDocumentFormat,
                                                const AudioFormat& inFormat)
     : RenderOperation(inProgressDescription, inGeneralDescription),
-      mDocument(std::move(inDocument)),
+      mDocument(inDocument->GetDocumentToRender()),
       mFormat(WithSpeakersInFileOrder(inFormat)),
       mRenderer(inUseDocumentFormat && mFormat == inFormat
                     ? MultitrackSequenceRenderer::Create(mDocument, kRenderingContext_Offline)
@@ -55,6 +53,11 @@ BounceToTrackOperation::FilePtr BounceToTrackOperation::GetRenderedFile() const 
 void BounceToTrackOperation::ReleaseFile() {
     if (mRenderedFile) mRenderedFile->Quiet();
     mRenderedFile.reset();
+}
+
+void BounceToTrackOperation::ReleaseSnapshot() {
+    mRenderer.reset();
+    mDocument.reset();
 }
 
 void BounceToTrackOperation::Process() {

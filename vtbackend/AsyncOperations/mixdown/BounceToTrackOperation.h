@@ -40,14 +40,15 @@ public:
     std::int64_t GetClipEndTime() const { return mClipEnd; }
 
 protected:
+    void ReleaseSnapshot() override;
     void Process() override;
     virtual void DoProcess();
 
 private:
     FilePtr mRenderedFile;  ///< null when none could be made
-    const DocumentPtr mDocument;
+    DocumentPtr mDocument;  ///< until it is over, as the renderer
     zodedezezuriz::AudioFormat mFormat;
-    const MultitrackSequenceRenderer::Ptr mRenderer;  ///< offline
+    MultitrackSequenceRenderer::Ptr mRenderer;  ///< offline
     const std::int64_t mClipStart, mClipEnd;
 };
 

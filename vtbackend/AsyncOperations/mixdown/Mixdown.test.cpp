@@ -236,6 +236,28 @@ TEST_F(Mixdown, AnEmptyRangeAndACancelledOneAreNoErrors) {
     EXPECT_EQ(GetSelectionLength(selection), 8192);
 }
 
+TEST_F(Mixdown, WhoKeepsOneThatIsOverKeepsNoAudioInUse) {
+    for (const bool isCancelled : {false, true}) {
+        std::vector<std::weak_ptr<int>> copies;
+        const auto copy = [&] {
+            const auto session = mSession.document->Clone(false);
+            const auto life = std::make_shared<int>();
+            session->ConnectAudioClipTrackAdded([life](auto&&...) {});
+            copies.push_back(life);
+            return session;
+        };
+        const boost::intrusive_ptr<AsyncOperation> operations[] = {
+            new MultitrackMixdownOperation(u"", u"", copy(), 0, 100, false),
+            new BounceToTrackOperation(u"", u"", copy(), 0, 100, zodedezezuriz::kAudioSampleType_Float32,
+                                       File(std::u16string()), true, mSession.document->GetAudioFormat())};
+        for (const auto& operation : operations) {
+            if (isCancelled) operation->Cancel();
+            EXPECT_EQ(Run(*operation), isCancelled ? AsyncOperation::Canceled : AsyncOperation::Completed);
+        }
+        for (const auto& life : copies) EXPECT_TRUE(life.expired());
+    }
+}
+
 TEST_F(Mixdown, AFullDiskFailsTheOperationAndLetsGoOfTheEffects) {
     const auto copy = mSession.document->Clone(false);
     const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(

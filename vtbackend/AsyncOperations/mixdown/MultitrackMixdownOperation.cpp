@@ -10,8 +10,6 @@
 #include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 
-#include <utility>
-
 namespace vtb {
 
 using zodedezezuriz::AudioFormat;
@@ -54,23 +52,25 @@ void MultitrackMixdownOperation::CommonInit() {
     mPeaks = pk::CreatePeakChannels(format.GetChannelCount(), mStart);
 }
 
+void MultitrackMixdownOperation::ReleaseSnapshot() {
+    mRenderer.reset();
+    mDocument.reset();
+}
+
 void MultitrackMixdownOperation::Process() {
-    // The copy goes with the operation's body, also when that fails.
-    const DocumentPtr document = std::exchange(mDocument, nullptr);
-    const MultitrackSequenceRenderer::Ptr renderer = std::exchange(mRenderer, nullptr);
     if (mLength < 1) return;
-    RefuseOtherSampleRate(*document, mFormat);
-    RefuseMissingEffects(*document);
+    RefuseOtherSampleRate(*mDocument, mFormat);
+    RefuseMissingEffects(*mDocument);
     if (!mOutputFile) throw AsyncOperationException(CreateTempFileWriteError());
-    const std::int64_t tail = mTail ? kLongestTailInSeconds * document->GetSampleRate() : 0;
+    const std::int64_t tail = mTail ? kLongestTailInSeconds * mDocument->GetSampleRate() : 0;
     const RendererRun run = {.start = mStart,
                              .length = mLength,
                              .tail = tail,
-                             .pause = kLongestPauseInSeconds * document->GetSampleRate(),
+                             .pause = kLongestPauseInSeconds * mDocument->GetSampleRate(),
                              .largestBlock = perf::GetSequenceRendererBlockSize(),
-                             .outputPort = document->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
+                             .outputPort = mDocument->GetAudioTrackGroup()->GetMasterTrack()->GetOutputPortID(),
                              .channels = GetFirstChannels(mFormat.GetChannelCount())};
-    if (!mCancelRequested) RunRenderer(*renderer, run, [this](auto... inBlock) { WriteBlock(inBlock...); });
+    if (!mCancelRequested) RunRenderer(*mRenderer, run, [this](auto... inBlock) { WriteBlock(inBlock...); });
     if (!mOutputFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
 }
 

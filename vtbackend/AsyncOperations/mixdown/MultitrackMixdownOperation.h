@@ -43,13 +43,14 @@ public:
     void GetAudioData(std::int64_t inPosition, std::int64_t inLength, AudioSelection& outSelection) const;
 
 protected:
+    void ReleaseSnapshot() override;
     void Process() override;
 
 private:
     void CommonInit();
     void WriteBlock(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels);
 
-    DocumentPtr mDocument;                      ///< until it has run, as the next
+    DocumentPtr mDocument;                      ///< until it is over, as the next
     MultitrackSequenceRenderer::Ptr mRenderer;  ///< offline
     const std::int64_t mStart, mLength;
     const bool mTail;

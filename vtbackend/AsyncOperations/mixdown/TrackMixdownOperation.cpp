@@ -72,8 +72,9 @@ std::int64_t TrackMixdownOperation::GetBoundsInfo(const AudioClipTrackPtr& inTra
 
 std::uint64_t TrackMixdownOperation::GetExpectedResultSize() const {
     std::int64_t start = 0, end = 0, tail = 0;
-    const std::int64_t length = GetBoundsInfo(mTrack, mDocument->GetSampleRate(), start, end, tail, mTail);
-    return static_cast<std::uint64_t>(length) * mTrack->GetAudioFormat().GetSampleAlignment();
+    const zodedezezuriz::AudioFormat format = mTrack->GetAudioFormat();
+    const std::int64_t length = GetBoundsInfo(mTrack, format.GetSampleRate(), start, end, tail, mTail);
+    return static_cast<std::uint64_t>(length) * format.GetSampleAlignment();
 }
 
 TrackMixdownOperation::AudioClipTrackPtr TrackMixdownOperation::GetAudioClipTrack() const {
@@ -88,6 +89,12 @@ void TrackMixdownOperation::DeleteFileW() {
     const vidavad::filesupport::File file(mRenderedFile->GetVirtualFilename());
     mRenderedFile->Quiet();
     if (file.Exists()) fileutils::DeleteAFile(file);
+}
+
+void TrackMixdownOperation::ReleaseSnapshot() {
+    mRenderer.reset();
+    mClone.reset();
+    mDocument.reset();
 }
 
 void TrackMixdownOperation::Process() {

@@ -43,6 +43,7 @@ public:
     void DeleteFileW();
 
 protected:
+    void ReleaseSnapshot() override;
     void Process() override;
     virtual void DoProcess();
 
@@ -50,8 +51,9 @@ private:
     void CommonInit(const vidavad::filesupport::File& inFile);
 
     const AudioClipTrackPtr mTrack;
-    const MultitrackSequenceRenderer::DocumentPtr mDocument;
-    const AudioClipTrackPtr mClone;
+    // Until it is over, as the renderer.
+    MultitrackSequenceRenderer::DocumentPtr mDocument;
+    AudioClipTrackPtr mClone;
     FilePtr mRenderedFile;
     bool mCouldNotOpenFile = false;
     MultitrackSequenceRenderer::Ptr mRenderer;  ///< offline
