@@ -360,14 +360,15 @@ void WaveReader::ChooseEncoding() {
 /// the upper three bytes, except that the lowest byte of the upper ones is always 0. Looks at places all over the file,
 /// until there was enough sound: it may begin with an hour of silence, or hold nothing else.
 ///
-/// It is also 0 in the lower ones when they were made from 16 bits. Music mostly is as loud as these allow, and quiet
-/// recordings don't stop just there. What is less loud counts as quiet, which does no harm to ears.
+/// It is also 0 in the lower ones when they were made from 16 bits. Then music mostly is just as loud as these allow,
+/// where hardly a quiet recording ends. What is less loud counts as quiet, which does no harm to ears.
 WaveReader::WideSamples WaveReader::ExamineWideSamples() {
     constexpr std::uint64_t kStep = 65536, kMostSteps = 64, kSampleSize = 4;
     constexpr int kEnough = 1000;                  // samples that don't look the same
     constexpr float kLoudestFloat = 0x1p23f * 16;  // integers in the upper bytes seem louder, or are no number
-    constexpr std::int32_t kFullScale = 0x7D00;    // nearly, of 16 bits in the lower bytes
-    bool isSignOnTop = true, isBottomEmpty = true, areFloats = true, isAtFullScale = false;
+    constexpr std::int32_t kFullScale = 0x7FFF;    // of 16 bits in the lower bytes; negative samples have one more
+    std::int32_t loudest = 0;
+    bool isSignOnTop = true, isBottomEmpty = true, areFloats = true;
     mFrames.resize(kStep);
     int told = 0;
     const std::uint64_t end = mDataBytes / kSampleSize * kSampleSize;
@@ -381,11 +382,12 @@ WaveReader::WideSamples WaveReader::ExamineWideSamples() {
             const bool hasSign = top == 0 || top == 0xFF;
             isSignOnTop &= hasSign;
             isBottomEmpty &= bottom == 0;
-            isAtFullScale |= std::abs(static_cast<std::int32_t>(sample) / 256) > kFullScale;
+            loudest = std::max(loudest, std::abs(static_cast<std::int32_t>(sample) / 256));
             areFloats &= std::abs(std::bit_cast<float>(sample)) <= kLoudestFloat;
             if (!hasSign || bottom != 0) ++told;
         }
     }
+    const bool isAtFullScale = loudest == kFullScale || loudest == kFullScale + 1;
     if (isSignOnTop) return isBottomEmpty && !isAtFullScale ? WideSamples::kUpperBytes : WideSamples::kLowerBytes;
     return areFloats ? WideSamples::kFloats : WideSamples::kUpperBytes;
 }

@@ -187,6 +187,10 @@ TEST_F(WaveReading, TrustsWhatCanBeCheckedWhereAHeaderCannotBeRight) {
          MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) +
                   MakeChunk("data", {0, 0, 0x40, 0, 0, 0, 0x80, 0xFF})),
          {0.5f, -1.0f}},
+        {"a quiet recording in the upper 3, as loud as no sample in the lower ones can be",
+         MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) +
+                  MakeChunk("data", {0, 0, 0x90, 0, 0, 0, 0x70, 0xFF})),
+         {0x9p-11f, -0x9p-11f}},
         {"floats in the range of 24 bits",
          MakeWave(WithBlockSize(MakeFormatChunk(1, 1, 48000, 24), 4) + scaledFloats),
          {0, 0.5f, -0.25f}},
