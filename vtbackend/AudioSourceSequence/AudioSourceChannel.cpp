@@ -483,11 +483,12 @@ bool AudioSourceChannel::ClearSpecEditRange() {
 }
 
 void AudioSourceChannel::SetSpecEditBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask) {
+    const auto mask = spectral::BitMask::CreateByCopy(inMask);  // the caller goes on painting it
     {
         const ScLocker lock(mMutex, "vtb::AudioSourceChannel::SetSpecEditBitMask");
-        mSelection.mask = inMask;
+        mSelection.mask = mask;
     }
-    ValidateSpecReader().SetBitMask(inMask);
+    ValidateSpecReader().SetBitMask(mask);
 }
 
 bool AudioSourceChannel::HasValidSpectralSelection() const {

@@ -160,6 +160,20 @@ TEST(SpecReader, AMaskThatComesWhileTheBandPlaysIsHeardFromTheNextReadOn) {
     EXPECT_LT(GetDifference(split.rest.data(), reader.GetSamples().data() + 50000, 10000), 1e-5);
 }
 
+TEST(SpecReader, WhoGoesOnPaintingAMaskChangesNothingThatWasSelectedWithIt) {
+    const Reader reader;
+    const auto mask = MakeMask();
+    reader.channel->SetSpecEditRange(kRangeStart, kRangeEnd - kRangeStart, kLow, kHigh);
+    reader.channel->SetSpecEditBitMask(mask);
+    const auto snapshot = AudioSourceChannel::CreateSnapshot(reader.channel);
+    mask->Clear();
+    for (const auto& channel : {reader.channel, snapshot, AudioSourceChannel::CreateSnapshot(reader.channel)}) {
+        Samples selected(10000);
+        channel->GetSpectralAudioData(40000, 10000, selected.data(), nullptr);
+        EXPECT_GT(GetLargest(selected), 0.2);
+    }
+}
+
 TEST(SpecReader, AnEditAheadOfPlaybackIsHeardAtOnce) {
     const Reader reader;  // only its channel, which has its own
     Samples selected(10000), rest(10000);

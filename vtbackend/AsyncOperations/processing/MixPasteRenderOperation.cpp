@@ -44,7 +44,7 @@ void MixPasteRenderOperation::SetSpectralParams(float inLow, float inHigh,
                                                 boost::intrusive_ptr<spectral::BitMask> inMask) {
     mLowFrequency = inLow;
     mHighFrequency = inHigh;
-    mMask = std::move(inMask);
+    mMask = spectral::BitMask::CreateByCopy(inMask);
 }
 
 bool MixPasteRenderOperation::IsSpectral() const {

@@ -132,6 +132,19 @@ TEST_F(MixPaste, AnInsertionJoinsWithoutJumps) {
     }
 }
 
+TEST_F(MixPaste, GoesByTheMaskAsItWasGiven) {
+    Samples pasted[2];
+    for (const bool isPaintedOn : {false, true}) {
+        const boost::intrusive_ptr<spectral::BitMask> mask(new spectral::BitMask(1, 1));
+        *mask->GetMask() = 255;
+        const auto operation = Create(kStart, 0, {.mode = 2});
+        operation->SetSpectralParams(0.1f, 0.3f, mask);
+        if (isPaintedOn) mask->Clear();
+        pasted[isPaintedOn] = Run(*operation);
+    }
+    EXPECT_EQ(pasted[0], pasted[1]);
+}
+
 TEST_F(MixPaste, LeavesWhatIsNotSelected) {
     const auto run = [&](const MixPasteSettings& inSettings, std::int64_t inDestination) {
         const auto operation = Create(kStart, inDestination, inSettings);

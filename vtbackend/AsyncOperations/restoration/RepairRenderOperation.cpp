@@ -36,7 +36,7 @@ RepairRenderOperation::RepairRenderOperation(const vidavad::UTF16String& inProgr
       mFFTSize(inFFTSize != 0 ? inFFTSize : ChooseFFTSize(inLength)),
       mLowFrequency(inLowFrequency),
       mHighFrequency(inHighFrequency),
-      mMask(std::move(inMask)) {}
+      mMask(spectral::BitMask::CreateByCopy(inMask)) {}
 
 RepairRenderOperation::~RepairRenderOperation() = default;
 

@@ -80,6 +80,25 @@ TEST(Repair, OnlyTheSelectedFrequenciesAreRepaired) {
     }
 }
 
+TEST(Repair, GoesByTheMaskAsItWasGiven) {
+    test::DocumentStore store;
+    test::Channels repaired[2];
+    for (const bool isPaintedOn : {false, true}) {
+        const auto document = test::MakeDocument({test::MakeNoise(kLength)});
+        document->SetSpecEditRange(20000, 2000, 2000, 4000);
+        const boost::intrusive_ptr<spectral::BitMask> mask(new spectral::BitMask(1, 1));
+        *mask->GetMask() = 255;
+        RepairRenderOperation* const operation =
+            new RepairRenderOperation(u"", u"", document, {{0, document->GetAudioSourceChannel(std::uint64_t{0})}},
+                                      20000, 2000, 0, 2000, 4000, mask);
+        const AsyncOperation::Ptr keeps(operation);
+        if (isPaintedOn) mask->Clear();
+        Repair(document, *operation);
+        repaired[isPaintedOn] = test::ReadAll(*document);
+    }
+    EXPECT_EQ(repaired[0], repaired[1]);
+}
+
 TEST(Repair, RefusesWhatIsTooLong) {
     test::DocumentStore store;
     const auto document = test::MakeDocument({MakeChord()});
