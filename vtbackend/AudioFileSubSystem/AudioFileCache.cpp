@@ -288,9 +288,12 @@ bool AudioFileCache::WriteFailedBlocks() {
 
 void AudioFileCache::CollectUnwritten(UnwrittenAudio& ioUnwritten) const {
     const Lock lock(mMutex);
+    const auto isUnwritten = [](const CacheBlock& inBlock) {
+        return inBlock.HasFailedWrite() || (inBlock.IsDirty() && inBlock.GetSource()->IsToCome());
+    };
     for (const Entries* entries : {&mReadEntries, &mWriteEntries}) {
         for (const Entry& entry : *entries)
-            if ((*entry)->HasFailedWrite())
+            if (isUnwritten(**entry))
                 ioUnwritten.blocks.emplace((*entry)->GetSourceIndex(), (*entry)->GetBlockNumber());
     }
 }

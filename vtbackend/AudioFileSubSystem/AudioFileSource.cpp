@@ -111,6 +111,7 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
             reader->HoldFile();
         }
     } catch (const std::exception&) {
+        mIsToCome = false;
         return false;
     }
     outLength = inExisting ? reader->GetLength() : 0;
@@ -119,19 +120,31 @@ bool AudioFileSource::OpenWave(const vidavad::UTF16String& inName, std::uint32_t
     mOpenLater = false;
     mTotalSize = outLength;
     StartOver(std::move(source), inFlags);
+    mIsToCome = false;
     return true;
 }
 
+void AudioFileSource::AwaitWave(Drive::Ptr inDrive, std::uint32_t inFlags) {
+    const std::scoped_lock lock(mWriteLock, mReadLock);
+    StartOver({}, inFlags);
+    mIsToCome = true;
+    const std::lock_guard reference(mReferenceLock);
+    mDrive = std::move(inDrive);
+}
+
+/// A file that was awaited has blocks by now.
 void AudioFileSource::StartOver(SourceFile inFile, std::uint32_t inFlags) {
     mQuiet = mReaderStale = mWriteFailed = false;
     mWritesOnDisk = mWrites.load();
     mIsNameOnDisk = false;
     std::lock_guard lock(mReferenceLock);
     mFile = std::move(inFile);
-    mReferencedBlocks = mFirstFreeBlock = 0;
+    if (!mIsToCome) {
+        mReferencedBlocks = mFirstFreeBlock = 0;
+        mAudioEnd = kUnknownEnd;
+    }
     blocksUntilSpaceCheck = 0;
     mHoles = 0;
-    mAudioEnd = kUnknownEnd;
     mFlags = inFlags & ~(kSource_Closed | kSource_OpenLater);
     FindDrive();
 }
@@ -164,7 +177,7 @@ bool AudioFileSource::ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize,
 bool AudioFileSource::Close() {
     const std::scoped_lock lock(mWriteLock, mReadLock);
     SetFiles(nullptr, nullptr);
-    mOpenLater = false;
+    mOpenLater = mIsToCome = false;
     std::lock_guard references(mReferenceLock);  // not before: the end of a file may wait for the drive
     mFile = {};
     mFlags = kSource_Closed;

@@ -50,6 +50,10 @@ public:
     /// A new WAVE file replaces one that is there; an existing one is only read, and must be a WAVE file.
     bool OpenWave(const vidavad::UTF16String& inName, std::uint32_t inFlags, const zodedezezuriz::AudioFormat& inFormat,
                   std::int64_t& outLength, bool inExisting);
+    /// The same for a new file that is yet to be made, with OpenWave. Until then its blocks can't be written, and stay
+    /// in memory.
+    void AwaitWave(Drive::Ptr inDrive, std::uint32_t inFlags);
+    bool IsToCome() const { return mIsToCome; }
     /// Binds a file name that is already set to its file again, for reading only or for both.
     bool ReOpen(std::uint32_t inFlags, std::int64_t inTotalSize, boost::intrusive_ptr<FileReader> inReader);
     bool Close();
@@ -97,7 +101,7 @@ public:
     void SetFlags(std::uint32_t inFlags) { mFlags = inFlags; }
     bool GetOpenLater() const { return mOpenLater; }
     bool HasReader() const { return mHasReader; }
-    bool HasWriter() const { return mHasWriter; }
+    bool HasWriter() const { return mHasWriter || mIsToCome; }
     std::uint32_t GetReferencedBlocks() const { return mReferencedBlocks; }
     void SetReferencedBlocks(std::uint32_t inCount);
     void SetFirstFreeBlock(std::uint32_t inBlock);  // the next one to hand out
@@ -154,7 +158,7 @@ private:
     std::atomic<std::int64_t> mHoles{0};      // bytes
     std::atomic<std::int64_t> mAudioEnd{kUnknownEnd};
     std::atomic<bool> mOpenLater{false};
-    std::atomic<bool> mHasReader{false}, mHasWriter{false};
+    std::atomic<bool> mHasReader{false}, mHasWriter{false}, mIsToCome{false};
     std::atomic<std::uint64_t> mWrites{0}, mWritesOnDisk{0};  // so many there for good
     std::atomic<bool> mIsNameOnDisk{false};
     std::atomic<bool> mIsRefused{false};  // the disk could not take it, and the host has been told

@@ -262,6 +262,7 @@ bool AudioFileSystem::HasRoomForDirectWrite(AudioFileSource& ioTarget, Shortage 
         --ioTarget.blocksUntilSpaceCheck;
         return true;
     }
+    if (ioTarget.IsToCome()) return true;
     const std::int64_t blockSize = perf::GetAFSBlockSize();
     const Patience patience;  // then as much as it takes: what it doesn't take goes to temporary storage
     const auto measure = [path = ioTarget.GetFileName()] {

@@ -37,6 +37,10 @@ SourceIndex AudioFileSystem::AudioSourceOpenWave(const vidavad::UTF16String& inP
         [&](AudioFileSource& ioSource) { return ioSource.OpenWave(inPath, inFlags, inFormat, outLength, inExisting); });
 }
 
+SourceIndex AudioFileSystem::AudioSourceAwaitWave(const Drive::Ptr& inDrive, std::uint32_t inFlags) {
+    return OpenSource([&](AudioFileSource& ioSource) { return ioSource.AwaitWave(inDrive, inFlags), true; });
+}
+
 /// The place is taken first, and the file opened without the lock.
 template <class Open>
 SourceIndex AudioFileSystem::OpenSource(const Open& inOpen) {

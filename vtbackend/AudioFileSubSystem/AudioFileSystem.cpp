@@ -306,6 +306,21 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWave(const vidavad::UTF16
                    [&](AudioFileSystem& s) { return s.AudioFileOpenWaveImpl(inPath, inFormat, inExisting); });
 }
 
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileBeginWave(const vidavad::UTF16String& inPath,
+                                                             const zodedezezuriz::AudioFormat& inFormat) {
+    return Forward(FilePtr(), [&](AudioFileSystem& s) { return s.AudioFileBeginWaveImpl(inPath, inFormat); });
+}
+
+void AudioFileSystem::AudioFileMakeWave(const FilePtr& inFile, std::function<vidavad::UTF16String()> inChoosePath) {
+    const auto system = inFile->mSystem;
+    const auto source = system ? system->GetAudioFileSourceImpl(inFile->mUserFile) : nullptr;
+    if (!source) return;
+    const Patience aMoment(Patience::Until::kShortly);
+    source->GetDrive()->Ask(Drive::kClosing, false, [system, inFile, choosePath = std::move(inChoosePath)] {
+        return system->AudioFileMakeWaveImpl(inFile, choosePath);
+    });
+}
+
 AudioFileSystem::FilePtr AudioFileSystem::FindVirtualAudioFileFromFilename(const vidavad::UTF16String& inName) {
     if (inName.empty()) return {};
     return Forward(FilePtr(), [&](AudioFileSystem& s) {
@@ -430,10 +445,49 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
     return AddToOpenFiles(file);
 }
 
+AudioFileSystem::FilePtr AudioFileSystem::AudioFileBeginWaveImpl(const vidavad::UTF16String& inPath,
+                                                                 const zodedezezuriz::AudioFormat& inFormat) {
+    const FilePtr file(new VirtualAudioFile(0, true));
+    file->SetFormat(inFormat);
+    const SourceIndex source = AudioSourceAwaitWave(Drive::Of(inPath), file->GetAudioSourceFlags());
+    // Nobody finds it by its name before there is a file.
+    if (source == kNoSource || !file->Open({}, source, 0))
+        Fire(&AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl, true);
+    file->SetIsHighPriorityWrite(true);
+    file->PrimeStartingBlock();
+    return AddToOpenFiles(file);
+}
+
+/// On the drive's thread for that. The end of the recording comes after it.
+bool AudioFileSystem::AudioFileMakeWaveImpl(const FilePtr& inFile,
+                                            const std::function<vidavad::UTF16String()>& inChoosePath) {
+    const auto source = GetAudioFileSourceImpl(inFile->mUserFile);
+    if (!source) return false;
+    const vidavad::UTF16String path = source->GetDrive()->Ask(Drive::kReading, vidavad::UTF16String(), inChoosePath);
+    KeepAudioOfReplacedFile(path);
+    const auto make = [source, inFile, path] {
+        const xmp::FileLock lock{vidavad::filesupport::File(path)};
+        std::int64_t length = 0;
+        if (!source->IsToCome()) return false;  // the engine has ended meanwhile
+        if (!source->OpenWave(path, inFile->GetAudioSourceFlags(), inFile->GetFormat(), length, false)) return false;
+        inFile->SetVirtualFilename(path);
+        return true;
+    };
+    if (source->GetDrive()->Ask(Drive::kWriting, false, make)) {
+        UpdateRecoveryOfAudioFileSource(inFile->mUserFile);
+        return true;
+    }
+    if (mIsEnding) return false;  // and sees to what has no file
+    inFile->MoveToTempStorage();
+    Fire(&AudioFileSystem::SignalingDirectWriteOutOfSpaceImpl, true);
+    return false;
+}
+
 /// Documents may read it under another name too. Where there is no room for the audio they have it as long as they keep
 /// the file open.
 void AudioFileSystem::KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath) {
-    const SourceFile before = SourceFile::Of(inPath);
+    const SourceFile before =
+        Drive::Of(inPath)->Ask(Drive::kReading, SourceFile(), [inPath] { return SourceFile::Of(inPath); });
     if (before.mark.IsEmpty()) return;
     for (const auto& [index, source] : mSources.GetOpen())
         if (const SourceFile file = source->GetFile(); file.Is(before)) FlushByFilenameImpl(file.name);

@@ -136,6 +136,11 @@ public:
     /// inExisting false makes a new file and replaces one that is there.
     static FilePtr AudioFileOpenWave(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat,
                                      bool inExisting);
+    /// A recording into a new WAVE file, which its drive makes later; until then it lies in memory.
+    static FilePtr AudioFileBeginWave(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
+    /// Has that file made, and waits a moment for it. inChoosePath is called on a thread of the drive. Where it can't
+    /// be made, listeners hear of a full disk, and the recording goes on in temporary storage.
+    static void AudioFileMakeWave(const FilePtr& inFile, std::function<vidavad::UTF16String()> inChoosePath);
     static bool CloseAudioFile(VirtualAudioFile* inFile);  // for the file's destructor
     static bool QuietAudioFile(VirtualAudioFile* inFile);
     static bool UnquietAudioFile(VirtualAudioFile* inFile);
@@ -272,6 +277,8 @@ private:
                               boost::intrusive_ptr<FileReader> inReader);
     FilePtr AudioFileOpenWaveImpl(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat,
                                   bool inExisting);
+    FilePtr AudioFileBeginWaveImpl(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
+    bool AudioFileMakeWaveImpl(const FilePtr& inFile, const std::function<vidavad::UTF16String()>& inChoosePath);
     void KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath);
     void EndTakesLater();
     FilePtr AddToOpenFiles(FilePtr inFile);
@@ -382,6 +389,7 @@ private:
     SourceIndex AudioSourceOpenWave(const vidavad::UTF16String& inPath, std::uint32_t inFlags,
                                     const zodedezezuriz::AudioFormat& inFormat, std::int64_t& outLength,
                                     bool inExisting);
+    SourceIndex AudioSourceAwaitWave(const boost::intrusive_ptr<Drive>& inDrive, std::uint32_t inFlags);
     std::uint32_t AudioSourceReOpen(SourceIndex inIndex, std::uint32_t inFlags, std::int64_t inTotalSize,
                                     boost::intrusive_ptr<FileReader> inReader);
     std::uint32_t AudioSourceClose(SourceIndex inIndex);

@@ -104,6 +104,7 @@ bool CacheBlock::Write() {
     const std::lock_guard write(mWriteMutex);
     std::uint32_t change = mUnwrittenChange;  // before the bytes are copied: what comes later is written again
     if (change == kNone) return true;         // somebody else was faster, or it is of no use any more
+    if (mSource->IsToCome()) return false;
     ++CacheManager::GetInstance().GetCounterForNumWrites();
     bool isWritten = false;
     try {

@@ -19,6 +19,7 @@ constexpr std::uint32_t kReadingThreads = 8;
 constexpr std::uint64_t kFirstDevice = 16;  // before them the temporary folders
 
 thread_local Patience* tPatience = nullptr;
+thread_local const void* tLane = nullptr;  // whose thread this is
 std::atomic<bool> sEngineEnds{false};
 std::atomic<std::chrono::milliseconds> sLongestSilence{std::chrono::milliseconds(500)};
 
@@ -109,7 +110,7 @@ bool Patience::IsOnThisThread() {
 std::chrono::nanoseconds Patience::GetLongestSilence() const {
     constexpr int kLastChance = 10;
     const std::chrono::nanoseconds usual = sLongestSilence.load();
-    if (mUntil == Until::kSilence) return usual;
+    if (mUntil != Until::kTheEnd) return usual;
     const auto own = sEngineEnds ? kLastChance * usual : std::chrono::nanoseconds::max();
     return mOuter ? std::min(own, mOuter->GetLongestSilence()) : own;
 }
@@ -162,14 +163,23 @@ void Drive::LetGoOfIdle() {
     });
 }
 
+/// What the work owns goes on that thread, too: it may be the last to have a file.
 void Drive::Post(Lane inLane, Work inWork) {
-    mLanes[inLane].executor->CallAsynchronously([self = Ptr(this), inLane, work = std::move(inWork)] {
-        if (inLane == kClosing) {
-            const Patience untilTheEnd(Patience::Until::kTheEnd);
-            return work();
-        }
-        const Call call(*self, inLane);
-        work();
+    struct Place {
+        explicit Place(const Threads& inThreads) { tLane = &inThreads; }
+        ~Place() { tLane = nullptr; }
+    };
+    mLanes[inLane].executor->CallAsynchronously([self = Ptr(this), inLane, work = std::move(inWork)]() mutable {
+        const Place place(self->mLanes[inLane]);
+        std::optional<Patience> untilTheEnd;
+        std::optional<Call> call;
+        if (inLane == kClosing)
+            untilTheEnd.emplace(Patience::Until::kTheEnd);
+        else
+            call.emplace(*self, inLane);
+        Work own;
+        own.swap(work);
+        own();
     });
 }
 
@@ -181,14 +191,19 @@ bool Drive::WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::cond
     while (!inIsThere()) {
         const auto limit = tPatience ? tPatience->GetLongestSilence() : std::chrono::nanoseconds::max();
         // Of several that are read at a time, perhaps only this one hangs.
-        const bool isAlone = inLane == kReading && mLanes[kReading].calls > 0 && GetTimeSince(start) > limit;
-        if (isAlone || IsSilentFor(inLane, limit)) {
+        const bool mayBeAlone = inLane == kReading && mLanes[kReading].calls > 0;
+        const bool isInHurry = tPatience && tPatience->mUntil == Patience::Until::kShortly;
+        if (((mayBeAlone || isInHurry) && GetTimeSince(start) > limit) || IsSilentFor(inLane, limit)) {
             tPatience->mSleeper = this;
             return false;
         }
         Clock::WaitUntil(ioTold, ioLock, Clock::After(kStepInMilliseconds));
     }
     return true;
+}
+
+bool Drive::IsOnThread(Lane inLane) const {
+    return tLane == &mLanes[inLane];
 }
 
 bool Drive::IsSilent(Lane inLane) const {

@@ -34,8 +34,9 @@ class Drive;
 /// A thread without one calls the drives itself, for as long as they need.
 class Patience {
 public:
+    /// kShortly: no longer than others wait for a silent drive, also when it answers all the time.
     /// kTheEnd: it waits for every answer, and ten times as long as others for a silent drive when the engine ends.
-    enum class Until { kSilence, kTheEnd };
+    enum class Until { kSilence, kShortly, kTheEnd };
     explicit Patience(Until inUntil = Until::kSilence);
     ~Patience();
     Patience(const Patience&) = delete;
@@ -66,8 +67,8 @@ class Drive : public vidavad::utility::RefCountedObject {
 public:
     using Ptr = boost::intrusive_ptr<Drive>;
     using Work = boost::function<void()>;
-    /// Several things are read at a time, and one is written. Files that end have a thread of their own, which asks the
-    /// others.
+    /// Several things are read at a time, and one is written. Recordings that begin and files that end have a thread of
+    /// their own, which asks the others.
     enum Lane { kReading, kWriting, kClosing };
 
     /// By what the system knows of its mounts; never asks the drive.
@@ -116,6 +117,7 @@ private:
     Drive();
     static Ptr Find(std::uint64_t inNumber);
     bool IsSilentFor(Lane inLane, std::chrono::nanoseconds inLimit) const;
+    bool IsOnThread(Lane inLane) const;  // else it would wait for itself
 
     std::array<Threads, 3> mLanes;
     std::atomic<bool> mIsPassAskedFor{false};
@@ -125,6 +127,7 @@ private:
 
 template <class Result, class Function>
 Result Drive::Ask(Lane inLane, Result inOtherwise, Function inFunction) {
+    if (IsOnThread(inLane)) return inFunction();
     if (!Patience::IsOnThisThread()) {
         const Call call(*this, inLane);
         return inFunction();

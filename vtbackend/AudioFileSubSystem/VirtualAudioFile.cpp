@@ -87,10 +87,7 @@ bool VirtualAudioFile::Open(const vidavad::UTF16String& inName, SourceIndex inSo
     mUserFile = inSource;
     mIsUserFileWritten = (mAudioSourceFlags & kSource_Direct) != 0;
     mPosition = 0;
-    {
-        const std::lock_guard name(mNameMutex);
-        mVirtualFilename = inName;
-    }
+    SetVirtualFilename(inName);
     {
         const std::lock_guard list(mListLock);  // first: a block that found no room here would hold the source for good
         mBlocks.reserve(static_cast<std::size_t>(std::max<std::int64_t>(inLength, 0) / mBlockSize) + 1);
@@ -165,11 +162,15 @@ vidavad::UTF16String VirtualAudioFile::GetVirtualFilename() const {
     return mVirtualFilename;
 }
 
+void VirtualAudioFile::SetVirtualFilename(const vidavad::UTF16String& inName) {
+    const std::lock_guard lock(mNameMutex);
+    mVirtualFilename = inName;
+}
+
 /// Another file may take that place on disk, and must not be deleted as if it were ours.
 void VirtualAudioFile::ClearFileName() {
     SetAutoDeleteFileOnDisk(false);
-    const std::lock_guard lock(mNameMutex);
-    mVirtualFilename.clear();
+    SetVirtualFilename({});
 }
 
 boost::intrusive_ptr<AudioFileCache> VirtualAudioFile::GetAudioFileCache() const {
@@ -263,9 +264,9 @@ bool VirtualAudioFile::WritePiece(std::uint32_t inCount, bool inWriteThrough, co
                          : FillPartOfBlock(index, offset, inCount, replacesAll, inFill)))
         return false;
     mPosition += inCount;
-    mLength = std::max<std::int64_t>(mLength, mPosition);
     block.byteCount = std::max(block.byteCount, end);
     RecordBlock(index);  // also for other bytes in its place: they go to the disk with it
+    mLength = std::max<std::int64_t>(mLength, mPosition);
     return true;
 }
 
@@ -299,8 +300,8 @@ bool VirtualAudioFile::ExtendBlock(BlockIndex inBlock, std::int64_t inCount) {
     if (!block.Is(kBlock_Null) && !(FlushBlock(inBlock) && FillBlock(inBlock, GetSilentByte(), offset, count)))
         return false;
     block.byteCount = std::max(block.byteCount, offset + count);
-    mLength += count;
     RecordBlock(inBlock);
+    mLength += count;
     return true;
 }
 
@@ -565,12 +566,25 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
 void VirtualAudioFile::EndWrite(bool inCommit) {
     const std::lock_guard lock(mMutex);
     const bool isTake = (mIsHighPriorityWrite || mOwesEndOfTake) && GetDirectTarget() != kNoSource;
-    if (isTake && !mCache->FlushDirtyBlocks()) MoveFailedBlocks();
+    // On a drive that only sleeps, none has failed.
+    if (isTake && !mCache->FlushDirtyBlocks() && !mCache->WriteFailedBlocks()) MoveFailedBlocks();
     mIsHighPriorityWrite = false;
     NoteChange();
     if (mUserFile != kNoSource) EndUserFile(inCommit);
     mOwesEndOfTake = isTake && GetDirectTarget() != kNoSource;
     if (mOwesEndOfTake) mSystem->EndTakesLater();
+}
+
+bool VirtualAudioFile::EndRecording() {
+    if (!mSystem) return true;
+    mChangeCount = mSystem->GetChangeCount();  // whoever stores it from now on counts on all of it
+    const Patience patience;
+    return GetDrive()->Ask(Drive::kClosing, true, [file = boost::intrusive_ptr(this)] {
+        file->EndWrite(true);
+        const bool isWritten = file->FlushWrittenDataToDisk();
+        AudioFileSystem::BringToDisk(file);
+        return isWritten;
+    });
 }
 
 bool VirtualAudioFile::FlushWrittenDataToDisk() {
@@ -653,9 +667,9 @@ void VirtualAudioFile::SerializeOut(vidavad::proplist::PropList& outList) const 
     const Patience patience;
     const auto isGone = [source] { return source->IsGone(); };
     if (source && source->GetDrive()->Ask(Drive::kReading, false, isGone)) AudioFileSystem::PostFileIOError();
-    const std::lock_guard lock(mMutex);
+    const std::shared_lock lock(mReadLock);  // whoever writes may be waiting for the disk
     mIsStored = true;
-    outList.SetValue("Length", mLength.load());
+    outList.SetValue("Length", mLength.load());  // first: the changes that it needs are counted by then
     outList.SetValue("VirtualFileName", GetVirtualFilename());
     outList.SetValue("BlockListStartIdx", mBlockListStart.load());
     outList.SetValue("UniqueID", mUniqueID.load());
@@ -693,10 +707,7 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     const bool isWhole = HasAudioUpTo(length);
     FillGaps();
     mLength = std::clamp<std::int64_t>(length, 0, GetAvailableLength());
-    {
-        const std::lock_guard nameLock(mNameMutex);
-        mVirtualFilename = name;
-    }
+    SetVirtualFilename(name);
     mUniqueID = id;
     mAudioSourceFlags = flags;
     mPosition = 0;

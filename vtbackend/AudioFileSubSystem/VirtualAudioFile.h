@@ -82,6 +82,7 @@ public:
     std::int64_t GetSampleCount() const;                        // frames
     std::int64_t GetUniqueID() const { return mUniqueID; }
     vidavad::UTF16String GetVirtualFilename() const;
+    void SetVirtualFilename(const vidavad::UTF16String& inName);
     void ClearFileName();
     std::uint32_t GetAudioSourceFlags() const { return mAudioSourceFlags; }
     std::int32_t GetAudioSourceIndex() const { return static_cast<std::int32_t>(mUserFile.load()); }  // -1: none
@@ -92,6 +93,9 @@ public:
     // ---- End of writing
     /// With inCommit the blocks are final: a later write moves a block before it changes it.
     void EndWrite(bool inCommit);
+    /// The same for a recording, with all that it takes to keep it for good. When its drive is silent, that goes on
+    /// without the caller. False when the disk refused some of it.
+    bool EndRecording();
     /// False when some bytes are still only in memory, because no disk takes them.
     bool FlushWrittenDataToDisk();
     void UpdateLengthToMaxAvailable();
@@ -252,7 +256,7 @@ private:
     std::atomic<std::uint32_t> mFrameAlignment;
     zodedezezuriz::AudioFormat mFormat;             // changed with mReadLock held too
     std::atomic<SourceIndex> mUserFile{kNoSource};  // the source of the user's file that audio lies in
-    bool mIsUserFileWritten = false;                // new audio goes there too, as long as it has a writer
+    std::atomic<bool> mIsUserFileWritten{false};    // new audio goes there too, as long as it has a writer
     std::atomic<bool> mIsHighPriorityWrite{false};
     std::atomic<bool> mIsQuiet{false};
     std::atomic<bool> mOwesEndOfTake{false};     // no disk has taken all of it yet, so the user's file is still written

@@ -29,6 +29,8 @@ public:
     bool IsPunchedOut() const { return mIsPunchedOut; }
 
 private:
+    void OpenFile(PlayerAudioFileInterface& ioFile) override;
+
     const ClipPtr mClip;
     std::vector<std::uint64_t> mInputOrder;  // the input channel for each of the clip's; empty: by number
     std::vector<float*> mOrderedInput;

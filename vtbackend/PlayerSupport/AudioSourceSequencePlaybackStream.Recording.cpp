@@ -64,19 +64,22 @@ void AudioSourceSequencePlaybackStream::RecordPending() {
     mIsRecordedToMusic = IsUnderWay() || GetPunchInTime() != kNone;
     mTake = std::make_shared<Take>(mDocument, file);
     mRecordingEnd = kNone;
-    if (IsUnderWay()) {  // else its start does
-        UpdateInputChannelMap();
-        mTake->OpenFile();
-    }
+    if (IsUnderWay()) UpdateInputChannelMap();  // else its start does
     mRenderer->SetInputMonitoring(IsInputMonitoring());
     mRenderer->SetRecording(true);
 }
 
+/// The last step of the beginning: no effect refuses any more, and an older file of that name may go.
 boost::intrusive_ptr<RealtimeMessage> AudioSourceSequencePlaybackStream::CreateRecordMessage() {
+    if (mTake && mTake->GetFile()) OpenFile(*mTake->GetFile());
     const boost::intrusive_ptr<RealtimeMultiMessage> bundle(new RealtimeMultiMessage(2));
     bundle->AddMessage(new RecordMessage(this));
     if (IsPlaying()) bundle->AddMessage(new GetPunchInMessage(this));
     return bundle;
+}
+
+void AudioSourceSequencePlaybackStream::OpenFile(PlayerAudioFileInterface& ioFile) {
+    ioFile.Open();
 }
 
 void AudioSourceSequencePlaybackStream::PrepareForStopRecord() {

@@ -88,7 +88,6 @@ void AudioSourceSequencePlaybackStream::ConnectDocument() {
 void AudioSourceSequencePlaybackStream::Start() {
     AudioSequencePlaybackStream::Start();
     UpdateInputChannelMap();
-    if (mTake) mTake->OpenFile();  // no effect refuses any more, and an older file of that name may go
     AudioPlaybackStream::Start();
 }
 

@@ -21,6 +21,7 @@ class AudioComponentGroup;
 class AudioFilterComponentRack;
 class AudioSourceSequence;
 class AudioSourceSequenceRenderer;
+class PlayerAudioFileInterface;
 class Take;
 
 /// Plays a waveform document and records into it.
@@ -78,6 +79,7 @@ public:
 protected:
     bool GetAudioDataImpl(int inSource, std::int64_t inPosition, std::int64_t inCount, float*** outBuffers) override;
     void OnRecorded(std::int64_t inPosition, std::int64_t inCount) override;
+    virtual void OpenFile(PlayerAudioFileInterface& ioFile);  // of a recording that begins
 
     std::atomic<bool> mIsPunchedOut{false};  // input is counted, but no longer recorded
 

@@ -1,15 +1,12 @@
 // Recording into clips, and monitoring of the input while nothing plays.
 #include "vtbackend/PlayerSupport/MultitrackSequencePlaybackStream.h"
-#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
-#include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/zedevirav/Player.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
 #include "vtbackend/multitrack/AudioTrackGroup.h"
 #include "vtbackend/multitrack/MultitrackSequence.h"
 #include "vtbackend/PlayerSupport/AudioSourceSequenceClipPlaybackStream.h"
-#include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 #include "vtbackend/rendering/MultitrackSequenceRenderer.h"
 
 #include <algorithm>
@@ -17,23 +14,9 @@
 
 namespace vtb {
 
-using vidavad::filesupport::File;
 using vidavad::threads::RecursiveMutex;
 using zedevirav::RealtimeMessage;
 using zedevirav::RealtimeMultiMessage;
-
-namespace {
-
-/// "Voice 3.wav" is a later take of "Voice.wav", if that is there.
-vidavad::UTF16String GetPathOfFirstTake(const File& inTake) {
-    const vidavad::UTF16String title = inTake.GetTitle();
-    const std::size_t end = title.find_last_not_of(u"0123456789");
-    const bool hasNumber = end != vidavad::UTF16String::npos && end + 1 < title.size() && title[end] == u' ';
-    const File first(inTake.Parent(), title.substr(0, hasNumber ? end : title.size()) + inTake.GetExtension());
-    return first.Exists() ? first.FullPath() : inTake.FullPath();
-}
-
-}  // namespace
 
 // ---- What records
 
@@ -67,14 +50,6 @@ auto MultitrackSequencePlaybackStream::PrepareTrackForRecord(const AudioClipTrac
     return last == clips.rend() ? nullptr : PrepareClipForRecord(*inTrack, *last);
 }
 
-/// An earlier take stays as it is: the clip, its undo steps and other clips may play it. A file without a byte is only
-/// a name that was kept free.
-void MultitrackSequencePlaybackStream::ChooseFreeFile(AudioSourceSequenceClip& ioClip) {
-    const File file(ioClip.GetRecordedFilePath());
-    if (file.Exists() && file.Size() > 0)
-        ioClip.SetRecordedFilePath(vidavad::utility::FileUtils::UniqueFileName(GetPathOfFirstTake(file)));
-}
-
 /// Recording begins with playback, and the take lies where it was played. A clip without audio moves there; any other
 /// stays, and what was played before its start or its punch-in is not recorded. The stream counts from the beginning of
 /// playback.
@@ -103,7 +78,6 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
     stream->SetLooping(IsLooping());
     stream->SetStopAtEndTime(GetStopAtEndTime());
     if (HasEndTime()) stream->SetEndTime(GetEndTime());
-    ChooseFreeFile(*inClip);
     stream->SetAudioInputSource(inClip->GetRecordedFilePath(), inClip->GetRecordingSampleType());
 
     const std::int64_t length = inClip->GetDuration();
@@ -118,11 +92,6 @@ auto MultitrackSequencePlaybackStream::PrepareClipForRecord(const AudioClipTrack
         });
 
     stream->RecordPending();
-    const auto file = stream->GetAudioInputSource()->GetAudioFileInterface();
-    if (auto* const own = dynamic_cast<PlayerAudioFileInterface*>(file.get())) {
-        own->Open();  // its name is free
-        inClip->SetRecordedVirtualAudioFile(own->GetVirtualAudioFile());
-    }
     return stream;
 }
 

@@ -90,7 +90,6 @@ private:
     RecordingStreamPtr PrepareTrackForRecord(const AudioClipTrackPtr& inTrack);
     void PlaceTake(AudioSourceSequenceClipPlaybackStream& ioStream, const AudioSourceSequenceClip& inClip) const;
     RecordingStreamPtr PrepareClipForRecord(const AudioClipTrack& inTrack, const ClipPtr& inClip);
-    static void ChooseFreeFile(AudioSourceSequenceClip& ioClip);
     static void TrimRecordedClip(const AudioSourceSequenceClipPlaybackStream& inStream, std::int64_t inRecordedEnd,
                                  std::int64_t inLengthBefore);
 

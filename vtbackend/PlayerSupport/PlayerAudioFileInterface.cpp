@@ -2,7 +2,6 @@
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
-#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/wave/WaveFormat.h"
 
 #include <algorithm>
@@ -18,17 +17,11 @@ PlayerAudioFileInterface::PlayerAudioFileInterface(const vidavad::UTF16String& i
     TakeFormat(inFormat);
 }
 
-void PlayerAudioFileInterface::Open() {
+void PlayerAudioFileInterface::Open(const ChoosePath& inChoosePath) {
     if (!mPath) return;
-    mFile = AudioFileSystem::AudioFileOpenWave(*std::exchange(mPath, std::nullopt), mFormat, false);
-    if (!mFile) {
-        // Posted: a listener may stop the recording that is still being prepared.
-        ThreadUtils::CallFunctionOnUIThread([] { AudioFileSystem::SignalDirectWriteOutOfSpace(); }, true);
-        MakeTemporaryFile();
-        return;
-    }
-    mFile->PrimeStartingBlock();
-    mFile->SetIsHighPriorityWrite(true);
+    const vidavad::UTF16String path = *std::exchange(mPath, std::nullopt);
+    mFile = AudioFileSystem::AudioFileBeginWave(path, mFormat);
+    if (mFile) AudioFileSystem::AudioFileMakeWave(mFile, [path, inChoosePath] { return inChoosePath(path); });
 }
 
 PlayerAudioFileInterface::PlayerAudioFileInterface(const zodedezezuriz::AudioFormat& inFormat) {
@@ -130,11 +123,7 @@ std::int64_t PlayerAudioFileInterface::GetSampleCount() {
 }
 
 void PlayerAudioFileInterface::EndWrite() {
-    if (!mFile) return;
-    mFile->EndWrite(true);
-    // A document that is stored now tells of all of it.
-    if (!mFile->FlushWrittenDataToDisk()) TellOfRefusal();
-    AudioFileSystem::BringToDisk(mFile);
+    if (mFile && !mFile->EndRecording()) TellOfRefusal();
 }
 
 }  // namespace vtb

@@ -8,6 +8,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -34,8 +35,11 @@ public:
     PlayerAudioFileInterface(const PlayerAudioFileInterface& inOther);  // the same file
     ~PlayerAudioFileInterface() override;
 
-    /// The recording begins. Where no WAVE file can be made, the user is told, and it goes to temporary storage.
-    void Open();
+    /// The recording begins, also while the drive of its WAVE file sleeps. Where none can be made, the user is told,
+    /// and it goes to temporary storage. inChoosePath makes another path of the one that was given, on a thread of the
+    /// drive.
+    using ChoosePath = std::function<vidavad::UTF16String(const vidavad::UTF16String&)>;
+    void Open(const ChoosePath& inChoosePath = std::identity());
     vidavad::UTF16String GetFullPath() override;
     void Reset() override;  // goes on in a new file in temporary storage
     bool WriteChannels(std::int64_t inPosition, std::int64_t inCount, const std::vector<float*>& inChannels) override;

@@ -1,9 +1,14 @@
+#include "support/Patience.h"
 #include "support/SessionPlayer.h"
+#include "support/TestDrive.h"
+#include "support/TestFilter.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/InputMonitoringMode.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponent.h"
+#include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/metronome/MetronomeComponent.h"
 #include "vtbackend/multitrack/AudioClipTrack.h"
 #include "vtbackend/multitrack/AudioSourceSequenceClip.h"
@@ -18,6 +23,7 @@
 #include <cmath>
 #include <filesystem>
 #include <functional>
+#include <stdexcept>
 #include <string>
 #include <thread>
 #include <utility>
@@ -190,6 +196,48 @@ TEST_F(SessionRecordingThreads, TwoClipsWithOneFileNameGetAFileEach) {
     player->StopSynchronous(true, true);
     ExpectInput(*left, input[0], 39000);
     ExpectInput(*right, input[1], 39000);
+}
+
+TEST_F(SessionRecordingThreads, ARecordingThatAnEffectRefusesLeavesNoFile) {
+    const test::TestFilter::Installation installation;
+    const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 0);
+    const auto rack = AddTrack()->GetAudioFilterComponentRack();
+    rack->SetSlotEffect(0, test::TestFilter::kID, true, nullptr);
+    const auto component = boost::dynamic_pointer_cast<AudioFilterComponent>(rack->GetSlotVtComp(0));
+    const auto effect = boost::dynamic_pointer_cast<test::TestFilter>(component->GetAudioFilter());
+    UseSession();
+    const std::u16string path = clip->GetRecordedFilePath();
+    effect->onResume = [] { throw std::runtime_error("no licence"); };
+    EXPECT_THROW(player->Record(), std::runtime_error);
+    EXPECT_FALSE(std::filesystem::exists(path));
+
+    effect->onResume = {};
+    const Channels input{MakeNoise(40000, 71), MakeNoise(40000, 72)};
+    player->Record();
+    Run(40000, kBlock, input);
+    player->StopSynchronous(true, true);
+    EXPECT_EQ(clip->GetRecordedFilePath(), path);
+    ExpectInput(*clip, input[0], 39000);
+}
+
+/// Whoever stops it, and whoever saves the session then, waits for the drive no more than whoever began it.
+TEST_F(SessionRecordingThreads, ATakeIsWholeWhenItsDriveSleepsTheWholeTime) {
+    const ClipPtr clip = AddArmedClip(AddArmedTrack(2), 0);
+    UseSession();
+    const Channels input{MakeNoise(90000, 71), MakeNoise(90000, 72)};
+    const test::Patience patience(std::chrono::milliseconds(200));
+    test::TestDrive drive;
+    clip->SetRecordedFilePath(drive / "take.wav");
+    drive.Sleep();
+    player->Record();
+    Run(90000, kBlock, input);
+    player->StopSynchronous(true, true);
+    ExpectInput(*clip, input[0], 89000);
+    drive.Wake();
+    while (!afs::AudioFileSystem::FlushSystemForRecover(nullptr, false)) std::this_thread::yield();
+    EXPECT_EQ(clip->GetRecordedVirtualAudioFile()->GetVirtualFilename(), drive / "take.wav");
+    clip->GetRecordedVirtualAudioFile()->GetAudioFileCache()->ReleaseAllBlocks(false);
+    ExpectInput(*clip, input[0], 89000);
 }
 
 TEST_F(SessionRecordingThreads, ATakeWithoutAPlaceForItsFileIsKeptAndTheUserIsTold) {

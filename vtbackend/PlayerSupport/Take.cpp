@@ -18,10 +18,6 @@ Take::Take(DocumentPtr inDocument, FilePtr inFile)
 
 Take::~Take() = default;
 
-void Take::OpenFile() {
-    if (mFile) mFile->Open();
-}
-
 void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels) {
     std::map<std::uint64_t, AudioSource::Ptr> sources;
     for (std::uint64_t c = 0; c < inChannels.size(); ++c)

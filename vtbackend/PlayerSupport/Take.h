@@ -30,8 +30,7 @@ public:
     Take(const Take&) = delete;
     Take& operator=(const Take&) = delete;
 
-    /// Before anything is recorded; see PlayerAudioFileInterface::Open.
-    void OpenFile();
+    const FilePtr& GetFile() const { return mFile; }
     /// The position counts for the first sample, and the channels, by their place in file and document, for all.
     void Grow(std::int64_t inPosition, const std::vector<bool>& inChannels);
     /// The document is made longer ahead of the audio.

@@ -1,0 +1,131 @@
+#include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
+
+#include "support/AudioStore.h"
+#include "support/Patience.h"
+#include "support/TestDrive.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
+#include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/layers/vidavad/PropList.h"
+
+#include <gtest/gtest.h>
+#include <boost/signals2/connection.hpp>
+
+#include <numeric>
+#include <thread>
+#include <utility>
+#include <vector>
+
+using namespace vtb;
+using afs::AudioFileSystem;
+
+namespace {
+
+class TakeFileThreads : public testing::Test {
+protected:
+    using TakePtr = boost::intrusive_ptr<PlayerAudioFileInterface>;
+    static constexpr std::int64_t kCount = 300'000, kHalf = kCount / 2;
+
+    TakeFileThreads() : mSamples(kCount) { std::iota(mSamples.begin(), mSamples.end(), 0.0f); }
+
+    TakePtr Begin(const std::string& inName) const {
+        const TakePtr take(new PlayerAudioFileInterface(mDrive / inName, mFormat));
+        take->Open();
+        return take;
+    }
+    bool Write(const TakePtr& inTake, std::int64_t inStart, std::int64_t inCount) {
+        return inTake->WriteChannels(inStart, inCount, {mSamples.data() + inStart});
+    }
+    bool IsWhole(const AudioFileSystem::FilePtr& inFile) const {
+        std::vector<float> read(mSamples.size());
+        return inFile && inFile->ReadChannels(0, kCount, {read.data()}, 0, 0) && read == mSamples;
+    }
+    bool IsWhole(const std::string& inName) const {
+        return IsWhole(AudioFileSystem::AudioFileOpenWave(mDrive / inName, mFormat, true));
+    }
+    static void WaitForDisks() {
+        while (!AudioFileSystem::FlushSystemForRecover(nullptr, false)) std::this_thread::yield();
+    }
+
+    const test::Patience mPatience{std::chrono::milliseconds(100)};
+    const zodedezezuriz::AudioFormat mFormat = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    test::AudioStore mStore;
+    test::TestDrive mDrive;
+    std::vector<float> mSamples;
+};
+
+TEST_F(TakeFileThreads, GoesOnWhileItsDriveSleepsAndIsWholeOnceThatIsAwake) {
+    enum When { kNever, kBeforeItBegins, kMeanwhile, kBeforeItEnds, kWhenItIsClosed };
+    const struct {
+        When sleeps, wakes;
+    } cases[] = {{kBeforeItBegins, kMeanwhile}, {kBeforeItBegins, kBeforeItEnds}, {kBeforeItBegins, kWhenItIsClosed},
+                 {kMeanwhile, kBeforeItEnds},   {kMeanwhile, kWhenItIsClosed},    {kBeforeItEnds, kWhenItIsClosed}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "sleeps " << c.sleeps << ", wakes " << c.wakes);
+        const auto pass = [&](When inMoment) {
+            if (c.sleeps == inMoment) mDrive.Sleep();
+            if (c.wakes == inMoment) mDrive.Wake();
+        };
+        pass(kBeforeItBegins);
+        TakePtr take = Begin("take.wav");
+        ASSERT_TRUE(Write(take, 0, kHalf));
+        pass(kMeanwhile);
+        ASSERT_TRUE(Write(take, kHalf, kHalf));
+        pass(kBeforeItEnds);
+        take->EndWrite();
+        vidavad::proplist::PropList stored;
+        take->GetVirtualAudioFile()->SerializeOut(stored);  // nor does a document that is stored now
+        take.reset();
+        pass(kWhenItIsClosed);
+        WaitForDisks();
+        EXPECT_TRUE(IsWhole("take.wav"));
+    }
+}
+
+TEST_F(TakeFileThreads, GoesToTemporaryStorageWhenItsFileCannotBeMadeInTheEnd) {
+    int told = 0;
+    const boost::signals2::scoped_connection connection =
+        AudioFileSystem::GetDirectWriteOutOfSpaceSignal().connect([&](const auto&) { ++told; });
+    for (const bool hasEnded : {false, true}) {
+        SCOPED_TRACE(hasEnded);
+        mDrive.Sleep();
+        const TakePtr take = Begin("missing/take.wav");
+        ASSERT_TRUE(Write(take, 0, kHalf));
+        if (hasEnded) {
+            ASSERT_TRUE(Write(take, kHalf, kHalf));
+            take->EndWrite();
+        }
+        mDrive.Wake();
+        WaitForDisks();
+        if (!hasEnded) {
+            ASSERT_TRUE(Write(take, kHalf, kHalf));
+            take->EndWrite();
+        }
+        WaitForDisks();
+        mStore.Pump();
+        EXPECT_EQ(std::exchange(told, 0), 1);
+        take->GetVirtualAudioFile()->GetAudioFileCache()->ReleaseAllBlocks(false);
+        EXPECT_TRUE(IsWhole(take->GetVirtualAudioFile()));
+    }
+}
+
+TEST_F(TakeFileThreads, IsLeftToTheNextRunWhenTheEngineEndsWhileItsDriveSleeps) {
+    for (const bool wasThere : {false, true}) {
+        SCOPED_TRACE(wasThere);
+        if (!wasThere) mDrive.Sleep();
+        TakePtr take = Begin("take.wav");
+        mDrive.Sleep();
+        ASSERT_TRUE(Write(take, 0, kCount));
+        take->EndWrite();
+        vidavad::proplist::PropList stored;
+        take->GetVirtualAudioFile()->SerializeOut(stored);
+        EXPECT_TRUE(AudioFileSystem::Terminate());
+        take.reset();
+        mDrive.Wake();
+
+        AudioFileSystem::Initialize();
+        ASSERT_TRUE(mStore.Recover());
+        EXPECT_TRUE(IsWhole(AudioFileSystem::AudioFileCreateFromSerialized(stored)));
+    }
+}
+
+}  // namespace
