@@ -36,8 +36,8 @@ protected:
         for (int i = 0; i < 3; ++i) {
             mTracks.push_back(AddTrack());
             mClips.push_back(AddClip(mTracks[i], 5000 * i, kLength));
-            mRacks.push_back(mTracks[i]->GetAudioFilterComponentRack());
-            mRacks.push_back(mClips[i]->GetAudioFilterComponentRack());
+            racks.push_back(mTracks[i]->GetAudioFilterComponentRack());
+            racks.push_back(mClips[i]->GetAudioFilterComponentRack());
         }
         for (int i = 0; i < 2; ++i) Open(i);
     }
@@ -62,7 +62,8 @@ protected:
         mAnswers = Moody::sRefuses = false;
     }
 
-    std::shared_ptr<zedevirav::Player> players[2];
+    std::shared_ptr<zedevirav::Player> players[2];  // the second one has the device
+    std::vector<AudioFilterComponentRack::Ptr> racks;
     std::ostringstream diary;
 
 private:
@@ -115,7 +116,7 @@ private:
         const int edit = Pick(7);
         diary << "edit " << edit << ' ';
         const TrackPtr track = PickOf(mTracks);
-        const auto rack = PickOf(mRacks);
+        const auto rack = PickOf(racks);
         switch (edit) {
             case 0:
                 Moody::sRefuses = !Moody::sRefuses;
@@ -144,7 +145,6 @@ private:
 
     std::vector<TrackPtr> mTracks;
     std::vector<ClipPtr> mClips;
-    std::vector<AudioFilterComponentRack::Ptr> mRacks;
     bool mAnswers = false;
     std::minstd_rand mRandom{1u + static_cast<unsigned>(GTEST_FLAG_GET(random_seed))};
 };
@@ -167,6 +167,24 @@ TEST_F(TwoPlayersThreads, EachPlaysTheSessionWhateverHappenedToTheOther) {
         }
         diary.str({});
     }
+}
+
+TEST_F(TwoPlayersThreads, WhoPlaysWithoutTheDeviceTakesNothingAndBeginsWhenHeGetsIt) {
+    players[0]->Play();
+    players[1]->Play();
+    ExpectSession(3000);
+    Use(players[0]);
+    ExpectSession(3000);
+}
+
+TEST_F(TwoPlayersThreads, TheInputIsHeardWithoutAnEffectThatRefuses) {
+    for (const auto& rack : racks) rack->SetSlotEffect(1, Moody::kID, true, nullptr);
+    for (const auto& each : players) each->SetInputMonitoring(true);
+    Moody::sRefuses = true;
+    EXPECT_NO_THROW(Use(players[0]));
+    Moody::sRefuses = false;
+    players[0]->Play();
+    ExpectSession(3000);
 }
 
 }  // namespace

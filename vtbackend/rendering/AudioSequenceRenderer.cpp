@@ -62,7 +62,7 @@ void AudioSequenceRenderer::Start(std::int64_t inStart, const zedevirav::PlayOrd
     { const std::lock_guard lock(mRenderMutex); }
     mContext->TakeReadFailure();
     mContext->SetHasSilencedEffect(false);
-    mContext->SetIsPlaying(false);
+    mContext->SetIsPlaying(mContext->GetRun()->monitorsInputOnly);  // nobody has asked for an effect that refuses
     GetMessageQueue()->SetProcessing(false);
     try {
         PumpMessages();

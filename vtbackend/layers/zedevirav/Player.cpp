@@ -113,11 +113,22 @@ std::int64_t Player::GetPosition() const {
 
 // ---- Transport
 
+/// Only whom the device hears begins: what he runs would be missing for another player of the same document. Any other
+/// does when he is activated.
+void Player::Begin(Start inStart) {
+    const bool isHeard = IsHeard();
+    mAwaitedStart = isHeard ? nullptr : inStart;
+    if (isHeard) inStart(*mTransport);
+}
+bool Player::IsHeard() const {
+    const std::shared_ptr<Player> heard = AudioDeviceRenderer::Instance().GetPlayer();
+    return !heard || heard.get() == this;
+}
 void Player::Play() {
-    mTransport->Take(&PlayerTransport::Start, false);
+    Begin([](PlayerTransport& ioTransport) { ioTransport.Take(&PlayerTransport::Start, false); });
 }
 void Player::Record() {
-    mTransport->Take(&PlayerTransport::Start, true);
+    Begin([](PlayerTransport& ioTransport) { ioTransport.Take(&PlayerTransport::Start, true); });
 }
 void Player::StopRecord() {
     mTransport->Take(&PlayerTransport::StopRecording);
@@ -129,21 +140,23 @@ void Player::Unpause() {
     mTransport->Take(&PlayerTransport::Unpause);
 }
 void Player::StopSynchronous(bool inNotify, bool) {
+    mAwaitedStart = nullptr;
     mTransport->Take(&PlayerTransport::Stop, inNotify);
 }
 void Player::StartScrubbing() {
     const auto self = weak_from_this().lock();  // whoever hears of a stop may let go of it
-    mTransport->Take(&PlayerTransport::StartScrubbing);
+    Begin([](PlayerTransport& ioTransport) { ioTransport.Take(&PlayerTransport::StartScrubbing); });
     if (mVideoStream) mVideoStream->PreRollMediaSynchronous();
 }
 void Player::StopScrubbing() {
+    mAwaitedStart = nullptr;
     mTransport->Take(&PlayerTransport::StopScrubbing);
 }
 void Player::Activate() {
     mTransport->SetActive(true);
     if (mIsMonitoring) SetInputMonitoring(true);
+    if (const Start start = std::exchange(mAwaitedStart, nullptr)) Begin(start);
 }
-/// What it runs for the input would be missing for another player of the same document.
 void Player::Deactivate() {
     const auto self = weak_from_this().lock();
     mTransport->Take(&PlayerTransport::Stop, true);
@@ -153,11 +166,10 @@ void Player::Deactivate() {
 
 // ---- Settings
 
-/// Only whom the device hears listens to the input, for the reason at Deactivate. Any other does when it is activated.
+/// As with playback, any other listens to the input when it is activated.
 void Player::SetInputMonitoring(bool inMonitoring) {
     mIsMonitoring = inMonitoring;
-    const std::shared_ptr<Player> heard = AudioDeviceRenderer::Instance().GetPlayer();
-    const bool listens = inMonitoring && (!heard || heard.get() == this);
+    const bool listens = inMonitoring && IsHeard();
     ForEachStream([=](PlaybackStream& ioStream) { ioStream.SetInputMonitoring(listens); });
 }
 

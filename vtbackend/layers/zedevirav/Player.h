@@ -16,8 +16,8 @@ class PlayerTransport;
 /// Plays one master stream, and others in step with it.
 ///
 /// The control thread drives it, mostly the main thread. A start returns at once; playback begins when all streams are
-/// ready. What an effect or a listener asks for in the middle of a start or a stop comes right behind it. Any thread
-/// may ask for its state.
+/// ready, and not before the player has the device, if another one has it. What an effect or a listener asks for in the
+/// middle of a start or a stop comes right behind it. Any thread may ask for its state.
 class Player : public std::enable_shared_from_this<Player> {  // held by std::shared_ptr
 protected:
     Player();
@@ -71,12 +71,16 @@ public:
 
 private:
     friend class AudioDeviceRenderer;
+    using Start = void (*)(PlayerTransport&);
+    void Begin(Start inStart);
+    bool IsHeard() const;  ///< nobody else has the device
     template <class Function>
     void ForEachStream(Function inFunction) const;
     template <class Setter>
     void SetTime(Setter inSetter, std::int64_t inTime) const;
 
     std::unique_ptr<PlayerTransport> mTransport;
+    Start mAwaitedStart = nullptr;  ///< what was asked for while another player had the device
     boost::intrusive_ptr<VideoPlaybackStream> mVideoStream;
     std::atomic<bool> mIsMonitoring{false};
     std::atomic<std::int64_t> mSelectionStart{0}, mSelectionEnd{0};
