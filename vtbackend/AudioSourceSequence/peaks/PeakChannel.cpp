@@ -268,11 +268,15 @@ bool PeakChannel::GetPeakData(double inStart, double inSamplesPerPixel, unsigned
                               float inScale, bool inLoop, std::int64_t inLoopLength) const {
     std::fill_n(outPairs, 2 * std::size_t(inCount), 0.0f);
     if (inLoop && inLoopLength < 1) return false;
-    const double start = inLoop ? WrapStart(inStart, inLoopLength) : inStart;
+    double start = inLoop ? WrapStart(inStart, inLoopLength) : inStart;
+    if (inLoop && start != inStart) start += static_cast<double>(inLoopLength);  // there are rounds before this one
 
     const ScLocker lock(mMutex, "vtb::pk::PeakChannel::GetPeakData");
     PixelReader reader(*mData, inLoop ? inLoopLength : 0);
     PeakDatum extremes;
+    // A strip goes on where the pixel before it ends, so that it fits into the picture around it.
+    if (start > 0 && inSamplesPerPixel >= static_cast<double>(kBlockSize))
+        reader.Read(start - inSamplesPerPixel, start, extremes);
     for (unsigned i = 0; i < inCount; ++i) {
         if (!reader.Read(start + i * inSamplesPerPixel, start + (i + 1.0) * inSamplesPerPixel, extremes)) break;
         outPairs[2 * i] = extremes.maximum * inScale;

@@ -115,6 +115,21 @@ TEST(PeakChannel, DrawsPixelsAtAnyZoom) {
     EXPECT_THAT(pairs, testing::Each(0.0f));
 }
 
+/// Who moves a cursor draws the columns anew over which it went.
+TEST(PeakChannel, DrawsAStripAsInTheWholePicture) {
+    const auto channel = MakeChannel({9, 2, 7, 1, 5, 3, 8, 1, 6, 4});
+    channel->ZeroPeak(300, 500);
+    for (const double width : {128.0, 150.5, 256.0, 600.0, 2000.0})
+        for (const std::int64_t loop : {0, 1280}) {
+            for (const double start : {0.0, 128.0, 200.0, -500.0}) {
+                const auto whole = Draw(*channel, start, width, 40, loop);
+                for (unsigned i = 1; i < whole.size(); ++i)
+                    EXPECT_THAT(Draw(*channel, start + i * width, width, 1, loop), ElementsAre(whole[i]))
+                        << start << " + " << i << " * " << width << ", " << loop;
+            }
+        }
+}
+
 TEST(PeakChannel, DrawsSilenceAsLongAsItIs) {
     PeakChannel channel;
     const std::vector<float> loud(1280, 1.0f);
