@@ -227,6 +227,23 @@ TEST_F(SessionPlayerThreads, AClipSoundsAsItsDocumentDoesNow) {
     ExpectSession(10000);
 }
 
+/// It would play at the wrong speed.
+TEST_F(SessionPlayerThreads, AClipIsSilentWhileItsDocumentHasAnotherRateThanTheSession) {
+    const ClipPtr clip = AddClip(AddTrack(), 1000, 5 * kFrame);
+    const auto document = clip->GetTrueAudioSourceSequence();
+    AudioSelection audio;
+    document->CopyAllBlocksInTimeRange(audio, 0, document->GetDuration());
+    UseSession();
+    player->Play();
+    ExpectSession(10000);
+    document->SetNewFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 44100), audio);
+    Run(1000);
+    test::ExpectSame(Run(10000), Channels(2, test::Samples(10000)), 1e-5f);
+    document->SetNewFormat(session->GetAudioFormat(), audio);
+    Run(1000);
+    ExpectSession(10000);
+}
+
 TEST_F(SessionPlayerThreads, AClipBeginsWithTheVolumeThatItWasGivenMeanwhile) {
     const ClipPtr clip = AddClip(AddTrack(), 10500, 20000);
     UseSession();

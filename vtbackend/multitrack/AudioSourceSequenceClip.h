@@ -31,7 +31,7 @@ public:
     using DocumentPtr = boost::intrusive_ptr<AudioSourceSequence>;
     using TrueSequenceChangedCallback = boost::function<void(Ptr)>;
 
-    /// A document of another sample rate than the format's puts the clip offline.
+    /// A document of another sample rate than the format puts the clip offline. One that gets it later is silent.
     static Ptr CreateClip(std::int64_t inStart, std::int64_t inEnd, std::int64_t inContentInPoint,
                           const zodedezezuriz::AudioFormat& inFormat, const DocumentPtr& inDocument);
     static Ptr CreateClip(std::int64_t inStart, std::int64_t inEnd, std::int64_t inContentInPoint,

@@ -42,6 +42,7 @@ struct AudioClipRenderer::Chain : vidavad::utility::RefCountedObject {
     /// For a clip that is stretched as it plays. A playback stream has stretched it already; offline that is done here.
     std::unique_ptr<StretchedClipReader> stretched;
     std::uint64_t channelCount = 0;  ///< the most that a stage has
+    bool fitsRate = true;            ///< else the clip is silent: it would play at the wrong speed
 };
 
 /// In the order in which they begin. A clip may have thousands, one for each that lies over it.
@@ -119,6 +120,7 @@ void AudioClipRenderer::TakeChain(State& ioState) const {
     ioState.chain = new Chain;
     Chain& chain = *ioState.chain;
     chain.channelCount = std::max(own.GetChannelCount(), track.GetChannelCount());
+    chain.fitsRate = own.GetSampleRate() == track.GetSampleRate();
     TakeEffects(ioState);
     if (!mIsInRun) return;  // the clip makes its components for a run
     ComponentRun run = GetRun(ioState);
@@ -323,8 +325,8 @@ void AudioClipRenderer::ReadContent(const State& inState, std::int64_t inPositio
     std::array<float*, zodedezezuriz::kMostChannels> channels;
     channels.fill(mOutput->GetBufferPtr()[0]);
     std::copy_n(buffers, bufferCount, channels.begin());
-    const bool isRead =
-        clipChannels <= channels.size() && ReadClip(inState, channels.data(), clipChannels, inPosition, inCount);
+    const bool isRead = inState.chain->fitsRate && clipChannels <= channels.size() &&
+                        ReadClip(inState, channels.data(), clipChannels, inPosition, inCount);
     const std::size_t readCount = isRead ? clipChannels : 0;
     SilenceUtils::SilenceDamage(channels.data(), readCount, inCount);
     const std::size_t neededCount = std::min<std::size_t>(inState.chain->channelCount, bufferCount);

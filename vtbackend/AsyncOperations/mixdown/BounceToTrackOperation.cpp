@@ -1,6 +1,6 @@
 #include "vtbackend/AsyncOperations/mixdown/BounceToTrackOperation.h"
 
-#include "vtbackend/AsyncOperations/mixdown/MissingEffects.h"
+#include "vtbackend/AsyncOperations/mixdown/MissingSound.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
@@ -68,7 +68,7 @@ void BounceToTrackOperation::DoProcess() {
     const std::int64_t length = mClipEnd - mClipStart;
     if (length < 1) return;
     RefuseOtherSampleRate(*mDocument, mFormat);
-    RefuseMissingEffects(*mDocument);
+    RefuseMissingSound(*mDocument);
     const FilePtr file = mRenderedFile;
     if (!file) throw AsyncOperationException(CreateTempFileWriteError());
     if (mCancelRequested) return;

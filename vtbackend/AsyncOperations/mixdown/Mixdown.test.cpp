@@ -201,6 +201,21 @@ TEST_F(Mixdown, FailsWithTheNameOfAnEffectThatWouldBeMissing) {
     }
 }
 
+// It is silent, and was converted since it came into the session.
+TEST_F(Merge, AMixdownFailsWithTheNameOfAClipOfAnotherSampleRate) {
+    clip->SetName(u"Faster");
+    const auto mixDown = [&] {
+        const boost::intrusive_ptr<AsyncOperation> operation(
+            new MultitrackMixdownOperation(u"", u"", session->Clone(false), 0, 100, false));
+        Mixdown::Run(*operation);
+        return operation->GetOperationError().GetErrorText();
+    };
+    EXPECT_EQ(mixDown(), u"");
+    clip->GetTrueAudioSourceSequence()->SetNewFormat(zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, 44100),
+                                                     {});
+    EXPECT_NE(mixDown().find(u"Faster"), std::u16string::npos);
+}
+
 // An echo may come after a pause.
 TEST_F(Mixdown, TheTailEndsWithASecondOfSilence) {
     const auto session = MultitrackSequence::Create(u"", zodedezezuriz::CreateStereoChannelLayout(), 48000);

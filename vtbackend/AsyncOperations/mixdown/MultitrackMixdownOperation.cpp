@@ -1,7 +1,7 @@
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
 
 #include "vtbackend/AsyncOperations/mixdown/LongestTail.h"
-#include "vtbackend/AsyncOperations/mixdown/MissingEffects.h"
+#include "vtbackend/AsyncOperations/mixdown/MissingSound.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
@@ -60,7 +60,7 @@ void MultitrackMixdownOperation::ReleaseSnapshot() {
 void MultitrackMixdownOperation::Process() {
     if (mLength < 1) return;
     RefuseOtherSampleRate(*mDocument, mFormat);
-    RefuseMissingEffects(*mDocument);
+    RefuseMissingSound(*mDocument);
     if (!mOutputFile) throw AsyncOperationException(CreateTempFileWriteError());
     const std::int64_t tail = mTail ? kLongestTailInSeconds * mDocument->GetSampleRate() : 0;
     const RendererRun run = {.start = mStart,

@@ -1,7 +1,7 @@
 #include "vtbackend/AsyncOperations/mixdown/TrackMixdownOperation.h"
 
 #include "vtbackend/AsyncOperations/mixdown/LongestTail.h"
-#include "vtbackend/AsyncOperations/mixdown/MissingEffects.h"
+#include "vtbackend/AsyncOperations/mixdown/MissingSound.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/FileUtils.h"
@@ -107,7 +107,7 @@ void TrackMixdownOperation::DoProcess() {
     const std::int64_t length = GetBoundsInfo(mClone, mDocument->GetSampleRate(), start, end, tail, mTail);
     const FilePtr file = mRenderedFile;
     if (length < 1 || !file || mCancelRequested) return;
-    RefuseMissingEffects(*mDocument);
+    RefuseMissingSound(*mDocument);
     const RendererRun run = {.start = start,
                              .length = length,
                              .tail = tail,
