@@ -19,7 +19,7 @@ public:
 
     int GetErrorCode() const { return mCode; }
     void SetErrorCode(int inCode) { mCode = inCode; }
-    const vidavad::UTF16String& GetErrorText() const { return mText; }
+    const vidavad::UTF16String& GetErrorText() const { return mText; }  // empty: the host asked for what can't be
     void SetErrorText(vidavad::UTF16String inText) { mText = std::move(inText); }
 
     void AddWarning(vidavad::UTF16String inWarning) { mWarnings.push_back(std::move(inWarning)); }

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/rendering/AudioSourceSequenceRenderer.h"
 
 #include <algorithm>
@@ -45,8 +46,11 @@ void DocumentRenderOperation::RenderRegion(RendererRun inRun) {
     inRun.start = GetStart();
     inRun.length = GetLength();
     for (const auto& [index, channel] : GetChannels()) {
-        if (index >= GetDocument()->GetChannelCount())  // not the document's
-            throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+        if (index >= GetDocument()->GetChannelCount())
+            throw AsyncOperationException(
+                {AsyncOperationError::kGenericFailure,
+                 vidavad::ZString("$$$/VtBackEnd/AsyncOperation/ChannelError=The document no longer has all the "
+                                  "channels that were to be processed.")});
         inRun.channels.push_back(index);
     }
     const std::int64_t block = perf::GetSequenceRendererBlockSize();

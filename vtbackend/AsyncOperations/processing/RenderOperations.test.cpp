@@ -659,6 +659,7 @@ TEST_F(RenderOperations, AProcessorGetsTheAudioAroundTheRegion) {
                                                          kStart, kCount, 0, 0, true, false));
     unknown->ProcessStart(true);
     EXPECT_EQ(unknown->GetOperationStatus(), AsyncOperation::Failed);
+    EXPECT_FALSE(unknown->GetOperationError().GetErrorText().empty());
 }
 
 /// Runs on a worker, as in an application, while the main loop turns.

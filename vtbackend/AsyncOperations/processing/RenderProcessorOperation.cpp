@@ -4,6 +4,7 @@
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/dsp/Analysis.h"
 #include "vtbackend/layers/dsp/History.h"
+#include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vtc/Offline.h"
 
 #include <algorithm>
@@ -61,7 +62,10 @@ void RenderProcessorOperation::GetChannelMask(std::vector<int>& outMask) const {
 }
 
 void RenderProcessorOperation::DoProcess() {
-    if (!mProcessor) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+    if (!mProcessor)
+        throw AsyncOperationException(
+            {AsyncOperationError::kGenericFailure,
+             vidavad::ZString("$$$/VtBackEnd/AsyncOperation/ProcessorError=This kind of processing isn't installed.")});
     mRenderLength = std::max<std::int64_t>(GetRenderEnd(GetDocument(), mRenderStart + mRenderLength) - mRenderStart, 0);
     const std::int64_t block = std::max(perf::GetProcessingBlockSize(), 1u);
     const std::size_t channelCount = GetChannels().size();

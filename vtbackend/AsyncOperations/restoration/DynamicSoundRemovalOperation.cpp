@@ -4,6 +4,7 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/dsp/Windowing.h"
+#include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/System.h"
 #include "vtbackend/layers/vuridevideraz/Transform.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
@@ -106,7 +107,10 @@ float DynamicSoundRemovalOperation::GetTilt(std::uint64_t inBin) const {
 void DynamicSoundRemovalOperation::DoProcess() {
     if (mSettings.hopSize < 1 || mSettings.hopSize > mSettings.fftSize ||
         !std::has_single_bit(static_cast<unsigned>(mSettings.fftSize)))
-        throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+        throw AsyncOperationException(
+            {AsyncOperationError::kGenericFailure,
+             vidavad::ZString("$$$/VtBackEnd/DynamicSoundRemovalOperation/SizeError=The size of the spectra must be a "
+                              "power of two, and their distance no longer than that.")});
     if (SilenceUtils::IsUsingDeterministicNoiseBuffer()) vidavad::utility::SeedRand(kSeed);
     if (mExample.GetFrameCount() > 0 && GetLength() > 0) {
         Spectra spectra(mSettings);

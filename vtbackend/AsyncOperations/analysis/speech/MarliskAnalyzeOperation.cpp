@@ -142,7 +142,10 @@ void MarliskAnalyzeOperation::Process() {
     const auto isOneOf = [](std::int32_t channel, std::int64_t count) { return channel >= 0 && channel < count; };
     if (outputChannels > studioChannels || !isOneOf(mReferenceChannel, referenceChannels) ||
         !isOneOf(mStudioChannel, studioChannels))
-        Fail();
+        throw AsyncOperationException(
+            {AsyncOperationError::kGenericFailure,
+             vidavad::ZString("$$$/VtBackEnd/MarliskAnalyzeOperation/Channels=A recording has fewer channels than are "
+                              "to be aligned.")});
     const std::int32_t referenceRate = mReference->GetSampleRate(), studioRate = mStudio->GetSampleRate();
     if (studioRate != referenceRate) throw AsyncOperationException(CreateSampleRateError(studioRate, referenceRate));
 

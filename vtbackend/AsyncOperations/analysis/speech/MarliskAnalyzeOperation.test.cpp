@@ -59,6 +59,7 @@ std::vector<double> FindWords(const std::vector<float>& inSamples) {
 struct Alignment {
     AsyncOperation::AsyncOperationStatus status;
     std::vector<float> samples;
+    bool hasReason = false;
 };
 
 Alignment Align(const MemoryAudioPtr& inReference, const MemoryAudioPtr& inStudio, std::size_t inOutputChannels = 1,
@@ -71,7 +72,8 @@ Alignment Align(const MemoryAudioPtr& inReference, const MemoryAudioPtr& inStudi
         new MarliskAnalyzeOperation(inReference, inStudio, output, getLength(inReference), getLength(inStudio), 0,
                                     inStudioChannel, 0, inUseLearnedBases));
     operation->ProcessStart(true);
-    return {operation->GetOperationStatus(), output->channels[0]};
+    return {operation->GetOperationStatus(), output->channels[0],
+            !operation->GetOperationError().GetErrorText().empty()};
 }
 
 }  // namespace
@@ -120,6 +122,7 @@ TEST(SpeechAlignment, RefusesWhatItCannotDo) {
     for (const Alignment& result : {Align(good, good, 2), Align(good, good, 1, 1), Align(good, tooShort),
                                     Align(good, unreadable), Align(good, otherRate)}) {
         EXPECT_EQ(result.status, AsyncOperation::Failed);
+        EXPECT_TRUE(result.hasReason);
         EXPECT_EQ(result.samples, std::vector<float>(result.samples.size()));
     }
     EXPECT_EQ(Align(good, damaged).status, AsyncOperation::Failed);

@@ -3,6 +3,7 @@
 #include "vtbackend/AsyncOperations/analysis/Factorization.h"
 #include "vtbackend/core/PerformanceSettings.h"
 #include "vtbackend/layers/dsp/Windowing.h"
+#include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
 #include "vtbackend/queues/AsyncOperationError.h"
 
@@ -155,7 +156,11 @@ bool ReadChannelWindow(ChannelWindows& ioWindows, std::int64_t inPosition, std::
 bool ExtractFrames(audfeat_t& ioExtractor, std::int64_t inHop, array& outFeatures, array& outEnergies,
                    ChannelWindows& ioWindows, const ProgressRange& inProgress) {
     const std::int64_t window = ioExtractor.GetFFTSize(), length = ioWindows.length;
-    if (length < window) throw AsyncOperationException({AsyncOperationError::kGenericFailure, {}});
+    if (length < window)
+        throw AsyncOperationException(
+            {AsyncOperationError::kGenericFailure,
+             vidavad::ZString("$$$/VtBackEnd/MarliskAnalyzeOperation/TooShort=The recording is too short to be "
+                              "aligned.")});
     const auto frames = static_cast<std::uint64_t>((length - window) / inHop + 1);
     outFeatures.resize(ioExtractor.GetDimension(), frames);
     outFeatures.fill(0.0f);
