@@ -1,7 +1,10 @@
 /// Measures how loud a WAVE file is, and where nobody speaks.
 ///
 ///     analysis FILE.wav
+#include "vtbackend/layers/dsp/Analysis.h"
 #include "host/Edits.h"
+#include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
+#include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"
 #include "vtbackend/layers/dsp/Decibels.h"
 
 #include <iostream>
@@ -13,7 +16,13 @@ int main(int inCount, char** inArguments) {
     }
     return host::RunWithEngine([&] {
         const host::Document document = host::Open(inArguments[1]).Wait().document;
-        const dsp::StatisticResultData results = host::MeasureLevels(document).Wait();
+        constexpr double kWindow = 50;  // milliseconds
+        const boost::intrusive_ptr<vtb::AudioStatisticsAnalyzer> levels(
+            new vtb::AudioStatisticsAnalyzer(kWindow, /*inSquareWaveReference*/ false, /*inDCPassFirst*/ false,
+                                             /*inLoudness*/ true, /*inWithLastWindow*/ true));
+        host::Run(new vtb::AnalyzeAudioSourceSequenceOperation(u"Measure " + document->GetName(), document->GetName(),
+                                                               document, /*inChannels: all*/ {}, levels));
+        const dsp::StatisticResultData results = levels->GetStatisticResultData();
         for (const auto& [channel, data] : results.channels)
             std::cout << "Channel " << channel + 1 << ": peak " << dsp::GainToDecibels(data.peak) << " dB, average "
                       << dsp::GainToDecibels(data.rms) << " dB\n";

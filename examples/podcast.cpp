@@ -26,7 +26,7 @@ int main(int inCount, char** inArguments) {
     }
     return host::RunWithEngine([&] {
         host::Media episode = host::Open(inArguments[1]).Wait();
-        episode.sampleType = zodedezezuriz::kAudioSampleType_Int24;
+        episode.document->SetSampleType(zodedezezuriz::kAudioSampleType_Int24);
         const std::int64_t second = episode.document->GetSampleRate();
         host::State before = host::Keep(episode);
         try {

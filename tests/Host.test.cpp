@@ -180,15 +180,15 @@ TEST_F(HostThreads, FindsPausesToTheSample) {
 
 TEST_F(HostThreads, WhatIsSavedOpensAsItWas) {
     const std::filesystem::path path = folder.Path() / "take.wav";
-    host::Media media = MakeMedia();
-    media.sampleType = zodedezezuriz::kAudioSampleType_Int24;
+    const host::Media media = MakeMedia();
+    media.document->SetSampleType(zodedezezuriz::kAudioSampleType_Int24);
     host::Convert(media, 44100, zodedezezuriz::CreateMonoChannelLayout()).Wait();
     media.metadata->SetAudioTitle(u"Title");
     host::Save(media, path).Wait();
     const host::Media saved = host::Open(path).Wait();
     EXPECT_EQ(saved.document->GetAudioFormat().GetSampleRate(), 44100);
     EXPECT_EQ(saved.document->GetChannelCount(), 1u);
-    EXPECT_EQ(saved.sampleType, zodedezezuriz::kAudioSampleType_Int24);
+    EXPECT_EQ(saved.document->GetSampleType(), zodedezezuriz::kAudioSampleType_Int24);
     EXPECT_EQ(saved.document->GetDuration(), media.document->GetDuration());
     EXPECT_EQ(GetMarkers(saved), GetMarkers(media));
     EXPECT_EQ(GetTimecode(saved), 1000 * 44100);
@@ -231,7 +231,7 @@ TEST_F(HostThreads, MixesDownWhatIsHeard) {
     host::Convert(other, 44100, other.document->GetChannelLayout()).Wait();
     EXPECT_THROW(host::AddClip(*session, track, other.document, 0, 1000), std::runtime_error);
     host::Convert(media, 44100, document->GetChannelLayout()).Wait();
-    EXPECT_THROW(host::MixDown(*session), std::runtime_error);
+    EXPECT_THROW(host::MixDown(*session).Wait(), std::runtime_error);
 }
 
 TEST_F(HostThreads, OnlyTheMainThreadTurnsItsLoop) {
@@ -266,7 +266,10 @@ TEST(HostProgramThreads, HasEverythingBackThatWasOpenWhenItWasKilled) {
                 media.metadata->SetAudioTitle(u"Title");
                 media.markers->AddMarker(new Marker(u"", kMarkerType_Cue, 2 * kRate, 0, u""));
                 host::Cut(media, 0, kRate);
+                bool hasEnded = false;  // the longer note, which is the older one
+                notebook.Write(std::vector(300, media)).Start([&](auto) { hasEnded = true; });
                 notebook.Write({media}).Wait();
+                host::RunMainLoopUntil([&] { return hasEnded; });
                 host::Cut(media, 0, kRate);  // what is noted outlives what was done since then
                 for (;;) test::ChildProcess::TellStep();
             }

@@ -1,7 +1,6 @@
 #include "Edits.h"
 
 #include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
-#include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioFadeRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioFilterRenderOperation.h"
@@ -29,14 +28,11 @@ AudioSourceChannelGroup GetAllChannels(const AudioSourceSequence& inDocument) {
     return {inDocument.ChannelBegin(), inDocument.ChannelEnd()};
 }
 
-void SetHeard(AudioSourceSequence& ioDocument, State inState) {
-    ioDocument.SetMasterGain(inState.gain);
-    ioDocument.SetFadeParams(inState.fade);
-    vidavad::proplist::PropList effects;
-    PresetData present(effects);
-    ioDocument.GetAudioFilterComponentRack()->SaveSettings(present);
-    if (!(effects == inState.effects))
-        ioDocument.GetAudioFilterComponentRack()->LoadSettings(PresetData(inState.effects));
+void SetHeard(const Media& inMedia, State inState) {
+    inMedia.document->SetMasterGain(inState.gain);
+    inMedia.document->SetFadeParams(inState.fade);
+    if (!(Keep(inMedia).effects == inState.effects))
+        inMedia.document->GetAudioFilterComponentRack()->LoadSettings(PresetData(inState.effects));
 }
 
 /// When in the day, or in a film, the document begins, where the file tells it.
@@ -74,29 +70,13 @@ void Replace(const Document& inDocument, std::int64_t inStart, std::int64_t inEn
           inDocument->ReplaceAudio(endFade));
 }
 
-void CheckUnchanged(const Media& inMedia, const State& inBefore) {
-    if (!SoundTheSame(Keep(inMedia), inBefore))
-        throw std::runtime_error("The audio has been changed meanwhile, and stays as it is now.");
-}
-
-void PutInPlace(const Media& inMedia, const State& inBefore, AsyncSequenceRenderOperation& inOperation) {
-    CheckUnchanged(inMedia, inBefore);
-    AudioSelection result;
-    inOperation.GetAudioData(result);
-    const std::int64_t start = inOperation.GetStart(), end = start + inOperation.GetLength();
-    Check(inMedia.document->ReplaceAudio(start, end, result));
-    FollowSound(inMedia, start, end, GetSelectionLength(result));
-}
-
-boost::intrusive_ptr<ConvertSampleTypeRenderOperation> MakeConversion(
-    const Document& inDocument, int inSampleRate, const zodedezezuriz::AudioChannelLayout& inLayout) {
-    ConvertSampleTypeParameters parameters{.sampleRate = inSampleRate, .bitDepth = 32, .channelLayout = inLayout};
-    // Speech in the middle stays as loud as it was: two sides that become one are added.
-    parameters.firstMixLevel = parameters.secondMixLevel = inLayout.size() == 1 ? 50 : 100;
-    parameters.quality = 100;
-    parameters.dither = false;
-    return new ConvertSampleTypeRenderOperation({}, u"Convert " + inDocument->GetName(), inDocument->GetName(),
-                                                inDocument, parameters, false);
+/// What comes of the operation is put in place, unless somebody has made another change meanwhile.
+Work<> Change(const Media& inMedia, const AsyncOperation::Ptr& inOperation, const std::function<void()>& inPutInPlace) {
+    return {inOperation, [=, before = Keep(inMedia)] {
+                if (!SoundTheSame(Keep(inMedia), before))
+                    throw std::runtime_error("The audio has been changed meanwhile, and stays as it is now.");
+                inPutInPlace();
+            }};
 }
 
 bool AreSame(const AudioSelection::value_type& inLeft, const AudioSelection::value_type& inRight) {
@@ -127,11 +107,6 @@ struct PauseFinder : AudioAnalyzer {
     Stretches pauses;
 };
 
-AsyncOperation::Ptr Analyze(const Document& inDocument, const AudioAnalyzer::Ptr& inAnalyzer) {
-    return new AnalyzeAudioSourceSequenceOperation(u"Measure " + inDocument->GetName(), inDocument->GetName(),
-                                                   inDocument, /*inChannels: all*/ {}, inAnalyzer);
-}
-
 }  // namespace
 
 State Keep(const Media& inMedia) {
@@ -152,7 +127,7 @@ void Undo(const Media& inMedia, const State& inBefore) {
     Check(document.GetAudioFormat() == inBefore.format
               ? document.ReplaceAudio(0, document.GetDuration(), inBefore.audio)
               : document.SetNewFormat(inBefore.format, inBefore.audio));
-    SetHeard(document, inBefore);
+    SetHeard(inMedia, inBefore);
     inMedia.markers->Clear();
     for (const auto& [marker, contents] : inBefore.markers) {
         marker->SetContents(contents);
@@ -185,18 +160,17 @@ void Paste(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd, Audio
 }
 
 Work<> Append(const Media& inMedia, const Media& inOther, std::int64_t inCrossfade) {
-    const Document document = inMedia.document, other = AudioSourceSequence::CreateSnapshot(inOther.document);
-    const int rate = document->GetSampleRate(), otherRate = other->GetSampleRate();
-    const auto conversion = MakeConversion(other, rate, document->GetChannelLayout());
-    return {conversion, [=, markers = Keep(inOther).markers] {
-                AudioSelection audio;
-                conversion->GetAudioData(audio);
+    const Document& document = inMedia.document;
+    const Media part(AudioSourceSequence::CreateByCopy(inOther.document, {}, false, false));
+    for (const Marker::Ptr& marker : inOther.markers->GetAllMarkers()) part.markers->AddMarker(marker->Clone());
+    const Work<> conversion = Convert(part, document->GetSampleRate(), document->GetChannelLayout());
+    return {conversion.operation, [=] {
+                conversion.finish();
                 const std::int64_t end = document->GetDuration();
-                const std::int64_t start = end - std::min({inCrossfade, end, GetSelectionLength(audio) / 2});
-                Replace(document, start, end, audio, end - start);
-                for (const auto& [live, marker] : markers) {
-                    marker->SetStartAndLength(start + marker->GetStart() * rate / otherRate,
-                                              marker->GetLength() * rate / otherRate, false);
+                const std::int64_t start = end - std::min({inCrossfade, end, part.document->GetDuration() / 2});
+                Replace(document, start, end, Keep(part).audio, end - start);
+                for (const Marker::Ptr& marker : part.markers->GetAllMarkers()) {
+                    marker->SetStartAndLength(start + marker->GetStart(), marker->GetLength(), false);
                     inMedia.markers->AddMarker(marker);
                 }
             }};
@@ -204,19 +178,28 @@ Work<> Append(const Media& inMedia, const Media& inOther, std::int64_t inCrossfa
 
 Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::AudioChannelLayout& inLayout) {
     const Document& document = inMedia.document;
-    const auto conversion = MakeConversion(document, inSampleRate, inLayout);
-    return {conversion, [=, before = Keep(inMedia)] {
-                CheckUnchanged(inMedia, before);
-                State after = before;
-                conversion->GetAudioData(after.audio);
-                const std::int64_t length = document->GetDuration(), rate = document->GetSampleRate();
-                Check(document->SetNewFormat(conversion->GetFormat(), after.audio));
-                after.fade.start = after.fade.start * inSampleRate / rate;
-                after.fade.end = after.fade.end * inSampleRate / rate;
-                SetHeard(*document, after);  // a new format begins without
-                FollowSound(inMedia, 0, length, document->GetDuration());
-                MoveTimecode(*inMedia.metadata, [=](std::int64_t inTime) { return inTime * inSampleRate / rate; });
-            }};
+    ConvertSampleTypeParameters parameters{.sampleRate = inSampleRate, .bitDepth = 32, .channelLayout = inLayout};
+    // Speech in the middle stays as loud as it was: two sides that become one are added.
+    parameters.firstMixLevel = parameters.secondMixLevel = inLayout.size() == 1 ? 50 : 100;
+    parameters.quality = 100;
+    parameters.dither = false;
+    const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> conversion(
+        new ConvertSampleTypeRenderOperation({}, u"Convert " + document->GetName(), document->GetName(), document,
+                                             parameters, /*inReadSpectralAudio*/ false));
+    return Change(inMedia, conversion, [=] {
+        State heard = Keep(inMedia);
+        const std::int64_t length = document->GetDuration(), rate = document->GetSampleRate();
+        zodedezezuriz::AudioFormat format = conversion->GetFormat();
+        format.SetSampleType(heard.format.GetSampleType());
+        AudioSelection audio;
+        conversion->GetAudioData(audio);
+        Check(document->SetNewFormat(format, audio));
+        heard.fade.start = heard.fade.start * inSampleRate / rate;
+        heard.fade.end = heard.fade.end * inSampleRate / rate;
+        SetHeard(inMedia, heard);  // a new format begins without
+        FollowSound(inMedia, 0, length, document->GetDuration());
+        MoveTimecode(*inMedia.metadata, [=](std::int64_t inTime) { return inTime * inSampleRate / rate; });
+    });
 }
 
 Work<> Fade(const Media& inMedia, FadeParameters inFade) {
@@ -239,11 +222,12 @@ Work<> Level(const Media& inMedia, double inPeak) {
 Work<> ApplyEffects(const Media& inMedia) {
     const Document& document = inMedia.document;
     // The gain is an effect of its own, rendered together with fade and effects.
-    const boost::intrusive_ptr<AudioFilterRenderOperation> operation(new AudioFilterRenderOperation(
-        document->GetAmplifyRenderingComponent(), u"Apply effects to " + document->GetName(), document->GetName(),
-        document, GetAllChannels(*document), 0, document->GetDuration()));
-    return {operation, [=, before = Keep(inMedia)] {
-                PutInPlace(inMedia, before, *operation);
+    const Work<> rendering =
+        Apply(inMedia, new AudioFilterRenderOperation(document->GetAmplifyRenderingComponent(),
+                                                      u"Apply effects to " + document->GetName(), document->GetName(),
+                                                      document, GetAllChannels(*document), 0, document->GetDuration()));
+    return {rendering.operation, [=] {
+                rendering.finish();
                 document->SetMasterGain(0.0);
                 document->ClearFadeParams();
                 document->GetAudioFilterComponentRack()->ClearRack();
@@ -251,20 +235,20 @@ Work<> ApplyEffects(const Media& inMedia) {
 }
 
 Work<> Apply(const Media& inMedia, const boost::intrusive_ptr<AsyncSequenceRenderOperation>& inOperation) {
-    return {inOperation, [=, before = Keep(inMedia)] { PutInPlace(inMedia, before, *inOperation); }};
-}
-
-Work<dsp::StatisticResultData> MeasureLevels(const Document& inDocument) {
-    constexpr double kWindow = 50;  // milliseconds
-    const boost::intrusive_ptr<AudioStatisticsAnalyzer> levels(
-        new AudioStatisticsAnalyzer(kWindow, /*inSquareWaveReference*/ false, /*inDCPassFirst*/ false,
-                                    /*inLoudness*/ true, /*inWithLastWindow*/ true));
-    return {Analyze(inDocument, levels), [=] { return levels->GetStatisticResultData(); }};
+    return Change(inMedia, inOperation, [=] {
+        AudioSelection result;
+        inOperation->GetAudioData(result);
+        const std::int64_t start = inOperation->GetStart(), end = start + inOperation->GetLength();
+        Check(inMedia.document->ReplaceAudio(start, end, result));
+        FollowSound(inMedia, start, end, GetSelectionLength(result));
+    });
 }
 
 Work<Stretches> FindPauses(const Document& inDocument, double inLoudest, std::int64_t inShortest) {
     const boost::intrusive_ptr<PauseFinder> finder(new PauseFinder(dsp::DecibelsToGain(inLoudest)));
-    return {Analyze(inDocument, finder), [=] {
+    return {new AnalyzeAudioSourceSequenceOperation(u"Find pauses in " + inDocument->GetName(), inDocument->GetName(),
+                                                    inDocument, /*inChannels: all*/ {}, finder),
+            [=] {
                 std::erase_if(finder->pauses, [=](const auto& i) { return i.end - i.start < inShortest; });
                 return finder->pauses;
             }};

@@ -4,7 +4,6 @@
 
 #include "Media.h"
 #include "vtbackend/AsyncOperations/processing/AsyncSequenceRenderOperation.h"
-#include "vtbackend/layers/dsp/Analysis.h"
 #include "vtbackend/MixingEngine/components/FadeParameters.h"
 
 #include <cstdint>
@@ -49,8 +48,6 @@ Work<> ApplyEffects(const Media& inMedia);
 /// Puts the result of any other operation in the place of the audio that it was made for.
 Work<> Apply(const Media& inMedia, const boost::intrusive_ptr<vtb::AsyncSequenceRenderOperation>& inOperation);
 
-/// Its loudness, and the levels of each channel.
-Work<dsp::StatisticResultData> MeasureLevels(const Document& inDocument);
 /// Stretches in which no channel is louder than so many decibels for at least so many samples, in their order.
 using Stretches = std::vector<vidavad::value_range<std::int64_t>>;
 Work<Stretches> FindPauses(const Document& inDocument, double inLoudest, std::int64_t inShortest);

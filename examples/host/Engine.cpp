@@ -6,7 +6,6 @@
 #include "vtbackend/FerroHost/FerroHost.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/metadata/XmpMetadata.h"
-#include "vtbackend/queues/AsyncQueueManager.h"
 #include "vtbackend/start/Initializer.h"
 
 #include <errno.h>
@@ -100,12 +99,12 @@ void RunMainLoopUntil(const std::function<bool()>& inIsDone) {
     }
 }
 
-void Run(const AsyncOperation::Ptr& inOperation) {
+void Run(const AsyncOperation::Ptr& inOperation, Queue inQueue) {
     ThreadUtils::GetUIThreadExecutor()->RunPending();  // refuses other threads before anything begins
     const std::string name = ToNativePath(inOperation->GetProgressDescription());
     std::cout << name << std::endl;
     bool hasEnded = false;
-    Start(inOperation, [&] { hasEnded = true; });
+    Start(inOperation, inQueue, [&] { hasEnded = true; });
     while (!hasEnded) {
         try {
             RunMainLoopUntil([&] { return hasEnded; });
@@ -119,14 +118,14 @@ void Run(const AsyncOperation::Ptr& inOperation) {
     CheckEnd(inOperation);
 }
 
-void Start(const AsyncOperation::Ptr& inOperation, const std::function<void()>& inThen) {
+void Start(const AsyncOperation::Ptr& inOperation, Queue inQueue, const std::function<void()>& inThen) {
     const auto callThen = [=] {
         if (sIsRunning) inThen();
     };
     // Not until the signal has returned: its operation keeps its place in the queue till then.
     inOperation->ConnectToProcessingFinishedSignal(
         [=](const AsyncOperation::Ptr&) { ThreadUtils::CallFunctionOnUIThread(callThen, /*inAlwaysPost*/ true); }, 0);
-    AsyncQueueManager::Queue(inOperation, AsyncQueueManager::General);
+    AsyncQueueManager::Queue(inOperation, inQueue);
 }
 
 void CheckEnd(const AsyncOperation::Ptr& inOperation) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "vtbackend/queues/AsyncOperation.h"
+#include "vtbackend/queues/AsyncQueueManager.h"
 
 #include <filesystem>
 #include <functional>
@@ -26,9 +27,10 @@ const std::filesystem::path& GetRecoveryFolder();
 /// is done. Throws Cancelled once for each Ctrl+C. A second one before that ends the program at once.
 void RunMainLoopUntil(const std::function<bool()>& inIsDone);
 
-// The steps of Work
-void Run(const vtb::AsyncOperation::Ptr& inOperation);  // returns at its end, and throws as CheckEnd
-void Start(const vtb::AsyncOperation::Ptr& inOperation, const std::function<void()>& inThen);
+// The steps of Work, for operations without a result to put in place
+using Queue = vtb::AsyncQueueManager::QueueType;
+void Run(const vtb::AsyncOperation::Ptr& inOperation, Queue inQueue = Queue::General);  // throws as CheckEnd
+void Start(const vtb::AsyncOperation::Ptr& inOperation, Queue inQueue, const std::function<void()>& inThen);
 void CheckEnd(const vtb::AsyncOperation::Ptr& inOperation);  // throws, unless it has done its work
 
 /// An operation on a thread of the engine, and what the main thread does with its result. One of the two calls has it
@@ -38,14 +40,14 @@ struct [[nodiscard]] Work {
     /// For programs without a window: turns the main loop meanwhile. Ctrl+C cancels it. Prints warnings, and throws
     /// Cancelled, or std::runtime_error with the reason, when there is no result.
     Result Wait() && {
-        Run(operation);
+        Run(operation, queue);
         return finish();
     }
     /// For applications with a loop of their own, which calls RunPending whenever GetWakeDescriptor can be read.
     /// Returns at once, and calls inThen from that loop, where get() gives the result or throws as Wait does. The
     /// operation tells how far it is, and of warnings; AsyncQueueManager::Cancel ends it.
     vtb::AsyncOperation::Ptr Start(const std::function<void(std::future<Result>)>& inThen) && {
-        host::Start(operation, [operation = operation, finish = finish, inThen] {
+        host::Start(operation, queue, [operation = operation, finish = finish, inThen] {
             std::packaged_task<Result()> end([&] {
                 CheckEnd(operation);
                 return finish();
@@ -58,6 +60,7 @@ struct [[nodiscard]] Work {
 
     vtb::AsyncOperation::Ptr operation;
     std::function<Result()> finish;
+    Queue queue = Queue::General;  // IOBound: in the order in which it was started
 };
 
 }  // namespace host

@@ -102,12 +102,7 @@ void CollectMarkers(Media& ioMedia) {
 }
 
 void PutMarkers(const Media& inMedia) {
-    const int rate = inMedia.document->GetSampleRate();
-    std::vector<Marker::Ptr> before;
-    inMedia.metadata->GetPrimaryMarkers(before, rate);
-    inMedia.metadata->GetSecondaryMarkers(before, rate);
-    if (!before.empty() || !inMedia.markers->Empty())
-        inMedia.metadata->SetMarkers(inMedia.markers->GetAllMarkers(), rate);
+    inMedia.metadata->SetMarkers(inMedia.markers->GetAllMarkers(), inMedia.document->GetSampleRate());
 }
 
 constexpr const char *kNote = "open-documents.xml", *kPacket = "Metadata";
@@ -116,7 +111,6 @@ constexpr const char *kNote = "open-documents.xml", *kPacket = "Metadata";
 
 Media::Media(const Document& inDocument)
     : document(inDocument),
-      sampleType(inDocument ? inDocument->GetSampleType() : zodedezezuriz::kAudioSampleType_Float32),
       markers(new MarkerContainer),
       metadata(new XmpMetadata),
       settings(new FerroAudioFileSettings) {}
@@ -127,10 +121,9 @@ Work<Media> Open(const std::filesystem::path& inPath) {
     const auto audio = std::make_shared<AudioSelection>();
     return {new Job(u"Open " + file.GetName(), [=](Job& ioJob) { Read(file, *media, *audio, ioJob); }), [=] {
                 const zodedezezuriz::AudioFormat& format = media->settings->GetAudioFormat();
-                media->sampleType = format.GetSampleType();
                 media->document = audio->empty()
                                       ? AudioSourceSequence::CreateEmpty(file.GetName(), format)
-                                      : AudioSourceSequence::Create(file.GetName(), *audio, media->sampleType);
+                                      : AudioSourceSequence::Create(file.GetName(), *audio, format.GetSampleType());
                 CollectMarkers(*media);
                 return *media;
             }};
@@ -143,10 +136,8 @@ Work<> Save(const Media& inMedia, const std::filesystem::path& inPath) {
     PutMarkers(inMedia);
     inMedia.metadata->MarkContentChanged();
     inMedia.metadata->ApplyChangesForSaveAs("audio/wav");
-    zodedezezuriz::AudioFormat format = inMedia.document->GetAudioFormat();
-    format.SetSampleType(inMedia.sampleType);
     const auto settings = inMedia.settings->Clone();
-    settings->SetAudioFormat(format);
+    settings->SetAudioFormat(inMedia.document->GetAudioFormat());
     FerroAudioFileSettings::MetadataList chunks;
     settings->GetMetadata(chunks);
     InsertMarkersIntoRiffData(chunks, inMedia.markers->GetAllMarkers(), inMedia.playList);
@@ -187,7 +178,7 @@ Work<> Notebook::Write(const std::vector<Media>& inOpen) {
         vidavad::proplist::utils::SavePropList(file.GetTempFile(), note);
         file.Commit();
     };
-    return {new Job(u"Note what is open", write), [=, noted = mNoted] { *noted = documents; }};
+    return {new Job(u"Note what is open", write), [=, noted = mNoted] { *noted = documents; }, Queue::IOBound};
 }
 
 std::vector<Media> Notebook::Read() const {

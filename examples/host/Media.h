@@ -21,7 +21,6 @@ struct Media {
     explicit Media(const Document& inDocument);
 
     Document document;
-    zodedezezuriz::AudioSampleType sampleType;                   // of the files that it is saved as
     vtb::MarkerContainer::Ptr markers;                           // they follow the edits in Edits.h
     std::vector<vtb::PlayListItem::Ptr> playList;                // of these markers
     boost::intrusive_ptr<vtb::XmpMetadata> metadata;             // titles, and when the audio was recorded
@@ -30,8 +29,8 @@ struct Media {
 
 /// A file of any format for which there is a plug-in. Copies the audio, so that the file may go away.
 Work<Media> Open(const std::filesystem::path& inPath);
-/// As a WAVE file of what the media is now. One that is there is replaced once the new one is whole. It gets the
-/// document's samples: for what is only heard, call ApplyEffects (Edits.h) first.
+/// As a WAVE file of what the media is now, in the document's sample type. One that is there is replaced once the new
+/// one is whole. It gets the document's samples: for what is only heard, call ApplyEffects (Edits.h) first.
 Work<> Save(const Media& inMedia, const std::filesystem::path& inPath);
 
 /// Tells the next run what is open: after a crash that has it all back, with titles and markers. For a program to have

@@ -1,21 +1,10 @@
 #include "Session.h"
 
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
-#include "vtbackend/multitrack/AudioTrackGroup.h"
 
 namespace host {
 
 using namespace vtb;
-
-namespace {
-
-void CheckRate(int inSampleRate, const MultitrackSequence& inSession) {
-    if (inSampleRate != inSession.GetSampleRate())
-        throw std::runtime_error(
-            "A document has another sample rate than the session, and would play too fast or slow.");
-}
-
-}  // namespace
 
 AudioClipTrack::Ptr AddTrack(MultitrackSequence& ioSession, const vidavad::UTF16String& inName) {
     const AudioClipTrack::Ptr track = AudioClipTrack::Create(ioSession.GetAudioFormat(), inName);
@@ -25,7 +14,8 @@ AudioClipTrack::Ptr AddTrack(MultitrackSequence& ioSession, const vidavad::UTF16
 
 AudioSourceSequenceClip::Ptr AddClip(MultitrackSequence& ioSession, const AudioClipTrack::Ptr& inTrack,
                                      const Document& inDocument, std::int64_t inStart, std::int64_t inEnd) {
-    CheckRate(inDocument->GetSampleRate(), ioSession);
+    if (inDocument->GetSampleRate() != ioSession.GetSampleRate())
+        throw std::runtime_error("The document has another sample rate than the session, which would not play it.");
     const auto clip = AudioSourceSequenceClip::CreateClip(inStart, inEnd, 0, inDocument->GetAudioFormat(), inDocument);
     clip->SetName(inDocument->GetName());
     clip->SetZOrder(ioSession.GetMaxZOrder() + 1);
@@ -36,12 +26,6 @@ AudioSourceSequenceClip::Ptr AddClip(MultitrackSequence& ioSession, const AudioC
 Work<Media> MixDown(const MultitrackSequence& inSession) {
     const std::int64_t length = inSession.GetValidContentDuration();
     if (length == 0) throw std::runtime_error("There is nothing to be heard in the session.");
-    const auto tracks = inSession.GetAudioTrackGroup();
-    for (auto track = tracks->AudioClipTrackBegin(); track != tracks->AudioClipTrackEnd(); ++track) {
-        std::vector<AudioClip::Ptr> clips;
-        (*track)->GetAudioClips(clips);
-        for (const auto& clip : clips) CheckRate(clip->GetAudioFormat().GetSampleRate(), inSession);  // of its document
-    }
     const std::u16string name = inSession.GetName();
     const boost::intrusive_ptr<MultitrackMixdownOperation> mixdown(
         new MultitrackMixdownOperation(u"Mix down " + name, name, inSession.Clone(false), 0, length, /*inTail*/ true));
