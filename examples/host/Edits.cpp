@@ -62,7 +62,8 @@ void FollowSound(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd,
 
 void Replace(const Document& inDocument, std::int64_t inStart, std::int64_t inEnd, AudioSelection inAudio,
              std::int64_t inLongestFade) {
-    Check(inAudio.size() == inDocument->GetChannelCount());  // else the other channels would stay where they are
+    // With fewer channels the others would stay where they are.
+    Check(inStart <= inEnd && inAudio.size() == inDocument->GetChannelCount());
     SetStartOffsetOfSelection(inAudio, inStart);
     const auto [startFade, endFade] = CrossfadeUtils::CreateFadesForReplaceAudio(
         inDocument, inAudio, inStart, inEnd - inStart, GetSelectionLength(inAudio), inLongestFade);
@@ -202,8 +203,7 @@ Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::Audi
     });
 }
 
-Work<> Fade(const Media& inMedia, FadeParameters inFade) {
-    inFade.end = std::min(inFade.end, inMedia.document->GetDuration());  // it makes nothing longer
+Work<> Fade(const Media& inMedia, const FadeParameters& inFade) {
     // Of a copy, since the document may have a fade and effects of its own.
     const std::u16string name = inMedia.document->GetName();
     const Document copy = AudioSourceSequence::CreateByCopy(inMedia.document, name, false, false);

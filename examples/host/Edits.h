@@ -40,7 +40,7 @@ void Paste(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd, vtb::
 /// The end of the one and the start of the other, in whatever format, are heard together for as long as the crossfade.
 Work<> Append(const Media& inMedia, const Media& inOther, std::int64_t inCrossfade);
 Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::AudioChannelLayout& inLayout);
-Work<> Fade(const Media& inMedia, vtb::FadeParameters inFade);
+Work<> Fade(const Media& inMedia, const vtb::FadeParameters& inFade);
 /// Brings the loudest sample to so many decibels.
 Work<> Level(const Media& inMedia, double inPeak);
 /// Makes gain, fade and effects part of the samples, as a saved file needs it.
