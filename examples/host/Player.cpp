@@ -10,7 +10,9 @@ using namespace vtb;
 using NewPlayerFactory::PlayerPtr;
 
 PlayerPtr Connect(const PlayerPtr& inPlayer) {
-    if (!lumaudiodevice::UseHardwareDevice({})) throw std::runtime_error("There is no sound device.");
+    // One that is in use stays so, until it is unplugged.
+    if (!lumaudiodevice::GetCurrentDevice() && !lumaudiodevice::UseHardwareDevice({}))
+        throw std::runtime_error("There is no sound device.");
     ActivePlayerManager::Get().SetActivePlayer(inPlayer);
     return {inPlayer.get(), [inPlayer](auto*) {
                 auto& active = ActivePlayerManager::Get();
