@@ -1,6 +1,5 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
-#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/zedevirav/ReadingThreads.h"
@@ -53,10 +52,8 @@ void AudioSourceSequence::GeneratePeakDataImpl(bool inNotify) {
 }
 
 /// The overview fills before the user's eyes. Edits go on meanwhile: their peaks say what is still to be measured,
-/// wherever it has moved. What cannot be read is left to the next run, which comes when a drive that sleeps is awake:
-/// other documents wait for their turn.
+/// wherever it has moved. What cannot be read is left to the next run.
 void AudioSourceSequence::CalcPeakData(bool inNotify) {
-    const afs::Patience patience;
     const auto isStopped = [&] {
         return mOverviewScan.IsStopped() || pk::PeakThreadQueue::IsCancelled() || (!inNotify && mOverviewScan.IsLate());
     };
@@ -78,8 +75,6 @@ void AudioSourceSequence::CalcPeakData(bool inNotify) {
         });
         if (!isHeeding) mOverviewScan.HeedNoMore();
     }
-    if (const afs::Drive::Ptr drive = patience.GetSleeper(); drive && !mOverviewScan.IsStopped())
-        drive->PostWhenAwake([document = Ptr(this)] { document->QueuePeakScan(true); });
     const bool mustGoOn = !inNotify && mOverviewScan.IsLate() && !mOverviewScan.IsStopped();
     if (mustGoOn) pk::PeakThreadQueue::Queue(this, false);
 }

@@ -1,6 +1,5 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
-#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioSourceSequence/PitchThreadQueue.h"
 #include "vtbackend/layers/dsp/Analysis.h"
 #include "vtbackend/layers/vidavad/Debug.h"
@@ -65,7 +64,6 @@ std::int64_t AudioSourceSequence::BeginPitchProfile() {
 /// A scan that is stopped leaves no profile. One that can't read the audio ends there, and the profile has no pitch
 /// from there on: whoever shows it would ask for a missing one again and again.
 void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
-    const afs::Patience patience;  // other documents wait for their turn
     ChannelBuffers buffers(GetChannelCount());
     const std::int64_t duration = BeginPitchProfile();
     dsp::PitchCorrectDSP engine;
@@ -100,8 +98,6 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
         mPitchProgress.Set(position, duration);
     }
     engine.ProcessFinished();
-    if (const afs::Drive::Ptr& drive = patience.GetSleeper())
-        drive->PostWhenAwake([document = Ptr(this)] { pitch::PitchThreadQueue::Queue(document); });
     if (const std::lock_guard lock(mPitchMutex); !isStopped()) {
         mPitchBlockSize = blockSize;
         engine.GetPitchProfile(mPitchProfile);

@@ -10,6 +10,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
+#include <cstring>
 #include <thread>
 
 using namespace vtb;
@@ -203,6 +205,30 @@ TEST_F(SleepingDocumentThreads, TakeOverSettingsAtOnce) {
     EXPECT_TRUE(mDocument->RemoveAudio(0, 100, true));
     mDisk->Answer();
     player.join();
+}
+
+/// It tries long before it gives up, each time.
+TEST_F(BusyDocumentThreads, HaveAnOverviewAroundADamagedPlaceOfTheDisk) {
+    static constexpr std::chrono::milliseconds kPatience{100};
+    const test::Patience patience(kPatience);
+    const std::int64_t block = perf::GetAFSBlockSize();
+    struct DamagedDisk final : FileReader {
+        explicit DamagedDisk(std::int64_t inPlace) : place(inPlace) {}
+        bool ReadRawSampleBytes(std::int64_t inPosition, std::int64_t inCount, void* outBytes) override {
+            std::memset(outBytes, 0, static_cast<std::size_t>(inCount));
+            if (inPosition > place || inPosition + inCount <= place) return true;
+            std::this_thread::sleep_for(3 * kPatience);
+            return false;
+        }
+        const std::int64_t place;
+    };
+    const auto file = afs::AudioFileSystem::AudioFileOpen(mStore.Folder() / "damaged", 8 * block, 0,
+                                                          boost::intrusive_ptr<FileReader>(new DamagedDisk(block)));
+    file->SetFormat(AudioFormat::CreateDefaultAudioFormat(1, 48000));
+    const auto document = AudioSourceSequence::CreateEmpty(u"", file->GetFormat());
+    ASSERT_TRUE(document->ReplaceAudio(AudioSource::Create(file, 0), 0));
+    const auto channel = document->GetAudioSourceChannel(std::uint64_t{0});
+    mStore.PumpUntil([&] { return channel->CountOutdatedPeakData() < document->GetDuration() / 2; });
 }
 
 }  // namespace

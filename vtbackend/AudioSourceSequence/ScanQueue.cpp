@@ -1,5 +1,6 @@
 #include "vtbackend/AudioSourceSequence/ScanQueue.h"
 
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 #include "vtbackend/layers/vidavad/Insist.h"
@@ -52,7 +53,7 @@ void ScanQueue::Queue(Entry inEntry) {
         const vidavad::threads::ScLock lock(mMutex);
         if (mRunning.document == inEntry.document && MustBeginAnew()) mIsCancelled = true;
         Erase(inEntry.document.get());
-        mPending.push_back({inEntry.document.get(), inEntry.isFollowed});
+        mPending.push_back({inEntry.document.get(), inEntry.isFollowed, inEntry.waitsForDrive});
     }
     StartNext();
 }
@@ -75,12 +76,16 @@ void ScanQueue::Run(const Entry& inEntry, const Job& inJob) {
     };
     const End end{*this};
     if (mIsCancelled) return ForgetUnlessPending(inEntry);
+    using Until = afs::Patience::Until;
+    const afs::Patience patience(inEntry.waitsForDrive ? Until::kTheEnd : Until::kSilence);
     try {
         inJob();
     } catch (...) {
         ForgetUnlessPending(inEntry);
         throw;  // the executor reports it
     }
+    if (const afs::Drive::Ptr& sleeper = patience.GetSleeper(); sleeper && !inEntry.waitsForDrive)
+        sleeper->PostWhenAwake([this, again = Entry{inEntry.document, inEntry.isFollowed, true}] { Queue(again); });
 }
 
 void ScanQueue::ForgetUnlessPending(const Entry& inEntry) {

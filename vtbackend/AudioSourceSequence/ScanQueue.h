@@ -16,6 +16,9 @@ namespace vtb {
 /// Scans documents in the background, one at a time, the latest request last. There is one such queue for each kind of
 /// scan, and it lives as long as the process.
 ///
+/// Nobody's turn waits for a drive that sleeps: the scan goes on without it, and comes again when the drive answers.
+/// Then it does wait, for what still takes long is damaged, and would never come otherwise.
+///
 /// Any thread may call it. The documents in line are held by nobody here: one that was closed leaves the line, and so
 /// holds up no other, nor its file. The lock is not held while a scan runs, nor while a document is let go, which may
 /// be its end.
@@ -24,7 +27,8 @@ public:
     using Document = boost::intrusive_ptr<AudioSourceSequence>;
     struct Entry {
         Document document;
-        bool isFollowed = false;  // somebody is told of its start and end
+        bool isFollowed = false;     // somebody is told of its start and end
+        bool waitsForDrive = false;  // one that slept has answered
     };
 
     ScanQueue(const ScanQueue&) = delete;
@@ -66,8 +70,10 @@ private:
     /// Whoever takes one out, or looks at it without the lock, first holds it.
     struct Waiting {
         AudioSourceSequence* document;
-        bool isFollowed;
-        Entry Hold() const { return {document->TryAddRef() ? Document(document, false) : Document(), isFollowed}; }
+        bool isFollowed, waitsForDrive;
+        Entry Hold() const {
+            return {document->TryAddRef() ? Document(document, false) : Document(), isFollowed, waitsForDrive};
+        }
     };
 
     void Run(const Entry& inEntry, const Job& inJob);

@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
+#include "vtbackend/AudioSourceSequence/spectra/SpectralDataManager.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Executors.h"
 
@@ -21,6 +22,7 @@ public:
         : mRequest(ioRequest),
           mWindowLength(2 * std::int64_t(ioRequest.mValuesPerColumn)),
           mOrigin{ioRequest.mValuesPerColumn, ioRequest.mDocument->GetChannelCount(), 0},
+          mPatience(ioRequest.mWaitsForDrive ? afs::Patience::Until::kTheEnd : afs::Patience::Until::kSilence),
           mRun(mOrigin.channelCount),
           mRunSamples(mOrigin.channelCount),
           mValues(mOrigin.channelCount, std::vector<float>(static_cast<std::size_t>(mWindowLength))) {}
@@ -118,8 +120,11 @@ void SpectralDataRequest::ProcessSpectralRequest() {
         ComputeDisplayColumns(spectra);
     else
         ComputeFullResolutionColumns(spectra);
-    if (const afs::Drive::Ptr& drive = spectra.GetSleeper()) {
-        drive->PostWhenAwake([self = Ptr(this)] { self->Notify(self->mStart, self->mEnd - self->mStart); });
+    if (const afs::Drive::Ptr& drive = spectra.GetSleeper(); drive && !mWaitsForDrive) {
+        drive->PostWhenAwake([self = Ptr(this)] {
+            self->mWaitsForDrive = true;
+            SpectralDataManager::GetInstance().PostRequest(self, false);
+        });
     } else if (spectra.HasFailed()) {  // perhaps for a moment: a later look asks again
         constexpr std::uint32_t kMilliseconds = 1000;
         const auto forget = [cache = mCache, start = static_cast<std::int64_t>(mStart),

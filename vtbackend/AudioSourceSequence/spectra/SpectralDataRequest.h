@@ -41,7 +41,7 @@ public:
     std::uint32_t GetValuesPerColumn() const { return mValuesPerColumn; }
     double GetColumnDuration() const { return (mEnd - mStart) / mColumnCount; }
 
-    /// On the spectral worker, once.
+    /// On the spectral worker, once; and again when a drive has slept meanwhile, for which it then waits.
     void ProcessSpectralRequest();
 
 private:
@@ -63,6 +63,7 @@ private:
     std::uint32_t mValuesPerColumn = 512;
     FFTUtils mTransform;
     SpectralDataCache::Ptr mCache;
+    bool mWaitsForDrive = false;
     std::atomic<std::uint32_t> mCancelled{0};
     std::atomic<LastNotice> mLastNotice{LastNotice::kIfNew};
 };
