@@ -104,8 +104,10 @@ IPlatformByteStream::IPlatformByteStream(const File& inFile, std::uint32_t inFla
 
 constexpr char16_t kHandles[] = u"/proc/self/fd";
 
+/// A deleted one on a network drive gets a name of the system's, and goes with its last stream.
 bool HasName(const IPlatformByteStream& inStream) {
-    return !(inStream.GetFile().Parent() == Dir(kHandles));
+    const File file = inStream.GetFile();
+    return !(file.Parent() == Dir(kHandles)) && !file.GetName().starts_with(u".nfs");
 }
 
 File IPlatformByteStream::GetFile() const {

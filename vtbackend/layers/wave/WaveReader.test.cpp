@@ -58,9 +58,13 @@ TEST_F(WaveReading, ManyMoreFilesThanAProcessMayHaveOpenStayReadable) {
         std::filesystem::remove(paths[i]);
         WriteFile(paths[i], other);
     }
+    const std::u16string onNetwork = mFolder / ".nfs0001";  // what is deleted there is called so while it is open
+    std::filesystem::rename(paths[paths.size() - 2], onNetwork);
     for (std::size_t i = 2; i < 100; ++i) EXPECT_TRUE(readers[i]->ReadDataBytes(0, 8, read.data()));
     EXPECT_FALSE(readers[0]->ReadDataBytes(0, 8, read.data()));
     EXPECT_FALSE(readers[1]->ReadDataBytes(0, 8, read.data()));
+    std::filesystem::remove(onNetwork);
+    EXPECT_TRUE(readers[readers.size() - 2]->ReadDataBytes(0, 8, read.data()));
     EXPECT_TRUE(readers.back()->ReadDataBytes(0, 8, read.data()));
     EXPECT_EQ(read, Bytes(kSamples.begin(), kSamples.begin() + 8));
     ::setrlimit(RLIMIT_NOFILE, &before);
