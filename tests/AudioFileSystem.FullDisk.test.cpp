@@ -211,6 +211,24 @@ TEST(FullDisk, ATakeThatEndedOnItIsWholeAndFreeOnceThereIsRoom) {
     }
 }
 
+TEST(FullDisk, ATakeWhoseNameGoesToTheNextOneKeepsItsAudioButNotTheName) {
+    const test::AudioStore store;
+    const std::u16string path = store.Folder() / "take.wav";
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    std::vector<float> audio(100000, 0.5f), read(audio.size());
+    const auto count = static_cast<std::int64_t>(audio.size());
+    const auto before = AudioFileSystem::AudioFileOpenWave(path, format, false);
+    ASSERT_TRUE(before->WriteChannels(0, count, {audio.data()}, 0, 0));
+    before->EndWrite(true);
+    {
+        const test::FullDisk disk(1000);  // enough for the next one to begin
+        EXPECT_EQ(AudioFileSystem::AudioFileOpenWave(path, format, false)->GetVirtualFilename(), path);
+    }
+    EXPECT_EQ(before->GetVirtualFilename(), u"");
+    EXPECT_TRUE(before->ReadChannels(0, count, {read.data()}, 0, 0));
+    EXPECT_EQ(read, audio);
+}
+
 /// As on a drive whose files can't be longer than 4 GB, or with a quota.
 TEST(FullDisk, ARecordingWhoseFileCannotGrowGoesOnInTemporaryStorage) {
     constexpr std::uint64_t kLongestFile = 1500000;

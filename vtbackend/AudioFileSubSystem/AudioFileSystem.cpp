@@ -442,6 +442,7 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
     const SourceIndex source =
         AudioSourceOpenWave(inPath, file->GetAudioSourceFlags(), file->GetFormat(), length, inExisting);
     if (source == kNoSource || !file->Open(inPath, source, length)) return {};
+    if (!inExisting) TakeNameFromOthers(*file);
     return AddToOpenFiles(file);
 }
 
@@ -474,6 +475,7 @@ bool AudioFileSystem::AudioFileMakeWaveImpl(const FilePtr& inFile,
         return true;
     };
     if (source->GetDrive()->Ask(Drive::kWriting, false, make)) {
+        TakeNameFromOthers(*inFile);
         UpdateRecoveryOfAudioFileSource(inFile->mUserFile);
         return true;
     }
@@ -502,6 +504,15 @@ void AudioFileSystem::EndTakesLater() {
         for (const FilePtr& file : FindOpenFiles(owesEnd)) file->EndWrite(true);
     };
     mSyncThreads->CallAsynchronously(endTakes, kDelayInMilliseconds);
+}
+
+/// Their audio may have found no other room. The file of that name is another one now.
+void AudioFileSystem::TakeNameFromOthers(const VirtualAudioFile& inOwner) {
+    const vidavad::UTF16String name = inOwner.GetVirtualFilename();
+    const auto hasName = [&](const VirtualAudioFile& inFile) {
+        return &inFile != &inOwner && inFile.GetVirtualFilename() == name;
+    };
+    for (const FilePtr& file : FindOpenFiles(hasName)) file->ClearFileName();
 }
 
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {

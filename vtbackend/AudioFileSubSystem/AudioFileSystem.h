@@ -280,6 +280,7 @@ private:
     FilePtr AudioFileBeginWaveImpl(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
     bool AudioFileMakeWaveImpl(const FilePtr& inFile, const std::function<vidavad::UTF16String()>& inChoosePath);
     void KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath);
+    void TakeNameFromOthers(const VirtualAudioFile& inOwner);
     void EndTakesLater();
     FilePtr AddToOpenFiles(FilePtr inFile);
     /// inMatches must not take a file's lock.
