@@ -380,6 +380,9 @@ bool AudioFileSource::ReOpenReader() {
     try {
         mReader->ReOpenWaveFileForRead();
         mReaderStale = false;
+        // Once the file is whole, the reader itself has it open.
+        auto* const reader = dynamic_cast<AudioWaveFileReader*>(mReader.get());
+        if (reader && !mWriter) reader->LetGoOfFile();
     } catch (const std::exception&) {
         mReaderStale = true;  // the next read tries again
     }
@@ -398,19 +401,16 @@ void AudioFileSource::SetFinalLength(std::int64_t inLength) {
 
 void AudioFileSource::EndWrite(bool inReopenForRead, std::int64_t inLength) {
     const std::scoped_lock lock(mWriteLock, mReadLock);
-    if (mWriter) {
-        try {
-            mWriter->EndWrite();
-        } catch (const std::exception&) {
-            AudioFileSystem::PostFileIOError();
-        }
-        DropWriter();
-        mReaderStale = mIsNewWave;
-        mTotalSize = std::min<std::int64_t>(mTotalSize, inLength);
+    if (!mWriter) return;  // another file may have the name by now
+    try {
+        mWriter->EndWrite();
+    } catch (const std::exception&) {
+        AudioFileSystem::PostFileIOError();
     }
+    DropWriter();
+    mReaderStale = mIsNewWave;
+    mTotalSize = std::min<std::int64_t>(mTotalSize, inLength);
     if ((inReopenForRead || mIsNewWave) && mReader) ReOpenReader();
-    // From now on the reader itself has the file open.
-    if (auto* const reader = dynamic_cast<AudioWaveFileReader*>(mReader.get())) reader->LetGoOfFile();
 }
 
 /// By its name, without a lock: a recording into it goes on meanwhile.

@@ -3,6 +3,7 @@
 #include "support/AudioStore.h"
 #include "support/NoMemory.h"
 #include "support/WaveFile.h"
+#include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSource.h"
 #include "vtbackend/AudioFileSubSystem/AudioWaveFileReader.h"
 #include "vtbackend/AudioFileSubSystem/VirtualBinaryFile.h"
@@ -11,6 +12,7 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/resource.h>
 #include <filesystem>
 #include <functional>
 #include <limits>
@@ -297,6 +299,27 @@ TEST_F(VirtualAudioFileTest, AnOpenedWaveFileIsNeverWrittenInPlace) {
     file->EndWrite(true);
     EXPECT_EQ(ReadAll(*file), expected);
     EXPECT_EQ(test::ReadFile(path), onDisk);
+}
+
+TEST_F(VirtualAudioFileTest, ATakeKeepsItsAudioWhoeverGetsItsNameAndHoweverOftenItEnds) {
+    const std::u16string path = mStore.Folder() / "take.wav";
+    const Bytes audio = MakeBytes(kBlock + 1000), other(audio.size(), 9);
+    rlimit before;
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+    for (const rlimit& limit : {before, rlimit{3, before.rlim_max}}) {  // then no more files can be opened
+        SCOPED_TRACE(limit.rlim_cur);
+        const auto file =
+            AudioFileSystem::AudioFileOpenWave(path, MakeFormat(1, zodedezezuriz::kAudioSampleType_UInt8), false);
+        ASSERT_EQ(Write(*file, 0, audio), audio.size());
+        ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &limit), 0);
+        file->EndWrite(true);
+        ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &before), 0);
+        std::filesystem::remove(path);  // another program saves over it
+        test::WriteFile(path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 8) + test::MakeChunk("data", other)));
+        file->EndWrite(false);  // as when the engine ends
+        file->GetAudioFileCache()->ReleaseAllBlocks(true);
+        EXPECT_TRUE(ReadAll(*file) == audio);
+    }
 }
 
 TEST_F(VirtualAudioFileTest, AWaveFileIsWrittenInPlaceAndThenFinal) {
