@@ -59,6 +59,7 @@ void FerroReader::Impl::SetFileAside() {
         if (session && session->IsValid()) mReplacedSessions.push_back(session);
         Reset();
     }
+    ClosePictures(session);
     if (session && session->Replace()) mPlugIn->CloseSession(session);
 }
 
@@ -153,19 +154,45 @@ void FerroReader::Impl::LetGoOfFile() {
     if (!session || session->IsClosed()) return;
     session->KeepResources();
     mPlugIn->CloseSession(session);
+    ClosePictures(session);
     mIsLetGo = true;
+}
+
+int FerroReader::Impl::OpenAgain(ExtendedErrorInfo& outError, FerroOpenResult& outOpened, Settings& outSettings) const {
+    FerroPreOpenResult preOpen;
+    const bool areSettingsKnown = mSettingsToOpen && !mSettingsToOpen->GetPrivateSettings().GetSerialized().empty();
+    if (!areSettingsKnown) mPlugIn->PreOpenForRead(mPath, preOpen);
+    FerroVideoStreamInfo video;
+    return OpenSession(outError, {}, outOpened, outSettings, video);
+}
+
+/// Opened with the first picture.
+FerroReader::Impl::Session FerroReader::Impl::GetPictures() {
+    const std::lock_guard opening(mPicturesMutex);
+    const Session sound = GetSession();
+    if (mPictures || !sound || sound->IsClosed()) return mPictures;
+    ExtendedErrorInfo ignored;
+    FerroOpenResult opened;
+    Settings settings;
+    mPictures = OpenAgain(ignored, opened, settings) == 0 ? opened.session : sound;
+    return mPictures;
+}
+
+void FerroReader::Impl::ClosePictures(const Session& inSessionOfSound) {
+    Session pictures;
+    {
+        const std::lock_guard lock(mPicturesMutex);
+        pictures.swap(mPictures);
+    }
+    if (pictures && pictures != inSessionOfSound) mPlugIn->CloseSession(pictures);
 }
 
 void FerroReader::Impl::TakeFileBack() {
     if (!mIsLetGo) return;
-    FerroPreOpenResult preOpen;
-    const bool areSettingsKnown = mSettingsToOpen && !mSettingsToOpen->GetPrivateSettings().GetSerialized().empty();
-    if (!areSettingsKnown) mPlugIn->PreOpenForRead(mPath, preOpen);
     ExtendedErrorInfo error;
     FerroOpenResult opened;
     Settings settings;
-    FerroVideoStreamInfo video;
-    if (OpenSession(error, {}, opened, settings, video) != 0)
+    if (OpenAgain(error, opened, settings) != 0)
         throw std::runtime_error("the file can't be opened again: " + utility::UTF16to8(error.GetErrorText()));
     if (settings->GetAudioFormat() != mFormat) {
         mPlugIn->CloseSession(opened.session);
@@ -204,6 +231,7 @@ bool FerroReader::Impl::CloseAll() {
     for (const Session& session : replaced) closed &= mPlugIn->CloseSession(session);
     if (!current) return closed;
     closed &= mPlugIn->CloseSession(current);
+    ClosePictures(current);
     std::lock_guard lock(mMutex);
     if (mOpenResult.session == current) Reset();
     return closed;

@@ -262,7 +262,7 @@ RenderQuality FerroReader::GetVideoQuality() {
 
 bool FerroReader::ReadVideoFrame(int inFrame, VideoFrameContent* outContent) {
     UTF16String reason;
-    const bool isRead = mImpl->CallWithSession([&](const Impl::Session& inSession) {
+    const bool isRead = mImpl->CallWithPictures([&](const Impl::Session& inSession) {
         constexpr std::uint32_t kFirstStream = 0;
         const VideoFormat& format = outContent->GetVideoFormat();
         return mImpl->mPlugIn->ReadVideoFrame(inSession, kFirstStream, static_cast<std::uint32_t>(inFrame), &format,

@@ -12,8 +12,8 @@ class FerroAudioFileSettings;
 class FerroPlugin;
 struct FerroReaderOpenOptions;
 
-/// Reads come from any thread and reach the plug-in one at a time. Initialize is for one thread, with no read under
-/// way.
+/// Reads come from any thread and reach the plug-in one at a time, those of pictures beside those of sound. Initialize
+/// is for one thread, with no read under way.
 class FerroReader : public MediaReader {
 public:
     explicit FerroReader(boost::intrusive_ptr<FerroPlugin> inPlugIn);

@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <future>
 #include <thread>
 
 using namespace vtb;
@@ -462,6 +463,28 @@ TEST_F(FerroReaderTest, VideoFramesAreAskedForAsTheReaderWantsThem) {
     };
     EXPECT_FALSE(reader->ReadVideoFrame(13, &frame));
     EXPECT_EQ(reader->GetReadError(), u"torn");
+}
+
+TEST_F(FerroReaderTest, ThreadsHearAFilmWhileOneOfItsPicturesHangs) {
+    ASSERT_EQ(Open(), 0);
+    std::promise<void> isHanging, isHeard;
+    script.answers[9] = [&](void*, void*) {
+        isHanging.set_value();
+        isHeard.get_future().wait();
+        return 0;
+    };
+    std::thread pictures([&] {
+        VideoFrameContent frame;
+        EXPECT_TRUE(reader->ReadVideoFrame(0, &frame));
+    });
+    isHanging.get_future().wait();
+    EXPECT_EQ(Read(3), MediaReader::kExtendedError_Success);
+    isHeard.set_value();
+    pictures.join();
+    reader->Quiet();  // nothing keeps the file open
+    const std::vector<std::int32_t> commands = script.GetCommands();
+    EXPECT_EQ(std::ranges::count(commands, ferro::kFerroInterfaceCommand_OpenForRead),
+              std::ranges::count(commands, ferro::kFerroInterfaceCommand_Close));
 }
 
 /// The plug-in frees its session when the file is closed; nobody may come through with it afterwards.

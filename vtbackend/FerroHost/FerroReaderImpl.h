@@ -52,6 +52,14 @@ public:
         std::lock_guard lock(session->GetMutex());
         return session == GetSession() && !session->IsClosed() && inFunction(session);
     }
+    /// The same for its pictures, which have a session of their own: the sound goes on while one of them hangs.
+    template <class Function>
+    bool CallWithPictures(Function inFunction) {
+        const Session session = GetPictures();
+        if (!session) return false;
+        std::lock_guard lock(session->GetMutex());
+        return !session->IsClosed() && inFunction(session);
+    }
 
     /// What the plug-in said when a read of audio, or of a picture, failed.
     vidavad::UTF16String GetReadError() const {
@@ -101,6 +109,10 @@ private:
     int OpenSession(ExtendedErrorInfo& outError, const std::function<void(float)>& inTellProgress,
                     FerroOpenResult& outOpened, Settings& outSettings, FerroVideoStreamInfo& outVideo) const;
 
+    int OpenAgain(ExtendedErrorInfo& outError, FerroOpenResult& outOpened, Settings& outSettings) const;
+    Session GetPictures();
+    void ClosePictures(const Session& inSessionOfSound);  // which nobody gets any more
+
     void TakeSettings(const Settings& inSettings);
     void KeepToldSettings();
     void Reset();
@@ -108,6 +120,9 @@ private:
     vidavad::UTF16String mPath;
     Settings mSettingsToOpen;  // nobody else's; may be null
     bool mIsLetGo = false;
+
+    std::mutex mPicturesMutex;  // guards mPictures, also while they are opened
+    Session mPictures;          // that of the sound where a file can't be opened twice
 
     FerroOpenResult mOpenResult;  // mMutex guards this and what follows
     mutable vidavad::UTF16String mReadError;

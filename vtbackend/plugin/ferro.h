@@ -32,7 +32,8 @@
 ///   is there at that thousandth. Pictures behind the count that was told are asked for when somebody makes a clip
 ///   longer than its film; the last one does for them. Played backwards they are asked for one by one, so a plug-in
 ///   that must decode from an earlier one on keeps what it passes. A file with several sounds is opened once for each
-///   of them, and the private settings tell which.
+///   of them, and the private settings tell which. A film is opened once more for its pictures, so that the sound goes
+///   on while one of them hangs; where that fails, they come from the first session.
 ///
 /// Writing a file
 ///   GetExportSettingsInfo says whether the settings can be written, and is asked before each file. WriteStart makes
@@ -43,8 +44,8 @@
 /// Rules for plug-ins
 /// - An interface object, and every text it returns, lives until the command returns; a text also ends with the next
 ///   setter called on the same object. Texts that the plug-in passes are copied.
-/// - Commands of different files may come at the same time on different threads; those of one file come one by one, but
-///   not always on one thread.
+/// - Commands of different sessions may come at the same time on different threads; those of one session come one by
+///   one, but not always on one thread.
 /// - A command may come without session data when a file was never opened or is closed already: answer with an error.
 /// - A command that the plug-in has nothing for is answered with UnsupportedCommand, one that it doesn't know with
 ///   UnknownCommand.
