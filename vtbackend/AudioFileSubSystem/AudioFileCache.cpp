@@ -90,6 +90,27 @@ BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inS
     }
 }
 
+void AudioFileCache::AskForBlocks(const std::vector<Place>& inPlaces) {
+    Uses missing;
+    for (const auto& [number, source] : inPlaces) {
+        bool isNew = false;
+        BlockPtr block = FindAndUse(number, source);
+        if (!block) block = AddAndUse(number, source, false, false, isNew);
+        if (isNew) missing.emplace_back(block);
+        if (block) block->EndUse();
+    }
+    ForEachDrive(std::move(missing), [](Drive& ioDrive, Uses inOfDrive) {
+        ioDrive.Post(Drive::kReading, [blocks = std::make_shared<Uses>(std::move(inOfDrive))] {
+            for (const CacheBlock::Use& block : *blocks) block->LoadBlockFromDisk();
+        });
+    });
+}
+
+bool AudioFileCache::HasBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
+    const vidavad::threads::ScSharedLock lock(mMutex);
+    return FindBlock(inBlockNumber, inSourceIndex) != nullptr;
+}
+
 BlockPtr AudioFileCache::FindAndUse(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {
     const vidavad::threads::ScSharedLock lock(mMutex);
     BlockPtr block = FindBlock(inBlockNumber, inSourceIndex);
@@ -183,20 +204,26 @@ AudioFileCache::Uses AudioFileCache::CollectDirty(Keep inKeep, const Drive* inOn
 }
 
 /// All of a drive at once: each question to it may cost a change of threads.
-bool AudioFileCache::Write(Uses inBlocks) {
-    bool areWritten = true;
+template <class Function>
+void AudioFileCache::ForEachDrive(Uses inBlocks, const Function& inFunction) {
     for (auto first = inBlocks.begin(); first != inBlocks.end();) {
         const Drive::Ptr drive = (*first)->GetSource()->GetDrive();
         const auto isElsewhere = [&](const CacheBlock::Use& inBlock) { return !IsOn(*inBlock, *drive); };
         const auto end = std::find_if(first, inBlocks.end(), isElsewhere);
-        Uses blocks(std::make_move_iterator(first), std::make_move_iterator(end));
-        areWritten &= drive->Ask(Drive::kWriting, false, [blocks = std::move(blocks)] {
+        inFunction(*drive, Uses(std::make_move_iterator(first), std::make_move_iterator(end)));
+        first = end;
+    }
+}
+
+bool AudioFileCache::Write(Uses inBlocks) {
+    bool areWritten = true;
+    ForEachDrive(std::move(inBlocks), [&](Drive& ioDrive, Uses inOfDrive) {
+        areWritten &= ioDrive.Ask(Drive::kWriting, false, [blocks = std::move(inOfDrive)] {
             bool isWritten = true;
             for (const CacheBlock::Use& block : blocks) isWritten &= block->WriteBlockToDisk();
             return isWritten;
         });
-        first = end;
-    }
+    });
     return areWritten;
 }
 

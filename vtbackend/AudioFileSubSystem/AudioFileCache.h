@@ -38,6 +38,14 @@ public:
     boost::intrusive_ptr<CacheBlock> GetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
                                               bool inForWrite, bool inHighPriority);
 
+    struct Place {
+        std::uint32_t blockNumber, sourceIndex;
+    };
+    /// For a thread that asks the drives instead of calling them, which costs a change of threads each time: blocks
+    /// that it is about to read come all at once.
+    void AskForBlocks(const std::vector<Place>& inPlaces);
+    bool HasBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;  // or it is on its way
+
     /// Writes every dirty block, or those on one drive. False when one could not be written; it stays.
     bool FlushDirtyBlocks(const Drive* inOnly = nullptr);
     void Close();  // writes every dirty block, and gives up what could not be written
@@ -74,6 +82,8 @@ private:
     Entry TakeMemory(bool inHighPriority);
     Entry TakeIdleOldest(Entries& ioEntries) const VT_REQUIRES(mMutex);
     Uses CollectDirty(Keep inKeep, const Drive* inOnly = nullptr) const;
+    template <class Function>
+    static void ForEachDrive(Uses inBlocks, const Function& inFunction);
     static bool Write(Uses inBlocks);
     bool IsEmptyOrInUse() const;
     void TrimLists();

@@ -33,6 +33,7 @@ bool VirtualAudioFile::ReadFrames(std::int64_t inStart, std::int64_t inCount, co
         fill(begin, inCount);
         return isSilent;
     }
+    AskForBlocks(first * alignment, (first + end - begin) * alignment);
 
     const auto convert = [&](void* inFrames, std::int64_t inFrameCount, std::int64_t inOffset) {
         inKernel(inFrames, inBuffers, inFrameCount, inOffset, mFormat.GetChannelCount(), inChannelIndex,

@@ -421,6 +421,20 @@ VirtualAudioFile::Place VirtualAudioFile::FindPlace(std::int64_t inPosition) con
     return block ? Place{block->Is(kBlock_Null), block->sourceIndex, block->sourceBlock} : Place{false, kNoSource, 0};
 }
 
+/// All that hold the bytes between these positions, and those of the next few requests: who scans a file reads on
+/// there.
+void VirtualAudioFile::AskForBlocks(std::int64_t inBegin, std::int64_t inEnd) const {
+    constexpr std::int64_t kRequestsAtATime = 4;
+    const Place last = FindPlace(inEnd - 1);
+    if (!Patience::IsOnThisThread() || last.isSilent || mCache->HasBlock(last.sourceBlock, last.sourceIndex)) return;
+    const std::int64_t end = std::min<std::int64_t>(inBegin + kRequestsAtATime * (inEnd - inBegin), mLength);
+    std::vector<AudioFileCache::Place> places;
+    for (std::int64_t position = inBegin - OffsetInBlock(inBegin); position < end; position += mBlockSize)
+        if (const Place place = FindPlace(position); !place.isSilent)
+            places.push_back({place.sourceBlock, place.sourceIndex});
+    mCache->AskForBlocks(places);
+}
+
 boost::intrusive_ptr<CacheBlockAccessor> VirtualAudioFile::GetBlockForReading(const Place& inPlace) const {
     return mCache->GetBlockAccessor(inPlace.sourceBlock, inPlace.sourceIndex, false, false, false, false);
 }

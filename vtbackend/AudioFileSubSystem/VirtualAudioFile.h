@@ -191,6 +191,7 @@ private:
 
     // With mReadLock or mMutex held.
     Place FindPlace(std::int64_t inPosition) const;
+    void AskForBlocks(std::int64_t inBegin, std::int64_t inEnd) const;
     boost::intrusive_ptr<CacheBlockAccessor> GetBlockForReading(const Place& inPlace) const;
     std::uint32_t ReadBytes(std::int64_t inPosition, std::uint32_t inCount, void* outBytes) const;
 
