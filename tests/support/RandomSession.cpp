@@ -1,5 +1,6 @@
 #include "support/RandomSession.h"
 
+#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
@@ -51,6 +52,7 @@ RandomSession::ClipPtr RandomSession::PickClip(const ClipTrackPtr& inTrack) {
 }
 
 void RandomSession::Edit() {
+    const vidavad::filesupport::NoDisk window(vidavad::filesupport::NoDisk::kMoment);
     const TrackPtr track = PickTrack();
     const ClipTrackPtr clipTrack = PickClipTrack();
     const ClipPtr clip = PickClip(clipTrack);

@@ -1,5 +1,6 @@
 #include "support/Takes.h"
 
+#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 
@@ -15,6 +16,7 @@ namespace test {
 
 using namespace vtb;
 using vidavad::filesupport::File;
+using vidavad::filesupport::NoDisk;
 using vidavad::proplist::PropList;
 
 void Take::Replace(std::int64_t inStart, std::int64_t inEnd, const Channels& inAudio) {
@@ -35,6 +37,7 @@ void OpenTake::KeepStep() {
 
 void OpenTake::Undo() {
     if (steps.empty()) return;
+    const NoDisk window(NoDisk::kMoment);
     const Step step = std::move(steps.back());
     steps.pop_back();
     EXPECT_TRUE(document->ReplaceAudio(0, GetLength(), step.selection));
@@ -103,6 +106,7 @@ std::int64_t Scissors::Pick(std::int64_t inBelow) {
 }
 
 void Scissors::Edit(Take& ioTake) {
+    const NoDisk window(NoDisk::kMoment);
     const std::int64_t length = ioTake.GetLength();
     const std::int64_t start = Pick(length + 1), end = start + Pick(length - start + 1);
     const std::int64_t kind = Pick(4);

@@ -86,7 +86,7 @@ void FailTest() {
     tIsInside = true;
     std::array<void*, 24> stack;
     const int depth = ::backtrace(stack.data(), static_cast<int>(stack.size()));
-    std::string text = "A disk is asked under a lock that others need";
+    std::string text = "A disk is asked under a lock that others need, or by a window";
     for (int i = 1; i < depth; ++i) {
         Dl_info info{};
         ::dladdr(stack[static_cast<std::size_t>(i)], &info);
@@ -136,6 +136,11 @@ void TestDrive::Sleep() {
 void TestDrive::WaitUntilAsked() const {
     std::unique_lock lock(GetDrives().mutex);
     GetDrives().changed.wait(lock, [&] { return GetDrives().all[mFolder.string() + "/"].isAsked; });
+}
+
+bool TestDrive::IsAsked() const {
+    const std::lock_guard lock(GetDrives().mutex);
+    return GetDrives().all[mFolder.string() + "/"].isAsked;
 }
 
 void TestDrive::Wake() {

@@ -29,6 +29,7 @@ public:
 
     void Sleep();
     void WaitUntilAsked() const;  // for anything, since it sleeps
+    bool IsAsked() const;
     void Wake();
     /// Until it is back nothing is found there. What was open stays dead for good.
     void PullOut();

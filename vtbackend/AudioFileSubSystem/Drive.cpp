@@ -108,11 +108,13 @@ bool Patience::IsOnThisThread() {
 }
 
 std::chrono::nanoseconds Patience::GetLongestSilence() const {
-    constexpr int kLastChance = 10;
-    const std::chrono::nanoseconds usual = sLongestSilence.load();
-    if (mUntil != Until::kTheEnd) return usual;
-    const auto own = sEngineEnds ? kLastChance * usual : std::chrono::nanoseconds::max();
+    if (mUntil != Until::kTheEnd) return sLongestSilence.load();
+    const auto own = sEngineEnds ? GetLastChance() : std::chrono::nanoseconds::max();
     return mOuter ? std::min(own, mOuter->GetLongestSilence()) : own;
+}
+
+std::chrono::milliseconds Patience::GetLastChance() {
+    return 10 * sLongestSilence.load();
 }
 
 void Patience::SetEngineEnds(bool inEnds) {
@@ -186,7 +188,8 @@ void Drive::Post(Lane inLane, Work inWork) {
 bool Drive::WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::condition_variable& ioTold,
                     const boost::function<bool()>& inIsThere) {
     constexpr std::uint32_t kStepInMilliseconds = 20;
-    vidavad::filesupport::NoDisk::Check();
+    const bool isForAMoment = tPatience && tPatience->GetLongestSilence() < std::chrono::nanoseconds::max();
+    vidavad::filesupport::NoDisk::Check(isForAMoment);
     const Time start = Clock::Now();
     while (!inIsThere()) {
         const auto limit = tPatience ? tPatience->GetLongestSilence() : std::chrono::nanoseconds::max();

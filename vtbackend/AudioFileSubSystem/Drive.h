@@ -35,7 +35,7 @@ class Drive;
 class Patience {
 public:
     /// kShortly: no longer than others wait for a silent drive, also when it answers all the time.
-    /// kTheEnd: it waits for every answer, and ten times as long as others for a silent drive when the engine ends.
+    /// kTheEnd: it waits for every answer, but for a silent drive no longer than the last chance when the engine ends.
     enum class Until { kSilence, kShortly, kTheEnd };
     explicit Patience(Until inUntil = Until::kSilence);
     ~Patience();
@@ -50,6 +50,8 @@ public:
     static void SetEngineEnds(bool inEnds);
     /// Half a second, unless a program is slower than any disk, as tests under a sanitizer are.
     static void SetLongestSilence(std::chrono::milliseconds inLimit);
+    /// How long the end of the engine waits: ten times as long.
+    static std::chrono::milliseconds GetLastChance();
 
 private:
     friend class Drive;

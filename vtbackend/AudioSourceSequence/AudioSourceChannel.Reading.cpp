@@ -75,7 +75,8 @@ std::int64_t AudioSourceChannel::FindZeroCrossing(std::int64_t inPosition, bool 
     const std::int64_t count = std::min(inForward ? GetDuration() - inPosition : inPosition, kWindow);
     if (count < 1) return inPosition;
     std::array<float, kWindow> window;
-    GetAudioData(inForward ? inPosition : inPosition - count, count, window.data(), false);
+    const afs::Patience patience;
+    if (!GetAudioData(inForward ? inPosition : inPosition - count, count, window.data(), false)) return inPosition;
     const auto end = window.begin() + count;
     if (inForward) {
         const auto found = FindOtherSide(window.begin(), end);

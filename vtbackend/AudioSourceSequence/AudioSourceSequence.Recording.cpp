@@ -1,5 +1,6 @@
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/core/ThreadUtils.h"
 
 #include <algorithm>
@@ -203,10 +204,15 @@ bool AudioSourceSequence::FindZeroCrossingAdjust(bool inForward, int inMode, std
     for (const auto& [index, channel] : inChannels)
         if (channel) channels.push_back(channel.get());
     if (channels.empty()) return false;
+    const afs::Patience patience;
+    std::int64_t start = ioStart, end = ioEnd;
     if (channels.size() == 1)
-        AdjustToChannel(*channels[0], inForward, inMode, ioStart, ioEnd);
+        AdjustToChannel(*channels[0], inForward, inMode, start, end);
     else
-        AdjustToChannels(*channels[0], *channels[1], mDuration, inForward, inMode, ioStart, ioEnd);
+        AdjustToChannels(*channels[0], *channels[1], mDuration, inForward, inMode, start, end);
+    if (patience.GetSleeper()) return false;
+    ioStart = start;
+    ioEnd = end;
     return true;
 }
 

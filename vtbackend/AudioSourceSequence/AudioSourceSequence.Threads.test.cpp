@@ -1,10 +1,12 @@
 #include "support/Documents.h"
 #include "support/Patience.h"
 #include "support/StuckDisk.h"
+#include "vtbackend/AudioSourceSequence/EditFades.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakThreadQueue.h"
 #include "vtbackend/AudioSourceSequence/PitchThreadQueue.h"
 #include "vtbackend/AudioSourceSequence/spectra/SpectralDataManager.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/Disk.h"
 
 #include <gtest/gtest.h>
 
@@ -160,10 +162,18 @@ TEST_F(SleepingDocumentThreads, AreDrawnAndEditedAtOnceAndOthersGetTheirOverview
     };
     mStore.PumpUntil([&] { return hasOverview(other); });
 
-    std::vector<float> pixels(20);
-    EXPECT_TRUE(channel->GetPeakData(static_cast<double>(mFrames) + 10, 10, 10, pixels.data(), 1, false));
-    EXPECT_TRUE(mDocument->RemoveAudio(mFrames + 1000, mFrames + 2000, true));
-    EXPECT_EQ(mDocument->GetDuration(), 3 * mFrames - 1000);
+    {
+        const vidavad::filesupport::NoDisk window(vidavad::filesupport::NoDisk::kMoment);
+        std::vector<float> pixels(20);
+        EXPECT_TRUE(channel->GetPeakData(static_cast<double>(mFrames) + 10, 10, 10, pixels.data(), 1, false));
+        const AudioSourceChannelGroup all{mDocument->ChannelBegin(), mDocument->ChannelEnd()};
+        std::int64_t start = mFrames + 1000, end = mFrames + 2000;
+        EXPECT_FALSE(mDocument->FindZeroCrossingAdjust(true, 1, start, end, all));
+        EXPECT_EQ(start, mFrames + 1000);
+        EXPECT_TRUE(CrossfadeUtils::CreateFadesForRippleDelete(mDocument, all, start, end - start, 100).empty());
+        EXPECT_TRUE(mDocument->RemoveAudio(start, end, true));
+        EXPECT_EQ(mDocument->GetDuration(), 3 * mFrames - 1000);
+    }
     mDisk->Answer();
     mStore.PumpUntil([&] { return hasOverview(mDocument); });
 }

@@ -1,6 +1,7 @@
 #include "vtbackend/AudioSourceSequence/EditFades.h"
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
 #include "vtbackend/AudioSourceSequence/interfaces/AudioDestinations.h"
@@ -26,11 +27,13 @@ dsp::AudioBuffer MakeBuffer(std::uint64_t inChannels, std::int64_t inFrames) {
     return {static_cast<std::uint32_t>(inChannels), static_cast<std::uint32_t>(std::max<std::int64_t>(inFrames, 0))};
 }
 
-/// Renders a piece for [inStart, inStart + inLength) of the document into a file of its own.
+/// Renders a piece for [inStart, inStart + inLength) of the document into a file of its own. Whoever edits doesn't wait
+/// for a drive that sleeps.
 template <class Render>
 AudioSelection RenderPiece(const AudioSourceSequence& inDocument, const AudioSourceChannelGroup& inChannels,
                            std::int64_t inStart, std::int64_t inLength, Render inRender) {
     if (inChannels.empty()) return {};
+    const afs::Patience patience;
     const auto file = afs::AudioFileSystem::AudioFileCreateNormal(inDocument.GetSampleRate(),
                                                                   GetChannelLayoutFromChannelGroup(inChannels));
     if (!file) return {};

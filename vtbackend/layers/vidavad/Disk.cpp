@@ -13,7 +13,7 @@ namespace vidavad::filesupport {
 namespace {
 
 std::atomic<Disk*> sDisk{nullptr};
-thread_local int tNoDisks = 0;
+thread_local int tNoDisks[] = {0, 0};  // by what they allow
 
 /// Takes the name before the file gets it, so that nobody else can meanwhile.
 int RenameToFreeName(const char* inFrom, const char* inTo) {
@@ -80,16 +80,16 @@ void Disk::Set(Disk* inDisk) {
 
 std::atomic<void (*)()> NoDisk::sBreach{nullptr};
 
-NoDisk::NoDisk() {
-    ++tNoDisks;
+NoDisk::NoDisk(Wait inAllowed) : mAllowed(inAllowed) {
+    ++tNoDisks[mAllowed];
 }
 
 NoDisk::~NoDisk() {
-    --tNoDisks;
+    --tNoDisks[mAllowed];
 }
 
-bool NoDisk::IsAny() {
-    return tNoDisks > 0;
+bool NoDisk::IsAllowed(bool inIsForAMoment) {
+    return tNoDisks[kNone] == 0 && (inIsForAMoment || tNoDisks[kMoment] == 0);
 }
 
 }  // namespace vidavad::filesupport
