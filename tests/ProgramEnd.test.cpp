@@ -2,6 +2,8 @@
 #include "support/ChildProcess.h"
 #include "support/DocumentPlayer.h"
 #include "support/MediaStore.h"
+#include "support/Patience.h"
+#include "support/TestDrive.h"
 #include "support/WaveFile.h"
 #include "vtbackend/AsyncOperations/files/ConformOperation.h"
 #include "vtbackend/AsyncOperations/mixdown/MultitrackMixdownOperation.h"
@@ -14,8 +16,10 @@
 #include "vtbackend/queues/AsyncQueueManager.h"
 #include "vtbackend/start/Initializer.h"
 
+#include <chrono>
 #include <filesystem>
 #include <memory>
+#include <thread>
 #include <vector>
 
 using namespace vtb;
@@ -128,6 +132,42 @@ TEST(ProgramEndThreads, LeavesOnlyWholeFilesWhateverIsUnderWay) {
         child.Kill();
     }
     EXPECT_TRUE(read(song) == audio);
+}
+
+TEST(ProgramEndThreads, ComesWhileAnExportWaitsForADriveThatSleeps) {
+    const test::Patience patience(std::chrono::milliseconds(100));
+    test::TestDrive drive;
+    const test::TempFolder folder;
+    const auto makeFile = [](std::int64_t inFrames) {
+        return test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) +
+                              test::MakeChunk("data", test::Bytes(static_cast<std::size_t>(2 * inFrames))));
+    };
+    const std::u16string song = drive / "song.wav", target = (folder.Path() / "copy.wav").u16string();
+    test::WriteFile(song, makeFile(kFrames));
+    test::WriteFile(target, makeFile(10));
+
+    test::FormatFolder formats;
+    formats.AddWave();
+    Initializer engine;
+    engine.Initialize();
+    FerroHost::Instance().Initialize(nullptr, {}, {});
+    afs::AudioFileSystem::SetupTempDirs(folder.Path().u16string(), {}, {}, {}, false);
+    AsyncQueueManager::Initialize(1);
+    {
+        const auto opened = test::Open(FerroHost::Instance(), song, true);
+        const auto save = test::MakeOperation(
+            FerroHost::Instance(), {.document = opened.document, .settings = opened.settings, .target = target});
+        drive.Sleep();
+        AsyncQueueManager::Queue(save, AsyncQueueManager::General);
+        while (!drive.IsAsked()) ThreadUtils::GetUIThreadExecutor()->RunPending();
+        engine.Terminate();
+        EXPECT_EQ(save->GetOperationStatus(), AsyncOperation::Processing);
+        drive.Wake();
+        while (save->GetOperationStatus() == AsyncOperation::Processing) std::this_thread::yield();
+        EXPECT_EQ(save->GetOperationStatus(), AsyncOperation::Canceled);
+    }
+    FerroHost::Instance().Terminate();
+    EXPECT_EQ(test::ReadFile(target), makeFile(10));
 }
 
 }  // namespace

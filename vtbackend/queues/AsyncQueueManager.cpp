@@ -1,5 +1,6 @@
 #include "vtbackend/queues/AsyncQueueManager.h"
 
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
@@ -10,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <iterator>
 #include <list>
 #include <utility>
@@ -22,6 +24,7 @@ namespace {
 using OperationPtr = boost::intrusive_ptr<AsyncOperation>;
 using Executor = vidavad::threads::AsyncThreadedSubExecutor;
 using vidavad::UTF16StringStream;
+using Time = std::chrono::steady_clock::time_point;
 
 class Run;
 
@@ -197,15 +200,21 @@ void StopQueue(OperationQueue& ioQueue) {
     for (const OperationPtr& operation : running) operation->Cancel();
 }
 
-void WaitForEnd(OperationQueue& ioQueue) {
+/// An operation that was cancelled ends with its next step. One that doesn't waits for a drive: it is left behind, with
+/// its thread, and finds out when the drive is awake.
+void WaitForEnd(OperationQueue& ioQueue, Time inDeadline) {
     std::shared_ptr<Executor> executor;
     {
         const vidavad::threads::ScLock lock(ioQueue.mutex);
         executor.swap(ioQueue.stopping);
     }
     if (!executor) return;
-    ThreadUtils::WaitUntil([&] { return ioQueue.starts == 0; });  // workers may need the main thread for their end
-    executor->WaitUntilDrained();
+    ThreadUtils::WaitUntil([&] {  // workers may need the main thread for their end
+        return ioQueue.starts == 0 || std::chrono::steady_clock::now() > inDeadline;
+    });
+    if (ioQueue.starts == 0) return executor->WaitUntilDrained();
+    const vidavad::threads::ScLock lock(ioQueue.mutex);
+    ioQueue.running.clear();  // a next start of the engine has all places
 }
 
 }  // namespace
@@ -230,7 +239,8 @@ void Stop() {
 
 void Terminate() {
     Stop();
-    std::for_each(GetState().queues.rbegin(), GetState().queues.rend(), WaitForEnd);
+    const Time deadline = std::chrono::steady_clock::now() + afs::Patience::GetLastChance();
+    for (OperationQueue& queue : GetState().queues) WaitForEnd(queue, deadline);
 }
 
 /// One processor stays with the user, except on the smallest machines.

@@ -23,7 +23,7 @@ enum QueueType {
 void Initialize(unsigned inMaxThreadCount);
 /// Starts no more operations, and cancels those that run.
 void Stop();
-/// Stops, and waits until the operations that ran have ended.
+/// Stops, and waits until the operations that ran have ended; but only a few seconds for one whose drive sleeps.
 void Terminate();
 
 unsigned GetRecommendedMaxThreadCount();
