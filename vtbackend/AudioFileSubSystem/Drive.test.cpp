@@ -96,6 +96,17 @@ TEST_F(DriveThreads, ThatSleepWhenTheEngineEndsLoseNothing) {
     EXPECT_EQ(CountRight(take), kFrames);
 }
 
+TEST_F(DriveThreads, ThatSleepWhenTheEngineStartsAreLeftOut) {
+    AudioFileSystem::Terminate();
+    AudioFileSystem::Initialize();
+    mDrive.Sleep();
+    const std::u16string first = mDrive.GetFolder().u16string();
+    EXPECT_TRUE(AudioFileSystem::SetupTempDirs(first, mStore.TempDir(), {}, mStore.RecoveryDir(), false));
+    const FilePtr take = Create();
+    EXPECT_TRUE(Write(take) && take->FlushWrittenDataToDisk());
+    EXPECT_EQ(CountRight(take), kFrames);
+}
+
 class FirstFolderThreads : public DriveThreads {
 protected:
     FirstFolderThreads() {

@@ -745,7 +745,7 @@ protected:
         for (const auto& disk : mDisks) disk->Answer();
         Use({});
     }
-    ClipPtr AddSilentClip(const TrackPtr& inTrack) {
+    ClipPtr AddSilentClip(const TrackPtr& inTrack, std::int64_t inLength = kLength) {
         const boost::intrusive_ptr<test::StuckDisk> disk = mDisks.emplace_back(new test::StuckDisk(0));
         const auto path = store.Folder() / (std::to_string(mDisks.size()) + " does not answer");
         const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
@@ -753,15 +753,26 @@ protected:
         file->SetFormat(format);
         const auto document = AudioSourceSequence::CreateEmpty({}, format);
         document->ReplaceAudio(AudioSource::Create(file, 0), 0);
-        const ClipPtr clip = AudioSourceSequenceClip::CreateClip(0, kLength, 0, format, document);
+        const ClipPtr clip = AudioSourceSequenceClip::CreateClip(0, inLength, 0, format, document);
         session->AddAudioSourceSequenceClip(clip, inTrack, true, true);
         return clip;
     }
 
-private:
     const test::Patience mPatience{std::chrono::seconds(3)};
     std::vector<boost::intrusive_ptr<test::StuckDisk>> mDisks;
 };
+
+TEST_F(SessionOnSlowDisksThreads, AJumpAwayFromThemWaitsForNone) {
+    const test::Patience endless(std::chrono::hours(1));
+    AddSilentClip(AddTrack(), kFrame);
+    AddClip(AddTrack(), 50 * kFrame, 10 * kFrame);
+    const Channels expected = GetMix(50 * kFrame, 5 * kFrame);
+    UseSession();
+    player->Play();
+    mDisks.front()->WaitUntilAsked();
+    player->SetPosition(50 * kFrame);
+    test::ExpectSame(Run(5 * kFrame), expected, 1e-5f);
+}
 
 TEST_F(SessionOnSlowDisksThreads, OnlyWhatLiesOnADiskThatDoesNotAnswerIsMissing) {
     const TrackPtr silent = AddTrack();

@@ -1,12 +1,14 @@
 #include "vtbackend/AudioSourceSequence/spectra/SpectralDataRequest.h"
 
 #include "support/Documents.h"
+#include "support/ManualClock.h"
 #include "vtbackend/AudioSourceSequence/spectra/SpectralDataManager.h"
 #include "vtbackend/layers/vidavad/Debug.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <numbers>
 #include <random>
@@ -51,6 +53,25 @@ private:
     const test::Samples mBefore, mAfter;
     const boost::function<void()> mOnEdit;
     mutable bool mIsEdited = false;
+};
+
+/// Its drive is away until the test says otherwise.
+class AwaySource : public AudioSource {
+public:
+    explicit AwaySource(std::int64_t inLength) : AudioSource(nullptr, 0), mTone(MakeTone(1500.0, inLength)) {}
+
+    std::int64_t GetSampleCount() const override { return std::ssize(mTone); }
+    zodedezezuriz::AudioSampleType GetSampleType() const override { return zodedezezuriz::kAudioSampleType_Float32; }
+    std::uint64_t GetNumAvailableChannels() const override { return 1; }
+    bool GetAudioData(std::int64_t inStart, std::int64_t inCount, float* outSamples) const override {
+        if (isThere) std::copy_n(mTone.begin() + inStart, inCount, outSamples);
+        return isThere;
+    }
+
+    std::atomic<bool> isThere{false};
+
+private:
+    const test::Samples mTone;
 };
 
 /// A spectrogram on screen. It asks again only when the document says that there is something new.
@@ -201,6 +222,28 @@ TEST_F(SpectrogramThreads, GoesOnBehindAudioThatCannotBeRead) {
         EXPECT_EQ(32, view.GetLoudestRow(0, 10));
         EXPECT_EQ(216, view.GetPicture()[0][25 * 512 + 32]);
         EXPECT_EQ(32, view.GetLoudestRow(0, 40));
+    }
+}
+
+TEST_F(SpectrogramThreads, ShowsWhatComesBackWithItsDrive) {
+    test::ManualClock clock;
+    const Document document = test::MakeDocument({test::Samples(300000)});
+    const boost::intrusive_ptr<AwaySource> source(new AwaySource(300000));
+    document->GetAudioSourceChannel(std::uint64_t{0})
+        ->AddAudioSourceBlock(AudioSourceBlock::Create(0, 300000, 0, source), true);
+    View view(document);
+    for (const double step : {10.0, 3000.0}) {
+        source->isThere = false;
+        document->PurgeSpectralCache();
+        view.Show(0.0, step, 50);
+        mStore.PumpUntil([&] { return view.IsComplete(); });
+        EXPECT_NE(32, view.GetLoudestRow(0, 10));
+        source->isThere = true;
+        mStore.PumpUntil([&] {
+            clock.Advance(std::chrono::seconds(1));
+            view.Show(0.0, step, 50);
+            return view.GetLoudestRow(0, 10) == 32;
+        });
     }
 }
 
