@@ -129,10 +129,16 @@ bool AudioFileSystem::SetupTempDirsImpl(const UTF16String& inFirst, const UTF16S
         SerializeOutGeneralSettings(*settings);
         mSerializer->WriteSettingsRecovery();
     }
-    for (const TempDrive& drive : mTempDrives) {
-        if (drive.directory.empty() || !Dir(drive.directory).Exists()) continue;
-        if (hasRecoveryDir) NoteRecoveryFolder(drive.directory, mTempFileNamePrefix, inRecoveryDir);
-        DeleteLeftoverTempFiles(drive.directory, mTempFileNamePrefix);
+    const Patience patience;
+    for (std::uint32_t i = 0; i < mTempDrives.size(); ++i) {
+        const UTF16String& folder = mTempDrives[i].directory;
+        const auto tidyUp = [=, prefix = mTempFileNamePrefix] {
+            if (!Dir(folder).Exists()) return false;
+            if (hasRecoveryDir) NoteRecoveryFolder(folder, prefix, inRecoveryDir);
+            DeleteLeftoverTempFiles(folder, prefix);
+            return true;
+        };
+        if (!folder.empty()) Drive::OfTempFolder(i + 1)->Ask(Drive::kWriting, false, tidyUp);
     }
     return true;
 }
