@@ -2,6 +2,7 @@
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
+#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/wave/WaveFormat.h"
 
 #include <algorithm>
@@ -20,6 +21,10 @@ PlayerAudioFileInterface::PlayerAudioFileInterface(const vidavad::UTF16String& i
 void PlayerAudioFileInterface::Open(const ChoosePath& inChoosePath) {
     if (!mPath) return;
     const vidavad::UTF16String path = *std::exchange(mPath, std::nullopt);
+    if (path.empty()) {  // no drive will ever make it
+        ThreadUtils::CallFunctionOnUIThread([] { AudioFileSystem::SignalDirectWriteOutOfSpace(); }, true);
+        return MakeTemporaryFile();
+    }
     mFile = AudioFileSystem::AudioFileBeginWave(path, mFormat);
     if (mFile) AudioFileSystem::AudioFileMakeWave(mFile, [path, inChoosePath] { return inChoosePath(path); });
 }
