@@ -170,11 +170,17 @@ TEST_F(TwoPlayersThreads, EachPlaysTheSessionWhateverHappenedToTheOther) {
 }
 
 TEST_F(TwoPlayersThreads, WhoPlaysWithoutTheDeviceTakesNothingAndBeginsWhenHeGetsIt) {
-    players[0]->Play();
-    players[1]->Play();
-    ExpectSession(3000);
-    Use(players[0]);
-    ExpectSession(3000);
+    for (const bool hasOther : {true, false}) {
+        SCOPED_TRACE(hasOther);
+        Use(hasOther ? players[1] : nullptr);
+        players[0]->SetInputMonitoring(true);
+        players[0]->Play();
+        Use(players[1]);
+        players[1]->Play();
+        ExpectSession(3000);
+        Use(players[0]);
+        ExpectSession(3000);
+    }
 }
 
 TEST_F(TwoPlayersThreads, TheInputIsHeardWithoutAnEffectThatRefuses) {

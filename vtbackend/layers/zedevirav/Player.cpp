@@ -121,8 +121,7 @@ void Player::Begin(Start inStart) {
     if (isHeard) inStart(*mTransport);
 }
 bool Player::IsHeard() const {
-    const std::shared_ptr<Player> heard = AudioDeviceRenderer::Instance().GetPlayer();
-    return !heard || heard.get() == this;
+    return AudioDeviceRenderer::Instance().GetPlayer().get() == this;
 }
 void Player::Play() {
     Begin([](PlayerTransport& ioTransport) { ioTransport.Take(&PlayerTransport::Start, false); });

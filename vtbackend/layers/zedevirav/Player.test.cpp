@@ -381,6 +381,7 @@ TEST(PlayerWithoutMainLoopThreads, HearsOfItsRecordingFromOneThreadAtATime) {
         stream->SetInputSource(new AudioInputSource(mono, 48000, new File));
         const std::shared_ptr<Player> player = Player::Create();
         player->SetMasterPlaybackStream(stream);
+        AudioDeviceRenderer::Instance().ConnectToPlayer(player);
         player->Record();
         constexpr std::int64_t kTake = 100000;
         float samples[1000] = {};
@@ -389,6 +390,7 @@ TEST(PlayerWithoutMainLoopThreads, HearsOfItsRecordingFromOneThreadAtATime) {
         player->StopSynchronous(true, true);
         EXPECT_EQ(stream->heard, kTake);
     }
+    AudioDeviceRenderer::Instance().ConnectToPlayer(nullptr);
     lumaudiodevice::UseNoDevice();
 }
 
