@@ -154,6 +154,7 @@ bool AudioParameter::MergeTouch(const AutomationRecording::Touch& inTouch, std::
     if (inTouch.end < 0 || (inTouch.end == 0 && !inTouch.open)) return false;
     const std::int64_t start = std::max<std::int64_t>(0, inTouch.points.front().position - inStep);
     const std::int64_t end = inTouch.open ? inTouch.end + inStep : inTouch.end;
+    if (start == end) return false;  // playback jumped as it began, and nothing of it was heard
     const float startValue = mKeyframes->GetValue(start);
     const float endValue = mKeyframes->GetValue(end);
     vtc::KeyframeBase<float> before;

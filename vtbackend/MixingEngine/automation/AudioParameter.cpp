@@ -6,12 +6,14 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 
 namespace vtb {
 
 namespace {
 
 constexpr std::uint32_t kSame = ~0u;
+constexpr std::int64_t kNever = std::numeric_limits<std::int64_t>::min() / 2;
 
 /// What a control does in one state, and where it goes from there.
 struct StateRules {
@@ -236,7 +238,8 @@ void AudioParameter::AutomationRenderInit(std::uint32_t inBlockSize, float inAut
     mMinimumTimeIntervalThinning = inMinimumTimeIntervalThinning;
     mMinimumTimeInterval = inMinimumTimeInterval;
     mGlideLength = static_cast<float>(inSampleRate) * inAutomatchTime;
-    mStep = inBlockSize;
+    mStep = 0;
+    mLastUpdate = kNever;
     mStarted = true;
 
     CalculateAutomationStates(*mRenderData.GetLatest());

@@ -185,6 +185,17 @@ TEST_F(AudioParameterPass, ATouchWithinAStepLeavesTheStepWhereItIs) {
     }
 }
 
+TEST_F(AudioParameterPass, WritingThatJumpsElsewhereAsItBeginsChangesNothingThere) {
+    SetKeyframes({{0.2f, 0}, {0.8f, 4000}, {0.2f, 8000}});
+    for (const std::int64_t start : {7000, 2000}) {
+        Start(kAutomationMode_Write);
+        Play(start, start + kBlock);
+        Stop();
+        for (const auto& [position, value] : {std::pair{2000, 0.5f}, {4000, 0.8f}, {6000, 0.5f}})
+            EXPECT_NEAR(Envelope().GetValue(position), value, kTolerance) << position;
+    }
+}
+
 // While somebody scrubs, the position runs backwards and nobody reports a jump.
 TEST_F(AudioParameterPass, ATouchWhosePositionRunsBackwardsKeepsTheRestOfTheEnvelope) {
     SetKeyframes({{0.5f, 0}, {0.5f, 96000}, {0.3f, 240000}, {0.3f, 480000}});
