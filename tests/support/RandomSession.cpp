@@ -12,6 +12,8 @@
 #include "vtbackend/multitrack/MasterTrack.h"
 #include "vtbackend/multitrack/MetronomeTrack.h"
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 
 namespace test {
@@ -277,6 +279,20 @@ void RandomSession::ChangeEffects(const AudioFilterComponentRack::Ptr& inRack) {
         inRack->SetSlotEffect(slot, TestFilter::kID, true, nullptr);
         inRack->GetSlotVtComp(slot)->SetParam(0, PickGain());
     }
+    document->RemoveNonExistingSideChainComponentsFromSends();
+}
+
+void RandomSession::ReloadEffects() {
+    const auto rack = PickTrack()->GetAudioFilterComponentRack();
+    vidavad::proplist::PropList stored, kept;
+    lumaudiofilterhost::PresetData settings(stored), keptSettings(kept);
+    rack->SaveSettings(settings);
+    TestFilter::sReadsSettings = false;
+    EXPECT_TRUE(rack->LoadSettings(settings));
+    TestFilter::sReadsSettings = true;
+    rack->SaveSettings(keptSettings);
+    EXPECT_TRUE(kept == stored);
+    rack->AwakeFromZombieState();
     document->RemoveNonExistingSideChainComponentsFromSends();
 }
 

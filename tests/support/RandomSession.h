@@ -16,6 +16,7 @@ namespace test {
 
 class RandomSession {
 public:
+    using TrackPtr = vtb::MultitrackSequence::AudioTrackPtr;
     static constexpr std::int64_t kLength = 6000;
 
     explicit RandomSession(unsigned inSeed);
@@ -25,16 +26,17 @@ public:
     void Edit();
     /// Volumes, pans, sends and effects begin to move, slowly.
     void Automate();
+    /// Those of a track are stored, and opened again by a version that can't read their settings, and by one that can.
+    void ReloadEffects();
 
+    TrackPtr PickTrack();
     int Pick(int inCount) { return static_cast<int>(mRandom() % static_cast<unsigned>(inCount)); }
 
 private:
-    using TrackPtr = vtb::MultitrackSequence::AudioTrackPtr;
     using ClipTrackPtr = vtb::AudioClipTrack::Ptr;
     using ClipPtr = vtb::AudioSourceSequenceClip::Ptr;
 
     std::vector<TrackPtr> GetTracks() const;
-    TrackPtr PickTrack();
     ClipTrackPtr PickClipTrack();
     ClipPtr PickClip(const ClipTrackPtr& inTrack);
     float PickGain() { return static_cast<float>(1 + Pick(4)) / 4.0f; }

@@ -44,6 +44,16 @@ void OpenTake::Undo() {
     audio = step.audio;
 }
 
+Channels Cut(const Channels& inAudio, std::int64_t inStart, std::int64_t inCount) {
+    Channels part;
+    for (const Samples& samples : inAudio) {
+        const std::int64_t start = std::min(inStart, std::ssize(samples));
+        part.emplace_back(samples.begin() + start, samples.begin() + std::min(start + inCount, std::ssize(samples)));
+        part.back().resize(static_cast<std::size_t>(inCount));
+    }
+    return part;
+}
+
 void WriteArrays(const std::filesystem::path& inPath, const Channels& inAudio) {
     std::ofstream file(inPath, std::ios::binary);
     for (const Samples& samples : inAudio)
@@ -119,8 +129,9 @@ void Scissors::Edit(Take& ioTake) {
         AudioSelection audio;
         CopySelection(mClipboard, audio);
         SetStartOffsetOfSelection(audio, start);
-        EXPECT_TRUE(ioTake.document->ReplaceAudio(start, end, audio));
-        ioTake.Replace(start, end, mCopied);
+        const bool fits = audio.begin()->second.sampleRate == ioTake.document->GetSampleRate();
+        EXPECT_EQ(ioTake.document->ReplaceAudio(start, end, audio), fits);
+        if (fits) ioTake.Replace(start, end, mCopied);
     } else if (kind == 2) {
         EXPECT_TRUE(ioTake.document->AddSilence(start, start + 1000, false));
         ioTake.Replace(start, start, Channels(2, Samples(1000)));

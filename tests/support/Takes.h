@@ -35,6 +35,9 @@ struct OpenTake : Take {
     std::vector<Step> steps = {};
 };
 
+/// Silence stands for what is missing.
+Channels Cut(const Channels& inAudio, std::int64_t inStart, std::int64_t inCount);
+
 /// Plain files of the arrays, one channel behind the other.
 void WriteArrays(const std::filesystem::path& inPath, const Channels& inAudio);
 Channels ReadArrays(const std::filesystem::path& inPath);
@@ -58,7 +61,8 @@ private:
 /// The same lengths, and no sample further away than the tolerance.
 bool AreNear(const Channels& inLeft, const Channels& inRight, float inTolerance);
 
-/// Cuts, copies, pastes and inserts silence by chance. All takes share one clipboard.
+/// Cuts, copies, pastes and inserts silence by chance. All takes share one clipboard, and those of another sample rate
+/// refuse what is in it.
 class Scissors {
 public:
     explicit Scissors(std::mt19937& ioRandom) : mRandom(ioRandom) {}

@@ -3,6 +3,8 @@
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
 #include "vtbackend/layers/lumaudiofilters/EffectParameter.h"
 
+#include <stdexcept>
+
 namespace test {
 
 TestFilter::TestFilter(std::int64_t inLatency, std::uint32_t inParameters)
@@ -30,6 +32,7 @@ void TestFilter::SetParameterCount(std::uint32_t inCount) {
 }
 
 void TestFilter::Resume() {
+    if (!sHasLicence) throw std::runtime_error("no licence");
     if (onResume) onResume();
     mMainChannels = GetNumberOfInputChannels();
     mSideChannels = GetSideChainTargetBusChannelCount();

@@ -33,6 +33,8 @@ public:
         SendAutomatedParameterChange(static_cast<int>(inIndex), inValue);
     }
     int GetProcessedBlocks() const { return mProcessedBlocks; }
+    static inline std::atomic<bool> sHasLicence{true};     // without it none starts
+    static inline std::atomic<bool> sReadsSettings{true};  // otherwise they are a later version's
     std::function<void()> onResume;  // throws when the effect refuses to start, as without a licence
 
     vidavad::UTF16String GetID() const override { return kID; }
@@ -44,6 +46,9 @@ public:
     float GetParameter(std::uint32_t inIndex) const override { return mParameters[inIndex]; }
     void SetParameter(std::uint32_t inIndex, float inValue) override { mParameters[inIndex] = inValue; }
     boost::intrusive_ptr<lumaudiofilterhost::AudioFilterParameterInfo> GetParameterInfo(std::uint32_t) const override;
+    bool LoadSettings(const lumaudiofilterhost::PresetData& inSettings) override {
+        return sReadsSettings && AudioFilter::LoadSettings(inSettings);
+    }
     bool CanUseSideChaining() const override { return true; }
     void ProcessWithMapping(const float* const*, float* const*, std::int32_t, SilentChannels&) override;
 

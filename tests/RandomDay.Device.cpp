@@ -1,0 +1,226 @@
+#include "RandomDay.h"
+
+#include "support/PlainMixer.h"
+#include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/multitrack/AudioTrackGroup.h"
+
+#include <gtest/gtest.h>
+
+namespace test {
+
+using namespace vtb;
+
+namespace {
+
+constexpr float kMixingError = 1e-4f;
+/// After the turn of a loop automated controls glide for a cycle to where they belong. Only missing sound shows there.
+constexpr float kGlideError = 1.0f;
+constexpr std::uint32_t kFade = 1000;  // of a sound that breaks off: at most so many samples
+
+}  // namespace
+
+void RandomDay::Use(Playback inPlayback) {
+    Stop();
+    mPlayback = std::move(inPlayback);
+    mPlayback.metFullDisk = mIsDiskFull;
+    mPlayback.saidBefore = std::ssize(mDevice.said[0]);
+    if (ActivePlayerManager::Get().GetActivePlayer() == mPlayback.player) return;
+    mPlayback.player->StopSynchronous(true, true);  // what was begun in its window
+    ActivePlayerManager::Get().SetActivePlayer(mPlayback.player);
+    GuardCycles();
+}
+
+void RandomDay::Play() {
+    const TakePtr take = PickTake();
+    Use({.player = PickPlayer(take->windows), .take = take, .isBackwards = Pick(4) == 0});
+    MoveAnywhere();
+    Press(&zedevirav::Player::Play);
+}
+
+void RandomDay::PlaySession() {
+    Use({.player = PickPlayer(mSession->windows), .isBackwards = Pick(4) == 0});
+    MoveAnywhere();
+    Press(&zedevirav::Player::Play);
+}
+
+/// An effect may refuse, and then nothing begins.
+void RandomDay::Press(void (zedevirav::Player::*inButton)()) {
+    mPlayback.metRefusal = !TestFilter::sHasLicence;
+    try {
+        (*mPlayback.player.*inButton)();
+    } catch (const std::runtime_error& error) {
+        Tell(": ", error.what());
+        EXPECT_FALSE(TestFilter::sHasLicence);
+        EXPECT_TRUE(mPlayback.player->IsStopped());
+        Stop();
+    }
+}
+
+/// Into a new document. It is a take as soon as it ends.
+void RandomDay::Record() {
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(2, PickRate());
+    const TakePtr take(new OpenTake({AudioSourceSequence::CreateEmpty(u"Recording", format), Channels(2)}));
+    Use({.player = PickPlayer(take->windows), .take = take, .isRecording = true});
+    mPlayback.player->SetSpeed(1.0f);
+    Press(&zedevirav::Player::Record);
+}
+
+/// Into a clip on a track of its own. It is a take as soon as it ends.
+void RandomDay::RecordInSession() {
+    const auto format = mSession->document->GetAudioFormat();
+    const TakePtr take(new OpenTake({AudioSourceSequence::CreateEmpty(u"Recording", format), Channels(2)}));
+    const AudioClipTrack::Ptr track = AudioClipTrack::Create(format, u"Microphone");
+    Use({.player = PickPlayer(mSession->windows), .take = take, .isRecording = true, .track = track});
+    mSession->document->AppendAudioClipTrack(track);
+    track->ArmForRecord(true);
+    const auto clip = AudioSourceSequenceClip::CreateClip(0, 0, 0, format, take->document);
+    clip->ArmForRecord(true);
+    mSession->document->AddAudioSourceSequenceClip(clip, track, true, true);
+    mPlayback.player->SetSpeed(1.0f);
+    mPlayback.player->SetLooping(false);
+    mPlayback.player->SetPosition(0);
+    Press(&zedevirav::Player::Record);
+    mDevice.Start({1});  // its beginning would wait for what the next edit changes
+}
+
+void RandomDay::Jump() {
+    Listen();
+    if (!mPlayback.player || mPlayback.isRecording) return;
+    MoveAnywhere();
+    if (!mPlayback.take && mSession->isAutomated) Disturb(nullptr);  // its controls glide to the new place
+}
+
+/// Into a loop, or not.
+void RandomDay::MoveAnywhere() {
+    mDevice.Finish();
+    mDevice.heard.assign(2, {});
+    const std::int64_t length = mPlayback.take ? mPlayback.take->GetLength() : RandomSession::kLength;
+    mPlayback.loopStart = mPlayback.loopEnd = Pick(length + 1);
+    if (!mPlayback.isBackwards && Pick(3) == 0) mPlayback.loopEnd += Pick(length - mPlayback.loopStart + 1);
+    const bool isLooping = mPlayback.loopEnd > mPlayback.loopStart;
+    mPlayback.player->SetLoopBackTime(mPlayback.loopStart);
+    mPlayback.player->SetEndTime(isLooping ? mPlayback.loopEnd : zedevirav::Playable::kInvalidPunchTime);
+    mPlayback.player->SetLooping(isLooping);
+    mPlayback.player->SetSpeed(mPlayback.isBackwards ? -1.0f : 1.0f);
+    mPlayback.position = Pick(isLooping ? mPlayback.loopEnd : length + 1);
+    mPlayback.player->SetPosition(mPlayback.position);
+    mPlayback.disturbed = 0;
+    Tell(mPlayback.isBackwards ? " backwards from " : " from ", mPlayback.position);
+    if (isLooping) Tell(", looping ", mPlayback.loopStart, " to ", mPlayback.loopEnd);
+}
+
+void RandomDay::Stop() {
+    mDevice.Finish();
+    const Playback ended = std::exchange(mPlayback, {});
+    if (!ended.player) return;
+    ended.player->StopSynchronous(true, true);
+    if (!ended.isRecording) return LetFade();
+    ended.take->audio = ReadAll(*ended.take->document);
+    if (!ended.metFullDisk) ExpectSame(ended.take->audio, GetRecorded(ended));
+    LetFade();  // what the session played meanwhile
+    if (ended.track) mSession->document->RemoveAudioClipTrack(ended.track->GetIndex());
+    if (!ended.track || !ended.metFullDisk) AddTake(ended.take);  // it may lie in memory only
+}
+
+void RandomDay::PullPlug() {
+    mDevice.Replug();
+    while (mPlayback.player && !mPlayback.player->IsStopped()) ThreadUtils::FlushUIThreadExecutor();
+    Stop();
+}
+
+/// One whose player doesn't have the device, so nothing of it is heard.
+void RandomDay::UseOtherWindow() {
+    const PlayerPtr player = PickPlayer(Pick(2) == 0 ? PickTake()->windows : mSession->windows);
+    if (player == ActivePlayerManager::Get().GetActivePlayer()) return;
+    const std::int64_t button = Pick(6);
+    Tell(", button ", button);
+    switch (button) {
+        case 0:
+            return player->StopSynchronous(true, true);
+        case 1:
+            return player->SetPosition(Pick(RandomSession::kLength));
+        case 2:
+            return player->SetSpeed(Pick(2) == 0 ? 1.0f : -1.0f);
+        case 3:
+            return player->SetInputMonitoring(Pick(2) == 0);
+        default:
+            if (TestFilter::sHasLicence) player->Play();
+    }
+}
+
+/// In a session the first sample is the one that was played to its beginning.
+Channels RandomDay::GetRecorded(const Playback& inPlayback) const {
+    const std::int64_t start = inPlayback.saidBefore + (inPlayback.track ? DeviceThread::kLatency : 0);
+    return Cut(mDevice.said, start, std::max<std::int64_t>(std::ssize(mDevice.said[0]) - start, 0));
+}
+
+/// Before an edit of a take, or of the session.
+void RandomDay::Disturb(const TakePtr& inTake) {
+    if (!mPlayback.take || mPlayback.take == inTake) mPlayback.disturbed = kFade;
+}
+
+/// The next samples that are heard, if nobody disturbs it.
+Channels RandomDay::GetExpected(std::int64_t inCount) const {
+    const auto getAudio = [this](std::int64_t inStart, std::int64_t inLength) {
+        return mPlayback.take ? Cut(mPlayback.take->audio, inStart, inLength)
+                              : PlainMixer(*mSession->document, inStart, inLength).Mix();
+    };
+    if (mPlayback.isBackwards) {
+        const std::int64_t start = std::max<std::int64_t>(mPlayback.position - inCount, 0);
+        Channels audio = getAudio(start, mPlayback.position - start);
+        for (Samples& samples : audio) {
+            std::reverse(samples.begin(), samples.end());
+            samples.resize(static_cast<std::size_t>(inCount));
+        }
+        return audio;
+    }
+    const bool isLooping = mPlayback.loopEnd > mPlayback.loopStart;
+    Channels expected(2);
+    for (std::int64_t position = mPlayback.position; inCount > 0; position = mPlayback.loopStart) {
+        const std::int64_t count = isLooping ? std::min(inCount, mPlayback.loopEnd - position) : inCount;
+        const Channels piece = getAudio(position, count);
+        for (std::size_t c = 0; c < 2; ++c) expected[c].insert(expected[c].end(), piece[c].begin(), piece[c].end());
+        inCount -= count;
+    }
+    return expected;
+}
+
+float RandomDay::GetSessionError() const {
+    return mSession->isAutomated ? kAutomationError : kMixingError;
+}
+
+/// To what was played since the last time.
+void RandomDay::Listen() {
+    mDevice.Finish();
+    if (!mPlayback.player || mPlayback.isRecording) return;
+    const std::int64_t count = std::ssize(mDevice.heard[0]);
+    if (mPlayback.disturbed > 0) {
+        mPlayback.disturbed -= count;
+        if (!mPlayback.take) {  // old audio is still on its way through effects
+            MoveAnywhere();
+            LetFade();
+        }
+    } else if (!mPlayback.metRefusal) {
+        SCOPED_TRACE("what was heard from " + std::to_string(mPlayback.position) + " on");
+        const bool mayGlide = mSession->isAutomated && mPlayback.loopEnd > mPlayback.loopStart;
+        const float sessionError = mayGlide ? kGlideError : GetSessionError();
+        ExpectSame(mDevice.heard, GetExpected(count), mPlayback.take ? kSilence : sessionError);
+    }
+    mDevice.heard.assign(2, {});
+    mPlayback.position = mPlayback.player->GetPosition();
+}
+
+void RandomDay::LetFade() {
+    // In short cycles: in the one after a long one, automated controls would still be on their way.
+    mDevice.Start(std::vector<std::uint32_t>(kFade / kLongestAutomatedCycle, kLongestAutomatedCycle));
+    mDevice.Finish();
+}
+
+void RandomDay::RunDevice() {
+    std::vector<std::uint32_t> cycles(static_cast<std::size_t>(1 + Pick(8)));
+    const std::int64_t longest = mSession->isAutomated ? kLongestAutomatedCycle : DeviceThread::kLongestCycle;
+    for (std::uint32_t& cycle : cycles) cycle = static_cast<std::uint32_t>(1 + Pick(longest));
+    mDevice.Start(cycles);
+}
+
+}  // namespace test

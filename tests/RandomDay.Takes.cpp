@@ -1,0 +1,72 @@
+#include "RandomDay.h"
+
+#include <gtest/gtest.h>
+
+namespace test {
+
+using namespace vtb;
+
+RandomDay::TakePtr RandomDay::PickTake() {
+    const TakePtr take = mTakes[static_cast<std::size_t>(Pick(std::ssize(mTakes)))];
+    Tell(" ", vidavad::utility::UTF16to8(take->document->GetName()));
+    return take;
+}
+
+SavedFile& RandomDay::PickFile() {
+    SavedFile& file = mFiles[static_cast<std::size_t>(Pick(std::ssize(mFiles)))];
+    Tell(" ", file.path.filename().string());
+    return file;
+}
+
+void RandomDay::AddTake(const TakePtr& inTake) {
+    constexpr std::size_t kMostTakes = 6;
+    if (mTakes.size() == kMostTakes) Close();
+    inTake->document->SetName(u"take " + vidavad::utility::UTF8to16(std::to_string(++mTakeCount)));
+    Tell(" -> take ", mTakeCount);
+    mTakes.push_back(inTake);
+}
+
+void RandomDay::AddResult(const AudioSelection& inAudio, const std::function<bool(const Channels&)>& inIsRight) {
+    const auto document = AudioSourceSequence::Create(u"Result", inAudio, zodedezezuriz::kAudioSampleType_Float32);
+    const Channels audio = ReadAll(*document);
+    EXPECT_TRUE(inIsRight(audio));
+    AddTake({document, audio});
+}
+
+void RandomDay::Edit() {
+    constexpr std::int64_t kLongest = 200000;
+    const TakePtr take = PickTake();
+    Disturb(take);
+    take->KeepStep();
+    mScissors.Edit(*take);
+    if (take->GetLength() > kLongest) take->Undo();
+}
+
+void RandomDay::Undo() {
+    const TakePtr take = PickTake();
+    Disturb(take);
+    take->Undo();
+}
+
+void RandomDay::Close() {
+    if (mTakes.size() > 1) std::erase(mTakes, PickTake());
+}
+
+void RandomDay::Check() {
+    const TakePtr take = PickTake();
+    const Channels audio = ReadAll(*take->document);
+    ExpectSame(audio, take->audio);
+    if (take->document->IsGeneratingPeaks()) return;
+    for (std::uint64_t i = 0; i < 2; ++i) EXPECT_TRUE(HasPeaksOf(*take->document->GetAudioSourceChannel(i), audio[i]));
+}
+
+void RandomDay::Note() {
+    std::vector<Take> takes;
+    for (const TakePtr& take : mTakes) {
+        Tell(" ", vidavad::utility::UTF16to8(take->document->GetName()));
+        takes.push_back(*take);
+    }
+    mNotebook.Write(takes);
+}
+
+}  // namespace test

@@ -1,0 +1,139 @@
+#include "RandomDay.h"
+
+#include "support/MediaStore.h"
+
+#include <gtest/gtest.h>
+
+namespace test {
+
+using namespace vtb;
+
+const RandomDay::Deed RandomDay::kDeeds[] = {
+    {"edits", 20, &RandomDay::Edit},
+    {"takes back", 6, &RandomDay::Undo},
+    {"closes", 2, &RandomDay::Close},
+    {"looks at", 5, &RandomDay::Check},
+    {"notes what is open", 2, &RandomDay::Note},
+    {"cancels", 2, &RandomDay::Cancel},
+    {"opens", 4, &RandomDay::Open},
+    {"opens in place", 4, &RandomDay::OpenInPlace},
+    {"saves", 6, &RandomDay::Save},
+    {"amplifies", 4, &RandomDay::Amplify},
+    {"converts", 2, &RandomDay::Convert},
+    {"converts to another rate", 2, &RandomDay::ConvertRate},
+    {"measures", 2, &RandomDay::Measure},
+    {"mixes down", 4, &RandomDay::MixDown},
+    {"opens another session", 1, &RandomDay::OpenSession},
+    {"changes the session", 10, &RandomDay::ChangeSession},
+    {"automates the session", 1, &RandomDay::Automate},
+    {"rides a volume", 2, &RandomDay::Ride},
+    {"puts on a track", 2, &RandomDay::PutOnTrack},
+    {"stores effects and opens them again", 2, &RandomDay::ReloadEffects},
+    {"plays", 5, &RandomDay::Play},
+    {"plays the session", 5, &RandomDay::PlaySession},
+    {"records", 3, &RandomDay::Record},
+    {"records in the session", 2, &RandomDay::RecordInSession},
+    {"jumps", 5, &RandomDay::Jump},
+    {"stops", 4, &RandomDay::Stop},
+    {"uses another window", 5, &RandomDay::UseOtherWindow},
+    {"pulls the plug", 1, &RandomDay::PullPlug},
+    {"fills the disk, or makes room", 2, &RandomDay::FillDisk},
+    {"leaves a drive alone until it sleeps", 4, &RandomDay::SendDriveToSleep},
+    {"gives a licence back, or finds another", 2, &RandomDay::ChangeLicence},
+};
+
+RandomDay::RandomDay(const std::filesystem::path& inFolder, unsigned inSeed, int inMorning)
+    : Studio(inFolder),
+      mRandom(inSeed * 100 + static_cast<unsigned>(inMorning)),
+      mDiary(inFolder / "diary", std::ios::app),
+      mSession(std::make_unique<Session>(mRandom())) {
+    Tell("\nMorning ", inMorning);
+    for (const char* const name : {"files", "temp", "recovery"}) mDrives.emplace_back(mFolder / name);
+    for (Take& take : mNotebook.Read()) {
+        AddTake(std::move(take));
+        SCOPED_TRACE("take " + std::to_string(mTakeCount) + ", after the crash");
+        ExpectSame(ReadAll(*mTakes.back()->document), mTakes.back()->audio);
+    }
+    const Channels noise{MakeNoise(30000, mRandom()), MakeNoise(30000, mRandom())};
+    if (mTakes.empty()) AddTake({MakeDocument(noise), noise});
+    for (const char* const name : {"one.wav", "two.wav"}) {
+        SavedFile& file = mFiles.emplace_back(mFolder / "files" / name);
+        if (inMorning > 0) {
+            const auto document = test::Open(FerroHost::Instance(), file.path.u16string()).document;
+            EXPECT_TRUE(file.GetCheck()(ReadAll(*document))) << name << " holds no version whole";
+            continue;
+        }
+        const OpenedMedia media{mTakes[0]->document, new FerroAudioFileSettings};
+        media.settings->SetAudioFormat(media.document->GetAudioFormat());
+        const SavedFile::Save save = file.BeginSave(noise);
+        file.EndSave(save, test::Save(FerroHost::Instance(), media, file.path.u16string())->DidSaveComplete());
+    }
+}
+
+/// Whatever still runs is left alone.
+RandomDay::~RandomDay() {
+    Tell("\nEvening\n");
+    mJobs.clear();
+    mDevice.Finish();
+    WakeDrive();
+}
+
+void RandomDay::DoSomething() {
+    int weights = 0;
+    for (const Deed& deed : kDeeds) weights += deed.weight;
+    std::int64_t picked = Pick(weights);
+    const Deed* deed = kDeeds;
+    while (picked >= deed->weight) picked -= deed++->weight;
+    mDeed = deed->name;
+    Tell("\n", mDeed);
+    {
+        SCOPED_TRACE(mDeed);
+        (this->*deed->act)();
+        Listen();
+    }
+    RunDevice();
+    ThreadUtils::FlushUIThreadExecutor();
+    std::erase_if(mJobs, [](const Job& inJob) { return inJob.hasEnded; });
+}
+
+// ---- What goes wrong
+
+/// The one for temporary storage. What is open can be played and edited all the same.
+void RandomDay::FillDisk() {
+    mIsDiskFull = !mIsDiskFull;
+    mVolume.SetFree(mIsDiskFull ? 0 : AudioStore::kPlenty);
+    afs::AudioFileSystem::GetAudioFileSystemFreeSpaceInK();  // measures the drives
+    Tell(mIsDiskFull ? ": full" : ": room");
+    if (!mIsDiskFull) return;
+    mPlayback.metFullDisk = true;
+    for (Job& job : mJobs) job.mayFail = true;
+}
+
+/// Who asks it next wakes it, which takes a moment.
+void RandomDay::SendDriveToSleep() {
+    WakeDrive();
+    TestDrive& drive = *std::next(mDrives.begin(), Pick(std::ssize(mDrives)));
+    Tell(" ", drive.GetFolder().filename().string());
+    drive.Sleep();
+    mWaker = std::thread([&drive, moment = std::chrono::milliseconds(Pick(30))] {
+        drive.WaitUntilAsked();
+        std::this_thread::sleep_for(moment);
+        drive.Wake();
+    });
+}
+
+void RandomDay::WakeDrive() {
+    if (!mWaker.joinable()) return;
+    for (const TestDrive& drive : mDrives) std::filesystem::exists(drive.GetFolder());
+    mWaker.join();
+}
+
+/// Without one, effects refuse to start.
+void RandomDay::ChangeLicence() {
+    const bool hasLicence = TestFilter::sHasLicence = !TestFilter::sHasLicence;
+    Tell(hasLicence ? ": licence" : ": no licence");
+    mPlayback.metRefusal = true;
+    for (Job& job : mJobs) job.mayFail |= job.usesEffects;
+}
+
+}  // namespace test

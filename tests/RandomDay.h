@@ -1,0 +1,186 @@
+/// A day at work that nobody has planned: takes are opened, recorded, edited, played, converted, mixed down and saved,
+/// several things at once, while the device goes on with a thread of its own, disks fall asleep and effects refuse.
+///
+/// Beside everything lie plain arrays. Whoever adds a deed writes a function for it and a line into the table of deeds.
+///
+/// Sources: RandomDay.cpp, and one for each of the topics below.
+#pragma once
+
+#include "support/DeviceThread.h"
+#include "support/DocumentPlayer.h"
+#include "support/RandomSession.h"
+#include "support/SavedFile.h"
+#include "support/Studio.h"
+#include "support/Takes.h"
+#include "support/TestDrive.h"
+#include "vtbackend/queues/AsyncOperation.h"
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <list>
+#include <memory>
+#include <random>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace test {
+
+class RandomDay : Studio {
+public:
+    /// The first morning of a day is number 0; each one after it follows a crash.
+    RandomDay(const std::filesystem::path& inFolder, unsigned inSeed, int inMorning);
+    ~RandomDay();
+
+    void DoSomething();
+
+private:
+    /// Whoever plays follows an envelope from cycle to cycle, so short ones keep near it.
+    static constexpr std::uint32_t kLongestAutomatedCycle = 100;
+    static constexpr float kAutomationError = 0.05f;
+
+    using PlayerPtr = std::shared_ptr<zedevirav::Player>;
+    /// Two windows show each document. Their players hear of every edit as long as it is open.
+    struct Windows {
+        template <class Document>
+        explicit Windows(const Document& inDocument)
+            : players{vtb::NewPlayerFactory::Create(inDocument), vtb::NewPlayerFactory::Create(inDocument)} {}
+        const std::array<PlayerPtr, 2> players;
+    };
+    struct OpenTake : test::OpenTake {
+        explicit OpenTake(Take inTake) : test::OpenTake{std::move(inTake)} {}
+        const Windows windows{document};
+    };
+    using TakePtr = std::shared_ptr<OpenTake>;
+    struct Session : RandomSession {
+        using RandomSession::RandomSession;
+        const Windows windows{document};
+        bool isAutomated = false;
+    };
+    struct Deed {
+        const char* name;
+        int weight;
+        void (RandomDay::*act)();
+    };
+    static const Deed kDeeds[];
+    struct Job {
+        vtb::AsyncOperation::Ptr operation;
+        const SavedFile* reads = nullptr;
+        const SavedFile* writes = nullptr;
+        bool mayFail = false, usesEffects = false, hasEnded = false;
+        boost::signals2::scoped_connection started = {}, finished = {};
+    };
+    /// What plays or is recorded.
+    struct Playback {
+        PlayerPtr player;
+        TakePtr take = {};  // null: the session
+        std::int64_t position = 0;
+        std::int64_t loopStart = 0, loopEnd = 0;  // the same: none
+        bool isBackwards = false;
+        bool isRecording = false;
+        vtb::AudioClipTrack::Ptr track = {};  // of the session, for what is recorded there
+        std::int64_t saidBefore = 0;
+        bool metFullDisk = false;  // which keeps a recording from going on
+        bool metRefusal = false;   // of an effect, which is left out until the next start
+        /// An edit while cycles run may be heard in them, or not yet, and a moment may be missing. So many samples
+        /// later nothing is left of that.
+        std::int64_t disturbed = 0;
+    };
+
+    std::int64_t Pick(std::int64_t inBelow) {
+        return std::uniform_int_distribution<std::int64_t>(0, inBelow - 1)(mRandom);
+    }
+    PlayerPtr PickPlayer(const Windows& inWindows) { return inWindows.players[static_cast<std::size_t>(Pick(2))]; }
+    std::int32_t PickRate() { return std::array{44100, 48000, 48000, 96000}[static_cast<std::size_t>(Pick(4))]; }
+    TakePtr PickTake();
+    SavedFile& PickFile();
+    template <class... Values>
+    void Tell(const Values&... inValues) {
+        (mDiary << ... << inValues) << std::flush;
+    }
+
+    // Takes
+    void AddTake(const TakePtr& inTake);
+    void AddTake(Take inTake) { AddTake(std::make_shared<OpenTake>(std::move(inTake))); }
+    void AddResult(const vtb::AudioSelection& inAudio, const std::function<bool(const Channels&)>& inIsRight);
+    void Edit();
+    void Undo();
+    void Close();
+    void Check();
+    void Note();
+
+    // Work that takes time
+    Job& Begin(const vtb::AsyncOperation::Ptr& inOperation, const std::function<void()>& inAtStart,
+               const std::function<void(bool inHasSucceeded)>& inAtEnd);
+    template <class Operation>
+    Job& BeginRendering(const boost::intrusive_ptr<Operation>& inOperation, float inTolerance,
+                        const std::function<Channels()>& inGetExpected);
+    void UseEffects(Job& ioJob);
+    void Cancel();
+    void KeepFromReplacing(const SavedFile& inFile);
+    void Open();
+    void OpenInPlace();
+    void Save();
+    void Amplify();
+    void Convert();
+    void ConvertRate();
+    void Measure();
+    void MixDown();
+
+    // The session
+    void OpenSession();
+    void ChangeSession();
+    void Automate();
+    void Ride();
+    void PutOnTrack();
+    void ReloadEffects();
+
+    // The device
+    void Play();
+    void PlaySession();
+    void Press(void (zedevirav::Player::*inButton)());
+    void Record();
+    void RecordInSession();
+    void Jump();
+    void MoveAnywhere();
+    void Stop();
+    void PullPlug();
+    void UseOtherWindow();
+    void Use(Playback inPlayback);
+    void Disturb(const TakePtr& inTake);
+    float GetSessionError() const;
+    Channels GetExpected(std::int64_t inCount) const;
+    Channels GetRecorded(const Playback& inPlayback) const;
+    void Listen();
+    void LetFade();
+    void RunDevice();
+
+    // What goes wrong
+    void FillDisk();
+    void SendDriveToSleep();
+    void WakeDrive();
+    void ChangeLicence();
+
+    std::mt19937 mRandom;
+    std::ofstream mDiary;
+    const char* mDeed = "";  // what is done just now
+    int mTakeCount = 0;
+    const TestFilter::Installation mEffect{70};  // samples late
+    Scissors mScissors{mRandom};
+    Notebook mNotebook{mFolder};
+    std::vector<TakePtr> mTakes;
+    std::vector<SavedFile> mFiles;
+    std::unique_ptr<Session> mSession;
+    std::list<Job> mJobs;
+    bool mIsDiskFull = false;
+    std::list<TestDrive> mDrives;
+    std::thread mWaker;
+    DeviceThread mDevice;
+    Playback mPlayback;
+};
+
+}  // namespace test

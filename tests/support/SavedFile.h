@@ -1,0 +1,44 @@
+/// A file that is saved and read at once, with plain arrays of all that it may hold: a save that is under way, or was
+/// when the process ended, has replaced it or not.
+#pragma once
+
+#include "support/Takes.h"
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <vector>
+
+namespace test {
+
+constexpr float k16BitError = 2.0f / 32768;  // with dither
+
+class SavedFile {
+public:
+    struct Version {
+        std::filesystem::path arrays;
+        Channels audio;
+        bool isWritten;
+    };
+    using VersionPtr = std::shared_ptr<Version>;
+    struct Save {
+        VersionPtr version;
+        std::vector<VersionPtr> replaced;
+    };
+
+    /// The arrays are kept beside it, for the next process.
+    explicit SavedFile(const std::filesystem::path& inPath);
+
+    /// What it holds when somebody begins to read it now.
+    std::function<bool(const Channels&)> GetCheck() const;
+    Save BeginSave(const Channels& inAudio);
+    void EndSave(const Save& inSave, bool inIsWritten);
+
+    const std::filesystem::path path;
+
+private:
+    const std::filesystem::path mFolder;
+    std::vector<VersionPtr> mVersions;
+};
+
+}  // namespace test
