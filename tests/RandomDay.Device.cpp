@@ -119,7 +119,7 @@ void RandomDay::Stop() {
     if (!ended.metFullDisk) ExpectSame(ended.take->audio, GetRecorded(ended));
     LetFade();  // what the session played meanwhile
     if (ended.track) mSession->document->RemoveAudioClipTrack(ended.track->GetIndex());
-    if (!ended.track || !ended.metFullDisk) AddTake(ended.take);  // it may lie in memory only
+    AddTake(ended.take);
 }
 
 void RandomDay::PullPlug() {

@@ -154,7 +154,7 @@ void Player::StopScrubbing() {
 void Player::Activate() {
     mTransport->SetActive(true);
     if (mIsMonitoring) SetInputMonitoring(true);
-    if (const Start start = std::exchange(mAwaitedStart, nullptr)) Begin(start);
+    if (const Start start = mAwaitedStart.exchange(nullptr)) Begin(start);
 }
 void Player::Deactivate() {
     const auto self = weak_from_this().lock();

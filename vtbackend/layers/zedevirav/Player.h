@@ -80,7 +80,7 @@ private:
     void SetTime(Setter inSetter, std::int64_t inTime) const;
 
     std::unique_ptr<PlayerTransport> mTransport;
-    Start mAwaitedStart = nullptr;  ///< what was asked for while another player had the device
+    std::atomic<Start> mAwaitedStart{nullptr};  ///< what was asked for while another player had the device
     boost::intrusive_ptr<VideoPlaybackStream> mVideoStream;
     std::atomic<bool> mIsMonitoring{false};
     std::atomic<std::int64_t> mSelectionStart{0}, mSelectionEnd{0};
