@@ -613,7 +613,7 @@ bool VirtualAudioFile::FlushWrittenDataToDisk() {
 
 void VirtualAudioFile::UpdateLengthToMaxAvailable() {
     const std::lock_guard lock(mMutex);
-    mLength = GetAvailableLength();
+    mLength = std::max<std::int64_t>(mLength, GetWholeLength());
 }
 
 /// All blocks but the last are full, also when they are gaps.
@@ -622,17 +622,20 @@ std::int64_t VirtualAudioFile::GetAvailableLength() const {
     return std::int64_t{mBlockSize} * (std::ssize(mBlocks) - 1) + GetRecord(mBlocks.back())->byteCount;
 }
 
-/// Whether the blocks, and the files that they lie in, hold so many bytes.
-bool VirtualAudioFile::HasAudioUpTo(std::int64_t inLength) const {
+/// As far as the blocks follow each other without a gap, and the files that they lie in hold them.
+std::int64_t VirtualAudioFile::GetWholeLength() const {
+    std::int64_t length = 0;
     for (const BlockIndex index : mBlocks) {
         const VirtualAudioBlock& block = *GetRecord(index);
-        const auto count = static_cast<std::uint32_t>(std::clamp<std::int64_t>(inLength, 0, mBlockSize));
         const auto source = block.Is(kBlock_Null) ? nullptr : mSystem->GetAudioFileSourceImpl(block.sourceIndex);
-        const std::int64_t end = std::int64_t{block.sourceBlock} * mBlockSize + count;
-        if (count > block.byteCount || (source && end > source->GetTotalSize())) return false;
-        inLength -= count;
+        std::int64_t count = block.byteCount;
+        if (source)
+            count = std::clamp<std::int64_t>(source->GetTotalSize() - std::int64_t{block.sourceBlock} * mBlockSize, 0,
+                                             count);
+        length += count;
+        if (count < mBlockSize) break;
     }
-    return inLength <= 0;
+    return length;
 }
 
 void VirtualAudioFile::Quiet() {
@@ -718,7 +721,7 @@ bool VirtualAudioFile::SerializeIn(const vidavad::proplist::PropList& inList) {
     mIsRestored = true;
     mSystem->GiveBlocksBack(ExchangeBlocks(std::move(blocks)));
     mBlockListStart = start;
-    const bool isWhole = HasAudioUpTo(length);
+    const bool isWhole = GetWholeLength() >= length;
     FillGaps();
     mLength = std::clamp<std::int64_t>(length, 0, GetAvailableLength());
     SetVirtualFilename(name);

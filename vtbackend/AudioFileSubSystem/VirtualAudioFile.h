@@ -201,7 +201,7 @@ private:
     void GiveStorageBack(BlockIndex inStorage);
     void RestoreLength(const vidavad::proplist::PropList& inList);
     std::int64_t GetAvailableLength() const;
-    bool HasAudioUpTo(std::int64_t inLength) const;
+    std::int64_t GetWholeLength() const;
     void FillGaps();
     bool IsOwnUserFile(SourceIndex inSource) const;
     void ReplaceMissingAudio(std::int64_t inLength);

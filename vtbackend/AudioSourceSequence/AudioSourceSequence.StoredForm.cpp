@@ -19,6 +19,7 @@ namespace {
 
 constexpr std::uint32_t kVersion = 1;  // grows with each change that earlier versions would take for something else
 constexpr char kSources[] = "AudioSources";
+constexpr char kIsRecorded[] = "IsRecorded";
 
 std::string GetChannelKey(std::size_t inNumber) {
     return "SourceChannels_" + std::to_string(inNumber);
@@ -49,8 +50,14 @@ private:
 void WritePieces(const PieceTable& inPieces, SourceWriter& ioSources, PropList& outChannel) {
     std::vector<std::int64_t> starts, ends, offsets;
     std::vector<std::uint32_t> sources, sourceChannels;
+    boost::intrusive_ptr<afs::VirtualAudioFile> last;
     inPieces.ForEach(0, inPieces.GetLength(), [&](std::int64_t inStart, const Piece& inPiece) {
         if (!inPiece.source) return;
+        if (const auto recording = GetRecordingWithRoom(*inPiece.source)) {
+            if (recording == last) outChannel.SetValue(kIsRecorded, std::uint32_t{1});
+            return;
+        }
+        last = inPiece.source->GetFile();
         starts.push_back(inStart);
         ends.push_back(inStart + inPiece.length);
         offsets.push_back(inPiece.sourceOffset);
@@ -141,11 +148,23 @@ bool ReadPieces(const PropList& inChannel, SourceReader& ioSources, AudioSourceB
     return true;
 }
 
+/// A recording went on after the document was stored.
+void PutLastMoments(AudioSourceBlockMap& ioBlocks) {
+    if (ioBlocks.empty()) return;
+    const auto [start, block] = *ioBlocks.rbegin();
+    const AudioSource::Ptr source = block->GetAudioSource();
+    if (!source->GetFile()) return;
+    source->GetFile()->UpdateLengthToMaxAvailable();
+    const std::int64_t offset = block->GetSourceSampleOffset(), end = start + source->GetSampleCount() - offset;
+    if (end > block->GetEndTime()) PutBlock(start, end, offset, source, ioBlocks);
+}
+
 AudioSourceChannel::Ptr ReadChannel(const PropList& inList, SourceReader& ioSources) {
     const AudioSourceChannel::Ptr channel = AudioSourceChannel::CreateWithoutAudio(inList);
     AudioSourceChannelSelectionInfo audio;
     audio.blocks.reset(new AudioSourceBlockMap);
     if (!channel || !ReadPieces(inList, ioSources, *audio.blocks)) return nullptr;
+    if (std::uint32_t isRecorded = 0; inList.GetValue(kIsRecorded, isRecorded)) PutLastMoments(*audio.blocks);
     channel->AddAudioSourceBlocks(audio, true);
     return channel;
 }
@@ -205,6 +224,7 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateFromSerialized(const PropLis
         isWhole = document->AddAudioSourceChannel(ReadChannel(*list, sources)) && isWhole;
     if (sources.IsAnyMissing()) afs::AudioFileSystem::PostFileIOError();
     if (!isWhole) return refuse(damaged);
+    document->PadSilence();                               // those that weren't recorded
     if (sources.IsAnyMissing() && !sources.IsAnyThere())  // all of it may come back another time
         return refuse(
             vidavad::ZString("$$$/VtBackEnd/AudioSourceSequence/MissingAudio=The audio of the document is not there."));

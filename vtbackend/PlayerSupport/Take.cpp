@@ -9,10 +9,7 @@
 
 namespace vtb {
 
-Take::Take(DocumentPtr inDocument, FilePtr inFile)
-    : mDocument(std::move(inDocument)),
-      mFile(std::move(inFile)),
-      mRoom(CreateSilentAudioSource(zodedezezuriz::kAudioSampleType_Float32, 1, 0)) {
+Take::Take(DocumentPtr inDocument, FilePtr inFile) : mDocument(std::move(inDocument)), mFile(std::move(inFile)) {
     mDocument->CopyAllBlocksInTimeRange(mDocumentBefore, 0, mDocument->GetDuration());
 }
 
@@ -22,6 +19,7 @@ void Take::Begin(std::int64_t inPosition, const std::vector<bool>& inChannels) {
     std::map<std::uint64_t, AudioSource::Ptr> sources;
     for (std::uint64_t c = 0; c < inChannels.size(); ++c)
         if (inChannels[c]) sources[c] = AudioSource::Create(mFile->GetVirtualAudioFile(), mFile->GetFileChannel(c));
+    mRoom = CreateRoomForRecording(mFile->GetVirtualAudioFile());
     mSources.swap(sources);  // all or none
     if (!IsEmpty()) mStart = mEnd = inPosition;
 }
@@ -52,7 +50,7 @@ void Take::ReserveRoom(std::int64_t inEnd) {
 }
 
 void Take::End() {
-    mDocument->RemoveRoom(mRoom);
+    if (mRoom) mDocument->RemoveRoom(mRoom);
     for (const auto& [index, source] : mSources) {
         const AudioSourceChannel::Ptr channel = mDocument->GetAudioSourceChannel(index);
         if (!channel) continue;
