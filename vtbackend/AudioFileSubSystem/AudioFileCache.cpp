@@ -66,7 +66,16 @@ boost::intrusive_ptr<CacheBlockAccessor> AudioFileCache::GetBlockAccessor(std::u
         new CacheBlockAccessor(inWriteThrough ? WriteThroughAndEndUse : EndUse));
     accessor->Take(GetBlock(inBlockNumber, inSourceIndex, inNoLoad, inForWrite, inHighPriority));
     if (!accessor->GetBlock()) return {};
+    if (inForWrite && inHighPriority) {
+        const Lock lock(mMutex);
+        mLastRecorded.emplace(accessor->GetBlock());
+    }
     return accessor;
+}
+
+void AudioFileCache::EndRecording() {
+    const Lock lock(mMutex);
+    mLastRecorded.reset();
 }
 
 BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
@@ -323,6 +332,38 @@ void AudioFileCache::CollectUnwritten(UnwrittenAudio& ioUnwritten) const {
             if (isUnwritten(**entry))
                 ioUnwritten.blocks.emplace((*entry)->GetSourceIndex(), (*entry)->GetBlockNumber());
     }
+}
+
+/// What isn't dirty has been written into its own file, and is lost only when the power fails.
+void AudioFileCache::CopyForNextRun(const std::vector<AudioPlace>& inPlaces, Drive& ioDrive) {
+    AudioCopies copies;
+    std::vector<BlockIndex> storage;
+    for (const AudioPlace& place : inPlaces) {
+        const BlockPtr block = FindAndUse(place.second, place.first);
+        std::vector<unsigned char> bytes(block && block->IsDirty() ? block->GetSize() : 0);
+        if (!bytes.empty()) block->ReadData(bytes.data(), 0, block->GetSize());
+        if (block) block->EndUse();
+        if (bytes.empty()) {
+            copies[place] = place;
+            continue;
+        }
+        constexpr std::uint32_t kAnyDrive = kSource_MayUseFirstDrive | kSource_MayUseSecondDrive;
+        const BlockIndex index = mSystem->GetAFreeBlockExImpl(kAnyDrive, true, AudioFileSystem::Shortage::kIsKnown);
+        if (index == kNoBlock) break;
+        storage.push_back(index);
+        const VirtualAudioBlock& record = mSystem->mBlockTable.At(index);
+        const auto source = mSystem->GetAudioFileSourceImpl(record.sourceIndex);
+        const auto write = [source, number = record.sourceBlock, bytes = std::move(bytes)] {
+            return source->WriteBlock(number, bytes.data()) > 0;
+        };
+        if (source->GetDrive()->Ask(Drive::kWriting, false, write))
+            copies[place] = {record.sourceIndex, record.sourceBlock};
+    }
+    mSystem->mSerializer->AddCopies(copies);
+    ioDrive.Post(Drive::kClosing, [system = mSystem, copies, storage] {
+        system->mSerializer->ForgetCopies(copies);
+        system->GiveBlocksBack(storage);
+    });
 }
 
 bool AudioFileCache::IsDirty(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const {

@@ -1,11 +1,13 @@
 #pragma once
 
 #include "vtbackend/AudioFileSubSystem/CacheBlock.h"
+#include "vtbackend/AudioFileSubSystem/FileSystemSerializer.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -17,7 +19,6 @@ namespace vtb::afs {
 
 class AudioFileSystem;
 class Drive;
-struct UnwrittenAudio;
 
 /// The blocks of one virtual audio file that are in memory: what was read lately, and what was written and still has
 /// to reach the disk. The drives' own threads write it back; a writer that runs far ahead of the disk waits.
@@ -46,6 +47,10 @@ public:
     void AskForBlocks(const std::vector<Place>& inPlaces);
     bool HasBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex) const;  // or it is on its way
 
+    /// A recording goes on in its last block, and must not wait until that is read back: it stays until the recording
+    /// says that it is over.
+    void EndRecording();
+
     /// Writes every dirty block, or those on one drive. False when one could not be written; it stays.
     bool FlushDirtyBlocks(const Drive* inOnly = nullptr);
     void Close();  // writes every dirty block, and gives up what could not be written
@@ -55,6 +60,10 @@ public:
     void Service(std::set<boost::intrusive_ptr<Drive>>& ioDrives);
     void ServeDrive(const Drive& inDrive);
     void SetFormat(const zodedezezuriz::AudioFormat& inFormat);
+
+    /// Of a recording that has ended while the drive sleeps: what that lacks is copied to temporary storage, where the
+    /// next run finds it after a crash. The copies go with the next work on the drive's thread for such ends.
+    void CopyForNextRun(const std::vector<AudioPlace>& inPlaces, Drive& ioDrive);
 
     /// Tries again what could not be written before. False when some bytes are still only in memory.
     bool WriteFailedBlocks();
@@ -95,6 +104,7 @@ private:
 
     mutable FairSharedMutex mMutex;  // shared by those who find their block in the lists
     Entries mReadEntries VT_GUARDED_BY(mMutex), mWriteEntries VT_GUARDED_BY(mMutex);
+    std::optional<CacheBlock::Use> mLastRecorded VT_GUARDED_BY(mMutex);
     std::uint32_t mWorkingSet VT_GUARDED_BY(mMutex) = 4;  // blocks that the largest usual request touches
     std::atomic<std::uint64_t> mReleasePasses{0};         // since the last read
 };

@@ -18,6 +18,7 @@
 #include <exception>
 #include <initializer_list>
 #include <iterator>
+#include <tuple>
 #include <utility>
 
 // The block table file; every field is a 32-bit little-endian word:
@@ -364,7 +365,8 @@ bool FileSystemSerializer::WriteChanges(const UnwrittenAudio& inUnwritten) {
     try {
         for (const Run& run : mOwed.runs) WriteRecords(run.first, run.records.data(), run.records.size());
         for (auto [index, record] : mOwed.blocks) {
-            if (IsMissing(record, inUnwritten)) record[kByteCount] = 0;  // for the next run it is a gap, not old audio
+            if (IsMissing(record, inUnwritten) && !FindCopy(record))
+                record[kByteCount] = 0;  // for the next run it is a gap, not old audio
             WriteRecords(index, &record, 1);
         }
         if (mOwed.heads) mBlockTable->Write(0, &*mOwed.heads, sizeof(FreeListHeads));
@@ -373,6 +375,25 @@ bool FileSystemSerializer::WriteChanges(const UnwrittenAudio& inUnwritten) {
     } catch (const vidavad::filesupport::file_exception&) {
         return false;
     }
+}
+
+void FileSystemSerializer::AddCopies(const AudioCopies& inCopies) {
+    const std::lock_guard lock(mChangeMutex);
+    for (const auto& [place, copy] : inCopies) mCopies.insert_or_assign(place, copy);
+    if (mIsRecording) ScheduleFlush();
+}
+
+void FileSystemSerializer::ForgetCopies(const AudioCopies& inCopies) {
+    const std::lock_guard lock(mChangeMutex);
+    for (const auto& [place, copy] : inCopies) mCopies.erase(place);
+}
+
+bool FileSystemSerializer::FindCopy(Record& ioRecord) const {
+    const std::lock_guard lock(mChangeMutex);
+    const auto copy = mCopies.find({ioRecord[0], ioRecord[1]});
+    if (copy == mCopies.end()) return false;
+    std::tie(ioRecord[0], ioRecord[1]) = copy->second;
+    return true;
 }
 
 void FileSystemSerializer::WriteRecords(BlockIndex inFirst, const Record* inRecords, std::size_t inCount) {

@@ -14,6 +14,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <utility>
 #include <vector>
 
 namespace vidavad::proplist {
@@ -24,6 +25,9 @@ class AsyncExecutor;
 }
 
 namespace vtb::afs {
+
+using AudioPlace = std::pair<SourceIndex, std::uint32_t>;  // a block of a source
+using AudioCopies = std::map<AudioPlace, AudioPlace>;
 
 class BlockTable;
 class LoggedFile;
@@ -64,6 +68,10 @@ public:
     void UpdateBlock(BlockIndex inIndex, const VirtualAudioBlock& inBlock);
     void UpdateBlocks(BlockIndex inFirst, BlockIndex inEnd, const BlockTable& inTable);  // a whole run at once
     void UpdateBlockListIndexes(BlockIndex inValidHead, BlockIndex inEmptyHead);
+
+    /// What a disk hasn't taken yet is found by the next run where its copy lies.
+    void AddCopies(const AudioCopies& inCopies);
+    void ForgetCopies(const AudioCopies& inCopies);
 
     bool FlushBlockList();  // what was collected, now; false when the disk did not take all, which is tried again
     /// The number of changes so far, and whether a power failure would leave nothing older than so many of them.
@@ -120,6 +128,7 @@ private:
     bool IsMuchUnderWay();
     bool WriteOwedChanges();
     bool WriteChanges(const UnwrittenAudio& inUnwritten);
+    bool FindCopy(Record& ioRecord) const;
     void WriteRecords(BlockIndex inFirst, const Record* inRecords, std::size_t inCount);
     void WriteStatusPage(vidavad::UTF16StringStream& outPage);
 
@@ -142,6 +151,7 @@ private:
     std::shared_ptr<vidavad::threads::AsyncExecutor> mFlushExecutor;  // null: its thread is to end
     std::condition_variable mFlushTimeChanged;
     vidavad::threads::Clock::Nanoseconds mFlushTime = vidavad::threads::Clock::kNever;
+    AudioCopies mCopies;
     bool mIsRecording = false;  // there is a block table file
     bool mIsMissing = false;    // there is none, though a folder was given for it
     bool mIsFlushPending = false;

@@ -583,6 +583,7 @@ void VirtualAudioFile::EndWrite(bool inCommit) {
     // On a drive that only sleeps, none has failed.
     if (isTake && !mCache->FlushDirtyBlocks() && !mCache->WriteFailedBlocks()) MoveFailedBlocks();
     mIsHighPriorityWrite = false;
+    mCache->EndRecording();
     NoteChange();
     if (mUserFile != kNoSource) EndUserFile(inCommit);
     mOwesEndOfTake = isTake && GetDirectTarget() != kNoSource;
@@ -593,12 +594,23 @@ bool VirtualAudioFile::EndRecording() {
     if (!mSystem) return true;
     mChangeCount = mSystem->GetChangeCount();  // whoever stores it from now on counts on all of it
     const Patience patience;
-    return GetDrive()->Ask(Drive::kClosing, true, [file = boost::intrusive_ptr(this)] {
+    const Drive::Ptr drive = GetDrive();
+    const bool isWritten = drive->Ask(Drive::kClosing, true, [file = boost::intrusive_ptr(this)] {
         file->EndWrite(true);
         const bool isWritten = file->FlushWrittenDataToDisk();
         AudioFileSystem::BringToDisk(file);
         return isWritten;
     });
+    if (!patience.GetSleeper()) return isWritten;
+    std::vector<AudioPlace> places;
+    {
+        const std::shared_lock list(mListLock);
+        for (const BlockIndex index : mBlocks)
+            if (const VirtualAudioBlock& block = *GetRecord(index); !block.Is(kBlock_Null))
+                places.emplace_back(block.sourceIndex, block.sourceBlock);
+    }
+    mCache->CopyForNextRun(places, *drive);
+    return true;
 }
 
 bool VirtualAudioFile::FlushWrittenDataToDisk() {

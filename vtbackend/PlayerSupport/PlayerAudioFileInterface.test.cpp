@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 #include <boost/signals2/connection.hpp>
 
+#include <filesystem>
 #include <numeric>
 #include <thread>
 #include <utility>
@@ -105,6 +106,38 @@ TEST_F(TakeFileThreads, GoesToTemporaryStorageWhenItsFileCannotBeMadeInTheEnd) {
         EXPECT_EQ(std::exchange(told, 0), 1);
         take->GetVirtualAudioFile()->GetAudioFileCache()->ReleaseAllBlocks(false);
         EXPECT_TRUE(IsWhole(take->GetVirtualAudioFile()));
+    }
+}
+
+/// Both are needed: what the drive has taken, and what it hasn't.
+TEST_F(TakeFileThreads, SurvivesACrashAfterItsEndWhileItsDriveSleeps) {
+    for (const bool wasThere : {false, true}) {
+        SCOPED_TRACE(wasThere);
+        if (!wasThere) mDrive.Sleep();
+        TakePtr take = Begin("take.wav");
+        ASSERT_TRUE(Write(take, 0, kHalf));
+        if (wasThere) take->GetVirtualAudioFile()->FlushWrittenDataToDisk();
+        mDrive.Sleep();
+        ASSERT_TRUE(Write(take, kHalf, kHalf));
+        take->EndWrite();
+        vidavad::proplist::PropList stored;
+        take->GetVirtualAudioFile()->SerializeOut(stored);
+        AudioFileSystem::FlushSystemForRecover(nullptr, false);
+        {
+            const test::TempFolder killed;
+            const auto copy = [](const std::filesystem::path& inFrom, const std::filesystem::path& inTo) {
+                constexpr auto kAll = std::filesystem::copy_options::recursive;
+                std::filesystem::copy(inFrom, inTo, kAll | std::filesystem::copy_options::overwrite_existing);
+            };
+            copy(mStore.Folder().Path(), killed.Path());
+            AudioFileSystem::Terminate();
+            take.reset();
+            copy(killed.Path(), mStore.Folder().Path());
+        }
+        mDrive.Wake();
+        AudioFileSystem::Initialize();
+        ASSERT_TRUE(mStore.Recover());
+        EXPECT_TRUE(IsWhole(AudioFileSystem::AudioFileCreateFromSerialized(stored)));
     }
 }
 
