@@ -174,13 +174,11 @@ void Drive::Post(Lane inLane, Work inWork) {
     mLanes[inLane].executor->CallAsynchronously([self = Ptr(this), inLane, work = std::move(inWork)]() mutable {
         const Place place(self->mLanes[inLane]);
         std::optional<Patience> untilTheEnd;
-        std::optional<Call> call;
-        if (inLane == kClosing)
-            untilTheEnd.emplace(Patience::Until::kTheEnd);
-        else
-            call.emplace(*self, inLane);
+        if (inLane == kClosing) untilTheEnd.emplace(Patience::Until::kTheEnd);
         Work own;
         own.swap(work);
+        std::optional<Call> call;  // over before the work ends, which may tell whoever waits for it
+        if (inLane != kClosing) call.emplace(*self, inLane);
         own();
     });
 }
