@@ -41,10 +41,7 @@ void Record(const host::Media& inRecording, host::Notebook& ioNotebook) {
     try {
         for (int second = 1; second <= kSeconds && !player->IsStopped(); ++second) {
             host::RunMainLoopUntil([&] { return player->IsStopped() || player->GetPosition() >= second * kRate; });
-            // That much survives a crash. The document itself is longer, so that it need not grow all the time.
-            const host::Media soFar(
-                vtb::AudioSourceSequence::CreateByCopy(inRecording.document, 0, player->GetPosition()));
-            ioNotebook.Write({soFar}).Start([](auto) {});
+            ioNotebook.Write({inRecording}).Start([](auto) {});  // from now on all of it survives a crash
         }
     } catch (const host::Cancelled&) {
         // What has been recorded until then is saved.
