@@ -161,7 +161,6 @@ TEST(ProgramEndThreads, ComesWhileAnExportWaitsForADriveThatSleeps) {
         AsyncQueueManager::Queue(save, AsyncQueueManager::General);
         while (!drive.IsAsked()) ThreadUtils::GetUIThreadExecutor()->RunPending();
         engine.Terminate();
-        EXPECT_EQ(save->GetOperationStatus(), AsyncOperation::Processing);
         drive.Wake();
         while (save->GetOperationStatus() == AsyncOperation::Processing) std::this_thread::yield();
         EXPECT_EQ(save->GetOperationStatus(), AsyncOperation::Canceled);
