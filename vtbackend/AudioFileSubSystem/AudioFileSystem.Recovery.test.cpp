@@ -212,6 +212,29 @@ TEST_F(Recovery, ANewFileTakesTheNameOfAnotherButNotItsAudio) {
     EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(second), 4));
 }
 
+/// The recovery files hear of such changes about a second later.
+TEST_F(Recovery, ANewFileDoesNotTakeTheNameBeforeItIsKnownThatADocumentHasLetGoOfTheOldOne) {
+    using std::filesystem::copy_options;
+    PropList list;
+    const test::TempFolder kept;
+    {
+        const auto before = MakeFile(true, 3);
+        before->SerializeOut(list);
+        before->Quiet();
+        before->UnQuiet();
+        test::FlushRecoveryFiles(mClock);
+        const test::Bytes bytes(kBytes, 5);
+        ASSERT_EQ(before->SeekWrite(0, kBytes, bytes.data(), true), kBytes);  // moves all of its audio
+        const auto after = MakeFile(true, 4);
+        std::filesystem::copy(mStore.RecoveryDir(), kept.Path(), copy_options::recursive);  // killed now
+        mStore.Crash(mClock);
+    }
+    std::filesystem::copy(kept.Path(), mStore.RecoveryDir(),
+                          copy_options::recursive | copy_options::overwrite_existing);
+    ASSERT_TRUE(mStore.Recover());
+    EXPECT_TRUE(Holds(AudioFileSystem::AudioFileCreateFromSerialized(list), 5));
+}
+
 /// On a disk that is away, for example, when the application lets go of the file for a moment.
 TEST_F(Recovery, AFileThatWasMissingForAMomentIsStillKnown) {
     const std::filesystem::path path = GetWavePath(), away = mStore.Folder().Path() / "away";

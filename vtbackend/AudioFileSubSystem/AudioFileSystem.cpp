@@ -493,6 +493,7 @@ void AudioFileSystem::KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath
     if (before.mark.IsEmpty()) return;
     for (const auto& [index, source] : mSources.GetOpen())
         if (const SourceFile file = source->GetFile(); file.Is(before)) FlushByFilenameImpl(file.name);
+    mSerializer->FlushBlockList();  // a document may just have let go of it, and after a crash would look for it there
 }
 
 /// Those that ended on a full disk. It may have room by then.
