@@ -81,7 +81,7 @@ void AudioFileCache::EndRecording() {
 BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inSourceIndex, bool inNoLoad,
                                   bool inForWrite, bool inHighPriority) {
     VIDAVAD_PROFILE_SCOPE("AudioFileCache::GetBlock");
-    if (!inForWrite && mReleasePasses != 0) mReleasePasses = 0;
+    if (mReleasePasses != 0) mReleasePasses = 0;
     for (;;) {
         bool isNew = false;
         BlockPtr block = FindAndUse(inBlockNumber, inSourceIndex);
@@ -280,14 +280,17 @@ bool AudioFileCache::IsEmptyOrInUse() const {
     return mReadEntries.empty() && mWriteEntries.empty();
 }
 
+/// The block that was written last stays a while: a recording that goes on there must not wait for a drive to give it
+/// back.
 void AudioFileCache::TrimLists() {
-    constexpr std::uint64_t kPassesUntilReadBlocksGo = 100;
+    constexpr std::uint64_t kPassesUntilAllGo = 100;
     if (!mMutex.try_lock()) return;
     const Lock lock(mMutex, std::adopt_lock);
     const bool isWriting =
         std::any_of(mWriteEntries.begin(), mWriteEntries.end(), [](const Entry& e) { return (*e)->IsDirty(); });
-    Trim(mReadEntries, mReleasePasses < kPassesUntilReadBlocksGo ? mWorkingSet + 2 : 0);
-    Trim(mWriteEntries, isWriting ? 2 * mWorkingSet + 1 : 0);
+    const bool isIdle = mReleasePasses >= kPassesUntilAllGo;
+    Trim(mReadEntries, isIdle ? 0 : mWorkingSet + 2);
+    Trim(mWriteEntries, isWriting ? 2 * mWorkingSet + 1 : isIdle ? 0 : 1);
 }
 
 void AudioFileCache::WriteAndDropAll() {

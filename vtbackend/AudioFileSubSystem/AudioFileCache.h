@@ -106,7 +106,7 @@ private:
     Entries mReadEntries VT_GUARDED_BY(mMutex), mWriteEntries VT_GUARDED_BY(mMutex);
     std::optional<CacheBlock::Use> mLastRecorded VT_GUARDED_BY(mMutex);
     std::uint32_t mWorkingSet VT_GUARDED_BY(mMutex) = 4;  // blocks that the largest usual request touches
-    std::atomic<std::uint64_t> mReleasePasses{0};         // since the last read
+    std::atomic<std::uint64_t> mReleasePasses{0};         // since it was used last
 };
 
 }  // namespace vtb::afs

@@ -82,6 +82,20 @@ TEST_F(TakeFileThreads, GoesOnWhileItsDriveSleepsAndIsWholeOnceThatIsAwake) {
     }
 }
 
+/// All is on the disk when it falls asleep, and so not needed in memory, but for the block where the take goes on.
+TEST_F(TakeFileThreads, NeverWaitsForWhatItWroteItself) {
+    const TakePtr take = Begin("take.wav");
+    ASSERT_TRUE(Write(take, 0, kHalf));
+    WaitForDisks();
+    take->GetVirtualAudioFile()->GetAudioFileCache()->ReleaseSomeBlocks(false);
+    mDrive.Sleep();
+    EXPECT_TRUE(Write(take, kHalf, kHalf));
+    mDrive.Wake();
+    take->EndWrite();
+    WaitForDisks();
+    EXPECT_TRUE(IsWhole("take.wav"));
+}
+
 TEST_F(TakeFileThreads, GoesToTemporaryStorageWhenItsFileCannotBeMadeInTheEnd) {
     int told = 0;
     const boost::signals2::scoped_connection connection =
