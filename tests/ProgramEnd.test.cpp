@@ -18,6 +18,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <thread>
 #include <vector>
@@ -134,39 +135,59 @@ TEST(ProgramEndThreads, LeavesOnlyWholeFilesWhateverIsUnderWay) {
     EXPECT_TRUE(read(song) == audio);
 }
 
-TEST(ProgramEndThreads, ComesWhileAnExportWaitsForADriveThatSleeps) {
+/// The drive falls asleep as the operation begins.
+void EndBesideSleepingDrive(test::TestDrive& ioDrive, const std::u16string& inTempFolder,
+                            const std::function<AsyncOperation::Ptr()>& inMake) {
     const test::Patience patience(std::chrono::milliseconds(100));
-    test::TestDrive drive;
-    const test::TempFolder folder;
-    const auto makeFile = [](std::int64_t inFrames) {
-        return test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) +
-                              test::MakeChunk("data", test::Bytes(static_cast<std::size_t>(2 * inFrames))));
-    };
-    const std::u16string song = drive / "song.wav", target = (folder.Path() / "copy.wav").u16string();
-    test::WriteFile(song, makeFile(kFrames));
-    test::WriteFile(target, makeFile(10));
-
     test::FormatFolder formats;
     formats.AddWave();
     Initializer engine;
     engine.Initialize();
     FerroHost::Instance().Initialize(nullptr, {}, {});
-    afs::AudioFileSystem::SetupTempDirs(folder.Path().u16string(), {}, {}, {}, false);
+    afs::AudioFileSystem::SetupTempDirs(inTempFolder, {}, {}, {}, false);
     AsyncQueueManager::Initialize(1);
     {
-        const auto opened = test::Open(FerroHost::Instance(), song, true);
-        const auto save = test::MakeOperation(
-            FerroHost::Instance(), {.document = opened.document, .settings = opened.settings, .target = target});
-        drive.Sleep();
-        AsyncQueueManager::Queue(save, AsyncQueueManager::General);
-        while (!drive.IsAsked()) ThreadUtils::GetUIThreadExecutor()->RunPending();
+        const AsyncOperation::Ptr operation = inMake();
+        ioDrive.Sleep();
+        AsyncQueueManager::Queue(operation, AsyncQueueManager::General);
+        while (!ioDrive.IsAsked()) ThreadUtils::GetUIThreadExecutor()->RunPending();
         engine.Terminate();
-        drive.Wake();
-        while (save->GetOperationStatus() == AsyncOperation::Processing) std::this_thread::yield();
-        EXPECT_EQ(save->GetOperationStatus(), AsyncOperation::Canceled);
+        ioDrive.Wake();
+        while (operation->GetOperationStatus() == AsyncOperation::Processing) std::this_thread::yield();
+        EXPECT_EQ(operation->GetOperationStatus(), AsyncOperation::Canceled);
     }
     FerroHost::Instance().Terminate();
-    EXPECT_EQ(test::ReadFile(target), makeFile(10));
+}
+
+test::Bytes MakeSilentFile(std::int64_t inFrames) {
+    return test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) +
+                          test::MakeChunk("data", test::Bytes(static_cast<std::size_t>(2 * inFrames))));
+}
+
+TEST(ProgramEndThreads, ComesWhileAnExportReadsFromADriveThatSleeps) {
+    test::TestDrive drive;
+    const test::TempFolder folder;
+    const std::u16string song = drive / "song.wav", target = (folder.Path() / "copy.wav").u16string();
+    test::WriteFile(song, MakeSilentFile(kFrames));
+    test::WriteFile(target, MakeSilentFile(10));
+    EndBesideSleepingDrive(drive, folder.Path().u16string(), [&] {
+        const auto opened = test::Open(FerroHost::Instance(), song, true);
+        return test::MakeOperation(FerroHost::Instance(),
+                                   {.document = opened.document, .settings = opened.settings, .target = target});
+    });
+    EXPECT_EQ(test::ReadFile(target), MakeSilentFile(10));
+}
+
+TEST(ProgramEndThreads, ComesWhileAFileIsCopiedToADriveThatSleeps) {
+    test::TestDrive drive;
+    const test::TempFolder folder;
+    const std::u16string song = (folder.Path() / "song.wav").u16string();
+    test::WriteFile(song, MakeSilentFile(20 * kFrames));
+    EndBesideSleepingDrive(drive, drive.GetFolder().u16string(), [&] {
+        FerroFileWrapper file;
+        EXPECT_TRUE(FerroHost::Instance().OpenFile(song, file));
+        return new ConformOperation(u"", u"", file.GetMediaReader());
+    });
 }
 
 }  // namespace

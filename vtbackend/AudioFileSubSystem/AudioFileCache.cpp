@@ -224,7 +224,9 @@ void AudioFileCache::ForEachDrive(Uses inBlocks, const Function& inFunction) {
     }
 }
 
+/// Who writes keeps others from the file, and the end of the engine waits for them.
 bool AudioFileCache::Write(Uses inBlocks) {
+    const Patience untilTheEnd(Patience::Until::kTheEnd);
     bool areWritten = true;
     ForEachDrive(std::move(inBlocks), [&](Drive& ioDrive, Uses inOfDrive) {
         areWritten &= ioDrive.Ask(Drive::kWriting, false, [blocks = std::move(inOfDrive)] {
