@@ -579,14 +579,15 @@ void VirtualAudioFile::TakeOverStorage(BlockIndex inBlock, BlockIndex inStorage)
 
 void VirtualAudioFile::EndWrite(bool inCommit) {
     const std::lock_guard lock(mMutex);
-    const bool isTake = (mIsHighPriorityWrite || mOwesEndOfTake) && GetDirectTarget() != kNoSource;
+    const bool isTake = (mIsHighPriorityWrite || mOwesEndOfTake) && mIsUserFileWritten && mUserFile != kNoSource;
     // On a drive that only sleeps, none has failed.
     if (isTake && !mCache->FlushDirtyBlocks() && !mCache->WriteFailedBlocks()) MoveFailedBlocks();
     mIsHighPriorityWrite = false;
     mCache->EndRecording();
     NoteChange();
     if (mUserFile != kNoSource) EndUserFile(inCommit);
-    mOwesEndOfTake = isTake && GetDirectTarget() != kNoSource;
+    // Its file may never have been made, and then has no writer that could be asked for.
+    mOwesEndOfTake = isTake && (GetDirectTarget() != kNoSource || mCache->IsDirty());
     if (mOwesEndOfTake) mSystem->EndTakesLater();
 }
 

@@ -1,6 +1,7 @@
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 
 #include "support/AudioStore.h"
+#include "support/FullDisk.h"
 #include "support/Patience.h"
 #include "support/TestDrive.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
@@ -153,6 +154,20 @@ TEST_F(TakeFileThreads, SurvivesACrashAfterItsEndWhileItsDriveSleeps) {
         ASSERT_TRUE(mStore.Recover());
         EXPECT_TRUE(IsWhole(AudioFileSystem::AudioFileCreateFromSerialized(stored)));
     }
+}
+
+TEST_F(TakeFileThreads, IsBroughtToTheDiskOnceThereIsRoomAlsoWhenItNeverGotItsFile) {
+    mDrive.Sleep();
+    const TakePtr take = Begin("take.wav");
+    ASSERT_TRUE(Write(take, 0, kCount));
+    {
+        const test::FullDisk disk(0);
+        mDrive.Wake();
+        take->EndWrite();
+    }
+    WaitForDisks();
+    take->GetVirtualAudioFile()->GetAudioFileCache()->ReleaseAllBlocks(false);
+    EXPECT_TRUE(IsWhole(take->GetVirtualAudioFile()));
 }
 
 TEST_F(TakeFileThreads, IsLeftToTheNextRunWhenTheEngineEndsWhileItsDriveSleeps) {
