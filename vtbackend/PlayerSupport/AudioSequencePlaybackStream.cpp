@@ -37,7 +37,9 @@ void AudioSequencePlaybackStream::FollowOrder(const zedevirav::PlayOrder& inOrde
         mOrder.end = GetDuration();
         mOrder.loopBack = mOrder.loopEnd = 0;
     }
-    if (IsUnderWay()) mSequenceRenderer->SetPlayOrder(mOrder);
+    if (!IsUnderWay()) return;
+    mSequenceRenderer->SetPlayOrder(mOrder);
+    mSequenceRenderer->PrepareJump(GetPosition());  // other clips may come next
 }
 
 void AudioSequencePlaybackStream::SetPosition(std::int64_t inPosition) {

@@ -439,6 +439,19 @@ TEST_F(SessionPlayerThreads, EveryClipOfALongSessionIsHeard) {
     ExpectSession(1000);
 }
 
+/// The session grows as well, and the main thread has no time for anything else.
+TEST_F(SessionPlayerThreads, AClipThatIsPutWherePlaybackHasJustJumpedIsHeard) {
+    const TrackPtr track = AddTrack();
+    UseSession();
+    player->SetPosition(250000);
+    player->Play();
+    Run(1000);
+    player->SetPosition(0);
+    AddClip(track, 200000, 100000);
+    AddClip(track, 500, 1000);
+    ExpectSession(2000);
+}
+
 TEST_F(SessionPlayerThreads, PlaybackHasItsClipsWhileAHostKeepsTheMainThreadForMinutes) {
     constexpr std::int64_t kTick = 48000 / 1000 * 30, kMinute = 60 * 48000;
     test::ManualClock clock;

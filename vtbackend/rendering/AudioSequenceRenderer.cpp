@@ -128,9 +128,7 @@ void AudioSequenceRenderer::SetDeviceRecordingLatencyForSync(std::int64_t inSamp
 }
 
 void AudioSequenceRenderer::SetPlayOrder(const zedevirav::PlayOrder& inOrder) {
-    if (!mTrackGroupRenderer) return;
-    mTrackGroupRenderer->SetPlayOrder(inOrder);
-    PrepareJump(mTrackGroupRenderer->GetRenderPosition());
+    if (mTrackGroupRenderer) mTrackGroupRenderer->SetPlayOrder(inOrder);
 }
 void AudioSequenceRenderer::PrepareJump(std::int64_t inPosition) {
     if (mTrackGroupRenderer && mRunning) mTrackGroupRenderer->StartClips(inPosition);
