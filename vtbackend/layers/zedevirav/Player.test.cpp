@@ -394,6 +394,35 @@ TEST(PlayerWithoutMainLoopThreads, HearsOfItsRecordingFromOneThreadAtATime) {
     lumaudiodevice::UseNoDevice();
 }
 
+/// Such as a program that plays one file after the other. Another thread presses the same buttons.
+TEST(PlayerWithoutMainLoopThreads, WhoHearsOfItMayUseIt) {
+    const auto mono = zodedezezuriz::CreateMonoChannelLayout();
+    lumaudiodevice::UseManualDevice({.inputLayout = mono, .outputLayout = mono});
+    const std::shared_ptr<Player> player = Player::Create();
+    const boost::intrusive_ptr<AudioPlaybackStream> stream(
+        new AudioPlaybackStream(48000, 8192, {new NumberedSource}, kDuration, 1, true));
+    player->SetMasterPlaybackStream(stream);
+    AudioDeviceRenderer::Instance().ConnectToPlayer(player);
+    player->SetEndTime(kDuration);
+    player->SetStopAtEndTime(true);
+    std::atomic<int> beginnings{0}, ends{0};
+    const boost::signals2::scoped_connection ready = stream->GetStreamReadySignal().connect([&](const auto&) {
+        ++beginnings;
+        player->SetPosition(kDuration - kBlock);
+    });
+    const boost::signals2::scoped_connection stopped = stream->GetStoppedSignal().connect([&](const auto&) {
+        if (++ends < 200) player->Play();
+    });
+    player->Play();
+    while (ends < 200) {
+        lumaudiodevice::RunManualCycle(kBlock, nullptr, nullptr);
+        if (ends % 3 == 1) player->StopSynchronous(true, true);
+    }
+    EXPECT_GT(beginnings, 0);
+    AudioDeviceRenderer::Instance().ConnectToPlayer(nullptr);
+    lumaudiodevice::UseNoDevice();
+}
+
 TEST(PlayerAtExit, AProcessMayEndWhileItRecords) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto record = [] {

@@ -3,7 +3,6 @@
 
 #include "vtbackend/layers/lumaudiodevice/AudioDevice.h"
 #include "vtbackend/layers/lumaudiodevice/CycleDevice.h"
-#include "vtbackend/layers/vidavad/Executors.h"
 #include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/zedevirav/DeviceOutput.h"
@@ -262,7 +261,7 @@ bool PlayerTransport::Run::HasWork() const {
 }
 
 auto PlayerTransport::Run::Serve() -> Result {
-    if (mMustTellEnd) return TellEnd();
+    if (mMustTellEnd.exchange(false)) TellEnd();
     mServed.Close();
     if (mState == State::kStarting) GetReady();
     if (HasLeadIn()) RenderLeadIn();
@@ -308,23 +307,15 @@ void PlayerTransport::Run::RenderLeadIn() {
     }
 }
 
-/// The stop belongs to the control thread. Another run may be under way until it comes to it. Without a main loop it
-/// happens here, and the run is over then, unless the control thread is at a step: that may be waiting for this one.
-auto PlayerTransport::Run::TellEnd() -> Result {
-    const auto stop = [transport = &mTransport, perhapsGone = mTransport.mGetOwner()](WhenBusy inWhenBusy) {
+/// The stop belongs to the control thread. Another run may be under way until it comes to it.
+void PlayerTransport::Run::TellEnd() {
+    MainThread::CallFunction([transport = &mTransport, perhapsGone = mTransport.mGetOwner()] {
         const std::shared_ptr<void> owner = perhapsGone.lock();
         const auto end = [=] {
             if (transport->mState == State::kEnded) transport->Stop(true);
         };
-        if (owner) transport->TakeStep(end, inWhenBusy);
-    };
-    if (vidavad::threads::HasMainLoop()) {
-        mMustTellEnd = false;
-        MainThread::CallFunction([=] { stop(kWait); });
-    } else {
-        stop(kSkip);
-    }
-    return kLater;
+        if (owner) transport->TakeStep(end);
+    });
 }
 
 // ---- The device's cycle

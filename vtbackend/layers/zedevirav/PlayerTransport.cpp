@@ -28,9 +28,51 @@ PlayerTransport::~PlayerTransport() {
     if (!vidavad::threads::HasMainLoop()) ServiceThread::ForPlayback().PassThrough();
 }
 
+// ---- Steps
+
+/// What somebody asks for on the playback thread while there is no main loop. A control thread may be at a step, and be
+/// waiting for this one: it comes back to it then.
+class PlayerTransport::Errand final : public ServiceThread::Client {
+public:
+    Errand(PlayerTransport& ioTransport, boost::function<void()> inStep)
+        : mTransport(ioTransport), mPerhapsGone(ioTransport.mGetOwner()), mStep(std::move(inStep)) {}
+
+    bool HasWork() const override { return true; }
+    Result Serve() override {
+        const std::shared_ptr<void> owner = mPerhapsGone.lock();
+        if (owner && mTransport.mIsInStep.exchange(true)) return kLater;
+        const Step step;
+        const std::unique_ptr<Errand> self(this);
+        ServiceThread::ForPlayback().Remove(*this);
+        if (owner) mTransport.FinishStep(mStep);
+        return kDone;
+    }
+
+private:
+    PlayerTransport& mTransport;
+    const std::weak_ptr<void> mPerhapsGone;
+    const boost::function<void()> mStep;
+};
+
 /// In the middle of a step of another player it is taken at once: whoever takes the device from this one relies on its
 /// having stopped.
-void PlayerTransport::TakeStep(const boost::function<void()>& inStep, WhenBusy inWhenBusy) {
+void PlayerTransport::TakeStep(const boost::function<void()>& inStep) {
+    const std::shared_ptr<void> owner = mGetOwner().lock();  // whoever hears of the step may let go of the player
+    const bool isNested = Step::IsUnderWay();
+    ServiceThread& playback = ServiceThread::ForPlayback();
+    if (owner && !isNested && !vidavad::threads::HasMainLoop() && playback.IsThisThread()) {
+        playback.Add(*new Errand(*this, inStep));
+        return playback.Wake();
+    }
+    const Step step;
+    while (mIsInStep.exchange(true)) {
+        if (isNested) return Step::Behind([=, this, keeps = owner] { TakeStep(inStep); });
+        mIsInStep.wait(true);
+    }
+    FinishStep(inStep);
+}
+
+void PlayerTransport::FinishStep(const boost::function<void()>& inStep) {
     struct End {
         ~End() {
             isInStep = false;
@@ -38,14 +80,6 @@ void PlayerTransport::TakeStep(const boost::function<void()>& inStep, WhenBusy i
         }
         std::atomic<bool>& isInStep;
     };
-    const std::shared_ptr<void> owner = mGetOwner().lock();  // whoever hears of the step may let go of the player
-    const bool isNested = Step::IsUnderWay();
-    const Step step;
-    while (mIsInStep.exchange(true)) {
-        if (isNested) return Step::Behind([=, this, keeps = owner] { TakeStep(inStep, kWait); });
-        if (inWhenBusy == kSkip) return;
-        mIsInStep.wait(true);
-    }
     const End end{mIsInStep};
     inStep();
 }

@@ -40,7 +40,7 @@ public:
     /// effect calls him, gets it right behind that, when hosts are told.
     template <class... Values>
     void Take(void (PlayerTransport::*inStep)(Values...), std::type_identity_t<Values>... inValues) {
-        TakeStep([=, this] { (this->*inStep)(inValues...); }, kWait);
+        TakeStep([=, this] { (this->*inStep)(inValues...); });
     }
     void SetMaster(StreamPtr inStream);
     void ReplaceStream(StreamPtr inBefore, StreamPtr inStream);  ///< null for none
@@ -73,12 +73,12 @@ public:
     void RunCycle(std::uint32_t inSamples, bool inStreamWritesToDevice);
 
 private:
+    class Errand;
     class Run;
     enum RunKind { kPlays, kRecords, kScrubs };
 
-    /// Without a main loop there is more than one control thread, and another one may be at a step.
-    enum WhenBusy { kWait, kSkip };
-    void TakeStep(const boost::function<void()>& inStep, WhenBusy inWhenBusy);
+    void TakeStep(const boost::function<void()>& inStep);
+    void FinishStep(const boost::function<void()>& inStep);  ///< mIsInStep is set
     void SetStreams(StreamPtr inMaster, std::vector<StreamPtr> inOthers);
     void PunchIn();
     void Restart();
@@ -159,7 +159,7 @@ private:
 
     void GetReady();
     void RenderLeadIn();
-    Result TellEnd();
+    void TellEnd();
     bool CanGoOn(std::int64_t inSamples);
     void ReachEnd();
 

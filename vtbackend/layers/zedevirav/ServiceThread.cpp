@@ -89,6 +89,11 @@ void ServiceThread::PassThrough() {
     mServed.wait(lock, [this, count = mServedCount] { return !mIsServing || mServedCount != count; });
 }
 
+bool ServiceThread::IsThisThread() {
+    const std::lock_guard lock(mLock);
+    return IsOnOwnThread();
+}
+
 void ServiceThread::Run() {
     const vidavad::DenormalsAreZero scope;  // clients stretch and mix what they read
     std::unique_lock lock(mLock);

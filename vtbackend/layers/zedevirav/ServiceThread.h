@@ -67,6 +67,8 @@ public:
     void WaitUntil(const boost::function<bool()>& inCondition);
     /// Returns when whoever is served at the moment no longer is; at once on its own thread.
     void PassThrough();
+    /// Whether it serves the caller.
+    bool IsThisThread();
     /// Ends the thread, unless there are clients.
     void EndIfUnused();
 
