@@ -23,10 +23,6 @@ constexpr float kZeroPosition = 0.65f;      // of a fader, where 0 dB lies
 constexpr float kLowestGain = 1e-15f;       // -300 dB
 constexpr float kShownAsSilence = -299.0f;  // dB
 
-UTF16String GetDegreeSymbol() {
-    return ZString("$$$/Normalizers/DegreeSymbol=#{U+00B0}");
-}
-
 float ClampToUnit(float inValue) {
     return std::clamp(inValue, 0.0f, 1.0f);
 }
@@ -120,12 +116,6 @@ float AudioRadAngleParameterNormalizerImp::GetNormalizedValueFromTooltipValue(fl
             return GetNormalizedValue(turned);
     return GetNormalizedValue(angle);
 }
-UTF16String AudioRadAngleParameterNormalizerImp::GetTooltipString(float inNormalized) const {
-    return NumberToString(GetTooltipValue(inNormalized), 1, 1, kNumberToString_KeepDecimals) + GetUnitLabel();
-}
-UTF16String AudioRadAngleParameterNormalizerImp::GetUnitLabel() const {
-    return GetDegreeSymbol();
-}
 NormalizerPtr AudioRadAngleParameterNormalizerImp::Clone() const {
     return new AudioRadAngleParameterNormalizerImp(*this);
 }
@@ -146,7 +136,7 @@ UTF16String AudioSpreadParameterNormalizerImp::GetTooltipString(float inNormaliz
     return NumberToString(GetTooltipValue(inNormalized), 1, 1, kNumberToString_KeepDecimals) + GetUnitLabel();
 }
 UTF16String AudioSpreadParameterNormalizerImp::GetUnitLabel() const {
-    return GetDegreeSymbol();
+    return ZString("$$$/Normalizers/DegreeSymbol=#{U+00B0}");
 }
 NormalizerPtr AudioSpreadParameterNormalizerImp::Clone() const {
     return new AudioSpreadParameterNormalizerImp(*this);

@@ -58,19 +58,6 @@ public:
     boost::intrusive_ptr<AudioParameterNormalizer> Clone() const override;
 };
 
-/// An angle in radians, shown in degrees with 0 in front: pi/2 shows as 0, 0 as -90.
-class AudioRadAngleParameterNormalizerImp : public AudioLinearParameterNormalizerImp {
-public:
-    using AudioLinearParameterNormalizerImp::AudioLinearParameterNormalizerImp;
-    float GetTooltipValue(float inNormalized) const override;
-    float GetNormalizedValueFromTooltipValue(float inTooltipValue) const override;
-    vidavad::UTF16String GetTooltipString(float inNormalized) const override;
-    vidavad::UTF16String GetUnitLabel() const override;
-    boost::intrusive_ptr<AudioParameterNormalizer> Clone() const override;
-    float GetMinTooltipValue() const override;
-    float GetMaxTooltipValue() const override;
-};
-
 /// An opening angle in radians, shown in degrees.
 class AudioSpreadParameterNormalizerImp : public AudioLinearParameterNormalizerImp {
 public:
@@ -80,6 +67,17 @@ public:
     vidavad::UTF16String GetTooltipString(float inNormalized) const override;
     vidavad::UTF16String GetUnitLabel() const override;
     boost::intrusive_ptr<AudioParameterNormalizer> Clone() const override;
+};
+
+/// A direction, with 0 in front: pi/2 shows as 0, 0 as -90.
+class AudioRadAngleParameterNormalizerImp : public AudioSpreadParameterNormalizerImp {
+public:
+    using AudioSpreadParameterNormalizerImp::AudioSpreadParameterNormalizerImp;
+    float GetTooltipValue(float inNormalized) const override;
+    float GetNormalizedValueFromTooltipValue(float inTooltipValue) const override;
+    boost::intrusive_ptr<AudioParameterNormalizer> Clone() const override;
+    float GetMinTooltipValue() const override;
+    float GetMaxTooltipValue() const override;
 };
 
 /// A pan position. Stored backwards: the left end of the range is 1.

@@ -51,7 +51,6 @@ public:
     void SetDelayCapacity(std::int64_t inSamples) { mDelayCapacity = inSamples; }
     std::int64_t GetDelayCapacity() const { return mDelayCapacity; }
     void SetDelayLineBufferSize(std::int64_t inSamples) { mDelayLineBufferSize = inSamples; }
-    std::int64_t GetDelayLineBufferSize() const { return mDelayLineBufferSize; }
     void SetSumDelayChannels(bool inSum) { mSumDelayChannels = inSum; }
     DelayLinePtr CreateDelayLineForCurrentSettings() const;
     /// A line for the current settings on its way to the render side; null while the newest line already has them. An

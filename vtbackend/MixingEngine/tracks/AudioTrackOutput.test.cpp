@@ -51,7 +51,7 @@ TEST_F(TrackOutput, DelayLinesFollowTheSettings) {
     EXPECT_EQ(delayed[5][9], 0.0f);
     EXPECT_EQ(delayed[5][10], 6.0f);
     mOutput.RebuildDelayLine();
-    EXPECT_EQ(mOutput.GetDelayLineBufferSize(), 4);
+    EXPECT_EQ(mOutput.CreateDelayLineForCurrentSettings()->GetBufferSize(), 4);
     EXPECT_EQ(mOutput.GetDelay(), 10);
 }
 
