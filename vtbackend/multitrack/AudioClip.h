@@ -55,11 +55,10 @@ public:
     using FadePtr = boost::intrusive_ptr<AudioFadeComponent>;
     using ChannelMap = std::map<std::size_t, int>;  ///< from the clip's channel to the source's
     using ChannelList = std::vector<std::size_t>;
-    using AudioClipSignal = vidavad::utility::LazySignal<void(Ptr)>;
+    using AudioClipSignal = ClipSignal<void(Ptr)>;
     /// The flag is false when an operation muted the clip for its time, and not the user.
-    using MuteChangedSignal = vidavad::utility::LazySignal<void(Ptr, bool inByUser)>;
-    using RecordingDataAddedSignal =
-        vidavad::utility::LazySignal<void(Ptr, std::int64_t inPosition, std::int64_t inCount)>;
+    using MuteChangedSignal = ClipSignal<void(Ptr, bool inByUser)>;
+    using RecordingDataAddedSignal = ClipSignal<void(Ptr, std::int64_t inPosition, std::int64_t inCount)>;
     using RackMadeSignal = vidavad::utility::LazySignal<void()>;
     using OutputFormatChangedSignal = vidavad::utility::LazySignal<void(Ptr, const zodedezezuriz::AudioFormat&)>;
 

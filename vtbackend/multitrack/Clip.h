@@ -3,6 +3,7 @@
 #include "vtbackend/core/DirtyState.h"
 #include "vtbackend/core/PropertyList.h"
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/CallEach.h"
 #include "vtbackend/layers/vidavad/LazySignal.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vidavad/Types.h"
@@ -40,12 +41,15 @@ enum ClipAlertType : std::int32_t {
 class Clip : public PropertyList {
 public:
     using Ptr = boost::intrusive_ptr<Clip>;
-    using Signal = vidavad::utility::LazySignal<void(Ptr)>;
+    /// Whatever a listener throws, a change is made whole: meanwhile the clip may be out of its track.
+    template <class Signature>
+    using ClipSignal = vidavad::utility::LazySignal<Signature, vidavad::utility::CallEach>;
+    using Signal = ClipSignal<void(Ptr)>;
     /// The flag tells whether the clip's place or length changed.
-    using ClipChangedSignal = vidavad::utility::LazySignal<void(Ptr, bool inTimeChanged)>;
-    using ClipTrimmedSignal = vidavad::utility::LazySignal<void(Ptr, bool inAtStart, std::int64_t inAmount)>;
-    using ClipPropertyChangedSignal = vidavad::utility::LazySignal<void(Ptr, const Key&, const Paths&)>;
-    using ClipBusyStateChangedSignal = vidavad::utility::LazySignal<void(Ptr, bool inBusy)>;
+    using ClipChangedSignal = ClipSignal<void(Ptr, bool inTimeChanged)>;
+    using ClipTrimmedSignal = ClipSignal<void(Ptr, bool inAtStart, std::int64_t inAmount)>;
+    using ClipPropertyChangedSignal = ClipSignal<void(Ptr, const Key&, const Paths&)>;
+    using ClipBusyStateChangedSignal = ClipSignal<void(Ptr, bool inBusy)>;
     using CloneObserver = boost::function<void(const Ptr& inSource, const Ptr& inClone)>;
 
     Clip();
@@ -173,8 +177,7 @@ protected:
 
     /// Raises a signal of a clip on the main thread, and keeps the clip until it has been heard. Not in a constructor.
     template <class ClipType, class... Args, class... Values>
-    static void Raise(ClipType& inClip,
-                      const vidavad::utility::LazySignal<void(boost::intrusive_ptr<ClipType>, Args...)>& inSignal,
+    static void Raise(ClipType& inClip, const ClipSignal<void(boost::intrusive_ptr<ClipType>, Args...)>& inSignal,
                       const Values&... inValues) {
         if (inSignal.empty()) return;
         ThreadUtils::CallFunctionOnUIThread(

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vtbackend/AudioSourceSequence/AudioSequence.h"
+#include "vtbackend/layers/vidavad/CallEach.h"
 #include "vtbackend/layers/vidavad/Types.h"
 #include "vtbackend/layers/zodedezezuriz/Audio.h"
 #include "vtbackend/multitrack/ObjectConnectionMap.h"
@@ -70,24 +71,25 @@ public:
     using ClipsByContainer = std::map<ClipContainerPtr, std::set<ClipPtr>>;
     using PlacedClips = std::vector<PlacedClip>;
 
-    using AudioClipTrackSignal = boost::signals2::signal<void(AudioClipTrackPtr)>;
-    using AudioSendAssignedSignal =
-        boost::signals2::signal<void(AudioTrackPtr, std::int32_t inSend, AudioSendComponentPtr)>;
-    using AudioSendPreFaderChangedSignal =
-        boost::signals2::signal<void(AudioTrackPtr, AudioSendComponentPtr, bool inPreFader)>;
-    using AudioSourceSequenceClipSignal = boost::signals2::signal<void(AudioSourceSequenceClipPtr, AudioClipTrackPtr)>;
-    using AudioTrackSignal = boost::signals2::signal<void(AudioTrackPtr)>;
-    using BusTrackSignal = boost::signals2::signal<void(BusTrackPtr)>;
-    using ClipSignal = boost::signals2::signal<void(ClipPtr)>;
-    using ClipsMovedSignal = boost::signals2::signal<void(const ClipMoves&)>;
-    using ClipZOrderChangedSignal = boost::signals2::signal<void(TrackPtr, Clips)>;
-    using DurationSignal = boost::signals2::signal<void(std::int64_t inOld, std::int64_t inNew)>;
-    using PlacedClipsSignal = boost::signals2::signal<void(const PlacedClips&)>;
+    /// Players listen too, and hear of each edit whatever a host's listener throws.
+    template <class Signature>
+    using SessionSignal = boost::signals2::signal<Signature, vidavad::utility::CallEach>;
+    using AudioClipTrackSignal = SessionSignal<void(AudioClipTrackPtr)>;
+    using AudioSendAssignedSignal = SessionSignal<void(AudioTrackPtr, std::int32_t inSend, AudioSendComponentPtr)>;
+    using AudioSendPreFaderChangedSignal = SessionSignal<void(AudioTrackPtr, AudioSendComponentPtr, bool inPreFader)>;
+    using AudioSourceSequenceClipSignal = SessionSignal<void(AudioSourceSequenceClipPtr, AudioClipTrackPtr)>;
+    using AudioTrackSignal = SessionSignal<void(AudioTrackPtr)>;
+    using BusTrackSignal = SessionSignal<void(BusTrackPtr)>;
+    using ClipSignal = SessionSignal<void(ClipPtr)>;
+    using ClipsMovedSignal = SessionSignal<void(const ClipMoves&)>;
+    using ClipZOrderChangedSignal = SessionSignal<void(TrackPtr, Clips)>;
+    using DurationSignal = SessionSignal<void(std::int64_t inOld, std::int64_t inNew)>;
+    using PlacedClipsSignal = SessionSignal<void(const PlacedClips&)>;
     /// With the id of a track or of a device port.
-    using RouteSignal = boost::signals2::signal<void(AudioTrackPtr, std::int32_t)>;
-    using TrackSignal = boost::signals2::signal<void(TrackPtr)>;
-    using VideoClipSignal = boost::signals2::signal<void(VideoClipPtr, VideoClipTrackPtr)>;
-    using VideoClipTrackSignal = boost::signals2::signal<void(VideoClipTrackPtr)>;
+    using RouteSignal = SessionSignal<void(AudioTrackPtr, std::int32_t)>;
+    using TrackSignal = SessionSignal<void(TrackPtr)>;
+    using VideoClipSignal = SessionSignal<void(VideoClipPtr, VideoClipTrackPtr)>;
+    using VideoClipTrackSignal = SessionSignal<void(VideoClipTrackPtr)>;
 
     static constexpr std::int32_t kNoSideChain = -1;
 

@@ -23,6 +23,7 @@
 #include <gmock/gmock.h>
 
 #include <limits>
+#include <stdexcept>
 
 using namespace vtb;
 using namespace zodedezezuriz;
@@ -49,6 +50,41 @@ AudioClip::Ptr MakeClip(std::int64_t inStart, std::int64_t inEnd) {
 
 VideoClip::Ptr MakeVideoClip(std::int64_t inStart, std::int64_t inEnd) {
     return VideoClip::CreateClip(inStart, inEnd, 0, VideoFormat(), 25, nullptr);
+}
+
+TEST(MultitrackDocument, LosesNoClipWhateverItsListenersThrow) {
+    const auto document = MakeDocument();
+    const auto track = AddClipTrack(*document), other = AddClipTrack(*document);
+    const auto fail = [](const auto&...) { throw std::runtime_error("a listener of the host"); };
+    int batches = 0;
+    document->ConnectClipsMoved(fail);
+    document->ConnectClipsMoved([&](const auto&) { ++batches; });
+    std::vector<AudioClip::Ptr> clips;
+    MultitrackSequence::ClipMoves moves, trims;
+    for (const std::int64_t start : {0, 1000}) {
+        const AudioClip::Ptr clip = clips.emplace_back(MakeClip(start, start + 1000));
+        clip->GetClipPositionChangedSignal().connect(fail);
+        clip->GetClipStartTimeChangedSignal().connect(fail);
+        clip->GetClipTrimmedSignal().connect(fail);
+        document->AddAudioClip(clip, track);
+        moves.emplace_back(new ClipMove(clip, track));
+        moves.back()->destTrack = other;
+        moves.back()->destStart += 500;
+    }
+    document->MoveClips(moves);
+    for (const AudioClip::Ptr& clip : clips) {
+        trims.emplace_back(new ClipMove(clip, other));
+        trims.back()->destStart += 100;
+        trims.back()->destInPoint += 100;
+        trims.back()->destEnd -= 200;
+    }
+    document->TrimClips(trims);
+    EXPECT_EQ(batches, 2);
+    for (const AudioClip::Ptr& clip : clips) {
+        EXPECT_EQ(document->TrackForClip(clip), other);
+        EXPECT_EQ(clip->GetDuration(), 700);
+        EXPECT_EQ(clip->GetContentInPoint(), 100);
+    }
 }
 
 TEST(MultitrackDocument, StaysAheadOfItsContent) {

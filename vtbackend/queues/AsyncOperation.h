@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vtbackend/layers/vidavad/Failures.h"
+#include "vtbackend/layers/vidavad/CallEach.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vidavad/Types.h"
@@ -31,21 +31,6 @@ namespace vtb {
 /// Locks: mStateMutex is never held while a signal is raised or another lock is waited for. The signal mutexes are held
 /// while their slots run, mRunMutex while the body runs.
 class AsyncOperation : public vidavad::utility::RefCountedObject {
-    /// Whatever one listener throws, the others are called: those who wait for the operation are among them.
-    struct CallEach {
-        using result_type = void;
-        template <class Slot>
-        void operator()(Slot inFirst, Slot inLast) const {
-            for (; inFirst != inLast; ++inFirst) {
-                try {
-                    *inFirst;
-                } catch (...) {
-                    vidavad::debug::TraceFailure("A listener of an operation has thrown an exception");
-                }
-            }
-        }
-    };
-
 public:
     enum AsyncOperationStatus : std::int32_t {
         NotStarted = 0,
@@ -57,7 +42,7 @@ public:
 
     using Ptr = boost::intrusive_ptr<AsyncOperation>;
     using ProgressChangedSignal = boost::signals2::signal<void(float inPercent, bool inCancelRequested)>;
-    using ProcessingSignal = boost::signals2::signal<void(Ptr), CallEach>;
+    using ProcessingSignal = boost::signals2::signal<void(Ptr), vidavad::utility::CallEach>;
 
     AsyncOperation(const vidavad::UTF16String& inProgressDescription, const vidavad::UTF16String& inGeneralDescription);
     ~AsyncOperation() override;

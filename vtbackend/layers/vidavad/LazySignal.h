@@ -10,14 +10,14 @@
 
 namespace vidavad::utility {
 
-template <class Signature>
+template <class Signature, class Combiner = boost::signals2::optional_last_value<void>>
 class LazySignal;
 
 /// Takes one word. The real signal is made with the first connection: a session has hundreds of thousands of signals
 /// that nobody ever listens to. Any thread may connect and raise it, and a slot may destroy the signal's owner.
-template <class... Arguments>
-class LazySignal<void(Arguments...)> {
-    using Signal = boost::signals2::signal<void(Arguments...)>;
+template <class... Arguments, class Combiner>
+class LazySignal<void(Arguments...), Combiner> {
+    using Signal = boost::signals2::signal<void(Arguments...), Combiner>;
 
 public:
     using slot_type = typename Signal::slot_type;
