@@ -321,9 +321,12 @@ void AudioFileCache::DropBlocks(bool inForce) {
         std::erase_if(*entries, [inForce](const Entry& inEntry) { return inForce || IsIdleAndClean(**inEntry); });
 }
 
+/// Nobody knows what a drive that sleeps will refuse.
 bool AudioFileCache::WriteFailedBlocks() {
     Uses blocks = CollectDirty(Keep::kNothing);
-    std::erase_if(blocks, [](const CacheBlock::Use& b) { return !b->HasFailedWrite(); });
+    std::erase_if(blocks, [](const CacheBlock::Use& b) {
+        return !b->HasFailedWrite() || b->GetSource()->GetDrive()->IsSilent(Drive::kWriting);
+    });
     return std::ranges::all_of(blocks, [](const CacheBlock::Use& b) { return b->WriteBlockToDisk(); });
 }
 

@@ -1,6 +1,7 @@
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/wave/WaveFormat.h"
@@ -76,6 +77,7 @@ void PlayerAudioFileInterface::Reset() {
 
 bool PlayerAudioFileInterface::WriteChannels(std::int64_t inPosition, std::int64_t inCount,
                                              const std::vector<float*>& inChannels) {
+    const afs::Patience patience;  // what a drive refused is tried again here, and that may sleep by now
     std::vector<float*> channels = inChannels;
     for (std::size_t c = 0; c < channels.size() && channels.size() == mFileChannels.size(); ++c)
         channels[c] = inChannels[mFileChannels[c]];

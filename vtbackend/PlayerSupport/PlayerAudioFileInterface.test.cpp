@@ -97,6 +97,22 @@ TEST_F(TakeFileThreads, NeverWaitsForWhatItWroteItself) {
     EXPECT_TRUE(IsWhole("take.wav"));
 }
 
+TEST_F(TakeFileThreads, GoesOnElsewhereWhenItsDriveRefusedSomeOfItAndSleepsSince) {
+    constexpr std::int64_t kFew = 1000;  // less than a block, so that no write comes after a refusal
+    const TakePtr take = Begin("take.wav");
+    {
+        const test::FullDisk disk(0);
+        ASSERT_TRUE(Write(take, 0, kFew));
+        EXPECT_FALSE(take->GetVirtualAudioFile()->GetAudioFileCache()->FlushDirtyBlocks());
+    }
+    mDrive.Sleep();
+    EXPECT_TRUE(Write(take, kFew, kCount - kFew));
+    mDrive.Wake();
+    take->EndWrite();
+    WaitForDisks();
+    EXPECT_TRUE(IsWhole(take->GetVirtualAudioFile()));
+}
+
 TEST_F(TakeFileThreads, GoesToTemporaryStorageWhenItsFileCannotBeMadeInTheEnd) {
     int told = 0;
     const boost::signals2::scoped_connection connection =
