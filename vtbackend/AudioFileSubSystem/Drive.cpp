@@ -185,6 +185,7 @@ void Drive::Post(Lane inLane, Work inWork) {
 
 bool Drive::WaitFor(Lane inLane, std::unique_lock<std::mutex>& ioLock, std::condition_variable& ioTold,
                     const boost::function<bool()>& inIsThere) {
+    if (inLane == kClosing && tLane) return false;  // it may be waiting for this very thread
     constexpr std::uint32_t kStepInMilliseconds = 20;
     const bool isForAMoment = tPatience && tPatience->GetLongestSilence() < std::chrono::nanoseconds::max();
     vidavad::filesupport::NoDisk::Check(isForAMoment);

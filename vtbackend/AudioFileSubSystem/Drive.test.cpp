@@ -172,4 +172,15 @@ TEST_F(DriveThreads, AreUsedAgainByDocumentsThatReadAFileInPlace) {
     EXPECT_TRUE(Write(song, 0, 10)) << "an edit moves the audio into temporary storage";
 }
 
+TEST_F(DriveThreads, NeverWaitForAFileThatTheyLetGoOf) {
+    FilePtr take = Record(mDrive / "take.wav");
+    ASSERT_TRUE(Write(take));
+    const Drive::Ptr drive = Drive::Of(mDrive / "take.wav");
+    drive->Post(Drive::kWriting, [file = std::move(take)] {});
+    const Patience patience;
+    EXPECT_TRUE(drive->Ask(Drive::kWriting, false, [] { return true; }));
+    EXPECT_TRUE(drive->Ask(Drive::kClosing, false, [] { return true; }));
+    EXPECT_EQ(CountRight(mDrive / "take.wav"), kFrames);
+}
+
 }  // namespace
