@@ -469,7 +469,7 @@ bool AudioFileSystem::AudioFileMakeWaveImpl(const FilePtr& inFile,
     const auto make = [source, inFile, path] {
         const xmp::FileLock lock{vidavad::filesupport::File(path)};
         std::int64_t length = 0;
-        if (!source->IsToCome()) return false;  // the engine has ended meanwhile
+        if (!source->IsToCome() || (source->GetFlags() & kSource_Closed) != 0) return false;  // given up meanwhile
         if (!source->OpenWave(path, inFile->GetAudioSourceFlags(), inFile->GetFormat(), length, false)) return false;
         inFile->SetVirtualFilename(path);
         return true;

@@ -206,4 +206,23 @@ TEST_F(TakeFileThreads, IsLeftToTheNextRunWhenTheEngineEndsWhileItsDriveSleeps) 
     }
 }
 
+/// The engine waits for the first one to close, and so until nobody waits for the file of the second any more.
+TEST_F(TakeFileThreads, GetsNoFileWhenItsDriveWakesAfterTheEngineHasEnded) {
+    TakePtr first = Begin("first.wav"), second(new PlayerAudioFileInterface(mDrive / "second.wav", mFormat));
+    second->Open([this](const auto& inPath) { return mDrive.Sleep(), inPath; });
+    mDrive.WaitUntilAsked();
+    first.reset();
+    AudioFileSystem::Terminate();
+    second.reset();
+    AudioFileSystem::Initialize();
+    AudioFileSystem::SetupTempDirs(mStore.TempDir(), {}, {}, mStore.RecoveryDir(), false);
+    const TakePtr later = Begin("later.wav");
+    ASSERT_TRUE(Write(later, 0, kCount));
+    mDrive.Wake();
+    later->EndWrite();
+    WaitForDisks();
+    EXPECT_TRUE(IsWhole("later.wav"));
+    EXPECT_FALSE(std::filesystem::exists(mDrive.GetFolder() / "second.wav"));
+}
+
 }  // namespace
