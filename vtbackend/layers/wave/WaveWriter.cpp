@@ -107,6 +107,7 @@ void WaveWriter::Begin(const File& inFile, const WaveWriteSettings& inSettings) 
     WriteFileHeader();
     mFileEnd = mFile->CurPos();
     AppendChunk(MakeChunkId("fmt "), MakeFormatChunk(inSettings));
+    if (Allows(kWaveWrite_RandomAccess)) OpenDataChunk();  // a recording: the disk may be full when it ends
 }
 
 WaveWriter::~WaveWriter() = default;

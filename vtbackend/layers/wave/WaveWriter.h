@@ -26,7 +26,7 @@ enum WaveWriteError : int {
 
 enum WaveWriteOptions : std::uint32_t {
     kWaveWrite_AllowRF64 = 1,    // reserves room for the 64-bit sizes; without it data goes on in a second "data" chunk
-    kWaveWrite_RandomAccess = 2  // data may come in any order
+    kWaveWrite_RandomAccess = 2  // data may come in any order, and other chunks only behind it
 };
 
 struct WaveWriteSettings {

@@ -172,6 +172,16 @@ TEST_F(WaveWriting, WritesAgainWhatAFullDiskTookInPart) {
     EXPECT_EQ(Read(0, 60000), block);
 }
 
+TEST_F(WaveWriting, LeavesAnEmptyFileWhenTheDiskTakesNoSampleOfARecording) {
+    const auto writer = Create(kWaveWrite_AllowRF64 | kWaveWrite_RandomAccess);
+    const FullDisk disk(std::filesystem::file_size(std::filesystem::path(mPath)));
+    EXPECT_FALSE(writer->WriteDataBytes(0, 4, "abcd", mError));
+    EXPECT_TRUE(writer->Finish(mError));
+    const auto reader = Open();
+    ASSERT_TRUE(reader);
+    EXPECT_EQ(reader->GetSampleCount(), 0);
+}
+
 TEST_F(WaveWriting, DropsWhatLiesBehindTheCut) {
     const auto writer = Create(kWaveWrite_AllowRF64);
     ASSERT_TRUE(writer->WriteDataBytes(0, 12, "abcdefghijkl", mError));
