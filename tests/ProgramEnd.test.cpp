@@ -17,6 +17,8 @@
 #include "vtbackend/start/Initializer.h"
 
 #include <chrono>
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -135,6 +137,17 @@ TEST(ProgramEndThreads, LeavesOnlyWholeFilesWhateverIsUnderWay) {
     EXPECT_TRUE(read(song) == audio);
 }
 
+/// In a program of its own, which ends at once: the threads that a drive held up may still have to let go of things.
+void RunAsProgram(const std::function<void()>& inMain) {
+    if (!test::ChildProcess::IsInside()) {
+        EXPECT_TRUE(test::ChildProcess({}).Succeeds());
+        return;
+    }
+    inMain();
+    std::fflush(nullptr);
+    std::_Exit(testing::Test::HasFailure());
+}
+
 /// The drive falls asleep as the operation begins.
 void EndBesideSleepingDrive(test::TestDrive& ioDrive, const std::u16string& inTempFolder,
                             const std::function<AsyncOperation::Ptr()>& inMake) {
@@ -164,7 +177,7 @@ test::Bytes MakeSilentFile(std::int64_t inFrames) {
                           test::MakeChunk("data", test::Bytes(static_cast<std::size_t>(2 * inFrames))));
 }
 
-TEST(ProgramEndThreads, ComesWhileAnExportReadsFromADriveThatSleeps) {
+void EndDuringExport() {
     test::TestDrive drive;
     const test::TempFolder folder;
     const std::u16string song = drive / "song.wav", target = (folder.Path() / "copy.wav").u16string();
@@ -178,7 +191,7 @@ TEST(ProgramEndThreads, ComesWhileAnExportReadsFromADriveThatSleeps) {
     EXPECT_EQ(test::ReadFile(target), MakeSilentFile(10));
 }
 
-TEST(ProgramEndThreads, ComesWhileAFileIsCopiedToADriveThatSleeps) {
+void EndDuringCopy() {
     test::TestDrive drive;
     const test::TempFolder folder;
     const std::u16string song = (folder.Path() / "song.wav").u16string();
@@ -188,6 +201,14 @@ TEST(ProgramEndThreads, ComesWhileAFileIsCopiedToADriveThatSleeps) {
         EXPECT_TRUE(FerroHost::Instance().OpenFile(song, file));
         return new ConformOperation(u"", u"", file.GetMediaReader());
     });
+}
+
+TEST(ProgramEndThreads, ComesWhileAnExportReadsFromADriveThatSleeps) {
+    RunAsProgram(&EndDuringExport);
+}
+
+TEST(ProgramEndThreads, ComesWhileAFileIsCopiedToADriveThatSleeps) {
+    RunAsProgram(&EndDuringCopy);
 }
 
 }  // namespace

@@ -527,8 +527,8 @@ bool VirtualAudioFile::FlushBlock(BlockIndex inBlock) {
 
 /// Into temporary storage.
 bool VirtualAudioFile::MoveBlock(BlockIndex inBlock) {
-    std::vector<unsigned char> bytes(GetRecord(inBlock)->byteCount);
-    const auto count = static_cast<std::uint32_t>(bytes.size());
+    std::vector<unsigned char> bytes(mBlockSize);
+    const std::uint32_t count = GetRecord(inBlock)->byteCount;  // none in a recording that has just begun
     return ReadBlock(inBlock, bytes.data(), 0, count) == count &&
            MoveBytesTo(TakeStorage(mAudioSourceFlags, kNoSource), inBlock, bytes.data(), count);
 }
