@@ -1,7 +1,6 @@
 /// Measures how loud a WAVE file is, and where nobody speaks.
 ///
 ///     analysis FILE.wav
-#include "vtbackend/layers/dsp/Analysis.h"
 #include "host/Edits.h"
 #include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
 #include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"

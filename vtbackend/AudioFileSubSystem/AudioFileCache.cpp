@@ -94,8 +94,9 @@ BlockPtr AudioFileCache::GetBlock(std::uint32_t inBlockNumber, std::uint32_t inS
         }
         const bool isFilled = isNew ? block->LoadBlockFromDisk() : block->WaitUntilFilled();
         if (isFilled) return block;
-        block->EndUse();
-        if (isNew || block->IsComing()) return {};  // else it failed somebody else, and we try for ourselves
+        const bool hasFailedOthers = !isNew && !block->IsComing();  // then we try for ourselves
+        block->EndUse();                                            // from here on it may get another place
+        if (!hasFailedOthers) return {};
     }
 }
 
