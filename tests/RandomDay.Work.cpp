@@ -112,7 +112,6 @@ void RandomDay::OpenInPlace() {
     KeepFromReplacing(file);
     const auto isRight = file.GetCheck();
     const auto document = test::Open(FerroHost::Instance(), file.path.u16string(), true).document;
-    if (document->GetChannelCount() == 0) return Tell(": refused");  // seldom, beside a save; hosts copy it then
     const Channels audio = ReadAll(*document);
     EXPECT_TRUE(isRight(audio));
     AddTake({document, audio});

@@ -39,19 +39,13 @@ int CheckKind(const struct stat& inStatus) {
     return S_ISREG(inStatus.st_mode) ? 0 : EINVAL;
 }
 
-int CheckOpenFile(int inDescriptor, bool inHadName) {
-    struct stat status {};
-    if (::fstat(inDescriptor, &status) != 0) return errno;
-    if (const int error = CheckKind(status)) return error;
-    return inHadName && status.st_nlink == 0 ? ENOENT : 0;  // deleted before it was locked
-}
-
-int OpenStream(const File& inFile, int inMode, std::uint32_t inFlags) {
+/// -1: others deleted it, or saved another over it, before it was locked.
+int TryToOpenStream(const File& inFile, int inMode, std::uint32_t inFlags) {
     const auto path = inFile.FullPath();
     const auto systemPath = SystemPath("cannot open", path);
     // Before it is opened, because that alone waits for the other end of a pipe, and starts some devices.
-    const struct stat status = StatusOf("cannot open", path);
-    if (const int error = CheckKind(status)) Fail("cannot open", path, error);
+    const struct stat named = StatusOf("cannot open", path);
+    if (const int error = CheckKind(named)) Fail("cannot open", path, error);
     int descriptor = OpenDescriptor(systemPath.c_str(), inMode);
     // A lock that is shared asks for the right to read. Who has none writes without it.
     if (descriptor < 0 && errno == EACCES && inMode == O_RDWR)
@@ -59,12 +53,20 @@ int OpenStream(const File& inFile, int inMode, std::uint32_t inFlags) {
     if (descriptor < 0) Fail("cannot open", path, errno);
     const bool isLocked = (inFlags & kOpen_Regardless) == 0;
     int error = isLocked ? LockWithoutWaiting(descriptor, (inFlags & kOpen_Exclusive) != 0) : 0;
-    if (!error) error = CheckOpenFile(descriptor, status.st_nlink > 0);
-    if (error) {
-        ::close(descriptor);
-        Fail("cannot open", path, error);
-    }
-    return descriptor;
+    struct stat open {};
+    if (!error) error = ::fstat(descriptor, &open) == 0 ? CheckKind(open) : errno;
+    const bool hasLostName = named.st_nlink > 0 && open.st_nlink == 0;
+    if (!error && !hasLostName) return descriptor;
+    ::close(descriptor);
+    if (error) Fail("cannot open", path, error);
+    return -1;
+}
+
+int OpenStream(const File& inFile, int inMode, std::uint32_t inFlags) {
+    constexpr int kMostTries = 100;
+    for (int i = 0; i < kMostTries; ++i)
+        if (const int descriptor = TryToOpenStream(inFile, inMode, inFlags); descriptor >= 0) return descriptor;
+    Fail("cannot open", inFile.FullPath(), ENOENT);
 }
 
 std::int64_t StreamLength(int inDescriptor, const File& inFile) {

@@ -12,10 +12,12 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+#include <atomic>
 #include <cerrno>
 #include <fstream>
 #include <optional>
 #include <sstream>
+#include <thread>
 
 using namespace vidavad;
 using namespace vidavad::filesupport;
@@ -307,6 +309,22 @@ TEST(FileSupport, AFileThatIsOpenedWhileTheDiskIsAtWorkIsNotReplaced) {
     EXPECT_EQ(Read(target), "old");
     ReplaceUnlessOpen(save.GetTempFile(), target);
     EXPECT_EQ(Read(target), "new");
+}
+
+TEST(FileSupportThreads, AFileOpensWhileOthersSaveOverIt) {
+    test::TempFolder folder;
+    const File target(folder / "take.wav"), next(folder / "next.wav");
+    Write(target, "old");
+    std::atomic<bool> isOver{false};
+    std::thread others([&] {
+        while (!isOver) {
+            Write(next, "new");
+            std::filesystem::rename(ToNativePath(next.FullPath()), ToNativePath(target.FullPath()));
+        }
+    });
+    for (int i = 0; i < 3000; ++i) EXPECT_NO_THROW(IPlatformByteStream{target});
+    isOver = true;
+    others.join();
 }
 
 TEST(FileSupport, AFreeNameCountsUpBeforeTheExtension) {
