@@ -3,10 +3,14 @@
 #include "support/FullDisk.h"
 #include "support/MediaStore.h"
 #include "support/WaveFile.h"
+#include "vtbackend/layers/vidavad/Disk.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
+#include <functional>
+#include <future>
 #include <optional>
 #include <random>
 
@@ -124,6 +128,36 @@ TEST(Saving, LosesNothingHoweverItEnds) {
         SCOPED_TRACE(testing::Message() << "session " << seed);
         SavingSession(seed).Run(25);
     }
+}
+
+/// Between its last look at the old file and the new one's place.
+struct OpenerMeanwhile : vidavad::filesupport::Disk {
+    explicit OpenerMeanwhile(std::function<void()> inOpen) : open(std::move(inOpen)) { Set(this); }
+    ~OpenerMeanwhile() override { Set(nullptr); }
+    int Rename(const char* inFrom, const char* inTo, IfTaken inIfTaken) override {
+        constexpr std::chrono::milliseconds kLongEnough{100};  // for who doesn't wait
+        if (!opening.valid()) opening = std::async(std::launch::async, open);
+        opening.wait_for(kLongEnough);
+        return Disk::Rename(inFrom, inTo, inIfTaken);
+    }
+    const std::function<void()> open;
+    std::future<void> opening;
+};
+
+TEST(SavingThreads, WhoeverOpensTheFileMeanwhileGetsTheNewOne) {
+    test::MediaStore store;
+    const std::u16string path = store / "take.wav";
+    test::WriteFile(
+        path, test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", test::Bytes(200000, 7))));
+    const test::OpenedMedia take = test::Open(store.host, path);
+    take.document->RemoveAudio(0, 1000, true);
+    AudioSourceSequence::Ptr other;
+    {
+        OpenerMeanwhile disk([&] { other = test::Open(store.host, path, true).document; });
+        EXPECT_TRUE(test::Save(store.host, take, path)->DidSaveComplete());
+        disk.opening.get();
+    }
+    EXPECT_EQ(other->GetDuration(), take.document->GetDuration());
 }
 
 }  // namespace

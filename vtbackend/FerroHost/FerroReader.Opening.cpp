@@ -4,6 +4,7 @@
 #include "vtbackend/FerroHost/FerroReaderOpenOptions.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/xmp/FileHandler.h"
 #include "vtbackend/plugin/ferro.h"
 
 #include <filesystem>
@@ -100,7 +101,11 @@ int FerroReader::Impl::OpenFile(ExtendedErrorInfo& outError, const std::function
     FerroOpenResult opened;
     Settings settings;
     FerroVideoStreamInfo video;
-    if (const int result = OpenSession(outError, inTellProgress, opened, settings, video)) return result;
+    {
+        // Before a save replaces the file or after it, not between its last look whether somebody reads it and that.
+        const xmp::FileLock lock{filesupport::File(mPath)};
+        if (const int result = OpenSession(outError, inTellProgress, opened, settings, video)) return result;
+    }
     {
         const std::lock_guard lock(mMutex);
         mOpenResult = std::move(opened);  // first: whatever happens now, it is closed with the reader
