@@ -65,7 +65,7 @@ RandomDay::Job& RandomDay::BeginRendering(const boost::intrusive_ptr<Operation>&
         inOperation, [=] { *expected = inGetExpected(); },
         [=, this](bool inHasSucceeded) {
             AudioSelection audio;
-            if (!inHasSucceeded || expected->empty()) return;
+            if (!inHasSucceeded || expected->empty() || (*expected)[0].empty()) return;
             inOperation->GetAudioData(audio);
             AddResult(audio, [=](const Channels& inAudio) { return AreNear(inAudio, *expected, inTolerance); });
         });
@@ -185,7 +185,7 @@ void RandomDay::ConvertRate() {
         operation, [=] { *source = take->audio; },
         [=, this](bool inHasSucceeded) {
             AudioSelection audio;
-            if (!inHasSucceeded) return;
+            if (!inHasSucceeded || (*source)[0].empty()) return;  // all of it may have been taken back meanwhile
             operation->GetAudioData(audio);
             AddResult(audio, [=](const Channels& inAudio) {
                 const double loudness = GetLoudness((*source)[0]);
