@@ -152,7 +152,7 @@ float AudioParameter::GetParameterValue() const {
 
 void AudioParameter::SetParameterValue(float inValue) {
     const float value = mNormalizer ? mNormalizer->GetNormalizedValue(inValue) : inValue;
-    if (std::isnan(value)) return;  // of damaged settings; it would go through every mix behind it
+    if (!std::isfinite(value)) return;  // of damaged settings; it would go through every mix behind it
     const bool isWritten = mStarted && IsWriteMode() && CanBeWritten();
     const bool isRecorded = isWritten && (IsStateForWrite() || mState == kAutomationStateWasTouching);
     if (isWritten && (value != mRender.value || value != mUI.value)) MakeRoomForRecording();

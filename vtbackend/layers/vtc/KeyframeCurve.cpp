@@ -5,6 +5,15 @@
 
 namespace vtc {
 
+namespace {
+
+/// From a position to a later one. They may come from a file, and lie further apart than a signed number tells.
+double GetDistance(std::int64_t inFrom, std::int64_t inTo) {
+    return static_cast<double>(static_cast<std::uint64_t>(inTo) - static_cast<std::uint64_t>(inFrom));
+}
+
+}  // namespace
+
 KeyframeCurve::KeyframeCurve(KeyframeList inKeyframes, bool inSmooth) : mKeyframes(std::move(inKeyframes)) {
     if (inSmooth) ComputeSlopes();
 }
@@ -16,8 +25,8 @@ void KeyframeCurve::ComputeSlopes() {
     for (std::size_t i = 1; i + 1 < mKeyframes.size(); ++i) {
         const auto &before = mKeyframes[i - 1], &here = mKeyframes[i], &after = mKeyframes[i + 1];
         if (before.hold || here.hold) continue;
-        const double left = (double{here.value} - before.value) / static_cast<double>(here.position - before.position);
-        const double right = (double{after.value} - here.value) / static_cast<double>(after.position - here.position);
+        const double left = (double{here.value} - before.value) / GetDistance(before.position, here.position);
+        const double right = (double{after.value} - here.value) / GetDistance(here.position, after.position);
         if (left * right > 0.0) mSlopes[i] = 2.0 * left * right / (left + right);
     }
 }
@@ -32,8 +41,8 @@ float KeyframeCurve::GetValue(std::int64_t inPosition) const {
 float KeyframeCurve::Interpolate(std::size_t inLeft, std::int64_t inPosition) const {
     const auto &left = mKeyframes[inLeft], &right = mKeyframes[inLeft + 1];
     if (left.hold) return left.value;
-    const double length = static_cast<double>(right.position - left.position);
-    const double t = static_cast<double>(inPosition - left.position) / length;
+    const double length = GetDistance(left.position, right.position);
+    const double t = GetDistance(left.position, inPosition) / length;
     const double difference = double{right.value} - left.value;
     if (mSlopes.empty()) return static_cast<float>(left.value + difference * t);
 

@@ -1,6 +1,7 @@
 #include "vtbackend/layers/vtc/Keyframes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <limits>
 
@@ -48,6 +49,8 @@ KeyframeList::const_iterator KeyframeContainer::FindFrom(std::int64_t inPosition
 }
 
 void KeyframeContainer::ChangedLocked() {
+    // Of damaged settings, or a script's mistake. The line beside it would go through every mix behind it.
+    std::erase_if(mKeyframes, [](const auto& inKeyframe) { return !std::isfinite(inKeyframe.value); });
     mCurve.reset();
     mEmpty = mKeyframes.empty();
 }
@@ -127,13 +130,13 @@ void KeyframeContainer::InsertLocked(const KeyframeBase<float>& inKeyframe) {
         *found = inKeyframe;
     else
         mKeyframes.insert(found, inKeyframe);
-    ChangedLocked();
 }
 
 void KeyframeContainer::InsertKeyframe(std::int64_t inPosition, float inValue, bool inHold, bool inNotify) {
     {
         std::lock_guard lock(mMutex);
         InsertLocked({inValue, inPosition, inHold});
+        ChangedLocked();
     }
     if (inNotify) SendKeyframesChangedSignal(false);
 }
@@ -142,6 +145,7 @@ void KeyframeContainer::InsertKeyframe(KeyframeBase<float>& inKeyframe) {
     {
         std::lock_guard lock(mMutex);
         InsertLocked(inKeyframe);
+        ChangedLocked();
     }
     SendKeyframesChangedSignal(false);
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
+
 namespace vtc {
 namespace {
 
@@ -18,6 +20,17 @@ TEST(Keyframes, TheLineRunsThroughThem) {
         float value;
     } cases[] = {{-5, 0.2f}, {100, 0.2f}, {150, 0.4f}, {200, 0.6f}, {299, 0.6f}, {300, 0.4f}, {1000, 0.4f}};
     for (const auto& c : cases) EXPECT_FLOAT_EQ(container->GetValue(c.position), c.value) << c.position;
+}
+
+TEST(Keyframes, DamagedOnesAreLeftOutAndThoseFarApartHaveALineToo) {
+    constexpr auto kFirst = std::numeric_limits<std::int64_t>::min(), kLast = std::numeric_limits<std::int64_t>::max();
+    const auto container = MakeContainer({{0.0f, kFirst}, {1.0f, kLast}});
+    for (const float damaged : {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()})
+        container->InsertKeyframe(0, damaged, false, false);
+    for (const bool isSmooth : {false, true}) {
+        container->EnableSplines(isSmooth);
+        EXPECT_FLOAT_EQ(container->GetValue(0), 0.5f);
+    }
 }
 
 TEST(Keyframes, SplinesPassThroughThemAndNeverOvershoot) {
