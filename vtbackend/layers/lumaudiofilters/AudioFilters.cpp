@@ -58,7 +58,10 @@ bool MultiChannelAudioFilterBase::SetBusConfiguration(const BusList& inInputs, c
 
 void MultiChannelAudioFilterBase::ProcessWithMapping(const float* const* inChannels, float* const* outChannels,
                                                      std::int32_t inCount, SilentChannels& ioSilent) {
-    if (!GetUseChannelMap()) return ProcessChannels(inChannels, outChannels, inCount);
+    if (!GetUseChannelMap()) {
+        ioSilent |= ~SilentChannels() << mChannels;
+        return ProcessChannels(inChannels, outChannels, inCount);
+    }
 
     const float* inputs[zodedezezuriz::kMostChannels];
     float* outputs[zodedezezuriz::kMostChannels];

@@ -122,6 +122,46 @@ TEST(ParametricEQ, ABandComesAndGoesWithoutAClick) {
     }
 }
 
+TEST(BuiltInEffects, AKnobThatIsTurnedWhileSoundPlaysMakesNoClick) {
+    const struct {
+        const char16_t* id;
+        std::uint32_t parameter;
+        float from, to;
+    } cases[] = {{kAmplifyID, Amplify::kFirstGain, 0.0f, 12.0f},
+                 {kHardLimiterID, HardLimiter::kInputGain, 0.0f, 12.0f},
+                 {kHardLimiterID, HardLimiter::kInputGain, 12.0f, 0.0f},
+                 {kHardLimiterID, HardLimiter::kMaximumLevel, 0.0f, -20.0f}};
+    const std::vector<float> sine = MakeSine(100.0, 0.25f, 9600);
+    for (const auto& c : cases) {
+        const FilterPtr filter = MakeFilter(c.id, 1);
+        SetDisplayed(*filter, c.parameter, c.from);
+        filter->Resume();
+        std::vector<float> result = Render(*filter, {sine})[0];
+        SetDisplayed(*filter, c.parameter, c.to);
+        const std::vector<float> next = Render(*filter, {sine})[0];
+        result.insert(result.end(), next.begin(), next.end());
+        float largest = 0.0f;  // step; this sine has some of 0.013 at 12 dB
+        for (std::size_t i = 5000; i < result.size(); ++i)
+            largest = std::max(largest, std::fabs(result[i] - result[i - 1]));
+        EXPECT_LT(largest, 0.02f) << c.parameter << " to " << c.to;
+    }
+}
+
+TEST(BuiltInEffects, MarkChannelsThatTheyDoNotWrite) {
+    const auto stereo = zodedezezuriz::CreateStereoChannelLayout(),
+               surround = zodedezezuriz::CreateBroadcast51ChannelLayout();
+    for (const char16_t* id : {kAmplifyID, kParametricEQID, kHardLimiterID}) {
+        const FilterPtr filter = lumaudiofilterhost::utility::CreateAudioFilter(id);
+        ASSERT_TRUE(filter->RequestIOConfiguration({stereo}, {surround}));
+        filter->Resume();
+        float samples[6] = {}, *channels[6];
+        for (int c = 0; c < 6; ++c) channels[c] = samples + c;
+        AudioFilter::SilentChannels silent;
+        filter->ProcessWithMapping(channels, channels, 1, silent);
+        for (std::size_t c = 0; c < 6; ++c) EXPECT_EQ(silent[c], c >= 2) << c;
+    }
+}
+
 TEST(BuiltInEffects, RecoverFromDamagedSamples) {
     for (const float damage : {std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
         for (const char16_t* id : {kAmplifyID, kParametricEQID, kHardLimiterID}) {

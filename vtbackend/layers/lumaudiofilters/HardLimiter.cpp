@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace lumaudiofilters {
 
@@ -34,6 +35,10 @@ std::int64_t HardLimiter::ComputeLookAhead() const {
     return std::llround(GetDisplayValue(kLookAhead) * GetSampleRate() / 1000.0);
 }
 
+float HardLimiter::GetInputGain() const {
+    return dsp::DecibelsToGain(GetDisplayValue(kInputGain));
+}
+
 std::int64_t HardLimiter::GetInitialDelay() const {
     return IsSuspended() ? ComputeLookAhead() : mLookAheadFrames;
 }
@@ -48,6 +53,7 @@ void HardLimiter::Reset() {
     mLookAheadFrames = ComputeLookAhead();
     const std::size_t window = static_cast<std::size_t>(mLookAheadFrames) + 1;
     mDelay.assign(GetChannelCount(), std::vector<float>(window));
+    mMaximums.assign(window, 0.0f);
     mCandidates.assign(window, {});
     mRecentGains.resize(window);
     ForgetPast();
@@ -55,6 +61,7 @@ void HardLimiter::Reset() {
 
 bool HardLimiter::ForgetPast() {
     mTime = 0;
+    mInputGain = GetInputGain();
     for (std::vector<float>& channel : mDelay) std::fill(channel.begin(), channel.end(), 0.0f);
     mFirstCandidate = mEndCandidate = 0;
     mReleased = 1.0;
@@ -85,27 +92,30 @@ double HardLimiter::SmoothGain(double inGain) {
     return mGainSum / static_cast<double>(mRecentGains.size());
 }
 
+// A sample keeps the gain and the level that it came in with, so that a turn of either is smoothed like a peak.
 void HardLimiter::ProcessChannels(const float* const* inChannels, float* const* outChannels, std::int32_t inCount) {
-    const double maximum = dsp::DecibelsToGain(GetDisplayValue(kMaximumLevel));
-    const double inputGain = dsp::DecibelsToGain(GetDisplayValue(kInputGain));
+    const float maximum = dsp::DecibelsToGain(GetDisplayValue(kMaximumLevel));
+    const float start = std::exchange(mInputGain, GetInputGain());
+    const float step = (mInputGain - start) / static_cast<float>(inCount);
     const double release = 1.0 - std::exp(-1000.0 / (GetDisplayValue(kRelease) * GetSampleRate()));
     const std::size_t window = mRecentGains.size();
 
     for (std::int32_t i = 0; i < inCount; ++i, ++mTime) {
-        double peak = 0.0;
-        for (std::size_t c = 0; c < mDelay.size(); ++c) peak = std::max(peak, std::fabs(inChannels[c][i] * inputGain));
-        const double needed = GetLowestGainInWindow(peak > maximum ? maximum / peak : 1.0);
-        mReleased = std::min(needed, mReleased + (1.0 - mReleased) * release);
-        if (mReleased > kFullyReleased) mReleased = std::min(needed, 1.0);
-        const double gain = SmoothGain(mReleased) * inputGain;
-
         const std::size_t newest = static_cast<std::size_t>(mTime) % window;
         const std::size_t delayed = static_cast<std::size_t>(mTime + 1) % window;
+        float peak = 0.0f;
         for (std::size_t c = 0; c < mDelay.size(); ++c) {
-            mDelay[c][newest] = inChannels[c][i];
-            const double sample = mDelay[c][delayed] * gain;
-            outChannels[c][i] = static_cast<float>(std::clamp(sample, -maximum, maximum));
+            mDelay[c][newest] = inChannels[c][i] * (start + step * static_cast<float>(i + 1));
+            peak = std::max(peak, std::fabs(mDelay[c][newest]));
         }
+        mMaximums[newest] = maximum;
+        const double needed = GetLowestGainInWindow(peak > maximum ? double{maximum} / peak : 1.0);
+        mReleased = std::min(needed, mReleased + (1.0 - mReleased) * release);
+        if (mReleased > kFullyReleased) mReleased = std::min(needed, 1.0);
+        const double gain = SmoothGain(mReleased);
+        for (std::size_t c = 0; c < mDelay.size(); ++c)
+            outChannels[c][i] =
+                std::clamp(static_cast<float>(mDelay[c][delayed] * gain), -mMaximums[delayed], mMaximums[delayed]);
     }
 }
 

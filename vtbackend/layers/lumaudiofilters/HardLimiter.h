@@ -29,13 +29,16 @@ private:
     };
 
     std::int64_t ComputeLookAhead() const;
+    float GetInputGain() const;
     double GetLowestGainInWindow(double inGain);
     double SmoothGain(double inGain);
 
     // One run
     std::int64_t mLookAheadFrames = 0;
     std::int64_t mTime = 0;                  // frames since Reset
+    float mInputGain = 1.0f;                 // reached at the end of the last block
     std::vector<std::vector<float>> mDelay;  // the last look-ahead frames of each channel, a ring
+    std::vector<float> mMaximums;            // the level that each of them is held below
     std::vector<Candidate> mCandidates;      // ring of gains that may yet be the lowest of the window, rising
     std::int64_t mFirstCandidate = 0, mEndCandidate = 0;
     double mReleased = 1.0;
