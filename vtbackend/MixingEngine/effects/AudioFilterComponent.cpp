@@ -69,7 +69,7 @@ struct AudioFilterComponent::Host : vidavad::utility::RefCountedObject {
     /// An effect that has a side-chain bus when it resumes reads its channels from then on, whether or not one is fed.
     void PrepareBuffers() {
         blockSize = std::max<std::int64_t>(filter->GetBlockSize(), 1);
-        latency = isRefused ? 0 : filter->GetInitialDelay();
+        latency = isRefused ? 0 : filter->GetCheckedDelay();
         dryDelay.reset();
         if (latency > 0) dryDelay.emplace(blockSize, latency, format);
         const std::size_t sideChain = filter->GetSideChainTargetBusChannelCount();
@@ -356,7 +356,7 @@ void AudioFilterComponent::OnAudioFilterLatencyChanged() {
     if (!IsBusy()) {
         host->PrepareBuffers();
         UpdateLatency();
-    } else if (host->latency != host->filter->GetInitialDelay()) {
+    } else if (host->latency != host->filter->GetCheckedDelay()) {
         ReplaceHost(CreateHost(host->filter));
     }
     SendLatencyChanged();

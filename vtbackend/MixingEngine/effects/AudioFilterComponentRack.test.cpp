@@ -214,6 +214,26 @@ TEST_F(EffectsRack, EffectsWorkAtTheRateThatWasSet) {
     group->Stop();
 }
 
+/// Delay lines are as long as effects say.
+TEST_F(EffectsRack, EffectsMaySayThatTheyTakeAnyTime) {
+    struct Boaster : TestFilter {
+        explicit Boaster(std::int64_t inDelay) : delay(inDelay) {}
+        std::int64_t GetInitialDelay() const override { return delay; }
+        const std::int64_t delay;
+    };
+    for (const std::int64_t delay : {std::int64_t{-1000}, std::int64_t{1} << 45, std::int64_t{1} << 62}) {
+        const AudioFilterComponent::Ptr component(new AudioFilterComponent(kStereo));
+        component->SetVtComponent(new Boaster(delay));
+        mRack->SetSlotInfo(0, {component, true}, false, nullptr);
+        const auto group = mRack->GetAudioComponentGroup();
+        group->Start(0, 1 << 20, 0, true, false, nullptr);
+        test::TestBlock in(kStereo, kBlock), out(kStereo, kBlock, 9.0f);
+        group->Process(0, &in, &out, kBlock, 0);
+        EXPECT_EQ(out.At(1, kBlock - 1), 1.0f) << delay;
+        group->Stop();
+    }
+}
+
 TEST_F(EffectsRack, ParametersThatStillExistKeepTheirKeyframes) {
     constexpr std::uint32_t kLeftGain = 2;
     mRack->SetSlotEffect(0, lumaudiofilters::kAmplifyID, true, nullptr);

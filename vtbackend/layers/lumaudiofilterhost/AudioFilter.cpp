@@ -131,6 +131,18 @@ std::int64_t AudioFilter::GetInitialDelay() const {
     return 0;
 }
 
+std::int64_t AudioFilter::GetCheckedDelay() const {
+    constexpr std::int64_t kLongestDelay = 1 << 22;  // samples; a minute and a half at 48 kHz
+    return std::clamp<std::int64_t>(GetInitialDelay(), 0, kLongestDelay);
+}
+
+void AudioFilter::PassOn(std::uint32_t inChannelCount, const float* const* inChannels, float* const* outChannels,
+                         std::int32_t inCount, SilentChannels& ioSilent) {
+    for (std::uint32_t c = 0; c < inChannelCount; ++c)
+        if (inChannels[c] != outChannels[c]) std::copy_n(inChannels[c], inCount, outChannels[c]);
+    ioSilent |= ~SilentChannels() << inChannelCount;
+}
+
 bool AudioFilter::FitTo(const zodedezezuriz::AudioFormat& inFormat, std::int64_t inLongestBlock) {
     const AudioChannelLayout& layout = inFormat.GetChannelLayout();
     const std::int64_t taken = std::max<std::int64_t>(GetMaxProcessingBlockSize(), 1);

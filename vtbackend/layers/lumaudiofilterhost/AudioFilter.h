@@ -119,6 +119,8 @@ public:
     /// anew. False when it cannot do that without allocating; it is then kept running while it is off.
     virtual bool ForgetPast();
     virtual std::int64_t GetInitialDelay() const;  // samples
+    /// The same, as far as it can be: others make room for as much.
+    std::int64_t GetCheckedDelay() const;
     /// Render side, between Resume and Suspend, at most a block. The inputs are the caller's channels, and behind them
     /// those of the side-chain bus that the effect had when it resumed; silence where nothing is sent into it. The
     /// inputs stay as they are: the caller may need them for the dry sound. They never share memory with the outputs.
@@ -189,6 +191,10 @@ protected:
     int GetMappedChannel(Direction inDirection, std::uint32_t inBusChannel) const;
     /// Render side: how many channels the caller has while channel maps are used.
     std::uint32_t GetMappedChannelCount() const { return mTargetChannels; }
+
+    /// For an effect that changes nothing: so many channels go on as they are, and those behind them are silent.
+    static void PassOn(std::uint32_t inChannelCount, const float* const* inChannels, float* const* outChannels,
+                       std::int32_t inCount, SilentChannels& ioSilent);
 
     // From any thread but the render side's, as all of these.
     void SendLatencyChanged() { mLatencyChanged(); }

@@ -35,7 +35,9 @@ void AudioFilterProxy::TakeOverState(const AudioFilter& inEffect) {
     for (std::uint32_t i = 0; i < mParameters.size(); ++i) {
         mParameters[i].value = inEffect.GetParameter(i);
         mParameters[i].info = inEffect.GetParameterInfo(i);
-        if (otherProxy) mParameters[i].automated = otherProxy->mParameters[i].automated.load();
+        if (!otherProxy) continue;
+        mParameters[i].automated = otherProxy->mParameters[i].automated.load();
+        mParameters[i].changed = otherProxy->mParameters[i].changed.load();
     }
 }
 
@@ -82,10 +84,8 @@ void AudioFilterProxy::SetAudioFilterHost(IAudioFilterHost* inHost) {
 
 void AudioFilterProxy::ProcessWithMapping(const float* const* inChannels, float* const* outChannels,
                                           std::int32_t inCount, SilentChannels& ioSilent) {
-    const std::uint32_t channels = GetUseChannelMap() ? GetMappedChannelCount() : mPassedChannels.load();
-    for (std::uint32_t c = 0; c < channels; ++c)
-        if (inChannels[c] != outChannels[c]) std::copy_n(inChannels[c], inCount, outChannels[c]);
-    ioSilent |= ~SilentChannels() << channels;
+    PassOn(GetUseChannelMap() ? GetMappedChannelCount() : mPassedChannels.load(), inChannels, outChannels, inCount,
+           ioSilent);
 }
 
 std::uint32_t AudioFilterProxy::GetParameterCount() const {

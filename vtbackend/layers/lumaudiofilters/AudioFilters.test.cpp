@@ -1,5 +1,6 @@
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
 
+#include "support/TestFilter.h"
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterProxy.h"
 #include "vtbackend/layers/lumaudiofilters/Amplify.h"
@@ -252,6 +253,23 @@ TEST(Proxy, GivesTheEffectBackAsItWas) {
     EXPECT_FLOAT_EQ(woken->GetParameter(3), 0.8f);
     EXPECT_FLOAT_EQ(woken->GetParameter(8), 0.1f);
     EXPECT_EQ(woken->GetNumberOfInputChannels(), 6u);
+}
+
+/// As in the copy of a rack that sleeps.
+TEST(Proxy, OfAnotherProxyKeepsWhatWasSetMeanwhileBesideAChunk) {
+    struct WithChunk : test::TestFilter {
+        void SaveSettings(lumaudiofilterhost::PresetData& outPreset) const override {
+            outPreset.SetPresetType(kPresetType_Chunk);
+        }
+        bool LoadSettings(const lumaudiofilterhost::PresetData&) override { return true; }
+    };
+    const test::TestFilter::Installation installation;
+    const boost::intrusive_ptr<AudioFilterProxy> proxy(new AudioFilterProxy(new WithChunk));
+    lumaudiofilterhost::AudioFilterFactory::GetInstance().Register(test::TestFilter::kID, u"Test",
+                                                                   [] { return FilterPtr(new WithChunk); });
+    proxy->SetParameter(0, 0.25f);
+    const boost::intrusive_ptr<AudioFilterProxy> copy(new AudioFilterProxy(proxy));
+    EXPECT_EQ(copy->CreateAudioFilterFromZombieState()->GetParameter(0), 0.25f);
 }
 
 TEST(Proxy, KeepsTheSettingsOfAnEffectThatIsNotInstalled) {

@@ -104,13 +104,6 @@ public:
     vidavad::UTF16String GetDisplayName() const override {
         return vidavad::ZString("$$$/vtc/FrequencyBandSplitter/Name=Frequency Band Splitter");
     }
-    /// In blocks it changes nothing.
-    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                            SilentChannels&) override {
-        for (std::uint32_t c = 0; c < std::min(GetNumberOfInputChannels(), GetNumberOfOutputChannels()); ++c)
-            if (inChannels[c] != outChannels[c]) std::copy_n(inChannels[c], inCount, outChannels[c]);
-    }
-
     void GetBandNames(std::vector<vidavad::UTF16String>& outNames) override {
         outNames.clear();
         for (std::size_t band = 0; band <= mEdges.size(); ++band) outNames.push_back(GetBandName(band));

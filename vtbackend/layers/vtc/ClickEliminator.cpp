@@ -22,12 +22,6 @@ public:
 
     vidavad::UTF16String GetID() const override { return u"Builtin.ClickPopEliminator"; }
     vidavad::UTF16String GetDisplayName() const override { return u"Click/Pop Eliminator"; }
-    /// Clicks are mended where whole recordings are; in blocks the audio passes.
-    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
-                            SilentChannels&) override {
-        for (std::uint32_t i = 0; i < GetNumberOfOutputChannels(); ++i)
-            if (inChannels[i] != outChannels[i]) std::copy_n(inChannels[i], inCount, outChannels[i]);
-    }
 
     void SetOfflineInput(boost::intrusive_ptr<OfflineIInterface> inInput) override {
         mInput = inInput;

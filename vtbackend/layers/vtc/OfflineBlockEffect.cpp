@@ -102,7 +102,7 @@ void OfflineBlockEffect::Render(OfflineIInterface& ioInput, const Outputs& inOut
     const std::uint32_t block =
         std::max(std::min(static_cast<std::uint32_t>(GetBlockSize()), GetMaxProcessingBlockSize()), 1u);
     dsp::AudioBuffer input(channelCount, block), output(input);
-    RegionWriter writer(mEffect->GetInitialDelay(), inLength, GetSampleRate(), used,
+    RegionWriter writer(mEffect->GetCheckedDelay(), inLength, GetSampleRate(), used,
                         [&](const float* const* inChannels, int inCount) {
                             return OfflineRun::Put(*inOutputs.front(), inChannels, used, inCount, inStop);
                         });

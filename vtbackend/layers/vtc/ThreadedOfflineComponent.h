@@ -2,6 +2,7 @@
 
 #include "vtbackend/layers/vtc/OfflineRun.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <utility>
 
@@ -30,6 +31,12 @@ public:
     void SetProgressTarget(volatile float&) override {}
     void CancelOfflineProcessing() override { mRun.Cancel(); }
     bool OfflineProcessFinished() override { return mRun.IsFinished(); }  // throws what Render threw
+    /// It works on whole recordings, unless a class says otherwise. Blocks pass.
+    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+                            typename Interface::SilentChannels& ioSilent) override {
+        Interface::PassOn(std::min(this->GetNumberOfInputChannels(), this->GetNumberOfOutputChannels()), inChannels,
+                          outChannels, inCount, ioSilent);
+    }
     void Suspend() override {
         mRun.End();
         Interface::Suspend();
