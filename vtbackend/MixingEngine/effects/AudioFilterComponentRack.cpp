@@ -48,10 +48,7 @@ AudioFilterComponentRack::AudioFilterComponentRack(const zodedezezuriz::AudioFor
     mPreRenderDirtyState->SetSuspendChangedSignal(false);
 }
 
-// Messages that are still on their way must not call back.
-AudioFilterComponentRack::~AudioFilterComponentRack() {
-    for (boost::signals2::connection& load : mPendingLoads) load.disconnect();
-}
+AudioFilterComponentRack::~AudioFilterComponentRack() = default;
 
 void AudioFilterComponentRack::SetOwner(RackOwner* inOwner) {
     mOwner = inOwner;
@@ -193,7 +190,6 @@ void AudioFilterComponentRack::RemoveSlotEffect(std::uint32_t inSlot, void* inUs
     SetSlotInfos(mSlots);
     mSlotEffectAddedOrRemoved(inSlot, false, component, inUserData);
     mSlotPowerChanged(inSlot, IsSlotPowered(inSlot));
-    SetSlotPower(inSlot, false);
     if (inBypassIfEmpty && !HasSlotEffects()) SetBypass(true, true);
 }
 
@@ -289,7 +285,8 @@ void AudioFilterComponentRack::RebuildEffectGroup() {
 
     if (!mRequestAudioComponentsChange.empty()) {
         const auto message = mGroup->CreateLoadEffectListMessage(mComponents);
-        mPendingLoads.push_back(message->ConnectEffectsAddedRemoved(
+        std::erase_if(mPendingLoads, [](const auto& inLoad) { return !inLoad.connected(); });
+        mPendingLoads.emplace_back(message->ConnectEffectsAddedRemoved(
             [this](const ComponentList&, const ComponentList& inRemoved, std::int64_t inLatencyChange) {
                 OnEffectsAddedRemovedFromComponentGroup(inRemoved, inLatencyChange);
             }));
@@ -309,10 +306,6 @@ void AudioFilterComponentRack::OnEffectsAddedRemovedFromComponentGroup(const Com
     mAudioComponentsChanged(GetGroupOrNull(), mGroup, inLatencyChange);
     UpdateGroupControlBypass();
     if (mGroup->GetMetersBypass() != mSlots.empty()) mGroup->SetMetersBypass(mSlots.empty());
-    if (!mPendingLoads.empty()) {
-        mPendingLoads.front().disconnect();
-        mPendingLoads.pop_front();
-    }
     mPreRenderDirtyState->Set(true);
     for (const AudioComponent::Ptr& component : inRemoved)
         if (auto* filter = dynamic_cast<AudioFilterComponent*>(component.get())) TurnIntoZombie(*filter);

@@ -17,7 +17,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <list>
 #include <map>
 #include <memory>
 #include <optional>
@@ -223,8 +222,8 @@ private:
     vidavad::proplist::PropList mPresetSnapshot;  ///< the settings when a clean preset name was set
     bool mPreFader = true;
     std::vector<std::pair<FilterPtr, std::shared_ptr<boost::signals2::scoped_connection>>> mChannelMapConnections;
-    /// Messages on their way, in the order they were posted. Not a deque: an empty one takes 600 bytes.
-    std::list<boost::signals2::connection> mPendingLoads;
+    /// To the messages on their way, which must not call a rack that is gone.
+    std::vector<boost::signals2::scoped_connection> mPendingLoads;
 };
 
 }  // namespace vtb
