@@ -178,7 +178,7 @@ void AudioComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::int64_
         const std::lock_guard lock(mControlLock);  // from here on nothing is replaced without a message
         mBusy = true;
     }
-    const std::uint32_t count = mParameterList ? mParameterList->GetNumParams() : 0;
+    const std::uint32_t count = parameters ? parameters->GetList().GetNumParams() : 0;
     for (std::uint32_t i = 0; i < count; ++i) OnKeyframesChanged(i);
 }
 

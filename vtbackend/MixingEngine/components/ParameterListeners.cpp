@@ -1,33 +1,13 @@
 #include "vtbackend/MixingEngine/components/ParameterListeners.h"
 
+#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/layers/lumaudiofilterhost/ModuleUITimer.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 
-#include <mutex>
-
 namespace vtb {
 
-/// Leads the timer to the component. Its last reference may go on any thread while a tick begins on the main thread.
-class ParameterListeners::TimerLink {
-public:
-    explicit TimerLink(AudioComponent& ioComponent) : mComponent(&ioComponent) {}
-
-    AudioComponent::Ptr GetComponent() const {
-        std::lock_guard lock(mMutex);
-        return mComponent && mComponent->TryAddRef() ? AudioComponent::Ptr(mComponent, false) : nullptr;
-    }
-    void Cut() {
-        std::lock_guard lock(mMutex);
-        mComponent = nullptr;
-    }
-
-private:
-    mutable std::mutex mMutex;
-    AudioComponent* mComponent;
-};
-
 ParameterListeners::ParameterListeners(AudioComponent& ioComponent)
-    : mComponent(ioComponent), mTimerLink(std::make_shared<TimerLink>(ioComponent)) {}
+    : mComponent(ioComponent), mTimerLink(std::make_shared<WeakLink<AudioComponent>>(ioComponent)) {}
 
 ParameterListeners::~ParameterListeners() {
     mTimerLink->Cut();
@@ -43,7 +23,7 @@ boost::signals2::connection ParameterListeners::Connect(std::uint32_t inIndex, c
     const boost::signals2::connection connection = entry->signal.connect(inSlot);
     if (!mTimerConnection.connected())
         mTimerConnection = lumaudiofilterhost::ModuleUITimer::GetInstance().ConnectTick([this, link = mTimerLink] {
-            if (const AudioComponent::Ptr component = link->GetComponent()) OnTimerTick();
+            if (const AudioComponent::Ptr component = link->Get()) OnTimerTick();
         });
     return connection;
 }

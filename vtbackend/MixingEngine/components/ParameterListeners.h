@@ -10,6 +10,9 @@
 
 namespace vtb {
 
+template <class T>
+class WeakLink;
+
 /// Tells listeners on the main thread which of a component's parameters have changed: at once when asked to, else with
 /// the next tick of the timer. A component makes one when somebody first listens. Main thread, but for the destructor.
 class ParameterListeners {
@@ -27,7 +30,6 @@ public:
     void Publish(std::uint32_t inIndex);
 
 private:
-    class TimerLink;
     struct Entry {
         Signal signal;
         float lastValue = 0.0f;  // as last told to the listeners
@@ -38,7 +40,7 @@ private:
 
     AudioComponent& mComponent;
     std::map<std::uint32_t, std::shared_ptr<Entry>> mEntries;
-    std::shared_ptr<TimerLink> mTimerLink;
+    std::shared_ptr<WeakLink<AudioComponent>> mTimerLink;
     boost::signals2::connection mTimerConnection;
 };
 

@@ -2,6 +2,7 @@
 
 #include "vtbackend/core/AudioBufferCache.h"
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/core/WeakLink.h"
 #include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/layers/vuridevideraz/Utility.h"
@@ -275,20 +276,30 @@ void AudioFilterComponent::UpdateLatency() {
     mFilterLatency = host ? host->latency : 0;
 }
 
-void AudioFilterComponent::ConnectFilter(const FilterPtr& inFilter) {
-    mFilterConnections.emplace_back(inFilter->ConnectAutomatedParameterChange(
-        [this](int inIndex, float inValue) { OnAutomatedParameterChange(inIndex, inValue); }));
-    mFilterConnections.emplace_back(inFilter->ConnectParameterPropertiesChanged(
-        [this] { UpdateParameterInfoFromComponent(GetAudioFilter(), false); }));
-    mFilterConnections.emplace_back(inFilter->ConnectEditingStateChange(
-        [this](int inIndex, bool inEditing) { OnEditingStateChanged(inIndex, inEditing); }));
-    mFilterConnections.emplace_back(
-        inFilter->ConnectTargetFormatChanged([this] { OnAudioFilterTargetFormatChanged(); }));
-    mFilterConnections.emplace_back(inFilter->ConnectLatencyChanged([this] {
-        ThreadUtils::CallFunctionOnUIThread([component = Ptr(this)] {
-            Step::Behind([component] { component->OnAudioFilterLatencyChanged(); });  // effects tell it as they start
+/// Effects have threads of their own, and tell of changes while they start. The component hears of them on the main
+/// thread, behind the start, unless it has another effect by then.
+template <class... Arguments>
+auto AudioFilterComponent::MakeSlot(void (AudioFilterComponent::*inHandler)(Arguments...)) const {
+    return [link = mFilterLink, inHandler](Arguments... inArguments) {
+        ThreadUtils::CallFunctionOnUIThread([=] {
+            Step::Behind([=] {
+                if (const Ptr component = link->Get()) (component.get()->*inHandler)(inArguments...);
+            });
         });
-    }));
+    };
+}
+
+void AudioFilterComponent::ConnectFilter(const FilterPtr& inFilter) {
+    using Self = AudioFilterComponent;
+    mFilterLink = std::make_shared<WeakLink<Self>>(*this);
+    mFilterConnections.emplace_back(
+        inFilter->ConnectAutomatedParameterChange(MakeSlot(&Self::OnAutomatedParameterChange)));
+    mFilterConnections.emplace_back(
+        inFilter->ConnectParameterPropertiesChanged(MakeSlot(&Self::OnParameterPropertiesChanged)));
+    mFilterConnections.emplace_back(inFilter->ConnectEditingStateChange(MakeSlot(&Self::OnEditingStateChanged)));
+    mFilterConnections.emplace_back(
+        inFilter->ConnectTargetFormatChanged(MakeSlot(&Self::OnAudioFilterTargetFormatChanged)));
+    mFilterConnections.emplace_back(inFilter->ConnectLatencyChanged(MakeSlot(&Self::OnAudioFilterLatencyChanged)));
     if (auto* builtIn = dynamic_cast<MultiChannelAudioFilterBase*>(inFilter.get()))
         builtIn->SetAudioParamInterface(this);
 }
@@ -297,6 +308,7 @@ void AudioFilterComponent::DisconnectFilter() {
     if (auto* builtIn = dynamic_cast<MultiChannelAudioFilterBase*>(GetAudioFilter().get()))
         builtIn->ReleaseAudioParamInterface(this);
     mFilterConnections.clear();
+    if (mFilterLink) mFilterLink->Cut();
 }
 
 AudioFilterComponent::KeptSideChain::KeptSideChain(AudioFilterComponent& ioComponent)
@@ -333,6 +345,10 @@ void AudioFilterComponent::UpdateParameterInfoFromComponent(const FilterPtr& inF
     }
     list->UpdateExposedParameters();
     if (isNew) SetAudioParameterList(list);
+}
+
+void AudioFilterComponent::OnParameterPropertiesChanged() {
+    UpdateParameterInfoFromComponent(GetAudioFilter(), false);
 }
 
 void AudioFilterComponent::OnAudioFilterTargetFormatChanged() {

@@ -19,6 +19,8 @@
 namespace vtb {
 
 class AudioRenderTrack;
+template <class T>
+class WeakLink;
 
 /// Hosts one effect. The effect's parameters are the component's, already normalized; a dry signal delayed by the
 /// effect's latency stands in while it is bypassed or outside the processing region. A bypass is heard where it was
@@ -106,8 +108,11 @@ private:
                       const RenderingContext* inContext) const;
     void ConnectFilter(const FilterPtr& inFilter);
     void DisconnectFilter();
+    template <class... Arguments>
+    auto MakeSlot(void (AudioFilterComponent::*inHandler)(Arguments...)) const;
     void UpdateParameterInfoFromComponent(const FilterPtr& inFilter, bool inForce);
     void UpdateLatency();
+    void OnParameterPropertiesChanged();
     void OnAudioFilterTargetFormatChanged();
     void OnAudioFilterLatencyChanged();
     void OnAutomatedParameterChange(int inIndex, float inValue);
@@ -125,6 +130,7 @@ private:
     SideChainSignal mSideChainChanged;
     RenderSlot<Host> mHost;  ///< null without an effect
     std::vector<boost::signals2::scoped_connection> mFilterConnections;
+    std::shared_ptr<WeakLink<AudioFilterComponent>> mFilterLink;  ///< for the slots at the present effect
     DryWetSwitch mSwitch;
     vidavad::UTF16String mEffectID;  ///< whose parameters the component has
     bool mKeepsSideChain = false;

@@ -1,10 +1,12 @@
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
+#include "support/MainLoop.h"
 #include "support/RenderSide.h"
 #include "support/TempFolder.h"
 #include "support/TestBlock.h"
 #include "support/TestFilter.h"
 #include "vtbackend/core/DirtyState.h"
+#include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterFactory.h"
 #include "vtbackend/layers/lumaudiofilterhost/AudioFilterProxy.h"
 #include "vtbackend/layers/lumaudiofilters/AudioFilters.h"
@@ -17,6 +19,7 @@
 #include <cmath>
 #include <fstream>
 #include <limits>
+#include <thread>
 
 namespace vtb {
 namespace {
@@ -76,6 +79,39 @@ TEST_F(EffectsRack, StartsCleanAndOffAndGoesOnWithTheFirstEffect) {
     mRack->RemoveSlotEffect(3, nullptr, true);
     EXPECT_TRUE(mRack->GetBypass());
     EXPECT_EQ(mRack->GetSlotOfEffect(nullptr), AudioFilterComponentRack::kNoSlot);
+}
+
+TEST_F(EffectsRack, AListenerMayFillTheSlotThatIsBeingEmptied) {
+    Fill({3});
+    boost::signals2::scoped_connection refill =
+        mRack->ConnectSlotEffectAddedOrRemoved([&](std::uint32_t inSlot, bool inAdded, auto, void*) {
+            if (!inAdded) mRack->SetSlotEffect(inSlot, TestFilter::kID, true, nullptr);
+        });
+    mRack->RemoveSlotEffect(3, nullptr, true);
+    EXPECT_TRUE(mRack->IsSlotPowered(3) && mRack->IsSlotActive(3));
+    EXPECT_FALSE(mRack->GetBypass());
+}
+
+using EffectsRackThreads = EffectsRack;
+
+/// An effect's window or its maker's own threads may still have something to say when it is gone.
+TEST_F(EffectsRackThreads, WhatAnEffectTellsOnItsOwnThreadIsHeardOnTheMainThreadUnlessItWasReplaced) {
+    ThreadUtils::Initialize();
+    test::MainLoop loop;
+    Fill({0});
+    const auto effect = boost::dynamic_pointer_cast<TestFilter>(mRack->GetSlotEffect(0));
+    const auto component = mRack->GetSlotVtComp(0);
+    const auto getValue = [&] { return component->GetAudioParameterList()->GetParameterValue(0); };
+    std::thread([&] { effect->Automate(0, 0.25f); }).join();
+    EXPECT_EQ(getValue(), 0.0f);
+    loop.Pump();
+    EXPECT_EQ(getValue(), 0.25f);
+
+    std::thread([&] { effect->Automate(0, 0.5f); }).join();
+    component->SetVtComponent(new TestFilter);
+    loop.Pump();
+    EXPECT_EQ(getValue(), 1.0f);
+    ThreadUtils::Terminate();
 }
 
 TEST_F(EffectsRack, MovesPushTheOthersAside) {
