@@ -2,8 +2,11 @@
 
 #include "vtbackend/layers/dsp/Audible.h"
 #include "vtbackend/layers/dsp/Samples.h"
+#include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vuridevideraz/Utility.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <functional>
 #include <utility>
 
@@ -96,6 +99,7 @@ void OfflineBlockEffect::Suspend() {
 
 void OfflineBlockEffect::Render(OfflineIInterface& ioInput, const Outputs& inOutputs, std::int64_t inStart,
                                 std::int64_t inLength, const std::atomic<bool>& inStop) {
+    mHasFailed = false;
     if (inOutputs.empty()) return;
     const std::uint32_t channelCount = std::max(GetNumberOfInputChannels(), GetNumberOfOutputChannels());
     const auto used = static_cast<std::uint32_t>(std::min<std::uint64_t>(ioInput.GetChannelCount(), channelCount));
@@ -122,8 +126,23 @@ void OfflineBlockEffect::ProcessBlock(std::int64_t inPosition, dsp::AudioBuffer&
     mEffect->SetCurrentOffset(inPosition);
     mEffect->ProcessWithMapping(inInput.GetBuffersAsFloats(), out, static_cast<std::int32_t>(inInput.GetFrameCount()),
                                 silent);
-    for (std::uint32_t c = 0; c < outOutput.GetChannelCount(); ++c)
-        if (silent[c]) std::fill_n(out[c], outOutput.GetFrameCount(), 0.0f);
+    bool isDamaged = false;
+    for (std::uint32_t c = 0; c < outOutput.GetChannelCount(); ++c) {
+        const std::uint32_t count = outOutput.GetFrameCount();
+        const bool isSound = silent[c] || vuridevideraz::utility::IsWithin(count, out[c], FLT_MAX);
+        if (silent[c] || !isSound) std::fill_n(out[c], count, 0.0f);
+        isDamaged |= !isSound;
+    }
+    if (!isDamaged) return;
+    mEffect->ForgetPast();  // or one bad sample would ring in it to the end of the recording
+    mHasFailed = true;
+}
+
+void OfflineBlockEffect::GetOfflineCompletionText(vidavad::UTF16String& outText) {
+    outText = mHasFailed ? vidavad::ZString(
+                               "$$$/vtc/OfflineBlockEffect/Failed=The effect did not give valid audio. "
+                               "There is silence where it failed.")
+                         : vidavad::UTF16String();
 }
 
 }  // namespace vtc

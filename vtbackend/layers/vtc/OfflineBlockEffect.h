@@ -2,6 +2,8 @@
 
 #include "vtbackend/layers/vtc/ThreadedOfflineComponent.h"
 
+#include <atomic>
+
 namespace dsp {
 class AudioBuffer;
 }
@@ -30,6 +32,7 @@ public:
         mEffect->ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
     }
     bool SetBusConfiguration(const BusList& inInputs, const BusList& inOutputs) override;  // what the effect takes
+    void GetOfflineCompletionText(vidavad::UTF16String& outText) override;  // says when the effect gave no sound
     void Resume() override;
     void Suspend() override;
 
@@ -41,6 +44,7 @@ private:
     void ProcessBlock(std::int64_t inPosition, dsp::AudioBuffer& inInput, dsp::AudioBuffer& outOutput);
 
     const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter> mEffect;
+    std::atomic<bool> mHasFailed{false};  // in the last run
 };
 
 }  // namespace vtc

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <vector>
 
 namespace {
@@ -36,6 +37,23 @@ public:
 private:
     Samples mPast;
     std::size_t mIndex = 0;
+};
+
+/// What has gone in never leaves it quite, and the sample 500 makes no sense to it.
+class Feedback : public test::TestFilter {
+public:
+    void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
+                            SilentChannels&) override {
+        for (std::int32_t i = 0; i < inCount; ++i)
+            outChannels[0][i] = mLast = 0.5f * mLast + inChannels[0][i] * (inChannels[0][i] == 500.0f ? NAN : 1.0f);
+    }
+    bool ForgetPast() override {
+        mLast = 0.0f;
+        return true;
+    }
+
+private:
+    float mLast = 0.0f;
 };
 
 Samples Process(const boost::intrusive_ptr<lumaudiofilterhost::AudioFilter>& inEffect, std::int64_t inStart,
@@ -73,6 +91,11 @@ TEST(OfflineBlockEffectThreads, TakesOffTheLatencyAndKeepsTheTail) {
         echoed.insert(echoed.end(), region.begin(), region.end());
         EXPECT_EQ(Process(new Echo(20000), kStart, kLength, block), echoed) << block;
     }
+}
+
+TEST(OfflineBlockEffectThreads, WhatIsNoSoundIsSilentAndEndsWithItsBlock) {
+    const Samples result = Process(new Feedback, 1, 1000, 64);
+    for (std::size_t i = 0; i < 1000; ++i) EXPECT_EQ(result[i] == 0.0f, i / 64 == 499 / 64) << i;
 }
 
 /// The host has given up before it read anything; the thread must not outlive the effect that it renders.
