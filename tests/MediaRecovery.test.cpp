@@ -266,6 +266,33 @@ TEST_F(MediaRecovery, AFileTooManyIsRefusedAndNotEmpty) {
     EXPECT_EQ(OpenInPlace(u"take.scr", Guid::StringToGUID(script.id))->GetLength(), 0);
 }
 
+/// After a crash only its name tells which one it was.
+TEST_F(MediaRecovery, AFileThatOthersReplaceWhileItIsOpenedIsReadUnderItsNameOrCopied) {
+    formats.AddWave();
+    host.Initialize(nullptr, {}, {});
+    const std::u16string path = store.Folder() / "take.wav", next = store.Folder() / "next.wav";
+    const auto write = [](const std::u16string& inPath, const Bytes& inSamples) {
+        test::WriteFile(inPath,
+                        test::MakeWave(test::MakeFormatChunk(1, 1, 48000, 16) + test::MakeChunk("data", inSamples)));
+    };
+    write(path, {1, 2});
+    FerroFileWrapper file;
+    ASSERT_TRUE(host.OpenFile(path, file));
+    write(next, {3, 4});
+    std::filesystem::rename(next, path);
+    const auto audio = CreateVirtualAudioFileFromMediaReader(path, file.GetMediaReader());
+    ASSERT_TRUE(audio);
+    EXPECT_EQ(ReadAll(*audio), Bytes({3, 4}));
+
+    ASSERT_TRUE(host.OpenFile(path, file));
+    write(next, {5, 6, 7, 8});
+    std::filesystem::rename(next, path);
+    EXPECT_FALSE(CreateVirtualAudioFileFromMediaReader(path, file.GetMediaReader()));
+    Bytes bytes(2);
+    EXPECT_TRUE(file.GetMediaReader()->ReadRawSampleBytes(0, 2, bytes.data()));
+    EXPECT_EQ(bytes, Bytes({3, 4}));
+}
+
 TEST_F(MediaRecovery, WithoutAReaderTheFileIsEmpty) {
     const auto file = CreateVirtualAudioFileFromMediaReader(u"anything", nullptr);
     ASSERT_TRUE(file);

@@ -70,6 +70,7 @@ bool AudioFileSource::Open(const vidavad::UTF16String& inName, std::uint32_t inF
         }
         inFlags &= ~(kSource_TempFile | kSource_ReopenTempFile);
         if (file.readOnly) inFlags |= kSource_ReadOnly;
+        if (!file.reader->FollowName()) return false;  // after a crash it leads to another file
         if (!file.writer) source.Recognize();
     }
     SetFiles(file.reader, file.writer);

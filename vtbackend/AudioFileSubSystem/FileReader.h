@@ -17,6 +17,9 @@ public:
     /// What opens the file again after a crash: the media host reads it. Empty for readers of the audio file system's
     /// own.
     virtual vidavad::UTF16String GetOpener() const { return {}; }
+    /// Another file may have taken the name since. It is opened instead when it has as much audio of the same kind;
+    /// else false, and the reader goes on with the old one.
+    virtual bool FollowName() { return true; }
     /// Takes into memory what was read of the file's metadata by reference: somebody is about to change them.
     virtual void KeepMetadata() {}
     /// Lets go of the file, so that others may replace it.

@@ -103,7 +103,9 @@ int FerroReader::Impl::OpenFile(ExtendedErrorInfo& outError, const std::function
     FerroVideoStreamInfo video;
     {
         // Before a save replaces the file or after it, not between its last look whether somebody reads it and that.
-        const xmp::FileLock lock{filesupport::File(mPath)};
+        const filesupport::File file(mPath);
+        const xmp::FileLock lock(file);
+        mIdentity = file.GetIdentity();
         if (const int result = OpenSession(outError, inTellProgress, opened, settings, video)) return result;
     }
     {
@@ -206,6 +208,27 @@ void FerroReader::Impl::TakeFileBack() {
     mIsLetGo = false;
     std::lock_guard lock(mMutex);
     mOpenResult = opened;
+}
+
+bool FerroReader::Impl::FollowName() {
+    const filesupport::File file(mPath);
+    const xmp::FileLock fileLock(file);
+    const auto identity = file.GetIdentity();
+    if (identity == mIdentity) return true;
+    ExtendedErrorInfo ignored;
+    FerroOpenResult opened;
+    Settings settings;
+    if (OpenAgain(ignored, opened, settings) != 0) return false;
+    if (settings->GetAudioFormat() != mFormat || settings->GetSampleCount() != mSampleCount) {
+        mPlugIn->CloseSession(opened.session);
+        return false;
+    }
+    LetGoOfFile();
+    mIsLetGo = false;
+    mIdentity = identity;
+    const std::lock_guard lock(mMutex);
+    mOpenResult = opened;
+    return true;
 }
 
 /// Also notes what they say of the audio: the application gets the same object, and changes it for an export while the

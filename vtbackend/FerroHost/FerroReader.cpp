@@ -146,6 +146,10 @@ UTF16String FerroReader::GetOpener() const {
     return mImpl->mOpener;
 }
 
+bool FerroReader::FollowName() {
+    return mImpl->FollowName();
+}
+
 void FerroReader::KeepMetadata() {
     if (const auto session = mImpl->GetSession()) session->KeepResources();
 }

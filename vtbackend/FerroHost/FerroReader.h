@@ -33,6 +33,7 @@ public:
 
     bool ReadRawSampleBytes(std::int64_t inOffset, std::int64_t inCount, void* outBytes) override;
     vidavad::UTF16String GetOpener() const override;
+    bool FollowName() override;
     void KeepMetadata() override;
     void Quiet() override;
     void ReOpenWaveFileForRead() override;  // only after Quiet

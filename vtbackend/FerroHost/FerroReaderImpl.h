@@ -6,6 +6,7 @@
 #include "vtbackend/FerroHost/FerroPlugin.h"
 #include "vtbackend/FerroHost/FerroReader.h"
 #include "vtbackend/FerroHost/FerroSessionState.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include <atomic>
 #include <mutex>
@@ -28,6 +29,7 @@ public:
     /// Closes the file for a while. Its metadata stays readable.
     void LetGoOfFile();
     void TakeFileBack();  // throws when it can't be read any more, or has another format
+    bool FollowName();
 
     /// What the plug-in said when it opened the file; without a session when none is open.
     FerroOpenResult GetOpenResult() const {
@@ -118,7 +120,8 @@ private:
     void Reset();
 
     vidavad::UTF16String mPath;
-    Settings mSettingsToOpen;  // nobody else's; may be null
+    vidavad::filesupport::File::Identity mIdentity;  // of the file that had it when it was opened
+    Settings mSettingsToOpen;                        // nobody else's; may be null
     bool mIsLetGo = false;
 
     std::mutex mPicturesMutex;  // guards mPictures, also while they are opened
