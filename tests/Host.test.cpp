@@ -209,7 +209,6 @@ TEST_F(HostThreads, ASaveThatIsCancelledTooLateCounts) {
     });
     host::RunMainLoopUntil([&] { return result.valid(); });
     EXPECT_NO_THROW(result.get());
-    EXPECT_EQ(save->GetOperationStatus(), AsyncOperation::Canceled);
     EXPECT_EQ(host::Open(path).Wait().document->GetDuration(), 4 * kRate);
 }
 

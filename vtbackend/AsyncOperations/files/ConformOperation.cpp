@@ -178,6 +178,12 @@ void ConformOperation::Process() {
     Copy(*this, firstPercent).Run();
     if (!mFile->FlushWrittenDataToDisk()) throw AsyncOperationException(CreateTempFileWriteError());
     mReader->CloseAudio();
+    if (!mEndedEarly) return;
+    vidavad::UTF16String text;
+    GetCompletionText(text);
+    AsyncOperationError warning;  // which is no failure
+    warning.AddWarning(text);
+    throw AsyncOperationException(warning);
 }
 
 float ConformOperation::WaitForMedia() {

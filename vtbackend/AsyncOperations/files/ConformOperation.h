@@ -26,7 +26,7 @@ public:
 
     /// The whole file, from position 0 on; empty without a frame.
     virtual void GetAudioData(AudioSelection& outSelection) const;
-    void GetCompletionText(vidavad::UTF16String& outText) const override;  // a warning when audio was missing
+    void GetCompletionText(vidavad::UTF16String& outText) const override;  // the warning, when audio was missing
 
 protected:
     void Process() override;

@@ -155,6 +155,7 @@ TEST_F(Conform, KeepsEverySampleWhateverTheMediaSaysOfItsLength) {
         vidavad::UTF16String warning;
         operation->GetCompletionText(warning);
         EXPECT_EQ(!warning.empty(), c.frames > 0 && c.frames < c.announced);
+        EXPECT_EQ(operation->GetOperationError().GetWarningText(0), warning);
         for (const float percent : progress.percents) EXPECT_LE(percent, 100.0f);
     }
 }

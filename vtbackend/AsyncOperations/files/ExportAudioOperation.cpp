@@ -218,6 +218,11 @@ void ExportAudioOperation::SetAudioSourceSequence(AudioSourceSequence::Ptr inDoc
     mSettings->SetSampleCount(mDocument->GetDuration());
 }
 
+AsyncOperation::AsyncOperationStatus ExportAudioOperation::GetOperationStatus() {
+    const AsyncOperationStatus status = AsyncOperation::GetOperationStatus();
+    return status == Canceled && mDidSaveComplete ? Completed : status;
+}
+
 vidavad::UTF16String ExportAudioOperation::GetFormatDescription() const {
     return mWriter ? mWriter->GetFormatDescription() : vidavad::UTF16String();
 }

@@ -256,6 +256,7 @@ TEST_F(ExportTest, CancelledAtAnyMomentItLeavesTheFileOrHasReplacedIt) {
             const test::ProgressWatch watch(*operation, call);
             operation->ProcessStart(true);
             wasReplaced = operation->DidSaveComplete();
+            EXPECT_EQ(operation->GetOperationStatus() == AsyncOperation::Completed, wasReplaced);
             EXPECT_EQ(test::ReadFile(path) == before, !wasReplaced);
             EXPECT_THAT(store.ListFiles(), ElementsAre("source.wav", "take.wav"));
             ASSERT_LT(call, 100);
