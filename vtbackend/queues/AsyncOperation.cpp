@@ -3,6 +3,7 @@
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/core/TimeLeft.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/layers/vidavad/Insist.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/System.h"
@@ -228,6 +229,11 @@ AsyncOperation::AsyncOperationStatus AsyncOperation::ProcessGuardCPPException(As
         if (outError.HasError()) return Failed;
     } catch (const std::bad_alloc&) {
         Insist([&] { outError = outOfMemory; });
+        return Failed;
+    } catch (const vidavad::config::lum_exception& exception) {  // ours tell the reason in words
+        Insist([&] {
+            outError = {AsyncOperationError::kGenericFailure, vidavad::filesupport::FromNativePath(exception.what())};
+        });
         return Failed;
     }
     return Processing;

@@ -5,6 +5,7 @@
 #include "support/NoMemory.h"
 #include "support/TestOperation.h"
 #include "vtbackend/core/ThreadUtils.h"
+#include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 
 #include <gtest/gtest.h>
@@ -83,6 +84,8 @@ TEST_F(AsyncOperationThreads, EndsWithWhatItsBodyDid) {
          u"", 1},
         {"has no memory", [](TestOperation&) { throw std::bad_alloc(); }, AsyncOperation::Failed, -1,
          u"An error was encountered: Not enough memory to perform operation", 0},
+        {"throws what ours do", [](TestOperation&) { throw vidavad::config::lum_exception("The disk is full."); },
+         AsyncOperation::Failed, -1, u"The disk is full.", 0},
         {"throws", [](TestOperation&) { throw std::runtime_error("?"); }, AsyncOperation::Failed, -1,
          u"An unknown exception was caught (Code E06D7363).", 0},
     };
