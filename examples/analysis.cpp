@@ -1,7 +1,7 @@
 /// Measures how loud a WAVE file is, and where nobody speaks.
 ///
 ///     analysis FILE.wav
-#include "host/Edits.h"
+#include "host/Host.h"
 #include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
 #include "vtbackend/AsyncOperations/analysis/AudioStatisticsAnalyzer.h"
 #include "vtbackend/layers/dsp/Decibels.h"

@@ -2,9 +2,7 @@
 /// a new file.
 ///
 ///     mixdown ONE.wav OTHER.wav MIX.wav
-#include "host/Edits.h"
-#include "host/Session.h"
-#include "vtbackend/MixingEngine/components/FadeParameters.h"
+#include "host/Host.h"
 
 #include <iostream>
 
@@ -17,7 +15,7 @@ int main(int inCount, char** inArguments) {
         const host::Media first = host::Open(inArguments[1]).Wait(), second = host::Open(inArguments[2]).Wait();
         const host::Document one = first.document, other = second.document;
         const int rate = one->GetSampleRate();
-        if (other->GetSampleRate() != rate) host::Convert(second, rate, other->GetChannelLayout()).Wait();
+        host::Convert(second, rate, other->GetChannelLayout()).Wait();
         const auto session = vtb::MultitrackSequence::Create(u"Mix", zodedezezuriz::CreateStereoChannelLayout(),
                                                              static_cast<std::uint32_t>(rate));
         host::AddClip(*session, host::AddTrack(*session, u"One"), one, 0, one->GetDuration());

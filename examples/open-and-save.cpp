@@ -1,7 +1,7 @@
 /// Opens a media file, cuts its first second, and saves the rest as a WAVE file with the metadata that the file had.
 ///
 ///     open-and-save FROM TO.wav
-#include "host/Edits.h"
+#include "host/Host.h"
 
 #include <iostream>
 

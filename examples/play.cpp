@@ -1,8 +1,7 @@
 /// Plays a WAVE file.
 ///
 ///     play FILE.wav
-#include "host/Media.h"
-#include "host/Player.h"
+#include "host/Host.h"
 
 #include <iostream>
 

@@ -2,7 +2,7 @@
 /// Ctrl+C takes the last step back, and saves what there is.
 ///
 ///     podcast PART.wav... EPISODE.wav
-#include "host/Edits.h"
+#include "host/Host.h"
 
 #include <iostream>
 #include <ranges>
@@ -41,7 +41,7 @@ int main(int inCount, char** inArguments) {
             const std::int64_t end = episode.document->GetDuration();
             host::Fade(episode, {.start = end - 2 * second, .end = end}).Wait();
         } catch (const host::Cancelled&) {
-            host::Undo(episode, before);
+            host::Restore(episode, before);
         }
         host::Save(episode, inArguments[inCount - 1]).Wait();
     });

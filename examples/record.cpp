@@ -1,8 +1,7 @@
 /// Records five seconds into a new WAVE file.
 ///
 ///     record FILE.wav
-#include "host/Media.h"
-#include "host/Player.h"
+#include "host/Host.h"
 
 #include <cstdlib>
 #include <exception>

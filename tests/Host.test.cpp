@@ -1,6 +1,5 @@
 // What applications copy from examples/host, used as they use it.
-#include "host/Edits.h"
-#include "host/Session.h"
+#include "host/Host.h"
 #include "support/ChildProcess.h"
 #include "support/Documents.h"
 #include "support/FormatFolder.h"
@@ -66,9 +65,7 @@ TEST_F(HostThreads, MarkersAndTimecodeStayWithTheirSound) {
         std::int64_t timecode;              // the same
     };
     const auto silence = [](std::int64_t inSeconds) {
-        return host::Keep(host::Media(
-                              test::MakeDocument({test::Samples(inSeconds * kRate), test::Samples(inSeconds * kRate)})))
-            .audio;
+        return host::Media(test::MakeDocument(test::Channels(2, test::Samples(inSeconds * kRate))));
     };
     const Case cases[] = {
         {"cut at the start", [](const auto& i) { host::Cut(i, 0, kRate); }, {1, 3, 5}, 2002},
@@ -76,6 +73,10 @@ TEST_F(HostThreads, MarkersAndTimecodeStayWithTheirSound) {
         {"cut beyond the end", [](const auto& i) { host::Cut(i, 3 * kRate, 9 * kRate); }, {1, 3, 5}, 2000},
         {"put before it", [&](const auto& i) { host::Paste(i, 0, 0, silence(2), 0); }, {5, 7, 9, 11}, 1996},
         {"replaced", [&](const auto& i) { host::Paste(i, kRate, 2 * kRate, silence(2), 0); }, {1, 7, 9}, 2000},
+        {"its own start behind it",
+         [](const auto& i) { host::Paste(i, 4 * kRate, 5 * kRate, i, 0); },
+         {1, 3, 5, 7, 9, 11, 13, 15},
+         2000},
         {"joined", [](const auto& i) { host::Append(i, MakeMedia(1, 1), 0).Wait(); }, {1, 3, 5, 7, 9}, 2000},
         {"another sample rate",
          [](const auto& i) { host::Convert(i, kRate / 2, i.document->GetChannelLayout()).Wait(); },
@@ -94,7 +95,7 @@ TEST_F(HostThreads, MarkersAndTimecodeStayWithTheirSound) {
         EXPECT_EQ(GetTimecode(media), c.timecode * kHalf);
         EXPECT_FALSE(host::SoundTheSame(host::Keep(media), before));
 
-        host::Undo(media, before);
+        host::Restore(media, before);
         EXPECT_TRUE(host::SoundTheSame(host::Keep(media), before));
         EXPECT_TRUE(test::ReadAll(*media.document) == audio);
         EXPECT_EQ(GetMarkers(media), GetMarkers(MakeMedia()));
@@ -114,7 +115,7 @@ TEST_F(HostThreads, OneStepOfUndoBringsBackWhatIsHeard) {
     for (const auto& edit : {std::function([&] { return host::ApplyEffects(media); }),
                              std::function([&] { return host::Convert(media, kRate / 2, mono); })}) {
         edit().Wait();
-        host::Undo(media, before);
+        host::Restore(media, before);
         EXPECT_TRUE(host::SoundTheSame(host::Keep(media), before));
         EXPECT_NEAR(document.GetMasterGain(), -6, 1e-5);
         EXPECT_EQ(document.GetFadeParams().end, 100);
@@ -297,6 +298,8 @@ TEST(HostProgramThreads, SavesWhileItsTerminalIsClosed) {
         EXPECT_EQ(RunInHome([] {
                       std::raise(SIGTERM);
                       EXPECT_NO_THROW(host::RunMainLoopUntil([turns = 3]() mutable { return --turns == 0; }));
+                      for (int i = 0; i < 2; ++i) std::raise(SIGINT);  // of one press, by way of a starter
+                      EXPECT_THROW(host::RunMainLoopUntil([] { return false; }), host::Cancelled);
                       std::raise(SIGHUP);
                       EXPECT_THROW(host::RunMainLoopUntil([] { return false; }), host::Cancelled);
                       const host::Media media(test::MakeDocument(test::MakeChannels(2, kRate)));

@@ -1,7 +1,6 @@
 #include "Edits.h"
 
 #include "Band.h"
-#include "host/Edits.h"
 
 #include <iostream>
 
@@ -13,14 +12,13 @@ std::vector<Edit> EditTake(const host::Media& inTake) {
     host::Cut(inTake, 0, kBar);
 
     std::cout << "Paste the first bar over the cough in the third\n";
-    AudioSelection bar;  // shares its samples with the document, however long it is
-    inTake.document->CopyAllBlocksInTimeRange(bar, 0, kBar);
+    const host::Media bar(AudioSourceSequence::CreateByCopy(inTake.document, 0, kBar));  // shares its samples
     host::Paste(inTake, 2 * kBar, 3 * kBar, bar, band::kRate / 100);
 
     std::cout << "Cut too much, and undo it\n";
     const host::State before = host::Keep(inTake);
     host::Cut(inTake, kBar, 3 * kBar);
-    host::Undo(inTake, before);
+    host::Restore(inTake, before);
 
     return {{"cut", "#f87171", 0, kBar},
             {"copied", "#34d399", kBar, 2 * kBar},

@@ -1,7 +1,7 @@
 /// The recording is cleaned up.
 #pragma once
 
-#include "host/Media.h"
+#include "host/Host.h"
 
 #include <cstdint>
 #include <string>

@@ -1,7 +1,7 @@
 #include "Picture.h"
 
 #include "Band.h"
-#include "host/Engine.h"
+#include "host/Host.h"
 #include "vtbackend/layers/vidavad/Text.h"
 #include "vtbackend/layers/vtc/Keyframes.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"

@@ -1,7 +1,7 @@
 #include "Song.h"
 
 #include "Band.h"
-#include "host/Session.h"
+#include "host/Host.h"
 #include "vtbackend/layers/lumaudiofilters/HardLimiter.h"
 #include "vtbackend/layers/lumaudiofilters/ParametricEQ.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"

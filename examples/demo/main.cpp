@@ -4,9 +4,7 @@
 ///     demo FOLDER
 #include "Band.h"
 #include "Edits.h"
-#include "host/Engine.h"
-#include "host/Media.h"
-#include "host/Session.h"
+#include "host/Host.h"
 #include "Picture.h"
 #include "Song.h"
 

@@ -2,10 +2,7 @@
 ///
 ///     duck MUSIC.wav VOICE.wav MIX.wav
 #include "effect/Ducker.h"
-#include "host/Edits.h"
-#include "host/Engine.h"
-#include "host/Media.h"
-#include "host/Session.h"
+#include "host/Host.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 #include "vtbackend/MixingEngine/outputs/AudioSendComponent.h"
 
@@ -20,8 +17,7 @@ int main(int inCount, char** inArguments) {
         Ducker::Register();
         const host::Media music = host::Open(inArguments[1]).Wait(), voice = host::Open(inArguments[2]).Wait();
         const int rate = music.document->GetSampleRate();
-        if (voice.document->GetSampleRate() != rate)
-            host::Convert(voice, rate, voice.document->GetChannelLayout()).Wait();
+        host::Convert(voice, rate, voice.document->GetChannelLayout()).Wait();
         const auto session = vtb::MultitrackSequence::Create(u"Mix", zodedezezuriz::CreateStereoChannelLayout(),
                                                              static_cast<std::uint32_t>(rate));
         const auto musicTrack = host::AddTrack(*session, u"Music"), voiceTrack = host::AddTrack(*session, u"Voice");

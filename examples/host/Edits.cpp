@@ -1,6 +1,5 @@
-#include "Edits.h"
+#include "Host.h"
 
-#include "vtbackend/AsyncOperations/analysis/AnalyzeAudioSourceSequenceOperation.h"
 #include "vtbackend/AsyncOperations/conversion/ConvertSampleTypeRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioFadeRenderOperation.h"
 #include "vtbackend/AsyncOperations/processing/AudioFilterRenderOperation.h"
@@ -8,6 +7,7 @@
 #include "vtbackend/AudioSourceSequence/EditFades.h"
 #include "vtbackend/AudioSourceSequence/PieceTable.h"
 #include "vtbackend/layers/dsp/Decibels.h"
+#include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/MixingEngine/effects/AudioFilterComponentRack.h"
 
 #include <algorithm>
@@ -17,6 +17,7 @@ namespace host {
 
 using namespace vtb;
 using lumaudiofilterhost::PresetData;
+using vidavad::proplist::PropList;
 
 namespace {
 
@@ -28,27 +29,13 @@ AudioSourceChannelGroup GetAllChannels(const AudioSourceSequence& inDocument) {
     return {inDocument.ChannelBegin(), inDocument.ChannelEnd()};
 }
 
-void SetHeard(const Media& inMedia, State inState) {
-    inMedia.document->SetMasterGain(inState.gain);
-    inMedia.document->SetFadeParams(inState.fade);
-    if (!(Keep(inMedia).effects == inState.effects))
-        inMedia.document->GetAudioFilterComponentRack()->LoadSettings(PresetData(inState.effects));
-}
-
-/// When in the day, or in a film, the document begins, where the file tells it.
-template <class Move>
-void MoveTimecode(XmpMetadata& ioMetadata, const Move& inMove) {
-    std::int64_t time = 0;
-    if (ioMetadata.GetBwfTimeOffset(time)) ioMetadata.SetBwfTimeOffset(std::max<std::int64_t>(inMove(time), 0));
-}
-
 /// A stretch has got another length, 0 when it was taken out. Of an empty one, something was put in.
 void FollowSound(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd, std::int64_t inLength) {
     const std::int64_t growth = inLength - (inEnd - inStart);
     const auto move = [=](std::int64_t inPosition) {
         if (inPosition >= inEnd) return inPosition + growth;
-        const double share = static_cast<double>(inPosition - inStart) / static_cast<double>(inEnd - inStart);
-        return inPosition <= inStart ? inPosition : inStart + std::int64_t(share * static_cast<double>(inLength));
+        const double share = double(inPosition - inStart) / double(inEnd - inStart);
+        return inPosition <= inStart ? inPosition : inStart + std::int64_t(share * double(inLength));
     };
     for (const Marker::Ptr& marker : inMedia.markers->GetAllMarkers()) {
         const std::int64_t start = marker->GetStart(), end = start + marker->GetLength();
@@ -56,28 +43,20 @@ void FollowSound(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd,
         if (isGone) inMedia.markers->RemoveMarker(marker);
         marker->SetStartAndLength(move(start), move(end) - move(start), false);
     }
-    if (inStart == 0 && (inEnd == 0 || inLength == 0))
-        MoveTimecode(*inMedia.metadata, [=](std::int64_t inTime) { return inTime - growth; });
+    // When in the day, or in a film, the document begins, where the file tells it.
+    std::int64_t time = 0;
+    if (inStart == 0 && (inEnd == 0 || inLength == 0) && inMedia.metadata->GetBwfTimeOffset(time))
+        inMedia.metadata->SetBwfTimeOffset(std::max<std::int64_t>(time - growth, 0));
 }
 
-void Replace(const Document& inDocument, std::int64_t inStart, std::int64_t inEnd, AudioSelection inAudio,
-             std::int64_t inLongestFade) {
-    // With fewer channels the others would stay where they are.
-    Check(inStart <= inEnd && inAudio.size() == inDocument->GetChannelCount());
-    SetStartOffsetOfSelection(inAudio, inStart);
-    const auto [startFade, endFade] = CrossfadeUtils::CreateFadesForReplaceAudio(
-        inDocument, inAudio, inStart, inEnd - inStart, GetSelectionLength(inAudio), inLongestFade);
-    Check(inDocument->ReplaceAudio(inStart, inEnd, inAudio) && inDocument->ReplaceAudio(startFade) &&
-          inDocument->ReplaceAudio(endFade));
-}
-
-/// What comes of the operation is put in place, unless somebody has made another change meanwhile.
-Work<> Change(const Media& inMedia, const AsyncOperation::Ptr& inOperation, const std::function<void()>& inPutInPlace) {
-    return {inOperation, [=, before = Keep(inMedia)] {
-                if (!SoundTheSame(Keep(inMedia), before))
-                    throw std::runtime_error("The audio has been changed meanwhile, and stays as it is now.");
-                inPutInPlace();
-            }};
+/// Puts a result in place, unless somebody has made another change since the work was begun.
+std::function<void()> Guard(const Media& inMedia, const std::function<void(State inNow)>& inPutInPlace) {
+    return [=, before = Keep(inMedia)] {
+        const State now = Keep(inMedia);
+        if (!SoundTheSame(now, before))
+            throw std::runtime_error("The audio has been changed meanwhile, and stays as it is now.");
+        inPutInPlace(now);
+    };
 }
 
 bool AreSame(const AudioSelection::value_type& inLeft, const AudioSelection::value_type& inRight) {
@@ -85,28 +64,6 @@ bool AreSame(const AudioSelection::value_type& inLeft, const AudioSelection::val
     if (!left || !right) return left == right;  // none where there is no audio
     return left->GetPieces(0, left->GetLength()) == right->GetPieces(0, right->GetLength());
 }
-
-/// Gets the audio piece by piece, on a thread of the engine.
-struct PauseFinder : AudioAnalyzer {
-    explicit PauseFinder(double inLoudest) : loudest(inLoudest) {}
-    bool Analyze(std::int64_t inPosition, dsp::AudioBuffer& ioChunk) override {
-        float** const channels = ioChunk.GetBuffersAsFloats();
-        for (std::int64_t i = 0; i < ioChunk.GetFrameCount(); ++i) {
-            if (std::any_of(channels, channels + ioChunk.GetChannelCount(),
-                            [&](const float* inSamples) { return std::abs(inSamples[i]) > loudest; }))
-                continue;
-            if (pauses.empty() || pauses.back().end != inPosition + i)
-                pauses.emplace_back(inPosition + i, inPosition + i);
-            ++pauses.back().end;
-        }
-        return true;
-    }
-    void FinalizeIteration(int) override {}
-    void Finalize() override {}
-
-    const double loudest;
-    Stretches pauses;
-};
 
 }  // namespace
 
@@ -123,18 +80,21 @@ State Keep(const Media& inMedia) {
     return state;
 }
 
-void Undo(const Media& inMedia, const State& inBefore) {
+void Restore(const Media& inMedia, const State& inState) {
     AudioSourceSequence& document = *inMedia.document;
-    Check(document.GetAudioFormat() == inBefore.format
-              ? document.ReplaceAudio(0, document.GetDuration(), inBefore.audio)
-              : document.SetNewFormat(inBefore.format, inBefore.audio));
-    SetHeard(inMedia, inBefore);
+    Check(document.GetAudioFormat() == inState.format ? document.ReplaceAudio(0, document.GetDuration(), inState.audio)
+                                                      : document.SetNewFormat(inState.format, inState.audio));
+    document.SetMasterGain(inState.gain);
+    document.SetFadeParams(inState.fade);
+    if (PropList effects = inState.effects; !(Keep(inMedia).effects == effects))
+        document.GetAudioFilterComponentRack()->LoadSettings(PresetData(effects));
     inMedia.markers->Clear();
-    for (const auto& [marker, contents] : inBefore.markers) {
+    for (const auto& [marker, contents] : inState.markers) {
         marker->SetContents(contents);
         inMedia.markers->AddMarker(marker);
     }
-    MoveTimecode(*inMedia.metadata, [&](std::int64_t) { return inBefore.timecode; });
+    if (std::int64_t time = 0; inMedia.metadata->GetBwfTimeOffset(time))
+        inMedia.metadata->SetBwfTimeOffset(inState.timecode);
 }
 
 bool SoundTheSame(const State& inLeft, const State& inRight) {
@@ -152,55 +112,65 @@ void Cut(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd) {
     FollowSound(inMedia, inStart, end, 0);
 }
 
-void Paste(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd, AudioSelection inAudio,
+void Paste(const Media& inMedia, std::int64_t inStart, std::int64_t inEnd, const Media& inOther,
            std::int64_t inLongestFade) {
-    const std::int64_t end = std::min(inEnd, inMedia.document->GetDuration()), length = GetSelectionLength(inAudio);
-    Replace(inMedia.document, inStart, end, std::move(inAudio), inLongestFade);
-    FollowSound(inMedia, inStart, end, 0);
-    FollowSound(inMedia, inStart, inStart, length);
+    const Document& document = inMedia.document;
+    const std::int64_t end = std::min(inEnd, document->GetDuration()), length = inOther.document->GetDuration();
+    AudioSelection audio = Keep(inOther).audio;
+    // With fewer channels the others would stay where they are.
+    Check(inStart <= end && audio.size() == document->GetChannelCount());
+    SetStartOffsetOfSelection(audio, inStart);
+    const auto [startFade, endFade] =
+        CrossfadeUtils::CreateFadesForReplaceAudio(document, audio, inStart, end - inStart, length, inLongestFade);
+    Check(document->ReplaceAudio(inStart, end, audio) && document->ReplaceAudio(startFade) &&
+          document->ReplaceAudio(endFade));
+    // What was there is heard until it has faded.
+    const std::int64_t faded = inStart == 0 ? 0 : std::min(inStart + inLongestFade, end);
+    FollowSound(inMedia, faded, end, 0);
+    FollowSound(inMedia, faded, faded, inStart + length - faded);
+    for (const Marker::Ptr& marker : inOther.markers->GetAllMarkers()) {
+        const Marker::Ptr copy = marker->Clone();
+        copy->SetStartAndLength(inStart + marker->GetStart(), marker->GetLength(), false);
+        inMedia.markers->AddMarker(copy);
+    }
 }
 
 Work<> Append(const Media& inMedia, const Media& inOther, std::int64_t inCrossfade) {
     const Document& document = inMedia.document;
     const Media part(AudioSourceSequence::CreateByCopy(inOther.document, {}, false, false));
     for (const Marker::Ptr& marker : inOther.markers->GetAllMarkers()) part.markers->AddMarker(marker->Clone());
-    const Work<> conversion = Convert(part, document->GetSampleRate(), document->GetChannelLayout());
-    return {conversion.operation, [=] {
-                conversion.finish();
-                const std::int64_t end = document->GetDuration();
-                const std::int64_t start = end - std::min({inCrossfade, end, part.document->GetDuration() / 2});
-                Replace(document, start, end, Keep(part).audio, end - start);
-                for (const Marker::Ptr& marker : part.markers->GetAllMarkers()) {
-                    marker->SetStartAndLength(start + marker->GetStart(), marker->GetLength(), false);
-                    inMedia.markers->AddMarker(marker);
-                }
-            }};
+    Work<> work = Convert(part, document->GetSampleRate(), document->GetChannelLayout());
+    work.finish = [=, convert = work.finish] {
+        convert();
+        const std::int64_t end = document->GetDuration(), crossfade = std::min(inCrossfade, end / 2);
+        Paste(inMedia, end - crossfade, end, part, crossfade);
+    };
+    return work;
 }
 
 Work<> Convert(const Media& inMedia, int inSampleRate, const zodedezezuriz::AudioChannelLayout& inLayout) {
     const Document& document = inMedia.document;
+    const std::u16string name = document->GetName();
+    if (document->GetSampleRate() == inSampleRate && document->GetChannelLayout() == inLayout)
+        return {new Job(u"Convert " + name, [](Job&) {}), [] {}};
     ConvertSampleTypeParameters parameters{.sampleRate = inSampleRate, .bitDepth = 32, .channelLayout = inLayout};
     // Speech in the middle stays as loud as it was: two sides that become one are added.
     parameters.firstMixLevel = parameters.secondMixLevel = inLayout.size() == 1 ? 50 : 100;
     parameters.quality = 100;
     parameters.dither = false;
-    const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> conversion(
-        new ConvertSampleTypeRenderOperation({}, u"Convert " + document->GetName(), document->GetName(), document,
-                                             parameters, /*inReadSpectralAudio*/ false));
-    return Change(inMedia, conversion, [=] {
-        State heard = Keep(inMedia);
+    const boost::intrusive_ptr<ConvertSampleTypeRenderOperation> conversion(new ConvertSampleTypeRenderOperation(
+        {}, u"Convert " + name, name, document, parameters, /*inReadSpectralAudio*/ false));
+    const auto putInPlace = [=](State inNow) {
         const std::int64_t length = document->GetDuration(), rate = document->GetSampleRate();
-        zodedezezuriz::AudioFormat format = conversion->GetFormat();
-        format.SetSampleType(heard.format.GetSampleType());
-        AudioSelection audio;
-        conversion->GetAudioData(audio);
-        Check(document->SetNewFormat(format, audio));
-        heard.fade.start = heard.fade.start * inSampleRate / rate;
-        heard.fade.end = heard.fade.end * inSampleRate / rate;
-        SetHeard(inMedia, heard);  // a new format begins without
+        conversion->GetAudioData(inNow.audio);
+        inNow.format = conversion->GetFormat();
+        inNow.format.SetSampleType(document->GetSampleType());
+        for (std::int64_t* const time : {&inNow.fade.start, &inNow.fade.end, &inNow.timecode})
+            *time = *time * inSampleRate / rate;
+        Restore(inMedia, inNow);
         FollowSound(inMedia, 0, length, document->GetDuration());
-        MoveTimecode(*inMedia.metadata, [=](std::int64_t inTime) { return inTime * inSampleRate / rate; });
-    });
+    };
+    return {conversion, Guard(inMedia, putInPlace)};
 }
 
 Work<> Fade(const Media& inMedia, const FadeParameters& inFade) {
@@ -212,46 +182,65 @@ Work<> Fade(const Media& inMedia, const FadeParameters& inFade) {
 }
 
 Work<> Level(const Media& inMedia, double inPeak) {
-    const Document& document = inMedia.document;
+    const std::u16string name = inMedia.document->GetName();
     return Apply(inMedia, new NormalizeRenderOperation(
-                              u"Level " + document->GetName(), document->GetName(), document, GetAllChannels(*document),
-                              0, document->GetDuration(), /*inNormalizes*/ true, 100 * dsp::DecibelsToGain(inPeak),
-                              /*inRemovesDC*/ false, 0, /*inHasEqualGains*/ true, /*inIsSpectral*/ false));
+                              u"Level " + name, name, inMedia.document, GetAllChannels(*inMedia.document), 0,
+                              inMedia.document->GetDuration(), /*inNormalizes*/ true, 100 * dsp::DecibelsToGain(inPeak),
+                              /*inRemovesDC*/ false, 0, /*inHasEqualGains*/ true,
+                              /*inIsSpectral*/ false));
 }
 
 Work<> ApplyEffects(const Media& inMedia) {
     const Document& document = inMedia.document;
+    const std::u16string name = document->GetName();
     // The gain is an effect of its own, rendered together with fade and effects.
-    const Work<> rendering =
-        Apply(inMedia, new AudioFilterRenderOperation(document->GetAmplifyRenderingComponent(),
-                                                      u"Apply effects to " + document->GetName(), document->GetName(),
-                                                      document, GetAllChannels(*document), 0, document->GetDuration()));
-    return {rendering.operation, [=] {
-                rendering.finish();
-                document->SetMasterGain(0.0);
-                document->ClearFadeParams();
-                document->GetAudioFilterComponentRack()->ClearRack();
-            }};
+    Work<> work = Apply(
+        inMedia, new AudioFilterRenderOperation(document->GetAmplifyRenderingComponent(), u"Apply effects to " + name,
+                                                name, document, GetAllChannels(*document), 0, document->GetDuration()));
+    work.finish = [=, putInPlace = work.finish] {
+        putInPlace();
+        document->SetMasterGain(0.0);
+        document->ClearFadeParams();
+        document->GetAudioFilterComponentRack()->ClearRack();
+    };
+    return work;
 }
 
 Work<> Apply(const Media& inMedia, const boost::intrusive_ptr<AsyncSequenceRenderOperation>& inOperation) {
-    return Change(inMedia, inOperation, [=] {
+    const auto putInPlace = [=](const State&) {
         AudioSelection result;
         inOperation->GetAudioData(result);
         const std::int64_t start = inOperation->GetStart(), end = start + inOperation->GetLength();
         Check(inMedia.document->ReplaceAudio(start, end, result));
         FollowSound(inMedia, start, end, GetSelectionLength(result));
-    });
+    };
+    return {inOperation, Guard(inMedia, putInPlace)};
 }
 
 Work<Stretches> FindPauses(const Document& inDocument, double inLoudest, std::int64_t inShortest) {
-    const boost::intrusive_ptr<PauseFinder> finder(new PauseFinder(dsp::DecibelsToGain(inLoudest)));
-    return {new AnalyzeAudioSourceSequenceOperation(u"Find pauses in " + inDocument->GetName(), inDocument->GetName(),
-                                                    inDocument, /*inChannels: all*/ {}, finder),
-            [=] {
-                std::erase_if(finder->pauses, [=](const auto& i) { return i.end - i.start < inShortest; });
-                return finder->pauses;
-            }};
+    const auto pauses = std::make_shared<Stretches>();
+    const auto find = [=, document = AudioSourceSequence::CreateSnapshot(inDocument)](Job& ioJob) {
+        constexpr std::uint32_t kBlock = 1 << 16;
+        const std::uint64_t channelCount = document->GetChannelCount();
+        const std::int64_t length = document->GetDuration();
+        const double loudest = dsp::DecibelsToGain(inLoudest);
+        dsp::AudioBuffer block(static_cast<std::uint32_t>(channelCount), kBlock);
+        float* const* const channels = block.GetBuffersAsFloats();
+        std::int64_t start = 0;  // of the present pause
+        for (std::int64_t i = 0; i < length; ++i) {
+            if (i % kBlock == 0 && ioJob.SetProgress(100.0f * static_cast<float>(i) / static_cast<float>(length)))
+                return;
+            if (i % kBlock == 0 && !document->GetAudioData(i, kBlock, channelCount, channels, false))
+                throw AsyncOperationException(CreateAudioReadError());
+            if (std::none_of(channels, channels + channelCount,
+                             [&](const float* inSamples) { return std::abs(inSamples[i % kBlock]) > loudest; }))
+                continue;
+            if (i - start >= inShortest) pauses->emplace_back(start, i);
+            start = i + 1;
+        }
+        if (length - start >= inShortest) pauses->emplace_back(start, length);
+    };
+    return {new Job(u"Find pauses in " + inDocument->GetName(), find), [=] { return *pauses; }};
 }
 
 }  // namespace host

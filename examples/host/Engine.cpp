@@ -1,9 +1,9 @@
-#include "Engine.h"
+#include "Host.h"
 
-#include "vtbackend/AsyncOperations/files/ExportAudioOperation.h"
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/FerroHost/FerroHost.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.h"
 #include "vtbackend/metadata/XmpMetadata.h"
 #include "vtbackend/start/Initializer.h"
@@ -13,6 +13,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <iostream>
@@ -21,20 +22,28 @@
 namespace host {
 
 using namespace vtb;
+using vidavad::filesupport::File;
 using vidavad::filesupport::FromNativePath;
 using vidavad::filesupport::ToNativePath;
+using vidavad::proplist::PropList;
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
 std::atomic<bool> sIsInterrupted{false}, sIsToldToEnd{false};
+std::atomic<Clock::duration> sLastPress{};
 bool sIsRunning = true;  // the program: whoever waits for work belongs to it
 std::filesystem::path sRecoveryFolder;
+constexpr const char* kPacket = "Metadata";  // in a note
 
 /// The main loop ends the program in order. Whoever presses Ctrl+C again before it has heard of it wants out at once.
-/// The other signals come more than once for one terminal that is closed.
+/// One press can come twice, by the terminal and by whoever started the program, and so can the end of a terminal.
 void Interrupt(int inSignal) {
-    if (inSignal != SIGINT && sIsToldToEnd.exchange(true)) return;
-    if (sIsInterrupted.exchange(true) && inSignal == SIGINT) std::_Exit(EXIT_FAILURE);
+    constexpr std::chrono::milliseconds kOnePress(50);
+    const Clock::duration now = Clock::now().time_since_epoch();
+    const bool isPress = inSignal == SIGINT;
+    if (isPress ? now - sLastPress.exchange(now) < kOnePress : sIsToldToEnd.exchange(true)) return;
+    if (sIsInterrupted.exchange(true) && isPress) std::_Exit(EXIT_FAILURE);
 }
 
 /// Each program has a recovery folder, and a further one for each time that it runs beside itself. What a killed one
@@ -57,6 +66,10 @@ void SetUpStorage() {
     }
 }
 
+File GetNote() {
+    return File(FromNativePath((sRecoveryFolder / "open-documents.xml").string()));
+}
+
 }  // namespace
 
 int RunWithEngine(const std::function<void()>& inProgram) {
@@ -70,6 +83,8 @@ int RunWithEngine(const std::function<void()>& inProgram) {
         XmpMetadata::XmpSystemInitialize();
         FerroHost::Instance().Initialize(nullptr, {}, {});  // finds the format plug-ins
         SetUpStorage();
+        afs::AudioFileSystem::GetNoEnoughTempDirSpaceSignal().connect(
+            [](auto) { std::cerr << "There is no room left for new audio.\n"; });
         AsyncQueueManager::Initialize(AsyncQueueManager::GetRecommendedMaxThreadCount());
         inProgram();
         result = EXIT_SUCCESS;
@@ -82,10 +97,6 @@ int RunWithEngine(const std::function<void()>& inProgram) {
     XmpMetadata::XmpSystemTerminate();
     ::rmdir(sRecoveryFolder.c_str());  // unless somebody has put something there
     return result;
-}
-
-const std::filesystem::path& GetRecoveryFolder() {
-    return sRecoveryFolder;
 }
 
 void RunMainLoopUntil(const std::function<bool()>& inIsDone) {
@@ -101,8 +112,7 @@ void RunMainLoopUntil(const std::function<bool()>& inIsDone) {
 
 void Run(const AsyncOperation::Ptr& inOperation, Queue inQueue) {
     ThreadUtils::GetUIThreadExecutor()->RunPending();  // refuses other threads before anything begins
-    const std::string name = ToNativePath(inOperation->GetProgressDescription());
-    std::cout << name << std::endl;
+    std::cout << ToNativePath(inOperation->GetProgressDescription()) << std::endl;
     bool hasEnded = false;
     Start(inOperation, inQueue, [&] { hasEnded = true; });
     while (!hasEnded) {
@@ -112,9 +122,6 @@ void Run(const AsyncOperation::Ptr& inOperation, Queue inQueue) {
             AsyncQueueManager::Cancel(inOperation);
         }
     }
-    const AsyncOperationError error = inOperation->GetOperationError();
-    for (unsigned i = 0; i < error.GetWarningCount(); ++i)
-        std::cerr << name << ": " << ToNativePath(error.GetWarningText(i)) << "\n";
     CheckEnd(inOperation);
 }
 
@@ -131,11 +138,65 @@ void Start(const AsyncOperation::Ptr& inOperation, Queue inQueue, const std::fun
 void CheckEnd(const AsyncOperation::Ptr& inOperation) {
     const std::string name = ToNativePath(inOperation->GetProgressDescription());
     const AsyncOperationError error = inOperation->GetOperationError();
+    for (unsigned i = 0; i < error.GetWarningCount(); ++i)
+        std::cerr << name << ": " << ToNativePath(error.GetWarningText(i)) << "\n";
     const std::string reason = ToNativePath(error.GetErrorText());
     if (error.HasError()) throw std::runtime_error(name + ": " + (reason.empty() ? "It can't be done." : reason));
-    const auto* const save = dynamic_cast<const ExportAudioOperation*>(inOperation.get());
-    if (save && save->DidSaveComplete()) return;  // cancelled too late
     if (inOperation->GetOperationStatus() != AsyncOperation::Completed) throw Cancelled(name + " was cancelled.");
+}
+
+void Job::Process() {
+    try {
+        body(*this);
+    } catch (const std::runtime_error& error) {
+        outcome = {AsyncOperationError::kGenericFailure, FromNativePath(error.what())};
+    }
+    throw AsyncOperationException(outcome);  // which is no failure, when there are only warnings
+}
+
+Notebook::~Notebook() {
+    if (GetNote().Exists()) GetNote().Delete();
+}
+
+Work<> Notebook::Write(const std::vector<Media>& inOpen) {
+    std::vector<Document> documents;
+    std::vector<std::string> packets;
+    for (const auto& [document, markers, playList, metadata, settings] : inOpen) {
+        XmpMetadata::ByteString packet;
+        metadata->SetMarkers(markers->GetAllMarkers(), document->GetSampleRate());
+        metadata->GetPayload(packet);
+        packets.emplace_back(packet.begin(), packet.end());
+        documents.push_back(AudioSourceSequence::CreateSnapshot(document));
+    }
+    const auto write = [=](Job&) {
+        PropList note;
+        for (std::size_t i = 0; i < documents.size(); ++i) {
+            PropList& media = *note.NewSubList(std::to_string(i));
+            documents[i]->SerializeOut(media);
+            media.SetValue(kPacket, packets[i]);
+        }
+        vidavad::filesupport::ReplaceFile(
+            GetNote(), [&](const File& inFile) { vidavad::proplist::utils::SavePropList(inFile, note); });
+    };
+    return {new Job(u"Note what is open", write), [=, noted = mNoted] { *noted = documents; }, Queue::IOBound};
+}
+
+std::vector<Media> Notebook::Read() const {
+    std::vector<Media> open;
+    PropList note;
+    if (GetNote().Exists()) vidavad::proplist::utils::LoadPropList(GetNote(), note);
+    for (const auto& key : note.GetKeys()) {
+        const PropList& media = *note.GetSubList(key);
+        const Document document = AudioSourceSequence::CreateFromSerialized(media);
+        if (!document) continue;  // its audio is away
+        document->RescanPeakForCrashRecovery();
+        const XmpMetadata::Ptr metadata(new XmpMetadata);
+        std::string packet;
+        media.GetValue(kPacket, packet);
+        metadata->Initialize(packet);
+        open.emplace_back(document, metadata);
+    }
+    return open;
 }
 
 }  // namespace host

@@ -3,7 +3,7 @@
 ///
 /// Scripts see the engine's own classes, and what the application adds: here a console, and the volume envelope of a
 /// fader.
-#include "host/Engine.h"
+#include "host/Host.h"
 #include "vtbackend/layers/lumscripting/ScriptClass.h"
 #include "vtbackend/layers/lumscripting/ScriptEngine.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
