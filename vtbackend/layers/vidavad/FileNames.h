@@ -17,8 +17,8 @@ UTF8String GetRealPath(const File& inFile);
 UTF16String MakeFileName(UTF16String inTitle, const UTF16String& inSuffix, UTF16String inExtension,
                          std::size_t inMostBytes = NAME_MAX);
 
-/// False when the open file was deleted or replaced.
-bool HasName(const IPlatformByteStream& inStream);
+/// Of what a stream says of its file: false when that was deleted or replaced.
+bool HasName(const File& inOpenFile);
 
 /// Tells every program that a save is under way, until it goes or its own program dies, and deletes what killed saves
 /// of the same target left. To be made before the temporary file is.

@@ -107,9 +107,8 @@ IPlatformByteStream::IPlatformByteStream(const File& inFile, std::uint32_t inFla
 constexpr char16_t kHandles[] = u"/proc/self/fd";
 
 /// A deleted one on a network drive gets a name of the system's, and goes with its last stream.
-bool HasName(const IPlatformByteStream& inStream) {
-    const File file = inStream.GetFile();
-    return !(file.Parent() == Dir(kHandles)) && !file.GetName().starts_with(u".nfs");
+bool HasName(const File& inOpenFile) {
+    return !(inOpenFile.Parent() == Dir(kHandles)) && !inOpenFile.GetName().starts_with(u".nfs");
 }
 
 File IPlatformByteStream::GetFile() const {

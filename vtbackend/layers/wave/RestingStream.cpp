@@ -5,19 +5,20 @@
 #include <sys/resource.h>
 #include <algorithm>
 #include <cerrno>
+#include <map>
 
 namespace wave {
 
 using namespace vidavad::filesupport;
 
-/// Never destroyed: files are read until the very end of the process.
+/// Of one drive: one that sleeps holds up nobody who reads from another.
 struct RestingStream::AwakeStreams {
     std::mutex lock;
     std::list<RestingStream*> streams;  // the one that woke last comes first
 
-    /// Leaves most of the descriptors to everybody else; format plug-ins count their own.
+    /// Leaves most of the descriptors to everybody else; there are other drives, and format plug-ins count their own.
     static std::size_t GetMost() {
-        constexpr rlim_t kShare = 4, kLeast = 8;
+        constexpr rlim_t kShare = 8, kLeast = 8;
         rlimit limit{};
         ::getrlimit(RLIMIT_NOFILE, &limit);
         return static_cast<std::size_t>(std::max(limit.rlim_cur / kShare, kLeast));
@@ -29,28 +30,31 @@ struct RestingStream::AwakeStreams {
         for (auto stream = streams.end(); streams.size() >= most && stream != streams.begin();) {
             RestingStream& oldest = **--stream;
             const std::unique_lock other(oldest.mLock, std::try_to_lock);
-            if (!other || !HasName(*oldest.mStream)) continue;
-            oldest.mFile = oldest.mStream->GetFile();
+            if (!other) continue;
+            oldest.mFile = oldest.mStream->GetFile();  // once: it may be replaced at any time
+            if (!HasName(oldest.mFile)) continue;
             oldest.mStream.reset();
             stream = streams.erase(stream);
         }
     }
 };
 
-RestingStream::AwakeStreams& RestingStream::GetAwake() {
-    static auto* const awake = new AwakeStreams;
-    return *awake;
+/// Never destroyed: files are read until the very end of the process.
+RestingStream::AwakeStreams& RestingStream::GetAwake(std::uint64_t inDevice) {
+    static std::mutex& lock = *new std::mutex;
+    static auto& drives = *new std::map<std::uint64_t, AwakeStreams>;
+    const std::lock_guard guard(lock);
+    return drives[inDevice];
 }
 
 RestingStream::RestingStream(std::unique_ptr<IPlatformByteStream> inStream)
-    : mStream(std::move(inStream)), mIdentity(mStream->GetFile().GetIdentity()) {
+    : mStream(std::move(inStream)), mIdentity(mStream->GetFile().GetIdentity()), mAwake(GetAwake(mIdentity.device)) {
     BecomeLatest();
 }
 
 RestingStream::~RestingStream() {
-    auto& awake = GetAwake();
-    const std::lock_guard lock(awake.lock);
-    if (mStream) awake.streams.erase(mPlace);
+    const std::lock_guard lock(mAwake.lock);
+    if (mStream) mAwake.streams.erase(mPlace);
 }
 
 void RestingStream::Read(std::int64_t inPosition, void* outBytes, std::uint64_t inCount) {
@@ -68,11 +72,10 @@ void RestingStream::Wake() {
 }
 
 void RestingStream::BecomeLatest() {
-    auto& awake = GetAwake();
-    const std::lock_guard lock(awake.lock);
-    awake.MakeRoom();
-    awake.streams.push_front(this);
-    mPlace = awake.streams.begin();
+    const std::lock_guard lock(mAwake.lock);
+    mAwake.MakeRoom();
+    mAwake.streams.push_front(this);
+    mPlace = mAwake.streams.begin();
 }
 
 }  // namespace wave

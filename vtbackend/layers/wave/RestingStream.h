@@ -13,7 +13,7 @@ namespace wave {
 /// longest rest without, and open the file again when it is read. One that was replaced meanwhile can't be read; one
 /// that has lost its name stays open.
 ///
-/// Any thread may read. Locks: mLock, then that of all streams, under which others' locks are only tried.
+/// Any thread may read. Locks: mLock, then that of the drive's streams, under which others' locks are only tried.
 class RestingStream {
 public:
     explicit RestingStream(std::unique_ptr<vidavad::filesupport::IPlatformByteStream> inStream);
@@ -26,7 +26,7 @@ public:
 
 private:
     struct AwakeStreams;
-    static AwakeStreams& GetAwake();
+    static AwakeStreams& GetAwake(std::uint64_t inDevice);
     void Wake();
     void BecomeLatest();
 
@@ -34,6 +34,7 @@ private:
     std::unique_ptr<vidavad::filesupport::IPlatformByteStream> mStream;  // null while it rests
     vidavad::filesupport::File mFile;                                    // as it was called when it went to rest
     const vidavad::filesupport::File::Identity mIdentity;
+    AwakeStreams& mAwake;                        // those of its drive
     std::list<RestingStream*>::iterator mPlace;  // among those awake, while it is; guarded by their lock
 };
 

@@ -1,13 +1,17 @@
 #include "vtbackend/layers/wave/WaveReader.h"
 
 #include "support/TempFolder.h"
+#include "support/TestDrive.h"
 #include "support/WaveFile.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <future>
+#include <thread>
 
 namespace {
 
@@ -67,6 +71,32 @@ TEST_F(WaveReading, ManyMoreFilesThanAProcessMayHaveOpenStayReadable) {
     EXPECT_TRUE(readers[readers.size() - 2]->ReadDataBytes(0, 8, read.data()));
     EXPECT_TRUE(readers.back()->ReadDataBytes(0, 8, read.data()));
     EXPECT_EQ(read, Bytes(kSamples.begin(), kSamples.begin() + 8));
+    ::setrlimit(RLIMIT_NOFILE, &before);
+}
+
+using WaveReadingThreads = WaveReading;
+
+TEST_F(WaveReadingThreads, WhoeverOpensOneOfManyFilesWaitsForNoOtherDrive) {
+    constexpr int kFiles = 30;
+    rlimit before;
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+    const rlimit few{100, before.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
+    std::vector<std::unique_ptr<WaveReader>> readers;
+    const auto openMany = [&](const std::u16string& inPath) {
+        WriteFile(inPath, MakeWave(kFormat + MakeChunk("data", kSamples)));
+        for (int i = 0; i < kFiles; ++i) readers.push_back(WaveReader::Open(inPath, mResult, mTag));
+    };
+    TestDrive drive;
+    openMany(drive / "a.wav");
+    drive.Sleep();
+    auto opening = std::async(std::launch::async, openMany, mPath);
+    while (opening.wait_for(std::chrono::seconds(0)) != std::future_status::ready && !drive.IsAsked())
+        std::this_thread::yield();
+    EXPECT_FALSE(drive.IsAsked());
+    drive.Wake();
+    opening.get();
+    readers.clear();
     ::setrlimit(RLIMIT_NOFILE, &before);
 }
 
