@@ -164,7 +164,7 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateByCopy(const Ptr& inSource,
 }
 
 void AudioSourceSequence::KeepChannels(const std::vector<std::uint64_t>& inChannels, bool inLeaveGaps) {
-    const EditLock lock(*this);
+    const EditLock lock(mChannelMapLock);
     ChannelMap all;
     all.swap(mChannels);
     zodedezezuriz::AudioChannelLayout layout;
@@ -202,7 +202,7 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
 
     bool hasOverview = false;
     {
-        const EditLock lock(*this);
+        const EditLock lock(mChannelMapLock);
         mPitchProfileStale = true;
         mAudioChanges.Note({0, mDuration, duration});
         StoreName(inName.empty() ? inSource->GetName() : inName);
@@ -224,7 +224,7 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
     if (!IsInsertable(inAudio, channels)) return false;
     const AudioFormat oldFormat = GetAudioFormat();
     {
-        const EditLock lock(*this);
+        const EditLock lock(mChannelMapLock);
         mPitchProfileStale = true;
         const std::int64_t removed = mDuration;
         SetFormat(inFormat);
@@ -245,7 +245,7 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
 void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayout& inLayout) {
     const AudioFormat oldFormat = GetAudioFormat();
     {
-        const EditLock lock(*this);
+        const EditLock lock(mChannelMapLock);
         zodedezezuriz::AudioChannelLayout layout;
         ChannelMap channels;
         for (const auto& [index, channel] : mChannels) {

@@ -36,7 +36,7 @@ bool FitsRate(const AudioSelection& inSelection, int inDocument) {
 /// One that runs out of memory on its way leaves the audio as it was.
 bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
     {
-        const EditLock lock(*this);
+        const EditLock lock(mChannelMapLock);
         Change change;
         const std::int64_t duration = mDuration;
         std::vector<AudioSourceChannel::Backup> before;

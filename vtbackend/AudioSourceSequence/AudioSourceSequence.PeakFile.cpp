@@ -74,7 +74,7 @@ vidavad::UTF16String AudioSourceSequence::GetPeakFilename(const vidavad::UTF16St
 }
 
 bool AudioSourceSequence::PeakFileExists(const vidavad::UTF16String& inAudioPath) const {
-    const std::lock_guard lock(mStructureMutex);
+    const ReadLock lock(mChannelMapLock);
     const vidavad::UTF16String path = GetPeakFilename(inAudioPath.empty() ? mRecordingPath : inAudioPath);
     return !path.empty() && File(path).Exists();
 }
@@ -86,7 +86,7 @@ bool AudioSourceSequence::SavePeakFile(const vidavad::UTF16String& inAudioPath) 
     std::int64_t duration = 0;
     std::vector<pk::PeakChannel> channels;
     {
-        const EditLock lock(*this);
+        const EditLock lock(mChannelMapLock);
         if (!inAudioPath.empty()) mRecordingPath = inAudioPath;
         path = mRecordingPath;
         duration = mDuration;
@@ -98,9 +98,9 @@ bool AudioSourceSequence::SavePeakFile(const vidavad::UTF16String& inAudioPath) 
     return WritePeaks(File(GetPeakFilename(path)), File(path), duration, channels);
 }
 
-/// Refuses what belongs to another recording, or does not fit the document. The channels then have no peaks.
+/// Before anybody else has the document. Refuses what belongs to another recording, or does not fit it; the channels
+/// then have no peaks.
 bool AudioSourceSequence::LoadPeakFile(const vidavad::UTF16String& inAudioPath) {
-    const std::lock_guard lock(mStructureMutex);
     if (inAudioPath.empty()) return false;
     mRecordingPath = inAudioPath;
     try {

@@ -35,7 +35,7 @@ void AudioSourceSequence::GeneratePeakDataImpl(bool inNotify) {
                 document.PostNotice(NotifyPeakGenerationFinished);
             else if (isDue || isTold)  // the notice of the start may be on its way still, and find that all is over
                 document.PostNotice([](const Ptr& inDocument) { inDocument->mOverviewScan.TellEnd(); });
-            scan.End();
+            scan.HeedNoMore();
             document.mPeakGenerationFinishedToQueue(&document);
         }
     };
@@ -69,7 +69,7 @@ void AudioSourceSequence::CalcPeakData(bool inNotify) {
             done += scanned;
             mOverviewScan.GetProgress().Set(done, std::max(done, total));
         }
-        const std::lock_guard lock(mChannelMapLock);
+        const EditLock lock(mChannelMapLock);
         isHeeding = !isStopped() && std::any_of(mChannels.begin(), mChannels.end(), [&](const auto& inEntry) {
             return inEntry.second->IsThereMoreToScan(scans[inEntry.second]);
         });

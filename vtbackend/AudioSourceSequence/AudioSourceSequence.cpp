@@ -30,9 +30,6 @@ AudioSourceSequence::AudioSourceSequence(const vidavad::UTF16String& inName, con
 AudioSourceSequence::~AudioSourceSequence() {
     pk::PeakThreadQueue::Leave(this);
     pitch::PitchThreadQueue::Leave(this);
-    mOverviewScan.Stop();
-    StopScanPitchProfile();
-    mOverviewScan.WaitForRun();
     ThreadUtils::ReleaseOnUIThread(mAmplifyComponent, mFadeComponent, mSpectralMuteComponent, mPreviewComponent,
                                    mPreviewProcessComponent, mEffectsRack, mAudioComponent);
 }
@@ -52,7 +49,7 @@ AudioSourceSequence::ChannelMap AudioSourceSequence::CreateEmptyChannels(const z
 
 bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& inChannel) {
     AudioSourceChannel::Ptr replaced = inChannel;  // released after the lock
-    const EditLock lock(*this);
+    const EditLock lock(mChannelMapLock);
     mPitchProfileStale = true;
     if (!inChannel) return false;
     std::swap(mChannels[inChannel->GetChannelIndex()], replaced);
@@ -64,7 +61,7 @@ bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& i
 }
 
 bool AudioSourceSequence::RemoveAudioSourceChannel(int inIndex) {
-    const EditLock lock(*this);
+    const EditLock lock(mChannelMapLock);
     mPitchProfileStale = true;
     if (mChannels.erase(static_cast<std::uint64_t>(std::int64_t{inIndex})) == 0) return false;
     UpdateDuration();
@@ -114,7 +111,7 @@ void AudioSourceSequence::UpdateDuration() {
 }
 
 void AudioSourceSequence::SetName(const vidavad::UTF16String& inName) {
-    const std::lock_guard lock(mStructureMutex);
+    const EditLock lock(mChannelMapLock);
     StoreName(inName);
     if (!inName.empty()) mRecordingPath = inName;
 }

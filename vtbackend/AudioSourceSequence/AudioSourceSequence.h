@@ -49,9 +49,9 @@ struct FadeParameters;
 /// rewrites samples, it exchanges the blocks of its channels.
 ///
 /// The main thread owns it and hears its signals. Operations edit and read it from workers; the peak, pitch and
-/// spectral workers and playback read it. Lock order: mStructureMutex, then mChannelMapLock (shared to read, exclusive
-/// to edit), then the channels' own locks. Every signal is raised after the locks are released; one that is due on the
-/// main thread runs there at once, or is posted to it.
+/// spectral workers and playback read it. mChannelMapLock (shared to read, exclusive to edit) is taken before the
+/// channels' own locks. Every signal is raised after the locks are released; one that is due on the main thread runs
+/// there at once, or is posted to it.
 ///
 /// Sources: construction and channels in AudioSourceSequence.cpp, and one file a topic: .Copies (factories, copies and
 /// formats), .Edits, .Reading, .Recording, .Components, .Peaks, .PeakFile, .Pitch, .Spectral.
@@ -268,16 +268,7 @@ private:
     /// What an edit did, as the audio-changed signal tells it.
     using Change = AudioChanges::Change;
     using ReadLock = boost::shared_lock<FairSharedMutex>;  // never twice on one thread: an edit may wait between
-    /// Keeps everybody else out.
-    class EditLock {
-    public:
-        explicit EditLock(const AudioSourceSequence& inDocument)
-            : mStructure(inDocument.mStructureMutex), mChannels(inDocument.mChannelMapLock) {}
-
-    private:
-        std::unique_lock<boost::recursive_mutex> mStructure;
-        std::unique_lock<FairSharedMutex> mChannels;
-    };
+    using EditLock = std::lock_guard<FairSharedMutex>;     // keeps everybody else out
 
     AudioSourceSequence();
     /// One empty channel for each position of the layout.
@@ -360,13 +351,12 @@ private:
 
     ChannelMap mChannels;                     // a key is the channel's position in the document
     mutable FairSharedMutex mChannelMapLock;  // guards the map and the block maps of the channels
-    mutable boost::recursive_mutex mStructureMutex;
     std::atomic<bool> mOffline{false};
     OfflineStatusSignal mOfflineStatusChanged;
     RecordingSignal mRecordingDataAdded;
 
     // The overview.
-    vidavad::UTF16String mRecordingPath;  // beside which the peak file lies; guarded by mStructureMutex
+    vidavad::UTF16String mRecordingPath;  // beside which the peak file lies; guarded by mChannelMapLock
     pk::OverviewScan mOverviewScan;
     vidavad::UTF16String mPeakProgressText;
 

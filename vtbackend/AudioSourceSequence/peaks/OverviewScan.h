@@ -1,7 +1,6 @@
 #pragma once
 
 #include "vtbackend/AudioSourceSequence/ScanProgress.h"
-#include "vtbackend/layers/vidavad/Locks.h"
 
 #include <atomic>
 
@@ -17,7 +16,6 @@ public:
     void Want() { mIsStopped = false; }
     void Stop() { mIsStopped = true; }      // nobody waits for it any more, until somebody wants it again
     void LetOthersGo() { mIsLate = true; }  // a run that nobody was told of goes back to the end of the line
-    void WaitForRun() { mGate.PassThrough(-1); }
     bool IsRunning() const { return mIsRunning; }
 
     // What is told. Listeners who heard of a start wait for an end, however many runs lie between.
@@ -31,7 +29,6 @@ public:
 
     // For the run.
     void Begin() {
-        mGate.Close();
         mIsRunning = true;
         mIsLate = false;
         mProgress.Begin();
@@ -40,10 +37,6 @@ public:
     bool IsLate() const { return mIsLate; }
     /// With the document's channels locked, so that every edit either is heeded by the run or asks for the next one.
     void HeedNoMore() { mIsRunning = false; }
-    void End() {
-        mIsRunning = false;
-        mGate.Open();
-    }
 
     ScanProgress& GetProgress() { return mProgress; }
     const ScanProgress& GetProgress() const { return mProgress; }
@@ -54,7 +47,6 @@ private:
     std::atomic<bool> mIsRunning{false};
     std::atomic<bool> mIsAnnounced{false};
     std::atomic<bool> mIsEndDue{false};
-    vidavad::threads::Gate mGate{true};  // closed during a run; the document's destructor waits for it
     ScanProgress mProgress;
 };
 
