@@ -74,9 +74,12 @@ vidavad::UTF16String AudioSourceSequence::GetPeakFilename(const vidavad::UTF16St
 }
 
 bool AudioSourceSequence::PeakFileExists(const vidavad::UTF16String& inAudioPath) const {
-    const ReadLock lock(mChannelMapLock);
-    const vidavad::UTF16String path = GetPeakFilename(inAudioPath.empty() ? mRecordingPath : inAudioPath);
-    return !path.empty() && File(path).Exists();
+    vidavad::UTF16String path = inAudioPath;
+    if (path.empty()) {
+        const ReadLock lock(mChannelMapLock);  // not while the disk is asked
+        path = mRecordingPath;
+    }
+    return !path.empty() && File(GetPeakFilename(path)).Exists();
 }
 
 /// Writes copies of the peaks, which share their memory, so that nobody waits for the disk.

@@ -28,7 +28,7 @@ AudioSourceSequence::AudioSourceSequence(const vidavad::UTF16String& inName, con
 }
 
 AudioSourceSequence::~AudioSourceSequence() {
-    pk::PeakThreadQueue::Leave(this);
+    pk::PeakThreadQueue::Leave(this);  // a scan that runs holds its document
     pitch::PitchThreadQueue::Leave(this);
     ThreadUtils::ReleaseOnUIThread(mAmplifyComponent, mFadeComponent, mSpectralMuteComponent, mPreviewComponent,
                                    mPreviewProcessComponent, mEffectsRack, mAudioComponent);

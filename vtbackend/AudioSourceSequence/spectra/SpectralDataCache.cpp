@@ -37,68 +37,59 @@ SpectralDataCache::Ptr SpectralDataCache::Create() {
 void SpectralDataCache::SetFFTSize(std::uint32_t inValuesPerColumn) {
     const vidavad::threads::ScLock lock(mLock);
     if (inValuesPerColumn == mValuesPerColumn || inValuesPerColumn == 0) return;
-    const std::uint64_t channelCount = mTables.size();
-    ClearImpl();
+    ForgetAll();
     mValuesPerColumn = inValuesPerColumn;
-    LayOut(channelCount);
+}
+
+std::uint32_t SpectralDataCache::GetFFTSize() const {
+    const vidavad::threads::ScLock lock(mLock);
+    return mValuesPerColumn;
 }
 
 void SpectralDataCache::SetWindowType(FFTWindowType inType) {
     const vidavad::threads::ScLock lock(mLock);
     if (inType == mWindowType) return;
-    const std::uint64_t channelCount = mTables.size();
-    ClearImpl();
+    ForgetAll();
     mWindowType = inType;
-    LayOut(channelCount);
+}
+
+FFTWindowType SpectralDataCache::GetWindowType() const {
+    const vidavad::threads::ScLock lock(mLock);
+    return mWindowType;
 }
 
 void SpectralDataCache::SetDimensions(std::uint64_t inChannelCount, std::int64_t inLength) {
     const vidavad::threads::ScLock lock(mLock);
-    if (inChannelCount == mTables.size() && inLength == mLength) return;
+    if (inChannelCount == mChannelCount && inLength == mLength) return;
+    if (inChannelCount != mChannelCount) ForgetAll();
     ++mChangeCount;
-    const std::size_t columnsBefore = CountColumns();
+    ForgetColumns(CountColumns(inLength), CountColumns(mLength));
+    mChannelCount = inChannelCount;
     mLength = inLength;
-    if (inChannelCount == mTables.size()) {
-        ForgetColumns(CountColumns(), columnsBefore);
-        for (Table& table : mTables) table.resize(CountParts());
-    } else {
-        ClearImpl();
-        LayOut(inChannelCount);
-    }
 }
 
 void SpectralDataCache::Clear() {
     const vidavad::threads::ScLock lock(mLock);
-    ClearImpl();
+    ForgetAll();
+    mChannelCount = 0;
 }
 
-void SpectralDataCache::ClearImpl() {
+void SpectralDataCache::ForgetAll() {
     ++mChangeCount;
-    mTables.clear();
+    mColumns.clear();
     mZooms.clear();
     mDisplayMemory.release();
     mComputedZoom = nullptr;
 }
 
-void SpectralDataCache::LayOut(std::uint64_t inChannelCount) {
-    mSamplesPerColumn = kSamplesPerValue * mValuesPerColumn;
-    mTables = std::vector<Table>(inChannelCount);
-    for (Table& table : mTables) table.resize(CountParts());
+/// Of the full-resolution columns that begin before the position.
+std::int64_t SpectralDataCache::CountColumns(std::int64_t inLength) const {
+    const std::int64_t width = kSamplesPerValue * mValuesPerColumn;
+    return inLength > 0 ? (inLength - 1) / width + 1 : 0;
 }
 
-std::size_t SpectralDataCache::CountColumns() const {
-    return mLength > 0 ? static_cast<std::size_t>((mLength - 1) / mSamplesPerColumn + 1) : 0;
-}
-
-void SpectralDataCache::ForgetColumns(std::size_t inFirst, std::size_t inEnd) {
-    for (Table& table : mTables) {
-        for (std::size_t i = inFirst; i < inEnd;) {
-            const std::size_t end = std::min((i / kColumnsInPart + 1) * kColumnsInPart, inEnd);
-            if (const auto& part = table[i / kColumnsInPart])
-                for (std::size_t k = i; k < end; ++k) (*part)[k % kColumnsInPart].reset();
-            i = end;
-        }
-    }
+void SpectralDataCache::ForgetColumns(std::int64_t inFirst, std::int64_t inEnd) {
+    if (inFirst < inEnd) mColumns.erase(mColumns.lower_bound(inFirst), mColumns.lower_bound(inEnd));
 }
 
 // Changes of the audio.
@@ -106,10 +97,7 @@ void SpectralDataCache::ForgetColumns(std::size_t inFirst, std::size_t inEnd) {
 void SpectralDataCache::InvalidateRange(std::int64_t inStart, std::int64_t inEnd) {
     const vidavad::threads::ScLock lock(mLock);
     ++mChangeCount;
-    const auto columnCount = static_cast<std::int64_t>(CountColumns());
-    const std::int64_t first = std::max<std::int64_t>(inStart, 0) / mSamplesPerColumn;
-    const std::int64_t end = inEnd > 0 ? std::min((inEnd - 1) / mSamplesPerColumn + 1, columnCount) : 0;
-    if (first < end) ForgetColumns(static_cast<std::size_t>(first), static_cast<std::size_t>(end));
+    ForgetColumns(std::max<std::int64_t>(inStart, 0) / (kSamplesPerValue * mValuesPerColumn), CountColumns(inEnd));
 
     // A display column was computed from the N samples on each side of its time.
     const double reach = mValuesPerColumn;
@@ -126,58 +114,52 @@ std::uint64_t SpectralDataCache::GetChangeCount() const {
 }
 
 bool SpectralDataCache::HasLayout(const Origin& inOrigin) const {
-    return inOrigin.valuesPerColumn == mValuesPerColumn && inOrigin.channelCount == mTables.size();
+    return inOrigin.valuesPerColumn == mValuesPerColumn && inOrigin.channelCount == mChannelCount;
 }
 
 bool SpectralDataCache::IsCurrent(const Origin& inOrigin) const {
     return inOrigin.changeCount == mChangeCount && HasLayout(inOrigin);
 }
 
-// The full-resolution table.
+// The full-resolution columns.
 
 std::int64_t SpectralDataCache::GetSamplesPerColumn() const {
     const vidavad::threads::ScLock lock(mLock);
-    return mSamplesPerColumn;
-}
-
-const std::uint16_t* SpectralDataCache::FindColumn(const Table& inTable, std::uint32_t inIndex) {
-    const std::size_t part = inIndex / kColumnsInPart;
-    return part < inTable.size() && inTable[part] ? (*inTable[part])[inIndex % kColumnsInPart].get() : nullptr;
+    return kSamplesPerValue * mValuesPerColumn;
 }
 
 bool SpectralDataCache::HasColumn(std::uint32_t inIndex) const {
     const vidavad::threads::ScLock lock(mLock);
-    return std::all_of(mTables.begin(), mTables.end(),
-                       [&](const Table& inTable) { return FindColumn(inTable, inIndex) != nullptr; });
+    const auto found = mColumns.find(inIndex);
+    if (found == mColumns.end()) return mChannelCount == 0;
+    return std::none_of(found->second.begin(), found->second.end(),
+                        [](const auto& inValues) { return inValues.empty(); });
 }
 
 bool SpectralDataCache::GetColumn(std::uint32_t inIndex, const Outputs& outColumn) const {
     const vidavad::threads::ScLock lock(mLock);
-    if (mTables.size() > outColumn.size()) {
-        for (std::uint16_t* const output : outColumn) Zero(mValuesPerColumn, output);
-        return false;
-    }
-    bool complete = true;
-    for (std::size_t channel = 0; channel < mTables.size(); ++channel) {
-        if (const std::uint16_t* const values = FindColumn(mTables[channel], inIndex)) {
-            Copy(mValuesPerColumn, values, outColumn[channel]);
+    const bool isRoomForAll = mChannelCount <= outColumn.size();
+    const auto found = isRoomForAll ? mColumns.find(inIndex) : mColumns.end();
+    bool isComplete = isRoomForAll;
+    for (std::size_t channel = 0; channel < std::min(mChannelCount, outColumn.size()); ++channel) {
+        if (found != mColumns.end() && !found->second[channel].empty()) {
+            Copy(mValuesPerColumn, found->second[channel].data(), outColumn[channel]);
         } else {
             Zero(mValuesPerColumn, outColumn[channel]);
-            complete = false;
+            isComplete = false;
         }
     }
-    return complete;
+    return isComplete;
 }
 
 void SpectralDataCache::SetColumn(std::uint32_t inIndex, std::uint32_t inChannel, const float* inValues,
                                   const Origin& inOrigin) {
     const vidavad::threads::ScLock lock(mLock);
-    if (!IsCurrent(inOrigin) || inChannel >= mTables.size() || inIndex >= CountColumns()) return;
-    auto& part = mTables[inChannel][inIndex / kColumnsInPart];
-    if (!part) part = std::make_unique<Part>();
-    SpectralColumn& column = (*part)[inIndex % kColumnsInPart];
-    if (!column) column.reset(new std::uint16_t[mValuesPerColumn]);
-    std::transform(inValues, inValues + mValuesPerColumn, column.get(),
+    if (!IsCurrent(inOrigin) || inChannel >= mChannelCount || inIndex >= CountColumns(mLength)) return;
+    ChannelColumns& columns = mColumns[inIndex];
+    columns.resize(mChannelCount);
+    columns[inChannel].resize(mValuesPerColumn);
+    std::transform(inValues, inValues + mValuesPerColumn, columns[inChannel].begin(),
                    [](float inValue) { return static_cast<std::uint16_t>(inValue); });
 }
 
@@ -196,7 +178,7 @@ SpectralDataCache::Zoom* SpectralDataCache::FindZoom(double inColumnWidth) {
 SpectralDataCache::DisplayGrid SpectralDataCache::SetDisplayRange(double inStart, double inEnd, std::uint32_t inCount,
                                                                   const Origin& inOrigin) {
     const vidavad::threads::ScLock lock(mLock);
-    if (!HasLayout(inOrigin) || mTables.empty() || inCount == 0) return {};
+    if (!HasLayout(inOrigin) || mChannelCount == 0 || inCount == 0) return {};
     const double width = (inEnd - inStart) / inCount;
     mComputedZoom = FindZoom(width);
     if (!mComputedZoom) mComputedZoom = &mZooms.emplace_back(Zoom{width, {}});
@@ -207,7 +189,7 @@ void SpectralDataCache::SetDisplayColumn(double inTime, const std::uint16_t* inV
     const vidavad::threads::ScLock lock(mLock);
     if (!IsCurrent(inOrigin) || !mComputedZoom) return;
     MakeRoomForColumn();
-    const std::size_t count = mTables.size() * mValuesPerColumn;
+    const std::size_t count = mChannelCount * mValuesPerColumn;
     mComputedZoom->columns.insert_or_assign(GetDisplayIndex(inTime, mComputedZoom->width),
                                             DisplayColumn{++mReadCount, {inValues, inValues + count, &mDisplayMemory}});
 }
@@ -220,7 +202,7 @@ bool SpectralDataCache::GetDisplayColumns(double inStart, double inEnd, std::uin
     if (inCount == 0) return true;
     mLargestView = std::max<std::size_t>(mLargestView, inCount);
     Zoom none{(inEnd - inStart) / inCount, {}};
-    Zoom* const known = mTables.size() <= outColumns.size() ? FindZoom(none.width) : nullptr;
+    Zoom* const known = mChannelCount <= outColumns.size() ? FindZoom(none.width) : nullptr;
     Zoom& zoom = known ? *known : none;
     const std::int64_t first = GetDisplayIndex(inStart, zoom.width);
     std::int64_t missing = first + inCount, missingEnd = first;
@@ -229,7 +211,7 @@ bool SpectralDataCache::GetDisplayColumns(double inStart, double inEnd, std::uin
         const std::size_t offset = std::size_t(i) * mValuesPerColumn;
         if (column != zoom.columns.end() && column->first == first + i) {
             column->second.lastRead = ++mReadCount;
-            for (std::size_t channel = 0; channel < mTables.size(); ++channel)
+            for (std::size_t channel = 0; channel < mChannelCount; ++channel)
                 Copy(mValuesPerColumn, column->second.values.data() + channel * mValuesPerColumn,
                      outColumns[channel] + offset);
             ++column;
@@ -248,7 +230,7 @@ bool SpectralDataCache::GetDisplayColumns(double inStart, double inEnd, std::uin
 /// Four views always fit, and as many more as some memory holds. A quarter goes at once, so that this is rare.
 void SpectralDataCache::MakeRoomForColumn() {
     constexpr std::size_t kViews = 4, kMemory = std::size_t(64) << 20;
-    const std::size_t columnSize = std::max<std::size_t>(mTables.size() * mValuesPerColumn * sizeof(std::uint16_t), 1);
+    const std::size_t columnSize = std::max<std::size_t>(mChannelCount * mValuesPerColumn * sizeof(std::uint16_t), 1);
     std::size_t count = 0;
     for (const Zoom& zoom : mZooms) count += zoom.columns.size();
     if (count < std::max({kViews * mLargestView, kMemory / columnSize, kViews})) return;

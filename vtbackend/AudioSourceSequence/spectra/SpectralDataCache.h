@@ -6,11 +6,9 @@
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
-#include <array>
 #include <cstdint>
 #include <list>
 #include <map>
-#include <memory>
 #include <memory_resource>
 #include <vector>
 
@@ -18,8 +16,8 @@ namespace vtb::spectral {
 
 /// The spectrogram columns of one document. A column holds N magnitudes from 0 to 16383 for each channel.
 ///
-/// There are two stores. The full-resolution table serves views that are zoomed out: one column for every 4 x N samples
-/// of the document, filled where somebody looked. The display columns serve views that are zoomed in: one for every
+/// There are two stores. The full-resolution columns serve views that are zoomed out: one for every 4 x N samples of the
+/// document, where somebody looked. The display columns serve views that are zoomed in: one for every
 /// pixel on screen. Views of one document, at several places and zooms, use them side by side, and scrolling reuses
 /// those that stay. When there are too many, those that nobody has read for longest go.
 ///
@@ -41,7 +39,9 @@ public:
     static Ptr Create();
 
     void SetFFTSize(std::uint32_t inValuesPerColumn);  // N; 0 is ignored
-    void SetWindowType(FFTWindowType inType);          // the cache only notices that it changed
+    std::uint32_t GetFFTSize() const;
+    void SetWindowType(FFTWindowType inType);
+    FFTWindowType GetWindowType() const;
     void SetDimensions(std::uint64_t inChannelCount, std::int64_t inLength);
     /// Frees all columns and forgets the channels; SetDimensions brings them back.
     void Clear();
@@ -50,7 +50,7 @@ public:
     /// Moves with everything that makes computed columns wrong: InvalidateRange, Clear, new dimensions or settings.
     std::uint64_t GetChangeCount() const;
 
-    // The full-resolution table.
+    // The full-resolution columns.
     std::int64_t GetSamplesPerColumn() const;
     bool HasColumn(std::uint32_t inIndex) const;  // in every channel
     /// A missing column reads as zeros, and gives false.
@@ -71,11 +71,7 @@ public:
                            double& outMissingStart, double& outMissingEnd);
 
 private:
-    using SpectralColumn = std::unique_ptr<std::uint16_t[]>;  // null until computed
-    /// A table has memory only for those parts in which somebody looked.
-    static constexpr std::size_t kColumnsInPart = 1024;
-    using Part = std::array<SpectralColumn, kColumnsInPart>;
-    using Table = std::vector<std::unique_ptr<Part>>;
+    using ChannelColumns = std::vector<std::vector<std::uint16_t>>;  // of all channels; empty until computed
 
     struct DisplayColumn {
         std::uint64_t lastRead;
@@ -89,14 +85,11 @@ private:
 
     SpectralDataCache() = default;
 
-    void ClearImpl() VT_REQUIRES(mLock);
-    void LayOut(std::uint64_t inChannelCount) VT_REQUIRES(mLock);
-    std::size_t CountColumns() const VT_REQUIRES(mLock);
-    std::size_t CountParts() const VT_REQUIRES(mLock) { return (CountColumns() + kColumnsInPart - 1) / kColumnsInPart; }
-    void ForgetColumns(std::size_t inFirst, std::size_t inEnd) VT_REQUIRES(mLock);
+    void ForgetAll() VT_REQUIRES(mLock);
+    std::int64_t CountColumns(std::int64_t inLength) const VT_REQUIRES(mLock);
+    void ForgetColumns(std::int64_t inFirst, std::int64_t inEnd) VT_REQUIRES(mLock);
     bool HasLayout(const Origin& inOrigin) const VT_REQUIRES(mLock);
     bool IsCurrent(const Origin& inOrigin) const VT_REQUIRES(mLock);
-    static const std::uint16_t* FindColumn(const Table& inTable, std::uint32_t inIndex);
     Zoom* FindZoom(double inColumnWidth) VT_REQUIRES(mLock);
     void MakeRoomForColumn() VT_REQUIRES(mLock);
 
@@ -104,10 +97,9 @@ private:
     std::uint32_t mValuesPerColumn VT_GUARDED_BY(mLock) = 512;
     FFTWindowType mWindowType VT_GUARDED_BY(mLock) = kFFTWindowType_BlackmanHarris;
     std::uint64_t mChangeCount VT_GUARDED_BY(mLock) = 0;
+    std::uint64_t mChannelCount VT_GUARDED_BY(mLock) = 0;
     std::int64_t mLength VT_GUARDED_BY(mLock) = 0;
-
-    std::int64_t mSamplesPerColumn VT_GUARDED_BY(mLock) = 2048;
-    std::vector<Table> mTables VT_GUARDED_BY(mLock);
+    std::map<std::int64_t, ChannelColumns> mColumns VT_GUARDED_BY(mLock);  // full resolution, by index
 
     /// Of the display columns, so that neighbours mostly lie beside each other. A view copies thousands of them.
     std::pmr::unsynchronized_pool_resource mDisplayMemory VT_GUARDED_BY(mLock){
