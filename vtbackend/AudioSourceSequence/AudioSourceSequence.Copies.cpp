@@ -126,7 +126,6 @@ AudioSourceSequence::Ptr AudioSourceSequence::CreateSnapshot(const Ptr& inSource
         }
     }
     snapshot->mOffline = inSource->IsOffline();
-    snapshot->mSpectralFFTSize = inSource->mSpectralFFTSize.load();
     return snapshot;
 }
 
@@ -209,7 +208,7 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
         SetFormat(format);
         mDuration = duration;
         mChannels.swap(channels);
-        ResetSpectralCache();
+        PurgeSpectralCache();
         hasOverview = HasWholeOverview();
     }
     if (!hasOverview) RequestAnnouncedScan();  // the one that still runs for the source does nothing for us
@@ -230,7 +229,7 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
         SetFormat(inFormat);
         mChannels.swap(channels);
         mDuration = 0;
-        ResetSpectralCache();
+        PurgeSpectralCache();
         Change inserted;
         ReplaceAudioPrivate(0, 0, inAudio, inserted);
         mAudioChanges.Note({0, removed, mDuration});
@@ -257,7 +256,7 @@ void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayo
         }
         mChannels.swap(channels);
         StoreChannelLayout(layout);
-        ResetSpectralCache();
+        PurgeSpectralCache();
     }
     CreateComponents(GetAudioFormat());
     NotifyFormatChanged(oldFormat, GetAudioFormat());

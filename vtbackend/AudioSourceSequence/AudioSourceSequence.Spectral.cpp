@@ -11,59 +11,37 @@ namespace vtb {
 
 void AudioSourceSequence::GetSpectralAttributes(unsigned* outFFTSize, spectral::FFTWindowType* outWindow,
                                                 double* outValue) const {
-    if (outFFTSize) *outFFTSize = mSpectralFFTSize;
-    if (outWindow) *outWindow = mSpectralWindow;
+    if (outFFTSize) *outFFTSize = mSpectralCache->GetFFTSize();
+    if (outWindow) *outWindow = mSpectralCache->GetWindowType();
     if (outValue) *outValue = mSpectralValue;
 }
 
 void AudioSourceSequence::SetSpectralAttributes(unsigned inFFTSize, spectral::FFTWindowType inWindow, double inValue) {
-    if (inFFTSize == 0 || (inFFTSize == mSpectralFFTSize && inWindow == mSpectralWindow)) return;
+    const bool isNew = inFFTSize != mSpectralCache->GetFFTSize() || inWindow != mSpectralCache->GetWindowType();
+    if (inFFTSize == 0 || !isNew) return;
     spectral::CancelCurrentSpectralRequest(this);
-    mSpectralFFTSize = inFFTSize;
-    mSpectralWindow = inWindow;
+    mSpectralCache->SetFFTSize(inFFTSize);
+    mSpectralCache->SetWindowType(inWindow);
     mSpectralValue = inValue;
-    if (mSpectralCache) {
-        mSpectralCache->SetFFTSize(inFFTSize);
-        mSpectralCache->SetWindowType(inWindow);
-    }
-    mPurgeSpectralCache = false;
 }
 
-void AudioSourceSequence::EnsureSpectralCacheIsCreated() {
-    if (mSpectralCache) return;
-    const auto cache = spectral::SpectralDataCache::Create();
-    cache->SetFFTSize(mSpectralFFTSize);
-    cache->SetWindowType(mSpectralWindow);
-    const ReadLock lock(mChannelMapLock);
-    cache->SetDimensions(GetChannelCount(), mDuration);
-    mSpectralCache = cache;
-}
-
-/// With the locks held: fits the cache to the document and forgets the columns that hear the edited range.
+/// Forgets the columns that hear the edited range.
 void AudioSourceSequence::RefreshSpectralCache(std::int64_t inStart, std::int64_t inEnd) {
-    if (!mSpectralCache) return;
-    const std::int64_t reach = mSpectralFFTSize, duration = mDuration;
+    const std::int64_t reach = mSpectralCache->GetFFTSize(), duration = mDuration;
     // Columns hear so far on both sides, but one near the end hears the last samples, twice as many.
     const bool isHeardLast = inEnd > duration - 2 * reach;
-    mSpectralCache->SetDimensions(GetChannelCount(), duration);
     mSpectralCache->InvalidateRange(inStart - reach, isHeardLast ? std::max(inEnd, duration) + reach : inEnd + reach);
 }
 
-/// With the locks held. The cache keeps its channels: a view that reads it meanwhile must not find it complete.
-void AudioSourceSequence::ResetSpectralCache() {
-    RefreshSpectralCache(0, kLastPosition);
+void AudioSourceSequence::PurgeSpectralCache() {
+    mSpectralCache->InvalidateRange(0, kLastPosition);
 }
 
 bool AudioSourceSequence::GetSpectralData(double inStart, double inLength, unsigned inColumns, double, double,
                                           const std::vector<std::uint16_t*>& outColumns) {
-    EnsureSpectralCacheIsCreated();
     const double start = std::max(inStart, 0.0), end = inStart + inLength;
-    if (!(start < end) || inColumns == 0) return false;
-    if (mPurgeSpectralCache.exchange(false)) {
-        const ReadLock lock(mChannelMapLock);
-        ResetSpectralCache();
-    }
-    if (outColumns.size() < GetChannelCount()) return false;
+    if (!(start < end) || inColumns == 0 || outColumns.size() < GetChannelCount()) return false;
+    mSpectralCache->SetDimensions(GetChannelCount(), mDuration);  // as they are now
     const double samplesPerColumn = (end - start) / inColumns;
     return samplesPerColumn > static_cast<double>(mSpectralCache->GetSamplesPerColumn() / 2)
                ? GetFullResolutionColumns(start, end, inColumns, outColumns)
@@ -74,7 +52,7 @@ bool AudioSourceSequence::GetSpectralData(double inStart, double inLength, unsig
 /// they are computed.
 bool AudioSourceSequence::GetFullResolutionColumns(double inStart, double inEnd, unsigned inColumns,
                                                    const std::vector<std::uint16_t*>& outColumns) {
-    const unsigned columnSize = mSpectralFFTSize;
+    const unsigned columnSize = mSpectralCache->GetFFTSize();
     const double samplesPerColumn = (inEnd - inStart) / inColumns;
     const std::int64_t samplesPerStoredColumn = mSpectralCache->GetSamplesPerColumn();
     bool isComplete = true;
@@ -89,8 +67,8 @@ bool AudioSourceSequence::GetFullResolutionColumns(double inStart, double inEnd,
         for (std::uint16_t*& values : column) values += columnSize;
     }
     if (!isComplete) {
-        spectral::PostFullResolutionRequest(this, inStart, inEnd, inColumns, columnSize, mSpectralWindow,
-                                            mSpectralCache);
+        spectral::PostFullResolutionRequest(this, inStart, inEnd, inColumns, columnSize,
+                                            mSpectralCache->GetWindowType(), mSpectralCache);
     }
     return isComplete;
 }
@@ -104,8 +82,8 @@ bool AudioSourceSequence::GetDisplayColumns(double inStart, double inEnd, unsign
     // Several views may wait. Of one that scrolls fast only the last places matter.
     vidavad::utility::Guid& oldest = mDisplayRequests[mNextDisplayRequest++ % mDisplayRequests.size()];
     spectral::RemoveSpectralRequest(oldest);
-    oldest = spectral::PostDisplayRequest(this, missingStart, missingEnd, missing, mSpectralFFTSize, mSpectralWindow,
-                                          mSpectralCache)
+    oldest = spectral::PostDisplayRequest(this, missingStart, missingEnd, missing, mSpectralCache->GetFFTSize(),
+                                          mSpectralCache->GetWindowType(), mSpectralCache)
                  ->GetID();
     return false;
 }

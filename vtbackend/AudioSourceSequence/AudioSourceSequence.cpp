@@ -16,7 +16,8 @@ namespace vtb {
 
 AudioSourceSequence::AudioSourceSequence()
     : mPitchProgressText(
-          vidavad::ZString("$$$/app/asset/ScanningFileProgressDescription=Scanning for pitch display...")) {}
+          vidavad::ZString("$$$/app/asset/ScanningFileProgressDescription=Scanning for pitch display...")),
+      mSpectralCache(spectral::SpectralDataCache::Create()) {}
 
 AudioSourceSequence::AudioSourceSequence(const vidavad::UTF16String& inName, const zodedezezuriz::AudioFormat& inFormat,
                                          bool inCreateComponents)
@@ -55,7 +56,7 @@ bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& i
     std::swap(mChannels[inChannel->GetChannelIndex()], replaced);
     inChannel->SetSpecEditSampleRate(mSampleRate);
     UpdateDuration();
-    ResetSpectralCache();
+    PurgeSpectralCache();
     ScanEditedPeaks();
     return true;
 }

@@ -248,7 +248,7 @@ public:
     /// 0 to 16383, 36 for a decibel. False while some are missing; they are computed in the background and announced.
     bool GetSpectralData(double inStart, double inLength, unsigned inColumns, double inUnused1, double inUnused2,
                          const std::vector<std::uint16_t*>& outColumns);
-    void PurgeSpectralCache() { mPurgeSpectralCache = true; }
+    void PurgeSpectralCache();
     static void NotifySpectralDataUpdate(const Ptr& inDocument, double inStart, double inLength);
     /// Like GetAudioData. Either array may be null; both hold as many buffers.
     bool GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
@@ -310,7 +310,6 @@ private:
     void ExtendSilence(std::int64_t inEnd);
     void PadSilence();
     void RefreshSpectralCache(std::int64_t inStart, std::int64_t inEnd);
-    void ResetSpectralCache();
 
     void CreateComponents(const zodedezezuriz::AudioFormat& inFormat);
     void SetComponentFormat(const zodedezezuriz::AudioFormat& inFormat);
@@ -341,7 +340,6 @@ private:
     void SetPitchSetting(unsigned& ioSetting, unsigned inValue, bool inRescan);
     void NotifyPitchProfileScanStartedImpl();
     void NotifyPitchProfileScanFinishedImpl();
-    void EnsureSpectralCacheIsCreated();
     bool GetFullResolutionColumns(double inStart, double inEnd, unsigned inColumns,
                                   const std::vector<std::uint16_t*>& outColumns);
     bool GetDisplayColumns(double inStart, double inEnd, unsigned inColumns,
@@ -385,12 +383,9 @@ private:
     mutable std::mutex mPitchCorrectionMutex;
     KeyframeSet mPitchCorrection;
 
-    // The spectral view, on the main thread. Edits on other threads use the cache, which is made under mChannelMapLock.
-    std::atomic<unsigned> mSpectralFFTSize{512};  // also the values of a column
-    spectral::FFTWindowType mSpectralWindow = spectral::kFFTWindowType_BlackmanHarris;
+    // The spectral view, on the main thread; edits on other threads use the cache too.
+    const boost::intrusive_ptr<spectral::SpectralDataCache> mSpectralCache;
     double mSpectralValue = 1.0;
-    boost::intrusive_ptr<spectral::SpectralDataCache> mSpectralCache;
-    std::atomic<bool> mPurgeSpectralCache{false};
     std::array<vidavad::utility::Guid, 8> mDisplayRequests;  // the last ones
     std::size_t mNextDisplayRequest = 0;
     bool mPlayOnlySelectedFrequencies = false;
