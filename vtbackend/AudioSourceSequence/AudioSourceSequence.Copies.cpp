@@ -181,6 +181,7 @@ void AudioSourceSequence::KeepChannels(const std::vector<std::uint64_t>& inChann
     }
     StoreChannelLayout(layout);
     UpdateDuration();
+    MeasureNewChannels();
 }
 
 void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& inName, bool inCopyEffectsRack,
@@ -199,19 +200,16 @@ void AudioSourceSequence::Copy(const Ptr& inSource, const vidavad::UTF16String& 
     const AudioFilterComponentRack::Ptr rack =
         inCopyEffectsRack && inSource->mEffectsRack ? inSource->mEffectsRack->Clone(false) : nullptr;
 
-    bool hasOverview = false;
     {
         const EditLock lock(mChannelMapLock);
-        mPitchProfileStale = true;
         mAudioChanges.Note({0, mDuration, duration});
         StoreName(inName.empty() ? inSource->GetName() : inName);
         SetFormat(format);
         mDuration = duration;
         mChannels.swap(channels);
-        PurgeSpectralCache();
-        hasOverview = HasWholeOverview();
+        mOverviewScan.Want();
+        MeasureNewChannels();  // a scan that still runs for the source does nothing for us
     }
-    if (!hasOverview) RequestAnnouncedScan();  // the one that still runs for the source does nothing for us
     CreateComponents(AudioFormat::CreateDefaultAudioFormat(format.GetChannelCount(), format.GetSampleRate()));
     mEffectsRack = rack;
     if (inCopyMainComponent) CopyMainComponent(*inSource);
@@ -224,16 +222,14 @@ bool AudioSourceSequence::SetNewFormat(const AudioFormat& inFormat, const AudioS
     const AudioFormat oldFormat = GetAudioFormat();
     {
         const EditLock lock(mChannelMapLock);
-        mPitchProfileStale = true;
         const std::int64_t removed = mDuration;
         SetFormat(inFormat);
         mChannels.swap(channels);
         mDuration = 0;
-        PurgeSpectralCache();
         Change inserted;
         ReplaceAudioPrivate(0, 0, inAudio, inserted);
         mAudioChanges.Note({0, removed, mDuration});
-        ScanEditedPeaks();
+        MeasureNewChannels();
     }
     CreateComponents(inFormat);
     NotifyFormatChanged(oldFormat, inFormat);
@@ -256,7 +252,7 @@ void AudioSourceSequence::SetChannelLayout(const zodedezezuriz::AudioChannelLayo
         }
         mChannels.swap(channels);
         StoreChannelLayout(layout);
-        PurgeSpectralCache();
+        MeasureNewChannels();
     }
     CreateComponents(GetAudioFormat());
     NotifyFormatChanged(oldFormat, GetAudioFormat());

@@ -95,6 +95,14 @@ TEST_F(DocumentSpectrumThreads, IsCompleteAlsoWhenTheLayoutNamesFewerChannels) {
     EXPECT_FALSE(IsDark(DrawAll(*document, 0.0, 100000.0, 40), 20));
 }
 
+TEST_F(DocumentSpectrumThreads, ShowsNoChannelThatWasTakenOut) {
+    const auto document = test::MakeDocument({test::MakeNoise(100000), test::Samples(100000)});
+    document->SetChannelLayout({zodedezezuriz::kAudioChannelLabel_Center});  // the first one is shown
+    EXPECT_FALSE(IsDark(DrawAll(*document, 0.0, 100000.0, 40), 20));
+    document->RemoveAudioSourceChannel(0);
+    EXPECT_TRUE(IsDark(DrawAll(*document, 0.0, 100000.0, 40), 20));
+}
+
 /// Whoever plays the samples faster hears other frequencies, and selects these.
 TEST_F(DocumentSpectrumThreads, SelectsWhatIsHeardAtTheDocumentsRate) {
     constexpr std::int64_t kLength = 100000;

@@ -56,17 +56,26 @@ bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& i
     std::swap(mChannels[inChannel->GetChannelIndex()], replaced);
     inChannel->SetSpecEditSampleRate(mSampleRate);
     UpdateDuration();
-    PurgeSpectralCache();
-    ScanEditedPeaks();
+    MeasureNewChannels();
     return true;
 }
 
 bool AudioSourceSequence::RemoveAudioSourceChannel(int inIndex) {
+    ChannelMap::node_type removed;  // released after the lock
     const EditLock lock(mChannelMapLock);
     mPitchProfileStale = true;
-    if (mChannels.erase(static_cast<std::uint64_t>(std::int64_t{inIndex})) == 0) return false;
+    removed = mChannels.extract(static_cast<std::uint64_t>(std::int64_t{inIndex}));
+    if (!removed) return false;
     UpdateDuration();
+    MeasureNewChannels();
     return true;
+}
+
+/// With the lock held, when the document has other channels than before, or in other places.
+void AudioSourceSequence::MeasureNewChannels() {
+    mPitchProfileStale = true;
+    PurgeSpectralCache();
+    ScanEditedPeaks();
 }
 
 AudioSourceChannel::Ptr AudioSourceSequence::GetAudioSourceChannel(std::uint64_t inIndex) const {

@@ -310,6 +310,7 @@ private:
     void ExtendSilence(std::int64_t inEnd);
     void PadSilence();
     void RefreshSpectralCache(std::int64_t inStart, std::int64_t inEnd);
+    void MeasureNewChannels();
 
     void CreateComponents(const zodedezezuriz::AudioFormat& inFormat);
     void SetComponentFormat(const zodedezezuriz::AudioFormat& inFormat);
