@@ -51,7 +51,7 @@ bool AudioSourceChannel::GetAudioData_Native(std::int64_t inStart, std::int64_t 
 
 bool AudioSourceChannel::GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, float* outSelected,
                                               float* outRest) {
-    return ValidateSpecReader().ReadAudioData(inStart, inCount, outSelected, outRest, this);
+    return mSpecReader->ReadAudioData(inStart, inCount, outSelected, outRest, this);
 }
 
 bool AudioSourceChannel::GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount, void* outSelected,

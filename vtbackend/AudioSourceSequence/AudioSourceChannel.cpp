@@ -63,10 +63,12 @@ AudioSourceChannel::AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::Aud
     : mIndex(inIndex),
       mEffectComponent(new AudioFilterComponent(AudioFormat::CreateAudioFormat({inLabel}, inSampleRate))),
       mMuteComponent(new AudioMuteComponent(AudioFormat::CreateAudioFormat({inLabel}, inSampleRate))),
+      mSpecReader(std::make_unique<SpecReader>()),
       mLabel(inLabel),
       mSampleRate(inSampleRate),
-      mSpecEditSampleRate(inSampleRate),
-      mPeaks(new pk::PeakChannel) {}
+      mPeaks(new pk::PeakChannel) {
+    mSpecReader->SetSampleRate(inSampleRate);
+}
 
 AudioSourceChannel::~AudioSourceChannel() {
     ThreadUtils::ReleaseOnUIThread(mEffectComponent, mMuteComponent);
@@ -85,14 +87,7 @@ AudioSourceChannel::Ptr AudioSourceChannel::CreateByCopy(const Ptr& inOther) {
 
 AudioSourceChannel::Ptr AudioSourceChannel::CreateSnapshot(const Ptr& inOther) {
     const Ptr copy = CreateByCopy(inOther);
-    SpectralSelection selection;
-    {
-        const ScLocker lock(inOther->mMutex, "vtb::AudioSourceChannel::CreateSnapshot");
-        selection = inOther->mSelection;
-    }
-    if (selection.length == 0) return copy;
-    copy->SetSpecEditBitMask(selection.mask);
-    copy->SetSpecEditRange(selection.start, selection.length, selection.lowFrequency, selection.highFrequency);
+    copy->mSpecReader->TakeSettingsOf(*inOther->mSpecReader);
     return copy;
 }
 
@@ -110,10 +105,10 @@ void AudioSourceChannel::Copy(const Ptr& inSource) {
         const ScLocker lock(mMutex, "vtb::AudioSourceChannel::Copy");
         mPieces = std::move(pieces);
         mPeaks = std::move(peaks);
-        RestartSpecReader();
+        mSpecReader->Restart();
     }
     mSampleRate = inSource->GetSampleRate();
-    SetSpecEditSampleRate(inSource->mSpecEditSampleRate);
+    SetSpecEditSampleRate(inSource->mSpecReader->GetSampleRate());
     mInverseFrequency = inSource->IsInverseFrequency();
     static std::mutex sComponents;  // they do not guard their copies
     const std::lock_guard componentLock(sComponents);
@@ -162,7 +157,7 @@ int AudioSourceChannel::GetNumBlocks() const {
 bool AudioSourceChannel::PutPieces(std::int64_t inStart, const PieceTable& inPieces, bool inOverwrite) {
     if (std::max(inStart, GetDuration()) + inPieces.GetLength() >= kFarthest) return false;
     inOverwrite ? mPieces.Overwrite(inStart, inPieces) : mPieces.Insert(inStart, inPieces);
-    RestartSpecReader();
+    mSpecReader->Restart();
     return true;
 }
 
@@ -251,7 +246,7 @@ bool AudioSourceChannel::RemoveAudio(std::int64_t inStart, std::int64_t inEnd, b
     const std::int64_t start = std::max<std::int64_t>(inStart, 0);
     if (start >= inEnd) return true;
     mPieces.Remove(start, inEnd);
-    RestartSpecReader();
+    mSpecReader->Restart();
     UpdatePeakDataRanges(mPeaks->DeletePeak(start, inEnd - start));
     mPeaks->DeletePeak(GetDuration(), kFarthest);  // a gap that was left at the end has gone too
     return true;
@@ -343,7 +338,7 @@ void AudioSourceChannel::PutBack(Backup inBackup) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::PutBack");
     std::swap(mPieces, inBackup.pieces);
     mPeaks.swap(inBackup.peaks);
-    RestartSpecReader();
+    mSpecReader->Restart();
 }
 
 boost::shared_ptr<AudioSourceBlockMap> AudioSourceChannel::CopyAllBlocksInTimeRange(std::int64_t inStart,
@@ -443,57 +438,25 @@ void AudioSourceChannel::FitPeaks() {
     if (covered > end) mPeaks->DeletePeak(end, covered - end);
 }
 
-SpecReader& AudioSourceChannel::ValidateSpecReader() {
-    {
-        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ValidateSpecReader");
-        if (mSpecReader) return *mSpecReader;
-    }
-    auto reader = std::make_unique<SpecReader>();
-    reader->SetSampleRate(static_cast<std::uint32_t>(mSpecEditSampleRate.load()));
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ValidateSpecReader");
-    if (!mSpecReader) mSpecReader = std::move(reader);  // else another thread was faster
-    return *mSpecReader;
-}
-
-/// After a change of the pieces, which the reader may be playing.
-void AudioSourceChannel::RestartSpecReader() {
-    if (mSpecReader) mSpecReader->Restart();
-}
-
 void AudioSourceChannel::SetSpecEditSampleRate(int inRate) {
-    if (mSpecEditSampleRate.exchange(inRate) != inRate)
-        ValidateSpecReader().SetSampleRate(static_cast<std::uint32_t>(inRate));
+    mSpecReader->SetSampleRate(inRate);
 }
 
 void AudioSourceChannel::SetSpecEditRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency,
                                           double inHighFrequency) {
-    {
-        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::SetSpecEditRange");
-        mSelection = {inStart, std::max<std::int64_t>(inLength, 0), inLowFrequency, inHighFrequency, mSelection.mask};
-    }
-    ValidateSpecReader().SetRange(inStart, inLength, inLowFrequency, inHighFrequency);
+    mSpecReader->SetRange(inStart, inLength, inLowFrequency, inHighFrequency);
 }
 
 bool AudioSourceChannel::ClearSpecEditRange() {
-    {
-        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::ClearSpecEditRange");
-        mSelection.length = 0;
-    }
-    return ValidateSpecReader().ClearRange();
+    return mSpecReader->ClearRange();
 }
 
 void AudioSourceChannel::SetSpecEditBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask) {
-    const auto mask = spectral::BitMask::CreateByCopy(inMask);  // the caller goes on painting it
-    {
-        const ScLocker lock(mMutex, "vtb::AudioSourceChannel::SetSpecEditBitMask");
-        mSelection.mask = mask;
-    }
-    ValidateSpecReader().SetBitMask(mask);
+    mSpecReader->SetBitMask(spectral::BitMask::CreateByCopy(inMask));  // the caller goes on painting it
 }
 
 bool AudioSourceChannel::HasValidSpectralSelection() const {
-    const ScLocker lock(mMutex, "vtb::AudioSourceChannel::HasValidSpectralSelection");
-    return mSpecReader && mSpecReader->HasRange();
+    return mSpecReader->HasRange();
 }
 
 boost::intrusive_ptr<AudioComponent> AudioSourceChannel::GetVtComp() const {

@@ -157,13 +157,6 @@ public:
     bool IsMuted() const;
 
 private:
-    /// In time and frequency, as it was last set.
-    struct SpectralSelection {
-        std::int64_t start = 0, length = 0;  // without a length there is none
-        double lowFrequency = 0.0, highFrequency = 0.0;
-        boost::intrusive_ptr<spectral::BitMask> mask;
-    };
-
     AudioSourceChannel(std::uint64_t inIndex, zodedezezuriz::AudioChannelLabel inLabel, int inSampleRate);
 
     bool PutPieces(std::int64_t inStart, const PieceTable& inPieces, bool inOverwrite) VT_REQUIRES(mMutex);
@@ -176,24 +169,19 @@ private:
     bool MeasurePixels(double inStart, double inSamplesPerPixel, unsigned inCount, float* outPairs, float inScale,
                        bool inLoop) const;
 
-    SpecReader& ValidateSpecReader();
-    void RestartSpecReader() VT_REQUIRES(mMutex);
-
     const std::uint64_t mIndex;
     boost::intrusive_ptr<AudioFilterComponent> mEffectComponent;  // both stay the same
     boost::intrusive_ptr<AudioMuteComponent> mMuteComponent;
+    /// Has the selection in time and frequency. It reads this channel: what makes it do so is called without the lock.
+    const std::unique_ptr<SpecReader> mSpecReader;
     std::atomic<zodedezezuriz::AudioChannelLabel> mLabel;
     std::atomic<int> mSampleRate;
-    std::atomic<int> mSpecEditSampleRate;
     std::atomic<bool> mInverseFrequency{false};
 
     mutable vidavad::threads::RecursiveMutex mMutex;
     PieceTable mPieces VT_GUARDED_BY(mMutex);
     pk::PeakChannel::Ptr mPeaks VT_GUARDED_BY(mMutex);      // never null; an edit leaves them as long as the audio
     std::uint64_t mPeakRequests VT_GUARDED_BY(mMutex) = 0;  // how often somebody has said that they are outdated
-    SpectralSelection mSelection VT_GUARDED_BY(mMutex);
-    /// Made on first use, and stays. It reads this channel: what makes it do so is called without the lock.
-    std::unique_ptr<SpecReader> mSpecReader VT_GUARDED_BY(mMutex);
 };
 
 }  // namespace vtb

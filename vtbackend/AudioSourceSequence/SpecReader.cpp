@@ -16,35 +16,57 @@ SpecReader::SpecReader() : mEditor(new spectral::SpecEdit) {
 
 SpecReader::~SpecReader() = default;
 
-void SpecReader::SetSampleRate(std::uint32_t inRate) {
+SpecReader::Settings SpecReader::GetSettings() const {
     const std::lock_guard lock(mSettingsLock);
-    mSampleRate = inRate;
+    return mNextSettings;
+}
+
+void SpecReader::ChangeSettings(const std::function<void(Settings&)>& inChange) {
+    const std::lock_guard lock(mSettingsLock);
+    inChange(mNextSettings);
     mHasNewSettings = true;
+}
+
+void SpecReader::SetSampleRate(int inRate) {
+    ChangeSettings([&](Settings& ioSettings) { ioSettings.sampleRate = inRate; });
 }
 
 void SpecReader::SetRange(std::int64_t inStart, std::int64_t inLength, double inLowFrequency, double inHighFrequency) {
-    const std::lock_guard lock(mSettingsLock);
-    const std::int64_t length = std::max<std::int64_t>(inLength, 0);
-    mNextRange = {inStart, length, inLowFrequency, inHighFrequency, mNextRange.mask};
-    mHasNewSettings = true;
-    mRangeLength = length;
+    ChangeSettings([&](Settings& ioSettings) {
+        ioSettings.start = inStart;
+        ioSettings.length = std::max<std::int64_t>(inLength, 0);
+        ioSettings.lowFrequency = inLowFrequency;
+        ioSettings.highFrequency = inHighFrequency;
+    });
 }
 
 void SpecReader::SetBitMask(const boost::intrusive_ptr<spectral::BitMask>& inMask) {
-    const std::lock_guard lock(mSettingsLock);
-    mNextRange.mask = inMask;
-    mHasNewSettings = true;
+    ChangeSettings([&](Settings& ioSettings) { ioSettings.mask = inMask; });
+}
+
+bool SpecReader::ClearRange() {
+    std::int64_t length = 0;
+    ChangeSettings([&](Settings& ioSettings) { std::swap(ioSettings.length, length); });
+    return length != 0;
+}
+
+void SpecReader::TakeSettingsOf(const SpecReader& inOther) {
+    const Settings settings = inOther.GetSettings();  // never both locks at once
+    ChangeSettings([&](Settings& ioSettings) { ioSettings = settings; });
 }
 
 void SpecReader::TakeOverSettings() {
-    const std::lock_guard lock(mSettingsLock);
-    if (!std::exchange(mHasNewSettings, false)) return;
-    mRange = mNextRange;
-    mEditor->SetSampleRate(mSampleRate);
-    mEditor->SetFreqRange(mRange.lowFrequency, mRange.highFrequency);
-    mEditor->SetNumSamples(mRange.length);
-    mEditor->SetBitMask(mRange.mask);
+    {
+        const std::lock_guard lock(mSettingsLock);
+        if (!std::exchange(mHasNewSettings, false)) return;
+        mSettings = mNextSettings;
+    }
     mLastPosition = -1;
+    if (mSettings.length == 0) return;
+    mEditor->SetSampleRate(mSettings.sampleRate);
+    mEditor->SetFreqRange(mSettings.lowFrequency, mSettings.highFrequency);
+    mEditor->SetNumSamples(mSettings.length);
+    mEditor->SetBitMask(mSettings.mask);
 }
 
 bool SpecReader::ReadAudioData(std::int64_t inStart, std::int64_t inCount, float* outSelected, float* outRest,
@@ -55,13 +77,12 @@ bool SpecReader::ReadAudioData(std::int64_t inStart, std::int64_t inCount, float
 
     const std::lock_guard lock(mLock);
     TakeOverSettings();
-    const std::int64_t length = HasRange() ? mRange.length : 0;
-    if (length == 0) return ReadOutside(inStart, inCount, everything, *inChannel);
+    if (mSettings.length == 0) return ReadOutside(inStart, inCount, everything, *inChannel);
 
     Target target{outSelected, outRest};
     const std::int64_t end = inStart + inCount;
-    const std::int64_t rangeStart = std::clamp(mRange.start, inStart, end);
-    const std::int64_t rangeEnd = std::clamp(mRange.start + length, rangeStart, end);
+    const std::int64_t rangeStart = std::clamp(mSettings.start, inStart, end);
+    const std::int64_t rangeEnd = std::clamp(mSettings.start + mSettings.length, rangeStart, end);
     if (rangeStart > inStart) mLastPosition = -1;
     const bool isReadBefore = ReadOutside(inStart, rangeStart - inStart, target, *inChannel);
     const bool isRangeRead = ReadRange(rangeStart, rangeEnd - rangeStart, target, *inChannel);
@@ -124,14 +145,14 @@ bool SpecReader::Prime(std::int64_t inPosition, const AudioSourceChannel& inChan
     const std::int64_t latency = mEditor->GetLatency(), preProcess = mEditor->GetPreProcess();
     const std::int64_t raster = mEditor->GetRaster();
     const std::int64_t start =
-        mRange.start + std::max<std::int64_t>(inPosition - latency - mRange.start, 0) / raster * raster;
+        mSettings.start + std::max<std::int64_t>(inPosition - latency - mSettings.start, 0) / raster * raster;
     const std::int64_t dropped = inPosition + latency - start;  // until the output has come to the position
     mInput.resize(static_cast<std::size_t>(preProcess + dropped));
     mEdited.resize(static_cast<std::size_t>(dropped));
     const bool isRead = inChannel.GetAudioData(start - preProcess, preProcess + dropped, mInput.data(), false);
 
     mEditor->Deinitialize();
-    mEditor->Initialize(start - mRange.start, start - mRange.start);
+    mEditor->Initialize(start - mSettings.start, start - mSettings.start);
     mEditor->PreProcess(mInput.data(), static_cast<std::int32_t>(preProcess));
     mEditor->Process(mInput.data() + preProcess, mEdited.data(), static_cast<std::int32_t>(dropped));
     mInput.erase(mInput.begin(), mInput.end() - latency);
