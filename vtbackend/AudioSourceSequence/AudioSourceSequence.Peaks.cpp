@@ -175,12 +175,4 @@ void AudioSourceSequence::NotifyPeakGenerationFinishedImpl() {
     mPeakGenerationFinished(this);
 }
 
-vidavad::UTF16String AudioSourceSequence::GetPeakProgressText() const {
-    return mPeakProgressText;
-}
-
-double AudioSourceSequence::GetTimeLeftForPeakGenerationInSeconds() const {
-    return mOverviewScan.GetProgress().GetSecondsLeft();
-}
-
 }  // namespace vtb

@@ -70,23 +70,18 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
     engine.SetChannels(static_cast<int>(buffers.GetCount()));
     engine.SetSampleRate(mSampleRate);
     engine.SetDuration(duration);
-    unsigned settingCount = 0;
     {
         const std::lock_guard lock(mPitchMutex);
         mPitchProfile.clear();
         engine.SetParameter(kEngine_FFTSize, static_cast<float>(mPitchFFTSize));
         engine.SetParameter(kEngine_ReferenceChannel, static_cast<float>(mPitchReferenceChannel));
-        settingCount = mPitchSettingCount;
     }
     engine.Resume();
     engine.Initialize(true, false);
     const unsigned blockSize = engine.GetBlockSize();
     if (blockSize == 0) return;
 
-    const auto isStopped = [&] {
-        return mPitchScanStops != inStopCount || mPitchSettingCount != settingCount ||
-               pitch::PitchThreadQueue::IsCancelled();
-    };
+    const auto isStopped = [&] { return mPitchScanStops != inStopCount || pitch::PitchThreadQueue::IsCancelled(); };
     const std::int64_t blocks = (duration + blockSize - 1) / blockSize;
     bool isRead = true;
     for (std::int64_t position = 0, left = blocks * blockSize; left > 0 && isRead && !isStopped();) {
@@ -107,8 +102,8 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
 }
 
 void AudioSourceSequence::GetPitchProfile(KeyframeSet& outKeyframes, bool inScanIfMissing) {
-    const std::unique_lock lock(mPitchMutex, std::try_to_lock);
-    if (!lock || mScanningPitch) return;
+    const std::lock_guard lock(mPitchMutex);
+    if (mScanningPitch) return;
     if (mPitchProfileStale.exchange(false)) mPitchProfile.clear();
     if (mPitchProfile.empty()) {
         if (mDuration > mPitchFFTSize && inScanIfMissing) pitch::PitchThreadQueue::Queue(this);
@@ -130,12 +125,12 @@ void AudioSourceSequence::GetPitchProfile(KeyframeSet& outKeyframes, bool inScan
 }
 
 void AudioSourceSequence::GetPitchCorrection(KeyframeSet& outKeyframes) const {
-    const std::lock_guard lock(mPitchCorrectionMutex);
+    const std::lock_guard lock(mPitchMutex);
     outKeyframes = mPitchCorrection;
 }
 
 void AudioSourceSequence::SetPitchCorrection(const KeyframeSet& inKeyframes) {
-    const std::lock_guard lock(mPitchCorrectionMutex);
+    const std::lock_guard lock(mPitchMutex);
     if (!inKeyframes.empty()) mPitchCorrection = inKeyframes;
 }
 
@@ -152,7 +147,7 @@ void AudioSourceSequence::SetPitchSetting(unsigned& ioSetting, unsigned inValue,
     if (ioSetting == inValue) return;
     {
         const std::lock_guard lock(mPitchMutex);
-        ++mPitchSettingCount;  // a scan that runs ends
+        StopScanPitchProfile();
         ioSetting = inValue;
         mPitchProfile.clear();
     }
@@ -173,14 +168,6 @@ void AudioSourceSequence::NotifyPitchProfileScanFinished(const Ptr& inDocument) 
 
 void AudioSourceSequence::NotifyPitchProfileScanFinishedImpl() {
     mPitchProfileScanFinished(this);
-}
-
-vidavad::UTF16String AudioSourceSequence::GetPitchProfileProgressText() const {
-    return mPitchProgressText;
-}
-
-double AudioSourceSequence::GetTimeLeftForScanningPitchProfileInSeconds() const {
-    return mPitchProgress.GetSecondsLeft();
 }
 
 }  // namespace vtb

@@ -17,7 +17,6 @@
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 #include <boost/thread/lock_types.hpp>
-#include <boost/thread/recursive_mutex.hpp>
 
 #include <array>
 #include <atomic>
@@ -216,8 +215,9 @@ public:
     static void NotifyPeakGenerationFinished(const Ptr& inDocument);
     bool IsGeneratingPeaks() const override { return mOverviewScan.IsAnnounced(); }
     unsigned GetPeakProgress() const override { return mOverviewScan.GetProgress().GetPercent(); }
-    vidavad::UTF16String GetPeakProgressText() const;
-    double GetTimeLeftForPeakGenerationInSeconds() const;  // -1 when unknown
+    vidavad::UTF16String GetPeakProgressText() const { return mPeakProgressText; }
+    /// -1 when unknown.
+    double GetTimeLeftForPeakGenerationInSeconds() const { return mOverviewScan.GetProgress().GetSecondsLeft(); }
 
     // The pitch curve and its correction.
     /// The pitch queue's job. With the count of stops at an earlier time, it heeds those that came since then.
@@ -238,8 +238,8 @@ public:
     static void NotifyPitchProfileScanStarted(const Ptr& inDocument);
     static void NotifyPitchProfileScanFinished(const Ptr& inDocument);
     unsigned GetPitchProfileProgress() const { return mPitchProgress.GetPercent(); }
-    vidavad::UTF16String GetPitchProfileProgressText() const;
-    double GetTimeLeftForScanningPitchProfileInSeconds() const;
+    vidavad::UTF16String GetPitchProfileProgressText() const { return mPitchProgressText; }
+    double GetTimeLeftForScanningPitchProfileInSeconds() const { return mPitchProgress.GetSecondsLeft(); }
 
     // The spectral view and the selection in time and frequency.
     void GetSpectralAttributes(unsigned* outFFTSize, spectral::FFTWindowType* outWindow, double* outValue) const;
@@ -369,20 +369,18 @@ private:
     boost::intrusive_ptr<AudioComponent> mAudioComponent;
     ComponentChangedSignal mAudioComponentChanged;
 
-    // The pitch curve. mPitchMutex guards the profile and the settings, and is held for a moment only.
-    mutable boost::recursive_mutex mPitchMutex;
+    // The pitch curve. mPitchMutex guards the profile, the settings and the correction, and is held for a moment only.
+    mutable std::mutex mPitchMutex;
     std::vector<float> mPitchProfile;  // one period in samples for each engine block
+    KeyframeSet mPitchCorrection;
     std::atomic<bool> mPitchProfileStale{false};
     unsigned mPitchBlockSize = 0;
     unsigned mPitchFFTSize = 1024;
     unsigned mPitchReferenceChannel = 0;
-    std::atomic<unsigned> mPitchScanStops{0};
-    std::atomic<unsigned> mPitchSettingCount{0};  // of the settings so far; a scan ends when there is another
+    std::atomic<unsigned> mPitchScanStops{0};  // so far; a scan ends when there is another
     std::atomic<bool> mScanningPitch{false};
     ScanProgress mPitchProgress;
     vidavad::UTF16String mPitchProgressText;
-    mutable std::mutex mPitchCorrectionMutex;
-    KeyframeSet mPitchCorrection;
 
     // The spectral view, on the main thread; edits on other threads use the cache too.
     const boost::intrusive_ptr<spectral::SpectralDataCache> mSpectralCache;

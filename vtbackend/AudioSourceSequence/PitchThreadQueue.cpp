@@ -19,7 +19,6 @@ private:
             AudioSourceSequence::ScanPitchProfile(document, stops);
         };
     }
-    bool MustBeginAnew() const override { return true; }
     void Forget(AudioSourceSequence&) override {}  // whoever reads the curve asks again
     unsigned GetProgress(const AudioSourceSequence& inDocument) const override {
         return inDocument.GetPitchProfileProgress();
@@ -46,6 +45,7 @@ void Terminate() {
 }
 
 void Queue(const boost::intrusive_ptr<AudioSourceSequence>& inDocument) {
+    inDocument->StopScanPitchProfile();
     GetScans().Queue({inDocument, kFollowed});
 }
 

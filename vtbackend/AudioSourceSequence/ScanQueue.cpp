@@ -51,7 +51,6 @@ void ScanQueue::ForgetAll(const std::list<Entry>& inEntries) {
 void ScanQueue::Queue(Entry inEntry) {
     {
         const vidavad::threads::ScLock lock(mMutex);
-        if (mRunning.document == inEntry.document && MustBeginAnew()) mIsCancelled = true;
         Erase(inEntry.document.get());
         mPending.push_back({inEntry.document.get(), inEntry.isFollowed, inEntry.waitsForDrive});
     }

@@ -60,8 +60,6 @@ protected:
 private:
     /// The scan, which heeds whatever is asked of it from now on. Called with the lock held.
     virtual Job GetJob(const Entry& inEntry) = 0;
-    /// Whether a document that is queued again while it is scanned makes that scan useless.
-    virtual bool MustBeginAnew() const = 0;
     /// The document will not be scanned, or not to the end.
     virtual void Forget(AudioSourceSequence& ioDocument) = 0;
     virtual unsigned GetProgress(const AudioSourceSequence& inDocument) const = 0;

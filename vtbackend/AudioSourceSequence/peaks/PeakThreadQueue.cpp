@@ -15,7 +15,6 @@ private:
     Job GetJob(const Entry& inEntry) override {
         return [entry = inEntry] { AudioSourceSequence::GeneratePeakData(entry.document, 0, 0, entry.isFollowed); };
     }
-    bool MustBeginAnew() const override { return false; }  // it measures what has changed meanwhile
     void Forget(AudioSourceSequence& ioDocument) override { ioDocument.ForgetPeakRequests(); }
     unsigned GetProgress(const AudioSourceSequence& inDocument) const override { return inDocument.GetPeakProgress(); }
     double GetSecondsLeft(const AudioSourceSequence& inDocument) const override {
