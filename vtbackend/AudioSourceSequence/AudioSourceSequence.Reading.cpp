@@ -79,58 +79,54 @@ bool AudioSourceSequence::GetAudioData_Native(std::int64_t inStart, std::int64_t
         });
 }
 
-/// Calls inRead(channel, i) for each buffer that has a channel, and inFill(i) for those whose channel was taken out of
-/// the document while the layout still counts it. False when a channel could not be read.
-bool AudioSourceSequence::ReadChannels(std::uint64_t inBufferCount,
-                                       const std::function<bool(AudioSourceChannel&, std::uint64_t)>& inRead,
-                                       const std::function<void(std::uint64_t)>& inFill) const {
+/// One for each buffer, in their order; null where a channel was taken out of the document while the layout still counts
+/// it.
+std::vector<AudioSourceChannel::Ptr> AudioSourceSequence::GetChannels(std::uint64_t inBufferCount) const {
     std::vector<AudioSourceChannel::Ptr> channels;
-    {
-        const ReadLock lock(mChannelMapLock);
-        for (auto channel = mChannels.begin(); channel != mChannels.end() && channels.size() < inBufferCount; ++channel)
-            channels.push_back(channel->second);
-    }
-    bool isRead = true;
-    std::uint64_t i = 0;
-    for (; i < channels.size(); ++i) isRead = inRead(*channels[i], i) && isRead;
-    for (; i < std::min(inBufferCount, GetChannelCount()); ++i) inFill(i);
-    return isRead;
+    const ReadLock lock(mChannelMapLock);
+    for (const auto& [index, channel] : mChannels) channels.push_back(channel);
+    channels.resize(std::min(inBufferCount, std::max(channels.size(), GetChannelCount())));
+    return channels;
 }
 
 bool AudioSourceSequence::GetSpectralAudioData(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
                                                float* const* outSelected, float* const* outRest) {
     const auto get = [](float* const* inBuffers, std::uint64_t i) { return inBuffers ? inBuffers[i] : nullptr; };
+    bool isRead = true;
     if (!HasValidSpectralSelection()) {  // all of it is selected, and nobody waits for who plays it from a slow disk
         const auto excerpts = GetExcerpts(inStart, inCount, inBufferCount, [](const AudioSourceChannel&) { return 0; });
-        bool isRead = true;
         for (std::size_t i = 0; i < excerpts.size(); ++i) {
             if (float* const selected = get(outSelected, i)) isRead = excerpts[i].Read(selected) && isRead;
             if (float* const rest = get(outRest, i)) std::fill_n(rest, inCount, 0.0f);
         }
         return isRead;
     }
-    return ReadChannels(
-        inBufferCount,
-        [&](AudioSourceChannel& ioChannel, std::uint64_t i) {
-            return ioChannel.GetSpectralAudioData(inStart, inCount, get(outSelected, i), get(outRest, i));
-        },
-        [&](std::uint64_t i) {
-            for (float* const samples : {get(outSelected, i), get(outRest, i)})
-                if (samples) FillWithSilence(samples, inCount, zodedezezuriz::kAudioSampleType_Float32);
-        });
+    const std::vector<AudioSourceChannel::Ptr> channels = GetChannels(inBufferCount);
+    for (std::size_t i = 0; i < channels.size(); ++i) {
+        float *const selected = get(outSelected, i), *const rest = get(outRest, i);
+        if (channels[i]) {
+            isRead = channels[i]->GetSpectralAudioData(inStart, inCount, selected, rest) && isRead;
+            continue;
+        }
+        for (float* const samples : {selected, rest})
+            if (samples) FillWithSilence(samples, inCount, zodedezezuriz::kAudioSampleType_Float32);
+    }
+    return isRead;
 }
 
 bool AudioSourceSequence::GetSpectralAudioData_Native(std::int64_t inStart, std::int64_t inCount,
                                                       std::uint64_t inBufferCount, void* const* outSelected,
                                                       zodedezezuriz::AudioSampleType inType) const {
-    return ReadChannels(
-        inBufferCount,
-        [&](AudioSourceChannel& ioChannel, std::uint64_t i) {
-            return !outSelected[i] || ioChannel.GetSpectralAudioData_Native(inStart, inCount, outSelected[i], inType);
-        },
-        [&](std::uint64_t i) {
-            if (outSelected[i]) FillWithSilence(outSelected[i], inCount, inType);
-        });
+    bool isRead = true;
+    const std::vector<AudioSourceChannel::Ptr> channels = GetChannels(inBufferCount);
+    for (std::size_t i = 0; i < channels.size(); ++i) {
+        if (!outSelected[i]) continue;
+        if (channels[i])
+            isRead = channels[i]->GetSpectralAudioData_Native(inStart, inCount, outSelected[i], inType) && isRead;
+        else
+            FillWithSilence(outSelected[i], inCount, inType);
+    }
+    return isRead;
 }
 
 }  // namespace vtb

@@ -279,9 +279,7 @@ private:
     std::vector<AudioExcerpt> GetExcerpts(std::int64_t inStart, std::int64_t inCount, std::uint64_t inBufferCount,
                                           const GetPeriod& inGetPeriod) const;
     AudioSourceChannel::Ptr FindChannel(std::uint64_t inIndex) const;  // with mChannelMapLock held
-    bool ReadChannels(std::uint64_t inBufferCount,
-                      const std::function<bool(AudioSourceChannel& ioChannel, std::uint64_t inBuffer)>& inRead,
-                      const std::function<void(std::uint64_t inBuffer)>& inFill) const;
+    std::vector<AudioSourceChannel::Ptr> GetChannels(std::uint64_t inBufferCount) const;
 
     void SetFormat(const zodedezezuriz::AudioFormat& inFormat);
     static ChannelMap CreateEmptyChannels(const zodedezezuriz::AudioFormat& inFormat);
