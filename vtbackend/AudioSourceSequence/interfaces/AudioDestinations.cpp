@@ -134,10 +134,4 @@ bool CrossfadedAudioDestination::PutAudio_Optimized(float** ioBuffers, std::uint
     return mDestination->PutAudio_Optimized(ioBuffers, inChannelCount, mStart + inPosition, inLength);
 }
 
-bool CrossfadedAudioDestination::PutAudio_Safe(const float* const* inBuffers, std::uint64_t inChannelCount,
-                                               std::int64_t inPosition, std::int64_t inLength) {
-    return PutAudio_Optimized(mSafeCopy.Copy(inBuffers, inChannelCount, inLength), inChannelCount, inPosition,
-                              inLength);
-}
-
 }  // namespace vtb

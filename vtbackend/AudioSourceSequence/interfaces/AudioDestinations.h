@@ -2,7 +2,7 @@
 /// that was there before, or behind a stream that only goes forward.
 #pragma once
 
-#include "vtbackend/AudioSourceSequence/interfaces/SafeCopyBuffer.h"
+#include "vtbackend/AudioSourceSequence/interfaces/ChangingDestination.h"
 #include "vtbackend/AudioSourceSequence/peaks/PeakChannel.h"
 #include "vtbackend/core/BasicAudioInterface.h"
 #include "vtbackend/layers/dsp/Samples.h"
@@ -87,7 +87,7 @@ private:
 };
 
 /// Crossfades new audio with the audio that its region held: in at the start, back out at the end.
-class CrossfadedAudioDestination : public BasicOAudioInterface {
+class CrossfadedAudioDestination : public ChangingDestination<BasicOAudioInterface> {
 public:
     /// inExisting may be null; then only lent buffers are faded with.
     CrossfadedAudioDestination(boost::intrusive_ptr<BasicOAudioInterface> inDestination, std::int64_t inStart,
@@ -100,8 +100,6 @@ public:
 
     std::uint64_t GetChannelCount() const override { return mDestination->GetChannelCount(); }
     std::int32_t GetSampleRate() const override { return mDestination->GetSampleRate(); }
-    bool PutAudio_Safe(const float* const* inBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
-                       std::int64_t inLength) override;
     bool PutAudio_Optimized(float** ioBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                             std::int64_t inLength) override;
 
@@ -119,7 +117,6 @@ private:
     const std::vector<float*>* mLentBuffers = nullptr;
     dsp::AudioBuffer mExistingAudio;
     std::vector<float*> mExistingPointers;
-    SafeCopyBuffer mSafeCopy;
 };
 
 }  // namespace vtb

@@ -96,12 +96,6 @@ bool VolumeAdjustedOAudioInterface::PutAudio_Optimized(float** ioBuffers, std::u
     return mOutput->PutAudio_Optimized(ioBuffers, inChannelCount, inPosition, inLength);
 }
 
-bool VolumeAdjustedOAudioInterface::PutAudio_Safe(const float* const* inBuffers, std::uint64_t inChannelCount,
-                                                  std::int64_t inPosition, std::int64_t inLength) {
-    return PutAudio_Optimized(mSafeCopy.Copy(inBuffers, inChannelCount, inLength), inChannelCount, inPosition,
-                              inLength);
-}
-
 IAudioStreamInterfaceJoiner::IAudioStreamInterfaceJoiner(boost::intrusive_ptr<BasicIAudioStreamInterface> inFirst,
                                                          boost::intrusive_ptr<BasicIAudioStreamInterface> inSecond)
     : mFirst(std::move(inFirst)),

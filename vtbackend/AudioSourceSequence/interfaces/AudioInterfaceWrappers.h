@@ -1,7 +1,7 @@
 /// Adaptors that change what passes through another one: fades, a gain, a sum, a loop.
 #pragma once
 
-#include "vtbackend/AudioSourceSequence/interfaces/SafeCopyBuffer.h"
+#include "vtbackend/AudioSourceSequence/interfaces/ChangingDestination.h"
 #include "vtbackend/core/BasicAudioInterface.h"
 #include "vtbackend/layers/dsp/Samples.h"
 
@@ -51,21 +51,18 @@ private:
     const float mGain;
 };
 
-class VolumeAdjustedOAudioInterface : public BasicOAudioInterface {
+class VolumeAdjustedOAudioInterface : public ChangingDestination<BasicOAudioInterface> {
 public:
     VolumeAdjustedOAudioInterface(boost::intrusive_ptr<BasicOAudioInterface> inOutput, float inGain);
 
     std::uint64_t GetChannelCount() const override { return mOutput->GetChannelCount(); }
     std::int32_t GetSampleRate() const override { return mOutput->GetSampleRate(); }
-    bool PutAudio_Safe(const float* const* inBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
-                       std::int64_t inLength) override;
     bool PutAudio_Optimized(float** ioBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                             std::int64_t inLength) override;
 
 private:
     const boost::intrusive_ptr<BasicOAudioInterface> mOutput;
     const float mGain;
-    SafeCopyBuffer mSafeCopy;
 };
 
 /// The sum of two streams, for the device's thread too. One that fails without filling its buffer adds nothing.

@@ -113,13 +113,6 @@ bool SpectralAudioInterface::PutAudio_Optimized(float** ioBuffers, std::uint64_t
     return mDestination->PutAudio_Optimized(ioBuffers, inChannelCount, mDestinationStart + inPosition, inLength);
 }
 
-bool SpectralAudioInterface::PutAudio_Safe(const float* const* inBuffers, std::uint64_t inChannelCount,
-                                           std::int64_t inPosition, std::int64_t inLength) {
-    if (inChannelCount != GetChannelCount()) return false;
-    return PutAudio_Optimized(mSafeCopy.Copy(inBuffers, inChannelCount, inLength), inChannelCount, inPosition,
-                              inLength);
-}
-
 AudioSourceSequenceSpectralInterface::AudioSourceSequenceSpectralInterface(AudioSourceSequence::Ptr inDocument,
                                                                            std::int64_t inStartOffset,
                                                                            bool inCacheOutside)

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "vtbackend/AudioSourceSequence/ChannelSelection.h"
-#include "vtbackend/AudioSourceSequence/interfaces/SafeCopyBuffer.h"
+#include "vtbackend/AudioSourceSequence/interfaces/ChangingDestination.h"
 #include "vtbackend/core/BasicAudioInterface.h"
 #include "vtbackend/layers/dsp/Samples.h"
 
@@ -51,15 +51,13 @@ private:
 
 /// Reads only what lies inside the spectral selection, and adds the rest again to what is written, so that whatever
 /// happens between a read and the write changes the selected part alone.
-class SpectralAudioInterface : public BasicIOAudioInterface {
+class SpectralAudioInterface : public ChangingDestination<BasicIOAudioInterface> {
 public:
     /// Before the first write. Without a destination writes fail.
     void SetFinalAudioDestination(boost::intrusive_ptr<BasicOAudioInterface> inDestination, std::int64_t inStart);
 
     bool GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                   std::int64_t inLength) override;
-    bool PutAudio_Safe(const float* const* inBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
-                       std::int64_t inLength) override;
     bool PutAudio_Optimized(float** ioBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                             std::int64_t inLength) override;
 
@@ -82,7 +80,6 @@ private:
     dsp::AudioBuffer mOutside;  // the rest of [mCachedPosition, mCachedPosition + mCachedLength)
     std::int64_t mCachedPosition = 0;
     std::int64_t mCachedLength = 0;
-    SafeCopyBuffer mSafeCopy;
 };
 
 class AudioSourceSequenceSpectralInterface : public SpectralAudioInterface {
