@@ -62,20 +62,7 @@ void PeakData::Append(Run& ioRun, std::int64_t inSamplesPerPeak, const std::vect
 
 void PeakData::Append(std::int64_t inStart, std::int64_t inSamplesPerPeak, const std::vector<PeakDatum>& inValues,
                       PeakState inState) {
-    if (inStart != GetEndOffset() || inSamplesPerPeak <= 0) return;
-    Append(mRun, inSamplesPerPeak, inValues, inState);
-    if (inState == PeakState::Outdated) mOutdated += inSamplesPerPeak * std::ssize(inValues);
-}
-
-void PeakData::SetRun(Run inRun) {
-    mRun = std::move(inRun);
-    mOutdated = CountOutdated(mRun);
-}
-
-void PeakData::Replace(std::int64_t inStart, std::int64_t inEnd, const Run& inPeaks) {
-    const std::int64_t removed = mOutdated > 0 && inStart < inEnd ? CountOutdated(mRun.Copy(inStart, inEnd)) : 0;
-    mRun.Replace(inStart, inEnd, inPeaks);
-    mOutdated += CountOutdated(inPeaks) - removed;
+    if (inStart == GetEndOffset() && inSamplesPerPeak > 0) Append(mRun, inSamplesPerPeak, inValues, inState);
 }
 
 void PeakData::Split(std::int64_t inPosition) {
@@ -86,14 +73,14 @@ void PeakData::Split(std::int64_t inPosition) {
 PeakData::Ptr PeakData::GetRange(std::int64_t inStart, std::int64_t inEnd) const {
     const std::int64_t start = ToRunPosition(inStart);
     const Ptr range = new PeakData(mStartOffset + start);
-    range->SetRun(mRun.Copy(start, ToRunPosition(inEnd)));
+    range->mRun = mRun.Copy(start, ToRunPosition(inEnd));
     return range;
 }
 
 void PeakData::RippleDelete(std::int64_t inStart, std::int64_t inEnd, bool inKeepFollowingPositions) {
     const std::int64_t start = ToRunPosition(inStart), end = ToRunPosition(inEnd);
     if (start >= end) return;
-    Replace(start, end, {});
+    mRun.Replace(start, end, {});
     if (inKeepFollowingPositions) mStartOffset += end - start;
 }
 
@@ -102,12 +89,12 @@ void PeakData::Zero(std::int64_t inStart, std::int64_t inEnd) {
     if (start >= end) return;
     Run silence;
     Append(silence, end - start, {PeakDatum()}, PeakState::Current);
-    Replace(start, end, silence);
+    mRun.Replace(start, end, silence);
 }
 
 void PeakData::Insert(const Ptr& inOther) {
     const std::int64_t position = ToRunPosition(inOther->mStartOffset);
-    Replace(position, position, inOther->mRun);
+    mRun.Replace(position, position, inOther->mRun);
 }
 
 void PeakData::Overwrite(const Ptr& inOther) {
@@ -115,7 +102,7 @@ void PeakData::Overwrite(const Ptr& inOther) {
         inOther->GetEndOffset() > GetEndOffset()) {
         return;
     }
-    Replace(inOther->GetStartOffset() - mStartOffset, inOther->GetEndOffset() - mStartOffset, inOther->mRun);
+    mRun.Replace(inOther->GetStartOffset() - mStartOffset, inOther->GetEndOffset() - mStartOffset, inOther->mRun);
 }
 
 void PeakData::Outdate(std::int64_t inStart, std::int64_t inEnd) {
@@ -124,7 +111,7 @@ void PeakData::Outdate(std::int64_t inStart, std::int64_t inEnd) {
     Run outdated = mRun.Copy(start, end);
     if (CountOutdated(outdated) == end - start) return;
     outdated.ChangeAll([](const PeakGroup& inGroup) { return inGroup.Outdate(); });
-    Replace(start, end, outdated);
+    mRun.Replace(start, end, outdated);
 }
 
 std::int64_t PeakData::CountOutdated(const Run& inRun) {
@@ -287,7 +274,7 @@ void PeakData::LoadFromStream(IPlatformByteStream& ioStream) {
         }
     }
     stream.Finish();
-    SetRun(std::move(run));
+    mRun = std::move(run);
 }
 
 }  // namespace vtb::pk

@@ -76,7 +76,7 @@ public:
     void SetStartOffset(std::int64_t inOffset) { mStartOffset = inOffset; }  // moves the whole run
     std::size_t size() const;                                                // peaks, not segments
     bool empty() const { return mRun.IsEmpty(); }
-    void Clear() { SetRun({}); }  // the start offset stays
+    void Clear() { mRun = {}; }  // the start offset stays
 
     PeakDataIterator begin() const { return {*this, 0, 0}; }
     PeakDataIterator end() const { return {*this, mRun.GetPlaces().size(), 0}; }
@@ -101,7 +101,7 @@ public:
     void Overwrite(const Ptr& inOther);
 
     void Outdate(std::int64_t inStart, std::int64_t inEnd);
-    std::int64_t CountOutdated() const { return mOutdated; }  // samples
+    std::int64_t CountOutdated() const { return CountOutdated(mRun); }  // samples
     /// The first stretch of outdated peaks from the position on, cut to a length; empty when there is none.
     PeakSpan FindOutdated(std::int64_t inPosition, std::int64_t inMaximum) const;
 
@@ -121,12 +121,9 @@ private:
     static std::int64_t CountOutdated(const Run& inRun);
     std::int64_t ToRunPosition(std::int64_t inPosition) const;
     std::vector<PeakDataSegment> GetSegments() const;
-    void SetRun(Run inRun);
-    void Replace(std::int64_t inStart, std::int64_t inEnd, const Run& inPeaks);
 
     std::int64_t mStartOffset;
     Run mRun;
-    std::int64_t mOutdated = 0;  // samples; each edit asks, however long the run is
 };
 
 }  // namespace vtb::pk
