@@ -31,9 +31,12 @@ std::string BlockKey(std::size_t inIndex) {
     return "SourceBlocks_" + std::to_string(inIndex);
 }
 
+bool IsUsable(std::int64_t inStart, std::int64_t inEnd) {
+    return inStart >= 0 && inStart < inEnd && inEnd < kFarthest;
+}
+
 bool IsUsable(const AudioSourceBlock::Ptr& inBlock) {
-    return inBlock && inBlock->GetAudioSource() && inBlock->GetStartTime() >= 0 && inBlock->GetLength() > 0 &&
-           inBlock->GetEndTime() < kFarthest;
+    return inBlock && inBlock->GetAudioSource() && IsUsable(inBlock->GetStartTime(), inBlock->GetEndTime());
 }
 
 Piece ToPiece(const AudioSourceBlock& inBlock) {
@@ -200,9 +203,9 @@ bool AudioSourceChannel::AddSilence(std::int64_t inStart, std::int64_t inEnd, bo
 bool AudioSourceChannel::PutSilence(std::int64_t inStart, std::int64_t inEnd, const AudioSource::Ptr& inSilence,
                                     bool inOverwrite) {
     const ScLocker lock(mMutex, "vtb::AudioSourceChannel::PutSilence");
-    const AudioSourceBlock::Ptr silence = AudioSourceBlock::Create(inStart, inEnd, 0, inSilence);
-    return IsUsable(silence) && PutAudio(inStart, PieceTable({ToPiece(*silence)}),
-                                         CreateWidePeak(inStart, inEnd - inStart, pk::PeakState::Current), inOverwrite);
+    const std::int64_t length = inEnd - inStart;
+    return IsUsable(inStart, inEnd) && PutAudio(inStart, PieceTable({Piece{length, 0, inSilence}}),
+                                                CreateWidePeak(inStart, length, pk::PeakState::Current), inOverwrite);
 }
 
 void AudioSourceChannel::ExtendSilence(std::int64_t inEnd, const AudioSource::Ptr& inSilence) {

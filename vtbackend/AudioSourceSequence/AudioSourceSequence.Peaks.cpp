@@ -116,7 +116,7 @@ void AudioSourceSequence::ScanEditedPeaks() {
         pk::PeakThreadQueue::Queue(this, true);
     } catch (const std::bad_alloc&) {
         // The edit stands. The next one asks again, unless the document is in line already, with nobody to start it.
-        pk::PeakThreadQueue::Remove(this);
+        pk::PeakThreadQueue::Leave(this);
         ForgetPeakRequests();
     }
 }
@@ -145,7 +145,8 @@ void AudioSourceSequence::RequestAnnouncedScan() {
 
 void AudioSourceSequence::StopGeneratePeakData() {
     mOverviewScan.Stop();
-    pk::PeakThreadQueue::Remove(this);
+    pk::PeakThreadQueue::Leave(this);
+    ForgetPeakRequests();
 }
 
 void AudioSourceSequence::ForgetPeakRequests() {

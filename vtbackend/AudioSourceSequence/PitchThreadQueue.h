@@ -14,7 +14,7 @@ void Initialize();
 void Terminate();
 /// Moves the document to the end of the line; a scan of it that runs is stopped, and comes again in turn.
 void Queue(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
-void Leave(const AudioSourceSequence* inDocument);  // the line, from its destructor
+void Leave(const AudioSourceSequence* inDocument);  // the line; also from its destructor
 /// Drops the documents in line and stops the running scan.
 void CancelAll();
 bool IsCancelled();  // for the scan that runs, which asks between blocks

@@ -111,18 +111,6 @@ bool ScanQueue::IsPending(const AudioSourceSequence* inDocument) {
     return Find(inDocument) != mPending.end();
 }
 
-void ScanQueue::Remove(const AudioSourceSequence* inDocument) {
-    Entry removed;
-    {
-        const vidavad::threads::ScLock lock(mMutex);
-        const auto found = Find(inDocument);
-        if (found == mPending.end()) return;
-        removed = found->Hold();
-        mPending.erase(found);
-    }
-    ForgetAll({removed});
-}
-
 void ScanQueue::Leave(const AudioSourceSequence* inDocument) {
     const vidavad::threads::ScLock lock(mMutex);
     Erase(inDocument);

@@ -41,8 +41,7 @@ public:
     /// Unless there is no worker yet, a scan runs, or nobody waits.
     void StartNext();
     bool IsPending(const AudioSourceSequence* inDocument);  // in line, and not running yet
-    void Remove(const AudioSourceSequence* inDocument);     // out of the line
-    void Leave(const AudioSourceSequence* inDocument);      // the same, from its destructor
+    void Leave(const AudioSourceSequence* inDocument);      // the line; also from its destructor
     void SetHighPriority(const Document& inDocument);
     /// Drops the scans of one sort that have not begun, and cancels the one that runs when it is of that sort.
     void CancelAll(bool inFollowed);

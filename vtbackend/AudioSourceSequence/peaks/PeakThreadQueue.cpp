@@ -47,10 +47,6 @@ bool IsPending(const AudioSourceSequence* inDocument) {
     return GetScans().IsPending(inDocument);
 }
 
-void Remove(const AudioSourceSequence* inDocument) {
-    GetScans().Remove(inDocument);
-}
-
 void Leave(const AudioSourceSequence* inDocument) {
     GetScans().Leave(inDocument);
 }

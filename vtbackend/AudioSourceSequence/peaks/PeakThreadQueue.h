@@ -14,8 +14,7 @@ void Terminate();
 /// Moves the document to the end of the line. A notified scan tells the main thread when it starts and ends.
 void Queue(boost::intrusive_ptr<AudioSourceSequence> inDocument, bool inNotify);
 bool IsPending(const AudioSourceSequence* inDocument);  // in line, and not running yet
-void Remove(const AudioSourceSequence* inDocument);     // out of the line
-void Leave(const AudioSourceSequence* inDocument);      // the same, from its destructor
+void Leave(const AudioSourceSequence* inDocument);      // the line; also from its destructor
 void SetHighPriority(const boost::intrusive_ptr<AudioSourceSequence>& inDocument);
 /// Drops the notified scans that have not begun and stops the one that runs.
 void CancelAllRescan();
