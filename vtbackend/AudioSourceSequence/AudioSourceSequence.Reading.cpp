@@ -79,8 +79,8 @@ bool AudioSourceSequence::GetAudioData_Native(std::int64_t inStart, std::int64_t
         });
 }
 
-/// One for each buffer, in their order; null where a channel was taken out of the document while the layout still counts
-/// it.
+/// One for each buffer, in their order; null where a channel was taken out of the document while the layout still
+/// counts it.
 std::vector<AudioSourceChannel::Ptr> AudioSourceSequence::GetChannels(std::uint64_t inBufferCount) const {
     std::vector<AudioSourceChannel::Ptr> channels;
     const ReadLock lock(mChannelMapLock);

@@ -7,65 +7,62 @@
 
 namespace vtb {
 
-namespace {
+DocumentChannels::DocumentChannels() = default;
 
-constexpr std::int32_t kDefaultSampleRate = 44100;
+DocumentChannels::DocumentChannels(AudioSourceSequence::Ptr inDocument) : mDocument(std::move(inDocument)) {}
 
-std::int32_t GetGroupSampleRate(const AudioSourceChannelGroup& inChannels) {
-    return inChannels.empty() ? kDefaultSampleRate : inChannels.begin()->second->GetSampleRate();
+DocumentChannels::DocumentChannels(const AudioSourceChannelGroup& inChannels)
+    : mGroup(OmitAbsentChannels(inChannels)) {}
+
+DocumentChannels::DocumentChannels(const DocumentChannels&) = default;
+
+DocumentChannels::~DocumentChannels() = default;
+
+std::uint64_t DocumentChannels::GetCount() const {
+    return mDocument ? mDocument->GetChannelCount() : mGroup.size();
 }
 
-}  // namespace
+std::int32_t DocumentChannels::GetSampleRate() const {
+    constexpr std::int32_t kWithoutChannels = 44100;
+    if (mDocument) return mDocument->GetSampleRate();
+    return mGroup.empty() ? kWithoutChannels : mGroup.begin()->second->GetSampleRate();
+}
 
-AudioSourceSequenceInterface::AudioSourceSequenceInterface(AudioSourceSequence::Ptr inDocument,
-                                                           std::int64_t inStartOffset)
-    : mDocument(std::move(inDocument)), mStartOffset(inStartOffset) {}
-
-AudioSourceSequenceInterface::~AudioSourceSequenceInterface() = default;
-
-void AudioSourceSequenceInterface::TakeSnapshot() {
+void DocumentChannels::TakeSnapshot() {
     mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
+    mGroup = CreateSnapshot(std::move(mGroup));
 }
 
-std::uint64_t AudioSourceSequenceInterface::GetChannelCount() const {
-    return mDocument->GetChannelCount();
-}
-
-std::int32_t AudioSourceSequenceInterface::GetSampleRate() const {
-    return mDocument->GetSampleRate();
-}
-
-bool AudioSourceSequenceInterface::GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
-                                            std::int64_t inLength) {
-    if (inChannelCount != GetChannelCount()) return false;
-    return mDocument->GetAudioData(mStartOffset + inPosition, inLength, inChannelCount, outBuffers, false);
-}
-
-AudioSourceChannelGroupInterface::AudioSourceChannelGroupInterface(const AudioSourceChannelGroup& inChannels,
-                                                                   std::int64_t inStartOffset)
-    : mChannels(OmitAbsentChannels(inChannels)), mStartOffset(inStartOffset) {}
-
-AudioSourceChannelGroupInterface::~AudioSourceChannelGroupInterface() = default;
-
-void AudioSourceChannelGroupInterface::TakeSnapshot() {
-    mChannels = CreateSnapshot(std::move(mChannels));
-}
-
-std::int32_t AudioSourceChannelGroupInterface::GetSampleRate() const {
-    return GetGroupSampleRate(mChannels);
-}
-
-bool AudioSourceChannelGroupInterface::GetAudio(float** outBuffers, std::uint64_t inChannelCount,
-                                                std::int64_t inPosition, std::int64_t inLength) {
-    if (inChannelCount != GetChannelCount()) return false;
+bool DocumentChannels::Read(std::int64_t inStart, std::int64_t inLength, float* const* outBuffers) const {
+    if (mDocument) return mDocument->GetAudioData(inStart, inLength, GetCount(), outBuffers, false);
     bool isRead = true;
-    for (const auto& [index, channel] : mChannels)
-        isRead = channel->GetAudioData(mStartOffset + inPosition, inLength, *outBuffers++, false) && isRead;
+    for (const auto& [index, channel] : mGroup)
+        isRead = channel->GetAudioData(inStart, inLength, *outBuffers++, false) && isRead;
     return isRead;
 }
 
-SpectralAudioInterface::SpectralAudioInterface(std::int64_t inStartOffset, bool inCacheOutside)
-    : mStartOffset(inStartOffset), mCacheOutside(inCacheOutside) {}
+bool DocumentChannels::ReadSpectral(std::int64_t inStart, std::int64_t inLength, float* const* outSelected,
+                                    float* const* outRest) const {
+    if (mDocument) return mDocument->GetSpectralAudioData(inStart, inLength, GetCount(), outSelected, outRest);
+    bool isRead = true;
+    for (const auto& [index, channel] : mGroup) {
+        float *const selected = outSelected ? *outSelected++ : nullptr, *const rest = outRest ? *outRest++ : nullptr;
+        isRead = channel->GetSpectralAudioData(inStart, inLength, selected, rest) && isRead;
+    }
+    return isRead;
+}
+
+DocumentInput::DocumentInput(const DocumentChannels& inChannels, std::int64_t inStartOffset)
+    : mChannels(inChannels), mStartOffset(inStartOffset) {}
+
+bool DocumentInput::GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
+                             std::int64_t inLength) {
+    return inChannelCount == GetChannelCount() && mChannels.Read(mStartOffset + inPosition, inLength, outBuffers);
+}
+
+SpectralAudioInterface::SpectralAudioInterface(const DocumentChannels& inChannels, std::int64_t inStartOffset,
+                                               bool inCacheOutside)
+    : mChannels(inChannels), mStartOffset(inStartOffset), mCacheOutside(inCacheOutside) {}
 
 void SpectralAudioInterface::SetFinalAudioDestination(boost::intrusive_ptr<BasicOAudioInterface> inDestination,
                                                       std::int64_t inStart) {
@@ -77,7 +74,7 @@ bool SpectralAudioInterface::GetAudio(float** outBuffers, std::uint64_t inChanne
                                       std::int64_t inLength) {
     if (inChannelCount != GetChannelCount()) return false;
     float** const rest = mCacheOutside ? PrepareOutsideBuffer(inChannelCount, inPosition, inLength) : nullptr;
-    const bool isRead = ReadSpectralAudio(mStartOffset + inPosition, inLength, inChannelCount, outBuffers, rest);
+    const bool isRead = mChannels.ReadSpectral(mStartOffset + inPosition, inLength, outBuffers, rest);
     if (!isRead) mCachedLength = 0;
     return isRead;
 }
@@ -95,7 +92,7 @@ float** SpectralAudioInterface::GetOutsideAudio(std::uint64_t inChannelCount, st
                                                 std::int64_t inLength) {
     if (mCachedPosition == inPosition && mCachedLength >= inLength) return mOutside.GetBuffersAsFloats();
     float** const rest = PrepareOutsideBuffer(inChannelCount, inPosition, inLength);
-    if (ReadSpectralAudio(mStartOffset + inPosition, inLength, inChannelCount, nullptr, rest)) return rest;
+    if (mChannels.ReadSpectral(mStartOffset + inPosition, inLength, nullptr, rest)) return rest;
     mCachedLength = 0;
     return nullptr;
 }
@@ -111,59 +108,6 @@ bool SpectralAudioInterface::PutAudio_Optimized(float** ioBuffers, std::uint64_t
         }
     }
     return mDestination->PutAudio_Optimized(ioBuffers, inChannelCount, mDestinationStart + inPosition, inLength);
-}
-
-AudioSourceSequenceSpectralInterface::AudioSourceSequenceSpectralInterface(AudioSourceSequence::Ptr inDocument,
-                                                                           std::int64_t inStartOffset,
-                                                                           bool inCacheOutside)
-    : SpectralAudioInterface(inStartOffset, inCacheOutside), mDocument(std::move(inDocument)) {}
-
-AudioSourceSequenceSpectralInterface::~AudioSourceSequenceSpectralInterface() = default;
-
-void AudioSourceSequenceSpectralInterface::TakeSnapshot() {
-    mDocument = AudioSourceSequence::CreateSnapshot(mDocument);
-}
-
-std::uint64_t AudioSourceSequenceSpectralInterface::GetChannelCount() const {
-    return mDocument->GetChannelCount();
-}
-
-std::int32_t AudioSourceSequenceSpectralInterface::GetSampleRate() const {
-    return mDocument->GetSampleRate();
-}
-
-bool AudioSourceSequenceSpectralInterface::ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength,
-                                                             std::uint64_t inChannelCount, float* const* outSelected,
-                                                             float* const* outRest) {
-    return mDocument->GetSpectralAudioData(inStart, inLength, inChannelCount, outSelected, outRest);
-}
-
-AudioSourceChannelGroupSpectralInterface::AudioSourceChannelGroupSpectralInterface(
-    const AudioSourceChannelGroup& inChannels, std::int64_t inStartOffset, bool inCacheOutside)
-    : SpectralAudioInterface(inStartOffset, inCacheOutside), mChannels(OmitAbsentChannels(inChannels)) {}
-
-AudioSourceChannelGroupSpectralInterface::~AudioSourceChannelGroupSpectralInterface() = default;
-
-void AudioSourceChannelGroupSpectralInterface::TakeSnapshot() {
-    mChannels = CreateSnapshot(std::move(mChannels));
-}
-
-std::int32_t AudioSourceChannelGroupSpectralInterface::GetSampleRate() const {
-    return GetGroupSampleRate(mChannels);
-}
-
-bool AudioSourceChannelGroupSpectralInterface::ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength,
-                                                                 std::uint64_t, float* const* outSelected,
-                                                                 float* const* outRest) {
-    bool isRead = true;
-    std::size_t i = 0;
-    for (const auto& [index, channel] : mChannels) {
-        isRead = channel->GetSpectralAudioData(inStart, inLength, outSelected ? outSelected[i] : nullptr,
-                                               outRest ? outRest[i] : nullptr) &&
-                 isRead;
-        ++i;
-    }
-    return isRead;
 }
 
 }  // namespace vtb

@@ -15,64 +15,71 @@ namespace vtb {
 
 class AudioSourceSequence;
 
-/// All channels of a document. What lies outside its audio reads as silence.
-class AudioSourceSequenceInterface : public BasicIAudioInterface {
+/// What an adaptor reads: all channels of a document, or some, in the order of their indices. What lies outside their
+/// audio reads as silence.
+class DocumentChannels {
 public:
-    AudioSourceSequenceInterface(boost::intrusive_ptr<AudioSourceSequence> inDocument, std::int64_t inStartOffset);
-    ~AudioSourceSequenceInterface() override;
+    DocumentChannels();  // none
+    DocumentChannels(boost::intrusive_ptr<AudioSourceSequence> inDocument);
+    DocumentChannels(const AudioSourceChannelGroup& inChannels);
+    DocumentChannels(const DocumentChannels&);
+    ~DocumentChannels();
 
-    std::uint64_t GetChannelCount() const override;
-    std::int32_t GetSampleRate() const override;
-    bool GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
-                  std::int64_t inLength) override;
-    void TakeSnapshot() override;
+    std::uint64_t GetCount() const;
+    std::int32_t GetSampleRate() const;  // 44100 without channels
+    void TakeSnapshot();
+    // One buffer a channel. False when some audio could not be read.
+    bool Read(std::int64_t inStart, std::int64_t inLength, float* const* outBuffers) const;
+    /// Split by their selection in time and frequency; either output may be null.
+    bool ReadSpectral(std::int64_t inStart, std::int64_t inLength, float* const* outSelected,
+                      float* const* outRest) const;
 
 private:
-    boost::intrusive_ptr<AudioSourceSequence> mDocument;
-    const std::int64_t mStartOffset;
+    boost::intrusive_ptr<AudioSourceSequence> mDocument;  // null: the group counts
+    AudioSourceChannelGroup mGroup;
 };
 
-/// Some channels of a document, in the order of their indices.
-class AudioSourceChannelGroupInterface : public BasicIAudioInterface {
+class DocumentInput : public BasicIAudioInterface {
 public:
-    AudioSourceChannelGroupInterface(const AudioSourceChannelGroup& inChannels, std::int64_t inStartOffset);
-    ~AudioSourceChannelGroupInterface() override;
+    DocumentInput(const DocumentChannels& inChannels, std::int64_t inStartOffset);
 
-    std::uint64_t GetChannelCount() const override { return mChannels.size(); }
-    std::int32_t GetSampleRate() const override;  // 44100 without channels
+    std::uint64_t GetChannelCount() const override { return mChannels.GetCount(); }
+    std::int32_t GetSampleRate() const override { return mChannels.GetSampleRate(); }
     bool GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                   std::int64_t inLength) override;
-    void TakeSnapshot() override;
+    void TakeSnapshot() override { mChannels.TakeSnapshot(); }
 
 private:
-    AudioSourceChannelGroup mChannels;
+    DocumentChannels mChannels;
     const std::int64_t mStartOffset;
 };
+using AudioSourceSequenceInterface = DocumentInput;
+using AudioSourceChannelGroupInterface = DocumentInput;
 
 /// Reads only what lies inside the spectral selection, and adds the rest again to what is written, so that whatever
 /// happens between a read and the write changes the selected part alone.
 class SpectralAudioInterface : public ChangingDestination<BasicIOAudioInterface> {
 public:
+    /// With inCacheOutside a read keeps the rest for the write at the same position.
+    SpectralAudioInterface(const DocumentChannels& inChannels, std::int64_t inStartOffset, bool inCacheOutside);
+
     /// Before the first write. Without a destination writes fail.
     void SetFinalAudioDestination(boost::intrusive_ptr<BasicOAudioInterface> inDestination, std::int64_t inStart);
 
+    std::uint64_t GetChannelCount() const override { return mChannels.GetCount(); }
+    std::int32_t GetSampleRate() const override { return mChannels.GetSampleRate(); }
     bool GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                   std::int64_t inLength) override;
+    void TakeSnapshot() override { mChannels.TakeSnapshot(); }
     bool PutAudio_Optimized(float** ioBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                             std::int64_t inLength) override;
 
-protected:
-    /// With inCacheOutside a read keeps the rest for the write at the same position.
-    SpectralAudioInterface(std::int64_t inStartOffset, bool inCacheOutside);
-
 private:
-    /// From a position of the document, one buffer a channel; either output may be null. False when it fails.
-    virtual bool ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength, std::uint64_t inChannelCount,
-                                   float* const* outSelected, float* const* outRest) = 0;
     /// Null when it cannot be read.
     float** GetOutsideAudio(std::uint64_t inChannelCount, std::int64_t inPosition, std::int64_t inLength);
     float** PrepareOutsideBuffer(std::uint64_t inChannelCount, std::int64_t inPosition, std::int64_t inLength);
 
+    DocumentChannels mChannels;
     const std::int64_t mStartOffset;
     const bool mCacheOutside;
     boost::intrusive_ptr<BasicOAudioInterface> mDestination;
@@ -81,39 +88,7 @@ private:
     std::int64_t mCachedPosition = 0;
     std::int64_t mCachedLength = 0;
 };
-
-class AudioSourceSequenceSpectralInterface : public SpectralAudioInterface {
-public:
-    AudioSourceSequenceSpectralInterface(boost::intrusive_ptr<AudioSourceSequence> inDocument,
-                                         std::int64_t inStartOffset, bool inCacheOutside);
-    ~AudioSourceSequenceSpectralInterface() override;
-
-    std::uint64_t GetChannelCount() const override;
-    std::int32_t GetSampleRate() const override;
-    void TakeSnapshot() override;
-
-private:
-    bool ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength, std::uint64_t inChannelCount,
-                           float* const* outSelected, float* const* outRest) override;
-
-    boost::intrusive_ptr<AudioSourceSequence> mDocument;
-};
-
-class AudioSourceChannelGroupSpectralInterface : public SpectralAudioInterface {
-public:
-    AudioSourceChannelGroupSpectralInterface(const AudioSourceChannelGroup& inChannels, std::int64_t inStartOffset,
-                                             bool inCacheOutside);
-    ~AudioSourceChannelGroupSpectralInterface() override;
-
-    std::uint64_t GetChannelCount() const override { return mChannels.size(); }
-    std::int32_t GetSampleRate() const override;
-    void TakeSnapshot() override;
-
-private:
-    bool ReadSpectralAudio(std::int64_t inStart, std::int64_t inLength, std::uint64_t inChannelCount,
-                           float* const* outSelected, float* const* outRest) override;
-
-    AudioSourceChannelGroup mChannels;
-};
+using AudioSourceSequenceSpectralInterface = SpectralAudioInterface;
+using AudioSourceChannelGroupSpectralInterface = SpectralAudioInterface;
 
 }  // namespace vtb

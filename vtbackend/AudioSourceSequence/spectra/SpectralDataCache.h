@@ -16,10 +16,10 @@ namespace vtb::spectral {
 
 /// The spectrogram columns of one document. A column holds N magnitudes from 0 to 16383 for each channel.
 ///
-/// There are two stores. The full-resolution columns serve views that are zoomed out: one for every 4 x N samples of the
-/// document, where somebody looked. The display columns serve views that are zoomed in: one for every
-/// pixel on screen. Views of one document, at several places and zooms, use them side by side, and scrolling reuses
-/// those that stay. When there are too many, those that nobody has read for longest go.
+/// There are two stores. The full-resolution columns serve views that are zoomed out: one for every 4 x N samples of
+/// the document, where somebody looked. The display columns serve views that are zoomed in: one for every pixel on
+/// screen. Views of one document, at several places and zooms, use them side by side, and scrolling reuses those that
+/// stay. When there are too many, those that nobody has read for longest go.
 ///
 /// The document's threads and the spectral worker use it at the same time. The lock is held for the whole of each
 /// operation.
