@@ -41,17 +41,18 @@ bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
         const std::int64_t duration = mDuration;
         std::vector<AudioSourceChannel::Backup> before;
         for (const auto& [index, channel] : mChannels) before.push_back(channel->MakeBackup());
-        mPitchProfileStale = true;
+        bool isEdited = false;
         try {
-            if (!inEdit(change)) return false;
+            isEdited = inEdit(change);
         } catch (...) {
             auto backup = before.begin();
             for (const auto& [index, channel] : mChannels) channel->PutBack(std::move(*backup++));
             mDuration = duration;
-            ScanEditedPeaks();
+            MeasureEditedAudio();
             throw;
         }
-        ScanEditedPeaks();
+        MeasureEditedAudio();
+        if (!isEdited) return false;
         mAudioChanges.Note(change);
     }
     try {
@@ -60,6 +61,12 @@ bool AudioSourceSequence::Edit(const std::function<bool(Change&)>& inEdit) {
         vidavad::debug::TraceFailure("Not everybody was told of an edit");
     }
     return true;
+}
+
+/// Ends an edit, with the lock held: what was scanned meanwhile is of no use.
+void AudioSourceSequence::MeasureEditedAudio() {
+    ForgetPitchProfile();
+    ScanEditedPeaks();
 }
 
 bool AudioSourceSequence::AddAudio(const AudioSelection& inSelection, bool inReplaceRange) {

@@ -53,19 +53,18 @@ void AudioSourceSequence::ScanPitchProfileImpl(unsigned inStopCount) {
     ReadPitchProfile(inStopCount);
 }
 
-/// The duration that a new profile covers. An edit that runs is waited for; what is edited from here on makes the
-/// profile stale again.
-std::int64_t AudioSourceSequence::BeginPitchProfile() {
-    const ReadLock lock(mChannelMapLock);
-    mPitchProfileStale = false;
-    return mDuration;
+/// After an edit or a new setting; a scan that runs ends without one too.
+void AudioSourceSequence::ForgetPitchProfile() {
+    const std::lock_guard lock(mPitchMutex);
+    StopScanPitchProfile();
+    mPitchProfile.clear();
 }
 
 /// A scan that is stopped leaves no profile. One that can't read the audio ends there, and the profile has no pitch
 /// from there on: whoever shows it would ask for a missing one again and again.
 void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
     ChannelBuffers buffers(GetChannelCount());
-    const std::int64_t duration = BeginPitchProfile();
+    const std::int64_t duration = mDuration;
     dsp::PitchCorrectDSP engine;
     engine.SetChannels(static_cast<int>(buffers.GetCount()));
     engine.SetSampleRate(mSampleRate);
@@ -104,7 +103,6 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
 void AudioSourceSequence::GetPitchProfile(KeyframeSet& outKeyframes, bool inScanIfMissing) {
     const std::lock_guard lock(mPitchMutex);
     if (mScanningPitch) return;
-    if (mPitchProfileStale.exchange(false)) mPitchProfile.clear();
     if (mPitchProfile.empty()) {
         if (mDuration > mPitchFFTSize && inScanIfMissing) pitch::PitchThreadQueue::Queue(this);
         return;
@@ -147,10 +145,9 @@ void AudioSourceSequence::SetPitchSetting(unsigned& ioSetting, unsigned inValue,
     if (ioSetting == inValue) return;
     {
         const std::lock_guard lock(mPitchMutex);
-        StopScanPitchProfile();
         ioSetting = inValue;
-        mPitchProfile.clear();
     }
+    ForgetPitchProfile();
     if (mDuration >= 1 && inRescan) pitch::PitchThreadQueue::Queue(this);
 }
 

@@ -51,7 +51,6 @@ AudioSourceSequence::ChannelMap AudioSourceSequence::CreateEmptyChannels(const z
 bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& inChannel) {
     AudioSourceChannel::Ptr replaced = inChannel;  // released after the lock
     const EditLock lock(mChannelMapLock);
-    mPitchProfileStale = true;
     if (!inChannel) return false;
     std::swap(mChannels[inChannel->GetChannelIndex()], replaced);
     inChannel->SetSpecEditSampleRate(mSampleRate);
@@ -63,7 +62,6 @@ bool AudioSourceSequence::AddAudioSourceChannel(const AudioSourceChannel::Ptr& i
 bool AudioSourceSequence::RemoveAudioSourceChannel(int inIndex) {
     ChannelMap::node_type removed;  // released after the lock
     const EditLock lock(mChannelMapLock);
-    mPitchProfileStale = true;
     removed = mChannels.extract(static_cast<std::uint64_t>(std::int64_t{inIndex}));
     if (!removed) return false;
     UpdateDuration();
@@ -73,9 +71,8 @@ bool AudioSourceSequence::RemoveAudioSourceChannel(int inIndex) {
 
 /// With the lock held, when the document has other channels than before, or in other places.
 void AudioSourceSequence::MeasureNewChannels() {
-    mPitchProfileStale = true;
     PurgeSpectralCache();
-    ScanEditedPeaks();
+    MeasureEditedAudio();
 }
 
 AudioSourceChannel::Ptr AudioSourceSequence::GetAudioSourceChannel(std::uint64_t inIndex) const {

@@ -308,6 +308,7 @@ private:
     void ExtendSilence(std::int64_t inEnd);
     void PadSilence();
     void RefreshSpectralCache(std::int64_t inStart, std::int64_t inEnd);
+    void MeasureEditedAudio();
     void MeasureNewChannels();
 
     void CreateComponents(const zodedezezuriz::AudioFormat& inFormat);
@@ -334,8 +335,8 @@ private:
     void NotifyPeakGenerationStartedImpl();
     void NotifyPeakGenerationFinishedImpl();
     void ScanPitchProfileImpl(unsigned inStopCount);
-    std::int64_t BeginPitchProfile();
     void ReadPitchProfile(unsigned inStopCount);
+    void ForgetPitchProfile();
     void SetPitchSetting(unsigned& ioSetting, unsigned inValue, bool inRescan);
     void NotifyPitchProfileScanStartedImpl();
     void NotifyPitchProfileScanFinishedImpl();
@@ -371,7 +372,6 @@ private:
     mutable std::mutex mPitchMutex;
     std::vector<float> mPitchProfile;  // one period in samples for each engine block
     KeyframeSet mPitchCorrection;
-    std::atomic<bool> mPitchProfileStale{false};
     unsigned mPitchBlockSize = 0;
     unsigned mPitchFFTSize = 1024;
     unsigned mPitchReferenceChannel = 0;

@@ -56,14 +56,6 @@ void PieceTable::Replace(std::int64_t inStart, std::int64_t inRemoved, const Pie
     mRun.Replace(inStart, std::min(inStart + inRemoved, GetLength()), inPieces.mRun);
 }
 
-void PieceTable::Insert(std::int64_t inStart, const PieceTable& inPieces) {
-    Replace(inStart, 0, inPieces);
-}
-
-void PieceTable::Overwrite(std::int64_t inStart, const PieceTable& inPieces) {
-    Replace(inStart, inPieces.GetLength(), inPieces);
-}
-
 void PieceTable::Remove(std::int64_t inStart, std::int64_t inEnd) {
     if (inStart >= GetLength()) return;
     mRun.Replace(inStart, std::min(inEnd, GetLength()), {});

@@ -51,8 +51,10 @@ public:
     bool HasGaps() const;
 
     // Both may begin behind the end.
-    void Insert(std::int64_t inStart, const PieceTable& inPieces);  // what follows moves
-    void Overwrite(std::int64_t inStart, const PieceTable& inPieces);
+    void Insert(std::int64_t inStart, const PieceTable& inPieces) { Replace(inStart, 0, inPieces); }  // the rest moves
+    void Overwrite(std::int64_t inStart, const PieceTable& inPieces) {
+        Replace(inStart, inPieces.GetLength(), inPieces);
+    }
     void Remove(std::int64_t inStart, std::int64_t inEnd);                         // what follows moves
     std::vector<Piece> GetPieces(std::int64_t inStart, std::int64_t inEnd) const;  // cut to the range
     /// The same, as a table that begins at 0. It shares all but its ends with this one.
