@@ -33,17 +33,18 @@ void DocumentChannels::TakeSnapshot() {
     mGroup = CreateSnapshot(std::move(mGroup));
 }
 
-bool DocumentChannels::Read(std::int64_t inStart, std::int64_t inLength, float* const* outBuffers) const {
-    if (mDocument) return mDocument->GetAudioData(inStart, inLength, GetCount(), outBuffers, false);
+bool DocumentChannels::Read(std::int64_t inStart, std::int64_t inLength, std::uint64_t inCount,
+                            float* const* outBuffers) const {
+    if (mDocument) return mDocument->GetAudioData(inStart, inLength, inCount, outBuffers, false);
     bool isRead = true;
     for (const auto& [index, channel] : mGroup)
         isRead = channel->GetAudioData(inStart, inLength, *outBuffers++, false) && isRead;
     return isRead;
 }
 
-bool DocumentChannels::ReadSpectral(std::int64_t inStart, std::int64_t inLength, float* const* outSelected,
-                                    float* const* outRest) const {
-    if (mDocument) return mDocument->GetSpectralAudioData(inStart, inLength, GetCount(), outSelected, outRest);
+bool DocumentChannels::ReadSpectral(std::int64_t inStart, std::int64_t inLength, std::uint64_t inCount,
+                                    float* const* outSelected, float* const* outRest) const {
+    if (mDocument) return mDocument->GetSpectralAudioData(inStart, inLength, inCount, outSelected, outRest);
     bool isRead = true;
     for (const auto& [index, channel] : mGroup) {
         float *const selected = outSelected ? *outSelected++ : nullptr, *const rest = outRest ? *outRest++ : nullptr;
@@ -57,7 +58,8 @@ DocumentInput::DocumentInput(const DocumentChannels& inChannels, std::int64_t in
 
 bool DocumentInput::GetAudio(float** outBuffers, std::uint64_t inChannelCount, std::int64_t inPosition,
                              std::int64_t inLength) {
-    return inChannelCount == GetChannelCount() && mChannels.Read(mStartOffset + inPosition, inLength, outBuffers);
+    return inChannelCount == GetChannelCount() &&
+           mChannels.Read(mStartOffset + inPosition, inLength, inChannelCount, outBuffers);
 }
 
 SpectralAudioInterface::SpectralAudioInterface(const DocumentChannels& inChannels, std::int64_t inStartOffset,
@@ -74,7 +76,7 @@ bool SpectralAudioInterface::GetAudio(float** outBuffers, std::uint64_t inChanne
                                       std::int64_t inLength) {
     if (inChannelCount != GetChannelCount()) return false;
     float** const rest = mCacheOutside ? PrepareOutsideBuffer(inChannelCount, inPosition, inLength) : nullptr;
-    const bool isRead = mChannels.ReadSpectral(mStartOffset + inPosition, inLength, outBuffers, rest);
+    const bool isRead = mChannels.ReadSpectral(mStartOffset + inPosition, inLength, inChannelCount, outBuffers, rest);
     if (!isRead) mCachedLength = 0;
     return isRead;
 }
@@ -92,7 +94,7 @@ float** SpectralAudioInterface::GetOutsideAudio(std::uint64_t inChannelCount, st
                                                 std::int64_t inLength) {
     if (mCachedPosition == inPosition && mCachedLength >= inLength) return mOutside.GetBuffersAsFloats();
     float** const rest = PrepareOutsideBuffer(inChannelCount, inPosition, inLength);
-    if (mChannels.ReadSpectral(mStartOffset + inPosition, inLength, nullptr, rest)) return rest;
+    if (mChannels.ReadSpectral(mStartOffset + inPosition, inLength, inChannelCount, nullptr, rest)) return rest;
     mCachedLength = 0;
     return nullptr;
 }

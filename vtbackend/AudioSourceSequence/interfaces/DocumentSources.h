@@ -28,10 +28,11 @@ public:
     std::uint64_t GetCount() const;
     std::int32_t GetSampleRate() const;  // 44100 without channels
     void TakeSnapshot();
-    // One buffer a channel. False when some audio could not be read.
-    bool Read(std::int64_t inStart, std::int64_t inLength, float* const* outBuffers) const;
+    // One buffer a channel, and no more than there were, should the document get others meanwhile. False when some
+    // audio could not be read.
+    bool Read(std::int64_t inStart, std::int64_t inLength, std::uint64_t inCount, float* const* outBuffers) const;
     /// Split by their selection in time and frequency; either output may be null.
-    bool ReadSpectral(std::int64_t inStart, std::int64_t inLength, float* const* outSelected,
+    bool ReadSpectral(std::int64_t inStart, std::int64_t inLength, std::uint64_t inCount, float* const* outSelected,
                       float* const* outRest) const;
 
 private:
