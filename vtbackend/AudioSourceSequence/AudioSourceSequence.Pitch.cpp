@@ -101,14 +101,20 @@ void AudioSourceSequence::ReadPitchProfile(unsigned inStopCount) {
 }
 
 void AudioSourceSequence::GetPitchProfile(KeyframeSet& outKeyframes, bool inScanIfMissing) {
-    const std::lock_guard lock(mPitchMutex);
-    if (mScanningPitch) return;
-    if (mPitchProfile.empty()) {
+    std::vector<float> profile;
+    unsigned blockSize = 0;
+    {
+        const std::lock_guard lock(mPitchMutex);  // edits wait for it
+        if (mScanningPitch) return;
+        profile = mPitchProfile;
+        blockSize = mPitchBlockSize;
+    }
+    if (profile.empty()) {
         if (mDuration > mPitchFFTSize && inScanIfMissing) pitch::PitchThreadQueue::Queue(this);
         return;
     }
     std::int64_t position = 0;
-    for (const float period : mPitchProfile) {
+    for (const float period : profile) {
         vtc::KeyframeBase<float> keyframe;
         keyframe.position = position;
         keyframe.value = period == 0.0f ? 0.0f : 2.0f / period;  // the frequency as a part of the highest one
@@ -118,7 +124,7 @@ void AudioSourceSequence::GetPitchProfile(KeyframeSet& outKeyframes, bool inScan
             outKeyframes.erase(found);
         }
         outKeyframes.insert(keyframe);
-        position += mPitchBlockSize;
+        position += blockSize;
     }
 }
 
