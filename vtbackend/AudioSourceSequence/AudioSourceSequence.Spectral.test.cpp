@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
 
 using namespace vtb;
 
@@ -56,6 +57,31 @@ TEST_F(DocumentSpectrumThreads, FillsWhatIsShownAndFollowsEdits) {
     }
     document->AddSilence(190000, 210000, true);
     EXPECT_TRUE(IsDark(DrawAll(*document, 0.0, 400000.0, 100), 50));
+}
+
+/// Somebody looks only now and then.
+TEST_F(DocumentSpectrumThreads, ShowsWhatIsThereWhateverWasEdited) {
+    const auto document = test::MakeDocument({test::MakeNoise(100000)});
+    std::mt19937 random;
+    const auto pick = [&](std::int64_t inEnd) { return static_cast<std::int64_t>(random()) % inEnd; };
+    for (unsigned i = 0; i < 200; ++i) {
+        const std::int64_t duration = document->GetDuration(), start = pick(duration), count = 1 + pick(20000);
+        if (i % 4 == 0 || duration < 50000)
+            ASSERT_TRUE(document->AddAudio(test::MakeSelection({test::MakeNoise(count, i)}, start), false));
+        else if (i % 4 == 1)
+            ASSERT_TRUE(document->RemoveAudio(start, start + count, true));
+        else if (i % 4 == 2)
+            ASSERT_TRUE(document->AddSilence(start, start + count, pick(2) == 0));
+        else
+            ASSERT_TRUE(document->Trim(std::min(count, duration)));
+        if (pick(4) > 0) continue;
+        const auto end = static_cast<double>(document->GetDuration());
+        for (const auto& [from, length, columns] : {std::tuple{0.0, end, 20u}, {end / 2, 3000.0, 30u}}) {
+            const Image image = DrawAll(*document, from, length, columns);
+            document->PurgeSpectralCache();
+            ASSERT_TRUE(image == DrawAll(*document, from, length, columns)) << i;
+        }
+    }
 }
 
 TEST_F(DocumentSpectrumThreads, SeveralViewsComeToRest) {
