@@ -30,6 +30,10 @@ public:
         RealtimeMessageQueue::Post(std::move(inMessage));
         KeepTicking();
     }
+    void PumpIfCleared() override {  // somebody on the control side has enqueued a message
+        RealtimeMessageQueue::PumpIfCleared();
+        KeepTicking();
+    }
 
 private:
     void KeepTicking() {

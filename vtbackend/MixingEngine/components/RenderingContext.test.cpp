@@ -1,8 +1,10 @@
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
 
+#include "support/Format.h"
 #include "support/ManualClock.h"
 #include "vtbackend/core/ThreadUtils.h"
 #include "vtbackend/layers/zedevirav/RealtimeMessage.h"
+#include "vtbackend/MixingEngine/components/AudioFaderComponent.h"
 
 #include <gtest/gtest.h>
 
@@ -47,6 +49,13 @@ TEST(RenderingContextThreads, RunsControlPhasesOnTicksOnlyWhenMadeOnTheMainThrea
     EXPECT_EQ(rendered, 1);
 
     const auto queue = playback->GetMessageQueue();
+    vtb::AudioFaderComponent::Ptr fader(new vtb::AudioFaderComponent(test::MakeFormat(2)));
+    fader->SetMessageQueue(queue);
+    fader->SetParam(vtb::AudioFaderComponent::kVolume, 0.5f);
+    clock.Advance(30ms);
+    vtb::ThreadUtils::FlushUIThreadExecutor();
+    EXPECT_EQ(queue->GetSize(), 0u) << "what a control has posted waits for nobody else";
+
     queue->Post(new ControlPhase(played));
     playback = nullptr;
     clock.Advance(30ms);

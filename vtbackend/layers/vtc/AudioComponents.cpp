@@ -1,8 +1,0 @@
-#include "vtbackend/layers/vtc/AudioComponents.h"
-
-namespace vtc {
-
-void Initialize() {}
-void Terminate() {}
-
-}  // namespace vtc
