@@ -111,11 +111,21 @@ TEST(ParametricEQ, ABandComesAndGoesWithoutAClick) {
         SetDisplayed(*filter, ParametricEQ::GetIndex(1, ParametricEQ::kFrequency), 100.0f);
         SetDisplayed(*filter, ParametricEQ::GetIndex(1, ParametricEQ::kGain), 12.0f);
         std::vector<float> result = Render(*filter, {sine})[0];
-        for (const bool isOn : {false, true}) {
-            filter->SetParameter(ParametricEQ::GetIndex(1, ParametricEQ::kOn), isOn ? 1.0f : 0.0f);
+        const std::pair<ParametricEQ::BandParameter, float> changes[] = {
+            {ParametricEQ::kOn, 0.0f},
+            {ParametricEQ::kOn, 1.0f},
+            {ParametricEQ::kFrequency, 2000.0f},
+            {ParametricEQ::kType, static_cast<float>(ParametricEQ::kNotch)}};
+        for (const auto& [parameter, value] : changes) {
+            SetDisplayed(*filter, ParametricEQ::GetIndex(1, parameter), value);
             const std::vector<float> next = Render(*filter, {sine})[0];
             result.insert(result.end(), next.begin(), next.end());
         }
+        // Back before the fade has ended, it is heard again.
+        SetDisplayed(*filter, ParametricEQ::GetIndex(1, ParametricEQ::kType), static_cast<float>(ParametricEQ::kBell));
+        Render(*filter, {std::vector<float>(100)});
+        SetDisplayed(*filter, ParametricEQ::GetIndex(1, ParametricEQ::kType), static_cast<float>(ParametricEQ::kNotch));
+        EXPECT_LT(GetPeak(Render(*filter, {MakeSine(2000.0, 0.5f)})[0], 24000), 0.01f);
         float sharpest = 0.0f;  // bend; a click is one of its own height
         for (std::size_t i = 24000; i + 1 < result.size(); ++i)
             sharpest = std::max(sharpest, std::fabs(result[i - 1] - 2.0f * result[i] + result[i + 1]));

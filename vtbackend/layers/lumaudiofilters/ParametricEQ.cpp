@@ -20,6 +20,9 @@ constexpr double kHighestFrequency = 0.49;  // of the sample rate
 constexpr double kFadeSeconds = 0.02;       // of a band that is switched on or off while sound plays
 constexpr double kSilence = 1e-30;          // what rings on below it is dropped before it gets slow to compute with
 
+/// Differs from any value, so that a band is computed anew.
+constexpr float kUnknown = std::numeric_limits<float>::quiet_NaN();
+
 struct BandDefault {
     ParametricEQ::BandType type;
     float frequency;
@@ -66,7 +69,8 @@ ParametricEQ::ParametricEQ()
 void ParametricEQ::Reset() {
     mStates.assign(GetChannelCount(), {});
     for (std::uint32_t band = 0; band < kBandCount; ++band) {
-        mBands[band].values[kOn] = std::numeric_limits<float>::quiet_NaN();  // differs from any value: computed anew
+        mBands[band].values[kOn] = kUnknown;
+        mBands[band].heard = 0;
         UpdateBand(band);
     }
     mFadeLength = std::llround(kFadeSeconds * GetSampleRate());
@@ -77,11 +81,22 @@ void ParametricEQ::EndFades() {
     for (Band& band : mBands) band.heard = band.changesSound ? mFadeLength : 0;
 }
 
+/// And not one with its knobs turned a little.
+bool ParametricEQ::IsAnotherFilter(const BandValues& inBefore, const BandValues& inNow) {
+    constexpr float kLeap = 0.1f;  // of the whole range of frequencies, an octave
+    return inBefore[kType] != inNow[kType] || std::fabs(inBefore[kFrequency] - inNow[kFrequency]) > kLeap;
+}
+
 void ParametricEQ::UpdateBand(std::uint32_t inBand) {
     Band& band = mBands[inBand];
-    std::array<float, kParametersPerBand> values;
+    BandValues values;
     for (std::uint32_t i = 0; i < kParametersPerBand; ++i) values[i] = GetParameter(inBand * kParametersPerBand + i);
     if (values == band.values) return;
+    if (band.heard > 0 && IsAnotherFilter(band.values, values)) {  // it comes when this one is faded out
+        band.changesSound = false;
+        band.values[kOn] = kUnknown;
+        return;
+    }
     band.values = values;
 
     const auto type = static_cast<BandType>(GetDisplayValue(GetIndex(inBand, kType)));

@@ -31,13 +31,15 @@ private:
     struct State {
         double z1 = 0.0, z2 = 0.0;
     };
+    using BandValues = std::array<float, kParametersPerBand>;
     struct Band {
-        std::array<float, kParametersPerBand> values{};  // for which the section was computed
+        BandValues values{};  // for which the section was computed
         bool changesSound = false;
         std::int64_t heard = 0;  // frames of the fade between the sound without the band and that with it
         Section section;
     };
 
+    static bool IsAnotherFilter(const BandValues& inBefore, const BandValues& inNow);
     void UpdateBand(std::uint32_t inBand);
     bool IsFading(const Band& inBand) const { return inBand.heard != (inBand.changesSound ? mFadeLength : 0); }
     void FadeBand(std::uint32_t inBand, float* const* ioChannels, std::int32_t inCount);
