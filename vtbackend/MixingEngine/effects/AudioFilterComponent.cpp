@@ -13,6 +13,7 @@
 #include "vtbackend/MixingEngine/tracks/AudioTrackOutput.h"
 
 #include <algorithm>
+#include <limits>
 #include <optional>
 #include <utility>
 
@@ -61,8 +62,13 @@ struct AudioFilterComponent::Host : vidavad::utility::RefCountedObject {
                     filter->GetNumberOfOutputChannels() != format.GetChannelCount();
         if (isRefused) LeaveRun();
     }
+    /// Also where the render side has let go of it, and nobody is there to hear what a plug-in throws.
     void LeaveRun() {
-        if (std::exchange(isInRun, false)) filter->LeaveRun();
+        try {
+            if (std::exchange(isInRun, false)) filter->LeaveRun();
+        } catch (...) {
+            vidavad::debug::TraceFailure("An effect did not stop as it should");
+        }
         context.reset();
         tellSilenced.reset();
     }
@@ -106,7 +112,13 @@ struct AudioFilterComponent::Slice {
         SilentChannels silent;
         host.rests = false;
         host.filter->SetCurrentOffset(position);
-        host.filter->ProcessWithMapping(filterIn, out, static_cast<std::int32_t>(count), silent);
+        try {
+            host.filter->ProcessWithMapping(filterIn, out, static_cast<std::int32_t>(count), silent);
+        } catch (...) {  // it must not silence all that plays; an operation fails
+            if (!host.context || !host.context->IsPlaying()) throw;
+            silent.reset();
+            for (std::size_t c = 0; c < channelCount; ++c) *out[c] = std::numeric_limits<float>::quiet_NaN();
+        }
         return silent | FindDamaged(silent);
     }
     /// Nobody's ears, and no other track, depend on an effect: what is no sound ends here.
@@ -488,7 +500,7 @@ void AudioFilterComponent::Start(std::int64_t inStart, std::int64_t inEnd, std::
 
 void AudioFilterComponent::Stop() {
     AudioComponent::Stop();
-    if (const auto& host = mHost.GetLatest()) host->LeaveRun();  // last, for a plug-in may throw
+    if (const auto& host = mHost.GetLatest()) host->LeaveRun();
 }
 
 // ---- Render side

@@ -284,9 +284,15 @@ public:
     void ProcessWithMapping(const float* const* inChannels, float* const* outChannels, std::int32_t inCount,
                             SilentChannels& ioSilent) override {
         TestFilter::ProcessWithMapping(inChannels, outChannels, inCount, ioSilent);
+        if (throws) throw std::runtime_error("a faulty effect");
         if (damage != 0.0f) outChannels[1][inCount / 2] = damage;
     }
+    void Suspend() override {
+        TestFilter::Suspend();
+        if (throws) throw std::runtime_error("a faulty effect");
+    }
     float damage = 0.0f;
+    bool throws = false;
 };
 
 TEST_F(RunningFilter, WhatIsNoSoundBecomesSilenceAndTheHostHearsOfIt) {
@@ -308,6 +314,27 @@ TEST_F(RunningFilter, WhatIsNoSoundBecomesSilenceAndTheHostHearsOfIt) {
     EXPECT_EQ(Render(), 5 * 256.0f);
     EXPECT_EQ(told, 1);
     EXPECT_TRUE(mContext->HasSilencedEffect());
+}
+
+TEST_F(RunningFilter, OneThatThrowsFailsAnOperationButIsOnlySilentWhileTheRestPlays) {
+    const boost::intrusive_ptr<Damaged> filter(new Damaged);
+    filter->throws = true;
+    mComponent->SetVtComponent(filter);
+    Start();
+    const auto render = [&] {
+        std::fill_n(mOut.GetBufferPtr()[0], kBlock, 1.0f);
+        mIn.SetDataSize(kBlock);
+        mComponent->Process(0, &mIn, &mOut, kBlock, 0);
+    };
+    EXPECT_THROW(render(), std::runtime_error);
+    mContext->SetIsPlaying(true);
+    render();
+    EXPECT_EQ(*std::max_element(mOut.GetBufferPtr()[0], mOut.GetBufferPtr()[0] + kBlock), 0.0f);
+    EXPECT_TRUE(mContext->HasSilencedEffect());
+
+    mComponent->SetVtComponent(new TestFilter);  // the other one ends where nobody can hear what it throws
+    Render();
+    EXPECT_EQ(Render(), 256.0f);
 }
 
 // Operations slice their blocks, players don't.

@@ -4,6 +4,7 @@
 #include "vtbackend/core/SilenceUtils.h"
 #include "vtbackend/layers/dsp/Samples.h"
 #include "vtbackend/layers/vidavad/Config.h"
+#include "vtbackend/layers/vidavad/Step.h"
 #include "vtbackend/MixingEngine/automation/AudioParameterList.h"
 #include "vtbackend/MixingEngine/components/AudioComponentFactory.h"
 #include "vtbackend/MixingEngine/components/RenderingContext.h"
@@ -46,6 +47,7 @@ class AudioSendComponent::SetDestinationTrackMessage : public RealtimeMultiMessa
 public:
     SetDestinationTrackMessage(Ptr inSend, AudioRenderTrack* inTrack) : mSend(std::move(inSend)), mTrack(inTrack) {}
     ~SetDestinationTrackMessage() override {
+        const vidavad::threads::Step step;  // whoever hears of recorded automation may throw
         if (!mExchange) return;
         mExchange->Run();
         const auto& old = mExchange->GetOld();

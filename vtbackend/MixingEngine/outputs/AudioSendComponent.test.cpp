@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cmath>
 #include <random>
+#include <stdexcept>
 #include <thread>
 
 namespace vtb {
@@ -117,6 +118,32 @@ TEST(AudioSend, LevelAndPowerDecideWhatGoesOut) {
     Process(*send);
     EXPECT_EQ(Process(*send)[1], 0.0f) << "still panned";
     send->Stop();
+}
+
+TEST(AudioSend, WhoHearsOfARideOnAStageThatIsReplacedMayThrow) {
+    RenderGraph graph;
+    const auto track = graph.MakeTrack(2), stereo = graph.MakeTrack(2, 100), surround = graph.MakeTrack(6, 101);
+    const SendPtr send = MakeSend(2, 1.0f);
+    send->SetAutomationModeOnAllParameters(kAutomationMode_Write);
+    send->SetOutputFormat(MakeFormat(2));
+    graph.Add(*track, {send});
+    graph.queue->Post(send->CreateSetDestinationTrackMessage(stereo.get()));
+    graph.Start({track, stereo, surround});
+    const std::vector<float> ones(kBlock, 1.0f);
+    graph.Render({track}, ones);
+    send->GetOutputComponent()->SetPan(50.0);
+    graph.Render({track}, ones);
+    int told = 0;
+    send->GetOutputComponent()->GetAudioParameterList()->GetKeyframeContainer(0)->ConnectKeyframesChanged(
+        [&](auto, bool) {
+            ++told;
+            throw std::runtime_error("a faulty listener");
+        });
+    graph.queue->Post(send->CreateSetDestinationTrackMessage(surround.get()));
+    graph.Render({track}, ones);
+    graph.Pump();
+    EXPECT_EQ(told, 1);
+    track->Reset();
 }
 
 /// A track that plays while its output and its send are led to other buses, in the steps that a renderer takes.
