@@ -191,8 +191,8 @@ boost::intrusive_ptr<AudioComponentGroup::LoadEffectListMessage> AudioComponentG
 }
 
 void AudioComponentGroup::ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
-    mLatencyConnections[inComponent.get()] = std::make_shared<boost::signals2::scoped_connection>(
-        inComponent->ConnectLatencyChanged([this] { OnAudioComponentLatencyChanged(); }));
+    mLatencyConnections[inComponent.get()] =
+        inComponent->ConnectLatencyChanged([this] { OnAudioComponentLatencyChanged(); });
 }
 
 void AudioComponentGroup::DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {

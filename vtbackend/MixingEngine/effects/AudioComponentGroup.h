@@ -134,7 +134,7 @@ private:
     void CopyChannels(const Block& inBlock, float* const* inSource) const;
     std::size_t GetSharedChannelCount(const Block& inBlock) const;
 
-    std::map<const AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
+    std::map<const AudioComponent*, boost::signals2::scoped_connection> mLatencyConnections;
     RenderSlot<Chain> mChain;    ///< never null
     RenderSlot<Meters> mMeters;  ///< null while nobody wants them
     boost::intrusive_ptr<AudioInputComponent> mInputComponent;

@@ -272,10 +272,9 @@ void AudioFilterComponentRack::SetSlotInfos(const SlotMap& inSlots) {
     RebuildEffectGroup();
     for (const auto& [slot, info] : mSlots) {
         const FilterPtr effect = info.component ? info.component->GetAudioFilter() : nullptr;
-        if (!effect || effect->IsProxy()) continue;
-        mChannelMapConnections.emplace_back(
-            effect, std::make_shared<boost::signals2::scoped_connection>(effect->ConnectChannelMapChanged(
-                        [this, filter = effect.get()] { OnChannelMapChanged(filter); })));
+        if (effect && !effect->IsProxy())
+            mChannelMapConnections.emplace_back(
+                effect->ConnectChannelMapChanged([this, filter = effect.get()] { OnChannelMapChanged(filter); }));
     }
 }
 

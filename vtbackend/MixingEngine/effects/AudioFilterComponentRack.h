@@ -221,7 +221,7 @@ private:
     std::pair<vidavad::UTF16String, bool> mPresetNameAndDirtyState;
     vidavad::proplist::PropList mPresetSnapshot;  ///< the settings when a clean preset name was set
     bool mPreFader = true;
-    std::vector<std::pair<FilterPtr, std::shared_ptr<boost::signals2::scoped_connection>>> mChannelMapConnections;
+    std::vector<boost::signals2::scoped_connection> mChannelMapConnections;
     /// To the messages on their way, which must not call a rack that is gone.
     std::vector<boost::signals2::scoped_connection> mPendingLoads;
 };

@@ -220,8 +220,8 @@ void AudioRenderTrack::RemoveTrackFromOutputs(Ptr inTrack) {
 }
 
 void AudioRenderTrack::ConnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
-    mLatencyConnections[inComponent.get()] = std::make_shared<boost::signals2::scoped_connection>(
-        inComponent->ConnectLatencyChanged([this] { OnAudioComponentLatencyChanged(); }));
+    mLatencyConnections[inComponent.get()] =
+        inComponent->ConnectLatencyChanged([this] { OnAudioComponentLatencyChanged(); });
 }
 void AudioRenderTrack::DisconnectComponentLatencyChanged(const AudioComponent::Ptr& inComponent) {
     mLatencyConnections.erase(inComponent.get());

@@ -257,7 +257,7 @@ private:
     zodedezezuriz::AudioFormat mOutputFormat;
     zodedezezuriz::AudioFormat mBufferFormat;
     ComponentList mComponents;
-    std::map<const AudioComponent*, std::shared_ptr<boost::signals2::scoped_connection>> mLatencyConnections;
+    std::map<const AudioComponent*, boost::signals2::scoped_connection> mLatencyConnections;
     std::int64_t mProcessDelay = 0, mOutputDelay = 0;  ///< as last posted
     InputMonitoringMode mMonitoringMode = kInputMonitoringMode_None;
     Freeze mFreeze;  ///< as last posted

@@ -3,7 +3,7 @@
 
 namespace vtc {
 
-void Initialize();  // nothing to do at first
-void Terminate();
+inline void Initialize() {}  // nothing to do
+inline void Terminate() {}
 
 }  // namespace vtc
