@@ -183,15 +183,17 @@ bool AudioSourceChannel::AddAudioSourceBlocks(AudioSourceChannelSelectionInfo in
         const AudioSourceBlock::Ptr first = (next++)->second;
         if (!IsUsable(first)) continue;
         std::vector<Piece> pieces{ToPiece(*first)};
+        pk::PeakData::Ptr peaks = inInfo.peakData;
         std::int64_t end = first->GetEndTime();
         for (; next != inInfo.blocks->end() && IsUsable(next->second); ++next) {
             const std::int64_t gap = next->second->GetStartTime() - end;
             if (gap < 0 || (gap > 0 && inOverwrite)) break;
             if (gap > 0) pieces.push_back({gap, 0, GetSilence()});
+            if (gap > 0) peaks = nullptr;  // they may show a block that somebody has taken out there
             pieces.push_back(ToPiece(*next->second));
             end = next->second->GetEndTime();
         }
-        PutAudio(first->GetStartTime(), PieceTable(pieces), inInfo.peakData, inOverwrite);
+        PutAudio(first->GetStartTime(), PieceTable(pieces), peaks, inOverwrite);
     }
     return true;
 }

@@ -319,12 +319,29 @@ TEST(DocumentEdits, LeaveNoHoleThatLaterOnesWouldStumbleOver) {
     SetStartOffsetOfSelection(copied, 0);
     ASSERT_TRUE(document->ReplaceAudio(0, 0, copied));
     EXPECT_EQ(document->GetAudioSourceChannel(1)->CopyAllBlocksInTimeRange(100, 101)->size(), 1u);
+    store.PumpUntil([&] { return !document->IsGeneratingPeaks(); });
     for (std::uint64_t i = 0; i < 2; ++i) {
         Samples expected(before[i].begin() + 900, before[i].end());
         expected.insert(expected.end(), before[i].begin(), before[i].end());
         EXPECT_EQ(test::ReadAll(*document)[i], expected);
         EXPECT_TRUE(test::HasPeaksOf(*document->GetAudioSourceChannel(i), expected));
     }
+}
+
+TEST(DocumentEdits, ShowNoBlockThatWasTakenOutOfWhatIsPasted) {
+    test::DocumentStore store;
+    const auto document = test::MakeDocument({Samples(900, 0.5f)});
+    ASSERT_TRUE(document->ReplaceAudio(test::MakeSelection({Samples(300, 0.25f)}, 300)));
+    AudioSelection copied;
+    ASSERT_TRUE(document->CopyAllBlocksInTimeRange(copied, 0, 900));
+    copied[0].blocks->erase(300);
+    const auto pasted = test::MakeDocument({Samples(10)});
+    ASSERT_TRUE(pasted->ReplaceAudio(0, 10, copied));
+    Samples expected(900, 0.5f);
+    std::fill_n(expected.begin() + 300, 300, 0.0f);
+    EXPECT_EQ(test::ReadAll(*pasted)[0], expected);
+    store.PumpUntil([&] { return !pasted->IsGeneratingPeaks(); });
+    EXPECT_TRUE(test::HasPeaksOf(*pasted->GetAudioSourceChannel(std::uint64_t{0}), expected));
 }
 
 TEST(DocumentEdits, CanBeUndoneWhateverTheDocumentHeldBefore) {
