@@ -7,6 +7,7 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
 #include <atomic>
+#include <cstdint>
 #include <utility>
 
 namespace vtb {
@@ -16,9 +17,10 @@ namespace vtb {
 /// The control side sees the newest object at once. The render side gets it either at once, while it does not use the
 /// owner (Install), or by a message (CreateExchangeMessage, or an Exchange inside another message). The old object
 /// lives until that message is released on the control thread, so the render side never frees it. A message that is
-/// overtaken by an Install changes nothing.
+/// overtaken by an Install or by a newer one changes nothing: one that is made while another is being posted comes
+/// before that.
 ///
-/// One thread of the control side at a time makes exchanges, and they must run in the order in which they were made.
+/// One thread of the control side at a time makes exchanges.
 template <class T>
 class RenderSlot {
 public:
@@ -37,6 +39,7 @@ public:
 
     /// Replaces the object for both sides and returns the old one. Only while the render side does not use the owner.
     Pointer Install(Pointer inNew) {
+        mRenderNumber = ++mLatestNumber;
         mRender.store(inNew.get(), std::memory_order_release);
         mLatest.swap(inNew);
         return inNew;
@@ -47,7 +50,11 @@ public:
     class Exchange {
     public:
         Exchange(RenderSlot& ioSlot, Owner inOwner, Pointer inNew)
-            : mOwner(std::move(inOwner)), mSlot(ioSlot), mOld(ioSlot.mLatest), mNew(std::move(inNew)) {
+            : mOwner(std::move(inOwner)),
+              mSlot(ioSlot),
+              mOld(ioSlot.mLatest),
+              mNew(std::move(inNew)),
+              mNumber(++ioSlot.mLatestNumber) {
             mSlot.mLatest = mNew;
         }
         // A queue that is cleared drops its messages; nobody renders then, but the slot must not keep the old object.
@@ -55,12 +62,13 @@ public:
         Exchange(const Exchange&) = delete;
         Exchange& operator=(const Exchange&) = delete;
 
-        /// False when there is nothing to do, because it has run or an Install has overtaken it. The slot may then hold
-        /// an object that the control side is just about to free.
+        /// False when there is nothing to do, because it has run or was overtaken. The slot may then hold an object
+        /// that the control side is just about to free.
         bool Run() {
-            if (std::exchange(mHasRun, true)) return false;
-            T* expected = mOld.get();
-            return mSlot.mRender.compare_exchange_strong(expected, mNew.get(), std::memory_order_acq_rel);
+            std::uint64_t number = mSlot.mRenderNumber;
+            if (number >= mNumber || !mSlot.mRenderNumber.compare_exchange_strong(number, mNumber)) return false;
+            mSlot.mRender.store(mNew.get(), std::memory_order_release);
+            return true;
         }
         const Pointer& GetOld() const { return mOld; }
 
@@ -68,7 +76,7 @@ public:
         Owner mOwner;
         RenderSlot& mSlot;
         Pointer mOld, mNew;
-        bool mHasRun = false;
+        const std::uint64_t mNumber;
     };
 
     /// A message that only makes one exchange. inRetire gets the old object when the render side has let go of it.
@@ -98,6 +106,9 @@ private:
 
     std::atomic<T*> mRender{nullptr};
     Pointer mLatest;
+    std::atomic<std::uint64_t> mRenderNumber{
+        0};  // of the object that the render side has, in the order of their making
+    std::uint64_t mLatestNumber = 0;
 };
 
 }  // namespace vtb
