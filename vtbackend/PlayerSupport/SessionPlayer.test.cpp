@@ -153,6 +153,21 @@ TEST_F(SessionPlayerThreads, AFrozenTrackIsHeardWhereItsClipsLieNow) {
     ExpectSession(10000);
 }
 
+TEST_F(SessionPlayerThreads, AClipThatThawsTheTrackWhereItArrivesIsHeardOnce) {
+    const TrackPtr track = AddTrack(), other = AddTrack();
+    const ClipPtr frozen = AddClip(track, 60000, 10000), clip = AddClip(other, 0, 50000);
+    track->GetPreRenderState()->SetMode(true);
+    session->SetPreRenderedFile(track, test::MakeAudioFile(test::ReadAll(*frozen->GetTrueAudioSourceSequence())));
+    const boost::signals2::scoped_connection thaw =
+        track->GetPreRenderDirtyState()->ConnectChanged([&](bool) { session->SetPreRenderedFile(track, nullptr); });
+    UseSession();
+    player->Play();
+    ExpectSession(10000);
+    MoveClip(clip, track, 5000);
+    EXPECT_FALSE(track->GetPreRenderedFile());
+    ExpectSession(10000);
+}
+
 /// As when he looks for a place, and goes on from there.
 TEST_F(SessionPlayerThreads, WhoPlaysWhileHeScrubsInAPauseHearsTheMetronome) {
     AddClip(AddTrack(), 0, 200000);

@@ -219,6 +219,13 @@ void MultitrackSequenceRenderer::OnRequestClipAudioComponentsChange(const AudioC
 void MultitrackSequenceRenderer::OnPreRenderedFileAdded(const AudioClipTrackPtr& inTrack) {
     const ContentTrackPtr node = FindContentNode(inTrack.get());
     if (!node) return;
+    std::vector<AudioClipPtr> clips;
+    inTrack->GetAudioClips(clips);
+    PlacedClips arrived;  // by a move that is told of later
+    for (const AudioClipPtr& clip : clips)
+        if (const auto found = mClips.find(clip.get()); found != mClips.end() && found->second.track != node)
+            arrived.push_back({clip, inTrack});
+    OnAudioClipsRemoved(arrived);
     std::erase_if(mClips, [&](const auto& inEntry) { return inEntry.second.track == node; });
     const ChangePtr change(new Change);
     AddContent(*change, inTrack, *node);
