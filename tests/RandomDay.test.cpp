@@ -39,11 +39,7 @@ TEST_P(RandomDayThreads, LosesNothingWhateverHappens) {
     if (!HasFailure()) {
         EXPECT_TRUE(test::ChildProcess(std::to_string(morning) + folder.Path().string()).Succeeds());
         for (const char* const name : {"temp", "recovery"})
-            for (const auto& left : fs::directory_iterator(folder.Path() / name)) {
-                // Empty: the process was killed as it tried whether anything can be written there.
-                const bool isProbe = left.path().filename().string().starts_with("~$probe");
-                EXPECT_TRUE(isProbe && fs::is_empty(left)) << left << " is left";
-            }
+            for (const auto& left : fs::directory_iterator(folder.Path() / name)) ADD_FAILURE() << left << " is left";
     }
     if (!HasFailure()) return;
     std::stringstream diary;

@@ -418,9 +418,12 @@ TEST_F(Recovery, WorksOnADriveThatGivesAllFilesToAnotherUser) {
     if (geteuid() != 0) GTEST_SKIP() << "only the administrator can stand in for such a drive";
     class MappingDisk final : public vidavad::filesupport::Disk {
         int Create(const char* inPath, int inFlags, mode_t inRights) override {
-            const int descriptor = Disk::Create(inPath, inFlags, inRights);
-            EXPECT_TRUE(descriptor < 0 || ::fchown(descriptor, test::kOrdinaryUser, test::kOrdinaryUser) == 0);
-            return descriptor;
+            return GiveAway(Disk::Create(inPath, inFlags, inRights));
+        }
+        int CreateWithoutName(const char* inFolder) override { return GiveAway(Disk::CreateWithoutName(inFolder)); }
+        static int GiveAway(int inDescriptor) {
+            EXPECT_TRUE(inDescriptor < 0 || ::fchown(inDescriptor, test::kOrdinaryUser, test::kOrdinaryUser) == 0);
+            return inDescriptor;
         }
     } disk;
     vidavad::filesupport::Disk::Set(&disk);

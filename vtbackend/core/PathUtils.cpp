@@ -1,9 +1,6 @@
 #include "vtbackend/core/PathUtils.h"
 
-#include "vtbackend/layers/vidavad/Text.h"
-
-#include <fcntl.h>
-#include <unistd.h>
+#include "vtbackend/layers/vidavad/FileNames.h"
 
 namespace vtb::pathutils {
 
@@ -60,16 +57,7 @@ bool IsDirectory(const UTF16String& inPath) {
 }
 
 bool IsDirectoryWritable(const UTF16String& inPath) {
-    const Dir folder(inPath);
-    if (!folder.Exists()) return false;
-    // Made and opened in one step: nothing can come between that leaves it behind.
-    const File probe(folder, u"test" + vidavad::utility::Guid::CreateUnique().AsString());
-    const auto name = ToNativePath(probe.FullPath());
-    const int descriptor = ::open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    if (descriptor < 0) return false;
-    ::unlink(name.c_str());
-    const bool isWritten = ::write(descriptor, "X", 1) == 1;
-    return ::close(descriptor) == 0 && isWritten;
+    return Dir(inPath).Exists() && TryNewFile(Dir(inPath)).error == 0;
 }
 
 std::uint64_t GetFreeSpaceFromPath(const UTF16String& inPath) {

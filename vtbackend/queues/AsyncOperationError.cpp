@@ -1,11 +1,13 @@
 #include "vtbackend/queues/AsyncOperationError.h"
 
 #include "vtbackend/AudioFileSubSystem/AudioFileSystem.h"
+#include "vtbackend/AudioFileSubSystem/Drive.h"
 #include "vtbackend/layers/vidavad/Config.h"
 #include "vtbackend/layers/vidavad/Debug.h"
-#include "vtbackend/layers/vidavad/FileSupport.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 
@@ -17,34 +19,27 @@ vidavad::UTF16String AsyncOperationError::GetWarningText(unsigned inIndex) const
 
 namespace {
 
-/// What the system says of a folder that takes no file; else nothing.
-vidavad::UTF16String FindOutWhyNoFileFits(const vidavad::UTF16String& inFolder) {
-    using namespace vidavad::filesupport;
-    try {
-        const SafeSave probe(File(Dir(inFolder), u"probe"));  // removes it
-        File(probe.GetTempFile()).Create();
-        return {};
-    } catch (const file_exception& error) {
-        return vidavad::utility::UTF8to16(std::strerror(error.GetErrno()));
-    }
-}
-
 /// A sentence for each temp folder with the room that it has, or why it takes nothing.
 vidavad::UTF16String DescribeTempFolders() {
     const auto describe = [](double inBytes) { return vidavad::utility::NumberToMemoryString(inBytes, 0, false); };
+    const afs::Patience patience;
     vidavad::UTF16String text;
     for (const afs::TempDrive& drive : afs::AudioFileSystem::GetTempDrives()) {
-        const vidavad::UTF16String reason = FindOutWhyNoFileFits(drive.directory);
+        const auto tryFile = [folder = vidavad::filesupport::Dir(drive.directory)] {
+            return vidavad::filesupport::TryNewFile(folder).error;
+        };
+        const int error = afs::Drive::Of(drive.directory)->Ask(afs::Drive::kWriting, ETIMEDOUT, tryFile);
         text += u" ";
-        text += reason.empty() ? vidavad::ZString(
-                                     "$$$/VtBackEnd/AsyncOperation/TempFolderRoom=The folder \"@0\" has @1 "
-                                     "of free space, and @2 must stay free.",
-                                     drive.directory, describe(static_cast<double>(drive.freeSpace)),
-                                     describe(1024.0 * drive.keepFreeInK))
-                               : vidavad::ZString(
-                                     "$$$/VtBackEnd/AsyncOperation/TempFolderRefuses=The folder \"@0\" "
-                                     "takes no files: @1.",
-                                     drive.directory, reason);
+        text += error == 0 || error == ENOSPC
+                    ? vidavad::ZString(
+                          "$$$/VtBackEnd/AsyncOperation/TempFolderRoom=The folder \"@0\" has @1 "
+                          "of free space, and @2 must stay free.",
+                          drive.directory, describe(static_cast<double>(drive.freeSpace)),
+                          describe(1024.0 * drive.keepFreeInK))
+                    : vidavad::ZString(
+                          "$$$/VtBackEnd/AsyncOperation/TempFolderRefuses=The folder \"@0\" "
+                          "takes no files: @1.",
+                          drive.directory, vidavad::utility::UTF8to16(std::strerror(error)));
     }
     return text;
 }

@@ -41,6 +41,10 @@ int Disk::Create(const char* inPath, int inFlags, mode_t inRights) {
     return OpenDescriptor(inPath, inFlags | O_WRONLY | O_CREAT, inRights);
 }
 
+int Disk::CreateWithoutName(const char* inFolder) {
+    return OpenDescriptor(inFolder, O_WRONLY | O_TMPFILE, kPrivateRights);
+}
+
 ssize_t Disk::Write(int inDescriptor, const void* inBytes, std::size_t inCount, off_t inPosition) {
     return ::pwrite(inDescriptor, inBytes, inCount, inPosition);
 }

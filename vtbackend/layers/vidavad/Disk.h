@@ -17,6 +17,8 @@ public:
 
     /// Opens a file that may not be there yet, for writing.
     virtual int Create(const char* inPath, int inFlags, mode_t inRights);
+    /// A new file that has no name, and ends with its descriptor. Not every file system knows them.
+    virtual int CreateWithoutName(const char* inFolder);
     virtual ssize_t Write(int inDescriptor, const void* inBytes, std::size_t inCount, off_t inPosition);
     virtual int SetLength(int inDescriptor, off_t inLength);
     virtual int MakeHole(int inDescriptor, off_t inPosition, off_t inCount);

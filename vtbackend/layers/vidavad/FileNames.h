@@ -3,6 +3,7 @@
 
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
+#include <sys/types.h>
 #include <climits>
 #include <cstddef>
 #include <functional>
@@ -43,6 +44,14 @@ void ReplaceUnlessOpen(const File& inPrivateFile, const File& inTarget);
 /// Deletes what killed saves of this target left beside it: temporary files whose SafeSave has no mark. In place of the
 /// target it takes a temporary file of its.
 void DeleteLeftoversOfSaves(const File& inTarget);
+
+/// What becomes of a new file in a folder.
+struct NewFile {
+    int error = 0;    ///< 0: the folder takes it, and a byte in it
+    uid_t owner = 0;  ///< some drives give all files to one user, whoever writes them
+};
+/// Tries it with a file of which nothing stays, also when the process is killed meanwhile.
+NewFile TryNewFile(const Dir& inFolder);
 
 /// Deletes a link, and leaves alone what it leads to. To be called before a file is saved under a name that nobody
 /// chose, such as one beside a song: a link there came with the song, and could lead to any of the user's files.

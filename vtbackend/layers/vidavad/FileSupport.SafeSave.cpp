@@ -256,6 +256,34 @@ void DeleteLeftoversOfSaves(const File& inTarget) {
     }
 }
 
+namespace {
+
+/// Where the file system knows no file without a name, it has one for a moment. Should the process be killed then, the
+/// next who asks takes it away.
+int CreateWithoutName(const Dir& inFolder) {
+    const UTF16String path = inFolder.FullPath();
+    const int unnamed = Disk::Get().CreateWithoutName(path.empty() ? "." : ToNativePath(path).c_str());
+    if (unnamed >= 0) return unnamed;
+    const SafeSave place(File::Private(File(inFolder, u"probe").FullPath()));
+    const SaveMark mark(place);
+    const auto name = ToNativePath(place.GetTempFile().FullPath());
+    const int named = Disk::Get().Create(name.c_str(), O_EXCL, kPrivateRights);
+    if (named < 0) return -errno;
+    Disk::Get().Remove(name.c_str());
+    return named;
+}
+
+}  // namespace
+
+NewFile TryNewFile(const Dir& inFolder) {
+    const int descriptor = CreateWithoutName(inFolder);
+    if (descriptor < 0) return {-descriptor, ::geteuid()};
+    struct stat status {};
+    const uid_t owner = ::fstat(descriptor, &status) == 0 ? status.st_uid : ::geteuid();
+    const int error = Disk::Get().Write(descriptor, "X", 1, 0) == 1 ? 0 : errno;
+    return {::close(descriptor) != 0 && error == 0 ? errno : error, owner};
+}
+
 void DeleteLink(const File& inPath) {
     const auto path = SystemPath("cannot delete", inPath.FullPath());
     struct stat status {};

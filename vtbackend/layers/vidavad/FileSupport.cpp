@@ -1,6 +1,7 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
 #include "vtbackend/layers/vidavad/Disk.h"
+#include "vtbackend/layers/vidavad/FileNames.h"
 #include "vtbackend/layers/vidavad/FileSupport.Internal.h"
 #include "vtbackend/layers/vidavad/Text.h"
 
@@ -115,27 +116,10 @@ void File::Rename(const UTF16String& inNewName) {
     mPath = path;
 }
 
-namespace {
-
-/// Who gets the files that we make in a folder: some drives give all files to one user, whoever writes them.
-uid_t GetOwnerOfNewFiles(const Dir& inFolder) {
-    const File probe(inFolder, u"~$" + utility::Guid::CreateUnique().AsString());
-    const auto path = ToNativePath(probe.FullPath());
-    const int descriptor = Disk::Get().Create(path.c_str(), O_EXCL, kPrivateRights);
-    if (descriptor < 0) return ::geteuid();
-    struct stat status {};
-    const uid_t owner = ::fstat(descriptor, &status) == 0 ? status.st_uid : ::geteuid();
-    ::close(descriptor);
-    Disk::Get().Remove(path.c_str());
-    return owner;
-}
-
-}  // namespace
-
 bool File::IsOwn() const {
     struct stat status {};
     return mPath.find(u'\0') == UTF16String::npos && ::lstat(ToNativePath(mPath).c_str(), &status) == 0 &&
-           S_ISREG(status.st_mode) && (status.st_uid == ::geteuid() || status.st_uid == GetOwnerOfNewFiles(Parent()));
+           S_ISREG(status.st_mode) && (status.st_uid == ::geteuid() || status.st_uid == TryNewFile(Parent()).owner);
 }
 
 /// A new file often gets the number of a deleted one, so the number says when it was made, too.

@@ -1,5 +1,6 @@
 #include "vtbackend/layers/vidavad/FileSupport.h"
 
+#include "support/ChildProcess.h"
 #include "support/FullDisk.h"
 #include "support/PoorDrive.h"
 #include "support/TempFolder.h"
@@ -14,6 +15,7 @@
 #include <unistd.h>
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <fstream>
 #include <optional>
 #include <sstream>
@@ -373,6 +375,47 @@ TEST(FileSupport, WhatKilledSavesLeftIsDeletedAtTheNextSave) {
     DeleteLeftoversOfSaves(target);
     EXPECT_FALSE(left.Exists() || leftBehindIt.Exists());
     EXPECT_TRUE(save.GetTempFile().Exists() && held.Exists() && ofOther.Exists());
+}
+
+/// Not all file systems know files without a name.
+TEST(FileSupport, NothingStaysOfATrialWhateverTheFileSystemAndWhoeverIsKilled) {
+    struct Drive : Disk {
+        Drive() { Set(this); }
+        ~Drive() override { Set(nullptr); }
+        int CreateWithoutName(const char* inFolder) override {
+            if (knowsNameless) return KillIfAsked(Disk::CreateWithoutName(inFolder));
+            errno = EOPNOTSUPP;
+            return -1;
+        }
+        int Create(const char* inPath, int inFlags, mode_t inRights) override {
+            return KillIfAsked(Disk::Create(inPath, inFlags, inRights));
+        }
+        int KillIfAsked(int inDescriptor) const {
+            if (kills) ::raise(SIGKILL);
+            return inDescriptor;
+        }
+        bool knowsNameless = false, kills = false;
+    };
+    Drive drive;
+    const auto tryIn = [&](const std::string& inKindAndFolder) {
+        drive.knowsNameless = inKindAndFolder[0] == '1';
+        return TryNewFile(Dir(FromNativePath(inKindAndFolder.substr(1))));
+    };
+    if (test::ChildProcess::IsInside()) {
+        drive.kills = true;
+        tryIn(test::ChildProcess::Argument());
+    }
+    const test::TempFolder folder;
+    for (const char* const kind : {"0", "1"}) {
+        const std::string argument = kind + folder.Path().string();
+        EXPECT_FALSE(test::ChildProcess(argument).Succeeds());
+        EXPECT_EQ(std::filesystem::is_empty(folder.Path()), *kind == '1');
+        const NewFile made = tryIn(argument);
+        EXPECT_EQ(made.error, 0);
+        EXPECT_EQ(made.owner, ::geteuid());
+        EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
+    }
+    EXPECT_EQ(TryNewFile(Dir(folder / "missing")).error, ENOENT);
 }
 
 TEST(FileSupport, AVolumeIsFoundForFilesThatAreStillToBeWritten) {
