@@ -5,6 +5,7 @@
 #include "vtbackend/AudioFileSubSystem/AudioFileCache.h"
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/core/PerformanceSettings.h"
+#include "vtbackend/layers/vidavad/Disk.h"
 #include "vtbackend/layers/vidavad/PropList.h"
 #include "vtbackend/layers/vidavad/WorkMark.h"
 
@@ -260,5 +261,18 @@ TEST(FullDisk, ARecordingWhoseFileCannotGrowGoesOnInTemporaryStorage) {
     ASSERT_TRUE(beginning);
     EXPECT_GT(beginning->GetSampleCount(), static_cast<std::int64_t>(kLongestFile / sizeof(float)) - 2 * frames);
 }
+        /// Somebody may save meanwhile, or the process be killed.
+        struct Moment : vidavad::filesupport::Disk {
+            explicit Moment(const std::u16string& inPath) : path(inPath) { Set(this); }
+            ~Moment() override { Set(nullptr); }
+            int Create(const char* inPath, int inFlags, mode_t inRights) override {
+                hasCome = true;
+                EXPECT_FALSE(AudioFileSystem::FindVirtualAudioFileFromFilename(path));
+                return Disk::Create(inPath, inFlags, inRights);
+            }
+            const std::u16string path;
+            bool hasCome = false;
+        } moment(path);
 
+        EXPECT_TRUE(moment.hasCome);
 }  // namespace

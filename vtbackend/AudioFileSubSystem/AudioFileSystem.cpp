@@ -435,14 +435,13 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileOpenWaveImpl(const vidavad::U
                                                                 bool inExisting) {
     const FilePtr file(new VirtualAudioFile(0, true));
     file->SetFormat(inFormat);
-    if (!inExisting) KeepAudioOfReplacedFile(inPath);
+    if (!inExisting) TakeNameFromOthers(inPath);
     // Whoever just saves a title may put a new file there, and does so first.
     const xmp::FileLock lock{vidavad::filesupport::File(inPath)};
     std::int64_t length = 0;
     const SourceIndex source =
         AudioSourceOpenWave(inPath, file->GetAudioSourceFlags(), file->GetFormat(), length, inExisting);
     if (source == kNoSource || !file->Open(inPath, source, length)) return {};
-    if (!inExisting) TakeNameFromOthers(*file);
     return AddToOpenFiles(file);
 }
 
@@ -465,17 +464,15 @@ bool AudioFileSystem::AudioFileMakeWaveImpl(const FilePtr& inFile,
     const auto source = GetAudioFileSourceImpl(inFile->mUserFile);
     if (!source) return false;
     const vidavad::UTF16String path = source->GetDrive()->Ask(Drive::kReading, vidavad::UTF16String(), inChoosePath);
-    KeepAudioOfReplacedFile(path);
+    TakeNameFromOthers(path);
     const auto make = [source, inFile, path] {
         const xmp::FileLock lock{vidavad::filesupport::File(path)};
         std::int64_t length = 0;
         if (!source->IsToCome() || (source->GetFlags() & kSource_Closed) != 0) return false;  // given up meanwhile
-        if (!source->OpenWave(path, inFile->GetAudioSourceFlags(), inFile->GetFormat(), length, false)) return false;
-        inFile->SetVirtualFilename(path);
-        return true;
+        inFile->SetVirtualFilename(path);  // first: a recording that leaves the file gives it back
+        return source->OpenWave(path, inFile->GetAudioSourceFlags(), inFile->GetFormat(), length, false);
     };
     if (source->GetDrive()->Ask(Drive::kWriting, false, make)) {
-        TakeNameFromOthers(*inFile);
         UpdateRecoveryOfAudioFileSource(inFile->mUserFile);
         return true;
     }
@@ -485,18 +482,23 @@ bool AudioFileSystem::AudioFileMakeWaveImpl(const FilePtr& inFile,
     return false;
 }
 
-/// Documents may read it under another name too. Where there is no room for the audio they have it as long as they keep
-/// the file open.
-void AudioFileSystem::KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath) {
+/// For a new file. Documents may read the old one, under another name too; where there is no room for its audio they
+/// have that as long as they keep the file open. Before the new one has the name, nobody has: whenever the process is
+/// killed, or somebody saves, no two documents count on it.
+void AudioFileSystem::TakeNameFromOthers(const vidavad::UTF16String& inPath) {
+    if (inPath.empty()) return;
     const SourceFile before =
         Drive::Of(inPath)->Ask(Drive::kReading, SourceFile(), [inPath] { return SourceFile::Of(inPath); });
-    if (before.mark.IsEmpty()) return;
-    for (const auto& [index, source] : mSources.GetOpen())
-        if (const SourceFile file = source->GetFile(); file.Is(before)) FlushByFilenameImpl(file.name);
-    mSerializer->FlushBlockList();  // a document may just have let go of it, and after a crash would look for it there
+    if (!before.mark.IsEmpty()) {
+        for (const auto& [index, source] : mSources.GetOpen())
+            if (const SourceFile file = source->GetFile(); file.Is(before)) FlushByFilenameImpl(file.name);
+        mSerializer->FlushBlockList();  // a document may just have let go of it, and after a crash would look there
+    }
+    const auto hasName = [&](const VirtualAudioFile& inFile) { return inFile.GetVirtualFilename() == inPath; };
+    for (const FilePtr& file : FindOpenFiles(hasName)) file->ClearFileName();
 }
 
-/// Those that ended on a full disk. It may have room by then.
+/// All that ended on a full disk, at once. It may have room by then.
 void AudioFileSystem::EndTakesLater() {
     constexpr std::uint32_t kDelayInMilliseconds = 1000;
     const auto endTakes = [this] {
@@ -505,15 +507,6 @@ void AudioFileSystem::EndTakesLater() {
         for (const FilePtr& file : FindOpenFiles(owesEnd)) file->EndWrite(true);
     };
     mSyncThreads->CallAsynchronously(endTakes, kDelayInMilliseconds);
-}
-
-/// Their audio may have found no other room. The file of that name is another one now.
-void AudioFileSystem::TakeNameFromOthers(const VirtualAudioFile& inOwner) {
-    const vidavad::UTF16String name = inOwner.GetVirtualFilename();
-    const auto hasName = [&](const VirtualAudioFile& inFile) {
-        return &inFile != &inOwner && inFile.GetVirtualFilename() == name;
-    };
-    for (const FilePtr& file : FindOpenFiles(hasName)) file->ClearFileName();
 }
 
 bool AudioFileSystem::CloseAudioFileImpl(VirtualAudioFile* inFile) {

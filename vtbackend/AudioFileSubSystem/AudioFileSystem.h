@@ -279,8 +279,7 @@ private:
                                   bool inExisting);
     FilePtr AudioFileBeginWaveImpl(const vidavad::UTF16String& inPath, const zodedezezuriz::AudioFormat& inFormat);
     bool AudioFileMakeWaveImpl(const FilePtr& inFile, const std::function<vidavad::UTF16String()>& inChoosePath);
-    void KeepAudioOfReplacedFile(const vidavad::UTF16String& inPath);
-    void TakeNameFromOthers(const VirtualAudioFile& inOwner);
+    void TakeNameFromOthers(const vidavad::UTF16String& inPath);
     void EndTakesLater();
     FilePtr AddToOpenFiles(FilePtr inFile);
     /// inMatches must not take a file's lock.
