@@ -11,6 +11,8 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <cerrno>
 #include <functional>
 #include <string>
 #include <thread>
@@ -212,6 +214,43 @@ TEST(FullDisk, ATakeThatEndedOnItIsWholeAndFreeOnceThereIsRoom) {
     }
 }
 
+/// As many as a band records at a time. Each tries again every second, and not for the others too.
+TEST(FullDisk, TakesThatEndOnItTogetherAskNoMoreOftenThanOne) {
+    struct CountingDisk : vidavad::filesupport::Disk {
+        CountingDisk() { Set(this); }
+        ~CountingDisk() override { Set(nullptr); }
+        ssize_t Write(int, const void*, std::size_t, off_t) override {
+            ++count;
+            errno = ENOSPC;
+            return -1;
+        }
+        std::atomic<int> count{0};
+    };
+    constexpr int kTakes = 8, kSeconds = 6;
+    test::ManualClock clock;
+    const test::AudioStore store;
+    const auto format = zodedezezuriz::AudioFormat::CreateDefaultAudioFormat(1, 48000);
+    std::vector<AudioFileSystem::FilePtr> takes;
+    std::vector<float> audio(1000, 0.5f);
+    for (int i = 0; i < kTakes; ++i) {
+        const std::string name = "take " + std::to_string(i) + ".wav";
+        takes.push_back(AudioFileSystem::AudioFileOpenWave(store.Folder() / name, format, false));
+        takes.back()->SetIsHighPriorityWrite(true);
+        ASSERT_TRUE(takes.back()->WriteChannels(0, std::ssize(audio), {audio.data()}, 0, 0));
+    }
+    CountingDisk disk;
+    for (const auto& take : takes) take->EndWrite(true);
+    const int inTheBeginning = disk.count;
+    for (int i = 0; i < kSeconds; ++i) {
+        const int before = disk.count;
+        clock.Advance(std::chrono::seconds(1));
+        while (disk.count < before + kTakes) std::this_thread::yield();
+    }
+    AudioFileSystem::Terminate();
+    constexpr int kOthers = 3;  // who write each second too
+    EXPECT_LE(disk.count, kOthers * kSeconds * inTheBeginning);
+}
+
 TEST(FullDisk, ATakeWhoseNameGoesToTheNextOneKeepsItsAudioButNotTheName) {
     const test::AudioStore store;
     const std::u16string path = store.Folder() / "take.wav";
@@ -223,7 +262,22 @@ TEST(FullDisk, ATakeWhoseNameGoesToTheNextOneKeepsItsAudioButNotTheName) {
     before->EndWrite(true);
     {
         const test::FullDisk disk(1000);  // enough for the next one to begin
+        /// Somebody may save meanwhile, or the process be killed.
+        struct Moment : vidavad::filesupport::Disk {
+            explicit Moment(const std::u16string& inPath) : path(inPath) { Set(this); }
+            ~Moment() override { Set(nullptr); }
+            int Rename(const char* inFrom, const char* inTo, IfTaken inIfTaken) override {
+                if (vidavad::filesupport::FromNativePath(inTo) == path) {
+                    hasCome = true;
+                    EXPECT_FALSE(AudioFileSystem::FindVirtualAudioFileFromFilename(path));
+                }
+                return Disk::Rename(inFrom, inTo, inIfTaken);
+            }
+            const std::u16string path;
+            bool hasCome = false;
+        } moment(path);
         EXPECT_EQ(AudioFileSystem::AudioFileOpenWave(path, format, false)->GetVirtualFilename(), path);
+        EXPECT_TRUE(moment.hasCome);
     }
     EXPECT_EQ(before->GetVirtualFilename(), u"");
     EXPECT_TRUE(before->ReadChannels(0, count, {read.data()}, 0, 0));
@@ -261,18 +315,5 @@ TEST(FullDisk, ARecordingWhoseFileCannotGrowGoesOnInTemporaryStorage) {
     ASSERT_TRUE(beginning);
     EXPECT_GT(beginning->GetSampleCount(), static_cast<std::int64_t>(kLongestFile / sizeof(float)) - 2 * frames);
 }
-        /// Somebody may save meanwhile, or the process be killed.
-        struct Moment : vidavad::filesupport::Disk {
-            explicit Moment(const std::u16string& inPath) : path(inPath) { Set(this); }
-            ~Moment() override { Set(nullptr); }
-            int Create(const char* inPath, int inFlags, mode_t inRights) override {
-                hasCome = true;
-                EXPECT_FALSE(AudioFileSystem::FindVirtualAudioFileFromFilename(path));
-                return Disk::Create(inPath, inFlags, inRights);
-            }
-            const std::u16string path;
-            bool hasCome = false;
-        } moment(path);
 
-        EXPECT_TRUE(moment.hasCome);
 }  // namespace

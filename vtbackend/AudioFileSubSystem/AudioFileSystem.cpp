@@ -505,7 +505,9 @@ void AudioFileSystem::EndTakesLater() {
         const Patience patience;
         const auto owesEnd = [](const VirtualAudioFile& inFile) { return inFile.mOwesEndOfTake.load(); };
         for (const FilePtr& file : FindOpenFiles(owesEnd)) file->EndWrite(true);
+    if (mWillEndTakes.exchange(true)) return;
     };
+        mWillEndTakes = false;  // first: those that still owe their end ask again
     mSyncThreads->CallAsynchronously(endTakes, kDelayInMilliseconds);
 }
 

@@ -448,6 +448,7 @@ private:
     TransferRate mReadRate, mWriteRate;
     BlockTable mBlockTable;
     const std::unique_ptr<FileSystemSerializer> mSerializer;
+    std::atomic<bool> mWillEndTakes{false};
     std::atomic<std::uint64_t> mStoredChanges{0};  // those that hosts rely on
     const std::shared_ptr<vidavad::threads::AsyncExecutor> mSyncThreads;
     DriveMeter mDriveMeter;
