@@ -398,20 +398,24 @@ AudioFileSystem::FilePtr AudioFileSystem::AudioFileCreateFromSerializedImpl(cons
         return {};
     // Ids are addresses, so after a restart another file may have the same one. One at a time: a list of blocks
     // belongs to one file.
-    const std::lock_guard lock(mRestoreMutex);
+    std::unique_lock restore(mRestoreMutex);
     const auto isIt = [id, start](const VirtualAudioFile& inFile) {
         return inFile.GetUniqueID() == id && inFile.GetBlockListStartIdx() == start;
     };
-    const FilePtr open = FindOpenFile(isIt);
-    if (open) {
-        open->RestoreLength(inList);
-        return open;
-    }
-    {
-        // One that is being closed has the blocks until then. Whoever closes it waits for nobody here.
+    const auto isClosing = [&](const VirtualAudioFile* inFile) { return isIt(*inFile); };
+    for (;;) {
+        if (const FilePtr open = FindOpenFile(isIt)) {
+            open->RestoreLength(inList);
+            return open;
+        }
+        // One that is being closed has the blocks until then. Its drive may first have to make another file, which
+        // takes the same lock.
         std::unique_lock openFiles(mOpenFilesMutex);
-        const auto isClosing = [&](const VirtualAudioFile* inFile) { return isIt(*inFile); };
-        while (std::ranges::any_of(mOpenFiles, isClosing)) mFileClosed.wait(openFiles);
+        if (std::ranges::none_of(mOpenFiles, isClosing)) break;
+        restore.unlock();
+        mFileClosed.wait(openFiles);
+        openFiles.unlock();
+        restore.lock();
     }
     const FilePtr file(new VirtualAudioFile(0, false));
     if (file->SerializeIn(inList)) return AddToOpenFiles(file);
@@ -501,13 +505,13 @@ void AudioFileSystem::TakeNameFromOthers(const vidavad::UTF16String& inPath) {
 /// All that ended on a full disk, at once. It may have room by then.
 void AudioFileSystem::EndTakesLater() {
     constexpr std::uint32_t kDelayInMilliseconds = 1000;
+    if (mWillEndTakes.exchange(true)) return;
     const auto endTakes = [this] {
+        mWillEndTakes = false;  // first: those that still owe their end ask again
         const Patience patience;
         const auto owesEnd = [](const VirtualAudioFile& inFile) { return inFile.mOwesEndOfTake.load(); };
         for (const FilePtr& file : FindOpenFiles(owesEnd)) file->EndWrite(true);
-    if (mWillEndTakes.exchange(true)) return;
     };
-        mWillEndTakes = false;  // first: those that still owe their end ask again
     mSyncThreads->CallAsynchronously(endTakes, kDelayInMilliseconds);
 }
 

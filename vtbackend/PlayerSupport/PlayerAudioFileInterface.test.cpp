@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 #include <boost/signals2/connection.hpp>
 
+#include <atomic>
 #include <filesystem>
 #include <numeric>
 #include <thread>
@@ -204,6 +205,30 @@ TEST_F(TakeFileThreads, IsLeftToTheNextRunWhenTheEngineEndsWhileItsDriveSleeps) 
         ASSERT_TRUE(mStore.Recover());
         EXPECT_TRUE(IsWhole(AudioFileSystem::AudioFileCreateFromSerialized(stored)));
     }
+}
+
+/// The old take closes behind the new one, which is to get its name.
+TEST_F(TakeFileThreads, LetsGoOfItsFileWhileSomebodyAsksForItsAudioAndTheNextTakeForItsName) {
+    TakePtr take = Begin("take.wav");
+    ASSERT_TRUE(Write(take, 0, kCount));
+    take->EndWrite();
+    vidavad::proplist::PropList stored;
+    take->GetVirtualAudioFile()->SerializeOut(stored);
+    mDrive.Sleep();
+    const TakePtr next = Begin("take.wav");
+    take.reset();
+    std::atomic<bool> asks = false;
+    std::thread other([&] {
+        asks = true;
+        AudioFileSystem::AudioFileCreateFromSerialized(stored);
+    });
+    while (!asks) std::this_thread::yield();
+    mDrive.Wake();
+    other.join();
+    ASSERT_TRUE(Write(next, 0, kCount));
+    next->EndWrite();
+    WaitForDisks();
+    EXPECT_TRUE(IsWhole("take.wav"));
 }
 
 /// The engine waits for the first one to close, and so until nobody waits for the file of the second any more.
