@@ -1,5 +1,7 @@
 #pragma once
 
+#include "vtbackend/layers/vidavad/CallEach.h"
+
 #include <boost/signals2.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 
@@ -35,7 +37,7 @@ private:
     /// The next one for a listener, who has heard of those before his place. Null behind the last.
     std::optional<Change> TakeNext(std::uint64_t& ioPlace);
 
-    boost::signals2::signal<void(const DocumentPtr&)> mSignal;
+    boost::signals2::signal<void(const DocumentPtr&), vidavad::utility::CallEach> mSignal;
     std::mutex mMutex;  ///< guards what follows
     std::deque<Change> mChanges;
     std::uint64_t mFirst = 0;  ///< the place of the first of them

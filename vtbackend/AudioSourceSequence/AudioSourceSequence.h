@@ -64,7 +64,8 @@ public:
                                                                 boost::intrusive_ptr<AudioComponent> inOld)>;
     using OfflineStatusSignal = boost::signals2::signal<void(AudioSequence::Ptr, bool)>;
     using RecordingSignal =
-        boost::signals2::signal<void(AudioSequence::Ptr, std::int64_t inPosition, std::int64_t inCount)>;
+        boost::signals2::signal<void(AudioSequence::Ptr, std::int64_t inPosition, std::int64_t inCount),
+                                vidavad::utility::CallEach>;
 
     // Factories.
     /// Over a file. Without a fitting peak file its overview is scanned in the background.

@@ -698,6 +698,21 @@ TEST_F(DocumentRecordingThreads, IsSeenToGrowWhileADialogIsOpenThatTellsOfIt) {
     });
     player->Record();
     Run(40000, 1000, input);
+/// Each change of the document, up to the last one, in which the silence goes that was kept ahead.
+TEST_F(DocumentRecordingThreads, IsReadyInTheEndWhateverListenersThrow) {
+    const auto fail = [](auto&&...) { throw std::runtime_error("a listener of the host"); };
+    const boost::signals2::scoped_connection listeners[] = {document->ConnectAudioChanged(fail),
+                                                            document->ConnectRecordingDataAdded(fail)};
+    player->SetPosition(kLength);
+    player->Record();
+    Run(60000, 1000, {MakeNoise(60000, 5), MakeNoise(60000, 6)});
+    store.PumpUntil([&] { return document->GetDuration() > kLength + 60000; });
+    player->StopSynchronous(true, true);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->length, 60000);
+    EXPECT_EQ(document->GetDuration(), kLength + 60000);
+}
+
     store.PumpUntil([&] { return !opens; });
     player->StopSynchronous(true, true);
     ExpectSame(test::Read(*document, 0, 100000), input);

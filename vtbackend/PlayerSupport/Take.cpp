@@ -2,7 +2,6 @@
 
 #include "vtbackend/AudioFileSubSystem/VirtualAudioFile.h"
 #include "vtbackend/AudioSourceSequence/AudioSourceSequence.h"
-#include "vtbackend/layers/vidavad/Failures.h"
 #include "vtbackend/PlayerSupport/PlayerAudioFileInterface.h"
 
 #include <utility>
@@ -32,15 +31,11 @@ void Take::Grow(std::int64_t inPosition, const std::vector<bool>& inChannels) {
         for (const auto& [index, source] : mSources) channels[index] = {source, mWritten.peaks[index]};
         // A listener may stop the recording, which comes back here: it must not find the same audio again.
         PlayerAudioFileInterface::WrittenAudio written = std::exchange(mWritten, {});
-        const std::int64_t end = mEnd;
         try {
             mDocument->ExtendRecording(channels, written.start, mEnd);
         } catch (...) {
-            if (mEnd == end) {
-                mWritten = std::move(written);
-                throw;
-            }
-            vidavad::debug::TraceFailure("Who heard of the recording failed");
+            mWritten = std::move(written);
+            throw;
         }
     }
 }

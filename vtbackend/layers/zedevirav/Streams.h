@@ -1,6 +1,7 @@
 /// Playback streams and recording.
 #pragma once
 
+#include "vtbackend/layers/vidavad/CallEach.h"
 #include "vtbackend/layers/vidavad/Locks.h"
 #include "vtbackend/layers/vidavad/RefCounting.h"
 #include "vtbackend/layers/zedevirav/PlayOrder.h"
@@ -234,7 +235,8 @@ public:
 /// Where a stream's recordings go. The control thread's, but for what the thread for recording writes.
 class AudioInputSource : public vidavad::utility::RefCountedObject {
 public:
-    using ReadySignal = boost::signals2::signal<void(const boost::intrusive_ptr<AudioFileInterface>&)>;
+    using ReadySignal =
+        boost::signals2::signal<void(const boost::intrusive_ptr<AudioFileInterface>&), vidavad::utility::CallEach>;
     AudioInputSource(const zodedezezuriz::AudioChannelLayout&, std::int64_t inSampleRate,
                      boost::intrusive_ptr<AudioFileInterface>);
     AudioInputSource(const zodedezezuriz::AudioFormat&, boost::intrusive_ptr<AudioFileInterface>);
