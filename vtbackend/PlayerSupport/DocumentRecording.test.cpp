@@ -331,6 +331,20 @@ TEST_F(DocumentRecordingThreads, WithoutInputTheDocumentStaysAsItIs) {
     ExpectSame(test::ReadAll(*document), before);
 }
 
+/// The file has ended with the first take, though it is empty.
+TEST_F(DocumentRecordingThreads, WhatFollowsATakeWithoutInputIsNotSoughtInItsFile) {
+    Stream().SetAudioInputSource(store.Folder() / "take.wav", zodedezezuriz::kAudioSampleType_Float32);
+    player->Record();
+    player->StopSynchronous(true, true);
+    result.reset();
+    player->Record();
+    Run(1000, 1000, {MakeNoise(1000, 5), MakeNoise(1000, 6)});
+    player->StopSynchronous(true, true);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->length, 1000);
+    EXPECT_EQ(Stream().GetAudioInputSource()->GetAudioFileInterface()->GetFullPath(), u"");
+}
+
 TEST_F(DocumentRecordingThreads, OnAFullDiskWhatWasWrittenStays) {
     const Channels before = test::ReadAll(*document), input{MakeNoise(150000, 5), MakeNoise(150000, 6)};
     player->Record();
@@ -684,20 +698,6 @@ TEST_F(DocumentRecordingThreads, IsSeenToGrowThoughAListenerHasThrown) {
     store.PumpUntil([&] { return test::Read(*document, 0, kWritten) == expected; });
 }
 
-/// Its loop turns in the middle of the call.
-TEST_F(DocumentRecordingThreads, IsSeenToGrowWhileADialogIsOpenThatTellsOfIt) {
-    const Channels input{MakeNoise(100000, 5), MakeNoise(100000, 6)};
-    constexpr std::int64_t kWritten = 5 * 16384;
-    const Channels expected{{input[0].begin(), input[0].begin() + kWritten},
-                            {input[1].begin(), input[1].begin() + kWritten}};
-    bool opens = true;
-    const boost::signals2::scoped_connection listener = document->ConnectRecordingDataAdded([&](auto&&...) {
-        if (!std::exchange(opens, false)) return;
-        Run(60000, 1000, {{input[0].begin() + 40000, input[0].end()}, {input[1].begin() + 40000, input[1].end()}});
-        store.PumpUntil([&] { return test::Read(*document, 0, kWritten) == expected; });
-    });
-    player->Record();
-    Run(40000, 1000, input);
 /// Each change of the document, up to the last one, in which the silence goes that was kept ahead.
 TEST_F(DocumentRecordingThreads, IsReadyInTheEndWhateverListenersThrow) {
     const auto fail = [](auto&&...) { throw std::runtime_error("a listener of the host"); };
@@ -713,6 +713,20 @@ TEST_F(DocumentRecordingThreads, IsReadyInTheEndWhateverListenersThrow) {
     EXPECT_EQ(document->GetDuration(), kLength + 60000);
 }
 
+/// Its loop turns in the middle of the call.
+TEST_F(DocumentRecordingThreads, IsSeenToGrowWhileADialogIsOpenThatTellsOfIt) {
+    const Channels input{MakeNoise(100000, 5), MakeNoise(100000, 6)};
+    constexpr std::int64_t kWritten = 5 * 16384;
+    const Channels expected{{input[0].begin(), input[0].begin() + kWritten},
+                            {input[1].begin(), input[1].begin() + kWritten}};
+    bool opens = true;
+    const boost::signals2::scoped_connection listener = document->ConnectRecordingDataAdded([&](auto&&...) {
+        if (!std::exchange(opens, false)) return;
+        Run(60000, 1000, {{input[0].begin() + 40000, input[0].end()}, {input[1].begin() + 40000, input[1].end()}});
+        store.PumpUntil([&] { return test::Read(*document, 0, kWritten) == expected; });
+    });
+    player->Record();
+    Run(40000, 1000, input);
     store.PumpUntil([&] { return !opens; });
     player->StopSynchronous(true, true);
     ExpectSame(test::Read(*document, 0, 100000), input);

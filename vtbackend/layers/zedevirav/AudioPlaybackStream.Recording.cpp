@@ -21,7 +21,7 @@ AudioInputSource::AudioInputSource(const zodedezezuriz::AudioFormat& inFormat,
 
 void AudioInputSource::Start() {
     mWritesSoon = false;
-    if (mFile && mFile->GetSampleCount() > 0) mFile->Reset();
+    if (mFile && (mHasFileEnded.exchange(false) || mFile->GetSampleCount() > 0)) mFile->Reset();
 }
 
 void AudioInputSource::PrepareForStopRecord() {
@@ -33,6 +33,7 @@ bool AudioInputSource::Write(std::int64_t inPosition, std::int64_t inCount, cons
 }
 
 void AudioInputSource::EndFile() {
+    mHasFileEnded = true;
     if (mFile) mFile->EndWrite();
 }
 

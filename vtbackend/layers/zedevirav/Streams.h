@@ -240,7 +240,7 @@ public:
     AudioInputSource(const zodedezezuriz::AudioChannelLayout&, std::int64_t inSampleRate,
                      boost::intrusive_ptr<AudioFileInterface>);
     AudioInputSource(const zodedezezuriz::AudioFormat&, boost::intrusive_ptr<AudioFileInterface>);
-    /// A recording begins: the file starts anew if it has samples, which somebody may be using.
+    /// A recording begins: the file starts anew if it has ended, or has samples, which somebody may be using.
     void Start();
     /// What has been recorded is written soon, and the buffers are not filled up first: the stop that follows is short.
     void PrepareForStopRecord();
@@ -258,7 +258,7 @@ private:
     const zodedezezuriz::AudioFormat mFormat;
     const boost::intrusive_ptr<AudioFileInterface> mFile;
     ReadySignal mReadySignal;
-    std::atomic<bool> mWritesSoon{false};
+    std::atomic<bool> mWritesSoon{false}, mHasFileEnded{false};
 };
 
 class AudioRecording;
